@@ -1,0 +1,49 @@
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+option(CITY_CHECKS "Catch misuse of the engine (structural changes in loops, stale buffers) at run time" OFF)
+set(CITY_SANITIZE "" CACHE STRING "Sanitizers, as in -fsanitize=")
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  # Precompiled headers need these; the base folder lets several checkouts share results.
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+      CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+endif()
+
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+
+add_library(build_options INTERFACE)
+target_include_directories(build_options INTERFACE ${CMAKE_SOURCE_DIR})
+target_compile_options(build_options INTERFACE
+  -Wall -Wextra -Werror
+  # Records are often built with a few named fields; the rest keep their defaults.
+  -Wno-missing-field-initializers
+  # One result on every machine: no fused or reordered arithmetic, and NaN compares as it should.
+  -ffp-contract=off
+  -fno-math-errno
+  -march=x86-64-v2
+  -fpch-preprocess)
+target_compile_definitions(build_options INTERFACE
+  GLM_FORCE_XYZW_ONLY GLM_FORCE_EXPLICIT_CTOR
+  $<$<BOOL:${CITY_CHECKS}>:CITY_CHECKS=1>)
+
+if(CITY_SANITIZE)
+  target_compile_options(build_options INTERFACE
+    -fsanitize=${CITY_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  target_link_options(build_options INTERFACE -fsanitize=${CITY_SANITIZE})
+endif()
+
+foreach(linker mold lld)
+  find_program(LINKER_${linker} NAMES ${linker} ld.${linker})
+  if(LINKER_${linker})
+    target_link_options(build_options INTERFACE -fuse-ld=${linker})
+    break()
+  endif()
+endforeach()

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+
+namespace engine {
+
+// What time it is, for everything that happens in one frame: it stands still until the next one begins.
+struct FrameTime {
+    uint64_t Frame = 0;
+    double Elapsed = 0;       // seconds of game time since the start; stops when the scale is 0
+    float Delta = 0;          // seconds of game time since the last frame
+    double UnscaledElapsed = 0;
+    float UnscaledDelta = 0;
+};
+
+// The clock of the game. Real time feeds it in a player's window, a test feeds it frame by frame.
+class Clock {
+public:
+    float Scale = 1;
+    float FixedStep = 0.02f;      // seconds of game time per physics step
+    float LongestFrame = 0.3333f; // a longer pause (a breakpoint, a loading disk) counts as this much
+
+    void Advance(float realSeconds);
+    const FrameTime& Now() const { return now_; }
+
+private:
+    FrameTime now_;
+};
+
+// How many fixed steps a frame owes, and the time of each. Falls behind at most `MostSteps` a frame, then lets go.
+class FixedSteps {
+public:
+    int MostSteps = 8;
+
+    // Calls for each owed step: while (steps.Next(now, step)) { ... }
+    bool Next(double now, float step);
+    double Elapsed() const { return elapsed_; }  // of the step that runs
+
+private:
+    double elapsed_ = 0;
+    int taken_ = 0;
+};
+
+}  // namespace engine

@@ -1,0 +1,61 @@
+#include "engine/base/Log.h"
+
+#include <cstdio>
+#include <mutex>
+
+namespace engine {
+namespace {
+
+std::mutex mutex;
+LogCapture* innermost = nullptr;
+
+constexpr const char* Prefix(LogLevel level) {
+    switch (level) {
+        case LogLevel::Warning: return "warning: ";
+        case LogLevel::Error: return "error: ";
+        default: return "";
+    }
+}
+
+}  // namespace
+
+void Log::Write(LogLevel level, std::string_view text) {
+    std::lock_guard lock(mutex);
+    if (innermost) {
+        innermost->lines_.push_back({level, std::string(text)});
+        return;
+    }
+    std::FILE* out = level == LogLevel::Information ? stdout : stderr;
+    std::fputs(Prefix(level), out);
+    std::fwrite(text.data(), 1, text.size(), out);
+    std::fputc('\n', out);
+}
+
+void Log::WriteFormatted(LogLevel level, fmt::string_view format, fmt::format_args arguments) {
+    Write(level, fmt::vformat(format, arguments));
+}
+
+LogCapture::LogCapture() {
+    std::lock_guard lock(mutex);
+    outer_ = innermost;
+    innermost = this;
+}
+
+LogCapture::~LogCapture() {
+    std::lock_guard lock(mutex);
+    innermost = outer_;
+}
+
+bool LogCapture::Contains(std::string_view part) const {
+    for (const LogLine& line : lines_)
+        if (line.Text.find(part) != std::string::npos) return true;
+    return false;
+}
+
+int LogCapture::Count(LogLevel level) const {
+    int count = 0;
+    for (const LogLine& line : lines_) count += line.Level == level;
+    return count;
+}
+
+}  // namespace engine
