@@ -7,7 +7,7 @@ namespace engine {
 namespace detail {
 
 template <typename T>
-constexpr std::string_view FullTypeName() {
+constexpr std::string_view ReadTypeName() {
     constexpr std::string_view text = __PRETTY_FUNCTION__;
     constexpr auto start = text.find("T = ") + 4;
     constexpr auto end = text.find_first_of(";]", start);
@@ -18,7 +18,7 @@ constexpr std::string_view FullTypeName() {
 
 // The name of a type with its namespaces ("city::PoolEntitySystem"). Works for types that are only declared.
 template <typename T>
-inline constexpr std::string_view FullTypeName = detail::FullTypeName<T>();
+inline constexpr std::string_view FullTypeName = detail::ReadTypeName<T>();
 
 // The name alone, as log lines and content use it ("PoolEntitySystem").
 constexpr std::string_view ShortName(std::string_view full) {

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+
+#include <string>
+#include <string_view>
+
+namespace engine {
+
+// Settings that designers edit and many objects share: content/<path>.asset. Derive, and name the type in its .cpp:
+//
+//     ASSET(CullConfig) { field("maxDistance", &CullConfig::maxDistance).Range(0, 9999).Unit("m"); }
+class SettingsAsset : public Object {
+public:
+    const std::string& Name() const { return name_; }
+    void SetName(std::string name) { name_ = std::move(name); }
+    const std::string& Path() const { return path_; }  // empty when it was made by code
+
+private:
+    friend class Assets;
+    std::string name_;
+    std::string path_;
+};
+
+// Content that was loaded once and is then shared. Paths are relative to the content folder, without the ending.
+class Assets {
+public:
+    static void SetRoot(std::string folder);  // "content" unless said
+
+    // Null, after one log line that names the file, when it is missing or of another type.
+    template <typename T>
+    static T* Load(std::string_view path) { return dynamic_cast<T*>(LoadAsset(path)); }
+    static SceneObject* LoadTemplate(std::string_view path);
+    // True when a file is there; says nothing when it is not.
+    static bool Exists(std::string_view path);
+
+    // Belongs to nobody's file until it is saved under a path.
+    template <typename T>
+    static T& Create(std::string name) {
+        T* asset = static_cast<T*>(CreateAsset(TypeInfo::Of<T>()));
+        asset->SetName(std::move(name));
+        return *asset;
+    }
+    static bool Save(SettingsAsset& asset, std::string_view path);
+    static bool SaveTemplate(SceneObject& root, std::string_view path);
+    static void Clear();  // forgets all; references read as none
+
+private:
+    static SettingsAsset* LoadAsset(std::string_view path);
+    static SettingsAsset* CreateAsset(const TypeInfo& type);
+};
+
+}  // namespace engine

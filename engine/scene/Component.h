@@ -1,0 +1,59 @@
+#pragma once
+
+#include "engine/scene/Object.h"
+#include "engine/scene/Routine.h"
+
+#include <string>
+
+namespace engine {
+
+class SceneObject;
+class Stage;
+struct TypeInfo;
+
+// A part of a scene object that gives it behaviour or data. Derive from it, and name it in its .cpp:
+//
+//     COMPONENT(HealthAuthoring) { field("maxHp", &HealthAuthoring::maxHp).Range(1, 1000); }
+//
+// The hooks run only for types that override them, and only while the stage plays; `OnValidate` runs while it does not.
+class Component : public Object {
+public:
+    // Inside the call that creates or first activates the object.
+    virtual void OnCreate() {}
+    // Whenever component and object become active or stop being so, parents first.
+    virtual void OnEnable() {}
+    virtual void OnDisable() {}
+    // Once, before the first frame or step, never inside the creating call.
+    virtual void OnStart() {}
+    virtual void OnStep() {}       // each fixed step of physics
+    virtual void OnFrame() {}
+    virtual void OnLateFrame() {}  // after the entities' simulation
+    virtual void OnDestroy() {}
+    // After a tool or a person changed a field while the game does not run.
+    virtual void OnValidate() {}
+
+    SceneObject& Owner() const { return *owner_; }
+    Stage& GetStage() const;
+    const TypeInfo& Type() const { return *type_; }
+    const std::string& Name() const;  // the object's
+
+    bool Enabled() const { return enabled_; }
+    void SetEnabled(bool enabled);
+    bool IsActiveAndEnabled() const;
+
+    // Runs to its first wait inside this call. Ends with the component, or when the object is deactivated.
+    RoutineHandle StartRoutine(Routine routine);
+    void StopRoutines();
+
+private:
+    friend class SceneObject;
+    friend class Stage;
+    SceneObject* owner_ = nullptr;
+    const TypeInfo* type_ = nullptr;
+    bool enabled_ = true;
+    bool created_ = false;
+    bool started_ = false;
+    bool running_ = false;  // between OnEnable and OnDisable
+};
+
+}  // namespace engine

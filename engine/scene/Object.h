@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+namespace engine {
+
+class Object;
+
+namespace detail {
+
+// One slot for each living object. A slot's version changes when its object goes, so old references read as none.
+struct ObjectSlot {
+    Object* Target = nullptr;
+    uint32_t Version = 0;
+};
+extern ObjectSlot* objectSlots;
+
+}  // namespace detail
+
+// Whatever content can refer to: scene objects, components, settings assets.
+class Object {
+public:
+    Object();
+    virtual ~Object();
+    Object(const Object&) = delete;
+    Object& operator=(const Object&) = delete;
+
+    // Unique among living objects; never 0. Log lines name objects by it.
+    int InstanceId() const { return static_cast<int>(slot_) + 1; }
+
+private:
+    template <typename T>
+    friend class Ref;
+    uint32_t slot_;
+};
+
+// A weak reference. What it points to may be destroyed at any time and then reads as none.
+// Plain bytes: it may also lie in records of entities, where only the main thread follows it.
+template <typename T>
+class Ref {
+public:
+    Ref() = default;
+    Ref(std::nullptr_t) {}
+    Ref(T* target) : target_(target) {
+        if (target) {
+            slot_ = static_cast<const Object*>(target)->slot_;
+            version_ = detail::objectSlots[slot_].Version;
+        }
+    }
+    Ref(T& target) : Ref(&target) {}
+    template <typename U>
+        requires std::is_convertible_v<U*, T*>
+    Ref(const Ref<U>& other) : Ref(other.Get()) {}
+
+    T* Get() const { return target_ && detail::objectSlots[slot_].Version == version_ ? target_ : nullptr; }
+    T* operator->() const { return Get(); }
+    T& operator*() const { return *Get(); }
+    explicit operator bool() const { return Get() != nullptr; }
+
+    friend bool operator==(const Ref& a, const Ref& b) { return a.Get() == b.Get(); }
+    friend bool operator==(const Ref& a, const T* b) { return a.Get() == b; }
+    friend bool operator==(const Ref& a, std::nullptr_t) { return a.Get() == nullptr; }
+
+private:
+    T* target_ = nullptr;
+    uint32_t slot_ = 0;
+    uint32_t version_ = 0;
+};
+
+}  // namespace engine

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <coroutine>
+#include <cstdint>
+#include <exception>
+#include <functional>
+#include <memory>
+#include <utility>
+
+namespace engine {
+
+struct RoutineState;
+
+// Work that takes several frames, written as one function:
+//
+//     Routine Blink() {
+//         while (true) {
+//             light->SetActive(!light->IsActive());
+//             co_await Seconds(0.5f);
+//         }
+//     }
+//     StartRoutine(Blink());
+//
+// It can await NextFrame(), Seconds(t) of game time, Until(condition), While(condition), EndOfFrame() and other routines.
+class Routine {
+public:
+    struct promise_type;
+    using Handle = std::coroutine_handle<promise_type>;
+
+    explicit Routine(Handle handle) : handle_(handle) {}
+    Routine(Routine&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+    Routine& operator=(Routine&& other) noexcept {
+        std::swap(handle_, other.handle_);
+        return *this;
+    }
+    ~Routine() {
+        if (handle_) handle_.destroy();
+    }
+
+    Handle Release() { return std::exchange(handle_, nullptr); }
+
+private:
+    Handle handle_;
+};
+
+// What a routine waits for. The stage asks `Ready` once a frame, after the per-frame hooks.
+struct RoutineWait {
+    enum class Kind : uint8_t { NextFrame, Seconds, Condition, EndOfFrame };
+    Kind What = Kind::NextFrame;
+    double Until = 0;                  // game time, for Seconds
+    std::function<bool()> Ready;       // for Condition
+
+    bool await_ready() const noexcept { return false; }
+    void await_suspend(Routine::Handle routine);
+    void await_resume() const noexcept {}
+};
+
+RoutineWait NextFrame();
+RoutineWait Seconds(float gameTime);
+RoutineWait Until(std::function<bool()> condition);
+RoutineWait While(std::function<bool()> condition);
+RoutineWait EndOfFrame();
+
+struct RoutineJoin {
+    Routine Inner;
+    bool await_ready() const noexcept { return false; }
+    std::coroutine_handle<> await_suspend(Routine::Handle outer);
+    void await_resume();  // an exception that ended the inner routine comes out here
+};
+
+struct Routine::promise_type {
+    RoutineWait Wait;
+    Handle Outer;                // the routine that awaits this one
+    RoutineState* State = nullptr;
+    std::exception_ptr Failure;
+
+    Routine get_return_object() { return Routine(Handle::from_promise(*this)); }
+    std::suspend_always initial_suspend() noexcept { return {}; }
+    struct Final {
+        bool await_ready() noexcept { return false; }
+        std::coroutine_handle<> await_suspend(Handle finished) noexcept;
+        void await_resume() noexcept {}
+    };
+    Final final_suspend() noexcept { return {}; }
+    void return_void() {}
+    void unhandled_exception() { Failure = std::current_exception(); }
+
+    RoutineWait await_transform(RoutineWait wait) { return wait; }
+    RoutineJoin await_transform(Routine&& inner) { return RoutineJoin{std::move(inner)}; }
+};
+
+// Keeps hold of a started routine.
+class RoutineHandle {
+public:
+    RoutineHandle() = default;
+    explicit RoutineHandle(std::shared_ptr<RoutineState> state) : state_(std::move(state)) {}
+    bool Running() const;
+    void Stop();  // also from inside the routine: it then ends at its next wait
+
+private:
+    std::shared_ptr<RoutineState> state_;
+};
+
+}  // namespace engine

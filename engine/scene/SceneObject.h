@@ -1,0 +1,130 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/scene/Component.h"
+#include "engine/scene/TypeInfo.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace engine {
+
+class Scene;
+class Stage;
+
+// A thing in a scene: a name, a place in the world and in the tree, and the components that make it something.
+// It is its own transform. Degrees, metres; world space unless the name says local.
+class SceneObject final : public Object {
+public:
+    const std::string& Name() const { return name_; }
+    void SetName(std::string name) { name_ = std::move(name); }
+    const std::string& Tag() const { return tag_; }
+    void SetTag(std::string tag) { tag_ = std::move(tag); }
+    int Layer() const { return layer_; }  // a physics layer, see engine/physics/Layers.h
+    void SetLayer(int layer);
+    Scene* GetScene() const { return scene_; }
+    Stage& GetStage() const;
+    bool IsTemplate() const;  // it, or the tree it lies in, is there to be copied and never runs
+
+    // Its own flag, and whether its parents let it be active.
+    bool IsActive() const { return active_; }
+    bool IsActiveInHierarchy() const;
+    void SetActive(bool active);
+
+    Vec3 Position() const;
+    void SetPosition(const Vec3& position);
+    Quat Rotation() const;
+    void SetRotation(const Quat& rotation);
+    void SetPositionAndRotation(const Vec3& position, const Quat& rotation);
+    Vec3 EulerAngles() const { return ToEuler(Rotation()); }
+    const Vec3& LocalPosition() const { return localPosition_; }
+    void SetLocalPosition(const Vec3& position);
+    const Quat& LocalRotation() const { return localRotation_; }
+    void SetLocalRotation(const Quat& rotation);
+    const Vec3& LocalScale() const { return localScale_; }
+    void SetLocalScale(const Vec3& scale);
+    Vec3 Forward() const { return Rotation() * engine::Forward; }
+    Vec3 Right() const { return Rotation() * engine::Right; }
+    Vec3 Up() const { return Rotation() * engine::Up; }
+    Mat4 LocalToWorld() const;
+    Vec3 ToWorld(const Vec3& localPoint) const;
+    Vec3 ToLocal(const Vec3& worldPoint) const;
+
+    SceneObject* Parent() const { return parent_; }
+    // Null puts it at the root of its scene. A parent below itself is refused.
+    void SetParent(SceneObject* parent, bool keepWorldPlace = true);
+    std::span<SceneObject* const> Children() const { return children_; }
+    int ChildCount() const { return static_cast<int>(children_.size()); }
+    SceneObject* Child(int index) const;
+    SceneObject* FindChild(std::string_view path) const;  // "a/b": a direct child's direct child
+    int SiblingIndex() const;
+    void SetSiblingIndex(int index);
+    bool IsBelow(const SceneObject& ancestor) const;  // the object itself does not count
+
+    // Adding runs the creation hook before it returns, when the object is active.
+    template <typename T>
+    T& Add() { return static_cast<T&>(AddComponent(TypeInfo::Of<T>())); }
+    Component& AddComponent(const TypeInfo& type);
+    std::span<Component* const> Components() const { return components_; }
+
+    // T may be a component type, one of its bases, or an interface. Results come in the order of components, depth first.
+    template <typename T>
+    T* Get() const { return static_cast<T*>(FindComponent(KindOf<T>())); }
+    template <typename T>
+    std::vector<T*> GetAll() const { return Collect<T>(Where::Self, true); }
+    // The object itself counts. Without `includeInactive`, trees below inactive objects are left out.
+    template <typename T>
+    T* GetInChildren(bool includeInactive = false) const { return static_cast<T*>(FindInChildren(KindOf<T>(), includeInactive)); }
+    template <typename T>
+    std::vector<T*> GetAllInChildren(bool includeInactive = false) const { return Collect<T>(Where::Below, includeInactive); }
+    template <typename T>
+    T* GetInParents(bool includeInactive = false) const { return static_cast<T*>(FindInParents(KindOf<T>(), includeInactive)); }
+
+private:
+    friend class Stage;
+    friend class Scene;
+    friend class Component;
+    enum class Where : uint8_t { Self, Below };
+
+    SceneObject() = default;
+    ~SceneObject() override;
+
+    void* FindComponent(const ComponentCast& kind) const;
+    void* FindInChildren(const ComponentCast& kind, bool includeInactive) const;
+    void* FindInParents(const ComponentCast& kind, bool includeInactive) const;
+    void CollectComponents(const ComponentCast& kind, Where where, bool includeInactive, std::vector<void*>& found) const;
+    template <typename T>
+    std::vector<T*> Collect(Where where, bool includeInactive) const {
+        std::vector<void*> found;
+        CollectComponents(KindOf<T>(), where, includeInactive, found);
+        std::vector<T*> result(found.size());
+        for (size_t i = 0; i < found.size(); ++i) result[i] = static_cast<T*>(found[i]);
+        return result;
+    }
+
+    std::string name_;
+    std::string tag_;
+    int layer_ = 0;
+    bool active_ = true;
+    Scene* scene_ = nullptr;
+    SceneObject* parent_ = nullptr;
+    std::vector<SceneObject*> children_;
+    std::vector<Component*> components_;
+    Vec3 localPosition_{0, 0, 0};
+    Quat localRotation_{1, 0, 0, 0};
+    Vec3 localScale_{1, 1, 1};
+};
+
+template <typename T>
+void* detail::CastTo<T>::Cast(Component* component) {
+    return dynamic_cast<T*>(component);
+}
+
+// At the end of the frame; the object and all below it. Destroying twice is destroying once.
+void Destroy(Object* target);
+// Before the call returns.
+void DestroyNow(Object* target);
+
+}  // namespace engine

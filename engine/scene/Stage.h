@@ -1,0 +1,100 @@
+#pragma once
+
+#include "engine/base/Clock.h"
+#include "engine/scene/SceneObject.h"
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace engine {
+
+// A tree of objects that was loaded, or made, together and goes together.
+class Scene {
+public:
+    const std::string& Name() const { return name_; }
+    std::span<SceneObject* const> Roots() const { return roots_; }
+
+private:
+    friend class Stage;
+    friend class SceneObject;
+    std::string name_;
+    std::vector<SceneObject*> roots_;
+};
+
+enum class StageMode : uint8_t {
+    Playing,  // hooks and routines run
+    Editing,  // a tool at work: objects exist and answer, nothing runs by itself
+};
+
+// Everything that is loaded, and what happens to it in a frame. One exists at a time; tests make their own.
+class Stage {
+public:
+    explicit Stage(StageMode mode = StageMode::Playing);
+    ~Stage();
+    Stage(const Stage&) = delete;
+    static Stage& Current();
+
+    bool IsPlaying() const;
+    Clock Time;
+
+    // The first scene made or loaded receives new objects until another is made the active one.
+    Scene& CreateScene(std::string name);
+    // From content/<path>.scene. Every object and reference exists before the first hook runs. Null when there is no such file.
+    Scene* LoadScene(std::string_view path);
+    bool SaveScene(const Scene& scene, std::string_view path) const;
+    void UnloadScene(Scene& scene);  // at the end of the frame
+    std::span<const std::unique_ptr<Scene>> Scenes() const;
+    Scene& ActiveScene();
+    void SetActiveScene(Scene& scene);
+
+    SceneObject& Create(std::string name, SceneObject* parent = nullptr);
+    // The copy's inner references point into itself; it has the original's exact name and, without a parent, lies at
+    // the original's own place at the root of the active scene. Copying a template gives an object that lives.
+    SceneObject& Copy(const SceneObject& original, SceneObject* parent = nullptr);
+    // The copy's counterpart of a component: Path& path = stage.Copy(*pathPrefab);
+    template <typename T>
+        requires std::is_base_of_v<Component, T>
+    T& Copy(const T& component, SceneObject* parent = nullptr) {
+        return static_cast<T&>(CopyOf(component, parent));
+    }
+    // Turns a tree into a template: it leaves its scene and never runs.
+    SceneObject& MakeTemplate(SceneObject& root);
+
+    // In all loaded scenes, scene by scene, depth first.
+    SceneObject* Find(std::string_view name) const;  // active objects only
+    SceneObject* FindWithTag(std::string_view tag) const;
+    std::vector<SceneObject*> FindAllWithTag(std::string_view tag) const;
+    template <typename T>
+    T* FindFirst(bool includeInactive = false) const { return static_cast<T*>(FindComponent(KindOf<T>(), includeInactive)); }
+    template <typename T>
+    std::vector<T*> FindAll(bool includeInactive = false) const {
+        std::vector<void*> found;
+        CollectComponents(KindOf<T>(), includeInactive, found);
+        std::vector<T*> result(found.size());
+        for (size_t i = 0; i < found.size(); ++i) result[i] = static_cast<T*>(found[i]);
+        return result;
+    }
+
+    // The parts of a frame, in this order. `Frame` runs them all, for stages without entities.
+    void BeginFrame(float realSeconds);
+    void RunSteps();       // due start hooks, then each owed fixed step; `AfterStep` moves physics
+    void RunFrame();       // due start hooks, per-frame hooks, routines whose wait is over
+    void RunLateFrame();
+    void EndFrame();       // end-of-frame routines, deferred destruction
+    void Frame(float realSeconds = 1 / 60.0f);
+    std::function<void(float step)> AfterStep;
+
+private:
+    friend class SceneObject;
+    friend class Component;
+    Component& CopyOf(const Component& component, SceneObject* parent);
+    void* FindComponent(const ComponentCast& kind, bool includeInactive) const;
+    void CollectComponents(const ComponentCast& kind, bool includeInactive, std::vector<void*>& found) const;
+
+    struct Inside;
+    std::unique_ptr<Inside> inside_;
+};
+
+}  // namespace engine
