@@ -1,0 +1,38 @@
+#pragma once
+
+#include "engine/render/DrawList.h"
+
+// Lines that explain what the code is doing: a car's path, a ray that hit. Main thread only.
+// They are kept only while somebody looks; without a viewer a call costs one comparison.
+namespace engine::DebugDraw {
+
+inline int viewers = 0;  // counted by Viewer
+inline bool IsSeen() {
+    return viewers > 0;
+}
+
+void Keep(const Vec3& from, const Vec3& to, const Color& color, float seconds);
+
+// Stays for `seconds` of game time; 0 is this frame.
+inline void Line(const Vec3& from, const Vec3& to, const Color& color = Rgb(0xFFFFFF), float seconds = 0) {
+    if (IsSeen()) Keep(from, to, color, seconds);
+}
+inline void Ray(const Vec3& from, const Vec3& way, const Color& color = Rgb(0xFFFFFF), float seconds = 0) {
+    Line(from, from + way, color, seconds);
+}
+
+// Whoever runs frames says how much game time went by; lines whose time is over vanish.
+void Advance(float seconds);
+
+// Somebody who looks. When the last one leaves, all lines are forgotten.
+class Viewer {
+public:
+    Viewer();
+    ~Viewer();
+    Viewer(const Viewer&) = delete;
+    Viewer& operator=(const Viewer&) = delete;
+
+    void AddTo(DrawList& list) const;  // the lines there are now, on the list's current layer
+};
+
+}  // namespace engine::DebugDraw

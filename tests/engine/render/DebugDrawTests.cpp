@@ -1,0 +1,34 @@
+#include "engine/render/DebugDraw.h"
+
+#include <gtest/gtest.h>
+
+namespace engine {
+namespace {
+
+size_t Seen(const DebugDraw::Viewer& viewer) {
+    DrawList list;
+    viewer.AddTo(list);
+    return list.Count();
+}
+
+TEST(DebugDraw, LinesStayForTheirTimeAndOnlyWhileSomebodyLooks) {
+    DebugDraw::Line(Zero, Up, Rgb(0xFF0000), 10);
+    {
+        DebugDraw::Viewer viewer;
+        EXPECT_EQ(Seen(viewer), 0u);
+        DebugDraw::Line(Zero, Up);
+        DebugDraw::Line(Zero, Right, Rgb(0xFF0000), 1);
+        EXPECT_EQ(Seen(viewer), 2u);
+        DebugDraw::Advance(0);  // a paused game draws its lines anew each frame
+        EXPECT_EQ(Seen(viewer), 1u);
+        DebugDraw::Advance(0.5f);
+        EXPECT_EQ(Seen(viewer), 1u);
+        DebugDraw::Advance(0.5f);
+        EXPECT_EQ(Seen(viewer), 0u);
+        DebugDraw::Line(Zero, Up, Rgb(0xFF0000), 10);
+    }
+    EXPECT_EQ(Seen(DebugDraw::Viewer()), 0u);
+}
+
+}  // namespace
+}  // namespace engine
