@@ -1,0 +1,36 @@
+#pragma once
+
+#include "city/road/Path.h"
+
+#include <optional>
+#include <span>
+
+// The geometry of paths.
+namespace city::PathHelper {
+
+// Waypoints on the straight sections between control nodes, the first excepted.
+void CreateStraightPath(Path& path, bool createNewWaypoints, int index);
+// Waypoints on the curves. What `targetWaypointCount` asks for beyond them lies on the control nodes left over.
+void CreateCurvedPath(Path& path, bool createNewWaypoints, int targetWaypointCount);
+// Makes an empty path a straight line from an external lane of one node to an own lane of another, with a control node
+// every `wayPointStepOffset` metres. A lane index of -1 leaves that end alone.
+Path& CreateConnectedStraightPath(Path& path, TrafficNode& source, TrafficNode& target, int sourceLaneIndex,
+                                  int connectedLaneIndex, float wayPointStepOffset);
+
+struct PathIntersection {
+    Vec3 Point;
+    int Index1;  // the waypoint that begins the crossing part of each line
+    int Index2;
+};
+// Where two lines cross, or come within `maxProjectDistance` of each other. Lines that touch at their ends, as paths
+// do that start or end at one lane, count only when they really cross.
+std::optional<PathIntersection> GetPathIntersection(std::span<const Vec3> points1, std::span<const Vec3> points2,
+                                                    float maxProjectDistance);
+
+// The point of the path where something at this position joins it.
+Vec3 GetAttachPoint(const Path& targetPath, const Vec3& sourcePosition);
+// Moves a line sideways, to the right, by whole lanes.
+void GetShiftedPositionByLane(Vec3& source, Vec3& target, float laneOffset, int laneIndex);
+void DestroyPath(Path* path);
+
+}  // namespace city::PathHelper

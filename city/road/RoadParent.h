@@ -1,0 +1,39 @@
+#pragma once
+
+#include "city/road/RoadTypes.h"
+#include "engine/scene/Component.h"
+
+#include <vector>
+
+namespace city {
+
+// The root of a road network.
+class RoadParent : public Component {
+public:
+    std::vector<Ref<TrafficLightCrossroad>> trafficLightCrossroads;
+    float connectionWaypointOffset = 20;  // metres between the waypoints of automatic external paths
+    bool externalSubNodes = true;         // cars may spawn at them
+    float castDistance = 0;               // how far a node looks for its neighbour; 0: any distance
+    bool multiAngleRaycast = false;       // it also looks a little up and down
+    float pedestrianSubNodeDistance = 20;
+    bool connectCrosswalks = false;
+
+    // Joins every segment to its neighbours.
+    void ConnectSegments();
+    void ConnectSegments(float waypointOffset, bool multiAngle, float maxConnectionLength);
+    void ForceConnectSegments();  // also where external paths exist already
+    void ResetSegments();
+    // Prepares the whole network for becoming a city.
+    void BakePathData();
+    void ProcessPedestrianNodes();
+    void ConnectPedestrianNodes();
+    // Destroys the paths that lead nowhere, in all loaded scenes.
+    void ClearUnattachedPaths(bool reportResult);
+
+    void AddCrossroads();  // lists all that lie below
+    void AddCrossRoad(TrafficLightCrossroad* crossroad);
+    void RemoveCrossRoad(TrafficLightCrossroad* crossroad);
+    void OnValidate() override;
+};
+
+}  // namespace city

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "city/road/RoadTypes.h"
+#include "engine/base/Dictionary.h"
+#include "engine/scene/Component.h"
+
+#include <vector>
+
+namespace city {
+
+struct TrafficLightFrameData {
+    std::vector<Ref<TrafficLightFrameBase>> TrafficLightFrames;
+};
+
+// A post with lamps. Its frames may follow different handlers: those under light index i follow handler i.
+class TrafficLightObject : public Component {
+public:
+    Ref<TrafficLightCrossroad> trafficLightCrossroad;
+    int connectedId = 0;  // the crossroad's id; 0 when bound to none
+    Dictionary<int, TrafficLightFrameData> trafficLightFrameData;
+
+    bool HasLightIndex(int index) const { return trafficLightFrameData.Contains(index); }
+    const std::vector<Ref<TrafficLightFrameBase>>* GetLightFrames(int index) const;  // null when there are none
+    std::vector<int> GetLightIndexes() const;
+    int GetCurrentIndexFrame(const TrafficLightFrameBase& frame) const;  // -1 when it is not listed
+    bool FrameHasIndex(const TrafficLightFrameBase& frame, int index) const { return GetCurrentIndexFrame(frame) == index; }
+    bool ChangeFrameIndex(TrafficLightFrameBase& frame, int oldIndex, int newIndex);
+    // Lists every frame of the post anew, each that many indexes further, the last ones back to the first.
+    void SetIndexOffset(int indexOffset);
+    void AssignInitialChilds() { SetIndexOffset(0); }
+    void SetupInitialIndexes();
+
+    void AssignCrossRoad(TrafficLightCrossroad* crossroad, bool reparent);
+    bool RebindCrossroad();
+};
+
+}  // namespace city

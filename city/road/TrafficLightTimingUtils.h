@@ -1,0 +1,23 @@
+#pragma once
+
+#include "city/road/LightStates.h"
+
+#include <span>
+
+namespace city::TrafficLightTimingUtils {
+
+float GetTotalDuration(std::span<const LightStateInfo> lightStates);
+// The cycle begun that many seconds later.
+std::vector<LightStateInfo> GetLightStatesWithTimeOffset(std::span<const LightStateInfo> lightStates, float timeOffset);
+
+// An arrow's cycle, in this order; seconds.
+struct ArrowTimings {
+    float RedStart = 0;
+    float GreenStart = 0;
+    float RedEnd = 0;
+    float GreenEnd = 0;
+};
+ArrowTimings GetArrowTimings(const CustomArrowLightSettings& settings);
+std::vector<LightStateInfo> GetArrowLightStates(const CustomArrowLightSettings& settings);
+
+}  // namespace city::TrafficLightTimingUtils

@@ -1,0 +1,115 @@
+#pragma once
+
+#include "city/road/IBakeRoad.h"
+#include "city/road/RoadTypes.h"
+#include "engine/scene/Component.h"
+
+#include <string>
+#include <vector>
+
+namespace city {
+
+struct LaneArray {
+    std::vector<Ref<Path>> paths;
+    int UniqueID = 0;  // of the lane's entity; 0 until baked
+};
+
+// How external paths are made, see TrafficNode::ConnectSegments.
+struct AutoConnectionSettings {
+    float WaypointStepOffset = 0;   // metres between inner waypoints; 0: none
+    bool MultiAngleRaycast = false; // when nothing lies straight ahead, look a little up and down
+    float Angle = 0;                // degrees about the node's right axis
+    float MaxConnectionLength = 0;  // metres; 0: any distance
+    bool ConnectCrosswalks = false;
+    bool ExternalSubNodes = false;  // cars may spawn at the inner waypoints
+};
+
+// Where cars enter and leave a segment. Stands on its border and looks out, towards the neighbour.
+class TrafficNode : public Component, public IBakeRoad {
+public:
+    Ref<TrafficLightCrossroad> trafficLightCrossroad;
+    Ref<TrafficLightHandler> trafficLightHandler;
+    Ref<TrafficNodeCrosswalk> trafficNodeCrosswalk;
+    Ref<Path> pathPrefab;          // copied for automatic external paths
+    Ref<SceneObject> pathParent;
+    std::vector<LaneArray> lanes;
+    std::vector<LaneArray> externalLanes;
+    int laneCount = 1;             // on each side
+    float laneWidth = 3.8f;
+    float dividerWidth = 0;
+    float chanceToSpawn = 1;
+    float weight = 1;              // when a car picks its next node
+    float customAchieveDistance = 0;
+    TrafficNodeDirectionType lightType = TrafficNodeDirectionType::Right;
+    TrafficNodeType trafficNodeType = TrafficNodeType::Default;
+    bool hasCrosswalk = true;
+    bool isOneWay = false;
+    bool isEndOfOneWay = false;    // with isOneWay: traffic leaves the segment here
+    bool lockPathAutoCreation = false;
+    bool autoPathIsCreated = false;
+    TrafficNodeSubNodeType subNodeType = TrafficNodeSubNodeType::None;
+    int tempCreatorLocalIndex = 0; // scratch of the generator
+
+    // A one-way start node has only own lanes, a one-way end node only external ones.
+    bool HasRightLanes() const { return !isOneWay || !isEndOfOneWay; }
+    bool HasLeftLanes() const { return !isOneWay || isEndOfOneWay; }
+    bool AvailableForOuterConnection() const { return HasRightLanes(); }
+    bool AvailableForInnerConnection() const { return HasLeftLanes(); }
+    int GetLaneCount(bool external) const { return (external ? HasLeftLanes() : HasRightLanes()) ? laneCount : 0; }
+    float DividerWidth() const { return isOneWay ? 0 : dividerWidth; }
+    float CalculatedRouteWidth() const;  // half the road
+    bool IgnoreEmptyLanes() const { return trafficNodeType == TrafficNodeType::DestroyVehicle; }
+    bool HasSubNodes() const { return subNodeType != TrafficNodeSubNodeType::None; }
+    // Side 1: own lanes, -1: external lanes.
+    bool HasLight(int laneDirection) const;
+    std::string CrossroadName() const;     // "NaN" without crossroad
+    std::string GetCrossroadName() const;  // "Unknown crossroad" without crossroad
+    std::string GetHeader() const;         // how log lines begin
+
+    std::vector<LaneArray>& Lanes(bool external) { return external ? externalLanes : lanes; }
+    const std::vector<LaneArray>& Lanes(bool external) const { return external ? externalLanes : lanes; }
+    bool LaneExist(int laneIndex, bool external) const;
+    LaneArray* TryToGetLaneData(int laneIndex, bool external);
+    const LaneArray* TryToGetLaneData(int laneIndex, bool external) const;
+    int GetLaneIndexOfPath(const Path& path, bool external) const;   // -1 when none holds it
+    int GetLaneIndexOfPathCheckAll(const Path& path) const;
+    int GetLocalLaneIndexOfPath(const Path& path, bool external) const;
+    bool IsExternalPath(const Path& path) const { return !HasPath(path, false); }
+    bool HasPath(const Path& path, bool external) const { return GetLaneIndexOfPath(path, external) != -1; }
+    Path* TryToGetPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const;
+    bool AlreadyHasPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const;
+    Path* GetAnyPath(bool external) const;
+    bool HasAtleastOneLane() const;
+
+    // False when the lane holds the path already, or when a one-way node has no lanes on that side. Lane ids are given
+    // anew by the next bake.
+    bool AddPath(Path& path, int laneIndex, bool reparent, bool external, bool lockAutoPath = false);
+    bool TryToRemovePath(const Path& path);
+    bool DestroyPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external);
+    static void ClearPaths(std::vector<LaneArray>& lanes);  // destroys them
+    void ClearExternalPaths();
+    void ClearEmptyLanes();  // those that a one-way node cannot have
+    void SetPathParent(SceneObject& newParent);
+
+    void Resize();  // collider and crosswalk follow the road's width
+    void SetColliderSize(const Vec3& size);
+    Vec3 GetColliderSize() const;
+
+    // The node of the neighbouring segment that it looks at.
+    TrafficNode* CastConnectedNode(AutoConnectionSettings settings, bool flipDirection = false) const;
+    // Makes one external path for each lane to the facing node. What the paths they replace allowed stays allowed.
+    void ConnectSegments(const AutoConnectionSettings& settings = {});
+    void ForceConnectSegments(bool report = true);
+    void ResetNode();  // lets the next connection make the external paths anew
+    bool CheckExternalConnection() const;  // false, after a log line, when a locked node leads nowhere
+    static bool CanConnectCrosswalk(const TrafficNode* node);
+    bool CanConnectCrosswalkTo(const TrafficNode* other) const;
+
+    void Bake() override;
+    bool GenerateIds(bool force);  // true when a lane got one
+    void CheckForNullPaths() const;  // only reports
+
+    void OnCreate() override;
+};
+
+}  // namespace city
