@@ -36,11 +36,11 @@ public:
     PathRoadType pathRoadType = PathRoadType::StraightRoad;
     TrafficGroupMask trafficGroupMask;
     int priority = 0;
-    int wayPointsCountPerCurve = 2;              // of each section, ends included
-    float pathSpeedLimit = 0;                    // km/h, for new waypoints
+    int wayPointsCountPerCurve = 2;  // of each section, ends included
+    float pathSpeedLimit = 0;        // km/h, for new waypoints
     int connectedLaneIndex = -1;
     bool rail = false;
-    bool reversedConnectionSide = false;         // it joins the end node's opposite side
+    bool reversedConnectionSide = false;  // it joins the end node's opposite side
 
     int SourceLaneIndex() const;
     bool IsExternal() const;  // it lies in no own lane of its source node
@@ -70,8 +70,8 @@ public:
             if (PathNode* waypoint = wayPoints[i].Get()) Call(action, *waypoint, static_cast<int>(i));
         }
     }
-    // Inner waypoints only, and of those one every `distance` metres. With `reset` the next stretch begins at the visited
-    // waypoint, otherwise what went beyond the distance counts towards it.
+    // Inner waypoints only, and of those one every `distance` metres. With `reset` the next stretch begins at the
+    // visited waypoint, otherwise what went beyond the distance counts towards it.
     template <typename Action>
     void IterateWaypoints(Action&& action, float distance, bool reset) const {
         float sum = 0;

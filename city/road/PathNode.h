@@ -12,8 +12,8 @@ public:
     bool backwardDirection = false;  // cars pass it backwards
     bool customGroup = false;        // its mask replaces the path's
     TrafficGroupMask trafficGroupMask;
-    bool spawnNode = false;          // cars may be created here
-    int uniqueId = 0;                // of a spawn node; 0 until baked
+    bool spawnNode = false;  // cars may be created here
+    int uniqueId = 0;        // of a spawn node; 0 until baked
 
     float SpeedLimitMs() const { return speedLimit / 3.6f; }
     TrafficGroupType CustomGroupType() const { return trafficGroupMask.GetValue(); }

@@ -41,7 +41,7 @@ public:
     static constexpr float CONNECTION_RAY_LENGTH = 500;
 
     Ref<TrafficNode> connectedTrafficNode;
-    Ref<TrafficLightHandler> relatedTrafficLightHandler;  // the light it obeys
+    Ref<TrafficLightHandler> relatedTrafficLightHandler;               // the light it obeys
     std::vector<Ref<PedestrianNode>> autoConnectedPedestrianNodes;     // found by ConnectButton
     std::vector<Ref<PedestrianNode>> defaultConnectedPedestrianNodes;  // made by hand and by tools
     Dictionary<int, CustomConnectionData> connectionDataContainer;     // by the other node's id
@@ -58,9 +58,9 @@ public:
     float customAchieveDistance = 0;
     float chanceToSpawn = 1;
     float maxPathWidth = 1;
-    float height = 1;   // depth of a rectangle
+    float height = 1;  // depth of a rectangle
     bool hasMovementRandomOffset = true;
-    int uniqueId = 0;   // 0 until baked
+    int uniqueId = 0;  // 0 until baked
     PedestrianNodeAreaSettings CurrentPedestrianNodeAreaSettings;
 
     int Capacity() const;

@@ -9,7 +9,7 @@ namespace city {
 class PedestrianNodeSeatSettings : public Component {
 public:
     Vec3 baseOffset{0};
-    float seatOffset = 0.4f;       // between neighbours
+    float seatOffset = 0.4f;  // between neighbours
     float enterSeatOffset = 0.4f;
     float seatHeight = 0.6f;
 };

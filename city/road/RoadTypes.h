@@ -46,7 +46,15 @@ enum class TrafficGroupType : int {
     RoadService = 128,
 };
 
-enum class TrafficNodeType : int { Default, Parking, TrafficPublicStop, DestroyVehicle, TrafficArea, Idle, TriggerLight };
+enum class TrafficNodeType : int {
+    Default,
+    Parking,
+    TrafficPublicStop,
+    DestroyVehicle,
+    TrafficArea,
+    Idle,
+    TriggerLight
+};
 // Sides of a node; a set.
 enum class TrafficNodeDirectionType : int { Right = 1, Left = 2, RightAndLeft = 3 };
 // Where the paths of a node have waypoints at which cars may spawn; a set.
@@ -73,17 +81,27 @@ enum class PedestrianAreaShapeType : int { Square, Circle };
 
 template <typename T>
 concept RoadFlags = std::is_same_v<T, TrafficGroupType> || std::is_same_v<T, TrafficNodeDirectionType> ||
-                    std::is_same_v<T, TrafficNodeSubNodeType>;
+    std::is_same_v<T, TrafficNodeSubNodeType>;
 
 template <RoadFlags T>
-constexpr T operator|(T a, T b) { return static_cast<T>(static_cast<int>(a) | static_cast<int>(b)); }
+constexpr T operator|(T a, T b) {
+    return static_cast<T>(static_cast<int>(a) | static_cast<int>(b));
+}
 template <RoadFlags T>
-constexpr T operator&(T a, T b) { return static_cast<T>(static_cast<int>(a) & static_cast<int>(b)); }
+constexpr T operator&(T a, T b) {
+    return static_cast<T>(static_cast<int>(a) & static_cast<int>(b));
+}
 template <RoadFlags T>
-constexpr T operator~(T a) { return static_cast<T>(~static_cast<int>(a)); }
+constexpr T operator~(T a) {
+    return static_cast<T>(~static_cast<int>(a));
+}
 template <RoadFlags T>
-constexpr T& operator|=(T& a, T b) { return a = a | b; }
+constexpr T& operator|=(T& a, T b) {
+    return a = a | b;
+}
 template <RoadFlags T>
-constexpr bool HasAny(T set, T flags) { return static_cast<int>(set & flags) != 0; }
+constexpr bool HasAny(T set, T flags) {
+    return static_cast<int>(set & flags) != 0;
+}
 
 }  // namespace city

@@ -7,7 +7,7 @@ namespace city {
 // How a designer says who may use a path or waypoint.
 struct TrafficGroupMask {
     enum class MaskType : int {
-        Default,      // as the settings say
+        Default,  // as the settings say
         Allowed,
         Forbidden,    // everybody else
         CustomGroup,  // a named one of the settings

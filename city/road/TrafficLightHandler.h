@@ -14,7 +14,7 @@ public:
     std::vector<Ref<TrafficNode>> triggers;  // the nodes whose lanes it controls
     Ref<SceneObject> trafficLightsParents;
     Ref<SceneObject> pedestrianLightsParents;
-    int relatedLightIndex = 0;               // its key at the crossroad, and its shared cycle
+    int relatedLightIndex = 0;                             // its key at the crossroad, and its shared cycle
     std::vector<Ref<TrafficLightFrameBase>> childLights;   // found below the two parents
     std::vector<Ref<TrafficLightFrameBase>> customLights;  // attached one by one
     std::vector<LightStateInfo> lightStates;               // its own cycle, for crossroads with custom settings

@@ -16,10 +16,10 @@ struct LaneArray {
 
 // How external paths are made, see TrafficNode::ConnectSegments.
 struct AutoConnectionSettings {
-    float WaypointStepOffset = 0;   // metres between inner waypoints; 0: none
-    bool MultiAngleRaycast = false; // when nothing lies straight ahead, look a little up and down
-    float Angle = 0;                // degrees about the node's right axis
-    float MaxConnectionLength = 0;  // metres; 0: any distance
+    float WaypointStepOffset = 0;    // metres between inner waypoints; 0: none
+    bool MultiAngleRaycast = false;  // when nothing lies straight ahead, look a little up and down
+    float Angle = 0;                 // degrees about the node's right axis
+    float MaxConnectionLength = 0;   // metres; 0: any distance
     bool ConnectCrosswalks = false;
     bool ExternalSubNodes = false;  // cars may spawn at the inner waypoints
 };
@@ -30,25 +30,25 @@ public:
     Ref<TrafficLightCrossroad> trafficLightCrossroad;
     Ref<TrafficLightHandler> trafficLightHandler;
     Ref<TrafficNodeCrosswalk> trafficNodeCrosswalk;
-    Ref<Path> pathPrefab;          // copied for automatic external paths
+    Ref<Path> pathPrefab;  // copied for automatic external paths
     Ref<SceneObject> pathParent;
     std::vector<LaneArray> lanes;
     std::vector<LaneArray> externalLanes;
-    int laneCount = 1;             // on each side
+    int laneCount = 1;  // on each side
     float laneWidth = 3.8f;
     float dividerWidth = 0;
     float chanceToSpawn = 1;
-    float weight = 1;              // when a car picks its next node
+    float weight = 1;  // when a car picks its next node
     float customAchieveDistance = 0;
     TrafficNodeDirectionType lightType = TrafficNodeDirectionType::Right;
     TrafficNodeType trafficNodeType = TrafficNodeType::Default;
     bool hasCrosswalk = true;
     bool isOneWay = false;
-    bool isEndOfOneWay = false;    // with isOneWay: traffic leaves the segment here
+    bool isEndOfOneWay = false;  // with isOneWay: traffic leaves the segment here
     bool lockPathAutoCreation = false;
     bool autoPathIsCreated = false;
     TrafficNodeSubNodeType subNodeType = TrafficNodeSubNodeType::None;
-    int tempCreatorLocalIndex = 0; // scratch of the generator
+    int tempCreatorLocalIndex = 0;  // scratch of the generator
 
     // A one-way start node has only own lanes, a one-way end node only external ones.
     bool HasRightLanes() const { return !isOneWay || !isEndOfOneWay; }
@@ -71,7 +71,7 @@ public:
     bool LaneExist(int laneIndex, bool external) const;
     LaneArray* TryToGetLaneData(int laneIndex, bool external);
     const LaneArray* TryToGetLaneData(int laneIndex, bool external) const;
-    int GetLaneIndexOfPath(const Path& path, bool external) const;   // -1 when none holds it
+    int GetLaneIndexOfPath(const Path& path, bool external) const;  // -1 when none holds it
     int GetLaneIndexOfPathCheckAll(const Path& path) const;
     int GetLocalLaneIndexOfPath(const Path& path, bool external) const;
     bool IsExternalPath(const Path& path) const { return !HasPath(path, false); }
@@ -100,13 +100,13 @@ public:
     // Makes one external path for each lane to the facing node. What the paths they replace allowed stays allowed.
     void ConnectSegments(const AutoConnectionSettings& settings = {});
     void ForceConnectSegments(bool report = true);
-    void ResetNode();  // lets the next connection make the external paths anew
+    void ResetNode();                      // lets the next connection make the external paths anew
     bool CheckExternalConnection() const;  // false, after a log line, when a locked node leads nowhere
     static bool CanConnectCrosswalk(const TrafficNode* node);
     bool CanConnectCrosswalkTo(const TrafficNode* other) const;
 
     void Bake() override;
-    bool GenerateIds(bool force);  // true when a lane got one
+    bool GenerateIds(bool force);    // true when a lane got one
     void CheckForNullPaths() const;  // only reports
 
     void OnCreate() override;

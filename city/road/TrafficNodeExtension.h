@@ -6,7 +6,8 @@
 #include <type_traits>
 #include <vector>
 
-// Where the lanes of a traffic node lie, and walks over its lanes and paths. `side` is 1 for own and -1 for external lanes.
+// Where the lanes of a traffic node lie, and walks over its lanes and paths. `side` is 1 for own and -1 for external
+// lanes.
 namespace city::TrafficNodeExtension {
 
 Vec3 GetRightSidePoint(const TrafficNode& node, int laneIndex);  // of an own lane
