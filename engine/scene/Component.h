@@ -31,6 +31,9 @@ public:
     virtual void OnDestroy() {}
     // After a tool or a person changed a field while the game does not run.
     virtual void OnValidate() {}
+    // The object moved, turned, was scaled, or lies on another layer; for components of objects that are watched, see
+    // SceneObject::WatchPlace. At once and in every mode: take note here, and act later.
+    virtual void OnPlaceChanged() {}
 
     SceneObject& Owner() const { return *owner_; }
     Stage& GetStage() const;

@@ -51,6 +51,7 @@ public:
     Mat4 LocalToWorld() const;
     Vec3 ToWorld(const Vec3& localPoint) const;
     Vec3 ToLocal(const Vec3& worldPoint) const;
+    void WatchPlace();  // from now on its components hear `OnPlaceChanged`
 
     SceneObject* Parent() const { return parent_; }
     // Null puts it at the root of its scene. A parent below itself is refused.
@@ -91,6 +92,8 @@ private:
     SceneObject() = default;
     ~SceneObject() override;
 
+    void PlaceChanged();  // after every change of its place or layer, also when it got another parent
+
     void* FindComponent(const ComponentCast& kind) const;
     void* FindInChildren(const ComponentCast& kind, bool includeInactive) const;
     void* FindInParents(const ComponentCast& kind, bool includeInactive) const;
@@ -108,6 +111,7 @@ private:
     std::string tag_;
     int layer_ = 0;
     bool active_ = true;
+    bool placeWatched_ = false;  // it, or something below it
     Scene* scene_ = nullptr;
     SceneObject* parent_ = nullptr;
     std::vector<SceneObject*> children_;

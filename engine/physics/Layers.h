@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <string_view>
+
+// Scene objects lie on one of 32 physics layers; queries ask for some of them. Content and code name them.
+// The names are settings: content/settings/physics_layers.asset.
+namespace engine::Layers {
+
+inline constexpr int Count = 32;
+inline constexpr uint32_t All = ~0u;
+
+int IndexOf(std::string_view name);  // -1 when no layer has the name
+std::string_view NameOf(int layer);  // empty for layers without one
+uint32_t MaskOf(std::string_view name);
+uint32_t MaskOf(std::initializer_list<std::string_view> names);  // unknown names add nothing
+
+}  // namespace engine::Layers

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+
+#include <optional>
+
+namespace engine {
+
+struct Bounds {
+    Vec3 Min{0, 0, 0};
+    Vec3 Max{0, 0, 0};
+};
+
+// Every shape there is: a box whose surface is moved outwards by a radius. Without one it is a box, without a size a
+// sphere, with a height only a capsule. So one piece of geometry answers for all of them.
+struct Solid {
+    Vec3 Center{0, 0, 0};
+    Quat Rotation{1, 0, 0, 0};
+    Vec3 Half{0, 0, 0};
+    float Radius = 0;
+
+    Bounds GetBounds() const;
+};
+
+// What moves through the world: the points around a line (a capsule), around a point (a sphere), or a point.
+struct Probe {
+    Vec3 End1{0, 0, 0};
+    Vec3 End2{0, 0, 0};
+    float Radius = 0;
+};
+
+struct Touch {
+    Vec3 Point{0, 0, 0};   // on the solid
+    Vec3 Normal{0, 0, 0};  // away from it
+    float Distance = 0;    // that the probe went
+};
+
+bool Overlap(const Solid& solid, const Probe& probe);
+// The first touch of a probe that moves along a direction of length 1. One that touches from the start gives distance 0.
+std::optional<Touch> Sweep(const Solid& solid, const Probe& probe, const Vec3& direction, float length);
+
+}  // namespace engine
