@@ -19,6 +19,8 @@ struct PictureView {
     bool NorthArrow = false;  // north is z
 };
 
+struct PictureCamera;
+
 // An image in memory, drawn without a graphics card.
 class Picture {
 public:
@@ -33,6 +35,9 @@ public:
     bool Save(const std::string& path) const;
 
 private:
+    void Draw(const DrawList& list, const PictureCamera& camera, const Color& background);
+    void DrawLegend(const PictureView& view, const PictureCamera& camera);
+
     int width_, height_;
     std::vector<uint32_t> pixels_;  // red, green, blue, alpha as bytes in this order
 };
