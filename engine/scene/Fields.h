@@ -3,25 +3,48 @@
 #include "engine/scene/SceneObject.h"
 #include "engine/scene/TypeInfo.h"
 
+#include <bit>
+#include <cstddef>
+#include <functional>
 #include <limits>
+#include <span>
 #include <string>
 #include <string_view>
 
 namespace engine {
 
+class SettingsAsset;
 class TextReader;
 class TextWriter;
 
-// How values of one C++ type are stored, compared and listed. One exists for each type that some field has.
-struct FieldType {
-    std::string_view Name;  // "float", "list of PathNode", "LightState"
-    void (*Save)(const void* value, TextWriter& out);
-    // False when the text does not fit; the reader has then said so, and the value keeps what it was.
-    bool (*Load)(void* value, TextReader& in);
-    bool (*Equal)(const void* a, const void* b);
-    void (*Assign)(void* target, const void* source);
-    // References inside the value, so that copies of a tree point into themselves.
-    void (*VisitReferences)(void* value, void (*visit)(void* reference, void* context), void* context);
+// Told of each reference inside a value; what it answers takes the reference's place.
+using ReferenceMap = std::function<Object*(Object* target)>;
+
+// How values of one C++ type are stored, compared, copied and listed. One exists for each type that some field has.
+class FieldType {
+public:
+    enum class Kind : uint8_t { Bool, Integer, Enum, Real, Text, Color, Curve, Reference, List, Optional, Record, Dictionary };
+
+    FieldType(Kind kind, std::string name, bool oneWord = false) : What(kind), Name(std::move(name)), OneWord(oneWord) {}
+    virtual ~FieldType() = default;
+    FieldType(const FieldType&) = delete;
+
+    const Kind What;
+    const std::string Name;  // for people: "float", "list of PathNode"
+    const bool OneWord;      // its text never has several words, so that a list of it fits a line
+
+    // `basis` is the value that loading will start from; what equals it inside a record is left out.
+    virtual void Save(const void* value, const void* basis, TextWriter& out) const = 0;
+    // False when the text does not fit; the reader has then said so, and the value is as it was or partly read.
+    virtual bool Load(void* value, TextReader& in) const = 0;
+    virtual bool Equal(const void* a, const void* b) const = 0;
+    virtual void Assign(void* target, const void* source) const = 0;
+    virtual bool HasReferences() const { return false; }
+    virtual void MapReferences(void*, const ReferenceMap&) const {}
+    // Brings numbers into the range. True when one was outside.
+    virtual bool Clamp(void*, double, double) const { return false; }
+    // Names of an enumeration's values, by number from 0; empty for values without a name.
+    virtual std::span<const std::string_view> Choices() const { return {}; }
 };
 
 // One field of a component, settings asset or record: the single description that loading, saving, range checks, menus
@@ -29,7 +52,7 @@ struct FieldType {
 struct Field {
     std::string_view Name;
     const FieldType* Type = nullptr;
-    uint32_t Offset = 0;
+    int32_t Offset = 0;  // from the owner's pointer, see TypeInfo
     double Min = -std::numeric_limits<double>::infinity();
     double Max = std::numeric_limits<double>::infinity();
     std::string_view Unit;
@@ -38,6 +61,10 @@ struct Field {
     std::string_view ShownWhen;    // a bool member; with a leading '!' when it must be false
     bool Hidden = false;           // stored, but not listed in menus
     void (*Changed)(void* owner) = nullptr;  // after a person or tool edited it
+
+    void* In(void* owner) const { return static_cast<char*>(owner) + Offset; }
+    const void* In(const void* owner) const { return static_cast<const char*>(owner) + Offset; }
+    bool HasRange() const { return Min != -std::numeric_limits<double>::infinity() || Max != std::numeric_limits<double>::infinity(); }
 };
 
 namespace detail {
@@ -45,8 +72,16 @@ namespace detail {
 template <typename T>
 const FieldType& FieldTypeOf();  // FieldTypes.h
 
-template <typename Owner>
-struct BoolCall;
+// What a `void*` owner of a T points to.
+template <typename T>
+using Root = std::conditional_t<std::is_base_of_v<Component, T>, Component,
+                                std::conditional_t<std::is_base_of_v<SettingsAsset, T>, SettingsAsset, T>>;
+
+template <typename To, typename From>
+std::ptrdiff_t BaseOffset() {
+    From* from = reinterpret_cast<From*>(std::uintptr_t{1} << 20);
+    return reinterpret_cast<char*>(static_cast<To*>(from)) - reinterpret_cast<char*>(from);
+}
 
 class FieldBuilder {
 public:
@@ -66,9 +101,17 @@ public:
 
 private:
     template <typename Owner>
-    static void Call(void (Owner::*method)(), void* owner) { (static_cast<Owner*>(owner)->*method)(); }
+    static void Call(void (Owner::*method)(), void* owner) {
+        (static_cast<Owner*>(static_cast<Root<Owner>*>(owner))->*method)();
+    }
     Field& field_;
 };
+
+FieldBuilder AddField(TypeInfo& info, std::string_view name, const FieldType& type, std::ptrdiff_t offset);
+void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset);
+
+template <typename Method>
+struct Injection;  // Injection.h
 
 }  // namespace detail
 
@@ -80,20 +123,23 @@ public:
 
     template <typename Owner, typename Value>
     detail::FieldBuilder operator()(std::string_view name, Value Owner::*member) {
-        // The member's place in a T, also when a base declares it.
-        alignas(T) static char space[sizeof(T)];
-        T* probe = reinterpret_cast<T*>(space);
-        const auto offset = reinterpret_cast<char*>(&(probe->*member)) - space;
-        return Add(name, detail::FieldTypeOf<Value>(), static_cast<uint32_t>(offset));
+        // A pointer to a data member is the member's distance from the start of its class.
+        Value T::*own = member;
+        return detail::AddField(info_, name, detail::FieldTypeOf<Value>(), std::bit_cast<std::ptrdiff_t>(own) - RootOffset());
     }
     // Takes over the fields of a described base type.
     template <typename B>
-    void Base() { info_.Base = &TypeInfo::Of<B>(); }
+    void Base() {
+        detail::AddBase(info_, TypeInfo::Of<B>(), detail::BaseOffset<B, T>() - RootOffset() + detail::BaseOffset<detail::Root<B>, B>());
+    }
     // Hooks of components with lower numbers run first; 0 unless said.
     void Order(int order) { info_.Order = order; }
+    // The method that takes the services which the component needs, see Injection.h: field.Inject<&SoundLevel::Construct>();
+    template <auto Method>
+    void Inject() { info_.Inject = &detail::Injection<decltype(Method)>::template Call<Method>; }
 
 private:
-    detail::FieldBuilder Add(std::string_view name, const FieldType& type, uint32_t offset);
+    static std::ptrdiff_t RootOffset() { return detail::BaseOffset<detail::Root<T>, T>(); }
     TypeInfo& info_;
 };
 

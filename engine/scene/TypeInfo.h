@@ -12,10 +12,22 @@
 namespace engine {
 
 class Component;
+class Services;
 struct Field;
-struct FieldType;
+struct TypeInfo;
+
+namespace detail {
+template <typename T>
+struct DescribedType {
+    static inline const TypeInfo* Info = nullptr;  // set before main by the .cpp that describes T
+};
+// Reads the type's description when nobody did before. Ends the program when there is none.
+const TypeInfo& Resolve(const TypeInfo* info, std::string_view fullName);
+}  // namespace detail
 
 // What the engine knows about a described type: component, settings asset, or plain record inside them.
+//
+// `void*` here and in fields means a Component* for components, a SettingsAsset* for assets, and else the record.
 struct TypeInfo {
     std::string_view Name;  // as content writes it
     std::string_view FullName;
@@ -25,22 +37,29 @@ struct TypeInfo {
     void (*Delete)(void*) = nullptr;
     uint32_t Size = 0;
     int Order = 0;        // hooks of lower numbers run first
-    uint32_t Hooks = 0;   // which hooks the type overrides, see HooksOf
+    uint32_t Hooks = 0;   // which hooks the type overrides, see Hooks.h
+    // Hands a component the services that it asked for. Null when it asks for none.
+    void (*Inject)(Component& receiver, Services& services) = nullptr;
 
     // Own and inherited fields in the order in which they are declared, bases first.
     std::span<const Field> Fields() const;
+    const Field* FindField(std::string_view name) const;
+    // An object that nobody changed; null for abstract types. Fields that equal its own need not be stored.
+    const void* Default() const;
 
+    // Components and assets, by the name that content uses. Null when there is none.
     static const TypeInfo* Find(std::string_view name);
+    // Sorted by name.
     static std::span<const TypeInfo* const> All();
     // Ends the program with the type's name when no .cpp describes it.
     template <typename T>
     static const TypeInfo& Of() {
-        static const TypeInfo& info = Require(FullTypeName<T>);
+        static const TypeInfo& info = detail::Resolve(detail::DescribedType<std::remove_cv_t<T>>::Info, FullTypeName<T>);
         return info;
     }
-    static const TypeInfo& Require(std::string_view fullName);
 
-    std::vector<Field>* fields_ = nullptr;  // filled on first use
+    struct Inside;
+    Inside* Private = nullptr;  // of TypeInfo.cpp
 };
 
 // Asks a component whether it is a T, T being any class or interface. Answers are remembered for each pair of types.

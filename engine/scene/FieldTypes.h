@@ -1,0 +1,176 @@
+#pragma once
+
+#include "engine/base/Curve.h"
+#include "engine/base/Dictionary.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Fields.h"
+
+#include <optional>
+#include <vector>
+
+// Which C++ types fields may have. The work is done in FieldTypes.cpp; what is compiled for each type is a few accessors.
+namespace engine::detail {
+
+// Numbers side by side: a float, an int, a vector, a rotation (x y z w).
+enum class NumberKind : uint8_t { Int8, UInt8, Int16, UInt16, Int32, UInt32, Int64, UInt64, Float, Double };
+const FieldType& NumbersType(NumberKind kind, int count);
+
+template <typename T>
+constexpr NumberKind NumberKindOf() {
+    if constexpr (std::is_same_v<T, float>) return NumberKind::Float;
+    else if constexpr (std::is_same_v<T, double>) return NumberKind::Double;
+    else return static_cast<NumberKind>(std::countr_zero(sizeof(T)) * 2 + std::is_unsigned_v<T>);
+}
+
+struct ListAccess {
+    size_t (*Count)(const void* list);
+    void (*Resize)(void* list, size_t count);  // new elements have their defaults
+    void* (*At)(void* list, size_t index);
+};
+struct DictionaryAccess {
+    size_t (*Count)(const void* dictionary);
+    const void* (*Key)(const void* dictionary, size_t index);
+    const void* (*Value)(const void* dictionary, size_t index);
+    void (*Clear)(void* dictionary);
+    // Adds what `fill` makes of a fresh key and value; nothing when it says false.
+    void (*Add)(void* dictionary, const std::function<bool(void* key, void* value)>& fill);
+    void (*KeysChanged)(void* dictionary);  // in place; null when that needs nothing
+};
+struct OptionalAccess {
+    const void* (*Value)(const void* optional);  // null when empty
+    void* (*Emplace)(void* optional);
+    void (*Reset)(void* optional);
+};
+struct ReferenceAccess {
+    Object* (*Get)(const void* reference);
+    bool (*Set)(void* reference, Object* target);  // false when the target is of another type; a null reference only asks
+    enum class Target : uint8_t { Any, SceneObject, Component, Asset } What;
+};
+
+const FieldType& BoolType();
+const FieldType& TextType();
+const FieldType& ColorType();
+const FieldType& CurveType();
+const FieldType& BoolListType();
+// These keep what they are given for good; each is called once for each type.
+const FieldType& MakeEnumType(std::string_view name, NumberKind kind, std::span<const std::string_view> choices);
+const FieldType& MakeListType(const FieldType& element, const ListAccess& access);
+const FieldType& MakeDictionaryType(const FieldType& key, const FieldType& value, const DictionaryAccess& access);
+const FieldType& MakeOptionalType(const FieldType& value, const OptionalAccess& access);
+const FieldType& MakeReferenceType(std::string_view targetName, const ReferenceAccess& access);
+const FieldType& MakeRecordType(std::string_view name, const TypeInfo* const& info);
+
+template <auto Value>
+constexpr std::string_view EnumValueName() {
+    constexpr std::string_view text = __PRETTY_FUNCTION__;
+    constexpr auto start = text.find("Value = ") + 8;
+    constexpr auto name = text.substr(start, text.find_first_of(";]", start) - start);
+    if (name.front() == '(') return {};  // "(Color)5": no enumerator has this number
+    return ShortName(name);
+}
+template <typename T, size_t... Numbers>
+std::span<const std::string_view> EnumNames(std::index_sequence<Numbers...>) {
+    static constexpr std::string_view names[] = {EnumValueName<static_cast<T>(Numbers)>()...};
+    return names;
+}
+
+template <typename T>
+struct TypeOf {
+    static const FieldType& Get() {
+        if constexpr (std::is_enum_v<T>) {
+            return MakeEnumType(TypeName<T>, NumberKindOf<std::underlying_type_t<T>>(), EnumNames<T>(std::make_index_sequence<32>()));
+        } else if constexpr (std::is_arithmetic_v<T>) {
+            return NumbersType(NumberKindOf<T>(), 1);
+        } else {
+            static_assert(std::is_class_v<T>, "fields cannot have this type");
+            return MakeRecordType(TypeName<T>, DescribedType<T>::Info);
+        }
+    }
+};
+template <> struct TypeOf<bool> { static const FieldType& Get() { return BoolType(); } };
+template <> struct TypeOf<std::string> { static const FieldType& Get() { return TextType(); } };
+template <> struct TypeOf<Color> { static const FieldType& Get() { return ColorType(); } };
+template <> struct TypeOf<Curve> { static const FieldType& Get() { return CurveType(); } };
+template <> struct TypeOf<std::vector<bool>> { static const FieldType& Get() { return BoolListType(); } };
+template <> struct TypeOf<Quat> { static const FieldType& Get() { return NumbersType(NumberKind::Float, 4); } };
+template <int Count, typename T, glm::qualifier Precision>
+struct TypeOf<glm::vec<Count, T, Precision>> {
+    static const FieldType& Get() { return NumbersType(NumberKindOf<T>(), Count); }
+};
+
+template <typename T>
+struct TypeOf<std::vector<T>> {
+    using List = std::vector<T>;
+    static const FieldType& Get() {
+        return MakeListType(FieldTypeOf<T>(), {
+            [](const void* list) { return static_cast<const List*>(list)->size(); },
+            [](void* list, size_t count) { static_cast<List*>(list)->resize(count); },
+            [](void* list, size_t index) -> void* { return static_cast<List*>(list)->data() + index; },
+        });
+    }
+};
+
+// Whatever is iterated as pairs, with Clear() and operator[] that adds.
+template <typename Dictionary, typename Key, typename Value>
+const FieldType& DictionaryTypeOf() {
+    return MakeDictionaryType(FieldTypeOf<Key>(), FieldTypeOf<Value>(), {
+        [](const void* dictionary) { return static_cast<const Dictionary*>(dictionary)->size(); },
+        [](const void* dictionary, size_t index) -> const void* { return &(static_cast<const Dictionary*>(dictionary)->begin() + index)->first; },
+        [](const void* dictionary, size_t index) -> const void* { return &(static_cast<const Dictionary*>(dictionary)->begin() + index)->second; },
+        [](void* dictionary) { static_cast<Dictionary*>(dictionary)->Clear(); },
+        [](void* dictionary, const std::function<bool(void*, void*)>& fill) {
+            Key key{};
+            Value value{};
+            if (fill(&key, &value)) (*static_cast<Dictionary*>(dictionary))[key] = std::move(value);
+        },
+        nullptr,
+    });
+}
+template <typename Key, typename Value>
+struct TypeOf<Dictionary<Key, Value>> {
+    static const FieldType& Get() { return DictionaryTypeOf<Dictionary<Key, Value>, Key, Value>(); }
+};
+
+template <typename T>
+struct TypeOf<std::optional<T>> {
+    using Optional = std::optional<T>;
+    static const FieldType& Get() {
+        return MakeOptionalType(FieldTypeOf<T>(), {
+            [](const void* optional) -> const void* {
+                const auto& value = *static_cast<const Optional*>(optional);
+                return value ? &*value : nullptr;
+            },
+            [](void* optional) -> void* { return &static_cast<Optional*>(optional)->emplace(); },
+            [](void* optional) { static_cast<Optional*>(optional)->reset(); },
+        });
+    }
+};
+
+template <typename T>
+struct TypeOf<Ref<T>> {
+    static const FieldType& Get() {
+        static_assert(sizeof(T) > 0, "include the header of what the field refers to");
+        using Target = ReferenceAccess::Target;
+        return MakeReferenceType(TypeName<T>, {
+            [](const void* reference) -> Object* { return const_cast<std::remove_const_t<T>*>(static_cast<const Ref<T>*>(reference)->Get()); },
+            [](void* reference, Object* target) {
+                T* fitting = dynamic_cast<T*>(target);
+                if (target && !fitting) return false;
+                if (reference) *static_cast<Ref<T>*>(reference) = fitting;
+                return true;
+            },
+            std::is_same_v<std::remove_const_t<T>, SceneObject> ? Target::SceneObject
+                : std::is_base_of_v<Component, T>               ? Target::Component
+                : std::is_base_of_v<SettingsAsset, T>           ? Target::Asset
+                                                                : Target::Any,
+        });
+    }
+};
+
+template <typename T>
+const FieldType& FieldTypeOf() {
+    static const FieldType& type = TypeOf<T>::Get();
+    return type;
+}
+
+}  // namespace engine::detail
