@@ -13,12 +13,12 @@
 #define RECORD(Type) DESCRIBE_TYPE_(Type, Record)
 
 // Private members can be described too: let the type say `friend void DescribeFields(engine::FieldList<TheType>&);`
-#define DESCRIBE_TYPE_(Type, Category) DESCRIBE_TYPE_AS_(Type, Category, __COUNTER__)
-#define DESCRIBE_TYPE_AS_(Type, Category, number) DESCRIBE_TYPE_NAMED_(Type, Category, describedType##number)
-#define DESCRIBE_TYPE_NAMED_(Type, Category, variable)                                             \
+#define DESCRIBE_TYPE_(Type, What) DESCRIBE_TYPE_AS_(Type, What, __COUNTER__)
+#define DESCRIBE_TYPE_AS_(Type, What, number) DESCRIBE_TYPE_NAMED_(Type, What, number)
+#define DESCRIBE_TYPE_NAMED_(Type, What, number)                                                   \
     void DescribeFields(engine::FieldList<Type>& field);                                           \
-    static const engine::detail::Registration<Type> variable{                                      \
-        engine::TypeInfo::Category::Category, [](engine::TypeInfo& info) {                         \
+    [[maybe_unused]] static const engine::detail::Registration<Type> describedType##number{        \
+        engine::TypeInfo::Category::What, [](engine::TypeInfo& info) {                             \
             engine::FieldList<Type> field(info);                                                   \
             DescribeFields(field);                                                                 \
         }};                                                                                        \
