@@ -1,27 +1,19 @@
 #include "engine/render/DebugDraw.h"
 
 namespace engine::DebugDraw {
-namespace {
 
-struct KeptLine {
-    Vec3 From, To;
-    Color Tint;
-    float Left;  // seconds
-};
-
-std::vector<KeptLine>& Lines() {
-    static std::vector<KeptLine> lines;
+// Kept until the process ends, so that a viewer may outlive main.
+static std::vector<KeptLine>& Kept() {
+    static auto& lines = *new std::vector<KeptLine>;
     return lines;
 }
 
-}  // namespace
-
 void Keep(const Vec3& from, const Vec3& to, const Color& color, float seconds) {
-    Lines().push_back({from, to, color, seconds});
+    Kept().push_back({from, to, color, seconds});
 }
 
 void Advance(float seconds) {
-    std::erase_if(Lines(), [seconds](KeptLine& line) { return (line.Left -= seconds) <= 0; });
+    std::erase_if(Kept(), [seconds](KeptLine& line) { return (line.Left -= seconds) <= 0; });
 }
 
 Viewer::Viewer() {
@@ -29,11 +21,15 @@ Viewer::Viewer() {
 }
 
 Viewer::~Viewer() {
-    if (--viewers == 0) Lines().clear();
+    if (--viewers == 0) Kept().clear();
+}
+
+const std::vector<KeptLine>& Viewer::Lines() const {
+    return Kept();
 }
 
 void Viewer::AddTo(DrawList& list) const {
-    for (const KeptLine& line : Lines()) list.Line(line.From, line.To, line.Tint);
+    for (const KeptLine& line : Kept()) list.Line(line.From, line.To, line.Tint);
 }
 
 }  // namespace engine::DebugDraw

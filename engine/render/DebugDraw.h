@@ -11,6 +11,12 @@ inline bool IsSeen() {
     return viewers > 0;
 }
 
+struct KeptLine {
+    Vec3 From, To;
+    Color Tint;
+    float Left;  // seconds
+};
+
 void Keep(const Vec3& from, const Vec3& to, const Color& color, float seconds);
 
 // Stays for `seconds` of game time; 0 is this frame.
@@ -32,7 +38,8 @@ public:
     Viewer(const Viewer&) = delete;
     Viewer& operator=(const Viewer&) = delete;
 
-    void AddTo(DrawList& list) const;  // the lines there are now, on the list's current layer
+    const std::vector<KeptLine>& Lines() const;  // those there are now
+    void AddTo(DrawList& list) const;            // on the list's current layer
 };
 
 }  // namespace engine::DebugDraw

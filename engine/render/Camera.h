@@ -1,0 +1,24 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+
+namespace engine {
+
+// From where, and how, the world is looked at.
+struct Camera {
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;  // looks along its z
+    float FieldOfView = 60;    // degrees from the lower to the upper border
+    float Aspect = 16 / 9.0f;  // width by height
+    float Near = 0.3f, Far = 1000;
+
+    // x and y go from 0 at the lower left to 1 at the upper right; z is the distance in metres along the view,
+    // negative behind the camera.
+    Vec3 ToViewport(const Vec3& point) const {
+        const Vec3 seen = Conjugate(Rotation) * (point - Position);
+        const float halfHeight = seen.z * std::tan(FieldOfView * DegreesToRadians / 2);
+        return {0.5f + seen.x / (2 * halfHeight * Aspect), 0.5f + seen.y / (2 * halfHeight), seen.z};
+    }
+};
+
+}  // namespace engine
