@@ -1,0 +1,49 @@
+#include "engine/base/Commands.h"
+
+#include <fmt/core.h>
+
+#include <charconv>
+
+namespace engine {
+
+std::vector<Command>& Commands() {
+    static std::vector<Command> commands;
+    return commands;
+}
+
+bool Options::Flag(std::string_view name) {
+    return std::erase(rest_, name) > 0;
+}
+
+std::string Options::Text(std::string_view name, std::string_view otherwise) {
+    const auto option = std::find(rest_.begin(), rest_.end(), name);
+    if (option == rest_.end()) return std::string(otherwise);
+    if (option + 1 == rest_.end()) throw UsageError(fmt::format("{} needs a value", name));
+    std::string value = option[1];
+    rest_.erase(option, option + 2);
+    return value;
+}
+
+int Options::Number(std::string_view name, int otherwise, int least, int most) {
+    const std::string text = Text(name, std::to_string(otherwise));
+    int value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size() || value < least || value > most) {
+        throw UsageError(fmt::format("{} takes a whole number from {} to {}, not \"{}\"", name, least, most, text));
+    }
+    return value;
+}
+
+std::string Options::Next(std::string_view what) {
+    if (rest_.empty()) throw UsageError(fmt::format("{} is missing", what));
+    std::string value = rest_.front();
+    if (value.starts_with("--")) ExpectNoMore();
+    rest_.erase(rest_.begin());
+    return value;
+}
+
+void Options::ExpectNoMore() const {
+    if (!rest_.empty()) throw UsageError(fmt::format("\"{}\" is not known here", rest_.front()));
+}
+
+}  // namespace engine

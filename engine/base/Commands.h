@@ -1,0 +1,52 @@
+#pragma once
+
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace engine {
+
+// What a person can start by name from a shell. Any .cpp file may add some:
+//
+//   static int DrawRoads(std::span<const std::string> arguments) {
+//       Options options(arguments);
+//       const int lanes = options.Number("--lanes", 1, 1, 3);
+//       const std::string picture = options.Text("--picture", "roads.png");
+//       options.ExpectNoMore();
+//       ...
+//       return 0;  // the exit code
+//   }
+//   COMMAND("roads", "[--lanes N] [--picture FILE]", "Builds a city's roads and draws them", DrawRoads);
+struct Command {
+    std::string_view Name, Usage, Help;
+    int (*Run)(std::span<const std::string> arguments);
+};
+
+std::vector<Command>& Commands();
+
+// What was typed makes no sense. The text is all that the person gets to see.
+struct UsageError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// Takes apart what was typed after a command's name. Whatever is wrong throws a UsageError.
+class Options {
+public:
+    explicit Options(std::span<const std::string> arguments) : rest_(arguments.begin(), arguments.end()) {}
+
+    bool Flag(std::string_view name);
+    std::string Text(std::string_view name, std::string_view otherwise);
+    int Number(std::string_view name, int otherwise, int least, int most);
+    std::string Next(std::string_view what);  // the next one that belongs to no option; ask for options first
+    void ExpectNoMore() const;
+
+private:
+    std::vector<std::string> rest_;
+};
+
+}  // namespace engine
+
+#define COMMAND(name, usage, help, run) \
+    static const bool commandAdded##run = (::engine::Commands().push_back({name, usage, help, run}), true)
