@@ -51,12 +51,18 @@ public:
 private:
     friend class SceneObject;
     friend class Stage;
+    friend class ContentFile;
+    bool enabled_ : 1 = true;
+    bool created_ : 1 = false;
+    bool started_ : 1 = false;
+    bool running_ : 1 = false;  // between OnEnable and OnDisable
+    bool dying_ : 1 = false;
+    bool listed_ : 1 = false;   // the stage calls its frame and step hooks
+    bool hasRoutines_ : 1 = false;
+    bool injected_ : 1 = false;
+    int contentId_ = 0;  // in the file that it was loaded from
     SceneObject* owner_ = nullptr;
     const TypeInfo* type_ = nullptr;
-    bool enabled_ = true;
-    bool created_ = false;
-    bool started_ = false;
-    bool running_ = false;  // between OnEnable and OnDisable
 };
 
 }  // namespace engine

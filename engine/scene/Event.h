@@ -8,6 +8,48 @@
 
 namespace engine {
 
+namespace detail {
+
+struct EventListener {
+    int Id = 0;  // 0: has left
+    bool HasOwner = false;
+    Ref<const Object> Owner;
+    virtual ~EventListener() = default;
+};
+
+struct EventListeners {
+    std::vector<std::unique_ptr<EventListener>> All;
+    int LastId = 0;
+    int Rounds = 0;  // that are under way; until they end, who left stays in the list
+
+    int Add(std::unique_ptr<EventListener> listener, const Object* owner);
+    template <typename Which>
+    void Remove(const Which& which) {
+        for (const auto& listener : All) {
+            if (which(*listener)) listener->Id = 0;
+        }
+        Tidy();
+    }
+    void Tidy();
+    bool Any() const;
+};
+
+// Calls on each listener once. Holds the list, since a listener may destroy the event.
+class EventRound {
+public:
+    explicit EventRound(std::shared_ptr<EventListeners> listeners);
+    ~EventRound();
+    EventRound(const EventRound&) = delete;
+    EventListener* Next();  // null at the end
+
+private:
+    std::shared_ptr<EventListeners> listeners_;
+    size_t next_ = 0;
+    size_t count_;
+};
+
+}  // namespace detail
+
 // Something that others want to hear of. May be raised with nobody listening. Listeners may come and go while it is
 // raised: who came hears the next one, who left hears nothing more. A listener vanishes with its owner.
 template <typename... Arguments>
@@ -15,53 +57,45 @@ class Event {
 public:
     using Listener = std::function<void(Arguments...)>;
 
+    Event() = default;
+    Event(const Event&) {}  // a copy of what has the event starts without listeners
+    Event& operator=(const Event&) { return *this; }
+
     // Gives an id to remove it by. `owner` is the object that the listener speaks for, if any.
     int Add(Listener listener) { return Add(nullptr, std::move(listener)); }
     int Add(const Object* owner, Listener listener) {
-        entries_.push_back(std::make_shared<Entry>(Entry{++lastId_, Ref<const Object>(owner), owner != nullptr, std::move(listener)}));
-        return lastId_;
+        if (!listeners_) listeners_ = std::make_shared<detail::EventListeners>();
+        auto entry = std::make_unique<Entry>();
+        entry->Listen = std::move(listener);
+        return listeners_->Add(std::move(entry), owner);
     }
     void Remove(int id) {
-        std::erase_if(entries_, [id](const auto& entry) {
-            if (entry->Id == id) entry->Listen = nullptr;
-            return entry->Id == id;
-        });
+        Remove([id](const detail::EventListener& listener) { return listener.Id == id; });
     }
     void RemoveOwner(const Object* owner) {
-        std::erase_if(entries_, [owner](const auto& entry) {
-            const bool leaves = entry->HasOwner && entry->Owner == owner;
-            if (leaves) entry->Listen = nullptr;
-            return leaves;
-        });
+        Remove([owner](const detail::EventListener& listener) { return listener.HasOwner && listener.Owner == owner; });
     }
     void Clear() {
-        for (const auto& entry : entries_) entry->Listen = nullptr;
-        entries_.clear();
+        Remove([](const detail::EventListener&) { return true; });
     }
-    bool HasListeners() const { return !entries_.empty(); }
+    bool HasListeners() const { return listeners_ && listeners_->Any(); }
 
-    void Raise(Arguments... arguments) {
-        const auto present = entries_;
-        for (const auto& entry : present) {
-            if (entry->HasOwner && !entry->Owner) {
-                Remove(entry->Id);
-                continue;
-            }
-            // A copy: the listener may remove itself.
-            if (const Listener listen = entry->Listen) listen(arguments...);
-        }
+    void Raise(Arguments... arguments) const {
+        if (!listeners_) return;
+        detail::EventRound round(listeners_);
+        while (detail::EventListener* listener = round.Next()) static_cast<Entry*>(listener)->Listen(arguments...);
     }
-    void operator()(Arguments... arguments) { Raise(arguments...); }
+    void operator()(Arguments... arguments) const { Raise(arguments...); }
 
 private:
-    struct Entry {
-        int Id;
-        Ref<const Object> Owner;
-        bool HasOwner;
+    struct Entry final : detail::EventListener {
         Listener Listen;
     };
-    std::vector<std::shared_ptr<Entry>> entries_;
-    int lastId_ = 0;
+    template <typename Which>
+    void Remove(const Which& which) {
+        if (listeners_) listeners_->Remove(which);
+    }
+    std::shared_ptr<detail::EventListeners> listeners_;  // none until somebody listens
 };
 
 }  // namespace engine

@@ -11,8 +11,8 @@ namespace detail {
 
 // One slot for each living object. A slot's version changes when its object goes, so old references read as none.
 struct ObjectSlot {
-    Object* Target = nullptr;
     uint32_t Version = 0;
+    uint32_t NextFree = 0;
 };
 extern ObjectSlot* objectSlots;
 
@@ -32,6 +32,8 @@ public:
 private:
     template <typename T>
     friend class Ref;
+    friend class Stage;
+    void Forget();  // all references read as none from now on
     uint32_t slot_;
 };
 

@@ -21,7 +21,8 @@ struct RoutineState;
 //     }
 //     StartRoutine(Blink());
 //
-// It can await NextFrame(), Seconds(t) of game time, Until(condition), While(condition), EndOfFrame() and other routines.
+// It can await NextFrame(), Seconds(t) of game time, Until(condition), While(condition), EndOfFrame() and other routines:
+// co_await Blink(). Arguments are kept in the routine, but what a lambda captures is not: hand it in as arguments.
 class Routine {
 public:
     struct promise_type;
@@ -37,18 +38,19 @@ public:
         if (handle_) handle_.destroy();
     }
 
+    Handle Get() const { return handle_; }
     Handle Release() { return std::exchange(handle_, nullptr); }
 
 private:
     Handle handle_;
 };
 
-// What a routine waits for. The stage asks `Ready` once a frame, after the per-frame hooks.
+// What a routine waits for. The stage asks once a frame, after the per-frame hooks.
 struct RoutineWait {
     enum class Kind : uint8_t { NextFrame, Seconds, Condition, EndOfFrame };
     Kind What = Kind::NextFrame;
-    double Until = 0;                  // game time, for Seconds
-    std::function<bool()> Ready;       // for Condition
+    float Length = 0;             // game time, for Seconds
+    std::function<bool()> Ready;  // for Condition
 
     bool await_ready() const noexcept { return false; }
     void await_suspend(Routine::Handle routine);
@@ -69,9 +71,8 @@ struct RoutineJoin {
 };
 
 struct Routine::promise_type {
-    RoutineWait Wait;
-    Handle Outer;                // the routine that awaits this one
-    RoutineState* State = nullptr;
+    Handle Outer;  // the routine that awaits this one
+    RoutineState* State = nullptr;  // shared by all that await each other
     std::exception_ptr Failure;
 
     Routine get_return_object() { return Routine(Handle::from_promise(*this)); }

@@ -20,17 +20,17 @@ class SceneObject final : public Object {
 public:
     const std::string& Name() const { return name_; }
     void SetName(std::string name) { name_ = std::move(name); }
-    const std::string& Tag() const { return tag_; }
-    void SetTag(std::string tag) { tag_ = std::move(tag); }
+    const std::string& Tag() const { return *tag_; }
+    void SetTag(const std::string& tag);
     int Layer() const { return layer_; }  // a physics layer, see engine/physics/Layers.h
     void SetLayer(int layer);
     Scene* GetScene() const { return scene_; }
     Stage& GetStage() const;
-    bool IsTemplate() const;  // it, or the tree it lies in, is there to be copied and never runs
+    bool IsTemplate() const { return !scene_; }  // it, or the tree it lies in, is there to be copied and never runs
 
     // Its own flag, and whether its parents let it be active.
     bool IsActive() const { return active_; }
-    bool IsActiveInHierarchy() const;
+    bool IsActiveInHierarchy() const { return activeInHierarchy_; }
     void SetActive(bool active);
 
     Vec3 Position() const;
@@ -45,6 +45,7 @@ public:
     void SetLocalRotation(const Quat& rotation);
     const Vec3& LocalScale() const { return localScale_; }
     void SetLocalScale(const Vec3& scale);
+    Vec3 Scale() const;  // in the world, along the object's own axes
     Vec3 Forward() const { return Rotation() * engine::Forward; }
     Vec3 Right() const { return Rotation() * engine::Right; }
     Vec3 Up() const { return Rotation() * engine::Up; }
@@ -56,6 +57,7 @@ public:
     SceneObject* Parent() const { return parent_; }
     // Null puts it at the root of its scene. A parent below itself is refused.
     void SetParent(SceneObject* parent, bool keepWorldPlace = true);
+    // A view: copy it before a loop that adds or removes children.
     std::span<SceneObject* const> Children() const { return children_; }
     int ChildCount() const { return static_cast<int>(children_.size()); }
     SceneObject* Child(int index) const;
@@ -85,14 +87,12 @@ public:
 
 private:
     friend class Stage;
-    friend class Scene;
     friend class Component;
+    friend class ContentFile;
     enum class Where : uint8_t { Self, Below };
 
-    SceneObject() = default;
+    explicit SceneObject(std::string name);
     ~SceneObject() override;
-
-    void PlaceChanged();  // after every change of its place or layer, also when it got another parent
 
     void* FindComponent(const ComponentCast& kind) const;
     void* FindInChildren(const ComponentCast& kind, bool includeInactive) const;
@@ -107,13 +107,28 @@ private:
         return result;
     }
 
-    std::string name_;
-    std::string tag_;
-    int layer_ = 0;
-    bool active_ = true;
-    bool placeWatched_ = false;  // it, or something below it
-    Scene* scene_ = nullptr;
+    std::vector<SceneObject*>& Siblings() const;
+    void LinkTo(SceneObject* parent, Scene* scene);  // at the end of their lists
+    void Unlink();
+    void SetSceneBelow(Scene* scene);
+    // After every change of its place or layer, also when it got another parent.
+    void PlaceChanged() {
+        if (placeWatched_) [[unlikely]]
+            ReportPlace();
+    }
+    void ReportPlace();
+
+    bool active_ : 1 = true;
+    bool activeInHierarchy_ : 1 = true;
+    bool dying_ : 1 = false;         // being destroyed, or already gone
+    bool placeWatched_ : 1 = false;  // it, or something below it
+    int16_t layer_ = 0;
+    int contentId_ = 0;  // in the file that it was loaded from
+    mutable uint32_t siblingHint_ = 0;  // where it was last seen among its siblings
+    Scene* scene_ = nullptr;            // none for templates
     SceneObject* parent_ = nullptr;
+    const std::string* tag_;  // shared by all that have it
+    std::string name_;
     std::vector<SceneObject*> children_;
     std::vector<Component*> components_;
     Vec3 localPosition_{0, 0, 0};

@@ -1,14 +1,19 @@
 #pragma once
 
 #include "engine/base/Clock.h"
+#include "engine/scene/Event.h"
 #include "engine/scene/SceneObject.h"
 
+#include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace engine {
+
+class Services;
 
 // A tree of objects that was loaded, or made, together and goes together.
 class Scene {
@@ -38,6 +43,8 @@ public:
 
     bool IsPlaying() const;
     Clock Time;
+    // What components that ask for services get, see Injection.h.
+    Services& GetServices();
 
     // The first scene made or loaded receives new objects until another is made the active one.
     Scene& CreateScene(std::string name);
@@ -48,6 +55,13 @@ public:
     std::span<const std::unique_ptr<Scene>> Scenes() const;
     Scene& ActiveScene();
     void SetActiveScene(Scene& scene);
+    // After all objects and references of a loaded scene exist, before the first hook runs.
+    Event<Scene&> OnSceneBuilt;
+    // Before its objects go.
+    Event<Scene&> OnSceneUnloading;
+    // Objects that outlive the scenes they came with move to a scene that is never unloaded.
+    void Keep(SceneObject& root);
+    void MoveToScene(SceneObject& root, Scene& scene);
 
     SceneObject& Create(std::string name, SceneObject* parent = nullptr);
     // The copy's inner references point into itself; it has the original's exact name and, without a parent, lies at
@@ -61,9 +75,13 @@ public:
     }
     // Turns a tree into a template: it leaves its scene and never runs.
     SceneObject& MakeTemplate(SceneObject& root);
+    // A template made from nothing. What is created and added below it stays silent too.
+    SceneObject& CreateTemplate(std::string name);
+    // For loading: moves templates into the scene, raises OnSceneBuilt, and then runs the hooks of all of them together.
+    void Wake(Scene& scene, std::span<SceneObject* const> roots);
 
-    // In all loaded scenes, scene by scene, depth first.
-    SceneObject* Find(std::string_view name) const;  // active objects only
+    // In all loaded scenes, scene by scene, depth first. By name and tag: active objects only.
+    SceneObject* Find(std::string_view name) const;
     SceneObject* FindWithTag(std::string_view tag) const;
     std::vector<SceneObject*> FindAllWithTag(std::string_view tag) const;
     template <typename T>
@@ -89,6 +107,9 @@ public:
 private:
     friend class SceneObject;
     friend class Component;
+    friend void Destroy(Object* target);
+    friend void DestroyNow(Object* target);
+    SceneObject& Place(SceneObject& copy, const SceneObject& original, SceneObject* parent);
     Component& CopyOf(const Component& component, SceneObject* parent);
     void* FindComponent(const ComponentCast& kind, bool includeInactive) const;
     void CollectComponents(const ComponentCast& kind, bool includeInactive, std::vector<void*>& found) const;

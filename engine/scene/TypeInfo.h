@@ -58,6 +58,8 @@ struct TypeInfo {
         return info;
     }
 
+    mutable std::vector<int32_t> Casts;  // of ComponentCast, by its id
+
     struct Inside;
     Inside* Private = nullptr;  // of TypeInfo.cpp
 };

@@ -1,0 +1,26 @@
+#include "engine/scene/Component.h"
+
+#include "engine/scene/StageInside.h"
+
+namespace engine {
+
+Stage& Component::GetStage() const {
+    return Stage::Current();
+}
+
+const std::string& Component::Name() const {
+    return owner_->Name();
+}
+
+bool Component::IsActiveAndEnabled() const {
+    return enabled_ && !dying_ && owner_->activeInHierarchy_;
+}
+
+void Component::SetEnabled(bool enabled) {
+    if (enabled_ == enabled) return;
+    enabled_ = enabled;
+    Stage::Inside& stage = *Stage::Current().inside_;
+    if (stage.Mode == StageMode::Playing) stage.Settle(*this);
+}
+
+}  // namespace engine

@@ -1,0 +1,237 @@
+// When the hooks of components run.
+#include "engine/base/Log.h"
+#include "engine/scene/StageInside.h"
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+
+template <void (Component::*Hook)()>
+void Call(Component& component, std::string_view hook) {
+    const auto report = [&](std::string_view why) {
+        Log::Error("{}: {}.{} failed: {}", component.Name(), component.Type().Name, hook, why);
+    };
+    try {
+        (component.*Hook)();
+    } catch (const std::exception& error) {
+        report(error.what());
+    } catch (...) {
+        report("unknown exception");
+    }
+}
+
+constexpr uint32_t FrameHooks = HookStep | HookFrame | HookLateFrame;
+
+void SortByOrder(std::vector<Component*>& components) {
+    const auto before = [](const Component* a, const Component* b) { return a->Type().Order < b->Type().Order; };
+    if (!std::is_sorted(components.begin(), components.end(), before)) {
+        std::stable_sort(components.begin(), components.end(), before);
+    }
+}
+
+}  // namespace
+
+void Stage::Inside::Settle(std::span<SceneObject* const> roots, bool everything) {
+    std::vector<Component*> affected, asking;
+    const auto spread = [&](const auto& self, SceneObject& object) -> void {
+        const bool active = object.active_ && !object.dying_ && (!object.parent_ || object.parent_->activeInHierarchy_);
+        if (active == object.activeInHierarchy_ && !everything) return;
+        object.activeInHierarchy_ = active;
+        for (Component* component : object.components_) {
+            if (component->type_->Hooks || component->hasRoutines_) affected.push_back(component);
+            if (component->type_->Inject && !component->injected_) asking.push_back(component);
+        }
+        for (SceneObject* child : object.children_) self(self, *child);
+    };
+    for (SceneObject* root : roots) spread(spread, *root);
+    if (Mode != StageMode::Playing) return;
+    for (Component* component : asking) Inject(*component);
+    SortByOrder(affected);
+    for (Component* component : affected) Settle(*component);
+}
+
+void Stage::Inside::Settle(Component& component) {
+    const uint32_t hooks = component.type_->Hooks;
+    const auto lives = [&] { return !component.dying_ && Lives(*component.owner_); };
+
+    if (!component.created_ && lives()) {
+        component.created_ = true;
+        if (hooks & HookCreate) Call<&Component::OnCreate>(component, "OnCreate");
+    }
+    // Asked anew after each hook: it may have switched or destroyed anything.
+    const bool runs = component.enabled_ && lives();
+    if (runs && !component.running_) {
+        component.running_ = true;
+        if (!component.started_ && hooks & (HookStart | FrameHooks)) Starts.push_back(&component);
+        if (!component.listed_ && hooks & FrameHooks) {
+            component.listed_ = true;
+            if (!Ticks.empty() && component.type_->Order < Ticks.back()->type_->Order) TicksSorted = false;
+            Ticks.push_back(&component);
+        }
+        if (hooks & HookEnable) Call<&Component::OnEnable>(component, "OnEnable");
+    } else if (!runs && component.running_) {
+        component.running_ = false;
+        TicksStale |= component.listed_;
+        if (hooks & HookDisable) Call<&Component::OnDisable>(component, "OnDisable");
+    }
+    if (component.hasRoutines_ && !lives()) StopRoutines(component);
+}
+
+void Stage::Inside::Inject(Component& component) {
+    if (component.injected_ || !component.type_->Inject || !component.owner_->scene_ || Mode != StageMode::Playing) return;
+    component.injected_ = true;
+    if (Bound) component.type_->Inject(component, *Bound);
+}
+
+void Stage::Inside::Attach(std::span<SceneObject* const> roots, Scene* scene) {
+    for (SceneObject* root : roots) {
+        root->Unlink();
+        root->LinkTo(nullptr, scene);
+        root->SetSceneBelow(scene);
+        root->PlaceChanged();
+    }
+}
+
+void Stage::Inside::Remove(std::span<SceneObject* const> objects) {
+    std::vector<SceneObject*> leaving;
+    for (SceneObject* object : objects) {
+        if (object->dying_) continue;
+        object->dying_ = true;
+        leaving.push_back(object);
+    }
+    if (leaving.empty()) return;
+    Settle(leaving);
+
+    std::vector<Component*> created;
+    const auto collect = [&](const auto& self, SceneObject& object) -> void {
+        for (Component* component : object.components_) {
+            if (component->created_ && component->type_->Hooks & HookDestroy) created.push_back(component);
+        }
+        for (SceneObject* child : object.children_) self(self, *child);
+    };
+    for (SceneObject* object : leaving) collect(collect, *object);
+    SortByOrder(created);
+    for (Component* component : created) {
+        // A hook may have taken its object out of the tree, and so saved it.
+        const SceneObject* top = component->owner_;
+        while (top && !top->dying_) top = top->parent_;
+        if (!top || !component->created_) continue;
+        component->created_ = false;
+        Call<&Component::OnDestroy>(*component, "OnDestroy");
+    }
+
+    // No hook runs from here on. Siblings are taken out of a list together, or thousands of them would take their time.
+    std::vector<std::vector<SceneObject*>*> lists;
+    for (SceneObject* object : leaving) {
+        std::vector<SceneObject*>& siblings = object->Siblings();
+        siblings[object->SiblingIndex()] = nullptr;
+        if (lists.empty() || lists.back() != &siblings) lists.push_back(&siblings);
+    }
+    std::sort(lists.begin(), lists.end());
+    lists.erase(std::unique(lists.begin(), lists.end()), lists.end());
+    for (auto* list : lists) std::erase(*list, nullptr);
+
+    const auto forget = [&](const auto& self, SceneObject& object) -> void {
+        object.dying_ = true;
+        object.activeInHierarchy_ = false;
+        object.scene_ = nullptr;
+        object.Forget();
+        for (Component* component : object.components_) {
+            component->dying_ = true;
+            component->Forget();
+        }
+        for (SceneObject* child : object.children_) self(self, *child);
+    };
+    for (SceneObject* object : leaving) {
+        object->parent_ = nullptr;
+        forget(forget, *object);
+        Dead.push_back(object);
+    }
+}
+
+void Stage::Inside::Remove(Component& component) {
+    if (component.dying_) return;
+    component.dying_ = true;
+    Settle(component);
+    if (component.created_) {
+        component.created_ = false;
+        if (component.type_->Hooks & HookDestroy) Call<&Component::OnDestroy>(component, "OnDestroy");
+    }
+    std::erase(component.owner_->components_, &component);
+    component.Forget();
+    DeadComponents.push_back(&component);
+}
+
+void Stage::Inside::Remove(Object& asset) {
+    if (std::find(Dead.begin(), Dead.end(), &asset) != Dead.end()) return;
+    asset.Forget();
+    Dead.push_back(&asset);
+}
+
+void Stage::Inside::RunStarts() {
+    while (!Starts.empty()) {
+        std::vector<Component*> due = std::exchange(Starts, {});
+        SortByOrder(due);
+        for (Component* component : due) {
+            if (!component->running_ || component->started_) continue;
+            component->started_ = true;
+            if (component->type_->Hooks & HookStart) Call<&Component::OnStart>(*component, "OnStart");
+        }
+    }
+}
+
+template <Hook Which, void (Component::*Hook)()>
+void Stage::Inside::RunHooks() {
+    constexpr std::string_view name = Which == HookStep ? "OnStep" : Which == HookFrame ? "OnFrame" : "OnLateFrame";
+    if (!TicksSorted) SortByOrder(Ticks);
+    TicksSorted = true;
+    // Who comes during the walk has its first turn in the next frame, after its start hook.
+    const size_t count = Ticks.size();
+    for (size_t i = 0; i < count; ++i) {
+        Component& component = *Ticks[i];
+        if (component.running_ && component.started_ && component.type_->Hooks & Which) Call<Hook>(component, name);
+    }
+}
+template void Stage::Inside::RunHooks<HookStep, &Component::OnStep>();
+template void Stage::Inside::RunHooks<HookFrame, &Component::OnFrame>();
+template void Stage::Inside::RunHooks<HookLateFrame, &Component::OnLateFrame>();
+
+void Stage::Inside::DestroyDoomed(Stage& stage) {
+    while (!Doomed.empty() || !Leaving.empty()) {
+        const auto doomed = std::exchange(Doomed, {});
+        std::vector<SceneObject*> objects;
+        for (const Ref<Object>& target : doomed) {
+            if (auto* object = dynamic_cast<SceneObject*>(target.Get())) objects.push_back(object);
+            else DestroyNow(target.Get());
+        }
+        Remove(objects);
+
+        for (Scene* scene : std::exchange(Leaving, {})) {
+            stage.OnSceneUnloading(*scene);
+            if (Active == scene) Active = nullptr;
+            // A hook may save an object from a dying parent by putting it at the root.
+            while (!scene->roots_.empty()) Remove(std::vector(scene->roots_));
+            std::erase_if(Scenes, [scene](const auto& present) { return present.get() == scene; });
+        }
+    }
+}
+
+void Stage::Inside::FreeDead() {
+    std::erase_if(Starts, [](const Component* component) { return !component->running_ || component->started_; });
+    if (TicksStale) {
+        std::erase_if(Ticks, [](Component* component) {
+            if (!component->running_) component->listed_ = false;
+            return !component->running_;
+        });
+        TicksStale = false;
+    }
+    // Components first: their destructors may still look at the object.
+    while (!DeadComponents.empty() || !Dead.empty()) {
+        for (Component* component : std::exchange(DeadComponents, {})) delete component;
+        for (Object* object : std::exchange(Dead, {})) delete object;
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,318 @@
+#include "engine/scene/Stage.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/StageInside.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace engine {
+
+namespace {
+
+Stage* current = nullptr;
+
+// Calls `visit` for each object that counts, depth first, until it answers true.
+template <typename Visit>
+bool Walk(std::span<SceneObject* const> objects, const Visit& visit) {
+    for (SceneObject* object : objects) {
+        if (object->IsActiveInHierarchy() && (visit(*object) || Walk(object->Children(), visit))) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+Stage::Stage(StageMode mode) : inside_(std::make_unique<Inside>(mode)) {
+    if (current) {
+        Log::Error("A second stage was made while the first one exists");
+        std::abort();
+    }
+    current = this;
+}
+
+Stage::~Stage() {
+    // Hooks may make new objects, even new scenes; they go in the next round.
+    while (!inside_->Scenes.empty()) {
+        for (const auto& scene : inside_->Scenes) inside_->Leaving.push_back(scene.get());
+        inside_->DestroyDoomed(*this);
+    }
+    inside_->Remove(std::vector(inside_->Templates));
+    inside_->FreeDead();
+    current = nullptr;
+}
+
+Stage& Stage::Current() {
+    if (!current) {
+        Log::Error("Scene objects are used while no stage exists");
+        std::abort();
+    }
+    return *current;
+}
+
+bool Stage::IsPlaying() const {
+    return inside_->Mode == StageMode::Playing;
+}
+
+// Scenes
+
+Scene& Stage::CreateScene(std::string name) {
+    Scene& scene = *inside_->Scenes.emplace_back(std::make_unique<Scene>());
+    scene.name_ = std::move(name);
+    if (!inside_->Active) inside_->Active = &scene;
+    return scene;
+}
+
+void Stage::UnloadScene(Scene& scene) {
+    if (std::find(inside_->Leaving.begin(), inside_->Leaving.end(), &scene) == inside_->Leaving.end()) {
+        inside_->Leaving.push_back(&scene);
+    }
+}
+
+std::span<const std::unique_ptr<Scene>> Stage::Scenes() const {
+    return inside_->Scenes;
+}
+
+Scene& Stage::ActiveScene() {
+    if (!inside_->Active) {
+        for (const auto& scene : inside_->Scenes) {
+            if (scene.get() != inside_->Kept) return *(inside_->Active = scene.get());
+        }
+        return CreateScene("Untitled");
+    }
+    return *inside_->Active;
+}
+
+void Stage::SetActiveScene(Scene& scene) {
+    inside_->Active = &scene;
+}
+
+void Stage::Keep(SceneObject& root) {
+    if (!inside_->Kept) {
+        Scene* active = inside_->Active;
+        inside_->Kept = &CreateScene("Kept");
+        inside_->Active = active;
+    }
+    MoveToScene(root, *inside_->Kept);
+}
+
+void Stage::MoveToScene(SceneObject& root, Scene& scene) {
+    root.SetParent(nullptr);
+    if (root.scene_ == &scene || root.dying_) return;
+    SceneObject* object = &root;
+    const bool wakes = root.IsTemplate();
+    inside_->Attach({&object, 1}, &scene);
+    inside_->Settle({&object, 1}, wakes);
+}
+
+// Objects
+
+SceneObject& Stage::Create(std::string name, SceneObject* parent) {
+    auto* object = new SceneObject(std::move(name));
+    object->LinkTo(parent, parent ? parent->scene_ : &ActiveScene());
+    object->activeInHierarchy_ = !parent || parent->activeInHierarchy_;
+    return *object;
+}
+
+SceneObject& Stage::CreateTemplate(std::string name) {
+    auto* object = new SceneObject(std::move(name));
+    object->LinkTo(nullptr, nullptr);
+    return *object;
+}
+
+SceneObject& Stage::MakeTemplate(SceneObject& root) {
+    if (root.IsTemplate() && !root.parent_) return root;
+    const Vec3 position = root.Position(), scale = root.Scale();
+    const Quat rotation = root.Rotation();
+    SceneObject* object = &root;
+    inside_->Attach({&object, 1}, nullptr);
+    root.SetPositionAndRotation(position, rotation);
+    root.SetLocalScale(scale);
+    inside_->Settle({&object, 1}, true);
+    return root;
+}
+
+void Stage::Wake(Scene& scene, std::span<SceneObject* const> roots) {
+    const std::vector<SceneObject*> all(roots.begin(), roots.end());
+    inside_->Attach(all, &scene);
+    OnSceneBuilt(scene);
+    inside_->Settle(all, true);
+}
+
+SceneObject& Stage::Inside::Clone(const SceneObject& original) {
+    std::vector<std::pair<const Component*, Component*>> components;
+    std::vector<const Object*> copied;
+    const auto remember = [&](const Object& from, Object& to) {
+        const auto id = static_cast<size_t>(from.InstanceId());
+        if (id >= Counterparts.size()) Counterparts.resize(id * 2);
+        Counterparts[id] = &to;
+        copied.push_back(&from);
+    };
+    const auto build = [&](const auto& self, const SceneObject& from) -> SceneObject& {
+        auto& to = *new SceneObject(from.name_);
+        to.tag_ = from.tag_;
+        to.layer_ = from.layer_;
+        to.active_ = from.active_;
+        to.localPosition_ = from.localPosition_;
+        to.localRotation_ = from.localRotation_;
+        to.localScale_ = from.localScale_;
+        remember(from, to);
+        to.components_.reserve(from.components_.size());
+        for (const Component* component : from.components_) {
+            auto* copy = static_cast<Component*>(component->type_->Create());
+            copy->owner_ = &to;
+            copy->type_ = component->type_;
+            copy->enabled_ = component->enabled_;
+            to.components_.push_back(copy);
+            remember(*component, *copy);
+            components.emplace_back(component, copy);
+        }
+        to.children_.reserve(from.children_.size());
+        for (const SceneObject* child : from.children_) self(self, *child).LinkTo(&to, nullptr);
+        return to;
+    };
+    SceneObject& copy = build(build, original);
+
+    const ReferenceMap map = [this](Object* target) {
+        const auto id = static_cast<size_t>(target ? target->InstanceId() : 0);
+        Object* counterpart = id < Counterparts.size() ? Counterparts[id] : nullptr;
+        return counterpart ? counterpart : target;
+    };
+    for (const auto& [from, to] : components) {
+        for (const Field& field : from->type_->Fields()) {
+            field.Type->Assign(field.In(to), field.In(from));
+            if (field.Type->HasReferences()) field.Type->MapReferences(field.In(to), map);
+        }
+        to->OnPlaceChanged();
+    }
+    for (const Object* object : copied) Counterparts[object->InstanceId()] = nullptr;
+    return copy;
+}
+
+SceneObject& Stage::Copy(const SceneObject& original, SceneObject* parent) {
+    return Place(inside_->Clone(original), original, parent);
+}
+
+Component& Stage::CopyOf(const Component& component, SceneObject* parent) {
+    const SceneObject& original = component.Owner();
+    const auto index = std::find(original.components_.begin(), original.components_.end(), &component) - original.components_.begin();
+    SceneObject& copy = inside_->Clone(original);
+    // Found before any hook can change the copy.
+    Component& counterpart = *copy.components_[index];
+    Place(copy, original, parent);
+    return counterpart;
+}
+
+SceneObject& Stage::Place(SceneObject& copy, const SceneObject& original, SceneObject* parent) {
+    if (!parent && original.parent_) {
+        copy.localPosition_ = original.Position();
+        copy.localRotation_ = original.Rotation();
+        copy.localScale_ = original.Scale();
+    }
+    Scene* scene = parent ? parent->scene_ : &ActiveScene();
+    copy.LinkTo(parent, scene);
+    copy.SetSceneBelow(scene);
+    copy.PlaceChanged();
+    SceneObject* object = &copy;
+    inside_->Settle({&object, 1}, true);
+    return copy;
+}
+
+void Destroy(Object* target) {
+    if (target) Stage::Current().inside_->Doomed.emplace_back(target);
+}
+
+void DestroyNow(Object* target) {
+    if (!target) return;
+    Stage::Inside& stage = *Stage::Current().inside_;
+    if (auto* object = dynamic_cast<SceneObject*>(target)) stage.Remove({&object, 1});
+    else if (auto* component = dynamic_cast<Component*>(target)) stage.Remove(*component);
+    else stage.Remove(*target);
+}
+
+// Looking for things
+
+SceneObject* Stage::Find(std::string_view name) const {
+    SceneObject* found = nullptr;
+    for (const auto& scene : inside_->Scenes) {
+        if (Walk(scene->roots_, [&](SceneObject& object) { return object.name_ == name && (found = &object); })) break;
+    }
+    return found;
+}
+
+SceneObject* Stage::FindWithTag(std::string_view tag) const {
+    SceneObject* found = nullptr;
+    for (const auto& scene : inside_->Scenes) {
+        if (Walk(scene->roots_, [&](SceneObject& object) { return *object.tag_ == tag && (found = &object); })) break;
+    }
+    return found;
+}
+
+std::vector<SceneObject*> Stage::FindAllWithTag(std::string_view tag) const {
+    std::vector<SceneObject*> found;
+    for (const auto& scene : inside_->Scenes) {
+        Walk(scene->roots_, [&](SceneObject& object) {
+            if (*object.tag_ == tag) found.push_back(&object);
+            return false;
+        });
+    }
+    return found;
+}
+
+void* Stage::FindComponent(const ComponentCast& kind, bool includeInactive) const {
+    for (const auto& scene : inside_->Scenes) {
+        for (const SceneObject* root : scene->roots_) {
+            if (void* found = root->FindInChildren(kind, includeInactive)) return found;
+        }
+    }
+    return nullptr;
+}
+
+void Stage::CollectComponents(const ComponentCast& kind, bool includeInactive, std::vector<void*>& found) const {
+    for (const auto& scene : inside_->Scenes) {
+        for (const SceneObject* root : scene->roots_) {
+            root->CollectComponents(kind, SceneObject::Where::Below, includeInactive, found);
+        }
+    }
+}
+
+// A frame
+
+void Stage::BeginFrame(float realSeconds) {
+    Time.Advance(realSeconds);
+}
+
+void Stage::RunSteps() {
+    inside_->RunStarts();
+    while (inside_->Steps.Next(Time.Now().Elapsed, Time.FixedStep)) {
+        inside_->RunStarts();
+        inside_->RunHooks<HookStep, &Component::OnStep>();
+        if (AfterStep) AfterStep(Time.FixedStep);
+    }
+}
+
+void Stage::RunFrame() {
+    inside_->RunStarts();
+    inside_->RunHooks<HookFrame, &Component::OnFrame>();
+    inside_->RunRoutines(false);
+}
+
+void Stage::RunLateFrame() {
+    inside_->RunHooks<HookLateFrame, &Component::OnLateFrame>();
+}
+
+void Stage::EndFrame() {
+    inside_->RunRoutines(true);
+    inside_->DestroyDoomed(*this);
+    inside_->FreeDead();
+}
+
+void Stage::Frame(float realSeconds) {
+    BeginFrame(realSeconds);
+    RunSteps();
+    RunFrame();
+    RunLateFrame();
+    EndFrame();
+}
+
+}  // namespace engine

@@ -1,0 +1,55 @@
+#pragma once
+
+// Private to the room.
+#include "engine/scene/Fields.h"
+#include "engine/scene/Hooks.h"
+#include "engine/scene/Stage.h"
+
+namespace engine {
+
+// Memory of what is destroyed stays until the end of the frame, so plain pointers in lists and on the stack never dangle
+// within one: it is enough to look at the flags.
+struct Stage::Inside {
+    explicit Inside(StageMode mode) : Mode(mode) {}
+
+    StageMode Mode;
+    std::vector<std::unique_ptr<Scene>> Scenes;
+    std::vector<Scene*> Leaving;  // unloaded at the end of the frame
+    Scene* Active = nullptr;
+    Scene* Kept = nullptr;
+    std::vector<SceneObject*> Templates;
+    FixedSteps Steps;
+    std::shared_ptr<Services> Bound;  // made on first use
+
+    // Life. Each brings hooks up to date with flags that have already changed.
+    bool Lives(const SceneObject& object) const { return Mode == StageMode::Playing && object.activeInHierarchy_ && object.scene_; }
+    void Settle(std::span<SceneObject* const> roots, bool everything = false);
+    void Settle(Component& component);
+    void Inject(Component& component);
+    void Attach(std::span<SceneObject* const> roots, Scene* scene);  // runs no hooks
+    void Remove(std::span<SceneObject* const> objects);
+    void Remove(Component& component);
+    void Remove(Object& asset);
+
+    void RunStarts();
+    template <Hook Which, void (Component::*Call)()>
+    void RunHooks();
+    void RunRoutines(bool endOfFrame);
+    void StopRoutines(Component& component);
+    void DestroyDoomed(Stage& stage);
+    void FreeDead();
+
+    std::vector<Component*> Starts;  // due start hooks
+    std::vector<Component*> Ticks;   // all that have step, frame or late hooks
+    bool TicksSorted = true;
+    bool TicksStale = false;
+    std::vector<std::shared_ptr<RoutineState>> Routines;  // in the order in which they were started
+    std::vector<Ref<Object>> Doomed;                      // destroyed at the end of the frame
+    std::vector<Component*> DeadComponents;
+    std::vector<Object*> Dead;
+    std::vector<Object*> Counterparts;  // of the objects that are being copied, by instance id
+
+    SceneObject& Clone(const SceneObject& original);  // a template; its root is linked nowhere
+};
+
+}  // namespace engine
