@@ -2,6 +2,7 @@
 
 #include "engine/base/TypeName.h"
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <new>
@@ -46,26 +47,33 @@ struct Entity {
 //     struct LinkedEntityGroup : BufferElement { Entity Value; };    // the entity has an ordered, growable list of these
 //     struct CullSharedConfig : Shared { ... operator== ... };       // one value per chunk; queries filter by it
 //
-struct Switchable {
-    friend bool operator==(const Switchable&, const Switchable&) = default;
-};
-struct BufferElement {
-    friend bool operator==(const BufferElement&, const BufferElement&) = default;
-};
-// Needs operator==. The value is kept once, however many entities have it.
-struct Shared {
-    friend bool operator==(const Shared&, const Shared&) = default;
-};
+struct Switchable {};
+struct BufferElement {};
+// Needs operator== over all fields (`= default` does). The value is kept once, however many entities have it.
+struct Shared {};
 // Outlives the entity's destruction until it is removed; the entity's handle stays good that long.
-struct CleanUp {
-    friend bool operator==(const CleanUp&, const CleanUp&) = default;
-};
+struct CleanUp {};
 // Exists only while content is baked. May hold any C++ type.
-struct BuildTime {
-    friend bool operator==(const BuildTime&, const BuildTime&) = default;
-};
+struct BuildTime {};
+// Left out of a world's hash: it holds pointers, references to scene objects, or what depends on the machine.
+struct Unhashed {};
+
+// Lets records with these bases have a defaulted operator==. Not for what derives from them: a type that forgot its own
+// would compare equal to everything.
+template <typename T>
+    requires std::is_same_v<T, Switchable> || std::is_same_v<T, BufferElement> || std::is_same_v<T, Shared> ||
+             std::is_same_v<T, CleanUp> || std::is_same_v<T, BuildTime> || std::is_same_v<T, Unhashed>
+constexpr bool operator==(const T&, const T&) {
+    return true;
+}
 
 enum class ComponentKind : uint8_t { Tag, Record, Buffer, Shared };
+
+template <typename T>
+inline constexpr ComponentKind KindOf = std::is_base_of_v<Shared, T>          ? ComponentKind::Shared
+                                        : std::is_base_of_v<BufferElement, T> ? ComponentKind::Buffer
+                                        : std::is_empty_v<T>                  ? ComponentKind::Tag
+                                                                              : ComponentKind::Record;
 
 // A component type at run time. Compare by address; there is one for each type.
 struct ComponentType {
@@ -79,6 +87,12 @@ struct ComponentType {
     bool CleanUp = false;
     bool BuildTime = false;
     std::vector<uint32_t> EntityOffsets;  // where the record refers to entities
+
+    // The bytes that say what the record is worth: no padding, no versions of handles. Empty when it is not hashed.
+    struct Bytes {
+        uint32_t Offset, Size;
+    };
+    std::vector<Bytes> Hashed;
 
     // Null where plain bytes do.
     void (*Construct)(void* target) = nullptr;
@@ -94,37 +108,44 @@ struct ComponentType {
 
 namespace detail {
 
-const ComponentType* RegisterComponent(ComponentType type, void (*buildInto)(void*));
+// `clearPadding` is null for records whose bytes say nothing.
+const ComponentType* RegisterComponent(ComponentType type, void (*build)(void*), void (*clearPadding)(void*));
 
 template <typename T>
 const ComponentType* RegisterComponent() {
     static_assert(std::is_default_constructible_v<T>, "a component starts from its defaults");
+    static_assert(alignof(T) <= 64);
     ComponentType type;
     type.FullName = FullTypeName<T>;
     type.Name = TypeName<T>;
+    type.Kind = KindOf<T>;
     type.Switchable = std::is_base_of_v<Switchable, T>;
     type.CleanUp = std::is_base_of_v<CleanUp, T>;
     type.BuildTime = std::is_base_of_v<BuildTime, T>;
-    type.Kind = std::is_base_of_v<Shared, T>          ? ComponentKind::Shared
-                : std::is_base_of_v<BufferElement, T> ? ComponentKind::Buffer
-                : std::is_empty_v<T>                  ? ComponentKind::Tag
-                                                      : ComponentKind::Record;
-    if (!std::is_empty_v<T>) {
+    if constexpr (!std::is_empty_v<T>) {
         type.Size = sizeof(T);
         type.Align = alignof(T);
     }
+    void (*clearPadding)(void*) = nullptr;
     if constexpr (!std::is_trivially_copyable_v<T>) {
         type.Construct = [](void* target) { new (target) T(); };
-        type.Copy = [](void* target, const void* source) { new (target) T(*static_cast<const T*>(source)); };
+        if constexpr (std::is_copy_constructible_v<T>)
+            type.Copy = [](void* target, const void* source) { new (target) T(*static_cast<const T*>(source)); };
+        else
+            type.Copy = [](void* target, const void*) { new (target) T(); };
         type.Move = [](void* target, void* source) {
             new (target) T(std::move(*static_cast<T*>(source)));
             static_cast<T*>(source)->~T();
         };
         type.Destroy = [](void* target) { static_cast<T*>(target)->~T(); };
+    } else if constexpr (!std::is_base_of_v<Unhashed, T>) {
+        clearPadding = [](void* value) { __builtin_clear_padding(static_cast<T*>(value)); };
     }
-    if constexpr (std::is_base_of_v<Shared, T>)
+    if constexpr (KindOf<T> == ComponentKind::Shared) {
+        static_assert(std::equality_comparable<T>, "a shared value needs operator==");
         type.Equal = [](const void* a, const void* b) { return *static_cast<const T*>(a) == *static_cast<const T*>(b); };
-    return RegisterComponent(std::move(type), [](void* target) { new (target) T(); });
+    }
+    return RegisterComponent(std::move(type), [](void* target) { new (target) T(); }, clearPadding);
 }
 
 template <typename T>

@@ -1,0 +1,455 @@
+#include "engine/entities/EntityManager.h"
+
+#include "engine/entities/Misuse.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Tables.h"
+
+#include <mutex>
+
+namespace engine {
+
+using namespace detail;
+
+// --- handles ---
+//
+// A version is the number of the manager's lane (8 bits) and a count of the index's uses (24 bits). Living managers have
+// different lanes. A lane keeps its counts for the next manager, and an index whose count is used up is never used again.
+
+namespace {
+
+constexpr uint32_t CountBits = 24;
+constexpr uint32_t MaxCount = (1u << CountBits) - 1;
+
+struct Lane {
+    bool Used = false;
+    std::vector<Place> Places;
+};
+struct Lanes {
+    std::mutex Mutex;
+    std::array<Lane, 256> All;  // 0 is none: null handles have version 0
+};
+Lanes& AllLanes() {
+    static auto& lanes = *new Lanes;  // outlives every static manager
+    return lanes;
+}
+
+}  // namespace
+
+EntityManager::EntityManager() : impl_(std::make_unique<Impl>(*this)) {
+    auto& lanes = AllLanes();
+    std::lock_guard lock(lanes.Mutex);
+    const auto free = std::find_if(lanes.All.begin() + 1, lanes.All.end(), [](const Lane& lane) { return !lane.Used; });
+    if (free == lanes.All.end()) throw std::runtime_error("more than 255 worlds at once");
+    free->Used = true;
+    impl_->Lane = static_cast<uint32_t>(free - lanes.All.begin());
+    impl_->Places = std::move(free->Places);
+    if (impl_->Places.empty()) impl_->Places.resize(1);
+    places_ = impl_->Places.data();
+    placeCount_ = static_cast<uint32_t>(impl_->Places.size());
+}
+
+EntityManager::~EntityManager() {
+    for (const auto& table : impl_->Tables) {
+        for (Chunk* chunk : table->Chunks) {
+            for (const uint16_t c : table->Complex)
+                for (int row = 0; row < chunk->Count; ++row)
+                    DestroyCell(*table->Columns[c].Type, chunk->Columns()[c].Data + size_t{table->Columns[c].Stride} * row);
+            for (int row = 0; row < chunk->Count; ++row) {
+                Place& place = places_[chunk->Entities[row].Index];
+                place = {.Version = (place.Version & MaxCount) + 1};
+            }
+            ::operator delete(chunk);
+        }
+    }
+    for (auto& [type, values] : impl_->SharedValues) {
+        for (void* value : values) {
+            DestroyCell(*type, value);
+            ::operator delete(value, std::align_val_t(type->Align));
+        }
+    }
+    auto& lanes = AllLanes();
+    std::lock_guard lock(lanes.Mutex);
+    lanes.All[impl_->Lane] = {false, std::move(impl_->Places)};
+}
+
+void EntityManager::Impl::MakeHandles(std::span<Entity> made) {
+    for (Entity& entity : made) {
+        int32_t index;
+        if (!FreeIndexes.empty()) {
+            index = FreeIndexes.back();
+            FreeIndexes.pop_back();
+        } else {
+            while (NextIndex < static_cast<int32_t>(Places.size()) && Places[NextIndex].Version > MaxCount) ++NextIndex;
+            index = NextIndex++;
+            if (index == static_cast<int32_t>(Places.size())) Places.emplace_back();
+        }
+        Place& place = Places[index];
+        place.Version |= Lane << CountBits;
+        entity = {index, place.Version};
+    }
+    Owner.places_ = Places.data();
+    Owner.placeCount_ = static_cast<uint32_t>(Places.size());
+    Owner.count_ += static_cast<int>(made.size());
+}
+
+void EntityManager::Impl::FreeHandle(int32_t index) {
+    const uint32_t next = (Places[index].Version & MaxCount) + 1;
+    Places[index] = {.Version = next};
+    if (next <= MaxCount) FreeIndexes.push_back(index);
+    --Owner.count_;
+}
+
+// --- creation ---
+
+Entity EntityManager::Create(const ComponentSet& set) {
+    Entity made;
+    CreateMany(set, {&made, 1});
+    return made;
+}
+
+void EntityManager::CreateMany(const ComponentSet& set, std::span<Entity> made) {
+    impl_->CheckStructure("Create");
+    Impl::Key key;
+    for (const ComponentType* type : set.Types())
+        key.emplace_back(type, type->Kind == ComponentKind::Shared ? impl_->KeepShared(*type, type->Default) : nullptr);
+    Table& table = impl_->TableFor(std::move(key));
+    impl_->MakeHandles(made);
+    impl_->Append(table, made, std::vector<Impl::Source>(table.Columns.size(), {nullptr, true}), 1);
+}
+
+Entity EntityManager::CreateWith(std::span<const ComponentType* const> types, const void* const* values) {
+    impl_->CheckStructure("Create");
+    Impl::Key key;
+    key.reserve(types.size());
+    for (size_t i = 0; i < types.size(); ++i)
+        key.emplace_back(types[i], types[i]->Kind == ComponentKind::Shared ? impl_->KeepShared(*types[i], values[i]) : nullptr);
+    Table& table = impl_->TableFor(std::move(key));
+    std::vector<Impl::Source> sources(table.Columns.size(), {nullptr, true});
+    for (size_t i = 0; i < types.size(); ++i) sources[table.ColumnOf[types[i]->Id]].Cell = values[i];
+    Entity made;
+    impl_->MakeHandles({&made, 1});
+    impl_->Append(table, {&made, 1}, sources, 1);
+    return made;
+}
+
+// --- copies ---
+
+std::vector<Entity> EntityManager::Impl::GroupOf(Entity head) {
+    Marks.resize(Places.size());
+    ++Round;
+    std::vector<Entity> group;
+    const auto join = [&](Entity entity) {
+        if (!Owner.Exists(entity) || Marks[entity.Index].Round == Round) return;
+        Marks[entity.Index] = {Round, static_cast<int32_t>(group.size())};
+        group.push_back(entity);
+    };
+    join(head);
+    for (size_t i = 0; i < group.size(); ++i)
+        for (const LinkedEntityGroup& linked : Owner.TryGet<LinkedEntityGroup>(group[i])) join(linked.Value);
+    return group;
+}
+
+int EntityManager::Impl::MemberOf(Entity entity) const {
+    return Owner.Exists(entity) && Marks[entity.Index].Round == Round ? Marks[entity.Index].Member : -1;
+}
+
+Entity EntityManager::Copy(Entity source) {
+    Entity made;
+    Copy(source, {&made, 1});
+    return made;
+}
+
+void EntityManager::Copy(Entity source, std::span<Entity> made) {
+    impl_->CheckStructure("Copy");
+    if (!Exists(source)) throw Misuse("Copy of an entity that does not exist");
+    const std::vector<Entity> group = impl_->GroupOf(source);
+    const size_t size = group.size();
+
+    // Copy after copy, each with its members in order.
+    std::vector<Entity> all;
+    if (size > 1) all.resize(made.size() * size);
+    const std::span<Entity> copies = size > 1 ? std::span(all) : made;
+    impl_->MakeHandles(copies);
+
+    std::vector<Table*> tables;
+    for (const Entity member : group) tables.push_back(&impl_->TableOfCopies(*places_[member.Index].In->Owner));
+    std::vector<Entity> ofTable;
+    for (size_t first = 0; first < size; ++first) {
+        Table& table = *tables[first];
+        if (std::find(tables.begin(), tables.begin() + first, &table) != tables.begin() + first) continue;
+        std::vector<size_t> members;
+        for (size_t i = first; i < size; ++i)
+            if (tables[i] == &table) members.push_back(i);
+
+        std::vector<Impl::Source> sources;
+        for (const auto& column : table.Columns) {
+            for (const size_t member : members) {
+                const Place& place = places_[group[member].Index];
+                const Column& from = *ColumnIn(place, *column.Type);
+                sources.push_back({from.Data + size_t{column.Stride} * place.Row, IsRowOn(from, place.Row)});
+            }
+        }
+        std::span<const Entity> rows = copies;
+        if (size > 1) {
+            ofTable.clear();
+            for (size_t copy = 0; copy < made.size(); ++copy)
+                for (const size_t member : members) ofTable.push_back(copies[copy * size + member]);
+            rows = ofTable;
+        }
+        impl_->Append(table, rows, sources, static_cast<int>(members.size()));
+    }
+
+    // References inside the group now point at the originals. They lie in the same places in every copy.
+    for (size_t member = 0; member < size; ++member) {
+        const Table& table = *tables[member];
+        for (size_t c = 0; c < table.Columns.size(); ++c) {
+            const auto& column = table.Columns[c];
+            if (column.Type->EntityOffsets.empty() || column.SharedValue) continue;
+            const auto cellOf = [&](size_t copy) {
+                const Place& place = places_[copies[copy * size + member].Index];
+                return place.In->Columns()[c].Data + size_t{column.Stride} * place.Row;
+            };
+            if (made.empty()) continue;
+            bool inner = false;
+            ForReferences(*column.Type, cellOf(0), [&](Entity& reference) { inner |= impl_->MemberOf(reference) >= 0; });
+            for (size_t copy = 0; inner && copy < made.size(); ++copy) {
+                ForReferences(*column.Type, cellOf(copy), [&](Entity& reference) {
+                    const int target = impl_->MemberOf(reference);
+                    if (target >= 0) reference = copies[copy * size + target];
+                });
+            }
+        }
+    }
+    if (size > 1)
+        for (size_t copy = 0; copy < made.size(); ++copy) made[copy] = copies[copy * size];
+}
+
+std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::span<const Entity> sources,
+                                            const std::function<Entity(Entity)>& outside) {
+    impl_->CheckStructure("CopyFrom");
+    std::vector<Entity> made(sources.size());
+    impl_->MakeHandles(made);
+    std::vector<Entity> copyOf(other.placeCount_, Entity());
+    std::unordered_map<const Table*, Table*> tables;
+    std::vector<Impl::Source> cells;
+    for (size_t i = 0; i < sources.size(); ++i) {
+        const Place* place = other.Find(sources[i]);
+        if (!place) throw Misuse("CopyFrom: an entity that does not exist");
+        copyOf[sources[i].Index] = made[i];
+        Table*& table = tables[place->In->Owner];
+        if (!table) {
+            Impl::Key key;
+            for (const auto& column : place->In->Owner->Columns) {
+                const ComponentType& type = *column.Type;
+                if (type.BuildTime || type.CleanUp || &type == &TypeOf<DestroyedTag>()) continue;
+                key.emplace_back(&type, column.SharedValue ? impl_->KeepShared(type, column.SharedValue) : nullptr);
+            }
+            table = &impl_->TableFor(std::move(key));
+        }
+        cells.clear();
+        for (const auto& column : table->Columns) {
+            const Column& from = *ColumnIn(*place, *column.Type);
+            cells.push_back({from.Data + size_t{column.Stride} * place->Row, IsRowOn(from, place->Row)});
+        }
+        impl_->Append(*table, {&made[i], 1}, cells, 1);
+    }
+    for (const Entity entity : made) {
+        const Place& place = places_[entity.Index];
+        const Table& table = *place.In->Owner;
+        for (size_t c = 0; c < table.Columns.size(); ++c) {
+            if (table.Columns[c].SharedValue) continue;
+            ForReferences(*table.Columns[c].Type, place.In->Columns()[c].Data + size_t{table.Columns[c].Stride} * place.Row,
+                          [&](Entity& reference) {
+                              const Entity copy = other.Exists(reference) ? copyOf[reference.Index] : Entity();
+                              reference = copy || !reference || !outside ? copy : outside(reference);
+                          });
+        }
+    }
+    return made;
+}
+
+// --- destruction ---
+
+void EntityManager::Destroy(Entity entity) {
+    impl_->CheckStructure("Destroy");
+    impl_->Destroy(entity);
+}
+
+void EntityManager::Destroy(std::span<const Entity> entities) {
+    impl_->CheckStructure("Destroy");
+    // From the last to the first: entities made together leave from the end of their table, and nothing has to move.
+    for (size_t i = entities.size(); i-- > 0;) impl_->Destroy(entities[i]);
+}
+
+void EntityManager::Impl::Destroy(Entity entity) {
+    const Place* place = Owner.Find(entity);
+    if (!place || place->In->Owner->IsDestroyed) return;
+    if (const int column = place->In->Owner->GroupColumn; column >= 0) {
+        // Taken out first: a member's group may link back.
+        auto* cell = reinterpret_cast<BufferHead*>(place->In->Columns()[column].Data) + place->Row;
+        BufferHead group = std::exchange(*cell, {});
+        for (int i = group.Count; i-- > 0;) {
+            const Entity member = static_cast<const LinkedEntityGroup*>(group.Data)[i].Value;
+            if (member != entity) Destroy(member);
+        }
+        ClearBuffer(group, TypeOf<LinkedEntityGroup>());
+        if (!Owner.Exists(entity)) return;
+    }
+    if (place->In->Owner->HasCleanUp) {
+        Move(entity, TableOfRemains(*place->In->Owner));
+    } else {
+        DestroyRow(*place->In, place->Row);
+        FreeHandle(entity.Index);
+    }
+}
+
+// --- components ---
+
+const void* EntityManager::TryGet(Entity entity, const ComponentType& type) const {
+    const Place* place = Find(entity);
+    const Column* column = place ? ColumnIn(*place, type) : nullptr;
+    if (!column) return nullptr;
+    const size_t stride = place->In->Owner->Columns[place->In->ColumnOf[type.Id]].Stride;
+    return column->Data ? column->Data + stride * place->Row : type.Default;
+}
+
+void EntityManager::Add(Entity entity, const ComponentType& type, const void* value) {
+    if (!Exists(entity)) throw Misuse(fmt::format("Add<{}> to an entity that does not exist", type.Name));
+    const bool isThere = Has(entity, type);
+    if (isThere && !value) return;
+    if (!isThere) {
+        impl_->CheckStructure("Add", &type);
+        if (type.Kind == ComponentKind::Shared) {
+            Table& from = *places_[entity.Index].In->Owner;
+            Impl::Key key;
+            for (const auto& column : from.Columns) key.emplace_back(column.Type, column.SharedValue);
+            key.emplace_back(&type, impl_->KeepShared(type, value ? value : type.Default));
+            impl_->Move(entity, impl_->TableFor(std::move(key)));
+            return;
+        }
+        impl_->Move(entity, impl_->TableWith(*places_[entity.Index].In->Owner, type));
+    }
+    if (value) Set(entity, type, value);
+}
+
+void EntityManager::Set(Entity entity, const ComponentType& type, const void* value) {
+    const Place* place = Find(entity);
+    if (!place || place->In->ColumnOf[type.Id] == NoColumn) FailAbsent(entity, type, "Set");
+    if (type.Kind == ComponentKind::Shared) {
+        impl_->CheckStructure("Set", &type);
+        const void* kept = impl_->KeepShared(type, value);
+        Impl::Key key;
+        for (const auto& column : place->In->Owner->Columns)
+            key.emplace_back(column.Type, column.Type == &type ? kept : column.SharedValue);
+        Table& to = impl_->TableFor(std::move(key));
+        if (&to != place->In->Owner) impl_->Move(entity, to);
+        return;
+    }
+    if (type.Kind == ComponentKind::Tag) return;
+    Column& column = *ColumnIn(*place, type);
+    const size_t stride = type.Kind == ComponentKind::Buffer ? sizeof(BufferHead) : type.Size;
+    std::byte* cell = column.Data + stride * place->Row;
+    if (cell == value) return;
+    DestroyCell(type, cell);
+    CopyCell(type, cell, value);
+    MarkChanged(column);
+}
+
+void EntityManager::Remove(Entity entity, const ComponentType& type) {
+    if (!Has(entity, type)) return;
+    impl_->CheckStructure("Remove", &type);
+    Table& to = impl_->TableWithout(*places_[entity.Index].In->Owner, type);
+    if (to.IsDestroyed && !to.HasCleanUp) {
+        // That was the last thing that kept it.
+        const Place& place = places_[entity.Index];
+        impl_->DestroyRow(*place.In, place.Row);
+        impl_->FreeHandle(entity.Index);
+    } else {
+        impl_->Move(entity, to);
+    }
+}
+
+void EntityManager::Switch(Entity entity, const ComponentType& type, bool on) {
+    const Place* place = Find(entity);
+    Column* column = place ? ColumnIn(*place, type) : nullptr;
+    if (!column || !column->On) FailAbsent(entity, type, "Switch");
+    SwitchRow(*column, place->Row, on);
+}
+
+std::vector<const ComponentType*> EntityManager::TypesOf(Entity entity) const {
+    std::vector<const ComponentType*> types;
+    if (const Place* place = Find(entity))
+        for (const auto& column : place->In->Owner->Columns)
+            if (column.Type != &TypeOf<DestroyedTag>()) types.push_back(column.Type);
+    return types;
+}
+
+void EntityManager::RemoveBuildTimeComponents() {
+    impl_->CheckStructure("RemoveBuildTimeComponents");
+    std::vector<Entity> entities;
+    for (size_t t = 0; t < impl_->Tables.size(); ++t) {  // tables may come meanwhile
+        Table& table = *impl_->Tables[t];
+        const auto isBuildTime = [](const Table::ColumnType& column) { return column.Type->BuildTime; };
+        if (table.Count == 0 || std::ranges::none_of(table.Columns, isBuildTime)) continue;
+        Impl::Key key;
+        for (const auto& column : table.Columns)
+            if (!isBuildTime(column)) key.emplace_back(column.Type, column.SharedValue);
+        entities.clear();
+        for (const Chunk* chunk : table.Chunks)
+            entities.insert(entities.end(), chunk->Entities, chunk->Entities + chunk->Count);
+        Table& to = impl_->TableFor(std::move(key));
+        for (const Entity entity : entities) impl_->Move(entity, to);
+    }
+}
+
+// --- singletons ---
+
+namespace {
+
+QueryBase& SingleQuery(EntityManager& manager, EntityManager::Impl& impl, const ComponentType& type) {
+    if (impl.Singles.empty()) impl.Singles.resize(ComponentType::All().size());
+    auto& query = impl.Singles[type.Id];
+    if (!query) {
+        query = std::make_unique<QueryBase>(manager);
+        query->AddTerm(type, TermKind::On);
+        query->IncludeSystems();
+    }
+    return *query;
+}
+
+}  // namespace
+
+Entity EntityManager::SingleEntity(const ComponentType& type) const {
+    return SingleQuery(impl_->Owner, *impl_, type).Single();
+}
+Entity EntityManager::TrySingleEntity(const ComponentType& type) const {
+    return SingleQuery(impl_->Owner, *impl_, type).TrySingle();
+}
+bool EntityManager::HasSingle(const ComponentType& type) const {
+    return !SingleQuery(impl_->Owner, *impl_, type).IsEmpty();
+}
+
+// --- misuse ---
+
+void EntityManager::FailAbsent(Entity entity, const ComponentType& type, const char* action) const {
+    throw Misuse(Exists(entity) ? fmt::format("{}<{}>: entity {} has none", action, type.Name, entity.Index)
+                                : fmt::format("{}<{}>: the entity does not exist", action, type.Name));
+}
+
+void EntityManager::Impl::CheckStructure(const char* action, const ComponentType* type) const {
+    if (!Loops) return;
+    throw Misuse(fmt::format("{}: {}{} while {} runs; use a command buffer or a snapshot", Loops->Query->Owner(), action,
+                             type ? fmt::format("<{}>", type->Name) : "", Loops->Query->Name()));
+}
+
+void EntityManager::CheckAccess(Entity entity, const ComponentType& type, bool write) const {
+    if (!visit.Query || visit.Manager != this || entity == visit.Self) return;
+    if (write)
+        throw Misuse(fmt::format("{}: {} of another entity is written in a parallel loop; use Each", visit.Query->Owner(),
+                                 type.Name));
+    if (visit.Query->Writes(type))
+        throw Misuse(fmt::format("{}: {} of another entity is read in a parallel loop that writes it; use Each",
+                                 visit.Query->Owner(), type.Name));
+}
+
+}  // namespace engine

@@ -1,0 +1,294 @@
+#pragma once
+
+#include "engine/entities/Elements.h"
+
+#include <atomic>
+#include <memory>
+#include <unordered_map>
+
+namespace engine {
+
+class QueryBase;
+template <typename T>
+class Touch;
+
+// The entity is a template: queries skip it unless they ask, and `Copy` gives a living one.
+struct TemplateTag {};
+// The entity belongs to a system. Queries skip it unless they ask.
+struct SystemTag {};
+// Who has this is the head of a group: copied and destroyed as one. The head itself comes first.
+struct LinkedEntityGroup : BufferElement {
+    Entity Value;
+};
+
+class ComponentSet {
+public:
+    ComponentSet() = default;
+    explicit ComponentSet(std::span<const ComponentType* const> types) : types_(types.begin(), types.end()) {}
+    template <typename... Ts>
+    static ComponentSet Of() {
+        return ComponentSet(std::initializer_list<const ComponentType*>{&TypeOf<Ts>()...});
+    }
+    ComponentSet& Add(const ComponentType& type) {
+        types_.push_back(&type);
+        return *this;
+    }
+    std::span<const ComponentType* const> Types() const { return types_; }
+
+private:
+    explicit ComponentSet(std::initializer_list<const ComponentType*> types) : types_(types) {}
+    std::vector<const ComponentType*> types_;
+};
+
+// All entities of one world, and everything that happens to them at once. For the main thread, and not while a loop
+// runs: then only reading, writing values and switching are allowed.
+//
+// A dead or null handle has no components: questions about it answer so, removing and destroying do nothing. Writing to
+// a component that is not there throws Misuse.
+class EntityManager {
+public:
+    EntityManager();
+    ~EntityManager();
+    EntityManager(const EntityManager&) = delete;
+    EntityManager& operator=(const EntityManager&) = delete;
+
+    template <typename... Ts>
+    Entity Create(const Ts&... values) {
+        static_assert(((KindOf<Ts> != ComponentKind::Buffer) && ...), "add the buffer to the entity, then its elements");
+        const ComponentType* const types[] = {&TypeOf<Ts>()..., nullptr};
+        const void* const data[] = {&values..., nullptr};
+        return CreateWith({types, sizeof...(Ts)}, data);
+    }
+    Entity Create(const ComponentSet& set);
+    void CreateMany(const ComponentSet& set, std::span<Entity> made);
+
+    // With its linked group, and references inside the group pointed at the copies. Clean-up components are not copied.
+    Entity Copy(Entity source);
+    void Copy(Entity source, std::span<Entity> made);
+    // Copies out of another world, in order; templates stay templates, build-time components stay behind. References to
+    // entities that are not among them become what `outside` says; null without it.
+    std::vector<Entity> CopyFrom(const EntityManager& other, std::span<const Entity> sources,
+                                 const std::function<Entity(Entity)>& outside = nullptr);
+
+    // The head of a group takes the group along.
+    void Destroy(Entity entity);
+    void Destroy(std::span<const Entity> entities);
+
+    // True until the last clean-up component of a destroyed entity is removed.
+    bool Exists(Entity entity) const { return Find(entity) != nullptr; }
+    int Count() const { return count_; }  // templates and systems' entities included
+
+    template <typename T>
+    bool Has(Entity entity) const {
+        return Has(entity, TypeOf<T>());
+    }
+    // Has it, and it is not switched off.
+    template <typename T>
+    bool IsOn(Entity entity) const {
+        const detail::Place* place = Find(entity);
+        const detail::Column* column = place ? ColumnIn(*place, TypeOf<T>()) : nullptr;
+        return column && detail::IsRowOn(*column, place->Row);
+    }
+
+    // Null when it is absent; of a buffer: its elements, none when it is absent.
+    template <typename T>
+    auto TryGet(Entity entity) const {
+        detail::Column* column;
+        const T* cell = static_cast<const T*>(Cell<T>(entity, column, false));
+        if constexpr (KindOf<T> == ComponentKind::Buffer)
+            return cell ? ElementsAt<T>(cell) : std::span<const T>();
+        else
+            return cell;
+    }
+    template <typename T>
+    decltype(auto) Get(Entity entity) const {
+        detail::Column* column;
+        const void* cell = Cell<T>(entity, column, false);
+        if (!cell) [[unlikely]]
+            FailAbsent(entity, TypeOf<T>(), "Get");
+        if constexpr (KindOf<T> == ComponentKind::Buffer)
+            return ElementsAt<T>(cell);
+        else
+            return *static_cast<const T*>(cell);
+    }
+    // Writing. Counts as changed, whether or not the caller writes.
+    template <typename T>
+    T* TryEdit(Entity entity) {
+        static_assert(KindOf<T> != ComponentKind::Buffer, "use Buffer<T>()");
+        static_assert(KindOf<T> != ComponentKind::Shared, "shared values are replaced with Set");
+        detail::Column* column;
+        void* cell = Cell<T>(entity, column, true);
+        if (cell) MarkChanged(*column);
+        return static_cast<T*>(cell);
+    }
+    template <typename T>
+    T& Edit(Entity entity) {
+        T* value = TryEdit<T>(entity);
+        if (!value) [[unlikely]]
+            FailAbsent(entity, TypeOf<T>(), "Edit");
+        return *value;
+    }
+    template <typename T>
+    Elements<T> Buffer(Entity entity) {
+        detail::Column* column;
+        void* cell = Cell<T>(entity, column, true);
+        if (!cell) [[unlikely]]
+            FailAbsent(entity, TypeOf<T>(), "Buffer");
+        MarkChanged(*column);
+        return Elements<T>(static_cast<detail::BufferHead*>(cell));
+    }
+    template <typename T>
+    void Set(Entity entity, const T& value) {
+        if constexpr (KindOf<T> == ComponentKind::Shared)
+            Set(entity, TypeOf<T>(), &value);
+        else
+            Edit<T>(entity) = value;
+    }
+
+    // Takes effect at once and moves no data, so it is allowed inside loops.
+    template <typename T>
+    void Switch(Entity entity, bool on) {
+        static_assert(std::is_base_of_v<Switchable, T>);
+        detail::Column* column;
+        if (!Cell<T>(entity, column, true)) [[unlikely]]
+            FailAbsent(entity, TypeOf<T>(), "Switch");
+        SwitchRow(*column, places_[entity.Index].Row, on);
+    }
+
+    // Adding what is there replaces the value, or changes nothing when none is given.
+    template <typename T>
+    void Add(Entity entity) {
+        Add(entity, TypeOf<T>(), nullptr);
+    }
+    template <typename T>
+    void Add(Entity entity, const T& value) {
+        static_assert(KindOf<T> != ComponentKind::Buffer, "add the buffer, then its elements");
+        Add(entity, TypeOf<T>(), &value);
+    }
+    template <typename T>
+        requires(KindOf<T> == ComponentKind::Buffer)
+    Elements<T> AddBuffer(Entity entity) {
+        Add(entity, TypeOf<T>(), nullptr);
+        return Buffer<T>(entity);
+    }
+    template <typename T>
+    void Remove(Entity entity) {
+        Remove(entity, TypeOf<T>());
+    }
+
+    // The one entity that has a T, switched on. None or several: Misuse; TrySingle gives null for none.
+    template <typename T>
+    decltype(auto) Single() const {
+        return Get<T>(SingleEntity(TypeOf<T>()));
+    }
+    template <typename T>
+    auto TrySingle() const {
+        return TryGet<T>(TrySingleEntity(TypeOf<T>()));
+    }
+    template <typename T>
+    T& EditSingle() {
+        return Edit<T>(SingleEntity(TypeOf<T>()));
+    }
+    template <typename T>
+    Elements<T> SingleBuffer() {
+        return Buffer<T>(SingleEntity(TypeOf<T>()));
+    }
+    template <typename T>
+    Entity SingleEntity() const {
+        return SingleEntity(TypeOf<T>());
+    }
+    template <typename T>
+    bool HasSingle() const {
+        return HasSingle(TypeOf<T>());
+    }
+
+    // The same by type. A value points to a record of the type; for buffers to a detail::BufferHead.
+    Entity CreateWith(std::span<const ComponentType* const> types, const void* const* values);
+    bool Has(Entity entity, const ComponentType& type) const {
+        const detail::Place* place = Find(entity);
+        return place && place->In->ColumnOf[type.Id] != detail::NoColumn;
+    }
+    const void* TryGet(Entity entity, const ComponentType& type) const;
+    void Set(Entity entity, const ComponentType& type, const void* value);
+    void Add(Entity entity, const ComponentType& type, const void* value = nullptr);
+    void Remove(Entity entity, const ComponentType& type);
+    void Switch(Entity entity, const ComponentType& type, bool on);
+    Entity SingleEntity(const ComponentType& type) const;
+    Entity TrySingleEntity(const ComponentType& type) const;
+    bool HasSingle(const ComponentType& type) const;  // at least one, switched on
+    std::vector<const ComponentType*> TypesOf(Entity entity) const;
+
+    // Once content is baked.
+    void RemoveBuildTimeComponents();
+
+    // Writes are stamped with the version; see QueryScope.
+    uint64_t Version() const { return version_; }
+    void NextVersion() { ++version_; }
+
+    struct Impl;  // Tables.h
+
+private:
+    friend class QueryBase;
+    friend class CommandBuffer;
+    template <typename T>
+    friend class Touch;
+    friend struct WorldHash;
+
+    const detail::Place* Find(Entity entity) const {
+        if (static_cast<uint32_t>(entity.Index) >= placeCount_) return nullptr;
+        const detail::Place& place = places_[entity.Index];
+        return place.Version == entity.Version ? &place : nullptr;
+    }
+    static detail::Column* ColumnIn(const detail::Place& place, const ComponentType& type) {
+        const uint16_t at = place.In->ColumnOf[type.Id];
+        return at == detail::NoColumn ? nullptr : &place.In->Columns()[at];
+    }
+    template <typename T>
+    void* Cell(Entity entity, detail::Column*& column, bool write) const {
+        if constexpr (detail::Checks) CheckAccess(entity, TypeOf<T>(), write);
+        const detail::Place* place = Find(entity);
+        if (!place) return nullptr;
+        column = ColumnIn(*place, TypeOf<T>());
+        if (!column) return nullptr;
+        if constexpr (KindOf<T> == ComponentKind::Tag)
+            return &detail::tagValue<T>;
+        else
+            return column->Data + static_cast<size_t>(place->Row) * detail::StrideOf<T>;
+    }
+    template <typename T>
+    static std::span<const T> ElementsAt(const void* cell) {
+        const auto* head = static_cast<const detail::BufferHead*>(cell);
+        return {static_cast<const T*>(head->Data), static_cast<size_t>(head->Count)};
+    }
+    // Parallel loops write the same stamp from many threads.
+    void MarkChanged(detail::Column& column) const {
+        std::atomic_ref(column.Changed).store(version_, std::memory_order_relaxed);
+    }
+    void SwitchRow(detail::Column& column, int row, bool on) {
+        uint64_t& word = column.On[row / 64];
+        const uint64_t bit = uint64_t{1} << row % 64;
+        if (((word & bit) != 0) == on) return;
+        word ^= bit;
+        MarkChanged(column);
+        if (parallel_) {
+            std::atomic_ref(*column.OnCount).fetch_add(on ? 1 : -1, std::memory_order_relaxed);
+        } else {
+            *column.OnCount += on ? 1 : -1;
+            ++switches_;
+        }
+    }
+
+    void CheckAccess(Entity entity, const ComponentType& type, bool write) const;
+    [[noreturn]] void FailAbsent(Entity entity, const ComponentType& type, const char* action) const;
+
+    detail::Place* places_ = nullptr;
+    uint32_t placeCount_ = 0;
+    int count_ = 0;
+    uint64_t version_ = 1;
+    uint64_t switches_ = 0;  // lets a loop notice that what it has yet to visit was switched
+    bool parallel_ = false;
+    uint32_t parallelLoops_ = 0;  // so far; orders what they record
+    std::unique_ptr<Impl> impl_;
+};
+
+}  // namespace engine

@@ -1,0 +1,372 @@
+#include "engine/entities/Tables.h"
+
+#include "engine/entities/Misuse.h"
+#include "engine/entities/Query.h"
+
+namespace engine {
+namespace detail {
+
+void FailIndex(int index, int count) {
+    throw Misuse(fmt::format("element {} of a buffer that has {}", index, count));
+}
+
+void GrowBuffer(BufferHead& head, const ComponentType& type, int capacity) {
+    capacity = std::max({capacity, 2 * head.Capacity, 4});
+    void* data = ::operator new(size_t{type.Size} * capacity, std::align_val_t(type.Align));
+    if (type.Move) {
+        for (int i = 0; i < head.Count; ++i)
+            type.Move(static_cast<std::byte*>(data) + size_t{type.Size} * i,
+                      static_cast<std::byte*>(head.Data) + size_t{type.Size} * i);
+    } else if (head.Count > 0) {
+        std::memcpy(data, head.Data, size_t{type.Size} * head.Count);
+    }
+    ::operator delete(head.Data, std::align_val_t(type.Align));
+    head.Data = data;
+    head.Capacity = capacity;
+}
+
+void ClearBuffer(BufferHead& head, const ComponentType& type) {
+    if (type.Destroy)
+        for (int i = 0; i < head.Count; ++i) type.Destroy(static_cast<std::byte*>(head.Data) + size_t{type.Size} * i);
+    ::operator delete(head.Data, std::align_val_t(type.Align));
+    head = {};
+}
+
+void ConstructCell(const ComponentType& type, void* target) {
+    if (type.Kind == ComponentKind::Buffer)
+        new (target) BufferHead();
+    else if (type.Construct)
+        type.Construct(target);
+    else
+        std::memcpy(target, type.Default, type.Size);
+}
+
+void CopyCell(const ComponentType& type, void* target, const void* source) {
+    if (type.Kind == ComponentKind::Buffer) {
+        auto* to = new (target) BufferHead();
+        const auto* from = static_cast<const BufferHead*>(source);
+        if (from->Count == 0) return;
+        GrowBuffer(*to, type, from->Count);
+        to->Count = from->Count;
+        if (type.Copy) {
+            for (int i = 0; i < from->Count; ++i)
+                type.Copy(static_cast<std::byte*>(to->Data) + size_t{type.Size} * i,
+                          static_cast<const std::byte*>(from->Data) + size_t{type.Size} * i);
+        } else {
+            std::memcpy(to->Data, from->Data, size_t{type.Size} * from->Count);
+        }
+    } else if (type.Copy) {
+        type.Copy(target, source);
+    } else {
+        std::memcpy(target, source, type.Size);
+    }
+}
+
+void MoveCell(const Table::ColumnType& column, void* target, void* source) {
+    if (column.Type->Move && column.Type->Kind == ComponentKind::Record)
+        column.Type->Move(target, source);
+    else
+        std::memcpy(target, source, column.Stride);
+}
+
+void DestroyCell(const ComponentType& type, void* cell) {
+    if (type.Kind == ComponentKind::Buffer)
+        ClearBuffer(*static_cast<BufferHead*>(cell), type);
+    else if (type.Destroy)
+        type.Destroy(cell);
+}
+
+namespace {
+
+void SetOn(Column& column, int row, bool on) {
+    const uint64_t bit = uint64_t{1} << row % 64;
+    column.On[row / 64] = on ? column.On[row / 64] | bit : column.On[row / 64] & ~bit;
+}
+
+void SwitchOn(Column& column, int row, int count) {
+    for (int end = row + count; row < end;) {
+        const int inWord = std::min(64 - row % 64, end - row);
+        column.On[row / 64] |= (inWord == 64 ? ~uint64_t{0} : (uint64_t{1} << inWord) - 1) << row % 64;
+        row += inWord;
+    }
+}
+
+size_t BlockSize(const Table& table, int chunk) {
+    // Small at first: most combinations have few entities. Later a chunk holds at least 128 rows.
+    const size_t bytes = chunk == 0 ? 16 * 1024 : 128 * 1024;
+    const size_t rows = chunk == 0 ? 64 : 128;
+    return std::bit_ceil(std::max(bytes, rows * table.RowBits / 8 + 64 * (table.Columns.size() + 1)));
+}
+
+}  // namespace
+}  // namespace detail
+
+using namespace detail;
+
+// --- which table ---
+
+const void* EntityManager::Impl::KeepShared(const ComponentType& type, const void* value) {
+    auto& values = SharedValues[&type];
+    for (void* kept : values)
+        if (type.Equal(kept, value)) return kept;
+    void* kept = ::operator new(type.Size, std::align_val_t(type.Align));
+    CopyCell(type, kept, value);
+    return values.emplace_back(kept);
+}
+
+EntityManager::Impl::Table& EntityManager::Impl::TableFor(Key key) {
+    std::ranges::sort(key, {}, [](const auto& part) { return part.first->Id; });
+    key.erase(std::ranges::unique(key, {}, [](const auto& part) { return part.first; }).begin(), key.end());
+    size_t hash = key.size();
+    for (const auto& [type, value] : key)
+        hash = (hash ^ type->Id ^ reinterpret_cast<uintptr_t>(value) << 16) * 0x9E3779B97F4A7C15;
+
+    const auto [first, last] = ByKey.equal_range(hash);
+    for (auto it = first; it != last; ++it) {
+        const bool same = std::ranges::equal(it->second->Columns, key, [](const auto& column, const auto& part) {
+            return column.Type == part.first && column.SharedValue == part.second;
+        });
+        if (same) return *it->second;
+    }
+
+    auto table = std::make_unique<Table>();
+    table->Id = static_cast<int>(Tables.size());
+    table->ColumnOf.assign(ComponentType::All().size(), NoColumn);
+    table->RowBits = 8 * sizeof(Entity);
+    for (const auto& [type, value] : key) {
+        const auto at = static_cast<uint16_t>(table->Columns.size());
+        table->ColumnOf[type->Id] = at;
+        Table::ColumnType column{type, value, 0, true};
+        if (type->Kind == ComponentKind::Record) column = {type, value, type->Size, !type->Move};
+        if (type->Kind == ComponentKind::Buffer) column = {type, value, sizeof(BufferHead), false};
+        table->RowBits += 8 * column.Stride + type->Switchable;
+        if (!column.Plain) table->Complex.push_back(at);
+        if (type->Switchable) table->Switches.push_back(at);
+        table->HasCleanUp |= type->CleanUp;
+        table->IsTemplate |= type == &TypeOf<TemplateTag>();
+        table->IsSystem |= type == &TypeOf<SystemTag>();
+        table->IsDestroyed |= type == &TypeOf<DestroyedTag>();
+        if (type == &TypeOf<LinkedEntityGroup>()) table->GroupColumn = at;
+        table->Columns.push_back(column);
+    }
+    table->OnCounts.resize(key.size());
+    ByKey.emplace(hash, table.get());
+    return *Tables.emplace_back(std::move(table));
+}
+
+namespace {
+
+EntityManager::Impl::Key KeyOf(const Table& table, auto&& keep) {
+    EntityManager::Impl::Key key;
+    for (const auto& column : table.Columns)
+        if (keep(*column.Type)) key.emplace_back(column.Type, column.SharedValue);
+    return key;
+}
+
+}  // namespace
+
+EntityManager::Impl::Table& EntityManager::Impl::TableWith(Table& from, const ComponentType& type) {
+    for (const auto& step : from.With)
+        if (step.Type == &type) return *step.To;
+    Key key = KeyOf(from, [](auto&) { return true; });
+    key.emplace_back(&type, nullptr);
+    Table& to = TableFor(std::move(key));
+    from.With.push_back({&type, &to});
+    return to;
+}
+
+EntityManager::Impl::Table& EntityManager::Impl::TableWithout(Table& from, const ComponentType& type) {
+    for (const auto& step : from.Without)
+        if (step.Type == &type) return *step.To;
+    Table& to = TableFor(KeyOf(from, [&](auto& kept) { return &kept != &type; }));
+    from.Without.push_back({&type, &to});
+    return to;
+}
+
+EntityManager::Impl::Table& EntityManager::Impl::TableOfCopies(Table& from) {
+    if (!from.Copied)
+        from.Copied = &TableFor(KeyOf(from, [](const ComponentType& type) {
+            return !type.CleanUp && &type != &TypeOf<TemplateTag>() && &type != &TypeOf<DestroyedTag>();
+        }));
+    return *from.Copied;
+}
+
+EntityManager::Impl::Table& EntityManager::Impl::TableOfRemains(Table& from) {
+    if (!from.Remains) {
+        Key key = KeyOf(from, [](const ComponentType& type) { return type.CleanUp; });
+        key.emplace_back(&TypeOf<DestroyedTag>(), nullptr);
+        from.Remains = &TableFor(std::move(key));
+    }
+    return *from.Remains;
+}
+
+// --- rows ---
+
+Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
+    if (!table.Chunks.empty() && table.Chunks.back()->Count < table.Chunks.back()->Capacity) return *table.Chunks.back();
+
+    const int index = static_cast<int>(table.Chunks.size());
+    const size_t columns = table.Columns.size();
+    const size_t size = BlockSize(table, index);
+    std::byte* data = Memory.Take(size);
+    auto* chunk = static_cast<Chunk*>(::operator new(sizeof(Chunk) + sizeof(Column) * columns));
+    *chunk = {.Owner = &table,
+              .ColumnOf = table.ColumnOf.data(),
+              .Entities = reinterpret_cast<Entity*>(data),
+              .Count = 0,
+              .Capacity = static_cast<int>((size - 64 * (columns + 1)) * 8 / table.RowBits / 64 * 64),
+              .First = index == 0 ? 0 : table.Chunks.back()->First + table.Chunks.back()->Capacity,
+              .Index = index};
+    // The capacity keeps columns on cache lines; one line between them keeps them from sharing cache sets.
+    const auto take = [&](size_t bytes) { return std::exchange(data, data + bytes + 64); };
+    take(sizeof(Entity) * chunk->Capacity);
+    for (size_t i = 0; i < columns; ++i) {
+        const auto& type = table.Columns[i];
+        Column& column = *new (&chunk->Columns()[i]) Column{nullptr, nullptr, &table.OnCounts[i], 0};
+        if (type.SharedValue)
+            column.Data = static_cast<std::byte*>(const_cast<void*>(type.SharedValue));
+        else if (type.Stride > 0)
+            column.Data = take(size_t{type.Stride} * chunk->Capacity);
+    }
+    for (const uint16_t i : table.Switches) {
+        chunk->Columns()[i].On = reinterpret_cast<uint64_t*>(data);
+        data = std::fill_n(data, chunk->Capacity / 8, std::byte{0});
+    }
+    return *table.Chunks.emplace_back(chunk);
+}
+
+void EntityManager::Impl::Append(Table& table, std::span<const Entity> made, std::span<const Source> sources, int period) {
+    for (size_t done = 0; done < made.size();) {
+        Chunk& chunk = ChunkWithRoom(table);
+        const int first = chunk.Count;
+        const int count = std::min(chunk.Capacity - first, static_cast<int>(made.size() - done));
+        std::copy_n(&made[done], count, chunk.Entities + first);
+        for (int i = 0; i < count; ++i) {
+            Place& place = Places[made[done + i].Index];
+            place.In = &chunk;
+            place.Row = first + i;
+        }
+        for (size_t c = 0; c < table.Columns.size(); ++c) {
+            const auto& [type, shared, stride, plain] = table.Columns[c];
+            Column& column = chunk.Columns()[c];
+            column.Changed = Owner.version_;
+            const Source* source = &sources[c * period];
+            const auto at = [&](int i) -> const Source& { return source[(done + i) % period]; };
+            std::byte* cells = column.Data + size_t{stride} * first;
+            if (plain && stride > 0) {
+                // The first ones are copied one by one; then what is there doubles until all are filled.
+                int filled = std::min(count, period);
+                for (int i = 0; i < filled; ++i) std::memcpy(cells + stride * i, at(i).Cell ? at(i).Cell : type->Default, stride);
+                for (; filled < count; filled = std::min(2 * filled, count))
+                    std::memcpy(cells + size_t{stride} * filled, cells, size_t{stride} * std::min(filled, count - filled));
+            } else if (stride > 0) {
+                for (int i = 0; i < count; ++i) {
+                    if (at(i).Cell)
+                        CopyCell(*type, cells + size_t{stride} * i, at(i).Cell);
+                    else
+                        ConstructCell(*type, cells + size_t{stride} * i);
+                }
+            }
+            if (!column.On) continue;
+            if (period == 1) {
+                if (source->On) {
+                    SwitchOn(column, first, count);
+                    *column.OnCount += count;
+                }
+            } else {
+                for (int i = 0; i < count; ++i) {
+                    SetOn(column, first + i, at(i).On);
+                    *column.OnCount += at(i).On;
+                }
+            }
+        }
+        chunk.Count += count;
+        table.Count += count;
+        done += count;
+    }
+}
+
+void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
+    Table& table = *chunk.Owner;
+    Chunk& last = *table.Chunks.back();
+    const int lastRow = last.Count - 1;
+    for (const uint16_t i : table.Switches) {
+        Column& column = chunk.Columns()[i];
+        Column& lastColumn = last.Columns()[i];
+        *column.OnCount -= IsRowOn(column, row);
+        SetOn(column, row, IsRowOn(lastColumn, lastRow));
+        SetOn(lastColumn, lastRow, false);
+    }
+    if (&chunk != &last || row != lastRow) {
+        for (size_t i = 0; i < table.Columns.size(); ++i) {
+            const auto& type = table.Columns[i];
+            Column& column = chunk.Columns()[i];
+            Column& lastColumn = last.Columns()[i];
+            if (type.Stride > 0)
+                MoveCell(type, column.Data + size_t{type.Stride} * row, lastColumn.Data + size_t{type.Stride} * lastRow);
+            // Whoever has yet to see the moved entity's changes must find them here.
+            column.Changed = std::max(column.Changed, lastColumn.Changed);
+        }
+        const Entity moved = last.Entities[lastRow];
+        chunk.Entities[row] = moved;
+        Places[moved.Index].In = &chunk;
+        Places[moved.Index].Row = row;
+    }
+    --table.Count;
+    if (--last.Count == 0) {
+        Memory.Give(reinterpret_cast<std::byte*>(last.Entities), BlockSize(table, last.Index));
+        table.Chunks.pop_back();
+        ::operator delete(&last);
+    }
+}
+
+void EntityManager::Impl::DestroyRow(Chunk& chunk, int row) {
+    const Table& table = *chunk.Owner;
+    for (const uint16_t i : table.Complex)
+        DestroyCell(*table.Columns[i].Type, chunk.Columns()[i].Data + size_t{table.Columns[i].Stride} * row);
+    CloseRow(chunk, row);
+}
+
+void EntityManager::Impl::Move(Entity entity, Table& to) {
+    Place& place = Places[entity.Index];
+    Chunk& from = *place.In;
+    Table& table = *from.Owner;
+    const int row = place.Row;
+    Chunk& chunk = ChunkWithRoom(to);
+    const int newRow = chunk.Count++;
+    ++to.Count;
+    chunk.Entities[newRow] = entity;
+
+    // Both lists of columns are in the same order.
+    size_t old = 0;
+    const auto skip = [&](uint32_t id) {
+        for (; old < table.Columns.size() && table.Columns[old].Type->Id < id; ++old)
+            if (!table.Columns[old].Plain)
+                DestroyCell(*table.Columns[old].Type, from.Columns()[old].Data + size_t{table.Columns[old].Stride} * row);
+    };
+    for (size_t i = 0; i < to.Columns.size(); ++i) {
+        const auto& type = to.Columns[i];
+        Column& column = chunk.Columns()[i];
+        column.Changed = Owner.version_;
+        std::byte* cell = column.Data + size_t{type.Stride} * newRow;
+        skip(type.Type->Id);
+        bool on = true;
+        if (old < table.Columns.size() && table.Columns[old].Type == type.Type) {
+            Column& source = from.Columns()[old++];
+            if (type.Stride > 0) MoveCell(type, cell, source.Data + size_t{type.Stride} * row);
+            on = IsRowOn(source, row);
+        } else if (type.Stride > 0) {
+            ConstructCell(*type.Type, cell);
+        }
+        if (column.On) {
+            SetOn(column, newRow, on);
+            *column.OnCount += on;
+        }
+    }
+    skip(~0u);
+    CloseRow(from, row);
+    place.In = &chunk;
+    place.Row = newRow;
+}
+
+}  // namespace engine

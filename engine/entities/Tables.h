@@ -1,0 +1,154 @@
+#pragma once
+
+// Only for the sources of the storage: tables, their memory, and how rows get in and out.
+
+#include "engine/entities/Query.h"
+
+namespace engine::detail {
+
+// Marks what was destroyed but still has clean-up components.
+struct DestroyedTag {};
+
+// Hands out the chunks' memory. Large pages make random access and first use several times cheaper.
+class ChunkMemory {
+public:
+    ~ChunkMemory();
+    std::byte* Take(size_t size);  // a power of two
+    void Give(std::byte* block, size_t size);
+
+private:
+    struct Slab {
+        std::byte* Data;
+        size_t Size;
+    };
+    std::vector<Slab> slabs_;
+    std::byte* rest_ = nullptr;
+    size_t restSize_ = 0;
+    std::array<std::vector<std::byte*>, 48> free_;  // by logarithm of their size
+};
+
+struct Table {
+    struct ColumnType {
+        const ComponentType* Type;
+        const void* SharedValue;  // null unless shared
+        uint32_t Stride;          // bytes of each row
+        bool Plain;               // rows may be moved and forgotten as bytes
+    };
+
+    int Id = 0;  // tables are numbered as they come
+    std::vector<ColumnType> Columns;  // by component id
+    std::vector<uint16_t> ColumnOf;   // by component id
+    std::vector<Chunk*> Chunks;       // all full but the last; none is empty
+    std::vector<int> OnCounts;        // by column
+    std::vector<uint16_t> Switches;   // columns that have a switch
+    std::vector<uint16_t> Complex;    // columns whose rows need more than forgetting
+    int Count = 0;
+    uint32_t RowBits = 0;  // what a row takes
+    bool IsTemplate = false, IsSystem = false, IsDestroyed = false, HasCleanUp = false;
+    int GroupColumn = -1;
+
+    // Where entities go, found once.
+    struct Step {
+        const ComponentType* Type;
+        Table* To;
+    };
+    std::vector<Step> With, Without;
+    Table* Copied = nullptr;
+    Table* Remains = nullptr;
+
+    int Find(const ComponentType& type) const {
+        const uint16_t at = ColumnOf[type.Id];
+        return at == NoColumn ? -1 : at;
+    }
+    Chunk* ChunkOf(int row, int& inChunk) const;
+};
+
+// One component as it lies in a column.
+void ConstructCell(const ComponentType& type, void* target);
+void CopyCell(const ComponentType& type, void* target, const void* source);
+void MoveCell(const Table::ColumnType& column, void* target, void* source);
+void DestroyCell(const ComponentType& type, void* cell);
+
+// Calls visit(Entity&) for each reference that a cell holds.
+template <typename F>
+void ForReferences(const ComponentType& type, void* cell, F&& visit) {
+    const auto inRecord = [&](std::byte* record) {
+        for (const uint32_t offset : type.EntityOffsets) visit(*reinterpret_cast<Entity*>(record + offset));
+    };
+    if (type.EntityOffsets.empty()) return;
+    if (type.Kind == ComponentKind::Buffer) {
+        auto* head = static_cast<BufferHead*>(cell);
+        for (int i = 0; i < head->Count; ++i) inRecord(static_cast<std::byte*>(head->Data) + size_t{type.Size} * i);
+    } else {
+        inRecord(static_cast<std::byte*>(cell));
+    }
+}
+
+}  // namespace engine::detail
+
+namespace engine {
+
+struct EntityManager::Impl {
+    explicit Impl(EntityManager& owner) : Owner(owner) {}
+
+    using Table = detail::Table;
+    using Chunk = detail::Chunk;
+    using Key = std::vector<std::pair<const ComponentType*, const void*>>;  // type and shared value, by id
+
+    EntityManager& Owner;
+    detail::ChunkMemory Memory;
+    std::vector<std::unique_ptr<Table>> Tables;
+    std::unordered_multimap<size_t, Table*> ByKey;
+    std::unordered_map<const ComponentType*, std::vector<void*>> SharedValues;
+    std::vector<std::unique_ptr<QueryBase>> Singles;  // by component id
+
+    uint32_t Lane = 0;  // the high bits of all handles of this manager
+    std::vector<detail::Place> Places;
+    std::vector<int32_t> FreeIndexes;
+    int32_t NextIndex = 1;
+
+    struct Loop {
+        const QueryBase* Query;
+        Loop* Outer;
+    };
+    Loop* Loops = nullptr;  // those running, with checks only
+
+    // Fails when a loop runs.
+    void CheckStructure(const char* action, const ComponentType* type = nullptr) const;
+
+    const void* KeepShared(const ComponentType& type, const void* value);
+    Table& TableFor(Key key);
+    Table& TableWith(Table& from, const ComponentType& type);  // not shared
+    Table& TableWithout(Table& from, const ComponentType& type);
+    Table& TableOfCopies(Table& from);
+    Table& TableOfRemains(Table& from);  // after destruction
+
+    void MakeHandles(std::span<Entity> made);
+    void FreeHandle(int32_t index);
+
+    Chunk& ChunkWithRoom(Table& table);
+    // Appends rows. Their cells are copied from `sources`, for each column one a row, over and over from the first.
+    struct Source {
+        const void* Cell;
+        bool On;
+    };
+    void Append(Table& table, std::span<const Entity> made, std::span<const Source> sources, int period);
+    // The row's cells are gone already; the table's last row takes its place.
+    void CloseRow(Chunk& chunk, int row);
+    void DestroyRow(Chunk& chunk, int row);
+    void Move(Entity entity, Table& to);
+
+    void Destroy(Entity entity);
+    // The head, then all that its group and the groups in it link to. MemberOf then tells a member's place among them.
+    std::vector<Entity> GroupOf(Entity head);
+    int MemberOf(Entity entity) const;  // -1 for others
+
+    struct Mark {
+        uint32_t Round = 0;
+        int32_t Member = 0;
+    };
+    std::vector<Mark> Marks;  // by entity index
+    uint32_t Round = 0;
+};
+
+}  // namespace engine
