@@ -1,0 +1,24 @@
+#pragma once
+
+#include "city/road/RoadTypes.h"
+
+namespace engine {
+class Stage;
+}
+
+namespace city {
+
+// A city's roads in a few numbers.
+struct CityRoadsPlan {
+    int Columns = 3;
+    int Rows = 3;
+    int Lanes = 1;            // each way, 1 to 3
+    float StreetLength = 100; // metres between two crossings
+    float MissingStreets = 0; // 0 to 1, see TestSceneRoadGenerator
+    int Seed = 1;
+};
+
+// Crossroads, T-junctions and turns on a grid: connected, baked, ready to become a city. Uses the templates in content/.
+RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan);
+
+}  // namespace city

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "city/road/TrafficGroupMask.h"
+#include "engine/scene/Assets.h"
+
+namespace city {
+
+enum class HandleType : int { None, Position, Rotation };
+enum class LineHandleObjectType : int { ParkingLine, ParkingPlace };
+enum class ParkingPositionSnapType : int { Disabled, Custom };
+enum class ParkingRotationSnapType : int { Disabled, RightCorner, Custom };
+enum class ParkingPathRailType : int { None, EnterOnly, ExitOnly, EnterAndExit };
+
+// How a row of parking places is laid out beside a road. Directions and points lie in the segment's space.
+struct ParkingLineSettings {
+    TrafficNodeType placeTrafficNodeType = TrafficNodeType::Parking;
+    TrafficGroupMask trafficGroupMask;  // who may drive in
+    float parkingTrafficNodeWeight = 1;
+    float nodeCustomAchieveDistance = 0;
+    int placeCount = 1;
+    Vec3 placeSize{1, 1, 1};
+    float parkingPlaceStartOffset = 0;
+    float parkingPlaceSpacingOffset = 0;  // added to the step between places
+    HandleType parkingLineHandleType = HandleType::Position;
+    LineHandleObjectType lineHandleObjectType = LineHandleObjectType::ParkingLine;
+    ParkingPositionSnapType positionSnapType = ParkingPositionSnapType::Disabled;
+    ParkingRotationSnapType rotationSnapType = ParkingRotationSnapType::RightCorner;
+    ParkingPathRailType railType = ParkingPathRailType::None;
+    Vec3 snapOffset{0, 0, 0};
+    float positionSnap = 1;
+    int rotationSnapAngle = 10;
+    Vec3 lineStartPointLocal{0, 0, 0};
+    Vec3 lineDirection{0, 0, 1};
+    Vec3 nodeDirection{0, 0, 1};  // where the places look
+    bool addParkingPedestrianNodes = true;
+    PedestrianNodeType parkingPedestrianNodeType = PedestrianNodeType::CarParking;
+    bool autoConnectNodes = true;
+    float parkingPedestrianNodeWeight = 0.05f;
+    Vec3 parkingNodeOffset{0, 0, 0};
+    Vec3 parkingEnterNodeOffset{0, 0, 0};
+    float initialPathSpeedLimit = 0;  // km/h
+    int nodeCloneCount = 1;      // leading control nodes of an enter path that all places share
+    int nodeSkipLastCount = 0;   // trailing control nodes of an exit path that all places share
+
+    bool IsRail(bool exitPath) const { return (static_cast<int>(railType) & (exitPath ? 2 : 1)) != 0; }
+    // Forward when none was chosen.
+    Vec3 NodeDirection() const { return LengthSquared(nodeDirection) < 9.9999994e-11f ? Forward : nodeDirection; }
+};
+
+// A preset, named after its file.
+class ParkingLineSettingsContainer : public SettingsAsset {
+public:
+    ParkingLineSettings parkingLineSettings;
+};
+
+}  // namespace city
