@@ -90,6 +90,7 @@ public:
     void SetNodes(std::vector<Ref<SceneObject>> newNodes);
     SceneObject& AddNode();
     SceneObject& AddNode(const Vec3& position);
+    SceneObject& InsertNode(int index);  // a node alone: CreatePath gives it its waypoints
     // The new waypoint, when the path has one for each control node; otherwise all waypoints are made anew.
     PathNode* InsertNode(const Vec3& position, int index, bool copyPreviousNodeSettings = false);
     SceneObject* InsertNodeOnLineAtCustomPosition(const Vec3& position);

@@ -17,8 +17,8 @@ public:
 
     float SpeedLimitMs() const { return speedLimit / 3.6f; }
     TrafficGroupType CustomGroupType() const { return trafficGroupMask.GetValue(); }
-    void GenerateId(bool force = false);
-    void Copy(const PathNode& source);  // all but `customGroup`
+    void GenerateId();  // for a spawn node that has none
+    void Copy(const PathNode& source);  // all but its id and `customGroup`
 };
 
 }  // namespace city

@@ -4,10 +4,13 @@
 #include "city/road/RoadTypes.h"
 #include "engine/base/Dictionary.h"
 #include "engine/scene/Component.h"
+#include "engine/scene/Event.h"
 
 #include <vector>
 
 namespace city {
+
+struct PointerRay;
 
 struct CustomConnectionData {
     int SubNodeCount = 0;
@@ -62,6 +65,10 @@ public:
     bool hasMovementRandomOffset = true;
     int uniqueId = 0;  // 0 until baked
     PedestrianNodeAreaSettings CurrentPedestrianNodeAreaSettings;
+    bool LockConnection = false;  // HandleConnection changes nothing, and only says what it found
+    Event<PedestrianNode&> OnHandleConnection;
+
+    ~PedestrianNode() override;  // leaves the lists of the nodes that it lists
 
     int Capacity() const;
     void SetCapacity(int value);  // kept only where the type has a capacity of its own
@@ -106,6 +113,9 @@ public:
     bool TryToRemoveConnectionData(const PedestrianNode* other);
     void ClearCustomConnectionData() { connectionDataContainer.Clear(); }
 
+    // What a tool does when someone clicks: joins the node with the one under the pointer, or parts them.
+    PedestrianNode* HandleConnection(const PointerRay& pointer, bool allowConnectTrafficNode);
+
     // Looks for neighbours around and in the chosen directions.
     void ConnectButton();
     ConnectionDirectionSettings GetConnectionDirectionSettings() const;
@@ -115,16 +125,14 @@ public:
     bool CalcSubNodes(float subNodeDistance, PedestrianNode& other);
 
     // Gives the object the settings component of its type, and takes that of the type before.
-    void ChangeNodeType() { ChangeNodeType(pedestrianNodeType); }
     void ChangeNodeType(PedestrianNodeType newType);
 
     void Bake() override;
-    void GenerateId(bool force = false);
-    void OnDestroy() override;
+    void GenerateId();  // when it has none
 
 private:
     void Connect(const Vec3& direction);
-    void AddFound(PedestrianNode* found);
+    void UpdateSettingsComponent();
 };
 
 }  // namespace city

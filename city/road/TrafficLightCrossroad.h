@@ -63,7 +63,7 @@ public:
     void ClearLights(bool includeCustom);
     void AddChildLight(TrafficLightObject& lightObject);
 
-    TrafficLightHandler* AddCustomLight(Path& path, bool generateCustomIndex);
+    TrafficLightHandler* AddCustomLight(Path& path);  // gives the path an arrow
     void RemovePath(const Path* path, bool destroyHandler);
     void SetNextCustomRelatedLightIndex();
     // Null, after a log line, without a template.
@@ -75,7 +75,7 @@ public:
     bool LoopTime(int targetIndex, int sourceIndex, float customTimeOffset);
     void ResetToDefaultTimings();
     // Makes the handlers that a shared container needs, and switches the others off.
-    void SyncHandlers(const SharedLightStateContainer& container);
+    void SetSettings(const SharedLightStateContainer& container);
 
     void Bake() override;
     void TryToGenerateID(bool force = false);

@@ -19,6 +19,8 @@ public:
     std::vector<Ref<TrafficLightFrameBase>> customLights;  // attached one by one
     std::vector<LightStateInfo> lightStates;               // its own cycle, for crossroads with custom settings
 
+    ~TrafficLightHandler() override;  // leaves its crossroad
+
     // The cycle it runs; null without one.
     const std::vector<LightStateInfo>* LightStates() const;
     float GetTotalLightCycleTime() const;
@@ -36,7 +38,7 @@ public:
     std::vector<Ref<TrafficLightFrameBase>> GetLights() const;
     void AddChildTrafficLight(TrafficLightFrameBase* frame);
     void AddCustomTrafficLight(TrafficLightFrameBase* frame, bool reparent);
-    void RemoveTrafficLight(const TrafficLightFrameBase& frame);
+    void RemoveTrafficLight(TrafficLightFrameBase& frame);
     bool ContainsTrafficLight(const TrafficLightFrameBase& frame) const;
     void FindChildLights();
     std::vector<Ref<TrafficLightFrameBase>> TryToGetChildLights(const SceneObject* parent) const;

@@ -77,7 +77,6 @@ public:
     bool IsExternalPath(const Path& path) const { return !HasPath(path, false); }
     bool HasPath(const Path& path, bool external) const { return GetLaneIndexOfPath(path, external) != -1; }
     Path* TryToGetPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const;
-    bool AlreadyHasPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const;
     Path* GetAnyPath(bool external) const;
     bool HasAtleastOneLane() const;
 
@@ -106,7 +105,7 @@ public:
     bool CanConnectCrosswalkTo(const TrafficNode* other) const;
 
     void Bake() override;
-    bool GenerateIds(bool force);    // true when a lane got one
+    void GenerateIds();              // of lanes that have none
     void CheckForNullPaths() const;  // only reports
 
     void OnCreate() override;

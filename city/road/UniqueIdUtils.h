@@ -19,6 +19,8 @@ inline int GetHashMapPosition(const Vec3& position, float hashSize = HashSize) {
 }
 Vec3 GetCellPosition(const Vec3& position, float hashSize = HashSize);
 int GetUniqueID(const Component& component, const Vec3& position, float hashSize = HashSize);
+// For objects that lost their own id because a copy has it too.
+int GetRandomID(const Component& component);
 
 }  // namespace city::UniqueIdUtils
 

@@ -1,0 +1,115 @@
+#include "city/road/RoadParent.h"
+
+#include "city/road/Path.h"
+#include "city/road/PedestrianNode.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficNode.h"
+#include "city/utility/CollectionExtension.h"
+#include "engine/base/Log.h"
+#include "engine/physics/Layers.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+#include <unordered_set>
+
+namespace city {
+
+COMPONENT(RoadParent) {
+    field("trafficLightCrossroads", &RoadParent::trafficLightCrossroads);
+    field("connectionWaypointOffset", &RoadParent::connectionWaypointOffset).Range(0, 1000).Unit("m");
+    field("externalSubNodes", &RoadParent::externalSubNodes);
+    field("castDistance", &RoadParent::castDistance).Range(0, 10000).Unit("m");
+    field("multiAngleRaycast", &RoadParent::multiAngleRaycast);
+    field("pedestrianSubNodeDistance", &RoadParent::pedestrianSubNodeDistance).Range(0, 1000).Unit("m");
+    field("connectCrosswalks", &RoadParent::connectCrosswalks);
+}
+
+void RoadParent::ConnectSegments() {
+    ConnectSegments(connectionWaypointOffset, multiAngleRaycast, castDistance);
+}
+
+void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float maxConnectionLength) {
+    if (Layers::IndexOf("TrafficNode") < 0) {
+        Log::Information(
+            "RoadParent. Road segments cannot be connected because the 'TrafficNode' layer is not defined, make sure you "
+            "have added the 'TrafficNode' layer in the Orvane/Package Initialiazation/Layer settings");
+        return;
+    }
+    const AutoConnectionSettings settings{
+        .WaypointStepOffset = waypointOffset,
+        .MultiAngleRaycast = multiAngle,
+        .MaxConnectionLength = maxConnectionLength,
+        .ConnectCrosswalks = connectCrosswalks,
+        .ExternalSubNodes = externalSubNodes,
+    };
+    for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
+}
+
+void RoadParent::ForceConnectSegments() {
+    ResetSegments();
+    ConnectSegments();
+}
+
+void RoadParent::ResetSegments() {
+    for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ResetNodes();
+}
+
+void RoadParent::BakePathData() {
+    std::unordered_set<int> crossroadIds;
+    for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) {
+        segment->BakeData();
+        auto* crossroad = segment->Owner().Get<TrafficLightCrossroad>();
+        if (!crossroad || crossroadIds.insert(crossroad->UniqueId()).second) continue;
+        // Somebody copied a segment.
+        Log::Information("RoadSegment '{}' all ids have been regenerated", segment->Name());
+        do segment->RegenerateIds();
+        while (!crossroadIds.insert(crossroad->UniqueId()).second);
+    }
+
+    // A city's scene keeps road objects that belong to no segment in the branch beside the roads.
+    const SceneObject* parent = Owner().Parent();
+    const SceneObject* city = parent ? parent->Parent() : nullptr;
+    if (city && city->ChildCount() > 1) {
+        for (IBakeRoad* object : city->Child(1)->GetAllInChildren<IBakeRoad>()) object->Bake();
+    }
+    ProcessPedestrianNodes();
+    Log::Information("Baking complete.");
+}
+
+void RoadParent::ProcessPedestrianNodes() {
+    for (PedestrianNode* node : GetStage().FindAll<PedestrianNode>()) node->BakeConnections(pedestrianSubNodeDistance);
+}
+
+void RoadParent::ConnectPedestrianNodes() {
+    for (PedestrianNode* node : Owner().GetAllInChildren<PedestrianNode>()) node->ConnectButton();
+}
+
+void RoadParent::ClearUnattachedPaths(bool reportResult) {
+    std::vector<Ref<Path>> unattached;
+    for (Path* path : GetStage().FindAll<Path>()) {
+        if (!path->HasConnection()) unattached.push_back(path);
+    }
+    const size_t count = unattached.size();
+    CollectionExtension::DestroySceneObjects(unattached);
+    if (reportResult) Log::Information("Deleted {0} paths", count);
+}
+
+void RoadParent::AddCrossroads() {
+    const auto found = Owner().GetAllInChildren<TrafficLightCrossroad>();
+    trafficLightCrossroads.assign(found.begin(), found.end());
+}
+
+void RoadParent::AddCrossRoad(TrafficLightCrossroad* crossroad) {
+    CollectionExtension::TryToAdd(trafficLightCrossroads, crossroad);
+}
+
+void RoadParent::RemoveCrossRoad(TrafficLightCrossroad* crossroad) {
+    CollectionExtension::TryToRemove(trafficLightCrossroads, crossroad);
+}
+
+void RoadParent::OnValidate() {
+    CollectionExtension::ClearNullObjects(trafficLightCrossroads);
+}
+
+}  // namespace city
