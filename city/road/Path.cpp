@@ -194,7 +194,8 @@ void Path::CreatePath(bool createNewWaypoints) {
         SceneObject& waypoint = wayPoints[i]->Owner();
         waypoint.SetRotation(LookRotation(Normalized(wayPoints[i + 1]->Owner().Position() - waypoint.Position())));
     }
-    for (size_t i = 0; i < std::min(speedLimits.size(), wayPoints.size()); ++i) wayPoints[i]->speedLimit = speedLimits[i];
+    for (size_t i = 0; i < std::min(speedLimits.size(), wayPoints.size()); ++i)
+        wayPoints[i]->speedLimit = speedLimits[i];
 }
 
 static std::string NameOf(const char* kind, size_t index) {
@@ -277,7 +278,8 @@ PathNode* Path::InsertNode(const Vec3& position, int index, bool copyPreviousNod
 
 SceneObject* Path::InsertNodeOnLineAtCustomPosition(const Vec3& position) {
     const std::vector<Vec3> points = WaypointPositions();
-    if (pathCurveType != PathCurveType::StraightLine || nodes.size() != points.size() || points.size() < 2) return nullptr;
+    if (pathCurveType != PathCurveType::StraightLine || nodes.size() != points.size() || points.size() < 2)
+        return nullptr;
     const Vec3 point = VectorExtensions::FindNearestPointOnLine(points, position);
     const int index = GetTargetWaypointIndexByPoint(point);
     if (index == -1) return nullptr;

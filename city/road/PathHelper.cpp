@@ -3,6 +3,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/Bezier.h"
 #include "city/utility/VectorExtensions.h"
+#include "engine/scene/SceneObject.h"
 
 namespace city {
 
@@ -57,7 +58,8 @@ Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, T
     SceneObject& first = path.AddNode();
     if (sourceLaneIndex != -1) first.SetPosition(TrafficNodeExtension::GetLanePosition(source, sourceLaneIndex, true));
     SceneObject& last = path.AddNode();
-    if (connectedLaneIndex != -1) last.SetPosition(TrafficNodeExtension::GetLanePosition(target, connectedLaneIndex, false));
+    if (connectedLaneIndex != -1)
+        last.SetPosition(TrafficNodeExtension::GetLanePosition(target, connectedLaneIndex, false));
 
     if (wayPointStepOffset > 0) {
         const Vec3 start = first.Position();

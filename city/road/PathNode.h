@@ -17,7 +17,7 @@ public:
 
     float SpeedLimitMs() const { return speedLimit / 3.6f; }
     TrafficGroupType CustomGroupType() const { return trafficGroupMask.GetValue(); }
-    void GenerateId();  // for a spawn node that has none
+    void GenerateId();                  // for a spawn node that has none
     void Copy(const PathNode& source);  // all but its id and `customGroup`
 };
 

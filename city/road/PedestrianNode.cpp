@@ -39,7 +39,8 @@ COMPONENT(PedestrianNode) {
     field("rightHorizontal", &PedestrianNode::rightHorizontal);
     field("leftVertical", &PedestrianNode::leftVertical);
     field("rightVertical", &PedestrianNode::rightVertical);
-    field("pedestrianNodeType", &PedestrianNode::pedestrianNodeType).OnChange<&PedestrianNode::UpdateSettingsComponent>();
+    field("pedestrianNodeType", &PedestrianNode::pedestrianNodeType)
+        .OnChange<&PedestrianNode::UpdateSettingsComponent>();
     field("previousPedestrianNodeType", &PedestrianNode::previousPedestrianNodeType).Hidden();
     field("pedestrianNodeShapeType", &PedestrianNode::pedestrianNodeShapeType);
     field("canSpawnInView", &PedestrianNode::canSpawnInView);
@@ -266,10 +267,14 @@ void PedestrianNode::AttachToTrafficNode() {
 
 static const TypeInfo* SettingsOf(PedestrianNodeType type) {
     switch (type) {
-        case PedestrianNodeType::Sit: return &TypeInfo::Of<PedestrianNodeSeatSettings>();
-        case PedestrianNodeType::Idle: return &TypeInfo::Of<PedestrianNodeIdleSettings>();
-        case PedestrianNodeType::TrafficPublicStopStation: return &TypeInfo::Of<PedestrianNodeStopStationSettings>();
-        default: return nullptr;
+        case PedestrianNodeType::Sit:
+            return &TypeInfo::Of<PedestrianNodeSeatSettings>();
+        case PedestrianNodeType::Idle:
+            return &TypeInfo::Of<PedestrianNodeIdleSettings>();
+        case PedestrianNodeType::TrafficPublicStopStation:
+            return &TypeInfo::Of<PedestrianNodeStopStationSettings>();
+        default:
+            return nullptr;
     }
 }
 

@@ -126,13 +126,13 @@ public:
 
     // Gives the object the settings component of its type, and takes that of the type before.
     void ChangeNodeType(PedestrianNodeType newType);
+    void UpdateSettingsComponent();  // after the type was changed directly
 
     void Bake() override;
     void GenerateId();  // when it has none
 
 private:
     void Connect(const Vec3& direction);
-    void UpdateSettingsComponent();
 };
 
 }  // namespace city

@@ -4,6 +4,7 @@
 #include "city/road/TrafficNode.h"
 #include "city/road/TrafficNodeCrosswalk.h"
 #include "city/utility/VectorExtensions.h"
+#include "engine/scene/SceneObject.h"
 
 #include <array>
 

@@ -32,8 +32,8 @@ void RoadParent::ConnectSegments() {
 void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float maxConnectionLength) {
     if (Layers::IndexOf("TrafficNode") < 0) {
         Log::Information(
-            "RoadParent. Road segments cannot be connected because the 'TrafficNode' layer is not defined, make sure you "
-            "have added the 'TrafficNode' layer in the Orvane/Package Initialiazation/Layer settings");
+            "RoadParent. Road segments cannot be connected because the 'TrafficNode' layer is not defined, make sure "
+            "you have added the 'TrafficNode' layer in the Orvane/Package Initialiazation/Layer settings");
         return;
     }
     const AutoConnectionSettings settings{

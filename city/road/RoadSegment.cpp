@@ -116,7 +116,8 @@ static void RegeneratePedestrianIds(const std::vector<PedestrianNode*>& nodes) {
     std::vector<Connection> connections;
     for (PedestrianNode* holder : holders) {
         holder->IterateConnectedNodes([&](PedestrianNode& other) {
-            if (const auto* data = holder->TryToGetConnectionData(&other)) connections.push_back({holder, &other, *data});
+            if (const auto* data = holder->TryToGetConnectionData(&other))
+                connections.push_back({holder, &other, *data});
         });
         holder->ClearCustomConnectionData();
     }

@@ -22,10 +22,14 @@ ASSET(TrafficGroupMaskSettings) {
 
 TrafficGroupType TrafficGroupMask::GetValue() const {
     switch (TrafficMaskGroup) {
-        case MaskType::Default: return TrafficGroupMaskSettings::GetDefault();
-        case MaskType::Allowed: return TrafficGroupAllowed;
-        case MaskType::Forbidden: return ~TrafficGroupForbidden;
-        case MaskType::CustomGroup: return TrafficGroupMaskSettings::GetCustomGroup(GroupIndex);
+        case MaskType::Default:
+            return TrafficGroupMaskSettings::GetDefault();
+        case MaskType::Allowed:
+            return TrafficGroupAllowed;
+        case MaskType::Forbidden:
+            return ~TrafficGroupForbidden;
+        case MaskType::CustomGroup:
+            return TrafficGroupMaskSettings::GetCustomGroup(GroupIndex);
     }
     return {};
 }

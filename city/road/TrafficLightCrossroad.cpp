@@ -178,7 +178,8 @@ void TrafficLightCrossroad::AddChildLight(TrafficLightObject& lightObject) {
     for (const auto& [index, data] : lightObject.trafficLightFrameData) {
         TrafficLightHandler* handler = GetTrafficLightHandler(index);
         if (!handler) continue;
-        for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames) handler->AddChildTrafficLight(frame.Get());
+        for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames)
+            handler->AddChildTrafficLight(frame.Get());
     }
     lightObject.AssignCrossRoad(this, false);
 }

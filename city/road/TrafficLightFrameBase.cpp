@@ -57,9 +57,12 @@ Vec3 TrafficLightFrameBase::GetIndexPosition() const {
 
 SceneObject* TrafficLightFrame::GetLightObject(LightColor color) const {
     switch (color) {
-        case LightColor::Red: return redLight.Get();
-        case LightColor::Yellow: return yellowLight.Get();
-        case LightColor::Green: return greenLight.Get();
+        case LightColor::Red:
+            return redLight.Get();
+        case LightColor::Yellow:
+            return yellowLight.Get();
+        case LightColor::Green:
+            return greenLight.Get();
     }
     return nullptr;
 }

@@ -93,7 +93,8 @@ void TrafficLightHandler::AddChildTrafficLight(TrafficLightFrameBase* frame) {
 }
 
 void TrafficLightHandler::AddCustomTrafficLight(TrafficLightFrameBase* frame, bool reparent) {
-    if (CollectionExtension::TryToAdd(customLights, frame)) frame->AssignCrossRoad(trafficLightCrossroad.Get(), reparent);
+    if (CollectionExtension::TryToAdd(customLights, frame))
+        frame->AssignCrossRoad(trafficLightCrossroad.Get(), reparent);
 }
 
 void TrafficLightHandler::RemoveTrafficLight(TrafficLightFrameBase& frame) {
@@ -126,11 +127,16 @@ std::vector<Ref<TrafficLightFrameBase>> TrafficLightHandler::TryToGetChildLights
 
 Color StateToColor(LightState state) {
     switch (state) {
-        case LightState::RedYellow: return {1, 0.54901963f, 0, 1};
-        case LightState::Green: return {0, 1, 0, 1};
-        case LightState::Yellow: return {1, 0.92156863f, 0.015686275f, 1};
-        case LightState::Red: return {1, 0, 0, 1};
-        case LightState::Uninitialized: break;
+        case LightState::RedYellow:
+            return {1, 0.54901963f, 0, 1};
+        case LightState::Green:
+            return {0, 1, 0, 1};
+        case LightState::Yellow:
+            return {1, 0.92156863f, 0.015686275f, 1};
+        case LightState::Red:
+            return {1, 0, 0, 1};
+        case LightState::Uninitialized:
+            break;
     }
     return {0, 0, 0, 0};
 }

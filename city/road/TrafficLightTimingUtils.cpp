@@ -43,7 +43,8 @@ std::vector<LightStateInfo> TrafficLightTimingUtils::GetLightStatesWithTimeOffse
     return rotated;
 }
 
-TrafficLightTimingUtils::ArrowTimings TrafficLightTimingUtils::GetArrowTimings(const CustomArrowLightSettings& settings) {
+TrafficLightTimingUtils::ArrowTimings TrafficLightTimingUtils::GetArrowTimings(
+    const CustomArrowLightSettings& settings) {
     float cycle = 0;
     float relatedGreen = 0;  // when the related handler turns green
     const TrafficLightHandler* related = settings.relatedTrafficLightHandler.Get();

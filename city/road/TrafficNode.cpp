@@ -129,7 +129,8 @@ bool TrafficNode::HasAtleastOneLane() const {
 bool TrafficNode::AddPath(Path& path, int laneIndex, bool reparent, bool external, bool lockAutoPath) {
     if (external ? !HasLeftLanes() : !HasRightLanes()) {
         Log::Error(
-            "Trying to add '{}' type path '{}' to an IsOneWay {} & IsEndOfOneWay {} TrafficNode '{}' InstanceID {} {}{}{}",
+            "Trying to add '{}' type path '{}' to an IsOneWay {} & IsEndOfOneWay {} TrafficNode '{}' InstanceID {} "
+            "{}{}{}",
             external ? "ExternalLane" : "DefaultLane", path.Name(), isOneWay ? "True" : "False",
             isEndOfOneWay ? "True" : "False", Name(), InstanceId(), external ? "" : " ",
             trafficLightCrossroad ? "Crossroad " + trafficLightCrossroad->Name() : "",
@@ -310,13 +311,14 @@ bool TrafficNode::CheckExternalConnection() const {
         Log::Information(
             "Crossroad '{0}'. TrafficNode '{1}' {2} InstanceID. Path '{3}' InstanceID {4} connection is null. Fix the "
             "connection for this path or uncheck 'Lock path auto creation' in the TrafficNode settings.{5}",
-            CrossroadName(), Name(), InstanceId(), path.Name(), path.InstanceId(), TrafficObjectFinderMessage::GetMessage());
+            CrossroadName(), Name(), InstanceId(), path.Name(), path.InstanceId(),
+            TrafficObjectFinderMessage::GetMessage());
     });
     if (good && trafficNodeType == TrafficNodeType::Default && !GetAnyPath(true)) {
         good = false;
         Log::Information(
-            "Crossroad '{0}' TrafficNode '{1}' {2} InstanceID. Has no paths, but external connection is locked. Uncheck "
-            "'Lock path auto creation' in the TrafficNode settings.{3}",
+            "Crossroad '{0}' TrafficNode '{1}' {2} InstanceID. Has no paths, but external connection is locked. "
+            "Uncheck 'Lock path auto creation' in the TrafficNode settings.{3}",
             CrossroadName(), Name(), InstanceId(), TrafficObjectFinderMessage::GetMessage());
     }
     return good;
@@ -337,7 +339,8 @@ void TrafficNode::GenerateIds() {
         *this,
         [this](LaneArray* lane, int index, bool external) {
             if (lane->UniqueID) return;
-            lane->UniqueID = UniqueIdUtils::GetUniqueID(*this, TrafficNodeExtension::GetLanePosition(*this, index, external));
+            lane->UniqueID =
+                UniqueIdUtils::GetUniqueID(*this, TrafficNodeExtension::GetLanePosition(*this, index, external));
         },
         true);
 }
@@ -362,11 +365,10 @@ void TrafficNode::Bake() {
     CheckForNullPaths();
 
     if (HasRightLanes() && lanes.empty() && !IgnoreEmptyLanes()) {
-        const char* advice =
-            trafficNodeType == TrafficNodeType::Default
-                ? " Make sure this node has the right-hand paths, otherwise, enable 'DestroyVehicle' type if you want the "
-                  "car to be destroyed in a dead end."
-                : "";
+        const char* advice = trafficNodeType == TrafficNodeType::Default
+                                 ? " Make sure this node has the right-hand paths, otherwise, enable 'DestroyVehicle' "
+                                   "type if you want the car to be destroyed in a dead end."
+                                 : "";
         Log::Information("{} has empty <b>right lanes</b> (green arrow).{}{}", GetHeader(), advice, hint);
     }
     if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes()) {
@@ -380,15 +382,16 @@ void TrafficNode::Bake() {
         *this,
         [&](const LaneArray* lane, int index, bool external) {
             if (!sideHasPaths[external] || (lane && !lane->paths.empty())) return;
-            Log::Information("{0} {1} lane '{2}' null or empty.{3}", GetHeader(), external ? "left" : "right", index, hint);
+            Log::Information("{0} {1} lane '{2}' null or empty.{3}", GetHeader(), external ? "left" : "right", index,
+                             hint);
         },
         true, true);
 
     for (const Path* path : Owner().GetAllInChildren<Path>()) {
         if (GetLaneIndexOfPathCheckAll(*path) != -1) continue;
         Log::Information(
-            "{0} found not assigned path InstanceID {1} delete this path or assign it in the Inspector in the correct lane "
-            "field in the TrafficNode.{2}",
+            "{0} found not assigned path InstanceID {1} delete this path or assign it in the Inspector in the correct "
+            "lane field in the TrafficNode.{2}",
             GetHeader(), path->InstanceId(), hint);
     }
 }
@@ -401,8 +404,8 @@ void TrafficNode::CheckForNullPaths() const {
         for (size_t lane = 0; lane < sideLanes.size(); ++lane) {
             const auto& paths = sideLanes[lane].paths;
             if (paths.empty()) {
-                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' is empty{5}", GetCrossroadName(), Name(),
-                           InstanceId(), side, lane, hint);
+                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' is empty{5}", GetCrossroadName(),
+                           Name(), InstanceId(), side, lane, hint);
             }
             for (size_t i = 0; i < paths.size(); ++i) {
                 if (paths[i]) continue;

@@ -82,7 +82,8 @@ Path* TrafficNodeExtension::GetPathByAbsoluteIndex(const TrafficNode& node, int 
 std::vector<Path*> TrafficNodeExtension::GetAllConnectedOuterPaths(const TrafficNode& node, bool allowCrossroadPath) {
     std::vector<Path*> found;
     const auto add = [&](Path& path) {
-        if (path.connectedTrafficNode == &node && std::ranges::find(found, &path) == found.end()) found.push_back(&path);
+        if (path.connectedTrafficNode == &node && std::ranges::find(found, &path) == found.end())
+            found.push_back(&path);
     };
     const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get();
 
