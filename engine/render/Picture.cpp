@@ -30,12 +30,46 @@ void OnAllCores(size_t count, const Work& work) {
     take();
 }
 
-// Neighbouring shapes, their outlines, and which of them touch each tile.
+constexpr int Side = Filler::TileSide;
+
+// Neighbouring shapes, their outlines, and which of these touch each tile.
 struct Batch {
     std::span<const DrawShape> Shapes;
     Outlines Drawn;
-    std::vector<uint32_t> Ends;  // of each tile's part of ByTile
-    std::vector<uint32_t> ByTile;
+    std::vector<uint32_t> Ends;    // of each tile's part of ByTile
+    std::vector<uint32_t> ByTile;  // in the order in which they cover each other
+
+    void Draw(const DrawList& list, int across, int down) {
+        for (const DrawShape& shape : Shapes) Drawn.Add(list, shape);
+
+        const auto eachTile = [&](const auto& visit) {
+            const auto tile = [](float pixel, int count) {
+                return static_cast<int>(std::clamp(std::floor(pixel / Side), -1.0f, static_cast<float>(count)));
+            };
+            uint32_t index = 0;
+            for (const Outline& outline : Drawn.All()) {
+                const int right = std::min(tile(outline.High.x, across), across - 1);
+                const int bottom = std::min(tile(outline.High.y, down), down - 1);
+                for (int y = std::max(tile(outline.Low.y, down), 0); y <= bottom; ++y) {
+                    for (int x = std::max(tile(outline.Low.x, across), 0); x <= right; ++x)
+                        visit(y * across + x, index);
+                }
+                ++index;
+            }
+        };
+        Ends.resize(static_cast<size_t>(across) * down + 1);
+        eachTile([&](int tile, uint32_t) { ++Ends[tile + 1]; });
+        for (size_t i = 1; i < Ends.size(); ++i) Ends[i] += Ends[i - 1];
+        ByTile.resize(Ends.back());
+        eachTile([&](int tile, uint32_t index) { ByTile[Ends[tile]++] = index; });
+    }
+
+    void Fill(Filler& filler, size_t tile) const {
+        for (uint32_t i = tile == 0 ? 0 : Ends[tile - 1]; i < Ends[tile]; ++i) {
+            const Outline& outline = Drawn.All()[ByTile[i]];
+            filler.Fill(outline, Drawn.EdgesOf(outline));
+        }
+    }
 };
 
 struct Bounds {
@@ -115,9 +149,6 @@ Picture Picture::Of(const DrawList& list, const PictureView& view) {
 
 void Picture::Draw(const DrawList& list, const PictureCamera& camera, const Color& background) {
     constexpr size_t BatchSize = 8192;
-    constexpr int Side = Filler::TileSide;
-    const int across = (width_ + Side - 1) / Side, down = (height_ + Side - 1) / Side;
-
     std::vector<Batch> batches;
     for (const auto& [layer, shapes] : list.Layers()) {
         for (size_t first = 0; first < shapes.size(); first += BatchSize) {
@@ -126,40 +157,12 @@ void Picture::Draw(const DrawList& list, const PictureCamera& camera, const Colo
         }
     }
 
-    OnAllCores(batches.size(), [&](size_t index) {
-        Batch& batch = batches[index];
-        for (const DrawShape& shape : batch.Shapes) batch.Drawn.Add(list, shape);
-
-        const std::vector<Outline>& outlines = batch.Drawn.All();
-        const auto eachTile = [&](const auto& visit) {
-            const auto tile = [](float pixel, int count) {
-                return static_cast<int>(std::clamp(std::floor(pixel / Side), -1.0f, static_cast<float>(count)));
-            };
-            for (uint32_t i = 0; i < outlines.size(); ++i) {
-                const Outline& outline = outlines[i];
-                const int right = std::min(tile(outline.High.x, across), across - 1);
-                const int bottom = std::min(tile(outline.High.y, down), down - 1);
-                for (int y = std::max(tile(outline.Low.y, down), 0); y <= bottom; ++y) {
-                    for (int x = std::max(tile(outline.Low.x, across), 0); x <= right; ++x) visit(y * across + x, i);
-                }
-            }
-        };
-        batch.Ends.resize(static_cast<size_t>(across) * down + 1);
-        eachTile([&](int tile, uint32_t) { ++batch.Ends[tile + 1]; });
-        for (size_t i = 1; i < batch.Ends.size(); ++i) batch.Ends[i] += batch.Ends[i - 1];
-        batch.ByTile.resize(batch.Ends.back());
-        eachTile([&](int tile, uint32_t i) { batch.ByTile[batch.Ends[tile]++] = i; });
-    });
-
+    const int across = (width_ + Side - 1) / Side, down = (height_ + Side - 1) / Side;
+    OnAllCores(batches.size(), [&](size_t i) { batches[i].Draw(list, across, down); });
     OnAllCores(static_cast<size_t>(across) * down, [&](size_t tile) {
         const int left = static_cast<int>(tile) % across * Side, top = static_cast<int>(tile) / across * Side;
         Filler filler(pixels_.data(), width_, left, top, std::min(Side, width_ - left), std::min(Side, height_ - top));
-        for (const Batch& batch : batches) {
-            for (uint32_t i = tile == 0 ? 0 : batch.Ends[tile - 1]; i < batch.Ends[tile]; ++i) {
-                const Outline& outline = batch.Drawn.All()[batch.ByTile[i]];
-                filler.Fill(outline, batch.Drawn.EdgesOf(outline));
-            }
-        }
+        for (const Batch& batch : batches) batch.Fill(filler, tile);
     });
 }
 
@@ -188,7 +191,16 @@ void Picture::DrawLegend(const PictureView& view, const PictureCamera& camera) {
 }
 
 bool Picture::Save(const std::string& path) const {
-    if (stbi_write_png(path.c_str(), width_, height_, 4, pixels_.data(), width_ * 4)) return true;
+    std::vector<uint8_t> bytes(pixels_.size() * 3);
+    for (size_t i = 0; i < pixels_.size(); ++i) {
+        for (int channel = 0; channel < 3; ++channel) {
+            bytes[i * 3 + channel] = static_cast<uint8_t>(pixels_[i] >> (8 * channel));
+        }
+    }
+    // Drawings with plain areas become smaller without filters, and are written in a third of the time.
+    stbi_write_force_png_filter = 0;
+    stbi_write_png_compression_level = 5;
+    if (stbi_write_png(path.c_str(), width_, height_, 3, bytes.data(), width_ * 3)) return true;
     Log::Error("Cannot write the picture {}", path);
     return false;
 }
