@@ -30,6 +30,8 @@ private:
 // How many fixed steps a frame owes, and the time of each. Falls behind at most `MostSteps` a frame, then lets go.
 class FixedSteps {
 public:
+    explicit FixedSteps(double start = 0) : elapsed_(start) {}
+
     int MostSteps = 8;
 
     // Calls for each owed step: while (steps.Next(now, step)) { ... }
@@ -37,7 +39,7 @@ public:
     double Elapsed() const { return elapsed_; }  // of the step that runs
 
 private:
-    double elapsed_ = 0;
+    double elapsed_;
     int taken_ = 0;
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/TypeName.h"
+#include "engine/entities/Phases.h"
 
 #include <span>
 #include <string_view>
@@ -48,9 +49,11 @@ struct SystemType {
         (RunsAfter.push_back(IdOf<Others>()), ...);
         return *this;
     }
-    // Every world that has its group creates it. Other systems are created on demand; groups always come with the world.
+    // Every world that has its group creates it, in SimulationPhase unless told otherwise. Other systems are created on
+    // demand. Groups always come with the world.
     SystemType& WithWorld() {
         IsAutomatic = true;
+        if (!Parent) In<SimulationPhase>();
         return *this;
     }
 

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "engine/entities/QueryScope.h"
+#include "engine/entities/System.h"
+
+#include <array>
+#include <chrono>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+// How a world keeps and runs its systems. Nobody else needs this.
+namespace engine {
+
+struct HashTrace;
+struct WorldState;
+
+// A system in its world.
+struct SystemSlot : QueryScope {
+    WorldState* In = nullptr;
+    const SystemType* Type = nullptr;
+    SystemType::Made Object{};
+    std::vector<const ComponentType*> RequiredSingletons;
+    bool HasGroup = false;
+    bool IsRunning = false;
+    Entity Self;
+
+    int64_t Updates = 0;
+    std::chrono::nanoseconds Spent{0};
+    std::string LastError;  // told once, not in every frame
+
+    void Create();
+    void Update();  // if it is due
+    void Stop();
+    void Destroy();
+
+private:
+    bool IsDue() const;
+};
+
+// A system that runs others.
+class Group final : public System {
+public:
+    void Add(SystemSlot& member);
+    void SetFixedStep(float seconds) { step_ = seconds; }
+    const std::vector<SystemSlot*>& Order() const { return order_; }
+
+protected:
+    void OnUpdate() override;
+    void OnStopRunning() override;
+
+private:
+    void UpdateMembers();
+
+    std::vector<SystemSlot*> members_;  // in order of creation
+    std::vector<SystemSlot*> order_;    // of update
+    bool isSorted_ = true;
+    float step_ = 0;  // 0: once a frame
+    std::optional<FixedSteps> steps_;
+};
+
+struct WorldState {
+    explicit WorldState(World& world) : Self(world) {}
+
+    World& Self;
+    EntityManager Entities;
+    FrameTime Time;
+    Clock OwnClock;  // of worlds that nobody else gives the time
+    HashTrace* Trace = nullptr;
+    uint64_t TimedSince = 0;  // frame
+
+    SystemSlot* Find(SystemId id) const;
+    Group* FindGroup(SystemId id) const;
+    SystemSlot& Add(const SystemType& type);
+
+    std::vector<std::unique_ptr<SystemSlot>> Systems;  // in order of creation
+    std::unordered_map<SystemId, SystemSlot*> ById;
+    std::array<std::vector<std::unique_ptr<CommandBuffer>>, 5> Commands;  // that wait for their point
+};
+
+}  // namespace engine

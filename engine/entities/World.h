@@ -1,0 +1,91 @@
+#pragma once
+
+#include "engine/base/Clock.h"
+#include "engine/entities/SystemType.h"
+
+#include <initializer_list>
+#include <memory>
+#include <string>
+
+namespace engine {
+
+class CommandBuffer;
+class EntityManager;
+struct HashTrace;
+struct WorldState;
+enum class CommandPoint : uint8_t;
+
+// Entities, and the systems that work on them frame by frame.
+class World {
+public:
+    World();  // runs everything of Phases.h
+    // Runs groups of its own, which have no parent, and what is registered below them: World({IdOf<BakingGroup>()})
+    explicit World(std::initializer_list<SystemId> roots);
+    ~World();
+    World(const World&) = delete;
+
+    // The world of the game. It can be disposed of and made anew between two frames.
+    static World& Default();       // throws while there is none
+    static World* FindDefault();   // null while there is none
+    static World& CreateDefault(); // in place of the one before
+    static void DisposeDefault();
+
+    EntityManager& Entities() const;
+    const FrameTime& Time() const;
+    CommandBuffer& Commands(CommandPoint point) const;  // a new one, played back at that point
+
+    // Once; asking again returns the one there is, in its first group. Null and an error in the log if no .cpp file of
+    // the program registers T.
+    template <typename T, typename Group>
+    T* CreateSystem() { return static_cast<T*>(Create(IdOf<T>(), IdOf<Group>())); }
+    template <typename T>  // in the group that its registration names
+    T* CreateSystem() { return static_cast<T*>(Create(IdOf<T>(), nullptr)); }
+    template <typename T>
+    T* FindSystem() const { return static_cast<T*>(Find(IdOf<T>())); }
+    // A system, or a group with all its members. False when there is none.
+    template <typename T>
+    bool SwitchSystem(bool on) { return Switch(IdOf<T>(), on); }
+    // The group updates 0 to n times to keep pace with the time, always by the same step.
+    template <typename Group>
+    void SetFixedStep(float seconds) { SetFixedStep(IdOf<Group>(), seconds); }
+
+    // One frame, in parts that others can work between. The fixed step is that of FixedStepPhase.
+    void BeginFrame(const FrameTime& time, float fixedStep = 0.02f);
+    void UpdateInitialization();
+    void UpdateSimulation();
+    void UpdatePresentation();
+    template <typename T>  // one system or group, now
+    void Update() { Update(IdOf<T>()); }
+    // All of it, by a clock of its own.
+    void Frame(float seconds = 1 / 60.0f);
+
+    // Which systems took how much time, in microseconds per frame since the last call.
+    std::string Times();
+    // Notes the hash of all entities after each update of a system, while it is not null. Slow.
+    void TraceTo(HashTrace* trace);
+
+private:
+    friend class System;
+    friend struct WorldState;
+    void* Create(SystemId id, SystemId group);
+    void* Find(SystemId id) const;
+    bool Switch(SystemId id, bool on);
+    void SetFixedStep(SystemId group, float seconds);
+    void Update(SystemId id);
+    void Play(CommandPoint point);
+    template <CommandPoint Point>
+    friend struct CommandPlayer;
+
+    std::unique_ptr<WorldState> state_;
+};
+
+// Two runs that should be the same, and are not: the first line that differs names the frame and the system.
+struct HashTrace {
+    std::vector<std::string> Lines;  // "frame system hash"
+
+    void Add(uint64_t frame, std::string_view system, uint64_t hash);
+    std::string FirstDifference(const HashTrace& other) const;  // empty when there is none
+    bool Save(const std::string& path) const;                   // to compare runs of the program: diff one two | head
+};
+
+}  // namespace engine
