@@ -15,7 +15,7 @@ std::string_view System::Name() const { return slot_.Type->Name(); }
 World& System::GetWorld() const { return slot_.In->Self; }
 EntityManager& System::Entities() const { return slot_.In->Entities; }
 const FrameTime& System::Time() const { return slot_.In->Time; }
-CommandBuffer& System::Commands(CommandPoint point) const { return GetWorld().Commands(point); }
+CommandBuffer& System::Commands(CommandPoint point) const { return GetWorld().Commands(point, Name()); }
 
 Entity System::Self() const {
     if (!slot_.Self) slot_.Self = Entities().Create(SystemTag{});
@@ -61,7 +61,6 @@ void SystemSlot::Update() {
     }
     EndRun();
     Spent += std::chrono::steady_clock::now() - start;
-    ++Updates;
     if (In->Trace) In->Trace->Add(In->Time.Frame, Type->Name(), In->Entities.Hash());
 }
 
@@ -74,6 +73,11 @@ void SystemSlot::Stop() {
 void SystemSlot::Destroy() {
     Stop();
     Object.Base->OnDestroy();
+}
+
+std::span<SystemSlot* const> SystemSlot::Members() const {
+    if (!Type->IsGroup()) return {};
+    return static_cast<const Group*>(Object.Base)->Members();
 }
 
 // ---- Group

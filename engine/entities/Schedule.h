@@ -18,6 +18,10 @@ struct WorldState;
 
 // A system in its world.
 struct SystemSlot : QueryScope {
+    SystemSlot() = default;
+    ~SystemSlot() { delete Object.Base; }
+    SystemSlot(const SystemSlot&) = delete;
+
     WorldState* In = nullptr;
     const SystemType* Type = nullptr;
     SystemType::Made Object{};
@@ -26,7 +30,6 @@ struct SystemSlot : QueryScope {
     bool IsRunning = false;
     Entity Self;
 
-    int64_t Updates = 0;
     std::chrono::nanoseconds Spent{0};
     std::string LastError;  // told once, not in every frame
 
@@ -34,6 +37,7 @@ struct SystemSlot : QueryScope {
     void Update();  // if it is due
     void Stop();
     void Destroy();
+    std::span<SystemSlot* const> Members() const;  // of a group, in the order of its last update
 
 private:
     bool IsDue() const;
@@ -44,7 +48,7 @@ class Group final : public System {
 public:
     void Add(SystemSlot& member);
     void SetFixedStep(float seconds) { step_ = seconds; }
-    const std::vector<SystemSlot*>& Order() const { return order_; }
+    std::span<SystemSlot* const> Members() const { return order_; }
 
 protected:
     void OnUpdate() override;
@@ -61,7 +65,7 @@ private:
 };
 
 struct WorldState {
-    explicit WorldState(World& world) : Self(world) {}
+    explicit WorldState(World& world) : Self(world) { OwnClock.LongestFrame = 1e9f; }
 
     World& Self;
     EntityManager Entities;

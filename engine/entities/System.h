@@ -46,6 +46,7 @@ protected:
     virtual void OnDestroy() {}       // all other systems still exist
 
 private:
+    friend class Group;
     friend struct SystemSlot;
     void Require(const ComponentType& singleton);
 

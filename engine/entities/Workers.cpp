@@ -6,6 +6,7 @@
 #include <climits>
 #include <exception>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace engine {

@@ -155,9 +155,9 @@ void World::Frame(float seconds) {
     UpdatePresentation();
 }
 
-CommandBuffer& World::Commands(CommandPoint point) const {
+CommandBuffer& World::Commands(CommandPoint point, std::string_view owner) const {
     auto& waiting = state_->Commands[static_cast<size_t>(point)];
-    return *waiting.emplace_back(std::make_unique<CommandBuffer>(state_->Entities));
+    return *waiting.emplace_back(std::make_unique<CommandBuffer>(state_->Entities, owner));
 }
 
 void World::Play(CommandPoint point) {
@@ -167,22 +167,32 @@ void World::Play(CommandPoint point) {
 
 // ---- What happened
 
+std::string World::Schedule() const {
+    std::string lines;
+    const auto print = [&](const auto& self, const SystemSlot& slot, int depth) -> void {
+        lines += fmt::format("{:{}}{}\n", "", depth * 2, slot.Type->Name());
+        for (const SystemSlot* member : slot.Members()) self(self, *member, depth + 1);
+    };
+    for (const auto& slot : state_->Systems)
+        if (!slot->HasGroup) print(print, *slot, 0);
+    return lines;
+}
+
 std::string World::Times() {
     const double frames = std::max<double>(1, static_cast<double>(state_->Time.Frame - state_->TimedSince));
     state_->TimedSince = state_->Time.Frame;
 
-    std::string table;
+    std::string lines;
     const auto print = [&](const auto& self, SystemSlot& slot, int depth) -> double {
-        const size_t line = table.size();
+        const size_t line = lines.size();
         double spent = std::chrono::duration<double, std::micro>(std::exchange(slot.Spent, {})).count() / frames;
-        if (slot.Type->IsGroup())
-            for (SystemSlot* member : static_cast<Group*>(slot.Object.Base)->Order()) spent += self(self, *member, depth + 1);
-        if (spent > 0) table.insert(line, fmt::format("{:10.1f}  {:{}}{}\n", spent, "", depth * 2, slot.Type->Name()));
+        for (SystemSlot* member : slot.Members()) spent += self(self, *member, depth + 1);
+        if (spent > 0) lines.insert(line, fmt::format("{:10.1f}  {:{}}{}\n", spent, "", depth * 2, slot.Type->Name()));
         return spent;
     };
     for (const auto& slot : state_->Systems)
         if (!slot->HasGroup) print(print, *slot, 0);
-    return table;
+    return lines;
 }
 
 void World::TraceTo(HashTrace* trace) { state_->Trace = trace; }

@@ -32,7 +32,8 @@ public:
 
     EntityManager& Entities() const;
     const FrameTime& Time() const;
-    CommandBuffer& Commands(CommandPoint point) const;  // a new one, played back at that point
+    // A new one, played back at that point.
+    CommandBuffer& Commands(CommandPoint point, std::string_view owner = "outside systems") const;
 
     // Once; asking again returns the one there is, in its first group. Null and an error in the log if no .cpp file of
     // the program registers T.
@@ -59,7 +60,9 @@ public:
     // All of it, by a clock of its own.
     void Frame(float seconds = 1 / 60.0f);
 
-    // Which systems took how much time, in microseconds per frame since the last call.
+    // Everything in the order of the last frame, a line each, members below their group.
+    std::string Schedule() const;
+    // The same with the time that each took, in microseconds per frame since the last call. Leaves out who took none.
     std::string Times();
     // Notes the hash of all entities after each update of a system, while it is not null. Slow.
     void TraceTo(HashTrace* trace);

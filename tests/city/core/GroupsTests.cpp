@@ -1,0 +1,72 @@
+#include "city/core/Groups.h"
+#include "engine/base/Log.h"
+#include "engine/entities/World.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+TEST(Groups, RunInTheOrderThatAllSystemsRelyOn) {
+    LogCapture log;
+    World world;
+    world.Frame();
+    EXPECT_EQ(world.Schedule(), R"(InitializationPhase
+  InitGroup
+    DestroyGroup
+    DummyGroup
+  BeginInitializationPoint
+  LateInitGroup
+    MainThreadInitGroup
+    SpawnerGroup
+  EndInitializationPoint
+  BeforeObjectPhysicsFixedStepGroup
+SimulationPhase
+  BeginSimulationGroup
+    SceneSyncGroup
+    StructuralSystemGroup
+      StructuralInitGroup
+      TrafficProcessNodeGroup
+      MainThreadEventGroup
+      MainThreadEventPlaybackGroup
+      TrafficAreaSimulationGroup
+      CleanupGroup
+  BeginSimulationPoint
+  EarlySimulationGroup
+    PreEarlyJobGroup
+      CullSimulationGroup
+      EarlyEventGroup
+      HashMapGroup
+    EarlyJobGroup
+      NavSimulationGroup
+  FixedStepPhase
+    FixedStepGroup
+      PedestrianFixedSimulationGroup
+      TrafficFixedUpdateGroup
+    PhysicsSimGroup
+    PhysicsPhase
+      PhysicsInitializationPhase
+      RaycastGroup
+      PhysicsSimulationPhase
+    PhysicsTriggerGroup
+  BeforeTransformGroup
+  TransformPhase
+    LocalToWorldSystem
+  SimulationGroup
+    TrafficSimulationGroup
+    TrafficInputGroup
+    CarSimulationGroup
+  LateSimulationPhase
+    LateSimulationGroup
+      TrafficLateSimulationGroup
+      LateEventGroup
+  EndSimulationPoint
+PresentationPhase
+  BeginPresentationGroup
+  BeginPresentationPoint
+)");
+    EXPECT_TRUE(log.Lines().empty()) << log.Lines()[0].Text;
+}
+
+}  // namespace
+}  // namespace city
