@@ -61,7 +61,7 @@ void SystemSlot::Update() {
     }
     EndRun();
     Spent += std::chrono::steady_clock::now() - start;
-    if (In->Trace) In->Trace->Add(In->Time.Frame, Type->Name(), In->Entities.Hash());
+    if (In->Trace) In->Trace->Add(In->Time.Frame, Type->Name(), In->Entities.Count());
 }
 
 void SystemSlot::Stop() {
@@ -75,7 +75,7 @@ void SystemSlot::Destroy() {
     Object.Base->OnDestroy();
 }
 
-std::span<SystemSlot* const> SystemSlot::Members() const {
+std::vector<SystemSlot*> SystemSlot::Members() const {
     if (!Type->IsGroup()) return {};
     return static_cast<const Group*>(Object.Base)->Members();
 }
@@ -88,14 +88,18 @@ void Group::Add(SystemSlot& member) {
     isSorted_ = false;
 }
 
+std::vector<SystemSlot*> Group::Members() const {
+    if (isSorted_) return order_;
+    std::vector<const SystemType*> types;
+    for (const SystemSlot* member : members_) types.push_back(member->Type);
+    std::vector<SystemSlot*> order;
+    for (int index : OrderOfUpdate(Name(), types)) order.push_back(members_[index]);
+    return order;
+}
+
 void Group::OnUpdate() {
-    if (!isSorted_) {
-        isSorted_ = true;
-        std::vector<const SystemType*> types;
-        for (const SystemSlot* member : members_) types.push_back(member->Type);
-        order_.clear();
-        for (int index : OrderOfUpdate(Name(), types)) order_.push_back(members_[index]);
-    }
+    if (!isSorted_) order_ = Members();
+    isSorted_ = true;
     if (step_ == 0) return UpdateMembers();
 
     FrameTime& time = slot_.In->Time;

@@ -37,7 +37,7 @@ struct SystemSlot : QueryScope {
     void Update();  // if it is due
     void Stop();
     void Destroy();
-    std::span<SystemSlot* const> Members() const;  // of a group, in the order of its last update
+    std::vector<SystemSlot*> Members() const;  // of a group, in the order of its next update
 
 private:
     bool IsDue() const;
@@ -48,7 +48,7 @@ class Group final : public System {
 public:
     void Add(SystemSlot& member);
     void SetFixedStep(float seconds) { step_ = seconds; }
-    std::span<SystemSlot* const> Members() const { return order_; }
+    std::vector<SystemSlot*> Members() const;
 
 protected:
     void OnUpdate() override;

@@ -60,7 +60,7 @@ public:
     // All of it, by a clock of its own.
     void Frame(float seconds = 1 / 60.0f);
 
-    // Everything in the order of the last frame, a line each, members below their group.
+    // Everything in the order in which it runs, a line each, members below their group.
     std::string Schedule() const;
     // The same with the time that each took, in microseconds per frame since the last call. Leaves out who took none.
     std::string Times();

@@ -9,9 +9,7 @@ namespace {
 
 TEST(Groups, RunInTheOrderThatAllSystemsRelyOn) {
     LogCapture log;
-    World world;
-    world.Frame();
-    EXPECT_EQ(world.Schedule(), R"(InitializationPhase
+    EXPECT_EQ(World().Schedule(), R"(InitializationPhase
   InitGroup
     DestroyGroup
     DummyGroup
