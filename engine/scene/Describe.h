@@ -5,6 +5,7 @@
 #include "engine/scene/FieldTypes.h"
 #include "engine/scene/Fields.h"
 #include "engine/scene/Hooks.h"
+#include "engine/scene/Injection.h"
 
 // COMPONENT(HealthAuthoring) { field("maxHp", &HealthAuthoring::maxHp).Range(1, 1000); }
 #define COMPONENT(Type) DESCRIBE_TYPE_(Type, Component)

@@ -244,13 +244,16 @@ public:
     DictionaryText(const FieldType& key, const FieldType& value, const DictionaryAccess& access)
         : FieldType(Kind::Dictionary, fmt::format("dictionary from {} to {}", key.Name, value.Name)), key_(key), value_(value), access_(access) {}
 
+    // "- key = value", in order. Entries whose key was destroyed are left out.
     void Save(const void* dictionary, const void*, TextWriter& out) const override {
         out.Indent();
         for (size_t i = 0, count = access_.Count(dictionary); i < count; ++i) {
+            const EntryParts entry = At(dictionary, i);
+            if (key_.IsNull(entry.Key)) continue;
             out.Item();
-            key_.Save(access_.Key(dictionary, i), nullptr, out);
+            key_.Save(entry.Key, nullptr, out);
             out.Word("=");
-            value_.Save(access_.Value(dictionary, i), nullptr, out);
+            value_.Save(entry.Value, nullptr, out);
             out.EndItem();
         }
         out.Unindent();
@@ -259,11 +262,13 @@ public:
         access_.Clear(dictionary);
         for (auto items = in.Below(); in.Next(items);) {
             if (!in.Item()) continue;
-            access_.Add(dictionary, [&](void* key, void* value) {
-                if (!key_.Load(key, in)) return false;
+            access_.Add(dictionary, [&](EntryParts fresh) {
+                if (!key_.Load(fresh.Key, in)) return false;
+                if (key_.IsNull(fresh.Key)) return in.Report("an entry without a key is left out");
                 const std::string_view equals = in.Word();
                 if (equals != "=") return in.Misfit(equals, "'=' behind the key");
-                return value_.Load(value, in);
+                value_.Load(fresh.Value, in);
+                return true;
             });
         }
         return true;
@@ -272,7 +277,8 @@ public:
         const size_t count = access_.Count(a);
         if (count != access_.Count(b)) return false;
         for (size_t i = 0; i < count; ++i) {
-            if (!key_.Equal(access_.Key(a, i), access_.Key(b, i)) || !value_.Equal(access_.Value(a, i), access_.Value(b, i))) return false;
+            const EntryParts left = At(a, i), right = At(b, i);
+            if (!key_.Equal(left.Key, right.Key) || !value_.Equal(left.Value, right.Value)) return false;
         }
         return true;
     }
@@ -280,9 +286,11 @@ public:
         if (target == source) return;
         access_.Clear(target);
         for (size_t i = 0, count = access_.Count(source); i < count; ++i) {
-            access_.Add(target, [&](void* key, void* value) {
-                key_.Assign(key, access_.Key(source, i));
-                value_.Assign(value, access_.Value(source, i));
+            const EntryParts entry = At(source, i);
+            if (key_.IsNull(entry.Key)) continue;
+            access_.Add(target, [&](EntryParts fresh) {
+                key_.Assign(fresh.Key, entry.Key);
+                value_.Assign(fresh.Value, entry.Value);
                 return true;
             });
         }
@@ -290,13 +298,15 @@ public:
     bool HasReferences() const override { return key_.HasReferences() || value_.HasReferences(); }
     void MapReferences(void* dictionary, const ReferenceMap& map) const override {
         for (size_t i = 0, count = access_.Count(dictionary); i < count; ++i) {
-            key_.MapReferences(const_cast<void*>(access_.Key(dictionary, i)), map);
-            value_.MapReferences(const_cast<void*>(access_.Value(dictionary, i)), map);
+            const EntryParts entry = At(dictionary, i);
+            key_.MapReferences(entry.Key, map);
+            value_.MapReferences(entry.Value, map);
         }
         if (access_.KeysChanged && key_.HasReferences()) access_.KeysChanged(dictionary);
     }
 
 private:
+    EntryParts At(const void* dictionary, size_t index) const { return access_.At(const_cast<void*>(dictionary), index); }
     const FieldType& key_;
     const FieldType& value_;
     const DictionaryAccess access_;
@@ -369,6 +379,7 @@ public:
     }
     bool Equal(const void* a, const void* b) const override { return access_.Get(a) == access_.Get(b); }
     void Assign(void* target, const void* source) const override { access_.Set(target, access_.Get(source)); }
+    bool IsNull(const void* reference) const override { return !access_.Get(reference); }
     bool HasReferences() const override { return true; }
     void MapReferences(void* reference, const ReferenceMap& map) const override {
         Object* target = access_.Get(reference);

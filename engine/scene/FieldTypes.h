@@ -4,6 +4,7 @@
 #include "engine/base/Dictionary.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Fields.h"
+#include "engine/scene/SerializableDictionary.h"
 
 #include <optional>
 #include <vector>
@@ -27,14 +28,19 @@ struct ListAccess {
     void (*Resize)(void* list, size_t count);  // new elements have their defaults
     void* (*At)(void* list, size_t index);
 };
+struct EntryParts {
+    void* Key;
+    void* Value;
+};
+template <typename Key, typename Value>
+EntryParts Split(std::pair<Key, Value>& entry) { return {&entry.first, &entry.second}; }
+using FillEntry = std::function<bool(EntryParts fresh)>;
 struct DictionaryAccess {
-    size_t (*Count)(const void* dictionary);
-    const void* (*Key)(const void* dictionary, size_t index);
-    const void* (*Value)(const void* dictionary, size_t index);
-    void (*Clear)(void* dictionary);
-    // Adds what `fill` makes of a fresh key and value; nothing when it says false.
-    void (*Add)(void* dictionary, const std::function<bool(void* key, void* value)>& fill);
-    void (*KeysChanged)(void* dictionary);  // in place; null when that needs nothing
+    size_t (*Count)(const void* entries);
+    EntryParts (*At)(void* entries, size_t index);
+    void (*Clear)(void* entries);
+    void (*Add)(void* entries, const FillEntry& fill);  // nothing when `fill` says false
+    void (*KeysChanged)(void* entries);                 // in place; null when that needs nothing
 };
 struct OptionalAccess {
     const void* (*Value)(const void* optional);  // null when empty
@@ -74,6 +80,23 @@ std::span<const std::string_view> EnumNames(std::index_sequence<Numbers...>) {
     return names;
 }
 
+struct DictionaryEntries {
+    template <typename Key, typename Value>
+    static const FieldType& TypeOf(const AbstractSerializableDictionary<Key, Value>*) {
+        using Entries = AbstractSerializableDictionary<Key, Value>;
+        return MakeDictionaryType(FieldTypeOf<Key>(), FieldTypeOf<Value>(), {
+            [](const void* entries) { return static_cast<const Entries*>(entries)->entries_.size(); },
+            [](void* entries, size_t index) { return Split(static_cast<Entries*>(entries)->entries_[index]); },
+            [](void* entries) { static_cast<Entries*>(entries)->Clear(); },
+            [](void* entries, const FillEntry& fill) {
+                std::pair<Key, Value> entry;
+                if (fill(Split(entry))) static_cast<Entries*>(entries)->Set(entry.first, std::move(entry.second));
+            },
+            [](void* entries) { static_cast<Entries*>(entries)->Reindex(); },
+        });
+    }
+};
+
 template <typename T>
 struct TypeOf {
     static const FieldType& Get() {
@@ -81,6 +104,8 @@ struct TypeOf {
             return MakeEnumType(TypeName<T>, NumberKindOf<std::underlying_type_t<T>>(), EnumNames<T>(std::make_index_sequence<32>()));
         } else if constexpr (std::is_arithmetic_v<T>) {
             return NumbersType(NumberKindOf<T>(), 1);
+        } else if constexpr (std::is_base_of_v<BaseSerializableDictionary, T>) {
+            return DictionaryEntries::TypeOf(static_cast<const T*>(nullptr));
         } else {
             static_assert(std::is_class_v<T>, "fields cannot have this type");
             return MakeRecordType(TypeName<T>, DescribedType<T>::Info);
@@ -110,25 +135,21 @@ struct TypeOf<std::vector<T>> {
     }
 };
 
-// Whatever is iterated as pairs, with Clear() and operator[] that adds.
-template <typename Dictionary, typename Key, typename Value>
-const FieldType& DictionaryTypeOf() {
-    return MakeDictionaryType(FieldTypeOf<Key>(), FieldTypeOf<Value>(), {
-        [](const void* dictionary) { return static_cast<const Dictionary*>(dictionary)->size(); },
-        [](const void* dictionary, size_t index) -> const void* { return &(static_cast<const Dictionary*>(dictionary)->begin() + index)->first; },
-        [](const void* dictionary, size_t index) -> const void* { return &(static_cast<const Dictionary*>(dictionary)->begin() + index)->second; },
-        [](void* dictionary) { static_cast<Dictionary*>(dictionary)->Clear(); },
-        [](void* dictionary, const std::function<bool(void*, void*)>& fill) {
-            Key key{};
-            Value value{};
-            if (fill(&key, &value)) (*static_cast<Dictionary*>(dictionary))[key] = std::move(value);
-        },
-        nullptr,
-    });
-}
 template <typename Key, typename Value>
 struct TypeOf<Dictionary<Key, Value>> {
-    static const FieldType& Get() { return DictionaryTypeOf<Dictionary<Key, Value>, Key, Value>(); }
+    using Entries = Dictionary<Key, Value>;
+    static const FieldType& Get() {
+        return MakeDictionaryType(FieldTypeOf<Key>(), FieldTypeOf<Value>(), {
+            [](const void* entries) { return static_cast<const Entries*>(entries)->size(); },
+            [](void* entries, size_t index) { return Split(static_cast<Entries*>(entries)->begin()[index]); },
+            [](void* entries) { static_cast<Entries*>(entries)->Clear(); },
+            [](void* entries, const FillEntry& fill) {
+                std::pair<Key, Value> entry;
+                if (fill(Split(entry))) (*static_cast<Entries*>(entries))[entry.first] = std::move(entry.second);
+            },
+            nullptr,
+        });
+    }
 };
 
 template <typename T>

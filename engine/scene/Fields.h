@@ -39,6 +39,7 @@ public:
     virtual bool Load(void* value, TextReader& in) const = 0;
     virtual bool Equal(const void* a, const void* b) const = 0;
     virtual void Assign(void* target, const void* source) const = 0;
+    virtual bool IsNull(const void*) const { return false; }  // an empty reference
     virtual bool HasReferences() const { return false; }
     virtual void MapReferences(void*, const ReferenceMap&) const {}
     // Brings numbers into the range. True when one was outside.
@@ -136,7 +137,10 @@ public:
     void Order(int order) { info_.Order = order; }
     // The method that takes the services which the component needs, see Injection.h: field.Inject<&SoundLevel::Construct>();
     template <auto Method>
-    void Inject() { info_.Inject = &detail::Injection<decltype(Method)>::template Call<Method>; }
+    void Inject() {
+        info_.Inject = &detail::Injection<decltype(Method)>::template Call<Method>;
+        info_.Hooks |= 1 << 9;  // HookInject
+    }
 
 private:
     static std::ptrdiff_t RootOffset() { return detail::BaseOffset<detail::Root<T>, T>(); }

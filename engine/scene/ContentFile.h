@@ -1,0 +1,64 @@
+#pragma once
+
+// Inside the scene room: object trees as text.
+//
+//     object "Lamp" #3 inactive
+//       position 0 4 0
+//       angles 0 90 0
+//       LightAuthoring
+//         brightness 3
+//         lamp #3
+//       object "Pole"
+//
+// References name what they mean: #3 is an object of this file, @Props/Lamp.template and @Settings/Light.asset are other
+// files. Where the field wants a component, the first one that fits is meant; another is #3:TypeName or #3:TypeName:1.
+#include "engine/scene/Content.h"
+#include "engine/scene/SceneObject.h"
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace engine {
+
+class SettingsAsset;
+
+// Where content lies. `path` is relative to the content folder; one that would leave it, or is empty, gives an empty name.
+std::string ContentFileName(std::string_view path, std::string_view ending);
+
+class ContentFile {
+public:
+    // Null, after a log line, when it cannot be read.
+    static std::unique_ptr<ContentFile> Open(std::string_view path, std::string_view ending);
+
+    // First everything that the file describes is made ...
+    std::vector<SceneObject*> MakeObjects();  // the roots, as templates
+    SettingsAsset* MakeAsset();               // null when its type is unknown
+    // ... then its fields are read, so that references find what they mean.
+    void ReadFields();
+
+    static bool Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending);
+    static bool Save(const SettingsAsset& asset, std::string_view path);
+    // The object of a loaded template that its file gives this id.
+    static SceneObject* FindById(SceneObject& root, int id);
+    static int IdOf(const SceneObject& object) { return object.contentId_; }
+
+private:
+    ContentFile(std::string text, std::string file);
+    void ReadObject(SceneObject& object);
+    void ReadComponent(SceneObject& object, std::string_view typeName);
+    Object* Find(std::string_view word, const detail::ReferenceAccess& access);
+
+    struct Unread {
+        const TypeInfo* Type;
+        void* Value;
+        TextReader::Mark At;
+    };
+    std::string text_;
+    TextReader in_;
+    std::vector<Unread> unread_;
+    std::unordered_map<int, SceneObject*> ids_;
+};
+
+}  // namespace engine
