@@ -22,7 +22,12 @@ inline constexpr std::string_view FullTypeName = detail::ReadTypeName<T>();
 
 // The name alone, as log lines and content use it ("PoolEntitySystem").
 constexpr std::string_view ShortName(std::string_view full) {
-    const auto arguments = full.find('<');
+    constexpr std::string_view unnamed = "<unnamed>::";
+    auto arguments = full.find('<');
+    while (arguments != std::string_view::npos && full.substr(arguments).starts_with(unnamed)) {
+        full.remove_prefix(arguments + unnamed.size());
+        arguments = full.find('<');
+    }
     const auto colon = full.substr(0, arguments).rfind("::");
     return colon == std::string_view::npos ? full : full.substr(colon + 2);
 }

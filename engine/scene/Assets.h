@@ -54,6 +54,8 @@ public:
     // cannot be written.
     static bool Save(SettingsAsset& asset, std::string_view path);
     static bool SaveTemplate(SceneObject& root, std::string_view path);
+    // Of the template that the object lies in; empty when that has no file.
+    static std::string_view TemplatePath(const SceneObject& object);
     static void Clear();  // forgets all; references read as none
 
 private:
@@ -61,8 +63,6 @@ private:
     static SettingsAsset* LoadAsset(std::string_view path);
     static SettingsAsset* CreateAsset(const TypeInfo& type);
     static void ReportType(const SettingsAsset& asset, std::string_view wanted);
-    // Of the template that the object lies in; empty when that was never loaded or saved.
-    static std::string_view TemplatePath(const SceneObject& object);
 };
 
 }  // namespace engine

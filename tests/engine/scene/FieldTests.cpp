@@ -1,0 +1,223 @@
+#include "TestContent.h"
+
+#include "engine/scene/Describe.h"
+
+namespace engine {
+
+namespace {
+
+enum class Mode { Off, Blinking, On };
+enum Flags : int { None = 0, Left = 1, Right = 2, Everything = -1 };
+
+struct Phase {
+    float Duration = 3;
+    Mode Light = Mode::On;
+    std::vector<Phase> Inner;
+};
+RECORD(Phase) {
+    field("Duration", &Phase::Duration).Range(0, 60).Unit("s");
+    field("Light", &Phase::Light);
+    field("Inner", &Phase::Inner);
+}
+
+struct Everyday : SettingsAsset {
+    bool flag = false;
+    int whole = 5;
+    uint8_t small = 1;
+    int64_t big = 0;
+    float real = 0.5f;
+    double precise = 0;
+    Mode mode = Mode::Off;
+    Flags flags = None;
+    std::string text = "none";
+    Vec2 pair{1, 2};
+    Vec3 point{0, 0, 0};
+    Int2 cell{0, 0};
+    Quat turn = Identity;
+    Color tint;
+    Curve curve;
+    Phase phase{.Duration = 7};
+    std::vector<int> numbers{1, 2, 3};
+    std::vector<bool> bits;
+    std::vector<std::string> names;
+    std::vector<Vec3> points;
+    std::vector<Phase> phases;
+    std::vector<std::vector<int>> rows;
+    std::optional<float> maybe;
+    std::optional<Phase> maybePhase;
+    Dictionary<Mode, Phase> plan;
+    SerializableDictionary<std::string, int> prices;
+    Ref<Everyday> other;
+    std::vector<Ref<Everyday>> others;
+
+private:
+    friend void DescribeFields(FieldList<Everyday>&);
+    int secret = 0;
+};
+ASSET(Everyday) {
+    field("flag", &Everyday::flag);
+    field("whole", &Everyday::whole).Range(0, 100).Help("A number of things");
+    field("small", &Everyday::small);
+    field("big", &Everyday::big);
+    field("real", &Everyday::real).Range(0, 1).Unit("m");
+    field("precise", &Everyday::precise);
+    field("mode", &Everyday::mode);
+    field("flags", &Everyday::flags);
+    field("text", &Everyday::text);
+    field("pair", &Everyday::pair);
+    field("point", &Everyday::point);
+    field("cell", &Everyday::cell);
+    field("turn", &Everyday::turn);
+    field("tint", &Everyday::tint);
+    field("curve", &Everyday::curve);
+    field("phase", &Everyday::phase);
+    field("numbers", &Everyday::numbers).Range(0, 10);
+    field("bits", &Everyday::bits);
+    field("names", &Everyday::names);
+    field("points", &Everyday::points);
+    field("phases", &Everyday::phases);
+    field("rows", &Everyday::rows);
+    field("maybe", &Everyday::maybe);
+    field("maybePhase", &Everyday::maybePhase);
+    field("plan", &Everyday::plan);
+    field("prices", &Everyday::prices);
+    field("other", &Everyday::other);
+    field("others", &Everyday::others);
+    field("secret", &Everyday::secret);
+}
+
+constexpr std::string_view Full = R"(Everyday
+  flag true
+  whole 42
+  small 255
+  big -9007199254740993
+  real 0.1
+  precise 0.1
+  mode 1
+  flags -1
+  text "says \"hi\\there\"\x01\nnext"
+  pair 1e+20 -0.25
+  point 1 2 3
+  cell -4 5
+  turn 0 1 0 0
+  tint 1 0.5 0 1
+  curve
+    - 0 0 0 1
+    - 1 1 inf 0
+  phase
+    Duration 3
+    Inner
+      -
+      - Light 0
+        Inner
+          - Duration 1
+  numbers
+  bits true false true
+  names "a b" "" "c"
+  points
+    - 1 2 3
+    - 0 0 0
+  phases
+    - Duration 1
+      Light 0
+    -
+  rows
+    - 1 2
+    -
+    - 3
+  maybe 0
+  maybePhase
+  plan
+    - 2 =
+      Duration 9
+    - 0 =
+  prices
+    - "Bread" = 3
+    - "" = 0
+  other @All.asset
+  others none @Folder/Plain.asset
+  secret 7
+)";
+
+struct Fields : TestContent {
+    const Everyday* Load(std::string_view text) {
+        Assets::Clear();
+        Write("Case.asset", text);
+        return Assets::Load<Everyday>("Case");
+    }
+};
+
+TEST_F(Fields, EveryKindIsReadAndWrittenAlike) {
+    LogCapture log;
+    Write("All.asset", Full);
+    Write("Folder/Plain.asset", "Everyday\n");
+    auto* all = Assets::Load<Everyday>("All");
+    ASSERT_TRUE(all);
+    EXPECT_EQ(log.Lines().size(), 0u) << log.Lines()[0].Text;
+
+    EXPECT_EQ(all->Name(), "All");
+    EXPECT_EQ(all->big, -9007199254740993);
+    EXPECT_EQ(all->flags, Everything);
+    EXPECT_EQ(all->text, "says \"hi\\there\"\x01\nnext");
+    EXPECT_EQ(all->turn, Quat(0, 0, 1, 0));
+    EXPECT_EQ(all->curve.Evaluate(0.5f), 0);  // a step
+    EXPECT_EQ(all->phase.Inner[1].Inner[0].Duration, 1);
+    EXPECT_TRUE(all->numbers.empty());
+    EXPECT_EQ(all->rows, (std::vector<std::vector<int>>{{1, 2}, {}, {3}}));
+    EXPECT_EQ(all->maybe, 0.0f);
+    EXPECT_TRUE(all->maybePhase);
+    EXPECT_EQ(all->plan.begin()->first, Mode::On);
+    EXPECT_EQ(all->prices["Bread"], 3);
+    EXPECT_EQ(all->other, all);
+    EXPECT_EQ(all->others[1]->Name(), "Plain");
+    EXPECT_EQ(all->others[1]->whole, 5);
+
+    ASSERT_TRUE(Assets::Save(*all, "Copy/Of all"));
+    std::string expected(Full);
+    expected.replace(expected.find("@All.asset"), 10, "\"@Copy/Of all.asset\"");
+    EXPECT_EQ(Read("Copy/Of all.asset"), expected);
+}
+
+// What is wrong is named with file, line and field; everything else is read.
+TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
+    struct {
+        std::string_view Line, Message;
+        std::function<bool(const Everyday&)> Result;
+    } cases[] = {
+        {"unknown 3", "Everyday has no field 'unknown'", nullptr},
+        {"whole many", "whole: integer expected, not 'many'", [](auto& a) { return a.whole == 5; }},
+        {"whole 3.5", "whole: integer expected, not '3.5'", [](auto& a) { return a.whole == 5; }},
+        {"whole", "whole: integer expected", [](auto& a) { return a.whole == 5; }},
+        {"whole 101", "whole: outside 0 to 100", [](auto& a) { return a.whole == 100; }},
+        {"whole 3 4", "whole: the line should end before '4'", [](auto& a) { return a.whole == 3; }},
+        {"small 256", "small: integer expected", [](auto& a) { return a.small == 1; }},
+        {"real nan", "real: outside 0 to 1", [](auto& a) { return a.real == 0; }},
+        {"numbers 1 -2", "numbers: outside 0 to 10", [](auto& a) { return a.numbers == std::vector{1, 0}; }},
+        {"flag maybe", "flag: true or false expected", [](auto& a) { return !a.flag; }},
+        {"mode Blinking", "", [](auto& a) { return a.mode == Mode::Blinking; }},
+        {"text \"open", "text: a text has no closing quote", nullptr},
+        {"point 1 2", "point: 3 floats expected", [](auto& a) { return a.point == Zero; }},
+        {"phases\n    - Length 3\n    - Duration 61", "Case.asset:4: Phase has no field 'Length'",
+         [](auto& a) { return a.phases.size() == 2 && a.phases[1].Duration == 60; }},
+        {"phases\n    Duration 3", "Case.asset:4: phases: an item ('- ...') expected", [](auto& a) { return a.phases.empty(); }},
+        {"whole 3\n    real 1", "Case.asset:4: whole: nothing can lie below", [](auto& a) { return a.whole == 3 && a.real == 0.5f; }},
+        {"prices\n    - \"a\" 3\n    - \"b\" = 4", "prices: '=' behind the key expected", [](auto& a) { return a.prices.Count() == 1; }},
+        {"other @Missing.asset", "other: '@Missing.asset' cannot be loaded", [](auto& a) { return !a.other; }},
+        {"other @../../etc/passwd.asset", "is no path below the content folder", [](auto& a) { return !a.other; }},
+        {"other #3", "other: '#3' means no object", [](auto& a) { return !a.other; }},
+    };
+    for (const auto& [line, message, result] : cases) {
+        LogCapture log;
+        const Everyday* asset = Load(fmt::format("Everyday\n  // a comment\n  {}\n  secret 1\n  big 8", line));
+        ASSERT_TRUE(asset) << line;
+        EXPECT_TRUE(message.empty() ? log.Lines().empty() : log.Contains(message)) << line << "\n" << (log.Lines().empty() ? "" : log.Lines()[0].Text);
+        const bool elsewhere = message.empty() || message.starts_with("Case") || message.starts_with("is no") || line.find("\n") != line.npos;
+        EXPECT_TRUE(elsewhere || log.Contains("Case.asset:3: ")) << line;
+        EXPECT_TRUE(!result || result(*asset)) << line;
+        EXPECT_EQ(asset->big, 8) << line;
+    }
+}
+
+}  // namespace
+
+}  // namespace engine
