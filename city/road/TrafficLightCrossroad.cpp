@@ -108,7 +108,7 @@ void TrafficLightCrossroad::TryToRemoveTrafficLightHandler(TrafficLightHandler& 
     if (destroy) DestroyNow(&handler.Owner());
 }
 
-void TrafficLightCrossroad::SetSettings(const SharedLightStateContainer& container) {
+void TrafficLightCrossroad::SyncHandlers(const SharedLightStateContainer& container) {
     for (int i = 0; i < container.lightCount; ++i) {
         if (!GetTrafficLightHandler(i)) CreateCustomTrafficLightHandler(i, true);
     }

@@ -75,7 +75,7 @@ public:
     bool LoopTime(int targetIndex, int sourceIndex, float customTimeOffset);
     void ResetToDefaultTimings();
     // Makes the handlers that a shared container needs, and switches the others off.
-    void SetSettings(const SharedLightStateContainer& container);
+    void SyncHandlers(const SharedLightStateContainer& container);
 
     void Bake() override;
     void TryToGenerateID(bool force = false);
