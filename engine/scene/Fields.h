@@ -137,10 +137,7 @@ public:
     void Order(int order) { info_.Order = order; }
     // The method that takes the services which the component needs, see Injection.h: field.Inject<&SoundLevel::Construct>();
     template <auto Method>
-    void Inject() {
-        info_.Inject = &detail::Injection<decltype(Method)>::template Call<Method>;
-        info_.Hooks |= 1 << 9;  // HookInject
-    }
+    void Inject() { info_.Inject = &detail::Injection<decltype(Method)>::template Call<Method>; }
 
 private:
     static std::ptrdiff_t RootOffset() { return detail::BaseOffset<detail::Root<T>, T>(); }

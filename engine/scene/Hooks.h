@@ -15,7 +15,6 @@ enum Hook : uint32_t {
     HookLateFrame = 64,
     HookDestroy = 128,
     HookValidate = 256,
-    HookInject = 512,  // the description names a method that takes services
 };
 
 // The hooks that T or one of its bases overrides.

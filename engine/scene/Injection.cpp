@@ -1,8 +1,7 @@
 #include "engine/scene/Injection.h"
 
 #include "engine/base/Log.h"
-#include "engine/scene/Component.h"
-#include "engine/scene/TypeInfo.h"
+#include "engine/scene/StageInside.h"
 
 #include <algorithm>
 
@@ -23,6 +22,16 @@ void* Services::Find(KeyType key) {
     // A copy: a service that is made now takes the place of what makes it.
     const Getter get = present->second;
     return get(*this);
+}
+
+Services& Stage::GetServices() {
+    if (!inside_->Bound) inside_->Bound = std::make_shared<Services>();
+    return *inside_->Bound;
+}
+
+Services& Scene::GetServices() {
+    if (!services_) services_ = std::make_shared<Services>(&Stage::Current().GetServices());
+    return *services_;
 }
 
 bool detail::FindServices(Services& services, const Component& receiver, std::span<const Need> needs, void** found) {

@@ -1,5 +1,6 @@
 // When the hooks of components run.
 #include "engine/base/Log.h"
+#include "engine/scene/Injection.h"
 #include "engine/scene/StageInside.h"
 
 #include <algorithm>
@@ -79,15 +80,23 @@ void Stage::Inside::Settle(Component& component) {
     if (component.hasRoutines_ && !lives()) StopRoutines(component);
 }
 
+void Stage::Inside::Install(Scene& scene, std::span<SceneObject* const> roots) {
+    if (Mode != StageMode::Playing) return;
+    for (const SceneObject* root : roots) {
+        for (Installer* installer : root->GetAllInChildren<Installer>(true)) installer->InstallBindings(scene.GetServices());
+    }
+}
+
 void Stage::Inside::Inject(Component& component) {
     if (component.injected_ || !component.type_->Inject || !component.owner_->scene_ || Mode != StageMode::Playing) return;
     component.injected_ = true;
-    if (Bound) component.type_->Inject(component, *Bound);
+    component.type_->Inject(component, component.owner_->scene_->GetServices());
 }
 
 void Stage::Inside::Attach(std::span<SceneObject* const> roots, Scene* scene) {
+    // From the end: thousands of them leave the end of the same list.
+    for (size_t i = roots.size(); i-- > 0;) roots[i]->Unlink();
     for (SceneObject* root : roots) {
-        root->Unlink();
         root->LinkTo(nullptr, scene);
         root->SetSceneBelow(scene);
         root->PlaceChanged();
@@ -213,6 +222,7 @@ void Stage::Inside::DestroyDoomed(Stage& stage) {
             if (Active == scene) Active = nullptr;
             // A hook may save an object from a dying parent by putting it at the root.
             while (!scene->roots_.empty()) Remove(std::vector(scene->roots_));
+            DeadServices.push_back(scene->services_);
             std::erase_if(Scenes, [scene](const auto& present) { return present.get() == scene; });
         }
     }
@@ -232,6 +242,7 @@ void Stage::Inside::FreeDead() {
         for (Component* component : std::exchange(DeadComponents, {})) delete component;
         for (Object* object : std::exchange(Dead, {})) delete object;
     }
+    DeadServices.clear();
 }
 
 }  // namespace engine

@@ -136,6 +136,7 @@ void Stage::Wake(Scene& scene, std::span<SceneObject* const> roots) {
     const std::vector<SceneObject*> all(roots.begin(), roots.end());
     inside_->Attach(all, &scene);
     OnSceneBuilt(scene);
+    inside_->Install(scene, all);
     inside_->Settle(all, true);
 }
 

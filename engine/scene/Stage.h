@@ -20,11 +20,14 @@ class Scene {
 public:
     const std::string& Name() const { return name_; }
     std::span<SceneObject* const> Roots() const { return roots_; }
+    // What its components are given; what is not bound here comes from the stage's. See Injection.h.
+    Services& GetServices();
 
 private:
     friend class Stage;
     friend class SceneObject;
     std::string name_;
+    std::shared_ptr<Services> services_;  // made on first use
     std::vector<SceneObject*> roots_;
 };
 
@@ -43,8 +46,7 @@ public:
 
     bool IsPlaying() const;
     Clock Time;
-    // What components that ask for services get, see Injection.h.
-    Services& GetServices();
+    Services& GetServices();  // for all scenes
 
     // The first scene made or loaded receives new objects until another is made the active one.
     Scene& CreateScene(std::string name);
@@ -77,7 +79,8 @@ public:
     SceneObject& MakeTemplate(SceneObject& root);
     // A template made from nothing. What is created and added below it stays silent too.
     SceneObject& CreateTemplate(std::string name);
-    // For loading: moves templates into the scene, raises OnSceneBuilt, and then runs the hooks of all of them together.
+    // For loading: moves templates into the scene, raises OnSceneBuilt, lets installers bind services and injects them,
+    // and then runs the hooks of all of them together.
     void Wake(Scene& scene, std::span<SceneObject* const> roots);
 
     // In all loaded scenes, scene by scene, depth first. By name and tag: active objects only.

@@ -25,6 +25,7 @@ struct Stage::Inside {
     bool Lives(const SceneObject& object) const { return Mode == StageMode::Playing && object.activeInHierarchy_ && object.scene_; }
     void Settle(std::span<SceneObject* const> roots, bool everything = false);
     void Settle(Component& component);
+    void Install(Scene& scene, std::span<SceneObject* const> roots);
     void Inject(Component& component);
     void Attach(std::span<SceneObject* const> roots, Scene* scene);  // runs no hooks
     void Remove(std::span<SceneObject* const> objects);
@@ -47,6 +48,7 @@ struct Stage::Inside {
     std::vector<Ref<Object>> Doomed;                      // destroyed at the end of the frame
     std::vector<Component*> DeadComponents;
     std::vector<Object*> Dead;
+    std::vector<std::shared_ptr<Services>> DeadServices;
     std::vector<Object*> Counterparts;  // of the objects that are being copied, by instance id
 
     SceneObject& Clone(const SceneObject& original);  // a template; its root is linked nowhere
