@@ -8,7 +8,7 @@ using namespace engine;
 namespace {
 
 // What shows most of the city while there is no window to play it in.
-constexpr std::string_view Showpiece = "entities";
+constexpr std::string_view Showpiece = "rings";
 
 const Command* Find(std::string_view name) {
     for (const Command& command : Commands()) {
