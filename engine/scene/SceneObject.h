@@ -74,16 +74,16 @@ public:
 
     // T may be a component type, one of its bases, or an interface. Results come in the order of components, depth first.
     template <typename T>
-    T* Get() const { return static_cast<T*>(FindComponent(KindOf<T>())); }
+    T* Get() const { return static_cast<T*>(FindComponent(CastOf<T>())); }
     template <typename T>
     std::vector<T*> GetAll() const { return Collect<T>(Where::Self, true); }
     // The object itself counts. Without `includeInactive`, trees below inactive objects are left out.
     template <typename T>
-    T* GetInChildren(bool includeInactive = false) const { return static_cast<T*>(FindInChildren(KindOf<T>(), includeInactive)); }
+    T* GetInChildren(bool includeInactive = false) const { return static_cast<T*>(FindInChildren(CastOf<T>(), includeInactive)); }
     template <typename T>
     std::vector<T*> GetAllInChildren(bool includeInactive = false) const { return Collect<T>(Where::Below, includeInactive); }
     template <typename T>
-    T* GetInParents(bool includeInactive = false) const { return static_cast<T*>(FindInParents(KindOf<T>(), includeInactive)); }
+    T* GetInParents(bool includeInactive = false) const { return static_cast<T*>(FindInParents(CastOf<T>(), includeInactive)); }
 
 private:
     friend class Stage;
@@ -101,7 +101,7 @@ private:
     template <typename T>
     std::vector<T*> Collect(Where where, bool includeInactive) const {
         std::vector<void*> found;
-        CollectComponents(KindOf<T>(), where, includeInactive, found);
+        CollectComponents(CastOf<T>(), where, includeInactive, found);
         std::vector<T*> result(found.size());
         for (size_t i = 0; i < found.size(); ++i) result[i] = static_cast<T*>(found[i]);
         return result;

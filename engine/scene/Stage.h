@@ -88,11 +88,11 @@ public:
     SceneObject* FindWithTag(std::string_view tag) const;
     std::vector<SceneObject*> FindAllWithTag(std::string_view tag) const;
     template <typename T>
-    T* FindFirst(bool includeInactive = false) const { return static_cast<T*>(FindComponent(KindOf<T>(), includeInactive)); }
+    T* FindFirst(bool includeInactive = false) const { return static_cast<T*>(FindComponent(CastOf<T>(), includeInactive)); }
     template <typename T>
     std::vector<T*> FindAll(bool includeInactive = false) const {
         std::vector<void*> found;
-        CollectComponents(KindOf<T>(), includeInactive, found);
+        CollectComponents(CastOf<T>(), includeInactive, found);
         std::vector<T*> result(found.size());
         for (size_t i = 0; i < found.size(); ++i) result[i] = static_cast<T*>(found[i]);
         return result;

@@ -80,7 +80,7 @@ struct CastTo {
 }  // namespace detail
 
 template <typename T>
-const ComponentCast& KindOf() {
+const ComponentCast& CastOf() {
     return detail::CastTo<T>::Kind;
 }
 

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "engine/entities/EntityManager.h"
+#include "engine/entities/RecordRef.h"
+#include "engine/scene/SceneObject.h"
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+namespace engine {
+
+class Baking;
+
+// Whether an entity gets the place of the scene object it is made from.
+enum class Place : uint8_t {
+    None,    // settings, lists, links
+    Fixed,   // LocalToWorld: where it stands
+    Moving,  // LocalTransform too, and it moves along with the moving object it lies in
+};
+
+// Turns one authoring component into entities. Say how in a .cpp file of the component's room:
+//
+//     BAKER(HealthAuthoring) {
+//         baker.Add(baker.Self(), HealthComponent(authoring.maxHp));
+//     }
+//
+// A type without a baker of its own uses that of its nearest base.
+class Baker {
+public:
+    EntityManager& Entities() const;
+
+    // The entity of the component's object. It is made when somebody first asks; the greatest wish for a place wins.
+    Entity Self(Place place = Place::Moving) { return Of(object_, place); }
+    // That of another object. One of a template turns the whole template into entities that copies can be made from.
+    // No entity for an object that is missing or inactive.
+    Entity Of(const SceneObject* object, Place place = Place::Moving);
+    Entity Of(const Component* component, Place place = Place::Moving) {
+        return component ? Of(&component->Owner(), place) : Entity();
+    }
+    template <typename T>
+    Entity Of(const Ref<T>& reference, Place place = Place::Moving) { return Of(reference.Get(), place); }
+    // One more entity of this object.
+    Entity Extra(Place place = Place::None);
+
+    template <typename T>
+    void Add(Entity entity, const T& value) { Entities().Add(entity, value); }
+    template <typename T>
+    void Add(Entity entity) { Entities().Add<T>(entity); }
+    void Add(Entity entity, const ComponentSet& set);
+    // Equal records are stored once; T needs operator==.
+    template <typename T>
+    RecordRef<T> Record(T value) {
+        std::vector<std::shared_ptr<const void>>& known = Records(FullTypeName<T>);
+        for (const auto& record : known)
+            if (*static_cast<const T*>(record.get()) == value) return RecordRef<T>(std::static_pointer_cast<const T>(record));
+        auto record = std::make_shared<const T>(std::move(value));
+        known.push_back(record);
+        return RecordRef<T>(std::move(record));
+    }
+
+    const SceneObject& Object() const { return *object_; }
+
+private:
+    friend class Baking;
+    Baker(Baking& run, const SceneObject* object) : run_(run), object_(object) {}
+    std::vector<std::shared_ptr<const void>>& Records(std::string_view type);
+
+    Baking& run_;
+    const SceneObject* object_;
+};
+
+namespace detail {
+
+struct BakerEntry {
+    BakerEntry(std::string_view authoring, void (*bake)(Baker&, Component&));
+    std::string_view Authoring;
+    void (*Bake)(Baker& baker, Component& authoring);
+};
+
+}  // namespace detail
+
+#define BAKER(Type)                                                                                         \
+    static void Bake##Type(::engine::Baker& baker, Type& authoring);                                        \
+    static const ::engine::detail::BakerEntry bakerOf##Type(                                                \
+        ::engine::FullTypeName<Type>, [](::engine::Baker& baker, ::engine::Component& component) {          \
+            Bake##Type(baker, static_cast<Type&>(component));                                               \
+        });                                                                                                 \
+    static void Bake##Type([[maybe_unused]] ::engine::Baker& baker, [[maybe_unused]] Type& authoring)
+
+}  // namespace engine

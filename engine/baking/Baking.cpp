@@ -1,0 +1,240 @@
+#include "engine/baking/Baking.h"
+
+#include "engine/base/Log.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+
+#include <map>
+#include <unordered_map>
+
+namespace engine {
+
+GROUP(BakingGroup);
+GROUP(PostBakingGroup);
+
+namespace {
+
+using BakeFunction = void (*)(Baker&, Component&);
+
+std::unordered_map<std::string_view, BakeFunction>& Bakers() {
+    static std::unordered_map<std::string_view, BakeFunction> bakers;
+    return bakers;
+}
+
+BakeFunction BakerOf(const TypeInfo& authoring) {
+    for (const TypeInfo* type = &authoring; type; type = type->Base)
+        if (const auto found = Bakers().find(type->FullName); found != Bakers().end()) return found->second;
+    return nullptr;
+}
+
+const SceneObject& RootOf(const SceneObject& object) {
+    const SceneObject* root = &object;
+    while (root->Parent()) root = root->Parent();
+    return *root;
+}
+
+}  // namespace
+
+detail::BakerEntry::BakerEntry(std::string_view authoring, void (*bake)(Baker&, Component&)) {
+    if (!Bakers().emplace(authoring, bake).second) Log::Error("Two bakers for {}; the first one counts", authoring);
+}
+
+// One pass over a scene.
+class Baking {
+public:
+    explicit Baking(BakingFor purpose) : world_({IdOf<BakingGroup>(), IdOf<PostBakingGroup>()}) {
+        Entities().Create(BakingPurpose{.Value = purpose});
+    }
+
+    std::shared_ptr<const BakedScene> Run(std::span<SceneObject* const> roots) {
+        for (SceneObject* root : roots) BakeTree(*root);
+        // Bakers of templates may ask for further ones.
+        for (size_t i = 0; i < templates_.size(); ++i) {
+            BakeTree(const_cast<SceneObject&>(*templates_[i]));
+            MarkTemplate(*templates_[i]);
+        }
+        LinkMoving();
+        world_.Update<BakingGroup>();
+        world_.Update<PostBakingGroup>();
+        return Keep();
+    }
+
+    EntityManager& Entities() const { return world_.Entities(); }
+
+    Entity Of(const SceneObject* object, Place place) {
+        if (!object) return {};
+        if (object->IsTemplate()) {
+            const SceneObject& root = RootOf(*object);
+            if (isTemplate_.emplace(&root, templates_.size()).second) templates_.push_back(&root);
+            for (const SceneObject* up = object; up != &root; up = up->Parent())
+                if (!up->IsActive()) return {};
+        } else if (!object->IsActiveInHierarchy()) {
+            return {};
+        }
+        auto [found, isNew] = entities_.try_emplace(object);
+        Made& made = found->second;
+        if (isNew) {
+            made.Self = Entities().Create();
+            order_.push_back(object);
+        }
+        SetPlace(made.Self, *object, place);
+        made.Wish = std::max(made.Wish, place);
+        return made.Self;
+    }
+
+    Entity Extra(const SceneObject& object, Place place) {
+        const Entity extra = Entities().Create();
+        SetPlace(extra, object, place);
+        if (object.IsTemplate()) extras_[&RootOf(object)].push_back(extra);
+        return extra;
+    }
+
+    std::vector<std::shared_ptr<const void>>& Records(std::string_view type) { return records_[type]; }
+
+private:
+    struct Made {
+        Entity Self;
+        Place Wish = Place::None;
+    };
+
+    void BakeTree(SceneObject& object) {
+        if (!object.IsActive() && object.Parent()) return;
+        if (!object.IsActive() && !object.IsTemplate()) return;
+        for (Component* component : object.Components())
+            if (const BakeFunction bake = BakerOf(component->Type())) {
+                Baker baker(*this, &object);
+                bake(baker, *component);
+            }
+        for (SceneObject* child : object.Children()) BakeTree(*child);
+    }
+
+    void SetPlace(Entity entity, const SceneObject& object, Place place) {
+        if (place == Place::None) return;
+        const Vec3 position = object.Position();
+        const Quat rotation = object.Rotation();
+        const float scale = object.LocalScale().x;
+        if (!Entities().Has<LocalToWorld>(entity))
+            Entities().Add(entity, LocalToWorld{.Position = position, .Rotation = rotation, .Scale = scale});
+        if (place == Place::Moving && !Entities().Has<LocalTransform>(entity))
+            Entities().Add(entity, LocalTransform{.Position = position, .Rotation = rotation, .Scale = scale});
+    }
+
+    // The nearest moving entity that the object lies in.
+    Entity Carrier(const SceneObject& object) const {
+        for (const SceneObject* up = object.Parent(); up; up = up->Parent())
+            if (const auto found = entities_.find(up); found != entities_.end() && found->second.Wish == Place::Moving)
+                return found->second.Self;
+        return {};
+    }
+
+    void LinkMoving() {
+        EntityManager& entities = Entities();
+        std::map<int, std::vector<Entity>> groups;  // by the index of the head
+        std::unordered_map<int, Entity> headOf;
+        for (const SceneObject* object : order_) {
+            const Made& made = entities_.at(object);
+            if (made.Wish != Place::Moving) continue;
+            const Entity carrier = Carrier(*object);
+            if (!carrier || !entities.Has<LocalTransform>(made.Self)) continue;
+            const LocalToWorld outer = entities.Get<LocalToWorld>(carrier);
+            const LocalToWorld inner = entities.Get<LocalToWorld>(made.Self);
+            entities.Add(made.Self, Parent{.Value = carrier});
+            entities.Set(made.Self, LocalTransform{.Position = outer.ToLocal(inner.Position),
+                                                   .Rotation = Conjugate(outer.Rotation) * inner.Rotation,
+                                                   .Scale = inner.Scale / outer.Scale});
+        }
+        // Who moves along also goes along. Templates have their groups already.
+        for (const SceneObject* object : order_) {
+            const Entity self = entities_.at(object).Self;
+            if (object->IsTemplate() || !entities.Has<Parent>(self)) continue;
+            Entity head = self;
+            while (const Parent* parent = entities.TryGet<Parent>(head)) head = parent->Value;
+            if (groups[head.Index].empty()) groups[head.Index].push_back(head);
+            groups[head.Index].push_back(self);
+        }
+        for (const auto& [index, members] : groups) AddGroup(members);
+    }
+
+    void AddGroup(const std::vector<Entity>& members) {
+        Entities().Add<LinkedEntityGroup>(members.front());
+        for (const Entity member : members) Entities().Buffer<LinkedEntityGroup>(members.front()).Add({.Value = member});
+    }
+
+    void MarkTemplate(const SceneObject& root) {
+        std::vector<Entity> members{Of(&root, Place::None)};
+        const auto collect = [&](const auto& self, const SceneObject& object) -> void {
+            for (const SceneObject* child : object.Children()) {
+                if (const auto found = entities_.find(child); found != entities_.end()) members.push_back(found->second.Self);
+                self(self, *child);
+            }
+        };
+        collect(collect, root);
+        const std::vector<Entity>& extras = extras_[&root];
+        members.insert(members.end(), extras.begin(), extras.end());
+        for (const Entity member : members) Entities().Add<TemplateTag>(member);
+        if (members.size() > 1) AddGroup(members);
+    }
+
+    std::shared_ptr<const BakedScene> Keep() {
+        EntityManager& from = Entities();
+        std::map<int, BakedScene::Part> parts;
+        parts[0];
+
+        std::vector<Entity> kept, carriers;
+        std::vector<int> sections, carrierSections;
+        Query<const SectionCarrier> carried(from);
+        for (const Entity entity : carried.Snapshot()) {
+            carriers.push_back(entity);
+            carrierSections.push_back(from.Get<SectionCarrier>(entity).Section);
+        }
+        Query<Absent<SectionCarrier>, Absent<BakingPurpose>, IncludeTemplates> all(from);
+        std::vector<Entity> found = all.Snapshot();
+        // In the order in which they were made, whatever components they got.
+        std::sort(found.begin(), found.end(), [](Entity a, Entity b) { return a.Index < b.Index; });
+        for (const Entity entity : found) {
+            const SceneSection* section = from.TryGet<SceneSection>(entity);
+            kept.push_back(entity);
+            sections.push_back(section ? section->Section : 0);
+        }
+
+        const auto baked = std::make_shared<BakedScene>();
+        const std::vector<Entity> made = baked->entities_.CopyFrom(from, kept);
+        for (size_t i = 0; i < made.size(); ++i) {
+            BakedScene::Part& part = parts[sections[i]];
+            part.Entities.push_back(made[i]);
+            if (!from.Has<TemplateTag>(kept[i]))
+                if (const LocalToWorld* place = from.TryGet<LocalToWorld>(kept[i])) part.Box.Include(place->Position);
+        }
+        const std::vector<Entity> carrierCopies = baked->entities_.CopyFrom(from, carriers);
+        for (size_t i = 0; i < carriers.size(); ++i) parts[carrierSections[i]].Carrier = carrierCopies[i];
+        for (auto& [section, part] : parts) {
+            part.Section = section;
+            if (!part.Carrier) part.Carrier = baked->entities_.Create();
+            baked->parts_.push_back(std::move(part));
+        }
+        return baked;
+    }
+
+    World world_;
+    std::unordered_map<const SceneObject*, Made> entities_;
+    std::vector<const SceneObject*> order_;  // of entities_
+    std::vector<const SceneObject*> templates_;
+    std::unordered_map<const SceneObject*, size_t> isTemplate_;
+    std::unordered_map<const SceneObject*, std::vector<Entity>> extras_;  // of templates
+    std::unordered_map<std::string_view, std::vector<std::shared_ptr<const void>>> records_;
+};
+
+EntityManager& Baker::Entities() const { return run_.Entities(); }
+Entity Baker::Of(const SceneObject* object, Place place) { return run_.Of(object, place); }
+Entity Baker::Extra(Place place) { return run_.Extra(*object_, place); }
+std::vector<std::shared_ptr<const void>>& Baker::Records(std::string_view type) { return run_.Records(type); }
+void Baker::Add(Entity entity, const ComponentSet& set) {
+    for (const ComponentType* type : set.Types()) Entities().Add(entity, *type);
+}
+
+std::shared_ptr<const BakedScene> Bake(std::span<SceneObject* const> roots, BakingFor purpose) {
+    return Baking(purpose).Run(roots);
+}
+
+}  // namespace engine
