@@ -1,0 +1,61 @@
+#include "engine/frame/FrameLoop.h"
+
+#include "engine/baking/Baking.h"
+#include "engine/entities/World.h"
+#include "engine/scene/Describe.h"
+
+namespace engine {
+
+COMPONENT(SubScene) {}
+
+FrameLoop::FrameLoop(Stage& stage) : stage_(stage) {
+    built_ = stage.OnSceneBuilt.Add([this](Scene& scene) {
+        if (stage_.IsPlaying()) BakeInto(scene);
+    });
+    unloading_ = stage.OnSceneUnloading.Add([this](Scene& scene) {
+        const auto found = loaded_.find(&scene);
+        if (found == loaded_.end()) return;
+        World* world = World::FindDefault();
+        if (world == found->second.World) UnloadBaked(world->Entities(), found->second.Scene);
+        loaded_.erase(found);
+    });
+}
+
+FrameLoop::~FrameLoop() {
+    stage_.OnSceneBuilt.Remove(built_);
+    stage_.OnSceneUnloading.Remove(unloading_);
+}
+
+void FrameLoop::BakeInto(Scene& scene) {
+    World* world = World::FindDefault();
+    if (!world) return;
+    const auto baked = Bake(scene.Roots(), BakingFor::Game);
+    loaded_[&scene] = {world, LoadBaked(world->Entities(), baked)};
+
+    const std::vector<SceneObject*> roots(scene.Roots().begin(), scene.Roots().end());
+    for (SceneObject* root : roots)
+        for (SubScene* sub : root->GetAllInChildren<SubScene>()) {
+            const std::vector<SceneObject*> below(sub->Owner().Children().begin(), sub->Owner().Children().end());
+            for (SceneObject* object : below) DestroyNow(object);
+        }
+}
+
+void FrameLoop::Frame(float realSeconds) {
+    // Asked for anew each time: the world may be disposed of and made again while scene objects live on.
+    const auto inWorld = [](auto&& work) {
+        if (World* world = World::FindDefault()) work(*world);
+    };
+    stage_.BeginFrame(realSeconds);
+    inWorld([&](World& world) {
+        world.BeginFrame(stage_.Time.Now(), stage_.Time.FixedStep);
+        world.UpdateInitialization();
+    });
+    stage_.RunSteps();
+    stage_.RunFrame();
+    inWorld([](World& world) { world.UpdateSimulation(); });
+    stage_.RunLateFrame();
+    inWorld([](World& world) { world.UpdatePresentation(); });
+    stage_.EndFrame();
+}
+
+}  // namespace engine
