@@ -44,9 +44,10 @@ class Ref {
 public:
     Ref() = default;
     Ref(std::nullptr_t) {}
-    Ref(T* target) : target_(target) {
-        if (target) {
-            slot_ = static_cast<const Object*>(target)->slot_;
+    Ref(T* target) {
+        if (const Object* object = AsObject(target)) {
+            target_ = target;
+            slot_ = object->slot_;
             version_ = detail::objectSlots[slot_].Version;
         }
     }
@@ -65,6 +66,11 @@ public:
     friend bool operator==(const Ref& a, std::nullptr_t) { return a.Get() == nullptr; }
 
 private:
+    static const Object* AsObject(T* target) {
+        if constexpr (std::is_base_of_v<Object, T>) return target;
+        else return dynamic_cast<const Object*>(target);  // an interface of some object
+    }
+
     T* target_ = nullptr;
     uint32_t slot_ = 0;
     uint32_t version_ = 0;

@@ -27,11 +27,10 @@ struct RoutineState {
 
 RoutineWait NextFrame() { return {}; }
 RoutineWait Seconds(float gameTime) { return {RoutineWait::Kind::Seconds, gameTime, {}}; }
-RoutineWait Until(std::function<bool()> condition) { return {RoutineWait::Kind::Condition, 0, std::move(condition)}; }
-RoutineWait While(std::function<bool()> condition) {
-    return Until([condition = std::move(condition)] { return !condition(); });
-}
 RoutineWait EndOfFrame() { return {RoutineWait::Kind::EndOfFrame, 0, {}}; }
+RoutineWait WaitFor(std::function<bool()> condition, bool value) {
+    return {RoutineWait::Kind::Condition, 0, std::move(condition), value};
+}
 
 void RoutineWait::await_suspend(Routine::Handle routine) {
     RoutineState& state = *routine.promise().State;
@@ -133,7 +132,7 @@ void Stage::Inside::RunRoutines(bool endOfFrame) {
         switch (state.Wait->What) {
             case RoutineWait::Kind::NextFrame: return now.Frame > state.Frame;
             case RoutineWait::Kind::Seconds: return now.Frame > state.Frame && now.Elapsed >= state.Until;
-            case RoutineWait::Kind::Condition: return state.Wait->Ready();
+            case RoutineWait::Kind::Condition: return state.Wait->Ready() == state.Wait->Value;
             case RoutineWait::Kind::EndOfFrame: return true;
         }
         return false;

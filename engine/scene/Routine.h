@@ -5,6 +5,7 @@
 #include <exception>
 #include <functional>
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 namespace engine {
@@ -22,7 +23,8 @@ struct RoutineState;
 //     StartRoutine(Blink());
 //
 // It can await NextFrame(), Seconds(t) of game time, Until(condition), While(condition), EndOfFrame() and other routines:
-// co_await Blink(). Arguments are kept in the routine, but what a lambda captures is not: hand it in as arguments.
+// co_await Blink(). Arguments are kept in the routine. What a lambda captures is not, so a routine that is a lambda takes
+// everything as arguments. Structs with strings or lists get a name before they are handed to an awaited routine.
 class Routine {
 public:
     struct promise_type;
@@ -51,6 +53,7 @@ struct RoutineWait {
     Kind What = Kind::NextFrame;
     float Length = 0;             // game time, for Seconds
     std::function<bool()> Ready;  // for Condition
+    bool Value = true;            // that it waits for
 
     bool await_ready() const noexcept { return false; }
     void await_suspend(Routine::Handle routine);
@@ -59,9 +62,23 @@ struct RoutineWait {
 
 RoutineWait NextFrame();
 RoutineWait Seconds(float gameTime);
-RoutineWait Until(std::function<bool()> condition);
-RoutineWait While(std::function<bool()> condition);
 RoutineWait EndOfFrame();
+RoutineWait WaitFor(std::function<bool()> condition, bool value);
+
+// GCC 12 destroys twice what a lambda or aggregate owns that is made inside a co_await expression.
+template <typename Condition>
+constexpr bool SafeInAwait = std::is_lvalue_reference_v<Condition> || std::is_trivially_destructible_v<Condition>;
+
+template <typename Condition>
+RoutineWait Until(Condition&& condition) {
+    static_assert(SafeInAwait<Condition>, "give a lambda that owns something a name before the co_await");
+    return WaitFor(condition, true);
+}
+template <typename Condition>
+RoutineWait While(Condition&& condition) {
+    static_assert(SafeInAwait<Condition>, "give a lambda that owns something a name before the co_await");
+    return WaitFor(condition, false);
+}
 
 struct RoutineJoin {
     Routine Inner;
