@@ -27,6 +27,7 @@ struct TestContent : testing::Test {
     static std::string File(std::string_view name) { return fmt::format("{}/{}", Assets::Root(), name); }
     static void Write(std::string_view name, std::string_view text) {
         std::filesystem::create_directories(std::filesystem::path(File(name)).parent_path());
+        std::filesystem::remove(File(name));  // writing over it would wait for the disk
         std::ofstream(File(name), std::ios::binary) << text;
     }
     static std::string Read(std::string_view name) {
