@@ -5,8 +5,16 @@
 
 namespace engine {
 
-template <typename T>
-class FieldList;
+class Collider;
+
+// Where the last query found a collider.
+struct PlacedCollider {
+    Collider* Owner = nullptr;
+    Solid Shape;
+    bool IsTrigger = false;
+    int Leaf = -1;       // in the tree of bounds
+    uint64_t Order = 0;  // of creation
+};
 
 // A shape of a scene object that queries find (Queries.h), from its creation on and wherever the object is right now.
 // Inactive objects and colliders that are switched off don't answer. Scaled objects have scaled colliders.
@@ -21,7 +29,6 @@ public:
     void SetTrigger(bool isTrigger);
 
 protected:
-    Collider();
     // Size and rounding on an object of this scale.
     virtual void Measure(const Vec3& scale, Vec3& half, float& radius) const = 0;
     void Changed();
@@ -34,9 +41,7 @@ private:
     Vec3 center_{0, 0, 0};
     bool isTrigger_ = false;
     bool changed_ = false;  // waits for the next query to be placed anew
-    int leaf_ = -1;         // in the tree of bounds
-    uint64_t order_;        // of creation
-    Solid solid_;           // where the last query found it
+    PlacedCollider placed_;
 };
 
 class BoxCollider final : public Collider {

@@ -7,8 +7,8 @@
 #include <optional>
 #include <vector>
 
-// Questions about the colliders of scene objects. They answer at once, for things as they are now: also while content is
-// being built, and right after objects moved. Main thread only.
+// Questions about the colliders of scene objects. They answer at once, for things as they are now: also while content
+// is being built, and right after objects moved. Main thread only.
 namespace engine {
 
 class Collider;
@@ -29,8 +29,8 @@ struct Hit {
 
 inline constexpr float Endless = std::numeric_limits<float>::infinity();
 
-// Directions need no particular length; along the zero vector nothing is hit. Several hits come by distance, equally far
-// ones in the order in which their colliders were created.
+// Directions need no particular length; along the zero vector nothing is hit. Several hits come by distance, equally
+// far ones in the order in which their colliders were created.
 
 // Rays never hit a collider that contains their origin.
 std::optional<Hit> CastRay(const Vec3& origin, const Vec3& direction, float length = Endless,

@@ -9,6 +9,15 @@ namespace engine {
 struct Bounds {
     Vec3 Min{0, 0, 0};
     Vec3 Max{0, 0, 0};
+
+    bool Contains(const Bounds& other) const {
+        return Min.x <= other.Min.x && Min.y <= other.Min.y && Min.z <= other.Min.z &&  //
+               Max.x >= other.Max.x && Max.y >= other.Max.y && Max.z >= other.Max.z;
+    }
+    bool Touches(const Bounds& other) const {
+        return Min.x <= other.Max.x && Min.y <= other.Max.y && Min.z <= other.Max.z &&  //
+               Max.x >= other.Min.x && Max.y >= other.Min.y && Max.z >= other.Min.z;
+    }
 };
 
 // Every shape there is: a box whose surface is moved outwards by a radius. Without one it is a box, without a size a
@@ -36,7 +45,8 @@ struct Touch {
 };
 
 bool Overlap(const Solid& solid, const Probe& probe);
-// The first touch of a probe that moves along a direction of length 1. One that touches from the start gives distance 0.
+// The first touch of a probe that moves along a direction of length 1. One that touches from the start gives distance
+// 0.
 std::optional<Touch> Sweep(const Solid& solid, const Probe& probe, const Vec3& direction, float length);
 
 }  // namespace engine

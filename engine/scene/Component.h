@@ -10,6 +10,8 @@ namespace engine {
 class SceneObject;
 class Stage;
 struct TypeInfo;
+template <typename T>
+class FieldList;
 
 // A part of a scene object that gives it behaviour or data. Derive from it, and name it in its .cpp:
 //
@@ -31,8 +33,8 @@ public:
     virtual void OnDestroy() {}
     // After a tool or a person changed a field while the game does not run.
     virtual void OnValidate() {}
-    // The object moved, turned, was scaled, or lies on another layer; for components of objects that are watched, see
-    // SceneObject::WatchPlace. At once and in every mode: take note here, and act later.
+    // Once when it came to its object. Then, while the object is watched (SceneObject::WatchPlace), whenever that moved,
+    // turned, was scaled or laid on another layer. At once and in every mode: take note here, and act later.
     virtual void OnPlaceChanged() {}
 
     SceneObject& Owner() const { return *owner_; }

@@ -29,6 +29,8 @@ Stage::Stage(StageMode mode) : inside_(std::make_unique<Inside>(mode)) {
         std::abort();
     }
     current = this;
+    static uint32_t last = 0;
+    id_ = ++last;
 }
 
 Stage::~Stage() {

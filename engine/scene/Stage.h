@@ -44,6 +44,7 @@ public:
     Stage(const Stage&) = delete;
     static Stage& Current();
 
+    uint32_t Id() const { return id_; }  // no two stages of a process have the same
     bool IsPlaying() const;
     Clock Time;
     Services& GetServices();  // for all scenes
@@ -119,6 +120,7 @@ private:
 
     struct Inside;
     std::unique_ptr<Inside> inside_;
+    uint32_t id_;
 };
 
 }  // namespace engine

@@ -1,0 +1,70 @@
+#include "engine/physics/Layers.h"
+
+#include "engine/scene/Describe.h"
+
+namespace engine {
+
+class PhysicsLayers : public SettingsAsset {
+public:
+    // By number. Vehicles and doors of the game use 1, 4, 6 and 9 without a name.
+    std::vector<std::string> names{"Default",
+                                   "",
+                                   "",
+                                   "",
+                                   "",
+                                   "UI",
+                                   "",
+                                   "",
+                                   "",
+                                   "",
+                                   "TrafficNode",
+                                   "PedestrianNode",
+                                   "Ground",
+                                   "Placeable",
+                                   "PlaceableFloor",
+                                   "FloorTrigger",
+                                   "WallTrigger"};
+};
+ASSET(PhysicsLayers) {
+    field("names", &PhysicsLayers::names);
+}
+
+namespace Layers {
+
+namespace {
+
+const std::vector<std::string>& Names() {
+    constexpr std::string_view file = "settings/physics_layers";
+    static Ref<PhysicsLayers> settings;
+    if (!settings && Assets::Exists(file)) settings = Assets::Load<PhysicsLayers>(file);
+    if (!settings) settings = Assets::Create<PhysicsLayers>("physics_layers");
+    return settings->names;
+}
+
+}  // namespace
+
+int IndexOf(std::string_view name) {
+    const auto& names = Names();
+    const auto found = name.empty() ? names.end() : std::find(names.begin(), names.end(), name);
+    const auto index = found - names.begin();
+    return found == names.end() || index >= Count ? -1 : static_cast<int>(index);
+}
+
+std::string_view NameOf(int layer) {
+    const auto& names = Names();
+    return layer >= 0 && layer < Count && layer < static_cast<int>(names.size()) ? names[layer] : std::string_view();
+}
+
+uint32_t MaskOf(std::string_view name) {
+    const int index = IndexOf(name);
+    return index < 0 ? 0 : 1u << index;
+}
+
+uint32_t MaskOf(std::initializer_list<std::string_view> names) {
+    uint32_t mask = 0;
+    for (const auto name : names) mask |= MaskOf(name);
+    return mask;
+}
+
+}  // namespace Layers
+}  // namespace engine
