@@ -5,8 +5,6 @@
 #include "engine/scene/SceneObject.h"
 
 #include <algorithm>
-#include <concepts>
-#include <span>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -16,7 +14,7 @@ namespace city::CollectionExtension {
 
 template <typename T>
 constexpr bool IsMissing(const T& element) {
-    if constexpr (requires { { element == nullptr } -> std::convertible_to<bool>; })
+    if constexpr (requires { element == nullptr; })
         return element == nullptr;
     else
         return false;
@@ -25,7 +23,8 @@ constexpr bool IsMissing(const T& element) {
 // False when the element is missing or already there.
 template <typename T>
 bool TryToAdd(std::vector<T>& collection, const std::type_identity_t<T>& element) {
-    if (IsMissing(element) || std::find(collection.begin(), collection.end(), element) != collection.end()) return false;
+    if (IsMissing(element) || std::find(collection.begin(), collection.end(), element) != collection.end())
+        return false;
     collection.push_back(element);
     return true;
 }
@@ -51,10 +50,9 @@ void ClearNullObjects(std::vector<T>& collection) {
 }
 
 // -1 for an empty list.
-inline int GetRandomIndex(size_t count) { return count ? SharedRandom().NextInt(0, static_cast<int>(count)) : -1; }
 template <typename List>
 int GetRandomIndex(const List& collection) {
-    return GetRandomIndex(std::size(collection));
+    return std::empty(collection) ? -1 : SharedRandom().NextInt(0, static_cast<int>(std::size(collection)));
 }
 // A default value for an empty list.
 template <typename List>
