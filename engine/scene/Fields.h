@@ -65,6 +65,9 @@ struct Field {
 
     void* In(void* owner) const { return static_cast<char*>(owner) + Offset; }
     const void* In(const void* owner) const { return static_cast<const char*>(owner) + Offset; }
+    // For menus: "Max speed", and whether the owner's other fields let it be seen.
+    std::string Title() const;
+    bool IsShown(const TypeInfo& type, const void* owner) const;
     bool HasRange() const { return Min != -std::numeric_limits<double>::infinity() || Max != std::numeric_limits<double>::infinity(); }
 };
 

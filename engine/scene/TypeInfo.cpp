@@ -19,7 +19,7 @@ namespace {
 
 struct Registry {
     std::vector<TypeInfo*> Types;
-    std::vector<const TypeInfo*> Sorted;  // components and assets, by name; made anew when types came
+    std::vector<const TypeInfo*> Sorted;  // made anew when types came
 };
 Registry& TheRegistry() {
     static auto& registry = *new Registry;
@@ -47,12 +47,13 @@ const void* TypeInfo::Default() const {
 std::span<const TypeInfo* const> TypeInfo::All() {
     Registry& registry = TheRegistry();
     if (registry.Sorted.empty()) {
-        for (TypeInfo* info : registry.Types) {
-            Describe(*info);
-            if (info->What != Category::Record) registry.Sorted.push_back(info);
-        }
-        std::ranges::stable_sort(registry.Sorted, {}, &TypeInfo::Name);
-        const auto twin = std::ranges::adjacent_find(registry.Sorted, {}, &TypeInfo::Name);
+        for (TypeInfo* info : registry.Types) Describe(*info);
+        registry.Sorted.assign(registry.Types.begin(), registry.Types.end());
+        // Content never names records, so several may have one name. They come last.
+        std::ranges::stable_sort(registry.Sorted, {}, [](const TypeInfo* info) { return std::pair(info->Name, info->What == Category::Record); });
+        const auto twin = std::ranges::adjacent_find(registry.Sorted, [](const TypeInfo* a, const TypeInfo* b) {
+            return a->Name == b->Name && b->What != Category::Record;
+        });
         if (twin != registry.Sorted.end()) Log::Error("Two types are named {}: content cannot tell them apart", (*twin)->Name);
     }
     return registry.Sorted;
@@ -61,7 +62,7 @@ std::span<const TypeInfo* const> TypeInfo::All() {
 const TypeInfo* TypeInfo::Find(std::string_view name) {
     const auto all = All();
     const auto found = std::ranges::lower_bound(all, name, {}, &TypeInfo::Name);
-    return found != all.end() && (*found)->Name == name ? *found : nullptr;
+    return found != all.end() && (*found)->Name == name && (*found)->What != Category::Record ? *found : nullptr;
 }
 
 namespace detail {
@@ -101,6 +102,31 @@ void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset) {
 }
 
 }  // namespace detail
+
+// "maxCarSpeed" -> "Max car speed"
+std::string Field::Title() const {
+    if (!Label.empty()) return std::string(Label);
+    std::string title;
+    for (size_t i = 0; i < Name.size(); ++i) {
+        const auto isUpper = [&](size_t at) { return at < Name.size() && Name[at] >= 'A' && Name[at] <= 'Z'; };
+        const char lower = static_cast<char>(Name[i] | 0x20);
+        if (i == 0) {
+            title += isUpper(0) ? Name[0] : static_cast<char>(Name[0] & ~0x20);
+        } else if (isUpper(i) && !isUpper(i - 1)) {
+            title += ' ';
+            title += isUpper(i + 1) ? Name[i] : lower;  // abbreviations stay large
+        } else {
+            title += Name[i];
+        }
+    }
+    return title;
+}
+
+bool Field::IsShown(const TypeInfo& type, const void* owner) const {
+    const bool inverted = ShownWhen.starts_with('!');
+    const Field* condition = type.FindField(ShownWhen.substr(inverted));
+    return !Hidden && (!condition || condition->Type->What != FieldType::Kind::Bool || *static_cast<const bool*>(condition->In(owner)) != inverted);
+}
 
 void SaveFields(const TypeInfo& type, const void* value, const void* basis, TextWriter& out) {
     if (!basis) basis = type.Default();

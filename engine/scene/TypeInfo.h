@@ -47,9 +47,9 @@ struct TypeInfo {
     // An object that nobody changed; null for abstract types. Fields that equal its own need not be stored.
     const void* Default() const;
 
-    // Components and assets, by the name that content uses. Null when there is none.
+    // A component or an asset, by the name that content uses. Null when there is none.
     static const TypeInfo* Find(std::string_view name);
-    // Sorted by name.
+    // Every described type, sorted by name.
     static std::span<const TypeInfo* const> All();
     // Ends the program with the type's name when no .cpp describes it.
     template <typename T>

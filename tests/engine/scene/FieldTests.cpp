@@ -1,6 +1,7 @@
 #include "TestContent.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Documentation.h"
 
 namespace engine {
 
@@ -216,6 +217,40 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         EXPECT_TRUE(!result || result(*asset)) << line;
         EXPECT_EQ(asset->big, 8) << line;
     }
+}
+
+struct MenuSettings : SettingsAsset {
+    bool hasTraffic = false;
+    float maxCarSpeed = 60;
+    int showUI = 0;
+    int plain = 0;
+    int changes = 0;
+    void Count() { ++changes; }
+};
+ASSET(MenuSettings) {
+    field("hasTraffic", &MenuSettings::hasTraffic).Label("Traffic?");
+    field("maxCarSpeed", &MenuSettings::maxCarSpeed).Range(0, 200).Unit("km/h").Help("Limit | for all").ShowIf("hasTraffic").OnChange<&MenuSettings::Count>();
+    field("showUI", &MenuSettings::showUI).ShowIf("!hasTraffic");
+    field("plain", &MenuSettings::plain).Hidden();
+}
+
+TEST(Descriptions, ServeMenusAndDocumentation) {
+    MenuSettings settings;
+    const TypeInfo& type = TypeInfo::Of<MenuSettings>();
+    const auto shown = [&] {
+        std::vector<std::string> titles;
+        for (const Field& field : type.Fields()) {
+            if (field.IsShown(type, &settings)) titles.push_back(field.Title());
+        }
+        return titles;
+    };
+    EXPECT_THAT(shown(), testing::ElementsAre("Traffic?", "Show UI"));
+    settings.hasTraffic = true;
+    EXPECT_THAT(shown(), testing::ElementsAre("Traffic?", "Max car speed"));
+    type.FindField("maxCarSpeed")->Changed(static_cast<SettingsAsset*>(&settings));
+    EXPECT_EQ(settings.changes, 1);
+    EXPECT_THAT(Document(type), testing::HasSubstr("| maxCarSpeed | float | 60 | 0 to 200 | km/h | Limit \\| for all |"));
+    EXPECT_THAT(Document(TypeInfo::Of<Phase>()), testing::HasSubstr("| Light | Mode | 2 On |"));
 }
 
 }  // namespace
