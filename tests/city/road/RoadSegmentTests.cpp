@@ -1,0 +1,128 @@
+#include "TestRoads.h"
+
+#include "city/road/TrafficLightObject.h"
+
+namespace city {
+namespace {
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+struct RoadSegments : TestRoads {
+    // Two roads that cross in the middle of the segment.
+    RoadSegment& Crossing(const Vec3& position) {
+        RoadSegment& segment = Segment(position);
+        TrafficNode& south = Node(segment, {0, 0, -10}, 180);
+        TrafficNode& north = Node(segment, {0, 0, 10}, 0);
+        TrafficNode& west = Node(segment, {-10, 0, 0}, 270);
+        TrafficNode& east = Node(segment, {10, 0, 0}, 90);
+        Connect(south, north);
+        Connect(west, east);
+        return segment;
+    }
+    static Path& PathFrom(RoadSegment& segment, int node) {
+        return *segment.Owner().GetAllInChildren<TrafficNode>()[node]->lanes[0].paths[0];
+    }
+};
+
+TEST_F(RoadSegments, CrossingPathsKnowEachOther) {
+    // The second crossing point is the world's origin.
+    for (const Vec3& position : {Vec3{100, 0, 50}, Vec3{-2, 0, 2}}) {
+        RoadSegment& segment = Crossing(position);
+        Path& north = PathFrom(segment, 0);
+        Path& east = PathFrom(segment, 2);
+        for (int round = 0; round < 2; ++round) {
+            segment.BakeData();
+            ASSERT_THAT(north.intersects, SizeIs(1));
+            ASSERT_THAT(east.intersects, SizeIs(1));
+        }
+        EXPECT_EQ(north.intersects[0].IntersectedPath, &east);
+        EXPECT_EQ(east.intersects[0].IntersectedPath, &north);
+        EXPECT_THAT(north.intersects[0].GetIntersectPoint(north), IsNear(position + Vec3{2, 0, -2}));
+        segment.Owner().SetPosition(position + Vec3{7, 0, 0});
+        EXPECT_THAT(north.intersects[0].GetIntersectPoint(north), IsNear(position + Vec3{9, 0, -2})) << "moves along";
+    }
+}
+
+TEST_F(RoadSegments, CrossingsComeInTheOrderInWhichACarMeetsThem) {
+    RoadSegment& segment = Segment({30, 0, 0});
+    TrafficNode& south = Node(segment, {0, 0, -20}, 180);
+    TrafficNode& north = Node(segment, {0, 0, 20}, 0);
+    Path& path = Connect(south, north);
+    std::vector<Path*> crossed;
+    for (const float z : {12.0f, -12.0f, 0.0f}) {
+        TrafficNode& west = Node(segment, {-10, 0, z}, 270);
+        crossed.push_back(&Connect(west, Node(segment, {10, 0, z}, 90)));
+    }
+    segment.BakeData();
+    ASSERT_THAT(path.intersects, SizeIs(3));
+    EXPECT_EQ(path.intersects[0].IntersectedPath, crossed[1]);
+    EXPECT_EQ(path.intersects[1].IntersectedPath, crossed[2]);
+    EXPECT_EQ(path.intersects[2].IntersectedPath, crossed[0]);
+}
+
+TEST_F(RoadSegments, ACopiedSegmentGetsIdsOfItsOwn) {
+    RoadSegment& first = Crossing({0, 0, 0});
+    PathFrom(first, 0).wayPoints[0]->spawnNode = true;
+    auto& post = stage.Create("Post", &first.Owner()).Add<TrafficLightObject>();
+    post.AssignCrossRoad(first.Owner().Get<TrafficLightCrossroad>(), false);
+    PedestrianNode& a = Pedestrian({0, 0, 0}, &first.Owner());
+    PedestrianNode& b = Pedestrian({50, 0, 0}, &first.Owner());
+    PedestrianNode& outside = Pedestrian({0, 0, 90}, &roads.Owner());
+    a.AddConnection(&b);
+    a.AddConnection(&outside);
+    roads.BakePathData();
+    b.TryToGetConnectionData(&a)->Oneway = true;
+
+    // The copy lies before the original, which is therefore the one to change.
+    RoadSegment& copy = stage.Copy(first, &roads.Owner());
+    copy.Owner().SetSiblingIndex(0);
+    copy.Owner().SetPosition({200, 0, 0});
+    log.Clear();
+    roads.BakePathData();
+    EXPECT_TRUE(log.Contains("RoadSegment 'Segment' all ids have been regenerated"));
+
+    const auto ids = [](RoadSegment& segment) {
+        std::vector<int> found{segment.Owner().Get<TrafficLightCrossroad>()->uniqueId};
+        found.push_back(PathFrom(segment, 0).sourceTrafficNode->lanes[0].UniqueID);
+        found.push_back(PathFrom(segment, 0).wayPoints[0]->uniqueId);
+        for (const auto* node : segment.Owner().GetAllInChildren<PedestrianNode>()) found.push_back(node->uniqueId);
+        return found;
+    };
+    const auto old = ids(copy), now = ids(first);
+    for (size_t i = 0; i < old.size(); ++i) EXPECT_NE(old[i], now[i]) << i;
+    EXPECT_EQ(post.connectedId, now[0]) << "its light posts follow";
+    ASSERT_TRUE(b.TryToGetConnectionData(&a));
+    EXPECT_TRUE(b.TryToGetConnectionData(&a)->Oneway) << "connections keep their settings";
+    ASSERT_TRUE(outside.TryToGetConnectionData(&a));
+    EXPECT_EQ(outside.TryToGetConnectionData(&a)->SubNodeCount, 4);
+    EXPECT_EQ(outside.connectionDataContainer.size(), 1u);
+
+    log.Clear();
+    roads.BakePathData();
+    EXPECT_FALSE(log.Contains("regenerated"));
+}
+
+TEST_F(RoadSegments, PathsThatLeadNowhereAreCleared) {
+    RoadSegment& segment = Crossing({0, 0, 0});
+    const Ref<Path> good = PathFrom(segment, 0);
+    const Ref<Path> bad = PathFrom(segment, 2);
+    bad->connectedTrafficNode = nullptr;
+    roads.ClearUnattachedPaths(true);
+    EXPECT_TRUE(good);
+    EXPECT_FALSE(bad);
+    EXPECT_TRUE(log.Contains("Deleted 1 paths"));
+}
+
+TEST_F(RoadSegments, WhatLiesBesideTheRoadsIsBakedToo) {
+    SceneObject& city = stage.Create("City");
+    SceneObject& network = stage.Create("Network", &city);
+    SceneObject& beside = stage.Create("Pedestrians", &city);
+    roads.Owner().SetParent(&network);
+    const PedestrianNode& node = Pedestrian({0, 0, 0}, &beside);
+    roads.BakePathData();
+    EXPECT_NE(node.uniqueId, 0);
+}
+
+}  // namespace
+}  // namespace city
