@@ -56,10 +56,6 @@ COMPONENT(PedestrianNode) {
     field("LockConnection", &PedestrianNode::LockConnection);
 }
 
-PedestrianNode::~PedestrianNode() {
-    IterateConnectedNodes([this](PedestrianNode& other) { other.TryToRemoveNode(this); });
-}
-
 int PedestrianNode::Capacity() const {
     return PredefinedCapacity() ? 0 : CustomCapacity() ? capacity : -1;
 }
@@ -302,6 +298,8 @@ void PedestrianNode::GenerateId() {
 }
 
 void PedestrianNode::Bake() {
+    CollectionExtension::ClearNullObjects(autoConnectedPedestrianNodes);
+    CollectionExtension::ClearNullObjects(defaultConnectedPedestrianNodes);
     IterateConnectedNodes([this](const PedestrianNode& other) {
         if (other.Owner().IsActive()) CheckConnection(other);
     });

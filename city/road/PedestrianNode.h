@@ -68,8 +68,6 @@ public:
     bool LockConnection = false;  // HandleConnection changes nothing, and only says what it found
     Event<PedestrianNode&> OnHandleConnection;
 
-    ~PedestrianNode() override;  // leaves the lists of the nodes that it lists
-
     int Capacity() const;
     void SetCapacity(int value);  // kept only where the type has a capacity of its own
     bool CustomCapacity() const;

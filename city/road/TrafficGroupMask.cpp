@@ -16,7 +16,7 @@ RECORD(CustomGroupData) {
     field("TrafficGroup", &CustomGroupData::TrafficGroup);
 }
 ASSET(TrafficGroupMaskSettings) {
-    field("DefaultGroup", &TrafficGroupMaskSettings::DefaultGroup);
+    field("DefaultGroup", &TrafficGroupMaskSettings::DefaultGroup).Help("A sum of TrafficGroupType; -3: all but trams");
     field("CustomGroups", &TrafficGroupMaskSettings::CustomGroups);
 }
 

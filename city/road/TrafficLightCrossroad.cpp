@@ -286,14 +286,16 @@ void TrafficLightCrossroad::Bake() {
         Log::Information("Crossroad: '{0}' InstanceID: {1} {2}{3}", Name(), InstanceId(), problem,
                          TrafficObjectFinderMessage::GetMessage());
     };
+    trafficLightHandlerData.RemoveIf([](const auto& entry) { return !entry.second; });  // destroyed ones
+    const size_t handlerCount = trafficLightHandlerData.size();
     if (Owner().GetAllInChildren<TrafficNode>().size() != trafficNodes.size()) report("has no assigned TrafficNodes");
-    if (Owner().GetAllInChildren<TrafficLightHandler>().size() != trafficLightHandlerData.size()) {
+    if (Owner().GetAllInChildren<TrafficLightHandler>().size() != handlerCount) {
         report("has no assigned TrafficLightHandlers");
     }
     if (!customSettings) {
         if (!sharedStateContainer) {
             report("shared container is null");
-        } else if (sharedStateContainer->lightCount + GetCustomArrows().size() != trafficLightHandlerData.size()) {
+        } else if (sharedStateContainer->lightCount + GetCustomArrows().size() != handlerCount) {
             report("Light state count and traffic light handler count not matched");
         }
     }

@@ -22,10 +22,6 @@ COMPONENT(TrafficLightHandler) {
     field("lightStates", &TrafficLightHandler::lightStates);
 }
 
-TrafficLightHandler::~TrafficLightHandler() {
-    if (trafficLightCrossroad) trafficLightCrossroad->TryToRemoveTrafficLightHandler(*this, false);
-}
-
 // The cycle.
 
 const std::vector<LightStateInfo>* TrafficLightHandler::LightStates() const {

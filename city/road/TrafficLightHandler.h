@@ -19,8 +19,6 @@ public:
     std::vector<Ref<TrafficLightFrameBase>> customLights;  // attached one by one
     std::vector<LightStateInfo> lightStates;               // its own cycle, for crossroads with custom settings
 
-    ~TrafficLightHandler() override;  // leaves its crossroad
-
     // The cycle it runs; null without one.
     const std::vector<LightStateInfo>* LightStates() const;
     float GetTotalLightCycleTime() const;

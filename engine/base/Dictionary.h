@@ -31,6 +31,10 @@ public:
     bool Remove(const Key& key) {
         return std::erase_if(entries_, [&](const Entry& entry) { return entry.first == key; }) > 0;
     }
+    template <typename Condition>
+    void RemoveIf(Condition condition) {  // asked of each entry
+        std::erase_if(entries_, condition);
+    }
     void Clear() { entries_.clear(); }
 
     size_t size() const { return entries_.size(); }

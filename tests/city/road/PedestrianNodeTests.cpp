@@ -67,10 +67,11 @@ TEST_F(PedestrianNodes, LongWaysAreDivided) {
 
 TEST_F(PedestrianNodes, ADestroyedNodeLeavesItsNeighbours) {
     a.AddConnection(&b);
-    a.AddConnectionData(&b);
     DestroyNow(&b.Owner());
+    a.BakeConnections(2);
+    a.Bake();
     EXPECT_THAT(a.defaultConnectedPedestrianNodes, IsEmpty());
-    EXPECT_THAT(a.connectionDataContainer, IsEmpty());
+    EXPECT_THAT(log.Lines(), IsEmpty());
 }
 
 TEST_F(PedestrianNodes, TheTypeDecidesAboutCapacityShapeAndSettings) {

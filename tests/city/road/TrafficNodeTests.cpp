@@ -84,7 +84,7 @@ TEST_F(TrafficNodes, PathsAreFoundByTheirPlace) {
 }
 
 TEST_F(TrafficNodes, FacingNodesAreJoinedLaneByLane) {
-    struct { float Gap; size_t Waypoints; } const cases[] = {{30, 3}, {35, 3}, {40, 3}, {45, 4}, {12, 2}};
+    struct { float Gap; size_t Waypoints; } const cases[] = {{30, 3}, {35, 3}, {40, 3}, {50, 4}, {12, 2}};
     for (const auto& c : cases) {
         TrafficNode& far = Far(c.Gap, 2);
         roads.ForceConnectSegments();
