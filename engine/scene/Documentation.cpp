@@ -15,17 +15,24 @@ std::string InCell(std::string_view text) {
     return cell;
 }
 
+std::string TypeOf(const Field& field) {
+    std::string text = InCell(field.Type->Name);
+    const char* separator = ": ";
+    for (const std::string_view choice : field.Type->Choices()) {
+        if (choice.empty()) continue;
+        text += separator;
+        text += choice;
+        separator = ", ";
+    }
+    return text;
+}
+
 std::string DefaultOf(const Field& field, const TypeInfo& type) {
     const void* standard = type.Default();
     if (!standard) return "";
     TextWriter out;
     field.Type->Save(field.In(standard), nullptr, out);
     const std::string_view text = std::string_view(out.Text()).substr(out.Text().starts_with(' '));
-    const auto choices = field.Type->Choices();
-    size_t number = 0;
-    if (std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc() && number < choices.size()) {
-        return fmt::format("{} {}", text, choices[number]);
-    }
     return text.find('\n') == std::string::npos ? std::string(text) : "...";
 }
 
@@ -61,7 +68,7 @@ std::string Document(const TypeInfo& type) {
     if (type.Fields().empty()) return text;
     text += "| field | type | default | range | unit | meaning |\n|---|---|---|---|---|---|\n";
     for (const Field& field : type.Fields()) {
-        text += fmt::format("| {} | {} | {} | {} | {} | {} |\n", field.Name, InCell(field.Type->Name), InCell(DefaultOf(field, type)),
+        text += fmt::format("| {} | {} | {} | {} | {} | {} |\n", field.Name, TypeOf(field), InCell(DefaultOf(field, type)),
                             RangeOf(field), field.Unit, InCell(field.Help));
     }
     return text;

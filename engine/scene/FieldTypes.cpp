@@ -83,10 +83,16 @@ public:
     Enumeration(std::string_view name, NumberKind number, std::span<const std::string_view> choices)
         : Numbers(Kind::Enum, std::string(name), number, 1), choices_(choices) {}
 
-    // Stored by number; people may write the name.
+    // By name, where the number has one.
+    void Save(const void* value, const void* basis, TextWriter& out) const override {
+        const uint64_t number = WithNumber(number_, [&]<typename N>(N) { return static_cast<uint64_t>(*static_cast<const N*>(value)); });
+        if (number < choices_.size() && !choices_[number].empty()) out.Word(choices_[number]);
+        else Numbers::Save(value, basis, out);
+    }
     bool Load(void* value, TextReader& in) const override {
-        const auto choice = std::ranges::find(choices_, in.Rest());
-        if (in.AtEnd() || choice == choices_.end()) return Numbers::Load(value, in);
+        const std::string_view rest = in.Rest(), word = rest.substr(0, rest.find(' '));
+        const auto choice = std::ranges::find(choices_, word);
+        if (word.empty() || choice == choices_.end()) return Numbers::Load(value, in);
         in.Word();
         const auto number = static_cast<uint8_t>(choice - choices_.begin());
         WithNumber(number_, [&]<typename N>(N) { *static_cast<N*>(value) = static_cast<N>(number); });

@@ -1,6 +1,7 @@
 #include "engine/scene/Stage.h"
 
 #include "engine/base/Log.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/StageInside.h"
 
 #include <algorithm>
@@ -41,6 +42,7 @@ Stage::~Stage() {
     }
     inside_->Remove(std::vector(inside_->Templates));
     inside_->FreeDead();
+    Assets::Clear();  // settings refer to templates, which are gone
     current = nullptr;
 }
 

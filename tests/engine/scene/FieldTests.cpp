@@ -94,7 +94,7 @@ constexpr std::string_view Full = R"(Everyday
   big -9007199254740993
   real 0.1
   precise 0.1
-  mode 1
+  mode Blinking
   flags -1
   text "says \"hi\\there\"\x01\nnext"
   pair 1e+20 -0.25
@@ -109,7 +109,7 @@ constexpr std::string_view Full = R"(Everyday
     Duration 3
     Inner
       -
-      - Light 0
+      - Light Off
         Inner
           - Duration 1
   numbers
@@ -120,7 +120,7 @@ constexpr std::string_view Full = R"(Everyday
     - 0 0 0
   phases
     - Duration 1
-      Light 0
+      Light Off
     -
   rows
     - 1 2
@@ -129,9 +129,9 @@ constexpr std::string_view Full = R"(Everyday
   maybe 0
   maybePhase
   plan
-    - 2 =
+    - On =
       Duration 9
-    - 0 =
+    - Off =
   prices
     - "Bread" = 3
     - "" = 0
@@ -195,7 +195,8 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"real nan", "real: outside 0 to 1", [](auto& a) { return a.real == 0; }},
         {"numbers 1 -2", "numbers: outside 0 to 10", [](auto& a) { return a.numbers == std::vector{1, 0}; }},
         {"flag maybe", "flag: true or false expected", [](auto& a) { return !a.flag; }},
-        {"mode Blinking", "", [](auto& a) { return a.mode == Mode::Blinking; }},
+        {"mode 1", "", [](auto& a) { return a.mode == Mode::Blinking; }},
+        {"mode Red", "mode: Mode expected, not 'Red'", [](auto& a) { return a.mode == Mode::Off; }},
         {"text \"open", "text: a text has no closing quote", nullptr},
         {"point 1 2", "point: 3 floats expected", [](auto& a) { return a.point == Zero; }},
         {"phases\n    - Length 3\n    - Duration 61", "Case.asset:4: Phase has no field 'Length'",
@@ -250,7 +251,7 @@ TEST(Descriptions, ServeMenusAndDocumentation) {
     type.FindField("maxCarSpeed")->Changed(static_cast<SettingsAsset*>(&settings));
     EXPECT_EQ(settings.changes, 1);
     EXPECT_THAT(Document(type), testing::HasSubstr("| maxCarSpeed | float | 60 | 0 to 200 | km/h | Limit \\| for all |"));
-    EXPECT_THAT(Document(TypeInfo::Of<Phase>()), testing::HasSubstr("| Light | Mode | 2 On |"));
+    EXPECT_THAT(Document(TypeInfo::Of<Phase>()), testing::HasSubstr("| Light | Mode: Off, Blinking, On | On |"));
 }
 
 }  // namespace

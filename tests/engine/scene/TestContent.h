@@ -18,7 +18,6 @@ struct TestContent : testing::Test {
         Assets::SetRoot(::mkdtemp(folder.data()));
     }
     ~TestContent() override {
-        Assets::Clear();
         stage.reset();
         std::filesystem::remove_all(Assets::Root());
         Assets::SetRoot("content");
