@@ -2,6 +2,7 @@
 
 #include "city/City.h"
 #include "engine/entities/EntityManager.h"
+#include "engine/entities/Transforms.h"
 
 namespace city::EntityExtension {
 
@@ -13,6 +14,16 @@ void TryToAddComponent(EntityManager& entities, Entity entity) {
 template <typename T>
 void TryToRemoveComponent(EntityManager& entities, Entity entity) {
     entities.Remove<T>(entity);
+}
+
+
+// The child moves along with the parent, starting at its place, and goes with it.
+inline void AssignChild(EntityManager& entities, Entity parent, Entity child) {
+    Elements<LinkedEntityGroup> group = entities.AddBuffer<LinkedEntityGroup>(parent);
+    if (group.empty()) group.Add({.Value = parent});
+    group.Add({.Value = child});
+    entities.Add(child, Parent{.Value = parent});
+    entities.Add(child, LocalTransform());
 }
 
 }  // namespace city::EntityExtension

@@ -4,6 +4,7 @@
 #include "engine/entities/RecordRef.h"
 #include "engine/scene/SceneObject.h"
 
+#include <concepts>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -25,7 +26,7 @@ enum class Place : uint8_t {
 //         baker.Add(baker.Self(), HealthComponent(authoring.maxHp));
 //     }
 //
-// A type without a baker of its own uses that of its nearest base.
+// A type without a baker of its own uses that of the nearest base that its description names, or bakes itself.
 class Baker {
 public:
     EntityManager& Entities() const;
@@ -47,16 +48,12 @@ public:
     void Add(Entity entity, const T& value) { Entities().Add(entity, value); }
     template <typename T>
     void Add(Entity entity) { Entities().Add<T>(entity); }
-    void Add(Entity entity, const ComponentSet& set);
-    // Equal records are stored once; T needs operator==.
+    void Add(Entity entity, const ComponentSet& set) { Entities().Add(entity, set); }
+    // Equal records are stored once, if T can tell.
     template <typename T>
     RecordRef<T> Record(T value) {
-        std::vector<std::shared_ptr<const void>>& known = Records(FullTypeName<T>);
-        for (const auto& record : known)
-            if (*static_cast<const T*>(record.get()) == value) return RecordRef<T>(std::static_pointer_cast<const T>(record));
-        auto record = std::make_shared<const T>(std::move(value));
-        known.push_back(record);
-        return RecordRef<T>(std::move(record));
+        if constexpr (!std::equality_comparable<T>) return MakeRecord(std::move(value));
+        else return Known(std::move(value));
     }
 
     const SceneObject& Object() const { return *object_; }
@@ -65,9 +62,27 @@ private:
     friend class Baking;
     Baker(Baking& run, const SceneObject* object) : run_(run), object_(object) {}
     std::vector<std::shared_ptr<const void>>& Records(std::string_view type);
+    template <typename T>
+    RecordRef<T> Known(T value) {
+        std::vector<std::shared_ptr<const void>>& known = Records(FullTypeName<T>);
+        for (const auto& record : known)
+            if (*static_cast<const T*>(record.get()) == value) return RecordRef<T>(std::static_pointer_cast<const T>(record));
+        auto record = std::make_shared<const T>(std::move(value));
+        known.push_back(record);
+        return RecordRef<T>(std::move(record));
+    }
 
     Baking& run_;
     const SceneObject* object_;
+};
+
+// For families of components that say through virtual functions what they become.
+class BakesItself {
+public:
+    virtual void Bake(Baker& baker) = 0;
+
+protected:
+    ~BakesItself() = default;
 };
 
 namespace detail {

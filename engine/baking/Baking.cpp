@@ -101,11 +101,11 @@ private:
     void BakeTree(SceneObject& object) {
         if (!object.IsActive() && object.Parent()) return;
         if (!object.IsActive() && !object.IsTemplate()) return;
-        for (Component* component : object.Components())
-            if (const BakeFunction bake = BakerOf(component->Type())) {
-                Baker baker(*this, &object);
-                bake(baker, *component);
-            }
+        for (Component* component : object.Components()) {
+            Baker baker(*this, &object);
+            if (const BakeFunction bake = BakerOf(component->Type())) bake(baker, *component);
+            else if (auto* self = dynamic_cast<BakesItself*>(component)) self->Bake(baker);
+        }
         for (SceneObject* child : object.Children()) BakeTree(*child);
     }
 
@@ -229,9 +229,6 @@ EntityManager& Baker::Entities() const { return run_.Entities(); }
 Entity Baker::Of(const SceneObject* object, Place place) { return run_.Of(object, place); }
 Entity Baker::Extra(Place place) { return run_.Extra(*object_, place); }
 std::vector<std::shared_ptr<const void>>& Baker::Records(std::string_view type) { return run_.Records(type); }
-void Baker::Add(Entity entity, const ComponentSet& set) {
-    for (const ComponentType* type : set.Types()) Entities().Add(entity, *type);
-}
 
 std::shared_ptr<const BakedScene> Bake(std::span<SceneObject* const> roots, BakingFor purpose) {
     return Baking(purpose).Run(roots);

@@ -33,7 +33,8 @@ public:
         types_.push_back(&type);
         return *this;
     }
-    std::span<const ComponentType* const> Types() const { return types_; }
+    std::span<const ComponentType* const> Types() const& { return types_; }
+    std::span<const ComponentType* const> Types() && = delete;  // would not outlive the set
 
 private:
     explicit ComponentSet(std::initializer_list<const ComponentType*> types) : types_(types) {}
@@ -164,6 +165,9 @@ public:
     void Add(Entity entity, const T& value) {
         static_assert(KindOf<T> != ComponentKind::Buffer, "add the buffer, then its elements");
         Add(entity, TypeOf<T>(), &value);
+    }
+    void Add(Entity entity, const ComponentSet& set) {
+        for (const ComponentType* type : set.Types()) Add(entity, *type);
     }
     template <typename T>
         requires(KindOf<T> == ComponentKind::Buffer)

@@ -46,6 +46,8 @@ Stage::~Stage() {
     current = nullptr;
 }
 
+Stage* Stage::FindCurrent() { return current; }
+
 Stage& Stage::Current() {
     if (!current) {
         Log::Error("Scene objects are used while no stage exists");

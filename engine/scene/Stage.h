@@ -43,6 +43,7 @@ public:
     ~Stage();
     Stage(const Stage&) = delete;
     static Stage& Current();
+    static Stage* FindCurrent();  // null while there is none
 
     uint32_t Id() const { return id_; }  // no two stages of a process have the same
     bool IsPlaying() const;

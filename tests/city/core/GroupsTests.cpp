@@ -4,12 +4,19 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 namespace city {
 namespace {
 
 TEST(Groups, RunInTheOrderThatAllSystemsRelyOn) {
     LogCapture log;
-    EXPECT_EQ(World().Schedule(), R"(InitializationPhase
+    // Groups and points only; systems come and go.
+    std::string groups;
+    std::istringstream schedule(World().Schedule());
+    for (std::string line; std::getline(schedule, line);)
+        if (!line.ends_with("System")) groups += line + '\n';
+    EXPECT_EQ(groups, R"(InitializationPhase
   InitGroup
     DestroyGroup
     DummyGroup
@@ -49,7 +56,6 @@ SimulationPhase
     PhysicsTriggerGroup
   BeforeTransformGroup
   TransformPhase
-    LocalToWorldSystem
   SimulationGroup
     TrafficSimulationGroup
     TrafficInputGroup

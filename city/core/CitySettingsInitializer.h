@@ -1,0 +1,71 @@
+#pragma once
+
+#include "city/core/GeneralSettings.h"
+#include "city/core/InitializerBase.h"
+#include "city/core/RuntimeConfig.h"
+#include "engine/physics/PhysicsStep.h"
+
+namespace city {
+
+// Holds the scene's settings asset, for itself and for the configuration components that refer to it.
+class CitySettingsInitializerRoot : public InitializerBase {
+public:
+    template <typename T>
+    T* GetSettings() const { return dynamic_cast<T*>(SettingsObject()); }
+
+protected:
+    virtual SettingsAsset* SettingsObject() const = 0;
+};
+template <typename T>
+class CitySettingsInitializerBase : public CitySettingsInitializerRoot {
+public:
+    Ref<T> settings;
+
+protected:
+    SettingsAsset* SettingsObject() const override { return settings.Get(); }
+};
+
+// Applies the core settings.
+class CitySettingsCoreInitializer : public CitySettingsInitializerBase<GeneralSettingDataCore> {
+public:
+    void Initialize() override;
+    static void InitializeStatic(const GeneralSettingDataCore& settings);
+    // The physics of entities runs only where it is simulated.
+    static void SwitchPhysics(PhysicsSimulationType type, bool pellowSimulation);
+};
+
+// Applies the settings of the whole simulation.
+class CitySettingsSimulationInitializer : public CitySettingsInitializerBase<GeneralSettingDataSimulation> {
+public:
+    void Initialize() override;
+};
+
+// Rebuild the records of the settings while the game runs, after the scene's settings asset was changed or replaced.
+class GeneralCoreSettingsRuntimeAuthoring
+    : public RuntimeConfigUpdater<GeneralCoreSettingsDataReference, GeneralCoreSettingsData> {
+public:
+    Ref<CitySettingsInitializerRoot> settingsInitializer;
+    bool Updatable() const override { return false; }
+    GeneralCoreSettingsData CreateConfigBlob() const override;
+    void Bake(Baker&) override {}  // the initializer's baker makes the record
+};
+class GeneralSettingsCommonRuntimeAuthoring
+    : public RuntimeConfigUpdater<CommonGeneralSettingsReference, CommonGeneralSettingsData> {
+public:
+    Ref<CitySettingsInitializerRoot> settingsInitializer;
+    bool Updatable() const override { return false; }
+    CommonGeneralSettingsData CreateConfigBlob() const override;
+    void Bake(Baker&) override {}
+};
+
+class PhysicsStepRuntimeAuthoring : public RuntimeValueConfigUpdater<PhysicsStep> {
+public:
+    Ref<CitySettingsInitializerRoot> settingsInitializer;  // may be missing
+    bool IgnoreExist() const override { return true; }
+    PhysicsStep CreateConfig() const override;
+
+protected:
+    void OnConfigUpdatedInternal() override;
+};
+
+}  // namespace city

@@ -1,0 +1,88 @@
+#include "city/core/EntityPools.h"
+
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/core/SystemBases.h"
+#include "city/utility/ObjectPool.h"
+
+namespace city {
+
+namespace PoolEntityUtils {
+
+template <typename Target>
+static void AddTo(Target& target, Entity entity, EntityWorldType type) {
+    target.Add(entity, WorldEntitySharedType{.EntityWorldType = type});
+    target.template Add<PoolableTag>(entity);
+    target.template Add<PooledEventTag>(entity);
+    target.template Switch<PooledEventTag>(entity, false);
+}
+void AddPoolComponents(EntityManager& entities, Entity entity, EntityWorldType type) { AddTo(entities, entity, type); }
+void AddPoolComponents(CommandBuffer& commands, Entity entity, EntityWorldType type) { AddTo(commands, entity, type); }
+
+void DestroyEntity(EntityManager& entities, Entity entity) { entities.Switch<PooledEventTag>(entity, true); }
+void DestroyEntity(CommandBuffer& commands, Entity entity) { commands.Switch<PooledEventTag>(entity, true); }
+void DestroyEntity(EntityManager& entities, std::span<const Entity> targets) {
+    for (const Entity target : targets) DestroyEntity(entities, target);
+}
+void DestroyEntity(CommandBuffer& commands, std::span<const Entity> targets) {
+    for (const Entity target : targets) DestroyEntity(commands, target);
+}
+
+}  // namespace PoolEntityUtils
+
+// Takes entities of one world type back.
+template <EntityWorldType Type, typename... More>
+struct PoolSystemBase : BeginInitSystemBase {
+    Query<On<PoolableTag>, Any<PooledEventTag, CulledEventTag>, const WorldEntitySharedType, More...> retiring_{Required};
+
+    void OnCreate() override { retiring_.Filter(WorldEntitySharedType{.EntityWorldType = Type}); }
+};
+
+struct PoolEntitySystem : PoolSystemBase<EntityWorldType::PureEntity> {
+    void OnUpdate() override {
+        CommandBuffer& commands = GetCommandBuffer();
+        retiring_.Each([&](Entity entity, const WorldEntitySharedType&) { commands.Destroy(entity); });
+    }
+};
+
+struct PoolHybridEntitySystem : PoolSystemBase<EntityWorldType::HybridEntity, const SceneObjectLink> {
+    void OnUpdate() override {
+        CommandBuffer& commands = GetCommandBuffer();
+        for (const Entity entity : retiring_.Snapshot()) {
+            if (SceneObject* object = Entities().Get<SceneObjectLink>(entity).Object.Get()) ObjectPoolHelper::ReturnToPool(*object);
+            commands.Destroy(entity);
+        }
+    }
+};
+
+struct PoolLinkedHybridEntitySystem : PoolSystemBase<EntityWorldType::LinkedHybridEntity, const SceneObjectLink> {
+    void OnUpdate() override {
+        CommandBuffer& commands = GetCommandBuffer();
+        for (const Entity entity : retiring_.Snapshot()) {
+            if (SceneObject* object = Entities().Get<SceneObjectLink>(entity).Object.Get()) {
+                if (auto* linked = object->Get<IHybridLinkEntity>()) linked->Destroy();
+                ObjectPoolHelper::ReturnToPool(*object);
+            }
+            commands.Destroy(entity);
+        }
+    }
+};
+
+struct LifeTimeEntitySystem : BeginInitSystemBase {
+    Query<const LifeTimeComponent> living_{Required};
+
+    void OnUpdate() override {
+        const auto now = static_cast<float>(Time().Elapsed);
+        ParallelCommands commands = GetParallelCommandBuffer();
+        living_.Parallel([&](Step at, const LifeTimeComponent& life) {
+            if (now >= life.DestroyTimeStamp) commands.At(at.SortKey).Destroy(at.Self);
+        });
+    }
+};
+
+SYSTEM(PoolEntitySystem).In<DestroyGroup>().First().WithWorld();
+SYSTEM(PoolHybridEntitySystem).In<DestroyGroup>().First();
+SYSTEM(PoolLinkedHybridEntitySystem).In<DestroyGroup>().First();
+SYSTEM(LifeTimeEntitySystem).In<DestroyGroup>();
+
+}  // namespace city

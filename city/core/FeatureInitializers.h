@@ -1,0 +1,34 @@
+#pragma once
+
+#include "city/core/GeneralSettings.h"
+#include "city/core/InitializerBase.h"
+
+// Which systems a game scene gets, by its settings. The tables are in the .cpp file.
+namespace city {
+
+class TrafficInitializer : public InitializerBase {
+public:
+    void Construct(GeneralSettingDataSimulation& settings) { generalSettings_ = settings; }
+    void Initialize() override;
+
+private:
+    Ref<GeneralSettingDataSimulation> generalSettings_;
+};
+
+class CitySimulationInitializer : public InitializerBase {
+public:
+    bool forceNoHybridEntities = false;
+
+    void Construct(GeneralSettingDataSimulation& settings) { generalSettings_ = settings; }
+    void Initialize() override;
+
+private:
+    Ref<GeneralSettingDataSimulation> generalSettings_;
+};
+
+class CoreSimulationSystemsInitializer : public InitializerBase {
+public:
+    void Initialize() override;
+};
+
+}  // namespace city

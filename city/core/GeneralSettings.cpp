@@ -1,0 +1,83 @@
+#include "city/core/GeneralSettings.h"
+
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+ASSET(GeneralSettingDataCore) {
+    using T = GeneralSettingDataCore;
+    field("worldSimulationType", &T::worldSimulationType).Hidden();
+    field("physicsSimulationType", &T::physicsSimulationType);
+    field("cullPhysics", &T::cullPhysics).Help("On/off culling of the physics of dynamic objects that are far from the player");
+    field("cullStaticPhysics", &T::cullStaticPhysics)
+        .Help("On/off culling of the physics of static objects that are far from the player");
+    field("forceLegacyPhysics", &T::forceLegacyPhysics)
+        .Help("Force enable built-in physics, otherwise built-in physics will be disabled when ragdoll is disabled");
+}
+
+ASSET(GeneralSettingDataSimulation) {
+    using T = GeneralSettingDataSimulation;
+    field.Base<GeneralSettingDataCore>();
+    field("carVisualDamageSystemSupport", &T::carVisualDamageSystemSupport)
+        .Help("On/off visual hit feature for traffic vehicles by bullets");
+    field("hasTraffic", &T::hasTraffic).Help("On/off traffic vehicle in the city");
+    field("trafficBakingType", &T::trafficBakingType).Hidden();
+    field("changeLaneSupport", &T::changeLaneSupport).ShowIf("hasTraffic").Help("On/off feature to change lanes for traffic");
+    field("trafficPublicSupport", &T::trafficPublicSupport).ShowIf("hasTraffic").Help("On/off public traffic vehicle in the city");
+    field("trainSupport", &T::trainSupport).ShowIf("hasTraffic").Help("On/off built-in train systems");
+    field("trafficParkingSupport", &T::trafficParkingSupport)
+        .ShowIf("hasTraffic").Help("On/off systems for parking vehicles in the city");
+    field("antiStuckSupport", &T::antiStuckSupport).ShowIf("hasTraffic").Help("On/off antistuck feature for vehicles");
+    field("avoidanceSupport", &T::avoidanceSupport).ShowIf("hasTraffic").Help("On/off avoidance of the vehicles");
+    field("railMovementSupport", &T::railMovementSupport)
+        .ShowIf("hasTraffic").Help("On/off rail movement for traffic on rail paths");
+    field("carHitCollisionReaction", &T::carHitCollisionReaction)
+        .ShowIf("hasTraffic").Help("On/off traffic collision reaction to other traffic cars");
+    field("wheelSystemSupport", &T::wheelSystemSupport)
+        .ShowIf("hasTraffic").Help("On/off simple wheel system for traffic vehicles");
+    field("hasPedestrian", &T::hasPedestrian).Help("On/off pedestrians in the city");
+    field("pedestrianBakingType", &T::pedestrianBakingType).Hidden();
+    field("pedestrianTriggerSystemSupport", &T::pedestrianTriggerSystemSupport)
+        .ShowIf("hasPedestrian").Help("On/off trigger feature for pedestrians (fear running due bullets etc...)");
+    field("navigationSupport", &T::navigationSupport).Help("On/off navigation systems for pedestrians");
+    field("talkingSupport", &T::talkingSupport).Help("On/off talking systems for pedestrians");
+    field("benchSystemSupport", &T::benchSystemSupport).Help("On/off bench systems for pedestrians");
+    field("propsPhysics", &T::propsPhysics).Help("On/off physics for props");
+    field("propsDamageSystemSupport", &T::propsDamageSystemSupport).Help("On/off damage systems for props");
+    field("healthSystemSupport", &T::healthSystemSupport)
+        .Help("On/off health systems for all entities (vehicles, pedestrians, etc...)");
+}
+
+GeneralCoreSettingsData::GeneralCoreSettingsData(const GeneralSettingDataCore& settings)
+    : WorldSimulationType(settings.worldSimulationType),
+      SimulationType(settings.SimulationType()),
+      CullPhysics(settings.CullPhysics()),
+      CullStaticPhysics(settings.CullStaticPhysics()) {}
+
+CommonGeneralSettingsData::CommonGeneralSettingsData(const GeneralSettingDataSimulation& settings)
+    : BulletSupport(settings.BulletSupport()),
+      PropsPhysics(settings.propsPhysics),
+      HealthSupport(settings.healthSystemSupport),
+      PropsDamageSupport(settings.PropsDamageSystemSupport()) {}
+
+PedestrianGeneralSettingsData::PedestrianGeneralSettingsData(const GeneralSettingDataSimulation& settings)
+    : EntityBakingType(settings.pedestrianBakingType),
+      HasPedestrian(settings.hasPedestrian),
+      NavigationSupport(settings.navigationSupport),
+      ParkingSupport(settings.trafficParkingSupport),
+      TrafficPublicSupport(settings.trafficPublicSupport),
+      TalkingSupport(settings.talkingSupport),
+      BenchSystemSupport(settings.benchSystemSupport),
+      TriggerSupport(settings.PedestrianTriggerSystemSupport()) {}
+
+TrafficGeneralSettingsData::TrafficGeneralSettingsData(const GeneralSettingDataSimulation& settings)
+    : EntityBakingType(settings.trafficBakingType),
+      HasTraffic(settings.hasTraffic),
+      ChangeLaneSupport(settings.changeLaneSupport),
+      AntiStuckSupport(settings.antiStuckSupport),
+      AvoidanceSupport(settings.avoidanceSupport),
+      RailSupport(settings.RailMovementSupport()),
+      CarVisualDamageSystemSupport(settings.carVisualDamageSystemSupport),
+      WheelSystemSupport(settings.wheelSystemSupport) {}
+
+}  // namespace city

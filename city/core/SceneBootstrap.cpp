@@ -1,0 +1,135 @@
+#include "city/core/SceneBootstrap.h"
+
+#include "city/core/CullComponents.h"
+#include "engine/base/Log.h"
+#include "engine/entities/World.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(InitializerBase) {}
+COMPONENT(CityBootstrapBase) {
+    field.Order(-10000);
+    field("logging", &CityBootstrapBase::logging);
+    field("autoBootstrap", &CityBootstrapBase::autoBootstrap)
+        .Help("For automatic startup bootstrap, useful for compiling the project with a single prototype scene");
+    field("manualBootstrap", &CityBootstrapBase::manualBootstrap);
+    field("initializers", &CityBootstrapBase::initializers);
+}
+
+Event<> SceneBootstrapBase::OnInitStarted;
+Event<> SceneBootstrapBase::OnEntityLoaded;
+
+void CityBootstrapBase::LogStep(std::string_view text) const {
+    if (logging) Log::Write(LogLevel::Information, text);
+}
+
+void CityBootstrapBase::OnStart() {
+    if (autoBootstrap) StartRoutine(StartByItself());
+}
+
+Routine CityBootstrapBase::StartByItself() {
+    co_await EndOfFrame();
+    StartInitilization();
+}
+
+void CityBootstrapBase::OnDisable() {
+    for (const auto& initializer : initializers)
+        if (initializer) initializer->Dispose();
+}
+
+void CityBootstrapBase::StartInitilization() {
+    if (launched_) {
+        Log::Information("SceneBootstrapBase. Warning, attempt to start bootstrap twice");
+        return;
+    }
+    launched_ = true;
+    StartRoutine(Run());
+}
+
+Routine CityBootstrapBase::Run() {
+    LogStep("Starting scene initialization");
+    LogStep("InitQueries");
+    LogStep("InitCommands");
+    commands.clear();
+    InitCommands();
+
+    std::vector<Ref<InitializerBase>> present;
+    for (const auto& initializer : initializers)
+        if (initializer) present.push_back(initializer);
+        else Log::Error("Bootstrap {} lists an initializer that does not exist", Name());
+    LogStep("AddInitializers");
+
+    int index = 0;
+    for (const auto& initializer : present)
+        if (auto* early = dynamic_cast<IPreInitializer*>(initializer.Get())) {
+            LogStep(fmt::format("Starting preInitializer {0}", index++));
+            early->PreInitialize();
+        }
+
+    LogStep("Waiting for subscene load");
+    co_await WaitWhile(
+        *this, [] { return !World::Default().Entities().HasSingle<CullSystemConfigReference>(); },
+        "the scene's culling configuration (CullConfigAuthoring)");
+
+    const float share = 0.5f / static_cast<float>(present.size());
+    for (const auto& initializer : present) {
+        if (!initializer) continue;
+        LogStep(fmt::format("Starting {}", initializer->Name()));
+        initializer->Initialize();
+        LogStep(fmt::format("Finished {}", initializer->Name()));
+        progress_ += share;
+    }
+    LogStep("RaiseEntityLoaded");
+    OnEntityLoaded();
+
+    progress_ = 0.6f;
+    const float step = (0.95f - 0.6f) / static_cast<float>(commands.size() + 1);
+    for (size_t i = 0; i < commands.size(); ++i) {
+        LogStep(fmt::format("Command {0}", i));
+        try {
+            co_await commands[i]->Execute();
+        } catch (const std::exception& failure) {
+            Log::Error("{}. {} failed: {}", Type().Name, commands[i]->Name(), failure.what());
+        }
+        progress_ = 0.6f + step * static_cast<float>(i + 1);
+    }
+
+    progress_ = 0.95f;
+    LogStep("RaiseCompleteBootstrap");
+    co_await Seconds(0.1f);
+    LogStep("CompleteInit");
+    for (const auto& initializer : present)
+        if (auto* late = dynamic_cast<ILateInitializer*>(initializer.Get())) late->LateInitialize();
+    progress_ = 1;
+    OnComplete();
+}
+
+namespace {
+
+Routine AwaitAndCall(std::function<bool()> wait, std::function<void()> initialized) {
+    co_await While(wait);
+    initialized();
+}
+
+}  // namespace
+
+void AwaitSystemInit(Component& sender, std::function<bool()> wait, std::function<void()> initialized) {
+    sender.StartRoutine(AwaitAndCall(std::move(wait), std::move(initialized)));
+}
+
+Routine WaitWhile(Component& sender, std::function<bool()> condition, std::string_view missing) {
+    constexpr double Patience = 10;
+    const double start = sender.GetStage().Time.Now().UnscaledElapsed;
+    bool said = false;
+    while (condition()) {
+        if (!said && sender.GetStage().Time.Now().UnscaledElapsed - start >= Patience) {
+            Log::Warning("{} {} still waits for {}", sender.Type().Name, sender.Name(), missing);
+            said = true;
+        }
+        co_await NextFrame();
+    }
+}
+
+}  // namespace city
