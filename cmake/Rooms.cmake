@@ -3,6 +3,17 @@
 
 set_property(GLOBAL PROPERTY HOUSE_ROOMS "")
 
+# Headers of libraries are compiled once for everybody; our own never are.
+file(TOUCH ${CMAKE_BINARY_DIR}/standard_headers.cpp)
+function(precompile_headers target)
+  cmake_parse_arguments(COMMON "" "" "HEADERS;LIBRARIES" ${ARGN})
+  add_library(${target} OBJECT ${CMAKE_BINARY_DIR}/standard_headers.cpp)
+  target_link_libraries(${target} PRIVATE build_options fmt::fmt Threads::Threads ${COMMON_LIBRARIES})
+  target_precompile_headers(${target} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/StandardHeaders.h ${COMMON_HEADERS})
+endfunction()
+precompile_headers(standard_headers)
+precompile_headers(test_headers HEADERS <gtest/gtest.h> LIBRARIES GTest::gtest)
+
 function(room folder)
   cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES" ${ARGN})
   string(REPLACE "/" "_" target ${folder})
@@ -13,7 +24,7 @@ function(room folder)
   endif()
   add_library(${target} OBJECT ${sources})
   target_link_libraries(${target} PUBLIC build_options ${uses} ${ROOM_LIBRARIES})
-  use_standard_headers(${target})
+  target_precompile_headers(${target} REUSE_FROM standard_headers)
 
   # Everything this room stands on, itself included.
   set(closure ${target})
@@ -28,7 +39,10 @@ endfunction()
 
 # An executable made of rooms: program(city SOURCES apps/city.cpp ROOMS city/core city/road)
 function(program target)
-  cmake_parse_arguments(PROGRAM "" "" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(PROGRAM "" "HEADERS" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
+  if(NOT PROGRAM_HEADERS)
+    set(PROGRAM_HEADERS standard_headers)
+  endif()
   string(REPLACE "/" "_" rooms "${PROGRAM_ROOMS}")
   set(closure "")
   foreach(used ${rooms})
@@ -38,18 +52,7 @@ function(program target)
   list(REMOVE_DUPLICATES closure)
   add_executable(${target} ${PROGRAM_SOURCES})
   target_link_libraries(${target} PRIVATE ${closure} ${PROGRAM_LIBRARIES})
-  use_standard_headers(${target})
-endfunction()
-
-# The standard library is compiled once for everybody; our own headers never are.
-file(TOUCH ${CMAKE_BINARY_DIR}/standard_headers.cpp)
-function(use_standard_headers target)
-  if(NOT TARGET standard_headers)
-    add_library(standard_headers OBJECT ${CMAKE_BINARY_DIR}/standard_headers.cpp)
-    target_link_libraries(standard_headers PRIVATE build_options fmt::fmt Threads::Threads)
-    target_precompile_headers(standard_headers PRIVATE ${CMAKE_SOURCE_DIR}/cmake/StandardHeaders.h)
-  endif()
-  target_precompile_headers(${target} REUSE_FROM standard_headers)
+  target_precompile_headers(${target} REUSE_FROM ${PROGRAM_HEADERS})
 endfunction()
 
 # Adds the tests and benchmarks that mirror the rooms.
@@ -60,7 +63,8 @@ function(finish_house)
     get_filename_component(name ${folder} NAME)
     file(GLOB tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
     if(tests)
-      program(${name}_tests SOURCES ${tests} ROOMS ${folder} LIBRARIES GTest::gtest GTest::gtest_main GTest::gmock)
+      program(${name}_tests SOURCES ${tests} ROOMS ${folder} HEADERS test_headers
+              LIBRARIES GTest::gtest GTest::gtest_main GTest::gmock)
       gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
                            PROPERTIES TIMEOUT 300)
     endif()
