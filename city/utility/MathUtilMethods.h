@@ -26,9 +26,6 @@ void CustomFloorValue(float& sourceValue, float roundValue);
 void CustomFloorVectorValue(Vec3& sourceVector, float roundValue);
 float Round(float value, int decimals);
 
-constexpr bool IsEqual(float a, float b) {
-    return a == b;
-}
 inline bool IsEqual(float a, float b, float precision) {
     return std::abs(a - b) < precision;
 }

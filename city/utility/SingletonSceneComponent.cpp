@@ -7,7 +7,7 @@
 
 namespace city::detail {
 
-void SingletonCopies::Forget() {
+void SingletonCopies::DropGone() {
     const uint32_t stage = Stage::Current().Id();
     if (stage_ != stage) released_ = false;
     stage_ = stage;
@@ -15,7 +15,7 @@ void SingletonCopies::Forget() {
 }
 
 void SingletonCopies::Add(Component& copy) {
-    Forget();
+    DropGone();
     if (std::find(copies_.begin(), copies_.end(), &copy) != copies_.end()) return;
     if (!copies_.empty())
         CustomDebug::LogWarning("More than one awake of SingletonSceneComponent {}", copy.Type().Name);
@@ -24,12 +24,12 @@ void SingletonCopies::Add(Component& copy) {
 
 void SingletonCopies::Remove(Component& copy) {
     std::erase(copies_, &copy);
-    Forget();
+    DropGone();
     if (copies_.empty()) released_ = true;
 }
 
 Component* SingletonCopies::Get(const TypeInfo* create) {
-    Forget();
+    DropGone();
     if (!copies_.empty()) return copies_.front().Get();
     if (!create || released_) return nullptr;
 

@@ -21,7 +21,7 @@ public:
     Component* Get(const TypeInfo* create);
 
 private:
-    void Forget();
+    void DropGone();
 
     std::vector<Ref<Component>> copies_;
     bool released_ = false;

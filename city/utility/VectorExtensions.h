@@ -54,15 +54,6 @@ constexpr Vec3 SetY(const Vec3& v, float y) {
     return {v.x, y, v.z};
 }
 void SetY(SceneObject& target, float y);
-constexpr Vec3 Divide(const Vec3& a, const Vec3& b) {
-    return a / b;
-}
-constexpr bool IsEqual(const Vec3& a, const Vec3& b) {
-    return a == b;
-}
-constexpr bool IsEqual(Vec2 a, Vec2 b) {
-    return a == b;
-}
 // The precision is compared with the squared distance.
 constexpr bool IsEqual(const Vec3& a, const Vec3& b, float precision) {
     return DistanceSquared(a, b) < precision;
