@@ -1,0 +1,112 @@
+#include "city/road/RoadSegmentCreator.h"
+
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/PositionHelper.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "city/road/TestSceneRoadGenerator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+struct RoadSegmentCreatorTests : testing::Test {
+    Stage InTheTool{StageMode::Editing};
+
+    RoadSegmentCreator& Segment() {
+        const SceneObject* prefab = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
+        return *InTheTool.Copy(*prefab).Get<RoadSegmentCreator>();
+    }
+    static std::string PathNames(const RoadSegmentCreator& segment, int position) {
+        std::string names;
+        TrafficNodeExtension::IteratePaths(*segment.TryToGetNode(position), false, [&](const Path& path) {
+            names += fmt::format("{}>{}{} ", path.Name().substr(4), segment.GetNodeIndex(*path.connectedTrafficNode),
+                                 path.connectedLaneIndex);
+        });
+        return names;
+    }
+};
+
+TEST_F(RoadSegmentCreatorTests, KindsOfSegments) {
+    using Kind = RoadSegmentType;
+    struct Case {
+        Kind Type;
+        int Directions, Lanes, SubLanes;
+        const char *Nodes, *First, *Second;  // local indexes; where the lanes of the first two nodes lead: node, lane
+    };
+    for (const Case& c : {
+             Case{Kind::DefaultCrossRoad, 4, 1, 1, "0123", "LeftTurn_0>10 Straight_0>20 RightTurn_0>30 ",
+                  "LeftTurn_0>20 Straight_0>30 RightTurn_0>00 "},
+             Case{Kind::DefaultCrossRoad, 3, 1, 1, "012", "LeftTurn_0>10 Straight_0>20 ", "LeftTurn_0>20 RightTurn_0>00 "},
+             Case{Kind::TurnRoad, 4, 2, 2, "01", "LeftTurn_0>10 LeftTurn_1>11 ", "LeftTurn_0>00 LeftTurn_1>01 "},
+             Case{Kind::StraightRoad, 4, 2, 2, "02", "Straight_0>10 Straight_1>11 ", "Straight_0>00 Straight_1>01 "},
+             Case{Kind::MergeStraightRoad, 4, 2, 1, "02", "Straight_0>10 Straight_0>11 ", "Straight_0>00 Straight_1>00 "},
+             Case{Kind::MergeCrossRoad, 4, 2, 1, "0123",
+                  "LeftTurn_0>10 Straight_0>20 Straight_1>21 RightTurn_1>30 ",
+                  "LeftTurn_0>20 Straight_0>30 RightTurn_0>01 "},
+             Case{Kind::OneWayStraight, 4, 1, 1, "02", "Straight_0>10 ", ""},
+             Case{Kind::OneWayTurn, 4, 1, 1, "01", "LeftTurn_0>10 ", ""},
+         }) {
+        SCOPED_TRACE(static_cast<int>(c.Type));
+        RoadSegmentCreator& segment = Segment();
+        segment.directionCount = c.Directions;
+        segment.laneCount = c.Lanes;
+        segment.subLaneCount = c.SubLanes;
+        segment.Owner().SetRotation(AngleAxis(30, Up));
+        segment.Create(c.Type);
+        segment.Recalculate();  // leaves nothing of the first time
+        std::string nodes;
+        for (const auto& node : segment.createdTrafficNodes) {
+            nodes += static_cast<char>('0' + node->tempCreatorLocalIndex);
+            const Vec3 outwards = Normalized(node->Owner().Position() - segment.Owner().Position());
+            EXPECT_GT(Dot(node->Owner().Forward(), outwards), 0.999f);
+        }
+        EXPECT_EQ(nodes, c.Nodes);
+        EXPECT_EQ(segment.Owner().GetAllInChildren<TrafficNode>().size(), nodes.size());
+        EXPECT_EQ(PathNames(segment, 0), c.First);
+        EXPECT_EQ(PathNames(segment, 1), c.Second);
+        EXPECT_EQ(segment.trafficLightCrossroad->HasLights(), nodes.size() > 2);
+        EXPECT_EQ(segment.createdLights.empty(), nodes.size() == 2);
+    }
+}
+
+TEST_F(RoadSegmentCreatorTests, CustomSegmentsGrow) {
+    RoadSegmentCreator& segment = Segment();
+    segment.Create(RoadSegmentType::StraightRoad);
+    segment.ConvertToCustom();
+    segment.newNodeSettingsType = RoadSegmentCreator::NewNodeSettingsType::CopyLast;
+    segment.createdTrafficNodes[1]->laneCount = 3;
+    TrafficNode* node = segment.AddTrafficNode();
+    ASSERT_TRUE(node);
+    EXPECT_EQ(node->tempCreatorLocalIndex, 1);
+    EXPECT_EQ(node->laneCount, 3);
+    EXPECT_EQ(node->Name(), "TrafficNode3");
+    EXPECT_EQ(segment.trafficLightCrossroad->trafficNodes.size(), 3u);
+}
+
+TEST_F(RoadSegmentCreatorTests, MissingTemplatesAreReportedOnce) {
+    RoadSegmentCreator& segment = Segment();
+    segment.roadSegmentCreatorConfig = nullptr;
+    LogCapture log;
+    segment.Create();
+    EXPECT_EQ(log.Lines().size(), 1u);
+    EXPECT_TRUE(segment.createdTrafficNodes.empty());
+}
+
+TEST_F(RoadSegmentCreatorTests, PlacedSegmentsSnapToTheGrid) {
+    auto& placer = InTheTool.Create("Placer").Add<RoadSegmentPlacer>();
+    RoadSegment* segment = placer.AddRoadSegment("Crossroad1", {7.2f, 3, 1.1f});
+    ASSERT_TRUE(segment);
+    EXPECT_EQ(placer.createdSegments.size(), 1u);
+
+    using namespace PositionHelper;
+    EXPECT_EQ(RoundPositionToTile({7.2f, 3, 1.1f}, {2, 2}, 5), Vec3(7.5f, 3, 2.5f));
+    EXPECT_EQ(WorldToTile({2.5f, 0, -2.5f}, 1), Int2(2, -2));
+    EXPECT_EQ(WorldToTile({3.5f, 0, 0}, 1), Int2(4, 0));
+}
+
+}  // namespace
+}  // namespace city
