@@ -61,6 +61,16 @@ void DrawDashes(DrawList& list, const Points& points, const Color& color) {
     }
 }
 
+// The waypoints, led in and out along the lanes: so the pieces of a road meet without a gap.
+Points WayOf(const Path& path) {
+    Points points = path.WaypointPositions();
+    if (points.size() < 2 || !path.connectedTrafficNode || path.IsExternal()) return points;
+    constexpr float Lead = 0.3f;
+    points.insert(points.begin(), points.front() + path.sourceTrafficNode->Owner().Forward() * Lead);
+    points.push_back(points.back() + path.connectedTrafficNode->Owner().Forward() * Lead);
+    return points;
+}
+
 Color ColorOf(const Path& path) {
     if (path.pathRoadType == PathRoadType::StraightRoad) return StraightColor;
     const Vec3 in = -path.sourceTrafficNode->Owner().Forward();
@@ -68,12 +78,12 @@ Color ColorOf(const Path& path) {
 }
 
 void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
-    const Points points = path.WaypointPositions();
+    const Points points = WayOf(path);
     if (points.size() < 2) return;
     list.SetLayer(Pavement);
     list.Line(points, PavementColor, node.laneWidth + 2 * PavementWidth);
     list.SetLayer(Asphalt);
-    list.Line(points, AsphaltColor, node.laneWidth);
+    list.Line(points, AsphaltColor, node.laneWidth * 1.1f);  // lanes drift apart a little in bends
     if (markings) {
         list.SetLayer(Markings);
         const float side = node.laneWidth * 0.5f;
@@ -92,18 +102,22 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
     list.Arrow(tip - direction * 3.0f, tip, ColorOf(path), 0.35f);
 }
 
-// The area between the arms of a junction.
+// The area between the arms of a junction, from kerb to kerb.
 void DrawJunction(DrawList& list, const TrafficLightCrossroad& crossroad) {
-    Points corners;
-    for (const auto& node : crossroad.trafficNodes) {
-        if (!node) continue;
-        const Vec3 side = node->Owner().Right() * node->CalculatedRouteWidth();
-        corners.push_back(node->Owner().Position() - side);
-        corners.push_back(node->Owner().Position() + side);
+    const auto& nodes = crossroad.trafficNodes;
+    if (nodes.size() < 3) return;
+    Points kerb;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        const TrafficNode* node = nodes[i].Get();
+        const TrafficNode* next = nodes[(i + 1) % nodes.size()].Get();
+        const Path* corner = node && next ? TrafficNodeExtension::GetOutermostPathTo(*next, *node) : nullptr;
+        if (!corner) continue;
+        const Points side = Shifted(WayOf(*corner), next->laneWidth * 0.5f);
+        kerb.insert(kerb.end(), side.rbegin(), side.rend());
     }
-    if (corners.size() < 6) return;
+    if (kerb.size() < 3) return;
     list.SetLayer(Asphalt);
-    list.Polygon(corners, AsphaltColor);
+    list.Polygon(kerb, AsphaltColor);
 }
 
 void DrawCrosswalk(DrawList& list, const TrafficNode& node) {

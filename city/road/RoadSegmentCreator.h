@@ -228,7 +228,7 @@ private:
     void ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite);
     void ConnectStraightRoadCrosswalks();
     void CreateCornerNodes();
-    Vec3 FindCornerPoint(const PedestrianNode& end, const PedestrianNode& next) const;
+    std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
     void ClearCornerNodes();
     void TryToCreatePedestrianLoopedConnection();
     PedestrianNode* CreatePedestrianNode();

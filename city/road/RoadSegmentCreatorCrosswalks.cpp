@@ -127,31 +127,38 @@ void RoadSegmentCreator::CreateCornerNodes() {
             end.AddConnection(&next);
             return;
         }
-        PedestrianNode* corner = CreatePedestrianNode();
-        if (!corner) return;
-        corner->Owner().SetPosition(FindCornerPoint(end, next));
-        corner->AddConnection(&end);
-        corner->AddConnection(&next);
-        cornerPedestrianNodes.push_back(corner);
+        PedestrianNode* previous = &end;
+        for (const Vec3& point : FindCornerPoints(end, next)) {
+            PedestrianNode* corner = CreatePedestrianNode();
+            if (!corner) return;
+            corner->Owner().SetPosition(point);
+            corner->AddConnection(previous);
+            cornerPedestrianNodes.push_back(corner);
+            previous = corner;
+        }
+        previous->AddConnection(&next);
     });
 }
 
-// On the pavement, beside the lane that leads around this corner.
-Vec3 RoadSegmentCreator::FindCornerPoint(const PedestrianNode& end, const PedestrianNode& next) const {
-    const Path* around = nullptr;
-    if (const TrafficNode* source = next.connectedTrafficNode.Get()) {
-        TrafficNodeExtension::IteratePaths(*source, false, [&](const Path& path) {
-            if (path.connectedTrafficNode == end.connectedTrafficNode) around = &path;
-        });
+// On the pavement, beside the lane that leads around this corner. A wide bend has several.
+std::vector<Vec3> RoadSegmentCreator::FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const {
+    const TrafficNode* source = next.connectedTrafficNode.Get();
+    const TrafficNode* target = end.connectedTrafficNode.Get();
+    const Path* around = source && target ? TrafficNodeExtension::GetOutermostPathTo(*source, *target) : nullptr;
+    const std::vector<Vec3> way = around ? around->WaypointPositions() : std::vector<Vec3>();
+    if (way.size() < 3) {
+        return {GetCornerPointRelativeCenter(end.Owner().Position(), next.Owner().Position()) + cornerOffset};
     }
-    if (!around || around->wayPoints.size() < 3) {
-        return GetCornerPointRelativeCenter(end.Owner().Position(), next.Owner().Position()) + cornerOffset;
+    const Vec3 beside = Vec3(customLaneWidth * 0.5f + customCrossWalkOffset.x, 0, 0) + cornerOffset;
+    const int count = std::max(1, static_cast<int>(around->GetPathLength() / 12));
+    std::vector<Vec3> points;
+    for (int i = count; i > 0; --i) {  // cars come from the other end
+        const float place = static_cast<float>(i) / static_cast<float>(count + 1) * static_cast<float>(way.size() - 1);
+        const auto before = static_cast<size_t>(place);
+        const Vec3 direction = way[before + 1] - way[before];
+        points.push_back(way[before] + direction * (place - std::floor(place)) + LookRotation(Flat(direction)) * beside);
     }
-    const size_t middle = around->wayPoints.size() / 2;
-    const Vec3 before = around->wayPoints[middle - 1]->Owner().Position();
-    const Vec3 point = around->wayPoints[middle]->Owner().Position();
-    const float beside = customLaneWidth * 0.5f + customCrossWalkOffset.x;
-    return (before + point) * 0.5f + LookRotation(Flat(point - before)) * (Vec3(beside, 0, 0) + cornerOffset);
+    return points;
 }
 
 void RoadSegmentCreator::ClearCornerNodes() {

@@ -79,6 +79,14 @@ Path* TrafficNodeExtension::GetPathByAbsoluteIndex(const TrafficNode& node, int 
     return nullptr;
 }
 
+Path* TrafficNodeExtension::GetOutermostPathTo(const TrafficNode& node, const TrafficNode& target) {
+    Path* outermost = nullptr;
+    IteratePaths(node, false, [&](Path& path) {
+        if (path.connectedTrafficNode == &target) outermost = &path;
+    });
+    return outermost;
+}
+
 std::vector<Path*> TrafficNodeExtension::GetAllConnectedOuterPaths(const TrafficNode& node, bool allowCrossroadPath) {
     std::vector<Path*> found;
     const auto add = [&](Path& path) {

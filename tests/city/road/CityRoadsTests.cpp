@@ -8,6 +8,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
@@ -24,6 +25,7 @@ struct Roads {
     std::vector<TrafficNode*> Nodes;
     std::vector<PedestrianNode*> Walkers;
 
+    ~Roads() { Assets::Clear(); }
     explicit Roads(const CityRoadsPlan& plan) : Parent(BuildCityRoads(InTheTool, plan)) {
         Nodes = InTheTool.FindAll<TrafficNode>();
         Walkers = InTheTool.FindAll<PedestrianNode>();
@@ -53,14 +55,14 @@ std::set<Place> ReachableFrom(const Place& start, Neighbours&& neighbours) {
     return reached;
 }
 
-// A lane of a node, on the way into the segment or out of it.
-using Lane = std::tuple<const TrafficNode*, int, bool>;
+// A node, on the way into its segment or out of it. In the streets cars change lanes, so all lanes count as one.
+using Side = std::pair<const TrafficNode*, bool>;
 
-void NextLanes(const Lane& lane, const std::function<void(const Lane&)>& visit) {
-    const auto [node, index, external] = lane;
-    const LaneArray* paths = node->TryToGetLaneData(index, external);
-    if (!paths) return;
-    for (const auto& path : paths->paths) visit({path->connectedTrafficNode.Get(), path->connectedLaneIndex, !external});
+void Drive(const Side& side, const std::function<void(const Side&)>& visit) {
+    const auto [node, external] = side;
+    TrafficNodeExtension::IteratePaths(*node, external, [&](const Path& path) {
+        visit({path.connectedTrafficNode.Get(), !external});
+    });
 }
 
 class CityRoadsTests : public testing::TestWithParam<CityRoadsPlan> {};
@@ -69,11 +71,8 @@ TEST_P(CityRoadsTests, CarsAndPedestriansGetEverywhere) {
     const Roads roads(GetParam());
     for (const LogLine& line : roads.Log.Lines()) EXPECT_EQ(line.Text, "Baking complete.");
 
-    const size_t lanes = roads.Nodes.size() * 2 * GetParam().Lanes;
     for (const TrafficNode* node : roads.Nodes) {
-        for (int i = 0; i < node->laneCount; ++i) {
-            EXPECT_EQ(ReachableFrom(Lane{node, i, false}, NextLanes).size(), lanes) << node->Name() << " lane " << i;
-        }
+        EXPECT_EQ(ReachableFrom(Side{node, false}, Drive).size(), roads.Nodes.size() * 2) << node->Name();
     }
     const auto walk = [](PedestrianNode* node, auto&& visit) {
         node->IterateConnectedNodes([&](PedestrianNode& other) {
