@@ -8,7 +8,6 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Assets.h"
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
@@ -25,7 +24,6 @@ struct Roads {
     std::vector<TrafficNode*> Nodes;
     std::vector<PedestrianNode*> Walkers;
 
-    ~Roads() { Assets::Clear(); }
     explicit Roads(const CityRoadsPlan& plan) : Parent(BuildCityRoads(InTheTool, plan)) {
         Nodes = InTheTool.FindAll<TrafficNode>();
         Walkers = InTheTool.FindAll<PedestrianNode>();

@@ -16,7 +16,6 @@ namespace {
 struct RoadSegmentCreatorTests : testing::Test {
     Stage InTheTool{StageMode::Editing};
 
-    void TearDown() override { Assets::Clear(); }
     RoadSegmentCreator& Segment() {
         const SceneObject* prefab = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
         return *InTheTool.Copy(*prefab).Get<RoadSegmentCreator>();
