@@ -21,6 +21,7 @@ void ColliderWorld::NoteChange(Collider& collider) {
 
 void ColliderWorld::Remove(Collider& collider) {
     if (collider.placed_.Leaf >= 0) tree_.Remove(collider.placed_.Leaf);
+    collider.placed_.Leaf = -1;
 }
 
 const BoundsTree& ColliderWorld::Tree() {
@@ -44,6 +45,7 @@ void ColliderWorld::Place(Collider& collider) {
 
     Bounds bounds = placed.Shape.GetBounds();
     const uint32_t layer = 1u << (owner.Layer() & 31);
+    if (!bounds.IsFinite()) return Remove(collider);  // one lost object must not hide all others
     if (placed.Leaf >= 0) {
         if (tree_.BoundsOf(placed.Leaf).Contains(bounds) && tree_.LayersOf(placed.Leaf) == layer) return;
         tree_.Remove(placed.Leaf);

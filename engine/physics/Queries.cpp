@@ -20,14 +20,14 @@ bool Answers(const PlacedCollider& collider, const QueryFilter& filter) {
 // A point on its way through bounds.
 struct Ray {
     Vec3 Origin;
-    Vec3 TimePerWay;
+    Vec3 Inverse;  // of the direction
 
     Ray(const Vec3& origin, const Vec3& direction) : Origin(origin) {
         // Huge instead of endless, which would give no number where the ray runs along a side.
-        for (int i = 0; i < 3; ++i) TimePerWay[i] = std::abs(direction[i]) > 1e-20f ? 1 / direction[i] : 1e20f;
+        for (int i = 0; i < 3; ++i) Inverse[i] = std::abs(direction[i]) > 1e-20f ? 1 / direction[i] : 1e20f;
     }
     bool Enters(const Bounds& bounds, float& distance) const {
-        const Vec3 a = (bounds.Min - Origin) * TimePerWay, b = (bounds.Max - Origin) * TimePerWay;
+        const Vec3 a = (bounds.Min - Origin) * Inverse, b = (bounds.Max - Origin) * Inverse;
         const Vec3 in = glm::min(a, b), out = glm::max(a, b);
         distance = std::max({in.x, in.y, in.z, 0.0f});
         return distance <= std::min({out.x, out.y, out.z});

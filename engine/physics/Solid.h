@@ -10,6 +10,10 @@ struct Bounds {
     Vec3 Min{0, 0, 0};
     Vec3 Max{0, 0, 0};
 
+    bool IsFinite() const {
+        const Vec3 sum = Min + Max;
+        return std::isfinite(sum.x + sum.y + sum.z);
+    }
     bool Contains(const Bounds& other) const {
         return Min.x <= other.Min.x && Min.y <= other.Min.y && Min.z <= other.Min.z &&  //
                Max.x >= other.Max.x && Max.y >= other.Max.y && Max.z >= other.Max.z;

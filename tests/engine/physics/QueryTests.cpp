@@ -125,6 +125,16 @@ TEST_F(Queries, ChooseByLayerAndTrigger) {
     EXPECT_EQ(Layers::MaskOf({"Default", "no such layer"}), 1u);
 }
 
+TEST_F(Queries, SurviveObjectsThatGotLost) {
+    auto& lost = Add<BoxCollider>("lost", {0, 0, 3});
+    Add<BoxCollider>("box", {0, 0, 5});
+    EXPECT_EQ(First(), "lost");
+    lost.Owner().SetPosition({NAN, 0, 0});
+    EXPECT_EQ(First(), "box");
+    lost.Owner().SetPosition({0, 0, 2});
+    EXPECT_EQ(First(), "lost");
+}
+
 // Against asking every collider one by one, while they move and go.
 TEST_F(Queries, FindTheSameInACrowd) {
     RandomGenerator random(3);
