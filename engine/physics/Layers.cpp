@@ -34,10 +34,10 @@ namespace Layers {
 namespace {
 
 const std::vector<std::string>& Names() {
-    constexpr std::string_view file = "settings/physics_layers";
+    constexpr std::string_view file = "Settings/PhysicsLayers";
     static Ref<PhysicsLayers> settings;
     if (!settings && Assets::Exists(file)) settings = Assets::Load<PhysicsLayers>(file);
-    if (!settings) settings = Assets::Create<PhysicsLayers>("physics_layers");
+    if (!settings) settings = Assets::Create<PhysicsLayers>("PhysicsLayers");
     return settings->names;
 }
 

@@ -2,6 +2,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
+#include "tests/engine/scene/TestContent.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -133,6 +134,21 @@ TEST_F(Queries, SurviveObjectsThatGotLost) {
     EXPECT_EQ(First(), "box");
     lost.Owner().SetPosition({0, 0, 2});
     EXPECT_EQ(First(), "lost");
+}
+
+struct QueriesOfContent : TestContent {};
+
+TEST_F(QueriesOfContent, KnowItsCollidersAndLayers) {
+    Write("Settings/PhysicsLayers.asset", "PhysicsLayers\n  names Default Rails Water\n");
+    Write("Street.scene",
+          "object \"wall\"\n  position 0 0 9\n  layer 2\n  BoxCollider\n    Size 4 4 6\n    IsTrigger true\n");
+    LogCapture log;
+    ASSERT_TRUE(stage->LoadScene("Street"));
+    const auto hit = CastRay(Zero, Forward, Endless, {.Layers = Layers::MaskOf("Water")});
+    ASSERT_TRUE(hit);
+    EXPECT_EQ(hit->Distance, 6);
+    EXPECT_TRUE(hit->Collider->IsTrigger());
+    EXPECT_THAT(log.Lines(), testing::IsEmpty());
 }
 
 // Against asking every collider one by one, while they move and go.
