@@ -63,6 +63,8 @@ private:
     bool hasRoutines_ : 1 = false;
     bool injected_ : 1 = false;
     int contentId_ = 0;  // in the file that it was loaded from
+    static constexpr uint32_t NotLiving = ~0u;
+    uint32_t livingIndex_ = NotLiving;  // in TypeInfo::Living
     SceneObject* owner_ = nullptr;
     const TypeInfo* type_ = nullptr;
 };

@@ -94,13 +94,26 @@ void Stage::Inside::Inject(Component& component) {
 }
 
 void Stage::Inside::Attach(std::span<SceneObject* const> roots, Scene* scene) {
-    // From the end: thousands of them leave the end of the same list.
-    for (size_t i = roots.size(); i-- > 0;) roots[i]->Unlink();
+    Unlink(roots);
     for (SceneObject* root : roots) {
         root->LinkTo(nullptr, scene);
         root->SetSceneBelow(scene);
         root->PlaceChanged();
     }
+}
+
+// Siblings are taken out of their list together, or thousands of them would take their time.
+void Stage::Inside::Unlink(std::span<SceneObject* const> objects) {
+    if (objects.size() == 1) return objects[0]->Unlink();
+    std::vector<std::vector<SceneObject*>*> lists;
+    for (const SceneObject* object : objects) {
+        std::vector<SceneObject*>& siblings = object->Siblings();
+        siblings[object->SiblingIndex()] = nullptr;
+        if (lists.empty() || lists.back() != &siblings) lists.push_back(&siblings);
+    }
+    std::ranges::sort(lists);
+    lists.erase(std::unique(lists.begin(), lists.end()), lists.end());
+    for (auto* list : lists) std::erase(*list, nullptr);
 }
 
 void Stage::Inside::Remove(std::span<SceneObject* const> objects) {
@@ -131,26 +144,14 @@ void Stage::Inside::Remove(std::span<SceneObject* const> objects) {
         Call<&Component::OnDestroy>(*component, "OnDestroy");
     }
 
-    // No hook runs from here on. Siblings are taken out of a list together, or thousands of them would take their time.
-    std::vector<std::vector<SceneObject*>*> lists;
-    for (SceneObject* object : leaving) {
-        std::vector<SceneObject*>& siblings = object->Siblings();
-        siblings[object->SiblingIndex()] = nullptr;
-        if (lists.empty() || lists.back() != &siblings) lists.push_back(&siblings);
-    }
-    std::sort(lists.begin(), lists.end());
-    lists.erase(std::unique(lists.begin(), lists.end()), lists.end());
-    for (auto* list : lists) std::erase(*list, nullptr);
-
+    // No hook runs from here on.
+    Unlink(leaving);
     const auto forget = [&](const auto& self, SceneObject& object) -> void {
         object.dying_ = true;
         object.activeInHierarchy_ = false;
         object.scene_ = nullptr;
         object.Forget();
-        for (Component* component : object.components_) {
-            component->dying_ = true;
-            component->Forget();
-        }
+        for (Component* component : object.components_) Forget(*component);
         for (SceneObject* child : object.children_) self(self, *child);
     };
     for (SceneObject* object : leaving) {
@@ -169,8 +170,20 @@ void Stage::Inside::Remove(Component& component) {
         if (component.type_->Hooks & HookDestroy) Call<&Component::OnDestroy>(component, "OnDestroy");
     }
     std::erase(component.owner_->components_, &component);
-    component.Forget();
+    Forget(component);
     DeadComponents.push_back(&component);
+}
+
+void Stage::Inside::Forget(Component& component) {
+    component.dying_ = true;
+    component.Object::Forget();
+    // Nothing is left to do when it went with its object, from inside its own destruction hook.
+    if (component.livingIndex_ == Component::NotLiving) return;
+    std::vector<Component*>& living = component.type_->Living;
+    living.back()->livingIndex_ = component.livingIndex_;
+    living[component.livingIndex_] = living.back();
+    component.livingIndex_ = Component::NotLiving;
+    living.pop_back();
 }
 
 void Stage::Inside::Remove(Object& asset) {

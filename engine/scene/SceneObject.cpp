@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+
 namespace engine {
 
 namespace {
@@ -162,7 +163,9 @@ void SceneObject::LinkTo(SceneObject* parent, Scene* scene) {
 
 void SceneObject::Unlink() {
     std::vector<SceneObject*>& siblings = Siblings();
-    siblings.erase(siblings.begin() + SiblingIndex());
+    const int index = SiblingIndex();
+    siblings.erase(siblings.begin() + index);
+    if (index < static_cast<int>(siblings.size())) siblings[index]->siblingHint_ = index;  // likely the next to leave
 }
 
 void SceneObject::SetSceneBelow(Scene* scene) {
@@ -241,73 +244,23 @@ bool SceneObject::IsBelow(const SceneObject& ancestor) const {
 
 // Components
 
-Component& SceneObject::AddComponent(const TypeInfo& type) {
+Component& SceneObject::Attach(const TypeInfo& type) {
     auto* component = static_cast<Component*>(type.Create());
     component->owner_ = this;
     component->type_ = &type;
+    component->livingIndex_ = static_cast<uint32_t>(type.Living.size());
+    type.Living.push_back(component);
     components_.push_back(component);
-    component->OnPlaceChanged();
-    Stage::Inside& stage = *Stage::Current().inside_;
-    stage.Inject(*component);
-    if (stage.Lives(*this)) stage.Settle(*component);
     return *component;
 }
 
-uint32_t NextCastId() {
-    static uint32_t last = 0;
-    return last++;
-}
-
-namespace {
-
-constexpr int32_t Unknown = INT32_MIN;
-constexpr int32_t IsNot = INT32_MIN + 1;
-
-// The component as what was asked for. The distance is the same for all components of one type.
-void* As(Component& component, const ComponentCast& kind) {
-    std::vector<int32_t>& casts = component.Type().Casts;
-    if (kind.Id >= casts.size()) casts.resize(kind.Id + 1, Unknown);
-    int32_t& distance = casts[kind.Id];
-    if (distance == Unknown) {
-        void* cast = kind.Cast(&component);
-        distance = cast ? static_cast<int32_t>(static_cast<char*>(cast) - reinterpret_cast<char*>(&component)) : IsNot;
-    }
-    return distance == IsNot ? nullptr : reinterpret_cast<char*>(&component) + distance;
-}
-
-}  // namespace
-
-void* SceneObject::FindComponent(const ComponentCast& kind) const {
-    for (Component* component : components_) {
-        if (void* found = As(*component, kind)) return found;
-    }
-    return nullptr;
-}
-
-void* SceneObject::FindInChildren(const ComponentCast& kind, bool includeInactive) const {
-    if (!includeInactive && !activeInHierarchy_) return nullptr;
-    if (void* found = FindComponent(kind)) return found;
-    for (const SceneObject* child : children_) {
-        if (void* found = child->FindInChildren(kind, includeInactive)) return found;
-    }
-    return nullptr;
-}
-
-void* SceneObject::FindInParents(const ComponentCast& kind, bool includeInactive) const {
-    for (const SceneObject* object = this; object; object = object->parent_) {
-        if (!includeInactive && !object->activeInHierarchy_) continue;
-        if (void* found = object->FindComponent(kind)) return found;
-    }
-    return nullptr;
-}
-
-void SceneObject::CollectComponents(const ComponentCast& kind, Where where, bool includeInactive, std::vector<void*>& found) const {
-    if (!includeInactive && !activeInHierarchy_) return;
-    for (Component* component : components_) {
-        if (void* cast = As(*component, kind)) found.push_back(cast);
-    }
-    if (where == Where::Self) return;
-    for (const SceneObject* child : children_) child->CollectComponents(kind, where, includeInactive, found);
+Component& SceneObject::AddComponent(const TypeInfo& type) {
+    Component& component = Attach(type);
+    component.OnPlaceChanged();
+    Stage::Inside& stage = *Stage::Current().inside_;
+    stage.Inject(component);
+    if (stage.Lives(*this)) stage.Settle(component);
+    return component;
 }
 
 }  // namespace engine

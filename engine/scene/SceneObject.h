@@ -107,6 +107,7 @@ private:
         return result;
     }
 
+    Component& Attach(const TypeInfo& type);  // a new component, silently
     std::vector<SceneObject*>& Siblings() const;
     void LinkTo(SceneObject* parent, Scene* scene);  // at the end of their lists
     void Unlink();
@@ -122,6 +123,7 @@ private:
     bool activeInHierarchy_ : 1 = true;
     bool dying_ : 1 = false;         // being destroyed, or already gone
     bool placeWatched_ : 1 = false;  // it, or something below it
+    bool marked_ : 1 = false;        // during a lookup: it or something below it is a find
     int16_t layer_ = 0;
     int contentId_ = 0;  // in the file that it was loaded from
     mutable uint32_t siblingHint_ = 0;  // where it was last seen among its siblings

@@ -13,15 +13,6 @@ namespace {
 
 Stage* current = nullptr;
 
-// Calls `visit` for each object that counts, depth first, until it answers true.
-template <typename Visit>
-bool Walk(std::span<SceneObject* const> objects, const Visit& visit) {
-    for (SceneObject* object : objects) {
-        if (object->IsActiveInHierarchy() && (visit(*object) || Walk(object->Children(), visit))) return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 Stage::Stage(StageMode mode) : inside_(std::make_unique<Inside>(mode)) {
@@ -166,13 +157,10 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
         remember(from, to);
         to.components_.reserve(from.components_.size());
         for (const Component* component : from.components_) {
-            auto* copy = static_cast<Component*>(component->type_->Create());
-            copy->owner_ = &to;
-            copy->type_ = component->type_;
-            copy->enabled_ = component->enabled_;
-            to.components_.push_back(copy);
-            remember(*component, *copy);
-            components.emplace_back(component, copy);
+            Component& copy = to.Attach(*component->type_);
+            copy.enabled_ = component->enabled_;
+            remember(*component, copy);
+            components.emplace_back(component, &copy);
         }
         to.children_.reserve(from.children_.size());
         for (const SceneObject* child : from.children_) self(self, *child).LinkTo(&to, nullptr);
@@ -235,52 +223,6 @@ void DestroyNow(Object* target) {
     if (auto* object = dynamic_cast<SceneObject*>(target)) stage.Remove({&object, 1});
     else if (auto* component = dynamic_cast<Component*>(target)) stage.Remove(*component);
     else stage.Remove(*target);
-}
-
-// Looking for things
-
-SceneObject* Stage::Find(std::string_view name) const {
-    SceneObject* found = nullptr;
-    for (const auto& scene : inside_->Scenes) {
-        if (Walk(scene->roots_, [&](SceneObject& object) { return object.name_ == name && (found = &object); })) break;
-    }
-    return found;
-}
-
-SceneObject* Stage::FindWithTag(std::string_view tag) const {
-    SceneObject* found = nullptr;
-    for (const auto& scene : inside_->Scenes) {
-        if (Walk(scene->roots_, [&](SceneObject& object) { return *object.tag_ == tag && (found = &object); })) break;
-    }
-    return found;
-}
-
-std::vector<SceneObject*> Stage::FindAllWithTag(std::string_view tag) const {
-    std::vector<SceneObject*> found;
-    for (const auto& scene : inside_->Scenes) {
-        Walk(scene->roots_, [&](SceneObject& object) {
-            if (*object.tag_ == tag) found.push_back(&object);
-            return false;
-        });
-    }
-    return found;
-}
-
-void* Stage::FindComponent(const ComponentCast& kind, bool includeInactive) const {
-    for (const auto& scene : inside_->Scenes) {
-        for (const SceneObject* root : scene->roots_) {
-            if (void* found = root->FindInChildren(kind, includeInactive)) return found;
-        }
-    }
-    return nullptr;
-}
-
-void Stage::CollectComponents(const ComponentCast& kind, bool includeInactive, std::vector<void*>& found) const {
-    for (const auto& scene : inside_->Scenes) {
-        for (const SceneObject* root : scene->roots_) {
-            root->CollectComponents(kind, SceneObject::Where::Below, includeInactive, found);
-        }
-    }
 }
 
 // A frame

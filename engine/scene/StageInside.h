@@ -28,9 +28,11 @@ struct Stage::Inside {
     void Install(Scene& scene, std::span<SceneObject* const> roots);
     void Inject(Component& component);
     void Attach(std::span<SceneObject* const> roots, Scene* scene);  // runs no hooks
+    static void Unlink(std::span<SceneObject* const> objects);
     void Remove(std::span<SceneObject* const> objects);
     void Remove(Component& component);
     void Remove(Object& asset);
+    static void Forget(Component& component);
 
     void RunStarts();
     template <Hook Which, void (Component::*Call)()>
@@ -51,7 +53,13 @@ struct Stage::Inside {
     std::vector<std::shared_ptr<Services>> DeadServices;
     std::vector<Object*> Counterparts;  // of the objects that are being copied, by instance id
 
+    bool MarkFinds(const ComponentCast& kind, bool includeInactive);
+    static void CollectMarked(std::span<SceneObject* const> objects, const ComponentCast& kind, std::vector<void*>& found);
+
     SceneObject& Clone(const SceneObject& original);  // a template; its root is linked nowhere
 };
+
+// The component as what was asked for, or null.
+void* As(Component& component, const ComponentCast& kind);
 
 }  // namespace engine

@@ -58,7 +58,9 @@ struct TypeInfo {
         return info;
     }
 
-    mutable std::vector<int32_t> Casts;  // of ComponentCast, by its id
+    // For lookups, kept by SceneObject.cpp.
+    mutable std::vector<int32_t> Casts;      // to what was asked for, by ComponentCast::Id
+    mutable std::vector<Component*> Living;  // all of this type that belong to an object, in no order
 
     struct Inside;
     Inside* Private = nullptr;  // of TypeInfo.cpp

@@ -211,5 +211,39 @@ TEST_F(Life, ScenesGoWithTheirObjects) {
     EXPECT_EQ(&stage.ActiveScene(), &second);
 }
 
+// Moves its object; neighbours come and go.
+struct Mover : Component {
+    int Frames = 0;
+    void OnFrame() override {
+        ++Frames;
+        Owner().SetLocalPosition(Owner().LocalPosition() + Vec3(0, 0, 0.1f));
+    }
+};
+struct Marker : Component {
+    Ref<Mover> Neighbour;
+};
+
 }  // namespace
+
+COMPONENT(Mover) {}
+COMPONENT(Marker) { field("Neighbour", &Marker::Neighbour); }
+
+TEST_F(Life, ACrowdLivesAThousandFramesAndLeavesNothing) {
+    Stage stage;
+    Scene& scene = stage.CreateScene("Crowd");
+    Mover* last = nullptr;
+    for (int i = 0; i < 10'000; ++i) {
+        SceneObject& object = stage.Create("Object");
+        object.Add<Marker>().Neighbour = last;
+        last = &object.Add<Mover>();
+        object.Add<Marker>();
+    }
+    for (int i = 0; i < 1'000; ++i) stage.Frame();
+    EXPECT_EQ(last->Frames, 1'000);
+    stage.UnloadScene(scene);
+    stage.Frame();
+    EXPECT_TRUE(TypeInfo::Of<Mover>().Living.empty());
+    EXPECT_TRUE(TypeInfo::Of<Marker>().Living.empty());
+}
+
 }  // namespace engine

@@ -121,6 +121,11 @@ TEST(Tree, LookupsByTypeAndInterface) {
     EXPECT_EQ(handle.GetInParents<Horn>(true), &onHandle);
     EXPECT_THAT(stage.FindAll<Component>(), testing::SizeIs(3));
     EXPECT_EQ(stage.FindFirst<IHonk>(), &onCar);
+    // A few among many are found in another way.
+    for (int i = 0; i < 100; ++i) stage.Create("Other").Add<Recorder>();
+    EXPECT_THAT(stage.FindAll<IHonk>(), ElementsAre(&onCar, &onDoor));
+    EXPECT_THAT(stage.FindAll<Horn>(true), ElementsAre(&onCar, &onDoor, &onHandle));
+    EXPECT_EQ(stage.FindFirst<Whistle>(), &onDoor);
     car.SetTag("Player");
     EXPECT_EQ(stage.FindWithTag("Player"), &car);
     EXPECT_EQ(stage.Find("Hidden"), nullptr);
