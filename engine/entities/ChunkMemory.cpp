@@ -15,20 +15,17 @@ ChunkMemory::~ChunkMemory() {
 }
 
 std::byte* ChunkMemory::Take(size_t size) {
-    auto& free = free_[std::countr_zero(size)];
+    auto& free = free_[size];
     if (!free.empty()) {
         std::byte* block = free.back();
         free.pop_back();
         return block;
     }
     if (size > restSize_) {
-        while (restSize_ >= 4096) {  // what is left of the old slab serves smaller chunks
-            const size_t part = std::bit_floor(restSize_);
-            free_[std::countr_zero(part)].push_back(rest_);
-            rest_ += part;
-            restSize_ -= part;
-        }
-        const size_t slabSize = slabs_.empty() && size <= FirstSlab ? FirstSlab : std::max(size, 2 * LargePage);
+        size_t slabSize = FirstSlab;
+        if (!slabs_.empty() || size > slabSize)
+            slabSize = std::max(size, std::clamp(std::bit_floor(total_), 2 * LargePage, 16 * LargePage));
+        total_ += slabSize;
         void* data = mmap(nullptr, slabSize + LargePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
         if (data == MAP_FAILED) throw std::bad_alloc();
         slabs_.push_back({static_cast<std::byte*>(data), slabSize + LargePage});
@@ -37,12 +34,10 @@ std::byte* ChunkMemory::Take(size_t size) {
         restSize_ = slabSize;
         if (slabSize >= LargePage) madvise(rest_, restSize_, MADV_HUGEPAGE);
     }
-    std::byte* block = rest_;
-    rest_ += size;
     restSize_ -= size;
-    return block;
+    return std::exchange(rest_, rest_ + size);
 }
 
-void ChunkMemory::Give(std::byte* block, size_t size) { free_[std::countr_zero(size)].push_back(block); }
+void ChunkMemory::Give(std::byte* block, size_t size) { free_[size].push_back(block); }
 
 }  // namespace engine::detail

@@ -180,9 +180,9 @@ void CommandBuffer::PlayCommands(size_t begin, size_t end) {
             continue;
         }
         const Entity target = Resolve(command.Target);
-        const Place* place = entities_.Find(target);
+        Place place = entities_.Find(target);
         // What is destroyed but waits for its clean-up counts as gone, except to those who clean up.
-        const bool isGone = !place || (place->In->Owner->IsDestroyed && !(command.Type && command.Type->CleanUp));
+        const bool isGone = !place || (place.In->Owner->IsDestroyed && !(command.Type && command.Type->CleanUp));
         if (command.What == Action::Copy) {
             if (!isGone) made_[command.StandIn - 1] = entities_.Copy(target);
             continue;
@@ -214,8 +214,8 @@ void CommandBuffer::PlayCommands(size_t begin, size_t end) {
             case Action::Append: {
                 entities_.Add(target, type);
                 place = entities_.Find(target);
-                auto& column = *EntityManager::ColumnIn(*place, type);
-                auto& head = reinterpret_cast<BufferHead*>(column.Data)[place->Row];
+                auto& column = *place.Find(type);
+                auto& head = reinterpret_cast<BufferHead*>(column.Data)[place.Row];
                 auto& added = *static_cast<BufferHead*>(command.Value);
                 if (head.Count == head.Capacity) GrowBuffer(head, type, head.Count + 1);
                 void* element = static_cast<std::byte*>(head.Data) + size_t{type.Size} * head.Count++;

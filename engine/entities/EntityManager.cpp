@@ -4,6 +4,8 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Tables.h"
 
+#include <sys/mman.h>
+
 #include <mutex>
 
 namespace engine {
@@ -12,21 +14,25 @@ using namespace detail;
 
 // --- handles ---
 //
-// A version is the number of the manager's lane (8 bits) and a count of the index's uses (24 bits). Living managers have
+// A version is the number of the manager's lane and a count of the index's uses, half the bits each. Living managers have
 // different lanes. A lane keeps its counts for the next manager, and an index whose count is used up is never used again.
+//
+// A lane's slots are reserved as addresses only; the system gives memory where they are used. So they never move.
 
 namespace {
 
-constexpr uint32_t CountBits = 24;
+constexpr uint32_t CountBits = 16;
 constexpr uint32_t MaxCount = (1u << CountBits) - 1;
+
+constexpr size_t MaxEntities = size_t{1} << 24;
 
 struct Lane {
     bool Used = false;
-    std::vector<Place> Places;
+    Slot* Slots = nullptr;
 };
 struct Lanes {
     std::mutex Mutex;
-    std::array<Lane, 256> All;  // 0 is none: null handles have version 0
+    std::vector<Lane> All{{true, nullptr}};  // nobody gets number 0: null handles have version 0
 };
 Lanes& AllLanes() {
     static auto& lanes = *new Lanes;  // outlives every static manager
@@ -38,14 +44,25 @@ Lanes& AllLanes() {
 EntityManager::EntityManager() : impl_(std::make_unique<Impl>(*this)) {
     auto& lanes = AllLanes();
     std::lock_guard lock(lanes.Mutex);
-    const auto free = std::find_if(lanes.All.begin() + 1, lanes.All.end(), [](const Lane& lane) { return !lane.Used; });
-    if (free == lanes.All.end()) throw std::runtime_error("more than 255 worlds at once");
+    auto free = std::ranges::find(lanes.All, false, &Lane::Used);
+    if (free == lanes.All.end()) {
+        if (lanes.All.size() > MaxCount) throw std::runtime_error("too many worlds at once");
+        lanes.All.emplace_back();
+        free = lanes.All.end() - 1;
+    }
+    if (!free->Slots) {
+        constexpr size_t size = MaxEntities * sizeof(Slot), small = size_t{2} << 20;
+        void* data = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (data == MAP_FAILED) throw std::bad_alloc();
+        // Large pages make random access cheap once there are many entities.
+        madvise(static_cast<std::byte*>(data) + small, size - small, MADV_HUGEPAGE);
+        free->Slots = static_cast<Slot*>(data);
+        free->Slots[0].Version = 1;
+    }
     free->Used = true;
     impl_->Lane = static_cast<uint32_t>(free - lanes.All.begin());
-    impl_->Places = std::move(free->Places);
-    if (impl_->Places.empty()) impl_->Places.resize(1);
-    places_ = impl_->Places.data();
-    placeCount_ = static_cast<uint32_t>(impl_->Places.size());
+    slots_ = free->Slots;
+    chunks_ = impl_->Chunks.data();
 }
 
 EntityManager::~EntityManager() {
@@ -55,9 +72,10 @@ EntityManager::~EntityManager() {
                 for (int row = 0; row < chunk->Count; ++row)
                     DestroyCell(*table->Columns[c].Type, chunk->Columns()[c].Data + size_t{table->Columns[c].Stride} * row);
             for (int row = 0; row < chunk->Count; ++row) {
-                Place& place = places_[chunk->Entities[row].Index];
-                place = {.Version = (place.Version & MaxCount) + 1};
+                Slot& slot = slots_[chunk->Entities[row].Index];
+                slot = {.Version = (slot.Version & MaxCount) + 1};
             }
+            OpenToReaders(*chunk, 0, chunk->Capacity);
             ::operator delete(chunk);
         }
     }
@@ -69,33 +87,31 @@ EntityManager::~EntityManager() {
     }
     auto& lanes = AllLanes();
     std::lock_guard lock(lanes.Mutex);
-    lanes.All[impl_->Lane] = {false, std::move(impl_->Places)};
+    lanes.All[impl_->Lane].Used = false;
 }
 
 void EntityManager::Impl::MakeHandles(std::span<Entity> made) {
+    Slot* const slots = Owner.slots_;
     for (Entity& entity : made) {
         int32_t index;
         if (!FreeIndexes.empty()) {
             index = FreeIndexes.back();
             FreeIndexes.pop_back();
         } else {
-            while (NextIndex < static_cast<int32_t>(Places.size()) && Places[NextIndex].Version > MaxCount) ++NextIndex;
-            index = NextIndex++;
-            if (index == static_cast<int32_t>(Places.size())) Places.emplace_back();
+            while (slots[Owner.slotCount_].Version > MaxCount) ++Owner.slotCount_;
+            if (Owner.slotCount_ + 1 == MaxEntities) throw std::runtime_error("too many entities");
+            index = static_cast<int32_t>(Owner.slotCount_++);
         }
-        Place& place = Places[index];
-        place.Version |= Lane << CountBits;
-        entity = {index, place.Version};
+        slots[index].Version = std::max(slots[index].Version, 1u) | Lane << CountBits;
+        entity = {index, slots[index].Version};
     }
-    Owner.places_ = Places.data();
-    Owner.placeCount_ = static_cast<uint32_t>(Places.size());
     Owner.count_ += static_cast<int>(made.size());
 }
 
 void EntityManager::Impl::FreeHandle(int32_t index) {
-    const uint32_t next = (Places[index].Version & MaxCount) + 1;
-    Places[index] = {.Version = next};
-    if (next <= MaxCount) FreeIndexes.push_back(index);
+    Slot& slot = Owner.slots_[index];
+    slot = {.Version = (slot.Version & MaxCount) + 1};
+    if (slot.Version <= MaxCount) FreeIndexes.push_back(index);
     --Owner.count_;
 }
 
@@ -135,7 +151,7 @@ Entity EntityManager::CreateWith(std::span<const ComponentType* const> types, co
 // --- copies ---
 
 std::vector<Entity> EntityManager::Impl::GroupOf(Entity head) {
-    Marks.resize(Places.size());
+    Marks.resize(Owner.slotCount_);
     ++Round;
     std::vector<Entity> group;
     const auto join = [&](Entity entity) {
@@ -172,7 +188,7 @@ void EntityManager::Copy(Entity source, std::span<Entity> made) {
     impl_->MakeHandles(copies);
 
     std::vector<Table*> tables;
-    for (const Entity member : group) tables.push_back(&impl_->TableOfCopies(*places_[member.Index].In->Owner));
+    for (const Entity member : group) tables.push_back(&impl_->TableOfCopies(*Find(member).In->Owner));
     std::vector<Entity> ofTable;
     for (size_t first = 0; first < size; ++first) {
         Table& table = *tables[first];
@@ -184,8 +200,8 @@ void EntityManager::Copy(Entity source, std::span<Entity> made) {
         std::vector<Impl::Source> sources;
         for (const auto& column : table.Columns) {
             for (const size_t member : members) {
-                const Place& place = places_[group[member].Index];
-                const Column& from = *ColumnIn(place, *column.Type);
+                const Place place = Find(group[member]);
+                const Column& from = *place.Find(*column.Type);
                 sources.push_back({from.Data + size_t{column.Stride} * place.Row, IsRowOn(from, place.Row)});
             }
         }
@@ -206,7 +222,7 @@ void EntityManager::Copy(Entity source, std::span<Entity> made) {
             const auto& column = table.Columns[c];
             if (column.Type->EntityOffsets.empty() || column.SharedValue) continue;
             const auto cellOf = [&](size_t copy) {
-                const Place& place = places_[copies[copy * size + member].Index];
+                const Place place = Find(copies[copy * size + member]);
                 return place.In->Columns()[c].Data + size_t{column.Stride} * place.Row;
             };
             if (made.empty()) continue;
@@ -229,17 +245,17 @@ std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::spa
     impl_->CheckStructure("CopyFrom");
     std::vector<Entity> made(sources.size());
     impl_->MakeHandles(made);
-    std::vector<Entity> copyOf(other.placeCount_, Entity());
+    std::vector<Entity> copyOf(other.slotCount_, Entity());
     std::unordered_map<const Table*, Table*> tables;
     std::vector<Impl::Source> cells;
     for (size_t i = 0; i < sources.size(); ++i) {
-        const Place* place = other.Find(sources[i]);
+        const Place place = other.Find(sources[i]);
         if (!place) throw Misuse("CopyFrom: an entity that does not exist");
         copyOf[sources[i].Index] = made[i];
-        Table*& table = tables[place->In->Owner];
+        Table*& table = tables[place.In->Owner];
         if (!table) {
             Impl::Key key;
-            for (const auto& column : place->In->Owner->Columns) {
+            for (const auto& column : place.In->Owner->Columns) {
                 const ComponentType& type = *column.Type;
                 if (type.BuildTime || type.CleanUp || &type == &TypeOf<DestroyedTag>()) continue;
                 key.emplace_back(&type, column.SharedValue ? impl_->KeepShared(type, column.SharedValue) : nullptr);
@@ -248,13 +264,13 @@ std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::spa
         }
         cells.clear();
         for (const auto& column : table->Columns) {
-            const Column& from = *ColumnIn(*place, *column.Type);
-            cells.push_back({from.Data + size_t{column.Stride} * place->Row, IsRowOn(from, place->Row)});
+            const Column& from = *place.Find(*column.Type);
+            cells.push_back({from.Data + size_t{column.Stride} * place.Row, IsRowOn(from, place.Row)});
         }
         impl_->Append(*table, {&made[i], 1}, cells, 1);
     }
     for (const Entity entity : made) {
-        const Place& place = places_[entity.Index];
+        const Place place = Find(entity);
         const Table& table = *place.In->Owner;
         for (size_t c = 0; c < table.Columns.size(); ++c) {
             if (table.Columns[c].SharedValue) continue;
@@ -282,23 +298,24 @@ void EntityManager::Destroy(std::span<const Entity> entities) {
 }
 
 void EntityManager::Impl::Destroy(Entity entity) {
-    const Place* place = Owner.Find(entity);
-    if (!place || place->In->Owner->IsDestroyed) return;
-    if (const int column = place->In->Owner->GroupColumn; column >= 0) {
+    Place place = Owner.Find(entity);
+    if (!place || place.In->Owner->IsDestroyed) return;
+    if (const int column = place.In->Owner->GroupColumn; column >= 0) {
         // Taken out first: a member's group may link back.
-        auto* cell = reinterpret_cast<BufferHead*>(place->In->Columns()[column].Data) + place->Row;
+        auto* cell = reinterpret_cast<BufferHead*>(place.In->Columns()[column].Data) + place.Row;
         BufferHead group = std::exchange(*cell, {});
         for (int i = group.Count; i-- > 0;) {
             const Entity member = static_cast<const LinkedEntityGroup*>(group.Data)[i].Value;
             if (member != entity) Destroy(member);
         }
         ClearBuffer(group, TypeOf<LinkedEntityGroup>());
-        if (!Owner.Exists(entity)) return;
+        place = Owner.Find(entity);
+        if (!place) return;
     }
-    if (place->In->Owner->HasCleanUp) {
-        Move(entity, TableOfRemains(*place->In->Owner));
+    if (place.In->Owner->HasCleanUp) {
+        Move(entity, TableOfRemains(*place.In->Owner));
     } else {
-        DestroyRow(*place->In, place->Row);
+        DestroyRow(*place.In, place.Row);
         FreeHandle(entity.Index);
     }
 }
@@ -306,11 +323,11 @@ void EntityManager::Impl::Destroy(Entity entity) {
 // --- components ---
 
 const void* EntityManager::TryGet(Entity entity, const ComponentType& type) const {
-    const Place* place = Find(entity);
-    const Column* column = place ? ColumnIn(*place, type) : nullptr;
+    const Place place = Find(entity);
+    const Column* column = place.Find(type);
     if (!column) return nullptr;
-    const size_t stride = place->In->Owner->Columns[place->In->ColumnOf[type.Id]].Stride;
-    return column->Data ? column->Data + stride * place->Row : type.Default;
+    const size_t stride = place.In->Owner->Columns[place.In->ColumnOf[type.Id]].Stride;
+    return column->Data ? column->Data + stride * place.Row : type.Default;
 }
 
 void EntityManager::Add(Entity entity, const ComponentType& type, const void* value) {
@@ -320,35 +337,35 @@ void EntityManager::Add(Entity entity, const ComponentType& type, const void* va
     if (!isThere) {
         impl_->CheckStructure("Add", &type);
         if (type.Kind == ComponentKind::Shared) {
-            Table& from = *places_[entity.Index].In->Owner;
+            Table& from = *Find(entity).In->Owner;
             Impl::Key key;
             for (const auto& column : from.Columns) key.emplace_back(column.Type, column.SharedValue);
             key.emplace_back(&type, impl_->KeepShared(type, value ? value : type.Default));
             impl_->Move(entity, impl_->TableFor(std::move(key)));
             return;
         }
-        impl_->Move(entity, impl_->TableWith(*places_[entity.Index].In->Owner, type));
+        impl_->Move(entity, impl_->TableWith(*Find(entity).In->Owner, type));
     }
     if (value) Set(entity, type, value);
 }
 
 void EntityManager::Set(Entity entity, const ComponentType& type, const void* value) {
-    const Place* place = Find(entity);
-    if (!place || place->In->ColumnOf[type.Id] == NoColumn) FailAbsent(entity, type, "Set");
+    const Place place = Find(entity);
+    if (!place.Find(type)) FailAbsent(entity, type, "Set");
     if (type.Kind == ComponentKind::Shared) {
         impl_->CheckStructure("Set", &type);
         const void* kept = impl_->KeepShared(type, value);
         Impl::Key key;
-        for (const auto& column : place->In->Owner->Columns)
+        for (const auto& column : place.In->Owner->Columns)
             key.emplace_back(column.Type, column.Type == &type ? kept : column.SharedValue);
         Table& to = impl_->TableFor(std::move(key));
-        if (&to != place->In->Owner) impl_->Move(entity, to);
+        if (&to != place.In->Owner) impl_->Move(entity, to);
         return;
     }
     if (type.Kind == ComponentKind::Tag) return;
-    Column& column = *ColumnIn(*place, type);
+    Column& column = *place.Find(type);
     const size_t stride = type.Kind == ComponentKind::Buffer ? sizeof(BufferHead) : type.Size;
-    std::byte* cell = column.Data + stride * place->Row;
+    std::byte* cell = column.Data + stride * place.Row;
     if (cell == value) return;
     DestroyCell(type, cell);
     CopyCell(type, cell, value);
@@ -358,10 +375,10 @@ void EntityManager::Set(Entity entity, const ComponentType& type, const void* va
 void EntityManager::Remove(Entity entity, const ComponentType& type) {
     if (!Has(entity, type)) return;
     impl_->CheckStructure("Remove", &type);
-    Table& to = impl_->TableWithout(*places_[entity.Index].In->Owner, type);
+    Table& to = impl_->TableWithout(*Find(entity).In->Owner, type);
     if (to.IsDestroyed && !to.HasCleanUp) {
         // That was the last thing that kept it.
-        const Place& place = places_[entity.Index];
+        const Place place = Find(entity);
         impl_->DestroyRow(*place.In, place.Row);
         impl_->FreeHandle(entity.Index);
     } else {
@@ -370,16 +387,16 @@ void EntityManager::Remove(Entity entity, const ComponentType& type) {
 }
 
 void EntityManager::Switch(Entity entity, const ComponentType& type, bool on) {
-    const Place* place = Find(entity);
-    Column* column = place ? ColumnIn(*place, type) : nullptr;
+    const Place place = Find(entity);
+    Column* column = place.Find(type);
     if (!column || !column->On) FailAbsent(entity, type, "Switch");
-    SwitchRow(*column, place->Row, on);
+    SwitchRow(*column, place.Row, on);
 }
 
 std::vector<const ComponentType*> EntityManager::TypesOf(Entity entity) const {
     std::vector<const ComponentType*> types;
-    if (const Place* place = Find(entity))
-        for (const auto& column : place->In->Owner->Columns)
+    if (const Place place = Find(entity))
+        for (const auto& column : place.In->Owner->Columns)
             if (column.Type != &TypeOf<DestroyedTag>()) types.push_back(column.Type);
     return types;
 }

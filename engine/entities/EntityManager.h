@@ -2,7 +2,6 @@
 
 #include "engine/entities/Elements.h"
 
-#include <atomic>
 #include <memory>
 #include <unordered_map>
 
@@ -76,7 +75,7 @@ public:
     void Destroy(std::span<const Entity> entities);
 
     // True until the last clean-up component of a destroyed entity is removed.
-    bool Exists(Entity entity) const { return Find(entity) != nullptr; }
+    bool Exists(Entity entity) const { return static_cast<bool>(Find(entity)); }
     int Count() const { return count_; }  // templates and systems' entities included
 
     template <typename T>
@@ -86,9 +85,9 @@ public:
     // Has it, and it is not switched off.
     template <typename T>
     bool IsOn(Entity entity) const {
-        const detail::Place* place = Find(entity);
-        const detail::Column* column = place ? ColumnIn(*place, TypeOf<T>()) : nullptr;
-        return column && detail::IsRowOn(*column, place->Row);
+        const detail::Place place = Find(entity);
+        const detail::Column* column = place.Find(TypeOf<T>());
+        return column && detail::IsRowOn(*column, place.Row);
     }
 
     // Null when it is absent; of a buffer: its elements, none when it is absent.
@@ -150,10 +149,12 @@ public:
     template <typename T>
     void Switch(Entity entity, bool on) {
         static_assert(std::is_base_of_v<Switchable, T>);
-        detail::Column* column;
-        if (!Cell<T>(entity, column, true)) [[unlikely]]
+        if constexpr (detail::Checks) CheckAccess(entity, TypeOf<T>(), true);
+        const detail::Place place = Find(entity);
+        detail::Column* column = place.Find(TypeOf<T>());
+        if (!column) [[unlikely]]
             FailAbsent(entity, TypeOf<T>(), "Switch");
-        SwitchRow(*column, places_[entity.Index].Row, on);
+        SwitchRow(*column, place.Row, on);
     }
 
     // Adding what is there replaces the value, or changes nothing when none is given.
@@ -209,8 +210,7 @@ public:
     // The same by type. A value points to a record of the type; for buffers to a detail::BufferHead.
     Entity CreateWith(std::span<const ComponentType* const> types, const void* const* values);
     bool Has(Entity entity, const ComponentType& type) const {
-        const detail::Place* place = Find(entity);
-        return place && place->In->ColumnOf[type.Id] != detail::NoColumn;
+        return Find(entity).Find(type) != nullptr;
     }
     const void* TryGet(Entity entity, const ComponentType& type) const;
     void Set(Entity entity, const ComponentType& type, const void* value);
@@ -238,59 +238,49 @@ private:
     friend class Touch;
     friend struct WorldHash;
 
-    const detail::Place* Find(Entity entity) const {
-        if (static_cast<uint32_t>(entity.Index) >= placeCount_) return nullptr;
-        const detail::Place& place = places_[entity.Index];
-        return place.Version == entity.Version ? &place : nullptr;
-    }
-    static detail::Column* ColumnIn(const detail::Place& place, const ComponentType& type) {
-        const uint16_t at = place.In->ColumnOf[type.Id];
-        return at == detail::NoColumn ? nullptr : &place.In->Columns()[at];
+    detail::Place Find(Entity entity) const {
+        if (static_cast<uint32_t>(entity.Index) >= slotCount_) return {};
+        const detail::Slot slot = slots_[entity.Index];
+        if (slot.Version != entity.Version) return {};
+        return {chunks_[slot.Where >> detail::RowBits], static_cast<int>(slot.Where & ((1u << detail::RowBits) - 1))};
     }
     template <typename T>
     void* Cell(Entity entity, detail::Column*& column, bool write) const {
         if constexpr (detail::Checks) CheckAccess(entity, TypeOf<T>(), write);
-        const detail::Place* place = Find(entity);
-        if (!place) return nullptr;
-        column = ColumnIn(*place, TypeOf<T>());
+        const detail::Place place = Find(entity);
+        column = place.Find(TypeOf<T>());
         if (!column) return nullptr;
         if constexpr (KindOf<T> == ComponentKind::Tag)
             return &detail::tagValue<T>;
         else
-            return column->Data + static_cast<size_t>(place->Row) * detail::StrideOf<T>;
+            return column->Data + static_cast<size_t>(place.Row) * detail::StrideOf<T>;
     }
     template <typename T>
     static std::span<const T> ElementsAt(const void* cell) {
         const auto* head = static_cast<const detail::BufferHead*>(cell);
         return {static_cast<const T*>(head->Data), static_cast<size_t>(head->Count)};
     }
-    // Parallel loops write the same stamp from many threads.
-    void MarkChanged(detail::Column& column) const {
-        std::atomic_ref(column.Changed).store(version_, std::memory_order_relaxed);
-    }
+    void MarkChanged(detail::Column& column) const { detail::SetMark(column.Changed, version_); }
     void SwitchRow(detail::Column& column, int row, bool on) {
         uint64_t& word = column.On[row / 64];
         const uint64_t bit = uint64_t{1} << row % 64;
         if (((word & bit) != 0) == on) return;
         word ^= bit;
         MarkChanged(column);
-        if (parallel_) {
-            std::atomic_ref(*column.OnCount).fetch_add(on ? 1 : -1, std::memory_order_relaxed);
-        } else {
-            *column.OnCount += on ? 1 : -1;
-            ++switches_;
-        }
+        detail::SetMark(*column.IsStale, true);
+        if (isInSerialLoop_) ++switches_;
     }
 
     void CheckAccess(Entity entity, const ComponentType& type, bool write) const;
     [[noreturn]] void FailAbsent(Entity entity, const ComponentType& type, const char* action) const;
 
-    detail::Place* places_ = nullptr;
-    uint32_t placeCount_ = 0;
+    detail::Slot* slots_ = nullptr;
+    uint32_t slotCount_ = 1;           // index 0 is nobody's
+    detail::Chunk** chunks_ = nullptr;  // by id
     int count_ = 0;
     uint64_t version_ = 1;
     uint64_t switches_ = 0;  // lets a loop notice that what it has yet to visit was switched
-    bool parallel_ = false;
+    bool isInSerialLoop_ = false;
     uint32_t parallelLoops_ = 0;  // so far; orders what they record
     std::unique_ptr<Impl> impl_;
 };

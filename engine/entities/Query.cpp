@@ -187,10 +187,10 @@ template <typename F>
 void QueryBase::ForChunks(bool filtered, F&& visit) const {
     Update();
     for (const Match& match : matches_) {
-        const Table& table = *match.In;
+        Table& table = *match.In;
         if (table.Count == 0) continue;
         const auto cannotPass = [&](const Test& test) {
-            return test.Group == 0 && table.OnCounts[test.Column] == (test.On ? 0 : table.Count);
+            return test.Group == 0 && table.CountOn(test.Column) == (test.On ? 0 : table.Count);
         };
         if (std::ranges::any_of(match.Tests, cannotPass) || (filtered && !Passes(match))) continue;
         for (Chunk* chunk : table.Chunks)
@@ -255,20 +255,28 @@ Entity QueryBase::Single() const {
 // Lets builds with checks know what runs.
 class QueryBase::Loop {
 public:
-    explicit Loop(QueryBase& query) : query_(query), entry_{&query, query.entities_->impl_->Loops} {
+    Loop(QueryBase& query, bool isSerial)
+        : query_(query),
+          entry_{&query, query.entities_->impl_->Loops},
+          outerIsSerial_(std::exchange(query.entities_->isInSerialLoop_, isSerial)) {
         query_.entities_->impl_->Loops = &entry_;
     }
     ~Loop() {
         query_.entities_->impl_->Loops = entry_.Outer;
+        query_.entities_->isInSerialLoop_ = outerIsSerial_;
         query_.EndLoop();
     }
 
 private:
     QueryBase& query_;
     EntityManager::Impl::Loop entry_;
+    bool outerIsSerial_;
 };
 
 void QueryBase::Fill(Slice& slice, const Match& match, Chunk& chunk) const {
+    // Memory answers late where a loop jumps to; so the next chunk is asked for while this one is visited.
+    const Table& table = *match.In;
+    Chunk* next = chunk.Index + 1 < static_cast<int>(table.Chunks.size()) ? table.Chunks[chunk.Index + 1] : nullptr;
     slice.Manager = entities_;
     slice.Entities = chunk.Entities;
     for (size_t i = 0; i < arguments_.size(); ++i) {
@@ -276,11 +284,13 @@ void QueryBase::Fill(Slice& slice, const Match& match, Chunk& chunk) const {
         Column* column = at < 0 ? nullptr : &chunk.Columns()[at];
         slice.Arguments[i] = {column ? column->Data : nullptr, column};
         if (column && arguments_[i].Writes) entities_->MarkChanged(*column);
+        if (next && column && column->Data)
+            for (int line = 0; line < 8; ++line) __builtin_prefetch(next->Columns()[at].Data + 64 * line);
     }
 }
 
 void QueryBase::Run(Body body, void* context) {
-    Loop loop(*this);
+    Loop loop(*this, true);
     Slice slice;
     Slice::Test tests[64];
     slice.Index = 0;
@@ -306,7 +316,7 @@ struct QueryBase::Piece {
 };
 
 void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
-    Loop loop(*this);
+    Loop loop(*this, false);
     int rows = 0;
     ForChunks(true, [&](const Match&, Chunk& chunk) {
         rows += chunk.Count;
@@ -336,12 +346,6 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
 
     const uint64_t noSwitches = 0;  // each entity switches only itself
     ++entities_->parallelLoops_;
-    const bool outer = std::exchange(entities_->parallel_, true);
-    struct Restore {
-        bool& Flag;
-        bool Value;
-        ~Restore() { Flag = Value; }
-    } restore{entities_->parallel_, outer};
     workers.Run(static_cast<int>(parts.size()) - 1, [&](int part) {
         Slice slice;
         Slice::Test tests[64];

@@ -344,19 +344,30 @@ void VisitSlice(Slice& slice, F& f, Terms... terms) {
     if (slice.TestCount == 0) {
         for (int row = slice.Begin; row < end; ++row) call(row);
     } else {
-        uint64_t switches = *slice.Switches;
-        for (int block = slice.Begin / 64; block * 64 < end; ++block) {
-            uint64_t rows = slice.Rows(block);
-            while (rows) {
-                const int bit = std::countr_zero(rows);
-                rows &= rows - 1;
-                call(block * 64 + bit);
-                if (*slice.Switches != switches) [[unlikely]] {
-                    // What comes next may have been switched.
-                    switches = *slice.Switches;
-                    rows = slice.Rows(block) & ~uint64_t{1} << bit;
+        const uint64_t* const switches = slice.Switches;
+        uint64_t seen = *switches;
+        for (int row = slice.Begin; row < end;) {
+            const int first = row / 64 * 64;
+            uint64_t rows = slice.Rows(row / 64) & ~uint64_t{0} << (row - first);
+            // Whatever comes next may have been switched meanwhile: then the rows are read anew.
+            if (rows == ~uint64_t{0}) {
+                while (row < first + 64) {
+                    call(row++);
+                    if (*switches != seen) [[unlikely]] break;
+                }
+            } else {
+                row = first + 64;
+                while (rows) {
+                    const int bit = std::countr_zero(rows);
+                    rows &= rows - 1;
+                    call(first + bit);
+                    if (*switches != seen) [[unlikely]] {
+                        row = first + bit + 1;
+                        break;
+                    }
                 }
             }
+            seen = *switches;
         }
     }
     slice.Index = index;

@@ -7,6 +7,8 @@
 
 #include "engine/entities/Component.h"
 
+#include <atomic>
+
 namespace engine::detail {
 
 struct Table;
@@ -14,13 +16,22 @@ struct Table;
 struct Column {
     std::byte* Data;    // null for tags; of a shared value: the value
     uint64_t* On;       // a bit for each row; null unless switchable
-    int* OnCount;       // in the whole table
+    bool* IsStale;      // to be set when a switch changes: the table counts again when asked
     uint64_t Changed;   // version of the last write, or of the last entity that entered
 };
+
+// Parallel loops set the same value from many threads. Only the first write costs.
+template <typename T>
+void SetMark(T& mark, T value) {
+    const std::atomic_ref shared(mark);
+    if (shared.load(std::memory_order_relaxed) != value) shared.store(value, std::memory_order_relaxed);
+}
 
 inline bool IsRowOn(const Column& column, int row) {
     return !column.On || (column.On[row / 64] >> row % 64 & 1);
 }
+
+constexpr uint16_t NoColumn = 0xFFFF;
 
 struct Chunk {
     Table* Owner;
@@ -28,20 +39,32 @@ struct Chunk {
     Entity* Entities;
     int Count;
     int Capacity;  // a multiple of 64
-    int First;     // row of the table that row 0 is
     int Index;     // in the table
+    uint32_t Id;   // in the manager
 
     Column* Columns() { return reinterpret_cast<Column*>(this + 1); }
 };
 
-constexpr uint16_t NoColumn = 0xFFFF;
-
-// One for each entity index.
+// Where an entity is; nowhere when it does not exist.
 struct Place {
     Chunk* In = nullptr;
-    int32_t Row = 0;
-    // Of a living entity: that of its handle. Else the number that the next one gets, which matches no handle.
-    uint32_t Version = 1;
+    int Row = 0;
+
+    explicit operator bool() const { return In != nullptr; }
+    // Null when the entity has no such component.
+    Column* Find(const ComponentType& type) const {
+        const uint16_t at = In ? In->ColumnOf[type.Id] : NoColumn;
+        return at == NoColumn ? nullptr : &In->Columns()[at];
+    }
+};
+
+constexpr int RowBits = 15;
+
+// One for each entity index, and small: looking up others is mostly waiting for these.
+struct Slot {
+    uint32_t Where = 0;  // the chunk's id, then the row
+    // Of a living entity: that of its handle. Else the count that the next one gets, which matches no handle.
+    uint32_t Version = 0;
 };
 
 // What a buffer's column holds for each row.

@@ -1,7 +1,10 @@
 #include "engine/entities/Tables.h"
 
 #include "engine/entities/Misuse.h"
-#include "engine/entities/Query.h"
+
+#if __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#endif
 
 namespace engine {
 namespace detail {
@@ -76,6 +79,21 @@ void DestroyCell(const ComponentType& type, void* cell) {
         type.Destroy(cell);
 }
 
+void CloseToReaders([[maybe_unused]] Chunk& chunk, [[maybe_unused]] int row, [[maybe_unused]] int count) {
+#if __SANITIZE_ADDRESS__
+    for (size_t i = 0; i < chunk.Owner->Columns.size(); ++i)
+        if (const auto& type = chunk.Owner->Columns[i]; type.Stride > 0)
+            ASAN_POISON_MEMORY_REGION(chunk.Columns()[i].Data + size_t{type.Stride} * row, size_t{type.Stride} * count);
+#endif
+}
+void OpenToReaders([[maybe_unused]] Chunk& chunk, [[maybe_unused]] int row, [[maybe_unused]] int count) {
+#if __SANITIZE_ADDRESS__
+    for (size_t i = 0; i < chunk.Owner->Columns.size(); ++i)
+        if (const auto& type = chunk.Owner->Columns[i]; type.Stride > 0)
+            ASAN_UNPOISON_MEMORY_REGION(chunk.Columns()[i].Data + size_t{type.Stride} * row, size_t{type.Stride} * count);
+#endif
+}
+
 namespace {
 
 void SetOn(Column& column, int row, bool on) {
@@ -91,11 +109,14 @@ void SwitchOn(Column& column, int row, int count) {
     }
 }
 
+// Small at first: most combinations have few entities. Each further chunk is as large as all before it, up to a limit:
+// every change of chunk costs a loop about a microsecond of waiting for memory.
 size_t BlockSize(const Table& table, int chunk) {
-    // Small at first: most combinations have few entities. Later a chunk holds at least 128 rows.
-    const size_t bytes = chunk == 0 ? 16 * 1024 : 128 * 1024;
-    const size_t rows = chunk == 0 ? 64 : 128;
-    return std::bit_ceil(std::max(bytes, rows * table.RowBits / 8 + 64 * (table.Columns.size() + 1)));
+    constexpr size_t first = 16 * 1024, last = 1024 * 1024;
+    const size_t atLeast = std::bit_ceil(64 * table.RowBits / 8 + 64 * (table.Columns.size() + 1));
+    const size_t size = std::max(atLeast, std::min(first << std::clamp(chunk - 1, 0, 10), last));
+    // Not a power of two: the same column of all chunks would share a part of the caches and leave the rest unused.
+    return size + size / 16;
 }
 
 }  // namespace
@@ -149,7 +170,7 @@ EntityManager::Impl::Table& EntityManager::Impl::TableFor(Key key) {
         if (type == &TypeOf<LinkedEntityGroup>()) table->GroupColumn = at;
         table->Columns.push_back(column);
     }
-    table->OnCounts.resize(key.size());
+    table->On.resize(key.size());
     ByKey.emplace(hash, table.get());
     return *Tables.emplace_back(std::move(table));
 }
@@ -200,6 +221,17 @@ EntityManager::Impl::Table& EntityManager::Impl::TableOfRemains(Table& from) {
     return *from.Remains;
 }
 
+int Table::CountOn(int column) {
+    auto& [isStale, count] = On[column];
+    if (isStale) {
+        count = 0;
+        for (Chunk* chunk : Chunks)
+            for (int block = 0; block * 64 < chunk->Count; ++block) count += std::popcount(chunk->Columns()[column].On[block]);
+        isStale = false;
+    }
+    return count;
+}
+
 // --- rows ---
 
 Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
@@ -214,15 +246,21 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
               .ColumnOf = table.ColumnOf.data(),
               .Entities = reinterpret_cast<Entity*>(data),
               .Count = 0,
-              .Capacity = static_cast<int>((size - 64 * (columns + 1)) * 8 / table.RowBits / 64 * 64),
-              .First = index == 0 ? 0 : table.Chunks.back()->First + table.Chunks.back()->Capacity,
-              .Index = index};
+              .Capacity = static_cast<int>(std::min((size - 64 * (columns + 1)) * 8 / table.RowBits / 64 * 64, size_t{1} << RowBits)),
+              .Index = index,
+              .Id = FreeChunks.empty() ? static_cast<uint32_t>(Chunks.size()) : FreeChunks.back()};
+    if (FreeChunks.empty())
+        Chunks.push_back(chunk);
+    else
+        FreeChunks.pop_back();
+    Chunks[chunk->Id] = chunk;
+    Owner.chunks_ = Chunks.data();
     // The capacity keeps columns on cache lines; one line between them keeps them from sharing cache sets.
     const auto take = [&](size_t bytes) { return std::exchange(data, data + bytes + 64); };
     take(sizeof(Entity) * chunk->Capacity);
     for (size_t i = 0; i < columns; ++i) {
         const auto& type = table.Columns[i];
-        Column& column = *new (&chunk->Columns()[i]) Column{nullptr, nullptr, &table.OnCounts[i], 0};
+        Column& column = *new (&chunk->Columns()[i]) Column{nullptr, nullptr, &table.On[i].IsStale, 0};
         if (type.SharedValue)
             column.Data = static_cast<std::byte*>(const_cast<void*>(type.SharedValue));
         else if (type.Stride > 0)
@@ -232,6 +270,7 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
         chunk->Columns()[i].On = reinterpret_cast<uint64_t*>(data);
         data = std::fill_n(data, chunk->Capacity / 8, std::byte{0});
     }
+    CloseToReaders(*chunk, 0, chunk->Capacity);
     return *table.Chunks.emplace_back(chunk);
 }
 
@@ -240,12 +279,9 @@ void EntityManager::Impl::Append(Table& table, std::span<const Entity> made, std
         Chunk& chunk = ChunkWithRoom(table);
         const int first = chunk.Count;
         const int count = std::min(chunk.Capacity - first, static_cast<int>(made.size() - done));
+        OpenToReaders(chunk, first, count);
         std::copy_n(&made[done], count, chunk.Entities + first);
-        for (int i = 0; i < count; ++i) {
-            Place& place = Places[made[done + i].Index];
-            place.In = &chunk;
-            place.Row = first + i;
-        }
+        for (int i = 0; i < count; ++i) SetPlace(made[done + i], chunk, first + i);
         for (size_t c = 0; c < table.Columns.size(); ++c) {
             const auto& [type, shared, stride, plain] = table.Columns[c];
             Column& column = chunk.Columns()[c];
@@ -268,16 +304,11 @@ void EntityManager::Impl::Append(Table& table, std::span<const Entity> made, std
                 }
             }
             if (!column.On) continue;
+            *column.IsStale = true;
             if (period == 1) {
-                if (source->On) {
-                    SwitchOn(column, first, count);
-                    *column.OnCount += count;
-                }
+                if (source->On) SwitchOn(column, first, count);
             } else {
-                for (int i = 0; i < count; ++i) {
-                    SetOn(column, first + i, at(i).On);
-                    *column.OnCount += at(i).On;
-                }
+                for (int i = 0; i < count; ++i) SetOn(column, first + i, at(i).On);
             }
         }
         chunk.Count += count;
@@ -293,7 +324,7 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
     for (const uint16_t i : table.Switches) {
         Column& column = chunk.Columns()[i];
         Column& lastColumn = last.Columns()[i];
-        *column.OnCount -= IsRowOn(column, row);
+        *column.IsStale = true;
         SetOn(column, row, IsRowOn(lastColumn, lastRow));
         SetOn(lastColumn, lastRow, false);
     }
@@ -309,13 +340,16 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
         }
         const Entity moved = last.Entities[lastRow];
         chunk.Entities[row] = moved;
-        Places[moved.Index].In = &chunk;
-        Places[moved.Index].Row = row;
+        SetPlace(moved, chunk, row);
     }
     --table.Count;
+    CloseToReaders(last, lastRow, 1);
     if (--last.Count == 0) {
+        OpenToReaders(last, 0, last.Capacity);
         Memory.Give(reinterpret_cast<std::byte*>(last.Entities), BlockSize(table, last.Index));
         table.Chunks.pop_back();
+        Chunks[last.Id] = nullptr;
+        FreeChunks.push_back(last.Id);
         ::operator delete(&last);
     }
 }
@@ -328,12 +362,13 @@ void EntityManager::Impl::DestroyRow(Chunk& chunk, int row) {
 }
 
 void EntityManager::Impl::Move(Entity entity, Table& to) {
-    Place& place = Places[entity.Index];
+    const Place place = Owner.Find(entity);
     Chunk& from = *place.In;
     Table& table = *from.Owner;
     const int row = place.Row;
     Chunk& chunk = ChunkWithRoom(to);
     const int newRow = chunk.Count++;
+    OpenToReaders(chunk, newRow, 1);
     ++to.Count;
     chunk.Entities[newRow] = entity;
 
@@ -360,13 +395,12 @@ void EntityManager::Impl::Move(Entity entity, Table& to) {
         }
         if (column.On) {
             SetOn(column, newRow, on);
-            *column.OnCount += on;
+            *column.IsStale = true;
         }
     }
     skip(~0u);
     CloseRow(from, row);
-    place.In = &chunk;
-    place.Row = newRow;
+    SetPlace(entity, chunk, newRow);
 }
 
 }  // namespace engine

@@ -13,7 +13,7 @@ struct DestroyedTag {};
 class ChunkMemory {
 public:
     ~ChunkMemory();
-    std::byte* Take(size_t size);  // a power of two
+    std::byte* Take(size_t size);  // a multiple of 64, and one of few sizes
     void Give(std::byte* block, size_t size);
 
 private:
@@ -23,8 +23,8 @@ private:
     };
     std::vector<Slab> slabs_;
     std::byte* rest_ = nullptr;
-    size_t restSize_ = 0;
-    std::array<std::vector<std::byte*>, 48> free_;  // by logarithm of their size
+    size_t restSize_ = 0, total_ = 0;
+    std::unordered_map<size_t, std::vector<std::byte*>> free_;  // by size
 };
 
 struct Table {
@@ -39,7 +39,11 @@ struct Table {
     std::vector<ColumnType> Columns;  // by component id
     std::vector<uint16_t> ColumnOf;   // by component id
     std::vector<Chunk*> Chunks;       // all full but the last; none is empty
-    std::vector<int> OnCounts;        // by column
+    struct OnCount {
+        bool IsStale = true;
+        int Count = 0;
+    };
+    std::vector<OnCount> On;          // by column
     std::vector<uint16_t> Switches;   // columns that have a switch
     std::vector<uint16_t> Complex;    // columns whose rows need more than forgetting
     int Count = 0;
@@ -60,7 +64,7 @@ struct Table {
         const uint16_t at = ColumnOf[type.Id];
         return at == NoColumn ? -1 : at;
     }
-    Chunk* ChunkOf(int row, int& inChunk) const;
+    int CountOn(int column);
 };
 
 // One component as it lies in a column.
@@ -68,6 +72,10 @@ void ConstructCell(const ComponentType& type, void* target);
 void CopyCell(const ComponentType& type, void* target, const void* source);
 void MoveCell(const Table::ColumnType& column, void* target, void* source);
 void DestroyCell(const ComponentType& type, void* cell);
+
+// Lets the address sanitizer report who still uses a row that is gone.
+void CloseToReaders(Chunk& chunk, int row, int count);
+void OpenToReaders(Chunk& chunk, int row, int count);
 
 // Calls visit(Entity&) for each reference that a cell holds.
 template <typename F>
@@ -103,9 +111,9 @@ struct EntityManager::Impl {
     std::vector<std::unique_ptr<QueryBase>> Singles;  // by component id
 
     uint32_t Lane = 0;  // the high bits of all handles of this manager
-    std::vector<detail::Place> Places;
     std::vector<int32_t> FreeIndexes;
-    int32_t NextIndex = 1;
+    std::vector<Chunk*> Chunks{nullptr};  // by id; null where an id is free, and the first for who is nowhere
+    std::vector<uint32_t> FreeChunks;
 
     struct Loop {
         const QueryBase* Query;
@@ -125,6 +133,9 @@ struct EntityManager::Impl {
 
     void MakeHandles(std::span<Entity> made);
     void FreeHandle(int32_t index);
+    void SetPlace(Entity entity, const Chunk& chunk, int row) {
+        Owner.slots_[entity.Index].Where = chunk.Id << detail::RowBits | static_cast<uint32_t>(row);
+    }
 
     Chunk& ChunkWithRoom(Table& table);
     // Appends rows. Their cells are copied from `sources`, for each column one a row, over and over from the first.

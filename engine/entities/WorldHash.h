@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+namespace engine {
+
+class EntityManager;
+
+// Says whether two runs hold the same: living entities by index, their components by content. It does not depend on the
+// number of threads, on the order in memory, on versions, paddings or pointers. Of components that are no plain bytes,
+// and of `Unhashed` ones, only the presence counts.
+struct WorldHash {
+    uint64_t Total = 0;
+
+    struct Part {
+        std::string_view Component;
+        uint64_t Value;
+        friend bool operator==(const Part&, const Part&) = default;
+    };
+    std::vector<Part> Parts;  // by name
+
+    static WorldHash Of(const EntityManager& entities);
+    // The first component in which the two differ; empty when they are equal.
+    std::string_view FirstDifference(const WorldHash& other) const;
+};
+
+}  // namespace engine
