@@ -2,6 +2,7 @@
 
 #include "engine/baking/Baking.h"
 #include "engine/entities/World.h"
+#include "engine/render/DebugDraw.h"
 #include "engine/scene/Describe.h"
 
 namespace engine {
@@ -46,6 +47,7 @@ void FrameLoop::Frame(float realSeconds) {
         if (World* world = World::FindDefault()) work(*world);
     };
     stage_.BeginFrame(realSeconds);
+    DebugDraw::Advance(stage_.Time.Now().Delta);
     inWorld([&](World& world) {
         world.BeginFrame(stage_.Time.Now(), stage_.Time.FixedStep);
         world.UpdateInitialization();

@@ -2,6 +2,7 @@
 #include "engine/entities/System.h"
 #include "engine/entities/World.h"
 #include "engine/frame/FrameLoop.h"
+#include "engine/render/DebugDraw.h"
 #include "engine/scene/Describe.h"
 
 #include <gtest/gtest.h>
@@ -85,6 +86,17 @@ TEST(FrameLoop, SubScenesBecomeEntitiesOnlyAndLeaveWithTheirScene) {
         EXPECT_EQ(things.Count(), 0);
     }
     World::DisposeDefault();
+}
+
+TEST(FrameLoop, DebugLinesGoWithGameTime) {
+    Stage stage;
+    FrameLoop loop(stage);
+    const DebugDraw::Viewer viewer;
+    DebugDraw::Line(Zero, Up, Rgb(0xFF0000), 0.05f);
+    for (const size_t left : {1, 1, 0}) {
+        loop.Frame(0.02f);
+        EXPECT_EQ(viewer.Lines().size(), left);
+    }
 }
 
 }  // namespace engine
