@@ -40,25 +40,31 @@ bool StayUp(F&& ready) {
     }
 }
 
-// The parts of a loop, and how many of them were taken, in one word: who takes one knows whether it exists.
-constexpr uint64_t Offer(int parts) { return static_cast<uint64_t>(parts) << 32; }
-constexpr int PartOf(uint64_t offer) {
-    const uint32_t taken = static_cast<uint32_t>(offer);
-    return taken < offer >> 32 ? static_cast<int>(taken) : -1;
+// The parts that are left to a thread, begin and end in one word: who takes one knows whether it exists.
+constexpr uint64_t Range(int begin, int end) { return static_cast<uint64_t>(end) << 32 | static_cast<uint32_t>(begin); }
+constexpr int FirstOf(uint64_t range) {
+    const uint32_t begin = static_cast<uint32_t>(range);
+    return begin < range >> 32 ? static_cast<int>(begin) : -1;
 }
 
 }  // namespace
 
 struct Workers::Inside {
-    alignas(64) std::atomic<uint64_t> offer{0};
+    // Each thread begins with the same part of every loop, so that entities stay in the cache of one core from system
+    // to system. Then it helps the others.
+    struct alignas(64) Share {
+        std::atomic<uint64_t> Left{0};
+    };
+    std::vector<Share> shares;  // [0] is the caller's
+
+    alignas(64) std::atomic<uint32_t> loop{0};  // counts them; threads wait for it to change
+    std::atomic<int> asleep{0};
+    std::atomic<bool> closing{false};
     Call call = nullptr;  // these two change only while every part is done
     const void* work = nullptr;
 
     alignas(64) std::atomic<int> done{0};
-    alignas(64) std::atomic<int> asleep{0};
-    std::atomic<uint32_t> alarm{0};
     std::atomic<bool> busy{false};
-    std::atomic<bool> closing{false};
     bool used = false;
 
     std::atomic<int> failedPart{INT_MAX};
@@ -66,8 +72,6 @@ struct Workers::Inside {
     std::atomic_flag failureLock;
 
     std::vector<std::thread> threads;
-
-    bool HasWork() const { return PartOf(offer.load(std::memory_order_seq_cst)) >= 0; }
 
     void Do(Call what, const void* of, int part) {
         try {
@@ -83,48 +87,50 @@ struct Workers::Inside {
     }
 
     // Takes parts until none is left. Returns how many it did.
-    int TakeParts() {
+    int TakeParts(size_t thread) {
         int mine = 0;
-        while (HasWork()) {
-            const int part = PartOf(offer.fetch_add(1, std::memory_order_acq_rel));
-            if (part < 0) break;
-            Do(call, work, part);
-            ++mine;
+        for (size_t i = 0; i < shares.size(); ++i) {
+            std::atomic<uint64_t>& left = shares[(thread + i) % shares.size()].Left;
+            while (FirstOf(left.load(std::memory_order_relaxed)) >= 0) {
+                const int part = FirstOf(left.fetch_add(1, std::memory_order_acq_rel));
+                if (part < 0) break;
+                Do(call, work, part);
+                ++mine;
+            }
         }
         return mine;
     }
 
-    void ThreadMain() {
-        const auto called = [this] { return HasWork() || closing.load(std::memory_order_relaxed); };
+    void ThreadMain(size_t thread) {
+        uint32_t seen = loop;
         while (!closing) {
-            if (StayUp(called)) {
-                if (const int mine = TakeParts()) {
-                    done.fetch_add(mine, std::memory_order_acq_rel);
-                    done.notify_one();
-                }
-                continue;
+            if (!StayUp([&] { return loop.load(std::memory_order_acquire) != seen; })) {
+                // Who begins a loop counts it and then looks for sleepers; `wait` looks at the count after this.
+                asleep.fetch_add(1, std::memory_order_seq_cst);
+                loop.wait(seen, std::memory_order_seq_cst);
+                asleep.fetch_sub(1, std::memory_order_seq_cst);
             }
-            // Whoever offers work looks at `asleep` after that; whoever goes to sleep looks for work after this.
-            asleep.fetch_add(1, std::memory_order_seq_cst);
-            const uint32_t heard = alarm.load(std::memory_order_seq_cst);
-            if (!called()) alarm.wait(heard);
-            asleep.fetch_sub(1, std::memory_order_seq_cst);
+            seen = loop.load(std::memory_order_acquire);
+            if (const int mine = TakeParts(thread)) {
+                done.fetch_add(mine, std::memory_order_acq_rel);
+                done.notify_one();
+            }
         }
     }
 
-    void Ring() {
-        if (asleep.load(std::memory_order_seq_cst) == 0) return;
-        alarm.fetch_add(1, std::memory_order_seq_cst);
-        alarm.notify_all();
+    void GetUp() {
+        loop.fetch_add(1, std::memory_order_seq_cst);
+        if (asleep.load(std::memory_order_seq_cst) > 0) loop.notify_all();
     }
 
     void Start(int count) {
         closing = false;
-        for (int i = 1; i < count; ++i) threads.emplace_back([this] { ThreadMain(); });
+        shares = std::vector<Share>(count);
+        for (int i = 1; i < count; ++i) threads.emplace_back([this, i] { ThreadMain(i); });
     }
     void Stop() {
         closing = true;
-        Ring();
+        GetUp();
         for (std::thread& thread : threads) thread.join();
         threads.clear();
     }
@@ -149,7 +155,7 @@ void Workers::SetCount(int count) {
 void Workers::Wake() {
     if (!inside_->used) return;
     inside_->used = false;
-    inside_->Ring();
+    inside_->GetUp();
 }
 
 void Workers::RunParts(int parts, Call call, const void* work) {
@@ -173,9 +179,13 @@ void Workers::RunParts(int parts, Call call, const void* work) {
     in.call = call;
     in.work = work;
     in.done.store(0, std::memory_order_relaxed);
-    in.offer.store(Offer(parts), std::memory_order_seq_cst);
-    in.Ring();
-    const int others = parts - in.TakeParts();
+    const int64_t count = count_;
+    for (int64_t i = 0; i < count; ++i) {
+        const int begin = static_cast<int>(parts * i / count), end = static_cast<int>(parts * (i + 1) / count);
+        in.shares[i].Left.store(Range(begin, end), std::memory_order_release);
+    }
+    in.GetUp();
+    const int others = parts - in.TakeParts(0);
     if (!StayUp([&] { return in.done.load(std::memory_order_acquire) == others; }))
         for (int done; (done = in.done.load(std::memory_order_acquire)) != others;) in.done.wait(done);
 
