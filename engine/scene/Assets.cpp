@@ -44,7 +44,7 @@ void ReadFields(std::unique_ptr<ContentFile> file) {
 // Null when there is no such file, which is said the first time.
 std::unique_ptr<ContentFile> Open(std::string_view path, std::string_view ending) {
     bool& missing = TheStore().Missing[fmt::format("{}{}", path, ending)];
-    if (missing && !std::filesystem::exists(ContentFileName(path, ending))) return nullptr;
+    if (missing && !std::filesystem::exists(ContentFile::FileName(path, ending))) return nullptr;
     auto file = ContentFile::Open(path, ending);
     missing = !file;
     return file;
@@ -72,7 +72,7 @@ SettingsAsset* Assets::LoadAsset(std::string_view path) {
     const auto known = store.Assets.find(path);
     if (known != store.Assets.end() && known->second) return known->second.Get();
 
-    auto file = Open(path, ".asset");
+    auto file = Open(path, ContentFile::AssetEnding);
     SettingsAsset* asset = file ? file->MakeAsset() : nullptr;
     if (!asset) return nullptr;
     asset->path_ = path;
@@ -88,7 +88,7 @@ SceneObject* Assets::LoadTemplate(std::string_view path) {
     const auto known = store.Templates.find(path);
     if (known != store.Templates.end() && known->second) return known->second.Get();
 
-    auto file = Open(path, ".template");
+    auto file = Open(path, ContentFile::TemplateEnding);
     if (!file) return nullptr;
     const std::vector<SceneObject*> roots = file->MakeObjects();
     if (roots.size() != 1) {
@@ -102,9 +102,9 @@ SceneObject* Assets::LoadTemplate(std::string_view path) {
 }
 
 bool Assets::Exists(std::string_view path) {
-    return std::ranges::any_of(std::array{".asset", ".template", ".scene"}, [&](std::string_view ending) {
+    return std::ranges::any_of(std::array{ContentFile::AssetEnding, ContentFile::TemplateEnding, ContentFile::SceneEnding}, [&](std::string_view ending) {
         std::error_code error;
-        const std::string file = ContentFileName(path, ending);
+        const std::string file = ContentFile::FileName(path, ending);
         return !file.empty() && std::filesystem::is_regular_file(file, error);
     });
 }
@@ -129,7 +129,7 @@ bool Assets::Save(SettingsAsset& asset, std::string_view path) {
 
 bool Assets::SaveTemplate(SceneObject& root, std::string_view path) {
     SceneObject* object = &root;
-    if (!ContentFile::Save({&object, 1}, path, ".template")) return false;
+    if (!ContentFile::Save({&object, 1}, path, ContentFile::TemplateEnding)) return false;
     // What was saved from a scene lives on there; the path then means what the file says.
     auto& templates = TheStore().Templates;
     if (root.IsTemplate()) templates[std::string(path)] = root;
@@ -160,7 +160,7 @@ std::string_view Assets::TemplatePath(const SceneObject& object) {
 }
 
 Scene* Stage::LoadScene(std::string_view path) {
-    const auto file = ContentFile::Open(path, ".scene");
+    const auto file = ContentFile::Open(path, ContentFile::SceneEnding);
     if (!file) return nullptr;
     const std::vector<SceneObject*> roots = file->MakeObjects();
     file->ReadFields();
@@ -170,7 +170,7 @@ Scene* Stage::LoadScene(std::string_view path) {
 }
 
 bool Stage::SaveScene(const Scene& scene, std::string_view path) const {
-    return ContentFile::Save(scene.Roots(), path, ".scene");
+    return ContentFile::Save(scene.Roots(), path, ContentFile::SceneEnding);
 }
 
 }  // namespace engine

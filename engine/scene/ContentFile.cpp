@@ -7,39 +7,12 @@
 
 #include <filesystem>
 #include <fstream>
-#include <unordered_set>
 
 namespace engine {
 
 namespace {
 
-constexpr int DeepestObject = 200;
 constexpr int HighestId = 1'000'000'000;
-constexpr std::string_view AssetEnding = ".asset", TemplateEnding = ".template";
-
-bool WriteFile(const std::string& file, const std::string& text) {
-    std::error_code error;
-    std::filesystem::create_directories(std::filesystem::path(file).parent_path(), error);
-    // Beside it first: whoever is interrupted here, or reads meanwhile, finds a whole file.
-    const std::string fresh = file + ".new";
-    std::ofstream out(fresh, std::ios::binary);
-    out << text << '\n';
-    out.close();
-    if (out) std::filesystem::rename(fresh, file, error);
-    if (out && !error) return true;
-    Log::Error("{} cannot be written", file);
-    std::filesystem::remove(fresh, error);
-    return false;
-}
-
-// The first thing on or of the object that the reference accepts.
-Object* FirstFitting(SceneObject& object, const detail::ReferenceAccess& access) {
-    if (access.Set(nullptr, &object)) return &object;
-    for (Component* component : object.Components()) {
-        if (access.Set(nullptr, component)) return component;
-    }
-    return nullptr;
-}
 
 // ":TypeName" or ":TypeName:1", counted among the object's components of exactly that type.
 Component* FindNamed(SceneObject& object, std::string_view name) {
@@ -55,132 +28,17 @@ Component* FindNamed(SceneObject& object, std::string_view name) {
     return nullptr;
 }
 
-std::string NameAmongComponents(const Component& component) {
-    int index = 0;
-    for (const Component* other : component.Owner().Components()) {
-        if (other == &component) break;
-        index += &other->Type() == &component.Type();
-    }
-    return index ? fmt::format(":{}:{}", component.Type().Name, index) : fmt::format(":{}", component.Type().Name);
-}
-
-class TreeWriter {
-public:
-    explicit TreeWriter(std::string file) : file_(std::move(file)) {
-        out_.SaveReference = [this](Object& target, const detail::ReferenceAccess& access) { WriteReference(target, access); };
-    }
-
-    // Objects that are referred to need ids before the first line is written.
-    template <typename GiveId>
-    bool Prepare(SceneObject& object, int depth, const GiveId& giveId) {
-        if (depth > DeepestObject) {
-            Log::Error("{}: '{}' lies too deep in its tree to be stored", file_, object.Name());
-            return false;
-        }
-        inside_.insert(&object);
-        for (Component* component : object.Components()) {
-            for (const Field& field : component->Type().Fields()) {
-                if (!field.Type->HasReferences()) continue;
-                field.Type->MapReferences(field.In(component), [&](Object* target) {
-                    giveId(ObjectOf(*target));
-                    return target;
-                });
-            }
-        }
-        for (SceneObject* child : object.Children()) {
-            if (!Prepare(*child, depth + 1, giveId)) return false;
-        }
-        return true;
-    }
-    bool Holds(const SceneObject* object) const { return inside_.contains(object); }
-
-    void Write(const SceneObject& object) {
-        out_.Line("object");
-        out_.Quoted(object.Name());
-        if (const int id = ContentFile::IdOf(object)) out_.Word(fmt::format("#{}", id));
-        if (!object.IsActive()) out_.Word("inactive");
-        out_.Indent();
-        if (object.LocalPosition() != Zero) Line("position", &object.LocalPosition().x, 3);
-        if (object.LocalRotation() != Identity) {
-            // Angles are what people read; they are written when nothing is lost by it.
-            const Vec3 angles = ToEuler(object.LocalRotation());
-            if (FromEuler(angles) == object.LocalRotation()) Line("angles", &angles.x, 3);
-            else Line("rotation", &object.LocalRotation().x, 4);
-        }
-        if (object.LocalScale() != Vec3(1, 1, 1)) Line("scale", &object.LocalScale().x, 3);
-        if (!object.Tag().empty()) {
-            out_.Line("tag");
-            out_.Quoted(object.Tag());
-        }
-        if (object.Layer()) {
-            out_.Line("layer");
-            out_.Number(object.Layer());
-        }
-        for (const Component* component : object.Components()) {
-            out_.Line(component->Type().Name);
-            if (!component->Enabled()) out_.Word("disabled");
-            out_.Indent();
-            SaveFields(component->Type(), component, nullptr, out_);
-            out_.Unindent();
-        }
-        for (const SceneObject* child : object.Children()) Write(*child);
-        out_.Unindent();
-    }
-    void Write(const SettingsAsset& asset) {
-        out_.Line(asset.Type().Name);
-        out_.Indent();
-        SaveFields(asset.Type(), &asset, nullptr, out_);
-        out_.Unindent();
-    }
-    bool Finish() const { return WriteFile(file_, out_.Text()); }
-
-    static SceneObject* ObjectOf(Object& target) {
-        if (auto* component = dynamic_cast<Component*>(&target)) return &component->Owner();
-        return dynamic_cast<SceneObject*>(&target);
-    }
-
-private:
-    void Line(std::string_view name, const float* numbers, int count) {
-        out_.Line(name);
-        for (int i = 0; i < count; ++i) out_.Number(numbers[i]);
-    }
-    void WriteReference(Object& target, const detail::ReferenceAccess& access) {
-        const std::string name = NameOf(target, access);
-        if (name.find_first_of(" \t\"\\") == std::string::npos) out_.Word(name);
-        else out_.Quoted(name);
-    }
-    std::string NameOf(Object& target, const detail::ReferenceAccess& access) const {
-        SceneObject* object = ObjectOf(target);
-        if (!object) {
-            const auto* asset = dynamic_cast<const SettingsAsset*>(&target);
-            if (asset && !asset->Path().empty()) return fmt::format("@{}{}", asset->Path(), AssetEnding);
-            return Lost(asset ? asset->Name() : "something", "has no file of its own");
-        }
-        std::string name;
-        const int id = ContentFile::IdOf(*object);
-        if (!Holds(object)) {
-            const std::string_view path = Assets::TemplatePath(*object);
-            if (path.empty()) return Lost(object->Name(), "belongs to another scene, or to a template without a file");
-            name = fmt::format("@{}{}", path, TemplateEnding);
-            if (object->Parent() && !id) return Lost(object->Name(), "has no id in its template's file");
-        }
-        if (name.empty() || object->Parent()) name += fmt::format("#{}", id);
-        if (FirstFitting(*object, access) != &target) name += NameAmongComponents(static_cast<const Component&>(target));
-        return name;
-    }
-    std::string Lost(std::string_view target, std::string_view why) const {
-        Log::Warning("{}: the reference to '{}' is not stored: it {}", file_, target, why);
-        return "none";
-    }
-
-    std::string file_;
-    TextWriter out_;
-    std::unordered_set<const SceneObject*> inside_;
-};
-
 }  // namespace
 
-std::string ContentFileName(std::string_view path, std::string_view ending) {
+Object* ContentFile::FirstFitting(SceneObject& object, const detail::ReferenceAccess& access) {
+    if (access.Set(nullptr, &object)) return &object;
+    for (Component* component : object.Components()) {
+        if (access.Set(nullptr, component)) return component;
+    }
+    return nullptr;
+}
+
+std::string ContentFile::FileName(std::string_view path, std::string_view ending) {
     if (path.empty() || path.front() == '/' || path.size() > 500) return {};
     for (size_t start = 0; start <= path.size();) {
         const size_t end = std::min(path.find('/', start), path.size());
@@ -192,21 +50,15 @@ std::string ContentFileName(std::string_view path, std::string_view ending) {
     return strange ? std::string() : fmt::format("{}/{}{}", Assets::Root(), path, ending);
 }
 
-// Reading
-
 ContentFile::ContentFile(std::string text, std::string file) : text_(std::move(text)), in_(text_, std::move(file)) {
     in_.FindReference = [this](std::string_view word, const detail::ReferenceAccess& access) { return Find(word, access); };
 }
 
 std::unique_ptr<ContentFile> ContentFile::Open(std::string_view path, std::string_view ending) {
-    std::string file = ContentFileName(path, ending);
-    if (file.empty()) {
-        Log::Error("'{}' is no path below the content folder", path.substr(0, 100));
-        return nullptr;
-    }
+    std::string file = FileName(path, ending);
     std::error_code error;
     if (!std::filesystem::is_regular_file(file, error)) {
-        Log::Error("There is no {}", file);
+        Log::Error("There is no {}{} in {}", path.substr(0, 200), ending, Assets::Root());
         return nullptr;
     }
     std::ifstream in(file, std::ios::binary);
@@ -357,52 +209,13 @@ Object* ContentFile::Find(std::string_view word, const detail::ReferenceAccess& 
     return access.Set(nullptr, component) ? component : fail("is of another type");
 }
 
+// In a loaded template.
 SceneObject* ContentFile::FindById(SceneObject& root, int id) {
     if (root.contentId_ == id) return &root;
     for (SceneObject* child : root.Children()) {
         if (SceneObject* found = FindById(*child, id)) return found;
     }
     return nullptr;
-}
-
-// Writing
-
-bool ContentFile::Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending) {
-    const std::string file = ContentFileName(path, ending);
-    if (file.empty()) {
-        Log::Error("'{}' is no path below the content folder", path.substr(0, 100));
-        return false;
-    }
-    TreeWriter writer(file);
-    std::vector<SceneObject*> wanted;
-    for (SceneObject* root : roots) {
-        if (!writer.Prepare(*root, 1, [&](SceneObject* target) { wanted.push_back(target); })) return false;
-    }
-    // An id that an object had stays, so that what others changed is all that differs between two versions of a file.
-    std::unordered_set<int> used;
-    int last = 0;
-    const auto keep = [&](const auto& self, SceneObject& object) -> void {
-        if (object.contentId_ && !used.insert(object.contentId_).second) object.contentId_ = 0;
-        last = std::max(last, object.contentId_);
-        for (SceneObject* child : object.Children()) self(self, *child);
-    };
-    for (SceneObject* root : roots) keep(keep, *root);
-    for (SceneObject* target : wanted) {
-        if (target && !target->contentId_ && writer.Holds(target)) target->contentId_ = ++last;
-    }
-    for (const SceneObject* root : roots) writer.Write(*root);
-    return writer.Finish();
-}
-
-bool ContentFile::Save(const SettingsAsset& asset, std::string_view path) {
-    const std::string file = ContentFileName(path, AssetEnding);
-    if (file.empty()) {
-        Log::Error("'{}' is no path below the content folder", path.substr(0, 100));
-        return false;
-    }
-    TreeWriter writer(file);
-    writer.Write(asset);
-    return writer.Finish();
 }
 
 }  // namespace engine

@@ -24,9 +24,6 @@ namespace engine {
 
 class SettingsAsset;
 
-// Where content lies. `path` is relative to the content folder; one that would leave it, or is empty, gives an empty name.
-std::string ContentFileName(std::string_view path, std::string_view ending);
-
 class ContentFile {
 public:
     // Null, after a log line, when it cannot be read.
@@ -38,17 +35,24 @@ public:
     // ... then its fields are read, so that references find what they mean.
     void ReadFields();
 
+    // False, after a log line, when nothing was written.
     static bool Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending);
     static bool Save(const SettingsAsset& asset, std::string_view path);
-    // The object of a loaded template that its file gives this id.
-    static SceneObject* FindById(SceneObject& root, int id);
-    static int IdOf(const SceneObject& object) { return object.contentId_; }
+
+    static constexpr std::string_view SceneEnding = ".scene", TemplateEnding = ".template", AssetEnding = ".asset";
+    // In the content folder; empty when the path would leave it.
+    static std::string FileName(std::string_view path, std::string_view ending);
 
 private:
+    class Writer;  // ContentWriter.cpp
+
     ContentFile(std::string text, std::string file);
     void ReadObject(SceneObject& object);
     void ReadComponent(SceneObject& object, std::string_view typeName);
     Object* Find(std::string_view word, const detail::ReferenceAccess& access);
+    static SceneObject* FindById(SceneObject& root, int id);
+    // The object, or the first of its components, that the reference accepts.
+    static Object* FirstFitting(SceneObject& object, const detail::ReferenceAccess& access);
 
     struct Unread {
         const TypeInfo* Type;

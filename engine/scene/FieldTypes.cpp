@@ -37,7 +37,9 @@ public:
         : FieldType(kind, std::move(name), count == 1), number_(number), count_(count) {}
 
     void Save(const void* value, const void*, TextWriter& out) const override {
-        Each(value, [&](auto number) { out.Number(number); });
+        WithNumber(number_, [&]<typename N>(N) {
+            for (int i = 0; i < count_; ++i) out.Number(static_cast<const N*>(value)[i]);
+        });
     }
     bool Load(void* value, TextReader& in) const override {
         return WithNumber(number_, [&]<typename N>(N) {
@@ -70,10 +72,6 @@ public:
     }
 
 protected:
-    template <typename Function>
-    void Each(const void* value, Function function) const {
-        WithNumber(number_, [&]<typename N>(N) { std::for_each_n(static_cast<const N*>(value), count_, function); });
-    }
     const NumberKind number_;
     const int count_;
 };
@@ -333,7 +331,9 @@ public:
     bool Load(void* optional, TextReader& in) const override {
         access_.Reset(optional);
         if (in.Rest() == "absent") return in.Word(), true;
-        return value_.Load(access_.Emplace(optional), in);
+        if (value_.Load(access_.Emplace(optional), in)) return true;
+        access_.Reset(optional);
+        return false;
     }
     bool Equal(const void* a, const void* b) const override {
         const void* left = access_.Value(a);

@@ -50,7 +50,6 @@ struct OptionalAccess {
 struct ReferenceAccess {
     Object* (*Get)(const void* reference);
     bool (*Set)(void* reference, Object* target);  // false when the target is of another type; a null reference only asks
-    enum class Target : uint8_t { Any, SceneObject, Component, Asset } What;
 };
 
 const FieldType& BoolType();
@@ -171,19 +170,18 @@ template <typename T>
 struct TypeOf<Ref<T>> {
     static const FieldType& Get() {
         static_assert(sizeof(T) > 0, "include the header of what the field refers to");
-        using Target = ReferenceAccess::Target;
         return MakeReferenceType(TypeName<T>, {
-            [](const void* reference) -> Object* { return const_cast<std::remove_const_t<T>*>(static_cast<const Ref<T>*>(reference)->Get()); },
+            [](const void* reference) {
+                auto* target = const_cast<std::remove_const_t<T>*>(static_cast<const Ref<T>*>(reference)->Get());
+                if constexpr (std::is_base_of_v<Object, T>) return static_cast<Object*>(target);
+                else return dynamic_cast<Object*>(target);  // an interface
+            },
             [](void* reference, Object* target) {
                 T* fitting = dynamic_cast<T*>(target);
                 if (target && !fitting) return false;
                 if (reference) *static_cast<Ref<T>*>(reference) = fitting;
                 return true;
             },
-            std::is_same_v<std::remove_const_t<T>, SceneObject> ? Target::SceneObject
-                : std::is_base_of_v<Component, T>               ? Target::Component
-                : std::is_base_of_v<SettingsAsset, T>           ? Target::Asset
-                                                                : Target::Any,
         });
     }
 };

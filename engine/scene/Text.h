@@ -75,7 +75,6 @@ public:
 
     // The next word of the line, without its quotes; empty at the end. Good until the next call.
     std::string_view Word();
-    bool Quoted() const { return quoted_; }  // the last word was
     std::string_view Rest() const { return {at_, static_cast<size_t>(lineEnd_ - at_)}; }  // of the line, not yet read
     bool AtEnd() const { return at_ == lineEnd_; }
     void Skip() { GiveUpLine(); }            // what is left of the line, and what lies below it, in silence

@@ -197,6 +197,7 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"flag maybe", "flag: true or false expected", [](auto& a) { return !a.flag; }},
         {"mode 1", "", [](auto& a) { return a.mode == Mode::Blinking; }},
         {"mode Red", "mode: Mode expected, not 'Red'", [](auto& a) { return a.mode == Mode::Off; }},
+        {"maybe x", "maybe: float expected", [](auto& a) { return !a.maybe; }},
         {"text \"open", "text: a text has no closing quote", nullptr},
         {"point 1 2", "point: 3 floats expected", [](auto& a) { return a.point == Zero; }},
         {"phases\n    - Length 3\n    - Duration 61", "Case.asset:4: Phase has no field 'Length'",
@@ -205,7 +206,7 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"whole 3\n    real 1", "Case.asset:4: whole: nothing can lie below", [](auto& a) { return a.whole == 3 && a.real == 0.5f; }},
         {"prices\n    - \"a\" 3\n    - \"b\" = 4", "prices: '=' behind the key expected", [](auto& a) { return a.prices.Count() == 1; }},
         {"other @Missing.asset", "other: '@Missing.asset' cannot be loaded", [](auto& a) { return !a.other; }},
-        {"other @../../etc/passwd.asset", "is no path below the content folder", [](auto& a) { return !a.other; }},
+        {"other @../../etc/passwd.asset", "There is no ../../etc/passwd.asset in", [](auto& a) { return !a.other; }},
         {"other #3", "other: '#3' means no object", [](auto& a) { return !a.other; }},
     };
     for (const auto& [line, message, result] : cases) {
@@ -213,7 +214,7 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         const Everyday* asset = Load(fmt::format("Everyday\n  // a comment\n  {}\n  secret 1\n  big 8", line));
         ASSERT_TRUE(asset) << line;
         EXPECT_TRUE(message.empty() ? log.Lines().empty() : log.Contains(message)) << line << "\n" << (log.Lines().empty() ? "" : log.Lines()[0].Text);
-        const bool elsewhere = message.empty() || message.starts_with("Case") || message.starts_with("is no") || line.find("\n") != line.npos;
+        const bool elsewhere = message.empty() || message.starts_with("Case") || message.starts_with("There") || line.find("\n") != line.npos;
         EXPECT_TRUE(elsewhere || log.Contains("Case.asset:3: ")) << line;
         EXPECT_TRUE(!result || result(*asset)) << line;
         EXPECT_EQ(asset->big, 8) << line;

@@ -9,12 +9,16 @@ namespace engine {
 
 namespace {
 
-struct Lamp : Component {
+struct ILight {
+    virtual ~ILight() = default;
+};
+struct Lamp : Component, ILight {
     float brightness = 1;
     Ref<Lamp> next;
     Ref<SceneObject> post;
     std::vector<Ref<Component>> parts;
     Ref<Lamp> prefab;
+    Ref<ILight> light;
 };
 COMPONENT(Lamp) {
     field("brightness", &Lamp::brightness);
@@ -22,6 +26,7 @@ COMPONENT(Lamp) {
     field("post", &Lamp::post);
     field("parts", &Lamp::parts);
     field("prefab", &Lamp::prefab);
+    field("light", &Lamp::light);
 }
 struct Wire : Component {
     std::vector<Vec3> points;
@@ -50,6 +55,7 @@ constexpr std::string_view Street = R"(object "Street" #4
     next #9:Lamp:1
     post #9
     parts #4 #9:Lamp:1 #9:Wire none
+    light #9
   object "Post" #9 inactive
     rotation 0.18257418 0.36514837 0.5477226 0.73029673
     scale 1 2 1
@@ -81,6 +87,7 @@ TEST_F(SceneFiles, AreReadAndWrittenAlike) {
     EXPECT_EQ(street.EulerAngles(), Vec3(0, 90, 0));
     EXPECT_EQ(lamp.next, lamp.post->GetAll<Lamp>()[1]);
     EXPECT_EQ(lamp.next->next, &lamp);
+    EXPECT_EQ(lamp.light, lamp.post->Get<ILight>());
     EXPECT_FALSE(lamp.post->Get<Lamp>()->Enabled());
     EXPECT_EQ(scene->Roots()[1]->Get<Forest>()->heights[street], 1);
     ASSERT_TRUE(stage->SaveScene(*scene, "Copy"));
@@ -157,7 +164,7 @@ TEST_F(SceneFiles, BrokenFilesDoNoHarm) {
     const std::string_view pieces[] = {"\n", "  ", "- ", "#4", "\"", "object ", "Lamp", std::string_view("", 1)};
     for (int round = 0; round < 2000; ++round) {
         std::string text(Street);
-        for (unsigned changes = random() % 4 + 1; changes > 0; --changes) {
+        for (unsigned changes = random() % 4 + 1; changes > 0 && !text.empty(); --changes) {
             const size_t at = random() % text.size();
             switch (random() % 4) {
                 case 0: text.resize(at + 1); break;
