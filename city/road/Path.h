@@ -2,7 +2,6 @@
 
 #include "city/road/PathNode.h"
 
-#include <optional>
 #include <type_traits>
 #include <vector>
 

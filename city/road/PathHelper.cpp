@@ -2,6 +2,7 @@
 
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/Bezier.h"
+#include "city/utility/Math3d.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/scene/SceneObject.h"
 
@@ -79,10 +80,7 @@ Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, T
 }
 
 static bool IsClose(const Vec3& point, const Vec3& lineStart, const Vec3& lineEnd, float distance) {
-    const Vec3 line = lineEnd - lineStart;
-    const float squared = LengthSquared(line);
-    const float t = squared > 0 ? std::clamp(Dot(point - lineStart, line) / squared, 0.0f, 1.0f) : 0;
-    return DistanceSquared(point, lineStart + line * t) < distance * distance;
+    return Distance(point, Math3d::ProjectPointOnLineSegment(lineStart, lineEnd, point)) < distance;
 }
 
 // Whether two stretches are so far apart on the ground that they can neither cross nor be close.

@@ -1,6 +1,10 @@
 #include "TestRoads.h"
 
 #include "city/road/TrafficLightObject.h"
+#include "engine/scene/Assets.h"
+
+#include <filesystem>
+#include <fstream>
 
 namespace city {
 namespace {
@@ -101,6 +105,49 @@ TEST_F(RoadSegments, ACopiedSegmentGetsIdsOfItsOwn) {
     log.Clear();
     roads.BakePathData();
     EXPECT_FALSE(log.Contains("regenerated"));
+}
+
+TEST_F(RoadSegments, ASavedRoadIsTheSameRoadWhenLoaded) {
+    RoadSegment& segment = Crossing({10, 0, 0});
+    auto& crossroad = *segment.Owner().Get<TrafficLightCrossroad>();
+    auto& handler = stage.Create("Handler", &segment.Owner()).Add<TrafficLightHandler>();
+    handler.trafficLightCrossroad = crossroad;
+    handler.lightStates = {{LightState::Green, 20}, {LightState::Red, 26}};
+    crossroad.trafficLightHandlerData[0] = handler;
+    crossroad.customSettings = true;
+    crossroad.customArrowLights = {{.path = PathFrom(segment, 2), .relatedTrafficLightHandler = handler}};
+    PathFrom(segment, 0).trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Forbidden,
+                                             .TrafficGroupForbidden = TrafficGroupType::Tram | TrafficGroupType::Truck};
+    PedestrianNode& walker = Pedestrian({0, 0, 0}, &segment.Owner());
+    walker.ChangeNodeType(PedestrianNodeType::Idle);
+    walker.AddConnection(&Pedestrian({50, 0, 0}, &segment.Owner()));
+    for (TrafficNode* node : segment.Owner().GetAllInChildren<TrafficNode>()) node->pathPrefab = nullptr;
+    roads.BakePathData();
+    log.Clear();
+
+    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "roads";
+    Assets::SetRoot(folder);
+    const auto save = [&](const Scene& scene) {
+        EXPECT_TRUE(stage.SaveScene(scene, "Roads"));
+        std::ifstream in(folder / "Roads.scene");
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    };
+    const std::string saved = save(stage.ActiveScene());
+    const Scene* loaded = stage.LoadScene("Roads");
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(save(*loaded), saved);
+    Assets::SetRoot("content");
+    std::filesystem::remove_all(folder);
+
+    auto& copy = *loaded->Roots()[0]->GetInChildren<RoadSegment>();
+    const Path& path = PathFrom(copy, 0);
+    ASSERT_THAT(path.intersects, SizeIs(1));
+    EXPECT_EQ(path.intersects[0].IntersectedPath, &PathFrom(copy, 2));
+    EXPECT_EQ(path.TrafficGroup(), ~(TrafficGroupType::Tram | TrafficGroupType::Truck));
+    EXPECT_EQ(copy.Owner().Get<TrafficLightCrossroad>()->GetTotalCycleTime(0), 46);
+    const auto walkers = copy.Owner().GetAllInChildren<PedestrianNode>();
+    EXPECT_EQ(walkers[0]->TryToGetConnectionData(walkers[1])->SubNodeCount, 2);
+    EXPECT_THAT(log.Lines(), IsEmpty());
 }
 
 TEST_F(RoadSegments, PathsThatLeadNowhereAreCleared) {
