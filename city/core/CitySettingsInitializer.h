@@ -4,6 +4,7 @@
 #include "city/core/InitializerBase.h"
 #include "city/core/RuntimeConfig.h"
 #include "engine/physics/PhysicsStep.h"
+#include "engine/scene/Injection.h"
 
 namespace city {
 
@@ -34,10 +35,11 @@ public:
     static void SwitchPhysics(PhysicsSimulationType type, bool pellowSimulation);
 };
 
-// Applies the settings of the whole simulation.
-class CitySettingsSimulationInitializer : public CitySettingsInitializerBase<GeneralSettingDataSimulation> {
+// Applies the settings of the whole simulation, and gives them to the components of its scene that ask for them.
+class CitySettingsSimulationInitializer : public CitySettingsInitializerBase<GeneralSettingDataSimulation>, public Installer {
 public:
     void Initialize() override;
+    void InstallBindings(Services& services) override { services.Bind<GeneralSettingDataSimulation>(settings); }
 };
 
 // Rebuild the records of the settings while the game runs, after the scene's settings asset was changed or replaced.

@@ -40,6 +40,7 @@ public:
     std::string Text(std::string_view name, std::string_view otherwise);
     int Number(std::string_view name, int otherwise, int least, int most);
     std::string Next(std::string_view what);  // the next one that belongs to no option; ask for options first
+    std::string NextOr(std::string_view otherwise);
     void ExpectNoMore() const;
 
 private:

@@ -2,6 +2,7 @@
 
 #include "city/core/EntityWorldService.h"
 #include "engine/base/Log.h"
+#include "engine/entities/WorldHash.h"
 #include "engine/scene/Describe.h"
 
 #include <gtest/gtest.h>
@@ -92,7 +93,7 @@ TEST(SceneBootstrap, AReloadedSceneStartsTheSameAndLeavesNothingBehind) {
     for (int round = 0; round < 20; ++round) {
         Scene& scene = game.Load();
         ASSERT_TRUE(game.RunUntilStarted());
-        const uint64_t hash = static_cast<uint64_t>(game.Entities().Count());
+        const uint64_t hash = WorldHash::Of(game.Entities()).Total;
         const int count = static_cast<int>(game.stage.FindAll<Component>(true).size());
         if (round == 0) first = hash, objects = count;
         ASSERT_EQ(hash, first) << "round " << round;

@@ -7,7 +7,6 @@
 #include "city/core/SimulationBootstrap.h"
 #include "engine/entities/World.h"
 #include "engine/frame/FrameLoop.h"
-#include "engine/scene/Injection.h"
 #include "engine/scene/Stage.h"
 
 #include <functional>
@@ -47,7 +46,6 @@ struct GameScene {
         if (furnish) furnish(root);
         bootstrap = boot;
 
-        stage.GetServices().Bind<GeneralSettingDataSimulation>(settings);
         Scene& scene = stage.CreateScene("Game");
         SceneObject* roots[] = {&root};
         stage.Wake(scene, roots);
