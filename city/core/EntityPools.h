@@ -27,7 +27,7 @@ struct PoolableTag {};
 struct PooledEventTag : Switchable {};
 
 // The scene object that an entity carries.
-struct SceneObjectLink {
+struct SceneObjectLink : Unhashed {
     Ref<SceneObject> Object;
 };
 
