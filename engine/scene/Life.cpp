@@ -9,18 +9,24 @@ namespace engine {
 
 namespace {
 
-template <void (Component::*Hook)()>
-void Call(Component& component, std::string_view hook) {
+// What fails is logged, and everybody else goes on.
+template <typename Work>
+void Guard(const Component& component, std::string_view name, const Work& work) {
     const auto report = [&](std::string_view why) {
-        Log::Error("{}: {}.{} failed: {}", component.Name(), component.Type().Name, hook, why);
+        Log::Error("{}: {}.{} failed: {}", component.Name(), component.Type().Name, name, why);
     };
     try {
-        (component.*Hook)();
+        work();
     } catch (const std::exception& error) {
         report(error.what());
     } catch (...) {
         report("unknown exception");
     }
+}
+
+template <void (Component::*Hook)()>
+void Call(Component& component, std::string_view name) {
+    Guard(component, name, [&] { (component.*Hook)(); });
 }
 
 constexpr uint32_t FrameHooks = HookStep | HookFrame | HookLateFrame;
@@ -83,14 +89,17 @@ void Stage::Inside::Settle(Component& component) {
 void Stage::Inside::Install(Scene& scene, std::span<SceneObject* const> roots) {
     if (Mode != StageMode::Playing) return;
     for (const SceneObject* root : roots) {
-        for (Installer* installer : root->GetAllInChildren<Installer>(true)) installer->InstallBindings(scene.GetServices());
+        for (Component* component : root->GetAllInChildren<Component>(true)) {
+            auto* installer = static_cast<Installer*>(As(*component, CastOf<Installer>()));
+            if (installer) Guard(*component, "InstallBindings", [&] { installer->InstallBindings(scene.GetServices()); });
+        }
     }
 }
 
 void Stage::Inside::Inject(Component& component) {
     if (component.injected_ || !component.type_->Inject || !component.owner_->scene_ || Mode != StageMode::Playing) return;
     component.injected_ = true;
-    component.type_->Inject(component, component.owner_->scene_->GetServices());
+    Guard(component, "Inject", [&] { component.type_->Inject(component, component.owner_->scene_->GetServices()); });
 }
 
 void Stage::Inside::Attach(std::span<SceneObject* const> roots, Scene* scene) {
@@ -233,6 +242,7 @@ void Stage::Inside::DestroyDoomed(Stage& stage) {
         for (Scene* scene : std::exchange(Leaving, {})) {
             stage.OnSceneUnloading(*scene);
             if (Active == scene) Active = nullptr;
+            if (Kept == scene) Kept = nullptr;
             // A hook may save an object from a dying parent by putting it at the root.
             while (!scene->roots_.empty()) Remove(std::vector(scene->roots_));
             DeadServices.push_back(scene->services_);

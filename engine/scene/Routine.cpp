@@ -54,6 +54,10 @@ void RoutineJoin::await_resume() {
     if (const std::exception_ptr failure = Inner.Get().promise().Failure) std::rethrow_exception(failure);
 }
 
+RoutineWait Routine::promise_type::await_transform(const RoutineHandle& other) {
+    return WaitFor([other] { return other.Running(); }, false);
+}
+
 std::coroutine_handle<> Routine::promise_type::Final::await_suspend(Handle finished) noexcept {
     const promise_type& promise = finished.promise();
     if (!promise.Outer) return std::noop_coroutine();

@@ -10,6 +10,7 @@
 
 namespace engine {
 
+class RoutineHandle;
 struct RoutineState;
 
 // Work that takes several frames, written as one function:
@@ -105,6 +106,7 @@ struct Routine::promise_type {
 
     RoutineWait await_transform(RoutineWait wait) { return wait; }
     RoutineJoin await_transform(Routine&& inner) { return RoutineJoin{std::move(inner)}; }
+    RoutineWait await_transform(const RoutineHandle& other);  // until it has ended, in whatever way
 };
 
 // Keeps hold of a started routine.

@@ -26,9 +26,10 @@ Stage::Stage(StageMode mode) : inside_(std::make_unique<Inside>(mode)) {
 }
 
 Stage::~Stage() {
-    // Hooks may make new objects, even new scenes; they go in the next round.
-    while (!inside_->Scenes.empty()) {
-        for (const auto& scene : inside_->Scenes) inside_->Leaving.push_back(scene.get());
+    // Hooks may make new objects, even new scenes. They go in the next round; some time it must end, and no hook runs then.
+    for (int round = 0; !inside_->Scenes.empty(); ++round) {
+        if (round == 10) inside_->Mode = StageMode::Editing;
+        for (const auto& scene : inside_->Scenes) UnloadScene(*scene);
         inside_->DestroyDoomed(*this);
     }
     inside_->Remove(std::vector(inside_->Templates));
@@ -61,9 +62,7 @@ Scene& Stage::CreateScene(std::string name) {
 }
 
 void Stage::UnloadScene(Scene& scene) {
-    if (std::find(inside_->Leaving.begin(), inside_->Leaving.end(), &scene) == inside_->Leaving.end()) {
-        inside_->Leaving.push_back(&scene);
-    }
+    if (!std::exchange(scene.leaving_, true)) inside_->Leaving.push_back(&scene);
 }
 
 std::span<const std::unique_ptr<Scene>> Stage::Scenes() const {
@@ -71,13 +70,11 @@ std::span<const std::unique_ptr<Scene>> Stage::Scenes() const {
 }
 
 Scene& Stage::ActiveScene() {
-    if (!inside_->Active) {
-        for (const auto& scene : inside_->Scenes) {
-            if (scene.get() != inside_->Kept) return *(inside_->Active = scene.get());
-        }
-        return CreateScene("Untitled");
+    if (inside_->Active && !inside_->Active->leaving_) return *inside_->Active;
+    for (const auto& scene : inside_->Scenes) {
+        if (scene.get() != inside_->Kept && !scene->leaving_) return *(inside_->Active = scene.get());
     }
-    return *inside_->Active;
+    return *(inside_->Active = &CreateScene("Untitled"));
 }
 
 void Stage::SetActiveScene(Scene& scene) {
@@ -232,6 +229,7 @@ void Stage::BeginFrame(float realSeconds) {
 }
 
 void Stage::RunSteps() {
+    if (!IsPlaying()) return;
     inside_->RunStarts();
     while (inside_->Steps.Next(Time.Now().Elapsed, Time.FixedStep)) {
         inside_->RunStarts();

@@ -27,6 +27,7 @@ private:
     friend class Stage;
     friend class SceneObject;
     std::string name_;
+    bool leaving_ = false;  // unloaded at the end of the frame
     std::shared_ptr<Services> services_;  // made on first use
     std::vector<SceneObject*> roots_;
 };

@@ -209,6 +209,35 @@ TEST_F(Life, ScenesGoWithTheirObjects) {
     EXPECT_EQ(stage.Find("Gone"), nullptr);
     EXPECT_EQ(stage.Find("Kept"), &kept);
     EXPECT_EQ(&stage.ActiveScene(), &second);
+    stage.UnloadScene(second);
+    EXPECT_NE(&stage.ActiveScene(), &second);  // new objects must not go with it
+}
+
+TEST_F(Life, AHookSavesAnObjectFromItsDyingParent) {
+    for (const auto hook : {&Recorder::InDisable, &Recorder::InDestroy}) {
+        Calls();
+        Stage stage;
+        SceneObject& car = stage.Create("Car");
+        SceneObject& smoke = stage.Create("Smoke", &car);
+        smoke.Add<Recorder>();
+        car.Add<Recorder>().*hook = [&](Recorder&) { smoke.SetParent(nullptr); };
+        Destroy(&car);
+        stage.EndFrame();
+        EXPECT_EQ(stage.Find("Smoke"), &smoke);
+        EXPECT_THAT(Calls(), testing::Not(testing::Contains("destroy Smoke")));
+        stage.Frame();
+        EXPECT_THAT(Calls(), testing::Contains("frame Smoke"));
+    }
+}
+
+TEST_F(Life, AStageEndsThoughHooksKeepMakingObjects) {
+    {
+        Stage stage;
+        static std::function<void(Recorder&)> again;
+        again = [](Recorder& self) { self.GetStage().Create("Again").Add<Recorder>().InDestroy = again; };
+        stage.Create("First").Add<Recorder>().InDestroy = again;
+    }
+    EXPECT_TRUE(TypeInfo::Of<Recorder>().Living.empty());
 }
 
 // Moves its object; neighbours come and go.

@@ -85,11 +85,16 @@ TEST_F(Routines, AwaitEachOtherAndPassExceptionsOn) {
             co_await Inner(test, true);
             test.Steps.push_back("never");
         }
+        static Routine Watch(Routines& test, RoutineHandle other) {
+            co_await other;
+            test.Steps.push_back("other ended");
+        }
     };
     const RoutineHandle other = Owner.StartRoutine(Work::Outer(*this));
+    TheStage.Create("Watcher").Add<Recorder>().StartRoutine(Work::Watch(*this, other));
     LogCapture log;
     Run(3);
-    EXPECT_THAT(Taken(), ElementsAre("in", "out", "in", "|", "no way", "in", "|", "|"));
+    EXPECT_THAT(Taken(), ElementsAre("in", "out", "in", "|", "no way", "in", "|", "other ended", "|"));
     EXPECT_TRUE(log.Contains("Owner: a routine of Recorder failed: no way"));
     EXPECT_FALSE(other.Running());
 }
