@@ -3,7 +3,7 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/World.h"
 #include "engine/render/Picture.h"
 

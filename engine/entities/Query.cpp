@@ -3,7 +3,7 @@
 #include "engine/entities/Misuse.h"
 #include "engine/entities/QueryScope.h"
 #include "engine/entities/Tables.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 
 namespace engine {
 

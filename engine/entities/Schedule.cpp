@@ -61,7 +61,7 @@ void SystemSlot::Update() {
     }
     EndRun();
     Spent += std::chrono::steady_clock::now() - start;
-    if (In->Trace) In->Trace->Add(In->Time.Frame, Type->Name(), In->Entities.Count());
+    if (In->Trace) In->Trace->Add(In->Time.Frame, Type->Name(), In->Entities);
 }
 
 void SystemSlot::Stop() {

@@ -13,7 +13,7 @@
 // How a world keeps and runs its systems. Nobody else needs this.
 namespace engine {
 
-struct HashTrace;
+class HashTrace;
 struct WorldState;
 
 // A system in its world.

@@ -2,7 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/entities/Schedule.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 
 #include <algorithm>
 #include <fstream>
@@ -197,19 +197,26 @@ std::string World::Times() {
 
 void World::TraceTo(HashTrace* trace) { state_->Trace = trace; }
 
-void HashTrace::Add(uint64_t frame, std::string_view system, uint64_t hash) {
-    Lines.push_back(fmt::format("frame {} {} {:016x}", frame, system, hash));
+void HashTrace::Add(uint64_t frame, std::string_view system, const EntityManager& entities) {
+    WorldHash now = WorldHash::Of(entities);
+    if (now.Total == last_.Total) return;
+    std::string& line = lines_.emplace_back(fmt::format("frame {} {}:", frame, system));
+    for (const WorldHash::Part& part : now.Parts)
+        if (std::ranges::find(last_.Parts, part) == last_.Parts.end())
+            line += fmt::format(" {} {:016x}", ShortName(part.Component), part.Value);
+    last_ = std::move(now);
 }
 
 std::string HashTrace::FirstDifference(const HashTrace& other) const {
-    const auto [mine, theirs] = std::ranges::mismatch(Lines, other.Lines);
-    if (mine == Lines.end() && theirs == other.Lines.end()) return "";
-    return fmt::format("{} / {}", mine == Lines.end() ? "end" : *mine, theirs == other.Lines.end() ? "end" : *theirs);
+    const auto [mine, theirs] = std::ranges::mismatch(lines_, other.lines_);
+    const bool ended = mine == lines_.end(), otherEnded = theirs == other.lines_.end();
+    if (ended && otherEnded) return "";
+    return fmt::format("{}\n{}", ended ? "the end" : *mine, otherEnded ? "the end" : *theirs);
 }
 
 bool HashTrace::Save(const std::string& path) const {
     std::ofstream file(path);
-    for (const std::string& line : Lines) file << line << '\n';
+    for (const std::string& line : lines_) file << line << '\n';
     return file.flush().good();
 }
 

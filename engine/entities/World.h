@@ -2,6 +2,7 @@
 
 #include "engine/base/Clock.h"
 #include "engine/entities/SystemType.h"
+#include "engine/entities/WorldHash.h"
 
 #include <initializer_list>
 #include <memory>
@@ -11,7 +12,7 @@ namespace engine {
 
 class CommandBuffer;
 class EntityManager;
-struct HashTrace;
+class HashTrace;
 struct WorldState;
 enum class CommandPoint : uint8_t;
 
@@ -64,7 +65,7 @@ public:
     std::string Schedule() const;
     // The same with the time that each took, in microseconds per frame since the last call. Leaves out who took none.
     std::string Times();
-    // Notes the hash of all entities after each update of a system, while it is not null. Slow.
+    // Notes what each system changes, while it is not null. Slow.
     void TraceTo(HashTrace* trace);
 
 private:
@@ -82,13 +83,18 @@ private:
     std::unique_ptr<WorldState> state_;
 };
 
-// Two runs that should be the same, and are not: the first line that differs names the frame and the system.
-struct HashTrace {
-    std::vector<std::string> Lines;  // "frame system hash"
-
-    void Add(uint64_t frame, std::string_view system, uint64_t hash);
-    std::string FirstDifference(const HashTrace& other) const;  // empty when there is none
+// What each system of a run changed. Of two runs that should be the same, and are not, the first line that differs names
+// the frame, the system and the component.
+class HashTrace {
+public:
+    void Add(uint64_t frame, std::string_view system, const EntityManager& entities);
+    const std::vector<std::string>& Lines() const { return lines_; }
+    std::string FirstDifference(const HashTrace& other) const;  // both lines; empty when there is none
     bool Save(const std::string& path) const;                   // to compare runs of the program: diff one two | head
+
+private:
+    std::vector<std::string> lines_;
+    WorldHash last_;
 };
 
 }  // namespace engine

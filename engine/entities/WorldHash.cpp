@@ -1,7 +1,7 @@
 #include "engine/entities/WorldHash.h"
 
 #include "engine/entities/Tables.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 
 #include <map>
 

@@ -1,6 +1,6 @@
 #include "city/core/Groups.h"
 #include "engine/entities/System.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/World.h"
 
 #include <benchmark/benchmark.h>
@@ -54,7 +54,7 @@ void CityFrame(benchmark::State& state) {
     if (state.range(1)) AddSystems<WorkSystem>(world, std::make_integer_sequence<int, 30>());
     AddSystems<IdleSystem>(world, std::make_integer_sequence<int, 250>());
     for (int frame = 0; frame < 100; ++frame) world.Frame();
-    state.SetLabel(fmt::format("hash after 100 frames {:016x}", world.Entities().Count()));
+    state.SetLabel(fmt::format("hash after 100 frames {:016x}", WorldHash::Of(world.Entities()).Total));
     for (auto _ : state) world.Frame();
 }
 BENCHMARK(CityFrame)

@@ -1,6 +1,6 @@
 #include "engine/base/Maths.h"
 #include "engine/entities/System.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/World.h"
 
 #include <benchmark/benchmark.h>

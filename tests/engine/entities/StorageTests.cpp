@@ -6,7 +6,7 @@
 #include "engine/entities/QueryScope.h"
 #include "engine/entities/RecordRef.h"
 #include "engine/entities/WorldHash.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 
 #include <gmock/gmock.h>
 

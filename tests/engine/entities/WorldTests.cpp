@@ -2,7 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 
 #include <gmock/gmock.h>
 
@@ -200,10 +200,10 @@ HashTrace RunCity(int threads, float firstSpeed = 0) {
 TEST(World, RunsTheSameOnAnyNumberOfThreads) {
     const int usual = Workers::Shared().Count();
     const HashTrace one = RunCity(1);
-    EXPECT_GT(one.Lines.size(), 10u);
+    EXPECT_GT(one.Lines().size(), 10u);
     EXPECT_EQ(one.FirstDifference(RunCity(3)), "");
     EXPECT_EQ(one.FirstDifference(RunCity(8)), "");
-    // EXPECT_THAT(one.FirstDifference(RunCity(1, 5)), ::testing::StartsWith("frame 6 BeginInitializationPoint"));
+    EXPECT_THAT(one.FirstDifference(RunCity(1, 5)), ::testing::StartsWith("frame 6 DriveSystem: Car "));
     Workers::Shared().SetCount(usual);
 }
 

@@ -1,4 +1,4 @@
-#include "engine/entities/Workers.h"
+#include "engine/base/Workers.h"
 
 #include <algorithm>
 #include <atomic>
