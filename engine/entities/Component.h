@@ -149,7 +149,13 @@ const ComponentType* RegisterComponent() {
 }
 
 template <typename T>
-inline const ComponentType* const componentType = RegisterComponent<T>();
+const ComponentType* RegisterOnce() {
+    static const ComponentType* const type = RegisterComponent<T>();
+    return type;
+}
+// Every type that a program mentions is registered before main.
+template <typename T>
+inline const ComponentType* const componentType = RegisterOnce<T>();
 
 }  // namespace detail
 

@@ -21,8 +21,6 @@ public:
         detail::CheckIndex(index, head_->Count);
         return begin()[index];
     }
-    operator std::span<const T>() const { return {begin(), static_cast<size_t>(head_->Count)}; }
-    operator std::span<T>() const { return {begin(), static_cast<size_t>(head_->Count)}; }
 
     T& Add(T value) {
         Reserve(head_->Count + 1);
@@ -69,3 +67,7 @@ private:
 };
 
 }  // namespace engine
+
+// It only refers to its elements, so a std::span may be made of a temporary one.
+template <typename T>
+inline constexpr bool std::ranges::enable_borrowed_range<engine::Elements<T>> = true;

@@ -243,6 +243,8 @@ void EntityManager::Copy(Entity source, std::span<Entity> made) {
 std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::span<const Entity> sources,
                                             const std::function<Entity(Entity)>& outside) {
     impl_->CheckStructure("CopyFrom");
+    if (!std::ranges::all_of(sources, [&](Entity source) { return other.Exists(source); }))
+        throw Misuse("CopyFrom: an entity that does not exist");
     std::vector<Entity> made(sources.size());
     impl_->MakeHandles(made);
     std::vector<Entity> copyOf(other.slotCount_, Entity());
@@ -250,7 +252,6 @@ std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::spa
     std::vector<Impl::Source> cells;
     for (size_t i = 0; i < sources.size(); ++i) {
         const Place place = other.Find(sources[i]);
-        if (!place) throw Misuse("CopyFrom: an entity that does not exist");
         copyOf[sources[i].Index] = made[i];
         Table*& table = tables[place.In->Owner];
         if (!table) {

@@ -26,7 +26,8 @@ public:
     explicit ComponentSet(std::span<const ComponentType* const> types) : types_(types.begin(), types.end()) {}
     template <typename... Ts>
     static ComponentSet Of() {
-        return ComponentSet(std::initializer_list<const ComponentType*>{&TypeOf<Ts>()...});
+        // May be asked before main, when a set is a static.
+        return ComponentSet(std::initializer_list<const ComponentType*>{detail::RegisterOnce<Ts>()...});
     }
     ComponentSet& Add(const ComponentType& type) {
         types_.push_back(&type);

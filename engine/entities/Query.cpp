@@ -46,6 +46,7 @@ void QueryBase::AddTerm(const ComponentType& type, TermKind kind, int group) {
     if (kind == TermKind::Any && group < 0) group = terms_.back().Group;
     if (kind != TermKind::Any) group = terms_.empty() ? 0 : terms_.back().Group;
     const bool asks = kind == TermKind::On || kind == TermKind::Present;
+    if (terms_.size() == MaxTerms) throw Misuse("A query with too many terms");
     templates_ |= asks && &type == &TypeOf<TemplateTag>();
     systems_ |= asks && &type == &TypeOf<SystemTag>();
     terms_.push_back({&type, kind, group});
@@ -136,6 +137,8 @@ void QueryBase::TryMatch(Table& table) const {
 }
 
 void QueryBase::Update() const {
+    if (Checks && visit.Query)
+        throw Misuse(fmt::format("{}: {} is asked inside a parallel loop; ask before it", visit.Query->Owner(), Name()));
     const auto& tables = entities_->impl_->Tables;
     while (seenTables_ < tables.size()) TryMatch(*tables[seenTables_++]);
 }
@@ -171,7 +174,7 @@ int QueryBase::SetTests(const Match& match, Chunk& chunk, Slice::Test* tests) {
 
 int QueryBase::CountRows(const Match& match, Chunk& chunk, int begin, int end) {
     if (match.Tests.empty()) return end - begin;
-    Slice::Test tests[64];
+    Slice::Test tests[MaxTerms];
     Slice slice;
     slice.Begin = begin;
     slice.End = end;
@@ -217,31 +220,42 @@ int QueryBase::Count() const {
     return count;
 }
 
-std::vector<Entity> QueryBase::Snapshot() const {
-    std::vector<Entity> entities;
+// Calls visit(entity) for each match until it returns true.
+template <typename F>
+void QueryBase::ForEntities(F&& visit) const {
     ForChunks(true, [&](const Match& match, Chunk& chunk) {
-        if (match.Tests.empty()) {
-            entities.insert(entities.end(), chunk.Entities, chunk.Entities + chunk.Count);
-            return false;
-        }
         Slice slice;
-        Slice::Test tests[64];
+        Slice::Test tests[MaxTerms];
         slice.Begin = 0;
         slice.End = chunk.Count;
         slice.Tests = tests;
         slice.TestCount = SetTests(match, chunk, tests);
         for (int block = 0; block * 64 < chunk.Count; ++block)
             for (uint64_t rows = slice.Rows(block); rows; rows &= rows - 1)
-                entities.push_back(chunk.Entities[block * 64 + std::countr_zero(rows)]);
+                if (visit(chunk.Entities[block * 64 + std::countr_zero(rows)])) return true;
+        return false;
+    });
+}
+
+std::vector<Entity> QueryBase::Snapshot() const {
+    std::vector<Entity> entities;
+    ForEntities([&](Entity entity) {
+        entities.push_back(entity);
         return false;
     });
     return entities;
 }
 
 Entity QueryBase::TrySingle() const {
-    const std::vector<Entity> found = Snapshot();
-    if (found.size() > 1) throw Misuse(fmt::format("{}: {} finds {} entities, not one", Owner(), Name(), found.size()));
-    return found.empty() ? Entity() : found[0];
+    Entity found;
+    bool isAlone = true;
+    ForEntities([&](Entity entity) {
+        isAlone = !found;
+        found = entity;
+        return !isAlone;
+    });
+    if (!isAlone) throw Misuse(fmt::format("{}: {} finds {} entities, not one", Owner(), Name(), Count()));
+    return found;
 }
 
 Entity QueryBase::Single() const {
@@ -292,7 +306,7 @@ void QueryBase::Fill(Slice& slice, const Match& match, Chunk& chunk) const {
 void QueryBase::Run(Body body, void* context) {
     Loop loop(*this, true);
     Slice slice;
-    Slice::Test tests[64];
+    Slice::Test tests[MaxTerms];
     slice.Index = 0;
     slice.Tests = tests;
     slice.Switches = &entities_->switches_;
@@ -348,7 +362,7 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
     ++entities_->parallelLoops_;
     workers.Run(static_cast<int>(parts.size()) - 1, [&](int part) {
         Slice slice;
-        Slice::Test tests[64];
+        Slice::Test tests[MaxTerms];
         slice.Tests = tests;
         slice.Switches = &noSwitches;
         if constexpr (Checks) visit = {entities_, this};

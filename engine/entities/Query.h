@@ -49,6 +49,7 @@ enum class TermKind : uint8_t { On, Off, Present, NotOn, Absent, Any, Maybe, Cha
 namespace detail {
 
 constexpr int MaxArguments = 16;
+constexpr int MaxTerms = 64;
 
 // A piece of a chunk that a loop is to visit.
 struct Slice {
@@ -164,6 +165,8 @@ private:
     void Fill(detail::Slice& slice, const Match& match, detail::Chunk& chunk) const;
     template <typename F>
     void ForChunks(bool filtered, F&& visit) const;
+    template <typename F>
+    void ForEntities(F&& visit) const;
 
     EntityManager* entities_;
     QueryScope* scope_ = nullptr;

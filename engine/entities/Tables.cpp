@@ -151,7 +151,6 @@ EntityManager::Impl::Table& EntityManager::Impl::TableFor(Key key) {
     }
 
     auto table = std::make_unique<Table>();
-    table->Id = static_cast<int>(Tables.size());
     table->ColumnOf.assign(ComponentType::All().size(), NoColumn);
     table->RowBits = 8 * sizeof(Entity);
     for (const auto& [type, value] : key) {

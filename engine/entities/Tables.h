@@ -35,7 +35,6 @@ struct Table {
         bool Plain;               // rows may be moved and forgotten as bytes
     };
 
-    int Id = 0;  // tables are numbered as they come
     std::vector<ColumnType> Columns;  // by component id
     std::vector<uint16_t> ColumnOf;   // by component id
     std::vector<Chunk*> Chunks;       // all full but the last; none is empty

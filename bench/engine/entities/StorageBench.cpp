@@ -244,6 +244,32 @@ void CopyOneByOne(benchmark::State& state) {
 }
 BENCHMARK(CopyOneByOne);
 
+void CreateOneByOne(benchmark::State& state) {
+    EntityManager entities;
+    std::vector<Entity> made(Herd);
+    for (auto _ : state) {
+        for (Entity& entity : made) entity = entities.Create(Position{}, Velocity{}, Extra<1>{}, Near{});
+        state.PauseTiming();
+        entities.Destroy(made);
+        state.ResumeTiming();
+    }
+    PerEntity(state, Herd);
+}
+BENCHMARK(CreateOneByOne);
+
+// One more component and away with it again: two moves.
+void AddAndRemove(benchmark::State& state) {
+    Population city(Herd);
+    for (auto _ : state) {
+        for (const Entity entity : city.Order) {
+            city.Entities.Add<Mark<0>>(entity);
+            city.Entities.Remove<Mark<0>>(entity);
+        }
+    }
+    PerEntity(state, Herd);
+}
+BENCHMARK(AddAndRemove);
+
 void CopyPlain(benchmark::State& state) {
     struct Car {
         std::byte Bytes[16 * 12];
@@ -258,6 +284,13 @@ void CopyPlain(benchmark::State& state) {
 BENCHMARK(CopyPlain);
 
 // --- nothing to do ---
+
+void ReadSingleton(benchmark::State& state) {
+    Population city(10'000);
+    city.Entities.Create(Extra<7>{});
+    for (auto _ : state) benchmark::DoNotOptimize(&city.Entities.Single<Extra<7>>());
+}
+BENCHMARK(ReadSingleton);
 
 void AskRequiredQueries(benchmark::State& state) {
     EntityManager entities;

@@ -130,6 +130,8 @@ TEST(Entities, ABufferIsAnOrderedList) {
     wheels.RemoveAt(0);
     wheels.RemoveAtSwapBack(1);
     entities.Add<PlayerTag>(car);  // moves the entity
+    const std::span<const Wheel> same = entities.Buffer<Wheel>(car);
+    EXPECT_EQ(same.data(), entities.Get<Wheel>(car).data());
     std::vector<float> radii;
     for (const Wheel& wheel : entities.Get<Wheel>(car)) radii.push_back(wheel.Radius);
     EXPECT_THAT(radii, ElementsAre(9, 6, 3, 4, 5));
@@ -518,6 +520,7 @@ TEST(Misuse, IsNamedWithItsSystemAndComponent) {
     EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.Edit<Speed>(cars[3]); }); }), contains("Speed"));
     EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.Switch<Culled>(cars[3], false); }); }), contains("Culled"));
     EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.TryGet<Speed>(cars[3]); }); }), contains("read"));
+    EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.TrySingle<Path>(); }); }), contains("Path"));
     EXPECT_THAT(messageOf([&] {
                     CommandBuffer later(entities, "TrafficTestSystem");
                     later.Play();
@@ -527,7 +530,7 @@ TEST(Misuse, IsNamedWithItsSystemAndComponent) {
     // What is allowed, and still is after the mistakes.
     speeds.Parallel([&](Entity car, Speed&) {
         entities.Switch<Culled>(car, false);
-        entities.Edit<Speed>(car).Value = entities.IsOn<Culled>(cars[3]);
+        entities.Edit<Speed>(car).Value = entities.TryGet<const Path>(cars[3]) ? 1 : 2;
     });
     speeds.Each([&](Speed&) { entities.Switch<Culled>(cars[3], true); });
     for (const Entity car : speeds.Snapshot()) entities.Destroy(car);
