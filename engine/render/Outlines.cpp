@@ -23,7 +23,7 @@ Vec2 LeftOf(Vec2 v) {
     return {-v.y, v.x};
 }
 
-// From each point of a line to its left side. Corners are mitred, unless they are very sharp.
+// From each point of a line to the same side of it. Corners are mitred, unless they are very sharp.
 void FindSides(std::span<const Vec2> points, float halfWidth, std::vector<Vec2>& sides) {
     const size_t last = points.size() - 1;
     const bool closed = last > 1 && points[0] == points[last];
@@ -109,7 +109,7 @@ void Outlines::AddStroke(std::span<const Vec2> points, std::span<const Vec2> sid
     AddArea(corners_);
 }
 
-// Pixels from the middle of a line to its left side. A line lies flat on the ground, unless it goes straight up.
+// Pixels from the middle of a line to one side. A line lies flat on the ground, unless it goes straight up.
 Vec2 Outlines::SideOf(const Vec3& from, const Vec3& to, float width) const {
     const Vec2 way(to.x - from.x, to.z - from.z);
     if (width > 0 && way != Vec2(0, 0)) {
@@ -117,7 +117,7 @@ Vec2 Outlines::SideOf(const Vec3& from, const Vec3& to, float width) const {
         return camera_.PixelsAlong({side.x, 0, side.y});
     }
     const float pixels = width > 0 ? width * camera_.PixelsPerMetre : ThinLine;
-    return LeftOf(Unit(camera_.PixelsAlong(to - from))) * (-pixels / 2);
+    return LeftOf(Unit(camera_.PixelsAlong(to - from))) * (pixels / 2);
 }
 
 void Outlines::AddLine(std::span<const Vec3> points, float width) {
