@@ -4,26 +4,29 @@
 
 namespace engine {
 
+namespace {
+
+// Scenes store the numbers: add names, but never move one. The game's vehicles and doors use 1, 4, 6 and 9 without
+// names.
+std::vector<std::string> StandardNames() {
+    std::vector<std::string> names(17);
+    names[0] = "Default";
+    names[5] = "UI";
+    names[10] = "TrafficNode";
+    names[11] = "PedestrianNode";
+    names[12] = "Ground";
+    names[13] = "Placeable";
+    names[14] = "PlaceableFloor";
+    names[15] = "FloorTrigger";
+    names[16] = "WallTrigger";
+    return names;
+}
+
+}  // namespace
+
 class PhysicsLayers : public SettingsAsset {
 public:
-    // By number. Vehicles and doors of the game use 1, 4, 6 and 9 without a name.
-    std::vector<std::string> names{"Default",
-                                   "",
-                                   "",
-                                   "",
-                                   "",
-                                   "UI",
-                                   "",
-                                   "",
-                                   "",
-                                   "",
-                                   "TrafficNode",
-                                   "PedestrianNode",
-                                   "Ground",
-                                   "Placeable",
-                                   "PlaceableFloor",
-                                   "FloorTrigger",
-                                   "WallTrigger"};
+    std::vector<std::string> names = StandardNames();  // by number
 };
 ASSET(PhysicsLayers) {
     field("names", &PhysicsLayers::names);
