@@ -18,8 +18,16 @@ RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
     SceneObject& tool = stage.Create("RoadGenerator");
     auto& generator = tool.Add<TestSceneRoadGenerator>();
     generator.roadParent = parent;
-    generator.roadGeneratorPrefabContainer = Assets::Load<RoadGeneratorPrefabContainer>(
-        fmt::format("{}RoadGenerator{}", CityEditorBookmarks::CITY_EDITOR_CONFIGS_PATH, plan.Lanes));
+    const auto templates = [](const std::string& lanes) {
+        const std::string folder = CityEditorBookmarks::CITY_EDITOR_CONFIGS_PATH;
+        return Assets::Load<RoadGeneratorPrefabContainer>(folder + "RoadGenerator" + lanes);
+    };
+    generator.roadGeneratorPrefabContainer = templates(fmt::format("{}", plan.Lanes));
+    if (plan.SideLanes > 0 && plan.SideLanes < plan.Lanes) {
+        generator.avenueEvery = plan.AvenueEvery;
+        generator.sideStreetPrefabContainer = templates(fmt::format("{}", plan.SideLanes));
+        generator.avenueAndSideStreetPrefabContainer = templates(fmt::format("{}x{}", plan.Lanes, plan.SideLanes));
+    }
     generator.squareCount = plan.Columns;
     generator.rowCount = plan.Rows;
     generator.missingStreets = plan.MissingStreets;
@@ -28,7 +36,8 @@ RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
     generator.addGraphicsRoad = false;
     generator.createOffset = plan.StreetLength;
     if (generator.roadGeneratorPrefabContainer) {
-        const auto* crossroad = generator.roadGeneratorPrefabContainer->generatorPrefabDictionary.Find(SegmentType::Crossroad);
+        const auto* crossroad =
+            generator.roadGeneratorPrefabContainer->generatorPrefabDictionary.Find(SegmentType::Crossroad);
         if (crossroad && crossroad->Prefab) generator.createOffset += 2 * crossroad->Prefab->crossroadWidth;
     }
     generator.Create();
@@ -38,7 +47,8 @@ RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
 
 namespace {
 
-bool SavePicture(const Stage& stage, const std::string& file, const RoadPictureSettings& settings, const PictureView& view) {
+bool SavePicture(const Stage& stage, const std::string& file, const RoadPictureSettings& settings,
+                 const PictureView& view) {
     DrawList list;
     DrawRoads(stage, list, settings);
     return Picture::Of(list, view).Save(file);
@@ -50,7 +60,10 @@ int GenerateCity(std::span<const std::string> arguments) {
     plan.Columns = options.Number("--columns", 3, 2, 200);
     plan.Rows = options.Number("--rows", plan.Columns, 2, 200);
     plan.Lanes = options.Number("--lanes", 1, 1, 3);
-    plan.StreetLength = static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));
+    plan.SideLanes = options.Number("--side-lanes", 0, 0, 3);
+    plan.AvenueEvery = options.Number("--avenue-every", 3, 1, 200);
+    plan.StreetLength =
+        static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));
     plan.MissingStreets = static_cast<float>(options.Number("--missing", 0, 0, 100)) / 100;
     plan.Seed = options.Number("--seed", 1, 0, 1000000);
     const std::string scene = options.Text("--save", "");
@@ -62,9 +75,11 @@ int GenerateCity(std::span<const std::string> arguments) {
     if (!scene.empty() && !stage.SaveScene(stage.ActiveScene(), scene)) return 1;
     return picture.empty() || SavePicture(stage, picture, {}, {}) ? 0 : 1;
 }
-COMMAND("generate-city",
-        "[--columns N] [--rows N] [--lanes 1-3] [--street METRES] [--missing PERCENT] [--seed N] [--save SCENE] [--picture FILE]",
-        "Builds the roads of a city, saves them below content/ and draws them", GenerateCity);
+COMMAND(
+    "generate-city",
+    "[--columns N] [--rows N] [--lanes 1-3] [--side-lanes 1-2 --avenue-every N] [--street METRES] [--missing PERCENT] "
+    "[--seed N] [--save SCENE] [--picture FILE]",
+    "Builds the roads of a city, saves them below content/ and draws them", GenerateCity);
 
 int DrawCity(std::span<const std::string> arguments) {
     Options options(arguments);
@@ -88,7 +103,8 @@ int DrawCity(std::span<const std::string> arguments) {
     }
     return SavePicture(stage, picture, settings, view) ? 0 : 1;
 }
-COMMAND("draw-roads", "SCENE [--picture FILE] [--x N --z N --size METRES] [--seconds N] [--no-paths] [--no-pedestrians]",
+COMMAND("draw-roads",
+        "SCENE [--picture FILE] [--x N --z N --size METRES] [--seconds N] [--no-paths] [--no-pedestrians]",
         "Draws a city's roads from above", DrawCity);
 
 }  // namespace

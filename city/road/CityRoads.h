@@ -12,13 +12,16 @@ namespace city {
 struct CityRoadsPlan {
     int Columns = 3;
     int Rows = 3;
-    int Lanes = 1;            // each way, 1 to 3
-    float StreetLength = 100; // metres between two crossings
-    float MissingStreets = 0; // 0 to 1, see TestSceneRoadGenerator
+    int Lanes = 1;             // each way, 1 to 3
+    int SideLanes = 0;         // of the streets between the avenues; 0: there are no avenues
+    int AvenueEvery = 3;       // the border is one, too
+    float StreetLength = 100;  // metres between two crossings
+    float MissingStreets = 0;  // 0 to 1, see TestSceneRoadGenerator
     int Seed = 1;
 };
 
-// Crossroads, T-junctions and turns on a grid: connected, baked, ready to become a city. Uses the templates in content/.
+// Crossroads, T-junctions and turns on a grid: connected, baked, ready to become a city. Uses the templates in
+// content/.
 RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan);
 
 }  // namespace city

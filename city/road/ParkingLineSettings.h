@@ -39,8 +39,8 @@ struct ParkingLineSettings {
     Vec3 parkingNodeOffset{0, 0, 0};
     Vec3 parkingEnterNodeOffset{0, 0, 0};
     float initialPathSpeedLimit = 0;  // km/h
-    int nodeCloneCount = 1;      // leading control nodes of an enter path that all places share
-    int nodeSkipLastCount = 0;   // trailing control nodes of an exit path that all places share
+    int nodeCloneCount = 1;           // leading control nodes of an enter path that all places share
+    int nodeSkipLastCount = 0;        // trailing control nodes of an exit path that all places share
 
     bool IsRail(bool exitPath) const { return (static_cast<int>(railType) & (exitPath ? 2 : 1)) != 0; }
     // Forward when none was chosen.

@@ -31,7 +31,9 @@ public:
         WriteLights();
         WriteSettings();
         WriteRoadSegment();
-        for (int lanes = 1; lanes <= 3; ++lanes) WriteSegments(lanes);
+        for (int lanes = 1; lanes <= 3; ++lanes) {
+            for (int sideLanes = 1; sideLanes <= lanes; ++sideLanes) WriteSegments(lanes, sideLanes);
+        }
         return good_;
     }
 
@@ -110,7 +112,8 @@ private:
         frame.greenLight = lamp("Green", 0);
     }
 
-    TrafficLightObject* WritePost(const char* name, std::initializer_list<std::pair<float, int>> frames, bool pedestrian) {
+    TrafficLightObject* WritePost(const char* name, std::initializer_list<std::pair<float, int>> frames,
+                                  bool pedestrian) {
         SceneObject& root = stage_.Create(name);
         TrafficLightObject& post = root.Add<TrafficLightObject>();
         for (const auto& [yaw, index] : frames) AddFrame(post, yaw, index, pedestrian ? 2.2f : 3, !pedestrian);
@@ -198,15 +201,22 @@ private:
         Save(placer, std::string(CITY_EDITOR_CONFIGS_PATH) + "RoadSegmentPlacerConfig");
     }
 
-    void WriteSegments(int lanes) {
+    // Where the arms differ, the wide road is the one along z.
+    void WriteSegments(int lanes, int sideLanes) {
         if (!segment_) return;
-        auto& container = Assets::Create<RoadGeneratorPrefabContainer>(fmt::format("RoadGenerator{}", lanes));
+        const bool alike = lanes == sideLanes;
+        const std::string suffix = alike ? fmt::format("{}", lanes) : fmt::format("{}x{}", lanes, sideLanes);
+        auto& container = Assets::Create<RoadGeneratorPrefabContainer>("RoadGenerator" + suffix);
+        // The wider a road, the further away the others end.
+        const auto distanceFrom = [](int lanes) { return 8.0f + 4.0f * static_cast<float>(lanes); };
         const auto write = [&](SegmentType type, const char* name, RoadSegmentType kind, auto&& setUp) {
             RoadSegmentCreator& creator = stage_.Copy(*segment_);
-            creator.Owner().SetName(fmt::format("{}{}", name, lanes));
+            creator.Owner().SetName(name + suffix);
             creator.Owner().Get<RoadSegment>()->shortTitleName = creator.Name();
-            creator.laneCount = creator.subLaneCount = lanes;
-            creator.crossroadWidth = 8.0f + 4.0f * static_cast<float>(lanes);
+            creator.laneCount = lanes;
+            creator.subLaneCount = sideLanes;
+            creator.crossroadWidth = distanceFrom(sideLanes);
+            creator.subTrafficNodeDistanceFromCenter = distanceFrom(lanes);
             creator.pedestrianCornerConnectionType = PedestrianCornerConnectionType::Straight;
             setUp(creator);
             creator.Create(kind);
@@ -214,23 +224,27 @@ private:
             const std::string path = ROADS_PATH + creator.Name();
             container.generatorPrefabDictionary[type].Prefab = Save<RoadSegmentCreator>(creator.Owner(), path);
         };
-        write(SegmentType::Crossroad, "Crossroad", RoadSegmentType::DefaultCrossRoad, [](RoadSegmentCreator&) {});
-        write(SegmentType::CrossRoadT, "CrossRoadT", RoadSegmentType::DefaultCrossRoad, [=](RoadSegmentCreator& creator) {
+        const RoadSegmentType crossing = alike ? RoadSegmentType::DefaultCrossRoad : RoadSegmentType::MergeCrossRoad;
+        write(SegmentType::Crossroad, "Crossroad", crossing, [](RoadSegmentCreator&) {});
+        write(SegmentType::CrossRoadT, "CrossRoadT", crossing, [=](RoadSegmentCreator& creator) {
             creator.directionCount = 3;
             // Nothing lies ahead of the road that ends here: its middle lanes turn left.
             creator.customNodeTurnSettings = true;
-            creator.customTurnDatas[1].LeftTurnCount = std::max(1, lanes - 1);
+            creator.customTurnDatas[1].LeftTurnCount = std::max(1, sideLanes - 1);
         });
-        write(SegmentType::TurnRoad, "TurnRoad", RoadSegmentType::TurnRoad, [](RoadSegmentCreator& creator) {
-            creator.pedestrianCornerConnectionType = PedestrianCornerConnectionType::Corner;
-            creator.customCrossWalksData.assign(4, false);
-        });
-        container.generatorPrefabDictionary[SegmentType::TurnRoad].AngleOffset = 180;
-        write(SegmentType::StraightRoad, "StraightRoad", RoadSegmentType::StraightRoad, [](RoadSegmentCreator& creator) {
-            creator.customCrossWalk = true;  // one is enough
-            creator.customCrossWalksData[2] = false;
-        });
-        Save(container, fmt::format("{}RoadGenerator{}", CITY_EDITOR_CONFIGS_PATH, lanes));
+        if (alike) {
+            write(SegmentType::TurnRoad, "TurnRoad", RoadSegmentType::TurnRoad, [](RoadSegmentCreator& creator) {
+                creator.pedestrianCornerConnectionType = PedestrianCornerConnectionType::Corner;
+                creator.customCrossWalksData.assign(4, false);
+            });
+            container.generatorPrefabDictionary[SegmentType::TurnRoad].AngleOffset = 180;
+            write(SegmentType::StraightRoad, "StraightRoad", RoadSegmentType::StraightRoad,
+                  [](RoadSegmentCreator& creator) {
+                      creator.customCrossWalk = true;  // one is enough
+                      creator.customCrossWalksData[2] = false;
+                  });
+        }
+        Save(container, std::string(CITY_EDITOR_CONFIGS_PATH) + "RoadGenerator" + suffix);
     }
 
     Stage& stage_;

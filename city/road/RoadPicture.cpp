@@ -3,9 +3,9 @@
 #include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficLightFrameBase.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficLightObject.h"
-#include "city/road/TrafficLightFrameBase.h"
 #include "city/road/TrafficLightTimingUtils.h"
 #include "city/road/TrafficNodeCrosswalk.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -140,15 +140,14 @@ void DrawCrosswalk(DrawList& list, const TrafficNode& node) {
 void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings& settings) {
     const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get();
     const bool junction = crossroad && crossroad->TrafficNodeDefaultCount() > 2;
-    TrafficNodeExtension::IteratePaths(node, false, [&](const Path& path, int lane) {
-        DrawPath(list, node, path, lane, !junction, settings.Paths);
-    });
-    TrafficNodeExtension::IteratePaths(node, true, [&](const Path& path, int lane) {
-        DrawPath(list, node, path, lane, true, settings.Paths);
-    });
+    TrafficNodeExtension::IteratePaths(
+        node, false, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, !junction, settings.Paths); });
+    TrafficNodeExtension::IteratePaths(
+        node, true, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, true, settings.Paths); });
     if (junction && node.HasRightLanes()) {  // where cars wait
         const Vec3 right = node.Owner().Right();
-        const Vec3 kerb = TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
+        const Vec3 kerb =
+            TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
         const Vec3 middle = TrafficNodeExtension::GetRightSidePoint(node, 0) + right * (node.laneWidth * 0.5f);
         list.SetLayer(Markings);
         list.Line(kerb, middle, MarkingColor, 0.4f);
@@ -174,7 +173,8 @@ void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureS
     list.Disc(position, 0.45f, Rgb(0x202428));
     for (const auto& [index, data] : post.trafficLightFrameData) {
         const TrafficLightHandler* handler = crossroad ? crossroad->GetTrafficLightHandler(index) : nullptr;
-        const LightState state = handler ? StateAt(handler->LightStates(), settings.Seconds) : LightState::Uninitialized;
+        const LightState state =
+            handler ? StateAt(handler->LightStates(), settings.Seconds) : LightState::Uninitialized;
         for (const auto& frame : data.TrafficLightFrames) {
             if (!frame) continue;
             // The lamp stands on the side from which it is seen.
@@ -190,7 +190,8 @@ void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureS
 }  // namespace
 
 void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings) {
-    for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) DrawJunction(list, *crossroad);
+    for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>())
+        DrawJunction(list, *crossroad);
     for (const TrafficNode* node : stage.FindAll<TrafficNode>()) DrawNode(list, *node, settings);
     for (const TrafficLightObject* post : stage.FindAll<TrafficLightObject>()) DrawPost(list, *post, settings);
     if (!settings.Pedestrians) return;

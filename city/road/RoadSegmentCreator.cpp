@@ -6,8 +6,8 @@
 #include "city/road/TrafficNodeCrosswalk.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Stage.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -89,7 +89,8 @@ namespace {
 std::string FileNameOf(std::string_view name) {
     std::string result;
     for (const char c : name) {
-        const bool unsafe = static_cast<unsigned char>(c) < ' ' || std::string_view("/\\:*?\"<>|").find(c) != std::string_view::npos;
+        const bool unsafe =
+            static_cast<unsigned char>(c) < ' ' || std::string_view("/\\:*?\"<>|").find(c) != std::string_view::npos;
         if (!unsafe && !(c == '.' && result.empty())) result += c;
     }
     return result.empty() ? "RoadSegment" : result;
@@ -137,15 +138,18 @@ bool RoadSegmentCreator::IsCustom(bool includeStraight) const {
 bool RoadSegmentCreator::IsSubLane(int index) const {
     switch (roadSegmentType) {
         case Kind::MergeCrossRoad:
-        case Kind::MergeCrossRoadToOneWayRoad: return index % 2 != 0;
-        case Kind::MergeStraightRoad: return index == 0;
+        case Kind::MergeCrossRoadToOneWayRoad:
+            return index % 2 != 0;
+        case Kind::MergeStraightRoad:
+            return index == 0;
         case Kind::CustomSegment: {
             const TrafficNode* node = TryToGetNode(index);
             return node && std::ranges::any_of(createdTrafficNodes, [&](const Ref<TrafficNode>& other) {
-                return other && other->laneCount > node->laneCount;
-            });
+                       return other && other->laneCount > node->laneCount;
+                   });
         }
-        default: return false;
+        default:
+            return false;
     }
 }
 
@@ -326,7 +330,9 @@ void RoadSegmentCreator::SetNodePositionAndRotation(TrafficNode& node, int index
             object.SetPosition(segment.ToWorld({sideDistance, 0, 0}));
             yaw = 90;
             break;
-        default: object.SetLocalPosition(Zero); return;
+        default:
+            object.SetLocalPosition(Zero);
+            return;
     }
     object.SetLocalRotation(AngleAxis(yaw, Up));
 }
@@ -346,9 +352,9 @@ void RoadSegmentCreator::TryToInitializeOneWaySettings(int index, TrafficNode& n
 TrafficNode* RoadSegmentCreator::AddTrafficNode() {
     std::optional<TempNodeSettings> settings;
     const int last = static_cast<int>(createdTrafficNodes.size()) - 1;
-    const int source = newNodeSettingsType == NewNodeSettingsType::CopySelected               ? copySelectedIndex
+    const int source = newNodeSettingsType == NewNodeSettingsType::CopySelected            ? copySelectedIndex
                        : newNodeSettingsType == NewNodeSettingsType::CopyLast && last >= 1 ? last
-                                                                                             : -1;
+                                                                                           : -1;
     if (const TrafficNode* node = TryToGetNode(source)) {
         settings = TempNodeSettings::Of(*node, GetPedestrianNodeEnabledState(source));
     } else if (newNodeSettingsType == NewNodeSettingsType::Unique && roadSegmentCreatorConfig) {

@@ -30,8 +30,8 @@ enum class RoadSegmentType : int {
 
 // Which lanes of a crossroad's arm may turn. Lane 0 lies at the middle of the road.
 struct CustomTurnData {
-    int LeftTurnCount = 1;   // that many, from the middle on
-    int RightTurnCount = 1;  // that many, from the kerb on
+    int LeftTurnCount = 1;                // that many, from the middle on
+    int RightTurnCount = 1;               // that many, from the kerb on
     int LaneLeftTurnConnectionCount = 1;  // lanes of the other road that each of them leads to
     int LaneRightTurnConnectionCount = 1;
 };
@@ -44,10 +44,10 @@ struct LightObjectData {
     bool Enabled = true;
     LightPrefabType SelectedLightPrefabType = LightPrefabType::FourWay;
     city::LightLocation LightLocation = city::LightLocation::Right;
-    Vec3 TrafficLightOffset{0, 0, 0};     // x: away from the road; z: out of the segment
+    Vec3 TrafficLightOffset{0, 0, 0};  // x: away from the road; z: out of the segment
     Vec3 PedestrianLightOffset{0, 0, 0};
-    std::vector<float> AngleOffsets;      // degrees, one for each post
-    std::vector<bool> FlipAngleOffsets;   // half a turn more
+    std::vector<float> AngleOffsets;     // degrees, one for each post
+    std::vector<bool> FlipAngleOffsets;  // half a turn more
     int PedestrianAngleOffset = 90;
 
     int LocalLightCount() const { return LightLocation == city::LightLocation::RightLeft ? 2 : 1; }

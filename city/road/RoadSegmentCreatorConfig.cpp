@@ -11,7 +11,9 @@ namespace city {
 
 RECORD(RoadSegmentSettings) {
     field("crossroadWidth", &RoadSegmentSettings::crossroadWidth).Range(1, 200).Unit("m");
-    field("subTrafficNodeDistanceFromCenter", &RoadSegmentSettings::subTrafficNodeDistanceFromCenter).Range(1, 200).Unit("m");
+    field("subTrafficNodeDistanceFromCenter", &RoadSegmentSettings::subTrafficNodeDistanceFromCenter)
+        .Range(1, 200)
+        .Unit("m");
     field("customSubLaneWidth", &RoadSegmentSettings::customSubLaneWidth);
     field("subLaneWidth", &RoadSegmentSettings::subLaneWidth).Range(0.5, 20).Unit("m").ShowIf("customSubLaneWidth");
     field("pathCorner1Offset", &RoadSegmentSettings::pathCorner1Offset);
@@ -72,7 +74,9 @@ RECORD(ParkingLineSettings) {
     field("nodeSkipLastCount", &ParkingLineSettings::nodeSkipLastCount).Range(0, 1000);
 }
 
-ASSET(ParkingLineSettingsContainer) { field("parkingLineSettings", &ParkingLineSettingsContainer::parkingLineSettings); }
+ASSET(ParkingLineSettingsContainer) {
+    field("parkingLineSettings", &ParkingLineSettingsContainer::parkingLineSettings);
+}
 
 ASSET(RoadSegmentCreatorConfig) {
     field.Base<RoadSegmentSettings>();

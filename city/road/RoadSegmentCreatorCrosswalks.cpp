@@ -156,7 +156,8 @@ std::vector<Vec3> RoadSegmentCreator::FindCornerPoints(const PedestrianNode& end
         const float place = static_cast<float>(i) / static_cast<float>(count + 1) * static_cast<float>(way.size() - 1);
         const auto before = static_cast<size_t>(place);
         const Vec3 direction = way[before + 1] - way[before];
-        points.push_back(way[before] + direction * (place - std::floor(place)) + LookRotation(Flat(direction)) * beside);
+        points.push_back(way[before] + direction * (place - std::floor(place)) +
+                         LookRotation(Flat(direction)) * beside);
     }
     return points;
 }

@@ -181,10 +181,10 @@ void RoadSegmentCreator::SetPathConnection(int position, int nextPosition, int l
     TrafficNode* target = TryToGetNode(nextPosition);
     if (!source || !target || path.nodes.size() < 2) return;
     using namespace TrafficNodeExtension;
-    const Vec3 start = source->isOneWay ? GetOneWaypoint(*source, laneIndex, false)
-                                        : GetLanePosition(*source, laneIndex, false);
-    const Vec3 end = target->isOneWay ? GetOneWaypoint(*target, nextLaneIndex, true)
-                                      : GetLanePosition(*target, nextLaneIndex, true);
+    const Vec3 start =
+        source->isOneWay ? GetOneWaypoint(*source, laneIndex, false) : GetLanePosition(*source, laneIndex, false);
+    const Vec3 end =
+        target->isOneWay ? GetOneWaypoint(*target, nextLaneIndex, true) : GetLanePosition(*target, nextLaneIndex, true);
     path.nodes.front()->SetPosition(start);
     path.nodes.back()->SetPosition(end);
 
@@ -237,7 +237,8 @@ void RoadSegmentCreator::ClearAutoPaths() {
 
 void RoadSegmentCreator::UpdatePaths(TrafficNode& node) {
     if (node.isOneWay && node.isEndOfOneWay) TrafficNode::ClearPaths(node.lanes);
-    TrafficNodeExtension::IterateAllPaths(node, [](Path& path) { path.CreatePath(false); }, true);
+    TrafficNodeExtension::IterateAllPaths(
+        node, [](Path& path) { path.CreatePath(false); }, true);
 }
 
 void RoadSegmentCreator::GeneratePathSpawnNodes() {
@@ -248,7 +249,8 @@ void RoadSegmentCreator::GeneratePathSpawnNodes(float minSpawnNodeOffset) {
     ClearPathSpawnNodes();
     for (const auto& node : createdTrafficNodes) {
         if (!node) continue;
-        TrafficNodeExtension::IterateAllPaths(*node, [=](Path& path) { SetSpawnNodes(path, minSpawnNodeOffset); }, false);
+        TrafficNodeExtension::IterateAllPaths(
+            *node, [=](Path& path) { SetSpawnNodes(path, minSpawnNodeOffset); }, false);
     }
 }
 

@@ -7,12 +7,14 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Stage.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
-ASSET(RoadSegmentPlacerConfig) { field("roadSegmentCreatorPrefab", &RoadSegmentPlacerConfig::roadSegmentCreatorPrefab); }
+ASSET(RoadSegmentPlacerConfig) {
+    field("roadSegmentCreatorPrefab", &RoadSegmentPlacerConfig::roadSegmentCreatorPrefab);
+}
 
 COMPONENT(RoadSegmentPlacer) {
     field("roadNodeParent", &RoadSegmentPlacer::roadNodeParent);

@@ -11,8 +11,8 @@ enum class TurnCurveType : int { BezierCube, BezierQuad };
 
 // What is chosen once for all road segments, and may be changed for each. Metres and km/h.
 struct RoadSegmentSettings {
-    float crossroadWidth = 12;                      // from the centre to the traffic nodes
-    float subTrafficNodeDistanceFromCenter = 14;    // ... to those of the side road
+    float crossroadWidth = 12;                    // from the centre to the traffic nodes
+    float subTrafficNodeDistanceFromCenter = 14;  // ... to those of the side road
     bool customSubLaneWidth = false;
     float subLaneWidth = 3.8f;
     Vec3 pathCorner1Offset{1, 0, -1};  // moves the control nodes of turns away from where the lane lines cross

@@ -26,13 +26,19 @@ public:
     Ref<RoadParent> roadParent;
     Ref<SceneObject> lightParent;
     bool pedestrianSupported = false;
-    float createOffset = 10;   // metres between neighbouring segments
-    int squareCount = 5;       // segments from left to right
-    int rowCount = 0;          // segments from front to back; 0: as many
-    float missingStreets = 0;  // how many of the inner streets are left out, 0 to 1: makes straights and more T-junctions
-    int seed = 1;              // for those
+    float createOffset = 10;  // metres between neighbouring segments
+    int squareCount = 5;      // segments from left to right
+    int rowCount = 0;         // segments from front to back; 0: as many
+    float missingStreets =
+        0;         // how many of the inner streets are left out, 0 to 1: makes straights and more T-junctions
+    int seed = 1;  // for those
     bool addGraphicsRoad = true;
     Ref<RoadGeneratorPrefabContainer> roadGeneratorPrefabContainer;
+    // With these, the border and every so many streets are avenues; the streets between them are made of other
+    // templates, and the places where both meet of templates whose z axis is the avenue.
+    int avenueEvery = 0;
+    Ref<RoadGeneratorPrefabContainer> sideStreetPrefabContainer;
+    Ref<RoadGeneratorPrefabContainer> avenueAndSideStreetPrefabContainer;
     std::vector<Ref<RoadSegmentCreator>> createdSegments;
     std::vector<Ref<SceneObject>> additionalObjects;
 
@@ -46,13 +52,14 @@ private:
     struct Cell {
         SegmentType Type;
         int QuarterTurns;
+        const RoadGeneratorPrefabContainer* Templates;
     };
 
     int RowCount() const { return rowCount > 0 ? rowCount : squareCount; }
+    bool IsAvenue(int line, int lineCount) const;
     bool HasStreet(int x, int y, int direction) const;
     Cell FindCell(int x, int y) const;
-    const RoadGeneratorPrefab* FindPrefab(SegmentType type) const;
-    void AddGraphics(SegmentType type, const Vec3& position, const Quat& rotation, float length);
+    void AddGraphics(const RoadGeneratorPrefab* prefab, const Vec3& position, const Quat& rotation, float length);
 };
 
 }  // namespace city
