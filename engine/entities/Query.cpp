@@ -329,6 +329,20 @@ struct QueryBase::Piece {
     int Begin, End, Index;
 };
 
+namespace {
+
+// While it lives, the thread is in a parallel loop.
+struct Visiting {
+    Visiting(const EntityManager* entities, const QueryBase* query) {
+        if constexpr (Checks) visit = {entities, query};
+    }
+    ~Visiting() {
+        if constexpr (Checks) visit = {};
+    }
+};
+
+}  // namespace
+
 void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
     Loop loop(*this, false);
     int rows = 0;
@@ -365,7 +379,7 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
         Slice::Test tests[MaxTerms];
         slice.Tests = tests;
         slice.Switches = &noSwitches;
-        if constexpr (Checks) visit = {entities_, this};
+        const Visiting checked(entities_, this);
         for (int i = parts[part]; i < parts[part + 1]; ++i) {
             const Piece& piece = pieces[i];
             slice.TestCount = SetTests(*piece.In, *piece.At, tests);
@@ -377,7 +391,6 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
             Fill(slice, *piece.In, *piece.At);
             body(slice, context);
         }
-        if constexpr (Checks) visit = {};
     });
 }
 

@@ -203,7 +203,7 @@ TEST(World, RunsTheSameOnAnyNumberOfThreads) {
     EXPECT_GT(one.Lines().size(), 10u);
     EXPECT_EQ(one.FirstDifference(RunCity(3)), "");
     EXPECT_EQ(one.FirstDifference(RunCity(8)), "");
-    EXPECT_THAT(one.FirstDifference(RunCity(1, 5)), ::testing::StartsWith("frame 6 DriveSystem: Car "));
+    EXPECT_THAT(one.FirstDifference(RunCity(1, 5)), ::testing::StartsWith("frame 6 BeginInitializationPoint: Entity "));
     Workers::Shared().SetCount(usual);
 }
 
