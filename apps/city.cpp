@@ -17,9 +17,7 @@ const Command* Find(std::string_view name) {
     return nullptr;
 }
 
-void PrintUsage(const Command& command) {
-    fmt::print("  ./run {} {}\n      {}\n", command.Name, command.Usage, command.Help);
-}
+void PrintUsage(const Command& command) { fmt::print("  ./run {} {}\n      {}\n", command.Name, command.Usage, command.Help); }
 
 int PrintHelp() {
     fmt::print("The game has no window yet. What can be started:\n\n");
@@ -31,8 +29,7 @@ int PrintHelp() {
 int Run(std::vector<std::string> arguments) {
     if (arguments.empty()) {
         if (!Find(Showpiece)) return PrintHelp();
-        fmt::print("The game has no window yet, so here is \"{}\". ./run --help lists what else there is.\n\n",
-                   Showpiece);
+        fmt::print("The game has no window yet, so here is \"{}\". ./run --help lists what else there is.\n\n", Showpiece);
         arguments.emplace_back(Showpiece);
     }
     const std::string name = arguments.front();

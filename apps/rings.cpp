@@ -2,8 +2,8 @@
 // form out of nothing and travel backwards. The smallest living thing that runs on the entity runtime.
 #include "engine/base/Commands.h"
 #include "engine/base/Random.h"
-#include "engine/entities/System.h"
 #include "engine/base/Workers.h"
+#include "engine/entities/System.h"
 #include "engine/entities/World.h"
 #include "engine/render/Picture.h"
 
@@ -27,9 +27,7 @@ struct View {
     float Gap, SpeedAhead;
 };
 
-float LengthOf(const Ring& ring) {
-    return 2 * Pi * ring.Radius;
-}
+float LengthOf(const Ring& ring) { return 2 * Pi * ring.Radius; }
 
 // Towards the speed that one likes, unless the car ahead is too near for one's own speed, or slower.
 float Acceleration(float speed, const View& view) {
@@ -126,7 +124,7 @@ int RunRings(std::span<const std::string> arguments) {
     if (picture.empty()) return 0;
     return Draw(world.Entities()).Save(picture) ? 0 : 1;
 }
-COMMAND("rings", "[--frames N] [--threads N] [--picture FILE]",
-        "20,000 cars follow each other, and jams come out of nothing", RunRings);
+COMMAND("rings", "[--frames N] [--threads N] [--picture FILE]", "20,000 cars follow each other, and jams come out of nothing",
+        RunRings);
 
 }  // namespace

@@ -35,9 +35,10 @@ void Draw(EntityManager& entities, const std::string& file) {
     DrawList list;
     Query<const LocalToWorld, On<CullStateComponent>, const CullStateComponent> cullable(entities);
     cullable.Each([&](const LocalToWorld& at, const CullStateComponent& state) {
-        list.Disc(at.Position, 1, Rgb(state.State == CullState::InViewOfCamera  ? 0xE8A33D
-                                      : state.State == CullState::CloseToCamera ? 0x3A7BD5
-                                                                                : 0xC9C5BA));
+        list.Disc(at.Position, 1,
+                  Rgb(state.State == CullState::InViewOfCamera  ? 0xE8A33D
+                      : state.State == CullState::CloseToCamera ? 0x3A7BD5
+                                                                : 0xC9C5BA));
     });
     list.SetLayer(1);
     Query<const LocalToWorld, On<CullPointTag>> cullPoint(entities);
@@ -89,6 +90,7 @@ int PlayScene(std::span<const std::string> arguments) {
     World::DisposeDefault();
     return 0;
 }
-COMMAND("scene", "[NAME] [--seconds N] [--picture FILE]", "Loads a game scene from content/ and plays it without a window", PlayScene);
+COMMAND("scene", "[NAME] [--seconds N] [--picture FILE]", "Loads a game scene from content/ and plays it without a window",
+        PlayScene);
 
 }  // namespace

@@ -20,8 +20,8 @@
 #include <vector>
 
 #include <fmt/core.h>
+#include <glm/ext/quaternion_float.hpp>
+#include <glm/mat4x4.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
-#include <glm/ext/quaternion_float.hpp>
-#include <glm/mat4x4.hpp>

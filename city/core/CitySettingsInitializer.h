@@ -12,7 +12,9 @@ namespace city {
 class CitySettingsInitializerRoot : public InitializerBase {
 public:
     template <typename T>
-    T* GetSettings() const { return dynamic_cast<T*>(SettingsObject()); }
+    T* GetSettings() const {
+        return dynamic_cast<T*>(SettingsObject());
+    }
 
 protected:
     virtual SettingsAsset* SettingsObject() const = 0;

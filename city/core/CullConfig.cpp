@@ -18,15 +18,22 @@ void DescribeDistances(FieldList<T>& field) {
     field("cullMethod", &T::cullMethod);
     field("maxDistance", &T::maxDistance).Range(0, 9999).Unit("m").Help("Maximum distance to activate entities");
     field("preinitDistance", &T::preinitDistance).Range(0, 9999).Unit("m").Help("0: a little more than the visible distance");
-    field("visibleDistance", &T::visibleDistance).Range(0, 9999).Unit("m").Help("Distance to activate visual features of entities");
+    field("visibleDistance", &T::visibleDistance)
+        .Range(0, 9999)
+        .Unit("m")
+        .Help("Distance to activate visual features of entities");
     field("viewPortSquareSize", &T::viewPortSquareSize).Range(1, 2).Help("1: exactly what the camera shows");
     field("overrideBehindCamera", &T::overrideBehindCamera);
     field("behindMaxDistance", &T::behindMaxDistance)
-        .Range(0, 9999).Unit("m").ShowIf("overrideBehindCamera")
+        .Range(0, 9999)
+        .Unit("m")
+        .ShowIf("overrideBehindCamera")
         .Help("Behind camera, maximum distance to activate entities");
     field("behindPreinitDistance", &T::behindPreinitDistance).Range(0, 9999).Unit("m").ShowIf("overrideBehindCamera");
     field("behindVisibleDistance", &T::behindVisibleDistance)
-        .Range(0, 9999).Unit("m").ShowIf("overrideBehindCamera")
+        .Range(0, 9999)
+        .Unit("m")
+        .ShowIf("overrideBehindCamera")
         .Help("Behind camera, distance to activate visual features of entities");
 }
 
@@ -106,8 +113,7 @@ BAKER(CullStateEntityAuthoring) {
     if (authoring.addCullComponents) baker.Add(self, CullComponentsExtension::GetComponentSet(authoring.cullStateList));
     if (!authoring.overrideCullConfig) return;
     const CullCameraSharedConfig squared = authoring.Squared();
-    if (authoring.cullMethod == CullMethod::CameraView)
-        baker.Add(self, squared);
+    if (authoring.cullMethod == CullMethod::CameraView) baker.Add(self, squared);
     else
         baker.Add(self, CullSharedConfig{.IgnoreY = squared.IgnoreY,
                                          .MaxDistanceSQ = squared.MaxDistanceSQ,

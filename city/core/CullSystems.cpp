@@ -4,8 +4,8 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"
-#include "engine/base/Log.h"
 #include "engine/baking/Baking.h"
+#include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/frame/SceneCamera.h"
@@ -52,7 +52,8 @@ CullState StateAt(const CullView& view, const Vec3& position, const CullCameraSh
     if (distances.IgnoreY) way.y = 0;
     const float distance = LengthSquared(way);
     const bool isBehind = HasCamera && !CullUtils::InViewOfCamera(view.ViewProjection, position, distances.ViewPortOffset);
-    if (distance < (isBehind ? distances.BehindVisibleDistanceSQ : distances.VisibleDistanceSQ)) return CullState::InViewOfCamera;
+    if (distance < (isBehind ? distances.BehindVisibleDistanceSQ : distances.VisibleDistanceSQ))
+        return CullState::InViewOfCamera;
     if (HasPreinit && distance < (isBehind ? distances.BehindPreinitDistanceSQ : distances.PreinitDistanceSQ))
         return CullState::PreInitInCamera;
     if (distance < (isBehind ? distances.BehindMaxDistanceSQ : distances.MaxDistanceSQ)) return CullState::CloseToCamera;
@@ -64,9 +65,9 @@ struct NoOverride {};
 // Which entities a culling system works on: those with the given distances of their own, or those without any.
 template <typename Override, typename Preinit>
 struct Cullable {
-    using Query = engine::Query<const LocalTransform, On<CullStateComponent>, Touch<CullStateComponent>, Touch<CulledEventTag>,
-                                Touch<InPermittedRangeTag>, Touch<InViewOfCameraTag>, Preinit, const Override,
-                                NotOn<PooledEventTag>>;
+    using Query =
+        engine::Query<const LocalTransform, On<CullStateComponent>, Touch<CullStateComponent>, Touch<CulledEventTag>,
+                      Touch<InPermittedRangeTag>, Touch<InViewOfCameraTag>, Preinit, const Override, NotOn<PooledEventTag>>;
 };
 template <typename Preinit>
 struct Cullable<NoOverride, Preinit> {
@@ -161,7 +162,8 @@ struct InitCameraCullingSystem : System {
             if (const Stage* stage = Stage::FindCurrent()) mainCamera_ = SceneCamera::Main(*stage);
         if (!mainCamera_) {
             if (!std::exchange(saidMissing_, true))
-                Log::Error("InitCameraCullingSystem. Main camera not found. Make sure that your main camera has the 'MainCamera' tag.");
+                Log::Error(
+                    "InitCameraCullingSystem. Main camera not found. Make sure that your main camera has the 'MainCamera' tag.");
             return;
         }
         Entities().Add(Self(), CameraData{.ViewProjectionMatrix = mainCamera_->View().ViewProjection()});

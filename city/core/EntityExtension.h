@@ -16,7 +16,6 @@ void TryToRemoveComponent(EntityManager& entities, Entity entity) {
     entities.Remove<T>(entity);
 }
 
-
 // The child moves along with the parent, starting at its place, and goes with it.
 inline void AssignChild(EntityManager& entities, Entity parent, Entity child) {
     Elements<LinkedEntityGroup> group = entities.AddBuffer<LinkedEntityGroup>(parent);

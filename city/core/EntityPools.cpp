@@ -49,7 +49,8 @@ struct PoolHybridEntitySystem : PoolSystemBase<EntityWorldType::HybridEntity, co
     void OnUpdate() override {
         CommandBuffer& commands = GetCommandBuffer();
         for (const Entity entity : retiring_.Snapshot()) {
-            if (SceneObject* object = Entities().Get<SceneObjectLink>(entity).Object.Get()) ObjectPoolHelper::ReturnToPool(*object);
+            if (SceneObject* object = Entities().Get<SceneObjectLink>(entity).Object.Get())
+                ObjectPoolHelper::ReturnToPool(*object);
             commands.Destroy(entity);
         }
     }

@@ -11,10 +11,10 @@
 namespace city {
 
 enum class EntityWorldType : int32_t {
-    PureEntity,          // no scene object
-    HybridEntity,        // carries one from a pool
-    LinkedHybridEntity,  // whose object holds further ones, as a train holds wagons
-    HybridRuntimeEntity, // made by a scene object while the game runs
+    PureEntity,           // no scene object
+    HybridEntity,         // carries one from a pool
+    LinkedHybridEntity,   // whose object holds further ones, as a train holds wagons
+    HybridRuntimeEntity,  // made by a scene object while the game runs
 };
 struct WorldEntitySharedType : Shared {
     city::EntityWorldType EntityWorldType = city::EntityWorldType::PureEntity;

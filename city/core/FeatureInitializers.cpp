@@ -18,16 +18,13 @@ COMPONENT(CoreSimulationSystemsInitializer) {}
 
 void TrafficInitializer::Initialize() {
     if (!generalSettings_) return;
-    const auto switchOff = []<typename... Groups>() {
-        (DefaultWorldUtils::SwitchActiveManagedSystem<Groups>(false), ...);
-    };
+    const auto switchOff = []<typename... Groups>() { (DefaultWorldUtils::SwitchActiveManagedSystem<Groups>(false), ...); };
     if (!generalSettings_->hasTraffic)
-        switchOff.operator()<TrafficProcessNodeGroup, TrafficFixedUpdateGroup, TrafficSimulationGroup, TrafficInputGroup,
-                             TrafficAreaSimulationGroup, TrafficLateSimulationGroup, BeforeObjectPhysicsFixedStepGroup,
-                             SceneSyncGroup>();
+        switchOff.
+        operator()<TrafficProcessNodeGroup, TrafficFixedUpdateGroup, TrafficSimulationGroup, TrafficInputGroup,
+                   TrafficAreaSimulationGroup, TrafficLateSimulationGroup, BeforeObjectPhysicsFixedStepGroup, SceneSyncGroup>();
     else {
-        if (generalSettings_->PellowSimulation())
-            switchOff.operator()<SceneSyncGroup, BeforeObjectPhysicsFixedStepGroup>();
+        if (generalSettings_->PellowSimulation()) switchOff.operator()<SceneSyncGroup, BeforeObjectPhysicsFixedStepGroup>();
         if (!generalSettings_->trafficParkingSupport) switchOff.operator()<TrafficAreaSimulationGroup>();
     }
 }

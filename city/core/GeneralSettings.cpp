@@ -23,22 +23,29 @@ ASSET(GeneralSettingDataSimulation) {
     field("hasTraffic", &T::hasTraffic).Help("On/off traffic vehicle in the city");
     field("trafficBakingType", &T::trafficBakingType).Hidden();
     field("changeLaneSupport", &T::changeLaneSupport).ShowIf("hasTraffic").Help("On/off feature to change lanes for traffic");
-    field("trafficPublicSupport", &T::trafficPublicSupport).ShowIf("hasTraffic").Help("On/off public traffic vehicle in the city");
+    field("trafficPublicSupport", &T::trafficPublicSupport)
+        .ShowIf("hasTraffic")
+        .Help("On/off public traffic vehicle in the city");
     field("trainSupport", &T::trainSupport).ShowIf("hasTraffic").Help("On/off built-in train systems");
     field("trafficParkingSupport", &T::trafficParkingSupport)
-        .ShowIf("hasTraffic").Help("On/off systems for parking vehicles in the city");
+        .ShowIf("hasTraffic")
+        .Help("On/off systems for parking vehicles in the city");
     field("antiStuckSupport", &T::antiStuckSupport).ShowIf("hasTraffic").Help("On/off antistuck feature for vehicles");
     field("avoidanceSupport", &T::avoidanceSupport).ShowIf("hasTraffic").Help("On/off avoidance of the vehicles");
     field("railMovementSupport", &T::railMovementSupport)
-        .ShowIf("hasTraffic").Help("On/off rail movement for traffic on rail paths");
+        .ShowIf("hasTraffic")
+        .Help("On/off rail movement for traffic on rail paths");
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
-        .ShowIf("hasTraffic").Help("On/off traffic collision reaction to other traffic cars");
+        .ShowIf("hasTraffic")
+        .Help("On/off traffic collision reaction to other traffic cars");
     field("wheelSystemSupport", &T::wheelSystemSupport)
-        .ShowIf("hasTraffic").Help("On/off simple wheel system for traffic vehicles");
+        .ShowIf("hasTraffic")
+        .Help("On/off simple wheel system for traffic vehicles");
     field("hasPedestrian", &T::hasPedestrian).Help("On/off pedestrians in the city");
     field("pedestrianBakingType", &T::pedestrianBakingType).Hidden();
     field("pedestrianTriggerSystemSupport", &T::pedestrianTriggerSystemSupport)
-        .ShowIf("hasPedestrian").Help("On/off trigger feature for pedestrians (fear running due bullets etc...)");
+        .ShowIf("hasPedestrian")
+        .Help("On/off trigger feature for pedestrians (fear running due bullets etc...)");
     field("navigationSupport", &T::navigationSupport).Help("On/off navigation systems for pedestrians");
     field("talkingSupport", &T::talkingSupport).Help("On/off talking systems for pedestrians");
     field("benchSystemSupport", &T::benchSystemSupport).Help("On/off bench systems for pedestrians");

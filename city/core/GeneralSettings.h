@@ -25,7 +25,9 @@ public:
 
     // These hold only for what the world simulation allows.
     bool PellowSimulation() const { return worldSimulationType == WorldSimulationType::Pellow; }
-    PhysicsSimulationType SimulationType() const { return PellowSimulation() ? physicsSimulationType : PhysicsSimulationType::NoPhysics; }
+    PhysicsSimulationType SimulationType() const {
+        return PellowSimulation() ? physicsSimulationType : PhysicsSimulationType::NoPhysics;
+    }
     bool PellowPhysics() const { return SimulationType() == PhysicsSimulationType::EntityPhysics; }
     bool CullPhysics() const { return cullPhysics && PellowSimulation(); }
     bool CullStaticPhysics() const { return cullStaticPhysics && PellowSimulation(); }

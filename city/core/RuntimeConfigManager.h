@@ -19,7 +19,7 @@ public:
     // Records are built anew from the components' values, also those that were baked a moment ago: settings may have been
     // injected since.
     bool forceRuntimeInit = true;
-    std::vector<Ref<RuntimeEntityConfigBase>> configs;                // exist at run time only
+    std::vector<Ref<RuntimeEntityConfigBase>> configs;                 // exist at run time only
     std::vector<Ref<RuntimeConfigAwaiterBase>> runtimeConfigUpdaters;  // bound to what was baked
 
     void Initialize() override;

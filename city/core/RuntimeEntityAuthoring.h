@@ -29,7 +29,7 @@ public:
 
     Entity GetEntity();  // created when there is none
     bool HasEntity() const { return static_cast<bool>(entity_); }
-    bool DestroyEntity();  // false when there was none
+    bool DestroyEntity();                 // false when there was none
     void ResetEntity() { entity_ = {}; }  // somebody else answers for it now
     void InitEntity();
     void ReinitEntity();  // a fresh one

@@ -2,8 +2,8 @@
 
 #include "city/core/CullSystems.h"
 #include "city/core/DefaultWorldUtils.h"
-#include "engine/base/Log.h"
 #include "engine/baking/Sections.h"
+#include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -71,7 +71,8 @@ public:
                 "Cull point entity not found. Make sure that you have created cull point entity by adding a new scene object to "
                 "the scene with the CullPointRuntimeAuthoring component.");
 
-        const Query<Present<CullStateComponent>, Any<InViewOfCameraTag, InPermittedRangeTag>, NotOn<CulledEventTag>> near(entities);
+        const Query<Present<CullStateComponent>, Any<InViewOfCameraTag, InPermittedRangeTag>, NotOn<CulledEventTag>> near(
+            entities);
         const double deadline = Now() + MaxAwaitTime;
         while (near.Count() < AwaitCullCount && Now() < deadline) co_await NextFrame();
     }

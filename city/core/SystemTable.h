@@ -9,7 +9,8 @@ namespace city {
 // Which system exists when, and in which group. Each feature's initializer is such a table:
 //
 //     constexpr SystemRow<TrafficChoice> trafficSystems[] = {
-//         Row<TrafficChangeLaneSystem, TrafficSimulationGroup, TrafficChoice>([](auto& on) { return on.Settings.changeLaneSupport; }),
+//         Row<TrafficChangeLaneSystem, TrafficSimulationGroup, TrafficChoice>([](auto& on) { return
+//         on.Settings.changeLaneSupport; }),
 //     };
 //     CreateSystems(trafficSystems, choice);
 template <typename Choice>

@@ -36,8 +36,7 @@ RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
     generator.addGraphicsRoad = false;
     generator.createOffset = plan.StreetLength;
     if (generator.roadGeneratorPrefabContainer) {
-        const auto* crossroad =
-            generator.roadGeneratorPrefabContainer->generatorPrefabDictionary.Find(SegmentType::Crossroad);
+        const auto* crossroad = generator.roadGeneratorPrefabContainer->generatorPrefabDictionary.Find(SegmentType::Crossroad);
         if (crossroad && crossroad->Prefab) generator.createOffset += 2 * crossroad->Prefab->crossroadWidth;
     }
     generator.Create();
@@ -47,8 +46,7 @@ RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
 
 namespace {
 
-bool SavePicture(const Stage& stage, const std::string& file, const RoadPictureSettings& settings,
-                 const PictureView& view) {
+bool SavePicture(const Stage& stage, const std::string& file, const RoadPictureSettings& settings, const PictureView& view) {
     DrawList list;
     DrawRoads(stage, list, settings);
     return Picture::Of(list, view).Save(file);
@@ -62,8 +60,7 @@ int GenerateCity(std::span<const std::string> arguments) {
     plan.Lanes = options.Number("--lanes", 1, 1, 3);
     plan.SideLanes = options.Number("--side-lanes", 0, 0, 3);
     plan.AvenueEvery = options.Number("--avenue-every", 3, 1, 200);
-    plan.StreetLength =
-        static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));
+    plan.StreetLength = static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));
     plan.MissingStreets = static_cast<float>(options.Number("--missing", 0, 0, 100)) / 100;
     plan.Seed = options.Number("--seed", 1, 0, 1000000);
     const std::string scene = options.Text("--save", "");
@@ -75,11 +72,10 @@ int GenerateCity(std::span<const std::string> arguments) {
     if (!scene.empty() && !stage.SaveScene(stage.ActiveScene(), scene)) return 1;
     return picture.empty() || SavePicture(stage, picture, {}, {}) ? 0 : 1;
 }
-COMMAND(
-    "generate-city",
-    "[--columns N] [--rows N] [--lanes 1-3] [--side-lanes 1-2 --avenue-every N] [--street METRES] [--missing PERCENT] "
-    "[--seed N] [--save SCENE] [--picture FILE]",
-    "Builds the roads of a city, saves them below content/ and draws them", GenerateCity);
+COMMAND("generate-city",
+        "[--columns N] [--rows N] [--lanes 1-3] [--side-lanes 1-2 --avenue-every N] [--street METRES] [--missing PERCENT] "
+        "[--seed N] [--save SCENE] [--picture FILE]",
+        "Builds the roads of a city, saves them below content/ and draws them", GenerateCity);
 
 int DrawCity(std::span<const std::string> arguments) {
     Options options(arguments);
@@ -103,8 +99,7 @@ int DrawCity(std::span<const std::string> arguments) {
     }
     return SavePicture(stage, picture, settings, view) ? 0 : 1;
 }
-COMMAND("draw-roads",
-        "SCENE [--picture FILE] [--x N --z N --size METRES] [--seconds N] [--no-paths] [--no-pedestrians]",
+COMMAND("draw-roads", "SCENE [--picture FILE] [--x N --z N --size METRES] [--seconds N] [--no-paths] [--no-pedestrians]",
         "Draws a city's roads from above", DrawCity);
 
 }  // namespace

@@ -11,20 +11,14 @@ RECORD(LightStateInfo) {
     field("LightState", &LightStateInfo::LightState);
     field("Duration", &LightStateInfo::Duration).Range(0, 3600).Unit("s");
 }
-RECORD(StateContainer) {
-    field("States", &StateContainer::States);
-}
+RECORD(StateContainer) { field("States", &StateContainer::States); }
 ASSET(SharedLightStateContainer) {
     field("lightCount", &SharedLightStateContainer::lightCount).Range(0, 100);
     field("stateArray", &SharedLightStateContainer::stateArray);
 }
-ASSET(TrafficSegmentConfig) {
-    field("trafficLightHandlerPrefab", &TrafficSegmentConfig::trafficLightHandlerPrefab);
-}
+ASSET(TrafficSegmentConfig) { field("trafficLightHandlerPrefab", &TrafficSegmentConfig::trafficLightHandlerPrefab); }
 
-float StateContainer::TotalTime() const {
-    return TrafficLightTimingUtils::GetTotalDuration(States);
-}
+float StateContainer::TotalTime() const { return TrafficLightTimingUtils::GetTotalDuration(States); }
 
 std::vector<LightStateInfo>* SharedLightStateContainer::GetStates(int index) {
     if (index < 0 || index >= lightCount) return nullptr;
@@ -53,8 +47,6 @@ void SharedLightStateContainer::AddState(int handlerIndex, LightState state) {
     }
 }
 
-void SharedLightStateContainer::LightCountChanged() {
-    EnsureCapacity(lightCount - 1);
-}
+void SharedLightStateContainer::LightCountChanged() { EnsureCapacity(lightCount - 1); }
 
 }  // namespace city

@@ -48,13 +48,9 @@ Vec3 IntersectPointInfo::GetIntersectPoint(const Path& sourcePath) const {
 
 // Where it leads.
 
-int Path::SourceLaneIndex() const {
-    return sourceTrafficNode ? sourceTrafficNode->GetLaneIndexOfPathCheckAll(*this) : -1;
-}
+int Path::SourceLaneIndex() const { return sourceTrafficNode ? sourceTrafficNode->GetLaneIndexOfPathCheckAll(*this) : -1; }
 
-bool Path::IsExternal() const {
-    return sourceTrafficNode && sourceTrafficNode->IsExternalPath(*this);
-}
+bool Path::IsExternal() const { return sourceTrafficNode && sourceTrafficNode->IsExternalPath(*this); }
 
 bool Path::HasConnection() const {
     const bool ends = pathConnectionType == PathConnectionType::TrafficNode ? static_cast<bool>(connectedTrafficNode)
@@ -62,30 +58,20 @@ bool Path::HasConnection() const {
     return ends && sourceTrafficNode;
 }
 
-Vec3 Path::StartPosition() const {
-    return nodes.empty() || !nodes.front() ? Zero : nodes.front()->Position();
-}
+Vec3 Path::StartPosition() const { return nodes.empty() || !nodes.front() ? Zero : nodes.front()->Position(); }
 
-Vec3 Path::EndPosition() const {
-    return nodes.empty() || !nodes.back() ? Zero : nodes.back()->Position();
-}
+Vec3 Path::EndPosition() const { return nodes.empty() || !nodes.back() ? Zero : nodes.back()->Position(); }
 
 bool Path::EnterOfCrossroad() const {
     const TrafficLightCrossroad* crossroad = GetParent();
     return crossroad && !IsExternal() && crossroad->TrafficNodeDefaultCount() > 2;
 }
 
-bool Path::CanUseReverseConnection() const {
-    return connectedTrafficNode && !connectedTrafficNode->isOneWay;
-}
+bool Path::CanUseReverseConnection() const { return connectedTrafficNode && !connectedTrafficNode->isOneWay; }
 
-bool Path::ReversedConnectionSide() const {
-    return reversedConnectionSide && CanUseReverseConnection();
-}
+bool Path::ReversedConnectionSide() const { return reversedConnectionSide && CanUseReverseConnection(); }
 
-void Path::SetReversedConnectionSide(bool reversed) {
-    reversedConnectionSide = reversed && CanUseReverseConnection();
-}
+void Path::SetReversedConnectionSide(bool reversed) { reversedConnectionSide = reversed && CanUseReverseConnection(); }
 
 TrafficLightCrossroad* Path::GetParent() const {
     return sourceTrafficNode ? sourceTrafficNode->trafficLightCrossroad.Get() : nullptr;
@@ -194,13 +180,10 @@ void Path::CreatePath(bool createNewWaypoints) {
         SceneObject& waypoint = wayPoints[i]->Owner();
         waypoint.SetRotation(LookRotation(Normalized(wayPoints[i + 1]->Owner().Position() - waypoint.Position())));
     }
-    for (size_t i = 0; i < std::min(speedLimits.size(), wayPoints.size()); ++i)
-        wayPoints[i]->speedLimit = speedLimits[i];
+    for (size_t i = 0; i < std::min(speedLimits.size(), wayPoints.size()); ++i) wayPoints[i]->speedLimit = speedLimits[i];
 }
 
-static std::string NameOf(const char* kind, size_t index) {
-    return kind + std::to_string(index + 1);
-}
+static std::string NameOf(const char* kind, size_t index) { return kind + std::to_string(index + 1); }
 
 PathNode* Path::AddWayPoint(const Vec3& position, bool createNew, int wayPointIndex, bool insert) {
     if (!createNew) {
@@ -241,9 +224,7 @@ void Path::SetNodes(std::vector<Ref<SceneObject>> newNodes) {
     }
 }
 
-SceneObject& Path::AddNode() {
-    return InsertNode(static_cast<int>(nodes.size()));
-}
+SceneObject& Path::AddNode() { return InsertNode(static_cast<int>(nodes.size())); }
 
 SceneObject& Path::AddNode(const Vec3& position) {
     SceneObject& node = AddNode();
@@ -278,8 +259,7 @@ PathNode* Path::InsertNode(const Vec3& position, int index, bool copyPreviousNod
 
 SceneObject* Path::InsertNodeOnLineAtCustomPosition(const Vec3& position) {
     const std::vector<Vec3> points = WaypointPositions();
-    if (pathCurveType != PathCurveType::StraightLine || nodes.size() != points.size() || points.size() < 2)
-        return nullptr;
+    if (pathCurveType != PathCurveType::StraightLine || nodes.size() != points.size() || points.size() < 2) return nullptr;
     const Vec3 point = VectorExtensions::FindNearestPointOnLine(points, position);
     const int index = GetTargetWaypointIndexByPoint(point);
     if (index == -1) return nullptr;

@@ -59,8 +59,7 @@ Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, T
     SceneObject& first = path.AddNode();
     if (sourceLaneIndex != -1) first.SetPosition(TrafficNodeExtension::GetLanePosition(source, sourceLaneIndex, true));
     SceneObject& last = path.AddNode();
-    if (connectedLaneIndex != -1)
-        last.SetPosition(TrafficNodeExtension::GetLanePosition(target, connectedLaneIndex, false));
+    if (connectedLaneIndex != -1) last.SetPosition(TrafficNodeExtension::GetLanePosition(target, connectedLaneIndex, false));
 
     if (wayPointStepOffset > 0) {
         const Vec3 start = first.Position();

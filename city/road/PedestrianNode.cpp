@@ -39,8 +39,7 @@ COMPONENT(PedestrianNode) {
     field("rightHorizontal", &PedestrianNode::rightHorizontal);
     field("leftVertical", &PedestrianNode::leftVertical);
     field("rightVertical", &PedestrianNode::rightVertical);
-    field("pedestrianNodeType", &PedestrianNode::pedestrianNodeType)
-        .OnChange<&PedestrianNode::UpdateSettingsComponent>();
+    field("pedestrianNodeType", &PedestrianNode::pedestrianNodeType).OnChange<&PedestrianNode::UpdateSettingsComponent>();
     field("previousPedestrianNodeType", &PedestrianNode::previousPedestrianNodeType).Hidden();
     field("pedestrianNodeShapeType", &PedestrianNode::pedestrianNodeShapeType);
     field("canSpawnInView", &PedestrianNode::canSpawnInView);
@@ -56,9 +55,7 @@ COMPONENT(PedestrianNode) {
     field("LockConnection", &PedestrianNode::LockConnection);
 }
 
-int PedestrianNode::Capacity() const {
-    return PredefinedCapacity() ? 0 : CustomCapacity() ? capacity : -1;
-}
+int PedestrianNode::Capacity() const { return PredefinedCapacity() ? 0 : CustomCapacity() ? capacity : -1; }
 
 void PedestrianNode::SetCapacity(int value) {
     if (CustomCapacity()) capacity = value;
@@ -68,9 +65,7 @@ bool PedestrianNode::CustomCapacity() const {
     return pedestrianNodeType != PedestrianNodeType::Default && pedestrianNodeType != PedestrianNodeType::CarParking;
 }
 
-float PedestrianNode::Height() const {
-    return pedestrianNodeShapeType == NodeShapeType::Rectangle ? height : maxPathWidth;
-}
+float PedestrianNode::Height() const { return pedestrianNodeShapeType == NodeShapeType::Rectangle ? height : maxPathWidth; }
 
 TrafficNodeCrosswalk* PedestrianNode::GetCrosswalk() const {
     return connectedTrafficNode ? connectedTrafficNode->trafficNodeCrosswalk.Get() : nullptr;

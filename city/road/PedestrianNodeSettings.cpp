@@ -10,9 +10,7 @@ COMPONENT(PedestrianNodeSeatSettings) {
     field("enterSeatOffset", &PedestrianNodeSeatSettings::enterSeatOffset).Range(0, 10).Unit("m");
     field("seatHeight", &PedestrianNodeSeatSettings::seatHeight).Range(0, 10).Unit("m");
 }
-COMPONENT(PedestrianNodeIdleSettings) {
-    field("idleDuration", &PedestrianNodeIdleSettings::idleDuration).Unit("s");
-}
+COMPONENT(PedestrianNodeIdleSettings) { field("idleDuration", &PedestrianNodeIdleSettings::idleDuration).Unit("s"); }
 COMPONENT(PedestrianNodeStopStationSettings) {
     field("idleDuration", &PedestrianNodeStopStationSettings::idleDuration).Unit("s");
 }

@@ -35,7 +35,7 @@ public:
 namespace city::PedestrianBenchPositionHelper {
 
 // Seats stand in a row along the bench, `seatOffset` apart and centred on it.
-Vec3 GetSeatPosition(int seatNumber, int seatsCount, float seatOffset, const Vec3& initialPosition,
-                     const Vec3& baseOffset, const Quat& initialRotation);
+Vec3 GetSeatPosition(int seatNumber, int seatsCount, float seatOffset, const Vec3& initialPosition, const Vec3& baseOffset,
+                     const Quat& initialRotation);
 
 }  // namespace city::PedestrianBenchPositionHelper

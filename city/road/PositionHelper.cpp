@@ -12,9 +12,7 @@ Vec3 TileToWorld(Int2 tile, float tileSize) {
     return {static_cast<float>(tile.x) * tileSize, 0, static_cast<float>(tile.y) * tileSize};
 }
 
-Vec3 GetFlooredPosition(const Vec3& position, float tileSize) {
-    return TileToWorld(WorldToTile(position, tileSize), tileSize);
-}
+Vec3 GetFlooredPosition(const Vec3& position, float tileSize) { return TileToWorld(WorldToTile(position, tileSize), tileSize); }
 
 Vec3 GetOffsetFromMapTileCenter(Int2 size, float tileSize) {
     return {static_cast<float>(size.x - 1) * tileSize * 0.5f, 0, static_cast<float>(size.y - 1) * tileSize * 0.5f};

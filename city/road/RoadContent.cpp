@@ -112,8 +112,7 @@ private:
         frame.greenLight = lamp("Green", 0);
     }
 
-    TrafficLightObject* WritePost(const char* name, std::initializer_list<std::pair<float, int>> frames,
-                                  bool pedestrian) {
+    TrafficLightObject* WritePost(const char* name, std::initializer_list<std::pair<float, int>> frames, bool pedestrian) {
         SceneObject& root = stage_.Create(name);
         TrafficLightObject& post = root.Add<TrafficLightObject>();
         for (const auto& [yaw, index] : frames) AddFrame(post, yaw, index, pedestrian ? 2.2f : 3, !pedestrian);
@@ -149,9 +148,8 @@ private:
         config.pathPrefab = path_;
         config.pedestrianNodePrefab = pedestrianNode_;
         config.trafficNodePrefab = trafficNode_;
-        config.lightPrefabsData = {{LightPrefabType::OneWay, oneWay_},
-                                   {LightPrefabType::TwoWay, twoWay_},
-                                   {LightPrefabType::FourWay, fourWay_}};
+        config.lightPrefabsData = {
+            {LightPrefabType::OneWay, oneWay_}, {LightPrefabType::TwoWay, twoWay_}, {LightPrefabType::FourWay, fourWay_}};
         config.pedestrianLightPrefab = pedestrianLight_;
         config.laneWidth = 4;
         // Cars wait in front of the crosswalk.
@@ -238,11 +236,10 @@ private:
                 creator.customCrossWalksData.assign(4, false);
             });
             container.generatorPrefabDictionary[SegmentType::TurnRoad].AngleOffset = 180;
-            write(SegmentType::StraightRoad, "StraightRoad", RoadSegmentType::StraightRoad,
-                  [](RoadSegmentCreator& creator) {
-                      creator.customCrossWalk = true;  // one is enough
-                      creator.customCrossWalksData[2] = false;
-                  });
+            write(SegmentType::StraightRoad, "StraightRoad", RoadSegmentType::StraightRoad, [](RoadSegmentCreator& creator) {
+                creator.customCrossWalk = true;  // one is enough
+                creator.customCrossWalksData[2] = false;
+            });
         }
         Save(container, std::string(CITY_EDITOR_CONFIGS_PATH) + "RoadGenerator" + suffix);
     }
@@ -269,8 +266,6 @@ COMMAND("road-content", "", "Writes the templates that roads are built from into
 
 }  // namespace
 
-bool CreateRoadContent(Stage& stage) {
-    return ContentWriter(stage).Write();
-}
+bool CreateRoadContent(Stage& stage) { return ContentWriter(stage).Write(); }
 
 }  // namespace city

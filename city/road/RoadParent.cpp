@@ -25,9 +25,7 @@ COMPONENT(RoadParent) {
     field("connectCrosswalks", &RoadParent::connectCrosswalks);
 }
 
-void RoadParent::ConnectSegments() {
-    ConnectSegments(connectionWaypointOffset, multiAngleRaycast, castDistance);
-}
+void RoadParent::ConnectSegments() { ConnectSegments(connectionWaypointOffset, multiAngleRaycast, castDistance); }
 
 void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float maxConnectionLength) {
     if (Layers::IndexOf("TrafficNode") < 0) {
@@ -108,8 +106,6 @@ void RoadParent::RemoveCrossRoad(TrafficLightCrossroad* crossroad) {
     CollectionExtension::TryToRemove(trafficLightCrossroads, crossroad);
 }
 
-void RoadParent::OnValidate() {
-    CollectionExtension::ClearNullObjects(trafficLightCrossroads);
-}
+void RoadParent::OnValidate() { CollectionExtension::ClearNullObjects(trafficLightCrossroads); }
 
 }  // namespace city

@@ -32,9 +32,7 @@ constexpr float MarkingWidth = 0.15f;
 
 using Points = std::vector<Vec3>;
 
-Vec3 RightOf(const Vec3& direction) {
-    return {direction.z, 0, -direction.x};
-}
+Vec3 RightOf(const Vec3& direction) { return {direction.z, 0, -direction.x}; }
 
 // The same line, that far to its right.
 Points Shifted(const Points& points, float distance) {
@@ -146,8 +144,7 @@ void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings
         node, true, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, true, settings.Paths); });
     if (junction && node.HasRightLanes()) {  // where cars wait
         const Vec3 right = node.Owner().Right();
-        const Vec3 kerb =
-            TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
+        const Vec3 kerb = TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
         const Vec3 middle = TrafficNodeExtension::GetRightSidePoint(node, 0) + right * (node.laneWidth * 0.5f);
         list.SetLayer(Markings);
         list.Line(kerb, middle, MarkingColor, 0.4f);
@@ -173,8 +170,7 @@ void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureS
     list.Disc(position, 0.45f, Rgb(0x202428));
     for (const auto& [index, data] : post.trafficLightFrameData) {
         const TrafficLightHandler* handler = crossroad ? crossroad->GetTrafficLightHandler(index) : nullptr;
-        const LightState state =
-            handler ? StateAt(handler->LightStates(), settings.Seconds) : LightState::Uninitialized;
+        const LightState state = handler ? StateAt(handler->LightStates(), settings.Seconds) : LightState::Uninitialized;
         for (const auto& frame : data.TrafficLightFrames) {
             if (!frame) continue;
             // The lamp stands on the side from which it is seen.
@@ -190,8 +186,7 @@ void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureS
 }  // namespace
 
 void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings) {
-    for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>())
-        DrawJunction(list, *crossroad);
+    for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) DrawJunction(list, *crossroad);
     for (const TrafficNode* node : stage.FindAll<TrafficNode>()) DrawNode(list, *node, settings);
     for (const TrafficLightObject* post : stage.FindAll<TrafficLightObject>()) DrawPost(list, *post, settings);
     if (!settings.Pedestrians) return;

@@ -10,9 +10,7 @@
 
 namespace city {
 
-COMPONENT(RoadSegment) {
-    field("shortTitleName", &RoadSegment::shortTitleName);
-}
+COMPONENT(RoadSegment) { field("shortTitleName", &RoadSegment::shortTitleName); }
 
 void RoadSegment::ResetNodes() {
     for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) node->ResetNode();
@@ -116,8 +114,7 @@ static void RegeneratePedestrianIds(const std::vector<PedestrianNode*>& nodes) {
     std::vector<Connection> connections;
     for (PedestrianNode* holder : holders) {
         holder->IterateConnectedNodes([&](PedestrianNode& other) {
-            if (const auto* data = holder->TryToGetConnectionData(&other))
-                connections.push_back({holder, &other, *data});
+            if (const auto* data = holder->TryToGetConnectionData(&other)) connections.push_back({holder, &other, *data});
         });
         holder->ClearCustomConnectionData();
     }

@@ -127,9 +127,7 @@ bool RoadSegmentCreator::IsStraightRoad() const {
            roadSegmentType == Kind::OneWayStraight || roadSegmentType == Kind::CustomStraightRoad;
 }
 
-bool RoadSegmentCreator::IsTurnRoad() const {
-    return roadSegmentType == Kind::TurnRoad || roadSegmentType == Kind::OneWayTurn;
-}
+bool RoadSegmentCreator::IsTurnRoad() const { return roadSegmentType == Kind::TurnRoad || roadSegmentType == Kind::OneWayTurn; }
 
 bool RoadSegmentCreator::IsCustom(bool includeStraight) const {
     return roadSegmentType == Kind::CustomSegment || (includeStraight && roadSegmentType == Kind::CustomStraightRoad);
@@ -163,9 +161,7 @@ bool RoadSegmentCreator::IsSubLaneTrafficNode(const TrafficNode& node) const {
     return std::find(createdSubLaneTrafficNodes.begin(), end, &node) != end;
 }
 
-bool RoadSegmentCreator::HasLights() const {
-    return IsCrossRoad() || roadSegmentType == Kind::CustomSegment;
-}
+bool RoadSegmentCreator::HasLights() const { return IsCrossRoad() || roadSegmentType == Kind::CustomSegment; }
 
 int RoadSegmentCreator::GetNodeIndex(const TrafficNode& node) const {
     const auto found = std::find(createdTrafficNodes.begin(), createdTrafficNodes.end(), &node);
@@ -178,18 +174,13 @@ int RoadSegmentCreator::GetInternalIndex(int position) const {
 }
 
 TrafficNode* RoadSegmentCreator::TryToGetNode(int position) const {
-    return position >= 0 && position < static_cast<int>(createdTrafficNodes.size())
-               ? createdTrafficNodes[position].Get()
-               : nullptr;
+    return position >= 0 && position < static_cast<int>(createdTrafficNodes.size()) ? createdTrafficNodes[position].Get()
+                                                                                    : nullptr;
 }
 
-int RoadSegmentCreator::GetLaneCount(int index) const {
-    return IsSubLane(index) ? subLaneCount : laneCount;
-}
+int RoadSegmentCreator::GetLaneCount(int index) const { return IsSubLane(index) ? subLaneCount : laneCount; }
 
-bool RoadSegmentCreator::GetEnterFlagOfOneWay(int index) {
-    return FlagAt(isEnterOfOneWay, index);
-}
+bool RoadSegmentCreator::GetEnterFlagOfOneWay(int index) { return FlagAt(isEnterOfOneWay, index); }
 
 void RoadSegmentCreator::SetEnterFlagOfOneWay(int index, bool value) {
     FlagAt(isEnterOfOneWay, index);
@@ -274,8 +265,7 @@ void RoadSegmentCreator::InitializeCrossroad() {
 TrafficNode* RoadSegmentCreator::CreateTrafficNode(int index, int side) {
     const TrafficNode* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->trafficNodePrefab.Get() : nullptr;
     if (!prefab) {
-        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no traffic node template", Name(),
-                   Owner().InstanceId());
+        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no traffic node template", Name(), Owner().InstanceId());
         return nullptr;
     }
     TrafficNode& node = GetStage().Copy(*prefab, trafficNodeParent ? trafficNodeParent.Get() : &Owner());
@@ -395,9 +385,7 @@ void RoadSegmentCreator::ClearNullNodes() {
     }
 }
 
-void RoadSegmentCreator::Rotate(float angle) {
-    Owner().SetLocalRotation(Owner().LocalRotation() * AngleAxis(angle, Up));
-}
+void RoadSegmentCreator::Rotate(float angle) { Owner().SetLocalRotation(Owner().LocalRotation() * AngleAxis(angle, Up)); }
 
 bool RoadSegmentCreator::SaveToPrefab() {
     return Assets::SaveTemplate(Owner(), CityEditorBookmarks::ROADS_PATH + FileNameOf(Name()));
@@ -406,8 +394,7 @@ bool RoadSegmentCreator::SaveToPrefab() {
 void RoadSegmentCreator::TryToSnapSegmentPosition() {
     const RoadSegmentCreatorConfig* config = roadSegmentCreatorConfig.Get();
     if (!config || !config->snapSegmentPosition) return;
-    PositionHelper::RoundObjectPositionToTile(Owner(), config->addHalfOffset ? Int2(2, 2) : Int2(1, 1),
-                                              config->customSnapSize);
+    PositionHelper::RoundObjectPositionToTile(Owner(), config->addHalfOffset ? Int2(2, 2) : Int2(1, 1), config->customSnapSize);
 }
 
 void RoadSegmentCreator::SnapToSurface(SceneObject& object, float surfaceOffset, bool includeRotation,

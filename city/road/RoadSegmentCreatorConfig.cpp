@@ -11,9 +11,7 @@ namespace city {
 
 RECORD(RoadSegmentSettings) {
     field("crossroadWidth", &RoadSegmentSettings::crossroadWidth).Range(1, 200).Unit("m");
-    field("subTrafficNodeDistanceFromCenter", &RoadSegmentSettings::subTrafficNodeDistanceFromCenter)
-        .Range(1, 200)
-        .Unit("m");
+    field("subTrafficNodeDistanceFromCenter", &RoadSegmentSettings::subTrafficNodeDistanceFromCenter).Range(1, 200).Unit("m");
     field("customSubLaneWidth", &RoadSegmentSettings::customSubLaneWidth);
     field("subLaneWidth", &RoadSegmentSettings::subLaneWidth).Range(0.5, 20).Unit("m").ShowIf("customSubLaneWidth");
     field("pathCorner1Offset", &RoadSegmentSettings::pathCorner1Offset);
@@ -74,9 +72,7 @@ RECORD(ParkingLineSettings) {
     field("nodeSkipLastCount", &ParkingLineSettings::nodeSkipLastCount).Range(0, 1000);
 }
 
-ASSET(ParkingLineSettingsContainer) {
-    field("parkingLineSettings", &ParkingLineSettingsContainer::parkingLineSettings);
-}
+ASSET(ParkingLineSettingsContainer) { field("parkingLineSettings", &ParkingLineSettingsContainer::parkingLineSettings); }
 
 ASSET(RoadSegmentCreatorConfig) {
     field.Base<RoadSegmentSettings>();
@@ -126,8 +122,6 @@ void RoadSegmentCreatorConfig::RemoveParkingConfig(const ParkingLineSettingsCont
     std::erase_if(parkingLineConfigs, [=](const auto& listed) { return listed == preset; });
 }
 
-void RoadSegmentCreatorConfig::CheckForNullConfigs() {
-    CollectionExtension::ClearNullObjects(parkingLineConfigs);
-}
+void RoadSegmentCreatorConfig::CheckForNullConfigs() { CollectionExtension::ClearNullObjects(parkingLineConfigs); }
 
 }  // namespace city

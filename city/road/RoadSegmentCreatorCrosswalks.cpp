@@ -33,9 +33,7 @@ bool RoadSegmentCreator::GetCrosswalkEnabledState(int index, bool relativePedest
     return FlagAt(customCrossWalksData, index) && FlagAt(customPedestrianNodesData, index);
 }
 
-bool RoadSegmentCreator::HasCrossWalkConnection(int index) {
-    return FlagAt(customCrossWalksData, customCrossWalk ? index : 0);
-}
+bool RoadSegmentCreator::HasCrossWalkConnection(int index) { return FlagAt(customCrossWalksData, customCrossWalk ? index : 0); }
 
 void RoadSegmentCreator::SetPedestrianEnabledState(int index, bool value) {
     if (index < 0) {
@@ -156,8 +154,7 @@ std::vector<Vec3> RoadSegmentCreator::FindCornerPoints(const PedestrianNode& end
         const float place = static_cast<float>(i) / static_cast<float>(count + 1) * static_cast<float>(way.size() - 1);
         const auto before = static_cast<size_t>(place);
         const Vec3 direction = way[before + 1] - way[before];
-        points.push_back(way[before] + direction * (place - std::floor(place)) +
-                         LookRotation(Flat(direction)) * beside);
+        points.push_back(way[before] + direction * (place - std::floor(place)) + LookRotation(Flat(direction)) * beside);
     }
     return points;
 }
@@ -191,8 +188,7 @@ void RoadSegmentCreator::ConnectStraightRoadCrosswalks() {
     }
 }
 
-void RoadSegmentCreator::ConnectClosestNode(const TrafficNode& source, PedestrianNode* node,
-                                            const PedestrianNode* opposite) {
+void RoadSegmentCreator::ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite) {
     if (!node || !opposite) return;
     const Vec3 position = node->Owner().Position();
     PedestrianNode* closest = nullptr;
@@ -217,11 +213,9 @@ void RoadSegmentCreator::ConnectClosestNode(const TrafficNode& source, Pedestria
 }
 
 PedestrianNode* RoadSegmentCreator::CreatePedestrianNode() {
-    const PedestrianNode* prefab =
-        roadSegmentCreatorConfig ? roadSegmentCreatorConfig->pedestrianNodePrefab.Get() : nullptr;
+    const PedestrianNode* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->pedestrianNodePrefab.Get() : nullptr;
     if (!prefab) {
-        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no pedestrian node template", Name(),
-                   Owner().InstanceId());
+        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no pedestrian node template", Name(), Owner().InstanceId());
         return nullptr;
     }
     PedestrianNode& node = GetStage().Copy(*prefab, cornerNodes ? cornerNodes.Get() : &Owner());

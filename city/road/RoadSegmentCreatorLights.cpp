@@ -83,20 +83,18 @@ void RoadSegmentCreator::CreateTrafficLights() {
         if (!node || node->trafficNodeType != TrafficNodeType::Default) continue;
         const LightObjectData& data = GetLightData(i);
         if (!data.Enabled) continue;
-        const auto* prefab = roadSegmentCreatorConfig
-                                 ? roadSegmentCreatorConfig->lightPrefabsData.Find(data.SelectedLightPrefabType)
-                                 : nullptr;
+        const auto* prefab =
+            roadSegmentCreatorConfig ? roadSegmentCreatorConfig->lightPrefabsData.Find(data.SelectedLightPrefabType) : nullptr;
         const Vec3 offset = commonLightObjectData.TrafficLightOffset + data.TrafficLightOffset;
         const Quat rotation = node->Owner().Rotation();
         for (int light = 0; light < data.LocalLightCount(); ++light) {
             const int side = data.LightLocation == LightLocation::Right || light == 1 ? 1 : -1;
             // Half a lane beside the road.
-            const float across =
-                static_cast<float>(side) * (node->CalculatedRouteWidth() + customLaneWidth * 0.5f + offset.x);
+            const float across = static_cast<float>(side) * (node->CalculatedRouteWidth() + customLaneWidth * 0.5f + offset.x);
             const float yaw = data.AngleOffsets[light] + (data.FlipAngleOffsets[light] ? 180 : 0);
             PlaceLight(prefab ? prefab->Get() : nullptr, trafficLights.Get(),
-                       node->Owner().Position() + rotation * Vec3(across, offset.y, offset.z),
-                       rotation * AngleAxis(yaw, Up), node->tempCreatorLocalIndex % 2, {i, side, LightType::Traffic});
+                       node->Owner().Position() + rotation * Vec3(across, offset.y, offset.z), rotation * AngleAxis(yaw, Up),
+                       node->tempCreatorLocalIndex % 2, {i, side, LightType::Traffic});
         }
     }
 }

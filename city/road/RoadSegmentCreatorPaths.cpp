@@ -110,8 +110,7 @@ void RoadSegmentCreator::TryToCreateRightPath(int position, int laneIndex, int c
 }
 
 // Joins two lanes, once. Lanes that the target does not have are left out.
-void RoadSegmentCreator::Join(PathDirectionType direction, int position, int next, int laneIndex, int nextLane,
-                              Paths& paths) {
+void RoadSegmentCreator::Join(PathDirectionType direction, int position, int next, int laneIndex, int nextLane, Paths& paths) {
     TrafficNode& source = *TryToGetNode(position);
     TrafficNode& target = *TryToGetNode(next);
     if (nextLane < 0 || nextLane >= target.laneCount) return;
@@ -258,8 +257,7 @@ void RoadSegmentCreator::ClearPathSpawnNodes() {
     for (const auto& node : createdTrafficNodes) {
         if (!node) continue;
         TrafficNodeExtension::IterateAllPaths(
-            *node, [](Path& path) { path.IterateWaypoints([](PathNode& waypoint) { waypoint.spawnNode = false; }); },
-            false);
+            *node, [](Path& path) { path.IterateWaypoints([](PathNode& waypoint) { waypoint.spawnNode = false; }); }, false);
     }
 }
 

@@ -12,9 +12,7 @@
 
 namespace city {
 
-ASSET(RoadSegmentPlacerConfig) {
-    field("roadSegmentCreatorPrefab", &RoadSegmentPlacerConfig::roadSegmentCreatorPrefab);
-}
+ASSET(RoadSegmentPlacerConfig) { field("roadSegmentCreatorPrefab", &RoadSegmentPlacerConfig::roadSegmentCreatorPrefab); }
 
 COMPONENT(RoadSegmentPlacer) {
     field("roadNodeParent", &RoadSegmentPlacer::roadNodeParent);
@@ -50,9 +48,7 @@ RoadSegment* RoadSegmentPlacer::AddRoadSegment(std::string_view templateName, co
     return segment;
 }
 
-void RoadSegmentPlacer::AddRoadSegment(RoadSegment* segment) {
-    CollectionExtension::TryToAdd(createdSegments, segment);
-}
+void RoadSegmentPlacer::AddRoadSegment(RoadSegment* segment) { CollectionExtension::TryToAdd(createdSegments, segment); }
 
 void RoadSegmentPlacer::RemoveSegment(RoadSegment* segment) {
     if (!GetStage().IsPlaying()) CollectionExtension::TryToRemove(createdSegments, segment);

@@ -46,15 +46,7 @@ enum class TrafficGroupType : int {
     RoadService = 128,
 };
 
-enum class TrafficNodeType : int {
-    Default,
-    Parking,
-    TrafficPublicStop,
-    DestroyVehicle,
-    TrafficArea,
-    Idle,
-    TriggerLight
-};
+enum class TrafficNodeType : int { Default, Parking, TrafficPublicStop, DestroyVehicle, TrafficArea, Idle, TriggerLight };
 // Sides of a node; a set.
 enum class TrafficNodeDirectionType : int { Right = 1, Left = 2, RightAndLeft = 3 };
 // Where the paths of a node have waypoints at which cars may spawn; a set.

@@ -57,9 +57,7 @@ constexpr int Arms(SegmentType type) {
     }
     return 0;
 }
-constexpr int Turned(int arms, int quarterTurns) {
-    return ((arms << quarterTurns) | (arms >> (4 - quarterTurns))) & 0b1111;
-}
+constexpr int Turned(int arms, int quarterTurns) { return ((arms << quarterTurns) | (arms >> (4 - quarterTurns))) & 0b1111; }
 constexpr Int2 Steps[] = {{0, -1}, {-1, 0}, {0, 1}, {1, 0}};
 
 }  // namespace
@@ -134,8 +132,7 @@ bool TestSceneRoadGenerator::HasStreet(int x, int y, int direction) const {
     const Int2 first{std::min(from.x, to.x), std::min(from.y, to.y)};
     if ((alongX ? first.x : first.y) % 2 != 0) return true;  // leads to another block
     const auto draw = [this](int number) {
-        return RandomGenerator::FromIndex(static_cast<uint32_t>(seed) * 7919u + static_cast<uint32_t>(number))
-            .NextFloat();
+        return RandomGenerator::FromIndex(static_cast<uint32_t>(seed) * 7919u + static_cast<uint32_t>(number)).NextFloat();
     };
     const bool losesAlongX = draw(first.x / 2 + first.y / 2 * size.x) < 0.5f;
     return alongX != losesAlongX || draw(size.x * size.y + first.x + first.y * size.x) >= missingStreets;
@@ -196,8 +193,7 @@ void TestSceneRoadGenerator::AddStraightRoads() {
             const TrafficNode* far = !paths.empty() && paths[0] ? paths[0]->connectedTrafficNode.Get() : nullptr;
             if (!far) continue;
             const auto middle = [](const TrafficNode& end) {
-                return (TrafficNodeExtension::GetLeftSidePoint(end, 0) +
-                        TrafficNodeExtension::GetRightSidePoint(end, 0)) *
+                return (TrafficNodeExtension::GetLeftSidePoint(end, 0) + TrafficNodeExtension::GetRightSidePoint(end, 0)) *
                        0.5f;
             };
             const Vec3 start = middle(*node);

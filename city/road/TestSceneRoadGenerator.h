@@ -26,12 +26,11 @@ public:
     Ref<RoadParent> roadParent;
     Ref<SceneObject> lightParent;
     bool pedestrianSupported = false;
-    float createOffset = 10;  // metres between neighbouring segments
-    int squareCount = 5;      // segments from left to right
-    int rowCount = 0;         // segments from front to back; 0: as many
-    float missingStreets =
-        0;         // how many of the inner streets are left out, 0 to 1: makes straights and more T-junctions
-    int seed = 1;  // for those
+    float createOffset = 10;   // metres between neighbouring segments
+    int squareCount = 5;       // segments from left to right
+    int rowCount = 0;          // segments from front to back; 0: as many
+    float missingStreets = 0;  // how many of the inner streets are left out, 0 to 1: makes straights and more T-junctions
+    int seed = 1;              // for those
     bool addGraphicsRoad = true;
     Ref<RoadGeneratorPrefabContainer> roadGeneratorPrefabContainer;
     // With these, the border and every so many streets are avenues; the streets between them are made of other

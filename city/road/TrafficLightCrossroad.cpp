@@ -45,9 +45,8 @@ int TrafficLightCrossroad::HandlerActiveCount() const {
 }
 
 int TrafficLightCrossroad::TrafficNodeDefaultCount() const {
-    return static_cast<int>(std::ranges::count_if(trafficNodes, [](const Ref<TrafficNode>& node) {
-        return node && node->trafficNodeType == TrafficNodeType::Default;
-    }));
+    return static_cast<int>(std::ranges::count_if(
+        trafficNodes, [](const Ref<TrafficNode>& node) { return node && node->trafficNodeType == TrafficNodeType::Default; }));
 }
 
 TrafficLightHandler* TrafficLightCrossroad::GetTrafficLightHandler(int relatedIndex) const {
@@ -150,9 +149,7 @@ void TrafficLightCrossroad::ResetToDefaultTimings() {
 
 // Nodes and lamps.
 
-bool TrafficLightCrossroad::AddNode(TrafficNode* node) {
-    return CollectionExtension::TryToAdd(trafficNodes, node);
-}
+bool TrafficLightCrossroad::AddNode(TrafficNode* node) { return CollectionExtension::TryToAdd(trafficNodes, node); }
 
 void TrafficLightCrossroad::RemoveNode(TrafficNode* node, bool includeRemoveFromAllNodes) {
     if (!node) return;
@@ -178,8 +175,7 @@ void TrafficLightCrossroad::AddChildLight(TrafficLightObject& lightObject) {
     for (const auto& [index, data] : lightObject.trafficLightFrameData) {
         TrafficLightHandler* handler = GetTrafficLightHandler(index);
         if (!handler) continue;
-        for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames)
-            handler->AddChildTrafficLight(frame.Get());
+        for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames) handler->AddChildTrafficLight(frame.Get());
     }
     lightObject.AssignCrossRoad(this, false);
 }
@@ -219,8 +215,7 @@ std::vector<CustomArrowLightSettings*> TrafficLightCrossroad::GetCustomArrows() 
     return arrows;
 }
 
-std::vector<CustomArrowLightSettings*> TrafficLightCrossroad::GetRelatedLightArrows(
-    const TrafficLightHandler& sourceHandler) {
+std::vector<CustomArrowLightSettings*> TrafficLightCrossroad::GetRelatedLightArrows(const TrafficLightHandler& sourceHandler) {
     std::vector<CustomArrowLightSettings*> arrows;
     for (CustomArrowLightSettings& arrow : customArrowLights) {
         if (arrow.relatedTrafficLightHandler == &sourceHandler) arrows.push_back(&arrow);

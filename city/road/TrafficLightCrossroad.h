@@ -50,9 +50,7 @@ public:
     CustomArrowLightSettings* GetCustomLightSettings(const TrafficLightHandler& handler);
     std::vector<CustomArrowLightSettings*> GetCustomArrows();  // those with path and related handler
     std::vector<CustomArrowLightSettings*> GetRelatedLightArrows(const TrafficLightHandler& sourceHandler);
-    bool IsArrowLight(const TrafficLightHandler& sourceHandler) {
-        return TryToGetCustomArrow(sourceHandler) != nullptr;
-    }
+    bool IsArrowLight(const TrafficLightHandler& sourceHandler) { return TryToGetCustomArrow(sourceHandler) != nullptr; }
     bool HasCustomLight(const Path& path) { return GetCustomLightSettings(path) != nullptr; }
     int GetHandlerCount() { return static_cast<int>(trafficLightHandlerData.size() + GetCustomArrows().size()); }
 

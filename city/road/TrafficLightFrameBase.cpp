@@ -19,9 +19,7 @@ COMPONENT(TrafficLightFrame) {
     field("yellowLight", &TrafficLightFrame::yellowLight);
     field("greenLight", &TrafficLightFrame::greenLight);
 }
-COMPONENT(TrafficLightCubeFrame) {
-    field.Base<TrafficLightFrameBase>();
-}
+COMPONENT(TrafficLightCubeFrame) { field.Base<TrafficLightFrameBase>(); }
 
 void TrafficLightFrameBase::UpdateState(LightState state) {
     SwitchOff(CurrentLightState);

@@ -43,9 +43,7 @@ float TrafficLightHandler::GetStateDuration(LightState state) const {
     return step == states->end() ? 0 : step->Duration;
 }
 
-bool TrafficLightHandler::HasLight() const {
-    return trafficLightCrossroad && trafficLightCrossroad->HasLights();
-}
+bool TrafficLightHandler::HasLight() const { return trafficLightCrossroad && trafficLightCrossroad->HasLights(); }
 
 bool TrafficLightHandler::HasCustomLight(const Path& path) const {
     const TrafficLightHandler* arrowHandler = path.customLightHandler.Get();
@@ -72,9 +70,7 @@ bool TrafficLightHandler::HasNode(const TrafficNode& node) const {
     return std::ranges::find(triggers, &node, &Ref<TrafficNode>::Get) != triggers.end();
 }
 
-bool TrafficLightHandler::Connected(const TrafficNode& node) const {
-    return HasNode(node) && node.trafficLightHandler == this;
-}
+bool TrafficLightHandler::Connected(const TrafficNode& node) const { return HasNode(node) && node.trafficLightHandler == this; }
 
 // Its lamps.
 
@@ -89,8 +85,7 @@ void TrafficLightHandler::AddChildTrafficLight(TrafficLightFrameBase* frame) {
 }
 
 void TrafficLightHandler::AddCustomTrafficLight(TrafficLightFrameBase* frame, bool reparent) {
-    if (CollectionExtension::TryToAdd(customLights, frame))
-        frame->AssignCrossRoad(trafficLightCrossroad.Get(), reparent);
+    if (CollectionExtension::TryToAdd(customLights, frame)) frame->AssignCrossRoad(trafficLightCrossroad.Get(), reparent);
 }
 
 void TrafficLightHandler::RemoveTrafficLight(TrafficLightFrameBase& frame) {

@@ -7,9 +7,7 @@
 
 namespace city {
 
-RECORD(TrafficLightFrameData) {
-    field("TrafficLightFrames", &TrafficLightFrameData::TrafficLightFrames);
-}
+RECORD(TrafficLightFrameData) { field("TrafficLightFrames", &TrafficLightFrameData::TrafficLightFrames); }
 COMPONENT(TrafficLightObject) {
     field("trafficLightCrossroad", &TrafficLightObject::trafficLightCrossroad);
     field("connectedId", &TrafficLightObject::connectedId).Hidden();

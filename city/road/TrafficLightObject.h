@@ -23,9 +23,7 @@ public:
     const std::vector<Ref<TrafficLightFrameBase>>* GetLightFrames(int index) const;  // null when there are none
     std::vector<int> GetLightIndexes() const;
     int GetCurrentIndexFrame(const TrafficLightFrameBase& frame) const;  // -1 when it is not listed
-    bool FrameHasIndex(const TrafficLightFrameBase& frame, int index) const {
-        return GetCurrentIndexFrame(frame) == index;
-    }
+    bool FrameHasIndex(const TrafficLightFrameBase& frame, int index) const { return GetCurrentIndexFrame(frame) == index; }
     bool ChangeFrameIndex(TrafficLightFrameBase& frame, int oldIndex, int newIndex);
     // Lists every frame of the post anew, each that many indexes further, the last ones back to the first.
     void SetIndexOffset(int indexOffset);

@@ -11,8 +11,8 @@ float TrafficLightTimingUtils::GetTotalDuration(std::span<const LightStateInfo> 
     return total;
 }
 
-std::vector<LightStateInfo> TrafficLightTimingUtils::GetLightStatesWithTimeOffset(
-    std::span<const LightStateInfo> lightStates, float timeOffset) {
+std::vector<LightStateInfo> TrafficLightTimingUtils::GetLightStatesWithTimeOffset(std::span<const LightStateInfo> lightStates,
+                                                                                  float timeOffset) {
     // The step at which the cycle is cut in two, and how much of it is over by then.
     size_t split = 0;
     float elapsed = 0;
@@ -43,8 +43,7 @@ std::vector<LightStateInfo> TrafficLightTimingUtils::GetLightStatesWithTimeOffse
     return rotated;
 }
 
-TrafficLightTimingUtils::ArrowTimings TrafficLightTimingUtils::GetArrowTimings(
-    const CustomArrowLightSettings& settings) {
+TrafficLightTimingUtils::ArrowTimings TrafficLightTimingUtils::GetArrowTimings(const CustomArrowLightSettings& settings) {
     float cycle = 0;
     float relatedGreen = 0;  // when the related handler turns green
     const TrafficLightHandler* related = settings.relatedTrafficLightHandler.Get();

@@ -57,17 +57,13 @@ bool TrafficNode::HasLight(int laneDirection) const {
     return handler && HasAny(lightType, side) && handler->HasLight() && handler->Owner().IsActive();
 }
 
-std::string TrafficNode::CrossroadName() const {
-    return trafficLightCrossroad ? trafficLightCrossroad->Name() : "NaN";
-}
+std::string TrafficNode::CrossroadName() const { return trafficLightCrossroad ? trafficLightCrossroad->Name() : "NaN"; }
 
 std::string TrafficNode::GetCrossroadName() const {
     return trafficLightCrossroad ? trafficLightCrossroad->Name() : "Unknown crossroad";
 }
 
-std::string TrafficNode::GetHeader() const {
-    return fmt::format("TrafficNode InstanceID <b>{0}</b>", InstanceId());
-}
+std::string TrafficNode::GetHeader() const { return fmt::format("TrafficNode InstanceID <b>{0}</b>", InstanceId()); }
 
 // Lanes and their paths.
 
@@ -104,8 +100,7 @@ int TrafficNode::GetLocalLaneIndexOfPath(const Path& path, bool external) const 
     return lane ? IndexOf(*lane, path) : -1;
 }
 
-Path* TrafficNode::TryToGetPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode,
-                                bool external) const {
+Path* TrafficNode::TryToGetPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const {
     const LaneArray* lane = TryToGetLaneData(sourceLaneIndex, external);
     if (!lane) return nullptr;
     for (const Ref<Path>& path : lane->paths) {
@@ -122,9 +117,7 @@ Path* TrafficNode::GetAnyPath(bool external) const {
     return last;
 }
 
-bool TrafficNode::HasAtleastOneLane() const {
-    return !lanes.empty() && !lanes[0].paths.empty() && lanes[0].paths[0];
-}
+bool TrafficNode::HasAtleastOneLane() const { return !lanes.empty() && !lanes[0].paths.empty() && lanes[0].paths[0]; }
 
 bool TrafficNode::AddPath(Path& path, int laneIndex, bool reparent, bool external, bool lockAutoPath) {
     if (external ? !HasLeftLanes() : !HasRightLanes()) {
@@ -311,8 +304,7 @@ bool TrafficNode::CheckExternalConnection() const {
         Log::Information(
             "Crossroad '{0}'. TrafficNode '{1}' {2} InstanceID. Path '{3}' InstanceID {4} connection is null. Fix the "
             "connection for this path or uncheck 'Lock path auto creation' in the TrafficNode settings.{5}",
-            CrossroadName(), Name(), InstanceId(), path.Name(), path.InstanceId(),
-            TrafficObjectFinderMessage::GetMessage());
+            CrossroadName(), Name(), InstanceId(), path.Name(), path.InstanceId(), TrafficObjectFinderMessage::GetMessage());
     });
     if (good && trafficNodeType == TrafficNodeType::Default && !GetAnyPath(true)) {
         good = false;
@@ -339,8 +331,7 @@ void TrafficNode::GenerateIds() {
         *this,
         [this](LaneArray* lane, int index, bool external) {
             if (lane->UniqueID) return;
-            lane->UniqueID =
-                UniqueIdUtils::GetUniqueID(*this, TrafficNodeExtension::GetLanePosition(*this, index, external));
+            lane->UniqueID = UniqueIdUtils::GetUniqueID(*this, TrafficNodeExtension::GetLanePosition(*this, index, external));
         },
         true);
 }
@@ -382,8 +373,7 @@ void TrafficNode::Bake() {
         *this,
         [&](const LaneArray* lane, int index, bool external) {
             if (!sideHasPaths[external] || (lane && !lane->paths.empty())) return;
-            Log::Information("{0} {1} lane '{2}' null or empty.{3}", GetHeader(), external ? "left" : "right", index,
-                             hint);
+            Log::Information("{0} {1} lane '{2}' null or empty.{3}", GetHeader(), external ? "left" : "right", index, hint);
         },
         true, true);
 
@@ -404,8 +394,8 @@ void TrafficNode::CheckForNullPaths() const {
         for (size_t lane = 0; lane < sideLanes.size(); ++lane) {
             const auto& paths = sideLanes[lane].paths;
             if (paths.empty()) {
-                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' is empty{5}", GetCrossroadName(),
-                           Name(), InstanceId(), side, lane, hint);
+                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' is empty{5}", GetCrossroadName(), Name(),
+                           InstanceId(), side, lane, hint);
             }
             for (size_t i = 0; i < paths.size(); ++i) {
                 if (paths[i]) continue;

@@ -14,8 +14,7 @@ COMPONENT(TrafficNodeCrosswalk) {
 }
 
 bool TrafficNodeCrosswalk::NodesEnabled() const {
-    return pedestrianNode1 && pedestrianNode2 && pedestrianNode1->Owner().IsActive() &&
-           pedestrianNode2->Owner().IsActive();
+    return pedestrianNode1 && pedestrianNode2 && pedestrianNode1->Owner().IsActive() && pedestrianNode2->Owner().IsActive();
 }
 
 void TrafficNodeCrosswalk::Connect(TrafficNodeCrosswalk& other) {

@@ -15,13 +15,9 @@ static Vec3 SidePoint(const TrafficNode& node, int laneIndex, float sign) {
     return place.Position() + place.Right() * (sign * LaneDistance(laneIndex, node.laneWidth, node.dividerWidth));
 }
 
-Vec3 TrafficNodeExtension::GetRightSidePoint(const TrafficNode& node, int laneIndex) {
-    return SidePoint(node, laneIndex, -1);
-}
+Vec3 TrafficNodeExtension::GetRightSidePoint(const TrafficNode& node, int laneIndex) { return SidePoint(node, laneIndex, -1); }
 
-Vec3 TrafficNodeExtension::GetLeftSidePoint(const TrafficNode& node, int laneIndex) {
-    return SidePoint(node, laneIndex, 1);
-}
+Vec3 TrafficNodeExtension::GetLeftSidePoint(const TrafficNode& node, int laneIndex) { return SidePoint(node, laneIndex, 1); }
 
 Vec3 TrafficNodeExtension::GetLanePosition(const TrafficNode& node, int laneIndex, bool leftLane) {
     return leftLane ? GetLeftSidePoint(node, laneIndex) : GetRightSidePoint(node, laneIndex);
@@ -90,8 +86,7 @@ Path* TrafficNodeExtension::GetOutermostPathTo(const TrafficNode& node, const Tr
 std::vector<Path*> TrafficNodeExtension::GetAllConnectedOuterPaths(const TrafficNode& node, bool allowCrossroadPath) {
     std::vector<Path*> found;
     const auto add = [&](Path& path) {
-        if (path.connectedTrafficNode == &node && std::ranges::find(found, &path) == found.end())
-            found.push_back(&path);
+        if (path.connectedTrafficNode == &node && std::ranges::find(found, &path) == found.end()) found.push_back(&path);
     };
     const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get();
 

@@ -27,7 +27,7 @@ bool IsCorrectDirConnection(const TrafficNode& node, const TrafficNode& other, b
 
 // Null when there is none.
 Path* GetPathByLocalIndex(const TrafficNode& node, int laneIndex, int localIndex, bool external);
-Path* GetPathByAbsoluteIndex(const TrafficNode& node, int absoluteIndex);  // own paths, counted lane after lane
+Path* GetPathByAbsoluteIndex(const TrafficNode& node, int absoluteIndex);      // own paths, counted lane after lane
 Path* GetOutermostPathTo(const TrafficNode& node, const TrafficNode& target);  // the own path nearest to the kerb
 // The paths that end at this node.
 std::vector<Path*> GetAllConnectedOuterPaths(const TrafficNode& node, bool allowCrossroadPath);

@@ -11,12 +11,8 @@ namespace city::UniqueIdUtils {
 
 inline constexpr float HashSize = 0.25f;  // metres
 
-inline Int3 GetHashPosition(const Vec3& position, float hashSize = HashSize) {
-    return CellOf(position, hashSize);
-}
-inline int GetHashMapPosition(const Vec3& position, float hashSize = HashSize) {
-    return CellKey(CellOf(position, hashSize));
-}
+inline Int3 GetHashPosition(const Vec3& position, float hashSize = HashSize) { return CellOf(position, hashSize); }
+inline int GetHashMapPosition(const Vec3& position, float hashSize = HashSize) { return CellKey(CellOf(position, hashSize)); }
 Vec3 GetCellPosition(const Vec3& position, float hashSize = HashSize);
 int GetUniqueID(const Component& component, const Vec3& position, float hashSize = HashSize);
 // For objects that lost their own id because a copy has it too.

@@ -8,8 +8,7 @@ Vec3 RandomPointInBox(const Vec3& center, const Vec3& size, RandomGenerator rand
     return point;
 }
 
-Vec3 GetRandomPointInRectangle(RandomGenerator random, const Vec3& center, const Quat& rotation, float width,
-                               float height) {
+Vec3 GetRandomPointInRectangle(RandomGenerator random, const Vec3& center, const Quat& rotation, float width, float height) {
     const float x = random.NextFloat(-width / 2, width / 2);
     const float z = random.NextFloat(-height / 2, height / 2);
     return center + rotation * Vec3(x, 0, z);

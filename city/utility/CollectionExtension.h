@@ -14,17 +14,14 @@ namespace city::CollectionExtension {
 
 template <typename T>
 constexpr bool IsMissing(const T& element) {
-    if constexpr (requires { element == nullptr; })
-        return element == nullptr;
-    else
-        return false;
+    if constexpr (requires { element == nullptr; }) return element == nullptr;
+    else return false;
 }
 
 // False when the element is missing or already there.
 template <typename T>
 bool TryToAdd(std::vector<T>& collection, const std::type_identity_t<T>& element) {
-    if (IsMissing(element) || std::find(collection.begin(), collection.end(), element) != collection.end())
-        return false;
+    if (IsMissing(element) || std::find(collection.begin(), collection.end(), element) != collection.end()) return false;
     collection.push_back(element);
     return true;
 }
@@ -68,10 +65,8 @@ void DestroySceneObjects(std::vector<T>& collection) {
     const auto targets = std::exchange(collection, {});
     for (const T& target : targets) {
         if (IsMissing(target)) continue;
-        if constexpr (requires { target->Owner(); })
-            DestroyNow(&target->Owner());
-        else
-            DestroyNow(&*target);
+        if constexpr (requires { target->Owner(); }) DestroyNow(&target->Owner());
+        else DestroyNow(&*target);
     }
 }
 

@@ -50,8 +50,8 @@ void DebugLine::DrawSlimArrow(const Vec3& startPoint, const Quat& rotation, cons
     DebugDraw::Line(startPoint, tip, color);
     for (const float angle : {arrowAngle, -arrowAngle}) DebugDraw::Ray(tip, AngleAxis(angle, Up) * back, color);
 }
-void DebugLine::DrawSlimArrow(const Vec3& start, const Vec3& direction, const Color& color, float arrowLength,
-                              float arrowWidth, float arrowAngle) {
+void DebugLine::DrawSlimArrow(const Vec3& start, const Vec3& direction, const Color& color, float arrowLength, float arrowWidth,
+                              float arrowAngle) {
     DrawSlimArrow(start, LookRotation(direction), color, arrowLength, arrowWidth, arrowAngle);
 }
 

@@ -24,8 +24,8 @@ struct Box {
 
 void DrawBox(const Box& box, const Color& color, float duration = 0);
 // A box on its way: where it starts, where it ends, and the ways of its corners.
-void DrawBoxCastBox(const Vec3& origin, const Vec3& halfExtents, const Quat& orientation, const Vec3& direction,
-                    float distance, const Color& color, float duration = 0);
+void DrawBoxCastBox(const Vec3& origin, const Vec3& halfExtents, const Quat& orientation, const Vec3& direction, float distance,
+                    const Color& color, float duration = 0);
 // The centre of a swept box where it hit.
 inline Vec3 CastCenterOnCollision(const Vec3& origin, const Vec3& direction, float hitInfoDistance) {
     return origin + Normalized(direction) * hitInfoDistance;
@@ -38,8 +38,8 @@ namespace city::DebugLine {
 // Its barbs lie flat.
 void DrawSlimArrow(const Vec3& startPoint, const Quat& rotation, const Color& color, float arrowLength = 3,
                    float arrowWidth = 0.8f, float arrowAngle = 40);
-void DrawSlimArrow(const Vec3& start, const Vec3& direction, const Color& color, float arrowLength = 3,
-                   float arrowWidth = 0.8f, float arrowAngle = 40);
+void DrawSlimArrow(const Vec3& start, const Vec3& direction, const Color& color, float arrowLength = 3, float arrowWidth = 0.8f,
+                   float arrowAngle = 40);
 
 }  // namespace city::DebugLine
 

@@ -12,9 +12,7 @@ namespace city::EnumExtension {
 
 template <typename T>
 requires std::is_enum_v<T>
-constexpr uint64_t Bits(T value) {
-    return static_cast<std::make_unsigned_t<std::underlying_type_t<T>>>(value);
-}
+constexpr uint64_t Bits(T value) { return static_cast<std::make_unsigned_t<std::underlying_type_t<T>>>(value); }
 
 // True when they share any bit.
 template <typename T>
@@ -37,8 +35,6 @@ inline std::vector<int> GetIndexLayers(uint32_t mask) {
     return indexes;
 }
 // The number of the highest set bit; -1 when there is none.
-constexpr int LayerToIndex(uint32_t mask) {
-    return static_cast<int>(std::bit_width(mask)) - 1;
-}
+constexpr int LayerToIndex(uint32_t mask) { return static_cast<int>(std::bit_width(mask)) - 1; }
 
 }  // namespace city::EnumExtension

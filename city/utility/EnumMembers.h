@@ -21,10 +21,8 @@ template <typename T, int Index>
 constexpr bool HasName() {
     constexpr uint64_t number = ProbeAt(Index);
     constexpr T value = static_cast<T>(number);
-    if constexpr (Bits(value) != number)
-        return false;  // more than the type holds
-    else
-        return !engine::detail::EnumValueName<value>().empty();
+    if constexpr (Bits(value) != number) return false;  // more than the type holds
+    else return !engine::detail::EnumValueName<value>().empty();
 }
 
 }  // namespace detail

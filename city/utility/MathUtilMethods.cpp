@@ -4,13 +4,9 @@
 
 namespace city::MathUtilMethods {
 
-Quat LookRotationSafe(const Vec3& dir, const Vec3& upwards) {
-    return LookRotation(Normalized(dir), upwards);
-}
+Quat LookRotationSafe(const Vec3& dir, const Vec3& upwards) { return LookRotation(Normalized(dir), upwards); }
 
-uint32_t GetRandomSeed() {
-    return SharedRandom().NextUInt();
-}
+uint32_t GetRandomSeed() { return SharedRandom().NextUInt(); }
 
 void CustomRoundValue(float& sourceValue, float roundValue) {
     if (roundValue != 0) sourceValue = engine::Round(sourceValue / roundValue) * roundValue;

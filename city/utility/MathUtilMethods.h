@@ -13,9 +13,7 @@ namespace city::MathUtilMethods {
 Quat LookRotationSafe(const Vec3& dir, const Vec3& upwards = Up);
 
 uint32_t GetRandomSeed();  // never 0
-constexpr uint32_t ModifySeed(uint32_t sourceSeed, int index) {
-    return sourceSeed + static_cast<uint32_t>(index) * 1337u;
-}
+constexpr uint32_t ModifySeed(uint32_t sourceSeed, int index) { return sourceSeed + static_cast<uint32_t>(index) * 1337u; }
 
 // To the nearest multiple, halves to the even one.
 void CustomRoundValue(float& sourceValue, float roundValue);
@@ -26,8 +24,6 @@ void CustomFloorValue(float& sourceValue, float roundValue);
 void CustomFloorVectorValue(Vec3& sourceVector, float roundValue);
 float Round(float value, int decimals);
 
-inline bool IsEqual(float a, float b, float precision) {
-    return std::abs(a - b) < precision;
-}
+inline bool IsEqual(float a, float b, float precision) { return std::abs(a - b) < precision; }
 
 }  // namespace city::MathUtilMethods

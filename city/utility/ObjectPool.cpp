@@ -80,20 +80,16 @@ ObjectPool& PoolableObjectInfo::GetPool() {
 }
 
 void ObjectPoolHelper::ReturnToPool(SceneObject& target) {
-    if (auto* info = target.Get<PoolableObjectInfo>())
-        info->ReturnToPool();
-    else
-        Destroy(&target);
+    if (auto* info = target.Get<PoolableObjectInfo>()) info->ReturnToPool();
+    else Destroy(&target);
 }
 
 SceneObject& ObjectPoolHelper::Clone(SceneObject& prefab, bool autocreatepool,
                                      const std::function<void(SceneObject&)>& preAction) {
     if (Stage& stage = Stage::Current(); stage.IsPlaying()) {
         ObjectPool* pool = nullptr;
-        if (auto* info = prefab.Get<PoolableObjectInfo>())
-            pool = &info->GetPool();
-        else if (autocreatepool)
-            pool = &PoolManager::Instance().PoolForObject(prefab);
+        if (auto* info = prefab.Get<PoolableObjectInfo>()) pool = &info->GetPool();
+        else if (autocreatepool) pool = &PoolManager::Instance().PoolForObject(prefab);
         if (SceneObject* copy = pool ? pool->Pop(preAction) : nullptr) return *copy;
     }
     return Stage::Current().Copy(prefab);

@@ -62,8 +62,7 @@ namespace ObjectPoolHelper {
 // Objects that no pool made are destroyed at the end of the frame.
 void ReturnToPool(SceneObject& target);
 // From the template's pool, if it has one or may get one; else a plain copy, for which `preAction` is not called.
-SceneObject& Clone(SceneObject& prefab, bool autocreatepool = false,
-                   const std::function<void(SceneObject&)>& preAction = {});
+SceneObject& Clone(SceneObject& prefab, bool autocreatepool = false, const std::function<void(SceneObject&)>& preAction = {});
 
 }  // namespace ObjectPoolHelper
 

@@ -6,9 +6,7 @@
 
 namespace city {
 
-COMPONENT(PoolManager) {
-    field.Order(-10000);
-}
+COMPONENT(PoolManager) { field.Order(-10000); }
 
 PoolManager& PoolManager::Instance() {
     if (PoolManager* manager = InstanceIfExist()) return *manager;
@@ -18,12 +16,9 @@ PoolManager& PoolManager::Instance() {
 void PoolManager::OnCreate() {
     SingletonSceneComponent::OnCreate();
     for (ObjectPool* pool : Owner().GetAllInChildren<ObjectPool>()) {
-        if (!pool->prefab)
-            CustomDebug::LogError("Missing prefab in pool : {}", pool->Name());
-        else if (FindPool(*pool->prefab))
-            CustomDebug::LogError("Duplicate : {}", pool->prefab->Name());
-        else
-            poolMap_[pool->prefab->InstanceId()] = pool;
+        if (!pool->prefab) CustomDebug::LogError("Missing prefab in pool : {}", pool->Name());
+        else if (FindPool(*pool->prefab)) CustomDebug::LogError("Duplicate : {}", pool->prefab->Name());
+        else poolMap_[pool->prefab->InstanceId()] = pool;
     }
 }
 

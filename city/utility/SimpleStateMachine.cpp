@@ -8,12 +8,8 @@ COMPONENT(SimpleStateBase) {
     field("nextSuccessState", &SimpleStateBase::nextSuccessState);
     field("nextFailState", &SimpleStateBase::nextFailState);
 }
-COMPONENT(DefaultState) {
-    field.Base<SimpleStateBase>();
-}
-COMPONENT(SimpleStateMachine) {
-    field("initialState", &SimpleStateMachine::initialState);
-}
+COMPONENT(DefaultState) { field.Base<SimpleStateBase>(); }
+COMPONENT(SimpleStateMachine) { field("initialState", &SimpleStateMachine::initialState); }
 
 void SimpleStateMachine::Stop() {
     if (currentState_) currentState_->LeaveState();

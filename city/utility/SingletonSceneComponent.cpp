@@ -17,8 +17,7 @@ void SingletonCopies::DropGone() {
 void SingletonCopies::Add(Component& copy) {
     DropGone();
     if (std::find(copies_.begin(), copies_.end(), &copy) != copies_.end()) return;
-    if (!copies_.empty())
-        CustomDebug::LogWarning("More than one awake of SingletonSceneComponent {}", copy.Type().Name);
+    if (!copies_.empty()) CustomDebug::LogWarning("More than one awake of SingletonSceneComponent {}", copy.Type().Name);
     copies_.push_back(copy);
 }
 

@@ -11,12 +11,8 @@ RECORD(TransitionInfo) {
     field("OnSuccessState", &TransitionInfo::OnSuccessState);
     field("OnFailState", &TransitionInfo::OnFailState);
 }
-COMPONENT(StateBase) {
-    field("transitions", &StateBase::transitions);
-}
-COMPONENT(StateMachine) {
-    field("initialState", &StateMachine::initialState);
-}
+COMPONENT(StateBase) { field("transitions", &StateBase::transitions); }
+COMPONENT(StateMachine) { field("initialState", &StateMachine::initialState); }
 
 void TransitionCondition::Leave() {
     OnLeave();
@@ -43,13 +39,9 @@ void StateMachine::OnCreate() {
     if (DisableByDefault) SwitchEnabledState(false);
 }
 
-void StateMachine::OnEnable() {
-    currentState_ = initialState;
-}
+void StateMachine::OnEnable() { currentState_ = initialState; }
 
-void StateMachine::OnDisable() {
-    Leave(CurrentState());
-}
+void StateMachine::OnDisable() { Leave(CurrentState()); }
 
 void StateMachine::OnFrame() {
     const Ref<StateBase> state = currentState_;
@@ -60,8 +52,7 @@ void StateMachine::OnFrame() {
         const TransitionInfo transition = state->transitions[i];
         if (!transition.TransitionCondition) continue;
         const StateResult result = transition.TransitionCondition->StateResult;
-        const Ref<StateBase>& target =
-            result == StateResult::Success ? transition.OnSuccessState : transition.OnFailState;
+        const Ref<StateBase>& target = result == StateResult::Success ? transition.OnSuccessState : transition.OnFailState;
         if (result == StateResult::None || !target || target == currentState_) {
             transition.TransitionCondition->Tick();
             continue;

@@ -7,9 +7,7 @@
 
 namespace city::TransformExtensions {
 
-inline Vec3 FlatPosition(const SceneObject& target) {
-    return Flat(target.Position());
-}
+inline Vec3 FlatPosition(const SceneObject& target) { return Flat(target.Position()); }
 
 // The object at "a/b" below the root, made on the way when it is missing. The root itself for an empty path.
 SceneObject* GetChild(SceneObject& root, std::string_view createPath, bool autoCreateDirectory = true);

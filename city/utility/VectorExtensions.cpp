@@ -4,16 +4,10 @@
 
 namespace city::VectorExtensions {
 
-void SetY(SceneObject& target, float y) {
-    target.SetPosition(SetY(target.Position(), y));
-}
+void SetY(SceneObject& target, float y) { target.SetPosition(SetY(target.Position(), y)); }
 
-Vec3 PositionOf(const SceneObject& target) {
-    return target.Position();
-}
-Vec3 PositionOf(const Component& target) {
-    return target.Owner().Position();
-}
+Vec3 PositionOf(const SceneObject& target) { return target.Position(); }
+Vec3 PositionOf(const Component& target) { return target.Owner().Position(); }
 
 bool PointInRectangle2D(Vec2 x, Vec2 y, Vec2 z, Vec2 w, Vec2 point) {
     return isLeft(x, y, point) > 0 && isLeft(y, z, point) > 0 && isLeft(z, w, point) > 0 && isLeft(w, x, point) > 0;
@@ -37,12 +31,8 @@ std::optional<float> CrossingAlong(Vec2 a1, Vec2 a2, Vec2 b1, Vec2 b2) {
     return (a.y * (a1.x - b1.x) - a.x * (a1.y - b1.y)) / determinant;
 }
 
-bool IsZero(const Vec3& v) {
-    return LengthSquared(v) < 9.9999994e-11f;
-}
-Vec3 ZeroIfNone(const std::optional<Vec3>& point) {
-    return point && !IsZero(*point) ? *point : Zero;
-}
+bool IsZero(const Vec3& v) { return LengthSquared(v) < 9.9999994e-11f; }
+Vec3 ZeroIfNone(const std::optional<Vec3>& point) { return point && !IsZero(*point) ? *point : Zero; }
 
 std::array<Line, 4> SidesOf(const Square& square) {
     return {square.Line1, square.Line2, Line(square.Line1.A1, square.Line2.A1), Line(square.Line1.A2, square.Line2.A2)};
@@ -108,8 +98,8 @@ Vec2 GetIntersectionPointCoordinates(Vec2 a1, Vec2 a2, Vec2 b1, Vec2 b2) {
 Vec3 GetIntersectionPointCoordinates3DSpace(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2, bool flat) {
     return FindLineCrossing(a1, a2, b1, b2, flat).value_or(Zero);
 }
-Vec3 GetIntersectionPointCoordinates3DSpaceWithCheckIntersection(const Vec3& a1, const Vec3& a2, const Vec3& b1,
-                                                                 const Vec3& b2, bool flat) {
+Vec3 GetIntersectionPointCoordinates3DSpaceWithCheckIntersection(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2,
+                                                                 bool flat) {
     return ZeroIfNone(FindSegmentCrossing(a1, a2, b1, b2, flat));
 }
 Vec3 LineWithSquareIntersect(const Line& line, const Square& square, bool isFullCheck) {
@@ -124,8 +114,7 @@ Vec3 SquareWithSquareIntersect(const Square& square1, const Square& square2, boo
     return FirstCrossing(square1, square2, isFullCheck, AtOrigin::Skipped).value_or(Zero);
 }
 
-bool LineLineIntersection(const Vec3& origin1, const Vec3& dir1, const Vec3& origin2, const Vec3& dir2,
-                          Vec3& intersection) {
+bool LineLineIntersection(const Vec3& origin1, const Vec3& dir1, const Vec3& origin2, const Vec3& dir2, Vec3& intersection) {
     const Vec3 normal = Cross(dir1, dir2);
     const float squared = LengthSquared(normal);
     intersection = Zero;
@@ -188,9 +177,7 @@ Quat RoundAngle(const Quat& rotation, float roundAngle) {
     for (int i = 0; i < 3; ++i) angles[i] = Round(angles[i] / roundAngle) * roundAngle;
     return FromEuler(angles);
 }
-void RoundAngle(SceneObject& target, float roundAngle) {
-    target.SetRotation(RoundAngle(target.Rotation(), roundAngle));
-}
+void RoundAngle(SceneObject& target, float roundAngle) { target.SetRotation(RoundAngle(target.Rotation(), roundAngle)); }
 
 float AngleOffAroundAxis(const Vec3& v, const Vec3& forward, const Vec3& axis) {
     const Vec3 right = Normalized(Cross(axis, forward));

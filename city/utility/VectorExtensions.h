@@ -41,41 +41,23 @@ struct Square {
 };
 
 using engine::Flat;
-constexpr Vec2 ToVector2(const Vec3& v) {
-    return {v.x, v.y};
-}
-constexpr Vec2 ToVector2_2DSpace(const Vec3& v) {
-    return {v.x, v.z};
-}
-constexpr Vec3 ToVector3_3DSpace(Vec2 v) {
-    return {v.x, 0, v.y};
-}
-constexpr Vec3 SetY(const Vec3& v, float y) {
-    return {v.x, y, v.z};
-}
+constexpr Vec2 ToVector2(const Vec3& v) { return {v.x, v.y}; }
+constexpr Vec2 ToVector2_2DSpace(const Vec3& v) { return {v.x, v.z}; }
+constexpr Vec3 ToVector3_3DSpace(Vec2 v) { return {v.x, 0, v.y}; }
+constexpr Vec3 SetY(const Vec3& v, float y) { return {v.x, y, v.z}; }
 void SetY(SceneObject& target, float y);
 // The precision is compared with the squared distance.
-constexpr bool IsEqual(const Vec3& a, const Vec3& b, float precision) {
-    return DistanceSquared(a, b) < precision;
-}
-constexpr bool IsEqual(Vec2 a, Vec2 b, float precision) {
-    return Dot(a - b, a - b) < precision;
-}
+constexpr bool IsEqual(const Vec3& a, const Vec3& b, float precision) { return DistanceSquared(a, b) < precision; }
+constexpr bool IsEqual(Vec2 a, Vec2 b, float precision) { return Dot(a - b, a - b) < precision; }
 
 // Positive when p2 lies left of the line from p0 to p1.
-constexpr float isLeft(Vec2 p0, Vec2 p1, Vec2 p2) {
-    return (p1.x - p0.x) * (p2.y - p0.y) - (p1.y - p0.y) * (p2.x - p0.x);
-}
+constexpr float isLeft(Vec2 p0, Vec2 p1, Vec2 p2) { return (p1.x - p0.x) * (p2.y - p0.y) - (p1.y - p0.y) * (p2.x - p0.x); }
 // c lies on a's side towards b and no farther from a than b. Not at a itself.
-constexpr bool IsBetween(Vec2 a, Vec2 b, Vec2 c) {
-    return Dot(b - a, c - a) > 0 && Dot(b - a, b - a) >= Dot(c - a, c - a);
-}
+constexpr bool IsBetween(Vec2 a, Vec2 b, Vec2 c) { return Dot(b - a, c - a) > 0 && Dot(b - a, b - a) >= Dot(c - a, c - a); }
 constexpr bool IsBetween3DSpace(const Vec3& a, const Vec3& b, const Vec3& c) {
     return IsBetween(ToVector2_2DSpace(a), ToVector2_2DSpace(b), ToVector2_2DSpace(c));
 }
-constexpr bool IsBetween2(Vec2 a, Vec2 b, Vec2 c) {
-    return Dot(b - c, c - a) > 0.98f;
-}
+constexpr bool IsBetween2(Vec2 a, Vec2 b, Vec2 c) { return Dot(b - c, c - a) > 0.98f; }
 
 // Corners counter-clockwise; a point on an edge is outside.
 bool PointInRectangle2D(Vec2 x, Vec2 y, Vec2 z, Vec2 w, Vec2 point);
@@ -87,26 +69,23 @@ std::optional<Vec2> FindLineCrossing(Vec2 a1, Vec2 a2, Vec2 b1, Vec2 b2);
 // With `flat` the result has height 0, else the height of b there.
 std::optional<Vec3> FindLineCrossing(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2, bool flat = true);
 // The same for segments. They do not cross where one of them starts, but do where both end.
-std::optional<Vec3> FindSegmentCrossing(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2,
-                                        bool flat = true);
+std::optional<Vec3> FindSegmentCrossing(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2, bool flat = true);
 // The first crossing with the square's two lines, and with `isFullCheck` with the sides between them.
 std::optional<Vec3> FindCrossing(const Line& line, const Square& square, bool isFullCheck = false);
 // The lines of both squares; with `isFullCheck` also the other sides of the first one.
 std::optional<Vec3> FindCrossing(const Square& square1, const Square& square2, bool isFullCheck = false);
 
 Vec2 GetIntersectionPointCoordinates(Vec2 a1, Vec2 a2, Vec2 b1, Vec2 b2);
-Vec3 GetIntersectionPointCoordinates3DSpace(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2,
-                                            bool flat = true);
-Vec3 GetIntersectionPointCoordinates3DSpaceWithCheckIntersection(const Vec3& a1, const Vec3& a2, const Vec3& b1,
-                                                                 const Vec3& b2, bool flat = true);
+Vec3 GetIntersectionPointCoordinates3DSpace(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2, bool flat = true);
+Vec3 GetIntersectionPointCoordinates3DSpaceWithCheckIntersection(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2,
+                                                                 bool flat = true);
 Vec3 LineWithSquareIntersect(const Line& line, const Square& square, bool isFullCheck = false);
 // The point nearest to the line's start on the first side that the line crosses.
 Vec3 LineWithSquareClosestPointIntersect(const Line& line, const Square& square);
 Vec3 SquareWithSquareIntersect(const Square& square1, const Square& square2, bool isFullCheck = false);
 
 // True when two lines in space meet. `intersection` is where they do, or the middle between their nearest points.
-bool LineLineIntersection(const Vec3& origin1, const Vec3& dir1, const Vec3& origin2, const Vec3& dir2,
-                          Vec3& intersection);
+bool LineLineIntersection(const Vec3& origin1, const Vec3& dir1, const Vec3& origin2, const Vec3& dir2, Vec3& intersection);
 // How often the endless line through two points crosses the circle: 0, 1 or 2.
 int BetweenLineAndCircle(Vec2 circleCenter, float circleRadius, Vec2 point1, Vec2 point2, Vec2& intersection1,
                          Vec2& intersection2);
@@ -122,18 +101,12 @@ inline Vec3 FindNearestPointOnLine(const Vec3& origin, const Vec3& direction, co
 // Over the endless lines through neighbouring points. The zero vector for fewer than two.
 Vec3 FindNearestPointOnLine(std::span<const Vec3> points, const Vec3& targetPoint);
 
-inline const Vec3& PositionOf(const Vec3& point) {
-    return point;
-}
+inline const Vec3& PositionOf(const Vec3& point) { return point; }
 Vec3 PositionOf(const SceneObject& target);
 Vec3 PositionOf(const Component& target);
 template <typename T>
-requires requires(const T& reference) {
-    *reference;
-}
-Vec3 PositionOf(const T& reference) {
-    return PositionOf(*reference);
-}
+requires requires(const T& reference) { *reference; }
+Vec3 PositionOf(const T& reference) { return PositionOf(*reference); }
 
 // Squared; endless for what was destroyed.
 template <typename T>
@@ -158,8 +131,7 @@ auto FindClosestTarget(const List& targets, const Vec3& position) {
 }
 // Of two equally near ones the second.
 constexpr Vec3 FindClosestTarget(const Vec3& sourcePosition, const Vec3& position1, const Vec3& position2) {
-    return DistanceSquared(sourcePosition, position1) < DistanceSquared(sourcePosition, position2) ? position1
-                                                                                                   : position2;
+    return DistanceSquared(sourcePosition, position1) < DistanceSquared(sourcePosition, position2) ? position1 : position2;
 }
 template <typename T>
 std::vector<T> SortTargetsByDistance(std::vector<T> targets, const Vec3& position) {

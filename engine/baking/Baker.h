@@ -40,14 +40,20 @@ public:
         return component ? Of(&component->Owner(), place) : Entity();
     }
     template <typename T>
-    Entity Of(const Ref<T>& reference, Place place = Place::Moving) { return Of(reference.Get(), place); }
+    Entity Of(const Ref<T>& reference, Place place = Place::Moving) {
+        return Of(reference.Get(), place);
+    }
     // One more entity of this object.
     Entity Extra(Place place = Place::None);
 
     template <typename T>
-    void Add(Entity entity, const T& value) { Entities().Add(entity, value); }
+    void Add(Entity entity, const T& value) {
+        Entities().Add(entity, value);
+    }
     template <typename T>
-    void Add(Entity entity) { Entities().Add<T>(entity); }
+    void Add(Entity entity) {
+        Entities().Add<T>(entity);
+    }
     void Add(Entity entity, const ComponentSet& set) { Entities().Add(entity, set); }
     // Equal records are stored once, if T can tell.
     template <typename T>
@@ -95,12 +101,11 @@ struct BakerEntry {
 
 }  // namespace detail
 
-#define BAKER(Type)                                                                                         \
-    static void Bake##Type(::engine::Baker& baker, Type& authoring);                                        \
-    static const ::engine::detail::BakerEntry bakerOf##Type(                                                \
-        ::engine::FullTypeName<Type>, [](::engine::Baker& baker, ::engine::Component& component) {          \
-            Bake##Type(baker, static_cast<Type&>(component));                                               \
-        });                                                                                                 \
+#define BAKER(Type)                                                                                                        \
+    static void Bake##Type(::engine::Baker& baker, Type& authoring);                                                       \
+    static const ::engine::detail::BakerEntry bakerOf##Type(                                                               \
+        ::engine::FullTypeName<Type>,                                                                                      \
+        [](::engine::Baker& baker, ::engine::Component& component) { Bake##Type(baker, static_cast<Type&>(component)); }); \
     static void Bake##Type([[maybe_unused]] ::engine::Baker& baker, [[maybe_unused]] Type& authoring)
 
 }  // namespace engine

@@ -7,8 +7,8 @@ namespace engine {
 // What time it is, for everything that happens in one frame: it stands still until the next one begins.
 struct FrameTime {
     uint64_t Frame = 0;
-    double Elapsed = 0;       // seconds of game time since the start; stops when the scale is 0
-    float Delta = 0;          // seconds of game time since the last frame
+    double Elapsed = 0;  // seconds of game time since the start; stops when the scale is 0
+    float Delta = 0;     // seconds of game time since the last frame
     double UnscaledElapsed = 0;
     float UnscaledDelta = 0;
 };
@@ -17,8 +17,8 @@ struct FrameTime {
 class Clock {
 public:
     float Scale = 1;
-    float FixedStep = 0.02f;      // seconds of game time per physics step
-    float LongestFrame = 0.3333f; // a longer pause (a breakpoint, a loading disk) counts as this much
+    float FixedStep = 0.02f;       // seconds of game time per physics step
+    float LongestFrame = 0.3333f;  // a longer pause (a breakpoint, a loading disk) counts as this much
 
     void Advance(float realSeconds);
     const FrameTime& Now() const { return now_; }

@@ -11,9 +11,7 @@ std::vector<Command>& Commands() {
     return commands;
 }
 
-bool Options::Flag(std::string_view name) {
-    return std::erase(rest_, name) > 0;
-}
+bool Options::Flag(std::string_view name) { return std::erase(rest_, name) > 0; }
 
 std::string Options::Text(std::string_view name, std::string_view otherwise) {
     const auto option = std::find(rest_.begin(), rest_.end(), name);
@@ -42,9 +40,7 @@ std::string Options::Next(std::string_view what) {
     return value;
 }
 
-std::string Options::NextOr(std::string_view otherwise) {
-    return rest_.empty() ? std::string(otherwise) : Next(otherwise);
-}
+std::string Options::NextOr(std::string_view otherwise) { return rest_.empty() ? std::string(otherwise) : Next(otherwise); }
 
 void Options::ExpectNoMore() const {
     if (!rest_.empty()) throw UsageError(fmt::format("\"{}\" is not known here", rest_.front()));

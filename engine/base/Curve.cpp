@@ -16,8 +16,8 @@ Curve Curve::Linear(float startTime, float startValue, float endTime, float endV
 
 float Curve::Evaluate(float time) const {
     if (keys_.empty()) return 0;
-    const auto after = std::upper_bound(keys_.begin(), keys_.end(), time,
-                                        [](float t, const CurveKey& key) { return t < key.Time; });
+    const auto after =
+        std::upper_bound(keys_.begin(), keys_.end(), time, [](float t, const CurveKey& key) { return t < key.Time; });
     if (after == keys_.begin()) return keys_.front().Value;
     if (after == keys_.end()) return keys_.back().Value;
     const CurveKey& a = *(after - 1);
@@ -28,8 +28,8 @@ float Curve::Evaluate(float time) const {
     const float span = b.Time - a.Time;
     const float t = (time - a.Time) / span;
     const float t2 = t * t, t3 = t2 * t;
-    return (2 * t3 - 3 * t2 + 1) * a.Value + (t3 - 2 * t2 + t) * span * a.OutTangent +
-           (3 * t2 - 2 * t3) * b.Value + (t3 - t2) * span * b.InTangent;
+    return (2 * t3 - 3 * t2 + 1) * a.Value + (t3 - 2 * t2 + t) * span * a.OutTangent + (3 * t2 - 2 * t3) * b.Value +
+           (t3 - t2) * span * b.InTangent;
 }
 
 }  // namespace engine

@@ -11,9 +11,12 @@ LogCapture* innermost = nullptr;
 
 constexpr const char* Prefix(LogLevel level) {
     switch (level) {
-        case LogLevel::Warning: return "warning: ";
-        case LogLevel::Error: return "error: ";
-        default: return "";
+        case LogLevel::Warning:
+            return "warning: ";
+        case LogLevel::Error:
+            return "error: ";
+        default:
+            return "";
     }
 }
 

@@ -23,7 +23,8 @@ public:
     template <typename F>
     void Run(int parts, F&& work) {
         using Work = std::remove_reference_t<F>;
-        RunParts(parts, [](const void* of, int part) { (*static_cast<Work*>(const_cast<void*>(of)))(part); }, &work);
+        RunParts(
+            parts, [](const void* of, int part) { (*static_cast<Work*>(const_cast<void*>(of)))(part); }, &work);
     }
 
     // Called as a frame begins: gets up early if the last frame had work for the threads.

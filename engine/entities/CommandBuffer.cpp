@@ -67,7 +67,8 @@ void CommandBuffer::Record(Action action, Entity target, const ComponentType* ty
     commands_.push_back({action, 0, 0, target, type, kept});
 }
 
-void CommandBuffer::RecordElements(Action action, Entity target, const ComponentType& type, const void* elements, size_t count) {
+void CommandBuffer::RecordElements(Action action, Entity target, const ComponentType& type, const void* elements,
+                                   size_t count) {
     CheckOpen();
     void* kept = Reserve(sizeof(BufferHead), alignof(BufferHead));
     const BufferHead source{const_cast<void*>(elements), static_cast<int32_t>(count), static_cast<int32_t>(count)};
@@ -83,8 +84,8 @@ Entity CommandBuffer::Create(const ComponentSet& set) {
 
 bool CommandBuffer::IsEmpty() const {
     return commands_.empty() && (!threads_ || std::ranges::all_of(threads_->Buffers, [](const auto& entry) {
-        return entry.second->commands_.empty();
-    }));
+               return entry.second->commands_.empty();
+           }));
 }
 
 ParallelCommands CommandBuffer::Parallel() {
@@ -193,23 +194,22 @@ void CommandBuffer::PlayCommands(size_t begin, size_t end) {
             continue;
         }
         const ComponentType& type = *command.Type;
-        if (command.Value)
-            ForReferences(type, command.Value, [&](Entity& reference) { reference = Resolve(reference); });
+        if (command.Value) ForReferences(type, command.Value, [&](Entity& reference) { reference = Resolve(reference); });
         switch (command.What) {
-            case Action::Add: entities_.Add(target, type, command.Value); break;
-            case Action::Remove: entities_.Remove(target, type); break;
+            case Action::Add:
+                entities_.Add(target, type, command.Value);
+                break;
+            case Action::Remove:
+                entities_.Remove(target, type);
+                break;
             case Action::Set:
-                if (entities_.Has(target, type))
-                    entities_.Set(target, type, command.Value ? command.Value : type.Default);
-                else
-                    Drop(command);
+                if (entities_.Has(target, type)) entities_.Set(target, type, command.Value ? command.Value : type.Default);
+                else Drop(command);
                 break;
             case Action::SwitchOn:
             case Action::SwitchOff:
-                if (entities_.Has(target, type))
-                    entities_.Switch(target, type, command.What == Action::SwitchOn);
-                else
-                    Drop(command);
+                if (entities_.Has(target, type)) entities_.Switch(target, type, command.What == Action::SwitchOn);
+                else Drop(command);
                 break;
             case Action::Append: {
                 entities_.Add(target, type);
@@ -219,14 +219,13 @@ void CommandBuffer::PlayCommands(size_t begin, size_t end) {
                 auto& added = *static_cast<BufferHead*>(command.Value);
                 if (head.Count == head.Capacity) GrowBuffer(head, type, head.Count + 1);
                 void* element = static_cast<std::byte*>(head.Data) + size_t{type.Size} * head.Count++;
-                if (type.Copy)
-                    type.Copy(element, added.Data);
-                else
-                    std::memcpy(element, added.Data, type.Size);
+                if (type.Copy) type.Copy(element, added.Data);
+                else std::memcpy(element, added.Data, type.Size);
                 entities_.MarkChanged(column);
                 break;
             }
-            default: break;
+            default:
+                break;
         }
     }
 }

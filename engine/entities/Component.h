@@ -61,11 +61,9 @@ struct Unhashed {};
 // Lets records with these bases have a defaulted operator==. Not for what derives from them: a type that forgot its own
 // would compare equal to everything.
 template <typename T>
-    requires std::is_same_v<T, Switchable> || std::is_same_v<T, BufferElement> || std::is_same_v<T, Shared> ||
-             std::is_same_v<T, CleanUp> || std::is_same_v<T, BuildTime> || std::is_same_v<T, Unhashed>
-constexpr bool operator==(const T&, const T&) {
-    return true;
-}
+requires std::is_same_v<T, Switchable> || std::is_same_v<T, BufferElement> || std::is_same_v<T, Shared> ||
+    std::is_same_v<T, CleanUp> || std::is_same_v<T, BuildTime> || std::is_same_v<T, Unhashed>
+constexpr bool operator==(const T&, const T&) { return true; }
 
 enum class ComponentKind : uint8_t { Tag, Record, Buffer, Shared };
 
@@ -79,7 +77,7 @@ inline constexpr ComponentKind KindOf = std::is_base_of_v<Shared, T>          ? 
 struct ComponentType {
     std::string_view Name;  // short, for messages
     std::string_view FullName;
-    uint32_t Id = 0;  // counts from 0 in no particular order: nothing that a run can observe may depend on it
+    uint32_t Id = 0;    // counts from 0 in no particular order: nothing that a run can observe may depend on it
     uint32_t Size = 0;  // of the record, or of one buffer element; 0 for tags
     uint32_t Align = 1;
     ComponentKind Kind = ComponentKind::Tag;
@@ -96,11 +94,11 @@ struct ComponentType {
 
     // Null where plain bytes do.
     void (*Construct)(void* target) = nullptr;
-    void (*Copy)(void* target, const void* source) = nullptr;   // copy-constructs
-    void (*Move)(void* target, void* source) = nullptr;         // move-constructs and ends the source
+    void (*Copy)(void* target, const void* source) = nullptr;  // copy-constructs
+    void (*Move)(void* target, void* source) = nullptr;        // move-constructs and ends the source
     void (*Destroy)(void* target) = nullptr;
-    bool (*Equal)(const void* a, const void* b) = nullptr;      // shared values only
-    const void* Default = nullptr;                               // a default-built record, for types without Construct
+    bool (*Equal)(const void* a, const void* b) = nullptr;  // shared values only
+    const void* Default = nullptr;                          // a default-built record, for types without Construct
 
     static const ComponentType* Find(std::string_view name);  // short or full; null when there is none
     static std::span<const ComponentType* const> All();
@@ -131,8 +129,7 @@ const ComponentType* RegisterComponent() {
         type.Construct = [](void* target) { new (target) T(); };
         if constexpr (std::is_copy_constructible_v<T>)
             type.Copy = [](void* target, const void* source) { new (target) T(*static_cast<const T*>(source)); };
-        else
-            type.Copy = [](void* target, const void*) { new (target) T(); };
+        else type.Copy = [](void* target, const void*) { new (target) T(); };
         type.Move = [](void* target, void* source) {
             new (target) T(std::move(*static_cast<T*>(source)));
             static_cast<T*>(source)->~T();
@@ -145,7 +142,8 @@ const ComponentType* RegisterComponent() {
         static_assert(std::equality_comparable<T>, "a shared value needs operator==");
         type.Equal = [](const void* a, const void* b) { return *static_cast<const T*>(a) == *static_cast<const T*>(b); };
     }
-    return RegisterComponent(std::move(type), [](void* target) { new (target) T(); }, clearPadding);
+    return RegisterComponent(
+        std::move(type), [](void* target) { new (target) T(); }, clearPadding);
 }
 
 template <typename T>

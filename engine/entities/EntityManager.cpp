@@ -437,15 +437,11 @@ QueryBase& SingleQuery(EntityManager& manager, EntityManager::Impl& impl, const 
 
 }  // namespace
 
-Entity EntityManager::SingleEntity(const ComponentType& type) const {
-    return SingleQuery(impl_->Owner, *impl_, type).Single();
-}
+Entity EntityManager::SingleEntity(const ComponentType& type) const { return SingleQuery(impl_->Owner, *impl_, type).Single(); }
 Entity EntityManager::TrySingleEntity(const ComponentType& type) const {
     return SingleQuery(impl_->Owner, *impl_, type).TrySingle();
 }
-bool EntityManager::HasSingle(const ComponentType& type) const {
-    return !SingleQuery(impl_->Owner, *impl_, type).IsEmpty();
-}
+bool EntityManager::HasSingle(const ComponentType& type) const { return !SingleQuery(impl_->Owner, *impl_, type).IsEmpty(); }
 
 // --- misuse ---
 
@@ -463,8 +459,8 @@ void EntityManager::Impl::CheckStructure(const char* action, const ComponentType
 void EntityManager::CheckAccess(Entity entity, const ComponentType& type, bool write) const {
     if (!visit.Query || visit.Manager != this || entity == visit.Self) return;
     if (write)
-        throw Misuse(fmt::format("{}: {} of another entity is written in a parallel loop; use Each", visit.Query->Owner(),
-                                 type.Name));
+        throw Misuse(
+            fmt::format("{}: {} of another entity is written in a parallel loop; use Each", visit.Query->Owner(), type.Name));
     if (visit.Query->Writes(type))
         throw Misuse(fmt::format("{}: {} of another entity is read in a parallel loop that writes it; use Each",
                                  visit.Query->Owner(), type.Name));

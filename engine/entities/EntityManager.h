@@ -96,10 +96,8 @@ public:
     auto TryGet(Entity entity) const {
         detail::Column* column;
         const T* cell = static_cast<const T*>(Cell<T>(entity, column, false));
-        if constexpr (KindOf<T> == ComponentKind::Buffer)
-            return cell ? ElementsAt<T>(cell) : std::span<const T>();
-        else
-            return cell;
+        if constexpr (KindOf<T> == ComponentKind::Buffer) return cell ? ElementsAt<T>(cell) : std::span<const T>();
+        else return cell;
     }
     template <typename T>
     decltype(auto) Get(Entity entity) const {
@@ -107,10 +105,8 @@ public:
         const void* cell = Cell<T>(entity, column, false);
         if (!cell) [[unlikely]]
             FailAbsent(entity, TypeOf<T>(), "Get");
-        if constexpr (KindOf<T> == ComponentKind::Buffer)
-            return ElementsAt<T>(cell);
-        else
-            return *static_cast<const T*>(cell);
+        if constexpr (KindOf<T> == ComponentKind::Buffer) return ElementsAt<T>(cell);
+        else return *static_cast<const T*>(cell);
     }
     // Writing. Counts as changed, whether or not the caller writes.
     template <typename T>
@@ -140,10 +136,8 @@ public:
     }
     template <typename T>
     void Set(Entity entity, const T& value) {
-        if constexpr (KindOf<T> == ComponentKind::Shared)
-            Set(entity, TypeOf<T>(), &value);
-        else
-            Edit<T>(entity) = value;
+        if constexpr (KindOf<T> == ComponentKind::Shared) Set(entity, TypeOf<T>(), &value);
+        else Edit<T>(entity) = value;
     }
 
     // Takes effect at once and moves no data, so it is allowed inside loops.
@@ -172,8 +166,7 @@ public:
         for (const ComponentType* type : set.Types()) Add(entity, *type);
     }
     template <typename T>
-        requires(KindOf<T> == ComponentKind::Buffer)
-    Elements<T> AddBuffer(Entity entity) {
+    requires(KindOf<T> == ComponentKind::Buffer) Elements<T> AddBuffer(Entity entity) {
         Add(entity, TypeOf<T>(), nullptr);
         return Buffer<T>(entity);
     }
@@ -210,9 +203,7 @@ public:
 
     // The same by type. A value points to a record of the type; for buffers to a detail::BufferHead.
     Entity CreateWith(std::span<const ComponentType* const> types, const void* const* values);
-    bool Has(Entity entity, const ComponentType& type) const {
-        return Find(entity).Find(type) != nullptr;
-    }
+    bool Has(Entity entity, const ComponentType& type) const { return Find(entity).Find(type) != nullptr; }
     const void* TryGet(Entity entity, const ComponentType& type) const;
     void Set(Entity entity, const ComponentType& type, const void* value);
     void Add(Entity entity, const ComponentType& type, const void* value = nullptr);
@@ -251,10 +242,8 @@ private:
         const detail::Place place = Find(entity);
         column = place.Find(TypeOf<T>());
         if (!column) return nullptr;
-        if constexpr (KindOf<T> == ComponentKind::Tag)
-            return &detail::tagValue<T>;
-        else
-            return column->Data + static_cast<size_t>(place.Row) * detail::StrideOf<T>;
+        if constexpr (KindOf<T> == ComponentKind::Tag) return &detail::tagValue<T>;
+        else return column->Data + static_cast<size_t>(place.Row) * detail::StrideOf<T>;
     }
     template <typename T>
     static std::span<const T> ElementsAt(const void* cell) {
@@ -276,7 +265,7 @@ private:
     [[noreturn]] void FailAbsent(Entity entity, const ComponentType& type, const char* action) const;
 
     detail::Slot* slots_ = nullptr;
-    uint32_t slotCount_ = 1;           // index 0 is nobody's
+    uint32_t slotCount_ = 1;            // index 0 is nobody's
     detail::Chunk** chunks_ = nullptr;  // by id
     int count_ = 0;
     uint64_t version_ = 1;

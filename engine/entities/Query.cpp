@@ -1,9 +1,9 @@
 #include "engine/entities/Query.h"
 
+#include "engine/base/Workers.h"
 #include "engine/entities/Misuse.h"
 #include "engine/entities/QueryScope.h"
 #include "engine/entities/Tables.h"
-#include "engine/base/Workers.h"
 
 namespace engine {
 
@@ -117,7 +117,8 @@ void QueryBase::TryMatch(Table& table) const {
             case TermKind::Changed:
                 if (column >= 0) match.Changed.push_back(column);
                 break;
-            case TermKind::Maybe: break;
+            case TermKind::Maybe:
+                break;
         }
         if (argument < arguments_.size() && arguments_[argument].Type == term.Type &&
             (term.Kind == TermKind::On || term.Kind == TermKind::Present || term.Kind == TermKind::Maybe)) {

@@ -200,10 +200,8 @@ public:
 
 private:
     T& Value() const {
-        if constexpr (KindOf<T> == ComponentKind::Tag)
-            return detail::tagValue<T>;
-        else
-            return reinterpret_cast<T*>(column_->Data)[row_];
+        if constexpr (KindOf<T> == ComponentKind::Tag) return detail::tagValue<T>;
+        else return reinterpret_cast<T*>(column_->Data)[row_];
     }
     EntityManager* manager_;
     detail::Column* column_;
@@ -254,12 +252,9 @@ struct TermOf<Maybe<T>> {
     TermOf(const Slice& slice, int argument) : Value(slice, argument), In(slice.Arguments[argument].In) {}
     auto At(int row) const {
         const bool there = In && IsRowOn(*In, row);
-        if constexpr (!TermOf<T>::IsBuffer)
-            return there ? &Value.At(row) : nullptr;
-        else if constexpr (std::is_const_v<T>)
-            return there ? Value.At(row) : std::span<T>();
-        else
-            return there ? std::optional(Value.At(row)) : std::nullopt;
+        if constexpr (!TermOf<T>::IsBuffer) return there ? &Value.At(row) : nullptr;
+        else if constexpr (std::is_const_v<T>) return there ? Value.At(row) : std::span<T>();
+        else return there ? std::optional(Value.At(row)) : std::nullopt;
     }
 };
 
@@ -336,12 +331,9 @@ void VisitSlice(Slice& slice, F& f, Terms... terms) {
     int index = slice.Index;
     const auto call = [&](int row) {
         if constexpr (Checks) visit.Self = entities[row];
-        if constexpr (TakesTerms<F, Terms...>)
-            f(terms.At(row)...);
-        else if constexpr (TakesEntity<F, Terms...>)
-            f(entities[row], terms.At(row)...);
-        else
-            f(Step{entities[row], index, index}, terms.At(row)...), ++index;
+        if constexpr (TakesTerms<F, Terms...>) f(terms.At(row)...);
+        else if constexpr (TakesEntity<F, Terms...>) f(entities[row], terms.At(row)...);
+        else f(Step{entities[row], index, index}, terms.At(row)...), ++index;
     };
     const int end = slice.End;
     if (slice.TestCount == 0) {
@@ -356,7 +348,8 @@ void VisitSlice(Slice& slice, F& f, Terms... terms) {
             if (rows == ~uint64_t{0}) {
                 while (row < first + 64) {
                     call(row++);
-                    if (*switches != seen) [[unlikely]] break;
+                    if (*switches != seen) [[unlikely]]
+                        break;
                 }
             } else {
                 row = first + 64;

@@ -14,10 +14,10 @@ namespace engine::detail {
 struct Table;
 
 struct Column {
-    std::byte* Data;    // null for tags; of a shared value: the value
-    uint64_t* On;       // a bit for each row; null unless switchable
-    bool* IsStale;      // to be set when a switch changes: the table counts again when asked
-    uint64_t Changed;   // version of the last write, or of the last entity that entered
+    std::byte* Data;   // null for tags; of a shared value: the value
+    uint64_t* On;      // a bit for each row; null unless switchable
+    bool* IsStale;     // to be set when a switch changes: the table counts again when asked
+    uint64_t Changed;  // version of the last write, or of the last entity that entered
 };
 
 // Parallel loops set the same value from many threads. Only the first write costs.
@@ -27,9 +27,7 @@ void SetMark(T& mark, T value) {
     if (shared.load(std::memory_order_relaxed) != value) shared.store(value, std::memory_order_relaxed);
 }
 
-inline bool IsRowOn(const Column& column, int row) {
-    return !column.On || (column.On[row / 64] >> row % 64 & 1);
-}
+inline bool IsRowOn(const Column& column, int row) { return !column.On || (column.On[row / 64] >> row % 64 & 1); }
 
 constexpr uint16_t NoColumn = 0xFFFF;
 

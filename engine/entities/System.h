@@ -42,8 +42,8 @@ protected:
     virtual void OnCreate() {}        // the world and its groups exist
     virtual void OnStartRunning() {}  // before the first update, and the first after a pause
     virtual void OnUpdate() = 0;
-    virtual void OnStopRunning() {}   // switched off, its group too, or what it requires is gone
-    virtual void OnDestroy() {}       // all other systems still exist
+    virtual void OnStopRunning() {}  // switched off, its group too, or what it requires is gone
+    virtual void OnDestroy() {}      // all other systems still exist
 
 private:
     friend class Group;

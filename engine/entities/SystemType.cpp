@@ -32,8 +32,8 @@ std::vector<const SystemType*> SystemType::All() {
 SystemType& SystemType::Register(SystemId id, Made (*make)(), const char* file, int line) {
     const auto [entry, isNew] = Registry().try_emplace(id);
     if (!isNew) {
-        Log::Error("{} is registered twice: {}:{} and {}:{}. The first counts.", *id, entry->second.File,
-                   entry->second.Line, file, line);
+        Log::Error("{} is registered twice: {}:{} and {}:{}. The first counts.", *id, entry->second.File, entry->second.Line,
+                   file, line);
         static SystemType ignored;
         return ignored;
     }
@@ -54,8 +54,7 @@ std::vector<int> OrderOfUpdate(std::string_view group, std::span<const SystemTyp
     const auto constrain = [&](int earlier, int later) {
         const SystemType &a = *creation[earlier], &b = *creation[later];
         if (a.Run == b.Run) leaders[later].push_back(earlier);
-        if (a.Run > b.Run)
-            Log::Warning("{}: {} cannot run before {}: their marks say the opposite", group, a.Name(), b.Name());
+        if (a.Run > b.Run) Log::Warning("{}: {} cannot run before {}: their marks say the opposite", group, a.Name(), b.Name());
     };
     for (int i = 0; i < count; ++i) {
         for (SystemId other : creation[i]->RunsBefore)
@@ -90,8 +89,7 @@ std::vector<int> OrderOfUpdate(std::string_view group, std::span<const SystemTyp
             // Everyone left waits for someone, so going from leader to leader ends in a circle.
             for (int i = 0; i < count; ++i) stuck = waitsFor(stuck);
             std::string circle(creation[stuck]->Name());
-            for (int i = waitsFor(stuck); i != stuck; i = waitsFor(i))
-                circle += fmt::format(" after {}", creation[i]->Name());
+            for (int i = waitsFor(stuck); i != stuck; i = waitsFor(i)) circle += fmt::format(" after {}", creation[i]->Name());
             Log::Error("{}: systems wait for each other, the first named goes first: {} after {}", group, circle,
                        creation[stuck]->Name());
             place(stuck);

@@ -76,7 +76,7 @@ struct SystemType {
     std::vector<SystemId> RunsAfter;
     bool IsAutomatic = false;
 
-    static const SystemType* Find(SystemId id);  // null when no .cpp file of this program registers it
+    static const SystemType* Find(SystemId id);   // null when no .cpp file of this program registers it
     static std::vector<const SystemType*> All();  // by file and line, so that every program sees the same order
     static SystemType& Register(SystemId id, Made (*make)(), const char* file, int line);
 };

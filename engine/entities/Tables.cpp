@@ -9,13 +9,11 @@
 namespace engine {
 namespace detail {
 
-void FailIndex(int index, int count) {
-    throw Misuse(fmt::format("element {} of a buffer that has {}", index, count));
-}
+void FailIndex(int index, int count) { throw Misuse(fmt::format("element {} of a buffer that has {}", index, count)); }
 
 void GrowBuffer(BufferHead& head, const ComponentType& type, int capacity) {
     capacity = std::max({capacity, 2 * head.Capacity, 4});
-    void* data = ::operator new(size_t{type.Size} * capacity, std::align_val_t(type.Align));
+    void* data = ::operator new (size_t{type.Size} * capacity, std::align_val_t(type.Align));
     if (type.Move) {
         for (int i = 0; i < head.Count; ++i)
             type.Move(static_cast<std::byte*>(data) + size_t{type.Size} * i,
@@ -36,12 +34,9 @@ void ClearBuffer(BufferHead& head, const ComponentType& type) {
 }
 
 void ConstructCell(const ComponentType& type, void* target) {
-    if (type.Kind == ComponentKind::Buffer)
-        new (target) BufferHead();
-    else if (type.Construct)
-        type.Construct(target);
-    else
-        std::memcpy(target, type.Default, type.Size);
+    if (type.Kind == ComponentKind::Buffer) new (target) BufferHead();
+    else if (type.Construct) type.Construct(target);
+    else std::memcpy(target, type.Default, type.Size);
 }
 
 void CopyCell(const ComponentType& type, void* target, const void* source) {
@@ -66,17 +61,13 @@ void CopyCell(const ComponentType& type, void* target, const void* source) {
 }
 
 void MoveCell(const Table::ColumnType& column, void* target, void* source) {
-    if (column.Type->Move && column.Type->Kind == ComponentKind::Record)
-        column.Type->Move(target, source);
-    else
-        std::memcpy(target, source, column.Stride);
+    if (column.Type->Move && column.Type->Kind == ComponentKind::Record) column.Type->Move(target, source);
+    else std::memcpy(target, source, column.Stride);
 }
 
 void DestroyCell(const ComponentType& type, void* cell) {
-    if (type.Kind == ComponentKind::Buffer)
-        ClearBuffer(*static_cast<BufferHead*>(cell), type);
-    else if (type.Destroy)
-        type.Destroy(cell);
+    if (type.Kind == ComponentKind::Buffer) ClearBuffer(*static_cast<BufferHead*>(cell), type);
+    else if (type.Destroy) type.Destroy(cell);
 }
 
 void CloseToReaders([[maybe_unused]] Chunk& chunk, [[maybe_unused]] int row, [[maybe_unused]] int count) {
@@ -241,17 +232,16 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     const size_t size = BlockSize(table, index);
     std::byte* data = Memory.Take(size);
     auto* chunk = static_cast<Chunk*>(::operator new(sizeof(Chunk) + sizeof(Column) * columns));
-    *chunk = {.Owner = &table,
-              .ColumnOf = table.ColumnOf.data(),
-              .Entities = reinterpret_cast<Entity*>(data),
-              .Count = 0,
-              .Capacity = static_cast<int>(std::min((size - 64 * (columns + 1)) * 8 / table.RowBits / 64 * 64, size_t{1} << RowBits)),
-              .Index = index,
-              .Id = FreeChunks.empty() ? static_cast<uint32_t>(Chunks.size()) : FreeChunks.back()};
-    if (FreeChunks.empty())
-        Chunks.push_back(chunk);
-    else
-        FreeChunks.pop_back();
+    *chunk = {
+        .Owner = &table,
+        .ColumnOf = table.ColumnOf.data(),
+        .Entities = reinterpret_cast<Entity*>(data),
+        .Count = 0,
+        .Capacity = static_cast<int>(std::min((size - 64 * (columns + 1)) * 8 / table.RowBits / 64 * 64, size_t{1} << RowBits)),
+        .Index = index,
+        .Id = FreeChunks.empty() ? static_cast<uint32_t>(Chunks.size()) : FreeChunks.back()};
+    if (FreeChunks.empty()) Chunks.push_back(chunk);
+    else FreeChunks.pop_back();
     Chunks[chunk->Id] = chunk;
     Owner.chunks_ = Chunks.data();
     // The capacity keeps columns on cache lines; one line between them keeps them from sharing cache sets.
@@ -260,10 +250,8 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     for (size_t i = 0; i < columns; ++i) {
         const auto& type = table.Columns[i];
         Column& column = *new (&chunk->Columns()[i]) Column{nullptr, nullptr, &table.On[i].IsStale, 0};
-        if (type.SharedValue)
-            column.Data = static_cast<std::byte*>(const_cast<void*>(type.SharedValue));
-        else if (type.Stride > 0)
-            column.Data = take(size_t{type.Stride} * chunk->Capacity);
+        if (type.SharedValue) column.Data = static_cast<std::byte*>(const_cast<void*>(type.SharedValue));
+        else if (type.Stride > 0) column.Data = take(size_t{type.Stride} * chunk->Capacity);
     }
     for (const uint16_t i : table.Switches) {
         chunk->Columns()[i].On = reinterpret_cast<uint64_t*>(data);
@@ -291,15 +279,14 @@ void EntityManager::Impl::Append(Table& table, std::span<const Entity> made, std
             if (plain && stride > 0) {
                 // The first ones are copied one by one; then what is there doubles until all are filled.
                 int filled = std::min(count, period);
-                for (int i = 0; i < filled; ++i) std::memcpy(cells + stride * i, at(i).Cell ? at(i).Cell : type->Default, stride);
+                for (int i = 0; i < filled; ++i)
+                    std::memcpy(cells + stride * i, at(i).Cell ? at(i).Cell : type->Default, stride);
                 for (; filled < count; filled = std::min(2 * filled, count))
                     std::memcpy(cells + size_t{stride} * filled, cells, size_t{stride} * std::min(filled, count - filled));
             } else if (stride > 0) {
                 for (int i = 0; i < count; ++i) {
-                    if (at(i).Cell)
-                        CopyCell(*type, cells + size_t{stride} * i, at(i).Cell);
-                    else
-                        ConstructCell(*type, cells + size_t{stride} * i);
+                    if (at(i).Cell) CopyCell(*type, cells + size_t{stride} * i, at(i).Cell);
+                    else ConstructCell(*type, cells + size_t{stride} * i);
                 }
             }
             if (!column.On) continue;

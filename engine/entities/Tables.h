@@ -42,9 +42,9 @@ struct Table {
         bool IsStale = true;
         int Count = 0;
     };
-    std::vector<OnCount> On;          // by column
-    std::vector<uint16_t> Switches;   // columns that have a switch
-    std::vector<uint16_t> Complex;    // columns whose rows need more than forgetting
+    std::vector<OnCount> On;         // by column
+    std::vector<uint16_t> Switches;  // columns that have a switch
+    std::vector<uint16_t> Complex;   // columns whose rows need more than forgetting
     int Count = 0;
     uint32_t RowBits = 0;  // what a row takes
     bool IsTemplate = false, IsSystem = false, IsDestroyed = false, HasCleanUp = false;

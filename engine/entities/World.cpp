@@ -1,8 +1,8 @@
 #include "engine/entities/World.h"
 
 #include "engine/base/Log.h"
-#include "engine/entities/Schedule.h"
 #include "engine/base/Workers.h"
+#include "engine/entities/Schedule.h"
 
 #include <algorithm>
 #include <fstream>

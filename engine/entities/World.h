@@ -26,9 +26,9 @@ public:
     World(const World&) = delete;
 
     // The world of the game. It can be disposed of and made anew between two frames.
-    static World& Default();       // throws while there is none
-    static World* FindDefault();   // null while there is none
-    static World& CreateDefault(); // in place of the one before
+    static World& Default();        // throws while there is none
+    static World* FindDefault();    // null while there is none
+    static World& CreateDefault();  // in place of the one before
     static void DisposeDefault();
 
     EntityManager& Entities() const;
@@ -39,17 +39,27 @@ public:
     // Once; asking again returns the one there is, in its first group. Null and an error in the log if no .cpp file of
     // the program registers T.
     template <typename T, typename Group>
-    T* CreateSystem() { return static_cast<T*>(Create(IdOf<T>(), IdOf<Group>())); }
+    T* CreateSystem() {
+        return static_cast<T*>(Create(IdOf<T>(), IdOf<Group>()));
+    }
     template <typename T>  // in the group that its registration names
-    T* CreateSystem() { return static_cast<T*>(Create(IdOf<T>(), nullptr)); }
+    T* CreateSystem() {
+        return static_cast<T*>(Create(IdOf<T>(), nullptr));
+    }
     template <typename T>
-    T* FindSystem() const { return static_cast<T*>(Find(IdOf<T>())); }
+    T* FindSystem() const {
+        return static_cast<T*>(Find(IdOf<T>()));
+    }
     // A system, or a group with all its members. False when there is none.
     template <typename T>
-    bool SwitchSystem(bool on) { return Switch(IdOf<T>(), on); }
+    bool SwitchSystem(bool on) {
+        return Switch(IdOf<T>(), on);
+    }
     // The group updates 0 to n times to keep pace with the time, always by the same step.
     template <typename Group>
-    void SetFixedStep(float seconds) { SetFixedStep(IdOf<Group>(), seconds); }
+    void SetFixedStep(float seconds) {
+        SetFixedStep(IdOf<Group>(), seconds);
+    }
 
     // One frame, in parts that others can work between. The fixed step is that of FixedStepPhase.
     void BeginFrame(const FrameTime& time, float fixedStep = 0.02f);
@@ -57,7 +67,9 @@ public:
     void UpdateSimulation();
     void UpdatePresentation();
     template <typename T>  // one system or group, now
-    void Update() { Update(IdOf<T>()); }
+    void Update() {
+        Update(IdOf<T>());
+    }
     // All of it, by a clock of its own.
     void Frame(float seconds = 1 / 60.0f);
 

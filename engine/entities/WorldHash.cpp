@@ -1,7 +1,7 @@
 #include "engine/entities/WorldHash.h"
 
-#include "engine/entities/Tables.h"
 #include "engine/base/Workers.h"
+#include "engine/entities/Tables.h"
 
 #include <map>
 
@@ -58,8 +58,7 @@ WorldHash WorldHash::Of(const EntityManager& entities) {
     std::vector<std::vector<uint64_t>> sums(chunks.size());
     Workers::Shared().Run(static_cast<int>(chunks.size()), [&](int i) {
         const auto& columns = chunks[i]->Owner->Columns;
-        for (size_t c = 0; c < columns.size(); ++c)
-            sums[i].push_back(HashColumn(columns[c], *chunks[i], static_cast<int>(c)));
+        for (size_t c = 0; c < columns.size(); ++c) sums[i].push_back(HashColumn(columns[c], *chunks[i], static_cast<int>(c)));
         sums[i].push_back(0);
         for (int row = 0; row < chunks[i]->Count; ++row)
             sums[i].back() += Mix(static_cast<uint64_t>(chunks[i]->Entities[row].Index));

@@ -8,9 +8,7 @@ namespace engine {
 
 namespace {
 
-Bounds Join(const Bounds& a, const Bounds& b) {
-    return {glm::min(a.Min, b.Min), glm::max(a.Max, b.Max)};
-}
+Bounds Join(const Bounds& a, const Bounds& b) { return {glm::min(a.Min, b.Min), glm::max(a.Max, b.Max)}; }
 
 // Half the surface: how likely a query is to enter.
 float Surface(const Bounds& box) {
@@ -80,10 +78,8 @@ int BoundsTree::FindPlace(const Bounds& bounds) const {
 void BoundsTree::Replace(int child, int by) {
     const int parent = nodes_[child].Parent;
     nodes_[by].Parent = parent;
-    if (parent < 0)
-        root_ = by;
-    else
-        nodes_[parent].Children[nodes_[parent].Children[1] == child] = by;
+    if (parent < 0) root_ = by;
+    else nodes_[parent].Children[nodes_[parent].Children[1] == child] = by;
 }
 
 void BoundsTree::Refresh(int node) {

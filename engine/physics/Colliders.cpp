@@ -23,13 +23,9 @@ COMPONENT(CapsuleCollider) {
     field("Height", &CapsuleCollider::height_).Range(0, 1e6).Unit("m").OnChange<&CapsuleCollider::Changed>();
 }
 
-Collider::~Collider() {
-    ColliderWorld::Get().Remove(*this);
-}
+Collider::~Collider() { ColliderWorld::Get().Remove(*this); }
 
-void Collider::Changed() {
-    ColliderWorld::Get().NoteChange(*this);
-}
+void Collider::Changed() { ColliderWorld::Get().NoteChange(*this); }
 
 void Collider::SetCenter(const Vec3& center) {
     center_ = center;
@@ -44,9 +40,7 @@ void BoxCollider::SetSize(const Vec3& size) {
     size_ = size;
     Changed();
 }
-void BoxCollider::Measure(const Vec3& scale, Vec3& half, float&) const {
-    half = glm::abs(size_) * scale * 0.5f;
-}
+void BoxCollider::Measure(const Vec3& scale, Vec3& half, float&) const { half = glm::abs(size_) * scale * 0.5f; }
 
 void SphereCollider::SetRadius(float radius) {
     radius_ = radius;

@@ -28,9 +28,7 @@ class PhysicsLayers : public SettingsAsset {
 public:
     std::vector<std::string> names = StandardNames();  // by number
 };
-ASSET(PhysicsLayers) {
-    field("names", &PhysicsLayers::names);
-}
+ASSET(PhysicsLayers) { field("names", &PhysicsLayers::names); }
 
 namespace Layers {
 

@@ -58,8 +58,7 @@ Hit MakeHit(const Touch& touch, const PlacedCollider& collider) {
 
 enum class AtStart { Counts, Skipped };
 
-std::vector<Hit> CastAll(const Probe& probe, const Vec3& direction, float length, const QueryFilter& filter,
-                         AtStart atStart) {
+std::vector<Hit> CastAll(const Probe& probe, const Vec3& direction, float length, const QueryFilter& filter, AtStart atStart) {
     std::vector<std::pair<Touch, const PlacedCollider*>> found;
     Cast(probe, direction, length, filter, [&](const Touch& touch, const PlacedCollider& collider) {
         if (atStart == AtStart::Counts || touch.Distance > 0) found.emplace_back(touch, &collider);

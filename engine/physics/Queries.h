@@ -33,18 +33,16 @@ inline constexpr float Endless = std::numeric_limits<float>::infinity();
 // far ones in the order in which their colliders were created.
 
 // Rays never hit a collider that contains their origin.
-std::optional<Hit> CastRay(const Vec3& origin, const Vec3& direction, float length = Endless,
-                           const QueryFilter& filter = {});
-std::vector<Hit> CastRayAll(const Vec3& origin, const Vec3& direction, float length = Endless,
-                            const QueryFilter& filter = {});
+std::optional<Hit> CastRay(const Vec3& origin, const Vec3& direction, float length = Endless, const QueryFilter& filter = {});
+std::vector<Hit> CastRayAll(const Vec3& origin, const Vec3& direction, float length = Endless, const QueryFilter& filter = {});
 
 // Whatever a moving sphere or capsule touches. What it touches from the start is hit at distance 0, with a normal
 // against the direction.
 std::vector<Hit> CastSphereAll(const Vec3& origin, float radius, const Vec3& direction, float length = Endless,
                                const QueryFilter& filter = {});
 // `end1` and `end2` are the centres of its round ends.
-std::vector<Hit> CastCapsuleAll(const Vec3& end1, const Vec3& end2, float radius, const Vec3& direction,
-                                float length = Endless, const QueryFilter& filter = {});
+std::vector<Hit> CastCapsuleAll(const Vec3& end1, const Vec3& end2, float radius, const Vec3& direction, float length = Endless,
+                                const QueryFilter& filter = {});
 
 // In the order in which they were created. Touching is enough.
 std::vector<Collider*> OverlapSphere(const Vec3& center, float radius, const QueryFilter& filter = {});

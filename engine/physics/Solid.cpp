@@ -25,15 +25,11 @@ struct Frame {
     explicit Frame(const Solid& solid) : Center(solid.Center), Rotation(glm::normalize(glm::dquat(solid.Rotation))) {}
     Exact In(const Exact& way) const { return glm::conjugate(Rotation) * way; }
     Exact Out(const Exact& way) const { return Rotation * way; }
-    Segment In(const Probe& probe) const {
-        return {In(Exact(probe.End1) - Center), In(Exact(probe.End2) - Exact(probe.End1))};
-    }
+    Segment In(const Probe& probe) const { return {In(Exact(probe.End1) - Center), In(Exact(probe.End2) - Exact(probe.End1))}; }
 };
 
 // From the nearest point of a box to a point; zero inside.
-Exact Gap(const Exact& half, const Exact& point) {
-    return point - glm::clamp(point, -half, half);
-}
+Exact Gap(const Exact& half, const Exact& point) { return point - glm::clamp(point, -half, half); }
 
 // The point of a segment that is nearest to a box.
 Exact NearestPoint(const Exact& half, const Segment& segment) {

@@ -27,7 +27,8 @@ struct Camera {
         const Mat4 view(Vec4(x, 0), Vec4(y, 0), Vec4(z, 0), Vec4(origin, 1));
         const float scale = 1 / std::tan(FieldOfView * DegreesToRadians / 2);
         const float depth = Far - Near;
-        const Mat4 projection(scale / Aspect, 0, 0, 0, 0, scale, 0, 0, 0, 0, (Far + Near) / depth, 1, 0, 0, -2 * Far * Near / depth, 0);
+        const Mat4 projection(scale / Aspect, 0, 0, 0, 0, scale, 0, 0, 0, 0, (Far + Near) / depth, 1, 0, 0,
+                              -2 * Far * Near / depth, 0);
         return projection * view;
     }
 };

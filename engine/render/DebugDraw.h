@@ -7,9 +7,7 @@
 namespace engine::DebugDraw {
 
 inline int viewers = 0;  // counted by Viewer
-inline bool IsSeen() {
-    return viewers > 0;
-}
+inline bool IsSeen() { return viewers > 0; }
 
 struct KeptLine {
     Vec3 From, To;

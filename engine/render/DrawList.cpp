@@ -29,9 +29,7 @@ void DrawList::Polygon(std::span<const Vec3> corners, const Color& color) {
     if (corners.size() >= 3) Add(ShapeKind::Polygon, corners, color, 0);
 }
 
-void DrawList::Disc(const Vec3& center, float radius, const Color& color) {
-    Add(ShapeKind::Disc, {&center, 1}, color, radius);
-}
+void DrawList::Disc(const Vec3& center, float radius, const Color& color) { Add(ShapeKind::Disc, {&center, 1}, color, radius); }
 
 void DrawList::Text(const Vec3& center, std::string_view text, const Color& color, float height) {
     Add(ShapeKind::Text, {&center, 1}, color, height);

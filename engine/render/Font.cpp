@@ -106,9 +106,7 @@ constexpr std::string_view Drawings[] = {
     /* ? */ "04747g0g04",
 };
 
-float Digit(char c) {
-    return static_cast<float>(c <= '9' ? c - '0' : c - 'a' + 10);
-}
+float Digit(char c) { return static_cast<float>(c <= '9' ? c - '0' : c - 'a' + 10); }
 
 std::vector<Vec2> Curve(const std::vector<Vec2>& points, bool closed) {
     constexpr int Steps = 5;

@@ -12,16 +12,12 @@ constexpr float SmallText = 9;
 
 constexpr float SmallestText = 4;  // pixels; below, letters are only noise
 
-float Length(Vec2 v) {
-    return std::sqrt(v.x * v.x + v.y * v.y);
-}
+float Length(Vec2 v) { return std::sqrt(v.x * v.x + v.y * v.y); }
 Vec2 Unit(Vec2 v) {
     const float length = Length(v);
     return length > 0 ? v / length : Vec2(0, 0);
 }
-Vec2 LeftOf(Vec2 v) {
-    return {-v.y, v.x};
-}
+Vec2 LeftOf(Vec2 v) { return {-v.y, v.x}; }
 
 // From each point of a line to the same side of it. Corners are mitred, unless they are very sharp.
 void FindSides(std::span<const Vec2> points, float halfWidth, std::vector<Vec2>& sides) {

@@ -51,8 +51,7 @@ struct Batch {
                 const int right = std::min(tile(outline.High.x, across), across - 1);
                 const int bottom = std::min(tile(outline.High.y, down), down - 1);
                 for (int y = std::max(tile(outline.Low.y, down), 0); y <= bottom; ++y) {
-                    for (int x = std::max(tile(outline.Low.x, across), 0); x <= right; ++x)
-                        visit(y * across + x, index);
+                    for (int x = std::max(tile(outline.Low.x, across), 0); x <= right; ++x) visit(y * across + x, index);
                 }
                 ++index;
             }

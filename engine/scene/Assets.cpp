@@ -59,13 +59,9 @@ std::string LastPart(std::string_view path) { return std::string(path.substr(pat
 
 }  // namespace
 
-void Assets::SetRoot(std::string folder) {
-    TheStore().Root = std::move(folder);
-}
+void Assets::SetRoot(std::string folder) { TheStore().Root = std::move(folder); }
 
-const std::string& Assets::Root() {
-    return TheStore().Root;
-}
+const std::string& Assets::Root() { return TheStore().Root; }
 
 SettingsAsset* Assets::LoadAsset(std::string_view path) {
     Store& store = TheStore();
@@ -102,11 +98,12 @@ SceneObject* Assets::LoadTemplate(std::string_view path) {
 }
 
 bool Assets::Exists(std::string_view path) {
-    return std::ranges::any_of(std::array{ContentFile::AssetEnding, ContentFile::TemplateEnding, ContentFile::SceneEnding}, [&](std::string_view ending) {
-        std::error_code error;
-        const std::string file = ContentFile::FileName(path, ending);
-        return !file.empty() && std::filesystem::is_regular_file(file, error);
-    });
+    return std::ranges::any_of(std::array{ContentFile::AssetEnding, ContentFile::TemplateEnding, ContentFile::SceneEnding},
+                               [&](std::string_view ending) {
+                                   std::error_code error;
+                                   const std::string file = ContentFile::FileName(path, ending);
+                                   return !file.empty() && std::filesystem::is_regular_file(file, error);
+                               });
 }
 
 SettingsAsset* Assets::CreateAsset(const TypeInfo& type) {

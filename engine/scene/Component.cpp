@@ -4,17 +4,11 @@
 
 namespace engine {
 
-Stage& Component::GetStage() const {
-    return Stage::Current();
-}
+Stage& Component::GetStage() const { return Stage::Current(); }
 
-const std::string& Component::Name() const {
-    return owner_->Name();
-}
+const std::string& Component::Name() const { return owner_->Name(); }
 
-bool Component::IsActiveAndEnabled() const {
-    return enabled_ && !dying_ && owner_->activeInHierarchy_;
-}
+bool Component::IsActiveAndEnabled() const { return enabled_ && !dying_ && owner_->activeInHierarchy_; }
 
 void Component::SetEnabled(bool enabled) {
     if (enabled_ == enabled) return;

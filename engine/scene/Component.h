@@ -27,7 +27,7 @@ public:
     virtual void OnDisable() {}
     // Once, before the first frame or step, never inside the creating call.
     virtual void OnStart() {}
-    virtual void OnStep() {}       // each fixed step of physics
+    virtual void OnStep() {}  // each fixed step of physics
     virtual void OnFrame() {}
     virtual void OnLateFrame() {}  // after the entities' simulation
     virtual void OnDestroy() {}
@@ -59,7 +59,7 @@ private:
     bool started_ : 1 = false;
     bool running_ : 1 = false;  // between OnEnable and OnDisable
     bool dying_ : 1 = false;
-    bool listed_ : 1 = false;   // the stage calls its frame and step hooks
+    bool listed_ : 1 = false;  // the stage calls its frame and step hooks
     bool hasRoutines_ : 1 = false;
     bool injected_ : 1 = false;
     int contentId_ = 0;  // in the file that it was loaded from

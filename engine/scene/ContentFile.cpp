@@ -46,7 +46,8 @@ std::string ContentFile::FileName(std::string_view path, std::string_view ending
         if (part.empty() || part == "." || part == "..") return {};
         start = end + 1;
     }
-    const bool strange = std::any_of(path.begin(), path.end(), [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\\'; });
+    const bool strange =
+        std::any_of(path.begin(), path.end(), [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\\'; });
     return strange ? std::string() : fmt::format("{}/{}{}", Assets::Root(), path, ending);
 }
 
@@ -89,7 +90,8 @@ void ContentFile::ReadObject(SceneObject& object) {
         int id = 0;
         if (word == "inactive") {
             object.SetActive(false);
-        } else if (word.starts_with('#') && std::from_chars(word.data() + 1, word.data() + word.size(), id).ec == std::errc() && id > 0 && id <= HighestId) {
+        } else if (word.starts_with('#') && std::from_chars(word.data() + 1, word.data() + word.size(), id).ec == std::errc() &&
+                   id > 0 && id <= HighestId) {
             if (ids_.emplace(id, &object).second) object.contentId_ = id;
             else in_.Report("#{} is the id of an earlier object, too; references mean that one", id);
         } else {

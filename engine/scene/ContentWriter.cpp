@@ -32,7 +32,8 @@ std::string NameAmongComponents(const Component& component) {
 
 class ContentFile::Writer {
 public:
-    Writer(std::string_view path, std::string_view ending) : name_(fmt::format("{}{}", path.substr(0, 200), ending)), file_(FileName(path, ending)) {
+    Writer(std::string_view path, std::string_view ending)
+        : name_(fmt::format("{}{}", path.substr(0, 200), ending)), file_(FileName(path, ending)) {
         out_.SaveReference = [this](Object& target, const detail::ReferenceAccess& access) {
             const std::string name = NameOf(target, access);
             if (name.find_first_of(" \t\"\\") == std::string::npos) out_.Word(name);
@@ -174,8 +175,6 @@ bool ContentFile::Save(std::span<SceneObject* const> roots, std::string_view pat
     return Writer(path, ending).Write(roots);
 }
 
-bool ContentFile::Save(const SettingsAsset& asset, std::string_view path) {
-    return Writer(path, AssetEnding).Write(asset);
-}
+bool ContentFile::Save(const SettingsAsset& asset, std::string_view path) { return Writer(path, AssetEnding).Write(asset); }
 
 }  // namespace engine

@@ -16,13 +16,13 @@
 // Private members can be described too: let the type say `friend void DescribeFields(engine::FieldList<TheType>&);`
 #define DESCRIBE_TYPE_(Type, What) DESCRIBE_TYPE_AS_(Type, What, __COUNTER__)
 #define DESCRIBE_TYPE_AS_(Type, What, number) DESCRIBE_TYPE_NAMED_(Type, What, number)
-#define DESCRIBE_TYPE_NAMED_(Type, What, number)                                                   \
-    void DescribeFields(engine::FieldList<Type>& field);                                           \
-    [[maybe_unused]] static const engine::detail::Registration<Type> describedType##number{        \
-        engine::TypeInfo::Category::What, [](engine::TypeInfo& info) {                             \
-            engine::FieldList<Type> field(info);                                                   \
-            DescribeFields(field);                                                                 \
-        }};                                                                                        \
+#define DESCRIBE_TYPE_NAMED_(Type, What, number)                                            \
+    void DescribeFields(engine::FieldList<Type>& field);                                    \
+    [[maybe_unused]] static const engine::detail::Registration<Type> describedType##number{ \
+        engine::TypeInfo::Category::What, [](engine::TypeInfo& info) {                      \
+            engine::FieldList<Type> field(info);                                            \
+            DescribeFields(field);                                                          \
+        }};                                                                                 \
     void DescribeFields([[maybe_unused]] engine::FieldList<Type>& field)
 
 namespace engine::detail {

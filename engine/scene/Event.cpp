@@ -21,7 +21,8 @@ void EventListeners::Tidy() {
 }
 
 bool EventListeners::Any() const {
-    return std::ranges::any_of(All, [](const auto& listener) { return listener->Id && (!listener->HasOwner || listener->Owner); });
+    return std::ranges::any_of(All,
+                               [](const auto& listener) { return listener->Id && (!listener->HasOwner || listener->Owner); });
 }
 
 EventRound::EventRound(std::shared_ptr<EventListeners> listeners)

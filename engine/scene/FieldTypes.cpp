@@ -12,16 +12,26 @@ namespace {
 template <typename Function>
 auto WithNumber(NumberKind kind, Function function) {
     switch (kind) {
-        case NumberKind::Int8: return function(int8_t());
-        case NumberKind::UInt8: return function(uint8_t());
-        case NumberKind::Int16: return function(int16_t());
-        case NumberKind::UInt16: return function(uint16_t());
-        case NumberKind::Int32: return function(int32_t());
-        case NumberKind::UInt32: return function(uint32_t());
-        case NumberKind::Int64: return function(int64_t());
-        case NumberKind::UInt64: return function(uint64_t());
-        case NumberKind::Float: return function(float());
-        case NumberKind::Double: break;
+        case NumberKind::Int8:
+            return function(int8_t());
+        case NumberKind::UInt8:
+            return function(uint8_t());
+        case NumberKind::Int16:
+            return function(int16_t());
+        case NumberKind::UInt16:
+            return function(uint16_t());
+        case NumberKind::Int32:
+            return function(int32_t());
+        case NumberKind::UInt32:
+            return function(uint32_t());
+        case NumberKind::Int64:
+            return function(int64_t());
+        case NumberKind::UInt64:
+            return function(uint64_t());
+        case NumberKind::Float:
+            return function(float());
+        case NumberKind::Double:
+            break;
     }
     return function(double());
 }
@@ -57,7 +67,8 @@ public:
         });
     }
     void Assign(void* target, const void* source) const override {
-        WithNumber(number_, [&]<typename N>(N) { std::copy_n(static_cast<const N*>(source), count_, static_cast<N*>(target)); });
+        WithNumber(number_,
+                   [&]<typename N>(N) { std::copy_n(static_cast<const N*>(source), count_, static_cast<N*>(target)); });
     }
     bool Clamp(void* value, double min, double max) const override {
         return WithNumber(number_, [&]<typename N>(N) {
@@ -83,7 +94,8 @@ public:
 
     // By name, where the number has one.
     void Save(const void* value, const void* basis, TextWriter& out) const override {
-        const uint64_t number = WithNumber(number_, [&]<typename N>(N) { return static_cast<uint64_t>(*static_cast<const N*>(value)); });
+        const uint64_t number =
+            WithNumber(number_, [&]<typename N>(N) { return static_cast<uint64_t>(*static_cast<const N*>(value)); });
         if (number < choices_.size() && !choices_[number].empty()) out.Word(choices_[number]);
         else Numbers::Save(value, basis, out);
     }
@@ -148,7 +160,9 @@ public:
 class Text final : public Plain<std::string> {
 public:
     Text() : Plain(Kind::Text, "text", true) {}
-    void Save(const void* value, const void*, TextWriter& out) const override { out.Quoted(*static_cast<const std::string*>(value)); }
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        out.Quoted(*static_cast<const std::string*>(value));
+    }
     bool Load(void* value, TextReader& in) const override {
         if (in.AtEnd()) return in.Misfit({}, "a text");
         *static_cast<std::string*>(value) = in.Word();
@@ -210,7 +224,8 @@ public:
     }
     bool Clamp(void* list, double min, double max) const override {
         bool outside = false;
-        for (size_t i = 0, count = access_.Count(list); i < count; ++i) outside |= element_.Clamp(access_.At(list, i), min, max);
+        for (size_t i = 0, count = access_.Count(list); i < count; ++i)
+            outside |= element_.Clamp(access_.At(list, i), min, max);
         return outside;
     }
 
@@ -223,7 +238,9 @@ class CurveText final : public Plain<Curve> {
 public:
     CurveText() : Plain(Kind::Curve, "curve") {}
     // A line for each key: time, value, slope before, slope after.
-    void Save(const void* value, const void*, TextWriter& out) const override { Keys().Save(&static_cast<const Curve*>(value)->Keys(), nullptr, out); }
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        Keys().Save(&static_cast<const Curve*>(value)->Keys(), nullptr, out);
+    }
     bool Load(void* value, TextReader& in) const override {
         std::vector<CurveKey> keys;
         if (!Keys().Load(&keys, in)) return false;
@@ -234,11 +251,13 @@ public:
 
 private:
     static const FieldType& Keys() {
-        static const FieldType& type = MakeListType(NumbersType(NumberKind::Float, 4), {
-            [](const void* list) { return static_cast<const std::vector<CurveKey>*>(list)->size(); },
-            [](void* list, size_t count) { static_cast<std::vector<CurveKey>*>(list)->resize(count); },
-            [](void* list, size_t index) -> void* { return static_cast<std::vector<CurveKey>*>(list)->data() + index; },
-        });
+        static const FieldType& type = MakeListType(
+            NumbersType(NumberKind::Float, 4),
+            {
+                [](const void* list) { return static_cast<const std::vector<CurveKey>*>(list)->size(); },
+                [](void* list, size_t count) { static_cast<std::vector<CurveKey>*>(list)->resize(count); },
+                [](void* list, size_t index) -> void* { return static_cast<std::vector<CurveKey>*>(list)->data() + index; },
+            });
         return type;
     }
 };
@@ -246,7 +265,10 @@ private:
 class DictionaryText final : public FieldType {
 public:
     DictionaryText(const FieldType& key, const FieldType& value, const DictionaryAccess& access)
-        : FieldType(Kind::Dictionary, fmt::format("dictionary from {} to {}", key.Name, value.Name)), key_(key), value_(value), access_(access) {}
+        : FieldType(Kind::Dictionary, fmt::format("dictionary from {} to {}", key.Name, value.Name)),
+          key_(key),
+          value_(value),
+          access_(access) {}
 
     // "- key = value", in order. Entries whose key was destroyed are left out.
     void Save(const void* dictionary, const void*, TextWriter& out) const override {
@@ -412,7 +434,8 @@ public:
         return true;
     }
     bool Equal(const void* a, const void* b) const override {
-        return std::ranges::all_of(Info().Fields(), [=](const Field& field) { return field.Type->Equal(field.In(a), field.In(b)); });
+        return std::ranges::all_of(Info().Fields(),
+                                   [=](const Field& field) { return field.Type->Equal(field.In(a), field.In(b)); });
     }
     void Assign(void* target, const void* source) const override {
         for (const Field& field : Info().Fields()) field.Type->Assign(field.In(target), field.In(source));
@@ -448,7 +471,8 @@ const FieldType& NumbersType(NumberKind kind, int count) {
     static const FieldType* types[10][5] = {};
     const FieldType*& type = types[static_cast<int>(kind)][count];
     const bool real = kind == NumberKind::Float || kind == NumberKind::Double;
-    if (!type) type = new Numbers(real ? FieldType::Kind::Real : FieldType::Kind::Integer, NumbersName(kind, count), kind, count);
+    if (!type)
+        type = new Numbers(real ? FieldType::Kind::Real : FieldType::Kind::Integer, NumbersName(kind, count), kind, count);
     return *type;
 }
 const FieldType& ColorType() { return Keep<Numbers>(FieldType::Kind::Color, "color", NumberKind::Float, 4); }
@@ -463,8 +487,12 @@ const FieldType& MakeListType(const FieldType& element, const ListAccess& access
 const FieldType& MakeDictionaryType(const FieldType& key, const FieldType& value, const DictionaryAccess& access) {
     return Keep<DictionaryText>(key, value, access);
 }
-const FieldType& MakeOptionalType(const FieldType& value, const OptionalAccess& access) { return Keep<Optional>(value, access); }
-const FieldType& MakeReferenceType(std::string_view target, const ReferenceAccess& access) { return Keep<Reference>(target, access); }
+const FieldType& MakeOptionalType(const FieldType& value, const OptionalAccess& access) {
+    return Keep<Optional>(value, access);
+}
+const FieldType& MakeReferenceType(std::string_view target, const ReferenceAccess& access) {
+    return Keep<Reference>(target, access);
+}
 const FieldType& MakeRecordType(std::string_view name, const TypeInfo* const& info) { return Keep<Record>(name, info); }
 
 }  // namespace engine::detail

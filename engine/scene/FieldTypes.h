@@ -33,7 +33,9 @@ struct EntryParts {
     void* Value;
 };
 template <typename Key, typename Value>
-EntryParts Split(std::pair<Key, Value>& entry) { return {&entry.first, &entry.second}; }
+EntryParts Split(std::pair<Key, Value>& entry) {
+    return {&entry.first, &entry.second};
+}
 using FillEntry = std::function<bool(EntryParts fresh)>;
 struct DictionaryAccess {
     size_t (*Count)(const void* entries);
@@ -83,16 +85,18 @@ struct DictionaryEntries {
     template <typename Key, typename Value>
     static const FieldType& TypeOf(const AbstractSerializableDictionary<Key, Value>*) {
         using Entries = AbstractSerializableDictionary<Key, Value>;
-        return MakeDictionaryType(FieldTypeOf<Key>(), FieldTypeOf<Value>(), {
-            [](const void* entries) { return static_cast<const Entries*>(entries)->entries_.size(); },
-            [](void* entries, size_t index) { return Split(static_cast<Entries*>(entries)->entries_[index]); },
-            [](void* entries) { static_cast<Entries*>(entries)->Clear(); },
-            [](void* entries, const FillEntry& fill) {
-                std::pair<Key, Value> entry;
-                if (fill(Split(entry))) static_cast<Entries*>(entries)->Set(entry.first, std::move(entry.second));
-            },
-            [](void* entries) { static_cast<Entries*>(entries)->Reindex(); },
-        });
+        return MakeDictionaryType(
+            FieldTypeOf<Key>(), FieldTypeOf<Value>(),
+            {
+                [](const void* entries) { return static_cast<const Entries*>(entries)->entries_.size(); },
+                [](void* entries, size_t index) { return Split(static_cast<Entries*>(entries)->entries_[index]); },
+                [](void* entries) { static_cast<Entries*>(entries)->Clear(); },
+                [](void* entries, const FillEntry& fill) {
+                    std::pair<Key, Value> entry;
+                    if (fill(Split(entry))) static_cast<Entries*>(entries)->Set(entry.first, std::move(entry.second));
+                },
+                [](void* entries) { static_cast<Entries*>(entries)->Reindex(); },
+            });
     }
 };
 
@@ -100,7 +104,8 @@ template <typename T>
 struct TypeOf {
     static const FieldType& Get() {
         if constexpr (std::is_enum_v<T>) {
-            return MakeEnumType(TypeName<T>, NumberKindOf<std::underlying_type_t<T>>(), EnumNames<T>(std::make_index_sequence<32>()));
+            return MakeEnumType(TypeName<T>, NumberKindOf<std::underlying_type_t<T>>(),
+                                EnumNames<T>(std::make_index_sequence<32>()));
         } else if constexpr (std::is_arithmetic_v<T>) {
             return NumbersType(NumberKindOf<T>(), 1);
         } else if constexpr (std::is_base_of_v<BaseSerializableDictionary, T>) {
@@ -111,12 +116,30 @@ struct TypeOf {
         }
     }
 };
-template <> struct TypeOf<bool> { static const FieldType& Get() { return BoolType(); } };
-template <> struct TypeOf<std::string> { static const FieldType& Get() { return TextType(); } };
-template <> struct TypeOf<Color> { static const FieldType& Get() { return ColorType(); } };
-template <> struct TypeOf<Curve> { static const FieldType& Get() { return CurveType(); } };
-template <> struct TypeOf<std::vector<bool>> { static const FieldType& Get() { return BoolListType(); } };
-template <> struct TypeOf<Quat> { static const FieldType& Get() { return NumbersType(NumberKind::Float, 4); } };
+template <>
+struct TypeOf<bool> {
+    static const FieldType& Get() { return BoolType(); }
+};
+template <>
+struct TypeOf<std::string> {
+    static const FieldType& Get() { return TextType(); }
+};
+template <>
+struct TypeOf<Color> {
+    static const FieldType& Get() { return ColorType(); }
+};
+template <>
+struct TypeOf<Curve> {
+    static const FieldType& Get() { return CurveType(); }
+};
+template <>
+struct TypeOf<std::vector<bool>> {
+    static const FieldType& Get() { return BoolListType(); }
+};
+template <>
+struct TypeOf<Quat> {
+    static const FieldType& Get() { return NumbersType(NumberKind::Float, 4); }
+};
 template <int Count, typename T, glm::qualifier Precision>
 struct TypeOf<glm::vec<Count, T, Precision>> {
     static const FieldType& Get() { return NumbersType(NumberKindOf<T>(), Count); }
@@ -126,11 +149,12 @@ template <typename T>
 struct TypeOf<std::vector<T>> {
     using List = std::vector<T>;
     static const FieldType& Get() {
-        return MakeListType(FieldTypeOf<T>(), {
-            [](const void* list) { return static_cast<const List*>(list)->size(); },
-            [](void* list, size_t count) { static_cast<List*>(list)->resize(count); },
-            [](void* list, size_t index) -> void* { return static_cast<List*>(list)->data() + index; },
-        });
+        return MakeListType(FieldTypeOf<T>(),
+                            {
+                                [](const void* list) { return static_cast<const List*>(list)->size(); },
+                                [](void* list, size_t count) { static_cast<List*>(list)->resize(count); },
+                                [](void* list, size_t index) -> void* { return static_cast<List*>(list)->data() + index; },
+                            });
     }
 };
 
@@ -138,16 +162,18 @@ template <typename Key, typename Value>
 struct TypeOf<Dictionary<Key, Value>> {
     using Entries = Dictionary<Key, Value>;
     static const FieldType& Get() {
-        return MakeDictionaryType(FieldTypeOf<Key>(), FieldTypeOf<Value>(), {
-            [](const void* entries) { return static_cast<const Entries*>(entries)->size(); },
-            [](void* entries, size_t index) { return Split(static_cast<Entries*>(entries)->begin()[index]); },
-            [](void* entries) { static_cast<Entries*>(entries)->Clear(); },
-            [](void* entries, const FillEntry& fill) {
-                std::pair<Key, Value> entry;
-                if (fill(Split(entry))) (*static_cast<Entries*>(entries))[entry.first] = std::move(entry.second);
-            },
-            nullptr,
-        });
+        return MakeDictionaryType(
+            FieldTypeOf<Key>(), FieldTypeOf<Value>(),
+            {
+                [](const void* entries) { return static_cast<const Entries*>(entries)->size(); },
+                [](void* entries, size_t index) { return Split(static_cast<Entries*>(entries)->begin()[index]); },
+                [](void* entries) { static_cast<Entries*>(entries)->Clear(); },
+                [](void* entries, const FillEntry& fill) {
+                    std::pair<Key, Value> entry;
+                    if (fill(Split(entry))) (*static_cast<Entries*>(entries))[entry.first] = std::move(entry.second);
+                },
+                nullptr,
+            });
     }
 };
 
@@ -155,14 +181,15 @@ template <typename T>
 struct TypeOf<std::optional<T>> {
     using Optional = std::optional<T>;
     static const FieldType& Get() {
-        return MakeOptionalType(FieldTypeOf<T>(), {
-            [](const void* optional) -> const void* {
-                const auto& value = *static_cast<const Optional*>(optional);
-                return value ? &*value : nullptr;
-            },
-            [](void* optional) -> void* { return &static_cast<Optional*>(optional)->emplace(); },
-            [](void* optional) { static_cast<Optional*>(optional)->reset(); },
-        });
+        return MakeOptionalType(FieldTypeOf<T>(),
+                                {
+                                    [](const void* optional) -> const void* {
+                                        const auto& value = *static_cast<const Optional*>(optional);
+                                        return value ? &*value : nullptr;
+                                    },
+                                    [](void* optional) -> void* { return &static_cast<Optional*>(optional)->emplace(); },
+                                    [](void* optional) { static_cast<Optional*>(optional)->reset(); },
+                                });
     }
 };
 
@@ -171,18 +198,20 @@ struct TypeOf<Ref<T>> {
     static const FieldType& Get() {
         static_assert(sizeof(T) > 0, "include the header of what the field refers to");
         return MakeReferenceType(TypeName<T>, {
-            [](const void* reference) {
-                auto* target = const_cast<std::remove_const_t<T>*>(static_cast<const Ref<T>*>(reference)->Get());
-                if constexpr (std::is_base_of_v<Object, T>) return static_cast<Object*>(target);
-                else return dynamic_cast<Object*>(target);  // an interface
-            },
-            [](void* reference, Object* target) {
-                T* fitting = dynamic_cast<T*>(target);
-                if (target && !fitting) return false;
-                if (reference) *static_cast<Ref<T>*>(reference) = fitting;
-                return true;
-            },
-        });
+                                                  [](const void* reference) {
+                                                      auto* target = const_cast<std::remove_const_t<T>*>(
+                                                          static_cast<const Ref<T>*>(reference)->Get());
+                                                      if constexpr (std::is_base_of_v<Object, T>)
+                                                          return static_cast<Object*>(target);
+                                                      else return dynamic_cast<Object*>(target);  // an interface
+                                                  },
+                                                  [](void* reference, Object* target) {
+                                                      T* fitting = dynamic_cast<T*>(target);
+                                                      if (target && !fitting) return false;
+                                                      if (reference) *static_cast<Ref<T>*>(reference) = fitting;
+                                                      return true;
+                                                  },
+                                              });
     }
 };
 

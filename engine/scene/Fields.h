@@ -58,9 +58,9 @@ struct Field {
     double Max = std::numeric_limits<double>::infinity();
     std::string_view Unit;
     std::string_view Help;
-    std::string_view Label;        // instead of one made from the name
-    std::string_view ShownWhen;    // a bool member; with a leading '!' when it must be false
-    bool Hidden = false;           // stored, but not listed in menus
+    std::string_view Label;                  // instead of one made from the name
+    std::string_view ShownWhen;              // a bool member; with a leading '!' when it must be false
+    bool Hidden = false;                     // stored, but not listed in menus
     void (*Changed)(void* owner) = nullptr;  // after a person or tool edited it
 
     void* In(void* owner) const { return static_cast<char*>(owner) + Offset; }
@@ -68,7 +68,9 @@ struct Field {
     // For menus: "Max speed", and whether the owner's other fields let it be seen.
     std::string Title() const;
     bool IsShown(const TypeInfo& type, const void* owner) const;
-    bool HasRange() const { return Min != -std::numeric_limits<double>::infinity() || Max != std::numeric_limits<double>::infinity(); }
+    bool HasRange() const {
+        return Min != -std::numeric_limits<double>::infinity() || Max != std::numeric_limits<double>::infinity();
+    }
 };
 
 namespace detail {
@@ -90,12 +92,30 @@ std::ptrdiff_t BaseOffset() {
 class FieldBuilder {
 public:
     explicit FieldBuilder(Field& field) : field_(field) {}
-    FieldBuilder& Range(double min, double max) { field_.Min = min, field_.Max = max; return *this; }
-    FieldBuilder& Unit(std::string_view unit) { field_.Unit = unit; return *this; }
-    FieldBuilder& Help(std::string_view text) { field_.Help = text; return *this; }
-    FieldBuilder& Label(std::string_view text) { field_.Label = text; return *this; }
-    FieldBuilder& ShowIf(std::string_view member) { field_.ShownWhen = member; return *this; }
-    FieldBuilder& Hidden() { field_.Hidden = true; return *this; }
+    FieldBuilder& Range(double min, double max) {
+        field_.Min = min, field_.Max = max;
+        return *this;
+    }
+    FieldBuilder& Unit(std::string_view unit) {
+        field_.Unit = unit;
+        return *this;
+    }
+    FieldBuilder& Help(std::string_view text) {
+        field_.Help = text;
+        return *this;
+    }
+    FieldBuilder& Label(std::string_view text) {
+        field_.Label = text;
+        return *this;
+    }
+    FieldBuilder& ShowIf(std::string_view member) {
+        field_.ShownWhen = member;
+        return *this;
+    }
+    FieldBuilder& Hidden() {
+        field_.Hidden = true;
+        return *this;
+    }
     // .OnChange<&CullConfig::ValidateMaxDistance>()
     template <auto Method>
     FieldBuilder& OnChange() {
@@ -134,13 +154,16 @@ public:
     // Takes over the fields of a described base type.
     template <typename B>
     void Base() {
-        detail::AddBase(info_, TypeInfo::Of<B>(), detail::BaseOffset<B, T>() - RootOffset() + detail::BaseOffset<detail::Root<B>, B>());
+        detail::AddBase(info_, TypeInfo::Of<B>(),
+                        detail::BaseOffset<B, T>() - RootOffset() + detail::BaseOffset<detail::Root<B>, B>());
     }
     // Hooks of components with lower numbers run first; 0 unless said.
     void Order(int order) { info_.Order = order; }
     // The method that takes the services which the component needs, see Injection.h: field.Inject<&SoundLevel::Construct>();
     template <auto Method>
-    void Inject() { info_.Inject = &detail::Injection<decltype(Method)>::template Call<Method>; }
+    void Inject() {
+        info_.Inject = &detail::Injection<decltype(Method)>::template Call<Method>;
+    }
 
 private:
     static std::ptrdiff_t RootOffset() { return detail::BaseOffset<detail::Root<T>, T>(); }

@@ -22,11 +22,11 @@ template <typename T>
 constexpr uint32_t HooksOf() {
     uint32_t hooks = 0;
     // Naming a hook that T hides (private, or overloaded) fails; it is overridden then, too.
-#define ENGINE_HOOK_(name)                                                                        \
-    if constexpr (requires { &T::On##name; }) {                                                   \
+#define ENGINE_HOOK_(name)                                                                                 \
+    if constexpr (requires { &T::On##name; }) {                                                            \
         if constexpr (!std::is_same_v<decltype(&T::On##name), void (Component::*)()>) hooks |= Hook##name; \
-    } else {                                                                                      \
-        hooks |= Hook##name;                                                                      \
+    } else {                                                                                               \
+        hooks |= Hook##name;                                                                               \
     }
     ENGINE_HOOK_(Create)
     ENGINE_HOOK_(Enable)

@@ -40,7 +40,8 @@ public:
     // Made for this purpose; goes with the scene.
     template <typename Interface>
     void Bind(std::unique_ptr<std::type_identity_t<Interface>> service) {
-        Put(Key<Interface>, [service = std::shared_ptr<Interface>(std::move(service))](Services&) { return ToVoid(service.get()); });
+        Put(Key<Interface>,
+            [service = std::shared_ptr<Interface>(std::move(service))](Services&) { return ToVoid(service.get()); });
     }
     // Made when it is first asked for: Bind<IInputSettings>([=]() -> IInputSettings& { return provider->GetInputSettings(); });
     template <typename Interface, std::invocable Make>
@@ -52,7 +53,9 @@ public:
     }
 
     template <typename Interface>
-    Interface* Find() { return static_cast<Interface*>(Find(Key<Interface>)); }
+    Interface* Find() {
+        return static_cast<Interface*>(Find(Key<Interface>));
+    }
 
     // Interfaces are told apart by the place of their name.
     using KeyType = const std::string_view*;
@@ -97,7 +100,8 @@ struct Injection<void (Owner::*)(Parameters...)> {
         if (!FindServices(services, receiver, needs, found)) return;
         [&]<size_t... Index>(std::index_sequence<Index...>) {
             (static_cast<Owner&>(receiver).*Method)(As<Parameters>(found[Index])...);
-        }(std::index_sequence_for<Parameters...>());
+        }
+        (std::index_sequence_for<Parameters...>());
     }
 
 private:
@@ -105,7 +109,8 @@ private:
     using Bare = std::remove_const_t<std::remove_pointer_t<std::remove_reference_t<Parameter>>>;
     template <typename Parameter>
     static Parameter As(void* service) {
-        static_assert(std::is_pointer_v<Parameter> || std::is_lvalue_reference_v<Parameter>, "take services by reference or pointer");
+        static_assert(std::is_pointer_v<Parameter> || std::is_lvalue_reference_v<Parameter>,
+                      "take services by reference or pointer");
         if constexpr (std::is_pointer_v<Parameter>) return static_cast<Parameter>(service);
         else return *static_cast<Bare<Parameter>*>(service);
     }

@@ -47,7 +47,8 @@ void* SceneObject::FindInParents(const ComponentCast& kind, bool includeInactive
     return nullptr;
 }
 
-void SceneObject::CollectComponents(const ComponentCast& kind, Where where, bool includeInactive, std::vector<void*>& found) const {
+void SceneObject::CollectComponents(const ComponentCast& kind, Where where, bool includeInactive,
+                                    std::vector<void*>& found) const {
     if (!includeInactive && !activeInHierarchy_) return;
     for (Component* component : components_) {
         if (void* cast = As(*component, kind)) found.push_back(cast);

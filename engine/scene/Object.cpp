@@ -46,8 +46,6 @@ Object::~Object() {
     lastFree = slot_;
 }
 
-void Object::Forget() {
-    ++detail::objectSlots[slot_].Version;
-}
+void Object::Forget() { ++detail::objectSlots[slot_].Version; }
 
 }  // namespace engine

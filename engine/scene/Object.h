@@ -53,8 +53,7 @@ public:
     }
     Ref(T& target) : Ref(&target) {}
     template <typename U>
-        requires std::is_convertible_v<U*, T*>
-    Ref(const Ref<U>& other) : Ref(other.Get()) {}
+    requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other) : Ref(other.Get()) {}
 
     T* Get() const { return target_ && detail::objectSlots[slot_].Version == version_ ? target_ : nullptr; }
     T* operator->() const { return Get(); }

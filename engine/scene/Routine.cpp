@@ -8,11 +8,11 @@ namespace engine {
 // A started routine, with those that it awaits.
 struct RoutineState {
     Component* Owner = nullptr;
-    Routine::Handle Outermost;            // null once it ended; its frame holds the frames of all others
-    Routine::Handle Innermost;            // the one that goes on
-    const RoutineWait* Wait = nullptr;    // lies in the innermost frame
-    uint64_t Frame = 0;                   // when the wait began
-    double Until = 0;                     // game time
+    Routine::Handle Outermost;          // null once it ended; its frame holds the frames of all others
+    Routine::Handle Innermost;          // the one that goes on
+    const RoutineWait* Wait = nullptr;  // lies in the innermost frame
+    uint64_t Frame = 0;                 // when the wait began
+    double Until = 0;                   // game time
     bool Executing = false;
     bool Stopped = false;
 
@@ -93,9 +93,7 @@ void RoutineState::Stop() {
     if (!Executing) End();
 }
 
-bool RoutineHandle::Running() const {
-    return state_ && state_->Outermost && !state_->Stopped;
-}
+bool RoutineHandle::Running() const { return state_ && state_->Outermost && !state_->Stopped; }
 
 void RoutineHandle::Stop() {
     if (state_) state_->Stop();
@@ -134,10 +132,14 @@ void Stage::Inside::RunRoutines(bool endOfFrame) {
     const FrameTime& now = Stage::Current().Time.Now();
     const auto isDue = [&](const RoutineState& state) {
         switch (state.Wait->What) {
-            case RoutineWait::Kind::NextFrame: return now.Frame > state.Frame;
-            case RoutineWait::Kind::Seconds: return now.Frame > state.Frame && now.Elapsed >= state.Until;
-            case RoutineWait::Kind::Condition: return state.Wait->Ready() == state.Wait->Value;
-            case RoutineWait::Kind::EndOfFrame: return true;
+            case RoutineWait::Kind::NextFrame:
+                return now.Frame > state.Frame;
+            case RoutineWait::Kind::Seconds:
+                return now.Frame > state.Frame && now.Elapsed >= state.Until;
+            case RoutineWait::Kind::Condition:
+                return state.Wait->Ready() == state.Wait->Value;
+            case RoutineWait::Kind::EndOfFrame:
+                return true;
         }
         return false;
     };

@@ -89,7 +89,7 @@ struct RoutineJoin {
 };
 
 struct Routine::promise_type {
-    Handle Outer;  // the routine that awaits this one
+    Handle Outer;                   // the routine that awaits this one
     RoutineState* State = nullptr;  // shared by all that await each other
     std::exception_ptr Failure;
 

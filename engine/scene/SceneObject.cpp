@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <unordered_set>
 
-
 namespace engine {
 
 namespace {
@@ -24,13 +23,9 @@ const std::string* NoTag() {
 constexpr Vec3 One{1, 1, 1};
 
 // Many small turns add up to a rotation that also stretches.
-Quat Tidy(const Quat& rotation) {
-    return std::abs(Dot(rotation, rotation) - 1) > 1e-6f ? Normalized(rotation) : rotation;
-}
+Quat Tidy(const Quat& rotation) { return std::abs(Dot(rotation, rotation) - 1) > 1e-6f ? Normalized(rotation) : rotation; }
 
-constexpr float Over(float value, float divisor) {
-    return divisor == 0 ? 0 : value / divisor;
-}
+constexpr float Over(float value, float divisor) { return divisor == 0 ? 0 : value / divisor; }
 constexpr Vec3 Over(const Vec3& value, const Vec3& divisor) {
     return {Over(value.x, divisor.x), Over(value.y, divisor.y), Over(value.z, divisor.z)};
 }
@@ -44,18 +39,14 @@ SceneObject::~SceneObject() {
     for (Component* component : components_) delete component;
 }
 
-void SceneObject::SetTag(const std::string& tag) {
-    tag_ = SharedTag(tag);
-}
+void SceneObject::SetTag(const std::string& tag) { tag_ = SharedTag(tag); }
 
 void SceneObject::SetLayer(int layer) {
     layer_ = layer;
     PlaceChanged();
 }
 
-Stage& SceneObject::GetStage() const {
-    return Stage::Current();
-}
+Stage& SceneObject::GetStage() const { return Stage::Current(); }
 
 void SceneObject::SetActive(bool active) {
     if (active_ == active) return;
@@ -66,13 +57,9 @@ void SceneObject::SetActive(bool active) {
 
 // Place
 
-Vec3 SceneObject::Position() const {
-    return parent_ ? parent_->ToWorld(localPosition_) : localPosition_;
-}
+Vec3 SceneObject::Position() const { return parent_ ? parent_->ToWorld(localPosition_) : localPosition_; }
 
-void SceneObject::SetPosition(const Vec3& position) {
-    SetLocalPosition(parent_ ? parent_->ToLocal(position) : position);
-}
+void SceneObject::SetPosition(const Vec3& position) { SetLocalPosition(parent_ ? parent_->ToLocal(position) : position); }
 
 Quat SceneObject::Rotation() const {
     Quat rotation = localRotation_;
@@ -200,9 +187,7 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPlace) {
     Stage::Current().inside_->Settle({&self, 1}, crosses);
 }
 
-SceneObject* SceneObject::Child(int index) const {
-    return index >= 0 && index < ChildCount() ? children_[index] : nullptr;
-}
+SceneObject* SceneObject::Child(int index) const { return index >= 0 && index < ChildCount() ? children_[index] : nullptr; }
 
 SceneObject* SceneObject::FindChild(std::string_view path) const {
     const auto slash = path.find('/');

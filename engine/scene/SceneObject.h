@@ -68,22 +68,34 @@ public:
 
     // Adding runs the creation hook before it returns, when the object is active.
     template <typename T>
-    T& Add() { return static_cast<T&>(AddComponent(TypeInfo::Of<T>())); }
+    T& Add() {
+        return static_cast<T&>(AddComponent(TypeInfo::Of<T>()));
+    }
     Component& AddComponent(const TypeInfo& type);
     std::span<Component* const> Components() const { return components_; }
 
     // T may be a component type, one of its bases, or an interface. Results come in the order of components, depth first.
     template <typename T>
-    T* Get() const { return static_cast<T*>(FindComponent(CastOf<T>())); }
+    T* Get() const {
+        return static_cast<T*>(FindComponent(CastOf<T>()));
+    }
     template <typename T>
-    std::vector<T*> GetAll() const { return Collect<T>(Where::Self, true); }
+    std::vector<T*> GetAll() const {
+        return Collect<T>(Where::Self, true);
+    }
     // The object itself counts. Without `includeInactive`, trees below inactive objects are left out.
     template <typename T>
-    T* GetInChildren(bool includeInactive = false) const { return static_cast<T*>(FindInChildren(CastOf<T>(), includeInactive)); }
+    T* GetInChildren(bool includeInactive = false) const {
+        return static_cast<T*>(FindInChildren(CastOf<T>(), includeInactive));
+    }
     template <typename T>
-    std::vector<T*> GetAllInChildren(bool includeInactive = false) const { return Collect<T>(Where::Below, includeInactive); }
+    std::vector<T*> GetAllInChildren(bool includeInactive = false) const {
+        return Collect<T>(Where::Below, includeInactive);
+    }
     template <typename T>
-    T* GetInParents(bool includeInactive = false) const { return static_cast<T*>(FindInParents(CastOf<T>(), includeInactive)); }
+    T* GetInParents(bool includeInactive = false) const {
+        return static_cast<T*>(FindInParents(CastOf<T>(), includeInactive));
+    }
 
 private:
     friend class Stage;
@@ -125,7 +137,7 @@ private:
     bool placeWatched_ : 1 = false;  // it, or something below it
     bool marked_ : 1 = false;        // during a lookup: it or something below it is a find
     int16_t layer_ = 0;
-    int contentId_ = 0;  // in the file that it was loaded from
+    int contentId_ = 0;                 // in the file that it was loaded from
     mutable uint32_t siblingHint_ = 0;  // where it was last seen among its siblings
     Scene* scene_ = nullptr;            // none for templates
     SceneObject* parent_ = nullptr;

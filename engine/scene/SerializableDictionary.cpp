@@ -31,13 +31,12 @@ void KeyIndex::Rebuild() {
     for (size_t entry = 0; entry < hashes_.size(); ++entry) Place(entry);
 }
 
-void ReportNullKey(size_t entry) {
-    Log::Warning("Entry {} of a dictionary has no key and is left out", entry);
-}
+void ReportNullKey(size_t entry) { Log::Warning("Entry {} of a dictionary has no key and is left out", entry); }
 
 }  // namespace detail
 
-KeyCode HotkeyDictionaryExtension::GetKey(const HotkeyDictionary* hotkeyDictionary, const std::string& dictKey, KeyCode defaultKey) {
+KeyCode HotkeyDictionaryExtension::GetKey(const HotkeyDictionary* hotkeyDictionary, const std::string& dictKey,
+                                          KeyCode defaultKey) {
     return hotkeyDictionary && hotkeyDictionary->ContainsKey(dictKey) ? (*hotkeyDictionary)[dictKey] : defaultKey;
 }
 

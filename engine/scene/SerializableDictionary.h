@@ -55,15 +55,25 @@ private:
 template <typename T>
 size_t HashKey(const T& key) {
     if constexpr (std::is_enum_v<T> || std::is_integral_v<T>) return static_cast<size_t>(key);
-    else if constexpr (requires { key.x; key.y; }) return static_cast<size_t>(key.x) * 0x10001 + static_cast<size_t>(key.y);
+    else if constexpr (requires {
+                           key.x;
+                           key.y;
+                       })
+        return static_cast<size_t>(key.x) * 0x10001 + static_cast<size_t>(key.y);
     else return std::hash<T>()(key);
 }
 template <typename T>
-size_t HashKey(const Ref<T>& key) { return std::hash<const void*>()(key.Get()); }
+size_t HashKey(const Ref<T>& key) {
+    return std::hash<const void*>()(key.Get());
+}
 template <typename T>
-bool IsNullKey(const T&) { return false; }
+bool IsNullKey(const T&) {
+    return false;
+}
 template <typename T>
-bool IsNullKey(const Ref<T>& key) { return !key; }
+bool IsNullKey(const Ref<T>& key) {
+    return !key;
+}
 
 void ReportNullKey(size_t entry);
 
@@ -100,8 +110,12 @@ public:
         value = entry ? entry->second : TValue();
         return entry;
     }
-    std::vector<TKey> Keys() const { return Collect<TKey>([](const Pair& pair) { return pair.first; }); }
-    std::vector<TValue> Values() const { return Collect<TValue>([](const Pair& pair) { return pair.second; }); }
+    std::vector<TKey> Keys() const {
+        return Collect<TKey>([](const Pair& pair) { return pair.first; });
+    }
+    std::vector<TValue> Values() const {
+        return Collect<TValue>([](const Pair& pair) { return pair.second; });
+    }
 
     // Adds or replaces.
     void Set(const TKey& key, TValue value) {
@@ -154,7 +168,8 @@ public:
     }
 
     void CopyTo(std::span<Pair> target, size_t index) const {
-        if (index > target.size() || target.size() - index < entries_.size()) throw std::invalid_argument("too little room for the dictionary");
+        if (index > target.size() || target.size() - index < entries_.size())
+            throw std::invalid_argument("too little room for the dictionary");
         std::copy(entries_.begin(), entries_.end(), target.begin() + static_cast<std::ptrdiff_t>(index));
     }
     void ForEach(const std::function<void(const Pair&)>& action) const {

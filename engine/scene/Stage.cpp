@@ -48,9 +48,7 @@ Stage& Stage::Current() {
     return *current;
 }
 
-bool Stage::IsPlaying() const {
-    return inside_->Mode == StageMode::Playing;
-}
+bool Stage::IsPlaying() const { return inside_->Mode == StageMode::Playing; }
 
 // Scenes
 
@@ -65,9 +63,7 @@ void Stage::UnloadScene(Scene& scene) {
     if (!std::exchange(scene.leaving_, true)) inside_->Leaving.push_back(&scene);
 }
 
-std::span<const std::unique_ptr<Scene>> Stage::Scenes() const {
-    return inside_->Scenes;
-}
+std::span<const std::unique_ptr<Scene>> Stage::Scenes() const { return inside_->Scenes; }
 
 Scene& Stage::ActiveScene() {
     if (inside_->Active && !inside_->Active->leaving_) return *inside_->Active;
@@ -77,9 +73,7 @@ Scene& Stage::ActiveScene() {
     return *(inside_->Active = &CreateScene("Untitled"));
 }
 
-void Stage::SetActiveScene(Scene& scene) {
-    inside_->Active = &scene;
-}
+void Stage::SetActiveScene(Scene& scene) { inside_->Active = &scene; }
 
 void Stage::Keep(SceneObject& root) {
     if (!inside_->Kept) {
@@ -187,7 +181,8 @@ SceneObject& Stage::Copy(const SceneObject& original, SceneObject* parent) {
 
 Component& Stage::CopyOf(const Component& component, SceneObject* parent) {
     const SceneObject& original = component.Owner();
-    const auto index = std::find(original.components_.begin(), original.components_.end(), &component) - original.components_.begin();
+    const auto index =
+        std::find(original.components_.begin(), original.components_.end(), &component) - original.components_.begin();
     SceneObject& copy = inside_->Clone(original);
     // Found before any hook can change the copy.
     Component& counterpart = *copy.components_[index];
@@ -224,9 +219,7 @@ void DestroyNow(Object* target) {
 
 // A frame
 
-void Stage::BeginFrame(float realSeconds) {
-    Time.Advance(realSeconds);
-}
+void Stage::BeginFrame(float realSeconds) { Time.Advance(realSeconds); }
 
 void Stage::RunSteps() {
     if (!IsPlaying()) return;
@@ -244,9 +237,7 @@ void Stage::RunFrame() {
     inside_->RunRoutines(false);
 }
 
-void Stage::RunLateFrame() {
-    inside_->RunHooks<HookLateFrame, &Component::OnLateFrame>();
-}
+void Stage::RunLateFrame() { inside_->RunHooks<HookLateFrame, &Component::OnLateFrame>(); }
 
 void Stage::EndFrame() {
     inside_->RunRoutines(true);

@@ -27,7 +27,7 @@ private:
     friend class Stage;
     friend class SceneObject;
     std::string name_;
-    bool leaving_ = false;  // unloaded at the end of the frame
+    bool leaving_ = false;                // unloaded at the end of the frame
     std::shared_ptr<Services> services_;  // made on first use
     std::vector<SceneObject*> roots_;
 };
@@ -74,8 +74,7 @@ public:
     SceneObject& Copy(const SceneObject& original, SceneObject* parent = nullptr);
     // The copy's counterpart of a component: Path& path = stage.Copy(*pathPrefab);
     template <typename T>
-        requires std::is_base_of_v<Component, T>
-    T& Copy(const T& component, SceneObject* parent = nullptr) {
+    requires std::is_base_of_v<Component, T> T& Copy(const T& component, SceneObject* parent = nullptr) {
         return static_cast<T&>(CopyOf(component, parent));
     }
     // Turns a tree into a template: it leaves its scene and never runs.
@@ -91,7 +90,9 @@ public:
     SceneObject* FindWithTag(std::string_view tag) const;
     std::vector<SceneObject*> FindAllWithTag(std::string_view tag) const;
     template <typename T>
-    T* FindFirst(bool includeInactive = false) const { return static_cast<T*>(FindComponent(CastOf<T>(), includeInactive)); }
+    T* FindFirst(bool includeInactive = false) const {
+        return static_cast<T*>(FindComponent(CastOf<T>(), includeInactive));
+    }
     template <typename T>
     std::vector<T*> FindAll(bool includeInactive = false) const {
         std::vector<void*> found;
@@ -103,10 +104,10 @@ public:
 
     // The parts of a frame, in this order. `Frame` runs them all, for stages without entities.
     void BeginFrame(float realSeconds);
-    void RunSteps();       // due start hooks, then each owed fixed step; `AfterStep` moves physics
-    void RunFrame();       // due start hooks, per-frame hooks, routines whose wait is over
+    void RunSteps();  // due start hooks, then each owed fixed step; `AfterStep` moves physics
+    void RunFrame();  // due start hooks, per-frame hooks, routines whose wait is over
     void RunLateFrame();
-    void EndFrame();       // end-of-frame routines, deferred destruction
+    void EndFrame();  // end-of-frame routines, deferred destruction
     void Frame(float realSeconds = 1 / 60.0f);
     std::function<void(float step)> AfterStep;
 

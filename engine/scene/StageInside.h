@@ -22,7 +22,9 @@ struct Stage::Inside {
     std::shared_ptr<Services> Bound;  // made on first use
 
     // Life. Each brings hooks up to date with flags that have already changed.
-    bool Lives(const SceneObject& object) const { return Mode == StageMode::Playing && object.activeInHierarchy_ && object.scene_; }
+    bool Lives(const SceneObject& object) const {
+        return Mode == StageMode::Playing && object.activeInHierarchy_ && object.scene_;
+    }
     void Settle(std::span<SceneObject* const> roots, bool everything = false);
     void Settle(Component& component);
     void Install(Scene& scene, std::span<SceneObject* const> roots);

@@ -20,7 +20,9 @@
 namespace engine {
 
 class Object;
-namespace detail { struct ReferenceAccess; }
+namespace detail {
+struct ReferenceAccess;
+}
 
 class TextWriter {
 public:
@@ -64,9 +66,9 @@ public:
     // The lines directly below the present one:   for (auto lines = in.Below(); in.Next(lines);) ...
     // Whatever a visitor leaves unread of a line, or below it, is reported and skipped.
     struct Block {
-        int Column;         // of the line that they belong to
-        int Child = -1;     // of the present one
-        bool OnSameLine;    // the first follows a dash
+        int Column;       // of the line that they belong to
+        int Child = -1;   // of the present one
+        bool OnSameLine;  // the first follows a dash
     };
     Block Below() const { return {column_, -1, afterDash_ && !AtEnd()}; }
     Block Everything() const { return {-1, -1, false}; }
@@ -77,7 +79,7 @@ public:
     std::string_view Word();
     std::string_view Rest() const { return {at_, static_cast<size_t>(lineEnd_ - at_)}; }  // of the line, not yet read
     bool AtEnd() const { return at_ == lineEnd_; }
-    void Skip() { GiveUpLine(); }            // what is left of the line, and what lies below it, in silence
+    void Skip() { GiveUpLine(); }  // what is left of the line, and what lies below it, in silence
 
     template <typename T>
     bool Number(T& value, std::string_view expected) {
@@ -90,7 +92,13 @@ public:
     }
 
     // Remembers a line, to read what lies below it later.
-    struct Mark { const char* LineStart; const char* At; const char* LineEnd; int Line; int Column; };
+    struct Mark {
+        const char* LineStart;
+        const char* At;
+        const char* LineEnd;
+        int Line;
+        int Column;
+    };
     Mark Here() const { return {lineStart_, at_, lineEnd_, line_, column_}; }
     void Return(const Mark& mark);
 
@@ -114,14 +122,14 @@ private:
     std::string file_;
     const char* end_;
     const char* lineStart_;
-    const char* at_;                  // the next word of the present line
-    const char* lineEnd_;             // without trailing blanks
-    const char* nextStart_ = nullptr; // the next line that has words; null when there is none
+    const char* at_;                   // the next word of the present line
+    const char* lineEnd_;              // without trailing blanks
+    const char* nextStart_ = nullptr;  // the next line that has words; null when there is none
     int line_ = 0, nextLine_ = 0;
     int column_ = -1, nextColumn_ = -1;
     bool afterDash_ = false;
     bool quoted_ = false;
-    bool skipping_ = false;      // the present line was given up
+    bool skipping_ = false;  // the present line was given up
     int problems_ = 0;
     std::string decoded_;
 };

@@ -50,7 +50,8 @@ std::span<const TypeInfo* const> TypeInfo::All() {
         for (TypeInfo* info : registry.Types) Describe(*info);
         registry.Sorted.assign(registry.Types.begin(), registry.Types.end());
         // Content never names records, so several may have one name. They come last.
-        std::ranges::stable_sort(registry.Sorted, {}, [](const TypeInfo* info) { return std::pair(info->Name, info->What == Category::Record); });
+        std::ranges::stable_sort(registry.Sorted, {},
+                                 [](const TypeInfo* info) { return std::pair(info->Name, info->What == Category::Record); });
         const auto twin = std::ranges::adjacent_find(registry.Sorted, [](const TypeInfo* a, const TypeInfo* b) {
             return a->Name == b->Name && b->What != Category::Record;
         });
@@ -75,7 +76,8 @@ void Register(TypeInfo& info, void (*describe)(TypeInfo&)) {
 
 const TypeInfo& Resolve(const TypeInfo* info, std::string_view fullName) {
     if (!info) {
-        Log::Error("{} is used like a described type, but no .cpp says COMPONENT, ASSET or RECORD({})", fullName, ShortName(fullName));
+        Log::Error("{} is used like a described type, but no .cpp says COMPONENT, ASSET or RECORD({})", fullName,
+                   ShortName(fullName));
         std::abort();
     }
     Describe(const_cast<TypeInfo&>(*info));
@@ -125,7 +127,8 @@ std::string Field::Title() const {
 bool Field::IsShown(const TypeInfo& type, const void* owner) const {
     const bool inverted = ShownWhen.starts_with('!');
     const Field* condition = type.FindField(ShownWhen.substr(inverted));
-    return !Hidden && (!condition || condition->Type->What != FieldType::Kind::Bool || *static_cast<const bool*>(condition->In(owner)) != inverted);
+    return !Hidden && (!condition || condition->Type->What != FieldType::Kind::Bool ||
+                       *static_cast<const bool*>(condition->In(owner)) != inverted);
 }
 
 void SaveFields(const TypeInfo& type, const void* value, const void* basis, TextWriter& out) {

@@ -36,8 +36,8 @@ struct TypeInfo {
     void* (*Create)() = nullptr;  // null for abstract types
     void (*Delete)(void*) = nullptr;
     uint32_t Size = 0;
-    int Order = 0;        // hooks of lower numbers run first
-    uint32_t Hooks = 0;   // which hooks the type overrides, see Hooks.h
+    int Order = 0;       // hooks of lower numbers run first
+    uint32_t Hooks = 0;  // which hooks the type overrides, see Hooks.h
     // Hands a component the services that it asked for. Null when it asks for none.
     void (*Inject)(Component& receiver, Services& services) = nullptr;
 

@@ -1,6 +1,6 @@
 #include "city/core/Groups.h"
-#include "engine/entities/System.h"
 #include "engine/base/Workers.h"
+#include "engine/entities/System.h"
 #include "engine/entities/World.h"
 
 #include <benchmark/benchmark.h>
@@ -28,7 +28,9 @@ struct WorkSystem : System {
 template <int N>
 struct IdleSystem : System {
     Query<Part<N % 24>, On<Event>> cars_{Required};
-    void OnUpdate() override { cars_.Each([](auto& part) { part.Value[0] = 0; }); }
+    void OnUpdate() override {
+        cars_.Each([](auto& part) { part.Value[0] = 0; });
+    }
 };
 
 template <template <int> typename T, int... N>
@@ -41,7 +43,8 @@ void AddSystems(World& world, std::integer_sequence<int, N...>) {
 void Fill(World& world) {
     const Entity car = [&]<int... N>(std::integer_sequence<int, N...>) {
         return world.Entities().Create(Part<N>{}..., Event{}, TemplateTag{});
-    }(std::make_integer_sequence<int, 24>());
+    }
+    (std::make_integer_sequence<int, 24>());
     world.Entities().Switch<Event>(car, false);
     std::vector<Entity> cars(20000);
     world.Entities().Copy(car, cars);
@@ -59,7 +62,10 @@ void CityFrame(benchmark::State& state) {
 }
 BENCHMARK(CityFrame)
     ->ArgNames({"threads", "work"})
-    ->Args({1, 0})->Args({1, 1})->Args({3, 1})->Args({8, 1})
+    ->Args({1, 0})
+    ->Args({1, 1})
+    ->Args({3, 1})
+    ->Args({8, 1})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
 

@@ -1,6 +1,6 @@
 #include "engine/base/Maths.h"
-#include "engine/entities/System.h"
 #include "engine/base/Workers.h"
+#include "engine/entities/System.h"
 #include "engine/entities/World.h"
 
 #include <benchmark/benchmark.h>
@@ -41,7 +41,9 @@ struct Nobody : Switchable {};
 template <int N>
 struct IdleSystem : System {
     Query<Speed, const Place, On<Nobody>> query_{Required};
-    void OnUpdate() override { query_.Each([](Speed& speed, const Place&) { speed.Value = 0; }); }
+    void OnUpdate() override {
+        query_.Each([](Speed& speed, const Place&) { speed.Value = 0; });
+    }
 };
 
 template <int... N>

@@ -115,10 +115,8 @@ void TwoTagsOn(benchmark::State& state) {
     Query<Position, Velocity> all{entities};
     const auto move = [](Position& position, Velocity& velocity) { Move(position, velocity); };
     for (auto _ : state) {
-        if (state.range(1) == 0)
-            all.Each(move);
-        else
-            chosen.Each(move);
+        if (state.range(1) == 0) all.Each(move);
+        else chosen.Each(move);
     }
     PerEntity(state, state.range(0));
 }
@@ -219,7 +217,8 @@ void CopyAndDestroyTemplate(benchmark::State& state, bool measuresCopy) {
     for (auto _ : state) {
         if (!measuresCopy) state.PauseTiming();
         entities.Copy(car, made);
-        if (!measuresCopy) state.ResumeTiming(); else state.PauseTiming();
+        if (!measuresCopy) state.ResumeTiming();
+        else state.PauseTiming();
         entities.Destroy(made);
         if (measuresCopy) state.ResumeTiming();
     }
@@ -309,10 +308,8 @@ void AskRequiredQueries(benchmark::State& state) {
     for (int i = 0; i < 250; ++i) {
         scopes.push_back(std::make_unique<QueryScope>(QueryScope{&entities, "Idle"}));
         QueryScope::Binding binding(*scopes.back());
-        if (i % 5 == 0)
-            queries.push_back(std::make_unique<Query<Position, On<Near>>>(Required));
-        else
-            queries.push_back(std::make_unique<Query<Position, Moving>>(Required));
+        if (i % 5 == 0) queries.push_back(std::make_unique<Query<Position, On<Near>>>(Required));
+        else queries.push_back(std::make_unique<Query<Position, Moving>>(Required));
     }
     for (auto _ : state) {
         int due = 0;

@@ -20,8 +20,7 @@ struct BigCity {
             thing.SetPosition(Place(1));
             thing.SetRotation(AngleAxis(random.NextFloat(0, 360), Up));
             thing.SetLayer(i % 200 == 0 ? 5 : 0);
-            thing.Add<BoxCollider>().SetSize(
-                {random.NextFloat(1, 12), random.NextFloat(1, 20), random.NextFloat(1, 12)});
+            thing.Add<BoxCollider>().SetSize({random.NextFloat(1, 12), random.NextFloat(1, 20), random.NextFloat(1, 12)});
             things.push_back(&thing);
         }
     }

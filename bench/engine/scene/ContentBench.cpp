@@ -50,7 +50,8 @@ void MakeCity(Stage& stage, int objects) {
         auto& path = object.Add<BenchPath>();
         path.Source = last;
         path.Target = node;
-        for (int point = 0; point < 5; ++point) path.Points.emplace_back(static_cast<float>(i + point) * 0.37f, 0, static_cast<float>(point) * 1.1f);
+        for (int point = 0; point < 5; ++point)
+            path.Points.emplace_back(static_cast<float>(i + point) * 0.37f, 0, static_cast<float>(point) * 1.1f);
         object.Add<BenchLight>();
         last = &node;
     }

@@ -132,8 +132,9 @@ TEST(Culling, SquaredDistances) {
     EXPECT_EQ(camera.BehindVisibleDistanceSQ, 0);
     EXPECT_EQ(camera.BehindMaxDistanceSQ, camera.MaxDistanceSQ);
     EXPECT_EQ(camera.BehindPreinitDistanceSQ, camera.PreinitDistanceSQ);
-    EXPECT_NEAR((CullDistances{.cullMethod = CullMethod::CameraView, .overrideBehindCamera = true}).Squared().BehindPreinitDistanceSQ,
-                1142.44f, 0.01f);
+    EXPECT_NEAR(
+        (CullDistances{.cullMethod = CullMethod::CameraView, .overrideBehindCamera = true}).Squared().BehindPreinitDistanceSQ,
+        1142.44f, 0.01f);
 }
 
 // Spawned copies start with the tags of their template.
@@ -142,9 +143,7 @@ TEST(Culling, CopiesOfPooledTemplatesSurviveTheirFirstFrames) {
     SceneObject& car = game.stage.CreateTemplate("Car");
     car.Add<CullStateEntityAuthoring>();
     car.Add<EntityTrackerAuthoring>().addPoolableComponent = true;
-    game.furnish = [&](SceneObject& root) {
-        game.stage.Create("Spawner", &root).Add<TemplateKeeper>().prefab = car;
-    };
+    game.furnish = [&](SceneObject& root) { game.stage.Create("Spawner", &root).Add<TemplateKeeper>().prefab = car; };
     game.Load();
     ASSERT_TRUE(game.RunUntilStarted());
     const Entity prefab = game.Entities().Single<KeptTemplate>().Prefab;

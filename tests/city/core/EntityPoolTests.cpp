@@ -1,5 +1,5 @@
-#include "city/core/EntityPools.h"
 #include "city/core/CullComponents.h"
+#include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/core/HashMapHelper.h"
 #include "city/core/Health.h"
@@ -119,8 +119,9 @@ TEST(HashMapHelper, Neighbourhoods) {
         return keys;
     };
     const auto nine = HashMapHelper::GetHashMapPosition9Cells({5, 0, 5}, 10, 10);
-    EXPECT_EQ(std::vector<int>(nine.begin(), nine.end()),
-              keysOf({{0, 0, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {-1, 0, -1}, {1, 0, -1}}));
+    EXPECT_EQ(
+        std::vector<int>(nine.begin(), nine.end()),
+        keysOf({{0, 0, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {-1, 0, -1}, {1, 0, -1}}));
     EXPECT_EQ(HashMapHelper::GetHashMapPosition9Cells({5, 0, 5}, 10, 3).size(), 1);
     EXPECT_EQ(HashMapHelper::GetCellPosition({12, 3, -4}, 10), Vec3(15, 0, -5));
     EXPECT_EQ(HashMapHelper::GetHashRoundPosition({5, 15, 25}, 10), Int3(0, 2, 2));

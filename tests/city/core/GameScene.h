@@ -41,7 +41,8 @@ struct GameScene {
         configs.runtimeConfigUpdaters = {cull};
         boot.autoBootstrap = true;
         boot.initializers = {settingsInitializer, configs, initializers.Add<TrafficInitializer>(),
-                             initializers.Add<CitySimulationInitializer>(), initializers.Add<CoreSimulationSystemsInitializer>()};
+                             initializers.Add<CitySimulationInitializer>(),
+                             initializers.Add<CoreSimulationSystemsInitializer>()};
         if (hasCullPoint) stage.Create("Cull point", &root).Add<CullPointEntityAuthoring>();
         if (furnish) furnish(root);
         bootstrap = boot;

@@ -121,8 +121,7 @@ TEST_P(CityRoadsTests, PedestriansMeetCarsOnCrosswalksOnly) {
 
 INSTANTIATE_TEST_SUITE_P(
     Cities, CityRoadsTests,
-    testing::Values(CityRoadsPlan{.Columns = 3, .Rows = 3, .Lanes = 1},
-                    CityRoadsPlan{.Columns = 4, .Rows = 3, .Lanes = 2},
+    testing::Values(CityRoadsPlan{.Columns = 3, .Rows = 3, .Lanes = 1}, CityRoadsPlan{.Columns = 4, .Rows = 3, .Lanes = 2},
                     CityRoadsPlan{.Columns = 3, .Rows = 4, .Lanes = 3},
                     CityRoadsPlan{.Columns = 5, .Rows = 5, .Lanes = 1, .MissingStreets = 1},
                     CityRoadsPlan{.Columns = 7, .Rows = 6, .Lanes = 2, .SideLanes = 1, .MissingStreets = 1},
@@ -164,8 +163,7 @@ TEST(SmallCityTests, CrossingRoadsAreNeverGreenTogether) {
     // Whoever crosses a road walks while the other one drives.
     for (const TrafficNode* node : roads.Nodes) {
         if (!node->HasLight(1)) continue;
-        const TrafficLightHandler* walkers =
-            node->trafficNodeCrosswalk->pedestrianNode1->relatedTrafficLightHandler.Get();
+        const TrafficLightHandler* walkers = node->trafficNodeCrosswalk->pedestrianNode1->relatedTrafficLightHandler.Get();
         ASSERT_TRUE(walkers);
         EXPECT_EQ(walkers->relatedLightIndex, 1 - node->trafficLightHandler->relatedLightIndex);
     }

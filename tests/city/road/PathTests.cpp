@@ -46,7 +46,10 @@ TEST_F(Paths, WaypointsKeepTheirSettingsWhenThePathMoves) {
 TEST_F(Paths, Lengths) {
     Path& path = Line({{0, 0, 0}, {3, 0, 0}, {7, 0, 0}});
     EXPECT_EQ(path.GetPathLength(), 7);
-    struct { int Start, End; float Length; } const cases[] = {{1, 2, 4}, {2, 1, 3}, {0, 0, 3}, {5, 5, 4}, {-3, -1, 7}};
+    struct {
+        int Start, End;
+        float Length;
+    } const cases[] = {{1, 2, 4}, {2, 1, 3}, {0, 0, 3}, {5, 5, 4}, {-3, -1, 7}};
     for (const auto& c : cases) EXPECT_EQ(path.GetPathLength(c.Start, c.End), c.Length) << c.Start << ' ' << c.End;
     EXPECT_EQ(stage.Create("Empty").Add<Path>().GetPathLength(), 0);
 }

@@ -117,12 +117,14 @@ TEST_F(PedestrianNodes, ATwoClicksTwiceJoinAndPart) {
 }
 
 TEST(Benches, SeatsAreCentred) {
-    struct { int Count; std::vector<float> Places; } const cases[] = {
-        {1, {0}}, {2, {-0.2f, 0.2f}}, {3, {-0.4f, 0, 0.4f}}, {4, {-0.6f, -0.2f, 0.2f, 0.6f}}};
+    struct {
+        int Count;
+        std::vector<float> Places;
+    } const cases[] = {{1, {0}}, {2, {-0.2f, 0.2f}}, {3, {-0.4f, 0, 0.4f}}, {4, {-0.6f, -0.2f, 0.2f, 0.6f}}};
     for (const auto& c : cases) {
         for (int seat = 0; seat < c.Count; ++seat) {
-            const Vec3 place = PedestrianBenchPositionHelper::GetSeatPosition(seat, c.Count, 0.4f, {5, 0, 0}, {0, 0, 1},
-                                                                              AngleAxis(90, Up));
+            const Vec3 place =
+                PedestrianBenchPositionHelper::GetSeatPosition(seat, c.Count, 0.4f, {5, 0, 0}, {0, 0, 1}, AngleAxis(90, Up));
             EXPECT_THAT(place, IsNear(Vec3{6, 0, -c.Places[seat]})) << seat << " of " << c.Count;
         }
     }

@@ -75,8 +75,6 @@ struct TestRoads : testing::Test {
     }
 };
 
-MATCHER_P(IsNear, point, "") {
-    return Distance(arg, point) < 0.001f;
-}
+MATCHER_P(IsNear, point, "") { return Distance(arg, point) < 0.001f; }
 
 }  // namespace city

@@ -12,7 +12,10 @@ TEST(TrafficGroupMask, AsTheSettingsOfTheProjectSay) {
     using enum TrafficGroupType;
     using Type = TrafficGroupMask::MaskType;
     ASSERT_TRUE(TrafficGroupMaskSettings::Get());
-    struct { TrafficGroupMask Mask; TrafficGroupType Expected; } const cases[] = {
+    struct {
+        TrafficGroupMask Mask;
+        TrafficGroupType Expected;
+    } const cases[] = {
         {{}, ~Tram},
         {{.TrafficMaskGroup = Type::Allowed, .TrafficGroupAllowed = Taxi | Police}, Taxi | Police},
         {{.TrafficMaskGroup = Type::Forbidden, .TrafficGroupForbidden = Tram | Truck}, ~(Tram | Truck)},

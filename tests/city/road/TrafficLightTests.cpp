@@ -39,7 +39,11 @@ struct TrafficLights : TestRoads {
 
 TEST(TrafficLightTiming, ACycleCanBeginLater) {
     const Cycle street{{Green, 20}, {Yellow, 3}, {Red, 23}};
-    struct { Cycle From; float Offset; Cycle Expected; } const cases[] = {
+    struct {
+        Cycle From;
+        float Offset;
+        Cycle Expected;
+    } const cases[] = {
         {street, 23, {{Red, 23}, {Green, 20}, {Yellow, 3}}},
         {street, 10, {{Green, 10}, {Yellow, 3}, {Red, 23}, {Green, 10}}},
         {street, 46, street},
@@ -55,7 +59,10 @@ TEST(TrafficLightTiming, ACycleCanBeginLater) {
 TEST_F(TrafficLights, AnArrowIsGreenOnceInTheCycleItFollows) {
     shared.stateArray[0].States = {{Red, 30}, {Green, 20}, {Yellow, 3}};
     CustomArrowLightSettings arrow{.relatedTrafficLightHandler = Handler(0)};
-    struct { float Offset, Enabled; Cycle Expected; } const cases[] = {
+    struct {
+        float Offset, Enabled;
+        Cycle Expected;
+    } const cases[] = {
         {0, 10, {{Red, 30}, {Green, 10}, {Red, 13}}},
         {-10, 10, {{Red, 20}, {Green, 10}, {Red, 23}}},
         {20, 10, {{Green, 7}, {Red, 43}, {Green, 3}}},
@@ -83,7 +90,8 @@ TEST_F(TrafficLights, HandlersRunSharedCyclesOrTheirOwn) {
     EXPECT_THAT(*Handler(1).LightStates(), IsEmpty());
     crossroad.ResetToDefaultTimings();
     EXPECT_TRUE(crossroad.LoopTime(1, 0, 0));
-    EXPECT_THAT(*Handler(1).LightStates(), ElementsAre(LightStateInfo{Red, 23}, LightStateInfo{Green, 20}, LightStateInfo{Yellow, 3}));
+    EXPECT_THAT(*Handler(1).LightStates(),
+                ElementsAre(LightStateInfo{Red, 23}, LightStateInfo{Green, 20}, LightStateInfo{Yellow, 3}));
     EXPECT_FALSE(crossroad.LoopTime(0, 7, 0));
     EXPECT_TRUE(log.Contains("TrafficLightHandler Index 7 not found"));
 
@@ -156,8 +164,11 @@ TEST_F(TrafficLights, FramesShowTheirState) {
         }
         return lamps;
     };
-    struct { LightState State; const char *WithYellow, *Without; } const cases[] = {
-        {Green, "G", "G"}, {Yellow, "Y", "R"}, {Red, "R", "R"}, {RedYellow, "RY", "R"}, {Green, "G", "G"}, {Green, "G", "G"}};
+    struct {
+        LightState State;
+        const char *WithYellow, *Without;
+    } const cases[] = {{Green, "G", "G"},      {Yellow, "Y", "R"}, {Red, "R", "R"},
+                       {RedYellow, "RY", "R"}, {Green, "G", "G"},  {Green, "G", "G"}};
     for (const auto& c : cases) {
         frame.UpdateState(c.State);
         EXPECT_EQ(lit(), c.Without);

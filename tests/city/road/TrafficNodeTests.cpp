@@ -32,7 +32,10 @@ TEST_F(TrafficNodes, LanesLieOnTheRightOfTheirTraffic) {
     near.isEndOfOneWay = true;
     EXPECT_THAT(GetLanePosition(near, 0, true), IsNear(Vec3{-1.9f, 0, 0}));
 
-    struct { int Count, Lane; float Offset; } const cases[] = {{2, 0, -2}, {2, 1, 2}, {3, 0, -4}, {3, 1, 0}, {3, 2, 4}};
+    struct {
+        int Count, Lane;
+        float Offset;
+    } const cases[] = {{2, 0, -2}, {2, 1, 2}, {3, 0, -4}, {3, 1, 0}, {3, 2, 4}};
     for (const auto& c : cases) EXPECT_EQ(GetOneWaypointOffset(c.Count, c.Lane, 4), c.Offset) << c.Count << ' ' << c.Lane;
 }
 
@@ -84,7 +87,10 @@ TEST_F(TrafficNodes, PathsAreFoundByTheirPlace) {
 }
 
 TEST_F(TrafficNodes, FacingNodesAreJoinedLaneByLane) {
-    struct { float Gap; size_t Waypoints; } const cases[] = {{30, 3}, {35, 3}, {40, 3}, {50, 4}, {12, 2}};
+    struct {
+        float Gap;
+        size_t Waypoints;
+    } const cases[] = {{30, 3}, {35, 3}, {40, 3}, {50, 4}, {12, 2}};
     for (const auto& c : cases) {
         TrafficNode& far = Far(c.Gap, 2);
         roads.ForceConnectSegments();
@@ -99,8 +105,8 @@ TEST_F(TrafficNodes, FacingNodesAreJoinedLaneByLane) {
                 EXPECT_EQ(path.wayPoints[1]->spawnNode, c.Waypoints > 2) << c.Gap;
             }
         }
-        EXPECT_THAT(GetAllConnectedOuterPaths(near, false), ElementsAre(GetPathByLocalIndex(far, 0, 0, true),
-                                                                        GetPathByLocalIndex(far, 1, 0, true)));
+        EXPECT_THAT(GetAllConnectedOuterPaths(near, false),
+                    ElementsAre(GetPathByLocalIndex(far, 0, 0, true), GetPathByLocalIndex(far, 1, 0, true)));
         DestroyNow(&far.Owner());
     }
 }

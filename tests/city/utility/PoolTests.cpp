@@ -126,8 +126,7 @@ TEST_F(Pools, OfTheSceneAreKnownToTheManager) {
     SceneObject& car = MakeCar();
     SceneObject& manager = stage.Create("PoolManager");
     std::vector<ObjectPool*> pools;
-    for (const char* name : {"first", "second", "empty"})
-        pools.push_back(&stage.Create(name, &manager).Add<ObjectPool>());
+    for (const char* name : {"first", "second", "empty"}) pools.push_back(&stage.Create(name, &manager).Add<ObjectPool>());
     pools[0]->prefab = pools[1]->prefab = car;
     manager.Add<PoolManager>();
     EXPECT_EQ(&PoolManager::Instance().PoolForObject(car), pools[0]);

@@ -16,9 +16,7 @@ struct Duty : StateBase {
     void EnterState() override { Calls->push_back("enter " + Name()); }
     void LeaveState() override { Calls->push_back("leave " + Name()); }
 };
-COMPONENT(Duty) {
-    field.Base<StateBase>();
-}
+COMPONENT(Duty) { field.Base<StateBase>(); }
 
 struct Sight : TransitionCondition {
     city::StateResult Next = city::StateResult::None;
@@ -36,9 +34,7 @@ struct Patrol : StateMachine {
         StateMachine::OnCreate();
     }
 };
-COMPONENT(Patrol) {
-    field.Base<StateMachine>();
-}
+COMPONENT(Patrol) { field.Base<StateMachine>(); }
 
 // A patrol that drives around, chases when it sees somebody, and gives up when a second condition says so.
 class StateMachines : public testing::Test {
@@ -108,9 +104,7 @@ TEST_F(StateMachines, WaitUntilSwitchedOn) {
 struct Errand : SimpleStateBase {
     void Tick() override { StateResult = city::StateResult::Success; }
 };
-COMPONENT(Errand) {
-    field.Base<SimpleStateBase>();
-}
+COMPONENT(Errand) { field.Base<SimpleStateBase>(); }
 
 TEST_F(StateMachines, SimpleOnesEndAfterTheLastState) {
     auto &first = Make<Errand>("first"), &last = Make<Errand>("last");

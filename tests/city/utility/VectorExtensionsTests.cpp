@@ -6,9 +6,8 @@ namespace city::VectorExtensions {
 namespace {
 
 void ExpectNear(const Vec3& actual, const Vec3& expected, const char* what = "") {
-    EXPECT_LT(Distance(actual, expected), 1e-4f)
-        << what << ": " << actual.x << ", " << actual.y << ", " << actual.z << " is not " << expected.x << ", "
-        << expected.y << ", " << expected.z;
+    EXPECT_LT(Distance(actual, expected), 1e-4f) << what << ": " << actual.x << ", " << actual.y << ", " << actual.z
+                                                 << " is not " << expected.x << ", " << expected.y << ", " << expected.z;
 }
 
 TEST(VectorExtensions, SegmentsCross) {

@@ -14,7 +14,8 @@ TEST(Documentation, ShowsItsExamplesAsTheyAreCompiled) {
                              "tests/engine/scene/FireworksExample.cpp"}) {
         const std::string example = Read(path);
         ASSERT_FALSE(example.empty()) << "tests run in the project's folder";
-        EXPECT_NE(Read("docs/scene.md").find("\n" + example + "```"), std::string::npos) << "copy " << path << " into docs/scene.md";
+        EXPECT_NE(Read("docs/scene.md").find("\n" + example + "```"), std::string::npos)
+            << "copy " << path << " into docs/scene.md";
     }
 }
 

@@ -8,9 +8,8 @@ namespace engine {
 namespace {
 
 void ExpectNear(const Vec3& actual, const Vec3& expected, float tolerance = 1e-5f) {
-    EXPECT_LT(Distance(actual, expected), tolerance)
-        << actual.x << ", " << actual.y << ", " << actual.z << " is not " << expected.x << ", " << expected.y << ", "
-        << expected.z;
+    EXPECT_LT(Distance(actual, expected), tolerance) << actual.x << ", " << actual.y << ", " << actual.z << " is not "
+                                                     << expected.x << ", " << expected.y << ", " << expected.z;
 }
 
 TEST(Maths, TurnsFollowTheWorldsAxes) {

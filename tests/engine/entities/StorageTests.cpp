@@ -1,4 +1,5 @@
 #include "engine/base/Log.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/CommandBuffer.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Misuse.h"
@@ -6,7 +7,6 @@
 #include "engine/entities/QueryScope.h"
 #include "engine/entities/RecordRef.h"
 #include "engine/entities/WorldHash.h"
-#include "engine/base/Workers.h"
 
 #include <gmock/gmock.h>
 
@@ -518,7 +518,8 @@ TEST(Misuse, IsNamedWithItsSystemAndComponent) {
     };
     EXPECT_THAT(messageOf([&] { speeds.Each([&](Entity car, Speed&) { entities.Add<Path>(car); }); }), contains("Path"));
     EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.Edit<Speed>(cars[3]); }); }), contains("Speed"));
-    EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.Switch<Culled>(cars[3], false); }); }), contains("Culled"));
+    EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.Switch<Culled>(cars[3], false); }); }),
+                contains("Culled"));
     EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.TryGet<Speed>(cars[3]); }); }), contains("read"));
     EXPECT_THAT(messageOf([&] { speeds.Parallel([&](Speed&) { entities.TrySingle<Path>(); }); }), contains("Path"));
     EXPECT_THAT(messageOf([&] {
@@ -560,15 +561,23 @@ TEST(Entities, SurviveAnythingInAnyOrder) {
             const auto it = pick();
             auto& [entity, model] = *it;
             switch (random() % 10) {
-                case 0: entities.Destroy(entity), models.erase(it); break;
-                case 1: entities.Add(entity, Path{value}), model.Lane = value; break;
-                case 2: entities.Remove<Path>(entity), model.Lane.reset(); break;
+                case 0:
+                    entities.Destroy(entity), models.erase(it);
+                    break;
+                case 1:
+                    entities.Add(entity, Path{value}), model.Lane = value;
+                    break;
+                case 2:
+                    entities.Remove<Path>(entity), model.Lane.reset();
+                    break;
                 case 3:
                     entities.Add(entity, Motor{.Gear = value});
                     if (!model.Gear) model.IsGearOn = true;
                     model.Gear = value;
                     break;
-                case 4: entities.Remove<Motor>(entity), model.Gear.reset(); break;
+                case 4:
+                    entities.Remove<Motor>(entity), model.Gear.reset();
+                    break;
                 case 5:
                     if (model.Gear) entities.Switch<Motor>(entity, model.IsGearOn = value % 2);
                     break;
@@ -576,7 +585,9 @@ TEST(Entities, SurviveAnythingInAnyOrder) {
                     entities.Add(entity, BakedName{.Value = std::to_string(value) + " and some more letters"});
                     model.Name = std::to_string(value) + " and some more letters";
                     break;
-                case 7: entities.Remove<BakedName>(entity), model.Name.reset(); break;
+                case 7:
+                    entities.Remove<BakedName>(entity), model.Name.reset();
+                    break;
                 case 8:
                     entities.AddBuffer<Wheel>(entity).Add({.Radius = static_cast<float>(value)});
                     model.Wheels.push_back(static_cast<float>(value));

@@ -47,7 +47,8 @@ TEST(SystemOrder, MarksThenNeighboursThenCreation) {
 
 TEST(SystemOrder, CirclesAndContradictionsAreReportedAndEveryoneStillRuns) {
     LogCapture log;
-    EXPECT_EQ(OrderOf({Member<D>().After<C>(), Member<A>().After<C>(), Member<B>().After<A>(), Member<C>().After<B>()}), "CDAB");
+    EXPECT_EQ(OrderOf({Member<D>().After<C>(), Member<A>().After<C>(), Member<B>().After<A>(), Member<C>().After<B>()}),
+              "CDAB");
     EXPECT_TRUE(log.Contains("C after B after A after C")) << log.Lines()[0].Text;
     log.Clear();
     EXPECT_EQ(OrderOf({Member<A>().Last().Before<B>(), Member<B>()}), "BA");

@@ -17,7 +17,8 @@ protected:
     }
     void ExpectAt(Entity entity, const Vec3& position, const Vec3& forward) {
         const LocalToWorld& place = entities_.Get<LocalToWorld>(entity);
-        EXPECT_LT(Distance(place.Position, position), 1e-4f) << place.Position.x << " " << place.Position.y << " " << place.Position.z;
+        EXPECT_LT(Distance(place.Position, position), 1e-4f)
+            << place.Position.x << " " << place.Position.y << " " << place.Position.z;
         EXPECT_LT(Distance(place.Forward(), forward), 1e-4f);
     }
     World world_;

@@ -1,8 +1,8 @@
 #include "engine/entities/World.h"
 
 #include "engine/base/Log.h"
-#include "engine/entities/System.h"
 #include "engine/base/Workers.h"
+#include "engine/entities/System.h"
 
 #include <gmock/gmock.h>
 

@@ -140,8 +140,7 @@ struct QueriesOfContent : TestContent {};
 
 TEST_F(QueriesOfContent, KnowItsCollidersAndLayers) {
     Write("Settings/PhysicsLayers.asset", "PhysicsLayers\n  names Default Rails Water\n");
-    Write("Street.scene",
-          "object \"wall\"\n  position 0 0 9\n  layer 2\n  BoxCollider\n    Size 4 4 6\n    IsTrigger true\n");
+    Write("Street.scene", "object \"wall\"\n  position 0 0 9\n  layer 2\n  BoxCollider\n    Size 4 4 6\n    IsTrigger true\n");
     LogCapture log;
     ASSERT_TRUE(stage->LoadScene("Street"));
     const auto hit = CastRay(Zero, Forward, Endless, {.Layers = Layers::MaskOf("Water")});

@@ -13,9 +13,8 @@ namespace {
 constexpr float Far = std::numeric_limits<float>::infinity();
 
 void ExpectNear(const Vec3& actual, const Vec3& expected, const char* what) {
-    EXPECT_LT(Distance(actual, expected), 1e-4f)
-        << what << ": " << actual.x << ", " << actual.y << ", " << actual.z << " is not " << expected.x << ", "
-        << expected.y << ", " << expected.z;
+    EXPECT_LT(Distance(actual, expected), 1e-4f) << what << ": " << actual.x << ", " << actual.y << ", " << actual.z
+                                                 << " is not " << expected.x << ", " << expected.y << ", " << expected.z;
 }
 
 TEST(Solid, IsTouchedWhereItShouldBe) {
@@ -37,13 +36,7 @@ TEST(Solid, IsTouchedWhereItShouldBe) {
         {"ray, turned box", turned, point({0, 0, 0}), {1, 0, 0}, 7, {7, 0, 0}, {-1, 0, 0}},
         {"ray past a box", box, point({0, 0, 3.01f}), {1, 0, 0}, -1, {}, {}},
         {"ray away from a box", box, point({0, 0, 0}), {-1, 0, 0}, -1, {}, {}},
-        {"ray to an edge, askew",
-         box,
-         point({8, 0, -4}),
-         {1, 0, 1},
-         std::sqrt(2.0f),
-         {9, 0, -3},
-         {-0.70711f, 0, -0.70711f}},
+        {"ray to an edge, askew", box, point({8, 0, -4}), {1, 0, 1}, std::sqrt(2.0f), {9, 0, -3}, {-0.70711f, 0, -0.70711f}},
         {"ray, sphere", sphere, point({0, 0, 0}), {1, 0, 0}, 8, {8, 0, 0}, {-1, 0, 0}},
         {"ray, capsule's round end", capsule, point({10, 9, 0}), {0, -1, 0}, 7.5f, {10, 1.5f, 0}, {0, 1, 0}},
         {"ray, capsule's side", capsule, point({0, 1, 0}), {1, 0, 0}, 9.5f, {9.5f, 1, 0}, {-1, 0, 0}},
@@ -51,13 +44,7 @@ TEST(Solid, IsTouchedWhereItShouldBe) {
         {"ball past a box's edge", box, {{0, 0, 4.01f}, {0, 0, 4.01f}, 1}, {1, 0, 0}, -1, {}, {}},
         {"ball that touches already", sphere, {{8, 0, 0}, {8, 0, 0}, 1}, {0, 0, 1}, 0, {8, 0, 0}, {0, 0, -1}},
         {"lying capsule, box", box, {{0, 0, -9}, {0, 0, 9}, 0.5f}, {1, 0, 0}, 8.5f, {9, 0, 0}, {-1, 0, 0}},
-        {"upright capsule lands on a box",
-         box,
-         {{10, 9, 0}, {10, 11, 0}, 0.5f},
-         {0, -1, 0},
-         6.5f,
-         {10, 2, 0},
-         {0, 1, 0}},
+        {"upright capsule lands on a box", box, {{10, 9, 0}, {10, 11, 0}, 0.5f}, {0, -1, 0}, 6.5f, {10, 2, 0}, {0, 1, 0}},
         {"crossed capsules", capsule, {{0, 0, -1}, {0, 0, 1}, 0.5f}, {1, 0, 0}, 9, {9.5f, 0, 0}, {-1, 0, 0}},
         {"no direction", box, point({0, 0, 0}), {0, 0, 0}, -1, {}, {}},
     };

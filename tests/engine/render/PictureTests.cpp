@@ -13,8 +13,7 @@ constexpr Color White = Rgb(0xFFFFFF), Black = Rgb(0x000000), Red = Rgb(0xFF0000
 
 // 20 x 20 m from the origin, on several tiles
 PictureView Ground() {
-    return {
-        .Center = Vec3(10, 0, 10), .Extent = {20, 20}, .PixelsPerMetre = 10, .Background = White, .ScaleBar = false};
+    return {.Center = Vec3(10, 0, 10), .Extent = {20, 20}, .PixelsPerMetre = 10, .Background = White, .ScaleBar = false};
 }
 
 double BlackSquareMetres(const DrawList& list) {

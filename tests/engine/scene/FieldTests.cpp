@@ -193,7 +193,10 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"whole 3 4", "whole: the line should end before '4'", [](auto& a) { return a.whole == 3; }},
         {"small 256", "small: integer expected", [](auto& a) { return a.small == 1; }},
         {"real nan", "real: outside 0 to 1", [](auto& a) { return a.real == 0; }},
-        {"numbers 1 -2", "numbers: outside 0 to 10", [](auto& a) { return a.numbers == std::vector{1, 0}; }},
+        {"numbers 1 -2", "numbers: outside 0 to 10",
+         [](auto& a) {
+             return a.numbers == std::vector{1, 0};
+         }},
         {"flag maybe", "flag: true or false expected", [](auto& a) { return !a.flag; }},
         {"mode 1", "", [](auto& a) { return a.mode == Mode::Blinking; }},
         {"mode Red", "mode: Mode expected, not 'Red'", [](auto& a) { return a.mode == Mode::Off; }},
@@ -202,9 +205,12 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"point 1 2", "point: 3 floats expected", [](auto& a) { return a.point == Zero; }},
         {"phases\n    - Length 3\n    - Duration 61", "Case.asset:4: Phase has no field 'Length'",
          [](auto& a) { return a.phases.size() == 2 && a.phases[1].Duration == 60; }},
-        {"phases\n    Duration 3", "Case.asset:4: phases: an item ('- ...') expected", [](auto& a) { return a.phases.empty(); }},
-        {"whole 3\n    real 1", "Case.asset:4: whole: nothing can lie below", [](auto& a) { return a.whole == 3 && a.real == 0.5f; }},
-        {"prices\n    - \"a\" 3\n    - \"b\" = 4", "prices: '=' behind the key expected", [](auto& a) { return a.prices.Count() == 1; }},
+        {"phases\n    Duration 3", "Case.asset:4: phases: an item ('- ...') expected",
+         [](auto& a) { return a.phases.empty(); }},
+        {"whole 3\n    real 1", "Case.asset:4: whole: nothing can lie below",
+         [](auto& a) { return a.whole == 3 && a.real == 0.5f; }},
+        {"prices\n    - \"a\" 3\n    - \"b\" = 4", "prices: '=' behind the key expected",
+         [](auto& a) { return a.prices.Count() == 1; }},
         {"other @Missing.asset", "other: '@Missing.asset' cannot be loaded", [](auto& a) { return !a.other; }},
         {"other @../../etc/passwd.asset", "There is no ../../etc/passwd.asset in", [](auto& a) { return !a.other; }},
         {"other #3", "other: '#3' means no object", [](auto& a) { return !a.other; }},
@@ -213,8 +219,11 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         LogCapture log;
         const Everyday* asset = Load(fmt::format("Everyday\n  // a comment\n  {}\n  secret 1\n  big 8", line));
         ASSERT_TRUE(asset) << line;
-        EXPECT_TRUE(message.empty() ? log.Lines().empty() : log.Contains(message)) << line << "\n" << (log.Lines().empty() ? "" : log.Lines()[0].Text);
-        const bool elsewhere = message.empty() || message.starts_with("Case") || message.starts_with("There") || line.find("\n") != line.npos;
+        EXPECT_TRUE(message.empty() ? log.Lines().empty() : log.Contains(message))
+            << line << "\n"
+            << (log.Lines().empty() ? "" : log.Lines()[0].Text);
+        const bool elsewhere =
+            message.empty() || message.starts_with("Case") || message.starts_with("There") || line.find("\n") != line.npos;
         EXPECT_TRUE(elsewhere || log.Contains("Case.asset:3: ")) << line;
         EXPECT_TRUE(!result || result(*asset)) << line;
         EXPECT_EQ(asset->big, 8) << line;
@@ -231,7 +240,12 @@ struct MenuSettings : SettingsAsset {
 };
 ASSET(MenuSettings) {
     field("hasTraffic", &MenuSettings::hasTraffic).Label("Traffic?");
-    field("maxCarSpeed", &MenuSettings::maxCarSpeed).Range(0, 200).Unit("km/h").Help("Limit | for all").ShowIf("hasTraffic").OnChange<&MenuSettings::Count>();
+    field("maxCarSpeed", &MenuSettings::maxCarSpeed)
+        .Range(0, 200)
+        .Unit("km/h")
+        .Help("Limit | for all")
+        .ShowIf("hasTraffic")
+        .OnChange<&MenuSettings::Count>();
     field("showUI", &MenuSettings::showUI).ShowIf("!hasTraffic");
     field("plain", &MenuSettings::plain).Hidden();
 }

@@ -59,7 +59,8 @@ TEST_F(Life, InactiveObjectsAreCreatedWhenTheyFirstBecomeActive) {
     stage.Create("Early", &child).Add<EarlyRecorder>();
     EXPECT_THAT(Calls(), IsEmpty());
     root.SetActive(true);
-    EXPECT_THAT(Calls(), ElementsAre("create Early", "enable Early", "create Root", "enable Root", "create Child", "enable Child"));
+    EXPECT_THAT(Calls(),
+                ElementsAre("create Early", "enable Early", "create Root", "enable Root", "create Child", "enable Child"));
     child.SetActive(false);
     root.SetActive(false);
     EXPECT_THAT(Calls(), ElementsAre("disable Early", "disable Child", "disable Root"));
@@ -78,7 +79,8 @@ TEST_F(Life, StartSeesWhatTheCreatorSetAfterCreating) {
     };
     stage.Frame(0.001f);
     EXPECT_EQ(seen, 0);
-    EXPECT_THAT(Calls(), ElementsAre("create Maker", "enable Maker", "start Maker", "frame Maker", "create Pool", "enable Pool", "late Maker"));
+    EXPECT_THAT(Calls(), ElementsAre("create Maker", "enable Maker", "start Maker", "frame Maker", "create Pool", "enable Pool",
+                                     "late Maker"));
     stage.Frame(0.001f);
     EXPECT_EQ(seen, 5);
 }
@@ -86,7 +88,7 @@ TEST_F(Life, StartSeesWhatTheCreatorSetAfterCreating) {
 // Each hook destroys its own component or object, at once or later; everything else must go on.
 TEST_F(Life, HooksMayDestroyTheirOwnObject) {
     using Hook = std::function<void(Recorder&)> Recorder::*;
-    const Hook hooks[] = {&Recorder::InCreate, &Recorder::InEnable, &Recorder::InStart,
+    const Hook hooks[] = {&Recorder::InCreate, &Recorder::InEnable,  &Recorder::InStart,
                           &Recorder::InFrame,  &Recorder::InDisable, &Recorder::InDestroy};
     const std::function<void(Recorder&)> ways[] = {
         [](Recorder& self) { DestroyNow(&self); },

@@ -103,7 +103,8 @@ TEST_F(SceneFiles, AreReadAndWrittenAlike) {
 }
 
 TEST_F(SceneFiles, ReferToTemplatesAndNotToOtherScenes) {
-    Write("Lamps/Big.template", "object \"Big\"\n  Lamp\n    prefab \"@Lamps/Small one.template\"\n  object \"Bulb\" #7\n    Lamp\n");
+    Write("Lamps/Big.template",
+          "object \"Big\"\n  Lamp\n    prefab \"@Lamps/Small one.template\"\n  object \"Bulb\" #7\n    Lamp\n");
     Write("Lamps/Small one.template", "object \"Small\"\n  Lamp\n    prefab @Lamps/Big.template#7\n");
     SceneObject* big = Assets::LoadTemplate("Lamps/Big");
     ASSERT_TRUE(big);
@@ -167,10 +168,18 @@ TEST_F(SceneFiles, BrokenFilesDoNoHarm) {
         for (unsigned changes = random() % 4 + 1; changes > 0 && !text.empty(); --changes) {
             const size_t at = random() % text.size();
             switch (random() % 4) {
-                case 0: text.resize(at + 1); break;
-                case 1: text.erase(at, random() % 20); break;
-                case 2: text[at] = static_cast<char>(random()); break;
-                case 3: text.insert(at, pieces[random() % std::size(pieces)]); break;
+                case 0:
+                    text.resize(at + 1);
+                    break;
+                case 1:
+                    text.erase(at, random() % 20);
+                    break;
+                case 2:
+                    text[at] = static_cast<char>(random());
+                    break;
+                case 3:
+                    text.insert(at, pieces[random() % std::size(pieces)]);
+                    break;
             }
         }
         log.Clear();
@@ -192,7 +201,9 @@ TEST_F(SceneFiles, BrokenFilesDoNoHarm) {
 TEST_F(SceneFiles, TenThousandObjectsLoadAtOnce) {
     std::string text;
     for (int i = 1; i <= 10'000; ++i) {
-        text += fmt::format("object \"Lamp {}\" #{}\n  position {} 0 1.5\n  Lamp\n    next #{}\n  Wire\n    points\n      - 1 2 3\n  Lamp\n", i, i, i, 10'001 - i);
+        text += fmt::format(
+            "object \"Lamp {}\" #{}\n  position {} 0 1.5\n  Lamp\n    next #{}\n  Wire\n    points\n      - 1 2 3\n  Lamp\n", i,
+            i, i, 10'001 - i);
     }
     Write("Large.scene", text);
     const auto start = std::chrono::steady_clock::now();
