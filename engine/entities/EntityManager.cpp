@@ -425,6 +425,9 @@ void EntityManager::RemoveBuildTimeComponents() {
 namespace {
 
 QueryBase& SingleQuery(EntityManager& manager, EntityManager::Impl& impl, const ComponentType& type) {
+    if (Checks && visit.Query)
+        throw Misuse(fmt::format("{}: the single {} is asked for inside a parallel loop; ask before it", visit.Query->Owner(),
+                                 type.Name));
     if (impl.Singles.empty()) impl.Singles.resize(ComponentType::All().size());
     auto& query = impl.Singles[type.Id];
     if (!query) {
