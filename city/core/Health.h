@@ -9,6 +9,8 @@
 
 namespace city {
 
+struct AliveTag : Switchable {};
+
 struct HealthComponent {
     int MaxValue = 0;
     int Value = 0;  // never below 0
@@ -41,6 +43,11 @@ struct BoundsComponent {
     Vec3 Size{0, 0, 0};
     Vec3 Center{0, 0, 0};
     Vec3 Extents() const { return Size * 0.5f; }
+};
+
+// How the entity moves, whatever moves it. Metres a second.
+struct VelocityComponent {
+    Vec3 Value{0, 0, 0};
 };
 
 class HealthAuthoring : public Component {

@@ -1,0 +1,270 @@
+#pragma once
+
+#include "city/road/RoadTypes.h"
+#include "city/vehicles/Components.h"
+
+#include <limits>
+
+// A traffic car, as data. Its tags are on it from its template on and are only switched: a request is switched on by who
+// asks and off by who served it. Distances are metres, speeds metres a second, angles radians, times seconds of the world.
+namespace city {
+
+// How traffic cars are built and moved. Stored by number.
+enum class EntityType : int32_t {
+    HybridEntitySimplePhysics = 0,
+    HybridEntityCustomPhysics = 1,
+    PureEntityCustomPhysics = 2,
+    PureEntitySimplePhysics = 3,
+    PureEntityNoPhysics = 4,  // moved by its transform
+    HybridEntityScenePhysics = 5,
+};
+
+struct TrafficTag {};
+// Goes from node to node on its own. Not on who has a route, or a player.
+struct TrafficDefaultTag {};
+
+struct TrafficTypeComponent {
+    TrafficGroupType TrafficGroup = TrafficGroupType::Default;
+};
+
+// Its driving, as its template was made.
+enum class TrafficAdditionalSettings : uint8_t { None = 0, HasRotationLerp = 1, HasRailRotationLerp = 2 };
+struct TrafficSettingsComponent {
+    float MaxSpeed = 0;
+    float Acceleration = 0;
+    float BackwardAcceleration = 0;
+    float BrakePower = 0;
+    float MaxSteerAngle = 0;           // of the wheels
+    float MaxSteerDirectionAngle = 0;  // between front and target, from where on steering is full
+    float SteeringDamping = 0;
+    float OffsetY = 0;  // of its origin above the road
+    TrafficAdditionalSettings AdditionalSettings = TrafficAdditionalSettings::None;
+
+    bool Has(TrafficAdditionalSettings one) const { return static_cast<int>(AdditionalSettings) & static_cast<int>(one); }
+};
+
+// --- where it is and where it goes ---
+
+struct TrafficPathComponent {
+    Vec3 DestinationWayPoint{0, 0, 0};
+    Vec3 PreviousDestination{0, 0, 0};  // the waypoint before; zero until there was one
+    int LocalPathNodeIndex = 0;         // of the waypoint on the path; at least 1 once it drives
+    int CurrentGlobalPathIndex = 0;     // negative: no path yet
+    PathForwardType PathDirection = PathForwardType::Forward;
+    int Priority = 0;  // at crossings; -2 while it waits to change lanes
+
+    int SourceLocalNodeIndex() const { return LocalPathNodeIndex > 0 ? LocalPathNodeIndex - 1 : 0; }
+};
+
+// What the tracking of targets has to report.
+enum class AchieveState : int32_t {
+    Default,     // nothing
+    Success,     // reached a node that asks for more than driving on
+    NoTarget,    // the path leads to no node
+    ChangeLane,  // the lane stops admitting the car
+    Backward,    // off its path, and should back up to it
+    Cull,        // off its path, and should go
+};
+
+struct TrafficDestinationComponent {
+    Vec3 Destination{0, 0, 0};  // end of the current path
+    city::PathConnectionType PathConnectionType = PathConnectionType::TrafficNode;
+    float DistanceToEndOfPath = 0;
+    float DistanceToWaypoint = 0;
+    Entity DestinationNode;      // where the current path ends
+    Entity NextDestinationNode;  // the one after; null until it was chosen
+    Entity PreviousNode;         // where the current path began
+    Entity CurrentNode;          // whose light counts
+    int NextGlobalPathIndex = -1;
+    int ChangeLanePathIndex = 0;
+    int NextChangeLanePathIndex = 0;  // a lane change at the node; 0 or -1: none
+    bool NextShortPath = false;
+    city::PathConnectionType NextPathConnectionType = PathConnectionType::TrafficNode;
+    city::AchieveState AchieveState = AchieveState::Default;
+};
+
+// Navigation distances of a car's own.
+struct TrafficDestinationSharedConfig : Shared {
+    float MinDistanceToTarget = 0;
+    float MinDistanceToPathPointTarget = 0;
+    float MinDistanceToNewLight = 0;
+    float MaxDistanceFromPreviousLightSQ = 0;
+    float MinDistanceToTargetRouteNode = 0;
+    float MinDistanceToTargetRailRouteNode = 0;
+    bool Unique = false;
+    friend bool operator==(const TrafficDestinationSharedConfig&, const TrafficDestinationSharedConfig&) = default;
+};
+struct TrafficCustomTargetingTag {};
+
+struct TrafficInitTag : Switchable {};      // just spawned, and not yet on its way
+struct TrafficAchievedTag : Switchable {};  // AchieveState has something to say
+struct TrafficSwitchTargetNodeRequestTag : Switchable {};
+struct TrafficNextTrafficNodeRequestTag : Switchable {};
+struct TrafficEnteringTriggerNodeTag : Switchable {};
+struct TrafficEnteredTriggerNodeTag : Switchable {};
+struct TrafficNoTargetTag {};
+
+// The place at a node that a car holds. Outlives the car, so that the place is given back.
+struct TrafficNodeLinkedComponent : CleanUp {
+    Entity LinkedPlace;
+};
+
+// --- why it stands ---
+
+// A set; the car stands while any of them is there, and exactly then TrafficIdleTag is on. Change both through
+// TrafficStateExtension.
+enum class TrafficIdleState : int32_t {
+    Default = 0,
+    IsWaitingForGreenLight = 1,
+    WaitForChangeLane = 2,
+    Parking = 4,
+    WaitForEnterArea = 8,
+    WaitForExitArea = 16,
+    IdleNode = 32,
+    NoTarget = 64,
+    PublicTransportStop = 128,
+    Collided = 256,
+    UserCreated = 512,
+};
+enum class TrafficState : int32_t { Default, IsWaitingForGreenLight };
+enum class TrafficLightCarState : int32_t { FarFromLight, InRange, InRangeAndInitialized };
+
+struct TrafficStateComponent {
+    city::TrafficState TrafficState = TrafficState::Default;
+    city::TrafficLightCarState TrafficLightCarState = TrafficLightCarState::FarFromLight;
+    city::TrafficIdleState TrafficIdleState = TrafficIdleState::Default;
+
+    bool IsIdle() const { return TrafficIdleState != TrafficIdleState::Default; }
+};
+struct TrafficIdleTag : Switchable {};
+
+struct TrafficLightDataComponent {
+    Entity CurrentLightEntity;
+    Entity LastCurrentNode;
+    LightState LightStateOfTargetNode = LightState::Uninitialized;
+    bool NextNodeState = false;  // the light is that of the node after the destination
+};
+
+// --- what is in its way, and how fast it may come near ---
+
+enum class ApproachType : uint8_t { None, Default, Soft, Light, NoNextNode, BrakingLaneSoft, BrakingLane };
+
+enum class ObstacleType : uint8_t {
+    Undefined,
+    DefaultPath,   // ahead on its own path or the next ones
+    NeighborPath,  // on a lane beside, within its own corridor
+    JamCase_1,     // no room behind the crossing
+    FewChangeLaneCars,
+    ChangingLane,
+    Intersect_1_TargetCarCloseToIntersectPoint,
+    Intersect_2_TargetCarCloseToIntersectPoint,
+    Intersect_3_OtherHasPriority,
+    Intersect_4_SamePriority,
+};
+// Lets a car drive on in spite of its obstacle.
+enum class IgnoreType : uint8_t { None, Collision, Avoidance };
+
+struct TrafficObstacleComponent {
+    city::ApproachType ApproachType = ApproachType::None;
+    float ApproachSpeed = -1;  // of the next car ahead; negative: none
+    Entity ObstacleEntity;
+    city::ObstacleType ObstacleType = ObstacleType::Undefined;
+    city::IgnoreType IgnoreType = IgnoreType::None;
+
+    bool HasObstacle() const { return ObstacleEntity && IgnoreType == IgnoreType::None; }
+};
+
+struct TrafficApproachDataComponent {
+    city::ApproachType ApproachType = ApproachType::None;
+    float ApproachSpeed = -1;  // -1: as fast as the lane allows
+};
+
+// The nearest car ahead, while one is looked for.
+struct ApproachData {
+    float Speed = -1;
+    city::ApproachType ApproachType = ApproachType::None;
+    float Distance = std::numeric_limits<float>::max();
+};
+
+// --- how it moves ---
+
+struct TrafficMovementComponent {
+    Vec3 LinearVelocity{0, 0, 0};
+    Vec3 AngularVelocity{0, 0, 0};
+    Vec3 TargetDirection{0, 0, 0};
+    Quat CurrentCalculatedRotation = Identity;
+    float SteeringAngle = 0;  // positive to the right
+    float DesiredSteeringAngle = 0;
+    float TargetSpeed = 0;
+    int CurrentMovementDirection = 0;  // 1 forwards, -1 otherwise
+};
+struct TrafficRotationSpeedComponent {
+    float Value = 0;
+};
+struct TrafficBackwardMovementTag : Switchable {};
+// Something else moves the car for now: a rail, an alignment.
+struct TrafficCustomMovementTag : Switchable {};
+struct TrafficRailMovementTag {};
+struct TrafficCustomPhysicsTag {};
+struct TrafficCustomLocomotion {};   // no turning speed of its own: wagons
+struct TrafficCustomApproachTag {};  // told how fast to approach: wagons
+struct TrafficWagonComponent {};     // pulled by a train's head
+
+// --- changing lanes ---
+
+struct TrafficChangeLaneComponent {
+    float CheckTimeStamp = 0;  // next look for a better lane; 0: not planned yet
+    Entity TargetSourceLaneNodeEntity;
+    int TargetPathGlobalIndex = 0;
+    int TargetLocalNodeIndex = 0;  // first route node after the point
+    Vec3 Destination{0, 0, 0};     // the point on the other lane
+    bool ReachedTarget = false;
+};
+struct TrafficChangingLaneEventTag : Switchable {};
+// Side of the lane change or of the turn: -1 left, 1 right, 0 neither.
+struct TrafficTargetDirectionComponent {
+    int Direction = 0;
+};
+// Ordered onto a lane, and waits for a gap.
+struct TrafficWaitForChangeLaneTag {};
+struct TrafficChangeLaneRequestedPositionComponent {
+    Vec3 Destination{0, 0, 0};
+    int TargetPathKey = 0;
+    int TargetPathNodeIndex = 0;
+    Entity TargetSourceLaneEntity;
+};
+
+// --- a point beside its route ---
+
+enum class VehicleBoundsPoint : int32_t { SourcePosition, ForwardPoint, BackwardPoint };
+struct TrafficCustomDestinationComponent {
+    Vec3 Destination{0, 0, 0};
+    Vec3 PreviousDestination{0, 0, 0};
+    float PreviousSpeedLimit = 0;
+    bool Init = false;
+    bool CustomProcess = false;  // who gave it takes it away
+    bool Passed = false;
+    bool BackwardDirection = false;  // it was driving backwards before: goes to the point forwards
+    float AchieveDistance = 0;       // 0: as configured
+    float CustomDuration = 0;        // 0: as configured
+    float DisableTimestamp = 0;
+    city::VehicleBoundsPoint VehicleBoundsPoint = VehicleBoundsPoint::SourcePosition;
+};
+
+enum class AvoidanceState : int32_t { Default, WaitingForBackwardDestination };
+struct TrafficAvoidanceComponent {
+    AvoidanceState State = AvoidanceState::Default;
+};
+
+struct TrafficStuckInfoComponent {
+    float SavedRemainDistance = 0;
+    float SavedTimestamp = 0;  // 0: none yet
+};
+
+// --- who else may drive it ---
+
+struct TrafficPlayerControlTag {};
+struct TrafficCustomTargetControlTag {};
+struct TrafficFixedRouteTag {};
+
+}  // namespace city

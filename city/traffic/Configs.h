@@ -1,0 +1,272 @@
+#pragma once
+
+#include "city/traffic/Components.h"
+#include "engine/entities/RecordRef.h"
+
+#include <vector>
+
+// The settings of traffic, as systems read them: each record is immutable and held by one entity of the world. Where they
+// come from: the settings components of the same names with "Authoring". The defaults make a city drive.
+namespace city {
+
+enum class DetectObstacleMode : int32_t {
+    Hybrid,         // a ray is cast only where the car ahead asks for it
+    CalculateOnly,  // by the road graph
+    RaycastOnly,
+};
+enum class DetectNpcMode : int32_t { Disabled, Calculate, Raycast };
+enum class PhysicsSimulationType : int32_t { CustomPellow, HybridScene, Simple };
+enum class SimplePhysicsSimulationType : int32_t { CarInput, FollowTarget };
+enum class EntityBakingType : int32_t { EditorSubscene, Runtime };
+
+// What templates of cars are composed from.
+struct TrafficSettingsConfigBlob {
+    float MaxSpeed = 60;  // km/h
+    float Acceleration = 5;
+    float BackwardAcceleration = 2.5f;
+    float BrakePower = 80;
+    float BrakingRate = 0.9f;           // throttle with which a car brakes down to its limit
+    float MaxSteerAngle = 35;           // degrees
+    float MaxSteerDirectionAngle = 20;  // degrees
+    bool UseSteeringDamping = false;
+    float SteeringDamping = 0.1f;
+    bool HasRotationLerp = true;
+    int HealthCount = 12;
+    bool HasNavMeshObstacle = false;
+};
+struct TrafficSettingsConfigBlobReference {
+    RecordRef<TrafficSettingsConfigBlob> Reference;
+};
+
+struct TrafficSpawnerConfigBlob {
+    int PreferableCount = 10;
+    float MaxCarsPerNode = 0;  // 0: as many as wanted
+    int HashMapCapacity = 12;
+    int MaxSpawnCountByIteration = 10;
+    int MaxParkingCarsCount = 20;
+    float MinSpawnDelay = 2;
+    float MaxSpawnDelay = 6;
+    float MinSpawnCarDistance = 6.5f;
+    float MinSpawnCarDistanceSQ = 6.5f * 6.5f;
+};
+struct TrafficSpawnerConfigBlobReference {
+    RecordRef<TrafficSpawnerConfigBlob> Reference;
+};
+
+struct TrafficCommonSettingsConfigBlob {
+    city::EntityType EntityType = EntityType::PureEntityNoPhysics;  // in force
+    city::DetectObstacleMode DetectObstacleMode = DetectObstacleMode::CalculateOnly;
+    city::DetectNpcMode DetectNpcMode = DetectNpcMode::Disabled;
+    bool HasRaycast = false;
+    bool CullWheelSupported = true;
+    bool CullWheels = true;
+    float DefaultLaneSpeed = 60 / KmhPerMps;
+    bool CullPhysics = true;
+    PhysicsSimulationType PhysicsSimulation = PhysicsSimulationType::Simple;
+    SimplePhysicsSimulationType SimplePhysicsType = SimplePhysicsSimulationType::CarInput;
+};
+struct TrafficCommonSettingsConfigBlobReference {
+    RecordRef<TrafficCommonSettingsConfigBlob> Reference;
+};
+
+// Which features traffic has.
+struct TrafficGeneralSettingsData {
+    city::EntityBakingType EntityBakingType = EntityBakingType::EditorSubscene;
+    bool HasTraffic = true;
+    bool ChangeLaneSupport = true;
+    bool AntiStuckSupport = true;
+    bool AvoidanceSupport = true;
+    bool RailSupport = false;
+    bool CarVisualDamageSystemSupport = false;
+    bool WheelSystemSupport = true;
+};
+struct TrafficGeneralSettingsReference {
+    RecordRef<TrafficGeneralSettingsData> Config;
+};
+
+struct TrafficRuntimeConfig {
+    city::EntityType EntityType = EntityType::PureEntityNoPhysics;
+};
+
+// --- driving ---
+
+enum class OutOfPathResolveMethod : int32_t { Disabled, SwitchNode, Backward, Cull };
+enum class NoDestinationReactType : int32_t { Idle, DestroyVehicle };
+
+struct TrafficDestinationConfig {
+    float MinDistanceToTarget = 3.2f;
+    float MinDistanceToPathPointTarget = 2;
+    float MinDistanceToNewLight = 6.5f;
+    float MaxDistanceFromPreviousLightSQ = 3.5f * 3.5f;
+    float MinDistanceToTargetRouteNode = 2;
+    float MinDistanceToTargetRailRouteNode = 0.8f;
+    bool HighSpeedRouteNodeCalc = false;  // above the default lane speed, waypoints count as reached from further away
+    float HighSpeedRouteNodeMult = 2.5f;
+    OutOfPathResolveMethod OutOfPathMethod = OutOfPathResolveMethod::SwitchNode;
+    float MinDistanceToOutOfPath = 2.5f;
+    float MaxDistanceToOutOfPath = 7;
+    NoDestinationReactType NoDestinationReact = NoDestinationReactType::Idle;
+};
+struct TrafficDestinationConfigReference {
+    RecordRef<TrafficDestinationConfig> Config;
+};
+
+struct TrafficApproachConfig {
+    float MinApproachSpeed = 18 / KmhPerMps;
+    float MinApproachSpeedSoft = 40 / KmhPerMps;
+    float OnComingToRedLightSpeed = 18 / KmhPerMps;
+    float StoppingDistanceToLight = 15;
+    bool AutoBrakeBeforeSpeedLimit = true;
+    float SoftBrakingDistance = 20;
+    float SoftBrakingRate = 0.6f;
+    float BrakingDistance = 10;
+    float SkipBrakingPathLength = 5;
+};
+struct TrafficApproachConfigReference {
+    RecordRef<TrafficApproachConfig> Config;
+};
+
+// How fast a car may turn, by its share of the greatest speed.
+struct CurveData {
+    float RotationSpeed = 3.2f;
+    std::vector<float> Values = std::vector<float>(200, 2.0f);
+};
+struct RotationCurveReference {
+    RecordRef<CurveData> Curve;
+};
+
+struct TrafficCustomDestinationConfig {
+    float DefaultSpeedLimit = 15 / KmhPerMps;
+    bool CheckSidePoint = true;  // slower when the point lies beside the car
+    float SidePointSpeedLimit = 5 / KmhPerMps;
+    float SidePointDistance = 3.5f;
+    float DefaultAchieveDistance = 1;
+    float DefaultDuration = 5;  // 0: as long as it takes
+};
+struct TrafficCustomDestinationConfigReference {
+    RecordRef<TrafficCustomDestinationConfig> Config;
+};
+
+struct TrafficChangeLaneConfig {
+    float MinChangeLaneOffset = 8;
+    float MaxChangeLaneOffset = 14;
+    float MaxDistanceToEndOfPath = 6;
+    float MinDistanceToLastCarInLane = 18;
+    float MinTargetLaneCarDistance = 10;
+    float MaxTargetLaneCarDistance = 20;
+    bool CheckTheIntersectedPaths = true;
+    bool IgnoreEmptyIntersects = true;
+    float MaxDistanceToIntersectedPathSQ = 8 * 8;
+    float MinCheckFrequency = 0.5f;  // seconds between two looks
+    float MaxCheckFrequency = 1.5f;
+    float BlockDurationAfterChangeLane = 10;
+    float AchieveDistanceSQ = 2 * 2;
+    int MinCarsToChangeLane = 1;
+    int MinCarDiffToChangeLane = 1;
+    float ChangeLaneCarSpeed = 14 / KmhPerMps;
+    int ChangeLaneHashMapCapacity = 20;
+};
+struct TrafficChangeLaneConfigReference {
+    RecordRef<TrafficChangeLaneConfig> Config;
+};
+
+// --- obstacles ---
+
+enum class IntersectCalculationMethod : int32_t { Distance, Bounds };
+
+struct TrafficObstacleConfig {
+    float MaxDistanceToObstacle = 9;
+    float MinDistanceToStartApproach = 16;
+    float MinDistanceToStartApproachSoft = 32;
+    float MinDistanceToCheckNextPath = 20;
+    float ShortPathLength = 12;
+    IntersectCalculationMethod IntersectCalculation = IntersectCalculationMethod::Distance;
+    float CalculateDistanceToIntersectPoint = 22;
+    float SizeOffsetToIntersectPoint = 2;
+    float StopDistanceBeforeIntersection = 10;
+    float StopDistanceForSameTargetNode = 14;
+    float CloseDistanceToChangeLanePoint = 7;
+    float MaxDistanceToObstacleChangeLane = 5;
+    float InFrontOfViewDot = 0.4f;
+    float NeighboringDistanceSQ = 5 * 5;
+    bool AvoidCrossroadJam = true;
+};
+struct TrafficObstacleConfigReference {
+    RecordRef<TrafficObstacleConfig> Config;
+};
+
+struct TrafficNpcObstacleConfig {
+    int ObstacleActionStates = -1;  // of pedestrians that cars react to; a set
+    float CheckDistanceSQ = 9 * 9;
+    float SquareLength = 8;
+    float SideOffsetX = 1.4f;
+    float RateOffsetZ = -0.8f;
+    float MaxYDiff = 2;
+};
+struct TrafficNpcObstacleConfigReference {
+    RecordRef<TrafficNpcObstacleConfig> Config;
+};
+
+struct TrafficAvoidanceConfig {
+    float CustomAchieveDistance = 0.5f;
+    bool ResolveCyclicObstacle = true;
+};
+struct TrafficAvoidanceConfigReference {
+    RecordRef<TrafficAvoidanceConfig> Config;
+};
+
+struct TrafficAntistuckConfig {
+    float ObstacleStuckTime = 15;
+    float StuckDistanceDiff = 0.3f;
+    bool CullOutOfTheCameraOnly = true;
+};
+struct TrafficAntistuckConfigReference {
+    RecordRef<TrafficAntistuckConfig> Config;
+};
+
+// --- parking, horns, rails ---
+
+enum class ParkingIdleType : int32_t { WaitForPedestrian, TempIdleAndStart };
+
+struct TrafficParkingConfig {
+    city::ParkingIdleType ParkingIdleType = ParkingIdleType::WaitForPedestrian;
+    Vec2 IdleDuration{10, 15};  // shortest, longest
+    bool AligmentAtNode = true;
+    float RotationSpeed = 3;
+    float CompleteAngle = 2;  // degrees
+    bool PrecisePosition = true;
+    float MovementSpeed = 1;
+    float AchieveDistanceSQ = 0.2f * 0.2f;
+};
+struct TrafficParkingConfigReference {
+    RecordRef<TrafficParkingConfig> Config;
+};
+
+struct TrafficHornConfig {
+    float ChanceToStart = 1;
+    float IdleTimeToStart = 4;
+    float MaxDelay = 10;
+    float MinDelay = 5;
+    float MaxHornDuration = 3;
+    float MinHornDuration = 1.5f;
+};
+struct TrafficHornConfigReference {
+    RecordRef<TrafficHornConfig> Config;
+};
+
+struct TrafficRailConfig {
+    float MaxDistanceToRailLine = 0.06f;
+    float LateralSpeed = 0.4f;
+    float RotationLerpSpeed = 1;
+    float TrainRotationLerpSpeed = 10;
+    bool LerpTram = true;
+    bool LerpTraffic = true;
+    Vec2 ConvergenceSpeedRate{0.8f, 1.2f};
+    float Acceleration = 5;
+    float BrakePower = 3;
+};
+struct TrafficRailConfigReference {
+    RecordRef<TrafficRailConfig> Config;
+};
+
+}  // namespace city

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "city/core/Health.h"
+#include "engine/entities/Component.h"
+
+// What every car has, whoever drives it. Speeds are metres a second unless a name says otherwise.
+namespace city {
+
+constexpr float KmhPerMps = 3.6f;
+
+enum class FactionType : int32_t { All = 7 };
+enum class CarType : int32_t { None, Player, Police, Mafia, Traffic };
+
+struct CarTag {};
+// Others steer around it.
+struct ObstacleTag {};
+struct HasDriverTag {};
+
+struct SpeedComponent {
+    float Value = 0;  // negative backwards
+    float LaneLimit = 0;
+    float CurrentLimit = 0;  // 0 or less: none
+
+    float SpeedKmh() const { return Value * KmhPerMps; }
+};
+struct FactionTypeComponent {
+    FactionType Value = FactionType::All;
+};
+struct CarTypeComponent {
+    city::CarType CarType = CarType::None;
+};
+
+// Which car of the registry it is, and which of its pool preset.
+struct CarModelComponent {
+    int Value = 0;
+    int LocalIndex = 0;
+};
+// Null: the car has no visible hull.
+struct CarRelatedHullComponent {
+    Entity HullEntity;
+};
+
+// Seats. They stay with the car; who sits in them knows it.
+struct CarCapacityComponent {
+    int MaxCapacity = 0;
+    int AvailableCapacity = 0;
+    int EnteredCount() const { return MaxCapacity - AvailableCapacity; }
+};
+struct VehicleEntryElement : BufferElement {
+    Entity EntryPointEntity;
+    bool RightSide = false;
+};
+// On an entry point.
+struct VehicleLinkComponent {
+    Entity LinkedVehicle;
+};
+
+enum class IgnitionState : int32_t { Default, IdleBeforeIgnite, Ignition, EngineStarted, EngineStopping };
+struct CarIgnitionData {
+    city::IgnitionState IgnitionState = IgnitionState::Default;
+    bool EngineStarted = false;
+    float EndTime = 0;
+};
+struct CarEngineStartedTag {};
+struct CarStoppingEngineStartedTag {};
+
+// What a driver does with the car, whoever drives.
+struct VehicleInputReader {
+    float Throttle = 0;  // -1 to 1; negative drives backwards or brakes
+    float SteeringInput = 0;
+    int HandbrakeInput = 0;  // 1: on
+
+    static VehicleInputReader GetBrake() { return {.HandbrakeInput = 1}; }
+};
+
+// --- wheels that only look like it ---
+
+struct VehicleWheel : BufferElement {
+    Entity WheelEntity;
+};
+struct WheelHandlingTag : Switchable {};
+
+// --- where cars are ---
+
+// A car as others find it near a place.
+struct CarHashEntityComponent {
+    city::Entity Entity;
+    int CarModel = -1;
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;
+    Vec3 BoundsSize{0, 0, 0};
+    Vec3 Velocity{0, 0, 0};
+    int Health = -1;
+    city::FactionType FactionType = FactionType::All;
+};
+
+}  // namespace city
