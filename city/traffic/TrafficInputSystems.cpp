@@ -1,0 +1,63 @@
+#include "city/core/Groups.h"
+#include "city/traffic/Configs.h"
+#include "engine/entities/System.h"
+
+// What drivers do with throttle and brake.
+namespace city {
+
+// A car on its way: goes, stops for what is in front of it, and brakes when it is faster than it may be.
+struct TrafficInputSystem : System {
+    Query<VehicleInputReader, const TrafficObstacleComponent, const TrafficPathComponent, const SpeedComponent,
+          Touch<TrafficBackwardMovementTag>, On<TrafficTag, HasDriverTag, CarEngineStartedTag>, Off<TrafficIdleTag>,
+          Off<TrafficInitTag>>
+        cars_{Required};
+
+    void OnCreate() override { RequireSingleton<TrafficSettingsConfigBlobReference>(); }
+
+    void OnUpdate() override {
+        const float braking = Entities().Single<TrafficSettingsConfigBlobReference>().Reference->BrakingRate;
+        cars_.Parallel([braking](VehicleInputReader& input, const TrafficObstacleComponent& obstacle,
+                                 const TrafficPathComponent& path, const SpeedComponent& speed,
+                                 Touch<TrafficBackwardMovementTag> backward) {
+            const bool isForward = path.PathDirection == PathForwardType::Forward;
+            float throttle = obstacle.HasObstacle() ? 0.0f : 1.0f;
+            if (speed.CurrentLimit > 0 && speed.Value > speed.CurrentLimit) throttle = -braking;
+            if (!isForward) throttle = -throttle;
+
+            input.HandbrakeInput = obstacle.HasObstacle();
+            if (throttle == input.Throttle) return;
+            input.Throttle = throttle;
+            if (!isForward) backward.Switch(true);
+            else if (throttle >= 0) backward.Switch(false);
+        });
+    }
+};
+SYSTEM(TrafficInputSystem).In<TrafficInputGroup>().Last().WithWorld();
+
+struct TrafficIdleInputSystem : System {
+    Query<VehicleInputReader, On<TrafficTag>, On<TrafficIdleTag, AliveTag>> cars_{Required};
+    void OnUpdate() override {
+        cars_.Parallel([](VehicleInputReader& input) { input = VehicleInputReader::GetBrake(); });
+    }
+};
+SYSTEM(TrafficIdleInputSystem).In<TrafficInputGroup>().Last().WithWorld();
+
+// Nobody drives, and the engine is off.
+struct TrafficEmptyInputSystem : System {
+    Query<VehicleInputReader, On<TrafficTag>, On<AliveTag>, Absent<HasDriverTag>, Absent<CarEngineStartedTag>> cars_{Required};
+    void OnUpdate() override {
+        cars_.Parallel([](VehicleInputReader& input) { input = VehicleInputReader::GetBrake(); });
+    }
+};
+SYSTEM(TrafficEmptyInputSystem).In<TrafficInputGroup>().Last().WithWorld();
+
+// A wreck stays where it is, whoever sits in it.
+struct TrafficExplodedInputSystem : System {
+    Query<VehicleInputReader, On<TrafficTag>, NotOn<AliveTag>> cars_{Required};
+    void OnUpdate() override {
+        cars_.Parallel([](VehicleInputReader& input) { input = VehicleInputReader::GetBrake(); });
+    }
+};
+SYSTEM(TrafficExplodedInputSystem).In<TrafficInputGroup>().Last().After<TrafficInputSystem>();
+
+}  // namespace city

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "city/traffic/Configs.h"
+#include "engine/entities/Transforms.h"
+
+// How a driver's input becomes motion, one step at a time.
+namespace city::TrafficMovement {
+
+// 1, or -1 for a driver who wants to go backwards with all his might. Less only brakes.
+float DirectionOf(float throttle);
+
+// What the throttle asks for, within the limit in force.
+float GetTargetSpeed(const SpeedComponent& speed, float throttle, float targetSpeed);
+float CalculateNewCurrentSpeed(const TrafficSettingsComponent& settings, float throttle, float speed, float deltaTime,
+                               float targetSpeed, float deaccelerationMultiplier);
+
+// Angle of the wheels towards the target, positive to the right.
+float SteerTowards(const TrafficSettingsComponent& settings, const Vec3& carForward, const Vec3& targetDirection,
+                   float direction);
+
+struct Car {
+    const TrafficSettingsComponent& Settings;
+    const LocalTransform& At;
+    float Throttle;
+    const Vec3& WayPoint;
+    float RotationSpeed;  // share of the way to the new heading that is turned in a second
+};
+// Plans the next step: sets the movement, the speed and the velocity.
+void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, SpeedComponent& speed, VelocityComponent& velocity,
+          TrafficMovementComponent& movement);
+
+}  // namespace city::TrafficMovement

@@ -1,0 +1,82 @@
+#include "city/traffic/TrafficMovement.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+constexpr float Step = 0.02f;
+
+TrafficSettingsComponent Saloon() {
+    return {.MaxSpeed = 60 / KmhPerMps,
+            .Acceleration = 5,
+            .BackwardAcceleration = 2.5f,
+            .BrakePower = 80,
+            .MaxSteerAngle = 35 * DegreesToRadians,
+            .MaxSteerDirectionAngle = 20 * DegreesToRadians,
+            .SteeringDamping = 0.1f,
+            .AdditionalSettings = TrafficAdditionalSettings::HasRotationLerp};
+}
+
+struct MovingCar {
+    TrafficSettingsComponent Settings = Saloon();
+    LocalTransform At;
+    SpeedComponent Speed{.CurrentLimit = 60 / KmhPerMps};
+    VelocityComponent Velocity;
+    TrafficMovementComponent Movement;
+
+    void Drive(float throttle, const Vec3& to, int steps) {
+        for (int i = 0; i < steps; ++i) {
+            TrafficMovement::Plan({Settings, At, throttle, to, 6.4f}, SimplePhysicsSimulationType::CarInput, Step, Speed,
+                                  Velocity, Movement);
+            At.Position += Movement.LinearVelocity * Step;
+            At.Rotation = Movement.CurrentCalculatedRotation;
+        }
+    }
+};
+
+TEST(TrafficMovement, ReachesTopSpeedAsItShould) {
+    MovingCar car;
+    car.Drive(1, {0, 0, 1000}, 166);
+    EXPECT_LT(car.Speed.Value, 60 / KmhPerMps);
+    car.Drive(1, {0, 0, 1000}, 1);
+    EXPECT_EQ(car.Speed.Value, 60 / KmhPerMps);
+    car.Drive(1, {0, 0, 1000}, 333);
+    EXPECT_NEAR(car.At.Position.z, 139.06f, 0.01f);
+}
+
+TEST(TrafficMovement, BrakesToAStopAndBacksUp) {
+    MovingCar car;
+    car.Drive(1, {0, 0, 1000}, 500);
+    car.Drive(0, {0, 0, 1000}, 12);
+    EXPECT_EQ(car.Speed.Value, 0);
+    const float stopped = car.At.Position.z;
+    car.Drive(-1, {0, 0, stopped - 100}, 50);
+    EXPECT_LT(car.Speed.Value, -2);
+    EXPECT_LT(car.At.Position.z, stopped - 1);
+    EXPECT_GT(car.At.Forward().z, 0.99f);
+}
+
+TEST(TrafficMovement, SteersFullyBeyondTheAngleAndToTheRightSide) {
+    const TrafficSettingsComponent settings = Saloon();
+    const auto steering = [&](float degrees) {
+        const Vec3 to = AngleAxis(degrees, Up) * Forward;
+        return TrafficMovement::SteerTowards(settings, Forward, to, 1) * RadiansToDegrees;
+    };
+    EXPECT_NEAR(steering(15), 15, 1e-3f);
+    EXPECT_NEAR(steering(-15), -15, 1e-3f);
+    EXPECT_NEAR(steering(30), 35, 1e-3f);
+    EXPECT_NEAR(steering(-120), -35, 1e-3f);
+}
+
+// Zeroed settings make a car that stands, not one that is nowhere.
+TEST(TrafficMovement, NothingTurnsIntoNotANumber) {
+    MovingCar car;
+    car.Settings = {};
+    car.Speed = {};
+    car.Drive(1, car.At.Position, 10);
+    EXPECT_EQ(car.At, LocalTransform());
+}
+
+}  // namespace
+}  // namespace city
