@@ -1,12 +1,14 @@
 #pragma once
 
+#include "city/core/GeneralSettings.h"
 #include "city/traffic/Components.h"
 #include "engine/entities/RecordRef.h"
 
 #include <vector>
 
 // The settings of traffic, as systems read them: each record is immutable and held by one entity of the world. Where they
-// come from: the settings components of the same names with "Authoring". The defaults make a city drive.
+// come from: the settings components of the same names with "Authoring". The defaults make a city drive. Which features
+// traffic has stands in TrafficGeneralSettingsData (city/core/GeneralSettings.h).
 namespace city {
 
 enum class DetectObstacleMode : int32_t {
@@ -15,9 +17,8 @@ enum class DetectObstacleMode : int32_t {
     RaycastOnly,
 };
 enum class DetectNpcMode : int32_t { Disabled, Calculate, Raycast };
-enum class PhysicsSimulationType : int32_t { CustomPellow, HybridScene, Simple };
+enum class TrafficPhysicsType : int32_t { CustomPellow, HybridScene, Simple };
 enum class SimplePhysicsSimulationType : int32_t { CarInput, FollowTarget };
-enum class EntityBakingType : int32_t { EditorSubscene, Runtime };
 
 // What templates of cars are composed from.
 struct TrafficSettingsConfigBlob {
@@ -62,26 +63,11 @@ struct TrafficCommonSettingsConfigBlob {
     bool CullWheels = true;
     float DefaultLaneSpeed = 60 / KmhPerMps;
     bool CullPhysics = true;
-    PhysicsSimulationType PhysicsSimulation = PhysicsSimulationType::Simple;
+    TrafficPhysicsType PhysicsSimulation = TrafficPhysicsType::Simple;
     SimplePhysicsSimulationType SimplePhysicsType = SimplePhysicsSimulationType::CarInput;
 };
 struct TrafficCommonSettingsConfigBlobReference {
     RecordRef<TrafficCommonSettingsConfigBlob> Reference;
-};
-
-// Which features traffic has.
-struct TrafficGeneralSettingsData {
-    city::EntityBakingType EntityBakingType = EntityBakingType::EditorSubscene;
-    bool HasTraffic = true;
-    bool ChangeLaneSupport = true;
-    bool AntiStuckSupport = true;
-    bool AvoidanceSupport = true;
-    bool RailSupport = false;
-    bool CarVisualDamageSystemSupport = false;
-    bool WheelSystemSupport = true;
-};
-struct TrafficGeneralSettingsReference {
-    RecordRef<TrafficGeneralSettingsData> Config;
 };
 
 struct TrafficRuntimeConfig {
