@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/road/RoadTypes.h"
+#include "city/graph/Components.h"
 #include "city/vehicles/Components.h"
 
 #include <limits>
@@ -103,11 +103,6 @@ struct TrafficNextTrafficNodeRequestTag : Switchable {};
 struct TrafficEnteringTriggerNodeTag : Switchable {};
 struct TrafficEnteredTriggerNodeTag : Switchable {};
 struct TrafficNoTargetTag {};
-
-// The place at a node that a car holds. Outlives the car, so that the place is given back.
-struct TrafficNodeLinkedComponent : CleanUp {
-    Entity LinkedPlace;
-};
 
 // --- why it stands ---
 

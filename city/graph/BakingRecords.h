@@ -1,0 +1,141 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/road/LightStates.h"
+#include "engine/entities/Component.h"
+
+// What the bakers of road objects leave for the baking systems. None of it is in the city that is played.
+//
+// An entity named here may be that of a scene object: ask BakerExtension::GetEntity for the one that carries its data.
+namespace city {
+
+// --- traffic nodes ---
+
+// A waypoint at which cars may appear.
+struct TempSubTrafficNodeData {
+    city::Entity Entity;
+    int LocalWaypointIndex = 0;
+};
+struct TempIntersectPointData {
+    Vec3 Point{0, 0, 0};
+    uint8_t LocalNodeIndex = NoRouteNode;
+    int IntersectedPathInstanceId = 0;
+};
+// A path, on its way into the graph.
+struct PathTempSettingsData {
+    int InstanceId = 0;
+    int GlobalPathIndex = -1;  // once TrafficNodeConversionSystem has run
+    int ConnectedLaneIndex = -1;
+    int ConnectedPathInstanceId = -1;  // of the path that it joins, if it does
+    bool ReversedConnection = false;   // it joins the opposite side of the node at its end
+    PathBlobData Path;                 // its relations are still empty
+    std::vector<TempIntersectPointData> IntersectPoints;
+    std::vector<TempSubTrafficNodeData> SubNodes;
+};
+struct TrafficNodeTempData {
+    city::Entity Entity;                      // the lane
+    std::vector<PathTempSettingsData> Paths;  // one for each element of the lane's PathConnectionElement buffer
+};
+
+// On the traffic node's own entity.
+struct TrafficNodeScopeBakingData : BuildTime {
+    int TrafficNodeInstanceId = 0;
+    Vec3 Position{0, 0, 0};
+    int CrossWalkIndex = -1;  // once TrafficNodeConversionSystem has run
+    bool IsOneWay = false;
+    bool IsEndOfOneWay = false;
+    std::vector<TrafficNodeTempData> RightLaneEntities;
+    std::vector<TrafficNodeTempData> LeftLaneEntities;
+
+    // Those from which traffic goes on from here.
+    const std::vector<TrafficNodeTempData>& GetMainLaneEntities() const {
+        return IsOneWay && IsEndOfOneWay ? LeftLaneEntities : RightLaneEntities;
+    }
+};
+
+// On a traffic node's own entity, and on its lanes and sub nodes: where it belongs.
+struct TrafficNodeCrossroadRef : BuildTime {
+    Entity RelatedCrossroadEntity;
+    Entity RelatedSubCrossroadEntity;  // the part of a crossroad that is split into several segments
+
+    bool SubCrossroad() const { return static_cast<bool>(RelatedSubCrossroadEntity); }
+    Entity CurrentRelatedCrossroad() const { return SubCrossroad() ? RelatedSubCrossroadEntity : RelatedCrossroadEntity; }
+};
+
+// The id by which scene objects will find the entity.
+struct EntityIDBakingData : BuildTime {
+    int Value = 0;
+};
+
+// --- crossroads ---
+
+struct CrossroadBakingData : BuildTime {
+    int InstanceId = 0;
+    Vec3 Position{0, 0, 0};
+    int PositionHash = 0;                   // key of its cell, once TrafficSectionConversionSystem has run
+    int SectionIndex = 0;                   // the same, when roads are streamed
+    std::vector<Entity> TrafficNodeScopes;  // the traffic nodes' own entities
+    std::vector<Entity> SubNodes;           // those that lie in its cell
+    bool HasInnerSubNodes = false;
+    bool HasSubNodes = false;
+};
+// A part of a crossroad that reaches over several cells.
+struct CrossroadSubSegmentTag : BuildTime {};
+
+struct TrafficLightHandlerTempData {
+    city::Entity Entity;  // the handler object's own
+    int HandlerIndex = 0;
+    std::vector<LightStateInfo> LightStates;
+};
+// On crossroads with lights.
+struct LightCrossroadBakingData : BuildTime {
+    int UniqueID = 0;
+    std::vector<TrafficLightHandlerTempData> LightHandlerEntities;
+};
+
+// On each light handler's entity.
+struct TrafficLightHandlerBakingData : BuildTime {
+    Entity CrossroadEntity;  // the crossroad object's own; null: none
+};
+
+// --- light posts ---
+
+struct LightEntityElementTemp {
+    Entity FrameEntity;
+    Vec3 IndexPosition{0, 0, 0};
+    Entity RedEntity;
+    Entity YellowEntity;
+    Entity GreenEntity;
+};
+// The frames of a post that follow one handler.
+struct TrafficLightObjectBakingData : BuildTime {
+    Entity RelatedEntityHandler;
+    std::vector<LightEntityElementTemp> FrameEntities;
+};
+
+// --- pedestrian nodes ---
+
+struct PedestrianNodeBakingData : BuildTime {
+    Entity LightEntity;             // its light handler object's; null: none
+    Entity TrafficNodeScopeEntity;  // the traffic node that it belongs to; null: none
+    Entity CrossroadEntity;         // in the end the segment that it lies in
+    int PedestrianNodeInstanceId = 0;
+    Vec3 Position{0, 0, 0};
+};
+
+// --- objects that load and unload with a segment ---
+
+enum class SectionObjectType : int32_t {
+    AttachToClosest,
+    CreateNewIfNessesary,
+    ProviderObject,
+    CustomObject,
+};
+struct SectionObjectBakingData : BuildTime {
+    city::SectionObjectType SectionObjectType = SectionObjectType::AttachToClosest;
+    Entity RelatedObject;
+    Vec3 Position{0, 0, 0};
+    std::vector<Entity> ChildEntities;
+};
+
+}  // namespace city

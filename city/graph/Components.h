@@ -1,0 +1,211 @@
+#pragma once
+
+#include "city/road/RoadTypes.h"
+#include "engine/base/Maths.h"
+#include "engine/entities/Component.h"
+
+#include <memory>
+#include <vector>
+
+// The road network as traffic finds it: lanes that cars drive to, the lights they obey, and the segments in which all of
+// it comes and goes. Distances are metres, speeds metres a second, times seconds of the world. The shape of the paths
+// between the lanes is in PathGraph.h.
+namespace city {
+
+// --- lanes ---
+
+// A lane is a place where paths begin and end: one entity for each lane of a traffic node, in both directions. A sub node
+// lies in the middle of a path, and has the same components.
+struct TrafficNodeComponent {
+    int CrossRoadIndex = -1;  // the same for all lanes whose lights belong to one crossroad; -1: no light
+    Entity LightEntity;       // the handler that its cars obey; null: none
+};
+
+struct TrafficNodeSettingsComponent {
+    city::TrafficNodeType TrafficNodeType = TrafficNodeType::Default;
+    int LaneDirectionSide = 1;        // 1: an own lane of its traffic node, -1: an external one
+    int LaneIndex = 0;                // on that side
+    float ChanceToSpawn = 1;          // 0 to 1
+    float Weight = 1;                 // when a car picks its next node; 0: never
+    float CustomAchieveDistance = 0;  // 0: as configured for the car
+    bool HasCrosswalk = false;
+    bool AllowedRouteRandomizeSpawning = true;  // cars may appear anywhere on its paths
+    bool IsAvailableForSpawn = true;
+    bool IsAvailableForSpawnTarget = true;  // a car that appears may be on its way here
+
+    int TrafficNodeTypeFlag() const { return 1 << static_cast<int>(TrafficNodeType); }  // as in TrafficRoadConfig
+};
+
+// Its places. Change them through TrafficNodeCapacityUtils.
+struct TrafficNodeCapacityComponent {
+    int Capacity = -1;  // free places; -1: unlimited
+    Entity PedestrianNodeEntity;
+    Entity CarEntity;  // who holds the place
+
+    bool HasCar() const { return static_cast<bool>(CarEntity); }
+    bool HasSlots() const { return Capacity > 0 || Capacity == -1; }
+};
+// No car stands on it.
+struct TrafficNodeAvailableComponent {
+    bool IsAvailable = true;
+};
+// On: no car stands on it, and it has a free place.
+struct TrafficNodeAvailableTag : Switchable {};
+
+// The paths that leave a lane; on a sub node, the paths that pass it.
+struct PathConnectionElement : BufferElement {
+    int GlobalPathIndex = -1;
+    // Keys of what lies in another crossroad; -1: none.
+    int ConnectedHash = -1;
+    int ConnectedSubHash = -1;      // of the next sub node, or of the lane after the last one
+    int StartLocalNodeIndex = 0;    // the route node at which a car from here enters the path
+    Entity ConnectedNodeEntity;     // the lane at the end; null while it is not loaded
+    Entity ConnectedSubNodeEntity;  // the next sub node, or the lane after the last one; null: none, or not loaded
+    Entity CustomLightEntity;       // a handler for this path alone; null: that of the lane
+
+    bool HasSubNode() const { return ConnectedSubHash != -1; }
+    bool SameHash() const { return ConnectedHash == ConnectedSubHash; }
+    Entity ClosestConnectedNode() const { return HasSubNode() ? ConnectedSubNodeEntity : ConnectedNodeEntity; }
+};
+
+// On a car that holds a lane's place. Outlives the car, so that the place is given back.
+struct TrafficNodeLinkedComponent : CleanUp {
+    Entity LinkedPlace;
+};
+// On a car that was parked and needs a driver.
+struct ParkingDriverRequestTag {};
+
+// --- which lanes are there ---
+
+// Of a path of the graph. Null: not loaded, and the road ahead ends there for now.
+struct RuntimePathData {
+    Entity SourceNode;     // the lane it starts from
+    Entity ConnectedNode;  // the lane it leads to
+};
+// The one component that knows it for all paths; exists once the roads are ready to be driven on.
+struct RuntimePathDataRef {
+    std::shared_ptr<std::vector<RuntimePathData>> PathDataHashMap;  // by GlobalPathIndex; only streaming writes it
+
+    bool HasPath(int globalPathIndex) const {
+        return PathDataHashMap && static_cast<size_t>(globalPathIndex) < PathDataHashMap->size();
+    }
+    Entity TryToGetSourceNode(int globalPathIndex) const {
+        return HasPath(globalPathIndex) ? (*PathDataHashMap)[globalPathIndex].SourceNode : Entity();
+    }
+    Entity TryToGetConnectedNode(int globalPathIndex) const {
+        return HasPath(globalPathIndex) ? (*PathDataHashMap)[globalPathIndex].ConnectedNode : Entity();
+    }
+    // False when there is no such path. The lanes may be null all the same.
+    bool TryGetValue(int globalPathIndex, Entity& sourceNode, Entity& connectedNode) const {
+        sourceNode = TryToGetSourceNode(globalPathIndex);
+        connectedNode = TryToGetConnectedNode(globalPathIndex);
+        return HasPath(globalPathIndex);
+    }
+};
+
+// A set.
+enum class ConnectionType : int32_t {
+    StreamingConnection = 1,          // paths lead from here into another crossroad
+    ExternalStreamingConnection = 2,  // paths of other crossroads lead here
+};
+// On lanes and sub nodes whose connections cross the border of their crossroad.
+struct TrafficNodeDynamicConnection {
+    city::ConnectionType ConnectionType{};
+    int SegmentHash = -1;
+    int PositionHash = -1;  // the key by which others know it
+    bool SubNode = false;
+
+    bool Has(city::ConnectionType one) const { return static_cast<int>(ConnectionType) & static_cast<int>(one); }
+};
+
+// --- segments: what is loaded and unloaded together ---
+
+// A crossroad, a part of a large one, or a piece of road without.
+struct SegmentComponent {
+    int SectionIndex = 0;
+    int SegmentHash = 0;  // key of its cell
+};
+struct SegmentInitTag : Switchable {};    // loaded, and not yet joined to its neighbours
+struct SegmentUnloadTag : Switchable {};  // about to go
+struct SegmentTrafficNodeData : BufferElement {
+    city::Entity Entity;  // a lane or a sub node
+};
+struct SegmentPedestrianNodeData : BufferElement {
+    city::Entity Entity;
+};
+
+// On the entity of each section of the roads, loaded or not.
+struct RoadSectionData {
+    int SegmentHash = 0;
+    int SectionIndex = 0;
+    Vec3 Position{0, 0, 0};  // from which its distance is measured
+};
+
+// --- lights ---
+
+// One signal group of a crossroad. Whoever writes State from outside its cycle puts LightHandlerOverrideStateTag on it,
+// and switches LightHandlerStateUpdateTag on.
+struct LightHandlerComponent {
+    int CrossRoadIndex = 0;    // the same for all handlers of a crossroad
+    float NextSwitchTime = 0;  // end of the current state
+    float CycleDuration = 0;
+    LightState State = LightState::Green;
+    int StateIndex = 0;  // in the cycle
+};
+// Its cycle. States without duration are never shown.
+struct LightHandlerStateElement : BufferElement {
+    city::LightState LightState = LightState::Uninitialized;
+    float Duration = 0;
+};
+struct LightHandlerInitTag : Switchable {};         // waits to be put into its cycle
+struct LightHandlerStateUpdateTag : Switchable {};  // the state changed, and those who follow do not know yet
+struct LightHandlerOverrideStateTag {};             // somebody else sets the state
+// By which scene objects find it. Only where lights are scene objects.
+struct LightHandlerID {
+    int Value = 0;
+};
+
+// A frame of lamps on a post, which follows a handler.
+struct LightFrameData {
+    Vec3 IndexPosition{0, 0, 0};
+    // Null: it has no such lamp.
+    Entity RedEntity;
+    Entity YellowEntity;
+    Entity GreenEntity;
+};
+struct LightFrameHandlerEntityComponent {
+    Entity RelatedEntityHandler;  // null: it stays dark
+};
+struct LightFrameHandlerStateComponent {
+    LightState CurrentLightState = LightState::Uninitialized;  // what the lamps show
+};
+// The frames of a post.
+struct LightFrameEntityHolderElement : BufferElement {
+    Entity FrameEntity;
+};
+// The post may be knocked over.
+struct LightPropTag {};
+// On: it was damaged. A damaged frame stays dark.
+struct PropsDamagedTag : Switchable {};
+
+// A lane that asks for green when a vehicle comes.
+struct LightTriggerBinding {
+    Entity TriggerEntity;  // the vehicle; null: none
+};
+struct LightTriggerEnabledTag : Switchable {};
+
+// --- pedestrian nodes, as far as they lie in segments ---
+
+struct NodeConnectionDataElement : BufferElement {
+    Entity ConnectedEntity;  // null while it is not loaded
+    float SumWeight = 0;     // of this connection and all before it
+};
+// Beside each NodeConnectionDataElement: the key of a node in another section, else -1.
+struct NodeSectionConnectionDataElement : BufferElement {
+    int ConnectedHash = -1;
+};
+struct PedestrianSectionData {
+    int NodeHash = -1;  // the key by which others know it
+};
+
+}  // namespace city

@@ -1,0 +1,84 @@
+#include "city/graph/BakingRecords.h"
+#include "city/graph/Components.h"
+#include "city/graph/Configs.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+PathBlobData Through(std::vector<Vec3> points, std::vector<int> next) {
+    PathBlobData path;
+    for (const Vec3& point : points) path.RouteNodes.push_back({.Position = point});
+    path.NextConnectedPathsIndexes = std::move(next);
+    return path;
+}
+
+// An east road into a fork, and a road that crosses it.
+PathGraph SmallGraph() {
+    std::vector<PathBlobData> paths{
+        Through({{0, 0, 0}, {10, 0, 0}, {30, 0, 0}}, {1, 2}),
+        Through({{30, 0, 0}, {60, 0, 0}}, {}),
+        Through({{30, 0, 0}, {50, 0, 0}, {50, 0, -20}}, {0}),
+        Through({{20, 0, 10}, {20, 0, -10}}, {2}),
+    };
+    paths[0].IntersectedPaths = {{.IntersectedPathIndex = 3, .IntersectPosition = {20, 0, 0}, .LocalNodeIndex = 1}};
+    paths[1].NeighbourPathsIndexes = {2};
+    paths[1].ParallelPathsIndexes = {3, 0};
+    paths[2].PathLength = 40;
+    return PathGraph(paths);
+}
+
+std::vector<int> List(std::span<const int> list) { return {list.begin(), list.end()}; }
+
+TEST(PathGraph, KeepsTheListsOfEachPath) {
+    const PathGraph graph = SmallGraph();
+    EXPECT_EQ(graph.Count(), 4);
+    EXPECT_FALSE(graph.Exist(-1) || graph.Exist(4));
+
+    EXPECT_EQ(List(graph.GetConnectedPaths(0)), (std::vector{1, 2}));
+    EXPECT_TRUE(graph.GetConnectedPaths(1).empty());
+    EXPECT_EQ(List(graph.GetConnectedByPaths(2)), (std::vector{0, 3}));
+    EXPECT_EQ(List(graph.GetNeighbourPaths(1)), (std::vector{2}));
+    EXPECT_EQ(List(graph.GetParallelPaths(1)), (std::vector{3, 0}));
+    EXPECT_EQ(graph.GetIntersectedPaths(0).front().IntersectPosition, Vec3(20, 0, 0));
+    EXPECT_EQ(graph.GetPathData(2).PathLength, 40);
+    EXPECT_EQ(graph.GetPathData(2).NodeCount, 3);
+    EXPECT_EQ(graph.GetPathNodeData(2, 1).Position, Vec3(50, 0, 0));
+    EXPECT_EQ(graph.GetEndPosition(2), Vec3(50, 0, -20));
+
+    EXPECT_TRUE(graph.HasRelatedPath(0, 3, RelationType::Intersected));
+    EXPECT_TRUE(graph.HasRelatedPath(2, 3, RelationType::ConnectedBy));
+    EXPECT_FALSE(graph.HasRelatedPath(0, 3, RelationType::Connected));
+}
+
+TEST(PathGraph, KnowsPlacesAlongAPath) {
+    const PathGraph graph = SmallGraph();
+    struct {
+        float Distance;
+        Vec3 Position, Direction;
+        int Node;
+    } const places[] = {
+        {0, {30, 0, 0}, {1, 0, 0}, 0},
+        {20, {50, 0, 0}, {1, 0, 0}, 0},
+        {25, {50, 0, -5}, {0, 0, -1}, 1},
+        {99, {50, 0, -20}, {0, 0, -1}, 2},
+    };
+    for (const auto& place : places) {
+        const PositionOnRoad found = graph.GetPositionOnRoad(2, place.Distance);
+        EXPECT_EQ(found.Position, place.Position) << place.Distance;
+        EXPECT_EQ(found.Direction, place.Direction) << place.Distance;
+        EXPECT_EQ(found.PathNodeIndex, place.Node) << place.Distance;
+    }
+
+    EXPECT_EQ(graph.GetTargetWaypointIndexByPoint(2, {40, 5, 1}), 1);
+    EXPECT_EQ(graph.GetTargetWaypointIndexByPoint(2, {50, 0, -10}), 2);
+    EXPECT_EQ(graph.GetTargetWaypointIndexByPoint(2, {29, 0, 0}), -1);
+
+    EXPECT_EQ(graph.GetClosestPoint(2, {35, 0, 3}), Vec3(35, 0, 0));
+    EXPECT_EQ(graph.GetClosestPoint(2, {55, 0, 5}), Vec3(50, 0, 0));  // outside the corner
+    EXPECT_EQ(graph.GetClosestPoint(2, {0, 0, 0}), Vec3(30, 0, 0));
+}
+
+}  // namespace
+}  // namespace city
