@@ -1,6 +1,4 @@
-#include "city/graph/BakingRecords.h"
-#include "city/graph/Components.h"
-#include "city/graph/Configs.h"
+#include "SmallRoads.h"
 
 #include <gtest/gtest.h>
 
@@ -78,6 +76,23 @@ TEST(PathGraph, KnowsPlacesAlongAPath) {
     EXPECT_EQ(graph.GetClosestPoint(2, {35, 0, 3}), Vec3(35, 0, 0));
     EXPECT_EQ(graph.GetClosestPoint(2, {55, 0, 5}), Vec3(50, 0, 0));  // outside the corner
     EXPECT_EQ(graph.GetClosestPoint(2, {0, 0, 0}), Vec3(30, 0, 0));
+}
+
+TEST(SmallRoads, JoinThemselves) {
+    EntityManager entities;
+    SmallRoads roads(entities);
+    const int first = roads.Ring(8, 100);
+    const int exit = roads.Path({roads[first].RouteNodes[1].Position, {500, 0, 0}});
+    const int bridge = roads.Path({{0, 0, 0}, {0, 0, 200}});
+    roads.Build();
+
+    const PathGraph& graph = entities.Single<PathGraph>();
+    EXPECT_EQ(List(graph.GetConnectedPaths(first)), (std::vector{first + 1, exit}));
+    EXPECT_EQ(List(graph.GetConnectedPaths(first + 7)), (std::vector{first}));
+    EXPECT_EQ(List(graph.GetNeighbourPaths(exit)), (std::vector{first + 1}));
+    EXPECT_NEAR(graph.GetPathData(first).PathLength, 100, 0.01f);
+    EXPECT_TRUE(graph.HasRelatedPath(bridge, first, RelationType::Intersected));
+    EXPECT_EQ(entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(first), roads.Lane(exit));
 }
 
 }  // namespace
