@@ -50,6 +50,19 @@ Stage& Stage::Current() {
 
 bool Stage::IsPlaying() const { return inside_->Mode == StageMode::Playing; }
 
+void Stage::Play() {
+    if (IsPlaying()) return;
+    inside_->Mode = StageMode::Playing;
+    std::vector<Scene*> edited;  // hooks may make further scenes
+    for (const auto& scene : inside_->Scenes) edited.push_back(scene.get());
+    for (Scene* scene : edited) {
+        const std::vector<SceneObject*> roots(scene->roots_.begin(), scene->roots_.end());
+        OnSceneBuilt(*scene);
+        inside_->Install(*scene, roots);
+        inside_->Settle(roots, true);
+    }
+}
+
 // Scenes
 
 Scene& Stage::CreateScene(std::string name) {

@@ -48,6 +48,8 @@ public:
 
     uint32_t Id() const { return id_; }  // no two stages of a process have the same
     bool IsPlaying() const;
+    // What a tool has made comes to life, all of it together, as if it had just been loaded. There is no way back.
+    void Play();
     Clock Time;
     Services& GetServices();  // for all scenes
 

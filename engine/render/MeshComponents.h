@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/entities/Component.h"
+
+#include <string_view>
+
+namespace engine {
+
+// Meshes and materials go by their names. The id is worked out from the name, so it is the same in every run and whether
+// or not anybody draws; 0 is none.
+enum class MeshId : uint32_t { None };
+enum class MaterialId : uint32_t { None };
+
+namespace detail {
+constexpr uint32_t IdOfName(std::string_view name) {
+    if (name.empty()) return 0;
+    uint32_t id = 2166136261u;
+    for (const char letter : name) id = (id ^ static_cast<unsigned char>(letter)) * 16777619u;
+    return id ? id : 1;
+}
+}  // namespace detail
+
+constexpr MeshId MeshNamed(std::string_view name) { return MeshId{detail::IdOfName(name)}; }
+constexpr MaterialId MaterialNamed(std::string_view name) { return MaterialId{detail::IdOfName(name)}; }
+
+// What an entity looks like. It is drawn at its LocalToWorld, and only while this is switched on. Designers give it to an
+// object with a MeshRenderer.
+struct MeshReference : Switchable {
+    MeshId Mesh = MeshId::None;
+    MaterialId Material = MaterialId::None;  // none: the colours of the mesh
+};
+
+// The colour of this one entity's paint. Parts of a mesh that are not painted, like tyres, keep their own.
+struct MeshTint {
+    Color Value{1, 1, 1, 1};
+};
+
+}  // namespace engine

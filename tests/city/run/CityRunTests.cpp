@@ -1,0 +1,43 @@
+#include "city/run/CityRun.h"
+
+#include "city/core/GeneralSettings.h"
+#include "engine/base/Log.h"
+#include "engine/entities/World.h"
+#include "engine/entities/WorldHash.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+std::vector<int> carsOfParts;
+
+CITY_PART(Second, 1000) { carsOfParts.push_back(-plan.Cars); }
+CITY_PART(First, 999) { carsOfParts.push_back(plan.Cars); }
+
+uint64_t HashAfter(double seconds, const CityPlan& plan) {
+    CityRun city(plan);
+    EXPECT_TRUE(city.Start());
+    city.SetCullPoint({100, 0, 50});
+    city.Run(seconds);
+    return WorldHash::Of(city.Entities()).Total;
+}
+
+TEST(CityRun, AGeneratedCityStartsWithAllPartsAndRepeats) {
+    LogCapture log;
+    carsOfParts.clear();
+    const CityPlan plan{.Roads = {.Columns = 2, .Rows = 2}, .Cars = 7};
+    const uint64_t hash = HashAfter(1, plan);
+    EXPECT_EQ(carsOfParts, (std::vector{7, -7})) << "by their order, not by that of the files";
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+    EXPECT_EQ(HashAfter(1, plan), hash);
+}
+
+TEST(CityRun, DesignedRoadsTakeThePlaceOfGeneratedOnes) {
+    CityRun city({.Scene = "Scenes/SmallCity"});
+    EXPECT_TRUE(city.SubScene().FindChild("Roads"));
+    EXPECT_TRUE(city.Start());
+}
+
+}  // namespace
+}  // namespace city
