@@ -1,0 +1,77 @@
+#include "city/graph/RoadConfigAuthoring.h"
+
+#include "city/graph/PathGraph.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(TrafficRoadConfigAuthoring) {
+    field("routeRandomizeNodes", &TrafficRoadConfigAuthoring::routeRandomizeNodes)
+        .Help("Nodes on whose paths cars may appear anywhere");
+    field("availableForSpawnNodes", &TrafficRoadConfigAuthoring::availableForSpawnNodes).Help("Nodes at which cars may appear");
+    field("availableForSpawnTargetNodes", &TrafficRoadConfigAuthoring::availableForSpawnTargetNodes)
+        .Help("Nodes that cars which appear may be on their way to");
+    field("linkedNodes", &TrafficRoadConfigAuthoring::linkedNodes).Help("Nodes that hold one car at a time");
+}
+COMPONENT(TrafficRoadOverlapConfigAuthoring) {
+    field("calculateMethod", &TrafficRoadOverlapConfigAuthoring::calculateMethod);
+    field("sizeMultiplier", &TrafficRoadOverlapConfigAuthoring::sizeMultiplier)
+        .Range(0, 10)
+        .Help("How much room a car takes, as a multiple of its size");
+}
+COMPONENT(CitySpawnConfigAuthoring) {
+    field("trafficNodeStateList", &CitySpawnConfigAuthoring::trafficNodeStateList);
+    field("trafficSpawnStateNode", &CitySpawnConfigAuthoring::trafficSpawnStateNode);
+    field("pedestrianNodeStateList", &CitySpawnConfigAuthoring::pedestrianNodeStateList);
+    field("pedestrianSpawnStateNode", &CitySpawnConfigAuthoring::pedestrianSpawnStateNode);
+}
+COMPONENT(RoadStreamingConfigAuthoring) {
+    field("streamingIsEnabled", &RoadStreamingConfigAuthoring::streamingIsEnabled);
+    field("ignoreY", &RoadStreamingConfigAuthoring::ignoreY).ShowIf("streamingIsEnabled");
+    field("distanceForStreamingIn", &RoadStreamingConfigAuthoring::distanceForStreamingIn).Range(0, 10000).Unit("m");
+    field("distanceForStreamingOut", &RoadStreamingConfigAuthoring::distanceForStreamingOut)
+        .Range(0, 10000)
+        .Unit("m")
+        .Help("More than the distance at which a section comes, or it comes and goes all the time");
+    field("sectionCellSize", &RoadStreamingConfigAuthoring::sectionCellSize).Range(1, 10000).Unit("m");
+    field("nodeCellSize", &RoadStreamingConfigAuthoring::nodeCellSize)
+        .Range(0.01f, 10)
+        .Unit("m")
+        .Help("Less than the distance between any two nodes");
+}
+COMPONENT(RoadStatConfigAuthoring) {}
+COMPONENT(RoadSceneAuthoring) {}
+COMPONENT(PathGraphEntityAuthoring) {}
+
+BAKER(RoadStatConfigAuthoring) { baker.Add(baker.Self(Place::None), RoadStatConfig()); }
+BAKER(RoadSceneAuthoring) { baker.Add<RoadSceneData>(baker.Self(Place::None)); }
+BAKER(PathGraphEntityAuthoring) { baker.Add(baker.Extra(), PathGraph()); }
+
+TrafficRoadConfig TrafficRoadConfigAuthoring::CreateConfigBlob() const {
+    const auto flags = [](const std::vector<TrafficNodeType>& types) {
+        int set = 0;
+        for (const TrafficNodeType type : types) set |= 1 << static_cast<int>(type);
+        return set;
+    };
+    return {.IsAvailableForRouteRandomizeSpawningFlags = flags(routeRandomizeNodes),
+            .IsAvailableForSpawnFlags = flags(availableForSpawnNodes),
+            .IsAvailableForSpawnTargetFlags = flags(availableForSpawnTargetNodes),
+            .LinkedNodeFlags = flags(linkedNodes)};
+}
+
+void CitySpawnConfigAuthoring::Bake(Baker& baker) {
+    baker.Add(baker.Extra(),
+              CitySpawnConfigReference{baker.Record(CitySpawnConfig{trafficNodeStateList, trafficSpawnStateNode,
+                                                                    pedestrianNodeStateList, pedestrianSpawnStateNode})});
+}
+
+RoadStreamingConfig RoadStreamingConfigAuthoring::CreateConfigBlob() const {
+    return {.StreamingIsEnabled = streamingIsEnabled,
+            .IgnoreY = ignoreY,
+            .DistanceForStreamingInSQ = distanceForStreamingIn * distanceForStreamingIn,
+            .DistanceForStreamingOutSQ = distanceForStreamingOut * distanceForStreamingOut,
+            .SectionCellSize = sectionCellSize,
+            .NodeCellSize = nodeCellSize};
+}
+
+}  // namespace city

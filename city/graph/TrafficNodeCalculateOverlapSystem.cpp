@@ -1,0 +1,50 @@
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/graph/Components.h"
+#include "city/graph/Configs.h"
+#include "city/vehicles/CarHashMap.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+struct CarHashMapSystem;
+
+namespace {
+
+bool Covers(const CarHashEntityComponent& car, const LocalToWorld& lane, const TrafficRoadOverlapConfig& config) {
+    const Vec3 way = car.Position - lane.Position;
+    const float distance = Length(way);
+    const float length = car.BoundsSize.z, width = car.BoundsSize.x;
+    float reach = length;
+    if (config.CalculateMethod == CalculateMethod::HighAccuracy && distance > 0) {
+        const float ahead = std::abs(Dot(Flat(way), Flat(lane.Forward()))) / distance;  // 1: on the lane's line, 0: beside it
+        reach = Lerp(width, length, ahead);
+    }
+    return distance < reach * config.SizeMultiplier;
+}
+
+}  // namespace
+
+// Finds the lanes on which a car stands. Those that are culled keep what was found last.
+struct TrafficNodeCalculateOverlapSystem : System {
+    Query<const LocalToWorld, Touch<TrafficNodeAvailableComponent>, NotOn<CulledEventTag>> lanes_;
+
+    void OnCreate() override {
+        RequireSingleton<CarHashMap>();
+        RequireSingleton<TrafficRoadOverlapConfigReference>();
+    }
+
+    void OnUpdate() override {
+        const CarGrid& cars = *Entities().Single<CarHashMap>().Cars;
+        const TrafficRoadOverlapConfig config = *Entities().Single<TrafficRoadOverlapConfigReference>().Config;
+        lanes_.Parallel([&](const LocalToWorld& place, Touch<TrafficNodeAvailableComponent> available) {
+            const bool isFree = !cars.Near(place.Position, CarGrid::CellSize,
+                                           [&](const CarHashEntityComponent& car) { return Covers(car, place, config); });
+            if (available->IsAvailable != isFree) available.Edit().IsAvailable = isFree;
+        });
+    }
+};
+SYSTEM(TrafficNodeCalculateOverlapSystem).In<HashMapGroup>().After<CarHashMapSystem>().WithWorld();
+
+}  // namespace city
