@@ -1,7 +1,6 @@
 #pragma once
 
 #include "city/graph/PathGraph.h"
-#include "city/road/LightStates.h"
 #include "engine/entities/Component.h"
 
 // What the bakers of road objects leave for the baking systems. None of it is in the city that is played.
@@ -82,35 +81,10 @@ struct CrossroadBakingData : BuildTime {
 // A part of a crossroad that reaches over several cells.
 struct CrossroadSubSegmentTag : BuildTime {};
 
-struct TrafficLightHandlerTempData {
-    city::Entity Entity;  // the handler object's own
-    int HandlerIndex = 0;
-    std::vector<LightStateInfo> LightStates;
-};
-// On crossroads with lights.
-struct LightCrossroadBakingData : BuildTime {
-    int UniqueID = 0;
-    std::vector<TrafficLightHandlerTempData> LightHandlerEntities;
-};
-
 // On each light handler's entity.
 struct TrafficLightHandlerBakingData : BuildTime {
     Entity CrossroadEntity;  // the crossroad object's own; null: none
-};
-
-// --- light posts ---
-
-struct LightEntityElementTemp {
-    Entity FrameEntity;
-    Vec3 IndexPosition{0, 0, 0};
-    Entity RedEntity;
-    Entity YellowEntity;
-    Entity GreenEntity;
-};
-// The frames of a post that follow one handler.
-struct TrafficLightObjectBakingData : BuildTime {
-    Entity RelatedEntityHandler;
-    std::vector<LightEntityElementTemp> FrameEntities;
+    int Id = 0;              // by which scene objects will find it; 0: not at all
 };
 
 // --- pedestrian nodes ---

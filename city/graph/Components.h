@@ -125,10 +125,10 @@ struct SegmentComponent {
     int SectionIndex = 0;
     int SegmentHash = 0;  // key of its cell
 };
-struct SegmentInitTag : Switchable {};    // loaded, and not yet joined to its neighbours
-struct SegmentUnloadTag : Switchable {};  // about to go
+struct SegmentInitTag : Switchable {};  // loaded, and not yet joined to its neighbours
 struct SegmentTrafficNodeData : BufferElement {
-    city::Entity Entity;  // a lane or a sub node
+    city::Entity Entity;
+    bool SubNode = false;  // else a lane
 };
 struct SegmentPedestrianNodeData : BufferElement {
     city::Entity Entity;
@@ -146,9 +146,9 @@ struct RoadSectionData {
 // One signal group of a crossroad. Whoever writes State from outside its cycle puts LightHandlerOverrideStateTag on it,
 // and switches LightHandlerStateUpdateTag on.
 struct LightHandlerComponent {
-    int CrossRoadIndex = 0;    // the same for all handlers of a crossroad
-    float NextSwitchTime = 0;  // end of the current state
-    float CycleDuration = 0;
+    int CrossRoadIndex = 0;     // the same for all handlers of a crossroad
+    double NextSwitchTime = 0;  // end of the current state
+    double CycleDuration = 0;
     LightState State = LightState::Green;
     int StateIndex = 0;  // in the cycle
 };

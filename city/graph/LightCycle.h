@@ -1,0 +1,19 @@
+#pragma once
+
+#include "city/graph/Components.h"
+
+#include <span>
+
+// All light cycles count from time 0 of the world. So handlers with cycles of the same length keep in step, whenever each of
+// them was loaded.
+namespace city::LightCycle {
+
+using Steps = std::span<const LightHandlerStateElement>;
+
+double Duration(Steps cycle);
+// Puts the handler where its cycle is now. False when the cycle has no duration: then it keeps its state.
+bool Join(LightHandlerComponent& handler, Steps cycle, double now);
+// Goes on to the next state if the current one is over. At most one state each time, so that nobody misses one.
+bool Advance(LightHandlerComponent& handler, Steps cycle, double now);
+
+}  // namespace city::LightCycle
