@@ -1,0 +1,99 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/base/Maths.h"
+#include "engine/entities/Component.h"
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+namespace city {
+
+// A car as others on the road see it. One cache line: tens of thousands are read in each frame.
+struct CarHashData {
+    enum State : uint8_t {
+        IsIdle = 1,
+        ChangingLane = 2,  // on its way into this path; it is also found on the one that it leaves
+        HasObstacle = 4,   // stands behind another, or waits for one
+        InRangeOfSemaphore = 8,
+        ParkingCar = 16,
+    };
+
+    Vec3 Position{0, 0, 0};
+    float Speed = 0;
+    Vec3 Forward{0, 0, 1};
+    float DistanceToEnd = 0;  // of its path, in a straight line
+    float Width = 0;
+    float Length = 0;
+    city::Entity Entity;
+    city::Entity ObstacleEntity;  // what it waited for in the frame before
+    int NextPathIndex = -1;
+    int16_t LocalPathNodeIndex = 0;  // of the route node that it drives to
+    int8_t Priority = 0;             // of its path, at crossings
+    uint8_t States = 0;
+
+    bool HasState(State states) const { return States & states; }
+    Vec3 ForwardPoint() const { return Position + Forward * (Length * 0.5f); }
+    Vec3 BackwardPoint() const { return Position - Forward * (Length * 0.5f); }
+};
+static_assert(sizeof(CarHashData) == 64);
+
+// What only a few checks ask for.
+struct CarHashDetails {
+    Vec3 Destination{0, 0, 0};  // the end of its path, or where it comes into this one
+    int PathIndex = -1;         // that it drives on
+    int CurrentNodeIndex = 0;   // of the lanes' entities; 0: none
+    int DestinationNodeIndex = 0;
+};
+
+// All cars, path by path, and on each path the one nearest to its end first.
+//
+//     for (const CarHashData& car : cars.On(path)) ...
+//     const CarHashData& last = cars.On(path).back();
+class CarsOnPaths {
+public:
+    // Where a car belongs.
+    struct Place {
+        int PathIndex;   // cars with a path that does not exist are filed under none
+        uint32_t Order;  // on the path; the smallest comes first
+    };
+    static uint32_t OrderOf(int localPathNodeIndex, float distanceToEnd);
+
+    // Makes room for new cars in place of the old ones. Then every car is to be written once, by its index in the list.
+    void Arrange(int pathCount, std::span<const Place> cars);
+    CarHashData& Car(size_t index) { return cars_[slots_[index]]; }
+    CarHashDetails& Details(size_t index) { return details_[slots_[index]]; }
+
+    std::span<const CarHashData> On(int path) const { return {cars_.data() + starts_[path], cars_.data() + starts_[path + 1]}; }
+    const CarHashDetails& DetailsOf(const CarHashData& car) const { return details_[&car - cars_.data()]; }
+    // The cars ahead of one on its path, the nearest last.
+    std::span<const CarHashData> AheadOf(const CarHashData& car, int path) const {
+        return {cars_.data() + starts_[path], &car};
+    }
+    // Null when it is not on that path.
+    const CarHashData* Find(int path, city::Entity car) const {
+        const auto cars = On(path);
+        const auto found = std::ranges::find_if(cars, [&](const CarHashData& other) { return other.Entity == car; });
+        return found == cars.end() ? nullptr : &*found;
+    }
+    int PathCount() const { return static_cast<int>(starts_.size()) - 2; }
+
+private:
+    struct Sorted {
+        uint32_t Order, Index;
+        friend auto operator<=>(const Sorted&, const Sorted&) = default;
+    };
+    std::vector<uint32_t> starts_ = {0, 0};  // of each path's cars, and of those without a path
+    std::vector<Sorted> sorted_;
+    std::vector<uint32_t> slots_;  // of each car in the list
+    std::vector<CarHashData> cars_;
+    std::vector<CarHashDetails> details_;
+};
+
+// The single component through which later systems of the frame see the cars.
+struct TrafficObstacles : Unhashed {
+    const CarsOnPaths* Cars = nullptr;
+};
+
+}  // namespace city
