@@ -12,7 +12,8 @@ COMPONENT(MeshRenderer) {
 }
 
 BAKER(MeshRenderer) {
-    const Entity entity = baker.Self();
+    // Copies of a template may go anywhere. What stands in a scene moves only if another of its components wants that.
+    const Entity entity = baker.Self(baker.Object().IsTemplate() ? Place::Moving : Place::Fixed);
     baker.Add(entity, MeshReference{.Mesh = MeshNamed(authoring.mesh), .Material = MaterialNamed(authoring.material)});
     if (authoring.tint != Color{1, 1, 1, 1}) baker.Add(entity, MeshTint{authoring.tint});
 }
