@@ -229,6 +229,22 @@ struct TrafficChangeLaneRequestedPositionComponent {
     Entity TargetSourceLaneEntity;
 };
 
+// --- at nodes that ask for more than driving on ---
+
+// Aligns itself at its place.
+struct TrafficAccurateAligmentCustomMovementTag {};
+// Rests for a while.
+struct TrafficIdleNodeProcessComponent {
+    bool Activated = false;
+    float DeactivateTimestamp = 0;
+};
+// The node belongs to an area, such as a car park, which takes over who arrives.
+struct TrafficAreaNode {};
+struct TrafficAreaEntryNodeComponent {
+    Entity TrafficEntity;
+};
+struct TrafficAreaProcessEnteredNodeTag : Switchable {};
+
 // --- a point beside its route ---
 
 enum class VehicleBoundsPoint : int32_t { SourcePosition, ForwardPoint, BackwardPoint };
@@ -237,7 +253,6 @@ struct TrafficCustomDestinationComponent {
     Vec3 PreviousDestination{0, 0, 0};
     float PreviousSpeedLimit = 0;
     bool Init = false;
-    bool CustomProcess = false;  // who gave it takes it away
     bool Passed = false;
     bool BackwardDirection = false;  // it was driving backwards before: goes to the point forwards
     float AchieveDistance = 0;       // 0: as configured

@@ -1,0 +1,166 @@
+#include "city/core/Groups.h"
+#include "city/graph/Components.h"
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Configs.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+namespace {
+
+// What a car is measured against.
+struct Road {
+    const EntityManager& Entities;
+    const PathGraph& Graph;
+    const TrafficDestinationConfig& Config;
+    float DefaultLaneSpeed;
+    bool CanChangeLane;
+};
+
+// What a car looks at and changes.
+struct Tracked {
+    const LocalTransform& At;
+    TrafficGroupType Group;
+    bool OnRails;
+    SpeedComponent& Speed;
+    TrafficDestinationComponent& Destination;
+    TrafficPathComponent& Path;
+    Touch<TrafficAchievedTag> Achieved;
+    Touch<TrafficSwitchTargetNodeRequestTag> SwitchRequest;
+    Touch<TrafficNextTrafficNodeRequestTag> NextRequest;
+
+    void Report(AchieveState state) {
+        Achieved.Switch(true);
+        Destination.AchieveState = state;
+    }
+};
+
+// A node counts as the car's until it lies well behind.
+void LetGoOfPassedNode(const Road& road, Tracked& car) {
+    TrafficDestinationComponent& destination = car.Destination;
+    if (!destination.CurrentNode || destination.CurrentNode != destination.PreviousNode) return;
+    const LocalToWorld* node = road.Entities.TryGet<const LocalToWorld>(destination.CurrentNode);
+    if (!node) return;
+    const Vec3 toNode = node->Position - car.At.Position;
+    if (LengthSquared(toNode) > road.Config.MaxDistanceFromPreviousLightSQ && Dot(toNode, car.At.Forward()) < 0)
+        destination.CurrentNode = {};
+}
+
+// Whether the waypoint is behind a car that strayed from its path. Reports the car if that is wanted.
+bool CheckOutOfPath(const Road& road, Tracked& car, float toWaypoint) {
+    const TrafficDestinationConfig& config = road.Config;
+    if (toWaypoint <= config.MinDistanceToOutOfPath || toWaypoint >= config.MaxDistanceToOutOfPath) return false;
+    const bool isForward = car.Path.PathDirection == PathForwardType::Forward;
+    switch (config.OutOfPathMethod) {
+        case OutOfPathResolveMethod::Disabled:
+            return false;
+        case OutOfPathResolveMethod::Cull:
+            car.Report(AchieveState::Cull);
+            return false;
+        case OutOfPathResolveMethod::Backward:
+            if (isForward) car.Report(AchieveState::Backward);
+            return false;
+        case OutOfPathResolveMethod::SwitchNode: {
+            const float ahead = Dot(Flat(car.Path.DestinationWayPoint - car.At.Position), car.At.Forward());
+            return isForward ? ahead < 0 : ahead > 0;
+        }
+    }
+    return false;
+}
+
+void AdvanceWaypoint(const Road& road, Tracked& car, const PathData& path, std::span<const RouteNodeData> nodes) {
+    const int next = std::clamp(car.Path.LocalPathNodeIndex + 1, 0, static_cast<int>(nodes.size()) - 1);
+    const RouteNodeData& passed = nodes[std::max(next - 1, 0)];
+    car.Speed.LaneLimit = passed.SpeedLimit;
+    car.Path.PathDirection = passed.ForwardNodeDirectionType();
+
+    if (road.CanChangeLane && path.HasOption(PathOptions::HasCustomNode) && !passed.IsAvailable(car.Group))
+        for (const int parallel : road.Graph.GetParallelPaths(path))
+            if (road.Graph.GetPathData(parallel).IsAvailable(car.Group)) return car.Report(AchieveState::ChangeLane);
+
+    car.Path.LocalPathNodeIndex = next;
+    if (car.Path.DestinationWayPoint != Zero) car.Path.PreviousDestination = car.Path.DestinationWayPoint;
+    car.Path.DestinationWayPoint = nodes[next].Position;
+}
+
+void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
+    if (!road.Graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
+    const PathData& path = road.Graph.GetPathData(car.Path.CurrentGlobalPathIndex);
+    const std::span<const RouteNodeData> nodes = road.Graph.GetRouteNodes(path);
+    const TrafficDestinationConfig& config = road.Config;
+    TrafficDestinationComponent& destination = car.Destination;
+    const Vec3& position = car.At.Position;
+    const auto* node = road.Entities.TryGet<const TrafficNodeSettingsComponent>(destination.DestinationNode);
+
+    LetGoOfPassedNode(road, car);
+    const bool joinsPath = destination.PathConnectionType == PathConnectionType::PathPoint;
+    const float toDestination = Distance(position, destination.Destination);
+    destination.DistanceToEndOfPath = joinsPath ? toDestination : Distance(position, nodes.back().Position);
+    destination.DistanceToWaypoint = Distance(position, car.Path.DestinationWayPoint);
+
+    if (!joinsPath && destination.DistanceToEndOfPath < (own ? own->MinDistanceToNewLight : config.MinDistanceToNewLight) &&
+        destination.CurrentNode != destination.DestinationNode) {
+        destination.CurrentNode = destination.DestinationNode;
+        if (!node) return car.Report(AchieveState::NoTarget);
+        if (!destination.NextDestinationNode) car.NextRequest.Switch(true);
+    }
+
+    float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;
+    if (joinsPath) reach = own ? own->MinDistanceToPathPointTarget : config.MinDistanceToPathPointTarget;
+    else if (node && node->CustomAchieveDistance != 0) reach = node->CustomAchieveDistance;
+    const bool isOnLastSegment = car.Path.LocalPathNodeIndex >= static_cast<int>(nodes.size()) - 1;
+    if (toDestination < reach && (!joinsPath || isOnLastSegment)) {
+        if (!node) car.Report(AchieveState::NoTarget);
+        else if (node->TrafficNodeType == TrafficNodeType::Default) car.SwitchRequest.Switch(true);
+        else car.Report(AchieveState::Success);
+        return;
+    }
+
+    float toPass = own ? own->MinDistanceToTargetRouteNode : config.MinDistanceToTargetRouteNode;
+    if (car.OnRails) toPass = own ? own->MinDistanceToTargetRailRouteNode : config.MinDistanceToTargetRailRouteNode;
+    const bool isBehind = CheckOutOfPath(road, car, destination.DistanceToWaypoint);
+    if (config.HighSpeedRouteNodeCalc && road.DefaultLaneSpeed > 0 && car.Speed.Value > road.DefaultLaneSpeed)
+        toPass *= car.Speed.Value / road.DefaultLaneSpeed * config.HighSpeedRouteNodeMult;
+    if (destination.DistanceToWaypoint < toPass || isBehind) AdvanceWaypoint(road, car, path, nodes);
+}
+
+}  // namespace
+
+// Measures every car against its route: moves its waypoint on, and reports or requests what the start of the next frame
+// has to deal with.
+struct TrafficTargetSystem : System {
+    Query<const LocalTransform, const TrafficTypeComponent, SpeedComponent, TrafficDestinationComponent, TrafficPathComponent,
+          Touch<TrafficAchievedTag>, Touch<TrafficSwitchTargetNodeRequestTag>, Touch<TrafficNextTrafficNodeRequestTag>,
+          Maybe<const TrafficDestinationSharedConfig>, Maybe<const TrafficRailMovementTag>, On<TrafficTag, HasDriverTag>,
+          Off<TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>, Absent<TrafficCustomDestinationComponent>,
+          Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
+        cars_{Required};
+
+    void OnCreate() override {
+        RequireSingleton<RuntimePathDataRef>();
+        RequireSingleton<PathGraph>();
+        RequireSingleton<TrafficDestinationConfigReference>();
+        RequireSingleton<TrafficCommonSettingsConfigBlobReference>();
+        RequireSingleton<TrafficGeneralSettingsReference>();
+    }
+
+    void OnUpdate() override {
+        const EntityManager& entities = Entities();
+        const auto config = entities.Single<TrafficDestinationConfigReference>().Config;
+        const Road road{entities, entities.Single<PathGraph>(), *config,
+                        entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed,
+                        entities.Single<TrafficGeneralSettingsReference>().Config->ChangeLaneSupport};
+        cars_.Parallel([&](const LocalTransform& at, const TrafficTypeComponent& type, SpeedComponent& speed,
+                           TrafficDestinationComponent& destination, TrafficPathComponent& path,
+                           Touch<TrafficAchievedTag> achieved, Touch<TrafficSwitchTargetNodeRequestTag> switchRequest,
+                           Touch<TrafficNextTrafficNodeRequestTag> nextRequest, const TrafficDestinationSharedConfig* own,
+                           const TrafficRailMovementTag* rails) {
+            Tracked car{at,   type.TrafficGroup, rails != nullptr, speed,      destination,
+                        path, achieved,          switchRequest,    nextRequest};
+            Track(road, car, own);
+        });
+    }
+};
+SYSTEM(TrafficTargetSystem).In<TrafficLateSimulationGroup>().WithWorld();
+
+}  // namespace city

@@ -1,0 +1,47 @@
+#include "city/core/Groups.h"
+#include "city/graph/Components.h"
+#include "city/graph/PathGraph.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+// Cars that had nowhere to go drive on as soon as the road ahead of them is there.
+struct TrafficWaitForResolveNodeSystem : System {
+    Query<TrafficDestinationComponent, TrafficStateComponent, const TrafficPathComponent, const TrafficTypeComponent,
+          Touch<TrafficIdleTag>, On<HasDriverTag, TrafficNoTargetTag, TrafficIdleTag>, Absent<TrafficCustomTargetControlTag>>
+        cars_{Required};
+
+    void OnCreate() override {
+        RequireSingleton<RuntimePathDataRef>();
+        RequireSingleton<PathGraph>();
+    }
+
+    void OnUpdate() override {
+        const EntityManager& entities = Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const RuntimePathDataRef& paths = entities.Single<RuntimePathDataRef>();
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        cars_.Each([&](Entity car, TrafficDestinationComponent& destination, TrafficStateComponent& state,
+                       const TrafficPathComponent& path, const TrafficTypeComponent& type, Touch<TrafficIdleTag> idle) {
+            const Entity node = paths.TryToGetConnectedNode(path.CurrentGlobalPathIndex);
+            if (!entities.Has<PathConnectionElement>(node)) return;
+            if (node == destination.CurrentNode) {
+                // It stands there already, so somewhere to go from the node is needed.
+                const bool hasRoute = entities.Has<TrafficFixedRouteTag>(car);
+                const bool leadsOn =
+                    std::ranges::any_of(entities.TryGet<PathConnectionElement>(node), [&](const PathConnectionElement& exit) {
+                        return entities.Has<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity) &&
+                               (hasRoute || graph.GetPathData(exit.GlobalPathIndex).IsAvailable(type.TrafficGroup));
+                    });
+                if (!leadsOn) return;
+                commands.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
+            }
+            destination.DestinationNode = node;
+            TrafficStateExtension::RemoveIdleState<TrafficNoTargetTag>(commands, car, state, idle, TrafficIdleState::NoTarget);
+        });
+    }
+};
+SYSTEM(TrafficWaitForResolveNodeSystem).In<TrafficProcessNodeGroup>().Last().WithWorld();
+
+}  // namespace city
