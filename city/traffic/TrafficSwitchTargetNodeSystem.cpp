@@ -68,8 +68,8 @@ struct TrafficSwitchTargetNodeSystem : System {
             destination.PreviousNode = destination.DestinationNode;
             destination.ChangeLanePathIndex = destination.NextChangeLanePathIndex;
             if (destination.NextChangeLanePathIndex > 0) {
-                const LaneChangeOrder order{destination.NextGlobalPathIndex, destination.NextChangeLanePathIndex, 0,
-                                            destination.PreviousNode};
+                const TrafficChangeLaneUtils::LaneChangeOrder order{
+                    destination.NextGlobalPathIndex, destination.NextChangeLanePathIndex, 0, destination.PreviousNode};
                 if (!TrafficChangeLaneUtils::SetWaitForChangeLane(
                         commands, car, order, at, speed.Value, path, destination, state, idle, graph,
                         *entities.Single<TrafficChangeLaneConfigReference>().Config,
