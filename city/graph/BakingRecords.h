@@ -3,6 +3,8 @@
 #include "city/graph/PathGraph.h"
 #include "engine/entities/Component.h"
 
+#include <unordered_map>
+
 // What the bakers of road objects leave for the baking systems. None of it is in the city that is played.
 //
 // An entity named here may be that of a scene object: ask BakerExtension::GetEntity for the one that carries its data.
@@ -24,16 +26,20 @@ struct TempIntersectPointData {
 struct PathTempSettingsData {
     int InstanceId = 0;
     int GlobalPathIndex = -1;  // once TrafficNodeConversionSystem has run
-    int ConnectedLaneIndex = -1;
-    int ConnectedPathInstanceId = -1;  // of the path that it joins, if it does
-    bool ReversedConnection = false;   // it joins the opposite side of the node at its end
-    PathBlobData Path;                 // its relations are still empty
+    PathBlobData Path;         // its relations are still empty
     std::vector<TempIntersectPointData> IntersectPoints;
     std::vector<TempSubTrafficNodeData> SubNodes;
+    Entity CustomLightEntity;  // a handler for this path alone
+
+    // The lane at its end. If it joins another path: the lane where that one begins.
+    Entity ConnectedScopeEntity;  // the traffic node's own
+    bool ConnectedRightLane = true;
+    int ConnectedLaneIndex = 0;
+    int ConnectedPathInstanceId = 0;  // of the path that it joins; 0: none
 };
 struct TrafficNodeTempData {
-    city::Entity Entity;                      // the lane
-    std::vector<PathTempSettingsData> Paths;  // one for each element of the lane's PathConnectionElement buffer
+    city::Entity Entity;  // the lane
+    std::vector<PathTempSettingsData> Paths;
 };
 
 // On the traffic node's own entity.
@@ -52,13 +58,18 @@ struct TrafficNodeScopeBakingData : BuildTime {
     }
 };
 
-// On a traffic node's own entity, and on its lanes and sub nodes: where it belongs.
+// Where a traffic node belongs: on its own entity, and on its lanes and sub nodes once TrafficNodeConversionSystem has run.
 struct TrafficNodeCrossroadRef : BuildTime {
     Entity RelatedCrossroadEntity;
     Entity RelatedSubCrossroadEntity;  // the part of a crossroad that is split into several segments
 
     bool SubCrossroad() const { return static_cast<bool>(RelatedSubCrossroadEntity); }
     Entity CurrentRelatedCrossroad() const { return SubCrossroad() ? RelatedSubCrossroadEntity : RelatedCrossroadEntity; }
+};
+
+// Once TrafficNodeConversionSystem has run: the paths of the graph by the scene objects that they are made from.
+struct InstanceIdToGlobalIndexPathMap : BuildTime {
+    std::unordered_map<int, int> Paths;
 };
 
 // The id by which scene objects will find the entity.

@@ -52,20 +52,23 @@ struct TrafficNodeAvailableComponent {
 // On: no car stands on it, and it has a free place.
 struct TrafficNodeAvailableTag : Switchable {};
 
-// The paths that leave a lane; on a sub node, the paths that pass it.
+// The paths that leave a lane; on a sub node, the path that passes it.
 struct PathConnectionElement : BufferElement {
     int GlobalPathIndex = -1;
-    // Keys of what lies in another crossroad; -1: none.
+    // By which streaming finds what it leads to in another segment; -1: it lies in the same one, or there is none.
     int ConnectedHash = -1;
-    int ConnectedSubHash = -1;      // of the next sub node, or of the lane after the last one
+    int ConnectedSubHash = -1;
     int StartLocalNodeIndex = 0;    // the route node at which a car from here enters the path
     Entity ConnectedNodeEntity;     // the lane at the end; null while it is not loaded
-    Entity ConnectedSubNodeEntity;  // the next sub node, or the lane after the last one; null: none, or not loaded
+    Entity ConnectedSubNodeEntity;  // the next sub node, the lane after the last one; null: none, or not loaded
     Entity CustomLightEntity;       // a handler for this path alone; null: that of the lane
 
-    bool HasSubNode() const { return ConnectedSubHash != -1; }
-    bool SameHash() const { return ConnectedHash == ConnectedSubHash; }
+    bool HasSubNode() const { return ConnectedSubNodeEntity || ConnectedSubHash != -1; }
     Entity ClosestConnectedNode() const { return HasSubNode() ? ConnectedSubNodeEntity : ConnectedNodeEntity; }
+    // No sub node lies between here and the lane at the end.
+    bool SameHash() const {
+        return !HasSubNode() || (ConnectedSubHash == ConnectedHash && ConnectedSubNodeEntity == ConnectedNodeEntity);
+    }
 };
 
 // On a car that holds a lane's place. Outlives the car, so that the place is given back.
@@ -105,15 +108,16 @@ struct RuntimePathDataRef {
 
 // A set.
 enum class ConnectionType : int32_t {
-    StreamingConnection = 1,          // paths lead from here into another crossroad
-    ExternalStreamingConnection = 2,  // paths of other crossroads lead here
+    StreamingConnection = 1,          // leads into another segment
+    ExternalStreamingConnection = 2,  // is where another segment leads
 };
-// On lanes and sub nodes whose connections cross the border of their crossroad.
+constexpr ConnectionType operator|(ConnectionType a, ConnectionType b) {
+    return static_cast<ConnectionType>(static_cast<int>(a) | static_cast<int>(b));
+}
+// On lanes and sub nodes with connections from one segment into another.
 struct TrafficNodeDynamicConnection {
     city::ConnectionType ConnectionType{};
-    int SegmentHash = -1;
-    int PositionHash = -1;  // the key by which others know it
-    bool SubNode = false;
+    int PositionHash = -1;  // by which others find it
 
     bool Has(city::ConnectionType one) const { return static_cast<int>(ConnectionType) & static_cast<int>(one); }
 };

@@ -1,0 +1,196 @@
+#include "city/graph/BakingRecords.h"
+#include "city/graph/TrafficNodes.h"
+#include "city/road/Path.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficLightHandler.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/UniqueIdUtils.h"
+#include "engine/baking/Baker.h"
+#include "engine/base/Log.h"
+
+namespace city {
+namespace {
+
+// Makes an entity of each lane and each waypoint at which cars may appear, and notes the paths that leave the lanes. What
+// is broken is reported and left out.
+class TrafficNodeBaking {
+public:
+    TrafficNodeBaking(Baker& baker, const TrafficNode& node) : baker_(baker), node_(node) {}
+
+    void Run() {
+        if (!node_.trafficLightCrossroad)
+            Report("WARNING! Traffic node '{0}', InstanceID {1} TrafficLightCrossroad is null", node_.Name(),
+                   node_.InstanceId());
+        node_.CheckForNullPaths();
+        CheckSide(false, node_.HasRightLanes());
+        CheckSide(true, node_.HasLeftLanes());
+
+        TrafficNodeScopeBakingData scope;
+        scope.TrafficNodeInstanceId = node_.InstanceId();
+        scope.Position = node_.Owner().Position();
+        scope.IsOneWay = node_.isOneWay;
+        scope.IsEndOfOneWay = node_.isEndOfOneWay;
+        for (int lane = 0; lane < node_.GetLaneCount(false); ++lane) scope.RightLaneEntities.push_back(MakeLane(lane, false));
+        for (int lane = 0; lane < node_.GetLaneCount(true); ++lane) scope.LeftLaneEntities.push_back(MakeLane(lane, true));
+
+        const Entity self = baker_.Self(Place::None);
+        baker_.Add(self, scope);
+        TrafficNodeCrossroadRef crossroad;
+        crossroad.RelatedCrossroadEntity = baker_.Of(node_.trafficLightCrossroad, Place::None);
+        baker_.Add(self, crossroad);
+    }
+
+private:
+    template <typename... Arguments>
+    void Report(fmt::format_string<Arguments...> text, Arguments&&... arguments) const {
+        Log::Information("{}{}", fmt::format(text, std::forward<Arguments>(arguments)...),
+                         TrafficObjectFinderMessage::GetMessage());
+    }
+    std::string Header() const {
+        return fmt::format("Crossroad: '{0}' TrafficNode: {1} InstanceID {2}", node_.CrossroadName(), node_.Name(),
+                           node_.InstanceId());
+    }
+
+    void CheckSide(bool external, bool shallExist) const {
+        if (!shallExist && !node_.Lanes(external).empty())
+            Report("WARNING! {} has invalid {} lanes", Header(), external ? "left" : "right");
+    }
+
+    TrafficNodeTempData MakeLane(int laneIndex, bool external) {
+        const int side = external ? -1 : 1;
+        const LaneArray* lane = node_.TryToGetLaneData(laneIndex, external);
+
+        TrafficNodeSettingsComponent settings;
+        settings.TrafficNodeType = node_.trafficNodeType;
+        settings.LaneDirectionSide = side;
+        settings.LaneIndex = laneIndex;
+        settings.ChanceToSpawn = node_.chanceToSpawn;
+        settings.Weight = node_.weight;
+        settings.CustomAchieveDistance = node_.customAchieveDistance;
+        settings.HasCrosswalk = node_.hasCrosswalk;
+        // Cars that appear on a lit crossing would stand in everybody's way.
+        const TrafficLightCrossroad* crossroad = node_.trafficLightCrossroad.Get();
+        settings.AllowedRouteRandomizeSpawning = external || !crossroad || !crossroad->HasLights();
+
+        TrafficNodeTempData made;
+        made.Entity = MakeNode(TrafficNodeExtension::GetLanePosition(node_, laneIndex, external),
+                               TrafficNodeExtension::GetNodeRotation(node_, side), settings, lane ? lane->UniqueID : 0);
+        if (node_.HasLight(side))
+            baker_.Entities().Edit<TrafficNodeComponent>(made.Entity).LightEntity =
+                baker_.Of(node_.trafficLightHandler, Place::None);
+        if (!lane) {
+            if (!node_.IgnoreEmptyLanes()) Report("{} doesn't have {} lane index", Header(), laneIndex);
+            return made;
+        }
+        for (const Ref<Path>& path : lane->paths)
+            if (path) AddPath(made.Paths, *path, settings);
+        return made;
+    }
+
+    Entity MakeNode(const Vec3& position, const Quat& rotation, const TrafficNodeSettingsComponent& settings, int id) {
+        const Entity node = TrafficNodes::Create(baker_.Entities(), position, rotation, settings);
+        baker_.Add<TrafficNodeCrossroadRef>(node);
+        EntityIDBakingData binding;
+        binding.Value = id;
+        if (id) baker_.Add(node, binding);
+        return node;
+    }
+
+    void AddPath(std::vector<PathTempSettingsData>& paths, const Path& path, const TrafficNodeSettingsComponent& lane) {
+        PathTempSettingsData made;
+        made.InstanceId = path.InstanceId();
+        if (!SetTarget(made, path, lane.LaneDirectionSide == 1) || !SetWaypoints(made.Path, path)) return;
+
+        made.Path.PathLength = path.pathLength;
+        made.Path.SourceLaneIndex = lane.LaneIndex;
+        made.Path.Priority = path.priority;
+        made.Path.PathCurveType = path.pathCurveType;
+        made.Path.PathRoadType = path.pathRoadType;
+        made.Path.PathConnectionType = path.pathConnectionType;
+        made.Path.TrafficGroup = path.TrafficGroup();
+        if (path.rail) made.Path.Options = made.Path.Options | PathOptions::Rail;
+        if (path.EnterOfCrossroad()) made.Path.Options = made.Path.Options | PathOptions::EnterOfCrossroad;
+        if (path.customLightHandler && path.customLightHandler->HasCustomLight(path))
+            made.CustomLightEntity = baker_.Of(path.customLightHandler, Place::None);
+
+        for (const IntersectPointInfo& crossing : path.intersects) {
+            if (!crossing.IntersectedPath) {
+                Report("{0} Path '{1}' InstanceID {2} intersected path is null", Header(), path.Name(), path.InstanceId());
+                continue;
+            }
+            made.IntersectPoints.push_back(
+                {.Point = crossing.GetIntersectPoint(path),
+                 .LocalNodeIndex = static_cast<uint8_t>(crossing.LocalNodeIndex < 0 ? NoRouteNode : crossing.LocalNodeIndex),
+                 .IntersectedPathInstanceId = crossing.IntersectedPath->InstanceId()});
+        }
+        AddSubNodes(made.SubNodes, path, lane);
+        paths.push_back(std::move(made));
+    }
+
+    // False when the path leads nowhere.
+    bool SetTarget(PathTempSettingsData& made, const Path& path, bool fromRightLane) const {
+        const TrafficNode* target = path.connectedTrafficNode.Get();
+        if (path.pathConnectionType == PathConnectionType::PathPoint) {
+            const Path* joined = path.connectedPath.Get();
+            target = joined ? joined->sourceTrafficNode.Get() : nullptr;
+            if (target) {
+                made.ConnectedPathInstanceId = joined->InstanceId();
+                made.ConnectedRightLane = !joined->IsExternal();
+                made.ConnectedLaneIndex = joined->SourceLaneIndex();
+            }
+        } else if (target) {
+            made.ConnectedRightLane =
+                target->isOneWay ? !target->isEndOfOneWay : fromRightLane == path.ReversedConnectionSide();
+            made.ConnectedLaneIndex = path.connectedLaneIndex;
+        }
+        made.ConnectedScopeEntity = baker_.Of(target, Place::None);
+        if (!made.ConnectedScopeEntity) {
+            Report("WARNING! {0} Path '{1}' InstanceID {2} leads nowhere", Header(), path.Name(), path.InstanceId());
+            return false;
+        }
+        const int laneCount = target->GetLaneCount(!made.ConnectedRightLane);
+        if (made.ConnectedLaneIndex >= 0 && made.ConnectedLaneIndex < laneCount) return true;
+        Report("WARNING! {0} Path '{1}' InstanceID {2} leads to lane {3} of '{4}', which has {5}", Header(), path.Name(),
+               path.InstanceId(), made.ConnectedLaneIndex, target->Name(), laneCount);
+        return false;
+    }
+
+    // False when the path has lost its shape.
+    bool SetWaypoints(PathBlobData& made, const Path& path) const {
+        for (const Ref<PathNode>& waypoint : path.wayPoints) {
+            if (!waypoint) break;
+            made.RouteNodes.push_back(
+                {.Position = waypoint->Owner().Position(),
+                 .SpeedLimit = waypoint->SpeedLimitMs(),
+                 .ForwardNodeDirection = !waypoint->backwardDirection,
+                 .TrafficGroup = waypoint->customGroup ? waypoint->CustomGroupType() : path.TrafficGroup()});
+            if (waypoint->customGroup) made.Options = made.Options | PathOptions::HasCustomNode;
+        }
+        if (made.RouteNodes.size() >= 2 && made.RouteNodes.size() == path.wayPoints.size()) return true;
+        Report("{0} Path '{1}' InstanceID {2} Waypoint index '{3}' is null", Header(), path.Name(), path.InstanceId(),
+               made.RouteNodes.size());
+        return false;
+    }
+
+    void AddSubNodes(std::vector<TempSubTrafficNodeData>& subNodes, const Path& path,
+                     const TrafficNodeSettingsComponent& lane) {
+        TrafficNodeSettingsComponent settings;
+        settings.LaneDirectionSide = lane.LaneDirectionSide;
+        settings.LaneIndex = lane.LaneIndex;
+        settings.ChanceToSpawn = lane.ChanceToSpawn;
+        path.IterateWaypoints([&](PathNode& waypoint, int index) {
+            if (!waypoint.spawnNode) return;
+            const SceneObject& place = waypoint.Owner();
+            subNodes.push_back({MakeNode(place.Position(), place.Rotation(), settings, waypoint.uniqueId), index});
+        });
+    }
+
+    Baker& baker_;
+    const TrafficNode& node_;
+};
+
+}  // namespace
+
+BAKER(TrafficNode) { TrafficNodeBaking(baker, authoring).Run(); }
+
+}  // namespace city
