@@ -2,6 +2,9 @@
 
 #include "city/core/CullSystems.h"
 #include "city/core/DefaultWorldUtils.h"
+#include "city/core/Groups.h"
+#include "city/graph/Components.h"
+#include "city/graph/Configs.h"
 #include "engine/baking/Sections.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
@@ -9,6 +12,10 @@
 #include "engine/scene/Stage.h"
 
 namespace city {
+
+struct TrafficNodeResolverSystem;
+struct TrafficRoadStreamingSystem;
+struct TrafficRoadUnloadSystem;
 
 COMPONENT(SimulationBootstrap) { field.Base<CityBootstrapBase>(); }
 
@@ -78,6 +85,27 @@ public:
     }
 };
 
+// Joins the roads that are loaded, and starts to stream them.
+class InitialGraphResolveCommand : public StartupCommand {
+public:
+    using StartupCommand::StartupCommand;
+    std::string_view Name() const override { return "InitialGraphResolveCommand"; }
+    Routine Execute() override {
+        if (!DefaultWorldUtils::EntityManager().HasSingle<RoadSceneData>()) co_return;
+        DefaultWorldUtils::SwitchActiveUnmanagedSystem<TrafficNodeResolverSystem>(true);
+        const auto isResolving = [] { return DefaultWorldUtils::EntityManager().HasSingle<SegmentInitTag>(); };
+        co_await WaitWhile(host_, isResolving, "the scene's path graph (PathGraphEntityAuthoring)");
+
+        RoadStreamingConfigReference streaming;
+        if (DefaultWorldUtils::TryToGetConfig(streaming) && streaming.Config->StreamingIsEnabled) {
+            DefaultWorldUtils::CreateAndAddSystemUnmanaged<TrafficRoadStreamingSystem, LateInitGroup>();
+            DefaultWorldUtils::CreateAndAddSystemUnmanaged<TrafficRoadUnloadSystem, InitGroup>();
+        } else {
+            DefaultWorldUtils::SwitchActiveUnmanagedSystem<TrafficNodeResolverSystem>(false);
+        }
+    }
+};
+
 }  // namespace
 
 void SimulationBootstrap::InitCommands() {
@@ -85,6 +113,7 @@ void SimulationBootstrap::InitCommands() {
     RegisterPlayerSpawn();
     commands.push_back(std::make_unique<SceneSectionLoadedCommand>(*this));
     commands.push_back(std::make_unique<InitialNodeInitCommand>(*this));
+    commands.push_back(std::make_unique<InitialGraphResolveCommand>(*this));
     LogStep("InitCommands");
 }
 

@@ -1,0 +1,48 @@
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/graph/Configs.h"
+#include "city/graph/RoadLinks.h"
+#include "engine/baking/Sections.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+// Loads the roads around the cull point, section by section, and lets go of those far behind it. Between the two distances a
+// section stays as it is.
+struct TrafficRoadStreamingSystem : System {
+    Query<const RoadSectionData, Touch<SectionRequest>> sections_{Required};
+    Query<On<CullPointTag>, const LocalToWorld> cullPoint_{Required};
+
+    void OnCreate() override { RequireSingleton<RoadStreamingConfigReference>(); }
+    void OnUpdate() override {
+        const RoadStreamingConfig& config = *Entities().Single<RoadStreamingConfigReference>().Config;
+        const Vec3 center = Entities().Get<LocalToWorld>(cullPoint_.Single()).Position;
+        sections_.Each([&](const RoadSectionData& section, Touch<SectionRequest> request) {
+            Vec3 way = section.Position - center;
+            if (config.IgnoreY) way.y = 0;
+            const float distance = glm::dot(way, way);
+            if (distance > config.DistanceForStreamingOutSQ) request.Switch(false);
+            else if (distance < config.DistanceForStreamingInSQ) request.Switch(true);
+        });
+    }
+};
+SYSTEM(TrafficRoadStreamingSystem).In<LateInitGroup>();
+
+// Sections go right after this group. Before, nobody must refer to them any more.
+struct TrafficRoadUnloadSystem : System {
+    Query<const SceneSectionData, On<RoadSectionData>, Off<SectionRequest>, On<SectionLoaded>> leaving_{Required};
+    Query<On<SegmentComponent>, Off<SegmentInitTag>> segments_;
+
+    void OnCreate() override { RequireSingleton<RoadLinksReference>(); }
+    void OnUpdate() override {
+        RoadLinks& links = *Entities().Single<RoadLinksReference>().Links;
+        leaving_.Each([&](const SceneSectionData& section) {
+            segments_.Filter(SceneSection{.Scene = section.Scene, .Section = section.Section});
+            for (const Entity segment : segments_.Snapshot()) links.Leave(segment);
+        });
+    }
+};
+SYSTEM(TrafficRoadUnloadSystem).In<InitGroup>();
+
+}  // namespace city

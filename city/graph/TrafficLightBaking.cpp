@@ -1,0 +1,169 @@
+#include "city/core/BakerExtension.h"
+#include "city/core/GeneralSettings.h"
+#include "city/graph/BakingRecords.h"
+#include "city/graph/Components.h"
+#include "city/graph/Configs.h"
+#include "city/graph/LightCycle.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficLightFrame.h"
+#include "city/road/TrafficLightHandler.h"
+#include "city/road/TrafficLightObject.h"
+#include "city/road/TrafficLightTimingUtils.h"
+#include "city/road/UniqueIdUtils.h"
+#include "engine/baking/Baking.h"
+#include "engine/base/Log.h"
+#include "engine/entities/System.h"
+#include "engine/render/MeshComponents.h"
+
+#include <unordered_map>
+
+namespace city {
+
+struct TrafficSectionConversionSystem;
+struct TrafficNodeConversionSystem;
+
+// --- handlers ---
+
+namespace {
+
+std::vector<LightHandlerStateElement> CycleOf(TrafficLightCrossroad& crossroad, const TrafficLightHandler& handler) {
+    std::vector<LightStateInfo> states;
+    const CustomArrowLightSettings* arrow = crossroad.TryToGetCustomArrow(handler);
+    if (arrow && arrow->relatedTrafficLightHandler) states = TrafficLightTimingUtils::GetArrowLightStates(*arrow);
+    else if (const auto* own = handler.LightStates()) states = *own;
+
+    std::vector<LightHandlerStateElement> cycle;
+    for (const LightStateInfo& state : states) cycle.push_back({.LightState = state.LightState, .Duration = state.Duration});
+    return cycle;
+}
+
+}  // namespace
+
+BAKER(TrafficLightHandler) {
+    TrafficLightCrossroad* crossroad = authoring.trafficLightCrossroad.Get();
+    const Entity self = baker.Self(Place::None);
+    baker.Add(self, TrafficLightHandlerBakingData{.CrossroadEntity = baker.Of(crossroad, Place::None)});
+    if (!crossroad || !crossroad->HasLights()) return;
+    const auto listed =
+        std::ranges::find(crossroad->trafficLightHandlerData, &authoring, [](const auto& entry) { return entry.second.Get(); });
+    if (listed == crossroad->trafficLightHandlerData.end()) return;
+
+    const std::vector<LightHandlerStateElement> cycle = CycleOf(*crossroad, authoring);
+    if (cycle.empty())
+        Log::Information("Crossroad '{0}' TrafficLightHandler InstanceID {1} '{2}' HandlerIndex {3} - 0 light states.{4}",
+                         crossroad->Name(), authoring.InstanceId(), authoring.Name(), authoring.relatedLightIndex,
+                         TrafficObjectFinderMessage::GetMessage());
+    if (crossroad->uniqueId != 0)
+        baker.Entities().Edit<TrafficLightHandlerBakingData>(self).Id = crossroad->uniqueId + listed->first;
+    baker.Add(self, LightHandlerComponent{.CycleDuration = LightCycle::Duration(cycle)});
+    baker.Add(self, ComponentSet::Of<LightHandlerInitTag, LightHandlerStateUpdateTag>());
+    baker.Entities().AddBuffer<LightHandlerStateElement>(self).Assign(cycle);
+}
+
+// Tells the handlers of each crossroad from those of the others, and puts them where their crossroad is loaded.
+struct TrafficLightConversionSystem : System {
+    Query<const TrafficLightHandlerBakingData, On<LightHandlerComponent>> handlers_{Required};
+
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        const auto* settings = entities.TrySingle<GeneralCoreSettingsDataReference>();
+        const bool lightsAreSceneObjects = settings && !settings->Config->PellowSimulation();
+        std::unordered_map<int, int> numbers;  // of crossroads, by the index of their entity
+        for (const Entity handler : handlers_.Snapshot()) {
+            const TrafficLightHandlerBakingData data = entities.Get<TrafficLightHandlerBakingData>(handler);
+            const Entity crossroad = BakerExtension::GetEntity(entities, data.CrossroadEntity);
+            const int number = numbers.try_emplace(crossroad.Index, static_cast<int>(numbers.size())).first->second;
+            entities.Edit<LightHandlerComponent>(handler).CrossRoadIndex = number;
+            if (const auto* place = entities.TryGet<CrossroadBakingData>(crossroad); place && place->SectionIndex != 0)
+                entities.Add(handler, SceneSection{.Section = place->SectionIndex});
+            if (lightsAreSceneObjects && data.Id != 0) entities.Add(handler, LightHandlerID{.Value = data.Id});
+        }
+    }
+};
+SYSTEM(TrafficLightConversionSystem)
+    .In<BakingGroup>()
+    .After<TrafficSectionConversionSystem>()
+    .Before<TrafficNodeConversionSystem>()
+    .WithWorld();
+
+// --- posts ---
+
+namespace {
+
+std::string HeaderOf(const TrafficLightObject& post) {
+    return fmt::format("TrafficLight '{0}' InstanceID {1}", post.Name(), post.Owner().InstanceId());
+}
+
+// The handler that the post's frames of one index follow. Null, after a log line, when there is none.
+TrafficLightHandler* HandlerOf(const TrafficLightObject& post, int index) {
+    if (!post.trafficLightCrossroad) {
+        Log::Information("{0} doesn't have link to 'TrafficLightCrossroad'.{1}", HeaderOf(post),
+                         TrafficObjectFinderMessage::GetMessage());
+        return nullptr;
+    }
+    TrafficLightHandler* handler = post.trafficLightCrossroad->GetTrafficLightHandler(index);
+    if (!handler)
+        Log::Information(
+            "{0} TrafficLightHandler not found. Make sure that TrafficLight has correct LightIndex (current {1}) & "
+            "TrafficLightHandler is assigned to TrafficLightCrossroad.{2}",
+            HeaderOf(post), index, TrafficObjectFinderMessage::GetMessage());
+    return handler;
+}
+
+}  // namespace
+
+BAKER(TrafficLightObject) {
+    const Entity self = baker.Self(Place::Fixed);
+    std::vector<LightFrameEntityHolderElement> frames;
+    std::vector<Entity> all{self};
+    const auto lamp = [&](const Ref<SceneObject>& object) { return all.emplace_back(baker.Of(object, Place::Fixed)); };
+
+    for (const auto& [index, data] : authoring.trafficLightFrameData) {
+        const Entity handler = baker.Of(HandlerOf(authoring, index), Place::None);
+        for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames) {
+            const Entity entity = baker.Of(frame, Place::Fixed);
+            if (!entity) continue;
+            all.push_back(entity);
+            frames.push_back({.FrameEntity = entity});
+            LightFrameData lamps{.IndexPosition = frame->GetIndexPosition()};
+            if (const auto* withLamps = dynamic_cast<const TrafficLightFrame*>(frame.Get())) {
+                lamps.RedEntity = lamp(withLamps->redLight);
+                lamps.YellowEntity = lamp(withLamps->yellowLight);
+                lamps.GreenEntity = lamp(withLamps->greenLight);
+            }
+            baker.Add(entity, lamps);
+            baker.Add(entity, LightFrameHandlerEntityComponent{.RelatedEntityHandler = handler});
+            baker.Add(entity, LightFrameHandlerStateComponent());
+            baker.Add<LightHandlerStateUpdateTag>(entity);
+            baker.Entities().Switch<LightHandlerStateUpdateTag>(entity, false);
+        }
+    }
+    baker.Add<LightPropTag>(self);
+    baker.Entities().AddBuffer<LightFrameEntityHolderElement>(self).Assign(frames);
+    // It is loaded with its crossroad.
+    baker.Add(self, SectionObjectBakingData{.SectionObjectType = SectionObjectType::CustomObject,
+                                            .RelatedObject = baker.Of(authoring.trafficLightCrossroad, Place::None),
+                                            .ChildEntities = std::move(all)});
+}
+
+// Lamps start dark, until the first state of their handler.
+struct TrafficLightObjectBakingSystem : System {
+    Query<const LightFrameData, IncludeTemplates> frames_{Required};
+
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        const auto* settings = entities.TrySingle<CommonGeneralSettingsReference>();
+        const bool canBeDamaged = settings && settings->Config->PropsDamageSupport;
+        for (const Entity frame : frames_.Snapshot()) {
+            const LightFrameData lamps = entities.Get<LightFrameData>(frame);
+            for (const Entity lamp : {lamps.RedEntity, lamps.YellowEntity, lamps.GreenEntity})
+                if (entities.Has<MeshReference>(lamp)) entities.Switch<MeshReference>(lamp, false);
+            if (!canBeDamaged) continue;
+            entities.Add<PropsDamagedTag>(frame);
+            entities.Switch<PropsDamagedTag>(frame, false);
+        }
+    }
+};
+SYSTEM(TrafficLightObjectBakingSystem).In<BakingGroup>().After<TrafficLightConversionSystem>().WithWorld();
+
+}  // namespace city

@@ -1,0 +1,64 @@
+#include "city/core/Groups.h"
+#include "city/graph/Components.h"
+#include "engine/entities/System.h"
+#include "engine/render/MeshComponents.h"
+
+namespace city {
+namespace {
+
+struct Lamps {
+    bool Red = false, Yellow = false, Green = false;
+};
+Lamps LampsOf(LightState state, bool hasYellow) {
+    if (state == LightState::Green) return {.Green = true};
+    if (!hasYellow) return {.Red = true};
+    return {.Red = state == LightState::Red || state == LightState::RedYellow,
+            .Yellow = state == LightState::Yellow || state == LightState::RedYellow};
+}
+
+}  // namespace
+
+struct LightHandlerSwitchSystem;
+
+// Marks the frames that do not show what their handler says.
+struct WorldLightListenerSystem : System {
+    Query<const LightFrameHandlerEntityComponent, const LightFrameHandlerStateComponent, Touch<LightHandlerStateUpdateTag>,
+          Off<LightHandlerStateUpdateTag>>
+        frames_{Required};
+
+    void OnUpdate() override {
+        frames_.Parallel([&](const LightFrameHandlerEntityComponent& follows, const LightFrameHandlerStateComponent& shown,
+                             Touch<LightHandlerStateUpdateTag> update) {
+            const auto* handler = Entities().TryGet<LightHandlerComponent>(follows.RelatedEntityHandler);
+            if (handler && handler->State != shown.CurrentLightState) update.Switch(true);
+        });
+    }
+};
+SYSTEM(WorldLightListenerSystem).In<SimulationGroup>().After<LightHandlerSwitchSystem>().WithWorld();
+
+// Switches the lamps of marked frames. Damaged ones keep their mark until they are mended.
+struct WorldLightSwitchSystem : System {
+    Query<const LightFrameData, const LightFrameHandlerEntityComponent, LightFrameHandlerStateComponent,
+          Touch<LightHandlerStateUpdateTag>, On<LightHandlerStateUpdateTag>, NotOn<PropsDamagedTag>>
+        frames_{Required};
+
+    void OnUpdate() override {
+        frames_.Each([&](const LightFrameData& lamps, const LightFrameHandlerEntityComponent& follows,
+                         LightFrameHandlerStateComponent& shown, Touch<LightHandlerStateUpdateTag> update) {
+            update.Switch(false);
+            const auto* handler = Entities().TryGet<LightHandlerComponent>(follows.RelatedEntityHandler);
+            if (!handler) return;
+            shown.CurrentLightState = handler->State;
+            const Lamps lit = LampsOf(handler->State, static_cast<bool>(lamps.YellowEntity));
+            Switch(lamps.RedEntity, lit.Red);
+            Switch(lamps.YellowEntity, lit.Yellow);
+            Switch(lamps.GreenEntity, lit.Green);
+        });
+    }
+    void Switch(Entity lamp, bool on) {
+        if (Entities().Has<MeshReference>(lamp)) Entities().Switch<MeshReference>(lamp, on);
+    }
+};
+SYSTEM(WorldLightSwitchSystem).In<MainThreadInitGroup>().WithWorld();
+
+}  // namespace city
