@@ -45,7 +45,8 @@ void RoadLinks::ForLinks(Entity node, F visit) const {
     for (const PathConnectionElement& connection : entities_.TryGet<PathConnectionElement>(node)) {
         visitKey({connection.ConnectedHash, Kind::Lane}, element, Kind::Lane, connection.ConnectedNodeEntity);
         // After the last sub node comes the lane itself.
-        visitKey({connection.ConnectedSubHash, connection.SameHash() ? Kind::Lane : Kind::SubNode}, element, Kind::SubNode,
+        const bool isLast = connection.ConnectedSubHash == connection.ConnectedHash;
+        visitKey({connection.ConnectedSubHash, isLast ? Kind::Lane : Kind::SubNode}, element, Kind::SubNode,
                  connection.ConnectedSubNodeEntity);
         ++element;
     }
