@@ -95,6 +95,16 @@ protected:
     }
 };
 
+// The same where the component's fields are those of the record, each described once:
+//
+//     class AntistuckConfigAuthoring : public RecordConfig<AntistuckConfigReference, AntistuckConfig> {};
+//     COMPONENT(AntistuckConfigAuthoring) { field("targetDirectionTime", &AntistuckConfig::TargetDirectionTime).Unit("s"); }
+template <typename T, typename TBlob>
+class RecordConfig : public RuntimeConfigUpdater<T, TBlob>, public TBlob {
+public:
+    TBlob CreateConfigBlob() const override { return *this; }
+};
+
 // T holds the values itself.
 template <typename T>
 class RuntimeValueConfigUpdater : public RuntimeConfigAwaiter<T> {

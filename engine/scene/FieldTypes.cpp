@@ -3,6 +3,7 @@
 #include "engine/scene/Content.h"
 
 #include <algorithm>
+#include <charconv>
 #include <memory>
 
 namespace engine::detail {
@@ -121,6 +122,56 @@ public:
     using FieldType::FieldType;
     bool Equal(const void* a, const void* b) const override { return *static_cast<const T*>(a) == *static_cast<const T*>(b); }
     void Assign(void* target, const void* source) const override { *static_cast<T*>(target) = *static_cast<const T*>(source); }
+};
+
+class Measured final : public Plain<float> {
+public:
+    explicit Measured(Measure measure) : Plain(Kind::Real, "float", true), measure_(measure) {}
+
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        out.Number(Shown(*static_cast<const float*>(value)));
+    }
+    bool Load(void* value, TextReader& in) const override {
+        float shown = 0;
+        if (!in.Number(shown, Name)) return false;
+        *static_cast<float*>(value) = Kept(shown);
+        return true;
+    }
+    bool Clamp(void* value, double min, double max) const override {
+        const float shown = Shown(*static_cast<float*>(value));
+        if (shown >= min && shown <= max) return false;
+        *static_cast<float*>(value) = Kept(static_cast<float>(shown > max ? max : min));
+        return true;
+    }
+
+private:
+    float Kept(float shown) const {
+        switch (measure_) {
+            case Measure::KmPerHour:
+                return shown / 3.6f;
+            case Measure::Degrees:
+                return shown * DegreesToRadians;
+            case Measure::Metres:
+                break;
+        }
+        return shown * shown;
+    }
+    // The number with the fewest digits that means the value.
+    float Shown(float kept) const {
+        const float exact = measure_ == Measure::KmPerHour ? kept * 3.6f
+                            : measure_ == Measure::Degrees ? kept * RadiansToDegrees
+                                                           : std::sqrt(kept);
+        for (int digits = 1; digits < 9; ++digits) {
+            char text[32];
+            const auto written = fmt::format_to_n(text, sizeof text, "{:.{}g}", exact, digits);
+            float rounded = exact;
+            std::from_chars(text, written.out, rounded);
+            if (Kept(rounded) == kept) return rounded;
+        }
+        return exact;
+    }
+
+    const Measure measure_;
 };
 
 class Bool final : public Plain<bool> {
@@ -474,6 +525,10 @@ const FieldType& NumbersType(NumberKind kind, int count) {
     if (!type)
         type = new Numbers(real ? FieldType::Kind::Real : FieldType::Kind::Integer, NumbersName(kind, count), kind, count);
     return *type;
+}
+const FieldType& MeasuredType(Measure measure) {
+    static const Measured types[] = {Measured(Measure::KmPerHour), Measured(Measure::Degrees), Measured(Measure::Metres)};
+    return types[static_cast<size_t>(measure)];
 }
 const FieldType& ColorType() { return Keep<Numbers>(FieldType::Kind::Color, "color", NumberKind::Float, 4); }
 const FieldType& BoolType() { return Keep<Bool>(); }

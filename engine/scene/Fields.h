@@ -73,10 +73,18 @@ struct Field {
     }
 };
 
+// What people read and write for a float that code keeps in another measure.
+enum class Measure : uint8_t {
+    KmPerHour,  // kept in metres a second
+    Degrees,    // kept in radians
+    Metres,     // kept as its square, to be compared with squares
+};
+
 namespace detail {
 
 template <typename T>
-const FieldType& FieldTypeOf();  // FieldTypes.h
+const FieldType& FieldTypeOf();                  // FieldTypes.h
+const FieldType& MeasuredType(Measure measure);  // of a float
 
 // What a `void*` owner of a T points to.
 template <typename T>
@@ -100,6 +108,8 @@ public:
         field_.Unit = unit;
         return *this;
     }
+    // Ranges and stored values are in this measure, and so is the unit: field("speed", &Car::Speed).In(Measure::KmPerHour)
+    FieldBuilder& In(Measure measure);
     FieldBuilder& Help(std::string_view text) {
         field_.Help = text;
         return *this;

@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdlib>
 
 namespace engine {
@@ -90,6 +91,13 @@ FieldBuilder AddField(TypeInfo& info, std::string_view name, const FieldType& ty
     field.Type = &type;
     field.Offset = static_cast<int32_t>(offset);
     return FieldBuilder(info.Private->Fields.emplace_back(field));
+}
+
+FieldBuilder& FieldBuilder::In(Measure measure) {
+    constexpr std::string_view units[] = {"km/h", "degrees", "m"};
+    assert(field_.Type == &NumbersType(NumberKind::Float, 1));
+    field_.Type = &MeasuredType(measure);
+    return Unit(units[static_cast<size_t>(measure)]);
 }
 
 void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset) {

@@ -230,6 +230,32 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
     }
 }
 
+struct Limits : SettingsAsset {
+    float Speed = 50 / 3.6f;
+    float Angle = 20 * DegreesToRadians;
+    float ReachSQ = 3.5f * 3.5f;
+};
+ASSET(Limits) {
+    field("speed", &Limits::Speed).In(Measure::KmPerHour).Range(0, 130);
+    field("angle", &Limits::Angle).In(Measure::Degrees);
+    field("reach", &Limits::ReachSQ).In(Measure::Metres);
+}
+
+TEST_F(Fields, PeopleReadOtherMeasuresThanCode) {
+    EXPECT_THAT(Document(TypeInfo::Of<Limits>()), testing::HasSubstr("| speed | float | 50 | 0 to 130 | km/h |"));
+    for (const std::string_view written :
+         {"speed 130\n  angle 35\n  reach 0.2", "speed 17.7\n  angle 0.001\n  reach 12345.6"}) {
+        Assets::Clear();
+        Write("Case.asset", fmt::format("Limits\n  {}\n", written));
+        auto* limits = Assets::Load<Limits>("Case");
+        ASSERT_TRUE(limits);
+        Assets::Save(*limits, "Copy");
+        EXPECT_EQ(Read("Copy.asset"), fmt::format("Limits\n  {}\n", written));
+    }
+    Write("Fast.asset", "Limits\n  speed 131\n");
+    EXPECT_EQ(Assets::Load<Limits>("Fast")->Speed, 130 / 3.6f);
+}
+
 struct MenuSettings : SettingsAsset {
     bool hasTraffic = false;
     float maxCarSpeed = 60;
