@@ -9,25 +9,11 @@ namespace city {
 
 struct PoolHybridEntitySystem;
 
-COMPONENT(TrafficInitializer) { field.Inject<&TrafficInitializer::Construct>(); }
 COMPONENT(CitySimulationInitializer) {
     field.Inject<&CitySimulationInitializer::Construct>();
     field("forceNoHybridEntities", &CitySimulationInitializer::forceNoHybridEntities);
 }
 COMPONENT(CoreSimulationSystemsInitializer) {}
-
-void TrafficInitializer::Initialize() {
-    if (!generalSettings_) return;
-    const auto switchOff = []<typename... Groups>() { (DefaultWorldUtils::SwitchActiveManagedSystem<Groups>(false), ...); };
-    if (!generalSettings_->hasTraffic)
-        switchOff.
-        operator()<TrafficProcessNodeGroup, TrafficFixedUpdateGroup, TrafficSimulationGroup, TrafficInputGroup,
-                   TrafficAreaSimulationGroup, TrafficLateSimulationGroup, BeforeObjectPhysicsFixedStepGroup, SceneSyncGroup>();
-    else {
-        if (generalSettings_->PellowSimulation()) switchOff.operator()<SceneSyncGroup, BeforeObjectPhysicsFixedStepGroup>();
-        if (!generalSettings_->trafficParkingSupport) switchOff.operator()<TrafficAreaSimulationGroup>();
-    }
-}
 
 namespace {
 

@@ -6,15 +6,6 @@
 // Which systems a game scene gets, by its settings. The tables are in the .cpp file.
 namespace city {
 
-class TrafficInitializer : public InitializerBase {
-public:
-    void Construct(GeneralSettingDataSimulation& settings) { generalSettings_ = settings; }
-    void Initialize() override;
-
-private:
-    Ref<GeneralSettingDataSimulation> generalSettings_;
-};
-
 class CitySimulationInitializer : public InitializerBase {
 public:
     bool forceNoHybridEntities = false;

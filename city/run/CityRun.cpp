@@ -53,7 +53,6 @@ CityRun::CityRun(const CityPlan& plan) : stage_(StageMode::Editing), loop_(stage
     AddInitializer<CitySettingsSimulationInitializer>().settings = settings_;
     AddInitializer<RuntimeConfigManager>();
     AddConfig<CullConfigAuthoring>().cullConfig = culling_;
-    AddInitializer<TrafficInitializer>();
     AddInitializer<CitySimulationInitializer>();
     AddInitializer<CoreSimulationSystemsInitializer>();
 

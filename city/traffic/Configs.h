@@ -17,38 +17,34 @@ enum class DetectObstacleMode : int32_t {
     RaycastOnly,
 };
 enum class DetectNpcMode : int32_t { Disabled, Calculate, Raycast };
-enum class TrafficPhysicsType : int32_t { CustomPellow, HybridScene, Simple };
 enum class SimplePhysicsSimulationType : int32_t { CarInput, FollowTarget };
 
 // What templates of cars are composed from.
 struct TrafficSettingsConfigBlob {
-    float MaxSpeed = 60;  // km/h
+    float MaxSpeed = 60 / KmhPerMps;
     float Acceleration = 5;
     float BackwardAcceleration = 2.5f;
     float BrakePower = 80;
-    float BrakingRate = 0.9f;           // throttle with which a car brakes down to its limit
-    float MaxSteerAngle = 35;           // degrees
-    float MaxSteerDirectionAngle = 20;  // degrees
-    bool UseSteeringDamping = false;
+    float BrakingRate = 0.9f;  // throttle with which a car brakes down to its limit
+    float MaxSteerAngle = 35 * DegreesToRadians;
+    float MaxSteerDirectionAngle = 20 * DegreesToRadians;
     float SteeringDamping = 0.1f;
     bool HasRotationLerp = true;
     int HealthCount = 12;
-    bool HasNavMeshObstacle = false;
 };
 struct TrafficSettingsConfigBlobReference {
     RecordRef<TrafficSettingsConfigBlob> Reference;
 };
 
+// How many cars the city keeps, and where they may appear.
 struct TrafficSpawnerConfigBlob {
     int PreferableCount = 10;
-    float MaxCarsPerNode = 0;  // 0: as many as wanted
-    int HashMapCapacity = 12;
+    float MaxCarsPerNode = 0;  // of the nodes where cars may appear now; 0: as many as wanted
     int MaxSpawnCountByIteration = 10;
     int MaxParkingCarsCount = 20;
     float MinSpawnDelay = 2;
     float MaxSpawnDelay = 6;
     float MinSpawnCarDistance = 6.5f;
-    float MinSpawnCarDistanceSQ = 6.5f * 6.5f;
 };
 struct TrafficSpawnerConfigBlobReference {
     RecordRef<TrafficSpawnerConfigBlob> Reference;
@@ -58,20 +54,13 @@ struct TrafficCommonSettingsConfigBlob {
     city::EntityType EntityType = EntityType::PureEntityNoPhysics;  // in force
     city::DetectObstacleMode DetectObstacleMode = DetectObstacleMode::CalculateOnly;
     city::DetectNpcMode DetectNpcMode = DetectNpcMode::Disabled;
-    bool HasRaycast = false;
-    bool CullWheelSupported = true;
-    bool CullWheels = true;
+    SimplePhysicsSimulationType SimplePhysicsType = SimplePhysicsSimulationType::CarInput;
     float DefaultLaneSpeed = 60 / KmhPerMps;
     bool CullPhysics = true;
-    TrafficPhysicsType PhysicsSimulation = TrafficPhysicsType::Simple;
-    SimplePhysicsSimulationType SimplePhysicsType = SimplePhysicsSimulationType::CarInput;
+    bool CullWheels = true;
 };
 struct TrafficCommonSettingsConfigBlobReference {
     RecordRef<TrafficCommonSettingsConfigBlob> Reference;
-};
-
-struct TrafficRuntimeConfig {
-    city::EntityType EntityType = EntityType::PureEntityNoPhysics;
 };
 
 // --- driving ---

@@ -3,6 +3,8 @@
 #include "city/core/Health.h"
 #include "engine/entities/Component.h"
 
+#include <vector>
+
 // What every car has, whoever drives it. Speeds are metres a second unless a name says otherwise.
 namespace city {
 
@@ -30,10 +32,9 @@ struct CarTypeComponent {
     city::CarType CarType = CarType::None;
 };
 
-// Which car of the registry it is, and which of its pool preset.
+// Its place in the registry of models, VehicleDataCollection.
 struct CarModelComponent {
     int Value = 0;
-    int LocalIndex = 0;
 };
 // Null: the car has no visible hull.
 struct CarRelatedHullComponent {
@@ -73,12 +74,24 @@ struct VehicleInputReader {
     static VehicleInputReader GetBrake() { return {.HandbrakeInput = 1}; }
 };
 
-// --- wheels that only look like it ---
+// --- wheels that only look like it: they are drawn with the car, and no entities of their own ---
 
-struct VehicleWheel : BufferElement {
-    Entity WheelEntity;
+struct CarWheel {
+    Vec3 Position{0, 0, 0};  // of its centre, in the car
+    bool Steering = false;
+    friend bool operator==(const CarWheel&, const CarWheel&) = default;
 };
-struct WheelHandlingTag : Switchable {};
+// Where the wheels of a car are.
+struct CarWheelLayout : Shared {
+    float Radius = 0.3f;
+    std::vector<CarWheel> Wheels;
+    friend bool operator==(const CarWheelLayout&, const CarWheelLayout&) = default;
+};
+// How they stand, in radians. Kept up for cars in view.
+struct CarWheelsComponent {
+    float Spin = 0;      // forwards
+    float Steering = 0;  // to the right
+};
 
 // --- where cars are ---
 

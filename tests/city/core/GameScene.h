@@ -40,8 +40,7 @@ struct GameScene {
         cull.cullConfig = cullConfig;
         configs.runtimeConfigUpdaters = {cull};
         boot.autoBootstrap = true;
-        boot.initializers = {settingsInitializer, configs, initializers.Add<TrafficInitializer>(),
-                             initializers.Add<CitySimulationInitializer>(),
+        boot.initializers = {settingsInitializer, configs, initializers.Add<CitySimulationInitializer>(),
                              initializers.Add<CoreSimulationSystemsInitializer>()};
         if (hasCullPoint) stage.Create("Cull point", &root).Add<CullPointEntityAuthoring>();
         if (furnish) furnish(root);

@@ -1,0 +1,63 @@
+#include "city/traffic/TrafficInitializer.h"
+
+#include "city/core/Groups.h"
+#include "city/core/SystemTable.h"
+#include "city/traffic/Configs.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+struct TrafficSimpleMovementSystem;
+struct TrafficSpeedLimitSystem;
+struct TrafficSpeedRotationSystem;
+struct TrafficExplodedInputSystem;
+
+COMPONENT(TrafficInitializer) { field.Inject<&TrafficInitializer::Construct>(); }
+
+namespace {
+
+struct TrafficChoice {
+    const GeneralSettingDataSimulation& Settings;
+    const TrafficSettingsConfigBlob& Driving;
+    const TrafficCommonSettingsConfigBlob& Common;
+
+    // Buses change lanes to reach their stops, even where others may not.
+    bool ChangeLaneOnOrder() const { return Settings.changeLaneSupport || Settings.trafficPublicSupport; }
+    // Cars whose physics rests while they are out of view go on without.
+    bool MovesWithoutPhysics() const { return Common.EntityType == EntityType::PureEntityNoPhysics || Common.CullPhysics; }
+};
+
+template <typename TSystem, typename TGroup>
+constexpr SystemRow<TrafficChoice> When(bool (*when)(const TrafficChoice& on)) {
+    return Row<TSystem, TGroup, TrafficChoice>(when);
+}
+constexpr auto Always = [](const TrafficChoice&) { return true; };
+
+// Those that are not here come with every world.
+constexpr SystemRow<TrafficChoice> trafficSystems[] = {
+    When<TrafficSpeedLimitSystem, EarlyJobGroup>(Always),
+    When<TrafficSpeedRotationSystem, PreEarlyJobGroup>([](auto& on) { return on.Driving.HasRotationLerp; }),
+    When<TrafficSimpleMovementSystem, TrafficFixedUpdateGroup>([](auto& on) { return on.MovesWithoutPhysics(); }),
+    When<TrafficExplodedInputSystem, TrafficInputGroup>([](auto& on) { return on.Settings.healthSystemSupport; }),
+};
+
+}  // namespace
+
+void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& settings) {
+    const EntityManager& entities = DefaultWorldUtils::EntityManager();
+    city::CreateSystems(trafficSystems, {settings, *entities.Single<TrafficSettingsConfigBlobReference>().Reference,
+                                         *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference});
+}
+
+void TrafficInitializer::Initialize() {
+    if (!generalSettings_) return;
+    if (generalSettings_->hasTraffic) {
+        CreateSystems(*generalSettings_);
+        return;
+    }
+    const auto switchOff = []<typename... Groups>() { (DefaultWorldUtils::SwitchActiveManagedSystem<Groups>(false), ...); };
+    switchOff.operator()<TrafficProcessNodeGroup, TrafficFixedUpdateGroup, TrafficSimulationGroup, TrafficInputGroup,
+                         TrafficAreaSimulationGroup, TrafficLateSimulationGroup>();
+}
+
+}  // namespace city

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "city/core/GeneralSettings.h"
+#include "city/core/InitializerBase.h"
+
+namespace city {
+
+// Brings traffic to a game scene: creates the systems that its settings ask for.
+class TrafficInitializer : public InitializerBase {
+public:
+    void Construct(GeneralSettingDataSimulation& settings) { generalSettings_ = settings; }
+    void Initialize() override;
+
+    // In the default world, whose settings records exist by now.
+    static void CreateSystems(const GeneralSettingDataSimulation& settings);
+
+private:
+    Ref<GeneralSettingDataSimulation> generalSettings_;
+};
+
+}  // namespace city

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "city/vehicles/Components.h"
+#include "engine/scene/Component.h"
+
+#include <string>
+
+namespace city {
+
+// Makes its object a car. For each kind of driver there is a component that derives from this one.
+class CarEntityAuthoringBase : public Component {
+public:
+    std::string id;  // of its model; empty: the name of its mesh
+    city::FactionType factionType{};
+    city::CarType carType = CarType::None;
+    Vec3 boundsSize{2, 2, 4};
+    Vec3 boundsCenter{0, 0.7f, 0};
+
+    std::string_view ID() const;
+};
+
+// Wheels that turn with the car's speed and steering.
+class CarWheelAuthoring : public Component {
+public:
+    float wheelRadius = 0.3f;
+    std::vector<CarWheel> wheels;
+};
+
+// Seats, and where people get in.
+class CarCapacityAuthoring : public Component {
+public:
+    int maxCapacity = 1;
+    std::vector<Ref<SceneObject>> entryPoints;
+};
+
+}  // namespace city
