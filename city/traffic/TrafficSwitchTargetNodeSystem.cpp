@@ -107,6 +107,7 @@ struct TrafficSwitchTargetNodeSystem : System {
             path.PathDirection = PathForwardType::Forward;
             path.Priority = next.Priority;
             destination.Destination = end;
+            destination.DistanceToEndOfPath = Distance(at.Position, end);  // others look before it is measured again
             destination.PathConnectionType = destination.NextPathConnectionType;
 
             const bool isOnRails = entities.Has<TrafficRailMovementTag>(car);
