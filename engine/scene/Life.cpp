@@ -133,27 +133,14 @@ void Stage::Inside::Remove(std::span<SceneObject* const> objects) {
         leaving.push_back(object);
     }
     if (leaving.empty()) return;
-    Settle(leaving);
 
-    std::vector<Component*> created;
-    const auto collect = [&](const auto& self, SceneObject& object) -> void {
-        for (Component* component : object.components_) {
-            if (component->created_ && component->type_->Hooks & HookDestroy) created.push_back(component);
-        }
-        for (SceneObject* child : object.children_) self(self, *child);
-    };
-    for (SceneObject* object : leaving) collect(collect, *object);
-    SortByOrder(created);
-    for (Component* component : created) {
-        // A hook may have taken its object out of the tree, and so saved it.
-        const SceneObject* top = component->owner_;
-        while (top && !top->dying_) top = top->parent_;
-        if (!top || !component->created_) continue;
-        component->created_ = false;
-        Call<&Component::OnDestroy>(*component, "OnDestroy");
+    std::vector<Component*> ended;
+    for (int round = 0; round < MostRounds && RunLastHooks(leaving, ended);) ++round;
+    for (Component* component : ended) {
+        // Its object was saved: a hook took it out of the tree.
+        if (!component->owner_->IsLeaving()) Detach(*component);
     }
 
-    // No hook runs from here on.
     Unlink(leaving);
     const auto forget = [&](const auto& self, SceneObject& object) -> void {
         object.dying_ = true;
@@ -170,21 +157,53 @@ void Stage::Inside::Remove(std::span<SceneObject* const> objects) {
     }
 }
 
+// Disable and destruction hooks of all below. False when there were none: hooks may bring further objects into the tree.
+bool Stage::Inside::RunLastHooks(std::span<SceneObject* const> leaving, std::vector<Component*>& ended) {
+    std::vector<Component*> below;
+    const auto switchOff = [&](const auto& self, SceneObject& object) -> void {
+        object.activeInHierarchy_ = false;
+        for (Component* component : object.components_) {
+            const bool hears = component->created_ && component->type_->Hooks;
+            if (hears || component->hasRoutines_) below.push_back(component);
+        }
+        for (SceneObject* child : object.children_) self(self, *child);
+    };
+    for (SceneObject* object : leaving) switchOff(switchOff, *object);
+    SortByOrder(below);
+    for (Component* component : below) Settle(*component);
+    for (Component* component : below) {
+        if (!component->owner_->IsLeaving()) continue;
+        End(*component);
+        ended.push_back(component);
+    }
+    return !below.empty();
+}
+
 void Stage::Inside::Remove(Component& component) {
     if (component.dying_) return;
     component.dying_ = true;
     Settle(component);
-    if (component.created_) {
-        component.created_ = false;
-        if (component.type_->Hooks & HookDestroy) Call<&Component::OnDestroy>(component, "OnDestroy");
-    }
-    std::erase(component.owner_->components_, &component);
+    End(component);
+    Detach(component);
+}
+
+void Stage::Inside::End(Component& component) {
+    component.dying_ = true;
+    if (!component.created_) return;
+    component.created_ = false;
+    if (component.type_->Hooks & HookDestroy) Call<&Component::OnDestroy>(component, "OnDestroy");
+}
+
+void Stage::Inside::Detach(Component& component) {
+    if (!std::erase(component.owner_->components_, &component)) return;
     Forget(component);
     DeadComponents.push_back(&component);
 }
 
 void Stage::Inside::Forget(Component& component) {
     component.dying_ = true;
+    component.running_ = false;
+    TicksStale |= component.listed_;
     component.Object::Forget();
     // Nothing is left to do when it went with its object, from inside its own destruction hook.
     if (component.livingIndex_ == Component::NotLiving) return;

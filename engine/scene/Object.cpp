@@ -23,6 +23,7 @@ uint32_t TakeSlot() {
         --freeCount;
         const uint32_t slot = firstFree;
         firstFree = objectSlots[slot].NextFree;
+        ++objectSlots[slot].Version;
         return slot;
     }
     if (slotCount == slotCapacity) {
@@ -46,6 +47,8 @@ Object::~Object() {
     lastFree = slot_;
 }
 
-void Object::Forget() { ++detail::objectSlots[slot_].Version; }
+void Object::Forget() {
+    if (!IsForgotten()) ++detail::objectSlots[slot_].Version;
+}
 
 }  // namespace engine

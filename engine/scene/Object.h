@@ -9,7 +9,8 @@ class Object;
 
 namespace detail {
 
-// One slot for each living object. A slot's version changes when its object goes, so old references read as none.
+// One slot for each object. Its version is odd while the object lives, and never the same for two objects, so references
+// to what is gone read as none.
 struct ObjectSlot {
     uint32_t Version = 0;
     uint32_t NextFree = 0;
@@ -33,7 +34,9 @@ private:
     template <typename T>
     friend class Ref;
     friend class Stage;
-    void Forget();  // all references read as none from now on
+    friend class SceneObject;
+    bool IsForgotten() const { return detail::objectSlots[slot_].Version % 2 == 0; }
+    void Forget();  // all references read as none from now on, also new ones
     uint32_t slot_;
 };
 
@@ -45,7 +48,7 @@ public:
     Ref() = default;
     Ref(std::nullptr_t) {}
     Ref(T* target) {
-        if (const Object* object = AsObject(target)) {
+        if (const Object* object = AsObject(target); object && !object->IsForgotten()) {
             target_ = target;
             slot_ = object->slot_;
             version_ = detail::objectSlots[slot_].Version;

@@ -102,7 +102,7 @@ void RoutineHandle::Stop() {
 RoutineHandle Component::StartRoutine(Routine routine) {
     Stage::Inside& stage = *Stage::Current().inside_;
     if (dying_ || !stage.Lives(*owner_)) {
-        Log::Error("{}: a routine of {} cannot start while the object is inactive", Name(), type_->Name);
+        Log::Error("{}: a routine of {} cannot start: it is inactive or destroyed", Name(), type_->Name);
         return {};
     }
     const auto state = std::make_shared<RoutineState>();

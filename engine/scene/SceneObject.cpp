@@ -166,7 +166,7 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPlace) {
         Log::Error("{}: cannot be put below itself", name_);
         return;
     }
-    if (dying_ || (parent && parent->dying_)) {
+    if (dying_ || (parent && parent->IsForgotten())) {
         Log::Error("{}: cannot be put below {}: one of them is destroyed", name_, parent ? parent->name_ : "the root");
         return;
     }
@@ -220,6 +220,12 @@ void SceneObject::SetSiblingIndex(int index) {
     else std::rotate(to, from, from + 1);
 }
 
+bool SceneObject::IsLeaving() const {
+    const SceneObject* object = this;
+    while (object && !object->dying_) object = object->parent_;
+    return object != nullptr;
+}
+
 bool SceneObject::IsBelow(const SceneObject& ancestor) const {
     for (const SceneObject* object = parent_; object; object = object->parent_) {
         if (object == &ancestor) return true;
@@ -245,6 +251,7 @@ Component& SceneObject::AddComponent(const TypeInfo& type) {
     Stage::Inside& stage = *Stage::Current().inside_;
     stage.Inject(component);
     if (stage.Lives(*this)) stage.Settle(component);
+    if (IsForgotten()) stage.Remove(component);
     return component;
 }
 

@@ -124,6 +124,7 @@ private:
     void LinkTo(SceneObject* parent, Scene* scene);  // at the end of their lists
     void Unlink();
     void SetSceneBelow(Scene* scene);
+    bool IsLeaving() const;  // it, or something above it, is being destroyed or gone
     // After every change of its place or layer, also when it got another parent.
     void PlaceChanged() {
         if (placeWatched_) [[unlikely]]

@@ -26,13 +26,12 @@ Stage::Stage(StageMode mode) : inside_(std::make_unique<Inside>(mode)) {
 }
 
 Stage::~Stage() {
-    // Hooks may make new objects, even new scenes. They go in the next round; some time it must end, and no hook runs then.
-    for (int round = 0; !inside_->Scenes.empty(); ++round) {
-        if (round == 10) inside_->Mode = StageMode::Editing;
+    for (int round = 0; !inside_->Scenes.empty() || !inside_->Templates.empty(); ++round) {
+        if (round == Inside::MostRounds) inside_->Mode = StageMode::Editing;  // new ones stay silent from now on
         for (const auto& scene : inside_->Scenes) UnloadScene(*scene);
         inside_->DestroyDoomed(*this);
+        inside_->Remove(std::vector(inside_->Templates));
     }
-    inside_->Remove(std::vector(inside_->Templates));
     inside_->FreeDead();
     Assets::Clear();  // settings refer to templates, which are gone
     current = nullptr;
@@ -112,6 +111,7 @@ SceneObject& Stage::Create(std::string name, SceneObject* parent) {
     auto* object = new SceneObject(std::move(name));
     object->LinkTo(parent, parent ? parent->scene_ : &ActiveScene());
     object->activeInHierarchy_ = !parent || parent->activeInHierarchy_;
+    if (parent && parent->IsForgotten()) DestroyNow(object);
     return *object;
 }
 
@@ -122,7 +122,7 @@ SceneObject& Stage::CreateTemplate(std::string name) {
 }
 
 SceneObject& Stage::MakeTemplate(SceneObject& root) {
-    if (root.IsTemplate() && !root.parent_) return root;
+    if (root.dying_ || (root.IsTemplate() && !root.parent_)) return root;
     const Vec3 position = root.Position(), scale = root.Scale();
     const Quat rotation = root.Rotation();
     SceneObject* object = &root;
@@ -215,6 +215,7 @@ SceneObject& Stage::Place(SceneObject& copy, const SceneObject& original, SceneO
     copy.PlaceChanged();
     SceneObject* object = &copy;
     inside_->Settle({&object, 1}, true);
+    if (parent && parent->IsForgotten()) DestroyNow(object);
     return copy;
 }
 

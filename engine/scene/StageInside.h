@@ -10,6 +10,9 @@ namespace engine {
 // Memory of what is destroyed stays until the end of the frame, so plain pointers in lists and on the stack never dangle
 // within one: it is enough to look at the flags.
 struct Stage::Inside {
+    // Hooks may make new objects while theirs go. Some time it must end.
+    static constexpr int MostRounds = 10;
+
     explicit Inside(StageMode mode) : Mode(mode) {}
 
     StageMode Mode;
@@ -34,7 +37,10 @@ struct Stage::Inside {
     void Remove(std::span<SceneObject* const> objects);
     void Remove(Component& component);
     void Remove(Object& asset);
-    static void Forget(Component& component);
+    bool RunLastHooks(std::span<SceneObject* const> leaving, std::vector<Component*>& ended);
+    void End(Component& component);
+    void Detach(Component& component);
+    void Forget(Component& component);
 
     void RunStarts();
     template <Hook Which, void (Component::*Call)()>
