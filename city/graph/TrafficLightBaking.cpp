@@ -116,20 +116,23 @@ BAKER(TrafficLightObject) {
     const Entity self = baker.Self(Place::Fixed);
     std::vector<LightFrameEntityHolderElement> frames;
     std::vector<Entity> all{self};
-    const auto lamp = [&](const Ref<SceneObject>& object) { return all.emplace_back(baker.Of(object, Place::Fixed)); };
+    const auto entityOf = [&](const auto& object) {
+        const Entity entity = baker.Of(object, Place::Fixed);
+        if (entity) all.push_back(entity);
+        return entity;
+    };
 
     for (const auto& [index, data] : authoring.trafficLightFrameData) {
         const Entity handler = baker.Of(HandlerOf(authoring, index), Place::None);
         for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames) {
-            const Entity entity = baker.Of(frame, Place::Fixed);
+            const Entity entity = entityOf(frame);
             if (!entity) continue;
-            all.push_back(entity);
             frames.push_back({.FrameEntity = entity});
             LightFrameData lamps{.IndexPosition = frame->GetIndexPosition()};
             if (const auto* withLamps = dynamic_cast<const TrafficLightFrame*>(frame.Get())) {
-                lamps.RedEntity = lamp(withLamps->redLight);
-                lamps.YellowEntity = lamp(withLamps->yellowLight);
-                lamps.GreenEntity = lamp(withLamps->greenLight);
+                lamps.RedEntity = entityOf(withLamps->redLight);
+                lamps.YellowEntity = entityOf(withLamps->yellowLight);
+                lamps.GreenEntity = entityOf(withLamps->greenLight);
             }
             baker.Add(entity, lamps);
             baker.Add(entity, LightFrameHandlerEntityComponent{.RelatedEntityHandler = handler});
