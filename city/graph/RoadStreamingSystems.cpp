@@ -32,14 +32,16 @@ SYSTEM(TrafficRoadStreamingSystem).In<LateInitGroup>();
 // Sections go right after this group. Before, nobody must refer to them any more.
 struct TrafficRoadUnloadSystem : System {
     Query<const SceneSectionData, On<RoadSectionData>, Off<SectionRequest>, On<SectionLoaded>> leaving_{Required};
-    Query<On<SegmentComponent>, Off<SegmentInitTag>> segments_;
+    Query<const SceneSection, On<SegmentComponent>, Off<SegmentInitTag>> segments_;
 
     void OnCreate() override { RequireSingleton<RoadLinksReference>(); }
     void OnUpdate() override {
+        std::vector<SceneSection> leaving;
+        leaving_.Each([&](const SceneSectionData& data) { leaving.push_back({.Scene = data.Scene, .Section = data.Section}); });
+        std::ranges::sort(leaving);
         RoadLinks& links = *Entities().Single<RoadLinksReference>().Links;
-        leaving_.Each([&](const SceneSectionData& section) {
-            segments_.Filter(SceneSection{.Scene = section.Scene, .Section = section.Section});
-            for (const Entity segment : segments_.Snapshot()) links.Leave(segment);
+        segments_.Each([&](Entity segment, const SceneSection& section) {
+            if (std::ranges::binary_search(leaving, section)) links.Leave(segment);
         });
     }
 };

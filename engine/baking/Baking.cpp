@@ -181,27 +181,25 @@ private:
         std::map<int, BakedScene::Part> parts;
         parts[0];
 
-        std::vector<Entity> kept, carriers;
-        std::vector<int> sections, carrierSections;
+        std::vector<Entity> carriers;
+        std::vector<int> carrierSections;
         Query<const SectionCarrier> carried(from);
         for (const Entity entity : carried.Snapshot()) {
             carriers.push_back(entity);
             carrierSections.push_back(from.Get<SectionCarrier>(entity).Section);
         }
         Query<Absent<SectionCarrier>, Absent<BakingPurpose>, IncludeTemplates> all(from);
-        std::vector<Entity> found = all.Snapshot();
-        // In the order in which they were made, whatever components they got.
-        std::sort(found.begin(), found.end(), [](Entity a, Entity b) { return a.Index < b.Index; });
-        for (const Entity entity : found) {
-            const SceneSection* section = from.TryGet<SceneSection>(entity);
-            kept.push_back(entity);
-            sections.push_back(section ? section->Section : 0);
-        }
+        std::vector<Entity> kept = all.Snapshot();
+        const auto sectionOf = [&](Entity entity) { return from.Get<SceneSection>(entity).Section; };
+        for (const Entity entity : kept)
+            if (!from.Has<SceneSection>(entity)) from.Add<SceneSection>(entity);
+        // Section by section, and there in the order in which they were made, whatever components they got.
+        std::ranges::sort(kept, {}, [&](Entity entity) { return std::pair(sectionOf(entity), entity.Index); });
 
         const auto baked = std::make_shared<BakedScene>();
         const std::vector<Entity> made = baked->entities_.CopyFrom(from, kept);
         for (size_t i = 0; i < made.size(); ++i) {
-            BakedScene::Part& part = parts[sections[i]];
+            BakedScene::Part& part = parts[sectionOf(kept[i])];
             part.Entities.push_back(made[i]);
             if (!from.Has<TemplateTag>(kept[i]))
                 if (const LocalToWorld* place = from.TryGet<LocalToWorld>(kept[i])) part.Box.Include(place->Position);

@@ -10,50 +10,43 @@ namespace {
 struct SectionSource {
     std::shared_ptr<const BakedScene> Baked;
     int Part = 0;
-    // Of section 0 only: who each baked entity is in this world, by its index. The others refer to them.
-    std::vector<Entity> Living;
+    // Who each baked entity of section 0 is in this world, by its index. The other sections refer to them.
+    std::shared_ptr<std::vector<Entity>> Main;
 };
-
-Entity MainSection(EntityManager& world, int scene) {
-    Query<const SceneSectionData> sections(world);
-    Entity found;
-    sections.Each([&](Entity entity, const SceneSectionData& data) {
-        if (data.Scene == scene && data.Section == 0) found = entity;
-    });
-    return found;
-}
 
 void Load(EntityManager& world, Entity section) {
     const SectionSource source = world.Get<SectionSource>(section);
     const SceneSectionData data = world.Get<SceneSectionData>(section);
-    const BakedScene::Part& part = source.Baked->Parts()[source.Part];
-
-    std::vector<Entity> living;
-    if (data.Section != 0)
-        if (const auto* main = world.TryGet<SectionSource>(MainSection(world, data.Scene))) living = main->Living;
-    const std::vector<Entity> made = world.CopyFrom(source.Baked->Entities(), part.Entities, [&](Entity baked) {
-        return static_cast<size_t>(baked.Index) < living.size() ? living[baked.Index] : Entity();
+    const std::vector<Entity>& baked = source.Baked->Parts()[source.Part].Entities;
+    std::vector<Entity>& main = *source.Main;
+    const std::vector<Entity> made = world.CopyFrom(source.Baked->Entities(), baked, [&](Entity other) {
+        return static_cast<size_t>(other.Index) < main.size() ? main[other.Index] : Entity();
     });
-    for (const Entity entity : made) world.Add(entity, SceneSection{.Scene = data.Scene, .Section = data.Section});
+    for (const Entity entity : made) world.Set(entity, SceneSection{.Scene = data.Scene, .Section = data.Section});
 
-    if (data.Section == 0 && source.Baked->Parts().size() > 1) {
-        std::vector<Entity>& counterparts = world.Edit<SectionSource>(section).Living;
-        for (size_t i = 0; i < made.size(); ++i) {
-            const auto index = static_cast<size_t>(part.Entities[i].Index);
-            if (index >= counterparts.size()) counterparts.resize(index + 1);
-            counterparts[index] = made[i];
-        }
+    if (data.Section == 0 && !baked.empty()) {
+        main.resize(baked.back().Index + 1);
+        for (size_t i = 0; i < made.size(); ++i) main[baked[i].Index] = made[i];
     }
     world.Switch<SectionLoaded>(section, true);
 }
 
-void Unload(EntityManager& world, Entity section) {
-    const SceneSectionData data = world.Get<SceneSectionData>(section);
-    Query<const SceneSection, IncludeTemplates> members(world);
-    members.Filter(SceneSection{.Scene = data.Scene, .Section = data.Section});
-    world.Destroy(members.Snapshot());
-    if (data.Section == 0) world.Edit<SectionSource>(section).Living.clear();
-    world.Switch<SectionLoaded>(section, false);
+void Unload(EntityManager& world, std::span<const Entity> sections) {
+    std::vector<SceneSection> leaving;
+    for (const Entity section : sections) {
+        const SceneSectionData data = world.Get<SceneSectionData>(section);
+        leaving.push_back({.Scene = data.Scene, .Section = data.Section});
+        if (data.Section == 0) world.Get<SectionSource>(section).Main->clear();
+        world.Switch<SectionLoaded>(section, false);
+    }
+    std::ranges::sort(leaving);
+
+    std::vector<Entity> members;
+    Query<const SceneSection, IncludeTemplates> all(world);
+    all.Each([&](Entity entity, const SceneSection& section) {
+        if (std::ranges::binary_search(leaving, section)) members.push_back(entity);
+    });
+    world.Destroy(members);
 }
 
 }  // namespace
@@ -76,11 +69,12 @@ int LoadBaked(EntityManager& world, std::shared_ptr<const BakedScene> scene) {
     Query<const SceneSectionData> others(world);
     others.Each([&](const SceneSectionData& other) { number = std::max(number, other.Scene + 1); });
 
+    const auto main = std::make_shared<std::vector<Entity>>();
     for (size_t i = 0; i < scene->Parts().size(); ++i) {
         const BakedScene::Part& part = scene->Parts()[i];
         const Entity section = world.CopyFrom(scene->Entities(), {&part.Carrier, 1}).front();
         world.Add(section, SceneSectionData{.Scene = number, .Section = part.Section, .Box = part.Box});
-        world.Add(section, SectionSource{.Baked = scene, .Part = static_cast<int>(i)});
+        world.Add(section, SectionSource{.Baked = scene, .Part = static_cast<int>(i), .Main = main});
         world.Add<SectionRequest>(section);
         world.Add<SectionLoaded>(section);
         world.Switch<SectionLoaded>(section, false);
@@ -90,18 +84,17 @@ int LoadBaked(EntityManager& world, std::shared_ptr<const BakedScene> scene) {
 
 void UnloadBaked(EntityManager& world, int scene) {
     Query<const SceneSectionData> sections(world);
-    for (const Entity section : sections.Snapshot()) {
-        if (world.Get<SceneSectionData>(section).Scene != scene) continue;
-        if (world.IsOn<SectionLoaded>(section)) Unload(world, section);
-        world.Destroy(section);
-    }
+    std::vector<Entity> leaving = sections.Snapshot();
+    std::erase_if(leaving, [&](Entity section) { return world.Get<SceneSectionData>(section).Scene != scene; });
+    Unload(world, leaving);
+    world.Destroy(leaving);
 }
 
 void UpdateSections(EntityManager& world) {
-    Query<Off<SectionRequest>, On<SectionLoaded>, const SceneSectionData> leaving(world);
-    for (const Entity section : leaving.Snapshot()) Unload(world, section);
+    Query<Off<SectionRequest>, On<SectionLoaded>, On<SceneSectionData>> leaving(world);
+    if (!leaving.IsEmpty()) Unload(world, leaving.Snapshot());
     // Section 0 comes first: the others refer to it.
-    Query<On<SectionRequest>, Off<SectionLoaded>, const SceneSectionData> coming(world);
+    Query<On<SectionRequest>, Off<SectionLoaded>, On<SceneSectionData>> coming(world);
     const std::vector<Entity> sections = coming.Snapshot();
     for (const bool main : {true, false})
         for (const Entity section : sections)

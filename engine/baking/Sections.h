@@ -20,10 +20,10 @@ struct Bounds {
 
 // The part of a scene that an entity is loaded and unloaded with; 0 for those that nobody assigned. Baking systems set
 // `Section`; loading fills in `Scene`.
-struct SceneSection : Shared {
+struct SceneSection {
     int Scene = 0;
     int Section = 0;
-    friend bool operator==(const SceneSection&, const SceneSection&) = default;
+    friend auto operator<=>(const SceneSection&, const SceneSection&) = default;
 };
 
 // What a scene became. Nothing changes it any more.

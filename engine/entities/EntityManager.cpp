@@ -247,12 +247,14 @@ std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::spa
         throw Misuse("CopyFrom: an entity that does not exist");
     std::vector<Entity> made(sources.size());
     impl_->MakeHandles(made);
-    std::vector<Entity> copyOf(other.slotCount_, Entity());
+    if (sources.empty()) return made;
+    const auto [first, last] = std::ranges::minmax(sources, {}, &Entity::Index);
+    std::vector<Entity> copyOf(last.Index - first.Index + 1);  // by the source's index, from that of the first one
     std::unordered_map<const Table*, Table*> tables;
     std::vector<Impl::Source> cells;
     for (size_t i = 0; i < sources.size(); ++i) {
         const Place place = other.Find(sources[i]);
-        copyOf[sources[i].Index] = made[i];
+        copyOf[sources[i].Index - first.Index] = made[i];
         Table*& table = tables[place.In->Owner];
         if (!table) {
             Impl::Key key;
@@ -277,7 +279,9 @@ std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::spa
             if (table.Columns[c].SharedValue) continue;
             ForReferences(*table.Columns[c].Type, place.In->Columns()[c].Data + size_t{table.Columns[c].Stride} * place.Row,
                           [&](Entity& reference) {
-                              const Entity copy = other.Exists(reference) ? copyOf[reference.Index] : Entity();
+                              const bool isInRange = reference.Index >= first.Index && reference.Index <= last.Index;
+                              const Entity copy =
+                                  isInRange && other.Exists(reference) ? copyOf[reference.Index - first.Index] : Entity();
                               reference = copy || !reference || !outside ? copy : outside(reference);
                           });
         }

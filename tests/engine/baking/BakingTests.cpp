@@ -134,9 +134,11 @@ TEST(Baking, SectionsComeAndGoAThousandTimes) {
 
     Query<const Lamp, const SceneSection> lamps(street.world);
     const auto lampOf = [&](int section) {
-        lamps.ClearFilter();
-        lamps.Filter(SceneSection{.Scene = scene, .Section = section});
-        return lamps.Single();
+        Entity found;
+        lamps.Each([&](Entity lamp, const Lamp&, const SceneSection& in) {
+            if (in == SceneSection{.Scene = scene, .Section = section}) found = lamp;
+        });
+        return found;
     };
     EXPECT_EQ(street.world.Get<Lamp>(lampOf(1)).Next, lampOf(0));
     EXPECT_FALSE(street.world.Get<Lamp>(lampOf(2)).Next) << "other sections may not be there";
