@@ -6,24 +6,31 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 
 namespace city {
 namespace {
 
-// A drive at 50 m/s through a city whose roads are loaded within 400 m. What a frame costs in which sections come or go,
-// beyond one in which none do.
-void DriveWithStreaming(benchmark::State& state) {
+double Percentile(std::vector<double>& values, double share) {
+    const auto place = values.begin() + static_cast<long>(share * static_cast<double>(values.size() - 1));
+    std::nth_element(values.begin(), place, values.end());
+    return *place;
+}
+
+// A drive at 50 m/s through a city whose roads are loaded within 400 m. Tells what frames cost in which sections come or go,
+// and what the others do.
+void DriveThroughStreamedCity(benchmark::State& state) {
     CityRun city({.Roads = {.Columns = 30, .Rows = 30, .Lanes = 2}});
     auto& streaming = *city.Root().GetInChildren<RoadStreamingConfigAuthoring>();
     streaming.streamingIsEnabled = true;
     streaming.distanceForStreamingIn = 400;
     streaming.distanceForStreamingOut = 440;
-    if (!city.Start()) return state.SkipWithError("The city does not start");
+    if (!city.Start()) return state.SkipWithError("the city does not start");
 
     const Query<On<RoadSectionData>, On<SectionLoaded>> loaded(city.Entities());
-    double quiet = 0, changing = 0, worst = 0;
-    int quietFrames = 0, changingFrames = 0, sections = loaded.Count();
+    std::vector<double> quiet, changing;  // microseconds
+    int sections = loaded.Count();
     float x = 0, step = 50 / 60.0f;
     for (auto _ : state) {
         if (std::abs(x) > 1000) step = -step;
@@ -31,22 +38,15 @@ void DriveWithStreaming(benchmark::State& state) {
         const auto begin = std::chrono::steady_clock::now();
         city.Frame();
         const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - begin;
-        if (std::exchange(sections, loaded.Count()) == sections) {
-            quiet += time.count();
-            ++quietFrames;
-        } else {
-            changing += time.count();
-            worst = std::max(worst, time.count());
-            ++changingFrames;
-        }
+        const bool isQuiet = std::exchange(sections, loaded.Count()) == sections;
+        (isQuiet ? quiet : changing).push_back(time.count());
     }
-    state.counters["quiet_us"] = quiet / quietFrames;
-    state.counters["changing_us"] = changing / changingFrames;
-    state.counters["worst_us"] = worst;
-    state.counters["changes"] = changingFrames;
-    state.counters["sections"] = sections;
+    state.counters["quiet"] = Percentile(quiet, 0.5);
+    state.counters["changing"] = Percentile(changing, 0.5);
+    state.counters["changing_p99"] = Percentile(changing, 0.99);
+    state.SetLabel(fmt::format("{} sections loaded, {} frames with changes", sections, changing.size()));
 }
-BENCHMARK(DriveWithStreaming)->Unit(benchmark::kMicrosecond)->Iterations(20000);
+BENCHMARK(DriveThroughStreamedCity)->Unit(benchmark::kMicrosecond)->Iterations(20000);
 
 }  // namespace
 }  // namespace city
