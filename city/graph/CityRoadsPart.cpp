@@ -7,7 +7,9 @@ CITY_PART(Roads, 10) {
     city.AddConfig<TrafficRoadConfigAuthoring>();
     city.AddConfig<TrafficRoadOverlapConfigAuthoring>();
     auto& streaming = city.AddConfig<RoadStreamingConfigAuthoring>();
-    streaming.streamingIsEnabled = false;
+    // Whoever lives has roads around it, also in the far corner of a section.
+    streaming.distanceForStreamingIn = plan.LivingDistance + 1.5f * streaming.sectionCellSize;
+    streaming.distanceForStreamingOut = streaming.distanceForStreamingIn + 25;
     SceneObject& roads = city.Stage().Create("Roads", &city.Root());
     roads.Add<CitySpawnConfigAuthoring>();
     roads.Add<RoadStatConfigAuthoring>();

@@ -1,5 +1,4 @@
 #include "city/graph/Components.h"
-#include "city/graph/RoadConfigAuthoring.h"
 #include "city/run/CityRun.h"
 #include "engine/baking/Sections.h"
 #include "engine/entities/Query.h"
@@ -18,14 +17,10 @@ double Percentile(std::vector<double>& values, double share) {
     return *place;
 }
 
-// A drive at 50 m/s through a city whose roads are loaded within 400 m. Tells what frames cost in which sections come or go,
-// and what the others do.
+// A drive at 50 m/s through a city that lives within 400 m, and whose roads are loaded a little further. Tells what frames cost
+// in which sections come or go, and what the others do.
 void DriveThroughStreamedCity(benchmark::State& state) {
     CityRun city({.Roads = {.Columns = 30, .Rows = 30, .Lanes = 2}});
-    auto& streaming = *city.Root().GetInChildren<RoadStreamingConfigAuthoring>();
-    streaming.streamingIsEnabled = true;
-    streaming.distanceForStreamingIn = 400;
-    streaming.distanceForStreamingOut = 440;
     if (!city.Start()) return state.SkipWithError("the city does not start");
 
     const Query<On<RoadSectionData>, On<SectionLoaded>> loaded(city.Entities());

@@ -25,7 +25,8 @@ struct StreamedCity : testing::Test {
 
     RoadStreamingConfigAuthoring& Settings() const { return *city.Root().GetInChildren<RoadStreamingConfigAuthoring>(); }
     void Start() {
-        Settings().streamingIsEnabled = true;
+        Settings().distanceForStreamingIn = 100;
+        Settings().distanceForStreamingOut = 120;
         ASSERT_TRUE(city.Start());
         entities = &city.Entities();
     }
@@ -131,6 +132,16 @@ INSTANTIATE_TEST_SUITE_P(Crossings, StreamedCityWith,
                          testing::Values(Crossing{"ByCar", 15}, Crossing{"ByPlane", 150},
                                          Crossing{"LargeCrossroads", 150, true}),
                          [](const auto& crossing) { return std::string(crossing.param.Name); });
+
+TEST_F(StreamedCity, IsAllThereWithoutStreaming) {
+    Settings().streamingIsEnabled = false;
+    ASSERT_NO_FATAL_FAILURE(Start());
+    city.SetCullPoint({5000, 0, 0});
+    city.Run(0.1);
+    for (const RuntimePathData& path : *entities->Single<RuntimePathDataRef>().PathDataHashMap)
+        ASSERT_TRUE(path.SourceNode && path.ConnectedNode);
+    Check();
+}
 
 TEST_F(StreamedCity, NeedsNoMoreMemoryAfterAHundredCrossings) {
     ASSERT_NO_FATAL_FAILURE(Start());
