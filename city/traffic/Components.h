@@ -83,18 +83,16 @@ struct TrafficDestinationComponent {
     city::AchieveState AchieveState = AchieveState::Default;
 };
 
-// Navigation distances of a car's own.
+// Navigation distances of a car's own, in place of the configured ones.
 struct TrafficDestinationSharedConfig : Shared {
-    float MinDistanceToTarget = 0;
-    float MinDistanceToPathPointTarget = 0;
-    float MinDistanceToNewLight = 0;
-    float MaxDistanceFromPreviousLightSQ = 0;
-    float MinDistanceToTargetRouteNode = 0;
-    float MinDistanceToTargetRailRouteNode = 0;
-    bool Unique = false;
+    float MinDistanceToTarget = 3.2f;
+    float MinDistanceToPathPointTarget = 2;
+    float MinDistanceToNewLight = 6.5f;
+    float MaxDistanceFromPreviousLightSQ = 3.5f * 3.5f;
+    float MinDistanceToTargetRouteNode = 2;
+    float MinDistanceToTargetRailRouteNode = 0.8f;
     friend bool operator==(const TrafficDestinationSharedConfig&, const TrafficDestinationSharedConfig&) = default;
 };
-struct TrafficCustomTargetingTag {};
 
 struct TrafficInitTag : Switchable {};      // just spawned, and not yet on its way
 struct TrafficAchievedTag : Switchable {};  // AchieveState has something to say

@@ -139,7 +139,6 @@ struct TrafficChangeLaneConfig {
     int MinCarsToChangeLane = 1;
     int MinCarDiffToChangeLane = 1;
     float ChangeLaneCarSpeed = 14 / KmhPerMps;
-    int ChangeLaneHashMapCapacity = 20;
 };
 struct TrafficChangeLaneConfigReference {
     RecordRef<TrafficChangeLaneConfig> Config;
@@ -220,10 +219,8 @@ struct TrafficParkingConfigReference {
 struct TrafficHornConfig {
     float ChanceToStart = 1;
     float IdleTimeToStart = 4;
-    float MaxDelay = 10;
-    float MinDelay = 5;
-    float MaxHornDuration = 3;
-    float MinHornDuration = 1.5f;
+    Vec2 Delay{5, 10};  // shortest, longest
+    Vec2 HornDuration{1.5f, 3};
 };
 struct TrafficHornConfigReference {
     RecordRef<TrafficHornConfig> Config;
@@ -236,7 +233,7 @@ struct TrafficRailConfig {
     float TrainRotationLerpSpeed = 10;
     bool LerpTram = true;
     bool LerpTraffic = true;
-    Vec2 ConvergenceSpeedRate{0.8f, 1.2f};
+    float ConvergenceSpeedRate = 0.2f;  // share by which a wagon drives slower or faster than the one it is coupled to
     float Acceleration = 5;
     float BrakePower = 3;
 };

@@ -19,15 +19,14 @@ void Choose(EntityManager& entities, Entity car, bool wanted) {
 
 }  // namespace
 
-void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType group, bool customHandling) {
+void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType group) {
     entities.Add(
         car,
-        ComponentSet::Of<TrafficTag, HasDriverTag, CarEngineStartedTag, TrafficSettingsComponent, TrafficPathComponent,
-                         TrafficDestinationComponent, TrafficStateComponent, TrafficLightDataComponent,
+        ComponentSet::Of<TrafficTag, TrafficDefaultTag, HasDriverTag, CarEngineStartedTag, TrafficSettingsComponent,
+                         TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, TrafficLightDataComponent,
                          TrafficObstacleComponent, TrafficApproachDataComponent, TrafficMovementComponent,
                          TrafficRotationSpeedComponent, TrafficTargetDirectionComponent, SpeedComponent, VehicleInputReader>());
     entities.Add(car, TrafficTypeComponent{group});
-    Choose<TrafficDefaultTag>(entities, car, !customHandling);
     AddSwitchedOff<TrafficInitTag, TrafficIdleTag, TrafficAchievedTag, TrafficSwitchTargetNodeRequestTag,
                    TrafficNextTrafficNodeRequestTag, TrafficEnteringTriggerNodeTag, TrafficEnteredTriggerNodeTag,
                    TrafficBackwardMovementTag, TrafficCustomMovementTag>(entities, car);

@@ -6,9 +6,8 @@
 // What a traffic car is made of. All of it is on the car's template, so that a car that appears only gets its values.
 namespace city::TrafficEntityBakingUtils {
 
-// Makes a car one that drives in traffic: from node to node by itself, unless it has a handling of its own.
-void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType group = TrafficGroupType::Default,
-                          bool customHandling = false);
+// Makes a car one that drives in traffic, from node to node.
+void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType group = TrafficGroupType::Default);
 // Fits a template to the traffic settings of the world and to the features that it has. Can be done anew.
 void Bake(EntityManager& entities, Entity car);
 

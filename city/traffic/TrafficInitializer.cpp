@@ -3,6 +3,7 @@
 #include "city/core/Groups.h"
 #include "city/core/SystemTable.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/TrafficEntityBakingUtils.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -11,6 +12,7 @@ struct TrafficSimpleMovementSystem;
 struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
+struct TrafficSpawnerSystem;
 
 COMPONENT(TrafficInitializer) { field.Inject<&TrafficInitializer::Construct>(); }
 
@@ -58,6 +60,15 @@ void TrafficInitializer::Initialize() {
     const auto switchOff = []<typename... Groups>() { (DefaultWorldUtils::SwitchActiveManagedSystem<Groups>(false), ...); };
     switchOff.operator()<TrafficProcessNodeGroup, TrafficFixedUpdateGroup, TrafficSimulationGroup, TrafficInputGroup,
                          TrafficAreaSimulationGroup, TrafficLateSimulationGroup>();
+}
+
+void TrafficInitializer::LateInitialize() {
+    if (!generalSettings_ || !generalSettings_->hasTraffic) return;
+    World& world = DefaultWorldUtils::DefaultWorld();
+    const Query<On<TrafficTag, TemplateTag>, IncludeTemplates> templates(world.Entities());
+    for (const Entity car : templates.Snapshot()) TrafficEntityBakingUtils::Bake(world.Entities(), car);
+    world.CreateSystem<TrafficSpawnerSystem>();
+    world.Update<TrafficSpawnerSystem>();
 }
 
 }  // namespace city

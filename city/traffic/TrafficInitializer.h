@@ -5,11 +5,12 @@
 
 namespace city {
 
-// Brings traffic to a game scene: creates the systems that its settings ask for.
-class TrafficInitializer : public InitializerBase {
+// Brings traffic to a game scene: creates the systems that its settings ask for, and lets cars appear once all else is there.
+class TrafficInitializer : public InitializerBase, public ILateInitializer {
 public:
     void Construct(GeneralSettingDataSimulation& settings) { generalSettings_ = settings; }
     void Initialize() override;
+    void LateInitialize() override;
 
     // In the default world, whose settings records exist by now.
     static void CreateSystems(const GeneralSettingDataSimulation& settings);

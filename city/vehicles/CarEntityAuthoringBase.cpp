@@ -3,7 +3,6 @@
 #include "city/core/CullComponents.h"
 #include "city/core/EntityPools.h"
 #include "city/vehicles/CarComponents.h"
-#include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
@@ -52,12 +51,11 @@ void CarComponents::Add(EntityManager& entities, Entity car, const Kind& kind) {
     }
 }
 
-BAKER(CarEntityAuthoringBase) {
+void CarEntityAuthoringBase::Bake(Baker& baker) {
     const Entity car = baker.Self();
-    CarComponents::Add(baker.Entities(), car,
-                       {{authoring.boundsSize, authoring.boundsCenter}, authoring.carType, authoring.factionType});
+    CarComponents::Add(baker.Entities(), car, {{boundsSize, boundsCenter}, carType, factionType});
     baker.Add<CullStateBakingTag>(car);
-    baker.Add(car, CarRelatedHullComponent{baker.Of(authoring.Owner().GetInChildren<MeshRenderer>())});
+    baker.Add(car, CarRelatedHullComponent{baker.Of(Owner().GetInChildren<MeshRenderer>())});
 }
 
 BAKER(CarWheelAuthoring) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/vehicles/Components.h"
+#include "engine/baking/Baker.h"
 #include "engine/scene/Component.h"
 
 #include <string>
@@ -8,7 +9,7 @@
 namespace city {
 
 // Makes its object a car. For each kind of driver there is a component that derives from this one.
-class CarEntityAuthoringBase : public Component {
+class CarEntityAuthoringBase : public Component, public BakesItself {
 public:
     std::string id;  // of its model; empty: the name of its mesh
     city::FactionType factionType{};
@@ -17,6 +18,7 @@ public:
     Vec3 boundsCenter{0, 0.7f, 0};
 
     std::string_view ID() const;
+    void Bake(Baker& baker) override;
 };
 
 // Wheels that turn with the car's speed and steering.

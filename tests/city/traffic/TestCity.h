@@ -5,6 +5,7 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficEntityBakingUtils.h"
 #include "city/traffic/TrafficInitializer.h"
+#include "city/traffic/TrafficSpawnUtils.h"
 #include "city/vehicles/CarComponents.h"
 #include "engine/entities/World.h"
 #include "tests/city/graph/SmallRoads.h"
@@ -40,10 +41,11 @@ public:
         Config<TrafficAntistuckConfigReference>(TrafficAntistuckConfig());
         Config<TrafficRoadConfigReference>(TrafficRoadConfig());
 
-        template_ = Entities.Create(TemplateTag(), LocalTransform(), LocalToWorld());
-        CarComponents::Add(Entities, template_, {.Bounds = {{2, 1.4f, 4}, {0, 0.7f, 0}}, .CarType = CarType::Traffic});
-        TrafficEntityBakingUtils::AddTrafficComponents(Entities, template_);
-        TrafficEntityBakingUtils::Bake(Entities, template_);
+        const Entity saloon = Entities.Create(TemplateTag(), LocalTransform(), LocalToWorld());
+        CarComponents::Add(Entities, saloon, {.Bounds = {{2, 1.4f, 4}, {0, 0.7f, 0}}, .CarType = CarType::Traffic});
+        TrafficEntityBakingUtils::AddTrafficComponents(Entities, saloon);
+        TrafficEntityBakingUtils::Bake(Entities, saloon);
+        Entities.Create(TrafficPrefabData{saloon, EntityType::PureEntityNoPhysics, 1});
         TrafficInitializer::CreateSystems(settings);
     }
     ~TestCity() { engine::World::DisposeDefault(); }
@@ -63,37 +65,10 @@ public:
 
     // A car on its way along a path, so many metres from where that begins.
     Entity Car(int path, float distance, float speed = 0) {
-        const auto& graph = Entities.Single<PathGraph>();
-        const auto& ends = Entities.Single<RuntimePathDataRef>();
-        const PositionOnRoad at = graph.GetPositionOnRoad(path, distance);
-        const RouteNodeData& passed = graph.GetPathNodeData(path, at.PathNodeIndex);
-        const Quat rotation = LookRotation(at.Direction);
-
-        const Entity car = Entities.Copy(template_);
-        Entities.Set(car, LocalTransform{.Position = at.Position, .Rotation = rotation});
-        Entities.Set(car, LocalToWorld{.Position = at.Position, .Rotation = rotation});
-        Entities.Set(car, VelocityComponent{at.Direction * speed});
-        Entities.Set(car, SpeedComponent{.Value = speed, .LaneLimit = passed.SpeedLimit, .CurrentLimit = passed.SpeedLimit});
-        Entities.Set(car, TrafficMovementComponent{.CurrentCalculatedRotation = rotation, .CurrentMovementDirection = 1});
-        Entities.Set(car, TrafficPathComponent{
-                              .DestinationWayPoint = graph.GetPathNodeData(path, at.PathNodeIndex + 1).Position,
-                              .PreviousDestination = passed.Position,
-                              .LocalPathNodeIndex = at.PathNodeIndex + 1,
-                              .CurrentGlobalPathIndex = path,
-                              .PathDirection = passed.ForwardNodeDirectionType(),
-                              .Priority = graph.GetPathData(path).Priority,
-                          });
-        Entities.Set(
-            car, TrafficDestinationComponent{
-                     .Destination = graph.GetEndPosition(path),
-                     .PathConnectionType = graph.GetPathData(path).PathConnectionType,
-                     .DistanceToEndOfPath = Distance(at.Position, graph.GetEndPosition(path)),
-                     .DistanceToWaypoint = Distance(at.Position, graph.GetPathNodeData(path, at.PathNodeIndex + 1).Position),
-                     .DestinationNode = ends.TryToGetConnectedNode(path),
-                     .PreviousNode = ends.TryToGetSourceNode(path),
-                     .CurrentNode = ends.TryToGetSourceNode(path),
-                 });
-        return car;
+        TrafficSpawnParams params =
+            TrafficSpawnUtils::OnPath(Entities.Single<PathGraph>(), Entities.Single<RuntimePathDataRef>(), path, distance);
+        params.Speed = speed;
+        return TrafficSpawnUtils::Spawn(Entities, 0, params);
     }
     // One without a driver, which stays where it is.
     Entity ParkedCar(int path, float distance) {
@@ -108,9 +83,6 @@ public:
     }
     Vec3 Position(Entity car) const { return Entities.Get<LocalTransform>(car).Position; }
     float Speed(Entity car) const { return Entities.Get<SpeedComponent>(car).Value; }
-
-private:
-    Entity template_;
 };
 
 }  // namespace city

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Components.h"
+#include "city/traffic/TrafficCarPoolPreset.h"
+#include "engine/entities/EntityManager.h"
+
+namespace city {
+
+// A car that appears: where it stands, and what it is about to do.
+struct TrafficSpawnParams {
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;
+    float Speed = 0;
+    bool HasDriver = true;
+    int Health = 0;  // 0: that of its model
+    // Left alone, they make a car that goes nowhere.
+    TrafficPathComponent Path{.CurrentGlobalPathIndex = -1};
+    TrafficDestinationComponent Destination;
+    float SpeedLimit = 0;
+};
+
+namespace TrafficSpawnUtils {
+
+// On its way along a path, so many metres from where that begins; beyond the end it is the end.
+TrafficSpawnParams OnPath(const PathGraph& graph, const RuntimePathDataRef& lanes, int path, float distance);
+
+// The cars that traffic consists of.
+std::vector<TrafficPrefabData> GetPrefabs(EntityManager& entities);
+
+// A car of the model, now. Null, and a line in the log, when there is none in traffic.
+Entity Spawn(EntityManager& entities, int carModel, const TrafficSpawnParams& params);
+
+// Sets up what was just copied from a car's template.
+void SetUp(EntityManager& entities, Entity car, const TrafficSpawnParams& params);
+
+}  // namespace TrafficSpawnUtils
+
+}  // namespace city

@@ -1,0 +1,111 @@
+#include "TestCity.h"
+#include "city/core/CullSystems.h"
+#include "city/core/EntityPools.h"
+#include "city/run/CityRun.h"
+#include "engine/base/Log.h"
+#include "engine/entities/Query.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+namespace city {
+
+struct TrafficSpawnerSystem;
+
+namespace {
+
+constexpr float Square(float v) { return v * v; }
+
+struct RingRoad : TestCity {
+    static constexpr int Paths = 8;
+    Query<const LocalTransform, const TrafficPathComponent, On<TrafficTag>> Cars{Entities};
+
+    // The cull point lies in the middle.
+    explicit RingRoad(TrafficSpawnerConfigBlob spawning = {}) {
+        Roads.Ring(Paths, 100, 50 / KmhPerMps);
+        Roads.Build();
+        Config<CullSystemConfigReference>(CullSystemConfig{.MaxDistanceSQ = Square(200), .VisibleDistanceSQ = Square(100)});
+        Config<TrafficSpawnerConfigBlobReference>(spawning);
+        Entities.Create(CullPointTag(), LocalTransform());
+        CullInitializerSystem::Launch(World);
+        World.Frame();
+        World.CreateSystem<TrafficSpawnerSystem>();
+    }
+    // Between two cars on one path.
+    float ShortestGap() {
+        std::map<int, std::vector<Vec3>> paths;
+        Cars.Each([&](const LocalTransform& at, const TrafficPathComponent& path) {
+            paths[path.CurrentGlobalPathIndex].push_back(at.Position);
+        });
+        float shortest = std::numeric_limits<float>::max();
+        for (const auto& [path, cars] : paths)
+            for (size_t i = 0; i < cars.size(); ++i)
+                for (size_t other = 0; other < i; ++other) shortest = std::min(shortest, Distance(cars[i], cars[other]));
+        return shortest;
+    }
+};
+
+TEST(TrafficSpawner, KeepsTheNumberOfCarsOnARingRoad) {
+    RingRoad city;
+    city.World.Frame();
+    ASSERT_EQ(city.Cars.Count(), 10);
+    EXPECT_GT(city.ShortestGap(), 8.5f);
+
+    city.Run(600);
+    const Query<On<TrafficNoTargetTag>> lost(city.Entities);
+    EXPECT_EQ(lost.Count(), 0);
+    EXPECT_EQ(city.Cars.Count(), 10);
+
+    // The first that go are replaced at once, the next after a while.
+    for (const int left : {10, 6}) {
+        const std::vector<Entity> cars = city.Cars.Snapshot();
+        PoolEntityUtils::DestroyEntity(city.Entities, std::span(cars).first(4));
+        city.World.Frame();
+        EXPECT_EQ(city.Cars.Count(), left);
+    }
+    city.Run(6.1f);
+    EXPECT_EQ(city.Cars.Count(), 10);
+}
+
+// As many as fit, and not one into another.
+TEST(TrafficSpawner, AFullRoadTakesNoMore) {
+    RingRoad city({.PreferableCount = 1000, .MaxSpawnCountByIteration = 500, .MinSpawnDelay = 0, .MaxSpawnDelay = 0});
+    for (int frame = 0; frame < 20; ++frame) city.World.Frame();
+    EXPECT_GT(city.Cars.Count(), 40);
+    EXPECT_GT(city.ShortestGap(), 4);
+}
+
+TEST(TrafficSpawner, CountsPlacesInASmallTown) {
+    RingRoad city({.PreferableCount = 1000, .MaxCarsPerNode = 0.5f});
+    city.World.Frame();
+    EXPECT_EQ(city.Cars.Count(), RingRoad::Paths / 2);
+}
+
+TEST(TrafficSpawner, PutsACarWhereItIsWanted) {
+    RingRoad city;
+    const Entity left = TrafficSpawnUtils::Spawn(city.Entities, 0, {.Position = {3, 0, 4}, .HasDriver = false});
+    city.Run(1);
+    EXPECT_EQ(city.Position(left), Vec3(3, 0, 4));
+    EXPECT_EQ(city.Speed(left), 0);
+
+    LogCapture log;
+    EXPECT_FALSE(TrafficSpawnUtils::Spawn(city.Entities, 7, {}));
+    EXPECT_EQ(log.Count(LogLevel::Error), 1);
+}
+
+TEST(TrafficSpawner, FillsAGeneratedCityWithAllItsModels) {
+    LogCapture log;
+    CityRun city({.Roads = {.Columns = 4, .Rows = 4}, .Cars = 300, .LivingDistance = 1000});
+    ASSERT_TRUE(city.Start());
+    Query<const CarModelComponent, On<TrafficTag>> cars(city.Entities());
+    std::vector<int> models(8);
+    cars.Each([&](const CarModelComponent& model) { ++models[model.Value]; });
+    EXPECT_EQ(cars.Count(), 300);
+    EXPECT_GT(std::ranges::min(models), 0);
+    EXPECT_GT(models[0], 5 * models[7]);
+    EXPECT_EQ(log.Count(LogLevel::Error) + log.Count(LogLevel::Warning), 0);
+}
+
+}  // namespace
+}  // namespace city
