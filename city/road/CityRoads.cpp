@@ -58,7 +58,7 @@ int GenerateCity(std::span<const std::string> arguments) {
     plan.Columns = options.Number("--columns", 3, 2, 200);
     plan.Rows = options.Number("--rows", plan.Columns, 2, 200);
     plan.Lanes = options.Number("--lanes", 1, 1, 3);
-    plan.SideLanes = options.Number("--side-lanes", 0, 0, 3);
+    plan.SideLanes = options.Number("--side-lanes", 0, 0, plan.Lanes - 1);
     plan.AvenueEvery = options.Number("--avenue-every", 3, 1, 200);
     plan.StreetLength = static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));
     plan.MissingStreets = static_cast<float>(options.Number("--missing", 0, 0, 100)) / 100;

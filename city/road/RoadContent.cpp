@@ -59,6 +59,8 @@ private:
         Path& path = root.Add<Path>();
         path.nodesParent = Child(root, "Nodes");
         path.wayPointsParent = Child(root, "WayPoints");
+        // Streets need a limit, too: only cars that have one slow down for a lower one ahead.
+        path.pathSpeedLimit = RoadSegmentSettings().straightRoadPathSpeedLimit;
         path_ = Save<Path>(root, PATH_PREFAB_PATH);
     }
 
@@ -219,6 +221,7 @@ private:
             setUp(creator);
             creator.Create(kind);
             creator.trafficLightCrossroad->uniqueId = 0;  // every copy gets its own
+            for (const auto& light : creator.createdLights) light->connectedId = 0;
             const std::string path = ROADS_PATH + creator.Name();
             container.generatorPrefabDictionary[type].Prefab = Save<RoadSegmentCreator>(creator.Owner(), path);
         };

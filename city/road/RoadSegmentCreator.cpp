@@ -104,6 +104,17 @@ bool RoadSegmentCreator::FlagAt(std::vector<bool>& flags, int index) {
     return flags[index];
 }
 
+void RoadSegmentCreator::SetFlag(std::vector<bool>& flags, int index, bool value) {
+    if (index >= 0) {
+        FlagAt(flags, index);
+        flags[index] = value;
+        return;
+    }
+    for (const auto& node : createdTrafficNodes) {
+        if (node) SetFlag(flags, node->tempCreatorLocalIndex, value);
+    }
+}
+
 void RoadSegmentCreator::DestroyChildren(SceneObject* parent) {
     while (parent && parent->ChildCount() > 0) DestroyNow(parent->Child(parent->ChildCount() - 1));
 }
@@ -141,7 +152,7 @@ bool RoadSegmentCreator::IsSubLane(int index) const {
         case Kind::MergeStraightRoad:
             return index == 0;
         case Kind::CustomSegment: {
-            const TrafficNode* node = TryToGetNode(index);
+            const TrafficNode* node = FindNode(index);
             return node && std::ranges::any_of(createdTrafficNodes, [&](const Ref<TrafficNode>& other) {
                        return other && other->laneCount > node->laneCount;
                    });
@@ -178,14 +189,18 @@ TrafficNode* RoadSegmentCreator::TryToGetNode(int position) const {
                                                                                     : nullptr;
 }
 
+TrafficNode* RoadSegmentCreator::FindNode(int index) const {
+    for (const auto& node : createdTrafficNodes) {
+        if (node && node->tempCreatorLocalIndex == index) return node.Get();
+    }
+    return nullptr;
+}
+
 int RoadSegmentCreator::GetLaneCount(int index) const { return IsSubLane(index) ? subLaneCount : laneCount; }
 
 bool RoadSegmentCreator::GetEnterFlagOfOneWay(int index) { return FlagAt(isEnterOfOneWay, index); }
 
-void RoadSegmentCreator::SetEnterFlagOfOneWay(int index, bool value) {
-    FlagAt(isEnterOfOneWay, index);
-    isEnterOfOneWay[index] = value;
-}
+void RoadSegmentCreator::SetEnterFlagOfOneWay(int index, bool value) { SetFlag(isEnterOfOneWay, index, value); }
 
 void RoadSegmentCreator::InstallSettings(const RoadSegmentCreatorConfig& config) {
     static_cast<RoadSegmentSettings&>(*this) = config;
@@ -346,14 +361,13 @@ TrafficNode* RoadSegmentCreator::AddTrafficNode() {
                        : newNodeSettingsType == NewNodeSettingsType::CopyLast && last >= 1 ? last
                                                                                            : -1;
     if (const TrafficNode* node = TryToGetNode(source)) {
-        settings = TempNodeSettings::Of(*node, GetPedestrianNodeEnabledState(source));
+        settings = TempNodeSettings::Of(*node, GetPedestrianNodeEnabledState(node->tempCreatorLocalIndex));
     } else if (newNodeSettingsType == NewNodeSettingsType::Unique && roadSegmentCreatorConfig) {
         settings = roadSegmentCreatorConfig->newNodeSettings;
     }
 
     int index = 0;
-    const auto taken = [&](const Ref<TrafficNode>& node) { return node && node->tempCreatorLocalIndex == index; };
-    while (std::ranges::any_of(createdTrafficNodes, taken)) ++index;
+    while (FindNode(index)) ++index;
 
     TrafficNode* node = CreateTrafficNode(index, -1);
     if (!node) return nullptr;

@@ -192,7 +192,7 @@ public:
     void ProcessCrosswalkConnections();
 
     // Lights
-    void TryToAddLights();
+    void TryToAddLights();  // anew; custom segments only get those of pedestrians
     void ClearLights();
     void CheckLightData();
     LightObjectData& GetLightData(int position);
@@ -205,8 +205,10 @@ private:
 
     // Grows the list, like its first entry, when it is too short.
     static bool FlagAt(std::vector<bool>& flags, int index);
+    void SetFlag(std::vector<bool>& flags, int index, bool value);  // -1: those of all nodes
     static void DestroyChildren(SceneObject* parent);
 
+    TrafficNode* FindNode(int index) const;
     TrafficNode* CreateTrafficNode(int index, int side);
     void SetNodePositionAndRotation(TrafficNode& node, int index) const;
     void TryToInitializeOneWaySettings(int index, TrafficNode& node);

@@ -35,23 +35,9 @@ bool RoadSegmentCreator::GetCrosswalkEnabledState(int index, bool relativePedest
 
 bool RoadSegmentCreator::HasCrossWalkConnection(int index) { return FlagAt(customCrossWalksData, customCrossWalk ? index : 0); }
 
-void RoadSegmentCreator::SetPedestrianEnabledState(int index, bool value) {
-    if (index < 0) {
-        for (int i = 0; i < static_cast<int>(createdTrafficNodes.size()); ++i) SetPedestrianEnabledState(i, value);
-        return;
-    }
-    FlagAt(customPedestrianNodesData, index);
-    customPedestrianNodesData[index] = value;
-}
+void RoadSegmentCreator::SetPedestrianEnabledState(int index, bool value) { SetFlag(customPedestrianNodesData, index, value); }
 
-void RoadSegmentCreator::SetCrosswalkEnabledState(int index, bool value) {
-    if (index < 0) {
-        for (int i = 0; i < static_cast<int>(createdTrafficNodes.size()); ++i) SetCrosswalkEnabledState(i, value);
-        return;
-    }
-    FlagAt(customCrossWalksData, index);
-    customCrossWalksData[index] = value;
-}
+void RoadSegmentCreator::SetCrosswalkEnabledState(int index, bool value) { SetFlag(customCrossWalksData, index, value); }
 
 void RoadSegmentCreator::InitializeTrafficNodeCrosswalk(TrafficNode& node) {
     TrafficNodeCrosswalk* crosswalk = node.trafficNodeCrosswalk.Get();
@@ -140,18 +126,24 @@ void RoadSegmentCreator::CreateCornerNodes() {
 
 // On the pavement, beside the lane that leads around this corner. A wide bend has several.
 std::vector<Vec3> RoadSegmentCreator::FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const {
-    const TrafficNode* source = next.connectedTrafficNode.Get();
-    const TrafficNode* target = end.connectedTrafficNode.Get();
-    const Path* around = source && target ? TrafficNodeExtension::GetOutermostPathTo(*source, *target) : nullptr;
-    const std::vector<Vec3> way = around ? around->WaypointPositions() : std::vector<Vec3>();
-    if (way.size() < 3) {
-        return {GetCornerPointRelativeCenter(end.Owner().Position(), next.Owner().Position()) + cornerOffset};
-    }
-    const Vec3 beside = Vec3(customLaneWidth * 0.5f + customCrossWalkOffset.x, 0, 0) + cornerOffset;
-    const int count = std::max(1, static_cast<int>(around->GetPathLength() / 12));
+    const Vec3 from = end.Owner().Position(), to = next.Owner().Position();
+    const TrafficNode* node = end.connectedTrafficNode.Get();
+    const TrafficNode* nextNode = next.connectedTrafficNode.Get();
+    if (!node || !nextNode) return {};
+
+    // Cars come from the next node and have the corner on their right, or, in a one-way bend, from here and on their left.
+    const Path* around = TrafficNodeExtension::GetOutermostPathTo(*nextNode, *node);
+    const bool left = !around && IsTurnRoad();
+    if (left) around = TrafficNodeExtension::GetPathByLocalIndex(*node, 0, 0, false);
+    if (!around) return {GetCornerPointRelativeCenter(from, to) + cornerOffset};
+
+    const std::vector<Vec3> way = around->WaypointPositions();
+    const Vec3 beside = (Vec3(customLaneWidth * 0.5f + customCrossWalkOffset.x, 0, 0) + cornerOffset) * (left ? -1.0f : 1.0f);
+    const int count = std::max(1, static_cast<int>(Distance(from, to) / 6));
     std::vector<Vec3> points;
-    for (int i = count; i > 0; --i) {  // cars come from the other end
-        const float place = static_cast<float>(i) / static_cast<float>(count + 1) * static_cast<float>(way.size() - 1);
+    for (int i = 1; i <= count; ++i) {
+        const float share = static_cast<float>(left ? i : count + 1 - i) / static_cast<float>(count + 1);
+        const float place = share * static_cast<float>(way.size() - 1);
         const auto before = static_cast<size_t>(place);
         const Vec3 direction = way[before + 1] - way[before];
         points.push_back(way[before] + direction * (place - std::floor(place)) + LookRotation(Flat(direction)) * beside);

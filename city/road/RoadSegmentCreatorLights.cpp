@@ -26,9 +26,8 @@ void RoadSegmentCreator::SetLightSettings(int index, int side, TrafficNode& node
 }
 
 void RoadSegmentCreator::TryToAddLights() {
-    TrafficLightCrossroad* crossroad = FindCrossroad();
-    if (!crossroad || CreateTrafficNodeCount() < minTrafficNodesCountForAddLight) return;
-    crossroad->ClearLights(false);
+    ClearLights();
+    if (!FindCrossroad() || CreateTrafficNodeCount() < minTrafficNodesCountForAddLight) return;
     CheckLightData();
     if (addPedestrianLights) CreatePedestrianLights();
     if (addTrafficLights && !IsCustom(true)) CreateTrafficLights();
@@ -41,6 +40,7 @@ void RoadSegmentCreator::ClearLights() {
     DestroyChildren(trafficLights.Get());
     DestroyChildren(pedestrianLights.Get());
     lightBinding.clear();
+    if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->ClearLights(false);
 }
 
 void RoadSegmentCreator::CheckLightData() {

@@ -101,12 +101,9 @@ void RoadSegmentCreator::TryToCreateRightPath(int position, int laneIndex, int c
     if (angle <= 20 || angle >= 120) return;
 
     const int fanOut = std::clamp(turns.LaneRightTurnConnectionCount, 0, target->laneCount);
-    for (int i = 0; i < fanOut; ++i) {
-        const int lane = IsSubLaneTrafficNode(*target)   ? std::min(laneIndex, target->laneCount - 1)
-                         : IsSubLaneTrafficNode(*source) ? target->laneCount - 1 - i
-                                                         : laneIndex - i;
-        Join(PathDirectionType::Right, position, next, laneIndex, lane, paths);
-    }
+    // The same lane as before, counted from the kerb.
+    const int lane = std::max(0, target->laneCount - (source->laneCount - laneIndex));
+    for (int i = 0; i < fanOut; ++i) Join(PathDirectionType::Right, position, next, laneIndex, lane - i, paths);
 }
 
 // Joins two lanes, once. Lanes that the target does not have are left out.

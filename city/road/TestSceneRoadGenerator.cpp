@@ -127,6 +127,7 @@ bool TestSceneRoadGenerator::HasStreet(int x, int y, int direction) const {
     const int lineCount = alongX ? size.y : size.x;
     if (missingStreets <= 0 || line == 0 || line == lineCount - 1) return true;
     if (avenueEvery > 0 && IsAvenue(line, lineCount)) return true;
+    if (std::min(size.x, size.y) == 2) return true;  // a mere ring would be left, on which nobody can turn back
 
     // Every four crossings form a block, which may lose streets of one direction only.
     const Int2 first{std::min(from.x, to.x), std::min(from.y, to.y)};

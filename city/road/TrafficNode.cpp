@@ -249,6 +249,13 @@ static void TakeOver(Path& path, const Path& old) {
     }
 }
 
+// The neighbour is gone, or one of the two was moved or copied to another place.
+static bool LeadsAstray(const Path& path) {
+    if (!path.HasConnection()) return true;
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    return end && Distance(path.EndPosition(), end->Owner().Position()) > end->CalculatedRouteWidth() + 1;
+}
+
 void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     if (lockPathAutoCreation || !HasLeftLanes()) return;
     TrafficNode* facing = CastConnectedNode(settings);
@@ -258,7 +265,8 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     if (settings.ConnectCrosswalks && CanConnectCrosswalkTo(facing)) {
         trafficNodeCrosswalk->Connect(*facing->trafficNodeCrosswalk);
     }
-    if (autoPathIsCreated) return;
+    const Path* present = GetAnyPath(true);
+    if (autoPathIsCreated && present && !LeadsAstray(*present)) return;
     if (!pathPrefab) {
         Log::Information("{0} has no path template and stays unconnected.{1}", GetHeader(),
                          TrafficObjectFinderMessage::GetMessage());

@@ -6,15 +6,22 @@
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeCrosswalk.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/utility/Math3d.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <set>
 
 namespace city {
+
+static void PrintTo(const CityRoadsPlan& plan, std::ostream* out) {
+    *out << plan.Columns << " x " << plan.Rows << ", " << plan.Lanes << " lanes, " << plan.SideLanes << " in side streets";
+}
+
 namespace {
 
 struct Roads {
@@ -63,6 +70,28 @@ void Drive(const Side& side, const std::function<void(const Side&)>& visit) {
     });
 }
 
+// From line to line. A car is 2 m wide; so is a walker's pavement beside a lane, and nobody keeps to the middle.
+constexpr float Clearance = 3.5f;
+
+float GapBetween(const std::vector<Vec3>& line, const std::vector<Vec3>& other) {
+    float gap = 1000;
+    const auto reach = [&](const Vec3& point, const Vec3& start, const Vec3& end) {
+        gap = std::min(gap, Distance(point, Math3d::ProjectPointOnLineSegment(start, end, point)));
+    };
+    for (size_t i = 1; i < line.size(); ++i) {
+        const Vec3 &a = line[i - 1], &b = line[i];
+        for (size_t j = 1; j < other.size(); ++j) {
+            const Vec3 &c = other[j - 1], &d = other[j];
+            if (VectorExtensions::FindSegmentCrossing(a, b, c, d)) return 0;
+            reach(a, c, d);
+            reach(b, c, d);
+            reach(c, a, b);
+            reach(d, a, b);
+        }
+    }
+    return gap;
+}
+
 class CityRoadsTests : public testing::TestWithParam<CityRoadsPlan> {};
 
 TEST_P(CityRoadsTests, CarsAndPedestriansGetEverywhere) {
@@ -80,9 +109,32 @@ TEST_P(CityRoadsTests, CarsAndPedestriansGetEverywhere) {
     EXPECT_EQ(ReachableFrom(roads.Walkers.front(), walk).size(), roads.Walkers.size());
 }
 
-// What a car could not follow: sharp bends, and lines that do not begin and end along their lanes.
+TEST_P(CityRoadsTests, EveryLaneLeadsOn) {
+    const Roads roads(GetParam());
+    for (const TrafficNode* node : roads.Nodes) {
+        for (const bool external : {false, true}) {
+            ASSERT_EQ(node->Lanes(external).size(), static_cast<size_t>(node->laneCount));
+            for (const LaneArray& lane : node->Lanes(external)) {
+                ASSERT_FALSE(lane.paths.empty());
+                std::set<const TrafficNode*> targets;
+                for (const Ref<Path>& path : lane.paths) {
+                    const TrafficNode& target = *path->connectedTrafficNode;
+                    EXPECT_TRUE(targets.insert(&target).second) << "two ways to one place";
+                    const LaneArray* next = target.TryToGetLaneData(path->connectedLaneIndex, !external);
+                    ASSERT_TRUE(next && !next->paths.empty());
+                    for (const Ref<Path>& following : next->paths) {
+                        EXPECT_LT(Distance(path->WaypointPositions().back(), following->WaypointPositions().front()), 0.5f);
+                    }
+                }
+            }
+        }
+    }
+}
+
+// A car could not follow sharp bends, nor lines that do not begin and end along their lanes.
 TEST_P(CityRoadsTests, PathsBendGently) {
     const Roads roads(GetParam());
+    float slowestStreet = 1000, fastestTurn = 0;
     for (const bool external : {false, true}) {
         for (const Path* path : roads.Paths(external)) {
             const std::vector<Vec3> points = path->WaypointPositions();
@@ -92,8 +144,47 @@ TEST_P(CityRoadsTests, PathsBendGently) {
                 EXPECT_GT(Dot(direction, next), std::cos(20 * DegreesToRadians)) << path->Name();
                 direction = next;
             };
-            for (size_t i = 1; i < points.size(); ++i) follow(Normalized(points[i] - points[i - 1]));
+            for (size_t i = 1; i < points.size(); ++i) {
+                EXPECT_GT(Distance(points[i - 1], points[i]), 0.5f) << path->Name();
+                follow(Normalized(points[i] - points[i - 1]));
+            }
             follow(path->connectedTrafficNode->Owner().Forward() * -way);
+
+            const bool turn = path->pathRoadType == PathRoadType::TurnRoad;
+            path->IterateWaypoints([&](const PathNode& waypoint) {
+                if (turn) fastestTurn = std::max(fastestTurn, waypoint.speedLimit);
+                if (!turn) slowestStreet = std::min(slowestStreet, waypoint.speedLimit);
+            });
+        }
+    }
+    EXPECT_GT(fastestTurn, 0);
+    EXPECT_GT(slowestStreet, fastestTurn);
+}
+
+// Who gives way is decided at the crossings that paths know. So they must know each other wherever cars could touch; and
+// of two that are green together, one must have the right of way, unless they merge.
+TEST_P(CityRoadsTests, PathsCrossOrKeepApart) {
+    const Roads roads(GetParam());
+    const auto knows = [](const Path& path, const Path& other) {
+        return std::ranges::count(path.intersects, &other, [](const auto& info) { return info.IntersectedPath.Get(); });
+    };
+    for (const auto& crossroad : roads.Parent.trafficLightCrossroads) {
+        std::vector<const Path*> paths;
+        for (const auto& node : crossroad->trafficNodes) {
+            TrafficNodeExtension::IteratePaths(*node, false, [&](const Path& path) { paths.push_back(&path); });
+        }
+        for (const Path* path : paths) {
+            const TrafficNode& source = *path->sourceTrafficNode;
+            for (const Path* other : paths) {
+                const TrafficNode& otherSource = *other->sourceTrafficNode;
+                if (&source == &otherSource && path->SourceLaneIndex() == other->SourceLaneIndex()) continue;
+                const bool meet = GapBetween(path->WaypointPositions(), other->WaypointPositions()) < Clearance;
+                EXPECT_EQ(knows(*path, *other), meet) << path->Name() << " and " << other->Name();
+                if (!meet || source.trafficLightHandler != otherSource.trafficLightHandler) continue;
+                const bool merge = path->connectedTrafficNode == other->connectedTrafficNode &&
+                                   path->connectedLaneIndex == other->connectedLaneIndex;
+                EXPECT_TRUE(merge || path->priority != other->priority) << path->Name() << " and " << other->Name();
+            }
         }
     }
 }
@@ -110,10 +201,8 @@ TEST_P(CityRoadsTests, PedestriansMeetCarsOnCrosswalksOnly) {
             if (node->GetCrosswalk() && node->GetCrosswalk() == other.GetCrosswalk()) return;
             const Vec3 end = other.Owner().Position();
             for (const std::vector<Vec3>& line : lines) {
-                for (size_t i = 1; i < line.size(); ++i) {
-                    EXPECT_FALSE(VectorExtensions::FindSegmentCrossing(line[i - 1], line[i], start, end))
-                        << "between " << start.x << ", " << start.z << " and " << end.x << ", " << end.z;
-                }
+                EXPECT_GT(GapBetween({start, end}, line), Clearance)
+                    << "between " << start.x << ", " << start.z << " and " << end.x << ", " << end.z;
             }
         });
     }
@@ -132,6 +221,16 @@ TEST(SmallCityTests, HasEveryLane) {
     EXPECT_EQ(roads.Nodes.size(), 24u);
     EXPECT_EQ(roads.Paths(false).size(), 44u);
     EXPECT_EQ(roads.Paths(true).size(), 24u);
+}
+
+TEST(BigCityTests, IsThereAtOnce) {
+    const auto start = std::chrono::steady_clock::now();
+    const Roads roads({.Columns = 30, .Rows = 30, .Lanes = 2, .StreetLength = 200});
+    const std::chrono::duration<float> seconds = std::chrono::steady_clock::now() - start;
+    EXPECT_LT(seconds.count(), 60) << "it takes one or two, but machines are busy";
+    EXPECT_EQ(roads.Log.Lines().size(), 1u);
+    EXPECT_EQ(roads.Nodes.size(), 3480u);
+    EXPECT_EQ(ReachableFrom(Side{roads.Nodes.front(), false}, Drive).size(), roads.Nodes.size() * 2);
 }
 
 TEST(SmallCityTests, CrossingRoadsAreNeverGreenTogether) {

@@ -2,6 +2,7 @@
 
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/PositionHelper.h"
+#include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TestSceneRoadGenerator.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -9,6 +10,8 @@
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
+
+#include <filesystem>
 
 namespace city {
 namespace {
@@ -46,6 +49,9 @@ TEST_F(RoadSegmentCreatorTests, KindsOfSegments) {
              Case{Kind::MergeStraightRoad, 4, 2, 1, "02", "Straight_0>10 Straight_0>11 ", "Straight_0>00 Straight_1>00 "},
              Case{Kind::MergeCrossRoad, 4, 2, 1, "0123", "LeftTurn_0>10 Straight_0>20 Straight_1>21 RightTurn_1>30 ",
                   "LeftTurn_0>20 Straight_0>30 RightTurn_0>01 "},
+             Case{Kind::MergeCrossRoad, 4, 1, 2, "0123", "LeftTurn_0>10 Straight_0>20 RightTurn_0>31 ",
+                  "LeftTurn_0>20 Straight_0>30 Straight_1>31 RightTurn_1>00 "},
+             Case{Kind::MergeCrossRoadToOneWayRoad, 4, 1, 1, "0123", "LeftTurn_0>10 Straight_0>20 ", ""},
              Case{Kind::OneWayStraight, 4, 1, 1, "02", "Straight_0>10 ", ""},
              Case{Kind::OneWayTurn, 4, 1, 1, "01", "LeftTurn_0>10 ", ""},
          }) {
@@ -84,6 +90,49 @@ TEST_F(RoadSegmentCreatorTests, CustomSegmentsGrow) {
     EXPECT_EQ(node->laneCount, 3);
     EXPECT_EQ(node->Name(), "TrafficNode3");
     EXPECT_EQ(segment.trafficLightCrossroad->trafficNodes.size(), 3u);
+}
+
+TEST_F(RoadSegmentCreatorTests, EveryRoadHasLightsOfItsOwn) {
+    RoadSegmentCreator& segment = Segment();
+    segment.Create();
+    EXPECT_EQ(segment.createdLights.size(), 12u) << "for each road one for cars and two for walkers";
+    // Nobody waits at a parking place; the nodes behind it keep their settings.
+    segment.createdTrafficNodes[0]->trafficNodeType = TrafficNodeType::Parking;
+    segment.lightObjectDatas[3].Enabled = false;
+    segment.TryToAddLights();
+    std::vector<int> trafficLights;
+    for (const LightObjectBindingData& light : segment.lightBinding) {
+        if (light.LightType == LightType::Traffic) trafficLights.push_back(light.Index);
+    }
+    EXPECT_EQ(trafficLights, (std::vector{1, 2}));
+    EXPECT_EQ(segment.createdLights.size(), 8u);
+}
+
+TEST_F(RoadSegmentCreatorTests, ASegmentIsSavedUnderItsNameAndNowhereElse) {
+    RoadSegmentCreator& segment = Segment();
+    segment.Create(RoadSegmentType::StraightRoad);
+    segment.Owner().SetName("../../Main: street");
+    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "segments";
+    Assets::SetRoot(folder);
+    EXPECT_TRUE(segment.SaveToPrefab());
+    Assets::SetRoot("content");
+    EXPECT_TRUE(std::filesystem::exists(folder / CityEditorBookmarks::ROADS_PATH / "Main street.template"));
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(RoadSegmentCreatorTests, AGridDoesWithoutSegmentsThatHaveNoTemplate) {
+    auto& generator = InTheTool.Create("Generator").Add<TestSceneRoadGenerator>();
+    auto& templates = Assets::Create<RoadGeneratorPrefabContainer>("OnlyTurns");
+    templates.generatorPrefabDictionary[SegmentType::TurnRoad].Prefab = Segment();
+    generator.roadGeneratorPrefabContainer = templates;
+    generator.squareCount = 3;
+    LogCapture log;
+    generator.Create();
+    EXPECT_TRUE(log.Contains("Assign road parent"));
+    generator.roadParent = InTheTool.Create("Roads").Add<RoadParent>();
+    generator.Create();
+    EXPECT_EQ(generator.createdSegments.size(), 4u);
+    EXPECT_TRUE(log.Contains("No template for the segment at 1, 1"));
 }
 
 TEST_F(RoadSegmentCreatorTests, MissingTemplatesAreReportedOnce) {

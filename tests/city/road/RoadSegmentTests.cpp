@@ -65,6 +65,17 @@ TEST_F(RoadSegments, CrossingsComeInTheOrderInWhichACarMeetsThem) {
     EXPECT_EQ(path.intersects[2].IntersectedPath, crossed[0]);
 }
 
+TEST_F(RoadSegments, BakingGoesOnWhereSomethingIsMissing) {
+    RoadSegment& bare = Segment({0, 0, 0}, false);
+    TrafficNode& node = Node(bare, {0, 0, -10}, 180);
+    Connect(node, Node(bare, {0, 0, 10}, 0));
+    node.lanes[0].paths.push_back(nullptr);
+    RoadSegment& whole = Crossing({100, 0, 0});
+    roads.BakePathData();
+    EXPECT_TRUE(log.Contains("lane 0 local index 1 path is null"));
+    EXPECT_THAT(PathFrom(whole, 0).intersects, SizeIs(1));
+}
+
 TEST_F(RoadSegments, ACopiedSegmentGetsIdsOfItsOwn) {
     RoadSegment& first = Crossing({0, 0, 0});
     PathFrom(first, 0).wayPoints[0]->spawnNode = true;

@@ -142,6 +142,22 @@ TEST_F(TrafficNodes, ConnectingAgainKeepsWhatADesignerSet) {
     EXPECT_EQ(path.wayPoints[5]->speedLimit, 60);
 }
 
+TEST_F(TrafficNodes, ConnectingAgainFollowsSegmentsThatMoved) {
+    TrafficNode& far = Far(30);
+    roads.ConnectSegments();
+    far.Owner().Parent()->SetPosition({0, 0, 60});
+    roads.ConnectSegments();
+    for (const TrafficNode* node : {&near, &far}) {
+        const Path& path = *GetPathByLocalIndex(*node, 0, 0, true);
+        EXPECT_THAT(path.EndPosition(), IsNear(GetLanePosition(*path.connectedTrafficNode, 0, false)));
+    }
+
+    DestroyNow(&far.Owner());
+    const TrafficNode& next = Far(40);
+    roads.ConnectSegments();
+    EXPECT_EQ(GetPathByLocalIndex(near, 0, 0, true)->connectedTrafficNode, &next);
+}
+
 TEST_F(TrafficNodes, OnlyNodesThatLookAtEachOtherAreNeighbours) {
     TrafficNode& far = Far(30);
     far.Owner().SetRotation(Identity);
