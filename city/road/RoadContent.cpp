@@ -11,6 +11,7 @@
 #include "engine/base/Commands.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -104,9 +105,12 @@ private:
         TrafficLightFrame& frame = object.Add<TrafficLightFrame>();
         frame.trafficLightObject = post;
         frame.initialLightIndex = lightIndex;
-        const auto lamp = [&](const char* name, float y) {
-            SceneObject& light = Child(object, name, {0, y, 0.15f});
-            light.SetActive(false);
+        object.Add<MeshRenderer>().mesh = yellow ? "TrafficLightHead" : "PedestrianLightHead";
+        const auto lamp = [&](const std::string& name, float y) {
+            SceneObject& light = Child(object, name.c_str(), {0, y, 0.15f});
+            MeshRenderer& look = light.Add<MeshRenderer>();
+            look.mesh = "Lamp";
+            look.material = name + "Lamp";
             return Ref<SceneObject>(light);
         };
         frame.redLight = lamp("Red", 0.6f);
@@ -117,15 +121,16 @@ private:
     TrafficLightObject* WritePost(const char* name, std::initializer_list<std::pair<float, int>> frames, bool pedestrian) {
         SceneObject& root = stage_.Create(name);
         TrafficLightObject& post = root.Add<TrafficLightObject>();
+        root.Add<MeshRenderer>().mesh = pedestrian ? "PedestrianLightPost" : "TrafficLightPost";
         for (const auto& [yaw, index] : frames) AddFrame(post, yaw, index, pedestrian ? 2.2f : 3, !pedestrian);
         post.AssignInitialChilds();
-        return Save<TrafficLightObject>(root, std::string(CITY_EDITOR_COMPONENTS_PATH) + name);
+        return Save<TrafficLightObject>(root, components_ + name);
     }
 
     void WriteLights() {
         SceneObject& root = stage_.Create("TrafficLightHandler");
         root.Add<TrafficLightHandler>();
-        handler_ = Save<TrafficLightHandler>(root, std::string(CITY_EDITOR_COMPONENTS_PATH) + "TrafficLightHandler");
+        handler_ = Save<TrafficLightHandler>(root, components_ + "TrafficLightHandler");
         oneWay_ = WritePost("TrafficLightOneWay", {{0, 0}}, false);
         twoWay_ = WritePost("TrafficLightTwoWay", {{0, 0}, {180, 0}}, false);
         fourWay_ = WritePost("TrafficLightFourWay", {{0, 0}, {180, 0}, {90, 1}, {270, 1}}, false);
@@ -133,17 +138,16 @@ private:
     }
 
     void WriteSettings() {
-        const std::string folder = CITY_EDITOR_CONFIGS_PATH;
         lightStates_ = Assets::Create<SharedLightStateContainer>("CrossroadLightStates");
         lightStates_->stateArray = {
             {{{LightState::Green, 20}, {LightState::Yellow, 3}, {LightState::Red, 23}}},
             {{{LightState::Red, 23}, {LightState::Green, 20}, {LightState::Yellow, 3}}},
         };
-        Save(*lightStates_, folder + "CrossroadLightStates");
+        Save(*lightStates_, configs_ + "CrossroadLightStates");
 
         segmentConfig_ = Assets::Create<TrafficSegmentConfig>("TrafficSegmentConfig");
         segmentConfig_->trafficLightHandlerPrefab = handler_;
-        Save(*segmentConfig_, folder + "TrafficSegmentConfig");
+        Save(*segmentConfig_, configs_ + "TrafficSegmentConfig");
 
         creatorConfig_ = Assets::Create<RoadSegmentCreatorConfig>("RoadSegmentCreatorConfig");
         RoadSegmentCreatorConfig& config = *creatorConfig_;
@@ -159,7 +163,7 @@ private:
         config.pedestrianRouteWidth = 3;
         // Without them, turns begin and end along their lanes.
         config.pathCorner1Offset = config.pathCorner2Offset = Zero;
-        Save(config, folder + "RoadSegmentCreatorConfig");
+        Save(config, configs_ + "RoadSegmentCreatorConfig");
     }
 
     void WriteRoadSegment() {
@@ -198,7 +202,7 @@ private:
 
         RoadSegmentPlacerConfig& placer = Assets::Create<RoadSegmentPlacerConfig>("RoadSegmentPlacerConfig");
         placer.roadSegmentCreatorPrefab = segment_;
-        Save(placer, std::string(CITY_EDITOR_CONFIGS_PATH) + "RoadSegmentPlacerConfig");
+        Save(placer, configs_ + "RoadSegmentPlacerConfig");
     }
 
     // Where the arms differ, the wide road is the one along z.
@@ -244,9 +248,11 @@ private:
                 creator.customCrossWalksData[2] = false;
             });
         }
-        Save(container, std::string(CITY_EDITOR_CONFIGS_PATH) + "RoadGenerator" + suffix);
+        Save(container, configs_ + "RoadGenerator" + suffix);
     }
 
+    const std::string components_ = CITY_EDITOR_COMPONENTS_PATH;
+    const std::string configs_ = CITY_EDITOR_CONFIGS_PATH;
     Stage& stage_;
     bool good_ = true;
     Ref<Path> path_;
