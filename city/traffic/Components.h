@@ -94,7 +94,6 @@ struct TrafficDestinationSharedConfig : Shared {
     friend bool operator==(const TrafficDestinationSharedConfig&, const TrafficDestinationSharedConfig&) = default;
 };
 
-struct TrafficInitTag : Switchable {};      // just spawned, and not yet on its way
 struct TrafficAchievedTag : Switchable {};  // AchieveState has something to say
 struct TrafficSwitchTargetNodeRequestTag : Switchable {};
 struct TrafficNextTrafficNodeRequestTag : Switchable {};

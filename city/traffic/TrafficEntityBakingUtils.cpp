@@ -27,9 +27,9 @@ void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType 
                          TrafficObstacleComponent, TrafficApproachDataComponent, TrafficMovementComponent,
                          TrafficRotationSpeedComponent, TrafficTargetDirectionComponent, SpeedComponent, VehicleInputReader>());
     entities.Add(car, TrafficTypeComponent{group});
-    AddSwitchedOff<TrafficInitTag, TrafficIdleTag, TrafficAchievedTag, TrafficSwitchTargetNodeRequestTag,
-                   TrafficNextTrafficNodeRequestTag, TrafficEnteringTriggerNodeTag, TrafficEnteredTriggerNodeTag,
-                   TrafficBackwardMovementTag, TrafficCustomMovementTag>(entities, car);
+    AddSwitchedOff<TrafficIdleTag, TrafficAchievedTag, TrafficSwitchTargetNodeRequestTag, TrafficNextTrafficNodeRequestTag,
+                   TrafficEnteringTriggerNodeTag, TrafficEnteredTriggerNodeTag, TrafficBackwardMovementTag,
+                   TrafficCustomMovementTag>(entities, car);
 }
 
 void Bake(EntityManager& entities, Entity car) {

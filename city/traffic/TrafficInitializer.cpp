@@ -4,10 +4,14 @@
 #include "city/core/SystemTable.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficEntityBakingUtils.h"
+#include "city/traffic/TrafficSpawnUtils.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
 
+struct CarSimpleWheelSystem;
+struct TrafficCullStuckedSystem;
 struct TrafficSimpleMovementSystem;
 struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
@@ -40,6 +44,8 @@ constexpr SystemRow<TrafficChoice> trafficSystems[] = {
     When<TrafficSpeedLimitSystem, EarlyJobGroup>(Always),
     When<TrafficSpeedRotationSystem, PreEarlyJobGroup>([](auto& on) { return on.Driving.HasRotationLerp; }),
     When<TrafficSimpleMovementSystem, TrafficFixedUpdateGroup>([](auto& on) { return on.MovesWithoutPhysics(); }),
+    When<CarSimpleWheelSystem, TrafficFixedUpdateGroup>([](auto& on) { return on.Settings.wheelSystemSupport; }),
+    When<TrafficCullStuckedSystem, LateEventGroup>([](auto& on) { return on.Settings.antiStuckSupport; }),
     When<TrafficExplodedInputSystem, TrafficInputGroup>([](auto& on) { return on.Settings.healthSystemSupport; }),
 };
 
@@ -52,14 +58,7 @@ void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& setti
 }
 
 void TrafficInitializer::Initialize() {
-    if (!generalSettings_) return;
-    if (generalSettings_->hasTraffic) {
-        CreateSystems(*generalSettings_);
-        return;
-    }
-    const auto switchOff = []<typename... Groups>() { (DefaultWorldUtils::SwitchActiveManagedSystem<Groups>(false), ...); };
-    switchOff.operator()<TrafficProcessNodeGroup, TrafficFixedUpdateGroup, TrafficSimulationGroup, TrafficInputGroup,
-                         TrafficAreaSimulationGroup, TrafficLateSimulationGroup>();
+    if (generalSettings_ && generalSettings_->hasTraffic) CreateSystems(*generalSettings_);
 }
 
 void TrafficInitializer::LateInitialize() {
@@ -67,8 +66,13 @@ void TrafficInitializer::LateInitialize() {
     World& world = DefaultWorldUtils::DefaultWorld();
     const Query<On<TrafficTag, TemplateTag>, IncludeTemplates> templates(world.Entities());
     for (const Entity car : templates.Snapshot()) TrafficEntityBakingUtils::Bake(world.Entities(), car);
+    if (TrafficSpawnUtils::GetPrefabs(world.Entities()).empty())
+        Log::Error("TrafficInitializer. No cars can appear: no preset of TrafficEntityPoolBakerRef is for the type in force");
     world.CreateSystem<TrafficSpawnerSystem>();
     world.Update<TrafficSpawnerSystem>();
+    const Query<On<TrafficTag>> cars(world.Entities());
+    if (cars.IsEmpty() && world.Entities().Single<TrafficSpawnerConfigBlobReference>().Reference->PreferableCount > 0)
+        Log::Warning("TrafficInitializer. No car found a place: are there roads around the cull point?");
 }
 
 }  // namespace city

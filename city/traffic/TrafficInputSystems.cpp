@@ -8,8 +8,7 @@ namespace city {
 // A car on its way: goes, stops for what is in front of it, and brakes when it is faster than it may be.
 struct TrafficInputSystem : System {
     Query<VehicleInputReader, const TrafficObstacleComponent, const TrafficPathComponent, const SpeedComponent,
-          Touch<TrafficBackwardMovementTag>, On<TrafficTag, HasDriverTag, CarEngineStartedTag>, Off<TrafficIdleTag>,
-          Off<TrafficInitTag>>
+          Touch<TrafficBackwardMovementTag>, On<TrafficTag, HasDriverTag, CarEngineStartedTag>, Off<TrafficIdleTag>>
         cars_{Required};
 
     void OnCreate() override { RequireSingleton<TrafficSettingsConfigBlobReference>(); }

@@ -52,7 +52,7 @@ SYSTEM(TrafficSpeedRotationSystem).In<PreEarlyJobGroup>();
 struct TrafficProcessMovementDataSystem : System {
     Query<const LocalTransform, const VehicleInputReader, const TrafficPathComponent, const TrafficSettingsComponent,
           const TrafficRotationSpeedComponent, SpeedComponent, VelocityComponent, TrafficMovementComponent,
-          On<TrafficTag, HasDriverTag>, On<AliveTag>, NotOn<TrafficInitTag>, Absent<TrafficCustomLocomotion>>
+          On<TrafficTag, HasDriverTag>, On<AliveTag>, Absent<TrafficCustomLocomotion>>
         cars_{Required};
 
     void OnCreate() override { RequireSingleton<TrafficCommonSettingsConfigBlobReference>(); }

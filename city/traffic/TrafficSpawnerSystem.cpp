@@ -46,12 +46,12 @@ struct Coming {
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
 class SpawnPass {
 public:
-    SpawnPass(EntityManager& entities, std::vector<Entity> nodes, const Range& range)
+    SpawnPass(EntityManager& entities, std::span<const Entity> nodes, const Range& range)
         : entities_(entities),
           graph_(entities.Single<PathGraph>()),
           minDistance_(entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MinSpawnCarDistance),
           cars_(*entities.Single<CarHashMap>().Cars),
-          nodes_(std::move(nodes)),
+          nodes_(nodes),
           range_(range) {
         float sum = 0;
         for (const TrafficPrefabData& prefab : TrafficSpawnUtils::GetPrefabs(entities)) {
@@ -63,7 +63,7 @@ public:
     }
 
     void Add(int count) {
-        if (nodes_.empty() || models_.empty()) return;
+        if (models_.empty()) return;
         // When several in a row find no place, the city is full.
         constexpr int MostFailures = 3;
         for (int failures = 0; count > 0 && failures < MostFailures;) {
@@ -153,7 +153,7 @@ private:
     const PathGraph graph_;  // creating cars may move the component
     const float minDistance_;
     const CarGrid& cars_;
-    const std::vector<Entity> nodes_;
+    const std::span<const Entity> nodes_;
     const Range range_;
     std::vector<Model> models_;
     std::vector<Coming> coming_;
@@ -193,7 +193,9 @@ struct TrafficSpawnerSystem : System {
         if (missing <= 0 || (!isFirst_ && Time().Elapsed < nextSpawnTime_)) return;
 
         if (!isFirst_) missing = std::min(missing, config.MaxSpawnCountByIteration);
-        SpawnPass(Entities(), nodes.Snapshot(), GetRange()).Add(missing);
+        const std::vector<Entity> near = nodes.Snapshot();
+        if (near.empty()) return;
+        SpawnPass(Entities(), near, GetRange()).Add(missing);
         isFirst_ = false;
         nextSpawnTime_ =
             Time().Elapsed + static_cast<double>(SharedRandom().NextFloat(config.MinSpawnDelay, config.MaxSpawnDelay));
