@@ -80,17 +80,10 @@ struct EntityIDBakingData : BuildTime {
 // --- crossroads ---
 
 struct CrossroadBakingData : BuildTime {
-    int InstanceId = 0;
     Vec3 Position{0, 0, 0};
-    int PositionHash = 0;                   // key of its cell, once TrafficSectionConversionSystem has run
-    int SectionIndex = 0;                   // the same, when roads are streamed
     std::vector<Entity> TrafficNodeScopes;  // the traffic nodes' own entities
-    std::vector<Entity> SubNodes;           // those that lie in its cell
-    bool HasInnerSubNodes = false;
-    bool HasSubNodes = false;
+    bool HasInnerSubNodes = false;          // it is so large that cars may appear between its traffic nodes
 };
-// A part of a crossroad that reaches over several cells.
-struct CrossroadSubSegmentTag : BuildTime {};
 
 // On each light handler's entity.
 struct TrafficLightHandlerBakingData : BuildTime {

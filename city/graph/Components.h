@@ -124,11 +124,7 @@ struct TrafficNodeDynamicConnection {
 
 // --- segments: what is loaded and unloaded together ---
 
-// A crossroad, a part of a large one, or a piece of road without.
-struct SegmentComponent {
-    int SectionIndex = 0;
-    int SegmentHash = 0;  // key of its cell
-};
+// A segment is a crossroad, a part of a large one, or a piece of road without. Its entity lists the nodes that lie there.
 struct SegmentInitTag : Switchable {};  // loaded, and not yet joined to its neighbours
 struct SegmentTrafficNodeData : BufferElement {
     city::Entity Entity;
@@ -140,8 +136,6 @@ struct SegmentPedestrianNodeData : BufferElement {
 
 // On the entity of each section of the roads, loaded or not.
 struct RoadSectionData {
-    int SegmentHash = 0;
-    int SectionIndex = 0;
     Vec3 Position{0, 0, 0};  // from which its distance is measured
 };
 

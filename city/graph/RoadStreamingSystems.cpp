@@ -32,7 +32,7 @@ SYSTEM(TrafficRoadStreamingSystem).In<LateInitGroup>();
 // Sections go right after this group. Before, nobody must refer to them any more.
 struct TrafficRoadUnloadSystem : System {
     Query<const SceneSectionData, On<RoadSectionData>, Off<SectionRequest>, On<SectionLoaded>> leaving_{Required};
-    Query<const SceneSection, On<SegmentComponent>, Off<SegmentInitTag>> segments_;
+    Query<const SceneSection, Off<SegmentInitTag>> segments_;
 
     void OnCreate() override { RequireSingleton<RoadLinksReference>(); }
     void OnUpdate() override {

@@ -74,8 +74,10 @@ struct TrafficLightConversionSystem : System {
             const Entity crossroad = BakerExtension::GetEntity(entities, data.CrossroadEntity);
             const int number = numbers.try_emplace(crossroad.Index, static_cast<int>(numbers.size())).first->second;
             entities.Edit<LightHandlerComponent>(handler).CrossRoadIndex = number;
-            if (const auto* place = entities.TryGet<CrossroadBakingData>(crossroad); place && place->SectionIndex != 0)
-                entities.Add(handler, SceneSection{.Section = place->SectionIndex});
+            // Lanes of a large crossroad lie in several sections. They can all refer to section 0.
+            const auto* place = entities.TryGet<CrossroadBakingData>(crossroad);
+            if (place && !place->HasInnerSubNodes && entities.Has<SceneSection>(crossroad))
+                entities.Add(handler, SceneSection(entities.Get<SceneSection>(crossroad)));
             if (lightsAreSceneObjects && data.Id != 0) entities.Add(handler, LightHandlerID{.Value = data.Id});
         }
     }

@@ -11,7 +11,6 @@ namespace city {
 BAKER(TrafficLightCrossroad) {
     const std::string& hint = TrafficObjectFinderMessage::GetMessage();
     CrossroadBakingData data;
-    data.InstanceId = authoring.InstanceId();
     data.Position = authoring.Owner().Position();
     if (authoring.trafficNodes.empty())
         Log::Information(
@@ -26,12 +25,10 @@ BAKER(TrafficLightCrossroad) {
             continue;
         }
         data.TrafficNodeScopes.push_back(baker.Of(node, Place::None));
-        data.HasSubNodes |= node->HasSubNodes();
         data.HasInnerSubNodes |= HasAny(node->subNodeType, TrafficNodeSubNodeType::Inner);
     }
     const Entity crossroad = BakerExtension::CreateAdditionalEntityWithBakerRef(baker, Place::None);
-    baker.Add(crossroad,
-              ComponentSet::Of<SegmentInitTag, SegmentComponent, SegmentTrafficNodeData, SegmentPedestrianNodeData>());
+    baker.Add(crossroad, ComponentSet::Of<SegmentInitTag, SegmentTrafficNodeData, SegmentPedestrianNodeData>());
     baker.Add(crossroad, data);
 }
 
