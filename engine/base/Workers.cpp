@@ -25,9 +25,9 @@ void Pause() {
 #endif
 }
 
-// Waits until `ready`, for StayUpFor at most. False when it gave up.
+// Waits until `ready`, for as long as it may. False when it gave up.
 template <typename F>
-bool StayUp(F&& ready) {
+bool StayUp(Clock::duration most, F&& ready) {
     const auto since = Clock::now();
     for (;;) {
         for (int i = 0; i < 32; ++i) {
@@ -35,47 +35,51 @@ bool StayUp(F&& ready) {
             Pause();
         }
         const auto idle = Clock::now() - since;
-        if (idle > StayUpFor) return false;
+        if (idle > most) return false;
         if (idle > WatchFor) std::this_thread::yield();
     }
 }
 
-// The parts that are left to a thread, begin and end in one word: who takes one knows whether it exists.
-constexpr uint64_t Range(int begin, int end) { return static_cast<uint64_t>(end) << 32 | static_cast<uint32_t>(begin); }
-constexpr int FirstOf(uint64_t range) {
-    const uint32_t begin = static_cast<uint32_t>(range);
-    return begin < range >> 32 ? static_cast<int>(begin) : -1;
-}
+// A loop, and how many of its parts this is about. One word, so both change at once.
+struct Tally {
+    uint32_t Loop = 0;
+    int32_t Parts = 0;
+    friend bool operator==(const Tally&, const Tally&) = default;
+};
+static_assert(std::atomic<Tally>::is_always_lock_free);
 
 }  // namespace
 
+// Cores that exchange a cache line wait for it, up to half a microsecond. So each line here has one writer, apart from
+// the parts that a late thread loses to others, and all that a thread must know to begin lies in one.
 struct Workers::Inside {
-    // Each thread begins with the same part of every loop, so that entities stay in the cache of one core from system
-    // to system. Then it helps the others.
-    struct alignas(64) Share {
-        std::atomic<uint64_t> Left{0};
+    struct Thread {
+        // Each begins with the same share of every loop, so that entities stay in the cache of one core from system to
+        // system.
+        alignas(64) std::atomic<Tally> Taken;  // of its share, by whomever
+        alignas(64) std::atomic<Tally> Done;   // by this thread
     };
-    std::vector<Share> shares;  // [0] is the caller's
+    std::vector<Thread> team;  // [0] is the caller
 
-    alignas(64) std::atomic<uint32_t> loop{0};  // counts them; threads wait for it to change
-    std::atomic<int> asleep{0};
-    std::atomic<bool> closing{false};
-    Call call = nullptr;  // these two change only while every part is done
+    alignas(64) std::atomic<Tally> now;  // threads wait for it to change
+    Call call = nullptr;                 // these two change only while every part is done
     const void* work = nullptr;
+    std::atomic<bool> closing{false};
 
-    alignas(64) std::atomic<int> done{0};
-    std::atomic<bool> busy{false};
+    alignas(64) std::atomic<int> asleep{0};
+    std::atomic<uint32_t> alarm{0};
+
+    alignas(64) std::atomic<bool> busy{false};
     bool used = false;
+    std::vector<std::thread> threads;
 
-    std::atomic<int> failedPart{INT_MAX};
+    alignas(64) std::atomic<int> failedPart{INT_MAX};
     std::exception_ptr failure;  // of failedPart
     std::atomic_flag failureLock;
 
-    std::vector<std::thread> threads;
-
-    void Do(Call what, const void* of, int part) {
+    void Do(int part) {
         try {
-            what(of, part);
+            call(work, part);
         } catch (...) {
             while (failureLock.test_and_set(std::memory_order_acquire)) Pause();
             if (part < failedPart) {
@@ -86,51 +90,79 @@ struct Workers::Inside {
         }
     }
 
-    // Takes parts until none is left. Returns how many it did.
-    int TakeParts(size_t thread) {
-        int mine = 0;
-        for (size_t i = 0; i < shares.size(); ++i) {
-            std::atomic<uint64_t>& left = shares[(thread + i) % shares.size()].Left;
-            while (FirstOf(left.load(std::memory_order_relaxed)) >= 0) {
-                const int part = FirstOf(left.fetch_add(1, std::memory_order_acq_rel));
-                if (part < 0) break;
-                Do(call, work, part);
-                ++mine;
-            }
+    // The next part of a share that nobody took; -1 when there is none, or the loop is over.
+    int Take(size_t share, Tally loop) {
+        const int64_t parts = loop.Parts, count = static_cast<int64_t>(team.size());
+        const int begin = static_cast<int>(parts * share / count), end = static_cast<int>(parts * (share + 1) / count);
+        std::atomic<Tally>& taken = team[share].Taken;
+        for (Tally seen = taken.load(std::memory_order_acquire);;) {
+            const int next = begin + (seen.Loop == loop.Loop ? seen.Parts : 0);
+            // Whatever was taken in another loop was taken before this one, as long as this one is going on.
+            if (next >= end || now.load(std::memory_order_acquire) != loop) return -1;
+            if (taken.compare_exchange_weak(seen, {loop.Loop, next + 1 - begin}, std::memory_order_acq_rel)) return next;
         }
-        return mine;
     }
 
-    void ThreadMain(size_t thread) {
-        uint32_t seen = loop;
+    // Does what is left of a share, and adds it to what the thread has done in this loop.
+    void DoShare(size_t share, size_t thread, Tally loop) {
+        int did = 0;
+        for (int part; (part = Take(share, loop)) >= 0; ++did) Do(part);
+        if (did == 0) return;
+        std::atomic<Tally>& done = team[thread].Done;
+        const Tally before = done.load(std::memory_order_relaxed);
+        done.store({loop.Loop, did + (before.Loop == loop.Loop ? before.Parts : 0)}, std::memory_order_release);
+    }
+    bool IsDone(Tally loop) const {
+        int done = 0;
+        for (const Thread& thread : team) {
+            const Tally its = thread.Done.load(std::memory_order_acquire);
+            if (its.Loop == loop.Loop) done += its.Parts;
+        }
+        return done == loop.Parts;
+    }
+
+    // What another thread was to do lies in the cache of its core. Taking it over pays only if that thread is late: when
+    // it takes twice as long as this one did.
+    template <typename F>
+    void DoParts(size_t thread, Tally loop, F&& isOver) {
+        const auto start = Clock::now();
+        DoShare(thread, thread, loop);
+        if (StayUp(Clock::now() - start, isOver)) return;
+        for (size_t i = 1; i < team.size(); ++i) DoShare((thread + i) % team.size(), thread, loop);
+    }
+
+    void ThreadMain(size_t thread, Tally seen) {
+        const auto isCalled = [&] { return now.load(std::memory_order_acquire) != seen || closing; };
         while (!closing) {
-            if (!StayUp([&] { return loop.load(std::memory_order_acquire) != seen; })) {
-                // Who begins a loop counts it and then looks for sleepers; `wait` looks at the count after this.
-                asleep.fetch_add(1, std::memory_order_seq_cst);
-                loop.wait(seen, std::memory_order_seq_cst);
-                asleep.fetch_sub(1, std::memory_order_seq_cst);
-            }
-            seen = loop.load(std::memory_order_acquire);
-            if (const int mine = TakeParts(thread)) {
-                done.fetch_add(mine, std::memory_order_acq_rel);
-                done.notify_one();
-            }
+            if (!StayUp(StayUpFor, isCalled)) Sleep(isCalled);
+            seen = now.load(std::memory_order_acquire);
+            DoParts(thread, seen, isCalled);
         }
     }
 
-    void GetUp() {
-        loop.fetch_add(1, std::memory_order_seq_cst);
-        if (asleep.load(std::memory_order_seq_cst) > 0) loop.notify_all();
+    // Who calls does so and then looks for sleepers. Who falls asleep says so and then looks for a call.
+    template <typename F>
+    void Sleep(F&& isCalled) {
+        const uint32_t before = alarm;
+        ++asleep;
+        if (!isCalled()) alarm.wait(before);
+        --asleep;
+    }
+    void WakeSleepers() {
+        if (asleep == 0) return;
+        ++alarm;
+        alarm.notify_all();
     }
 
     void Start(int count) {
         closing = false;
-        shares = std::vector<Share>(count);
-        for (int i = 1; i < count; ++i) threads.emplace_back([this, i] { ThreadMain(i); });
+        team = std::vector<Thread>(count);
+        now = Tally{now.load().Loop + 1, 0};  // nothing is left of loops before
+        for (int i = 1; i < count; ++i) threads.emplace_back([this, i, seen = now.load()] { ThreadMain(i, seen); });
     }
     void Stop() {
         closing = true;
-        GetUp();
+        WakeSleepers();
         for (std::thread& thread : threads) thread.join();
         threads.clear();
     }
@@ -153,9 +185,7 @@ void Workers::SetCount(int count) {
 }
 
 void Workers::Wake() {
-    if (!inside_->used) return;
-    inside_->used = false;
-    inside_->GetUp();
+    if (std::exchange(inside_->used, false)) inside_->WakeSleepers();
 }
 
 void Workers::RunParts(int parts, Call call, const void* work) {
@@ -178,16 +208,12 @@ void Workers::RunParts(int parts, Call call, const void* work) {
     in.used = true;
     in.call = call;
     in.work = work;
-    in.done.store(0, std::memory_order_relaxed);
-    const int64_t count = count_;
-    for (int64_t i = 0; i < count; ++i) {
-        const int begin = static_cast<int>(parts * i / count), end = static_cast<int>(parts * (i + 1) / count);
-        in.shares[i].Left.store(Range(begin, end), std::memory_order_release);
-    }
-    in.GetUp();
-    const int others = parts - in.TakeParts(0);
-    if (!StayUp([&] { return in.done.load(std::memory_order_acquire) == others; }))
-        for (int done; (done = in.done.load(std::memory_order_acquire)) != others;) in.done.wait(done);
+    const Tally loop{in.now.load(std::memory_order_relaxed).Loop + 1, parts};
+    in.now = loop;
+    in.WakeSleepers();
+    const auto isDone = [&] { return in.IsDone(loop); };
+    in.DoParts(0, loop, isDone);
+    StayUp(Clock::duration::max(), isDone);
 
     std::exception_ptr failure;
     if (in.failedPart != INT_MAX) {

@@ -76,7 +76,7 @@ EntityManager::~EntityManager() {
                 slot = {.Version = (slot.Version & MaxCount) + 1};
             }
             OpenToReaders(*chunk, 0, chunk->Capacity);
-            ::operator delete(chunk);
+            ::operator delete(chunk, std::align_val_t(64));
         }
     }
     for (auto& [type, values] : impl_->SharedValues) {

@@ -250,7 +250,7 @@ private:
         const auto* head = static_cast<const detail::BufferHead*>(cell);
         return {static_cast<const T*>(head->Data), static_cast<size_t>(head->Count)};
     }
-    void MarkChanged(detail::Column& column) const { detail::SetMark(column.Changed, version_); }
+    void MarkChanged(detail::Column& column) const { detail::SetMark(*column.Changed, version_); }
     void SwitchRow(detail::Column& column, int row, bool on) {
         uint64_t& word = column.On[row / 64];
         const uint64_t bit = uint64_t{1} << row % 64;

@@ -161,7 +161,7 @@ void QueryBase::EndLoop() {
 
 bool QueryBase::IsChanged(const Match& match, Chunk& chunk) const {
     return match.Changed.empty() ||
-           std::ranges::any_of(match.Changed, [&](int column) { return chunk.Columns()[column].Changed > LastRun(); });
+           std::ranges::any_of(match.Changed, [&](int column) { return *chunk.Columns()[column].Changed > LastRun(); });
 }
 
 // --- which rows ---
@@ -289,20 +289,57 @@ private:
 };
 
 void QueryBase::Fill(Slice& slice, const Match& match, Chunk& chunk) const {
-    // Memory answers late where a loop jumps to; so the next chunk is asked for while this one is visited.
-    const Table& table = *match.In;
-    Chunk* next = chunk.Index + 1 < static_cast<int>(table.Chunks.size()) ? table.Chunks[chunk.Index + 1] : nullptr;
     slice.Manager = entities_;
     slice.Entities = chunk.Entities;
     for (size_t i = 0; i < arguments_.size(); ++i) {
         const int at = match.Arguments[i];
         Column* column = at < 0 ? nullptr : &chunk.Columns()[at];
         slice.Arguments[i] = {column ? column->Data : nullptr, column};
-        if (column && arguments_[i].Writes) entities_->MarkChanged(*column);
-        if (next && column && column->Data)
-            for (int line = 0; line < 8; ++line) __builtin_prefetch(next->Columns()[at].Data + 64 * line);
     }
 }
+
+void QueryBase::MarkWritten(const Match& match, Chunk& chunk) const {
+    for (size_t i = 0; i < arguments_.size(); ++i)
+        if (arguments_[i].Writes && match.Arguments[i] >= 0) entities_->MarkChanged(chunk.Columns()[match.Arguments[i]]);
+}
+
+namespace {
+
+// Moves the beginning to the first block where something is visited. False when there is none.
+bool SkipToFirst(Slice& slice) {
+    while (slice.TestCount > 0 && slice.Begin < slice.End && slice.Rows(slice.Begin / 64) == 0) slice.Begin += 64;
+    return slice.Begin < slice.End;
+}
+
+// Memory answers late where a loop jumps to; so the next chunk is asked for while this one is visited.
+void AskForNext(const Chunk& chunk, std::span<const int> columns) {
+    const auto& chunks = chunk.Owner->Chunks;
+    if (chunk.Index + 1 == static_cast<int>(chunks.size())) return;
+    for (const int column : columns) {
+        const std::byte* data = column < 0 ? nullptr : chunks[chunk.Index + 1]->Columns()[column].Data;
+        for (int line = 0; data && line < 8; ++line) __builtin_prefetch(data + 64 * line);
+    }
+}
+
+// While it lives, the thread is in a parallel loop.
+struct Visiting {
+    Visiting(const EntityManager* entities, const QueryBase* query) {
+        if constexpr (Checks) visit = {entities, query};
+    }
+    ~Visiting() {
+        if constexpr (Checks) visit = {};
+    }
+};
+
+// All threads read the plan of a parallel loop. It is mostly that of the frame before, and then they find it in their
+// caches, as long as nobody writes it again.
+template <typename T>
+void Plan(std::vector<T>& plan, size_t at, const T& value) {
+    if (at == plan.size()) plan.push_back(value);
+    else if (plan[at] != value) plan[at] = value;
+}
+
+}  // namespace
 
 void QueryBase::Run(Body body, void* context) {
     Loop loop(*this, true);
@@ -315,34 +352,14 @@ void QueryBase::Run(Body body, void* context) {
         slice.TestCount = SetTests(match, chunk, tests);
         slice.Begin = 0;
         slice.End = chunk.Count;
-        // A chunk where nothing is visited does not count as changed.
-        while (slice.TestCount > 0 && slice.Begin < slice.End && slice.Rows(slice.Begin / 64) == 0) slice.Begin += 64;
-        if (slice.Begin >= slice.End) return false;
+        if (!SkipToFirst(slice)) return false;
+        AskForNext(chunk, match.Arguments);
         Fill(slice, match, chunk);
+        MarkWritten(match, chunk);
         body(slice, context);
         return false;
     });
 }
-
-struct QueryBase::Piece {
-    const Match* In;
-    Chunk* At;
-    int Begin, End, Index;
-};
-
-namespace {
-
-// While it lives, the thread is in a parallel loop.
-struct Visiting {
-    Visiting(const EntityManager* entities, const QueryBase* query) {
-        if constexpr (Checks) visit = {entities, query};
-    }
-    ~Visiting() {
-        if constexpr (Checks) visit = {};
-    }
-};
-
-}  // namespace
 
 void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
     Loop loop(*this, false);
@@ -354,45 +371,45 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
     // Pieces begin at multiples of 64 rows, so no two threads share a word of switches.
     Workers& workers = Workers::Shared();
     const int grain = std::max(64, (rows / (workers.Count() * 8) + 63) / 64 * 64);
-    std::vector<Piece> pieces;
-    std::vector<int> parts{0};  // where each begins among the pieces
-    int index = 0, inPart = 0;
+    int pieces = 0, parts = 0, index = 0, inPart = grain;
     ForChunks(true, [&](const Match& match, Chunk& chunk) {
         for (int begin = 0; begin < chunk.Count; begin += grain) {
             const int end = std::min(begin + grain, chunk.Count);
             if (inPart >= grain) {
-                parts.push_back(static_cast<int>(pieces.size()));
+                Plan(parts_, parts++, pieces);
                 inPart = 0;
             }
             inPart += end - begin;
-            pieces.push_back({&match, &chunk, begin, end, index});
+            Plan(pieces_, pieces++, {&match, &chunk, begin, end, index});
             if (wantsIndex) index += CountRows(match, chunk, begin, end);
         }
+        if (match.Tests.empty()) MarkWritten(match, chunk);
         return false;
     });
-    if (pieces.empty()) return;
-    parts.push_back(static_cast<int>(pieces.size()));
+    if (parts == 0) return;
+    Plan(parts_, parts, pieces);
 
-    const uint64_t noSwitches = 0;  // each entity switches only itself
     ++entities_->parallelLoops_;
-    workers.Run(static_cast<int>(parts.size()) - 1, [&](int part) {
-        Slice slice;
-        Slice::Test tests[MaxTerms];
-        slice.Tests = tests;
-        slice.Switches = &noSwitches;
+    workers.Run(parts, [this, body, context](int part) {
         const Visiting checked(entities_, this);
-        for (int i = parts[part]; i < parts[part + 1]; ++i) {
-            const Piece& piece = pieces[i];
-            slice.TestCount = SetTests(*piece.In, *piece.At, tests);
-            slice.Begin = piece.Begin;
-            slice.End = piece.End;
-            slice.Index = piece.Index;
-            while (slice.TestCount > 0 && slice.Begin < slice.End && slice.Rows(slice.Begin / 64) == 0) slice.Begin += 64;
-            if (slice.Begin >= slice.End) continue;
-            Fill(slice, *piece.In, *piece.At);
-            body(slice, context);
-        }
+        for (int i = parts_[part]; i < parts_[part + 1]; ++i) VisitPiece(pieces_[i], body, context);
     });
+}
+
+void QueryBase::VisitPiece(const Piece& piece, Body body, void* context) const {
+    static constexpr uint64_t noSwitches = 0;  // each entity switches only itself
+    Slice slice;
+    Slice::Test tests[MaxTerms];
+    slice.Tests = tests;
+    slice.TestCount = SetTests(*piece.In, *piece.At, tests);
+    slice.Switches = &noSwitches;
+    slice.Begin = piece.Begin;
+    slice.End = piece.End;
+    slice.Index = piece.Index;
+    if (!SkipToFirst(slice)) return;
+    Fill(slice, *piece.In, *piece.At);
+    if (!piece.In->Tests.empty()) MarkWritten(*piece.In, *piece.At);
+    body(slice, context);
 }
 
 // --- the scope of a system ---

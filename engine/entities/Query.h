@@ -150,7 +150,12 @@ private:
         std::vector<int> Changed;
         std::vector<Test> Tests;
     };
-    struct Piece;
+    struct Piece {  // of a parallel loop
+        const Match* In;
+        detail::Chunk* At;
+        int Begin, End, Index;
+        friend bool operator==(const Piece&, const Piece&) = default;
+    };
     class Loop;
 
     void Update() const;
@@ -163,6 +168,8 @@ private:
     static int SetTests(const Match& match, detail::Chunk& chunk, detail::Slice::Test* tests);
     static int CountRows(const Match& match, detail::Chunk& chunk, int begin, int end);
     void Fill(detail::Slice& slice, const Match& match, detail::Chunk& chunk) const;
+    void MarkWritten(const Match& match, detail::Chunk& chunk) const;
+    void VisitPiece(const Piece& piece, Body body, void* context) const;
     template <typename F>
     void ForChunks(bool filtered, F&& visit) const;
     template <typename F>
@@ -177,6 +184,8 @@ private:
     bool templates_ = false, systems_ = false;
     mutable std::vector<Match> matches_;
     mutable size_t seenTables_ = 0;
+    std::vector<Piece> pieces_;  // of the last parallel loop
+    std::vector<int> parts_;     // where each begins among the pieces
 };
 
 template <typename T>

@@ -14,10 +14,10 @@ namespace engine::detail {
 struct Table;
 
 struct Column {
-    std::byte* Data;   // null for tags; of a shared value: the value
-    uint64_t* On;      // a bit for each row; null unless switchable
-    bool* IsStale;     // to be set when a switch changes: the table counts again when asked
-    uint64_t Changed;  // version of the last write, or of the last entity that entered
+    std::byte* Data;    // null for tags; of a shared value: the value
+    uint64_t* On;       // a bit for each row; null unless switchable
+    bool* IsStale;      // to be set when a switch changes: the table counts again when asked
+    uint64_t* Changed;  // version of the last write, or of the last entity that entered; apart from what all threads read
 };
 
 // Parallel loops set the same value from many threads. Only the first write costs.

@@ -231,7 +231,9 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     const size_t columns = table.Columns.size();
     const size_t size = BlockSize(table, index);
     std::byte* data = Memory.Take(size);
-    auto* chunk = static_cast<Chunk*>(::operator new(sizeof(Chunk) + sizeof(Column) * columns));
+    const size_t headerSize = (sizeof(Chunk) + sizeof(Column) * columns + 63) / 64 * 64;
+    auto* chunk = static_cast<Chunk*>(::operator new(headerSize + sizeof(uint64_t) * columns, std::align_val_t(64)));
+    auto* changed = reinterpret_cast<uint64_t*>(reinterpret_cast<std::byte*>(chunk) + headerSize);
     *chunk = {
         .Owner = &table,
         .ColumnOf = table.ColumnOf.data(),
@@ -249,7 +251,8 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     take(sizeof(Entity) * chunk->Capacity);
     for (size_t i = 0; i < columns; ++i) {
         const auto& type = table.Columns[i];
-        Column& column = *new (&chunk->Columns()[i]) Column{nullptr, nullptr, &table.On[i].IsStale, 0};
+        Column& column =
+            *new (&chunk->Columns()[i]) Column{nullptr, nullptr, &table.On[i].IsStale, new (&changed[i]) uint64_t{0}};
         if (type.SharedValue) column.Data = static_cast<std::byte*>(const_cast<void*>(type.SharedValue));
         else if (type.Stride > 0) column.Data = take(size_t{type.Stride} * chunk->Capacity);
     }
@@ -272,7 +275,7 @@ void EntityManager::Impl::Append(Table& table, std::span<const Entity> made, std
         for (size_t c = 0; c < table.Columns.size(); ++c) {
             const auto& [type, shared, stride, plain] = table.Columns[c];
             Column& column = chunk.Columns()[c];
-            column.Changed = Owner.version_;
+            *column.Changed = Owner.version_;
             const Source* source = &sources[c * period];
             const auto at = [&](int i) -> const Source& { return source[(done + i) % period]; };
             std::byte* cells = column.Data + size_t{stride} * first;
@@ -322,7 +325,7 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
             if (type.Stride > 0)
                 MoveCell(type, column.Data + size_t{type.Stride} * row, lastColumn.Data + size_t{type.Stride} * lastRow);
             // Whoever has yet to see the moved entity's changes must find them here.
-            column.Changed = std::max(column.Changed, lastColumn.Changed);
+            *column.Changed = std::max(*column.Changed, *lastColumn.Changed);
         }
         const Entity moved = last.Entities[lastRow];
         chunk.Entities[row] = moved;
@@ -336,7 +339,7 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
         table.Chunks.pop_back();
         Chunks[last.Id] = nullptr;
         FreeChunks.push_back(last.Id);
-        ::operator delete(&last);
+        ::operator delete(&last, std::align_val_t(64));
     }
 }
 
@@ -368,7 +371,7 @@ void EntityManager::Impl::Move(Entity entity, Table& to) {
     for (size_t i = 0; i < to.Columns.size(); ++i) {
         const auto& type = to.Columns[i];
         Column& column = chunk.Columns()[i];
-        column.Changed = Owner.version_;
+        *column.Changed = Owner.version_;
         std::byte* cell = column.Data + size_t{type.Stride} * newRow;
         skip(type.Type->Id);
         bool on = true;
