@@ -15,6 +15,8 @@ find_package(Threads REQUIRED)
 find_package(fmt REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
+find_package(SDL2 REQUIRED)
+find_package(OpenGL REQUIRED COMPONENTS OpenGL)
 
 add_library(build_options INTERFACE)
 target_include_directories(build_options INTERFACE ${CMAKE_SOURCE_DIR})

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "engine/base/Maths.h"
+#include "engine/render/Rgb.h"
 
-#include <cstdint>
 #include <map>
 #include <span>
 #include <string>
@@ -10,11 +9,6 @@
 #include <vector>
 
 namespace engine {
-
-// Rgb(0x3A7BD5), as colours are written elsewhere.
-constexpr Color Rgb(uint32_t hex, float alpha = 1) {
-    return {((hex >> 16) & 255) / 255.0f, ((hex >> 8) & 255) / 255.0f, (hex & 255) / 255.0f, alpha};
-}
 
 enum class ShapeKind : uint8_t { Line, Arrow, Polygon, Disc, Text };
 

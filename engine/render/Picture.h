@@ -30,6 +30,7 @@ public:
     int Width() const { return width_; }
     int Height() const { return height_; }
     Color At(int x, int y) const;  // from the upper left
+    std::span<uint32_t> Pixels() { return pixels_; }
 
     // Writes a PNG. False, and a line in the log, when that fails.
     bool Save(const std::string& path) const;
@@ -39,7 +40,7 @@ private:
     void DrawLegend(const PictureView& view, const PictureCamera& camera);
 
     int width_, height_;
-    std::vector<uint32_t> pixels_;  // red, green, blue, alpha as bytes in this order
+    std::vector<uint32_t> pixels_;  // row by row; red, green, blue, alpha as bytes in this order
 };
 
 }  // namespace engine

@@ -1,0 +1,124 @@
+#pragma once
+
+#include "engine/render/MeshComponents.h"
+#include "engine/render/Rgb.h"
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+namespace engine {
+
+// What a piece of a mesh is made of. Shaders.h says what that looks like.
+enum class Surface : uint8_t {
+    Plain,
+    Paint,      // takes the tint of the instance
+    Glass,      // mirrors the sky
+    Lamp,       // shines by itself
+    TailLight,  // shines while the instance brakes
+    Wheel,      // turns about its axle. Detail: the axle's middle
+    SteeredWheel,
+    Wall,  // has windows. Detail: how many along the wall and up, and the wall's look (see WallLook)
+    Asphalt,
+    Grass,
+    Leaves,
+};
+
+struct MeshVertex {
+    Vec3 Position;
+    std::array<int8_t, 3> Normal;  // 127 is 1
+    Surface Material;
+    std::array<uint8_t, 4> Color;
+    Vec3 Detail;
+};
+static_assert(sizeof(MeshVertex) == 32);
+
+struct Mesh {
+    std::vector<MeshVertex> Vertices;
+    std::vector<uint32_t> Triangles;  // three indexes each, clockwise for who sees them
+    int Decal = 0;                    // above 0: lies flat on what is below, like paint on a road; higher ones cover lower ones
+};
+
+// Puts a mesh together from simple shapes. Everything that follows gets the colour that was set last.
+//
+//   MeshBuilder build;
+//   build.SetColor(Rgb(0x303030));
+//   build.Box({0, 1.5f, 0}, {0.12f, 3, 0.12f});
+//   return build.Take();
+class MeshBuilder {
+public:
+    void SetColor(const Color& color, Surface surface = Surface::Plain);
+    void SetDetail(const Vec3& detail) { detail_ = detail; }
+    // Shapes that follow are turned and then moved.
+    void SetPlace(const Vec3& position, const Quat& rotation = Identity);
+
+    void Triangle(const Vec3& a, const Vec3& b, const Vec3& c);
+    // Corners in turn, clockwise for who sees it. `details` are those of the corners.
+    void Quad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d);
+    void Quad(const std::array<Vec3, 4>& corners, const std::array<Vec3, 4>& details);
+    void Box(const Vec3& center, const Vec3& size);
+    // From a lower rectangle to an upper one, both level; their sizes are along x and z.
+    void Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize);
+    // Along x, y or z.
+    void Cylinder(const Vec3& from, const Vec3& to, float radius, int sides, float endRadius = -1);
+    // A round lump with soft shading; `uneven` pushes its points in and out by that share.
+    void Ball(const Vec3& center, const Vec3& radius, float uneven = 0, uint32_t seed = 1);
+
+    bool IsEmpty() const { return mesh_.Triangles.empty(); }
+    Mesh Take(int decal = 0);
+
+private:
+    uint32_t Vertex(const Vec3& position, const Vec3& normal, const Vec3& detail);
+
+    Mesh mesh_;
+    std::array<uint8_t, 4> color_{255, 255, 255, 255};
+    Surface surface_ = Surface::Plain;
+    Vec3 detail_{0, 0, 0};
+    Vec3 position_{0, 0, 0};
+    Quat rotation_ = Identity;
+};
+
+// The colours of instances: "RedLamp". A glow of 1 shines by itself.
+struct Material {
+    Color Tint{1, 1, 1, 1};
+    float Glow = 0;
+};
+
+// Where the size and the whereabouts of a mesh are known without its points.
+struct MeshBounds {
+    Vec3 Center{0, 0, 0};
+    float Radius = 0;
+};
+MeshBounds BoundsOf(const Mesh& mesh);
+
+// All meshes and materials there are, by name. Any .cpp file may name some, which are made when first seen:
+//
+//   MESH("Lamp", MakeLamp);                                   // Mesh MakeLamp()
+//   MATERIAL("RedLamp", {Rgb(0xFF3020), 1});
+class Meshes {
+public:
+    struct Entry {
+        Mesh Shape;
+        MeshBounds Bounds;
+        uint64_t Version = 0;  // no two meshes have the same
+    };
+    // Null, after one line in the log, when nobody has named it. Stays where it is until it is removed.
+    static const Entry* Find(MeshId id);
+    static void Add(MeshId id, Mesh mesh);  // in place of the one before
+    static void Remove(MeshId id);
+    static const Material& Find(MaterialId id);
+
+    struct Named {
+        Named(std::string_view name, Mesh (*make)());
+        Named(std::string_view name, const Material& material);
+    };
+};
+
+#define MESH(name, make) static const ::engine::Meshes::Named meshOf##make(name, make)
+#define MATERIAL(name, ...) \
+    static const ::engine::Meshes::Named MATERIAL_VARIABLE(__LINE__)(name, ::engine::Material __VA_ARGS__)
+#define MATERIAL_VARIABLE(line) MATERIAL_VARIABLE_2(line)
+#define MATERIAL_VARIABLE_2(line) materialOfLine##line
+
+}  // namespace engine

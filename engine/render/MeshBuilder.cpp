@@ -1,0 +1,116 @@
+#include "engine/base/Random.h"
+#include "engine/render/Mesh.h"
+
+namespace engine {
+
+void MeshBuilder::SetColor(const Color& color, Surface surface) {
+    const auto byte = [](float part) { return static_cast<uint8_t>(std::clamp(part, 0.0f, 1.0f) * 255 + 0.5f); };
+    color_ = {byte(color.R), byte(color.G), byte(color.B), byte(color.A)};
+    surface_ = surface;
+}
+
+void MeshBuilder::SetPlace(const Vec3& position, const Quat& rotation) {
+    position_ = position;
+    rotation_ = rotation;
+}
+
+uint32_t MeshBuilder::Vertex(const Vec3& position, const Vec3& normal, const Vec3& detail) {
+    const Vec3 turned = rotation_ * normal * 127.0f;
+    mesh_.Vertices.push_back({.Position = position_ + rotation_ * position,
+                              .Normal = {static_cast<int8_t>(std::lround(turned.x)), static_cast<int8_t>(std::lround(turned.y)),
+                                         static_cast<int8_t>(std::lround(turned.z))},
+                              .Material = surface_,
+                              .Color = color_,
+                              .Detail = detail});
+    return static_cast<uint32_t>(mesh_.Vertices.size() - 1);
+}
+
+void MeshBuilder::Triangle(const Vec3& a, const Vec3& b, const Vec3& c) {
+    const Vec3 normal = NormalizedSafe(Cross(b - a, c - a));
+    for (const Vec3& corner : {a, b, c}) mesh_.Triangles.push_back(Vertex(corner, normal, detail_));
+}
+
+void MeshBuilder::Quad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d) {
+    Quad({a, b, c, d}, {detail_, detail_, detail_, detail_});
+}
+
+void MeshBuilder::Quad(const std::array<Vec3, 4>& corners, const std::array<Vec3, 4>& details) {
+    const Vec3 normal = NormalizedSafe(Cross(corners[2] - corners[0], corners[3] - corners[1]));
+    const uint32_t first = Vertex(corners[0], normal, details[0]);
+    for (int i = 1; i < 4; ++i) Vertex(corners[i], normal, details[i]);
+    for (const uint32_t corner : {0, 1, 2, 0, 2, 3}) mesh_.Triangles.push_back(first + corner);
+}
+
+void MeshBuilder::Box(const Vec3& center, const Vec3& size) {
+    const Vec3 half = Up * (size.y / 2);
+    Block(center - half, {size.x, size.z}, center + half, {size.x, size.z});
+}
+
+void MeshBuilder::Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize) {
+    // Clockwise from above.
+    constexpr Vec2 Corners[] = {{-0.5f, -0.5f}, {-0.5f, 0.5f}, {0.5f, 0.5f}, {0.5f, -0.5f}};
+    Vec3 low[4], high[4];
+    for (int i = 0; i < 4; ++i) {
+        low[i] = bottom + Vec3(Corners[i].x * bottomSize.x, 0, Corners[i].y * bottomSize.y);
+        high[i] = top + Vec3(Corners[i].x * topSize.x, 0, Corners[i].y * topSize.y);
+    }
+    Quad(high[0], high[1], high[2], high[3]);
+    Quad(low[3], low[2], low[1], low[0]);
+    for (int i = 0; i < 4; ++i) {
+        const int next = (i + 1) % 4;
+        Quad(low[next], high[next], high[i], low[i]);
+    }
+}
+
+void MeshBuilder::Cylinder(const Vec3& from, const Vec3& to, float radius, int sides, float endRadius) {
+    if (endRadius < 0) endRadius = radius;
+    const Vec3 way = Normalized(to - from);
+    const Vec3 side = Normalized(Cross(std::abs(way.y) < 0.9f ? Up : Right, way)), other = Cross(way, side);
+    const auto rim = [&](int i) {
+        const float angle = 2 * Pi * static_cast<float>(i) / static_cast<float>(sides);
+        return side * std::cos(angle) + other * std::sin(angle);
+    };
+    const uint32_t first = static_cast<uint32_t>(mesh_.Vertices.size());
+    for (int i = 0; i <= sides; ++i) {  // round: neighbours share their normals
+        Vertex(from + rim(i) * radius, rim(i), detail_);
+        Vertex(to + rim(i) * endRadius, rim(i), detail_);
+    }
+    for (uint32_t i = first; i < first + 2 * static_cast<uint32_t>(sides); i += 2) {
+        for (const uint32_t corner : {1, 0, 2, 1, 2, 3}) mesh_.Triangles.push_back(i + corner);
+    }
+    for (int i = 0; i < sides; ++i) {
+        if (endRadius > 0) Triangle(to, to + rim(i) * endRadius, to + rim(i + 1) * endRadius);
+        Triangle(from, from + rim(i + 1) * radius, from + rim(i) * radius);
+    }
+}
+
+void MeshBuilder::Ball(const Vec3& center, const Vec3& radius, float uneven, uint32_t seed) {
+    constexpr int Around = 8, Rows = 5;
+    RandomGenerator random = RandomGenerator::FromIndex(seed);
+    const uint32_t first = static_cast<uint32_t>(mesh_.Vertices.size());
+    for (int row = 0; row <= Rows; ++row) {
+        const float height = Pi * static_cast<float>(row) / Rows;
+        float seam = 0;
+        for (int i = 0; i <= Around; ++i) {
+            const float angle = 2 * Pi * (static_cast<float>(i) + 0.5f * static_cast<float>(row % 2)) / Around;
+            const Vec3 out(std::sin(height) * std::cos(angle), std::cos(height), std::sin(height) * std::sin(angle));
+            float push = 1 + random.NextFloat(-uneven, uneven);
+            if (i == 0 || row == 0 || row == Rows) push = i == 0 ? (seam = push) : seam;
+            if (i == Around) push = seam;
+            Vertex(center + out * radius * push, NormalizedSafe(out / radius), detail_);
+        }
+    }
+    for (uint32_t row = 0; row < Rows; ++row) {
+        for (uint32_t i = 0; i < Around; ++i) {
+            const uint32_t a = first + row * (Around + 1) + i, below = a + Around + 1;
+            for (const uint32_t corner : {a, a + 1, below, below, a + 1, below + 1}) mesh_.Triangles.push_back(corner);
+        }
+    }
+}
+
+Mesh MeshBuilder::Take(int decal) {
+    mesh_.Decal = decal;
+    return std::exchange(mesh_, {});
+}
+
+}  // namespace engine
