@@ -15,9 +15,6 @@ namespace city {
 
 namespace {
 
-// From the ground up.
-enum Layer { Pavement, Asphalt, Markings, Crosswalks, PathLines, WalkLines, Lights };
-
 constexpr Color PavementColor = Rgb(0xD9D4C7);
 constexpr Color AsphaltColor = Rgb(0x5B6067);
 constexpr Color MarkingColor = Rgb(0xF2F2F2);
@@ -78,12 +75,12 @@ Color ColorOf(const Path& path) {
 void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
     const Points points = WayOf(path);
     if (points.size() < 2) return;
-    list.SetLayer(Pavement);
+    list.SetLayer(PavementLayer);
     list.Line(points, PavementColor, node.laneWidth + 2 * PavementWidth);
-    list.SetLayer(Asphalt);
+    list.SetLayer(AsphaltLayer);
     list.Line(points, AsphaltColor, node.laneWidth * 1.1f);  // lanes drift apart a little in bends
     if (markings) {
-        list.SetLayer(Markings);
+        list.SetLayer(MarkingLayer);
         const float side = node.laneWidth * 0.5f;
         const bool middle = lane == 0 && !node.isOneWay;
         if (middle) list.Line(Shifted(points, -side), MiddleColor, MarkingWidth);
@@ -91,7 +88,7 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
         if (lane == node.laneCount - 1) list.Line(Shifted(points, side), MarkingColor, MarkingWidth);
     }
     if (!line) return;
-    list.SetLayer(PathLines);
+    list.SetLayer(PathLayer);
     list.Line(points, ColorOf(path), 0.12f);
     // Arrows sit on the middle of a street, and at the end of a way across a junction.
     const size_t last = path.IsExternal() ? std::max<size_t>(1, points.size() / 2) : points.size() - 1;
@@ -114,7 +111,7 @@ void DrawJunction(DrawList& list, const TrafficLightCrossroad& crossroad) {
         kerb.insert(kerb.end(), side.rbegin(), side.rend());
     }
     if (kerb.size() < 3) return;
-    list.SetLayer(Asphalt);
+    list.SetLayer(AsphaltLayer);
     list.Polygon(kerb, AsphaltColor);
 }
 
@@ -127,7 +124,7 @@ void DrawCrosswalk(DrawList& list, const TrafficNode& node) {
     const Vec3 direction = Normalized(end - start);
     const Vec3 half = RightOf(direction) * crosswalk->pedestrianNode1->maxPathWidth * 0.5f;
     const Vec3 middle = (start + end) * 0.5f;
-    list.SetLayer(Crosswalks);
+    list.SetLayer(CrosswalkLayer);
     const float edge = node.CalculatedRouteWidth() - 0.4f;
     for (float x = -edge; x <= edge; x += 1) {
         const Vec3 bar = middle + direction * x;
@@ -146,7 +143,7 @@ void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings
         const Vec3 right = node.Owner().Right();
         const Vec3 kerb = TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
         const Vec3 middle = TrafficNodeExtension::GetRightSidePoint(node, 0) + right * (node.laneWidth * 0.5f);
-        list.SetLayer(Markings);
+        list.SetLayer(MarkingLayer);
         list.Line(kerb, middle, MarkingColor, 0.4f);
     }
     DrawCrosswalk(list, node);
@@ -166,7 +163,7 @@ LightState StateAt(const std::vector<LightStateInfo>* cycle, float seconds) {
 void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureSettings& settings) {
     const TrafficLightCrossroad* crossroad = post.trafficLightCrossroad.Get();
     const Vec3 position = post.Owner().Position();
-    list.SetLayer(Lights);
+    list.SetLayer(LightLayer);
     list.Disc(position, 0.45f, Rgb(0x202428));
     for (const auto& [index, data] : post.trafficLightFrameData) {
         const TrafficLightHandler* handler = crossroad ? crossroad->GetTrafficLightHandler(index) : nullptr;
@@ -190,7 +187,7 @@ void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& se
     for (const TrafficNode* node : stage.FindAll<TrafficNode>()) DrawNode(list, *node, settings);
     for (const TrafficLightObject* post : stage.FindAll<TrafficLightObject>()) DrawPost(list, *post, settings);
     if (!settings.Pedestrians) return;
-    list.SetLayer(WalkLines);
+    list.SetLayer(WalkLayer);
     for (const PedestrianNode* node : stage.FindAll<PedestrianNode>()) {
         const Vec3 position = node->Owner().Position();
         list.Disc(position, 0.5f, WalkColor);

@@ -9,6 +9,9 @@ class Stage;
 
 namespace city {
 
+// The layers of the draw list, from the ground up.
+enum RoadLayer { PavementLayer, AsphaltLayer, MarkingLayer, CrosswalkLayer, PathLayer, WalkLayer, LightLayer };
+
 struct RoadPictureSettings {
     float Seconds = 0;        // into the light cycles
     bool Paths = true;        // the lines that cars follow

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "city/road/IRelatedObjectProvider.h"
 #include "city/road/RoadTypes.h"
 #include "engine/base/Dictionary.h"
 #include "engine/scene/Component.h"
@@ -14,7 +13,7 @@ struct TrafficLightFrameData {
 };
 
 // A post with lamps. Its frames may follow different handlers: those under light index i follow handler i.
-class TrafficLightObject : public Component, public IRelatedObjectProvider {
+class TrafficLightObject : public Component {
 public:
     Ref<TrafficLightCrossroad> trafficLightCrossroad;
     int connectedId = 0;  // the crossroad's id; 0 when bound to none
@@ -33,7 +32,6 @@ public:
 
     void AssignCrossRoad(TrafficLightCrossroad* crossroad, bool reparent);
     bool RebindCrossroad();
-    SceneObject* RelatedObject() const override;  // the crossroad's
 };
 
 }  // namespace city

@@ -131,9 +131,10 @@ struct TrafficStateComponent {
 struct TrafficIdleTag : Switchable {};
 
 struct TrafficLightDataComponent {
-    Entity CurrentLightEntity;  // it obeys this one now; null: none is near
+    Entity CurrentLightEntity;
+    Entity LastCurrentNode;
     LightState LightStateOfTargetNode = LightState::Uninitialized;
-    bool NextNodeState = false;  // that light stands at the node after the destination
+    bool NextNodeState = false;  // the light is that of the node after the destination
 };
 
 // --- what is in its way, and how fast it may come near ---

@@ -1,18 +1,15 @@
 #pragma once
 
-#include <cstdint>
-
 namespace city {
 
-// What traffic did since somebody created TrafficFiguresSystem. All but the first two should stay 0.
+// What a run has to tell about its traffic, counted since the start: a singleton. All but the distance should stay 0.
 struct TrafficFigures {
-    int Cars = 0;  // now
-    double Kilometres = 0;
-    int Overlaps = 0;      // of two cars' bodies, each time anew
-    int RedLightRuns = 0;  // a car's centre passed the line
-    int LongStops = 0;     // of more than 3 minutes; parked cars don't count
-    int RemovedStuckCars = 0;
-    int NotANumber = 0;  // cars
+    double DistanceKm = 0;  // that all cars drove together
+    int Overlaps = 0;       // two cars' bodies in the same place
+    int RedLightRuns = 0;
+    int Stuck = 0;  // stood for over three minutes
+    int RemovedStuck = 0;
+    int NotANumber = 0;
 };
 
 }  // namespace city

@@ -1,0 +1,262 @@
+// The cars that drive about. They stand on y = 0 and look along z; their middle is the origin.
+#include "city/City.h"
+#include "engine/render/Mesh.h"
+
+namespace city {
+
+namespace {
+
+constexpr Color Paint = Rgb(0xFFFFFF), Window = Rgb(0x1E2A33), Tyre = Rgb(0x1B1C1E), Rim = Rgb(0xB4B8BC), Trim = Rgb(0x2A2D30),
+                Chassis = Rgb(0x202224), HeadLight = Rgb(0xF4F6F0), TailLight = Rgb(0xB01818), Plate = Rgb(0xE8E8E0);
+
+// The outline of a car's body at one place along it. Metres; widths from one side to the other.
+struct Rib {
+    float Z, Width, Low, High;
+    float HighWidth = 0;  // 0: a little less than the width
+};
+
+void AddHull(MeshBuilder& build, std::initializer_list<Rib> ribs) {
+    constexpr int Corners = 6;
+    const auto outline = [](const Rib& rib, std::array<Vec3, Corners>& points) {  // clockwise for who looks along z
+        const float half = rib.Width / 2, edge = std::min(0.12f, (rib.High - rib.Low) / 3);
+        const float top = rib.HighWidth > 0 ? rib.HighWidth / 2 : half - edge * 0.8f;
+        points = {Vec3(-half * 0.92f, rib.Low, rib.Z),
+                  {-half, rib.Low + edge, rib.Z},
+                  {-top, rib.High, rib.Z},
+                  {top, rib.High, rib.Z},
+                  {half, rib.Low + edge, rib.Z},
+                  {half * 0.92f, rib.Low, rib.Z}};
+    };
+    std::array<Vec3, Corners> last, next;
+    const auto end = [&](const std::array<Vec3, Corners>& rib, bool isFront) {
+        for (int i = 1; i + 1 < Corners; ++i) {
+            if (isFront) build.Triangle(rib[0], rib[i + 1], rib[i]);
+            else build.Triangle(rib[0], rib[i], rib[i + 1]);
+        }
+    };
+    for (const Rib* rib = ribs.begin(); rib != ribs.end(); ++rib) {  // from the back to the front
+        outline(*rib, next);
+        if (rib == ribs.begin()) end(next, false);
+        else
+            for (int i = 0; i < Corners; ++i) {
+                const int other = (i + 1) % Corners;
+                build.Quad(next[i], next[other], last[other], last[i]);
+            }
+        last = next;
+    }
+    end(last, true);
+}
+
+struct Cabin {
+    float Back, RoofBack, RoofFront, Front;  // z: where the windows begin and end
+    float Low, High;                         // y
+    float Width, RoofWidth;
+};
+
+// Windows all around, with posts and a roof in the car's colour.
+void AddCabin(MeshBuilder& build, const Cabin& cabin, std::initializer_list<float> posts) {
+    const auto at = [&](float side, float z, float height) {
+        const float width = height > 0.5f ? cabin.RoofWidth : cabin.Width;
+        return Vec3(side * width / 2, Lerp(cabin.Low, cabin.High, height), z);
+    };
+    build.SetColor(Window, Surface::Glass);
+    build.Quad(at(1, cabin.Front, 0), at(1, cabin.RoofFront, 1), at(-1, cabin.RoofFront, 1), at(-1, cabin.Front, 0));
+    build.Quad(at(-1, cabin.Back, 0), at(-1, cabin.RoofBack, 1), at(1, cabin.RoofBack, 1), at(1, cabin.Back, 0));
+    build.Quad(at(-1, cabin.Front, 0), at(-1, cabin.RoofFront, 1), at(-1, cabin.RoofBack, 1), at(-1, cabin.Back, 0));
+    build.Quad(at(1, cabin.Back, 0), at(1, cabin.RoofBack, 1), at(1, cabin.RoofFront, 1), at(1, cabin.Front, 0));
+
+    build.SetColor(Paint, Surface::Paint);
+    constexpr float Thick = 0.05f;
+    const float middle = (cabin.RoofFront + cabin.RoofBack) / 2, length = cabin.RoofFront - cabin.RoofBack;
+    build.Block({0, cabin.High - Thick / 2, middle}, {cabin.RoofWidth + 0.04f, length + 0.1f}, {0, cabin.High + Thick, middle},
+                {cabin.RoofWidth - 0.16f, length - 0.14f});
+    for (const float side : {-1.0f, 1.0f}) {
+        build.Cylinder(at(side, cabin.Front, 0), at(side, cabin.RoofFront, 1), 0.045f, 4);
+        build.Cylinder(at(side, cabin.Back, 0), at(side, cabin.RoofBack, 1), 0.07f, 4);
+        for (const float post : posts) build.Cylinder(at(side, post, 0), at(side, post, 1), 0.045f, 4);
+    }
+}
+
+// Between sides that are `width` apart.
+void AddWheels(MeshBuilder& build, float radius, float width, std::initializer_list<float> axles) {
+    constexpr float Width = 0.24f;
+    for (const float axle : axles) {
+        const bool isFront = axle == *(axles.end() - 1);
+        for (const float side : {-1.0f, 1.0f}) {
+            const Vec3 middle(side * (width + 0.02f - Width) / 2, radius, axle), out(side * Width / 2, 0, 0);
+            const Surface surface = isFront ? Surface::SteeredWheel : Surface::Wheel;
+            build.SetDetail(middle);
+            build.SetColor(Tyre, surface);
+            build.Cylinder(middle - out, middle + out, radius, 12);
+            build.SetColor(Rim, surface);
+            for (int spoke = 0; spoke < 5; ++spoke) {
+                const float angle = 2 * Pi * static_cast<float>(spoke) / 5;
+                const Vec3 way(0, std::cos(angle), std::sin(angle)), across = Vec3(0, -way.z, way.y) * (radius * 0.16f);
+                const Vec3 hub = middle + out * 1.04f, end = hub + way * (radius * 0.66f);
+                if (side > 0) build.Quad(hub - across, end - across, end + across, hub + across);
+                else build.Quad(hub + across, end + across, end - across, hub - across);
+            }
+        }
+    }
+    build.SetDetail(Zero);
+}
+
+// Lamps, bumpers and number plates at both ends.
+void AddEnds(MeshBuilder& build, float back, float front, float width, float height) {
+    for (const float side : {-1.0f, 1.0f}) {
+        build.SetColor(HeadLight, Surface::Glass);
+        build.Box({side * (width / 2 - 0.26f), height, front - 0.03f}, {0.34f, 0.14f, 0.1f});
+        build.SetColor(TailLight, Surface::TailLight);
+        build.Box({side * (width / 2 - 0.22f), height + 0.1f, back + 0.02f}, {0.3f, 0.16f, 0.08f});
+    }
+    build.SetColor(Plate);
+    build.Box({0, height - 0.2f, front + 0.01f}, {0.46f, 0.1f, 0.04f});
+    build.Box({0, height - 0.14f, back - 0.01f}, {0.46f, 0.1f, 0.04f});
+}
+
+void AddSaloon(MeshBuilder& build) {
+    build.SetColor(Paint, Surface::Paint);
+    AddHull(build, {{-2.28f, 1.62f, 0.34f, 0.86f},
+                    {-2.1f, 1.74f, 0.26f, 0.95f},
+                    {-1.3f, 1.8f, 0.24f, 0.97f},
+                    {0.9f, 1.8f, 0.24f, 0.93f},
+                    {1.9f, 1.74f, 0.26f, 0.78f},
+                    {2.28f, 1.56f, 0.32f, 0.64f}});
+    AddCabin(build, {-1.72f, -0.95f, 0.25f, 1.05f, 0.93f, 1.4f, 1.62f, 1.22f}, {-0.3f});
+    AddEnds(build, -2.28f, 2.26f, 1.7f, 0.58f);
+    AddWheels(build, 0.33f, 1.82f, {-1.36f, 1.38f});
+}
+
+Mesh Saloon() {
+    MeshBuilder build;
+    AddSaloon(build);
+    return build.Take();
+}
+MESH("Saloon", Saloon);
+
+Mesh Taxi() {
+    MeshBuilder build;
+    AddSaloon(build);
+    build.SetColor(Rgb(0xFFF6C8), Surface::Lamp);
+    build.Box({0, 1.52f, -0.3f}, {0.62f, 0.15f, 0.2f});
+    build.SetColor(Trim);
+    for (const float side : {-1.0f, 1.0f}) {  // a band of squares
+        for (int i = 0; i < 9; ++i) {
+            const float z = -1 + 0.24f * static_cast<float>(i);
+            build.Box({side * 0.865f, 0.74f + 0.06f * static_cast<float>(i % 2), z}, {0.03f, 0.06f, 0.24f});
+        }
+    }
+    return build.Take();
+}
+MESH("Taxi", Taxi);
+
+Mesh Estate() {
+    MeshBuilder build;
+    build.SetColor(Paint, Surface::Paint);
+    AddHull(build, {{-2.38f, 1.62f, 0.34f, 0.92f},
+                    {-2.2f, 1.76f, 0.26f, 0.98f},
+                    {0.95f, 1.8f, 0.24f, 0.94f},
+                    {2, 1.74f, 0.26f, 0.8f},
+                    {2.38f, 1.56f, 0.32f, 0.66f}});
+    AddCabin(build, {-2.28f, -1.95f, 0.3f, 1.12f, 0.94f, 1.43f, 1.62f, 1.26f}, {-0.3f, -1.3f});
+    AddEnds(build, -2.38f, 2.36f, 1.7f, 0.6f);
+    AddWheels(build, 0.33f, 1.82f, {-1.4f, 1.42f});
+    return build.Take();
+}
+MESH("Estate", Estate);
+
+Mesh Hatchback() {
+    MeshBuilder build;
+    build.SetColor(Paint, Surface::Paint);
+    AddHull(build, {{-1.93f, 1.6f, 0.34f, 0.94f},
+                    {-1.78f, 1.7f, 0.27f, 1},
+                    {0.75f, 1.72f, 0.25f, 0.96f},
+                    {1.6f, 1.68f, 0.27f, 0.82f},
+                    {1.93f, 1.5f, 0.33f, 0.66f}});
+    AddCabin(build, {-1.86f, -1.45f, 0.2f, 0.98f, 0.96f, 1.45f, 1.56f, 1.22f}, {-0.45f});
+    AddEnds(build, -1.93f, 1.91f, 1.64f, 0.6f);
+    AddWheels(build, 0.31f, 1.74f, {-1.22f, 1.22f});
+    return build.Take();
+}
+MESH("Hatchback", Hatchback);
+
+Mesh Pickup() {
+    MeshBuilder build;
+    build.SetColor(Paint, Surface::Paint);
+    AddHull(
+        build,
+        {{-0.45f, 1.88f, 0.4f, 1.12f}, {1.1f, 1.88f, 0.4f, 1.12f}, {2.3f, 1.84f, 0.42f, 1.02f}, {2.58f, 1.7f, 0.46f, 0.86f}});
+    build.Box({0, 0.66f, -1.5f}, {1.84f, 0.3f, 2.14f});
+    for (const float side : {-1.0f, 1.0f}) build.Box({side * 0.88f, 0.9f, -1.5f}, {0.1f, 0.44f, 2.14f});
+    build.Box({0, 0.9f, -2.54f}, {1.84f, 0.44f, 0.08f});
+    AddCabin(build, {-0.42f, -0.3f, 0.65f, 1.3f, 1.1f, 1.72f, 1.7f, 1.4f}, {});
+    AddEnds(build, -2.58f, 2.56f, 1.76f, 0.76f);
+    AddWheels(build, 0.38f, 1.9f, {-1.5f, 1.62f});
+    return build.Take();
+}
+MESH("Pickup", Pickup);
+
+Mesh Van() {
+    MeshBuilder build;
+    build.SetColor(Paint, Surface::Paint);
+    AddHull(build, {{-2.78f, 1.92f, 0.38f, 2.28f, 1.7f},
+                    {-2.66f, 1.98f, 0.34f, 2.38f, 1.74f},
+                    {1.0f, 1.98f, 0.32f, 2.38f, 1.74f},
+                    {1.1f, 1.98f, 0.32f, 1.25f},
+                    {2.4f, 1.92f, 0.34f, 1.06f},
+                    {2.78f, 1.7f, 0.38f, 0.82f}});
+    AddCabin(build, {1.0f, 0.95f, 1.15f, 2.05f, 1.15f, 2.32f, 1.84f, 1.66f}, {});
+    AddEnds(build, -2.78f, 2.76f, 1.88f, 0.74f);
+    build.SetColor(Trim);
+    build.Box({0, 1.3f, -2.77f}, {0.03f, 1.7f, 0.04f});  // between the doors
+    AddWheels(build, 0.35f, 2, {-1.65f, 1.85f});
+    return build.Take();
+}
+MESH("Van", Van);
+
+Mesh Bus() {
+    MeshBuilder build;
+    constexpr float Back = -5.73f, Front = 5.73f, Width = 2.48f;
+    build.SetColor(Paint, Surface::Paint);
+    AddHull(build, {{Back, 2.4f, 0.4f, 3, 2.2f},
+                    {Back + 0.12f, Width, 0.32f, 3.06f, 2.3f},
+                    {Front - 0.25f, Width, 0.32f, 3.06f, 2.3f},
+                    {Front, 2.4f, 0.4f, 2.94f, 2.2f}});
+    build.SetColor(Window, Surface::Glass);
+    for (const float side : {-1.0f, 1.0f}) {
+        for (int i = 0; i < 7; ++i)
+            build.Box({side * 1.18f, 1.95f, Back + 1.05f + 1.52f * static_cast<float>(i)}, {0.1f, 0.95f, 1.38f});
+    }
+    build.Box({0, 1.85f, Front - 0.04f}, {2.1f, 1.5f, 0.12f});
+    build.Box({0, 2.1f, Back + 0.04f}, {1.9f, 0.8f, 0.12f});
+    for (const float z : {-0.6f, 4.6f}) build.Box({1.2f, 1.35f, z}, {0.1f, 1.85f, 1.2f});  // doors
+    build.SetColor(Rgb(0xFFC860), Surface::Lamp);
+    build.Box({0, 2.78f, Front - 0.02f}, {1.5f, 0.22f, 0.1f});  // where it goes
+    AddEnds(build, Back, Front, Width - 0.1f, 0.75f);
+    AddWheels(build, 0.48f, Width, {-2.9f, 3.1f});
+    return build.Take();
+}
+MESH("Bus", Bus);
+
+Mesh Lorry() {
+    MeshBuilder build;
+    build.SetColor(Chassis);
+    build.Box({0, 0.7f, -0.3f}, {1, 0.25f, 7.7f});
+    build.SetColor(Paint, Surface::Paint);
+    AddHull(build, {{2.15f, 2.3f, 0.5f, 2.6f, 2.1f}, {3.7f, 2.3f, 0.45f, 2.6f, 2.1f}, {4.18f, 2.2f, 0.5f, 1.55f, 2.1f}});
+    build.SetColor(Window, Surface::Glass);
+    build.Quad({0.94f, 1.56f, 4.2f}, {0.92f, 2.5f, 3.77f}, {-0.92f, 2.5f, 3.77f}, {-0.94f, 1.56f, 4.2f});
+    for (const float side : {-1.0f, 1.0f}) build.Box({side * 1.08f, 1.95f, 3.1f}, {0.1f, 0.7f, 0.9f});
+    build.SetColor(Rgb(0xE9E6DC));
+    build.Box({0, 2, -1.08f}, {2.38f, 2.2f, 6.2f});
+    build.SetColor(Trim);
+    build.Box({0, 2, -4.19f}, {0.04f, 2.1f, 0.04f});
+    AddEnds(build, -4.18f, 4.18f, 2.2f, 0.8f);
+    AddWheels(build, 0.48f, 2.38f, {-2.8f, -1.7f, 2.9f});
+    return build.Take();
+}
+MESH("Lorry", Lorry);
+
+}  // namespace
+
+}  // namespace city

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/entities/Component.h"
+#include "engine/render/Camera.h"
+
+namespace engine {
+class EntityManager;
+class Input;
+}  // namespace engine
+
+namespace city {
+
+// How a person looks at the city: flies over it, follows a car, or looks straight down.
+//
+// W A S D and the arrows move, Q and E sink and rise, Shift is fast; a held mouse button turns the view, the wheel goes
+// nearer. F follows the car that is nearest to the middle of the view, then the next one; G lets go. T looks from above.
+class CityCamera {
+public:
+    static constexpr std::string_view Help = "W A S D Q E move   mouse turns   F follow a car   G let go   T from above";
+
+    enum class Mode : uint8_t { Fly, Follow, Above };
+
+    void LookFrom(const Vec3& position, float yaw, float pitch);  // degrees; a positive pitch looks down
+    void LookFromAbove(const Vec3& middle, float height);
+    void Update(const Input& input, float seconds, EntityManager& entities);
+    Camera View(float aspect) const;
+
+    Mode CurrentMode() const { return mode_; }
+    Entity Followed() const { return car_; }
+
+private:
+    Entity NextCar(EntityManager& entities) const;
+    void Follow(float seconds, EntityManager& entities);
+
+    Mode mode_ = Mode::Fly;
+    Vec3 position_{0, 60, 0};
+    float yaw_ = 0, pitch_ = 25;
+    float distance_ = 12;  // behind the followed car
+    Vec3 velocity_{0, 0, 0};
+    Entity car_;
+    Vec3 target_{0, 0, 0};
+    float carYaw_ = 0;
+};
+
+}  // namespace city

@@ -1,0 +1,138 @@
+#include "city/view/CityGround.h"
+
+#include "city/road/RoadPicture.h"
+#include "engine/render/Triangulate.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+constexpr Color AsphaltColor = Rgb(0x5F646B);
+constexpr Color KerbColor = Rgb(0xB9B4A8);
+constexpr Color PavementColor = Rgb(0xA8A298);
+constexpr Color CountryColor = Rgb(0x7D9C55);
+constexpr float PavementWidth = 3, KerbWidth = 0.25f, CountryWidth = 3000;
+constexpr float TileSize = 250;
+
+DrawList RoadShapes(const engine::Stage& stage) {
+    DrawList shapes;
+    DrawRoads(stage, shapes, {.Paths = false, .Pedestrians = false});
+    return shapes;
+}
+
+template <typename Visit>
+void EachShape(const DrawList& shapes, int layer, const Visit& visit) {
+    const auto found = shapes.Layers().find(layer);
+    if (found == shapes.Layers().end()) return;
+    for (const DrawShape& shape : found->second) visit(shape, shapes.Points(shape));
+}
+
+Vec3 OnGround(Vec2 at, float height) { return {at.x, height, at.y}; }
+
+void AddFlat(MeshBuilder& build, const Ring& outline, float height) {
+    const std::vector<uint32_t> corners = Triangulate(outline);
+    for (size_t i = 0; i < corners.size(); i += 3)
+        build.Triangle(OnGround(outline[corners[i + 2]], height), OnGround(outline[corners[i + 1]], height),
+                       OnGround(outline[corners[i]], height));
+}
+
+struct Tiles {
+    Vec2 Low, High;
+    Int2 Count;
+
+    explicit Tiles(const Region& all) {
+        all.Bounds(Low, High);
+        Count = Int2(glm::max(glm::ceil((High - Low) / TileSize), Vec2(1)));
+    }
+    int IndexOf(Vec2 at) const {
+        const Int2 tile = glm::clamp(Int2((at - Low) / TileSize), Int2(0), Count - 1);
+        return tile.x + tile.y * Count.x;
+    }
+    Region Square(int index) const {
+        const Vec2 corner = Low + Vec2(index % Count.x, index / Count.x) * TileSize;
+        return Region::Rectangle(corner, corner + TileSize);
+    }
+};
+
+void AddMarkings(const DrawList& shapes, const Tiles& tiles, std::vector<MeshBuilder>& builds) {
+    for (const int layer : {MarkingLayer, CrosswalkLayer}) {
+        EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3> points) {
+            for (const auto& ring : Region::Ribbon(points, shape.Size)) {
+                MeshBuilder& build = builds[tiles.IndexOf(ring[0])];
+                build.SetColor(shape.Tint);
+                AddFlat(build, ring, points[0].y + 0.004f);
+            }
+        });
+    }
+}
+
+}  // namespace
+
+CityGround CityGround::Of(const engine::Stage& stage) {
+    const DrawList shapes = RoadShapes(stage);
+    std::vector<Ring> rings;
+    EachShape(shapes, AsphaltLayer, [&](const DrawShape& shape, std::span<const Vec3> points) {
+        if (shape.Kind == ShapeKind::Line) {
+            for (auto& ring : Region::Ribbon(points, shape.Size)) rings.push_back(std::move(ring));
+        } else if (shape.Kind == ShapeKind::Polygon) {
+            Ring& ring = rings.emplace_back();
+            for (const Vec3& point : points) ring.emplace_back(point.x, point.z);
+        }
+    });
+
+    CityGround ground;
+    ground.Asphalt = Region::Of(rings).Closed(3);
+    const Region kerb = ground.Asphalt.Grown(KerbWidth), pavement = kerb.Grown(PavementWidth - KerbWidth);
+    ground.Kerb = kerb.Without(ground.Asphalt);
+    ground.Pavement = pavement.Without(kerb);
+    for (const Ring& block : pavement.Holes().Rings()) ground.Blocks.push_back(Region::Of({&block, 1}));
+    Vec2 low, high;
+    pavement.Bounds(low, high);
+    if (!pavement.IsEmpty())
+        ground.Country = Region::Rectangle(low - CountryWidth, high + CountryWidth).Without(pavement.Filled());
+    return ground;
+}
+
+std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& stage) {
+    std::vector<Mesh> meshes;
+    if (ground.Asphalt.IsEmpty()) return meshes;
+    const Tiles tiles(ground.Pavement);
+    const auto count = static_cast<size_t>(tiles.Count.x * tiles.Count.y);
+    std::vector<MeshBuilder> builds(count), markings(count);
+
+    const std::tuple<const Region*, Color, Surface, float> layers[] = {
+        {&ground.Asphalt, AsphaltColor, Surface::Asphalt, 0.0f},
+        {&ground.Kerb, KerbColor, Surface::Plain, CityGround::PavementHeight},
+        {&ground.Pavement, PavementColor, Surface::Asphalt, CityGround::PavementHeight},
+    };
+    for (size_t i = 0; i < count; ++i) {
+        const Region square = tiles.Square(static_cast<int>(i));
+        for (const auto& [region, color, surface, height] : layers) {
+            builds[i].SetColor(color, surface);
+            for (const Ring& piece : region->And(square).Pieces()) AddFlat(builds[i], piece, height);
+        }
+    }
+    // The kerb's side; the road lies to the left.
+    for (const Ring& ring : ground.Asphalt.Rings()) {
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const Vec2 from = ring[i], to = ring[(i + 1) % ring.size()];
+            MeshBuilder& build = builds[tiles.IndexOf(from)];
+            build.SetColor(KerbColor);
+            build.Quad(OnGround(to, 0), OnGround(to, CityGround::PavementHeight), OnGround(from, CityGround::PavementHeight),
+                       OnGround(from, 0));
+        }
+    }
+    AddMarkings(RoadShapes(stage), tiles, markings);
+
+    for (MeshBuilder& build : builds) meshes.push_back(build.Take());
+    for (MeshBuilder& build : markings) meshes.push_back(build.Take(1));
+    MeshBuilder country;
+    country.SetColor(CountryColor, Surface::Grass);
+    for (const Ring& piece : ground.Country.Pieces()) AddFlat(country, piece, CityGround::PavementHeight);
+    meshes.push_back(country.Take());
+    std::erase_if(meshes, [](const Mesh& mesh) { return mesh.Triangles.empty(); });
+    return meshes;
+}
+
+}  // namespace city

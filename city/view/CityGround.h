@@ -1,0 +1,26 @@
+#pragma once
+
+#include "city/view/Region.h"
+#include "engine/render/Mesh.h"
+
+namespace engine {
+class Stage;
+}
+
+namespace city {
+
+// The ground of a city, worked out from its roads: whatever lies between them can be built on.
+struct CityGround {
+    static constexpr float PavementHeight = 0.1f;  // metres above the road
+
+    Region Asphalt, Kerb, Pavement;
+    std::vector<Region> Blocks;  // enclosed by streets
+    Region Country;              // all around
+
+    static CityGround Of(const engine::Stage& stage);
+};
+
+// Roads, pavements and markings as meshes, cut into squares.
+std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& stage);
+
+}  // namespace city

@@ -1,0 +1,130 @@
+#include "city/view/CityView.h"
+
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/traffic/Components.h"
+#include "city/view/Blocks.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+void SmoothMotion::BeginFrame(double now, float step) {
+    const double last = steps_.Elapsed();
+    int count = 0;
+    while (steps_.Next(now, step)) ++count;
+    if (count > 0) {
+        ++frame_;
+        lastStep_ = last;
+    }
+    const double latest = steps_.Elapsed();
+    share_ =
+        latest > lastStep_ ? std::clamp(static_cast<float>((now - step - lastStep_) / (latest - lastStep_)), 0.0f, 1.0f) : 1;
+}
+
+SmoothMotion::Place SmoothMotion::At(Entity entity, const Place& latest) {
+    constexpr float Jump = 5;  // metres in a frame: it did not drive there
+    const auto index = static_cast<size_t>(entity.Index);
+    if (index >= tracks_.size()) tracks_.resize(index + 1 + index / 2);
+    Track& track = tracks_[index];
+    if (track.Version != entity.Version || track.Frame + 1 < frame_ ||
+        DistanceSquared(track.Latest.Position, latest.Position) > Jump * Jump) {
+        track = {entity.Version, frame_, latest, latest};
+    } else if (track.Frame != frame_) {
+        track = {entity.Version, frame_, track.Latest, latest};
+    }
+    return {Lerp(track.Last.Position, track.Latest.Position, share_),
+            Slerp(track.Last.Rotation, track.Latest.Rotation, share_)};
+}
+
+namespace {
+
+// Nobody told a car its colour: then it is one that people buy.
+Color PaintOf(Entity car, MeshId model) {
+    constexpr Color Bought[] = {Rgb(0xE4E4E0), Rgb(0xE4E4E0), Rgb(0x26292D), Rgb(0x3B3F45), Rgb(0xA9AEB3),
+                                Rgb(0xA9AEB3), Rgb(0x8F1D22), Rgb(0xC23B2E), Rgb(0x24487E), Rgb(0x3F78B5),
+                                Rgb(0x2C5E48), Rgb(0xC9B48A), Rgb(0x7A4B2C)};
+    if (model == MeshNamed("Taxi")) return Rgb(0xF2C230);
+    if (model == MeshNamed("Bus")) return Rgb(0xC8402E);
+    return Bought[static_cast<uint32_t>(car.Index) * 2654435761u / 256 % std::size(Bought)];
+}
+
+}  // namespace
+
+CityView::CityView(const engine::Stage& stage) {
+    const CityGround ground = CityGround::Of(stage);
+    for (Mesh& mesh : GroundMeshes(ground, stage)) Keep(std::move(mesh));
+    if (ground.Pavement.IsEmpty()) return;
+    Vec2 low, high;
+    ground.Pavement.Bounds(low, high);
+    middle_ = Vec3((low.x + high.x) / 2, 0, (low.y + high.y) / 2);
+    radius_ = Distance(middle_, {high.x, 0, high.y});
+    float nearest = INFINITY;
+    for (const auto* crossroad : stage.FindAll<TrafficLightCrossroad>()) {
+        const Vec3 position = crossroad->Owner().Position();
+        const float distance = Distance(position, middle_);
+        if (distance >= nearest || crossroad->TrafficNodeDefaultCount() < 3) continue;
+        nearest = distance;
+        crossing_ = position;
+    }
+
+    uint32_t seed = 1;
+    const auto add = [this](const std::vector<std::pair<MeshId, MeshInstance>>& things) {
+        things_.insert(things_.end(), things.begin(), things.end());
+    };
+    for (const Region& block : ground.Blocks) {
+        Vec2 from, to;
+        block.Bounds(from, to);
+        const Vec3 at((from.x + to.x) / 2, 0, (from.y + to.y) / 2);
+        BuiltBlock built = BuildBlock(block, 1 - std::min(1.0f, Distance(at, middle_) / radius_), seed++);
+        Keep(std::move(built.Houses));
+        add(built.Trees);
+    }
+    add(PlantCountry(ground.Pavement.Filled(), seed));
+}
+
+CityView::~CityView() {
+    for (const MeshId mesh : meshes_) Meshes::Remove(mesh);
+}
+
+MeshId CityView::Keep(Mesh mesh) {
+    const MeshId id = MeshNamed(fmt::format("City/{}", meshes_.size()));
+    Meshes::Add(id, std::move(mesh));
+    meshes_.push_back(id);
+    return id;
+}
+
+void CityView::AddTo(MeshList& list, EntityManager& entities, double now, float step) {
+    for (const MeshId mesh : meshes_) list.Add(mesh, {});
+    for (const auto& [mesh, instance] : things_) list.Add(mesh, instance);
+    Query<const LocalToWorld, const MeshReference, Maybe<const MeshTint>, Absent<CarTag>> others(entities);
+    others.Each([&](const LocalToWorld& at, const MeshReference& look, const MeshTint* tint) {
+        list.Add(look.Mesh, InstanceOf(at, look, tint));
+    });
+    motion_.BeginFrame(now, step);
+    AddCars(list, entities);
+}
+
+void CityView::AddCars(MeshList& list, EntityManager& entities) {
+    Query<const LocalToWorld, const MeshReference, Maybe<const MeshTint>, Maybe<const CarWheelsComponent>,
+          Maybe<const SpeedComponent>, Maybe<const TrafficMovementComponent>, On<CarTag>>
+        cars(entities);
+    cars.Each([&](Entity car, const LocalToWorld& at, const MeshReference& look, const MeshTint* tint,
+                  const CarWheelsComponent* wheels, const SpeedComponent* speed, const TrafficMovementComponent* movement) {
+        constexpr float Braking = 0.4f;  // metres a second above what the driver wants, or standing
+        MeshInstance instance = InstanceOf(at, look, tint);
+        if (!tint) instance.Tint = PackTint(PaintOf(car, look.Mesh));
+        const SmoothMotion::Place place = motion_.At(car, {at.Position, at.Rotation});
+        instance.Position = place.Position;
+        instance.Rotation = place.Rotation;
+        if (wheels) {
+            instance.WheelTurn = wheels->Spin;
+            instance.Steering = wheels->Steering;
+        }
+        if (speed && movement && (speed->Value > movement->TargetSpeed + Braking || std::abs(speed->Value) < 0.1f))
+            instance.Light[1] = 255;
+        list.Add(look.Mesh, instance);
+    });
+}
+
+}  // namespace city

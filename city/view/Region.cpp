@@ -1,0 +1,141 @@
+#include "city/view/Region.h"
+
+#include <polyclipping/clipper.hpp>
+
+namespace city {
+
+using ClipperLib::Clipper;
+using ClipperLib::ClipperOffset;
+using ClipperLib::IntPoint;
+using ClipperLib::Orientation;
+using ClipperLib::Paths;
+
+namespace {
+
+constexpr double Units = 1000;  // a millimetre each
+constexpr double Smallest = 0.04 * Units;
+
+IntPoint ToPoint(Vec2 at) { return {std::llround(at.x * Units), std::llround(at.y * Units)}; }
+
+Ring ToRing(const ClipperLib::Path& path) {
+    Ring ring;
+    for (const IntPoint& point : path)
+        ring.emplace_back(static_cast<float>(static_cast<double>(point.X) / Units),
+                          static_cast<float>(static_cast<double>(point.Y) / Units));
+    return ring;
+}
+
+}  // namespace
+
+struct Region::Inside {
+    Paths Rings;  // outlines turn left, holes right
+
+    static Region Combine(const Paths& a, ClipperLib::ClipType how, const Paths& b) {
+        Clipper clipper;
+        clipper.AddPaths(a, ClipperLib::ptSubject, true);
+        clipper.AddPaths(b, ClipperLib::ptClip, true);
+        auto result = std::make_unique<Inside>();
+        clipper.Execute(how, result->Rings, ClipperLib::pftNonZero, ClipperLib::pftNonZero);
+        return Region(std::move(result));
+    }
+};
+
+Region::Region() : inside_(std::make_unique<Inside>()) {}
+Region::Region(std::unique_ptr<Inside> inside) : inside_(std::move(inside)) {}
+Region::Region(Region&&) noexcept = default;
+Region& Region::operator=(Region&&) noexcept = default;
+Region::~Region() = default;
+
+Region Region::Of(std::span<const Ring> rings) {
+    Paths paths;
+    for (const Ring& ring : rings) {
+        ClipperLib::Path& path = paths.emplace_back();
+        for (const Vec2 point : ring) path.push_back(ToPoint(point));
+        if (!Orientation(path)) ReversePath(path);
+    }
+    return Inside::Combine(paths, ClipperLib::ctUnion, {});
+}
+
+Region Region::Rectangle(Vec2 low, Vec2 high) {
+    const Ring ring{low, {high.x, low.y}, high, {low.x, high.y}};
+    return Of({&ring, 1});
+}
+
+std::vector<Ring> Region::Ribbon(std::span<const Vec3> line, float width) {
+    ClipperLib::Path path;
+    for (const Vec3& point : line) path.push_back(ToPoint({point.x, point.z}));
+    ClipperOffset offset(2, 0.02 * Units);
+    offset.AddPath(path, ClipperLib::jtMiter, ClipperLib::etOpenButt);
+    Paths around;
+    offset.Execute(around, static_cast<double>(width) / 2 * Units);
+    std::vector<Ring> rings;
+    for (const ClipperLib::Path& ring : around) rings.push_back(ToRing(ring));
+    return rings;
+}
+
+Region Region::Grown(float metres) const {
+    ClipperOffset offset(2, 0.03 * Units);
+    offset.AddPaths(inside_->Rings, ClipperLib::jtRound, ClipperLib::etClosedPolygon);
+    auto result = std::make_unique<Inside>();
+    offset.Execute(result->Rings, static_cast<double>(metres) * Units);
+    CleanPolygons(result->Rings, Smallest);
+    std::erase_if(result->Rings, [](const ClipperLib::Path& ring) { return ring.size() < 3; });
+    return Region(std::move(result));
+}
+
+Region Region::And(const Region& other) const {
+    return Inside::Combine(inside_->Rings, ClipperLib::ctIntersection, other.inside_->Rings);
+}
+Region Region::Without(const Region& other) const {
+    return Inside::Combine(inside_->Rings, ClipperLib::ctDifference, other.inside_->Rings);
+}
+
+Region Region::Filled() const {
+    auto result = std::make_unique<Inside>();
+    for (const ClipperLib::Path& ring : inside_->Rings) {
+        if (Orientation(ring)) result->Rings.push_back(ring);
+    }
+    return Region(std::move(result));
+}
+
+Region Region::Holes() const {
+    auto result = std::make_unique<Inside>();
+    for (const ClipperLib::Path& ring : inside_->Rings) {
+        if (Orientation(ring)) continue;
+        result->Rings.push_back(ring);
+        ReversePath(result->Rings.back());
+    }
+    return Region(std::move(result));
+}
+
+bool Region::IsEmpty() const { return inside_->Rings.empty(); }
+
+std::vector<Ring> Region::Pieces() const {
+    const auto hole = std::find_if_not(inside_->Rings.begin(), inside_->Rings.end(), Orientation);
+    if (hole == inside_->Rings.end()) return Rings();
+    Vec2 low, high;
+    Bounds(low, high);
+    float middle = 0;
+    for (const Vec2 point : ToRing(*hole)) middle += point.x / static_cast<float>(hole->size());
+    std::vector<Ring> pieces = And(Rectangle(low - 1.0f, {middle, high.y + 1})).Pieces();
+    for (Ring& piece : And(Rectangle({middle, low.y - 1}, high + 1.0f)).Pieces()) pieces.push_back(std::move(piece));
+    return pieces;
+}
+
+std::vector<Ring> Region::Rings() const {
+    std::vector<Ring> rings;
+    for (const ClipperLib::Path& ring : inside_->Rings) rings.push_back(ToRing(ring));
+    return rings;
+}
+
+void Region::Bounds(Vec2& low, Vec2& high) const {
+    low = Vec2(INFINITY), high = Vec2(-INFINITY);
+    for (const auto& ring : Rings()) {
+        for (const Vec2 point : ring) {
+            low = glm::min(low, point);
+            high = glm::max(high, point);
+        }
+    }
+}
+
+}  // namespace city

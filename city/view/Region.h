@@ -1,0 +1,46 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/base/Maths.h"
+
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace city {
+
+using Ring = std::vector<Vec2>;  // a closed outline that does not repeat its first point
+
+// A part of the ground, seen from above: x and z. It may have any shape, holes, and several pieces.
+class Region {
+public:
+    Region();
+    Region(Region&&) noexcept;
+    Region& operator=(Region&&) noexcept;
+    ~Region();
+
+    static Region Of(std::span<const Ring> rings);  // what lies in any of them
+    static Region Rectangle(Vec2 low, Vec2 high);
+    // Everything nearer to the line than half the width; it ends straight.
+    static std::vector<Ring> Ribbon(std::span<const Vec3> line, float width);
+
+    Region Grown(float metres) const;  // below 0 it shrinks
+    // Gaps narrower than this are filled, and inner corners rounded.
+    Region Closed(float metres) const { return Grown(metres / 2).Grown(-metres / 2); }
+    Region And(const Region& other) const;
+    Region Without(const Region& other) const;
+    Region Filled() const;  // without its holes
+    Region Holes() const;
+
+    bool IsEmpty() const;
+    std::vector<Ring> Pieces() const;  // cut where it has holes, so that none has any
+    std::vector<Ring> Rings() const;   // the region lies to the left of their way, where x is right and z is up
+    void Bounds(Vec2& low, Vec2& high) const;
+
+private:
+    struct Inside;
+    explicit Region(std::unique_ptr<Inside> inside);
+    std::unique_ptr<Inside> inside_;
+};
+
+}  // namespace city

@@ -1,0 +1,90 @@
+// Trees, traffic lights and whatever else stands about.
+#include "city/City.h"
+#include "engine/render/Mesh.h"
+
+namespace city {
+
+namespace {
+
+Mesh Linden() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x6B4F3A));
+    build.Cylinder({0, -0.2f, 0}, {0, 3, 0}, 0.22f, 6, 0.14f);
+    build.SetColor(Rgb(0x5E8A3A), Surface::Leaves);
+    build.Ball({0, 4.7f, 0}, {2.3f, 2.2f, 2.3f}, 0.12f, 1);
+    build.Ball({0.9f, 5.9f, 0.5f}, {1.5f, 1.4f, 1.5f}, 0.12f, 2);
+    build.Ball({-1, 4.2f, -0.8f}, {1.4f, 1.2f, 1.4f}, 0.12f, 3);
+    return build.Take();
+}
+MESH("Linden", Linden);
+
+Mesh Birch() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xD8D4C8));
+    build.Cylinder({0, -0.2f, 0}, {0, 4, 0}, 0.14f, 6, 0.08f);
+    build.SetColor(Rgb(0x88A548), Surface::Leaves);
+    build.Ball({0, 5.2f, 0}, {1.4f, 2.4f, 1.4f}, 0.12f, 4);
+    build.Ball({0.4f, 3.9f, 0.3f}, {1.2f, 1.3f, 1.2f}, 0.12f, 5);
+    return build.Take();
+}
+MESH("Birch", Birch);
+
+Mesh Fir() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x5C4433));
+    build.Cylinder({0, -0.2f, 0}, {0, 1.5f, 0}, 0.2f, 6);
+    build.SetColor(Rgb(0x3F6B45), Surface::Leaves);
+    build.Cylinder({0, 1, 0}, {0, 4.6f, 0}, 2, 8, 0);
+    build.Cylinder({0, 3, 0}, {0, 6.4f, 0}, 1.5f, 8, 0);
+    build.Cylinder({0, 4.9f, 0}, {0, 8, 0}, 1, 8, 0);
+    return build.Take();
+}
+MESH("Fir", Fir);
+
+// Lamps of traffic lights are 0.3 m apart, the lowest at the head's origin, 0.15 m in front of it.
+constexpr Color Housing = Rgb(0x23282C), Pole = Rgb(0x4A5157), DarkGlass = Rgb(0x15181A);
+constexpr float LampRadius = 0.11f;
+
+Mesh Lamp() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFFFFFF), Surface::Lamp);
+    build.Cylinder({0, 0, -0.05f}, {0, 0, 0}, LampRadius, 12);
+    return build.Take();
+}
+MESH("Lamp", Lamp);
+MATERIAL("RedLamp", {Rgb(0xFF2818), 1});
+MATERIAL("YellowLamp", {Rgb(0xFFB010), 1});
+MATERIAL("GreenLamp", {Rgb(0x20F060), 1});
+
+Mesh Head(std::initializer_list<float> lamps) {
+    MeshBuilder build;
+    build.SetColor(Housing);
+    build.Box({0, 0.3f, 0.03f}, {0.32f, 0.96f, 0.18f});
+    for (const float height : lamps) {
+        build.SetColor(DarkGlass);
+        build.Cylinder({0, height, 0.1f}, {0, height, 0.135f}, LampRadius, 12);
+        build.SetColor(Housing);
+        build.Box({0, height + LampRadius + 0.02f, 0.2f}, {0.26f, 0.02f, 0.18f});  // keeps the sun off
+    }
+    return build.Take();
+}
+Mesh TrafficLightHead() { return Head({0, 0.3f, 0.6f}); }
+Mesh PedestrianLightHead() { return Head({0, 0.6f}); }
+MESH("TrafficLightHead", TrafficLightHead);
+MESH("PedestrianLightHead", PedestrianLightHead);
+
+Mesh Post(float height) {
+    MeshBuilder build;
+    build.SetColor(Pole);
+    build.Cylinder({0, -0.1f, 0}, {0, height, 0}, 0.06f, 8);
+    build.Cylinder({0, 0, 0}, {0, 0.5f, 0}, 0.11f, 8);
+    return build.Take();
+}
+Mesh TrafficLightPost() { return Post(3.9f); }
+Mesh PedestrianLightPost() { return Post(3); }
+MESH("TrafficLightPost", TrafficLightPost);
+MESH("PedestrianLightPost", PedestrianLightPost);
+
+}  // namespace
+
+}  // namespace city
