@@ -1,5 +1,8 @@
-// Everything that can be started from a shell, by name. What there is to start registers itself: see COMMAND.
+// The program: the game, and everything else that can be started from a shell by name. What there is to start registers
+// itself: see COMMAND.
+#include "Play.h"
 #include "engine/base/Commands.h"
+#include "engine/render/Layers.h"
 
 #include <cstdio>
 
@@ -7,35 +10,29 @@ using namespace engine;
 
 namespace {
 
-// What shows most of the city while there is no window to play it in.
-constexpr std::string_view Showpiece = "rings";
-
-const Command* Find(std::string_view name) {
-    for (const Command& command : Commands()) {
-        if (command.Name == name) return &command;
-    }
-    return nullptr;
-}
-
 void PrintUsage(const Command& command) { fmt::print("  ./run {} {}\n      {}\n", command.Name, command.Usage, command.Help); }
 
-int PrintHelp() {
-    fmt::print("The game has no window yet. What can be started:\n\n");
+void PrintHelp() {
+    // The layers stand where the text mentions them.
+    const size_t middle = city::PlayHelp.find("\n\n", city::PlayHelp.find("--layers")) + 1;
+    fmt::print("{}", city::PlayHelp.substr(0, middle));
+    for (const Layer& layer : Layers()) fmt::print("      {:13} {}\n", layer.Name, layer.Help);
+    fmt::print("{}\nWhat else can be started:\n\n", city::PlayHelp.substr(middle));
     std::sort(Commands().begin(), Commands().end(), [](auto& a, auto& b) { return a.Name < b.Name; });
     for (const Command& command : Commands()) PrintUsage(command);
-    return 0;
 }
 
 int Run(std::vector<std::string> arguments) {
-    if (arguments.empty()) {
-        if (!Find(Showpiece)) return PrintHelp();
-        fmt::print("The game has no window yet, so here is \"{}\". ./run --help lists what else there is.\n\n", Showpiece);
-        arguments.emplace_back(Showpiece);
+    if (arguments.empty() || (arguments[0].starts_with("-") && !Options(arguments).Flag("--help") && arguments[0] != "-h"))
+        return city::Play(arguments);
+    const std::string name = arguments[0];
+    if (name.starts_with("-") || name == "help") {
+        PrintHelp();
+        return 0;
     }
-    const std::string name = arguments.front();
-    if (name == "--help" || name == "-h" || name == "help") return PrintHelp();
-    const Command* command = Find(name);
-    if (!command) throw UsageError(fmt::format("There is no \"{}\". ./run --help lists what there is.", name));
+    const auto command = std::find_if(Commands().begin(), Commands().end(), [&](auto& one) { return one.Name == name; });
+    if (command == Commands().end())
+        throw UsageError(fmt::format("There is no \"{}\". ./run --help lists what there is.", name));
     arguments.erase(arguments.begin());
     if (Options(arguments).Flag("--help")) {
         PrintUsage(*command);
