@@ -8,10 +8,10 @@ namespace engine {
 
 namespace {
 
-Bounds Join(const Bounds& a, const Bounds& b) { return {glm::min(a.Min, b.Min), glm::max(a.Max, b.Max)}; }
+SolidBounds Join(const SolidBounds& a, const SolidBounds& b) { return {glm::min(a.Min, b.Min), glm::max(a.Max, b.Max)}; }
 
 // Half the surface: how likely a query is to enter.
-float Surface(const Bounds& box) {
+float Surface(const SolidBounds& box) {
     const Vec3 size = box.Max - box.Min;
     return size.x * size.y + size.y * size.z + size.z * size.x;
 }
@@ -29,7 +29,7 @@ int BoundsTree::NewNode() {
     return node;
 }
 
-int BoundsTree::Add(const Bounds& bounds, uint32_t layers, const PlacedCollider* item) {
+int BoundsTree::Add(const SolidBounds& bounds, uint32_t layers, const PlacedCollider* item) {
     const int leaf = NewNode();
     nodes_[leaf].Box = bounds;
     nodes_[leaf].Layers = layers;
@@ -62,7 +62,7 @@ void BoundsTree::Remove(int leaf) {
 }
 
 // Down to the leaf next to which new bounds make the tree's surfaces grow least.
-int BoundsTree::FindPlace(const Bounds& bounds) const {
+int BoundsTree::FindPlace(const SolidBounds& bounds) const {
     int place = root_;
     while (!nodes_[place].Item) {
         const auto growth = [&](int child) {

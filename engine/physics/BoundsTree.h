@@ -13,9 +13,9 @@ struct PlacedCollider;
 class BoundsTree {
 public:
     // Gives the leaf to remove it by.
-    int Add(const Bounds& bounds, uint32_t layers, const PlacedCollider* item);
+    int Add(const SolidBounds& bounds, uint32_t layers, const PlacedCollider* item);
     void Remove(int leaf);
-    const Bounds& BoundsOf(int leaf) const { return nodes_[leaf].Box; }
+    const SolidBounds& BoundsOf(int leaf) const { return nodes_[leaf].Box; }
     uint32_t LayersOf(int leaf) const { return nodes_[leaf].Layers; }
 
     // Calls `visit(item)` for items on some of the layers, near bounds first. `reaches(bounds, distance)` says whether,
@@ -53,7 +53,7 @@ public:
 
 private:
     struct Node {
-        Bounds Box;
+        SolidBounds Box;
         uint32_t Layers = 0;
         int Parent = -1;
         int Children[2] = {-1, -1};
@@ -61,7 +61,7 @@ private:
         const PlacedCollider* Item = nullptr;  // leaves only
     };
     int NewNode();
-    int FindPlace(const Bounds& bounds) const;
+    int FindPlace(const SolidBounds& bounds) const;
     void Replace(int child, int by);  // below child's parent
     void Refresh(int node);           // from its children
     void Improve(int node);

@@ -43,7 +43,7 @@ void ColliderWorld::Place(Collider& collider) {
     placed.Shape.Rotation = owner.Rotation();
     collider.Measure(glm::abs(owner.Scale()), placed.Shape.Half, placed.Shape.Radius);
 
-    Bounds bounds = placed.Shape.GetBounds();
+    SolidBounds bounds = placed.Shape.GetBounds();
     const uint32_t layer = 1u << (owner.Layer() & 31);
     if (!bounds.IsFinite()) return Remove(collider);  // one lost object must not hide all others
     if (placed.Leaf >= 0) {

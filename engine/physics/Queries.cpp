@@ -26,7 +26,7 @@ struct Ray {
         // Huge instead of endless, which would give no number where the ray runs along a side.
         for (int i = 0; i < 3; ++i) Inverse[i] = std::abs(direction[i]) > 1e-20f ? 1 / direction[i] : 1e20f;
     }
-    bool Enters(const Bounds& bounds, float& distance) const {
+    bool Enters(const SolidBounds& bounds, float& distance) const {
         const Vec3 a = (bounds.Min - Origin) * Inverse, b = (bounds.Max - Origin) * Inverse;
         const Vec3 in = glm::min(a, b), out = glm::max(a, b);
         distance = std::max({in.x, in.y, in.z, 0.0f});
@@ -43,7 +43,7 @@ void Cast(const Probe& probe, const Vec3& direction, const float& length, const 
     const Vec3 room = glm::abs(probe.End1 - probe.End2) * 0.5f + probe.Radius;
     ColliderWorld::Get().Tree().Walk(
         filter.Layers, length,
-        [&](const Bounds& bounds, float& distance) {
+        [&](const SolidBounds& bounds, float& distance) {
             return ray.Enters({bounds.Min - room, bounds.Max + room}, distance);
         },
         [&](const PlacedCollider& collider) {
@@ -52,15 +52,15 @@ void Cast(const Probe& probe, const Vec3& direction, const float& length, const 
         });
 }
 
-Hit MakeHit(const Touch& touch, const PlacedCollider& collider) {
+Hit MakeHit(const Contact& touch, const PlacedCollider& collider) {
     return {collider.Owner, &collider.Owner->Owner(), touch.Point, touch.Normal, touch.Distance};
 }
 
 enum class AtStart { Counts, Skipped };
 
 std::vector<Hit> CastAll(const Probe& probe, const Vec3& direction, float length, const QueryFilter& filter, AtStart atStart) {
-    std::vector<std::pair<Touch, const PlacedCollider*>> found;
-    Cast(probe, direction, length, filter, [&](const Touch& touch, const PlacedCollider& collider) {
+    std::vector<std::pair<Contact, const PlacedCollider*>> found;
+    Cast(probe, direction, length, filter, [&](const Contact& touch, const PlacedCollider& collider) {
         if (atStart == AtStart::Counts || touch.Distance > 0) found.emplace_back(touch, &collider);
     });
     std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
@@ -74,9 +74,9 @@ std::vector<Hit> CastAll(const Probe& probe, const Vec3& direction, float length
 }  // namespace
 
 std::optional<Hit> CastRay(const Vec3& origin, const Vec3& direction, float length, const QueryFilter& filter) {
-    Touch nearest;
+    Contact nearest;
     const PlacedCollider* first = nullptr;
-    Cast({origin, origin, 0}, direction, length, filter, [&](const Touch& touch, const PlacedCollider& collider) {
+    Cast({origin, origin, 0}, direction, length, filter, [&](const Contact& touch, const PlacedCollider& collider) {
         if (touch.Distance <= 0 || (first && touch.Distance == length && first->Order < collider.Order)) return;
         nearest = touch;
         first = &collider;
@@ -103,9 +103,9 @@ std::vector<Hit> CastCapsuleAll(const Vec3& end1, const Vec3& end2, float radius
 std::vector<Collider*> OverlapSphere(const Vec3& center, float radius, const QueryFilter& filter) {
     std::vector<const PlacedCollider*> found;
     const Probe probe{center, center, radius};
-    const Bounds bounds{center - radius, center + radius};
+    const SolidBounds bounds{center - radius, center + radius};
     ColliderWorld::Get().Tree().Walk(
-        filter.Layers, Endless, [&](const Bounds& other, float&) { return bounds.Touches(other); },
+        filter.Layers, Endless, [&](const SolidBounds& other, float&) { return bounds.Touches(other); },
         [&](const PlacedCollider& collider) {
             if (Overlap(collider.Shape, probe) && Answers(collider, filter)) found.push_back(&collider);
         });

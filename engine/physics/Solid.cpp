@@ -57,7 +57,7 @@ Exact NearestPoint(const Exact& half, const Segment& segment) {
 
 }  // namespace
 
-Bounds Solid::GetBounds() const {
+SolidBounds Solid::GetBounds() const {
     const glm::mat3 axes = glm::mat3_cast(Rotation);
     Vec3 reach(Radius + 0.01f);  // and some room for rounding
     for (int i = 0; i < 3; ++i) reach += glm::abs(axes[i]) * Half[i];
@@ -71,7 +71,7 @@ bool Overlap(const Solid& solid, const Probe& probe) {
     return glm::dot(gap, gap) <= reach * reach;
 }
 
-std::optional<Touch> Sweep(const Solid& solid, const Probe& probe, const Vec3& direction, float length) {
+std::optional<Contact> Sweep(const Solid& solid, const Probe& probe, const Vec3& direction, float length) {
     if (direction == Zero) return std::nullopt;
     const Frame frame(solid);
     const Exact half(solid.Half), way = frame.In(glm::normalize(Exact(direction)));
@@ -90,7 +90,7 @@ std::optional<Touch> Sweep(const Solid& solid, const Probe& probe, const Vec3& d
         if (distance <= reach + Touching) {
             // On the surface, or where the probe's line is when that lies inside.
             const Exact onSolid = point - gap + (distance > solid.Radius ? gap * (solid.Radius / distance) : gap);
-            return Touch{Vec3(frame.Center + frame.Out(onSolid)), Vec3(frame.Out(normal)), static_cast<float>(went)};
+            return Contact{Vec3(frame.Center + frame.Out(onSolid)), Vec3(frame.Out(normal)), static_cast<float>(went)};
         }
         const double approach = -glm::dot(gap, way) / distance;
         if (approach <= 0) return std::nullopt;

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-struct Bounds {
+struct SolidBounds {
     Vec3 Min{0, 0, 0};
     Vec3 Max{0, 0, 0};
 
@@ -14,11 +14,11 @@ struct Bounds {
         const Vec3 sum = Min + Max;
         return std::isfinite(sum.x + sum.y + sum.z);
     }
-    bool Contains(const Bounds& other) const {
+    bool Contains(const SolidBounds& other) const {
         return Min.x <= other.Min.x && Min.y <= other.Min.y && Min.z <= other.Min.z &&  //
                Max.x >= other.Max.x && Max.y >= other.Max.y && Max.z >= other.Max.z;
     }
-    bool Touches(const Bounds& other) const {
+    bool Touches(const SolidBounds& other) const {
         return Min.x <= other.Max.x && Min.y <= other.Max.y && Min.z <= other.Max.z &&  //
                Max.x >= other.Min.x && Max.y >= other.Min.y && Max.z >= other.Min.z;
     }
@@ -32,7 +32,7 @@ struct Solid {
     Vec3 Half{0, 0, 0};
     float Radius = 0;
 
-    Bounds GetBounds() const;
+    SolidBounds GetBounds() const;
 };
 
 // What moves through the world: the points around a line (a capsule), around a point (a sphere), or a point.
@@ -42,7 +42,7 @@ struct Probe {
     float Radius = 0;
 };
 
-struct Touch {
+struct Contact {
     Vec3 Point{0, 0, 0};   // on the solid
     Vec3 Normal{0, 0, 0};  // away from it
     float Distance = 0;    // that the probe went
@@ -51,6 +51,6 @@ struct Touch {
 bool Overlap(const Solid& solid, const Probe& probe);
 // The first touch of a probe that moves along a direction of length 1. One that touches from the start gives distance
 // 0.
-std::optional<Touch> Sweep(const Solid& solid, const Probe& probe, const Vec3& direction, float length);
+std::optional<Contact> Sweep(const Solid& solid, const Probe& probe, const Vec3& direction, float length);
 
 }  // namespace engine
