@@ -6,12 +6,12 @@ namespace city {
 CITY_PART(Roads, 10) {
     city.AddConfig<TrafficRoadConfigAuthoring>();
     city.AddConfig<TrafficRoadOverlapConfigAuthoring>();
+    city.AddConfig<CitySpawnConfigAuthoring>();
     auto& streaming = city.AddConfig<RoadStreamingConfigAuthoring>();
     // Whoever lives has roads around it, also in the far corner of a section.
     streaming.distanceForStreamingIn = plan.LivingDistance + 1.5f * streaming.sectionCellSize;
     streaming.distanceForStreamingOut = streaming.distanceForStreamingIn + 25;
     SceneObject& roads = city.Stage().Create("Roads", &city.Root());
-    roads.Add<CitySpawnConfigAuthoring>();
     roads.Add<RoadStatConfigAuthoring>();
     roads.Add<RoadSceneAuthoring>();
     roads.Add<PathGraphEntityAuthoring>();

@@ -14,16 +14,16 @@ COMPONENT(TrafficRoadConfigAuthoring) {
     field("linkedNodes", &TrafficRoadConfigAuthoring::linkedNodes).Help("Nodes that hold one car at a time");
 }
 COMPONENT(TrafficRoadOverlapConfigAuthoring) {
-    field("calculateMethod", &TrafficRoadOverlapConfigAuthoring::calculateMethod);
-    field("sizeMultiplier", &TrafficRoadOverlapConfigAuthoring::sizeMultiplier)
+    field("calculateMethod", &TrafficRoadOverlapConfig::CalculateMethod);
+    field("sizeMultiplier", &TrafficRoadOverlapConfig::SizeMultiplier)
         .Range(0, 10)
         .Help("How much room a car takes, as a multiple of its size");
 }
 COMPONENT(CitySpawnConfigAuthoring) {
-    field("trafficNodeStateList", &CitySpawnConfigAuthoring::trafficNodeStateList);
-    field("trafficSpawnStateNode", &CitySpawnConfigAuthoring::trafficSpawnStateNode);
-    field("pedestrianNodeStateList", &CitySpawnConfigAuthoring::pedestrianNodeStateList);
-    field("pedestrianSpawnStateNode", &CitySpawnConfigAuthoring::pedestrianSpawnStateNode);
+    field("trafficNodeStateList", &CitySpawnConfig::TrafficNodeStateList);
+    field("trafficSpawnStateNode", &CitySpawnConfig::TrafficSpawnStateNode);
+    field("pedestrianNodeStateList", &CitySpawnConfig::PedestrianNodeStateList);
+    field("pedestrianSpawnStateNode", &CitySpawnConfig::PedestrianSpawnStateNode);
 }
 COMPONENT(RoadStreamingConfigAuthoring) {
     field("streamingIsEnabled", &RoadStreamingConfigAuthoring::streamingIsEnabled);
@@ -57,12 +57,6 @@ TrafficRoadConfig TrafficRoadConfigAuthoring::CreateConfigBlob() const {
             .IsAvailableForSpawnFlags = flags(availableForSpawnNodes),
             .IsAvailableForSpawnTargetFlags = flags(availableForSpawnTargetNodes),
             .LinkedNodeFlags = flags(linkedNodes)};
-}
-
-void CitySpawnConfigAuthoring::Bake(Baker& baker) {
-    baker.Add(baker.Extra(),
-              CitySpawnConfigReference{baker.Record(CitySpawnConfig{trafficNodeStateList, trafficSpawnStateNode,
-                                                                    pedestrianNodeStateList, pedestrianSpawnStateNode})});
 }
 
 RoadStreamingConfig RoadStreamingConfigAuthoring::CreateConfigBlob() const {

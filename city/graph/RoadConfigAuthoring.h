@@ -23,24 +23,9 @@ public:
     TrafficRoadConfig CreateConfigBlob() const override;
 };
 
-class TrafficRoadOverlapConfigAuthoring
-    : public RuntimeConfigUpdater<TrafficRoadOverlapConfigReference, TrafficRoadOverlapConfig> {
-public:
-    CalculateMethod calculateMethod = CalculateMethod::HighAccuracy;
-    float sizeMultiplier = 1.15f;
+class TrafficRoadOverlapConfigAuthoring : public RecordConfig<TrafficRoadOverlapConfigReference, TrafficRoadOverlapConfig> {};
 
-    TrafficRoadOverlapConfig CreateConfigBlob() const override { return {calculateMethod, sizeMultiplier}; }
-};
-
-class CitySpawnConfigAuthoring : public SyncConfigBase {
-public:
-    CullStateList trafficNodeStateList = CullStateList::Default;
-    CullState trafficSpawnStateNode = CullState::CloseToCamera;
-    CullStateList pedestrianNodeStateList = CullStateList::Default;
-    CullState pedestrianSpawnStateNode = CullState::CloseToCamera;
-
-    void Bake(Baker& baker) override;
-};
+class CitySpawnConfigAuthoring : public RecordConfig<CitySpawnConfigReference, CitySpawnConfig> {};
 
 class RoadStreamingConfigAuthoring : public RuntimeConfigUpdater<RoadStreamingConfigReference, RoadStreamingConfig> {
 public:

@@ -118,9 +118,11 @@ private:
                 Report("{0} Path '{1}' InstanceID {2} intersected path is null", Header(), path.Name(), path.InstanceId());
                 continue;
             }
+            const bool hasNode =
+                crossing.LocalNodeIndex >= 0 && crossing.LocalNodeIndex < static_cast<int>(path.wayPoints.size());
             made.IntersectPoints.push_back(
                 {.Point = crossing.GetIntersectPoint(path),
-                 .LocalNodeIndex = static_cast<uint8_t>(crossing.LocalNodeIndex < 0 ? NoRouteNode : crossing.LocalNodeIndex),
+                 .LocalNodeIndex = static_cast<uint8_t>(hasNode ? crossing.LocalNodeIndex : NoRouteNode),
                  .IntersectedPathInstanceId = crossing.IntersectedPath->InstanceId()});
         }
         AddSubNodes(made.SubNodes, path, lane);
@@ -144,14 +146,8 @@ private:
             made.ConnectedLaneIndex = path.connectedLaneIndex;
         }
         made.ConnectedScopeEntity = baker_.Of(target, Place::None);
-        if (!made.ConnectedScopeEntity) {
-            Report("WARNING! {0} Path '{1}' InstanceID {2} leads nowhere", Header(), path.Name(), path.InstanceId());
-            return false;
-        }
-        const int laneCount = target->GetLaneCount(!made.ConnectedRightLane);
-        if (made.ConnectedLaneIndex >= 0 && made.ConnectedLaneIndex < laneCount) return true;
-        Report("WARNING! {0} Path '{1}' InstanceID {2} leads to lane {3} of '{4}', which has {5}", Header(), path.Name(),
-               path.InstanceId(), made.ConnectedLaneIndex, target->Name(), laneCount);
+        if (made.ConnectedScopeEntity) return true;
+        Report("WARNING! {0} Path '{1}' InstanceID {2} leads nowhere", Header(), path.Name(), path.InstanceId());
         return false;
     }
 

@@ -14,21 +14,22 @@ namespace {
 
 bool Covers(const CarHashEntityComponent& car, const LocalToWorld& lane, const TrafficRoadOverlapConfig& config) {
     const Vec3 way = car.Position - lane.Position;
+    const float length = car.BoundsSize.z * config.SizeMultiplier, width = car.BoundsSize.x * config.SizeMultiplier;
     const float distance = Length(way);
-    const float length = car.BoundsSize.z, width = car.BoundsSize.x;
-    float reach = length;
-    if (config.CalculateMethod == CalculateMethod::HighAccuracy && distance > 0) {
-        const float ahead = std::abs(Dot(Flat(way), Flat(lane.Forward()))) / distance;  // 1: on the lane's line, 0: beside it
-        reach = Lerp(width, length, ahead);
-    }
-    return distance < reach * config.SizeMultiplier;
+    if (!(distance < std::max(length, width))) return false;
+    if (config.CalculateMethod == CalculateMethod::LowAccuracy) return distance < length;
+    // 1: the car is on the lane's line, 0: beside it
+    const float ahead = distance > 0 ? std::abs(Dot(Flat(way), lane.Forward())) / distance : 1;
+    return distance < Lerp(width, length, ahead);
 }
 
 }  // namespace
 
-// Finds the lanes on which a car stands. Those that are culled keep what was found last.
+// Finds the lanes on which a car stands. Those that are culled keep what was found last. Each has its turn in every fourth
+// frame, in which a car gets no further than a metre.
 struct TrafficNodeCalculateOverlapSystem : System {
     Query<const LocalToWorld, Touch<TrafficNodeAvailableComponent>, NotOn<CulledEventTag>> lanes_;
+    int turn_ = 0;
 
     void OnCreate() override {
         RequireSingleton<CarHashMap>();
@@ -38,7 +39,10 @@ struct TrafficNodeCalculateOverlapSystem : System {
     void OnUpdate() override {
         const CarGrid& cars = *Entities().Single<CarHashMap>().Cars;
         const TrafficRoadOverlapConfig config = *Entities().Single<TrafficRoadOverlapConfigReference>().Config;
-        lanes_.Parallel([&](const LocalToWorld& place, Touch<TrafficNodeAvailableComponent> available) {
+        constexpr int Turns = 4;
+        turn_ = (turn_ + 1) % Turns;
+        lanes_.Parallel([&](Entity lane, const LocalToWorld& place, Touch<TrafficNodeAvailableComponent> available) {
+            if (lane.Index % Turns != turn_) return;
             const bool isFree = !cars.Near(place.Position, CarGrid::CellSize,
                                            [&](const CarHashEntityComponent& car) { return Covers(car, place, config); });
             if (available->IsAvailable != isFree) available.Edit().IsAvailable = isFree;

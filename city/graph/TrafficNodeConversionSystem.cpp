@@ -30,10 +30,12 @@ public:
 
     void Run(std::span<const Entity> scopes) {
         int crosswalks = 0;
+        for (const Entity scope : scopes) ForLanes(scope, [&](TrafficNodeTempData& lane) { RemoveLostPaths(lane); });
         for (const Entity scope : scopes) {
-            entities_.Edit<TrafficNodeScopeBakingData>(scope).CrossWalkIndex = crosswalks++;
+            auto& data = entities_.Edit<TrafficNodeScopeBakingData>(scope);
+            data.CrossWalkIndex = crosswalks++;
             ForLanes(scope, [&](TrafficNodeTempData& lane) {
-                FinishLane(lane.Entity);
+                FinishLane(lane.Entity, data.TrafficNodeInstanceId);
                 Settle(lane.Entity, scope, false);
                 for (const PathTempSettingsData& path : lane.Paths)
                     for (const TempSubTrafficNodeData& subNode : path.SubNodes) Settle(subNode.Entity, scope, true);
@@ -56,7 +58,25 @@ private:
             for (TrafficNodeTempData& lane : *side) visit(lane);
     }
 
-    void FinishLane(Entity lane) {
+    // The lane where a path ends; null when its traffic node has no such lane.
+    const TrafficNodeTempData* TargetOf(const PathTempSettingsData& path) const {
+        const auto* scope = entities_.TryGet<TrafficNodeScopeBakingData>(path.ConnectedScopeEntity);
+        if (!scope) return nullptr;
+        const auto& lanes = path.ConnectedRightLane ? scope->RightLaneEntities : scope->LeftLaneEntities;
+        const bool exists = path.ConnectedLaneIndex >= 0 && path.ConnectedLaneIndex < static_cast<int>(lanes.size());
+        return exists ? &lanes[path.ConnectedLaneIndex] : nullptr;
+    }
+    void RemoveLostPaths(TrafficNodeTempData& lane) {
+        std::erase_if(lane.Paths, [&](const PathTempSettingsData& path) {
+            if (TargetOf(path)) return false;
+            Log::Information("Path InstanceID {0} leads to lane {1} of a traffic node that has no such lane{2}",
+                             path.InstanceId, path.ConnectedLaneIndex, TrafficObjectFinderMessage::GetMessage());
+            for (const TempSubTrafficNodeData& subNode : path.SubNodes) entities_.Destroy(subNode.Entity);
+            return true;
+        });
+    }
+
+    void FinishLane(Entity lane, int instanceId) {
         auto& settings = entities_.Edit<TrafficNodeSettingsComponent>(lane);
         if (settings.TrafficNodeType != TrafficNodeType::Default) {
             const auto isIn = [type = settings.TrafficNodeTypeFlag()](int flags) { return (type & flags) != 0; };
@@ -73,6 +93,10 @@ private:
             node.CrossRoadIndex = light->CrossRoadIndex;
             return;
         }
+        Log::Information(
+            "TrafficNode InstanceID {0} has a TrafficLightHandler without lights. Make sure that it is enabled & assigned to "
+            "TrafficLightCrossroad{1}",
+            instanceId, TrafficObjectFinderMessage::GetMessage());
         node.LightEntity = {};
     }
 
@@ -93,9 +117,7 @@ private:
         path.GlobalPathIndex = pathCount_++;
         paths_.Paths.emplace(path.InstanceId, path.GlobalPathIndex);
 
-        const auto& scope = entities_.Get<TrafficNodeScopeBakingData>(path.ConnectedScopeEntity);
-        const Entity target =
-            (path.ConnectedRightLane ? scope.RightLaneEntities : scope.LeftLaneEntities)[path.ConnectedLaneIndex].Entity;
+        const Entity target = TargetOf(path)->Entity;
         const auto add = [&](Entity from, int startNode, Entity next, Entity light) {
             const PathConnectionElement element{.GlobalPathIndex = path.GlobalPathIndex,
                                                 .ConnectedHash = Link(from, target),

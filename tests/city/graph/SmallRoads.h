@@ -1,9 +1,9 @@
 #pragma once
 
-#include "city/core/CullComponents.h"
 #include "city/graph/PathGraph.h"
 #include "city/graph/TrafficNodes.h"
 #include "city/road/PathHelper.h"
+#include "engine/entities/Transforms.h"
 
 #include <algorithm>
 
@@ -87,7 +87,6 @@ private:
     Entity LaneAt(const Vec3& place, const Vec3& ahead) {
         if (const Entity there = LaneOf(place)) return there;
         const Entity lane = TrafficNodes::Create(entities_, place, LookRotation(ahead - place));
-        entities_.Add(lane, CullComponentsExtension::GetComponentSet());
         lanes_.push_back({place, lane});
         return lane;
     }
