@@ -131,10 +131,9 @@ struct TrafficStateComponent {
 struct TrafficIdleTag : Switchable {};
 
 struct TrafficLightDataComponent {
-    Entity CurrentLightEntity;
-    Entity LastCurrentNode;
+    Entity CurrentLightEntity;  // it obeys this one now; null: none is near
     LightState LightStateOfTargetNode = LightState::Uninitialized;
-    bool NextNodeState = false;  // the light is that of the node after the destination
+    bool NextNodeState = false;  // that light stands at the node after the destination
 };
 
 // --- what is in its way, and how fast it may come near ---

@@ -170,6 +170,19 @@ COMPONENT(TrafficObstacleConfigAuthoring) {
         .Range(0.1, 10)
         .Help("Distance to the waypoint at which neighbouring cars count");
     field("avoidCrossroadJam", &T::AvoidCrossroadJam).Help("Enter a crossing only when there is room behind it");
+    field("crossroadCarLength", &T::CrossroadCarLength)
+        .Range(1, 35)
+        .Unit("m")
+        .Help("That room, for each car")
+        .ShowIf("avoidCrossroadJam");
+    field("stopDistanceBeforeCrossroad", &T::StopDistanceBeforeCrossroad)
+        .Range(0, 35)
+        .Unit("m")
+        .Help("Where a car waits, from the line");
+    field("crossroadPatience", &T::CrossroadPatience)
+        .Range(0, 180)
+        .Unit("s")
+        .Help("A car that has waited for this long goes first, or another way");
 }
 
 COMPONENT(TrafficNpcObstacleConfigAuthoring) {

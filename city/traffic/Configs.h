@@ -163,7 +163,11 @@ struct TrafficObstacleConfig {
     float MaxDistanceToObstacleChangeLane = 5;
     float InFrontOfViewDot = 0.4f;
     float NeighboringDistanceSQ = 5 * 5;
+    // A car enters a crossing only when it can cross without stopping.
     bool AvoidCrossroadJam = true;
+    float StopDistanceBeforeCrossroad = 6.5f;  // from where paths cross the line
+    float CrossroadCarLength = 11;             // room that each car needs behind the crossing
+    float CrossroadPatience = 5;               // seconds until a car goes first, or elsewhere
 };
 struct TrafficObstacleConfigReference {
     RecordRef<TrafficObstacleConfig> Config;

@@ -1,15 +1,22 @@
 #pragma once
 
+#include "city/City.h"
+#include "engine/entities/Component.h"
+
 namespace city {
 
-// What a run has to tell about its traffic, counted since the start: a singleton. All but the distance should stay 0.
+// What a run has to tell about its traffic: a singleton, counted from when somebody created TrafficFiguresSystem. All but
+// the distance should stay 0.
 struct TrafficFigures {
     double DistanceKm = 0;  // that all cars drove together
-    int Overlaps = 0;       // two cars' bodies in the same place
-    int RedLightRuns = 0;
-    int Stuck = 0;  // stood for over three minutes
+    int Overlaps = 0;       // of two cars' bodies, each time anew
+    int RedLightRuns = 0;   // a car's centre passed the line
+    int Stuck = 0;          // stood for over three minutes; parked cars don't count
     int RemovedStuck = 0;
     int NotANumber = 0;
+
+    // Of whom something was counted last, and the other one of an overlap: to look at them.
+    Entity LastCar, LastOther;
 };
 
 }  // namespace city

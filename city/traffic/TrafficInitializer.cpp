@@ -16,6 +16,12 @@ struct TrafficSimpleMovementSystem;
 struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
+struct TrafficLightStateSystem;
+struct TrafficChangeLaneSystem;
+struct TrafficChangeLaneTargetSystem;
+struct TrafficChangeLaneReachSystem;
+struct TrafficWaitForChangeLaneEventSystem;
+struct TrafficAvoidanceSystem;
 struct TrafficSpawnerSystem;
 
 COMPONENT(TrafficInitializer) { field.Inject<&TrafficInitializer::Construct>(); }
@@ -47,6 +53,12 @@ constexpr SystemRow<TrafficChoice> trafficSystems[] = {
     When<CarSimpleWheelSystem, TrafficFixedUpdateGroup>([](auto& on) { return on.Settings.wheelSystemSupport; }),
     When<TrafficCullStuckedSystem, LateEventGroup>([](auto& on) { return on.Settings.antiStuckSupport; }),
     When<TrafficExplodedInputSystem, TrafficInputGroup>([](auto& on) { return on.Settings.healthSystemSupport; }),
+    When<TrafficLightStateSystem, PreEarlyJobGroup>(Always),
+    When<TrafficChangeLaneSystem, TrafficSimulationGroup>([](auto& on) { return on.Settings.changeLaneSupport; }),
+    When<TrafficChangeLaneTargetSystem, TrafficLateSimulationGroup>([](auto& on) { return on.ChangeLaneOnOrder(); }),
+    When<TrafficChangeLaneReachSystem, LateEventGroup>([](auto& on) { return on.ChangeLaneOnOrder(); }),
+    When<TrafficWaitForChangeLaneEventSystem, MainThreadEventGroup>([](auto& on) { return on.ChangeLaneOnOrder(); }),
+    When<TrafficAvoidanceSystem, SimulationGroup>([](auto& on) { return on.Settings.avoidanceSupport; }),
 };
 
 }  // namespace

@@ -73,6 +73,7 @@ public:
     }
     // Null when it is not on that path.
     const CarHashData* Find(int path, city::Entity car) const {
+        if (path < 0 || path >= PathCount()) return nullptr;
         const auto cars = On(path);
         const auto found = std::ranges::find_if(cars, [&](const CarHashData& other) { return other.Entity == car; });
         return found == cars.end() ? nullptr : &*found;

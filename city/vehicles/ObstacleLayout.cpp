@@ -4,8 +4,10 @@
 
 namespace city {
 
-ObstacleLayout::ObstacleLayout(const Vec3& position, const Quat& rotation, const Vec3& extents, float offset) {
-    const Vec3 side = rotation * Vec3(extents.x + offset, 0, 0), ahead = rotation * Vec3(0, 0, extents.z + offset);
+ObstacleLayout::ObstacleLayout(const Vec3& position, const Quat& rotation, const Vec3& extents, float offset)
+    : ObstacleLayout(position, rotation * Vec3(extents.x + offset, 0, 0), rotation * Vec3(0, 0, extents.z + offset)) {}
+
+ObstacleLayout::ObstacleLayout(const Vec3& position, const Vec3& side, const Vec3& ahead) {
     LeftBottomPoint = position - side - ahead;
     LeftTopPoint = position - side + ahead;
     RightBottomPoint = position + side - ahead;

@@ -16,6 +16,8 @@ struct ObstacleLayout {
 
     // Of a car with this half size, `offset` metres wider on every side.
     ObstacleLayout(const Vec3& position, const Quat& rotation, const Vec3& extents, float offset = 0);
+    // From its middle to a side and to its front.
+    ObstacleLayout(const Vec3& position, const Vec3& side, const Vec3& ahead);
 
     bool Intersects(const ObstacleLayout& other) const;
 };

@@ -1,0 +1,108 @@
+#include "city/vehicles/ObstacleLayout.h"
+#include "tests/city/traffic/TestCity.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+TEST(TrafficObstacles, ACarStopsBehindAStandingOneAndGoesOnWithIt) {
+    TestCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}}), next = city.Roads.Path({{0, 0, 100}, {0, 0, 300}});
+    city.Roads.Build();
+    for (const auto& [path, distance] : {std::pair(street, 60.0f), std::pair(next, 5.0f)}) {
+        const Entity standing = city.ParkedCar(path, distance), car = city.Car(street, 0, 14);
+        city.Run(15);
+        const float gap = city.Position(standing).z - city.Position(car).z - 4;
+        EXPECT_GT(gap, 1) << path;
+        EXPECT_LT(gap, 9) << path;
+        EXPECT_EQ(city.Speed(car), 0) << path;
+
+        city.Entities.Add<HasDriverTag>(standing);
+        city.Entities.Add<CarEngineStartedTag>(standing);
+        city.Run(5);
+        EXPECT_GT(city.Speed(car), 3) << path;
+        city.Entities.Destroy(standing);
+        city.Entities.Destroy(car);
+    }
+}
+
+// Two streets that cross.
+struct Crossing : TestCity {
+    int West, East, South, North, WestToEast, SouthToNorth, SouthToEast;
+    Crossing() {
+        West = Roads.Path({{-100, 0, 0}, {-12, 0, 0}});
+        South = Roads.Path({{0, 0, -100}, {0, 0, -12}});
+        WestToEast = Roads.Path({{-12, 0, 0}, {12, 0, 0}});
+        SouthToNorth = Roads.Path({{0, 0, -12}, {0, 0, 12}});
+        SouthToEast = Roads.Path({{0, 0, -12}, {1, 0, -5}, {5, 0, -1}, {12, 0, 0}});
+        East = Roads.Path({{12, 0, 0}, {100, 0, 0}});
+        North = Roads.Path({{0, 0, 12}, {0, 0, 100}});
+        for (const int path : {WestToEast, SouthToNorth, SouthToEast}) Roads[path].Options = PathOptions::EnterOfCrossroad;
+        Roads.Build();
+    }
+    int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
+    ObstacleType ObstacleOf(Entity car) const { return Entities.Get<const TrafficObstacleComponent>(car).ObstacleType; }
+    // Sends it there, whatever the lot says.
+    void Send(Entity car, int path) {
+        Entities.Switch<TrafficNextTrafficNodeRequestTag>(car, false);
+        auto& to = Entities.Edit<TrafficDestinationComponent>(car);
+        to.NextGlobalPathIndex = path;
+        to.NextDestinationNode = Roads.EndLane(path);
+    }
+};
+
+TEST(TrafficObstacles, CarsCrossOneAfterTheOther) {
+    Crossing city;
+    const Entity first = city.Car(city.West, 60, 10), second = city.Car(city.South, 58, 10);
+    city.Send(first, city.WestToEast);
+    city.Send(second, city.SouthToNorth);
+    bool hasWaited = false;
+    for (int frame = 0; frame < 600; ++frame) {
+        city.World.Frame();
+        const auto layout = [&](Entity car) {
+            const auto& at = city.Entities.Get<const LocalTransform>(car);
+            return ObstacleLayout(at.Position, at.Rotation, {1, 0, 2});
+        };
+        ASSERT_FALSE(layout(first).Intersects(layout(second)));
+        hasWaited |= city.Speed(second) == 0;
+    }
+    EXPECT_TRUE(hasWaited);
+    EXPECT_EQ(city.PathOf(first), city.East);
+    EXPECT_EQ(city.PathOf(second), city.North);
+}
+
+TEST(TrafficObstacles, NobodyBlocksACrossing) {
+    Crossing city;
+    for (const float distance : {2.0f, 13.0f, 24.0f}) city.ParkedCar(city.East, distance);
+    const Entity straight = city.Car(city.West, 50, 10), turning = city.Car(city.South, 50, 10);
+    city.Send(straight, city.WestToEast);
+    city.Send(turning, city.SouthToEast);
+    city.Run(5);
+    EXPECT_EQ(city.PathOf(straight), city.West);
+    EXPECT_EQ(city.ObstacleOf(straight), ObstacleType::JamCase_1);
+    EXPECT_EQ(city.PathOf(turning), city.South);
+
+    // Who has a choice goes elsewhere after a while.
+    city.Run(10);
+    EXPECT_EQ(city.PathOf(straight), city.West);
+    EXPECT_EQ(city.PathOf(turning), city.North);
+}
+
+TEST(TrafficObstacles, CarsObeyTheLightOfTheirLane) {
+    Crossing city;
+    const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
+    const Entity car = city.Car(city.West, 50, 10);
+    for (const LightState closed : {LightState::Red, LightState::RedYellow, LightState::Yellow}) {
+        city.Entities.Edit<LightHandlerComponent>(light).State = closed;
+        city.Run(5);
+        EXPECT_LT(city.Position(car).x, -14);
+        EXPECT_EQ(city.Speed(car), 0);
+    }
+    city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+    city.Run(2 / 60.0f);
+    EXPECT_GT(city.Speed(car), 0);
+}
+
+}  // namespace
+}  // namespace city
