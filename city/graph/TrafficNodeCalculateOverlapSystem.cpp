@@ -43,8 +43,8 @@ struct TrafficNodeCalculateOverlapSystem : System {
         turn_ = (turn_ + 1) % Turns;
         lanes_.Parallel([&](Entity lane, const LocalToWorld& place, Touch<TrafficNodeAvailableComponent> available) {
             if (lane.Index % Turns != turn_) return;
-            const bool isFree = !cars.Near(place.Position, CarGrid::CellSize,
-                                           [&](const CarHashEntityComponent& car) { return Covers(car, place, config); });
+            const bool isFree =
+                !cars.Near(place.Position, 10, [&](const CarHashEntityComponent& car) { return Covers(car, place, config); });
             if (available->IsAvailable != isFree) available.Edit().IsAvailable = isFree;
         });
     }

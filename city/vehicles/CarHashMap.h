@@ -1,7 +1,6 @@
 #pragma once
 
 #include "city/vehicles/Components.h"
-#include "engine/base/Cells.h"
 
 #include <span>
 #include <vector>
@@ -13,34 +12,49 @@ namespace city {
 //     entities.Single<CarHashMap>().Cars->Near(position, 10, [&](const CarHashEntityComponent& car) { ... return false; });
 class CarGrid {
 public:
-    static constexpr float CellSize = 10;
-
-    // Files the cars. They stay in their order within a cell.
+    // Files the cars.
     void Fill(std::span<const CarHashEntityComponent> cars);
-    // Calls visit(car) for the cars of all cells that lie within `reach` of the place, whatever their height, until it
+    // Calls visit(car) for all cars that are at most `reach` away along x and along z, whatever their height, until it
     // returns true. Gives whether it did.
     template <typename F>
     bool Near(const Vec3& position, float reach, F&& visit) const {
         if (cars_.empty()) return false;
-        const Int3 first = CellOf(position - Vec3(reach), CellSize), last = CellOf(position + Vec3(reach), CellSize);
-        for (int x = first.x; x <= last.x; ++x)
-            for (int z = first.z; z <= last.z; ++z)
-                for (const CarHashEntityComponent& car : Bucket(x, z))
-                    // Cells far apart may share a bucket.
-                    if (const Int3 cell = CellOf(car.Position, CellSize); cell.x == x && cell.z == z && visit(car)) return true;
+        const int west = CellOf(position.x - reach), east = std::min(CellOf(position.x + reach), west + Side - 1);
+        const int south = CellOf(position.z - reach), north = std::min(CellOf(position.z + reach), south + Side - 1);
+        for (int z = south; z <= north; ++z) {
+            // Neighbours along x lie side by side, but for those across the edge.
+            const int row = Wrap(z) * Side, first = Wrap(west), last = Wrap(east);
+            const bool isCut = last < first;
+            if (VisitBuckets(row + first, row + (isCut ? Side - 1 : last), position, reach, visit)) return true;
+            if (isCut && VisitBuckets(row, row + last, position, reach, visit)) return true;
+        }
         return false;
     }
     bool IsEmpty() const { return cars_.empty(); }
 
 private:
-    uint32_t BucketOf(int x, int z) const { return static_cast<uint32_t>(CellKey({x, 0, z})) & (starts_.size() - 2); }
-    std::span<const CarHashEntityComponent> Bucket(int x, int z) const {
-        const uint32_t* start = &starts_[BucketOf(x, z)];
-        return {cars_.data() + start[0], cars_.data() + start[1]};
+    // The plane is cut into cells, and 256 x 256 of them have buckets. Beyond, they begin anew.
+    static constexpr float CellSize = 10;
+    static constexpr int Side = 256;
+
+    static int CellOf(float v) {
+        constexpr float Edge = 1e9f;
+        return v > -Edge && v < Edge ? static_cast<int>(std::floor(v * (1 / CellSize))) : 0;
+    }
+    static int Wrap(int cell) { return cell & (Side - 1); }
+    static int BucketOf(const Vec3& position) { return Wrap(CellOf(position.z)) * Side + Wrap(CellOf(position.x)); }
+    template <typename F>
+    bool VisitBuckets(int first, int last, const Vec3& position, float reach, F& visit) const {
+        for (uint32_t i = starts_[first]; i != starts_[last + 1]; ++i) {
+            const CarHashEntityComponent& car = cars_[i];
+            if (std::abs(car.Position.x - position.x) <= reach && std::abs(car.Position.z - position.z) <= reach && visit(car))
+                return true;
+        }
+        return false;
     }
 
     std::vector<CarHashEntityComponent> cars_;  // bucket by bucket
-    std::vector<uint32_t> starts_;              // of each bucket; a power of two of them, and the end
+    std::vector<uint32_t> starts_;              // of each bucket, and the end
     std::vector<uint32_t> places_;              // Fill's own
 };
 

@@ -7,14 +7,9 @@
 namespace city {
 
 void CarGrid::Fill(std::span<const CarHashEntityComponent> cars) {
-    // Twice as many buckets as cars: most hold one cell, or none.
-    starts_.assign(std::bit_ceil(cars.size() * 2 + 1) + 1, 0);
+    starts_.assign(Side * Side + 1, 0);
     places_.resize(cars.size());
-    for (size_t i = 0; i < cars.size(); ++i) {
-        const Int3 cell = CellOf(cars[i].Position, CellSize);
-        places_[i] = BucketOf(cell.x, cell.z);
-        ++starts_[places_[i]];
-    }
+    for (size_t i = 0; i < cars.size(); ++i) ++starts_[places_[i] = BucketOf(cars[i].Position)];
     // Each start is moved to its bucket's end, and back again by the cars that come in, last one first.
     uint32_t end = 0;
     for (uint32_t& start : starts_) start = end += start;

@@ -26,15 +26,18 @@ struct CarHashMapTest : testing::Test {
     }
 };
 
-TEST_F(CarHashMapTest, FindsCarsOfTheCellsAround) {
+TEST_F(CarHashMapTest, FindsCarsAround) {
     const Entity bridge = Car({5, 20, 5}), street = Car({5, 0, 5}), beside = Car({-4, 0, 5}), border = Car({10, 0, 5});
+    const Entity faraway = Car({2565, 0, 5});  // in the same bucket as the first two
     world.Frame();
     EXPECT_EQ(Near({6, 0, 6}, 1), (std::vector{bridge, street}));  // whatever their height, in their order
     EXPECT_EQ(Near({6, 0, 6}, 10), (std::vector{beside, bridge, street, border}));
-    EXPECT_EQ(Near({12, 0, 6}, 1), std::vector{border});
+    EXPECT_EQ(Near({12, 0, 6}, 2), std::vector{border});
+    EXPECT_EQ(Near({2565, 0, 5}, 50), std::vector{faraway});
+    EXPECT_EQ(Near({1000, 0, 5}, 1e6f).size(), 5);
     EXPECT_TRUE(Near({1e12f, 0, NAN}, 10).empty());
 
-    const Entity gone[] = {bridge, street, beside, border};
+    const Entity gone[] = {bridge, street, beside, border, faraway};
     world.Entities().Destroy(gone);
     world.Frame();
     EXPECT_TRUE(world.Entities().Single<CarHashMap>().Cars->IsEmpty());
@@ -45,7 +48,7 @@ TEST_F(CarHashMapTest, FindsEachOfThousandsOnce) {
     for (int i = 0; i < 5000; ++i) cars.push_back(Car({i % 70 * 37.0f - 1000, 0, i / 70 * 41.0f - 1000}));
     world.Frame();
     for (int i = 0; i < 5000; ++i)
-        ASSERT_EQ(Near({i % 70 * 37.0f - 1000, 0, i / 70 * 41.0f - 1000}, 0), std::vector{cars[i]}) << i;
+        ASSERT_EQ(Near({i % 70 * 37.0f - 990, 0, i / 70 * 41.0f - 1010}, 12), std::vector{cars[i]}) << i;
 }
 
 TEST_F(CarHashMapTest, KnowsWhatACarHas) {
