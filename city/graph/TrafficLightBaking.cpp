@@ -145,10 +145,10 @@ BAKER(TrafficLightObject) {
     }
     baker.Add<LightPropTag>(self);
     baker.Entities().AddBuffer<LightFrameEntityHolderElement>(self).Assign(frames);
-    // It is loaded with its crossroad.
-    baker.Add(self, SectionObjectBakingData{.SectionObjectType = SectionObjectType::CustomObject,
-                                            .RelatedObject = baker.Of(authoring.trafficLightCrossroad, Place::None),
-                                            .ChildEntities = std::move(all)});
+    if (!baker.Entities().Has<SectionObjectBakingData>(self))  // unless somebody chose another section
+        baker.Add(self, SectionObjectBakingData{.SectionObjectType = SectionObjectType::ProviderObject,
+                                                .RelatedObject = baker.Of(authoring.RelatedObject(), Place::None),
+                                                .ChildEntities = std::move(all)});
 }
 
 // Lamps start dark, until the first state of their handler.

@@ -83,4 +83,8 @@ bool TrafficLightObject::RebindCrossroad() {
     return std::exchange(connectedId, id) != id;
 }
 
+SceneObject* TrafficLightObject::RelatedObject() const {
+    return trafficLightCrossroad ? &trafficLightCrossroad->Owner() : nullptr;
+}
+
 }  // namespace city

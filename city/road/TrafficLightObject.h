@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/road/IRelatedObjectProvider.h"
 #include "city/road/RoadTypes.h"
 #include "engine/base/Dictionary.h"
 #include "engine/scene/Component.h"
@@ -13,7 +14,7 @@ struct TrafficLightFrameData {
 };
 
 // A post with lamps. Its frames may follow different handlers: those under light index i follow handler i.
-class TrafficLightObject : public Component {
+class TrafficLightObject : public Component, public IRelatedObjectProvider {
 public:
     Ref<TrafficLightCrossroad> trafficLightCrossroad;
     int connectedId = 0;  // the crossroad's id; 0 when bound to none
@@ -32,6 +33,7 @@ public:
 
     void AssignCrossRoad(TrafficLightCrossroad* crossroad, bool reparent);
     bool RebindCrossroad();
+    SceneObject* RelatedObject() const override;  // the crossroad's
 };
 
 }  // namespace city

@@ -1,6 +1,7 @@
 #include "city/graph/Components.h"
 #include "city/run/CityRun.h"
 #include "engine/entities/Query.h"
+#include "engine/entities/World.h"
 #include "engine/render/MeshComponents.h"
 
 #include <gtest/gtest.h>
@@ -9,6 +10,26 @@
 
 namespace city {
 namespace {
+
+TEST(CityLights, ADamagedFrameIsDarkUntilItIsMended) {
+    World world;
+    EntityManager& entities = world.Entities();
+    const Entity handler =
+        entities.Create(LightHandlerComponent{.State = LightState::RedYellow}, LightHandlerOverrideStateTag());
+    LightFrameData lamps;
+    for (Entity* lamp : {&lamps.RedEntity, &lamps.YellowEntity, &lamps.GreenEntity}) {
+        *lamp = entities.Create(MeshReference());
+        entities.Switch<MeshReference>(*lamp, false);
+    }
+    const Entity frame = entities.Create(lamps, LightFrameHandlerEntityComponent{.RelatedEntityHandler = handler},
+                                         LightFrameHandlerStateComponent(), LightHandlerStateUpdateTag(), PropsDamagedTag());
+    const auto lit = [&](Entity lamp) { return entities.IsOn<MeshReference>(lamp); };
+    for (int i = 0; i < 3; ++i) world.Frame();
+    EXPECT_FALSE(lit(lamps.RedEntity) || lit(lamps.YellowEntity) || lit(lamps.GreenEntity));
+    entities.Switch<PropsDamagedTag>(frame, false);
+    world.Frame();
+    EXPECT_TRUE(lit(lamps.RedEntity) && lit(lamps.YellowEntity) && !lit(lamps.GreenEntity));
+}
 
 TEST(CityLights, OneStreamHasGreenAndLampsShowIt) {
     CityRun city({.Roads = {.Columns = 4, .Rows = 4}});

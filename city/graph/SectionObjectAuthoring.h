@@ -1,0 +1,16 @@
+#pragma once
+
+#include "city/graph/BakingRecords.h"
+#include "engine/scene/Component.h"
+
+namespace city {
+
+// Lets an object come and go with a section of the roads. Without it, an object is always there.
+class SectionObjectAuthoring : public Component {
+public:
+    SectionObjectType sectionObjectType = SectionObjectType::AttachToClosest;
+    bool includeChilds = true;
+    Ref<SceneObject> customSectionObject;
+};
+
+}  // namespace city

@@ -1,0 +1,100 @@
+#include "city/graph/BakingRecords.h"
+#include "city/graph/Components.h"
+#include "city/graph/RoadConfigAuthoring.h"
+#include "city/graph/SectionObjectAuthoring.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "engine/baking/Baking.h"
+#include "engine/base/Log.h"
+#include "engine/entities/Transforms.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace city {
+
+// Where a pedestrian will stand.
+struct SectionWalker : Component {
+    Ref<TrafficLightCrossroad> crossroad;
+};
+COMPONENT(SectionWalker) { field("crossroad", &SectionWalker::crossroad); }
+BAKER(SectionWalker) {
+    baker.Add(baker.Self(Place::Fixed), PedestrianNodeBakingData{.CrossroadEntity = baker.Of(authoring.crossroad, Place::None),
+                                                                 .Position = authoring.Owner().Position()});
+}
+
+namespace {
+
+// Things along the x axis, and sections of 50 m.
+struct SectionRoad : testing::Test {
+    LogCapture log;
+    Stage stage{StageMode::Editing};
+    RoadStreamingConfigAuthoring& settings = stage.Create("Roads").Add<RoadStreamingConfigAuthoring>();
+
+    SectionRoad() { settings.Owner().Add<RoadSceneAuthoring>(); }
+
+    SceneObject& Thing(float x, SceneObject* parent = nullptr) {
+        SceneObject& object = stage.Create("Thing", parent);
+        object.SetPosition({x, 0, 10});
+        object.Add<MeshRenderer>();
+        return object;
+    }
+    TrafficLightCrossroad& Crossroad(float x) { return Thing(x).Add<TrafficLightCrossroad>(); }
+    SceneObject& Joining(float x, SectionObjectType type, SceneObject* custom = nullptr) {
+        SceneObject& object = Thing(x);
+        auto& joins = object.Add<SectionObjectAuthoring>();
+        joins.sectionObjectType = type;
+        joins.customSectionObject = custom;
+        return object;
+    }
+    // Where the things of each section are, from section 0 on.
+    std::vector<std::set<float>> Sections() {
+        std::vector<std::set<float>> sections;
+        const auto baked = Bake(stage.ActiveScene().Roots());
+        for (const BakedScene::Part& part : baked->Parts()) {
+            sections.emplace_back();
+            for (const Entity entity : part.Entities)
+                if (const auto* place = baked->Entities().TryGet<LocalToWorld>(entity))
+                    sections.back().insert(place->Position.x);
+        }
+        return sections;
+    }
+};
+
+TEST_F(SectionRoad, ThingsJoinTheSectionsOfTheRoads) {
+    using enum SectionObjectType;
+    TrafficLightCrossroad& first = Crossroad(10);
+    TrafficLightCrossroad& second = Crossroad(20);
+    TrafficLightCrossroad& far = Crossroad(210);
+
+    Joining(11, CustomObject, &first.Owner());
+    Joining(21, CustomObject, &second.Owner());
+    Thing(213, &Joining(212, CustomObject, &far.Owner()));
+    Joining(55, AttachToClosest);        // 35 m from the second
+    Joining(75, AttachToClosest);        // nothing in the cells within 10 m
+    Joining(90, CreateNewIfNessesary);   // the same cell
+    Joining(152, CreateNewIfNessesary);  // though the next one is near
+    Joining(400, ProviderObject);
+    Joining(401, CustomObject);
+    Thing(192).Add<SectionWalker>();  // 18 m from the far one
+    Thing(258).Add<SectionWalker>();  // 48 m
+    Thing(240).Add<SectionWalker>().crossroad = second;
+
+    // Crossroads come first, then who walks, then the other things. Only what joins leaves section 0.
+    EXPECT_EQ(Sections(), (std::vector<std::set<float>>{
+                              {10, 20, 210, 400, 401}, {11, 21, 55, 240}, {192, 212, 213}, {258}, {75, 90}, {152}}));
+    EXPECT_TRUE(log.Contains("doesn't have a component that implements 'IRelatedObjectProvider'"));
+}
+
+TEST_F(SectionRoad, WithoutStreamingThereAreNone) {
+    settings.streamingIsEnabled = false;
+    Crossroad(10);
+    Joining(60, SectionObjectType::CreateNewIfNessesary);
+    EXPECT_EQ(Sections(), (std::vector<std::set<float>>{{10, 60}}));
+}
+
+}  // namespace
+}  // namespace city
