@@ -135,9 +135,9 @@ std::vector<Vec3> RoadSegmentCreator::FindCornerPoints(const PedestrianNode& end
     const Path* around = TrafficNodeExtension::GetOutermostPathTo(*nextNode, *node);
     const bool left = !around && IsTurnRoad();
     if (left) around = TrafficNodeExtension::GetPathByLocalIndex(*node, 0, 0, false);
-    if (!around) return {GetCornerPointRelativeCenter(from, to) + cornerOffset};
+    const std::vector<Vec3> way = around ? around->WaypointPositions() : std::vector<Vec3>();
+    if (way.size() < 2) return {GetCornerPointRelativeCenter(from, to) + cornerOffset};
 
-    const std::vector<Vec3> way = around->WaypointPositions();
     const Vec3 beside = (Vec3(customLaneWidth * 0.5f + customCrossWalkOffset.x, 0, 0) + cornerOffset) * (left ? -1.0f : 1.0f);
     const int count = std::max(1, static_cast<int>(Distance(from, to) / 6));
     std::vector<Vec3> points;

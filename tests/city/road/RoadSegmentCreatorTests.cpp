@@ -3,6 +3,7 @@
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/PositionHelper.h"
 #include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TestSceneRoadGenerator.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -144,11 +145,18 @@ TEST_F(RoadSegmentCreatorTests, MissingTemplatesAreReportedOnce) {
     EXPECT_TRUE(segment.createdTrafficNodes.empty());
 }
 
-TEST_F(RoadSegmentCreatorTests, PlacedSegmentsSnapToTheGrid) {
+TEST_F(RoadSegmentCreatorTests, PlacedSegmentsSnapToTheGridAndJoin) {
+    const auto& roads = InTheTool.Create("Roads").Add<RoadParent>();
     auto& placer = InTheTool.Create("Placer").Add<RoadSegmentPlacer>();
-    RoadSegment* segment = placer.AddRoadSegment("Crossroad1", {7.2f, 3, 1.1f});
-    ASSERT_TRUE(segment);
-    EXPECT_EQ(placer.createdSegments.size(), 1u);
+    RoadSegment* crossroad = placer.AddRoadSegment("Crossroad1", {7.2f, 3, 1.1f});
+    RoadSegment* street = placer.AddRoadSegment("StraightRoad1", {8, 3, 61});
+    ASSERT_TRUE(crossroad && street);
+    placer.Connect();
+    EXPECT_EQ(placer.roadNodeParent, &roads);
+    const TrafficNode* north = crossroad->Owner().Get<RoadSegmentCreator>()->TryToGetNode(2);
+    ASSERT_EQ(north->externalLanes.size(), 1u);
+    EXPECT_EQ(north->externalLanes[0].paths[0]->connectedTrafficNode,
+              street->Owner().Get<RoadSegmentCreator>()->TryToGetNode(0));
 
     using namespace PositionHelper;
     EXPECT_EQ(RoundPositionToTile({7.2f, 3, 1.1f}, {2, 2}, 5), Vec3(7.5f, 3, 2.5f));
