@@ -28,7 +28,9 @@ void TryToSwitchActiveState(SceneObject& target, bool newState) {
 }
 
 void ClearChilds(SceneObject* parent) {
-    while (parent && parent->ChildCount() > 0) DestroyNow(parent->Child(0));
+    if (!parent) return;
+    const std::vector children(parent->Children().begin(), parent->Children().end());
+    for (SceneObject* child : children) DestroyNow(child);
 }
 
 bool IsChild(const SceneObject* parent, const SceneObject* childObject) {
