@@ -4,6 +4,7 @@
 #include "engine/frame/FrameLoop.h"
 #include "engine/render/DebugDraw.h"
 #include "engine/scene/Describe.h"
+#include "tests/engine/scene/TestContent.h"
 
 #include <gtest/gtest.h>
 
@@ -97,6 +98,56 @@ TEST(FrameLoop, DebugLinesGoWithGameTime) {
         loop.Frame(0.02f);
         EXPECT_EQ(viewer.Lines().size(), left);
     }
+}
+
+struct TownHouse : Component {
+    Ref<TownHouse> neighbour;
+};
+struct TownWalker : Component {
+    int Frames = 0;
+    void OnFrame() override { ++Frames; }
+};
+struct TownSign : Component {
+    std::string text;
+    std::vector<Vec3> points;
+};
+COMPONENT(TownHouse) { field("neighbour", &TownHouse::neighbour); }
+COMPONENT(TownWalker) {}
+COMPONENT(TownSign) {
+    field("text", &TownSign::text);
+    field("points", &TownSign::points);
+}
+struct House {
+    Entity Neighbour;
+};
+BAKER(TownHouse) { baker.Add(baker.Self(), House{baker.Of(authoring.neighbour)}); }
+
+TEST_F(TestContent, ATownLivesAThousandFramesAndLeavesNothing) {
+    constexpr int houses = 10'000;
+    std::string town;
+    for (int i = 0; i < houses; ++i) {
+        town += fmt::format("object \"House {0}\" #{0}\n  TownHouse\n    neighbour #{1}\n  TownWalker\n  TownSign\n", i + 1,
+                            houses - i);
+        town += "    text \"To let\"\n    points\n      - 0 0 0\n      - 0 2 0\n";
+    }
+    Write("Town.scene", town);
+    World& world = World::CreateDefault();
+    stage.reset();
+    stage = std::make_unique<Stage>();
+    {
+        FrameLoop loop(*stage);
+        Scene* scene = stage->LoadScene("Town");
+        ASSERT_TRUE(scene);
+        for (int frame = 0; frame < 1000; ++frame) loop.Frame();
+        EXPECT_EQ(stage->FindFirst<TownWalker>()->Frames, 1000);
+        const Query<On<House>> all(world.Entities());
+        EXPECT_EQ(all.Count(), houses);
+        stage->UnloadScene(*scene);
+        loop.Frame();
+        EXPECT_EQ(all.Count(), 0);
+    }
+    for (const TypeInfo* type : TypeInfo::All()) EXPECT_TRUE(type->Living.empty()) << type->Name;
+    World::DisposeDefault();
 }
 
 }  // namespace engine
