@@ -51,7 +51,8 @@ std::string ContentFile::FileName(std::string_view path, std::string_view ending
     return strange ? std::string() : fmt::format("{}/{}{}", Assets::Root(), path, ending);
 }
 
-ContentFile::ContentFile(std::string text, std::string file) : text_(std::move(text)), in_(text_, std::move(file)) {
+ContentFile::ContentFile(std::unique_ptr<char[]> text, size_t size, std::string file)
+    : text_(std::move(text)), in_({text_.get(), size}, std::move(file)) {
     in_.FindReference = [this](std::string_view word, const detail::ReferenceAccess& access) { return Find(word, access); };
 }
 
@@ -63,12 +64,13 @@ std::unique_ptr<ContentFile> ContentFile::Open(std::string_view path, std::strin
         return nullptr;
     }
     std::ifstream in(file, std::ios::binary);
-    std::string text(std::filesystem::file_size(file, error), '\0');
-    if (error || !in.read(text.data(), static_cast<std::streamsize>(text.size()))) {
+    const size_t size = std::filesystem::file_size(file, error);
+    std::unique_ptr<char[]> text(error ? nullptr : new char[size]);  // not cleared first: cities are large
+    if (error || !in.read(text.get(), static_cast<std::streamsize>(size))) {
         Log::Error("{} cannot be read", file);
         return nullptr;
     }
-    return std::unique_ptr<ContentFile>(new ContentFile(std::move(text), std::move(file)));
+    return std::unique_ptr<ContentFile>(new ContentFile(std::move(text), size, std::move(file)));
 }
 
 std::vector<SceneObject*> ContentFile::MakeObjects() {
@@ -123,7 +125,9 @@ void ContentFile::ReadObject(SceneObject& object) {
             object.SetTag(std::string(in_.Word()));
         } else if (word == "layer") {
             int layer = 0;
-            if (in_.Number(layer, "number")) object.SetLayer(layer);
+            if (!in_.Number(layer, "number")) continue;
+            if (layer >= 0 && layer < 32) object.SetLayer(layer);
+            else in_.Report("layers go from 0 to 31");
         } else {
             ReadComponent(object, word);
         }

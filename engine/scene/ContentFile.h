@@ -46,7 +46,7 @@ public:
 private:
     class Writer;  // ContentWriter.cpp
 
-    ContentFile(std::string text, std::string file);
+    ContentFile(std::unique_ptr<char[]> text, size_t size, std::string file);
     void ReadObject(SceneObject& object);
     void ReadComponent(SceneObject& object, std::string_view typeName);
     Object* Find(std::string_view word, const detail::ReferenceAccess& access);
@@ -59,7 +59,7 @@ private:
         void* Value;
         TextReader::Mark At;
     };
-    std::string text_;
+    std::unique_ptr<char[]> text_;
     TextReader in_;
     std::vector<Unread> unread_;
     std::unordered_map<int, SceneObject*> ids_;

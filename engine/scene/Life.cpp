@@ -201,6 +201,7 @@ void Stage::Inside::Detach(Component& component) {
 }
 
 void Stage::Inside::Forget(Component& component) {
+    if (component.hasRoutines_) StopRoutines(component);
     component.dying_ = true;
     component.running_ = false;
     TicksStale |= component.listed_;

@@ -111,6 +111,7 @@ RoutineHandle Component::StartRoutine(Routine routine) {
     state->Outermost.promise().State = state.get();
     hasRoutines_ = true;
     stage.Routines.push_back(state);
+    stage.RoutinesOf[this].push_back(state);
     state->Resume();
     return RoutineHandle(state);
 }
@@ -121,10 +122,9 @@ void Component::StopRoutines() {
 
 void Stage::Inside::StopRoutines(Component& component) {
     component.hasRoutines_ = false;
-    // By index and with a hold on each: what a routine cleans up may start others.
-    for (size_t i = 0; i < Routines.size(); ++i) {
-        const std::shared_ptr<RoutineState> state = Routines[i];
-        if (state->Owner == &component) state->Stop();
+    // Taken out first: what a routine cleans up may start others.
+    if (const auto own = RoutinesOf.extract(&component)) {
+        for (const auto& state : own.mapped()) state->Stop();
     }
 }
 
@@ -157,7 +157,12 @@ void Stage::Inside::RunRoutines(bool endOfFrame) {
         }
         state->Resume();
     }
-    std::erase_if(Routines, [](const auto& state) { return !state->Outermost; });
+    std::erase_if(Routines, [this](const auto& state) {
+        if (state->Outermost) return false;
+        const auto own = RoutinesOf.find(state->Owner);
+        if (own != RoutinesOf.end() && std::erase(own->second, state) && own->second.empty()) RoutinesOf.erase(own);
+        return true;
+    });
 }
 
 }  // namespace engine

@@ -55,7 +55,8 @@ struct Stage::Inside {
     bool TicksSorted = true;
     bool TicksStale = false;
     std::vector<std::shared_ptr<RoutineState>> Routines;  // in the order in which they were started
-    std::vector<Ref<Object>> Doomed;                      // destroyed at the end of the frame
+    std::unordered_map<const Component*, std::vector<std::shared_ptr<RoutineState>>> RoutinesOf;
+    std::vector<Ref<Object>> Doomed;  // destroyed at the end of the frame
     std::vector<Component*> DeadComponents;
     std::vector<Object*> Dead;
     std::vector<std::shared_ptr<Services>> DeadServices;

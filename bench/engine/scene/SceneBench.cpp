@@ -135,15 +135,25 @@ void RaiseEvent(benchmark::State& state) {
 }
 BENCHMARK(RaiseEvent)->Arg(0)->Arg(1)->Arg(10);
 
+Routine Wait() {
+    while (true) co_await NextFrame();
+}
 void FrameOfTenThousandRoutines(benchmark::State& state) {
     Stage stage;
-    const auto wait = []() -> Routine {
-        while (true) co_await NextFrame();
-    };
-    for (int i = 0; i < 10'000; ++i) stage.Create("Object").Add<BenchRare>().StartRoutine(wait());
+    for (int i = 0; i < 10'000; ++i) stage.Create("Object").Add<BenchRare>().StartRoutine(Wait());
     for (auto _ : state) stage.Frame();
 }
 BENCHMARK(FrameOfTenThousandRoutines)->Unit(benchmark::kMicrosecond);
+void DestroyTenThousandWithRoutines(benchmark::State& state) {
+    Stage stage;
+    for (auto _ : state) {
+        SceneObject& root = stage.Create("Root");
+        for (int i = 0; i < 10'000; ++i) stage.Create("Object", &root).Add<BenchRare>().StartRoutine(Wait());
+        Destroy(&root);
+        stage.EndFrame();
+    }
+}
+BENCHMARK(DestroyTenThousandWithRoutines)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace engine
