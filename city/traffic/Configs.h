@@ -57,7 +57,6 @@ struct TrafficCommonSettingsConfigBlob {
     SimplePhysicsSimulationType SimplePhysicsType = SimplePhysicsSimulationType::CarInput;
     float DefaultLaneSpeed = 60 / KmhPerMps;
     bool CullPhysics = true;
-    bool CullWheels = true;
 };
 struct TrafficCommonSettingsConfigBlobReference {
     RecordRef<TrafficCommonSettingsConfigBlob> Reference;
