@@ -2,12 +2,10 @@
 
 #include <span>
 #include <string>
-#include <string_view>
 
 namespace city {
 
-extern const std::string_view PlayHelp;
-// The game itself, in a window or without one.
+// The game itself, in a window or without one. The result is the program's exit code.
 int Play(std::span<const std::string> arguments);
 
 }  // namespace city

@@ -1,6 +1,7 @@
 // The program: the game, and everything else that can be started from a shell by name. What there is to start registers
 // itself: see COMMAND.
 #include "Play.h"
+#include "PlayOptions.h"
 #include "engine/base/Commands.h"
 #include "engine/render/Layers.h"
 
@@ -14,10 +15,10 @@ void PrintUsage(const Command& command) { fmt::print("  ./run {} {}\n      {}\n"
 
 void PrintHelp() {
     // The layers stand where the text mentions them.
-    const size_t middle = city::PlayHelp.find("\n\n", city::PlayHelp.find("--layers")) + 1;
-    fmt::print("{}", city::PlayHelp.substr(0, middle));
+    const size_t middle = city::PlayOptions::Help.find("\n\n", city::PlayOptions::Help.find("--layers")) + 1;
+    fmt::print("{}", city::PlayOptions::Help.substr(0, middle));
     for (const Layer& layer : Layers()) fmt::print("      {:13} {}\n", layer.Name, layer.Help);
-    fmt::print("{}\nWhat else can be started:\n\n", city::PlayHelp.substr(middle));
+    fmt::print("{}\nWhat else can be started:\n\n", city::PlayOptions::Help.substr(middle));
     std::sort(Commands().begin(), Commands().end(), [](auto& a, auto& b) { return a.Name < b.Name; });
     for (const Command& command : Commands()) PrintUsage(command);
 }

@@ -8,7 +8,7 @@ namespace city {
 namespace {
 
 constexpr float Ground = CityGround::PavementHeight;
-constexpr Color LawnColor = Rgb(0x7FA050), PathColor = Rgb(0xC9BC9C), YardColor = Rgb(0xA8A298);
+constexpr Color LawnColor = Rgb(0x6F8F4A), PathColor = Rgb(0xC9BC9C), YardColor = Rgb(0xA8A298);
 
 constexpr Color HouseColors[] = {Rgb(0xE9D8B4), Rgb(0xD9A679), Rgb(0xC77B5A), Rgb(0xEDE6D6), Rgb(0xB9C4C6),
                                  Rgb(0xD8C06E), Rgb(0xA86A55), Rgb(0xC9CBB2), Rgb(0xE3B9A0)};

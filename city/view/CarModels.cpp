@@ -114,6 +114,47 @@ void AddEnds(MeshBuilder& build, float back, float front, float width, float hei
     build.Box({0, height - 0.14f, back - 0.01f}, {0.46f, 0.1f, 0.04f});
 }
 
+// A body, and windows below a roof: enough for some pixels.
+struct FarCar {
+    float Width, Length, Low, Belt;
+    float CabinBack, CabinFront, Roof;
+};
+
+Mesh FarMeshOf(const FarCar& car) {
+    MeshBuilder build;
+    build.SetColor(Paint, Surface::Paint);
+    build.Block({0, car.Low, 0}, {car.Width, car.Length}, {0, car.Belt, 0}, {car.Width * 0.92f, car.Length * 0.96f});
+    const float middle = (car.CabinBack + car.CabinFront) / 2, length = car.CabinFront - car.CabinBack;
+    build.SetColor(Window, Surface::Glass);
+    build.Block({0, car.Belt, middle}, {car.Width * 0.9f, length}, {0, car.Roof, middle}, {car.Width * 0.72f, length * 0.66f});
+    build.SetColor(Paint, Surface::Paint);
+    const float half = length * 0.34f, side = car.Width * 0.37f, top = car.Roof + 0.05f;
+    build.Quad({-side, top, middle - half}, {-side, top, middle + half}, {side, top, middle + half},
+               {side, top, middle - half});
+    build.SetColor(TailLight, Surface::TailLight);
+    const float back = -car.Length / 2 - 0.02f, low = car.Belt * 0.7f, high = car.Belt * 0.9f;
+    for (const float x : {-0.35f, 0.35f})
+        build.Quad({car.Width * x - 0.2f, low, back}, {car.Width * x - 0.2f, high, back}, {car.Width * x + 0.2f, high, back},
+                   {car.Width * x + 0.2f, low, back});
+    return build.Take();
+}
+Mesh FarSaloon() { return FarMeshOf({1.8f, 4.56f, 0.2f, 0.9f, -1.7f, 1.05f, 1.4f}); }
+Mesh FarTaxi() { return FarSaloon(); }
+Mesh FarEstate() { return FarMeshOf({1.8f, 4.76f, 0.2f, 0.94f, -2.25f, 1.1f, 1.43f}); }
+Mesh FarHatchback() { return FarMeshOf({1.72f, 3.86f, 0.2f, 0.96f, -1.85f, 1, 1.45f}); }
+Mesh FarPickup() { return FarMeshOf({1.88f, 5.16f, 0.3f, 1.08f, -0.42f, 1.3f, 1.72f}); }
+Mesh FarVan() { return FarMeshOf({1.98f, 5.56f, 0.25f, 1.25f, -2.7f, 2, 2.34f}); }
+Mesh FarBus() { return FarMeshOf({2.48f, 11.46f, 0.3f, 1.5f, -5.7f, 5.7f, 3}); }
+Mesh FarLorry() { return FarMeshOf({2.36f, 8.36f, 0.5f, 3.05f, 2.2f, 3.6f, 2.5f}); }
+MESH("Saloon/far", FarSaloon);
+MESH("Taxi/far", FarTaxi);
+MESH("Estate/far", FarEstate);
+MESH("Hatchback/far", FarHatchback);
+MESH("Pickup/far", FarPickup);
+MESH("Van/far", FarVan);
+MESH("Bus/far", FarBus);
+MESH("Lorry/far", FarLorry);
+
 void AddSaloon(MeshBuilder& build) {
     build.SetColor(Paint, Surface::Paint);
     AddHull(build, {{-2.28f, 1.62f, 0.34f, 0.86f},

@@ -7,9 +7,19 @@
 namespace engine {
 class EntityManager;
 class Input;
+class Stage;
 }  // namespace engine
 
 namespace city {
+
+// What is worth looking at in a city. Ask while its roads are scene objects, that is before the scene starts.
+struct CitySights {
+    Vec3 Middle{0, 0, 0};
+    float Radius = 0;        // metres from the middle to the last street
+    Vec3 Crossing{0, 0, 0};  // the one nearest to the middle
+
+    static CitySights Of(const engine::Stage& stage);
+};
 
 // How a person looks at the city: flies over it, follows a car, or looks straight down.
 //

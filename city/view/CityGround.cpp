@@ -11,7 +11,7 @@ namespace {
 constexpr Color AsphaltColor = Rgb(0x5F646B);
 constexpr Color KerbColor = Rgb(0xB9B4A8);
 constexpr Color PavementColor = Rgb(0xA8A298);
-constexpr Color CountryColor = Rgb(0x7D9C55);
+constexpr Color CountryColor = Rgb(0x6E8B4E);
 constexpr float PavementWidth = 3, KerbWidth = 0.25f, CountryWidth = 3000;
 constexpr float TileSize = 250;
 
@@ -49,9 +49,27 @@ struct Tiles {
         const Int2 tile = glm::clamp(Int2((at - Low) / TileSize), Int2(0), Count - 1);
         return tile.x + tile.y * Count.x;
     }
-    Region Square(int index) const {
-        const Vec2 corner = Low + Vec2(index % Count.x, index / Count.x) * TileSize;
-        return Region::Rectangle(corner, corner + TileSize);
+    // Calls visit(index, part) for the part of a region in each square. It is halved again and again: so a large city costs
+    // little more than many small ones.
+    template <typename Visit>
+    void Cut(const Region& region, const Visit& visit) const {
+        Cut(region, Int2(0), Count, visit);
+    }
+
+private:
+    template <typename Visit>
+    void Cut(const Region& region, Int2 from, Int2 to, const Visit& visit) const {
+        if (region.IsEmpty()) return;
+        const Int2 size = to - from;
+        if (size == Int2(1)) return visit(static_cast<size_t>(from.x + from.y * Count.x), region);
+        const int axis = size.x > size.y ? 0 : 1;
+        Int2 middle = to, next = from;
+        middle[axis] = next[axis] = (from[axis] + to[axis]) / 2;
+        const auto part = [&](Int2 low, Int2 high) {
+            Cut(region.And(Region::Rectangle(Low + Vec2(low) * TileSize, Low + Vec2(high) * TileSize)), low, high, visit);
+        };
+        part(from, middle);
+        part(next, to);
     }
 };
 
@@ -106,12 +124,11 @@ std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& st
         {&ground.Kerb, KerbColor, Surface::Plain, CityGround::PavementHeight},
         {&ground.Pavement, PavementColor, Surface::Asphalt, CityGround::PavementHeight},
     };
-    for (size_t i = 0; i < count; ++i) {
-        const Region square = tiles.Square(static_cast<int>(i));
-        for (const auto& [region, color, surface, height] : layers) {
-            builds[i].SetColor(color, surface);
-            for (const Ring& piece : region->And(square).Pieces()) AddFlat(builds[i], piece, height);
-        }
+    for (const auto& [region, color, surface, height] : layers) {
+        tiles.Cut(*region, [&](size_t tile, const Region& part) {
+            builds[tile].SetColor(color, surface);
+            for (const Ring& piece : part.Pieces()) AddFlat(builds[tile], piece, height);
+        });
     }
     // The kerb's side; the road lies to the left.
     for (const Ring& ring : ground.Asphalt.Rings()) {

@@ -1,8 +1,9 @@
 #include "city/view/CityView.h"
 
-#include "city/road/TrafficLightCrossroad.h"
 #include "city/traffic/Components.h"
 #include "city/view/Blocks.h"
+#include "city/view/CityCamera.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/scene/Stage.h"
@@ -54,33 +55,24 @@ Color PaintOf(Entity car, MeshId model) {
 CityView::CityView(const engine::Stage& stage) {
     const CityGround ground = CityGround::Of(stage);
     for (Mesh& mesh : GroundMeshes(ground, stage)) Keep(std::move(mesh));
-    if (ground.Pavement.IsEmpty()) return;
-    Vec2 low, high;
-    ground.Pavement.Bounds(low, high);
-    middle_ = Vec3((low.x + high.x) / 2, 0, (low.y + high.y) / 2);
-    radius_ = Distance(middle_, {high.x, 0, high.y});
-    float nearest = INFINITY;
-    for (const auto* crossroad : stage.FindAll<TrafficLightCrossroad>()) {
-        const Vec3 position = crossroad->Owner().Position();
-        const float distance = Distance(position, middle_);
-        if (distance >= nearest || crossroad->TrafficNodeDefaultCount() < 3) continue;
-        nearest = distance;
-        crossing_ = position;
-    }
-
-    uint32_t seed = 1;
-    const auto add = [this](const std::vector<std::pair<MeshId, MeshInstance>>& things) {
-        things_.insert(things_.end(), things.begin(), things.end());
-    };
-    for (const Region& block : ground.Blocks) {
+    const CitySights sights = CitySights::Of(stage);
+    std::vector<BuiltBlock> blocks(ground.Blocks.size());
+    Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int i) {
+        const Region& block = ground.Blocks[static_cast<size_t>(i)];
         Vec2 from, to;
         block.Bounds(from, to);
         const Vec3 at((from.x + to.x) / 2, 0, (from.y + to.y) / 2);
-        BuiltBlock built = BuildBlock(block, 1 - std::min(1.0f, Distance(at, middle_) / radius_), seed++);
-        Keep(std::move(built.Houses));
-        add(built.Trees);
+        const float central = 1 - std::min(1.0f, Distance(at, sights.Middle) / sights.Radius);
+        blocks[static_cast<size_t>(i)] = BuildBlock(block, central, static_cast<uint32_t>(i) + 1);
+    });
+    const auto add = [this](const std::vector<std::pair<MeshId, MeshInstance>>& things) {
+        things_.insert(things_.end(), things.begin(), things.end());
+    };
+    for (BuiltBlock& block : blocks) {
+        Keep(std::move(block.Houses));
+        add(block.Trees);
     }
-    add(PlantCountry(ground.Pavement.Filled(), seed));
+    add(PlantCountry(ground.Pavement.Filled(), 1));
 }
 
 CityView::~CityView() {

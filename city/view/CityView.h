@@ -45,10 +45,6 @@ public:
 
     void AddTo(MeshList& list, EntityManager& entities, double now, float step);
 
-    Vec3 Middle() const { return middle_; }
-    float Radius() const { return radius_; }     // metres from the middle to the last houses
-    Vec3 Crossing() const { return crossing_; }  // the one nearest to the middle
-
 private:
     MeshId Keep(Mesh mesh);
     void AddCars(MeshList& list, EntityManager& entities);
@@ -56,8 +52,6 @@ private:
     std::vector<MeshId> meshes_;  // that lie where they were made
     std::vector<std::pair<MeshId, MeshInstance>> things_;
     SmoothMotion motion_;
-    Vec3 middle_{0, 0, 0}, crossing_{0, 0, 0};
-    float radius_ = 0;
 };
 
 }  // namespace city

@@ -111,14 +111,23 @@ Region Region::Holes() const {
 bool Region::IsEmpty() const { return inside_->Rings.empty(); }
 
 std::vector<Ring> Region::Pieces() const {
-    const auto hole = std::find_if_not(inside_->Rings.begin(), inside_->Rings.end(), Orientation);
-    if (hole == inside_->Rings.end()) return Rings();
-    Vec2 low, high;
-    Bounds(low, high);
-    float middle = 0;
-    for (const Vec2 point : ToRing(*hole)) middle += point.x / static_cast<float>(hole->size());
-    std::vector<Ring> pieces = And(Rectangle(low - 1.0f, {middle, high.y + 1})).Pieces();
-    for (Ring& piece : And(Rectangle({middle, low.y - 1}, high + 1.0f)).Pieces()) pieces.push_back(std::move(piece));
+    constexpr float Speck = 0.02f;  // too narrow to be cut: it is filled
+    std::vector<Ring> pieces;
+    for (const ClipperLib::Path& path : inside_->Rings) {
+        Ring ring = ToRing(path);
+        if (Orientation(path)) {
+            pieces.push_back(std::move(ring));
+            continue;
+        }
+        const auto [left, right] = std::minmax_element(ring.begin(), ring.end(), [](Vec2 a, Vec2 b) { return a.x < b.x; });
+        if (right->x - left->x < Speck) continue;
+        const float middle = (left->x + right->x) / 2;
+        Vec2 low, high;
+        Bounds(low, high);
+        pieces = And(Rectangle(low - 1.0f, {middle, high.y + 1})).Pieces();
+        for (Ring& piece : And(Rectangle({middle, low.y - 1}, high + 1.0f)).Pieces()) pieces.push_back(std::move(piece));
+        return pieces;
+    }
     return pieces;
 }
 

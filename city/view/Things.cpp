@@ -41,6 +41,26 @@ Mesh Fir() {
 }
 MESH("Fir", Fir);
 
+Mesh FarTree(const Color& color, const Vec3& middle, const Vec3& radius) {
+    MeshBuilder build;
+    build.SetColor(color, Surface::Leaves);
+    build.Cylinder(middle - Up * radius.y, middle, radius.x * 0.6f, 5, radius.x);
+    build.Cylinder(middle, middle + Up * radius.y, radius.x, 5, radius.x * 0.4f);
+    return build.Take();
+}
+Mesh FarLinden() { return FarTree(Rgb(0x5E8A3A), {0, 4.7f, 0}, {2.4f, 2.3f, 2.4f}); }
+Mesh FarBirch() { return FarTree(Rgb(0x88A548), {0, 5, 0}, {1.4f, 2.5f, 1.4f}); }
+MESH("Linden/far", FarLinden);
+MESH("Birch/far", FarBirch);
+
+Mesh FarFir() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x3F6B45), Surface::Leaves);
+    build.Cylinder({0, 0.8f, 0}, {0, 8, 0}, 1.9f, 5, 0);
+    return build.Take();
+}
+MESH("Fir/far", FarFir);
+
 // Lamps of traffic lights are 0.3 m apart, the lowest at the head's origin, 0.15 m in front of it.
 constexpr Color Housing = Rgb(0x23282C), Pole = Rgb(0x4A5157), DarkGlass = Rgb(0x15181A);
 constexpr float LampRadius = 0.11f;
@@ -55,6 +75,15 @@ MESH("Lamp", Lamp);
 MATERIAL("RedLamp", {Rgb(0xFF2818), 1});
 MATERIAL("YellowLamp", {Rgb(0xFFB010), 1});
 MATERIAL("GreenLamp", {Rgb(0x20F060), 1});
+
+Mesh FarLamp() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFFFFFF), Surface::Lamp);
+    constexpr float Side = LampRadius * 0.9f;
+    build.Quad({Side, -Side, 0}, {Side, Side, 0}, {-Side, Side, 0}, {-Side, -Side, 0});
+    return build.Take();
+}
+MESH("Lamp/far", FarLamp);
 
 Mesh Head(std::initializer_list<float> lamps) {
     MeshBuilder build;
@@ -73,6 +102,16 @@ Mesh PedestrianLightHead() { return Head({0, 0.6f}); }
 MESH("TrafficLightHead", TrafficLightHead);
 MESH("PedestrianLightHead", PedestrianLightHead);
 
+Mesh FarHead() {
+    MeshBuilder build;
+    build.SetColor(Housing);
+    build.Box({0, 0.3f, 0.03f}, {0.32f, 0.96f, 0.18f});
+    return build.Take();
+}
+Mesh FarPedestrianLightHead() { return FarHead(); }
+MESH("TrafficLightHead/far", FarHead);
+MESH("PedestrianLightHead/far", FarPedestrianLightHead);
+
 Mesh Post(float height) {
     MeshBuilder build;
     build.SetColor(Pole);
@@ -80,6 +119,17 @@ Mesh Post(float height) {
     build.Cylinder({0, 0, 0}, {0, 0.5f, 0}, 0.11f, 8);
     return build.Take();
 }
+Mesh FarPost(float height) {
+    MeshBuilder build;
+    build.SetColor(Pole);
+    build.Cylinder({0, 0, 0}, {0, height, 0}, 0.07f, 3);
+    return build.Take();
+}
+Mesh FarTrafficLightPost() { return FarPost(3.9f); }
+Mesh FarPedestrianLightPost() { return FarPost(3); }
+MESH("TrafficLightPost/far", FarTrafficLightPost);
+MESH("PedestrianLightPost/far", FarPedestrianLightPost);
+
 Mesh TrafficLightPost() { return Post(3.9f); }
 Mesh PedestrianLightPost() { return Post(3); }
 MESH("TrafficLightPost", TrafficLightPost);

@@ -95,6 +95,7 @@ MeshBounds BoundsOf(const Mesh& mesh);
 // All meshes and materials there are, by name. Any .cpp file may name some, which are made when first seen:
 //
 //   MESH("Lamp", MakeLamp);                                   // Mesh MakeLamp()
+//   MESH("Lamp/far", MakeFarLamp);                            // where it is only a few pixels large
 //   MATERIAL("RedLamp", {Rgb(0xFF3020), 1});
 class Meshes {
 public:
@@ -105,6 +106,7 @@ public:
     };
     // Null, after one line in the log, when nobody has named it. Stays where it is until it is removed.
     static const Entry* Find(MeshId id);
+    static bool Has(MeshId id);
     static void Add(MeshId id, Mesh mesh);  // in place of the one before
     static void Remove(MeshId id);
     static const Material& Find(MaterialId id);

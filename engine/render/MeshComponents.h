@@ -13,15 +13,16 @@ enum class MeshId : uint32_t { None };
 enum class MaterialId : uint32_t { None };
 
 namespace detail {
-constexpr uint32_t IdOfName(std::string_view name) {
+constexpr uint32_t IdOfName(std::string_view name, uint32_t id = 2166136261u) {
     if (name.empty()) return 0;
-    uint32_t id = 2166136261u;
     for (const char letter : name) id = (id ^ static_cast<unsigned char>(letter)) * 16777619u;
     return id ? id : 1;
 }
 }  // namespace detail
 
 constexpr MeshId MeshNamed(std::string_view name) { return MeshId{detail::IdOfName(name)}; }
+// "Taxi/far" is how a "Taxi" looks from far away. Not every mesh has one.
+constexpr MeshId FarMesh(MeshId mesh) { return MeshId{detail::IdOfName("/far", static_cast<uint32_t>(mesh))}; }
 constexpr MaterialId MaterialNamed(std::string_view name) { return MaterialId{detail::IdOfName(name)}; }
 
 // What an entity looks like. It is drawn at its LocalToWorld, and only while this is switched on. Designers give it to an

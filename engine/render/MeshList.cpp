@@ -61,6 +61,9 @@ void MeshList::Begin(const Camera& camera, const Daylight& light, int shadowPixe
     }
     for (int view = 0; view < Views; ++view) volumes_[view] = ViewVolume(matrices_[view]);
 
+    constexpr float FewPixels = 0.035f;  // of the picture's height
+    farRatio_ = FewPixels * std::tan(camera.FieldOfView * DegreesToRadians / 2);
+
     // Batches keep their memory for the next frame, and go when nobody used them in the last one.
     std::erase_if(batches_, [](const Batch& batch) {
         return std::all_of(batch.Instances.begin(), batch.Instances.end(), [](auto& list) { return list.empty(); });
@@ -68,29 +71,46 @@ void MeshList::Begin(const Camera& camera, const Daylight& light, int shadowPixe
     indexes_.clear();
     for (Batch& batch : batches_) {
         indexes_[batch.Id] = static_cast<uint32_t>(indexes_.size());
-        batch.Mesh = Meshes::Find(batch.Id);
+        batch.Mesh = nullptr;
         for (auto& instances : batch.Instances) instances.clear();
     }
+    for (uint32_t i = 0, count = static_cast<uint32_t>(batches_.size()); i < count; ++i) Prepare(i);
     lastMesh_ = MeshId::None;
 }
 
-MeshList::Batch& MeshList::BatchOf(MeshId mesh) {
-    if (mesh == lastMesh_) return batches_[lastIndex_];
+void MeshList::Prepare(uint32_t index) {
+    const MeshId id = batches_[index].Id;
+    batches_[index].Mesh = Meshes::Find(id);
+    const MeshId far = FarMesh(id);
+    const int farBatch = Meshes::Has(far) ? static_cast<int>(BatchOf(far)) : -1;
+    batches_[index].Far = farBatch;
+}
+
+uint32_t MeshList::BatchOf(MeshId mesh) {
+    if (mesh == lastMesh_) return lastBatch_;
     const auto [known, isNew] = indexes_.try_emplace(mesh, static_cast<uint32_t>(batches_.size()));
-    if (isNew) batches_.push_back({mesh, Meshes::Find(mesh), {}});
+    const uint32_t index = known->second;
+    if (isNew) {
+        batches_.push_back({.Id = mesh});
+        Prepare(index);
+    }
     lastMesh_ = mesh;
-    lastIndex_ = known->second;
-    return batches_[lastIndex_];
+    return lastBatch_ = index;
 }
 
 void MeshList::Add(MeshId mesh, const MeshInstance& instance) {
-    Batch& batch = BatchOf(mesh);
+    Batch& batch = batches_[BatchOf(mesh)];
     if (!batch.Mesh) return;
     const MeshBounds& bounds = batch.Mesh->Bounds;
     const Vec3 center = instance.Position + instance.Rotation * bounds.Center * instance.Scale;
+    const float radius = bounds.Radius * instance.Scale;
+    Batch* simple = batch.Far < 0 ? &batch : &batches_[static_cast<size_t>(batch.Far)];
+    const bool isFar = radius * radius < farRatio_ * farRatio_ * DistanceSquared(center, camera_.Position);
     for (int view = 0; view < Views; ++view) {
         if (view != Eye && batch.Mesh->Shape.Decal) break;
-        if (volumes_[view].Touches(center, bounds.Radius * instance.Scale)) batch.Instances[view].push_back(instance);
+        // Coarse shadows need no details.
+        Batch& seen = isFar || view > FirstShadow ? *simple : batch;
+        if (volumes_[view].Touches(center, radius)) seen.Instances[view].push_back(instance);
     }
 }
 

@@ -64,7 +64,8 @@ public:
 
     struct Batch {
         MeshId Id;
-        const Meshes::Entry* Mesh;  // null when there is no such mesh
+        const Meshes::Entry* Mesh = nullptr;  // null when there is no such mesh
+        int Far = -1;                         // the batch of its simpler look; -1: it has none
         std::array<std::vector<MeshInstance>, Views> Instances;
     };
     std::span<const Batch> Batches() const { return batches_; }
@@ -75,17 +76,19 @@ public:
     size_t Count(View view) const;
 
 private:
-    Batch& BatchOf(MeshId mesh);
+    uint32_t BatchOf(MeshId mesh);
+    void Prepare(uint32_t batch);
 
     Camera camera_;
     Daylight light_;
     std::array<Mat4, Views> matrices_;
     std::array<ViewVolume, Views> volumes_;
     std::array<float, ShadowMaps> reaches_{};
+    float farRatio_ = 0;  // of a thing's radius to its distance, from where on it looks simple
     std::vector<Batch> batches_;
     std::unordered_map<MeshId, uint32_t> indexes_;
     MeshId lastMesh_ = MeshId::None;
-    uint32_t lastIndex_ = 0;
+    uint32_t lastBatch_ = 0;
 };
 
 }  // namespace engine

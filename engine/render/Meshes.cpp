@@ -42,6 +42,11 @@ void Meshes::Add(MeshId id, Mesh mesh) {
     All().Made[id] = {std::move(mesh), bounds, ++All().LastVersion};
 }
 
+bool Meshes::Has(MeshId id) {
+    const auto made = All().Made.find(id);
+    return made != All().Made.end() ? made->second.Version != 0 : All().Makers.contains(id);
+}
+
 void Meshes::Remove(MeshId id) { All().Made.erase(id); }
 
 const Meshes::Entry* Meshes::Find(MeshId id) {

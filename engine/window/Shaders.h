@@ -24,8 +24,9 @@ vec3 Sky(vec3 way) {
 
 // Bright colours bend before they are cut off.
 vec3 Developed(vec3 light) {
-    vec3 color = light * (2.51 * light + 0.03) / (light * (2.43 * light + 0.59) + 0.14);
-    return pow(clamp(color, 0.0, 1.0), vec3(1.0 / 2.2));
+    vec3 color = clamp(light * (2.51 * light + 0.03) / (light * (2.43 * light + 0.59) + 0.14), 0.0, 1.0);
+    color = mix(vec3(dot(color, vec3(0.25, 0.65, 0.10))), color, 0.88);
+    return pow(color, vec3(1.0 / 2.2));
 }
 )";
 
@@ -169,7 +170,7 @@ void main() {
     float facing = dot(normal, toSun);
     float sun = facing > 0.0 ? facing * Sunlit(normal) : 0.0;
     if (material == Leaves) sun = sun * 0.8 + 0.12;
-    vec3 ambient = mix(vec3(0.20, 0.18, 0.16), vec3(0.34, 0.42, 0.55), normal.y * 0.5 + 0.5);
+    vec3 ambient = mix(vec3(0.27, 0.25, 0.23), vec3(0.42, 0.48, 0.57), normal.y * 0.5 + 0.5);
     vec3 lit = color * (sunColor * sun + ambient);
     if (mirror > 0.0) {
         vec3 way = reflect(-toEye, normal);

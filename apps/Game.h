@@ -1,0 +1,40 @@
+#pragma once
+
+#include "PlayOptions.h"
+#include "city/run/CityRun.h"
+#include "city/view/CityCamera.h"
+#include "city/view/CityView.h"
+
+#include <optional>
+
+namespace engine {
+class Renderer;
+}
+
+namespace city {
+
+// A city, and somebody who looks at it.
+class Game {
+public:
+    explicit Game(const PlayOptions& options);
+    bool Start() { return city_.Start(); }
+    void Frame(float seconds);  // the city lives around the camera
+
+    // With the layers that are on, and lines of text in the upper left corner.
+    void Draw(Renderer& renderer, Int2 size, std::span<const std::string> lines = {});
+
+    CityRun& City() { return city_; }
+    CityCamera& Eyes() { return camera_; }
+    int CountCars() const;
+
+private:
+    void Look();
+
+    CityRun city_;
+    std::optional<CityView> view_;  // only when somebody looks
+    CityCamera camera_;
+    float aspect_;
+    MeshList list_;
+};
+
+}  // namespace city

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "city/run/CityPlan.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace city {
+
+// What a person wants to play or to measure.
+struct PlayOptions {
+    CityPlan Plan;
+    bool Headless = false;
+    int Seconds = 0;  // of the city's time; 0 in a window: until somebody closes it
+    std::string View, Figures, Picture;
+    Int2 Size{0, 0};  // of the picture
+
+    static const std::string_view Help;
+    static PlayOptions Read(std::span<const std::string> arguments);  // throws a UsageError
+};
+
+}  // namespace city
