@@ -14,6 +14,8 @@
 
 namespace city {
 
+struct TrafficFiguresSystem;
+
 namespace {
 
 CityCamera CameraFor(const std::string& view, const CitySights& city) {
@@ -55,10 +57,19 @@ void DrawLines(Renderer& renderer, std::span<const std::string> lines) {
 }  // namespace
 
 Game::Game(const PlayOptions& options)
-    : city_(options.Plan), camera_(CameraFor(options.View, CitySights::Of(city_.Stage()))), aspect_(AspectOf(options.Size)) {
+    : city_(options.Plan),
+      isCounted_(!options.Fast),
+      camera_(CameraFor(options.View, CitySights::Of(city_.Stage()))),
+      aspect_(AspectOf(options.Size)) {
     if (!options.Headless || !options.Picture.empty()) view_.emplace(city_.Stage());
     city_.Culling().ignoreY = true;  // it lives below the camera, however high that flies
     Look();
+}
+
+bool Game::Start() {
+    if (!city_.Start()) return false;
+    if (isCounted_) World::Default().CreateSystem<TrafficFiguresSystem>();
+    return true;
 }
 
 void Game::Look() {

@@ -17,7 +17,7 @@ namespace city {
 class Game {
 public:
     explicit Game(const PlayOptions& options);
-    bool Start() { return city_.Start(); }
+    bool Start();
     void Frame(float seconds);  // the city lives around the camera
 
     // With the layers that are on, and lines of text in the upper left corner.
@@ -31,6 +31,7 @@ private:
     void Look();
 
     CityRun city_;
+    bool isCounted_;
     std::optional<CityView> view_;  // only when somebody looks
     CityCamera camera_;
     float aspect_;

@@ -29,6 +29,7 @@ constexpr std::string_view PlayOptions::Help =
 
   --headless          no window
   --seconds 60        of the city's time; in a window: until somebody closes it
+  --fast              does not look for mistakes of the traffic, which takes time: to measure speed
   --threads 8         all cores unless said
   --figures FILE      how it went, as JSON; the terminal unless said
   --picture FILE      what the camera sees at the end, as PNG
@@ -91,6 +92,7 @@ PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
         fmt::print("There is no display, so the city runs without a window.\n");
         play.Headless = true;
     }
+    play.Fast = options.Flag("--fast");
     play.Seconds = options.Number("--seconds", play.Headless ? 60 : 0, 0, 1'000'000);
     Workers::Shared().SetCount(options.Number("--threads", Workers::Shared().Count(), 1, 256));
     play.Figures = options.Text("--figures", "-");

@@ -12,7 +12,8 @@ namespace city {
 struct PlayOptions {
     CityPlan Plan;
     bool Headless = false;
-    int Seconds = 0;  // of the city's time; 0 in a window: until somebody closes it
+    bool Fast = false;  // without looking for mistakes of the traffic
+    int Seconds = 0;    // of the city's time; 0 in a window: until somebody closes it
     std::string View, Figures, Picture;
     Int2 Size{0, 0};  // of the picture
 
