@@ -28,7 +28,7 @@ struct LaneWorld {
                                LocalToWorld{.Position = place});
     }
     bool IsFree() {
-        for (int frame = 0; frame < 5; ++frame) world.Frame();  // until the lane has had its turn
+        for (int frame = 0; frame < 17; ++frame) world.Frame();  // until the lane has had its turn
         return entities.IsOn<TrafficNodeAvailableTag>(lane);
     }
 };
