@@ -40,6 +40,8 @@ bool StayUp(Clock::duration most, F&& ready) {
     }
 }
 
+thread_local int thisThread = 0;
+
 // A loop, and how many of its parts this is about. One word, so both change at once.
 struct Tally {
     uint32_t Loop = 0;
@@ -132,6 +134,7 @@ struct Workers::Inside {
     }
 
     void ThreadMain(size_t thread, Tally seen) {
+        thisThread = static_cast<int>(thread);
         const auto isCalled = [&] { return now.load(std::memory_order_acquire) != seen || closing; };
         while (!closing) {
             if (!StayUp(StayUpFor, isCalled)) Sleep(isCalled);
@@ -183,6 +186,8 @@ void Workers::SetCount(int count) {
     inside_->Start(count);
     count_ = count;
 }
+
+int Workers::ThisThread() { return thisThread; }
 
 void Workers::Wake() {
     if (std::exchange(inside_->used, false)) inside_->WakeSleepers();

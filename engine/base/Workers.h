@@ -27,6 +27,9 @@ public:
             parts, [](const void* of, int part) { (*static_cast<Work*>(const_cast<void*>(of)))(part); }, &work);
     }
 
+    // Which of the threads this is, below Count(); 0 for all that are none of them.
+    static int ThisThread();
+
     // Called as a frame begins: gets up early if the last frame had work for the threads.
     void Wake();
 

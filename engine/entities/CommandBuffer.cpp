@@ -1,11 +1,9 @@
 #include "engine/entities/CommandBuffer.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/Misuse.h"
 #include "engine/entities/Tables.h"
-
-#include <mutex>
-#include <thread>
 
 namespace engine {
 
@@ -16,12 +14,6 @@ namespace {
 std::atomic<uint32_t> lastNumber = 0;
 
 }  // namespace
-
-// One buffer for each thread that recorded.
-struct CommandBuffer::Threads {
-    std::mutex Mutex;
-    std::vector<std::pair<std::thread::id, std::unique_ptr<CommandBuffer>>> Buffers;
-};
 
 CommandBuffer::CommandBuffer(EntityManager& entities, std::string_view owner)
     : entities_(entities), owner_(owner), number_(++lastNumber) {}
@@ -83,36 +75,21 @@ Entity CommandBuffer::Create(const ComponentSet& set) {
 }
 
 bool CommandBuffer::IsEmpty() const {
-    return commands_.empty() && (!threads_ || std::ranges::all_of(threads_->Buffers, [](const auto& entry) {
-               return entry.second->commands_.empty();
-           }));
+    return commands_.empty() &&
+           std::ranges::all_of(ofThreads_, [](const auto& buffer) { return !buffer || buffer->commands_.empty(); });
 }
 
 ParallelCommands CommandBuffer::Parallel() {
     CheckOpen();
-    if (!threads_) threads_ = std::make_unique<Threads>();
+    ofThreads_.resize(Workers::Shared().Count());
     return ParallelCommands(*this);
 }
 
 CommandBuffer& ParallelCommands::At(int sortKey) const {
-    // A thread mostly asks for the same buffer again.
-    static thread_local struct {
-        uint32_t Of = 0;
-        CommandBuffer* Buffer = nullptr;
-    } last;
-    if (last.Of != buffer_->number_) {
-        auto& threads = *buffer_->threads_;
-        std::lock_guard lock(threads.Mutex);
-        const auto id = std::this_thread::get_id();
-        auto own = std::ranges::find(threads.Buffers, id, [](const auto& entry) { return entry.first; });
-        if (own == threads.Buffers.end()) {
-            threads.Buffers.emplace_back(id, std::make_unique<CommandBuffer>(buffer_->entities_, buffer_->owner_));
-            own = threads.Buffers.end() - 1;
-        }
-        last = {buffer_->number_, own->second.get()};
-    }
-    last.Buffer->BeginRun(sortKey);
-    return *last.Buffer;
+    auto& own = buffer_->ofThreads_[Workers::ThisThread()];
+    if (!own) own = std::make_unique<CommandBuffer>(buffer_->entities_, buffer_->owner_);
+    own->BeginRun(sortKey);
+    return *own;
 }
 
 void CommandBuffer::BeginRun(int sortKey) {
@@ -138,7 +115,6 @@ void CommandBuffer::Play() {
     if (isPlayed_) throw Misuse(fmt::format("{}: a command buffer is played twice", owner_));
     isPlayed_ = true;
     PlayCommands(0, commands_.size());
-    if (!threads_) return;
 
     struct Part {
         Run At;
@@ -146,7 +122,8 @@ void CommandBuffer::Play() {
         size_t End;
     };
     std::vector<Part> parts;
-    for (auto& [id, buffer] : threads_->Buffers) {
+    for (const auto& buffer : ofThreads_) {
+        if (!buffer) continue;
         buffer->isPlayed_ = true;
         for (size_t i = 0; i < buffer->runs_.size(); ++i)
             parts.push_back({buffer->runs_[i], buffer.get(),
@@ -181,7 +158,7 @@ void CommandBuffer::PlayCommands(size_t begin, size_t end) {
             continue;
         }
         const Entity target = Resolve(command.Target);
-        Place place = entities_.Find(target);
+        const Place place = entities_.Find(target);
         // What is destroyed but waits for its clean-up counts as gone, except to those who clean up.
         const bool isGone = !place || (place.In->Owner->IsDestroyed && !(command.Type && command.Type->CleanUp));
         if (command.What == Action::Copy) {
@@ -213,15 +190,14 @@ void CommandBuffer::PlayCommands(size_t begin, size_t end) {
                 break;
             case Action::Append: {
                 entities_.Add(target, type);
-                place = entities_.Find(target);
-                auto& column = *place.Find(type);
-                auto& head = reinterpret_cast<BufferHead*>(column.Data)[place.Row];
+                const Cell cell = entities_.Find(target, type);
+                auto& head = *reinterpret_cast<BufferHead*>(cell.At(sizeof(BufferHead)));
                 auto& added = *static_cast<BufferHead*>(command.Value);
                 if (head.Count == head.Capacity) GrowBuffer(head, type, head.Count + 1);
                 void* element = static_cast<std::byte*>(head.Data) + size_t{type.Size} * head.Count++;
                 if (type.Copy) type.Copy(element, added.Data);
                 else std::memcpy(element, added.Data, type.Size);
-                entities_.MarkChanged(column);
+                entities_.MarkChanged(*cell.In);
                 break;
             }
             default:

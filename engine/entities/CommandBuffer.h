@@ -88,7 +88,6 @@ private:
         uint32_t Loop;
         size_t Begin;
     };
-    struct Threads;
 
     Entity RecordNew(Action action, Entity source, int values);
     void Record(Action action, Entity target, const ComponentType* type, const void* value);
@@ -110,7 +109,7 @@ private:
     size_t freeSize_ = 0;
     std::vector<Entity> made_;  // what the stand-ins became
     std::vector<Run> runs_;
-    std::unique_ptr<Threads> threads_;
+    std::vector<std::unique_ptr<CommandBuffer>> ofThreads_;  // what each recorded; null for none
 };
 
 // Records from many threads: commands.At(step.SortKey).Destroy(step.Self). Plays by sort key, whatever the threads were.

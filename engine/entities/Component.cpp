@@ -9,6 +9,8 @@ void RecordEntity(const Entity* entity) { entityRecorder->Found.push_back(entity
 
 namespace {
 
+bool areCounted = false;
+
 // Leaked: components register and are asked for while other statics come and go.
 std::vector<const ComponentType*>& Types() {
     static auto& types = *new std::vector<const ComponentType*>;
@@ -36,7 +38,14 @@ std::vector<ComponentType::Bytes> BytesToHash(const ComponentType& type, void (*
 
 }  // namespace
 
+size_t CountComponents() {
+    areCounted = true;
+    return Types().size();
+}
+
 const ComponentType* RegisterComponent(ComponentType type, void (*build)(void*), void (*clearPadding)(void*)) {
+    if (areCounted)
+        throw std::logic_error(fmt::format("{} comes after the first EntityManager: make none before main", type.Name));
     type.Id = static_cast<uint32_t>(Types().size());
     if (type.Size > 0) {
         auto* first = static_cast<std::byte*>(::operator new(type.Size, std::align_val_t(type.Align)));

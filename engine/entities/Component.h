@@ -106,6 +106,9 @@ struct ComponentType {
 
 namespace detail {
 
+// Who asks relies on it: no more may come.
+size_t CountComponents();
+
 // `clearPadding` is null for records whose bytes say nothing.
 const ComponentType* RegisterComponent(ComponentType type, void (*build)(void*), void (*clearPadding)(void*));
 
@@ -154,6 +157,10 @@ const ComponentType* RegisterOnce() {
 // Every type that a program mentions is registered before main.
 template <typename T>
 inline const ComponentType* const componentType = RegisterOnce<T>();
+template <typename T>
+inline const uint32_t componentId = RegisterOnce<T>()->Id;
+template <typename T>
+inline const uint32_t componentId<const T> = RegisterOnce<T>()->Id;
 
 }  // namespace detail
 

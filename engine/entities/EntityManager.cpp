@@ -24,8 +24,6 @@ namespace {
 constexpr uint32_t CountBits = 16;
 constexpr uint32_t MaxCount = (1u << CountBits) - 1;
 
-constexpr size_t MaxEntities = size_t{1} << 24;
-
 struct Lane {
     bool Used = false;
     Slot* Slots = nullptr;
@@ -63,6 +61,7 @@ EntityManager::EntityManager() : impl_(std::make_unique<Impl>(*this)) {
     impl_->Lane = static_cast<uint32_t>(free - lanes.All.begin());
     slots_ = free->Slots;
     chunks_ = impl_->Chunks.data();
+    impl_->MakeRoomForChunks();
 }
 
 EntityManager::~EntityManager() {
@@ -200,9 +199,8 @@ void EntityManager::Copy(Entity source, std::span<Entity> made) {
         std::vector<Impl::Source> sources;
         for (const auto& column : table.Columns) {
             for (const size_t member : members) {
-                const Place place = Find(group[member]);
-                const Column& from = *place.Find(*column.Type);
-                sources.push_back({from.Data + size_t{column.Stride} * place.Row, IsRowOn(from, place.Row)});
+                const Cell cell = Find(group[member], *column.Type);
+                sources.push_back({cell.At(column.Stride), cell.IsOn()});
             }
         }
         std::span<const Entity> rows = copies;
@@ -267,8 +265,8 @@ std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::spa
         }
         cells.clear();
         for (const auto& column : table->Columns) {
-            const Column& from = *place.Find(*column.Type);
-            cells.push_back({from.Data + size_t{column.Stride} * place.Row, IsRowOn(from, place.Row)});
+            const Cell cell = other.Find(sources[i], *column.Type);
+            cells.push_back({cell.At(column.Stride), cell.IsOn()});
         }
         impl_->Append(*table, {&made[i], 1}, cells, 1);
     }
@@ -328,11 +326,9 @@ void EntityManager::Impl::Destroy(Entity entity) {
 // --- components ---
 
 const void* EntityManager::TryGet(Entity entity, const ComponentType& type) const {
-    const Place place = Find(entity);
-    const Column* column = place.Find(type);
-    if (!column) return nullptr;
-    const size_t stride = place.In->Owner->Columns[place.In->ColumnOf[type.Id]].Stride;
-    return column->Data ? column->Data + stride * place.Row : type.Default;
+    const Cell cell = Find(entity, type);
+    if (!cell) return nullptr;
+    return cell.In->Data ? cell.At(StrideOf(type.Kind, type.Size)) : type.Default;
 }
 
 void EntityManager::Add(Entity entity, const ComponentType& type, const void* value) {
@@ -356,7 +352,8 @@ void EntityManager::Add(Entity entity, const ComponentType& type, const void* va
 
 void EntityManager::Set(Entity entity, const ComponentType& type, const void* value) {
     const Place place = Find(entity);
-    if (!place.Find(type)) FailAbsent(entity, type, "Set");
+    const Cell cell = Find(entity, type);
+    if (!cell) FailAbsent(entity, type, "Set");
     if (type.Kind == ComponentKind::Shared) {
         impl_->CheckStructure("Set", &type);
         const void* kept = impl_->KeepShared(type, value);
@@ -368,13 +365,11 @@ void EntityManager::Set(Entity entity, const ComponentType& type, const void* va
         return;
     }
     if (type.Kind == ComponentKind::Tag) return;
-    Column& column = *place.Find(type);
-    const size_t stride = type.Kind == ComponentKind::Buffer ? sizeof(BufferHead) : type.Size;
-    std::byte* cell = column.Data + stride * place.Row;
-    if (cell == value) return;
-    DestroyCell(type, cell);
-    CopyCell(type, cell, value);
-    MarkChanged(column);
+    std::byte* target = cell.At(StrideOf(type.Kind, type.Size));
+    if (target == value) return;
+    DestroyCell(type, target);
+    CopyCell(type, target, value);
+    MarkChanged(*cell.In);
 }
 
 void EntityManager::Remove(Entity entity, const ComponentType& type) {
@@ -392,10 +387,9 @@ void EntityManager::Remove(Entity entity, const ComponentType& type) {
 }
 
 void EntityManager::Switch(Entity entity, const ComponentType& type, bool on) {
-    const Place place = Find(entity);
-    Column* column = place.Find(type);
-    if (!column || !column->On) FailAbsent(entity, type, "Switch");
-    SwitchRow(*column, place.Row, on);
+    const Cell cell = Find(entity, type);
+    if (!cell || !cell.In->On) FailAbsent(entity, type, "Switch");
+    SwitchRow(*cell.In, cell.Row, on);
 }
 
 std::vector<const ComponentType*> EntityManager::TypesOf(Entity entity) const {

@@ -26,7 +26,8 @@ public:
     explicit ComponentSet(std::span<const ComponentType* const> types) : types_(types.begin(), types.end()) {}
     template <typename... Ts>
     static ComponentSet Of() {
-        // May be asked before main, when a set is a static.
+        (static_cast<void>(&detail::componentType<Ts>), ...);  // so that it is registered before main like all others
+        // Sets may be statics, too, and asked for before that.
         return ComponentSet(std::initializer_list<const ComponentType*>{detail::RegisterOnce<Ts>()...});
     }
     ComponentSet& Add(const ComponentType& type) {
@@ -81,42 +82,39 @@ public:
 
     template <typename T>
     bool Has(Entity entity) const {
-        return Has(entity, TypeOf<T>());
+        return static_cast<bool>(Find(entity, detail::componentId<T>));
     }
     // Has it, and it is not switched off.
     template <typename T>
     bool IsOn(Entity entity) const {
-        const detail::Place place = Find(entity);
-        const detail::Column* column = place.Find(TypeOf<T>());
-        return column && detail::IsRowOn(*column, place.Row);
+        const detail::Cell cell = Find(entity, detail::componentId<T>);
+        return cell && cell.IsOn();
     }
 
     // Null when it is absent; of a buffer: its elements, none when it is absent.
     template <typename T>
     auto TryGet(Entity entity) const {
-        detail::Column* column;
-        const T* cell = static_cast<const T*>(Cell<T>(entity, column, false));
-        if constexpr (KindOf<T> == ComponentKind::Buffer) return cell ? ElementsAt<T>(cell) : std::span<const T>();
-        else return cell;
+        const detail::Cell cell = Find<T>(entity, false);
+        if constexpr (KindOf<T> == ComponentKind::Buffer) return cell ? ElementsIn<T>(cell) : std::span<const T>();
+        else return cell ? &ValueIn<const T>(cell) : nullptr;
     }
     template <typename T>
     decltype(auto) Get(Entity entity) const {
-        detail::Column* column;
-        const void* cell = Cell<T>(entity, column, false);
+        const detail::Cell cell = Find<T>(entity, false);
         if (!cell) [[unlikely]]
             FailAbsent(entity, TypeOf<T>(), "Get");
-        if constexpr (KindOf<T> == ComponentKind::Buffer) return ElementsAt<T>(cell);
-        else return *static_cast<const T*>(cell);
+        if constexpr (KindOf<T> == ComponentKind::Buffer) return ElementsIn<T>(cell);
+        else return ValueIn<const T>(cell);
     }
     // Writing. Counts as changed, whether or not the caller writes.
     template <typename T>
     T* TryEdit(Entity entity) {
         static_assert(KindOf<T> != ComponentKind::Buffer, "use Buffer<T>()");
         static_assert(KindOf<T> != ComponentKind::Shared, "shared values are replaced with Set");
-        detail::Column* column;
-        void* cell = Cell<T>(entity, column, true);
-        if (cell) MarkChanged(*column);
-        return static_cast<T*>(cell);
+        const detail::Cell cell = Find<T>(entity, true);
+        if (!cell) return nullptr;
+        MarkChanged(*cell.In);
+        return &ValueIn<T>(cell);
     }
     template <typename T>
     T& Edit(Entity entity) {
@@ -127,12 +125,11 @@ public:
     }
     template <typename T>
     Elements<T> Buffer(Entity entity) {
-        detail::Column* column;
-        void* cell = Cell<T>(entity, column, true);
+        const detail::Cell cell = Find<T>(entity, true);
         if (!cell) [[unlikely]]
             FailAbsent(entity, TypeOf<T>(), "Buffer");
-        MarkChanged(*column);
-        return Elements<T>(static_cast<detail::BufferHead*>(cell));
+        MarkChanged(*cell.In);
+        return Elements<T>(&ValueIn<detail::BufferHead>(cell));
     }
     template <typename T>
     void Set(Entity entity, const T& value) {
@@ -144,12 +141,10 @@ public:
     template <typename T>
     void Switch(Entity entity, bool on) {
         static_assert(std::is_base_of_v<Switchable, T>);
-        if constexpr (detail::Checks) CheckAccess(entity, TypeOf<T>(), true);
-        const detail::Place place = Find(entity);
-        detail::Column* column = place.Find(TypeOf<T>());
-        if (!column) [[unlikely]]
+        const detail::Cell cell = Find<T>(entity, true);
+        if (!cell) [[unlikely]]
             FailAbsent(entity, TypeOf<T>(), "Switch");
-        SwitchRow(*column, place.Row, on);
+        SwitchRow(*cell.In, cell.Row, on);
     }
 
     // Adding what is there replaces the value, or changes nothing when none is given.
@@ -203,7 +198,7 @@ public:
 
     // The same by type. A value points to a record of the type; for buffers to a detail::BufferHead.
     Entity CreateWith(std::span<const ComponentType* const> types, const void* const* values);
-    bool Has(Entity entity, const ComponentType& type) const { return Find(entity).Find(type) != nullptr; }
+    bool Has(Entity entity, const ComponentType& type) const { return static_cast<bool>(Find(entity, type)); }
     const void* TryGet(Entity entity, const ComponentType& type) const;
     void Set(Entity entity, const ComponentType& type, const void* value);
     void Add(Entity entity, const ComponentType& type, const void* value = nullptr);
@@ -231,47 +226,55 @@ private:
     friend struct WorldHash;
 
     detail::Place Find(Entity entity) const {
-        if (static_cast<uint32_t>(entity.Index) >= slotCount_) return {};
+        if (static_cast<uint32_t>(entity.Index) >= detail::MaxEntities) return {};
         const detail::Slot slot = slots_[entity.Index];
         if (slot.Version != entity.Version) return {};
-        return {chunks_[slot.Where >> detail::RowBits], static_cast<int>(slot.Where & ((1u << detail::RowBits) - 1))};
+        return {chunks_[slot.Where >> detail::RowBits], static_cast<int>(slot.Where & detail::RowMask)};
+    }
+    detail::Cell Find(Entity entity, const ComponentType& type) const { return Find(entity, type.Id); }
+    detail::Cell Find(Entity entity, uint32_t componentId) const {
+        if (static_cast<uint32_t>(entity.Index) >= detail::MaxEntities) return {};
+        const detail::Slot slot = slots_[entity.Index];
+        if (slot.Version != entity.Version) return {};
+        return {columns_[componentId][slot.Where >> detail::RowBits], slot.Where & detail::RowMask};
     }
     template <typename T>
-    void* Cell(Entity entity, detail::Column*& column, bool write) const {
-        if constexpr (detail::Checks) CheckAccess(entity, TypeOf<T>(), write);
-        const detail::Place place = Find(entity);
-        column = place.Find(TypeOf<T>());
-        if (!column) return nullptr;
-        if constexpr (KindOf<T> == ComponentKind::Tag) return &detail::tagValue<T>;
-        else return column->Data + static_cast<size_t>(place.Row) * detail::StrideOf<T>;
+    detail::Cell Find(Entity entity, bool writes) const {
+        if constexpr (detail::Checks) CheckAccess(entity, TypeOf<T>(), writes);
+        return Find(entity, detail::componentId<T>);
     }
     template <typename T>
-    static std::span<const T> ElementsAt(const void* cell) {
-        const auto* head = static_cast<const detail::BufferHead*>(cell);
-        return {static_cast<const T*>(head->Data), static_cast<size_t>(head->Count)};
+    static T& ValueIn(detail::Cell cell) {
+        using Bare = std::remove_const_t<T>;
+        if constexpr (KindOf<Bare> == ComponentKind::Tag) return detail::tagValue<Bare>;
+        else return *reinterpret_cast<T*>(cell.At(detail::StrideOf(KindOf<Bare>, sizeof(T))));
+    }
+    template <typename T>
+    static std::span<const T> ElementsIn(detail::Cell cell) {
+        const auto& head = ValueIn<detail::BufferHead>(cell);
+        return {static_cast<const T*>(head.Data), static_cast<size_t>(head.Count)};
     }
     void MarkChanged(detail::Column& column) const { detail::SetMark(*column.Changed, version_); }
-    void SwitchRow(detail::Column& column, int row, bool on) {
+    void SwitchRow(detail::Column& column, uint32_t row, bool on) {
         uint64_t& word = column.On[row / 64];
-        const uint64_t bit = uint64_t{1} << row % 64;
-        if (((word & bit) != 0) == on) return;
-        word ^= bit;
+        if ((word >> row % 64 & 1) == on) return;
+        word ^= uint64_t{1} << row % 64;
         MarkChanged(column);
         detail::SetMark(*column.IsStale, true);
-        if (isInSerialLoop_) ++switches_;
+        if (ahead_) *ahead_ = {};
     }
 
     void CheckAccess(Entity entity, const ComponentType& type, bool write) const;
     [[noreturn]] void FailAbsent(Entity entity, const ComponentType& type, const char* action) const;
 
     detail::Slot* slots_ = nullptr;
-    uint32_t slotCount_ = 1;            // index 0 is nobody's
-    detail::Chunk** chunks_ = nullptr;  // by id
+    uint32_t slotCount_ = 1;               // index 0 is nobody's
+    detail::Chunk** chunks_ = nullptr;     // by id
+    detail::Column*** columns_ = nullptr;  // by component id, then by chunk id; null where there is none
     int count_ = 0;
     uint64_t version_ = 1;
-    uint64_t switches_ = 0;  // lets a loop notice that what it has yet to visit was switched
-    bool isInSerialLoop_ = false;
-    uint32_t parallelLoops_ = 0;  // so far; orders what they record
+    detail::Ahead* ahead_ = nullptr;  // of the serial loop that runs
+    uint32_t parallelLoops_ = 0;      // so far; orders what they record
     std::unique_ptr<Impl> impl_;
 };
 

@@ -166,6 +166,13 @@ bool QueryBase::IsChanged(const Match& match, Chunk& chunk) const {
 
 // --- which rows ---
 
+// Whether all entities of the table pass, by the table's counts.
+bool QueryBase::AllPass(const Match& match) {
+    return std::ranges::all_of(match.Tests, [&](const Test& test) {
+        return test.Group == 0 && match.In->CountOn(test.Column) == (test.On ? match.In->Count : 0);
+    });
+}
+
 int QueryBase::SetTests(const Match& match, Chunk& chunk, Slice::Test* tests) {
     int count = 0;
     for (const Test& test : match.Tests)
@@ -267,25 +274,27 @@ Entity QueryBase::Single() const {
 
 // --- loops ---
 
-// Lets builds with checks know what runs.
+// Tells the manager what runs, while it does.
 class QueryBase::Loop {
 public:
     Loop(QueryBase& query, bool isSerial)
         : query_(query),
           entry_{&query, query.entities_->impl_->Loops},
-          outerIsSerial_(std::exchange(query.entities_->isInSerialLoop_, isSerial)) {
+          outerAhead_(std::exchange(query.entities_->ahead_, isSerial ? &ahead_ : nullptr)) {
         query_.entities_->impl_->Loops = &entry_;
     }
     ~Loop() {
         query_.entities_->impl_->Loops = entry_.Outer;
-        query_.entities_->isInSerialLoop_ = outerIsSerial_;
+        query_.entities_->ahead_ = outerAhead_;
+        if (outerAhead_) *outerAhead_ = {};
         query_.EndLoop();
     }
 
 private:
     QueryBase& query_;
     EntityManager::Impl::Loop entry_;
-    bool outerIsSerial_;
+    Ahead ahead_;
+    Ahead* outerAhead_;
 };
 
 void QueryBase::Fill(Slice& slice, const Match& match, Chunk& chunk) const {
@@ -347,11 +356,12 @@ void QueryBase::Run(Body body, void* context) {
     Slice::Test tests[MaxTerms];
     slice.Index = 0;
     slice.Tests = tests;
-    slice.Switches = &entities_->switches_;
+    slice.Next = entities_->ahead_;
     ForChunks(true, [&](const Match& match, Chunk& chunk) {
         slice.TestCount = SetTests(match, chunk, tests);
         slice.Begin = 0;
         slice.End = chunk.Count;
+        slice.AllPass = AllPass(match);
         if (!SkipToFirst(slice)) return false;
         AskForNext(chunk, match.Arguments);
         Fill(slice, match, chunk);
@@ -373,6 +383,7 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
     const int grain = std::max(64, (rows / (workers.Count() * 8) + 63) / 64 * 64);
     int pieces = 0, parts = 0, index = 0, inPart = grain;
     ForChunks(true, [&](const Match& match, Chunk& chunk) {
+        const bool hasTests = !AllPass(match);
         for (int begin = 0; begin < chunk.Count; begin += grain) {
             const int end = std::min(begin + grain, chunk.Count);
             if (inPart >= grain) {
@@ -380,10 +391,10 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
                 inPart = 0;
             }
             inPart += end - begin;
-            Plan(pieces_, pieces++, {&match, &chunk, begin, end, index});
+            Plan(pieces_, pieces++, {&match, &chunk, begin, end, index, hasTests});
             if (wantsIndex) index += CountRows(match, chunk, begin, end);
         }
-        if (match.Tests.empty()) MarkWritten(match, chunk);
+        if (!hasTests) MarkWritten(match, chunk);
         return false;
     });
     if (parts == 0) return;
@@ -397,18 +408,19 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
 }
 
 void QueryBase::VisitPiece(const Piece& piece, Body body, void* context) const {
-    static constexpr uint64_t noSwitches = 0;  // each entity switches only itself
+    Ahead ahead;  // nobody clears it: each entity switches only itself
     Slice slice;
     Slice::Test tests[MaxTerms];
     slice.Tests = tests;
-    slice.TestCount = SetTests(*piece.In, *piece.At, tests);
-    slice.Switches = &noSwitches;
+    slice.TestCount = piece.HasTests ? SetTests(*piece.In, *piece.At, tests) : 0;
+    slice.AllPass = false;
+    slice.Next = &ahead;
     slice.Begin = piece.Begin;
     slice.End = piece.End;
     slice.Index = piece.Index;
     if (!SkipToFirst(slice)) return;
     Fill(slice, *piece.In, *piece.At);
-    if (!piece.In->Tests.empty()) MarkWritten(*piece.In, *piece.At);
+    if (piece.HasTests) MarkWritten(*piece.In, *piece.At);
     body(slice, context);
 }
 

@@ -69,7 +69,8 @@ struct Slice {
     int Index;  // of the first entity that is visited
     const Test* Tests;
     int TestCount;
-    const uint64_t* Switches;  // changes when the loop switched something
+    bool AllPass;  // as far as is known
+    Ahead* Next;
     Argument Arguments[MaxArguments];
 
     // The rows of a block of 64 that are to be visited.
@@ -154,6 +155,7 @@ private:
         const Match* In;
         detail::Chunk* At;
         int Begin, End, Index;
+        bool HasTests;
         friend bool operator==(const Piece&, const Piece&) = default;
     };
     class Loop;
@@ -165,6 +167,7 @@ private:
     bool Finds(bool filtered) const;
     uint64_t LastRun() const;
     void EndLoop();
+    static bool AllPass(const Match& match);
     static int SetTests(const Match& match, detail::Chunk& chunk, detail::Slice::Test* tests);
     static int CountRows(const Match& match, detail::Chunk& chunk, int begin, int end);
     void Fill(detail::Slice& slice, const Match& match, detail::Chunk& chunk) const;
@@ -234,7 +237,7 @@ struct TermOf {
 
     std::byte* Data;
     TermOf(const Slice& slice, int argument) : Data(slice.Arguments[argument].Data) {}
-    decltype(auto) At(int row) const {
+    decltype(auto) At(int64_t row) const {
         if constexpr (KindOf<Bare> == ComponentKind::Record) {
             return reinterpret_cast<T*>(Data)[row];
         } else if constexpr (IsBuffer && std::is_const_v<T>) {
@@ -259,8 +262,8 @@ struct TermOf<Maybe<T>> {
     TermOf<T> Value;
     const Column* In;
     TermOf(const Slice& slice, int argument) : Value(slice, argument), In(slice.Arguments[argument].In) {}
-    auto At(int row) const {
-        const bool there = In && IsRowOn(*In, row);
+    auto At(int64_t row) const {
+        const bool there = In && IsRowOn(*In, static_cast<int>(row));
         if constexpr (!TermOf<T>::IsBuffer) return there ? &Value.At(row) : nullptr;
         else if constexpr (std::is_const_v<T>) return there ? Value.At(row) : std::span<T>();
         else return there ? std::optional(Value.At(row)) : std::nullopt;
@@ -275,7 +278,7 @@ struct TermOf<Touch<T>> {
     EntityManager* Manager;
     Column* In;
     TermOf(const Slice& slice, int argument) : Manager(slice.Manager), In(slice.Arguments[argument].In) {}
-    Touch<T> At(int row) const { return {Manager, In, row}; }
+    Touch<T> At(int64_t row) const { return {Manager, In, static_cast<int>(row)}; }
 };
 
 template <TermKind Kind, typename... Ts>
@@ -338,41 +341,33 @@ void VisitSlice(Slice& slice, F& f, Terms... terms) {
                   "the loop's arguments do not fit the query's terms");
     const Entity* entities = slice.Entities;
     int index = slice.Index;
-    const auto call = [&](int row) {
+    const auto call = [&](int64_t row) {
         if constexpr (Checks) visit.Self = entities[row];
         if constexpr (TakesTerms<F, Terms...>) f(terms.At(row)...);
         else if constexpr (TakesEntity<F, Terms...>) f(entities[row], terms.At(row)...);
         else f(Step{entities[row], index, index}, terms.At(row)...), ++index;
     };
-    const int end = slice.End;
+    int64_t row = slice.Begin;
+    const int64_t end = slice.End;
     if (slice.TestCount == 0) {
-        for (int row = slice.Begin; row < end; ++row) call(row);
+        for (; row < end; ++row) call(row);
     } else {
-        const uint64_t* const switches = slice.Switches;
-        uint64_t seen = *switches;
-        for (int row = slice.Begin; row < end;) {
-            const int first = row / 64 * 64;
-            uint64_t rows = slice.Rows(row / 64) & ~uint64_t{0} << (row - first);
-            // Whatever comes next may have been switched meanwhile: then the rows are read anew.
-            if (rows == ~uint64_t{0}) {
-                while (row < first + 64) {
-                    call(row++);
-                    if (*switches != seen) [[unlikely]]
-                        break;
-                }
+        Ahead& ahead = *slice.Next;
+        if (slice.AllPass)
+            for (ahead.End = end; row < ahead.End; ++row) call(row);
+        while (row < end) {
+            const int64_t first = row / 64 * 64;
+            const uint64_t rows = slice.Rows(static_cast<int>(row / 64)) & ~uint64_t{0} << (row - first);
+            if (std::popcount(rows) >= 60) {  // asking for each is faster than looking for the next
+                for (ahead.End = first + 64; row < ahead.End; ++row)
+                    if (rows >> (row - first) & 1) call(row);
             } else {
-                row = first + 64;
-                while (rows) {
-                    const int bit = std::countr_zero(rows);
-                    rows &= rows - 1;
-                    call(first + bit);
-                    if (*switches != seen) [[unlikely]] {
-                        row = first + bit + 1;
-                        break;
-                    }
+                for (ahead = {first + 64, rows}; ahead.Rows; ahead.Rows &= ahead.Rows - 1) {
+                    row = first + std::countr_zero(ahead.Rows);
+                    call(row);
                 }
+                row = ahead.End ? first + 64 : row + 1;
             }
-            seen = *switches;
         }
     }
     slice.Index = index;

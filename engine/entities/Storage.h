@@ -27,13 +27,16 @@ void SetMark(T& mark, T value) {
     if (shared.load(std::memory_order_relaxed) != value) shared.store(value, std::memory_order_relaxed);
 }
 
-inline bool IsRowOn(const Column& column, int row) { return !column.On || (column.On[row / 64] >> row % 64 & 1); }
+// What a loop is about to visit without another look at the switches. Who switches something meanwhile clears it.
+struct Ahead {
+    int64_t End = 0;    // up to this row, or
+    uint64_t Rows = 0;  // these of a block of 64
+};
 
-constexpr uint16_t NoColumn = 0xFFFF;
+inline bool IsRowOn(const Column& column, int row) { return !column.On || (column.On[row / 64] >> row % 64 & 1); }
 
 struct Chunk {
     Table* Owner;
-    const uint16_t* ColumnOf;  // by component id
     Entity* Entities;
     int Count;
     int Capacity;  // a multiple of 64
@@ -49,14 +52,22 @@ struct Place {
     int Row = 0;
 
     explicit operator bool() const { return In != nullptr; }
-    // Null when the entity has no such component.
-    Column* Find(const ComponentType& type) const {
-        const uint16_t at = In ? In->ColumnOf[type.Id] : NoColumn;
-        return at == NoColumn ? nullptr : &In->Columns()[at];
-    }
+};
+
+// Where one of its components is; nowhere when the entity or the component does not exist.
+struct Cell {
+    Column* In = nullptr;
+    uint32_t Row = 0;
+
+    explicit operator bool() const { return In != nullptr; }
+    std::byte* At(size_t stride) const { return In->Data + stride * Row; }
+    bool IsOn() const { return IsRowOn(*In, static_cast<int>(Row)); }
 };
 
 constexpr int RowBits = 15;
+constexpr uint32_t RowMask = (1u << RowBits) - 1;
+
+constexpr uint32_t MaxEntities = 1u << 24;
 
 // One for each entity index, and small: looking up others is mostly waiting for these.
 struct Slot {
@@ -74,10 +85,10 @@ struct BufferHead {
 void GrowBuffer(BufferHead& head, const ComponentType& type, int capacity);
 void ClearBuffer(BufferHead& head, const ComponentType& type);  // gives its memory back, too
 
-template <typename T>
-inline constexpr size_t StrideOf = KindOf<T> == ComponentKind::Record   ? sizeof(T)
-                                   : KindOf<T> == ComponentKind::Buffer ? sizeof(BufferHead)
-                                                                        : 0;
+// The bytes that each row takes.
+constexpr size_t StrideOf(ComponentKind kind, size_t size) {
+    return kind == ComponentKind::Record ? size : kind == ComponentKind::Buffer ? sizeof(BufferHead) : 0;
+}
 // References to tags point here.
 template <typename T>
 inline T tagValue{};

@@ -142,14 +142,13 @@ EntityManager::Impl::Table& EntityManager::Impl::TableFor(Key key) {
     }
 
     auto table = std::make_unique<Table>();
-    table->ColumnOf.assign(ComponentType::All().size(), NoColumn);
+    table->ColumnOf.assign(CountComponents(), NoColumn);
     table->RowBits = 8 * sizeof(Entity);
     for (const auto& [type, value] : key) {
         const auto at = static_cast<uint16_t>(table->Columns.size());
         table->ColumnOf[type->Id] = at;
-        Table::ColumnType column{type, value, 0, true};
-        if (type->Kind == ComponentKind::Record) column = {type, value, type->Size, !type->Move};
-        if (type->Kind == ComponentKind::Buffer) column = {type, value, sizeof(BufferHead), false};
+        const bool isPlain = type->Kind != ComponentKind::Buffer && (type->Kind != ComponentKind::Record || !type->Move);
+        const Table::ColumnType column{type, value, static_cast<uint32_t>(StrideOf(type->Kind, type->Size)), isPlain};
         table->RowBits += 8 * column.Stride + type->Switchable;
         if (!column.Plain) table->Complex.push_back(at);
         if (type->Switchable) table->Switches.push_back(at);
@@ -224,6 +223,17 @@ int Table::CountOn(int column) {
 
 // --- rows ---
 
+void EntityManager::Impl::MakeRoomForChunks() {
+    const size_t room = std::max<size_t>(2 * ChunkRoom, 16);
+    Columns.resize(CountComponents());
+    auto all = std::make_unique<Column*[]>(room * Columns.size());
+    for (size_t type = 0; type < Columns.size(); ++type)
+        Columns[type] = std::copy_n(Columns[type], ChunkRoom, &all[room * type]) - ChunkRoom;
+    AllColumns = std::move(all);
+    ChunkRoom = room;
+    Owner.columns_ = Columns.data();
+}
+
 Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     if (!table.Chunks.empty() && table.Chunks.back()->Count < table.Chunks.back()->Capacity) return *table.Chunks.back();
 
@@ -236,7 +246,6 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     auto* changed = reinterpret_cast<uint64_t*>(reinterpret_cast<std::byte*>(chunk) + headerSize);
     *chunk = {
         .Owner = &table,
-        .ColumnOf = table.ColumnOf.data(),
         .Entities = reinterpret_cast<Entity*>(data),
         .Count = 0,
         .Capacity = static_cast<int>(std::min((size - 64 * (columns + 1)) * 8 / table.RowBits / 64 * 64, size_t{1} << RowBits)),
@@ -246,6 +255,7 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     else FreeChunks.pop_back();
     Chunks[chunk->Id] = chunk;
     Owner.chunks_ = Chunks.data();
+    if (chunk->Id == ChunkRoom) MakeRoomForChunks();
     // The capacity keeps columns on cache lines; one line between them keeps them from sharing cache sets.
     const auto take = [&](size_t bytes) { return std::exchange(data, data + bytes + 64); };
     take(sizeof(Entity) * chunk->Capacity);
@@ -253,6 +263,7 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
         const auto& type = table.Columns[i];
         Column& column =
             *new (&chunk->Columns()[i]) Column{nullptr, nullptr, &table.On[i].IsStale, new (&changed[i]) uint64_t{0}};
+        Columns[type.Type->Id][chunk->Id] = &column;
         if (type.SharedValue) column.Data = static_cast<std::byte*>(const_cast<void*>(type.SharedValue));
         else if (type.Stride > 0) column.Data = take(size_t{type.Stride} * chunk->Capacity);
     }
@@ -338,6 +349,7 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
         Memory.Give(reinterpret_cast<std::byte*>(last.Entities), BlockSize(table, last.Index));
         table.Chunks.pop_back();
         Chunks[last.Id] = nullptr;
+        for (const auto& column : table.Columns) Columns[column.Type->Id][last.Id] = nullptr;
         FreeChunks.push_back(last.Id);
         ::operator delete(&last, std::align_val_t(64));
     }

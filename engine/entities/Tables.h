@@ -6,6 +6,8 @@
 
 namespace engine::detail {
 
+constexpr uint16_t NoColumn = 0xFFFF;
+
 // Marks what was destroyed but still has clean-up components.
 struct DestroyedTag {};
 
@@ -112,13 +114,18 @@ struct EntityManager::Impl {
     uint32_t Lane = 0;  // the high bits of all handles of this manager
     std::vector<int32_t> FreeIndexes;
     std::vector<Chunk*> Chunks{nullptr};  // by id; null where an id is free, and the first for who is nowhere
+    // The way from handles to values: for each component its columns by chunk id, null where a chunk has none.
+    std::vector<detail::Column**> Columns;
+    std::unique_ptr<detail::Column*[]> AllColumns;
+    size_t ChunkRoom = 0;
+    void MakeRoomForChunks();
     std::vector<uint32_t> FreeChunks;
 
     struct Loop {
         const QueryBase* Query;
         Loop* Outer;
     };
-    Loop* Loops = nullptr;  // those running, with checks only
+    Loop* Loops = nullptr;  // those running
 
     // Fails when a loop runs.
     void CheckStructure(const char* action, const ComponentType* type = nullptr) const;

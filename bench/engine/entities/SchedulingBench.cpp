@@ -1,33 +1,32 @@
+// What systems and threads cost. docs/performance.md keeps the figures.
+
+#include "bench/Compare.h"
 #include "engine/base/Maths.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/System.h"
 #include "engine/entities/World.h"
 
-#include <benchmark/benchmark.h>
-
-#include <chrono>
-
 namespace engine {
 namespace {
 
-// Splitting a loop over the threads and joining again; each part is a microsecond of work.
+// A loop is split over the threads, each does a microsecond of work, and they join again.
 void SplitAndJoin(benchmark::State& state) {
     Workers workers(static_cast<int>(state.range(0)));
     const auto work = [](int) {
-        for (int i = 0; i < 1500; ++i) benchmark::DoNotOptimize(i);
+        for (int i = 0; i < 3000; ++i) benchmark::DoNotOptimize(i);
     };
-    using Clock = std::chrono::steady_clock;
-    const auto start = Clock::now();
-    for (int i = 0; i < 10000; ++i) work(0);
-    const double alone = std::chrono::duration<double, std::micro>(Clock::now() - start).count() / 10000;
-
-    const auto shared = Clock::now();
-    for (auto _ : state) workers.Run(workers.Count(), work);
-    const double together = std::chrono::duration<double, std::micro>(Clock::now() - shared).count();
-    state.counters["work_us"] = alone;
-    state.counters["cost_us"] = together / static_cast<double>(state.iterations()) - alone;
+    constexpr int loops = 300;  // as many as a frame has
+    Compare(
+        state, loops,
+        [&] {
+            for (int i = 0; i < loops; ++i) workers.Run(workers.Count(), work);
+        },
+        "the work alone",
+        [&] {
+            for (int i = 0; i < loops; ++i) work(i);
+        });
 }
-BENCHMARK(SplitAndJoin)->ArgName("threads")->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
+BENCHMARK(SplitAndJoin)->ArgName("threads")->Arg(2)->Arg(4)->Arg(8)->UseManualTime();
 
 struct Speed {
     float Value = 1;
@@ -38,52 +37,49 @@ struct Place {
 };
 struct Nobody : Switchable {};
 
-template <int N>
 struct IdleSystem : System {
     Query<Speed, const Place, On<Nobody>> query_{Required};
     void OnUpdate() override {
         query_.Each([](Speed& speed, const Place&) { speed.Value = 0; });
     }
 };
+template <int N>
+struct NthIdleSystem : IdleSystem {};
 
 template <int... N>
 void AddIdleSystems(World& world, std::integer_sequence<int, N...>) {
     [[maybe_unused]] static const bool registered =
-        (SystemType::Register(IdOf<IdleSystem<N>>(), &detail::MakeSystem<IdleSystem<N>>, __FILE__, N).Id && ...);
-    (world.CreateSystem<IdleSystem<N>, SimulationPhase>(), ...);
+        (SystemType::Register(IdOf<NthIdleSystem<N>>(), &detail::MakeSystem<NthIdleSystem<N>>, __FILE__, N).Id && ...);
+    (world.CreateSystem<NthIdleSystem<N>, SimulationPhase>(), ...);
 }
 
-// 250 systems, of which none has anything to do. The entities that they could want exist, switched off.
+// A frame of 250 systems, of which none has anything to do. The entities that they could want exist, switched off.
 void IdleSystems(benchmark::State& state) {
-    World world;
-    for (int i = 0; i < 1000; ++i) world.Entities().Switch<Nobody>(world.Entities().Create(Speed{}, Place{}, Nobody{}), false);
-    if (state.range(0)) AddIdleSystems(world, std::make_integer_sequence<int, 250>());
-    for (auto _ : state) world.Frame(0);
-}
-BENCHMARK(IdleSystems)->ArgName("systems")->Arg(0)->Arg(250)->Unit(benchmark::kMicrosecond);
-
-struct SteerSystem : System {
-    Query<Place, const Speed> cars_{Required};
-    void OnUpdate() override {
-        cars_.Parallel([delta = Time().Delta](Place& place, const Speed& speed) {
-            const float turn = speed.Value * delta * 0.1f;
-            const Vec3 side{place.Heading.z, 0, -place.Heading.x};
-            place.Heading = Normalized(place.Heading + side * std::sin(turn));
-            place.Position += place.Heading * (speed.Value * delta);
-        });
+    World idle, empty;
+    for (World* world : {&idle, &empty}) {
+        EntityManager& entities = world->Entities();
+        for (int i = 0; i < 1000; ++i) entities.Switch<Nobody>(entities.Create(Speed{}, Place{}, Nobody{}), false);
     }
-};
-SYSTEM(SteerSystem);
-
-void MillionCars(benchmark::State& state) {
-    Workers::Shared().SetCount(static_cast<int>(state.range(0)));
-    World world;
-    std::vector<Entity> cars(1000000);
-    world.Entities().CreateMany(ComponentSet::Of<Place, Speed>(), cars);
-    world.CreateSystem<SteerSystem, SimulationPhase>();
-    for (auto _ : state) world.Frame();
+    AddIdleSystems(idle, std::make_integer_sequence<int, 250>());
+    Compare(
+        state, 1, [&] { idle.Frame(0); }, "without them", [&] { empty.Frame(0); });
 }
-BENCHMARK(MillionCars)->ArgName("threads")->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(IdleSystems)->UseManualTime();
+
+void OnAllCores(benchmark::State& state) {
+    EntityManager entities;
+    std::vector<Entity> cars(state.range(0));
+    entities.CreateMany(ComponentSet::Of<Place, Speed>(), cars);
+    Query<Place, const Speed> query{entities};
+    const auto steer = [](Place& place, const Speed& speed) {
+        const Vec3 side{place.Heading.z, 0, -place.Heading.x};
+        place.Heading = Normalized(place.Heading + side * std::sin(speed.Value * 0.001f));
+        place.Position += place.Heading * (speed.Value * 0.01f);
+    };
+    Compare(
+        state, state.range(0), [&] { query.Parallel(steer); }, "on one", [&] { query.Each(steer); });
+}
+BENCHMARK(OnAllCores)->Arg(10'000)->Arg(1'000'000)->UseManualTime();
 
 }  // namespace
 }  // namespace engine

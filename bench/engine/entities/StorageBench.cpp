@@ -1,10 +1,8 @@
-// Each figure stands beside the same work on plain arrays. docs/performance.md keeps the ratios.
+// What entities cost. docs/performance.md keeps the figures.
 
+#include "bench/Compare.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Query.h"
-#include "engine/entities/QueryScope.h"
-
-#include <benchmark/benchmark.h>
 
 #include <random>
 
@@ -35,37 +33,27 @@ void Move(Position& position, Velocity& velocity) {
     velocity.Y -= 0.1f;
 }
 
-void Sizes(benchmark::internal::Benchmark* bench) { bench->Arg(10'000)->Arg(1'000'000); }
+void Sizes(benchmark::internal::Benchmark* bench) { bench->Arg(10'000)->Arg(1'000'000)->UseManualTime(); }
 
-void PerEntity(benchmark::State& state, int64_t count) {
-    state.counters["each"] = benchmark::Counter(static_cast<double>(count) * state.iterations(),
-                                                benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
-}
+// --- loops ---
 
-// --- two components ---
-
-void TwoComponentsPlain(benchmark::State& state) {
+void CompareLoops(benchmark::State& state, EntityManager& entities) {
     std::vector<Position> positions(state.range(0));
     std::vector<Velocity> velocities(state.range(0));
-    for (auto _ : state) {
-        for (size_t i = 0; i < positions.size(); ++i) Move(positions[i], velocities[i]);
-        benchmark::ClobberMemory();
-    }
-    PerEntity(state, state.range(0));
-}
-BENCHMARK(TwoComponentsPlain)->Apply(Sizes);
-
-void LoopTwoComponents(benchmark::State& state, EntityManager& entities) {
     Query<Position, Velocity> moving{entities};
-    for (auto _ : state) moving.Each([](Position& position, Velocity& velocity) { Move(position, velocity); });
-    PerEntity(state, state.range(0));
+    Compare(
+        state, state.range(0), [&] { moving.Each([](Position& position, Velocity& velocity) { Move(position, velocity); }); },
+        "plain arrays",
+        [&] {
+            for (size_t i = 0; i < positions.size(); ++i) Move(positions[i], velocities[i]);
+        });
 }
 
 void TwoComponents(benchmark::State& state) {
     EntityManager entities;
     std::vector<Entity> made(state.range(0));
     entities.CreateMany(ComponentSet::Of<Position, Velocity, Extra<1>, Extra<2>>(), made);
-    LoopTwoComponents(state, entities);
+    CompareLoops(state, entities);
 }
 BENCHMARK(TwoComponents)->Apply(Sizes);
 
@@ -84,23 +72,11 @@ void TwoComponentsIn26Combinations(benchmark::State& state) {
             if (e == i || (e * 7 + i) % 5 == 0) set.Add(*extras[e]);
         entities.CreateMany(set, made);
     }
-    LoopTwoComponents(state, entities);
+    CompareLoops(state, entities);
 }
 BENCHMARK(TwoComponentsIn26Combinations)->Apply(Sizes);
 
-void TwoComponentsOnAllCores(benchmark::State& state) {
-    EntityManager entities;
-    std::vector<Entity> made(state.range(0));
-    entities.CreateMany(ComponentSet::Of<Position, Velocity>(), made);
-    Query<Position, Velocity> moving{entities};
-    for (auto _ : state) moving.Parallel([](Position& position, Velocity& velocity) { Move(position, velocity); });
-    PerEntity(state, state.range(0));
-}
-BENCHMARK(TwoComponentsOnAllCores)->Apply(Sizes)->UseRealTime();
-
-// --- switches ---
-
-// The percentage of entities that have each tag on. Compare with 0: the same loop without asking for tags.
+// The second number is the percentage of entities that have each of the two tags on.
 void TwoTagsOn(benchmark::State& state) {
     EntityManager entities;
     std::vector<Entity> made(state.range(0));
@@ -114,175 +90,74 @@ void TwoTagsOn(benchmark::State& state) {
     Query<Position, Velocity, On<Near, Moving>> chosen{entities};
     Query<Position, Velocity> all{entities};
     const auto move = [](Position& position, Velocity& velocity) { Move(position, velocity); };
-    for (auto _ : state) {
-        if (state.range(1) == 0) all.Each(move);
-        else chosen.Each(move);
-    }
-    PerEntity(state, state.range(0));
+    Compare(
+        state, state.range(0), [&] { chosen.Each(move); }, "loop over all", [&] { all.Each(move); });
 }
-BENCHMARK(TwoTagsOn)->ArgsProduct({{10'000, 1'000'000}, {0, 10, 50, 70, 90, 100}});
+BENCHMARK(TwoTagsOn)->ArgsProduct({{10'000, 1'000'000}, {10, 50, 70, 90, 100}})->UseManualTime();
 
-// --- by handle ---
+// --- by handle, in random order ---
 
-std::vector<int> Shuffled(int64_t count) {
-    std::vector<int> order(count);
-    for (int i = 0; i < count; ++i) order[i] = i;
-    std::shuffle(order.begin(), order.end(), std::mt19937(2));
-    return order;
-}
-
-// The plain counterpart: handles, and one table that says which row belongs to a handle, if it is still good.
+// Handles, and one table that says which row belongs to a handle, if it is still good.
 struct PlainTable {
     struct Entry {
         int Row;
         uint32_t Version;
     };
     std::vector<Entry> Entries;
-    std::vector<Entity> Order;
-    explicit PlainTable(int64_t count) {
-        for (int i = 0; i < count; ++i) Entries.push_back({i, 1});
-        for (const int i : Shuffled(count)) Order.emplace_back(i, 1u);
-    }
+    std::vector<Position> Positions;
+    std::vector<uint8_t> On;
     int Row(Entity entity) const {
         const Entry& entry = Entries[entity.Index];
         return entry.Version == entity.Version ? entry.Row : 0;
     }
 };
 
-void ReadOtherPlain(benchmark::State& state) {
-    const PlainTable table(state.range(0));
-    std::vector<Position> positions(state.range(0));
-    float sum = 0;
-    for (auto _ : state)
-        for (const Entity entity : table.Order) sum += positions[table.Row(entity)].X;
-    benchmark::DoNotOptimize(sum);
-    PerEntity(state, state.range(0));
-}
-BENCHMARK(ReadOtherPlain)->Apply(Sizes);
-
 struct Population {
     EntityManager Entities;
     std::vector<Entity> Order;
-    explicit Population(int64_t count) {
-        std::vector<Entity> made(count);
-        Entities.CreateMany(ComponentSet::Of<Position, Velocity, Near, Extra<1>>(), made);
-        for (const int i : Shuffled(count)) Order.push_back(made[i]);
+    PlainTable Plain;
+    explicit Population(int64_t count) : Order(count) {
+        Entities.CreateMany(ComponentSet::Of<Position, Velocity, Near, Extra<1>>(), Order);
+        Plain.Entries.resize(count + 1);
+        for (int i = 0; i < count; ++i) Plain.Entries[Order[i].Index] = {i, Order[i].Version};
+        Plain.Positions.resize(count);
+        Plain.On.resize(count);
+        std::shuffle(Order.begin(), Order.end(), std::mt19937(2));
     }
 };
 
 void ReadOther(benchmark::State& state) {
     Population city(state.range(0));
     float sum = 0;
-    for (auto _ : state)
-        for (const Entity entity : city.Order) sum += city.Entities.Get<Position>(entity).X;
+    Compare(
+        state, state.range(0),
+        [&] {
+            for (const Entity entity : city.Order) sum += city.Entities.Get<Position>(entity).X;
+        },
+        "plain table",
+        [&] {
+            for (const Entity entity : city.Order) sum += city.Plain.Positions[city.Plain.Row(entity)].X;
+        });
     benchmark::DoNotOptimize(sum);
-    PerEntity(state, state.range(0));
 }
 BENCHMARK(ReadOther)->Apply(Sizes);
 
-void SwitchPlain(benchmark::State& state) {
-    const PlainTable table(state.range(0));
-    std::vector<uint8_t> on(state.range(0));
-    for (auto _ : state)
-        for (const Entity entity : table.Order) on[table.Row(entity)] ^= 1;
-    benchmark::DoNotOptimize(on.data());
-    PerEntity(state, state.range(0));
-}
-BENCHMARK(SwitchPlain)->Apply(Sizes);
-
-void Switch(benchmark::State& state) {
+void SwitchOther(benchmark::State& state) {
     Population city(state.range(0));
     bool on = true;
-    for (auto _ : state) {
-        on = !on;
-        for (const Entity entity : city.Order) city.Entities.Switch<Near>(entity, on);
-    }
-    PerEntity(state, state.range(0));
+    Compare(
+        state, state.range(0),
+        [&] {
+            on = !on;
+            for (const Entity entity : city.Order) city.Entities.Switch<Near>(entity, on);
+        },
+        "plain table",
+        [&] {
+            on = !on;
+            for (const Entity entity : city.Order) city.Plain.On[city.Plain.Row(entity)] = on;
+        });
 }
-BENCHMARK(Switch)->Apply(Sizes);
-
-// --- coming and going ---
-
-constexpr int Herd = 100'000;
-
-template <int... I>
-Entity MakeTemplate(EntityManager& entities, std::integer_sequence<int, I...>) {
-    return entities.Create(TemplateTag{}, Near{}, Moving{}, Mark<0>{}, Mark<1>{}, Extra<I>{}...);
-}
-
-void CopyAndDestroyTemplate(benchmark::State& state, bool measuresCopy) {
-    EntityManager entities;
-    const Entity car = MakeTemplate(entities, std::make_integer_sequence<int, 16>());
-    std::vector<Entity> made(Herd);
-    for (auto _ : state) {
-        if (!measuresCopy) state.PauseTiming();
-        entities.Copy(car, made);
-        if (!measuresCopy) state.ResumeTiming();
-        else state.PauseTiming();
-        entities.Destroy(made);
-        if (measuresCopy) state.ResumeTiming();
-    }
-    PerEntity(state, Herd);
-}
-void CopyTemplate(benchmark::State& state) { CopyAndDestroyTemplate(state, true); }
-void DestroyCopies(benchmark::State& state) { CopyAndDestroyTemplate(state, false); }
-BENCHMARK(CopyTemplate);
-BENCHMARK(DestroyCopies);
-
-void CopyOneByOne(benchmark::State& state) {
-    EntityManager entities;
-    const Entity car = MakeTemplate(entities, std::make_integer_sequence<int, 16>());
-    std::vector<Entity> made(Herd);
-    for (auto _ : state) {
-        for (Entity& entity : made) entity = entities.Copy(car);
-        state.PauseTiming();
-        for (const Entity entity : made) entities.Destroy(entity);
-        state.ResumeTiming();
-    }
-    PerEntity(state, Herd);
-}
-BENCHMARK(CopyOneByOne);
-
-void CreateOneByOne(benchmark::State& state) {
-    EntityManager entities;
-    std::vector<Entity> made(Herd);
-    for (auto _ : state) {
-        for (Entity& entity : made) entity = entities.Create(Position{}, Velocity{}, Extra<1>{}, Near{});
-        state.PauseTiming();
-        entities.Destroy(made);
-        state.ResumeTiming();
-    }
-    PerEntity(state, Herd);
-}
-BENCHMARK(CreateOneByOne);
-
-// One more component and away with it again: two moves.
-void AddAndRemove(benchmark::State& state) {
-    Population city(Herd);
-    for (auto _ : state) {
-        for (const Entity entity : city.Order) {
-            city.Entities.Add<Mark<0>>(entity);
-            city.Entities.Remove<Mark<0>>(entity);
-        }
-    }
-    PerEntity(state, Herd);
-}
-BENCHMARK(AddAndRemove);
-
-void CopyPlain(benchmark::State& state) {
-    struct Car {
-        std::byte Bytes[16 * 12];
-    };
-    const Car car{};
-    for (auto _ : state) {
-        std::vector<Car> made(Herd, car);
-        benchmark::DoNotOptimize(made.data());
-    }
-    PerEntity(state, Herd);
-}
-BENCHMARK(CopyPlain);
-
-// --- nothing to do ---
+BENCHMARK(SwitchOther)->Apply(Sizes);
 
 void ReadSingleton(benchmark::State& state) {
     Population city(10'000);
@@ -291,32 +166,79 @@ void ReadSingleton(benchmark::State& state) {
 }
 BENCHMARK(ReadSingleton);
 
-void AskRequiredQueries(benchmark::State& state) {
-    EntityManager entities;
-    // A city of many combinations; its cars are all switched off.
-    const auto extras = ExtraTypes(std::make_integer_sequence<int, 13>());
-    std::vector<Entity> made(100);
-    for (int i = 0; i < 40; ++i) {
-        auto set = ComponentSet::Of<Position, Velocity, Near>();
-        for (int e = 0; e < 26; ++e)
-            if ((e * 7 + i * 3) % 11 < 4) set.Add(*extras[e]);
-        entities.CreateMany(set, made);
-        for (const Entity entity : made) entities.Switch<Near>(entity, false);
-    }
-    std::vector<std::unique_ptr<QueryScope>> scopes;
-    std::vector<std::unique_ptr<QueryBase>> queries;
-    for (int i = 0; i < 250; ++i) {
-        scopes.push_back(std::make_unique<QueryScope>(QueryScope{&entities, "Idle"}));
-        QueryScope::Binding binding(*scopes.back());
-        if (i % 5 == 0) queries.push_back(std::make_unique<Query<Position, On<Near>>>(Required));
-        else queries.push_back(std::make_unique<Query<Position, Moving>>(Required));
-    }
+// --- coming and going ---
+
+constexpr int Herd = 100'000;
+
+// Prints how long `come` and `go` take for one of many entities.
+void ComeAndGo(benchmark::State& state, auto&& come, const char* goes, auto&& go) {
+    double coming = std::numeric_limits<double>::max(), going = coming;
     for (auto _ : state) {
-        int due = 0;
-        for (const auto& scope : scopes) due += scope->Matches();
-        benchmark::DoNotOptimize(due);
+        const double time = Seconds(come);
+        coming = std::min(coming, time);
+        going = std::min(going, Seconds(go));
+        state.SetIterationTime(time);
     }
+    state.SetLabel(fmt::format("{:.3g} ns each, {} {:.3g} ns", 1e9 * coming / Herd, goes, 1e9 * going / Herd));
 }
-BENCHMARK(AskRequiredQueries);
+
+struct Template {
+    EntityManager Entities;
+    Entity Car = Make(std::make_integer_sequence<int, 16>());
+    std::vector<Entity> Copies = std::vector<Entity>(Herd);
+
+    template <int... I>
+    Entity Make(std::integer_sequence<int, I...>) {
+        return Entities.Create(TemplateTag{}, Near{}, Moving{}, Mark<0>{}, Mark<1>{}, Extra<I>{}...);
+    }
+};
+
+// 20 components.
+void CopyTemplate(benchmark::State& state) {
+    Template of;
+    ComeAndGo(
+        state, [&] { of.Entities.Copy(of.Car, of.Copies); }, "destroying them", [&] { of.Entities.Destroy(of.Copies); });
+}
+BENCHMARK(CopyTemplate)->UseManualTime();
+
+void CopyTemplateOneByOne(benchmark::State& state) {
+    Template of;
+    ComeAndGo(
+        state,
+        [&] {
+            for (Entity& copy : of.Copies) copy = of.Entities.Copy(of.Car);
+        },
+        "destroying them",
+        [&] {
+            for (const Entity copy : of.Copies) of.Entities.Destroy(copy);
+        });
+}
+BENCHMARK(CopyTemplateOneByOne)->UseManualTime();
+
+void CreateOneByOne(benchmark::State& state) {
+    EntityManager entities;
+    std::vector<Entity> made(Herd);
+    ComeAndGo(
+        state,
+        [&] {
+            for (Entity& entity : made) entity = entities.Create(Position{}, Velocity{}, Extra<1>{}, Near{});
+        },
+        "destroying them", [&] { entities.Destroy(made); });
+}
+BENCHMARK(CreateOneByOne)->UseManualTime();
+
+void AddOneMoreComponent(benchmark::State& state) {
+    Population city(Herd);
+    ComeAndGo(
+        state,
+        [&] {
+            for (const Entity entity : city.Order) city.Entities.Add<Mark<0>>(entity);
+        },
+        "removing it",
+        [&] {
+            for (const Entity entity : city.Order) city.Entities.Remove<Mark<0>>(entity);
+        });
+}
+BENCHMARK(AddOneMoreComponent)->UseManualTime();
 
 }  // namespace

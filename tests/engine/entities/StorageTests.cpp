@@ -293,8 +293,9 @@ TEST(Queries, ALoopSeesWhatItSwitched) {
     EntityManager entities;
     std::vector<Entity> queue(300);
     entities.CreateMany(ComponentSet::Of<Path, Culled>(), queue);
-    for (const bool fromAllOn : {true, false}) {
-        for (int i = 0; i < 300; ++i) entities.Switch<Culled>(queue[i], fromAllOn || i % 3 != 1);
+    for (const int period : {3, 100, 1000}) {  // some are off, few, none
+        const auto isOn = [&](int i) { return i % period != period - 1; };
+        for (int i = 0; i < 300; ++i) entities.Switch<Culled>(queue[i], isOn(i));
         // Each one visited switches its follower off.
         std::vector<int> visited;
         Query<const Path, On<Culled>>{entities}.Each([&](Step at, const Path&) {
@@ -304,7 +305,7 @@ TEST(Queries, ALoopSeesWhatItSwitched) {
         });
         std::vector<int> expected;
         for (int i = 0; i < 300; ++i)
-            if ((fromAllOn || i % 3 != 1) && (expected.empty() || expected.back() != i - 1)) expected.push_back(i);
+            if (isOn(i) && (expected.empty() || expected.back() != i - 1)) expected.push_back(i);
         EXPECT_EQ(visited, expected);
     }
 }
