@@ -165,7 +165,6 @@ struct LightHandlerID {
 
 // A frame of lamps on a post, which follows a handler.
 struct LightFrameData {
-    Vec3 IndexPosition{0, 0, 0};
     // Null: it has no such lamp.
     Entity RedEntity;
     Entity YellowEntity;

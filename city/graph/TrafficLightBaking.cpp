@@ -130,7 +130,7 @@ BAKER(TrafficLightObject) {
             const Entity entity = entityOf(frame);
             if (!entity) continue;
             frames.push_back({.FrameEntity = entity});
-            LightFrameData lamps{.IndexPosition = frame->GetIndexPosition()};
+            LightFrameData lamps;
             if (const auto* withLamps = dynamic_cast<const TrafficLightFrame*>(frame.Get())) {
                 lamps.RedEntity = entityOf(withLamps->redLight);
                 lamps.YellowEntity = entityOf(withLamps->yellowLight);

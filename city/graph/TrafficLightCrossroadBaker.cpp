@@ -27,6 +27,9 @@ BAKER(TrafficLightCrossroad) {
         data.TrafficNodeScopes.push_back(baker.Of(node, Place::None));
         data.HasInnerSubNodes |= HasAny(node->subNodeType, TrafficNodeSubNodeType::Inner);
     }
+    if (authoring.HasLights() && authoring.HasNullTrafficLightHandler())
+        Log::Information("Crossroad '{0}' InstanceID {1} has null TrafficLightHandler.{2}", authoring.Name(),
+                         authoring.InstanceId(), hint);
     const Entity crossroad = BakerExtension::CreateAdditionalEntityWithBakerRef(baker, Place::None);
     baker.Add(crossroad, ComponentSet::Of<SegmentInitTag, SegmentTrafficNodeData, SegmentPedestrianNodeData>());
     baker.Add(crossroad, data);
