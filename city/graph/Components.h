@@ -55,7 +55,7 @@ struct TrafficNodeAvailableTag : Switchable {};
 // The paths that leave a lane; on a sub node, the path that passes it.
 struct PathConnectionElement : BufferElement {
     int GlobalPathIndex = -1;
-    // By which streaming finds what it leads to in another segment; -1: it lies in the same one, or there is none.
+    // By which streaming finds what it leads to in another section; -1: it lies in the same one, or there is none.
     int ConnectedHash = -1;
     int ConnectedSubHash = -1;
     int StartLocalNodeIndex = 0;    // the route node at which a car from here enters the path
@@ -108,13 +108,13 @@ struct RuntimePathDataRef {
 
 // A set.
 enum class ConnectionType : int32_t {
-    StreamingConnection = 1,          // leads into another segment
-    ExternalStreamingConnection = 2,  // is where another segment leads
+    StreamingConnection = 1,          // leads into another section
+    ExternalStreamingConnection = 2,  // is where another section leads
 };
 constexpr ConnectionType operator|(ConnectionType a, ConnectionType b) {
     return static_cast<ConnectionType>(static_cast<int>(a) | static_cast<int>(b));
 }
-// On lanes and sub nodes with connections from one segment into another.
+// On lanes and sub nodes with connections from one section into another.
 struct TrafficNodeDynamicConnection {
     city::ConnectionType ConnectionType{};
     int PositionHash = -1;  // by which others find it

@@ -50,7 +50,7 @@ struct RoadStatConfig {
     int TrafficNodeTotal = 0;  // lanes and sub nodes
     int PedestrianNodeTotal = 0;
     int TrafficNodeStreamingTotal = 0;     // those with a TrafficNodeDynamicConnection ...
-    int TrafficNodeDynamicStreaming = 0;   // ... that lead into another crossroad
+    int TrafficNodeDynamicStreaming = 0;   // ... that lead into another section
     int TrafficNodePassiveConnection = 0;  // ... that others lead to
 };
 

@@ -118,8 +118,8 @@ private:
                 Report("{0} Path '{1}' InstanceID {2} intersected path is null", Header(), path.Name(), path.InstanceId());
                 continue;
             }
-            const bool hasNode =
-                crossing.LocalNodeIndex >= 0 && crossing.LocalNodeIndex < static_cast<int>(path.wayPoints.size());
+            const int nodeCount = std::min(static_cast<int>(path.wayPoints.size()), static_cast<int>(NoRouteNode));
+            const bool hasNode = crossing.LocalNodeIndex >= 0 && crossing.LocalNodeIndex < nodeCount;
             made.IntersectPoints.push_back(
                 {.Point = crossing.GetIntersectPoint(path),
                  .LocalNodeIndex = static_cast<uint8_t>(hasNode ? crossing.LocalNodeIndex : NoRouteNode),

@@ -16,19 +16,21 @@ public:
     explicit PathRelations(const EntityManager& entities) : entities_(entities) {}
 
     std::vector<PathBlobData> Of(std::span<const Entity> scopes) {
-        for (const Entity scope : scopes) {
-            const auto& node = entities_.Get<TrafficNodeScopeBakingData>(scope);
-            for (const auto* side : {&node.RightLaneEntities, &node.LeftLaneEntities})
-                for (const TrafficNodeTempData& lane : *side)
-                    for (const PathTempSettingsData& path : lane.Paths) {  // in the order of their indexes
-                        sources_.push_back(&path);
-                        paths_.push_back(path.Path);
-                    }
-        }
-        for (const Entity scope : scopes) {
-            const auto& node = entities_.Get<TrafficNodeScopeBakingData>(scope);
-            for (const auto* side : {&node.RightLaneEntities, &node.LeftLaneEntities}) RelateLanes(*side);
-        }
+        const auto forSides = [&](auto visit) {
+            for (const Entity scope : scopes) {
+                const auto& node = entities_.Get<TrafficNodeScopeBakingData>(scope);
+                visit(node.RightLaneEntities);
+                visit(node.LeftLaneEntities);
+            }
+        };
+        forSides([&](const std::vector<TrafficNodeTempData>& lanes) {
+            for (const TrafficNodeTempData& lane : lanes)
+                for (const PathTempSettingsData& path : lane.Paths) sources_.push_back(&path);
+        });
+        std::ranges::sort(sources_, {}, [](const PathTempSettingsData* path) { return path->GlobalPathIndex; });
+        for (const PathTempSettingsData* path : sources_) paths_.push_back(path->Path);
+
+        forSides([&](const std::vector<TrafficNodeTempData>& lanes) { RelateLanes(lanes); });
         for (const PathTempSettingsData* path : sources_) {
             FindCrossings(*path);
             if (path->Path.PathConnectionType == PathConnectionType::TrafficNode) FindNextPaths(*path);
