@@ -45,11 +45,11 @@ struct TrafficNodeCapacityComponent {
     bool HasCar() const { return static_cast<bool>(CarEntity); }
     bool HasSlots() const { return Capacity > 0 || Capacity == -1; }
 };
-// No car stands on it.
+// No car stands on it. Only where cars stop for a while: on all but default nodes.
 struct TrafficNodeAvailableComponent {
     bool IsAvailable = true;
 };
-// On: no car stands on it, and it has a free place.
+// On: there is a free place, and no car stands on it.
 struct TrafficNodeAvailableTag : Switchable {};
 
 // The paths that leave a lane; on a sub node, the path that passes it.

@@ -25,12 +25,9 @@ bool Covers(const CarHashEntityComponent& car, const LocalToWorld& lane, const T
 
 }  // namespace
 
-// Finds the lanes on which a car stands. Those that are culled keep what was found last. Lanes with places to stand are asked
-// about all the time; the others, nearly all of them, take turns.
+// Finds the places on which a car stands. Those that are culled keep what was found last.
 struct TrafficNodeCalculateOverlapSystem : System {
-    Query<const LocalToWorld, const TrafficNodeCapacityComponent, Touch<TrafficNodeAvailableComponent>, NotOn<CulledEventTag>>
-        lanes_;
-    int turn_ = 0;
+    Query<const LocalToWorld, Touch<TrafficNodeAvailableComponent>, NotOn<CulledEventTag>> lanes_;
 
     void OnCreate() override {
         RequireSingleton<CarHashMap>();
@@ -40,11 +37,7 @@ struct TrafficNodeCalculateOverlapSystem : System {
     void OnUpdate() override {
         const CarGrid& cars = *Entities().Single<CarHashMap>().Cars;
         const TrafficRoadOverlapConfig config = *Entities().Single<TrafficRoadOverlapConfigReference>().Config;
-        constexpr int Turns = 16;  // frames
-        turn_ = (turn_ + 1) % Turns;
-        lanes_.Parallel([&](Entity lane, const LocalToWorld& place, const TrafficNodeCapacityComponent& places,
-                            Touch<TrafficNodeAvailableComponent> available) {
-            if (lane.Index % Turns != turn_ && places.Capacity == -1) return;
+        lanes_.Parallel([&](const LocalToWorld& place, Touch<TrafficNodeAvailableComponent> available) {
             const bool isFree =
                 !cars.Near(place.Position, 10, [&](const CarHashEntityComponent& car) { return Covers(car, place, config); });
             if (available->IsAvailable != isFree) available.Edit().IsAvailable = isFree;

@@ -4,7 +4,6 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/vehicles/CarHashMap.h"
-#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -41,8 +40,6 @@ struct Coming {
     float Distance;  // along the path
 };
 
-}  // namespace
-
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
 class SpawnPass {
 public:
@@ -77,7 +74,7 @@ public:
 private:
     bool AddOne() {
         const float drawn = random_.NextFloat() * models_.back().WeightUpTo;
-        const Model& model = *std::ranges::upper_bound(models_, drawn, {}, &Model::WeightUpTo);
+        const Model& model = *std::ranges::lower_bound(models_, drawn, {}, &Model::WeightUpTo);
         constexpr int MostPlaces = 50;
         for (int i = 0; i < MostPlaces; ++i)
             if (TryPlace(model)) return true;
@@ -161,13 +158,15 @@ private:
     RandomGenerator& random_ = SharedRandom();
 };
 
+}  // namespace
+
 // Keeps as many cars in the city as its settings say. The first ones appear all at once and everywhere, later ones out of
 // sight and a few at a time.
 struct TrafficSpawnerSystem : System {
     using Nodes = Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>>;
     Nodes allNodes_, nodes_;
     Query<On<TrafficTag>> cars_;
-    Query<On<CullPointTag>, const LocalTransform> cullPoint_{Required};
+    Query<On<CullPointTag>, const LocalTransform> cullPoint_;
     CullState spawnState_ = CullState::CloseToCamera;
     bool isFirst_ = true;
     double nextSpawnTime_ = 0;
@@ -194,21 +193,24 @@ struct TrafficSpawnerSystem : System {
 
         if (!isFirst_) missing = std::min(missing, config.MaxSpawnCountByIteration);
         const std::vector<Entity> near = nodes.Snapshot();
-        if (near.empty()) return;
-        SpawnPass(Entities(), near, GetRange()).Add(missing);
+        const std::optional<Range> range = GetRange();
+        if (near.empty() || !range) return;
+        SpawnPass(Entities(), near, *range).Add(missing);
         isFirst_ = false;
         nextSpawnTime_ =
             Time().Elapsed + static_cast<double>(SharedRandom().NextFloat(config.MinSpawnDelay, config.MaxSpawnDelay));
     }
 
-    Range GetRange() {
+    // None while nobody knows where the middle of it all is.
+    std::optional<Range> GetRange() {
         const CullSystemConfig& culling = *Entities().Single<CullSystemConfigReference>().Config;
-        if (!culling.HasCull) return {};
-        Range range{.Center = Entities().Get<LocalTransform>(cullPoint_.Single()).Position,
-                    .IgnoreY = culling.IgnoreY,
-                    .MaxSQ = culling.MaxDistanceSQ};
-        if (!isFirst_ && spawnState_ != CullState::InViewOfCamera) range.MinSQ = culling.VisibleDistanceSQ;
-        return range;
+        if (!culling.HasCull) return Range();
+        if (cullPoint_.Count() != 1) return {};
+        const bool inSight = isFirst_ || spawnState_ == CullState::InViewOfCamera;
+        return Range{.Center = Entities().Get<LocalTransform>(cullPoint_.Single()).Position,
+                     .IgnoreY = culling.IgnoreY,
+                     .MinSQ = inSight ? -1 : culling.VisibleDistanceSQ,
+                     .MaxSQ = culling.MaxDistanceSQ};
     }
 };
 SYSTEM(TrafficSpawnerSystem).In<SpawnerGroup>();

@@ -14,8 +14,4 @@ int VehicleDataCollection::GetCarModelIndexByID(std::string_view id) const {
     return found == vehicles.end() ? -1 : static_cast<int>(found - vehicles.begin());
 }
 
-std::string_view VehicleDataCollection::GetName(int carModelIndex) const {
-    return static_cast<size_t>(carModelIndex) < vehicles.size() ? std::string_view(vehicles[carModelIndex]) : "NaN";
-}
-
 }  // namespace city

@@ -13,7 +13,6 @@ public:
     std::vector<std::string> vehicles;  // their ids
 
     int GetCarModelIndexByID(std::string_view id) const;  // -1: there is none
-    std::string_view GetName(int carModelIndex) const;    // "NaN": there is none
 };
 
 }  // namespace city

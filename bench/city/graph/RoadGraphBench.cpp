@@ -1,18 +1,12 @@
 #include "city/graph/PathGraph.h"
 #include "city/run/CityRun.h"
-#include "city/vehicles/Components.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Random.h"
 #include "engine/entities/EntityManager.h"
-#include "engine/entities/Query.h"
-#include "engine/entities/Transforms.h"
-#include "engine/entities/World.h"
 
 #include <benchmark/benchmark.h>
 
 namespace city {
-
-struct TrafficNodeCalculateOverlapSystem;
 
 namespace {
 
@@ -50,29 +44,6 @@ void LookUpPath(benchmark::State& state) {
     state.counters["paths"] = graph.Count();
 }
 BENCHMARK(LookUpPath);
-
-// Which lanes are free, with 20,000 cars on the roads.
-void FindFreeLanes(benchmark::State& state) {
-    CityRun city(BigCity);
-    World world;
-    EntityManager& entities = world.Entities();
-    LoadBaked(entities, Bake(city.Stage().ActiveScene().Roots()));
-    UpdateSections(entities);
-    Query<Touch<CulledEventTag>> lanes(entities);
-    lanes.Each([](Touch<CulledEventTag> culled) { culled.Switch(false); });
-
-    const PathGraph& graph = entities.Single<PathGraph>();
-    RandomGenerator random(1);
-    for (int i = 0; i < 20'000; ++i) {
-        const int path = random.NextInt(0, graph.Count());
-        const Vec3 place = graph.GetPositionOnRoad(path, random.NextFloat(0, graph.GetPathData(path).PathLength)).Position;
-        entities.Create(CarTag(), BoundsComponent{.Size = {2, 1.5f, 4.5f}}, LocalToWorld{.Position = place});
-    }
-    world.Frame();
-    for (auto _ : state) world.Update<TrafficNodeCalculateOverlapSystem>();
-    state.counters["lanes"] = lanes.Count();
-}
-BENCHMARK(FindFreeLanes)->Unit(benchmark::kMicrosecond)->MeasureProcessCPUTime();
 
 }  // namespace
 }  // namespace city

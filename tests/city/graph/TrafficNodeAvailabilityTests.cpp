@@ -14,12 +14,11 @@ namespace {
 struct LaneWorld {
     World world;
     EntityManager& entities = world.Entities();
-    Entity lane;  // looks north
+    Entity lane;  // a parking place that looks north
 
-    explicit LaneWorld(CalculateMethod method = CalculateMethod::HighAccuracy,
-                       const TrafficNodeSettingsComponent& settings = {}) {
+    explicit LaneWorld(CalculateMethod method = CalculateMethod::HighAccuracy) {
         entities.Create(TrafficRoadOverlapConfigReference{MakeRecord(TrafficRoadOverlapConfig{.CalculateMethod = method})});
-        lane = TrafficNodes::Create(entities, {500, 1, 0}, Identity, settings);
+        lane = TrafficNodes::Create(entities, {500, 1, 0}, Identity, {.TrafficNodeType = TrafficNodeType::Parking});
         entities.Switch<CulledEventTag>(lane, false);
     }
     Entity Car(const Vec3& fromLane) {
@@ -28,7 +27,7 @@ struct LaneWorld {
                                LocalToWorld{.Position = place});
     }
     bool IsFree() {
-        for (int frame = 0; frame < 17; ++frame) world.Frame();  // until the lane has had its turn
+        for (int frame = 0; frame < 2; ++frame) world.Frame();
         return entities.IsOn<TrafficNodeAvailableTag>(lane);
     }
 };
@@ -56,7 +55,7 @@ TEST(TrafficNodeAvailability, CarsCoverTheLanesTheyStandOn) {
 }
 
 TEST(TrafficNodeAvailability, AParkingPlaceHoldsOneCar) {
-    LaneWorld city(CalculateMethod::HighAccuracy, {.TrafficNodeType = TrafficNodeType::Parking});
+    LaneWorld city;
     const TrafficRoadConfig config = TrafficRoadConfigAuthoring().CreateConfigBlob();
     const Entity first = city.Car({50, 0, 0}), second = city.Car({90, 0, 0});
     const auto arrive = [&](Entity car) {
