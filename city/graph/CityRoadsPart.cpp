@@ -11,6 +11,7 @@ CITY_PART(Roads, 10) {
     // Whoever lives has roads around it, also in the far corner of a section.
     streaming.distanceForStreamingIn = plan.LivingDistance + 1.5f * streaming.sectionCellSize;
     streaming.distanceForStreamingOut = streaming.distanceForStreamingIn + 25;
+    streaming.ignoreY = true;  // the cull point may fly high above those who live
     SceneObject& roads = city.Stage().Create("Roads", &city.Root());
     roads.Add<RoadStatConfigAuthoring>();
     roads.Add<RoadSceneAuthoring>();

@@ -84,8 +84,8 @@ void CityRun::AddUpdater(RuntimeConfigAwaiterBase& config) {
 
 bool CityRun::Start() {
     constexpr double Longest = 60;
+    root_->FindChild("Cull point")->SetPosition(cullPoint_);
     stage_.Play();
-    SetCullPoint(cullPoint_);
     while (bootstrap_->Progress() < 1 && stage_.Time.Now().Elapsed < Longest) Frame();
     if (bootstrap_->Progress() >= 1) return true;
     Log::Error("CityRun. The start-up is still at {:.0f} % after {} s", 100 * bootstrap_->Progress(), Longest);

@@ -11,9 +11,12 @@ CITY_PART(Traffic, 20) {
     auto& settings = traffic.Add<TrafficSettings>();
     settings.trafficCarSettingsConfig = Assets::Load<TrafficCarSettingsConfig>("City/TrafficCarSettings");
     settings.trafficCarSpawnerConfig = Assets::Create<TrafficCarSpawnerConfig>("Cars");
-    settings.trafficCarSpawnerConfig->PreferableCount = plan.Cars;
-    // A large city fills up as quickly as a small one.
-    settings.trafficCarSpawnerConfig->MaxSpawnCountByIteration = std::clamp(plan.Cars / 20, 10, 500);
+    TrafficCarSpawnerConfig& cars = *settings.trafficCarSpawnerConfig;
+    cars.PreferableCount = plan.Cars;
+    // Streets fill up as quickly as the fastest driver comes to see them.
+    cars.MaxSpawnCountByIteration = std::clamp(plan.Cars / 20, 10, 500);
+    cars.MinSpawnDelay = 0.1f;
+    cars.MaxSpawnDelay = 0.3f;
 
     city.AddConfig<TrafficNavConfigAuthoring>();
     city.AddConfig<TrafficApproachConfigAuthoring>();
@@ -24,9 +27,9 @@ CITY_PART(Traffic, 20) {
     city.AddConfig<TrafficAntistuckConfigAuthoring>();
     city.AddInitializer<TrafficInitializer>();
 
-    auto& cars = city.Stage().Create("Cars", &city.SubScene()).Add<TrafficEntityPoolBakerRef>();
-    cars.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-    cars.presets = {Assets::Load<TrafficCarPoolPreset>("City/TrafficCars")};
+    auto& models = city.Stage().Create("Cars", &city.SubScene()).Add<TrafficEntityPoolBakerRef>();
+    models.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
+    models.presets = {Assets::Load<TrafficCarPoolPreset>("City/TrafficCars")};
 }
 
 }  // namespace city

@@ -107,5 +107,20 @@ TEST(TrafficSpawner, FillsAGeneratedCityWithAllItsModels) {
     EXPECT_EQ(log.Count(LogLevel::Error) + log.Count(LogLevel::Warning), 0);
 }
 
+TEST(TrafficSpawner, KeepsUpWithAFastDriver) {
+    CityRun city({.Roads = {.Columns = 12, .Rows = 12}, .Cars = 200, .LivingDistance = 200, .VisibleDistance = 60});
+    const Query<On<TrafficTag>> cars(city.Entities());
+    city.SetCullPoint({-300, 0, 0});
+    ASSERT_TRUE(city.Start());
+    constexpr float Speed = 30;
+    int fewest = 200;
+    for (float x = -300; x < 300; x += Speed / 60) {
+        city.SetCullPoint({x, 0, 0});
+        city.Frame();
+        fewest = std::min(fewest, cars.Count());
+    }
+    EXPECT_GT(fewest, 180);
+}
+
 }  // namespace
 }  // namespace city
