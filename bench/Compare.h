@@ -6,11 +6,10 @@
 #include <algorithm>
 #include <chrono>
 #include <limits>
+#include <string>
 
-// For figures that hold on any machine, however busy it is: the same work is done in two ways in turn, and the fastest run
-// of each counts. Register with ->UseManualTime().
-//
-//     Compare(state, count, [&] { ... }, "plain", [&] { ... });   // prints "1.25 ns, plain 1.22 ns: 1.02 times"
+// For figures that hold on a busy machine, too: work is done several times, and the fastest run counts. Where it stands
+// beside other work, both are done in turn. Register these benchmarks with ->UseManualTime(); the figures are their labels.
 
 inline double Seconds(auto&& work) {
     const auto start = std::chrono::steady_clock::now();
@@ -19,15 +18,26 @@ inline double Seconds(auto&& work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-inline void Compare(benchmark::State& state, int64_t count, auto&& work, const char* otherName, auto&& other) {
-    double fastest = std::numeric_limits<double>::max(), fastestOther = fastest;
+struct Fastest {
+    double Work = std::numeric_limits<double>::max(), Other = Work;  // seconds
+};
+
+inline Fastest MeasureInTurn(benchmark::State& state, auto&& work, auto&& other) {
+    Fastest fastest;
     for (auto _ : state) {
         // Twice each: the second finds in the caches what the first needed.
         double time = 0;
-        for (int i = 0; i < 2; ++i) fastest = std::min(fastest, time = Seconds(work));
-        for (int i = 0; i < 2; ++i) fastestOther = std::min(fastestOther, Seconds(other));
+        for (int i = 0; i < 2; ++i) fastest.Work = std::min(fastest.Work, time = Seconds(work));
+        for (int i = 0; i < 2; ++i) fastest.Other = std::min(fastest.Other, Seconds(other));
         state.SetIterationTime(time);
     }
-    const double each = 1e9 * fastest / static_cast<double>(count), otherEach = 1e9 * fastestOther / static_cast<double>(count);
-    state.SetLabel(fmt::format("{:.3g} ns, {} {:.3g} ns: {:.2f} times", each, otherName, otherEach, each / otherEach));
+    return fastest;
+}
+
+// Prints "1.25 ns each, plain arrays 1.22 ns: 1.02 times".
+inline void Compare(benchmark::State& state, int64_t count, auto&& work, const char* otherName, auto&& other) {
+    const Fastest fastest = MeasureInTurn(state, work, other);
+    const double nanoseconds = 1e9 / static_cast<double>(count);
+    state.SetLabel(fmt::format("{:.3g} ns each, {} {:.3g} ns: {:.2f} times", fastest.Work * nanoseconds, otherName,
+                               fastest.Other * nanoseconds, fastest.Work / fastest.Other));
 }

@@ -29,6 +29,7 @@ void Log::Write(LogLevel level, std::string_view text) {
         return;
     }
     std::FILE* out = level == LogLevel::Information ? stdout : stderr;
+    if (out == stderr) std::fflush(stdout);  // what was said before comes first
     std::fputs(Prefix(level), out);
     std::fwrite(text.data(), 1, text.size(), out);
     std::fputc('\n', out);

@@ -87,7 +87,10 @@ ParallelCommands CommandBuffer::Parallel() {
 
 CommandBuffer& ParallelCommands::At(int sortKey) const {
     auto& own = buffer_->ofThreads_[Workers::ThisThread()];
-    if (!own) own = std::make_unique<CommandBuffer>(buffer_->entities_, buffer_->owner_);
+    if (!own) {
+        own = std::make_unique<CommandBuffer>(buffer_->entities_, buffer_->owner_);
+        own->outer_ = buffer_;
+    }
     own->BeginRun(sortKey);
     return *own;
 }
@@ -103,6 +106,7 @@ void CommandBuffer::BeginRun(int sortKey) {
 Entity CommandBuffer::Resolve(Entity entity) const {
     if (entity.Index >= 0) return entity;
     if (entity.Version == number_) return made_[-entity.Index - 1];
+    if (outer_) return outer_->Resolve(entity);
     if (Checks) throw Misuse(fmt::format("{}: a command names an entity that another buffer creates", owner_));
     return Entity();
 }

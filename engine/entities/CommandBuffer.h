@@ -64,7 +64,7 @@ public:
         RecordElements(Action::Append, entity, TypeOf<T>(), &element, 1);
     }
 
-    // For parallel loops. Their commands play after the buffer's own, ordered by sort key.
+    // For parallel loops. Their commands play after the buffer's own, ordered by sort key, and may name what it creates.
     ParallelCommands Parallel();
 
     bool IsEmpty() const;
@@ -110,6 +110,7 @@ private:
     std::vector<Entity> made_;  // what the stand-ins became
     std::vector<Run> runs_;
     std::vector<std::unique_ptr<CommandBuffer>> ofThreads_;  // what each recorded; null for none
+    const CommandBuffer* outer_ = nullptr;                   // of a thread's: the one that they all belong to
 };
 
 // Records from many threads: commands.At(step.SortKey).Destroy(step.Self). Plays by sort key, whatever the threads were.

@@ -337,31 +337,22 @@ void EntityManager::Add(Entity entity, const ComponentType& type, const void* va
     if (isThere && !value) return;
     if (!isThere) {
         impl_->CheckStructure("Add", &type);
-        if (type.Kind == ComponentKind::Shared) {
-            Table& from = *Find(entity).In->Owner;
-            Impl::Key key;
-            for (const auto& column : from.Columns) key.emplace_back(column.Type, column.SharedValue);
-            key.emplace_back(&type, impl_->KeepShared(type, value ? value : type.Default));
-            impl_->Move(entity, impl_->TableFor(std::move(key)));
-            return;
-        }
-        impl_->Move(entity, impl_->TableWith(*Find(entity).In->Owner, type));
+        Table& from = *Find(entity).In->Owner;
+        if (type.Kind == ComponentKind::Shared)
+            return impl_->Move(entity, impl_->TableWithShared(from, type, value ? value : type.Default));
+        impl_->Move(entity, impl_->TableWith(from, type));
     }
     if (value) Set(entity, type, value);
 }
 
 void EntityManager::Set(Entity entity, const ComponentType& type, const void* value) {
-    const Place place = Find(entity);
     const Cell cell = Find(entity, type);
     if (!cell) FailAbsent(entity, type, "Set");
     if (type.Kind == ComponentKind::Shared) {
         impl_->CheckStructure("Set", &type);
-        const void* kept = impl_->KeepShared(type, value);
-        Impl::Key key;
-        for (const auto& column : place.In->Owner->Columns)
-            key.emplace_back(column.Type, column.Type == &type ? kept : column.SharedValue);
-        Table& to = impl_->TableFor(std::move(key));
-        if (&to != place.In->Owner) impl_->Move(entity, to);
+        Table& from = *Find(entity).In->Owner;
+        Table& to = impl_->TableWithShared(from, type, value);
+        if (&to != &from) impl_->Move(entity, to);
         return;
     }
     if (type.Kind == ComponentKind::Tag) return;

@@ -185,6 +185,12 @@ EntityManager::Impl::Table& EntityManager::Impl::TableWith(Table& from, const Co
     return to;
 }
 
+EntityManager::Impl::Table& EntityManager::Impl::TableWithShared(Table& from, const ComponentType& type, const void* value) {
+    Key key = KeyOf(from, [&](auto& kept) { return &kept != &type; });
+    key.emplace_back(&type, KeepShared(type, value));
+    return TableFor(std::move(key));
+}
+
 EntityManager::Impl::Table& EntityManager::Impl::TableWithout(Table& from, const ComponentType& type) {
     for (const auto& step : from.Without)
         if (step.Type == &type) return *step.To;

@@ -133,6 +133,7 @@ struct EntityManager::Impl {
     const void* KeepShared(const ComponentType& type, const void* value);
     Table& TableFor(Key key);
     Table& TableWith(Table& from, const ComponentType& type);  // not shared
+    Table& TableWithShared(Table& from, const ComponentType& type, const void* value);
     Table& TableWithout(Table& from, const ComponentType& type);
     Table& TableOfCopies(Table& from);
     Table& TableOfRemains(Table& from);  // after destruction

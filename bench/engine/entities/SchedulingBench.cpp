@@ -16,15 +16,15 @@ void SplitAndJoin(benchmark::State& state) {
         for (int i = 0; i < 3000; ++i) benchmark::DoNotOptimize(i);
     };
     constexpr int loops = 300;  // as many as a frame has
-    Compare(
-        state, loops,
+    const Fastest fastest = MeasureInTurn(
+        state,
         [&] {
             for (int i = 0; i < loops; ++i) workers.Run(workers.Count(), work);
         },
-        "the work alone",
         [&] {
             for (int i = 0; i < loops; ++i) work(i);
         });
+    state.SetLabel(fmt::format("{:.2f} µs, besides the work", 1e6 * (fastest.Work - fastest.Other) / loops));
 }
 BENCHMARK(SplitAndJoin)->ArgName("threads")->Arg(2)->Arg(4)->Arg(8)->UseManualTime();
 
@@ -53,16 +53,20 @@ void AddIdleSystems(World& world, std::integer_sequence<int, N...>) {
     (world.CreateSystem<NthIdleSystem<N>, SimulationPhase>(), ...);
 }
 
-// A frame of 250 systems, of which none has anything to do. The entities that they could want exist, switched off.
+// A frame of 250 systems, of which none has anything to do: what they want is there, switched off.
 void IdleSystems(benchmark::State& state) {
     World idle, empty;
     for (World* world : {&idle, &empty}) {
         EntityManager& entities = world->Entities();
-        for (int i = 0; i < 1000; ++i) entities.Switch<Nobody>(entities.Create(Speed{}, Place{}, Nobody{}), false);
+        const Entity car = entities.Create(Speed{}, Place{}, Nobody{});
+        entities.Switch<Nobody>(car, false);
+        std::vector<Entity> cars(20'000);
+        entities.Copy(car, cars);
     }
     AddIdleSystems(idle, std::make_integer_sequence<int, 250>());
-    Compare(
-        state, 1, [&] { idle.Frame(0); }, "without them", [&] { empty.Frame(0); });
+    const Fastest fastest = MeasureInTurn(
+        state, [&] { idle.Frame(0); }, [&] { empty.Frame(0); });
+    state.SetLabel(fmt::format("{:.2f} µs for all, a frame without them {:.2f} µs", 1e6 * fastest.Work, 1e6 * fastest.Other));
 }
 BENCHMARK(IdleSystems)->UseManualTime();
 
@@ -76,8 +80,9 @@ void OnAllCores(benchmark::State& state) {
         place.Heading = Normalized(place.Heading + side * std::sin(speed.Value * 0.001f));
         place.Position += place.Heading * (speed.Value * 0.01f);
     };
-    Compare(
-        state, state.range(0), [&] { query.Parallel(steer); }, "on one", [&] { query.Each(steer); });
+    const Fastest fastest = MeasureInTurn(
+        state, [&] { query.Parallel(steer); }, [&] { query.Each(steer); });
+    state.SetLabel(fmt::format("{:.1f} times as fast as on one", fastest.Other / fastest.Work));
 }
 BENCHMARK(OnAllCores)->Arg(10'000)->Arg(1'000'000)->UseManualTime();
 

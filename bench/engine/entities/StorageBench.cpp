@@ -97,16 +97,16 @@ BENCHMARK(TwoTagsOn)->ArgsProduct({{10'000, 1'000'000}, {10, 50, 70, 90, 100}})-
 
 // --- by handle, in random order ---
 
-// Handles, and one table that says which row belongs to a handle, if it is still good.
+// Handles, and one table that says which row belongs to a handle, if it is still good. Tags are bits here, too.
 struct PlainTable {
     struct Entry {
-        int Row;
+        uint32_t Row;
         uint32_t Version;
     };
     std::vector<Entry> Entries;
     std::vector<Position> Positions;
-    std::vector<uint8_t> On;
-    int Row(Entity entity) const {
+    std::vector<uint64_t> On;
+    uint32_t Row(Entity entity) const {
         const Entry& entry = Entries[entity.Index];
         return entry.Version == entity.Version ? entry.Row : 0;
     }
@@ -119,9 +119,9 @@ struct Population {
     explicit Population(int64_t count) : Order(count) {
         Entities.CreateMany(ComponentSet::Of<Position, Velocity, Near, Extra<1>>(), Order);
         Plain.Entries.resize(count + 1);
-        for (int i = 0; i < count; ++i) Plain.Entries[Order[i].Index] = {i, Order[i].Version};
+        for (int i = 0; i < count; ++i) Plain.Entries[Order[i].Index] = {static_cast<uint32_t>(i), Order[i].Version};
         Plain.Positions.resize(count);
-        Plain.On.resize(count);
+        Plain.On.resize(count / 64 + 1);
         std::shuffle(Order.begin(), Order.end(), std::mt19937(2));
     }
 };
@@ -154,7 +154,12 @@ void SwitchOther(benchmark::State& state) {
         "plain table",
         [&] {
             on = !on;
-            for (const Entity entity : city.Order) city.Plain.On[city.Plain.Row(entity)] = on;
+            for (const Entity entity : city.Order) {
+                const uint32_t row = city.Plain.Row(entity);
+                uint64_t& word = city.Plain.On[row / 64];
+                const uint64_t bit = uint64_t{1} << row % 64;
+                word = on ? word | bit : word & ~bit;
+            }
         });
 }
 BENCHMARK(SwitchOther)->Apply(Sizes);

@@ -218,11 +218,6 @@ void TrafficFrame(benchmark::State& state) {
     std::ranges::sort(times);
     state.SetLabel(fmt::format("fastest {:.2f} ms, half below {:.2f} ms; hash after 100 frames {:016x}", times.front(),
                                times[times.size() / 2], hash.Total));
-    if (getenv("TIMES")) {
-        world.Times();
-        for (int frame = 0; frame < 300; ++frame) world.Frame();
-        fmt::print("{}", world.Times());
-    }
     Workers::Shared().SetCount(usual);
 }
 BENCHMARK(TrafficFrame)->ArgName("threads")->Arg(1)->Arg(4)->Arg(8)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -441,13 +441,14 @@ TEST(CommandBuffers, ParallelRecordingsPlayInTheSameOrderWhateverTheThreads) {
         std::vector<Entity> made(5'000);
         entities.CreateMany(ComponentSet::Of<Path, Speed>(), made);
         CommandBuffer later(entities);
+        const Entity school = later.Create(PlayerTag{});
         ParallelCommands many = later.Parallel();
         Query<const Path> cars{entities};
         cars.Parallel([&](Step at, const Path&) {
             CommandBuffer& own = many.At(at.SortKey);
             if (at.Index % 3 == 0) own.Destroy(at.Self);
             const Entity child = own.Create(Path{at.Index});
-            own.Add(child, Follows{.Leader = child});
+            own.Add(child, Follows{.Leader = at.Index % 2 ? child : school});
         });
         cars.Parallel([&](Step at, const Path&) { many.At(at.SortKey).Set(at.Self, Speed{4}); });
         later.Play();
@@ -455,6 +456,8 @@ TEST(CommandBuffers, ParallelRecordingsPlayInTheSameOrderWhateverTheThreads) {
         const Entity last = Query<const Follows>{entities}.Snapshot().back();
         EXPECT_EQ(entities.Get<Path>(last).Lane, 4'999);
         EXPECT_EQ(entities.Get<Follows>(last).Leader, last);
+        EXPECT_EQ(entities.Get<Follows>(Query<const Follows>{entities}.Snapshot()[0]).Leader,
+                  entities.SingleEntity<PlayerTag>());
     }
     EXPECT_EQ(hashes[0].FirstDifference(hashes[1]), "");
     EXPECT_EQ(hashes[0].Total, hashes[2].Total);
