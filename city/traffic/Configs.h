@@ -44,7 +44,7 @@ struct TrafficSpawnerConfigBlob {
     int MaxParkingCarsCount = 20;
     float MinSpawnDelay = 2;
     float MaxSpawnDelay = 6;
-    float MinSpawnCarDistance = 6.5f;
+    float MinSpawnCarDistance = 6.5f;  // between two cars' ends
 };
 struct TrafficSpawnerConfigBlobReference {
     RecordRef<TrafficSpawnerConfigBlob> Reference;

@@ -47,7 +47,7 @@ ASSET(TrafficCarSpawnerConfig) {
     field("maxParkingCarsCount", &T::MaxParkingCarsCount).Range(0, 200);
     field("minSpawnDelay", &T::MinSpawnDelay).Range(0, 200).Unit("s").Help("Shortest time until more appear");
     field("maxSpawnDelay", &T::MaxSpawnDelay).Range(0, 200).Unit("s").Help("Longest time until more appear");
-    field("minSpawnCarDistance", &T::MinSpawnCarDistance).Range(0, 20).Unit("m").Help("To the cars that are there");
+    field("minSpawnCarDistance", &T::MinSpawnCarDistance).Range(0, 20).Unit("m").Help("From its ends to those of other cars");
 }
 
 COMPONENT(TrafficSettings) {

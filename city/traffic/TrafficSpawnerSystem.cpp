@@ -109,7 +109,8 @@ private:
         return true;
     }
 
-    float MinDistance(float length, float otherLength) const { return std::max(length, otherLength) / 2 + minDistance_; }
+    // From the middle of one car to that of another.
+    float MinDistance(float length, float otherLength) const { return (length + otherLength) / 2 + minDistance_; }
 
     // By a car that will appear, too.
     bool IsTaken(int path, float distance, const Model& model) const {

@@ -96,12 +96,12 @@ TEST(TrafficSpawner, PutsACarWhereItIsWanted) {
 
 TEST(TrafficSpawner, FillsAGeneratedCityWithAllItsModels) {
     LogCapture log;
-    CityRun city({.Roads = {.Columns = 4, .Rows = 4}, .Cars = 300, .LivingDistance = 1000});
+    CityRun city({.Roads = {.Columns = 4, .Rows = 4}, .Cars = 200, .LivingDistance = 1000});
     ASSERT_TRUE(city.Start());
     Query<const CarModelComponent, On<TrafficTag>> cars(city.Entities());
     std::vector<int> models(8);
     cars.Each([&](const CarModelComponent& model) { ++models[model.Value]; });
-    EXPECT_EQ(cars.Count(), 300);
+    EXPECT_EQ(cars.Count(), 200);
     EXPECT_GT(std::ranges::min(models), 0);
     EXPECT_GT(models[0], 5 * models[7]);
     EXPECT_EQ(log.Count(LogLevel::Error) + log.Count(LogLevel::Warning), 0);
