@@ -97,8 +97,10 @@ int RunInWindow(const PlayOptions& options) {
         }
         game.Eyes().Update(input, std::min(seconds, 0.1f), game.City().Entities());
         game.Frame(seconds);
-        game.Draw(renderer, window.Size(), showsHelp ? HelpLines(game, counter.Rate()) : std::vector<std::string>());
-        renderer.Show();
+        const Int2 size = window.Size();
+        game.Draw(renderer, Int2(Vec2(size) * renderer.Quality().Scale),
+                  showsHelp ? HelpLines(game, counter.Rate()) : std::vector<std::string>());
+        renderer.Show(size);
         window.Show();
     }
     if (!options.Picture.empty() && !renderer.Read().Save(options.Picture)) return 1;

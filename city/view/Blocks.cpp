@@ -227,7 +227,7 @@ void Plant(const Region& land, float spacing, RandomGenerator& random, BuiltBloc
                     frame.At(x + random.NextFloat(-0.4f, 0.4f) * spacing, y + random.NextFloat(-0.4f, 0.4f) * spacing);
                 const MeshId kind = TreeMeshes[random.NextInt(0, 2)];
                 const MeshInstance tree = TreeAt(at, random);
-                if (random.NextFloat() < 0.75f && IsInside(ring, at)) block.Trees.emplace_back(kind, tree);
+                if (random.NextFloat() < 0.75f && IsInside(ring, at)) block.Trees.push_back({kind, tree});
             }
         }
     }
@@ -291,14 +291,14 @@ BuiltBlock BuildBlock(const Region& land, float central, uint32_t seed) {
     return block;
 }
 
-std::vector<std::pair<MeshId, MeshInstance>> PlantCountry(const Region& city, uint32_t seed) {
+std::vector<Tree> PlantCountry(const Region& city, uint32_t seed) {
     RandomGenerator random = RandomGenerator::FromIndex(seed);
     const Region far = city.Grown(260), near = city.Grown(8);
     const std::vector<Ring> outer = far.Rings(), inner = near.Rings();
     const auto isIn = [](const std::vector<Ring>& rings, Vec2 at) {
         return std::any_of(rings.begin(), rings.end(), [&](const Ring& ring) { return IsInside(ring, at); });
     };
-    std::vector<std::pair<MeshId, MeshInstance>> trees;
+    std::vector<Tree> trees;
     Vec2 low, high;
     far.Bounds(low, high);
     const auto groves = static_cast<int>((high.x - low.x) * (high.y - low.y) / 3500);
@@ -308,7 +308,7 @@ std::vector<std::pair<MeshId, MeshInstance>> PlantCountry(const Region& city, ui
         for (int i = random.NextInt(1, 9); i > 0; --i) {
             const Vec2 at = middle + Vec2(random.NextFloat(-14, 14), random.NextFloat(-14, 14));
             const MeshInstance tree = TreeAt(at, random);
-            if (isIn(outer, at) && !isIn(inner, at)) trees.emplace_back(kind, tree);
+            if (isIn(outer, at) && !isIn(inner, at)) trees.push_back({kind, tree});
         }
     }
     return trees;

@@ -5,10 +5,15 @@
 
 namespace city {
 
+struct Tree {
+    MeshId Kind;
+    MeshInstance At;
+};
+
 // What stands beside the streets.
 struct BuiltBlock {
     Mesh Houses;  // with the ground between them
-    std::vector<std::pair<MeshId, MeshInstance>> Trees;
+    std::vector<Tree> Trees;
 };
 
 // Houses along the border and gardens inside, or a park. `central` is 1 in the middle of the city, where houses are high,
@@ -16,6 +21,6 @@ struct BuiltBlock {
 BuiltBlock BuildBlock(const Region& block, float central, uint32_t seed);
 
 // Trees in the country near the city.
-std::vector<std::pair<MeshId, MeshInstance>> PlantCountry(const Region& city, uint32_t seed);
+std::vector<Tree> PlantCountry(const Region& city, uint32_t seed);
 
 }  // namespace city

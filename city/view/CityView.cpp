@@ -1,12 +1,14 @@
 #include "city/view/CityView.h"
 
 #include "city/traffic/Components.h"
-#include "city/view/Blocks.h"
 #include "city/view/CityCamera.h"
+#include "engine/base/Cells.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/scene/Stage.h"
+
+#include <map>
 
 namespace city {
 
@@ -34,27 +36,30 @@ SmoothMotion::Place SmoothMotion::At(Entity entity, const Place& latest) {
     } else if (track.Frame != frame_) {
         track = {entity.Version, frame_, track.Latest, latest};
     }
+    // The two directions are nearly the same: the straight way between them will do.
+    const Quat& last = track.Last.Rotation;
+    const Quat near = Dot(last, latest.Rotation) < 0 ? -last : last;
     return {Lerp(track.Last.Position, track.Latest.Position, share_),
-            Slerp(track.Last.Rotation, track.Latest.Rotation, share_)};
+            Normalized(near * (1 - share_) + track.Latest.Rotation * share_)};
 }
 
 namespace {
 
 // Nobody told a car its colour: then it is one that people buy.
-Color PaintOf(Entity car, MeshId model) {
+std::array<uint8_t, 4> PaintOf(Entity car, MeshId model) {
     constexpr Color Bought[] = {Rgb(0xE4E4E0), Rgb(0xE4E4E0), Rgb(0x26292D), Rgb(0x3B3F45), Rgb(0xA9AEB3),
                                 Rgb(0xA9AEB3), Rgb(0x8F1D22), Rgb(0xC23B2E), Rgb(0x24487E), Rgb(0x3F78B5),
                                 Rgb(0x2C5E48), Rgb(0xC9B48A), Rgb(0x7A4B2C)};
-    if (model == MeshNamed("Taxi")) return Rgb(0xF2C230);
-    if (model == MeshNamed("Bus")) return Rgb(0xC8402E);
-    return Bought[static_cast<uint32_t>(car.Index) * 2654435761u / 256 % std::size(Bought)];
+    if (model == MeshNamed("Taxi")) return PackTint(Rgb(0xF2C230));
+    if (model == MeshNamed("Bus")) return PackTint(Rgb(0xC8402E));
+    return PackTint(Bought[static_cast<uint32_t>(car.Index) * 2654435761u / 256 % std::size(Bought)]);
 }
 
 }  // namespace
 
 CityView::CityView(const engine::Stage& stage) {
     const CityGround ground = CityGround::Of(stage);
-    for (Mesh& mesh : GroundMeshes(ground, stage)) Keep(std::move(mesh));
+    for (Mesh& mesh : GroundMeshes(ground, stage)) ground_.push_back(Keep(std::move(mesh)));
     const CitySights sights = CitySights::Of(stage);
     std::vector<BuiltBlock> blocks(ground.Blocks.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int i) {
@@ -65,14 +70,26 @@ CityView::CityView(const engine::Stage& stage) {
         const float central = 1 - std::min(1.0f, Distance(at, sights.Middle) / sights.Radius);
         blocks[static_cast<size_t>(i)] = BuildBlock(block, central, static_cast<uint32_t>(i) + 1);
     });
-    const auto add = [this](const std::vector<std::pair<MeshId, MeshInstance>>& things) {
-        things_.insert(things_.end(), things.begin(), things.end());
-    };
     for (BuiltBlock& block : blocks) {
-        Keep(std::move(block.Houses));
-        add(block.Trees);
+        ground_.push_back(Keep(std::move(block.Houses)));
+        Plant(std::move(block.Trees));
     }
-    add(PlantCountry(ground.Pavement.Filled(), 1));
+    std::map<std::pair<int, int>, std::vector<Tree>> country;
+    for (const Tree& tree : PlantCountry(ground.Pavement.Filled(), 1)) {
+        constexpr float Side = 200;
+        const Int3 cell = CellOf(tree.At.Position, Side);
+        country[{cell.x, cell.z}].push_back(tree);
+    }
+    for (auto& [cell, trees] : country) Plant(std::move(trees));
+}
+
+void CityView::Plant(std::vector<Tree> trees) {
+    if (trees.empty()) return;
+    MeshBuilder build;
+    for (const Tree& tree : trees)
+        build.Copy(Meshes::Find(FarMesh(tree.Kind))->Shape, tree.At.Position, tree.At.Rotation, tree.At.Scale);
+    const MeshId far = Keep(build.Take());
+    groves_.push_back({far, Meshes::Find(far)->Bounds, std::move(trees)});
 }
 
 CityView::~CityView() {
@@ -87,8 +104,13 @@ MeshId CityView::Keep(Mesh mesh) {
 }
 
 void CityView::AddTo(MeshList& list, EntityManager& entities, double now, float step) {
-    for (const MeshId mesh : meshes_) list.Add(mesh, {});
-    for (const auto& [mesh, instance] : things_) list.Add(mesh, instance);
+    for (const MeshId mesh : ground_) list.Add(mesh, {});
+    for (const Grove& grove : groves_) {
+        constexpr float Near = 200;  // metres
+        if (Distance(grove.Bounds.Center, list.Eyes().Position) > grove.Bounds.Radius + Near) list.Add(grove.Far, {});
+        else
+            for (const Tree& tree : grove.Trees) list.Add(tree.Kind, tree.At);
+    }
     Query<const LocalToWorld, const MeshReference, Maybe<const MeshTint>, Absent<CarTag>> others(entities);
     others.Each([&](const LocalToWorld& at, const MeshReference& look, const MeshTint* tint) {
         list.Add(look.Mesh, InstanceOf(at, look, tint));
@@ -105,7 +127,7 @@ void CityView::AddCars(MeshList& list, EntityManager& entities) {
                   const CarWheelsComponent* wheels, const SpeedComponent* speed, const TrafficMovementComponent* movement) {
         constexpr float Braking = 0.4f;  // metres a second above what the driver wants, or standing
         MeshInstance instance = InstanceOf(at, look, tint);
-        if (!tint) instance.Tint = PackTint(PaintOf(car, look.Mesh));
+        if (!tint) instance.Tint = PaintOf(car, look.Mesh);
         const SmoothMotion::Place place = motion_.At(car, {at.Position, at.Rotation});
         instance.Position = place.Position;
         instance.Rotation = place.Rotation;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/view/Blocks.h"
 #include "engine/base/Clock.h"
 #include "engine/entities/Component.h"
 #include "engine/render/MeshList.h"
@@ -46,11 +46,20 @@ public:
     void AddTo(MeshList& list, EntityManager& entities, double now, float step);
 
 private:
+    // Trees that stand together, and from far away are one mesh.
+    struct Grove {
+        MeshId Far;
+        MeshBounds Bounds;
+        std::vector<Tree> Trees;
+    };
+
     MeshId Keep(Mesh mesh);
+    void Plant(std::vector<Tree> trees);
     void AddCars(MeshList& list, EntityManager& entities);
 
-    std::vector<MeshId> meshes_;  // that lie where they were made
-    std::vector<std::pair<MeshId, MeshInstance>> things_;
+    std::vector<MeshId> meshes_;  // all that were made for this city
+    std::vector<MeshId> ground_;  // those of streets and blocks
+    std::vector<Grove> groves_;
     SmoothMotion motion_;
 };
 

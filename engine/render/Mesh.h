@@ -64,6 +64,8 @@ public:
     void Cylinder(const Vec3& from, const Vec3& to, float radius, int sides, float endRadius = -1);
     // A round lump with soft shading; `uneven` pushes its points in and out by that share.
     void Ball(const Vec3& center, const Vec3& radius, float uneven = 0, uint32_t seed = 1);
+    // All of another mesh, in its own colours.
+    void Copy(const Mesh& mesh, const Vec3& position, const Quat& rotation, float scale);
 
     bool IsEmpty() const { return mesh_.Triangles.empty(); }
     Mesh Take(int decal = 0);

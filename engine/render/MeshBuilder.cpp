@@ -108,6 +108,17 @@ void MeshBuilder::Ball(const Vec3& center, const Vec3& radius, float uneven, uin
     }
 }
 
+void MeshBuilder::Copy(const Mesh& mesh, const Vec3& position, const Quat& rotation, float scale) {
+    const auto first = static_cast<uint32_t>(mesh_.Vertices.size());
+    for (MeshVertex vertex : mesh.Vertices) {
+        vertex.Position = position + rotation * (vertex.Position * scale);
+        const Vec3 normal = rotation * Vec3(vertex.Normal[0], vertex.Normal[1], vertex.Normal[2]);
+        for (int i = 0; i < 3; ++i) vertex.Normal[i] = static_cast<int8_t>(std::lround(std::clamp(normal[i], -127.0f, 127.0f)));
+        mesh_.Vertices.push_back(vertex);
+    }
+    for (const uint32_t corner : mesh.Triangles) mesh_.Triangles.push_back(first + corner);
+}
+
 Mesh MeshBuilder::Take(int decal) {
     mesh_.Decal = decal;
     return std::exchange(mesh_, {});

@@ -2,6 +2,9 @@
 
 #include "engine/entities/Transforms.h"
 
+#include <algorithm>
+#include <numeric>
+
 namespace engine {
 
 std::array<uint8_t, 4> PackTint(const Color& color) {
@@ -72,6 +75,7 @@ void MeshList::Begin(const Camera& camera, const Daylight& light, int shadowPixe
     for (Batch& batch : batches_) {
         indexes_[batch.Id] = static_cast<uint32_t>(indexes_.size());
         batch.Mesh = nullptr;
+        batch.Reach = INFINITY;
         for (auto& instances : batch.Instances) instances.clear();
     }
     for (uint32_t i = 0, count = static_cast<uint32_t>(batches_.size()); i < count; ++i) Prepare(i);
@@ -105,13 +109,23 @@ void MeshList::Add(MeshId mesh, const MeshInstance& instance) {
     const Vec3 center = instance.Position + instance.Rotation * bounds.Center * instance.Scale;
     const float radius = bounds.Radius * instance.Scale;
     Batch* simple = batch.Far < 0 ? &batch : &batches_[static_cast<size_t>(batch.Far)];
-    const bool isFar = radius * radius < farRatio_ * farRatio_ * DistanceSquared(center, camera_.Position);
+    const float distance = Distance(center, camera_.Position);
+    const bool isFar = radius < farRatio_ * distance;
     for (int view = 0; view < Views; ++view) {
         if (view != Eye && batch.Mesh->Shape.Decal) break;
         // Coarse shadows need no details.
         Batch& seen = isFar || view > FirstShadow ? *simple : batch;
-        if (volumes_[view].Touches(center, radius)) seen.Instances[view].push_back(instance);
+        if (!volumes_[view].Touches(center, radius)) continue;
+        seen.Instances[view].push_back(instance);
+        if (view == Eye) seen.Reach = std::min(seen.Reach, distance + radius);
     }
+}
+
+std::vector<uint32_t> MeshList::FromNearToFar() const {
+    std::vector<uint32_t> order(batches_.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::sort(order.begin(), order.end(), [this](uint32_t a, uint32_t b) { return batches_[a].Reach < batches_[b].Reach; });
+    return order;
 }
 
 size_t MeshList::Count(View view) const {

@@ -65,10 +65,13 @@ public:
     struct Batch {
         MeshId Id;
         const Meshes::Entry* Mesh = nullptr;  // null when there is no such mesh
+        float Reach = INFINITY;               // metres from the eye to the far side of the nearest instance
         int Far = -1;                         // the batch of its simpler look; -1: it has none
         std::array<std::vector<MeshInstance>, Views> Instances;
     };
     std::span<const Batch> Batches() const { return batches_; }
+    // The order that hides most before it is drawn: near things first, then the wide ground.
+    std::vector<uint32_t> FromNearToFar() const;
     const Camera& Eyes() const { return camera_; }
     const Daylight& Light() const { return light_; }
     const Mat4& Matrix(int view) const { return matrices_[view]; }

@@ -173,13 +173,13 @@ struct Renderer::Inside {
         return found->second;
     }
 
-    void DrawBatches(const MeshList& meshes, const std::vector<size_t>& firsts, int view, int decal) {
-        size_t next = static_cast<size_t>(view);
-        for (const auto& batch : meshes.Batches()) {
+    void DrawBatches(const MeshList& meshes, std::span<const uint32_t> order, const std::vector<size_t>& firsts, int view,
+                     int decal) {
+        for (const uint32_t index : order) {
+            const MeshList::Batch& batch = meshes.Batches()[index];
             const auto& instances = batch.Instances[static_cast<size_t>(view)];
-            if (!instances.empty() && batch.Mesh->Shape.Decal == decal)
-                OnCard(*batch.Mesh).Draw(firsts[next], instances.size());
-            next += MeshList::Views;
+            if (instances.empty() || batch.Mesh->Shape.Decal != decal) continue;
+            OnCard(*batch.Mesh).Draw(firsts[index * MeshList::Views + static_cast<size_t>(view)], instances.size());
         }
     }
 
@@ -214,7 +214,8 @@ bool Renderer::IsSoftware() {
 }
 
 Renderer::Renderer()
-    : Renderer(IsSoftware() ? DrawingQuality{.Samples = 1, .ShadowPixels = 1024, .SoftShadows = false} : DrawingQuality()) {}
+    : Renderer(IsSoftware() ? DrawingQuality{.Samples = 1, .ShadowPixels = 1024, .SoftShadows = false, .Scale = 0.75f}
+                            : DrawingQuality()) {}
 Renderer::Renderer(const DrawingQuality& quality) : inside_(std::make_unique<Inside>(quality)) {}
 Renderer::~Renderer() = default;
 
@@ -225,6 +226,7 @@ void Renderer::Draw(const MeshList& meshes, Int2 size) {
     ++in.Frame;
     in.Resize(size);
     const std::vector<size_t> firsts = in.Upload(meshes);
+    const std::vector<uint32_t> order = meshes.FromNearToFar();
     const Daylight& light = meshes.Light();
 
     glEnable(GL_DEPTH_TEST);
@@ -244,7 +246,7 @@ void Renderer::Draw(const MeshList& meshes, Int2 size) {
         glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, in.ShadowMap, 0, map);
         glClear(GL_DEPTH_BUFFER_BIT);
         in.Shadow.Set("viewProjection", meshes.Matrix(MeshList::FirstShadow + map));
-        in.DrawBatches(meshes, firsts, MeshList::FirstShadow + map, 0);
+        in.DrawBatches(meshes, order, firsts, MeshList::FirstShadow + map, 0);
     }
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_DEPTH_CLAMP);
@@ -268,7 +270,7 @@ void Renderer::Draw(const MeshList& meshes, Int2 size) {
     const float reaches[] = {meshes.ShadowReach(0), meshes.ShadowReach(1)};
     glUniform1fv(in.Meshes["shadowReaches"], MeshList::ShadowMaps, reaches);
     glBindTexture(GL_TEXTURE_2D_ARRAY, in.ShadowMap);
-    in.DrawBatches(meshes, firsts, MeshList::Eye, 0);
+    in.DrawBatches(meshes, order, firsts, MeshList::Eye, 0);
 
     // Flat on the ground: never behind it, and later ones cover earlier ones.
     int decals = 0;
@@ -278,7 +280,7 @@ void Renderer::Draw(const MeshList& meshes, Int2 size) {
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(-2, -8);
     glDepthMask(GL_FALSE);
-    for (int decal = 1; decal <= decals; ++decal) in.DrawBatches(meshes, firsts, MeshList::Eye, decal);
+    for (int decal = 1; decal <= decals; ++decal) in.DrawBatches(meshes, order, firsts, MeshList::Eye, decal);
     glDepthMask(GL_TRUE);
     glDisable(GL_POLYGON_OFFSET_FILL);
 
@@ -297,11 +299,12 @@ void Renderer::Draw(const DrawList& shapes, const Camera& camera) {
 
 void Renderer::DrawOnGlass(const DrawList& shapes) { inside_->DrawShapes(TrianglesOnGlass(shapes, inside_->Size)); }
 
-void Renderer::Show() {
+void Renderer::Show(Int2 window) {
     inside_->Resolve();
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
     const Int2 size = inside_->Size;
-    glBlitFramebuffer(0, 0, size.x, size.y, 0, 0, size.x, size.y, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    const GLenum how = size == window ? GL_NEAREST : GL_LINEAR;
+    glBlitFramebuffer(0, 0, size.x, size.y, 0, 0, window.x, window.y, GL_COLOR_BUFFER_BIT, how);
 }
 
 Picture Renderer::Read() {

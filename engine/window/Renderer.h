@@ -15,6 +15,7 @@ struct DrawingQuality {
     int Samples = 4;  // per pixel: smooth borders
     int ShadowPixels = 2048;
     bool SoftShadows = true;
+    float Scale = 1;  // of a picture's width and height to those of the window
 };
 
 // Draws with the graphics card, or what the machine has in place of one. Needs a Window, hidden or not.
@@ -35,7 +36,7 @@ public:
     // ... or on the glass, in pixels: x from the left, y from the top.
     void DrawOnGlass(const DrawList& shapes);
 
-    void Show();  // in the window, as large as it is
+    void Show(Int2 window);  // in the window, which may be larger or smaller
     Picture Read();
 
 private:

@@ -88,7 +88,11 @@ uniform float shadowReaches[2];
 uniform float shadowPixel;
 out vec4 result;
 
-float Random(vec2 of) { return fract(sin(dot(of, vec2(12.9898, 78.233))) * 43758.5453); }
+float Random(vec2 of) {
+    vec3 mixed = fract(of.xyx * 0.1031);
+    mixed += dot(mixed, mixed.yzx + 33.33);
+    return fract((mixed.x + mixed.y) * mixed.z);
+}
 float Cloudy(vec2 at) {
     vec2 cell = floor(at), in_ = fract(at);
     in_ = in_ * in_ * (3.0 - 2.0 * in_);

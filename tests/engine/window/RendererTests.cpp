@@ -5,6 +5,9 @@
 
 #include <gtest/gtest.h>
 
+// The graphics driver keeps some memory until the process ends.
+extern "C" const char* __lsan_default_suppressions() { return "leak:*"; }
+
 namespace engine {
 namespace {
 
