@@ -291,14 +291,14 @@ BuiltBlock BuildBlock(const Region& land, float central, uint32_t seed) {
     return block;
 }
 
-std::vector<Tree> PlantCountry(const Region& city, uint32_t seed) {
+std::vector<Thing> PlantCountry(const Region& city, uint32_t seed) {
     RandomGenerator random = RandomGenerator::FromIndex(seed);
     const Region far = city.Grown(260), near = city.Grown(8);
     const std::vector<Ring> outer = far.Rings(), inner = near.Rings();
     const auto isIn = [](const std::vector<Ring>& rings, Vec2 at) {
         return std::any_of(rings.begin(), rings.end(), [&](const Ring& ring) { return IsInside(ring, at); });
     };
-    std::vector<Tree> trees;
+    std::vector<Thing> trees;
     Vec2 low, high;
     far.Bounds(low, high);
     const auto groves = static_cast<int>((high.x - low.x) * (high.y - low.y) / 3500);

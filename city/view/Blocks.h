@@ -1,19 +1,13 @@
 #pragma once
 
 #include "city/view/CityGround.h"
-#include "engine/render/MeshList.h"
 
 namespace city {
-
-struct Tree {
-    MeshId Kind;
-    MeshInstance At;
-};
 
 // What stands beside the streets.
 struct BuiltBlock {
     Mesh Houses;  // with the ground between them
-    std::vector<Tree> Trees;
+    std::vector<Thing> Trees;
 };
 
 // Houses along the border and gardens inside, or a park. `central` is 1 in the middle of the city, where houses are high,
@@ -21,6 +15,6 @@ struct BuiltBlock {
 BuiltBlock BuildBlock(const Region& block, float central, uint32_t seed);
 
 // Trees in the country near the city.
-std::vector<Tree> PlantCountry(const Region& city, uint32_t seed);
+std::vector<Thing> PlantCountry(const Region& city, uint32_t seed);
 
 }  // namespace city

@@ -4,6 +4,8 @@
 #include "engine/render/Triangulate.h"
 #include "engine/scene/Stage.h"
 
+#include <algorithm>
+
 namespace city {
 
 namespace {
@@ -110,6 +112,37 @@ CityGround CityGround::Of(const engine::Stage& stage) {
     if (!pavement.IsEmpty())
         ground.Country = Region::Rectangle(low - CountryWidth, high + CountryWidth).Without(pavement.Filled());
     return ground;
+}
+
+std::vector<Thing> StreetLamps(const CityGround& ground, const engine::Stage& stage) {
+    constexpr float FromKerb = 0.5f, Spacing = 34, FromCrossing = 7;  // metres
+    std::vector<Vec3> crosswalks;
+    EachShape(RoadShapes(stage), CrosswalkLayer,
+              [&](const DrawShape&, std::span<const Vec3> points) { crosswalks.push_back((points[0] + points[1]) * 0.5f); });
+    std::ranges::sort(crosswalks, {}, &Vec3::x);
+    const auto isOnCrosswalk = [&](const Vec3& at) {
+        for (auto near = std::ranges::lower_bound(crosswalks, at.x - FromCrossing, {}, &Vec3::x);
+             near != crosswalks.end() && near->x < at.x + FromCrossing; ++near) {
+            if (DistanceSquared(*near, Flat(at)) < FromCrossing * FromCrossing) return true;
+        }
+        return false;
+    };
+    std::vector<Thing> lamps;
+    for (const Ring& ring : ground.Asphalt.Grown(FromKerb).Rings()) {
+        float next = Spacing / 2;  // metres ahead
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const Vec3 from = OnGround(ring[i], CityGround::PavementHeight);
+            const Vec3 way = OnGround(ring[(i + 1) % ring.size()], CityGround::PavementHeight) - from;
+            const float length = Length(way);
+            for (; next < length; next += Spacing) {
+                const Vec3 at = from + way * (next / length), toRoad(-way.z, 0, way.x);
+                if (!isOnCrosswalk(at))
+                    lamps.push_back({MeshNamed("StreetLamp"), {.Position = at, .Rotation = LookRotation(toRoad)}});
+            }
+            next -= length;
+        }
+    }
+    return lamps;
 }
 
 std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& stage) {

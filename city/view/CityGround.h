@@ -1,7 +1,7 @@
 #pragma once
 
 #include "city/view/Region.h"
-#include "engine/render/Mesh.h"
+#include "engine/render/MeshList.h"
 
 namespace engine {
 class Stage;
@@ -19,6 +19,13 @@ struct CityGround {
 
     static CityGround Of(const engine::Stage& stage);
 };
+
+// Something that stands there and is the same everywhere.
+struct Thing {
+    MeshId Kind;
+    MeshInstance At;
+};
+std::vector<Thing> StreetLamps(const CityGround& ground, const engine::Stage& stage);
 
 // Roads, pavements and markings as meshes, cut into squares.
 std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& stage);

@@ -72,24 +72,28 @@ CityView::CityView(const engine::Stage& stage) {
     });
     for (BuiltBlock& block : blocks) {
         ground_.push_back(Keep(std::move(block.Houses)));
-        Plant(std::move(block.Trees));
+        Place(std::move(block.Trees));
     }
-    std::map<std::pair<int, int>, std::vector<Tree>> country;
-    for (const Tree& tree : PlantCountry(ground.Pavement.Filled(), 1)) {
+    std::map<std::pair<int, int>, std::vector<Thing>> others;
+    const auto sort = [&](const std::vector<Thing>& things) {
         constexpr float Side = 200;
-        const Int3 cell = CellOf(tree.At.Position, Side);
-        country[{cell.x, cell.z}].push_back(tree);
-    }
-    for (auto& [cell, trees] : country) Plant(std::move(trees));
+        for (const Thing& thing : things) {
+            const Int3 cell = CellOf(thing.At.Position, Side);
+            others[{cell.x, cell.z}].push_back(thing);
+        }
+    };
+    sort(PlantCountry(ground.Pavement.Filled(), 1));
+    sort(StreetLamps(ground, stage));
+    for (auto& [cell, things] : others) Place(std::move(things));
 }
 
-void CityView::Plant(std::vector<Tree> trees) {
-    if (trees.empty()) return;
+void CityView::Place(std::vector<Thing> things) {
+    if (things.empty()) return;
     MeshBuilder build;
-    for (const Tree& tree : trees)
-        build.Copy(Meshes::Find(FarMesh(tree.Kind))->Shape, tree.At.Position, tree.At.Rotation, tree.At.Scale);
+    for (const Thing& thing : things)
+        build.Copy(Meshes::Find(FarMesh(thing.Kind))->Shape, thing.At.Position, thing.At.Rotation, thing.At.Scale);
     const MeshId far = Keep(build.Take());
-    groves_.push_back({far, Meshes::Find(far)->Bounds, std::move(trees)});
+    groups_.push_back({far, Meshes::Find(far)->Bounds, std::move(things)});
 }
 
 CityView::~CityView() {
@@ -105,11 +109,11 @@ MeshId CityView::Keep(Mesh mesh) {
 
 void CityView::AddTo(MeshList& list, EntityManager& entities, double now, float step) {
     for (const MeshId mesh : ground_) list.Add(mesh, {});
-    for (const Grove& grove : groves_) {
+    for (const Group& group : groups_) {
         constexpr float Near = 200;  // metres
-        if (Distance(grove.Bounds.Center, list.Eyes().Position) > grove.Bounds.Radius + Near) list.Add(grove.Far, {});
+        if (Distance(group.Bounds.Center, list.Eyes().Position) > group.Bounds.Radius + Near) list.Add(group.Far, {});
         else
-            for (const Tree& tree : grove.Trees) list.Add(tree.Kind, tree.At);
+            for (const Thing& thing : group.Things) list.Add(thing.Kind, thing.At);
     }
     Query<const LocalToWorld, const MeshReference, Maybe<const MeshTint>, Absent<CarTag>> others(entities);
     others.Each([&](const LocalToWorld& at, const MeshReference& look, const MeshTint* tint) {

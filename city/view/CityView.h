@@ -46,20 +46,20 @@ public:
     void AddTo(MeshList& list, EntityManager& entities, double now, float step);
 
 private:
-    // Trees that stand together, and from far away are one mesh.
-    struct Grove {
+    // Things that stand together, and from far away are one mesh.
+    struct Group {
         MeshId Far;
         MeshBounds Bounds;
-        std::vector<Tree> Trees;
+        std::vector<Thing> Things;
     };
 
     MeshId Keep(Mesh mesh);
-    void Plant(std::vector<Tree> trees);
+    void Place(std::vector<Thing> things);
     void AddCars(MeshList& list, EntityManager& entities);
 
     std::vector<MeshId> meshes_;  // all that were made for this city
     std::vector<MeshId> ground_;  // those of streets and blocks
-    std::vector<Grove> groves_;
+    std::vector<Group> groups_;
     SmoothMotion motion_;
 };
 

@@ -61,6 +61,27 @@ Mesh FarFir() {
 }
 MESH("Fir/far", FarFir);
 
+// Reaches over the road along z.
+Mesh StreetLamp() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x5A6268));
+    build.Cylinder({0, -0.1f, 0}, {0, 6.6f, 0}, 0.08f, 6, 0.05f);
+    build.Cylinder({0, 6.5f, 0}, {0, 6.9f, 1.4f}, 0.045f, 5);
+    build.Box({0, 6.92f, 1.7f}, {0.26f, 0.1f, 0.75f});
+    build.SetColor(Rgb(0xF0EAD6));
+    build.Box({0, 6.86f, 1.7f}, {0.2f, 0.04f, 0.6f});
+    return build.Take();
+}
+Mesh FarStreetLamp() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x5A6268));
+    build.Cylinder({0, 0, 0}, {0, 6.8f, 0}, 0.07f, 3);
+    build.Box({0, 6.9f, 1}, {0.2f, 0.1f, 2});
+    return build.Take();
+}
+MESH("StreetLamp", StreetLamp);
+MESH("StreetLamp/far", FarStreetLamp);
+
 // Lamps of traffic lights are 0.3 m apart, the lowest at the head's origin, 0.15 m in front of it.
 constexpr Color Housing = Rgb(0x23282C), Pole = Rgb(0x4A5157), DarkGlass = Rgb(0x15181A);
 constexpr float LampRadius = 0.11f;

@@ -28,7 +28,7 @@ TEST_P(CityGroundTests, EverythingHasItsPlace) {
         EXPECT_FALSE(built.Houses.Triangles.empty());
         for (const MeshVertex& corner : built.Houses.Vertices)
             ASSERT_FALSE(IsIn(street, {corner.Position.x, corner.Position.z})) << "a house stands on the street";
-        for (const Tree& tree : built.Trees) ASSERT_FALSE(IsIn(street, {tree.At.Position.x, tree.At.Position.z}));
+        for (const Thing& tree : built.Trees) ASSERT_FALSE(IsIn(street, {tree.At.Position.x, tree.At.Position.z}));
     }
 }
 INSTANTIATE_TEST_SUITE_P(Lanes, CityGroundTests, testing::Values(1, 3));
