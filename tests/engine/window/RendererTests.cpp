@@ -5,8 +5,8 @@
 
 #include <gtest/gtest.h>
 
-// The graphics driver keeps some memory until the process ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:*"; }
+// The graphics driver keeps some memory until the process ends, so looking for leaks makes no sense here.
+extern "C" int __lsan_is_turned_off() { return 1; }
 
 namespace engine {
 namespace {
