@@ -25,7 +25,7 @@ CityCamera CameraFor(const std::string& view, const CitySights& city) {
     } else if (view == "crossing") {
         camera.LookFrom(city.Crossing + Vec3(-17, 11, -21), 39, 22);
     } else if (view == "street" || view == "car") {
-        camera.LookFrom(city.Crossing + Vec3(1, 7, -78), 0, 9);
+        camera.LookFrom(city.Crossing + Vec3(2, 7.5f, -62), 0, 10);
     } else {
         float numbers[5];
         const char *at = view.data(), *end = at + view.size();

@@ -20,7 +20,7 @@ constexpr std::string_view PlayOptions::Help =
   --cars 200          that drive at the same time
   --seed 1            another number, another city life
 
-  --view above        where the camera stands: above, crossing, street, car (follows one), or X,Y,Z,TURN,DOWN in metres
+  --view crossing     where the camera stands: crossing, street, above, car (follows one), or X,Y,Z,TURN,DOWN in metres
                       and degrees
   --cull distance     what counts as far: distance (from the camera alone) or view (also what it shows)
   --living 500        metres around the camera in which the city lives
@@ -85,7 +85,7 @@ PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
     plan.CullMethod = cull == "view" ? CullMethod::CameraView : CullMethod::CalculateDistance;
     plan.LivingDistance = static_cast<float>(options.Number("--living", 500, 10, 9999));
     plan.VisibleDistance = static_cast<float>(options.Number("--visible", 120, 0, 9999));
-    play.View = options.Text("--view", "above");
+    play.View = options.Text("--view", "crossing");
     SwitchLayers(options.Text("--layers", ""));
     play.Headless = options.Flag("--headless");
     if (!play.Headless && !Window::HasDisplay()) {

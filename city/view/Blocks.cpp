@@ -1,7 +1,6 @@
 #include "city/view/Blocks.h"
 
 #include "engine/base/Random.h"
-#include "engine/render/Triangulate.h"
 
 namespace city {
 
@@ -41,8 +40,8 @@ struct Frame {
     Vec2 Size() const { return High - Low; }
     Vec2 At(float along, float across) const { return Along * along + Across() * across; }
 
-    explicit Frame(const Ring& ring) {
-        float least = INFINITY;
+    explicit Frame(const Ring& ring) : Frame(Vec2(1, 0), ring) {
+        float least = Size().x * Size().y;
         for (size_t i = 0; i < ring.size(); ++i) {
             const Vec2 edge = ring[(i + 1) % ring.size()] - ring[i];
             if (LengthOf(edge) < 3) continue;
@@ -127,16 +126,6 @@ Ring Inset(const Ring& ring, float distance) {
     return inner;
 }
 
-void AddFlat(MeshBuilder& build, const Ring& outline, float height, bool isSeenFromAbove = true) {
-    const std::vector<uint32_t> corners = Triangulate(outline);
-    for (size_t i = 0; i < corners.size(); i += 3) {
-        const Vec3 a = At(outline[corners[i]], height), b = At(outline[corners[i + 1]], height),
-                   c = At(outline[corners[i + 2]], height);
-        if (isSeenFromAbove) build.Triangle(c, b, a);
-        else build.Triangle(a, b, c);
-    }
-}
-
 // From one ring up to another with as many corners; seen from outside.
 void AddSides(MeshBuilder& build, const Ring& low, float lowHeight, const Ring& high, float highHeight) {
     for (size_t i = 0; i < low.size(); ++i) {
@@ -145,11 +134,12 @@ void AddSides(MeshBuilder& build, const Ring& low, float lowHeight, const Ring& 
     }
 }
 
-void AddWalls(MeshBuilder& build, const Ring& ring, float top, int floors, float look) {
+void AddWalls(MeshBuilder& build, const Ring& ring, float top, int floors, WallLook look) {
     for (size_t i = 0; i < ring.size(); ++i) {
         const Vec2 from = ring[i], to = ring[(i + 1) % ring.size()];
-        const float columns = std::floor(LengthOf(to - from) / (look == 1 ? 4.0f : 2.9f)), rows = static_cast<float>(floors);
-        const float seen = columns > 0 ? look : 4;  // too narrow for windows
+        const float columns = std::floor(LengthOf(to - from) / (look == WallLook::Bands ? 4.0f : 2.9f)),
+                    rows = static_cast<float>(floors);
+        const auto seen = static_cast<float>(columns > 0 ? look : WallLook::Blank);
         build.Quad({At(from, Ground), At(from, top), At(to, top), At(to, Ground)},
                    {Vec3(0, 0, seen), Vec3(0, rows, seen), Vec3(columns, rows, seen), Vec3(columns, 0, seen)});
     }
@@ -160,19 +150,22 @@ void AddHouse(MeshBuilder& build, const Ring& lot, float central, RandomGenerato
     const int floors =
         tower ? random.NextInt(8, 10 + static_cast<int>(central * 9)) : random.NextInt(2, 4 + static_cast<int>(central * 4));
     const float top = Ground + 0.8f + static_cast<float>(floors) * 3.2f;
-    const float look = tower ? static_cast<float>(random.NextInt(0, 2)) : static_cast<float>(random.NextInt(0, 3) == 1 ? 2 : 0);
+    const WallLook look = central < 0.35f             ? WallLook::WithoutShops
+                          : random.NextInt(0, 3) != 0 ? WallLook::Windows
+                          : tower                     ? WallLook::Bands
+                                                      : WallLook::NarrowWindows;
     const Color color = tower ? OneOf(OfficeColors, random) : OneOf(HouseColors, random);
     build.SetColor(color, Surface::Wall);
-    AddWalls(build, lot, top, floors, central < 0.35f ? 3 : look);
+    AddWalls(build, lot, top, floors, look);
 
     const Ring eaves = Inset(lot, -0.35f), ridge = Inset(lot, 3.2f);
     if (floors <= 6 && !ridge.empty() && !eaves.empty() && random.NextFloat() < 0.75f) {
         const float high = top + random.NextFloat(2.2f, 3.2f);
         build.SetColor(OneOf(TileColors, random));
         AddSides(build, eaves, top - 0.1f, ridge, high);
-        AddFlat(build, ridge, high);
+        build.Floor(ridge, high);
         build.SetColor(Rgb(0xE8E2D4));
-        AddFlat(build, eaves, top - 0.1f, false);
+        build.Ceiling(eaves, top - 0.1f);
         return;
     }
     // A flat roof behind a low wall, with what belongs up there.
@@ -185,7 +178,7 @@ void AddHouse(MeshBuilder& build, const Ring& lot, float central, RandomGenerato
         AddSides(build, inside, top + Wall, inside, top);
     }
     build.SetColor(FlatRoofColor);
-    AddFlat(build, inside.empty() ? lot : inside, top);
+    build.Floor(inside.empty() ? lot : inside, top);
     const Ring place = Inset(lot, 4);
     if (place.empty()) return;
     const Frame frame(place);
@@ -251,9 +244,9 @@ void BuildPark(const Region& land, MeshBuilder& build, RandomGenerator& random, 
         lawns = lawns.Without(Region::Of(paths));
     }
     build.SetColor(PathColor, Surface::Asphalt);
-    for (const Ring& piece : land.Without(lawns).Pieces()) AddFlat(build, piece, Ground);
+    for (const Ring& piece : land.Without(lawns).Pieces()) build.Floor(piece, Ground);
     build.SetColor(LawnColor, Surface::Grass);
-    for (const Ring& piece : lawns.Pieces()) AddFlat(build, piece, Ground);
+    for (const Ring& piece : lawns.Pieces()) build.Floor(piece, Ground);
     Plant(lawns.Grown(-2), 9, random, block);
 }
 
@@ -283,9 +276,9 @@ BuiltBlock BuildBlock(const Region& land, float central, uint32_t seed) {
         gardens = gardens.Without(Region::Of({&lot, 1}));
     }
     build.SetColor(YardColor, Surface::Asphalt);
-    for (const Ring& piece : land.Without(gardens).Pieces()) AddFlat(build, piece, Ground);
+    for (const Ring& piece : land.Without(gardens).Pieces()) build.Floor(piece, Ground);
     build.SetColor(LawnColor, Surface::Grass);
-    for (const Ring& piece : gardens.Pieces()) AddFlat(build, piece, Ground);
+    for (const Ring& piece : gardens.Pieces()) build.Floor(piece, Ground);
     Plant(gardens.Grown(-3), 10, random, block);
     block.Houses = build.Take();
     return block;

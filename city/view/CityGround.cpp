@@ -1,7 +1,6 @@
 #include "city/view/CityGround.h"
 
 #include "city/road/RoadPicture.h"
-#include "engine/render/Triangulate.h"
 #include "engine/scene/Stage.h"
 
 #include <algorithm>
@@ -31,13 +30,6 @@ void EachShape(const DrawList& shapes, int layer, const Visit& visit) {
 }
 
 Vec3 OnGround(Vec2 at, float height) { return {at.x, height, at.y}; }
-
-void AddFlat(MeshBuilder& build, const Ring& outline, float height) {
-    const std::vector<uint32_t> corners = Triangulate(outline);
-    for (size_t i = 0; i < corners.size(); i += 3)
-        build.Triangle(OnGround(outline[corners[i + 2]], height), OnGround(outline[corners[i + 1]], height),
-                       OnGround(outline[corners[i]], height));
-}
 
 struct Tiles {
     Vec2 Low, High;
@@ -81,7 +73,7 @@ void AddMarkings(const DrawList& shapes, const Tiles& tiles, std::vector<MeshBui
             for (const auto& ring : Region::Ribbon(points, shape.Size)) {
                 MeshBuilder& build = builds[tiles.IndexOf(ring[0])];
                 build.SetColor(shape.Tint);
-                AddFlat(build, ring, points[0].y + 0.004f);
+                build.Floor(ring, points[0].y + 0.004f);
             }
         });
     }
@@ -160,7 +152,7 @@ std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& st
     for (const auto& [region, color, surface, height] : layers) {
         tiles.Cut(*region, [&](size_t tile, const Region& part) {
             builds[tile].SetColor(color, surface);
-            for (const Ring& piece : part.Pieces()) AddFlat(builds[tile], piece, height);
+            for (const Ring& piece : part.Pieces()) builds[tile].Floor(piece, height);
         });
     }
     // The kerb's side; the road lies to the left.
@@ -179,7 +171,7 @@ std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& st
     for (MeshBuilder& build : markings) meshes.push_back(build.Take(1));
     MeshBuilder country;
     country.SetColor(CountryColor, Surface::Grass);
-    for (const Ring& piece : ground.Country.Pieces()) AddFlat(country, piece, CityGround::PavementHeight);
+    for (const Ring& piece : ground.Country.Pieces()) country.Floor(piece, CityGround::PavementHeight);
     meshes.push_back(country.Take());
     std::erase_if(meshes, [](const Mesh& mesh) { return mesh.Triangles.empty(); });
     return meshes;

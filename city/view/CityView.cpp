@@ -13,6 +13,10 @@
 namespace city {
 
 void SmoothMotion::BeginFrame(double now, float step) {
+    if (frame_ == 0) {  // the steps began at 0, when nobody looked yet
+        const double length = static_cast<double>(step);
+        steps_ = FixedSteps(std::floor(now / length - 1) * length);
+    }
     const double last = steps_.Elapsed();
     int count = 0;
     while (steps_.Next(now, step)) ++count;

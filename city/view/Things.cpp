@@ -100,8 +100,12 @@ MATERIAL("GreenLamp", {Rgb(0x20F060), 1});
 Mesh FarLamp() {
     MeshBuilder build;
     build.SetColor(Rgb(0xFFFFFF), Surface::Lamp);
-    constexpr float Side = LampRadius * 0.9f;
-    build.Quad({Side, -Side, 0}, {Side, Side, 0}, {-Side, Side, 0}, {-Side, -Side, 0});
+    constexpr int Corners = 8;
+    const auto rim = [](int i) {
+        const float angle = -2 * Pi * static_cast<float>(i) / Corners;
+        return Vec3(std::cos(angle), std::sin(angle), 0) * LampRadius;
+    };
+    for (int i = 1; i + 1 < Corners; ++i) build.Triangle(rim(0), rim(i + 1), rim(i));
     return build.Take();
 }
 MESH("Lamp/far", FarLamp);

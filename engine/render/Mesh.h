@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -19,16 +20,19 @@ enum class Surface : uint8_t {
     TailLight,  // shines while the instance brakes
     Wheel,      // turns about its axle. Detail: the axle's middle
     SteeredWheel,
-    Wall,  // has windows. Detail: how many along the wall and up, and the wall's look (see WallLook)
+    Wall,  // has windows. Detail: how many from the wall's corner to here, floors up to here, and its WallLook
     Asphalt,
     Grass,
     Leaves,
 };
 
+// Shops fill the ground floor, unless it says otherwise.
+enum class WallLook : uint8_t { Windows, Bands, NarrowWindows, WithoutShops, Blank };
+
 struct MeshVertex {
     Vec3 Position;
     std::array<int8_t, 3> Normal;  // 127 is 1
-    Surface Material;
+    engine::Surface Surface;
     std::array<uint8_t, 4> Color;
     Vec3 Detail;
 };
@@ -60,7 +64,9 @@ public:
     void Box(const Vec3& center, const Vec3& size);
     // From a lower rectangle to an upper one, both level; their sizes are along x and z.
     void Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize);
-    // Along x, y or z.
+    // The area inside an outline of x and z, level, seen from above or from below.
+    void Floor(std::span<const Vec2> outline, float height);
+    void Ceiling(std::span<const Vec2> outline, float height);
     void Cylinder(const Vec3& from, const Vec3& to, float radius, int sides, float endRadius = -1);
     // A round lump with soft shading; `uneven` pushes its points in and out by that share.
     void Ball(const Vec3& center, const Vec3& radius, float uneven = 0, uint32_t seed = 1);
@@ -72,6 +78,7 @@ public:
 
 private:
     uint32_t Vertex(const Vec3& position, const Vec3& normal, const Vec3& detail);
+    void Level(std::span<const Vec2> outline, float height, bool fromAbove);
 
     Mesh mesh_;
     std::array<uint8_t, 4> color_{255, 255, 255, 255};

@@ -1,5 +1,6 @@
 #include "engine/base/Random.h"
 #include "engine/render/Mesh.h"
+#include "engine/render/Triangulate.h"
 
 namespace engine {
 
@@ -19,7 +20,7 @@ uint32_t MeshBuilder::Vertex(const Vec3& position, const Vec3& normal, const Vec
     mesh_.Vertices.push_back({.Position = position_ + rotation_ * position,
                               .Normal = {static_cast<int8_t>(std::lround(turned.x)), static_cast<int8_t>(std::lround(turned.y)),
                                          static_cast<int8_t>(std::lround(turned.z))},
-                              .Material = surface_,
+                              .Surface = surface_,
                               .Color = color_,
                               .Detail = detail});
     return static_cast<uint32_t>(mesh_.Vertices.size() - 1);
@@ -61,6 +62,20 @@ void MeshBuilder::Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Ve
         Quad(low[next], high[next], high[i], low[i]);
     }
 }
+
+void MeshBuilder::Level(std::span<const Vec2> outline, float height, bool fromAbove) {
+    const std::vector<uint32_t> corners = Triangulate(outline);
+    for (size_t i = 0; i < corners.size(); i += 3) {
+        const auto at = [&](size_t corner) {
+            return Vec3(outline[corners[i + corner]].x, height, outline[corners[i + corner]].y);
+        };
+        if (fromAbove) Triangle(at(2), at(1), at(0));
+        else Triangle(at(0), at(1), at(2));
+    }
+}
+
+void MeshBuilder::Floor(std::span<const Vec2> outline, float height) { Level(outline, height, true); }
+void MeshBuilder::Ceiling(std::span<const Vec2> outline, float height) { Level(outline, height, false); }
 
 void MeshBuilder::Cylinder(const Vec3& from, const Vec3& to, float radius, int sides, float endRadius) {
     if (endRadius < 0) endRadius = radius;

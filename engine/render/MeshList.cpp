@@ -57,7 +57,8 @@ void MeshList::Begin(const Camera& camera, const Daylight& light, int shadowPixe
     const float height = std::max(camera.Position.y, 2.0f);
     const float toGround = ahead.y < -0.05f ? height / -ahead.y : 1e9f;
     for (int map = 0; map < ShadowMaps; ++map) {
-        const float reach = (map == 0 ? 35.0f : 180.0f) + height * (map == 0 ? 0.6f : 1.6f);
+        const float wanted = (map == 0 ? 35.0f : 180.0f) + height * (map == 0 ? 0.6f : 1.6f);
+        const float reach = std::exp2(std::ceil(std::log2(wanted) * 4) / 4);  // in steps: else borders would crawl
         reaches_[map] = reach;
         const Vec3 center = camera.Position + ahead * std::min(toGround, reach * 0.75f);
         matrices_[FirstShadow + map] = ShadowMatrix(center, light.ToSun, reach, static_cast<float>(shadowPixels));
@@ -86,7 +87,7 @@ void MeshList::Prepare(uint32_t index) {
     const MeshId id = batches_[index].Id;
     batches_[index].Mesh = Meshes::Find(id);
     const MeshId far = FarMesh(id);
-    const int farBatch = Meshes::Has(far) ? static_cast<int>(BatchOf(far)) : -1;
+    const int farBatch = Meshes::Has(far) ? static_cast<int>(BatchOf(far)) : -1;  // may move the batches
     batches_[index].Far = farBatch;
 }
 
@@ -103,6 +104,7 @@ uint32_t MeshList::BatchOf(MeshId mesh) {
 }
 
 void MeshList::Add(MeshId mesh, const MeshInstance& instance) {
+    if (mesh == MeshId::None) return;
     Batch& batch = batches_[BatchOf(mesh)];
     if (!batch.Mesh) return;
     const MeshBounds& bounds = batch.Mesh->Bounds;

@@ -33,7 +33,7 @@ struct Daylight {
     Vec3 ToSun{-0.46f, 0.72f, -0.52f};
     Color Sun{1.0f, 0.93f, 0.80f};
     float SunStrength = 1.7f;
-    float HazeDistance = 4000;  // metres until little is left of a colour
+    float HazeDistance = 6500;  // metres until little is left of a colour
 };
 
 // A part of space, bounded by planes that face inwards.

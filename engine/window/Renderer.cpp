@@ -29,7 +29,7 @@ struct UploadedMesh {
         constexpr GLsizei Stride = sizeof(MeshVertex);
         glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, Stride, at(offsetof(MeshVertex, Position)));
         glVertexAttribPointer(1, 3, GL_BYTE, GL_TRUE, Stride, at(offsetof(MeshVertex, Normal)));
-        glVertexAttribIPointer(2, 1, GL_UNSIGNED_BYTE, Stride, at(offsetof(MeshVertex, Material)));
+        glVertexAttribIPointer(2, 1, GL_UNSIGNED_BYTE, Stride, at(offsetof(MeshVertex, Surface)));
         glVertexAttribPointer(3, 4, GL_UNSIGNED_BYTE, GL_TRUE, Stride, at(offsetof(MeshVertex, Color)));
         glVertexAttribPointer(4, 3, GL_FLOAT, GL_FALSE, Stride, at(offsetof(MeshVertex, Detail)));
         for (GLuint attribute = 0; attribute < 10; ++attribute) glEnableVertexAttribArray(attribute);
@@ -73,6 +73,7 @@ struct Renderer::Inside {
     uint64_t Frame = 0;
     std::unordered_map<uint64_t, UploadedMesh> Uploaded;  // by version
     GraphicsBuffer Instances = Make<GraphicsBuffer>(glGenBuffers);
+    std::vector<MeshInstance> AllInstances;
     VertexArrays Nothing = Make<VertexArrays>(glGenVertexArrays);
 
     Program Meshes, Shadow, Sky, Shapes;
@@ -139,27 +140,19 @@ struct Renderer::Inside {
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, SmoothColor);
     }
 
-    // The instances of one view in a row, and where those of each batch begin.
+    // All instances in a row. Returns where those of each batch and view begin.
     std::vector<size_t> Upload(const MeshList& meshes) {
         std::vector<size_t> firsts;
-        size_t count = 0;
+        AllInstances.clear();
         for (const auto& batch : meshes.Batches()) {
             for (const auto& instances : batch.Instances) {
-                firsts.push_back(count);
-                count += instances.size();
+                firsts.push_back(AllInstances.size());
+                AllInstances.insert(AllInstances.end(), instances.begin(), instances.end());
             }
         }
         glBindBuffer(GL_ARRAY_BUFFER, Instances);
-        glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * sizeof(MeshInstance)), nullptr, GL_STREAM_DRAW);
-        size_t next = 0;
-        for (const auto& batch : meshes.Batches()) {
-            for (const auto& instances : batch.Instances) {
-                if (!instances.empty())
-                    glBufferSubData(GL_ARRAY_BUFFER, static_cast<GLintptr>(firsts[next] * sizeof(MeshInstance)),
-                                    static_cast<GLsizeiptr>(instances.size() * sizeof(MeshInstance)), instances.data());
-                ++next;
-            }
-        }
+        glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(AllInstances.size() * sizeof(MeshInstance)), AllInstances.data(),
+                     GL_STREAM_DRAW);
         return firsts;
     }
 

@@ -1,11 +1,12 @@
 #pragma once
 
-// What surfaces look like. The numbers of `surface` are those of engine::Surface.
+// What surfaces look like. The numbers at the top are those of engine::Surface and engine::WallLook.
 namespace engine::shaders {
 
 inline constexpr const char* Header = R"(#version 330 core
 const int Plain = 0, Paint = 1, Glass = 2, Lamp = 3, TailLight = 4, Wheel = 5, SteeredWheel = 6, Wall = 7, Asphalt = 8,
           Grass = 9, Leaves = 10;
+const int Bands = 1, NarrowWindows = 2, WithoutShops = 3, Blank = 4;
 uniform mat4 viewProjection;
 uniform vec3 eye;
 uniform vec3 toSun;
@@ -129,14 +130,14 @@ float Edge(float edge, float at, float width) { return clamp((at - edge) / max(w
 
 // Windows in rows, or shops on the ground floor. Far away they blend into one even tone.
 void Windows(inout vec3 color, inout float mirror) {
-    if (seenDetail.z > 3.5) return;
+    int look = int(seenDetail.z + 0.5);
+    if (look == Blank) return;
     vec2 at = seenDetail.xy, pixel = fwidth(at);
     vec2 cell = floor(at), in_ = fract(at);
-    int look = int(seenDetail.z + 0.5);
     vec2 low = vec2(0.24, 0.26), high = vec2(0.76, 0.80);
-    if (look == 1) { low = vec2(0.05, 0.28); high = vec2(0.95, 0.86); }   // offices: bands of glass
-    if (look == 2) { low = vec2(0.34, 0.12); high = vec2(0.66, 0.82); }   // tall, narrow ones
-    bool shop = cell.y < 0.5 && look != 3;
+    if (look == Bands) { low = vec2(0.05, 0.28); high = vec2(0.95, 0.86); }
+    if (look == NarrowWindows) { low = vec2(0.34, 0.12); high = vec2(0.66, 0.82); }
+    bool shop = cell.y < 0.5 && look != WithoutShops;
     if (shop) { low = vec2(0.06, 0.10); high = vec2(0.94, 0.74); }
     vec2 frame = vec2(0.035, 0.03);
     vec2 inside = vec2(0.0), framed = vec2(0.0);

@@ -8,6 +8,11 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#ifdef __SANITIZE_ADDRESS__
+// Graphics drivers keep some memory until the process ends, so programs that draw cannot be searched for leaks.
+extern "C" int __lsan_is_turned_off() { return 1; }
+#endif
+
 namespace engine {
 
 namespace {

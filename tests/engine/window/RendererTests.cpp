@@ -5,9 +5,6 @@
 
 #include <gtest/gtest.h>
 
-// The graphics driver keeps some memory until the process ends, so looking for leaks makes no sense here.
-extern "C" int __lsan_is_turned_off() { return 1; }
-
 namespace engine {
 namespace {
 
