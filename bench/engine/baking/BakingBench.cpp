@@ -89,7 +89,7 @@ void LoadBakedCity(benchmark::State& state) {
 }
 BENCHMARK(LoadBakedCity)->Arg(10'000)->Arg(200'000)->Unit(benchmark::kMillisecond);
 
-// 1,000 sections with 50 roads each, next to 50,000 houses in section 0.
+// 1,000 sections with 50 roads each, next to 100,000 houses in section 0.
 struct Streaming {
     Stage TheStage{StageMode::Editing};
     std::shared_ptr<const BakedScene> Baked;
@@ -122,31 +122,27 @@ void LoadAllSections(benchmark::State& state) {
 }
 BENCHMARK(LoadAllSections)->Unit(benchmark::kMillisecond);
 
-void LoadOneSection(benchmark::State& state) {
+// Loads it, or unloads it.
+void SwitchOneSection(benchmark::State& state) {
     Streaming city;
+    const bool loads = state.range(0);
     size_t next = 0;
     for (auto _ : state) {
         const Entity section = city.Sections[next++ % city.Sections.size()];
-        state.PauseTiming();
-        city.Request(section, false);
-        state.ResumeTiming();
-        city.Request(section, true);
+        if (loads) {
+            state.PauseTiming();
+            city.Request(section, false);
+            state.ResumeTiming();
+        }
+        city.Request(section, loads);
+        if (!loads) {
+            state.PauseTiming();
+            city.Request(section, true);
+            state.ResumeTiming();
+        }
     }
 }
-BENCHMARK(LoadOneSection)->Unit(benchmark::kMicrosecond);
-
-void UnloadOneSection(benchmark::State& state) {
-    Streaming city;
-    size_t next = 0;
-    for (auto _ : state) {
-        const Entity section = city.Sections[next++ % city.Sections.size()];
-        city.Request(section, false);
-        state.PauseTiming();
-        city.Request(section, true);
-        state.ResumeTiming();
-    }
-}
-BENCHMARK(UnloadOneSection)->Unit(benchmark::kMicrosecond);
+BENCHMARK(SwitchOneSection)->ArgName("on")->Arg(1)->Arg(0)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace engine
