@@ -3,7 +3,6 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Workers.h"
 #include "engine/render/Layers.h"
-#include "engine/window/Window.h"
 
 #include <algorithm>
 #include <charconv>
@@ -88,12 +87,8 @@ PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
     play.View = options.Text("--view", "crossing");
     SwitchLayers(options.Text("--layers", ""));
     play.Headless = options.Flag("--headless");
-    if (!play.Headless && !Window::HasDisplay()) {
-        fmt::print("There is no display, so the city runs without a window.\n");
-        play.Headless = true;
-    }
     play.Fast = options.Flag("--fast");
-    play.Seconds = options.Number("--seconds", play.Headless ? 60 : 0, 0, 1'000'000);
+    if (const int seconds = options.Number("--seconds", -1, -1, 1'000'000); seconds >= 0) play.Seconds = seconds;
     Workers::Shared().SetCount(options.Number("--threads", Workers::Shared().Count(), 1, 256));
     play.Figures = options.Text("--figures", "-");
     play.Picture = options.Text("--picture", "");

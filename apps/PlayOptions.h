@@ -2,6 +2,7 @@
 
 #include "city/run/CityPlan.h"
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -12,8 +13,8 @@ namespace city {
 struct PlayOptions {
     CityPlan Plan;
     bool Headless = false;
-    bool Fast = false;  // without looking for mistakes of the traffic
-    int Seconds = 0;    // of the city's time; 0 in a window: until somebody closes it
+    bool Fast = false;           // without looking for mistakes of the traffic
+    std::optional<int> Seconds;  // of the city's time
     std::string View, Figures, Picture;
     Int2 Size{0, 0};  // of the picture
 

@@ -50,5 +50,8 @@ int main(int count, char** arguments) {
     } catch (const UsageError& error) {
         fmt::print(stderr, "{}\n", error.what());
         return 2;
+    } catch (const std::runtime_error& error) {  // a file, a device
+        fmt::print(stderr, "{}\n", error.what());
+        return 1;
     }
 }

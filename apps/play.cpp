@@ -31,7 +31,7 @@ int RunHeadless(const PlayOptions& options) {
     Game game(options);
     if (!game.Start()) return 1;
     Figures figures;
-    Run(game, options.Seconds, figures);
+    Run(game, options.Seconds.value_or(60), figures);
     if (!options.Picture.empty()) {
         if (options.View == "car") {
             Input input;
@@ -70,14 +70,13 @@ std::vector<std::string> HelpLines(const Game& game, float rate) {
             fmt::format("P pause   H hides this   {}", layers)};
 }
 
-int RunInWindow(const PlayOptions& options) {
+int RunInWindow(const PlayOptions& options, Window& window) {
     Game game(options);
-    Window window("A living city");
     Renderer renderer;
     if (!game.Start()) return 1;
 
     Clock& clock = game.City().Stage().Time;
-    const double end = options.Seconds > 0 ? clock.Now().Elapsed + options.Seconds : INFINITY;
+    const double end = options.Seconds ? clock.Now().Elapsed + *options.Seconds : INFINITY;
     Input input;
     Figures figures;
     FrameCounter counter;
@@ -110,8 +109,17 @@ int RunInWindow(const PlayOptions& options) {
 }  // namespace
 
 int Play(std::span<const std::string> arguments) {
-    const PlayOptions options = PlayOptions::Read(arguments);
-    return options.Headless ? RunHeadless(options) : RunInWindow(options);
+    PlayOptions options = PlayOptions::Read(arguments);
+    std::optional<Window> window;
+    if (!options.Headless) {
+        try {
+            window.emplace("A living city");
+        } catch (const std::runtime_error& error) {
+            fmt::print("{}\nSo the city runs without a window.\n", error.what());
+            options.Headless = true;
+        }
+    }
+    return window ? RunInWindow(options, *window) : RunHeadless(options);
 }
 
 }  // namespace city

@@ -16,12 +16,6 @@ constexpr Color CountryColor = Rgb(0x6E8B4E);
 constexpr float PavementWidth = 3, KerbWidth = 0.25f, CountryWidth = 3000;
 constexpr float TileSize = 250;
 
-DrawList RoadShapes(const engine::Stage& stage) {
-    DrawList shapes;
-    DrawRoads(stage, shapes, {.Paths = false, .Pedestrians = false});
-    return shapes;
-}
-
 template <typename Visit>
 void EachShape(const DrawList& shapes, int layer, const Visit& visit) {
     const auto found = shapes.Layers().find(layer);
@@ -82,9 +76,10 @@ void AddMarkings(const DrawList& shapes, const Tiles& tiles, std::vector<MeshBui
 }  // namespace
 
 CityGround CityGround::Of(const engine::Stage& stage) {
-    const DrawList shapes = RoadShapes(stage);
+    CityGround ground;
+    DrawRoads(stage, ground.Roads, {.Paths = false, .Pedestrians = false});
     std::vector<Ring> rings;
-    EachShape(shapes, AsphaltLayer, [&](const DrawShape& shape, std::span<const Vec3> points) {
+    EachShape(ground.Roads, AsphaltLayer, [&](const DrawShape& shape, std::span<const Vec3> points) {
         if (shape.Kind == ShapeKind::Line) {
             for (auto& ring : Region::Ribbon(points, shape.Size)) rings.push_back(std::move(ring));
         } else if (shape.Kind == ShapeKind::Polygon) {
@@ -93,7 +88,6 @@ CityGround CityGround::Of(const engine::Stage& stage) {
         }
     });
 
-    CityGround ground;
     ground.Asphalt = Region::Of(rings).Closed(3);
     const Region kerb = ground.Asphalt.Grown(KerbWidth), pavement = kerb.Grown(PavementWidth - KerbWidth);
     ground.Kerb = kerb.Without(ground.Asphalt);
@@ -106,10 +100,10 @@ CityGround CityGround::Of(const engine::Stage& stage) {
     return ground;
 }
 
-std::vector<Thing> StreetLamps(const CityGround& ground, const engine::Stage& stage) {
+std::vector<Thing> StreetLamps(const CityGround& ground) {
     constexpr float FromKerb = 0.5f, Spacing = 34, FromCrossing = 7;  // metres
     std::vector<Vec3> crosswalks;
-    EachShape(RoadShapes(stage), CrosswalkLayer,
+    EachShape(ground.Roads, CrosswalkLayer,
               [&](const DrawShape&, std::span<const Vec3> points) { crosswalks.push_back((points[0] + points[1]) * 0.5f); });
     std::ranges::sort(crosswalks, {}, &Vec3::x);
     const auto isOnCrosswalk = [&](const Vec3& at) {
@@ -137,7 +131,7 @@ std::vector<Thing> StreetLamps(const CityGround& ground, const engine::Stage& st
     return lamps;
 }
 
-std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& stage) {
+std::vector<Mesh> GroundMeshes(const CityGround& ground) {
     std::vector<Mesh> meshes;
     if (ground.Asphalt.IsEmpty()) return meshes;
     const Tiles tiles(ground.Pavement);
@@ -165,7 +159,7 @@ std::vector<Mesh> GroundMeshes(const CityGround& ground, const engine::Stage& st
                        OnGround(from, 0));
         }
     }
-    AddMarkings(RoadShapes(stage), tiles, markings);
+    AddMarkings(ground.Roads, tiles, markings);
 
     for (MeshBuilder& build : builds) meshes.push_back(build.Take());
     for (MeshBuilder& build : markings) meshes.push_back(build.Take(1));

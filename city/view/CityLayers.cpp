@@ -98,24 +98,32 @@ void DrawCullStates(LayerCanvas& canvas, World& world, const Camera& camera) {
 }
 LAYER("cull", "How near everything counts as", DrawCullStates);
 
-// The systems that take longest, averaged over half a second, so that people can read them.
+// What takes a noticeable part of a frame, averaged over half a second, so that people can read it.
 void DrawTimes(LayerCanvas& canvas, World& world, const Camera&) {
-    constexpr size_t Most = 24;
+    constexpr size_t Most = 32;
+    constexpr float Least = 0.01f;  // of the longest
     static std::vector<std::string> lines;
     static double until = 0;
-    if (world.Time().UnscaledElapsed >= until || world.Time().UnscaledElapsed < until - 1) {
-        until = world.Time().UnscaledElapsed + 0.5;
-        lines = {"Microseconds a frame:"};
+    const double now = world.Time().UnscaledElapsed;
+    if (now >= until || now < until - 1) {
+        until = now + 0.5;
+        lines.clear();
         const std::string times = world.Times();
-        for (size_t at = 0; at < times.size() && lines.size() < Most;) {
-            const size_t end = std::min(times.find('\n', at), times.size());
-            lines.push_back(times.substr(at, end - at));
-            at = end + 1;
+        float longest = 0;
+        for (const bool measures : {true, false}) {
+            for (size_t at = 0; at < times.size() && lines.size() < Most;) {
+                const size_t end = std::min(times.find('\n', at), times.size());
+                const float time = std::strtof(&times[at], nullptr);
+                if (measures) longest = std::max(longest, time);
+                else if (time >= longest * Least) lines.push_back(times.substr(at, end - at));
+                at = end + 1;
+            }
         }
     }
+    canvas.Lines.emplace_back("Microseconds a frame:");
     canvas.Lines.insert(canvas.Lines.end(), lines.begin(), lines.end());
 }
-LAYER("times", "What each system costs", DrawTimes);
+LAYER("times", "What the systems cost", DrawTimes);
 
 }  // namespace
 

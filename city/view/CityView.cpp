@@ -63,7 +63,7 @@ std::array<uint8_t, 4> PaintOf(Entity car, MeshId model) {
 
 CityView::CityView(const engine::Stage& stage) {
     const CityGround ground = CityGround::Of(stage);
-    for (Mesh& mesh : GroundMeshes(ground, stage)) ground_.push_back(Keep(std::move(mesh)));
+    for (Mesh& mesh : GroundMeshes(ground)) ground_.push_back(Keep(std::move(mesh)));
     const CitySights sights = CitySights::Of(stage);
     std::vector<BuiltBlock> blocks(ground.Blocks.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int i) {
@@ -87,7 +87,7 @@ CityView::CityView(const engine::Stage& stage) {
         }
     };
     sort(PlantCountry(ground.Pavement.Filled(), 1));
-    sort(StreetLamps(ground, stage));
+    sort(StreetLamps(ground));
     for (auto& [cell, things] : others) Place(std::move(things));
 }
 

@@ -43,7 +43,7 @@ std::string Options::Next(std::string_view what) {
 std::string Options::NextOr(std::string_view otherwise) { return rest_.empty() ? std::string(otherwise) : Next(otherwise); }
 
 void Options::ExpectNoMore() const {
-    if (!rest_.empty()) throw UsageError(fmt::format("\"{}\" is not known here", rest_.front()));
+    if (!rest_.empty()) throw UsageError(fmt::format("\"{}\" is not known here. --help lists what is", rest_.front()));
 }
 
 }  // namespace engine

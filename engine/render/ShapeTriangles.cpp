@@ -9,7 +9,7 @@ namespace engine {
 
 namespace {
 
-constexpr float ThinnestLine = 1.5f, LabelHeight = 13, Dot_ = 3;  // pixels
+constexpr float ThinnestLine = 1.5f, LabelHeight = 13, DotRadius = 3;  // pixels
 
 // A point of the picture, and how many pixels a metre takes there.
 struct Spot {
@@ -92,7 +92,7 @@ public:
                 break;
             }
             case ShapeKind::Disc: {
-                const float radius = shape.Size > 0 ? std::max(shape.Size * spots[0].Scale, 1.0f) : Dot_;
+                const float radius = shape.Size > 0 ? std::max(shape.Size * spots[0].Scale, 1.0f) : DotRadius;
                 Disc(spots[0].At, {radius, shape.Size > 0 ? std::max(radius * flatness, 1.0f) : radius}, shape.Tint);
                 break;
             }

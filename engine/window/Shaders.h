@@ -95,10 +95,10 @@ float Random(vec2 of) {
     return fract((mixed.x + mixed.y) * mixed.z);
 }
 float Cloudy(vec2 at) {
-    vec2 cell = floor(at), in_ = fract(at);
-    in_ = in_ * in_ * (3.0 - 2.0 * in_);
-    return mix(mix(Random(cell), Random(cell + vec2(1, 0)), in_.x),
-               mix(Random(cell + vec2(0, 1)), Random(cell + vec2(1, 1)), in_.x), in_.y);
+    vec2 cell = floor(at), part = fract(at);
+    part = part * part * (3.0 - 2.0 * part);
+    return mix(mix(Random(cell), Random(cell + vec2(1, 0)), part.x),
+               mix(Random(cell + vec2(0, 1)), Random(cell + vec2(1, 1)), part.x), part.y);
 }
 
 float ShadowOf(int map, vec3 at) {
@@ -133,7 +133,7 @@ void Windows(inout vec3 color, inout float mirror) {
     int look = int(seenDetail.z + 0.5);
     if (look == Blank) return;
     vec2 at = seenDetail.xy, pixel = fwidth(at);
-    vec2 cell = floor(at), in_ = fract(at);
+    vec2 cell = floor(at), part = fract(at);
     vec2 low = vec2(0.24, 0.26), high = vec2(0.76, 0.80);
     if (look == Bands) { low = vec2(0.05, 0.28); high = vec2(0.95, 0.86); }
     if (look == NarrowWindows) { low = vec2(0.34, 0.12); high = vec2(0.66, 0.82); }
@@ -142,8 +142,8 @@ void Windows(inout vec3 color, inout float mirror) {
     vec2 frame = vec2(0.035, 0.03);
     vec2 inside = vec2(0.0), framed = vec2(0.0);
     for (int i = 0; i < 2; ++i) {
-        inside[i] = Edge(low[i], in_[i], pixel[i]) * (1.0 - Edge(high[i], in_[i], pixel[i]));
-        framed[i] = Edge(low[i] - frame[i], in_[i], pixel[i]) * (1.0 - Edge(high[i] + frame[i], in_[i], pixel[i]));
+        inside[i] = Edge(low[i], part[i], pixel[i]) * (1.0 - Edge(high[i], part[i], pixel[i]));
+        framed[i] = Edge(low[i] - frame[i], part[i], pixel[i]) * (1.0 - Edge(high[i] + frame[i], part[i], pixel[i]));
     }
     vec2 share = high - low;
     float far = smoothstep(0.35, 0.9, max(pixel.x, pixel.y));
@@ -156,7 +156,7 @@ void Windows(inout vec3 color, inout float mirror) {
     color = mix(color, color * 0.35 + 0.42, (border - glass) * 0.9);
     color = mix(color, pane, glass);
     mirror = glass * 0.55;
-    if (shop) color = mix(color, vec3(0.13), (1.0 - border) * Edge(0.80, in_.y, pixel.y) * (1.0 - far) * 0.6);
+    if (shop) color = mix(color, vec3(0.13), (1.0 - border) * Edge(0.80, part.y, pixel.y) * (1.0 - far) * 0.6);
 }
 
 void main() {

@@ -62,21 +62,24 @@ struct Window::Inside {
     }
 };
 
-bool Window::HasDisplay() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY"); }
-
 Window::Window(const std::string& title) : Window(title, false) {}
 Window Window::Hidden() { return Window("", true); }
 Window::~Window() = default;
 Window::Window(Window&&) noexcept = default;
 
 Window::Window(const std::string& title, bool hidden) {
+    constexpr const char* NoDisplay = "There is no display";
+    if (!hidden && !std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) throw std::runtime_error(NoDisplay);
     SDL_SetHint(SDL_HINT_VIDEODRIVER, hidden ? "offscreen" : "");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     if (SDL_Init(SDL_INIT_VIDEO) != 0) Fail("No window can be opened");
+    inside_ = std::make_unique<Inside>();
+    const std::string_view driver = SDL_GetCurrentVideoDriver();
+    const bool isSeen = driver != "offscreen" && driver != "dummy";  // these are taken when no display answers
+    if (!hidden && !isSeen) throw std::runtime_error(NoDisplay);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
-    inside_ = std::make_unique<Inside>();
     const uint32_t look = SDL_WINDOW_OPENGL | (hidden ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE);
     inside_->Frame = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, 1280, 720, look);
     if (!inside_->Frame) Fail("No window can be opened");
@@ -128,7 +131,7 @@ void Window::Show() { SDL_GL_SwapWindow(inside_->Frame); }
 Int2 Window::Size() const {
     Int2 size{0, 0};
     SDL_GL_GetDrawableSize(inside_->Frame, &size.x, &size.y);
-    return size;
+    return glm::max(size, Int2(1));
 }
 
 }  // namespace engine

@@ -12,8 +12,6 @@ class Input;
 // Where pictures come to be. Main thread only; one at a time.
 class Window {
 public:
-    static bool HasDisplay();
-
     // Throws std::runtime_error with the reason when it cannot be had.
     explicit Window(const std::string& title);
     static Window Hidden();  // draws without a display, for pictures in files

@@ -32,8 +32,8 @@ TEST(Options, SayWhatIsWrong) {
     EXPECT_EQ(complaint({"Small", "--lanes", "4"}), "--lanes takes a whole number from 1 to 3, not \"4\"");
     EXPECT_EQ(complaint({"Small", "--lanes", "2x"}), "--lanes takes a whole number from 1 to 3, not \"2x\"");
     EXPECT_EQ(complaint({"Small", "--lanes"}), "--lanes needs a value");
-    EXPECT_EQ(complaint({"--lane", "2"}), "\"--lane\" is not known here");
-    EXPECT_EQ(complaint({"Small", "Large"}), "\"Large\" is not known here");
+    EXPECT_EQ(complaint({"--lane", "2"}), "\"--lane\" is not known here. --help lists what is");
+    EXPECT_EQ(complaint({"Small", "Large"}), "\"Large\" is not known here. --help lists what is");
     EXPECT_EQ(complaint({}), "The city is missing");
 }
 
