@@ -22,10 +22,13 @@ CityCamera CameraFor(const std::string& view, const CitySights& city) {
     CityCamera camera;
     if (view == "above") {
         camera.LookFrom(city.Middle + Vec3(0, 0.75f, -1.05f) * city.Radius, 0, 38);
-    } else if (view == "crossing") {
-        camera.LookFrom(city.Crossing + Vec3(-17, 11, -21), 39, 22);
-    } else if (view == "street" || view == "car") {
-        camera.LookFrom(city.Crossing + Vec3(2, 7.5f, -62), 0, 10);
+    } else if (view == "crossing" || view == "street" || view == "car") {
+        // Over a street, and towards the crossing.
+        const Vec3 away = Normalized(city.Street), right(-away.z, 0, away.x);
+        const Vec3 begin = city.Crossing + city.Street;
+        const float yaw = std::atan2(-away.x, -away.z) * RadiansToDegrees;
+        if (view == "crossing") camera.LookFrom(begin + away * 8.0f + right * 2.0f + Up * 11.0f, yaw - 9, 25);
+        else camera.LookFrom(begin + away * 40.0f + right * 2.0f + Up * 7.5f, yaw, 10);
     } else {
         float numbers[5];
         const char *at = view.data(), *end = at + view.size();

@@ -38,6 +38,7 @@ CitySights CitySights::Of(const engine::Stage& stage) {
         if (distance >= nearest || crossroad->TrafficNodeDefaultCount() < 3) continue;
         nearest = distance;
         sights.Crossing = position;
+        if (crossroad->trafficNodes[0]) sights.Street = Flat(crossroad->trafficNodes[0]->Owner().Position() - position);
     }
     return sights;
 }

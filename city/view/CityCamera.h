@@ -17,6 +17,7 @@ struct CitySights {
     Vec3 Middle{0, 0, 0};
     float Radius = 0;        // metres from the middle to the last street
     Vec3 Crossing{0, 0, 0};  // the one nearest to the middle
+    Vec3 Street{0, 0, -10};  // from there to where one of its streets begins
 
     static CitySights Of(const engine::Stage& stage);
 };
