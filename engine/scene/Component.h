@@ -17,7 +17,7 @@ class FieldList;
 //
 //     COMPONENT(HealthAuthoring) { field("maxHp", &HealthAuthoring::maxHp).Range(1, 1000); }
 //
-// The hooks run only for types that override them, and only while the stage plays; `OnValidate` runs while it does not.
+// The hooks run only for types that override them, and only while the stage plays.
 class Component : public Object {
 public:
     // Inside the call that creates or first activates the object.
@@ -31,7 +31,7 @@ public:
     virtual void OnFrame() {}
     virtual void OnLateFrame() {}  // after the entities' simulation
     virtual void OnDestroy() {}
-    // After a tool or a person changed a field while the game does not run.
+    // Tools call it after they changed fields while the game does not run.
     virtual void OnValidate() {}
     // Once when it came to its object. Then, while the object is watched (SceneObject::WatchPlace), whenever that moved,
     // turned, was scaled or laid on another layer. At once and in every mode: take note here, and act later.

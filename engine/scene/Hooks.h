@@ -14,7 +14,6 @@ enum Hook : uint32_t {
     HookFrame = 32,
     HookLateFrame = 64,
     HookDestroy = 128,
-    HookValidate = 256,
 };
 
 // The hooks that T or one of its bases overrides.
@@ -36,7 +35,6 @@ constexpr uint32_t HooksOf() {
     ENGINE_HOOK_(Frame)
     ENGINE_HOOK_(LateFrame)
     ENGINE_HOOK_(Destroy)
-    ENGINE_HOOK_(Validate)
 #undef ENGINE_HOOK_
     return hooks;
 }

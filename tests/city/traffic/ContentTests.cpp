@@ -2,6 +2,7 @@
 #include "engine/baking/Baking.h"
 #include "engine/base/Random.h"
 #include "engine/entities/World.h"
+#include "engine/entities/WorldHash.h"
 #include "tests/engine/scene/TestContent.h"
 
 #include <sstream>
@@ -10,6 +11,20 @@ namespace city {
 namespace {
 
 namespace fs = std::filesystem;
+
+TEST(Content, BecomesTheSameEntitiesInTheGameAndInTools) {
+    std::vector<WorldHash> hashes;
+    for (const StageMode mode : {StageMode::Editing, StageMode::Playing}) {
+        Stage stage(mode);
+        stage.OnSceneBuilt.Add([&](Scene& scene) {
+            const auto baked = Bake(scene.Roots(), stage.IsPlaying() ? BakingFor::Game : BakingFor::Tools);
+            hashes.push_back(WorldHash::Of(baked->Entities()));
+        });
+        ASSERT_TRUE(stage.LoadScene("Scenes/SmallCity"));
+    }
+    EXPECT_FALSE(hashes[0].Parts.empty());
+    EXPECT_EQ(hashes[0].FirstDifference(hashes[1]), "");
+}
 
 // Changes some lines of a file as a careless person or a broken disk would.
 std::string Spoil(std::string_view text, RandomGenerator& random) {
@@ -33,9 +48,9 @@ std::string Spoil(std::string_view text, RandomGenerator& random) {
     return spoiled;
 }
 
-struct BrokenContent : TestContent {};
+struct SpoiltContent : TestContent {};
 
-TEST_F(BrokenContent, IsLoadedAndBakedWithoutHarm) {
+TEST_F(SpoiltContent, IsLoadedAndBakedWithoutHarm) {
     std::vector<fs::path> files;
     for (const auto& entry : fs::recursive_directory_iterator("content"))
         if (entry.is_regular_file()) files.push_back(fs::relative(entry, "content"));
