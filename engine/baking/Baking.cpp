@@ -103,8 +103,12 @@ private:
         if (!object.IsActive() && !object.IsTemplate()) return;
         for (Component* component : object.Components()) {
             Baker baker(*this, &object);
-            if (const BakeFunction bake = BakerOf(component->Type())) bake(baker, *component);
-            else if (auto* self = dynamic_cast<BakesItself*>(component)) self->Bake(baker);
+            try {
+                if (const BakeFunction bake = BakerOf(component->Type())) bake(baker, *component);
+                else if (auto* self = dynamic_cast<BakesItself*>(component)) self->Bake(baker);
+            } catch (const std::runtime_error& error) {  // content; mistakes in our code (std::logic_error) do get out
+                Log::Error("{}: {} cannot be baked: {}", object.Name(), component->Type().Name, error.what());
+            }
         }
         for (SceneObject* child : object.Children()) BakeTree(*child);
     }

@@ -201,6 +201,7 @@ SceneObject* SceneObject::FindChild(std::string_view path) const {
 }
 
 int SceneObject::SiblingIndex() const {
+    if (IsForgotten() && !parent_) return 0;  // the top of what was destroyed
     const std::vector<SceneObject*>& siblings = Siblings();
     // It was there, or moved up a little since, because others left.
     const size_t hint = std::min<size_t>(siblingHint_, siblings.size() - 1);
@@ -213,6 +214,7 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
+    if (IsForgotten()) return;
     std::vector<SceneObject*>& siblings = Siblings();
     const auto from = siblings.begin() + SiblingIndex();
     const auto to = siblings.begin() + std::clamp(index, 0, static_cast<int>(siblings.size()) - 1);

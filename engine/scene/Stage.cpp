@@ -134,7 +134,8 @@ SceneObject& Stage::MakeTemplate(SceneObject& root) {
 }
 
 void Stage::Wake(Scene& scene, std::span<SceneObject* const> roots) {
-    const std::vector<SceneObject*> all(roots.begin(), roots.end());
+    std::vector<SceneObject*> all(roots.begin(), roots.end());
+    std::erase_if(all, [](const SceneObject* root) { return root->dying_; });
     inside_->Attach(all, &scene);
     OnSceneBuilt(scene);
     inside_->Install(scene, all);

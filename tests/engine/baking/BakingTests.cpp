@@ -1,4 +1,5 @@
 #include "engine/baking/Baking.h"
+#include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
@@ -40,6 +41,7 @@ struct SectionNote {
 }  // namespace
 
 BAKER(BakeryLamp) {
+    if (authoring.watts < 0) throw std::runtime_error("its light is negative");
     const Entity self = baker.Self();
     baker.Add(self, Lamp{.Watts = authoring.watts, .Next = baker.Of(authoring.next), .Bulb = baker.Of(authoring.bulb)});
     baker.Add(self, LampName{.Value = authoring.Name()});
@@ -78,7 +80,10 @@ TEST(Baking, BuildTimeComponentsServeBakingSystemsAndVanish) {
     Street street;
     street.Lamp("bright");
     street.Lamp("dim");
+    street.Lamp("broken").watts = -1;
+    LogCapture log;
     LoadBaked(street.world, street.Bake());
+    EXPECT_TRUE(log.Contains("broken: BakeryLamp cannot be baked: its light is negative"));
     UpdateSections(street.world);
     Query<const Lamp, On<Bright>> bright(street.world);
     EXPECT_EQ(bright.Count(), 1);

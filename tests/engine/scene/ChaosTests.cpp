@@ -57,6 +57,11 @@ void Chaos::DoSomething() {
         [](auto& stage, auto&, auto& object, auto&) { stage.MakeTemplate(object); },
         [](auto& stage, auto&, auto& object, auto&) { stage.Keep(object); },
         [](auto& stage, auto&, auto&, auto&) { stage.UnloadScene(stage.ActiveScene()); },
+        [](auto& stage, auto&, auto& object, auto&) {
+            SceneObject* root = &stage.MakeTemplate(object);
+            stage.Wake(stage.CreateScene("Loaded"), {&root, 1});
+        },
+        [](auto&, auto&, auto& object, auto&) { object.SetSiblingIndex(object.SiblingIndex() / 2); },
         // More of them:
         [](auto&, auto&, auto& object, auto&) { object.template Add<Chaos>(); },
         [](auto&, auto&, auto& object, auto&) { object.template Add<EarlyChaos>(); },
@@ -71,7 +76,7 @@ void Chaos::DoSomething() {
     const auto any = [&]() -> Chaos& { return static_cast<Chaos&>(*all[Dice->NextInt(0, static_cast<int>(all.size()))]); };
     Chaos& one = any();
     // What the first deed destroys must bear the second one.
-    for (int i = 0; i < 2; ++i) deeds[Dice->NextInt(0, all.size() < 100 ? 18 : 13)](stage, one, one.Owner(), any().Owner());
+    for (int i = 0; i < 2; ++i) deeds[Dice->NextInt(0, all.size() < 100 ? 20 : 15)](stage, one, one.Owner(), any().Owner());
 }
 
 TEST(Chaos, HooksKeepTheirOrderWhateverHappensInThem) {
