@@ -18,6 +18,8 @@ using Clock = std::chrono::steady_clock;
 // sleeps, from which it takes some 50 microseconds to return.
 constexpr auto WatchFor = std::chrono::microseconds(50);
 constexpr auto StayUpFor = std::chrono::milliseconds(1);
+// How long one waits for others, at most, before it helps them.
+constexpr Clock::duration Patience = std::chrono::microseconds(20);
 
 void Pause() {
 #if defined(__x86_64__)
@@ -123,13 +125,13 @@ struct Workers::Inside {
         return done == loop.Parts;
     }
 
-    // What another thread was to do lies in the cache of its core. Taking it over pays only if that thread is late: when
-    // it takes twice as long as this one did.
+    // What another thread was to do lies in the cache of its core. Taking it over pays only if that thread is late: when it
+    // takes much longer than this one did.
     template <typename F>
     void DoParts(size_t thread, Tally loop, F&& isOver) {
         const auto start = Clock::now();
         DoShare(thread, thread, loop);
-        if (StayUp(Clock::now() - start, isOver)) return;
+        if (StayUp(std::min(Clock::now() - start, Patience), isOver)) return;
         for (size_t i = 1; i < team.size(); ++i) DoShare((thread + i) % team.size(), thread, loop);
     }
 
