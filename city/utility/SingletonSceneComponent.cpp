@@ -8,7 +8,8 @@
 namespace city::detail {
 
 void SingletonCopies::DropGone() {
-    const uint32_t stage = Stage::Current().Id();
+    const Stage* current = Stage::FindCurrent();
+    const uint32_t stage = current ? current->Id() : 0;
     if (stage_ != stage) released_ = false;
     stage_ = stage;
     std::erase(copies_, nullptr);

@@ -13,6 +13,7 @@ struct HornService : SingletonSceneComponent<HornService> {};
 COMPONENT(HornService) {}
 
 TEST(Singletons, AreMadeOnDemandAndOutliveScenes) {
+    EXPECT_EQ(LampService::InstanceIfExist(), nullptr);  // also without a stage
     Stage stage;
     EXPECT_EQ(LampService::InstanceIfExist(), nullptr);
     LampService* lamps = LampService::Instance();

@@ -88,8 +88,9 @@ TEST(Chaos, HooksKeepTheirOrderWhateverHappensInThem) {
         Chaos::Alive = 0;
         Chaos::Calm = false;
         {
-            Stage stage;
+            Stage stage(StageMode::Editing);
             for (int frame = 0; frame < 100; ++frame) {
+                if (frame == 10) stage.Play();
                 Chaos::DoSomething();
                 stage.Frame();
             }
