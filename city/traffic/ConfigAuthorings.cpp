@@ -80,6 +80,7 @@ COMPONENT(TrafficCustomDestinationConfigAuthoring) {
 
 COMPONENT(TrafficChangeLaneConfigAuthoring) {
     using T = TrafficChangeLaneConfig;
+    field("maxLength", &T::MaxLength).Range(0, 35).Unit("m").Help("Longer vehicles keep their lane");
     field("minChangeLaneOffset", &T::MinChangeLaneOffset)
         .Range(0, 20)
         .Unit("m")
@@ -170,15 +171,10 @@ COMPONENT(TrafficObstacleConfigAuthoring) {
         .Range(0.1, 10)
         .Help("Distance to the waypoint at which neighbouring cars count");
     field("avoidCrossroadJam", &T::AvoidCrossroadJam).Help("Enter a crossing only when there is room behind it");
-    field("crossroadCarLength", &T::CrossroadCarLength)
-        .Range(1, 35)
-        .Unit("m")
-        .Help("That room, for each car")
-        .ShowIf("avoidCrossroadJam");
     field("stopDistanceBeforeCrossroad", &T::StopDistanceBeforeCrossroad)
         .Range(0, 35)
         .Unit("m")
-        .Help("Where a car waits, from the line");
+        .Help("Between the line and the front of a car that waits");
     field("crossroadPatience", &T::CrossroadPatience)
         .Range(0, 180)
         .Unit("s")

@@ -102,7 +102,7 @@ struct TrafficApproachConfigReference {
 
 // How fast a car may turn, by its share of the greatest speed.
 struct CurveData {
-    float RotationSpeed = 3.2f;
+    float RotationSpeed = 8;
     std::vector<float> Values = std::vector<float>(200, 2.0f);
 };
 struct RotationCurveReference {
@@ -122,6 +122,7 @@ struct TrafficCustomDestinationConfigReference {
 };
 
 struct TrafficChangeLaneConfig {
+    float MaxLength = 7;  // longer ones only change lanes on order
     float MinChangeLaneOffset = 8;
     float MaxChangeLaneOffset = 14;
     float MaxDistanceToEndOfPath = 6;
@@ -134,7 +135,7 @@ struct TrafficChangeLaneConfig {
     float MinCheckFrequency = 0.5f;  // seconds between two looks
     float MaxCheckFrequency = 1.5f;
     float BlockDurationAfterChangeLane = 10;
-    float AchieveDistanceSQ = 2 * 2;
+    float AchieveDistanceSQ = 1;
     int MinCarsToChangeLane = 1;
     int MinCarDiffToChangeLane = 1;
     float ChangeLaneCarSpeed = 14 / KmhPerMps;
@@ -164,9 +165,8 @@ struct TrafficObstacleConfig {
     float NeighboringDistanceSQ = 5 * 5;
     // A car enters a crossing only when it can cross without stopping.
     bool AvoidCrossroadJam = true;
-    float StopDistanceBeforeCrossroad = 6.5f;  // from where paths cross the line
-    float CrossroadCarLength = 11;             // room that each car needs behind the crossing
-    float CrossroadPatience = 5;               // seconds until a car goes first, or elsewhere
+    float StopDistanceBeforeCrossroad = 4;  // from a car's front to the line
+    float CrossroadPatience = 5;            // seconds until a car goes first, or another way
 };
 struct TrafficObstacleConfigReference {
     RecordRef<TrafficObstacleConfig> Config;
@@ -193,7 +193,7 @@ struct TrafficAvoidanceConfigReference {
 };
 
 struct TrafficAntistuckConfig {
-    float ObstacleStuckTime = 15;
+    float ObstacleStuckTime = 180;
     float StuckDistanceDiff = 0.3f;
     bool CullOutOfTheCameraOnly = true;
 };

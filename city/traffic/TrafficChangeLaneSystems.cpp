@@ -1,5 +1,7 @@
 #include "city/core/Groups.h"
+#include "city/core/Health.h"
 #include "city/traffic/TrafficChangeLaneUtils.h"
+#include "city/traffic/TrafficCrossroads.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
@@ -9,6 +11,7 @@
 namespace city {
 
 using namespace TrafficChangeLaneUtils;
+using namespace TrafficObstacleUtils;
 
 struct TrafficObstacleSystem;
 
@@ -46,10 +49,13 @@ int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at,
     if (lanes.empty()) return -1;
     const Queue own = QueueAhead(view.Cars, path, car, at);
     if (own.Nearest >= view.Config.MinDistanceToLastCarInLane || own.Count < view.Config.MinCarsToChangeLane) return -1;
+    // Of two equal lanes, the one with more ways on is better: nobody gets trapped in a lane that leads nowhere else.
+    const size_t ways = view.Graph.GetConnectedPaths(path).size();
     int best = -1, least = own.Count - view.Config.MinCarDiffToChangeLane + 1;
     for (const int lane : lanes) {
         if (!view.Graph.GetPathData(lane).IsAvailable(group)) continue;
-        const int count = QueueAhead(view.Cars, lane, car, at).Count;
+        const int bonus = view.Graph.GetConnectedPaths(lane).size() > ways;
+        const int count = QueueAhead(view.Cars, lane, car, at).Count - bonus;
         if (count < least) best = lane, least = count;
     }
     return best;
@@ -60,6 +66,8 @@ bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroup
     const PathData& lane = view.Graph.GetPathData(path);
     if (lane.HasOption(PathOptions::HasCustomNode) && !view.Graph.GetPathNodeData(lane, point.NodeIndex - 1).IsAvailable(group))
         return false;
+    // Who is about to come in from a crossing is not on the lane yet.
+    if (Distance(point.Position, view.Graph.GetStartPosition(lane)) < view.Config.MaxTargetLaneCarDistance) return false;
     if (!view.Config.CheckTheIntersectedPaths) return true;
     return std::ranges::none_of(view.Graph.GetIntersectedPaths(lane), [&](const IntersectPathInfo& crossing) {
         const bool isEmpty = view.Cars.On(crossing.IntersectedPathIndex).empty();
@@ -72,8 +80,8 @@ bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroup
 
 struct TrafficChangeLaneSystem : System {
     Query<TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficPathComponent, TrafficDestinationComponent,
-          const TrafficTypeComponent, const SpeedComponent, const LocalTransform, Touch<TrafficChangingLaneEventTag>,
-          On<TrafficDefaultTag, HasDriverTag>, Off<TrafficChangingLaneEventTag>,
+          const TrafficTypeComponent, const SpeedComponent, const BoundsComponent, const LocalTransform,
+          Touch<TrafficChangingLaneEventTag>, On<TrafficDefaultTag, HasDriverTag>, Off<TrafficChangingLaneEventTag>,
           Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>, Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
 
@@ -91,28 +99,32 @@ struct TrafficChangeLaneSystem : System {
         const RuntimePathDataRef& nodes = entities.Single<RuntimePathDataRef>();
         const View view{*entities.Single<TrafficObstacles>().Cars, entities.Single<PathGraph>(), *config,
                         entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed};
+        const auto obstacles = entities.Single<TrafficObstacleConfigReference>().Config;
+        const Road road{.Cars = view.Cars, .Graph = view.Graph, .Config = *obstacles};
         const float now = static_cast<float>(Time().Elapsed);
 
         cars_.Parallel([&](Entity car, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                            TrafficPathComponent& path, TrafficDestinationComponent& destination,
-                           const TrafficTypeComponent& type, const SpeedComponent& speed, const LocalTransform& at,
-                           Touch<TrafficChangingLaneEventTag> changing) {
-            if (changeLane.CheckTimeStamp > now) return;
+                           const TrafficTypeComponent& type, const SpeedComponent& speed, const BoundsComponent& bounds,
+                           const LocalTransform& at, Touch<TrafficChangingLaneEventTag> changing) {
+            if (changeLane.CheckTimeStamp > now || bounds.Size.z > config->MaxLength) return;
             const float interval = GetRandomGen(now, car.Index, at.Position)
                                        .NextFloat(view.Config.MinCheckFrequency, view.Config.MaxCheckFrequency);
             const bool isFirst = changeLane.CheckTimeStamp == 0;
             changeLane.CheckTimeStamp = (isFirst ? now : changeLane.CheckTimeStamp) + interval;
             const int own = path.CurrentGlobalPathIndex;
             if (isFirst || !view.Graph.Exist(own) || path.LocalPathNodeIndex == 0 ||
+                view.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad) ||
                 destination.DistanceToEndOfPath <= view.Config.MaxDistanceToEndOfPath)
                 return;
 
             const int lane = ChooseLane(view, own, car, at, type.TrafficGroup);
-            if (lane < 0) return;
+            if (lane < 0 || TrafficCrossroads::IsFull(road, lane, bounds.Size.z)) return;
             const auto point = GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position,
                                                              speed.Value, own, path.LocalPathNodeIndex - 1, lane);
             if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) ||
-                !IsFree(view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position))
+                !IsFree(view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
+                CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position).HasObstacle())
                 return;
             Start({lane, *point, nodes.TryToGetSourceNode(lane)}, at, destination, path, changeLane, direction);
             changing.Switch(true);
@@ -136,7 +148,8 @@ struct TrafficChangeLaneTargetSystem : System {
             obstacle.ApproachSpeed = config->ChangeLaneCarSpeed;
             const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
             destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
-            changeLane.ReachedTarget = DistanceSquared(at.Position, destination.Destination) < config->AchieveDistanceSQ;
+            const Vec3 left = destination.Destination - at.Position;
+            changeLane.ReachedTarget = LengthSquared(left) < config->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
         });
     }
 };

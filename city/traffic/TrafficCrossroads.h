@@ -18,6 +18,7 @@ public:
         bool IsOpen = false;
         TrafficObstacleUtils::ObstacleResult Obstacle;  // why it is closed, once the car is close enough to ask
         float ClosedSince = std::numeric_limits<float>::max();
+        bool WasJammed = false;
         bool ShouldTakeOtherWay = false;  // behind the crossing is no room where the car wants to go, but elsewhere
     };
 
@@ -27,19 +28,34 @@ public:
     // Null when the path leads onto no crossing.
     const Gate* GateOf(int path) const { return gateOfPath_[path] < 0 ? nullptr : &gates_[gateOfPath_[path]]; }
     std::span<const Gate> Gates() const { return gates_; }
-    // Whether one more car fits behind the crossing that a path leads over.
-    static bool HasRoom(const Road& road, int path) { return !FindJam(road, path, {}).HasObstacle(); }
+    // Whether one more car of this length fits behind the crossing that a path leads over ...
+    static bool HasRoom(const Road& road, int path, float length);
+    // ... or not even on the path itself.
+    static bool IsFull(const Road& road, int path, float length);
+    // From a car's front to where the crossing begins.
+    static float DistanceToLine(const CarHashData& car) { return car.DistanceToEnd - car.Length * 0.5f; }
     int PathCount() const { return static_cast<int>(gateOfPath_.size()); }
 
 private:
     struct Arrival;
     struct Traffic;
 
-    static void Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic);
-    static TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, int path, std::span<const Arrival> passing);
+    void Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const;
+    TrafficObstacleUtils::ObstacleResult FindSwingingCar(const Road& road, const CarHashData& car,
+                                                         const Traffic& traffic) const;
+    static TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic);
     static TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
                                                                 const Traffic& traffic);
 
+    // A turn beside another one.
+    struct Beside {
+        int Path, Other;
+        float Distance;  // between their middles
+    };
+    void FindTurnsBeside(const PathGraph& graph);
+    std::span<const Beside> TurnsBeside(int path) const;
+
+    std::vector<Beside> beside_;   // by path
     std::vector<Gate> gates_;      // crossing by crossing
     std::vector<int> firstGates_;  // of each crossing, and the end of the last one
     std::vector<int> gateOfPath_;

@@ -24,16 +24,29 @@ static Entity FindLight(const EntityManager& entities, Entity node, Entity next)
     return entities.Get<TrafficNodeComponent>(node).LightEntity;
 }
 
+// Yellow is for those who are so near that they would stop on the line, and cross it before red.
+static bool MayPass(const LightHandlerComponent& light, double now, float distance, float speed, float acceleration) {
+    if (light.State != LightState::Yellow) return light.State == LightState::Green || light.State == LightState::Uninitialized;
+    constexpr float reserve = 0.5f;
+    const float left = static_cast<float>(light.NextSwitchTime - now) - reserve;
+    return distance < (speed + acceleration * 0.5f * left) * left;
+}
+
 // Tells cars what the lights ahead show, and holds them at red.
 struct TrafficLightStateSystem : System {
-    Query<const TrafficDestinationComponent, TrafficLightDataComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
+    Query<const TrafficDestinationComponent, const SpeedComponent, const TrafficSettingsComponent,
+          const TrafficObstacleComponent, TrafficLightDataComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
           On<TrafficTag, HasDriverTag>, NotOn<TrafficChangingLaneEventTag>, Absent<TrafficWagonComponent>>
         cars_{Required};
 
     void OnUpdate() override {
-        cars_.Parallel([&entities = std::as_const(Entities())](const TrafficDestinationComponent& to,
-                                                               TrafficLightDataComponent& light, TrafficStateComponent& state,
-                                                               Touch<TrafficIdleTag> idle) {
+        const EntityManager& entities = Entities();
+        const double now = Time().Elapsed;
+        cars_.Parallel([&](const TrafficDestinationComponent& to, const SpeedComponent& speed,
+                           const TrafficSettingsComponent& settings, const TrafficObstacleComponent& obstacle,
+                           TrafficLightDataComponent& light, TrafficStateComponent& state, Touch<TrafficIdleTag> idle) {
+            const bool isPassing = state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized &&
+                                   state.TrafficState == TrafficState::Default && !obstacle.ObstacleEntity;
             light.LightStateOfTargetNode = StateAt(entities, to.DestinationNode);
             light.NextNodeState = light.LightStateOfTargetNode == LightState::Uninitialized && to.NextShortPath &&
                                   StateAt(entities, to.NextDestinationNode) != LightState::Uninitialized;
@@ -49,8 +62,9 @@ struct TrafficLightStateSystem : System {
             else if (!knowsWay) state.TrafficLightCarState = TrafficLightCarState::InRange;
             else state.TrafficLightCarState = TrafficLightCarState::InRangeAndInitialized;
 
-            const LightState shown = StateOf(entities, light.CurrentLightEntity);
-            const bool mayGo = shown == LightState::Green || shown == LightState::Uninitialized;
+            const auto* handler = entities.TryGet<LightHandlerComponent>(light.CurrentLightEntity);
+            const bool mayGo = !handler || ((isPassing || handler->State != LightState::Yellow) &&
+                                            MayPass(*handler, now, to.DistanceToEndOfPath, speed.Value, settings.Acceleration));
             state.TrafficState = mayGo ? TrafficState::Default : TrafficState::IsWaitingForGreenLight;
             if (mayGo) TrafficStateExtension::RemoveIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);
             else TrafficStateExtension::AddIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);

@@ -128,7 +128,7 @@ struct TrafficObstacleSystem : System {
         const NodeChooser chooser{car.Index, static_cast<float>(Time().Elapsed),
                                   entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
         const auto hasRoom = [&](const PathConnectionElement& way) {
-            return TrafficCrossroads::HasRoom(road, way.GlobalPathIndex);
+            return TrafficCrossroads::HasRoom(road, way.GlobalPathIndex, entities.Get<const BoundsComponent>(car).Size.z);
         };
         const PathConnectionElement* way = ChooseNextNode(entities, road.Graph, to.DestinationNode, chooser, hasRoom);
         if (!way) return;
@@ -158,8 +158,9 @@ struct TrafficObstacleSystem : System {
     ObstacleResult CheckCrossroad(const Road& road, const CarHashData& car, int path, ApproachData& approach) const {
         const TrafficCrossroads::Gate* gate = crossroads_.GateOf(path);
         if (!gate || gate->Car != car.Entity || !gate->Obstacle.HasObstacle()) return {};
-        CheckApproachState({}, car.DistanceToEnd, road.Config, approach);
-        return car.DistanceToEnd < road.Config.StopDistanceBeforeCrossroad ? gate->Obstacle : ObstacleResult();
+        const float distance = TrafficCrossroads::DistanceToLine(car);
+        CheckApproachState({}, distance, road.Config, approach);
+        return distance < road.Config.StopDistanceBeforeCrossroad ? gate->Obstacle : ObstacleResult();
     }
 };
 SYSTEM(TrafficObstacleSystem).In<TrafficSimulationGroup>().WithWorld();

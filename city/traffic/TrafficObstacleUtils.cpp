@@ -61,32 +61,54 @@ static Vec3 GetWaypointPoint(const Road& road, const CarHashData& car, int path)
     return nodes[car.LocalPathNodeIndex].Position;
 }
 
-// To the right of a direction.
-static Vec3 SideOf(const Vec3& ahead, float width) { return NormalizedSafe(Vec3(ahead.z, 0, -ahead.x)) * width; }
+namespace {
 
-ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path) {
-    const TrafficObstacleConfig& config = road.Config;
-    const PathData& data = road.Graph.GetPathData(path);
-    const Vec3 start = road.Graph.GetStartPosition(data);
-    std::optional<ObstacleLayout> corridor;
-    for (const int neighbour : road.Graph.GetNeighbourPaths(data)) {
-        for (const CarHashData& other : road.Cars.On(neighbour)) {
-            const Vec3 offset = other.Position - car.Position;
+constexpr float SideSpace = 0.5f;
+
+// The ground that a car is about to cover, straight ahead of it to a point.
+struct Corridor {
+    const Road& View;
+    const CarHashData& Car;
+    ObstacleLayout Ground;
+
+    Corridor(const Road& road, const CarHashData& car, const Vec3& end)
+        : View(road), Car(car), Ground(Between(car.ForwardPoint(), end, car.Width * 0.5f + SideSpace)) {}
+
+    static ObstacleLayout Between(const Vec3& start, const Vec3& end, float halfWidth) {
+        const Vec3 ahead = (end - start) * 0.5f;
+        return {start + ahead, NormalizedSafe(Vec3(ahead.z, 0, -ahead.x)) * halfWidth, ahead};
+    }
+
+    ObstacleResult FindCar(int path) const {
+        for (const CarHashData& other : View.Cars.On(path)) {
+            const Vec3 offset = other.Position - Car.Position;
             const float distance = Length(offset);
-            if (other.HasState(CarHashData::ParkingCar) || distance >= config.MaxDistanceToObstacle) continue;
-            if (DistanceSquared(other.Position, start) <= DistanceSquared(car.Position, start)) continue;
-            if (Dot(offset, car.Forward) <= config.InFrontOfViewDot * distance) continue;
-
-            if (!corridor) {
-                const Vec3 front = car.ForwardPoint(), ahead = (GetWaypointPoint(road, car, path) - front) * 0.5f;
-                corridor.emplace(front + ahead, SideOf(ahead, car.Width * 0.55f), ahead);
-            }
-            const Vec3 ahead = other.Forward * (other.Length * 0.5f);
-            if (corridor->Intersects({other.Position, SideOf(ahead, other.Width * 0.5f), ahead}))
+            if (other.Entity != Car.Entity && !other.HasState(CarHashData::ParkingCar) &&
+                distance < View.Config.MaxDistanceToObstacle + other.Length * 0.5f &&
+                Dot(offset, Car.Forward) > View.Config.InFrontOfViewDot * distance &&
+                Ground.Intersects(Between(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f)))
                 return {other.Entity, ObstacleType::NeighborPath};
         }
+        return {};
     }
+};
+
+}  // namespace
+
+ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path) {
+    const PathData& data = road.Graph.GetPathData(path);
+    const auto neighbours = road.Graph.GetNeighbourPaths(data), parallels = road.Graph.GetParallelPaths(data);
+    if (neighbours.empty() && parallels.empty()) return {};
+    const Corridor corridor(road, car, GetWaypointPoint(road, car, path));
+    // On lanes beside, who has just changed lanes or turned may still reach into this one.
+    for (const auto& lanes : {neighbours, parallels})
+        for (const int lane : lanes)
+            if (const auto found = corridor.FindCar(lane); found.HasObstacle()) return found;
     return {};
+}
+
+ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point) {
+    return Corridor(road, car, point).FindCar(path);
 }
 
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path) {
@@ -107,28 +129,18 @@ ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashDat
 ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
     const TrafficObstacleConfig& config = road.Config;
     const CarHashDetails& details = road.Cars.DetailsOf(car);
-    const float toPoint = Distance(Flat(car.Position), Flat(details.Destination));
-    if (toPoint > 0.65f * car.Length) {
-        const float stopDistance = toPoint < config.CloseDistanceToChangeLanePoint ? config.MaxDistanceToObstacleChangeLane
-                                                                                   : config.MaxDistanceToObstacle;
-        for (const CarHashData& other : road.Cars.AheadOf(car, path) | std::views::reverse) {
-            if (other.HasState(CarHashData::ChangingLane)) continue;
-            const float distance = Distance(car.Position, other.BackwardPoint());
-            CheckApproachState(other, distance, config, approach);
-            // Who waits for this car is no reason to wait.
-            if (distance < stopDistance && other.ObstacleEntity != car.Entity) return {other.Entity, ObstacleType::DefaultPath};
-            break;
-        }
+    const bool isClose = Distance(car.Position, details.Destination) < config.CloseDistanceToChangeLanePoint;
+    const float stopDistance = isClose ? config.MaxDistanceToObstacleChangeLane : config.MaxDistanceToObstacle;
+    for (const CarHashData& other : road.Cars.AheadOf(car, path) | std::views::reverse) {
+        const float distance = Distance(car.Position, other.BackwardPoint());
+        CheckApproachState(other, distance, config, approach);
+        const bool isChanging = other.HasState(CarHashData::ChangingLane);
+        // Who waits for this car is no reason to wait.
+        if (distance < stopDistance && other.ObstacleEntity != car.Entity)
+            return {other.Entity, isChanging ? ObstacleType::FewChangeLaneCars : ObstacleType::DefaultPath};
+        if (!isChanging) break;
     }
-    for (const CarHashData& other : road.Cars.On(path)) {
-        if (!other.HasState(CarHashData::ChangingLane) || other.Entity == car.Entity) continue;
-        const CarHashDetails& to = road.Cars.DetailsOf(other);
-        if (Distance(to.Destination, details.Destination) >= config.MaxDistanceToObstacleChangeLane) continue;
-        const bool isFirst = to.PathIndex == details.PathIndex ? other.DistanceToEnd < car.DistanceToEnd
-                                                               : details.PathIndex < to.PathIndex && !other.ObstacleEntity;
-        if (isFirst) return {other.Entity, ObstacleType::FewChangeLaneCars};
-    }
-    return {};
+    return CheckWayOut(road, car, details.PathIndex, details.Destination);
 }
 
 }  // namespace city::TrafficObstacleUtils

@@ -32,6 +32,8 @@ ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, in
 ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // Cars on lanes beside, when they are within the car's own corridor.
 ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path);
+// Cars on the path that are in the way when the car leaves it for a point on another lane.
+ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point);
 // Cars that come into the car's lane just ahead.
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path);
 // For a car that is changing lanes, as it is found on the path that it comes into.

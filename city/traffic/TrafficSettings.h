@@ -12,7 +12,7 @@ class TrafficCarSettingsConfig : public SettingsAsset,
                                  public TrafficSettingsConfigBlob,
                                  public TrafficCommonSettingsConfigBlob {
 public:
-    float rotationSpeed = 3.2f;
+    float rotationSpeed = 8;                               // less, and long vehicles swing into other lanes
     Curve rotationSpeedCurve = Curve::Linear(0, 2, 1, 2);  // over the share of the greatest speed; at 0 no car ever turns
 };
 

@@ -22,7 +22,7 @@ struct HeldUpCar {
     HeldUpCar() {
         Entities.Switch<PooledEventTag>(Car, false);
         Entities.Switch<InViewOfCameraTag>(Car, false);
-        Entities.Create(TrafficAntistuckConfigReference{MakeRecord(TrafficAntistuckConfig())});
+        Entities.Create(TrafficAntistuckConfigReference{MakeRecord(TrafficAntistuckConfig{.ObstacleStuckTime = 15})});
         world.CreateSystem<TrafficCullStuckedSystem>();
         Wait(0.1f);
     }
