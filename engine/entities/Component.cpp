@@ -43,9 +43,10 @@ size_t CountComponents() {
     return Types().size();
 }
 
-const ComponentType* RegisterComponent(ComponentType type, void (*build)(void*), void (*clearPadding)(void*)) {
+const ComponentType* RegisterComponent(const ComponentTraits& traits, void (*build)(void*), void (*clearPadding)(void*)) {
     if (areCounted)
-        throw std::logic_error(fmt::format("{} comes after the first EntityManager: make none before main", type.Name));
+        throw std::logic_error(fmt::format("{} comes after the first EntityManager: make none before main", traits.Name));
+    ComponentType type{traits};
     type.Id = static_cast<uint32_t>(Types().size());
     if (type.Size > 0) {
         auto* first = static_cast<std::byte*>(::operator new(type.Size, std::align_val_t(type.Align)));

@@ -73,24 +73,16 @@ inline constexpr ComponentKind KindOf = std::is_base_of_v<Shared, T>          ? 
                                         : std::is_empty_v<T>                  ? ComponentKind::Tag
                                                                               : ComponentKind::Record;
 
-// A component type at run time. Compare by address; there is one for each type.
-struct ComponentType {
+// What a type says of itself.
+struct ComponentTraits {
     std::string_view Name;  // short, for messages
     std::string_view FullName;
-    uint32_t Id = 0;    // counts from 0 in no particular order: nothing that a run can observe may depend on it
     uint32_t Size = 0;  // of the record, or of one buffer element; 0 for tags
     uint32_t Align = 1;
     ComponentKind Kind = ComponentKind::Tag;
     bool Switchable = false;
     bool CleanUp = false;
     bool BuildTime = false;
-    std::vector<uint32_t> EntityOffsets;  // where the record refers to entities
-
-    // The bytes that say what the record is worth: no padding, no versions of handles. Empty when it is not hashed.
-    struct Bytes {
-        uint32_t Offset, Size;
-    };
-    std::vector<Bytes> Hashed;
 
     // Null where plain bytes do.
     void (*Construct)(void* target) = nullptr;
@@ -98,7 +90,19 @@ struct ComponentType {
     void (*Move)(void* target, void* source) = nullptr;        // move-constructs and ends the source
     void (*Destroy)(void* target) = nullptr;
     bool (*Equal)(const void* a, const void* b) = nullptr;  // shared values only
-    const void* Default = nullptr;                          // a default-built record, for types without Construct
+};
+
+// A component type at run time. Compare by address; there is one for each type.
+struct ComponentType : ComponentTraits {
+    uint32_t Id = 0;  // counts from 0 in no particular order: nothing that a run can observe may depend on it
+    std::vector<uint32_t> EntityOffsets;  // where the record refers to entities
+    const void* Default = nullptr;        // a default-built record, for types without Construct
+
+    // The bytes that say what the record is worth: no padding, no versions of handles. Empty when it is not hashed.
+    struct Bytes {
+        uint32_t Offset, Size;
+    };
+    std::vector<Bytes> Hashed;
 
     static const ComponentType* Find(std::string_view name);  // short or full; null when there is none
     static std::span<const ComponentType* const> All();
@@ -109,64 +113,73 @@ namespace detail {
 // Who asks relies on it: no more may come.
 size_t CountComponents();
 
-// `clearPadding` is null for records whose bytes say nothing.
-const ComponentType* RegisterComponent(ComponentType type, void (*build)(void*), void (*clearPadding)(void*));
+template <typename T>
+void Build(void* target) {
+    new (target) T();
+}
 
 template <typename T>
-const ComponentType* RegisterComponent() {
+constexpr ComponentTraits TraitsOf() {
     static_assert(std::is_default_constructible_v<T>, "a component starts from its defaults");
     static_assert(alignof(T) <= 64);
-    ComponentType type;
-    type.FullName = FullTypeName<T>;
-    type.Name = TypeName<T>;
-    type.Kind = KindOf<T>;
-    type.Switchable = std::is_base_of_v<Switchable, T>;
-    type.CleanUp = std::is_base_of_v<CleanUp, T>;
-    type.BuildTime = std::is_base_of_v<BuildTime, T>;
+    ComponentTraits traits;
+    traits.FullName = FullTypeName<T>;
+    traits.Name = TypeName<T>;
+    traits.Kind = KindOf<T>;
+    traits.Switchable = std::is_base_of_v<Switchable, T>;
+    traits.CleanUp = std::is_base_of_v<CleanUp, T>;
+    traits.BuildTime = std::is_base_of_v<BuildTime, T>;
     if constexpr (!std::is_empty_v<T>) {
-        type.Size = sizeof(T);
-        type.Align = alignof(T);
+        traits.Size = sizeof(T);
+        traits.Align = alignof(T);
     }
-    void (*clearPadding)(void*) = nullptr;
     if constexpr (!std::is_trivially_copyable_v<T>) {
-        type.Construct = [](void* target) { new (target) T(); };
+        traits.Construct = &Build<T>;
         if constexpr (std::is_copy_constructible_v<T>)
-            type.Copy = [](void* target, const void* source) { new (target) T(*static_cast<const T*>(source)); };
-        else type.Copy = [](void* target, const void*) { new (target) T(); };
-        type.Move = [](void* target, void* source) {
+            traits.Copy = [](void* target, const void* source) { new (target) T(*static_cast<const T*>(source)); };
+        else traits.Copy = [](void* target, const void*) { new (target) T(); };
+        traits.Move = [](void* target, void* source) {
             new (target) T(std::move(*static_cast<T*>(source)));
             static_cast<T*>(source)->~T();
         };
-        type.Destroy = [](void* target) { static_cast<T*>(target)->~T(); };
-    } else if constexpr (!std::is_base_of_v<Unhashed, T>) {
-        clearPadding = [](void* value) { __builtin_clear_padding(static_cast<T*>(value)); };
+        traits.Destroy = [](void* target) { static_cast<T*>(target)->~T(); };
     }
     if constexpr (KindOf<T> == ComponentKind::Shared) {
         static_assert(std::equality_comparable<T>, "a shared value needs operator==");
-        type.Equal = [](const void* a, const void* b) { return *static_cast<const T*>(a) == *static_cast<const T*>(b); };
+        traits.Equal = [](const void* a, const void* b) { return *static_cast<const T*>(a) == *static_cast<const T*>(b); };
     }
-    return RegisterComponent(
-        std::move(type), [](void* target) { new (target) T(); }, clearPadding);
+    return traits;
 }
+
+// `build` is null for tags, and `clearPadding` for records whose bytes say nothing.
+const ComponentType* RegisterComponent(const ComponentTraits& traits, void (*build)(void*), void (*clearPadding)(void*));
 
 template <typename T>
 const ComponentType* RegisterOnce() {
-    static const ComponentType* const type = RegisterComponent<T>();
+    static constexpr ComponentTraits traits = TraitsOf<T>();
+    static const ComponentType* const type = [] {
+        if constexpr (std::is_empty_v<T>) return RegisterComponent(traits, nullptr, nullptr);
+        else if constexpr (!std::is_trivially_copyable_v<T> || std::is_base_of_v<Unhashed, T>)
+            return RegisterComponent(traits, &Build<T>, nullptr);
+        else return RegisterComponent(traits, &Build<T>, [](void* value) { __builtin_clear_padding(static_cast<T*>(value)); });
+    }();
     return type;
 }
+
 // Every type that a program mentions is registered before main.
+struct Registered {
+    const ComponentType* Type;
+    uint32_t Id;
+    explicit Registered(const ComponentType* type) : Type(type), Id(type->Id) {}
+};
 template <typename T>
-inline const ComponentType* const componentType = RegisterOnce<T>();
-template <typename T>
-inline const uint32_t componentId = RegisterOnce<T>()->Id;
-template <typename T>
-inline const uint32_t componentId<const T> = RegisterOnce<T>()->Id;
+inline const Registered registered{RegisterOnce<T>()};
 
 }  // namespace detail
 
 template <typename T>
 const ComponentType& TypeOf() {
-    return *detail::componentType<std::remove_const_t<T>>;
+    return *detail::registered<std::remove_const_t<T>>.Type;
 }
 
 }  // namespace engine

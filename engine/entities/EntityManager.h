@@ -26,7 +26,7 @@ public:
     explicit ComponentSet(std::span<const ComponentType* const> types) : types_(types.begin(), types.end()) {}
     template <typename... Ts>
     static ComponentSet Of() {
-        (static_cast<void>(&detail::componentType<Ts>), ...);  // so that it is registered before main like all others
+        (static_cast<void>(&detail::registered<Ts>), ...);  // so that it is registered before main like all others
         // Sets may be statics, too, and asked for before that.
         return ComponentSet(std::initializer_list<const ComponentType*>{detail::RegisterOnce<Ts>()...});
     }
@@ -82,12 +82,12 @@ public:
 
     template <typename T>
     bool Has(Entity entity) const {
-        return static_cast<bool>(Find(entity, detail::componentId<T>));
+        return static_cast<bool>(Find(entity, detail::registered<std::remove_const_t<T>>.Id));
     }
     // Has it, and it is not switched off.
     template <typename T>
     bool IsOn(Entity entity) const {
-        const detail::Cell cell = Find(entity, detail::componentId<T>);
+        const detail::Cell cell = Find(entity, detail::registered<std::remove_const_t<T>>.Id);
         return cell && cell.IsOn();
     }
 
@@ -241,7 +241,7 @@ private:
     template <typename T>
     detail::Cell Find(Entity entity, bool writes) const {
         if constexpr (detail::Checks) CheckAccess(entity, TypeOf<T>(), writes);
-        return Find(entity, detail::componentId<T>);
+        return Find(entity, detail::registered<std::remove_const_t<T>>.Id);
     }
     template <typename T>
     static T& ValueIn(detail::Cell cell) {

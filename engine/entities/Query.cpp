@@ -413,7 +413,7 @@ void QueryBase::VisitPiece(const Piece& piece, Body body, void* context) const {
     Slice::Test tests[MaxTerms];
     slice.Tests = tests;
     slice.TestCount = piece.HasTests ? SetTests(*piece.In, *piece.At, tests) : 0;
-    slice.AllPass = false;
+    slice.AllPass = !piece.HasTests;
     slice.Next = &ahead;
     slice.Begin = piece.Begin;
     slice.End = piece.End;

@@ -349,25 +349,24 @@ void VisitSlice(Slice& slice, F& f, Terms... terms) {
     };
     int64_t row = slice.Begin;
     const int64_t end = slice.End;
-    if (slice.TestCount == 0) {
-        for (; row < end; ++row) call(row);
-    } else {
-        Ahead& ahead = *slice.Next;
-        if (slice.AllPass)
+    Ahead& ahead = *slice.Next;
+    if (slice.AllPass) {
+        do {
             for (ahead.End = end; row < ahead.End; ++row) call(row);
-        while (row < end) {
-            const int64_t first = row / 64 * 64;
-            const uint64_t rows = slice.Rows(static_cast<int>(row / 64)) & ~uint64_t{0} << (row - first);
-            if (std::popcount(rows) >= 60) {  // asking for each is faster than looking for the next
-                for (ahead.End = first + 64; row < ahead.End; ++row)
-                    if (rows >> (row - first) & 1) call(row);
-            } else {
-                for (ahead = {first + 64, rows}; ahead.Rows; ahead.Rows &= ahead.Rows - 1) {
-                    row = first + std::countr_zero(ahead.Rows);
-                    call(row);
-                }
-                row = ahead.End ? first + 64 : row + 1;
+        } while (row < end && slice.TestCount == 0);
+    }
+    while (row < end) {
+        const int64_t first = row / 64 * 64;
+        const uint64_t rows = slice.Rows(static_cast<int>(row / 64)) & ~uint64_t{0} << (row - first);
+        if (std::popcount(rows) >= 60) {  // asking for each is faster than looking for the next
+            for (ahead.End = first + 64; row < ahead.End; ++row)
+                if (rows >> (row - first) & 1) call(row);
+        } else {
+            for (ahead = {first + 64, rows}; ahead.Rows; ahead.Rows &= ahead.Rows - 1) {
+                row = first + std::countr_zero(ahead.Rows);
+                call(row);
             }
+            row = ahead.End ? first + 64 : row + 1;
         }
     }
     slice.Index = index;
