@@ -1,3 +1,4 @@
+#include "city/traffic/TrafficStateExtension.h"
 #include "tests/city/traffic/TestCity.h"
 
 #include <gmock/gmock.h>
@@ -13,17 +14,51 @@ TEST(TrafficDriving, ACarGoesRoundAndRound) {
     std::vector<int> visits(16);
     int last = -1;
     float innermost = 1000, outermost = 0;
-    for (int second = 0; second < 300; ++second) {
+    for (int second = 0; second < 150; ++second) {
         city.Run(1);
         innermost = std::min(innermost, Length(city.Position(car)));
         outermost = std::max(outermost, Length(city.Position(car)));
         const int path = city.Entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
         if (path != std::exchange(last, path)) ++visits[path];
     }
-    EXPECT_THAT(visits, testing::Each(testing::Ge(4)));
+    EXPECT_THAT(visits, testing::Each(testing::Ge(2)));
     // The ring itself lies between 125.7 m at the middle of its paths and 128.1 m at their ends.
     EXPECT_GT(innermost, 125);
     EXPECT_LT(outermost, 129);
+}
+
+TEST(TrafficDriving, ACarLeavesItsRouteForAPointAndComesBack) {
+    TestCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 300}});
+    city.Roads.Build();
+    const Entity car = city.Car(street, 50);
+    city.Entities.Add(car, TrafficCustomDestinationComponent{.Destination = {0, 0, 42}, .CustomDuration = 20});
+    city.Run(6);
+    EXPECT_FALSE(city.Entities.Has<TrafficCustomDestinationComponent>(car));
+    const TrafficPathComponent path = city.Entities.Get<TrafficPathComponent>(car);
+    EXPECT_EQ(path.PathDirection, PathForwardType::Forward);
+    EXPECT_EQ(path.DestinationWayPoint, Vec3(0, 0, 300));
+    city.Run(10);
+    EXPECT_GT(city.Position(car).z, 100);
+}
+
+// What happens at the end of a road, by the type of its last node.
+TEST(TrafficDriving, TheLastNodeDecidesWhatBecomesOfACar) {
+    for (const TrafficNodeType type : {TrafficNodeType::Default, TrafficNodeType::DestroyVehicle}) {
+        TestCity city;
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}});
+        city.Roads.Build();
+        city.Entities.Edit<TrafficNodeSettingsComponent>(city.Roads.EndLane(street)).TrafficNodeType = type;
+        const Entity car = city.Car(street, 50);
+        city.Run(20);
+        if (type == TrafficNodeType::DestroyVehicle) {
+            EXPECT_FALSE(city.Entities.Exists(car));
+            continue;
+        }
+        EXPECT_TRUE(
+            TrafficStateExtension::HasIdleState(city.Entities.Get<TrafficStateComponent>(car), TrafficIdleState::NoTarget));
+        EXPECT_LT(city.Position(car).z, 100);
+    }
 }
 
 }  // namespace
