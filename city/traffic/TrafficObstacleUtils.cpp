@@ -61,54 +61,39 @@ static Vec3 GetWaypointPoint(const Road& road, const CarHashData& car, int path)
     return nodes[car.LocalPathNodeIndex].Position;
 }
 
-namespace {
+// What somebody on the way from one point to another covers of the ground.
+static ObstacleLayout GroundBetween(const Vec3& start, const Vec3& end, float halfWidth) {
+    const Vec3 ahead = (end - start) * 0.5f;
+    return {start + ahead, NormalizedSafe(Vec3(ahead.z, 0, -ahead.x)) * halfWidth, ahead};
+}
 
-constexpr float SideSpace = 0.5f;
-
-// The ground that a car is about to cover, straight ahead of it to a point.
-struct Corridor {
-    const Road& View;
-    const CarHashData& Car;
-    ObstacleLayout Ground;
-
-    Corridor(const Road& road, const CarHashData& car, const Vec3& end)
-        : View(road), Car(car), Ground(Between(car.ForwardPoint(), end, car.Width * 0.5f + SideSpace)) {}
-
-    static ObstacleLayout Between(const Vec3& start, const Vec3& end, float halfWidth) {
-        const Vec3 ahead = (end - start) * 0.5f;
-        return {start + ahead, NormalizedSafe(Vec3(ahead.z, 0, -ahead.x)) * halfWidth, ahead};
+// Somebody on the path who reaches into the corridor between the car's front and the point that `getEnd()` gives.
+static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& getEnd) {
+    constexpr float sideSpace = 0.5f;
+    for (const CarHashData& other : road.Cars.On(path)) {
+        const Vec3 offset = other.Position - car.Position;
+        const float reach = road.Config.MaxDistanceToObstacle + other.Length * 0.5f, ahead = Dot(offset, car.Forward);
+        if (ahead <= 0 || LengthSquared(offset) >= reach * reach || other.HasState(CarHashData::ParkingCar)) continue;
+        if (ahead <= road.Config.InFrontOfViewDot * Length(offset)) continue;
+        const ObstacleLayout corridor = GroundBetween(car.ForwardPoint(), getEnd(), car.Width * 0.5f + sideSpace);
+        if (corridor.Intersects(GroundBetween(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f)))
+            return {other.Entity, ObstacleType::NeighborPath};
     }
-
-    ObstacleResult FindCar(int path) const {
-        for (const CarHashData& other : View.Cars.On(path)) {
-            const Vec3 offset = other.Position - Car.Position;
-            const float distance = Length(offset);
-            if (other.Entity != Car.Entity && !other.HasState(CarHashData::ParkingCar) &&
-                distance < View.Config.MaxDistanceToObstacle + other.Length * 0.5f &&
-                Dot(offset, Car.Forward) > View.Config.InFrontOfViewDot * distance &&
-                Ground.Intersects(Between(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f)))
-                return {other.Entity, ObstacleType::NeighborPath};
-        }
-        return {};
-    }
-};
-
-}  // namespace
+    return {};
+}
 
 ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path) {
     const PathData& data = road.Graph.GetPathData(path);
-    const auto neighbours = road.Graph.GetNeighbourPaths(data), parallels = road.Graph.GetParallelPaths(data);
-    if (neighbours.empty() && parallels.empty()) return {};
-    const Corridor corridor(road, car, GetWaypointPoint(road, car, path));
+    const auto getEnd = [&] { return GetWaypointPoint(road, car, path); };
     // On lanes beside, who has just changed lanes or turned may still reach into this one.
-    for (const auto& lanes : {neighbours, parallels})
+    for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)})
         for (const int lane : lanes)
-            if (const auto found = corridor.FindCar(lane); found.HasObstacle()) return found;
+            if (const auto found = CheckCorridor(road, car, lane, getEnd); found.HasObstacle()) return found;
     return {};
 }
 
 ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point) {
-    return Corridor(road, car, point).FindCar(path);
+    return CheckCorridor(road, car, path, [&] { return point; });
 }
 
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path) {

@@ -89,6 +89,23 @@ TEST(TrafficObstacles, NobodyBlocksACrossing) {
     EXPECT_EQ(city.PathOf(turning), city.North);
 }
 
+// Where nobody regulates a crossing, two cars may get into each other's way.
+TEST(TrafficObstacles, OneOfTwoCarsBacksUp) {
+    TestCity city;
+    const int east = city.Roads.Path({{-50, 0, 0}, {50, 0, 0}}), north = city.Roads.Path({{0, 0, -60}, {0, 0, 40}});
+    city.Roads.Build();
+    const Entity one = city.Car(east, 45.5f), other = city.Car(north, 55.5f);
+    float furthest = -50, retreat = 0;
+    for (int i = 0; i < 600; ++i) {
+        city.World.Frame();
+        furthest = std::max(furthest, city.Position(one).x);
+        retreat = std::max(retreat, furthest - city.Position(one).x);
+    }
+    EXPECT_GT(retreat, 1);
+    EXPECT_GT(city.Position(one).x, 10);
+    EXPECT_GT(city.Position(other).z, 10);
+}
+
 TEST(TrafficObstacles, CarsObeyTheLightOfTheirLane) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);

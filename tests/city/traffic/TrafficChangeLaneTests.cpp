@@ -1,0 +1,82 @@
+#include "city/traffic/TrafficChangeLaneUtils.h"
+#include "tests/city/traffic/TestCity.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+// A road with two lanes, 4 m apart.
+struct Road : TestCity {
+    int Left, Right;
+    Road() {
+        const auto lane = [&](float x) {
+            std::vector<Vec3> points;
+            for (int i = 0; i <= 20; ++i) points.push_back({x, 0, 20.0f * static_cast<float>(i)});
+            return Roads.Path(points);
+        };
+        Left = lane(0);
+        Right = lane(4);
+        Roads.Parallel(Left, Right);
+        Roads.Build();
+    }
+    int LaneOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
+    Entity SlowCar(int lane, float distance) {
+        const Entity car = Car(lane, distance, 3);
+        Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 3;
+        return car;
+    }
+};
+
+TEST(TrafficChangeLane, AFasterCarPassesOnAFreeLane) {
+    Road road;
+    const Entity slow = road.SlowCar(road.Left, 60), fast = road.Car(road.Left, 20, 14);
+    road.Run(22);
+    EXPECT_GT(road.Position(fast).z, road.Position(slow).z);
+    EXPECT_EQ(road.LaneOf(fast), road.Right);
+    EXPECT_NEAR(road.Position(fast).x, 4, 0.3f);
+}
+
+TEST(TrafficChangeLane, NobodyCutsIn) {
+    Road road;
+    const Entity slow = road.SlowCar(road.Left, 60), beside = road.SlowCar(road.Right, 50);
+    const Entity behind = road.SlowCar(road.Right, 66), fast = road.Car(road.Left, 20, 14);
+    road.Run(22);
+    EXPECT_EQ(road.LaneOf(fast), road.Left);
+    EXPECT_LT(road.Position(fast).z, road.Position(slow).z);
+    EXPECT_EQ(road.LaneOf(beside), road.Right);
+    EXPECT_EQ(road.LaneOf(behind), road.Right);
+}
+
+// Sent onto the other lane from its 100th metre.
+TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
+    Road road;
+    const Entity blocking = road.ParkedCar(road.Right, 108), car = road.Car(road.Left, 100);
+    const auto send = [&](int sourceNode) {
+        CommandBuffer commands(road.Entities);
+        bool isSent = false;
+        Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
+              const LocalTransform, On<HasDriverTag>>
+            cars(road.Entities);
+        cars.Each([&](Entity self, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
+                      Touch<TrafficIdleTag> idle, const LocalTransform& at) {
+            isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(
+                commands, self, {.SourceLane = road.Left, .ChangeLane = road.Right, .SourceNodeIndex = sourceNode}, at, 0, path,
+                to, state, idle, road.Entities.Single<PathGraph>(), TrafficChangeLaneConfig(), 16);
+        });
+        commands.Play();
+        return isSent;
+    };
+    EXPECT_FALSE(send(19));  // the lane ends before
+    EXPECT_TRUE(send(5));
+    road.Run(10);
+    EXPECT_NEAR(road.Position(car).z, 100, 1);
+
+    road.Entities.Destroy(blocking);
+    road.Run(8);
+    EXPECT_EQ(road.LaneOf(car), road.Right);
+    EXPECT_GT(road.Speed(car), 5);
+}
+
+}  // namespace
+}  // namespace city

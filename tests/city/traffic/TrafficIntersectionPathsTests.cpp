@@ -1,0 +1,76 @@
+#include "city/traffic/TrafficObstacleUtils.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+using namespace TrafficObstacleUtils;
+
+// Two roads that cross at the origin without a crossing that anybody would regulate: path 0 goes north, path 1 east.
+struct Roads {
+    PathGraph Graph = [] {
+        PathBlobData north, east;
+        north.RouteNodes = {{.Position = {0, 0, -50}}, {.Position = {0, 0, 50}}};
+        east.RouteNodes = {{.Position = {-50, 0, 0}}, {.Position = {50, 0, 0}}};
+        north.IntersectedPaths = {{.IntersectedPathIndex = 1, .LocalNodeIndex = 0}};
+        east.IntersectedPaths = {{.IntersectedPathIndex = 0, .LocalNodeIndex = 0}};
+        return PathGraph(std::vector{north, east});
+    }();
+    CarsOnPaths Cars;
+    TrafficObstacleConfig Config;
+
+    // One car on each road, so far before the middle.
+    void File(const CarHashData& north, float northDistance, const CarHashData& east, float eastDistance) {
+        const CarsOnPaths::Place places[] = {{0, 0}, {1, 0}};
+        Cars.Arrange(2, places);
+        const auto file = [&](int index, CarHashData car, const Vec3& forward, float distance) {
+            car.Entity = {index + 1, 1};
+            car.Position = forward * -distance;
+            car.Forward = forward;
+            car.DistanceToEnd = 50 + distance;
+            car.Width = 2, car.Length = 4, car.LocalPathNodeIndex = 1;
+            Cars.Car(index) = car;
+            Cars.Details(index) = {.Destination = forward * 50.0f, .PathIndex = index, .DestinationNodeIndex = index + 1};
+        };
+        file(0, north, {0, 0, 1}, northDistance);
+        file(1, east, {1, 0, 0}, eastDistance);
+    }
+    ObstacleType OfNorth() const {
+        return CheckForIntersectionPath({.Cars = Cars, .Graph = Graph, .Config = Config}, Cars.On(0)[0], 0).ObstacleType;
+    }
+};
+
+TEST(TrafficIntersectionPaths, OneOfTwoCarsGoesFirst) {
+    constexpr auto none = ObstacleType::Undefined, isThere = ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint,
+                   hasPriority = ObstacleType::Intersect_3_OtherHasPriority, isNearer = ObstacleType::Intersect_4_SamePriority;
+    const struct {
+        const char* What;
+        float Distance;
+        CarHashData Other;
+        float OtherDistance;
+        ObstacleType Expected;
+    } cases[] = {
+        {"the other one is nearer", 9, {}, 8.5f, isNearer},
+        {"the other one is further away", 9, {}, 9.5f, none},
+        {"the other one has priority", 9, {.Priority = 1}, 15, hasPriority},
+        {"the other one has to wait", 9, {.Priority = -1}, 8.5f, none},
+        {"the other one is there", 9, {.Priority = -1}, 0, isThere},
+        {"the other one has passed", 9, {.Priority = 1}, -12, none},
+        {"the other one stands further back", 9, {.Priority = 1, .States = CarHashData::IsIdle}, 8.5f, none},
+        {"this one is there", 1, {.Priority = 1}, 15, none},
+        {"this one has passed", -8, {}, 0, none},
+        {"this one is far away", 30, {}, 0, none},
+    };
+    for (const auto method : {IntersectCalculationMethod::Distance, IntersectCalculationMethod::Bounds}) {
+        Roads roads;
+        roads.Config.IntersectCalculation = method;
+        for (const auto& example : cases) {
+            roads.File({}, example.Distance, example.Other, example.OtherDistance);
+            EXPECT_EQ(roads.OfNorth(), example.Expected) << example.What << ", method " << static_cast<int>(method);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace city
