@@ -47,7 +47,9 @@ struct TrafficAvoidanceSystem : System {
                 avoidance.State = AvoidanceState::Default;
                 return;
             }
-            if (!obstacle.ObstacleEntity || !config->ResolveCyclicObstacle) return;
+            // Room behind a crossing comes by itself.
+            if (!obstacle.ObstacleEntity || obstacle.ObstacleType == ObstacleType::JamCase_1 || !config->ResolveCyclicObstacle)
+                return;
             const auto* otherPath = entities.TryGet<const TrafficPathComponent>(obstacle.ObstacleEntity);
             if (!otherPath || otherPath->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex) return;
             const CarHashData* car = onPaths.Find(path.CurrentGlobalPathIndex, at.Self);

@@ -99,6 +99,7 @@ struct TrafficChangeLaneSystem : System {
         const RuntimePathDataRef& nodes = entities.Single<RuntimePathDataRef>();
         const View view{*entities.Single<TrafficObstacles>().Cars, entities.Single<PathGraph>(), *config,
                         entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed};
+        const TrafficCrossroads& crossroads = *entities.Single<TrafficObstacles>().Crossroads;
         const auto obstacles = entities.Single<TrafficObstacleConfigReference>().Config;
         const Road road{.Cars = view.Cars, .Graph = view.Graph, .Config = *obstacles};
         const float now = static_cast<float>(Time().Elapsed);
@@ -119,9 +120,9 @@ struct TrafficChangeLaneSystem : System {
                 return;
 
             const int lane = ChooseLane(view, own, car, at, type.TrafficGroup);
-            if (lane < 0 || TrafficCrossroads::IsFull(road, lane, bounds.Size.z)) return;
-            const auto point = GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position,
-                                                             speed.Value, own, path.LocalPathNodeIndex - 1, lane);
+            if (lane < 0 || crossroads.IsFull(road, lane, bounds.Size.z)) return;
+            const auto point =
+                GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position, speed.Value, lane);
             if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) ||
                 !IsFree(view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
                 CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position).HasObstacle())
@@ -133,24 +134,23 @@ struct TrafficChangeLaneSystem : System {
 };
 SYSTEM(TrafficChangeLaneSystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem>();
 
-// Drives slowly, until the point is reached.
+// Measures how far it is to the point.
 struct TrafficChangeLaneTargetSystem : System {
-    Query<TrafficChangeLaneComponent, TrafficObstacleComponent, TrafficDestinationComponent, const LocalTransform,
-          On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
+    Query<TrafficChangeLaneComponent, TrafficDestinationComponent, const LocalTransform, On<TrafficChangingLaneEventTag>,
+          Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
 
     void OnCreate() override { RequireSingleton<TrafficChangeLaneConfigReference>(); }
 
     void OnUpdate() override {
         const auto config = Entities().Single<TrafficChangeLaneConfigReference>().Config;
-        cars_.Parallel([&](TrafficChangeLaneComponent& changeLane, TrafficObstacleComponent& obstacle,
-                           TrafficDestinationComponent& destination, const LocalTransform& at) {
-            obstacle.ApproachSpeed = config->ChangeLaneCarSpeed;
-            const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
-            destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
-            const Vec3 left = destination.Destination - at.Position;
-            changeLane.ReachedTarget = LengthSquared(left) < config->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
-        });
+        cars_.Parallel(
+            [&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination, const LocalTransform& at) {
+                const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
+                destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
+                const Vec3 left = destination.Destination - at.Position;
+                changeLane.ReachedTarget = LengthSquared(left) < config->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
+            });
     }
 };
 SYSTEM(TrafficChangeLaneTargetSystem).In<TrafficLateSimulationGroup>();

@@ -9,26 +9,24 @@ static float ShareOf(float speed, float defaultLaneSpeed) {
 }
 
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
-                                                       float defaultLaneSpeed, const Vec3& position, float speed,
-                                                       int sourcePath, int sourceNode, int targetPath) {
-    const auto source = graph.GetRouteNodes(sourcePath), target = graph.GetRouteNodes(targetPath);
-    const size_t passed = std::clamp<int>(sourceNode, 0, static_cast<int>(source.size()) - 1);
-    float distance = Lerp(config.MinChangeLaneOffset, config.MaxChangeLaneOffset, ShareOf(speed, defaultLaneSpeed)) +
-                     Distance(position, source[passed].Position);
-
-    // Lanes of one road have their route nodes side by side, unless they differ in number.
+                                                       float defaultLaneSpeed, const Vec3& position, float speed, int lane) {
+    const auto nodes = graph.GetRouteNodes(lane);
+    // From the place beside the car ...
     size_t node = 0;
-    if (source.size() == target.size()) {
-        node = passed;
-    } else {
-        for (size_t i = 0; i < passed; ++i) distance += Distance(source[i].Position, source[i + 1].Position);
+    float passed = 0, nearest = std::numeric_limits<float>::max();
+    for (size_t i = 0; i + 1 < nodes.size(); ++i) {
+        const Vec3 along = nodes[i + 1].Position - nodes[i].Position, offset = position - nodes[i].Position;
+        const float length = Length(along), beside = length > 0 ? std::clamp(Dot(offset, along) / length, 0.0f, length) : 0;
+        const float distance = length > 0 ? LengthSquared(offset - along * (beside / length)) : LengthSquared(offset);
+        if (distance < nearest) nearest = distance, node = i, passed = beside;
     }
-    for (; node + 1 < target.size(); ++node) {
-        const Vec3 along = target[node + 1].Position - target[node].Position;
+    // ... so many metres on.
+    float left = passed + Lerp(config.MinChangeLaneOffset, config.MaxChangeLaneOffset, ShareOf(speed, defaultLaneSpeed));
+    for (; node + 1 < nodes.size(); ++node) {
+        const Vec3 along = nodes[node + 1].Position - nodes[node].Position;
         const float length = Length(along);
-        if (length >= distance && length > 0)
-            return LanePoint{target[node].Position + along * (distance / length), static_cast<int>(node) + 1};
-        distance -= length;
+        if (length >= left) return LanePoint{nodes[node].Position + along * (left / length), static_cast<int>(node) + 1};
+        left -= length;
     }
     return std::nullopt;
 }
@@ -41,7 +39,7 @@ bool IsFree(const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, floa
         float gap = config.MinTargetLaneCarDistance;
         if (Dot(offset, other.Forward) > 0)
             gap = Lerp(gap, config.MaxTargetLaneCarDistance, ShareOf(other.Speed, defaultLaneSpeed));
-        if (LengthSquared(offset) < gap * gap) return false;
+        if (Length(offset) - other.Length * 0.5f < gap) return false;
     }
     return true;
 }
@@ -60,8 +58,8 @@ bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeO
                           float speed, TrafficPathComponent& path, TrafficDestinationComponent& destination,
                           TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,
                           const TrafficChangeLaneConfig& config, float defaultLaneSpeed) {
-    const auto point = GetTargetLanePositionAndIndex(graph, config, defaultLaneSpeed, transform.Position, speed,
-                                                     order.SourceLane, order.SourceNodeIndex, order.ChangeLane);
+    const auto point =
+        GetTargetLanePositionAndIndex(graph, config, defaultLaneSpeed, transform.Position, speed, order.ChangeLane);
     if (!point) return false;
     path.PreviousDestination = path.DestinationWayPoint;
     path.DestinationWayPoint = destination.Destination = point->Position;

@@ -18,10 +18,9 @@ struct LanePoint {
     int NodeIndex = 1;  // the first route node after it
 };
 // Where a car that leaves its lane comes into the other one; the faster it is, the further ahead. None when the other lane
-// ends before. `sourceNode` is the route node that the car passed last.
+// ends before.
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
-                                                       float defaultLaneSpeed, const Vec3& position, float speed,
-                                                       int sourcePath, int sourceNode, int targetPath);
+                                                       float defaultLaneSpeed, const Vec3& position, float speed, int lane);
 
 // Whether no other car on the lane is, or soon will be, too near to the point.
 bool IsFree(const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed, Entity car, int targetPath,

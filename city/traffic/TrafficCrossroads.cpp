@@ -176,6 +176,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
     const auto turns = TurnsBeside(car.NextPathIndex);
     if (turns.empty()) return {};
     const float reach = ReachInTurn(road.Graph, car, car.NextPathIndex);
+    const Vec3 end = road.Graph.GetEndPosition(car.NextPathIndex);
     for (const Beside& turn : turns) {
         const auto touches = [&](const CarHashData& other) {
             return reach + ReachInTurn(road.Graph, other, turn.Other) + SpaceBetweenCars > turn.Distance;
@@ -185,12 +186,14 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
         for (const Arrival& arrival : traffic.Passing)
             if (arrival.Car->NextPathIndex == turn.Other && touches(*arrival.Car))
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};
-        // Nor is there space beside who has only just left it.
+        // Nor is there space beside who has just left it, where both come out side by side.
         for (const int exit : road.Graph.GetConnectedPaths(turn.Other)) {
-            const auto cars = road.Cars.On(exit);
-            if (!cars.empty() && reach + cars.back().Width * 0.5f + SpaceBetweenCars > turn.Distance &&
-                Distance(cars.back().Position, road.Graph.GetStartPosition(exit)) < (car.Length + cars.back().Length) * 0.5f)
-                return {cars.back().Entity, ObstacleType::NeighborPath};
+            if (road.Cars.On(exit).empty()) continue;
+            const CarHashData& last = road.Cars.On(exit).back();
+            const Vec3 start = road.Graph.GetStartPosition(exit);
+            if (reach + last.Width * 0.5f + SpaceBetweenCars > Distance(start, end) &&
+                Distance(last.Position, start) < (car.Length + last.Length) * 0.5f)
+                return {last.Entity, last.Speed < StandingSpeed ? ObstacleType::JamCase_1 : ObstacleType::NeighborPath};
         }
     }
     return {};
@@ -210,12 +213,19 @@ ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arriv
     return {};
 }
 
-bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) {
+bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const {
     return std::ranges::none_of(road.Graph.GetConnectedPaths(path), [&](int exit) { return IsFull(road, exit, length); });
 }
 
-bool TrafficCrossroads::IsFull(const Road& road, int path, float length) {
-    return FindJamOn(road, path, length, [](int, auto&&) {}) != nullptr;
+bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
+    const auto entering = [&](int onto, auto&& add) {
+        for (const int entry : road.Graph.GetConnectedByPaths(onto)) {
+            const Gate* gate = GateOf(entry);
+            const CarHashData* car = gate && gate->IsOpen ? road.Cars.Find(entry, gate->Car) : nullptr;
+            if (car && car->NextPathIndex == onto) add(*car);
+        }
+    };
+    return FindJamOn(road, path, length, entering) != nullptr;
 }
 
 void TrafficCrossroads::Update(const Road& road, float time) {
@@ -248,7 +258,7 @@ void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gat
         const Arrival arrival{&gate, &*first, time - gate.ClosedSince > config.CrossroadPatience};
         if (first->HasState(CarHashData::IsIdle)) {
             gate.IsOpen = false;
-            if (gate.WasJammed) traffic.Claiming.push_back(arrival);
+            if (gate.IsJammed) traffic.Claiming.push_back(arrival);
         } else if (gate.IsOpen) traffic.Passing.push_back(arrival);
         else if (DistanceToLine(*first) < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide)
             traffic.Waiting.push_back(arrival);
@@ -264,17 +274,17 @@ void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gat
     for (const Arrival& arrival : traffic.Waiting) {
         Gate& gate = *arrival.At;
         if (config.AvoidCrossroadJam) gate.Obstacle = FindJam(road, arrival, traffic);
-        const bool hasRoom = !gate.Obstacle.HasObstacle();
-        gate.WasJammed = !hasRoom;
-        if (!hasRoom) traffic.Claiming.push_back(arrival);
-        gate.ShouldTakeOtherWay = !hasRoom && arrival.IsImpatient &&
-                                  std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
-                                                      [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
-        if (hasRoom) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
         if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
+        if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
         gate.IsOpen = !gate.Obstacle.HasObstacle();
         if (!gate.IsOpen) gate.ClosedSince = std::min(gate.ClosedSince, time);
-        if (gate.IsOpen || (hasRoom && arrival.IsImpatient)) traffic.Passing.push_back(arrival);
+
+        gate.IsJammed = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
+        gate.ShouldTakeOtherWay = gate.IsJammed && arrival.IsImpatient &&
+                                  std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
+                                                      [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
+        if (gate.IsJammed) traffic.Claiming.push_back(arrival);
+        else if (gate.IsOpen || arrival.IsImpatient) traffic.Passing.push_back(arrival);
     }
 }
 

@@ -18,7 +18,7 @@ public:
         bool IsOpen = false;
         TrafficObstacleUtils::ObstacleResult Obstacle;  // why it is closed, once the car is close enough to ask
         float ClosedSince = std::numeric_limits<float>::max();
-        bool WasJammed = false;
+        bool IsJammed = false;            // there was no room when it asked last
         bool ShouldTakeOtherWay = false;  // behind the crossing is no room where the car wants to go, but elsewhere
     };
 
@@ -29,9 +29,9 @@ public:
     const Gate* GateOf(int path) const { return gateOfPath_[path] < 0 ? nullptr : &gates_[gateOfPath_[path]]; }
     std::span<const Gate> Gates() const { return gates_; }
     // Whether one more car of this length fits behind the crossing that a path leads over ...
-    static bool HasRoom(const Road& road, int path, float length);
+    bool HasRoom(const Road& road, int path, float length) const;
     // ... or not even on the path itself.
-    static bool IsFull(const Road& road, int path, float length);
+    bool IsFull(const Road& road, int path, float length) const;
     // From a car's front to where the crossing begins.
     static float DistanceToLine(const CarHashData& car) { return car.DistanceToEnd - car.Length * 0.5f; }
     int PathCount() const { return static_cast<int>(gateOfPath_.size()); }

@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/traffic/Configs.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "engine/entities/System.h"
 
@@ -24,26 +25,27 @@ static Entity FindLight(const EntityManager& entities, Entity node, Entity next)
     return entities.Get<TrafficNodeComponent>(node).LightEntity;
 }
 
-// Yellow is for those who are so near that they would stop on the line, and cross it before red.
-static bool MayPass(const LightHandlerComponent& light, double now, float distance, float speed, float acceleration) {
+// Yellow is for those who are so near that they would stop on the line. They must have passed it before red.
+static bool MayPass(const LightHandlerComponent& light, double now, float distance, float speed) {
     if (light.State != LightState::Yellow) return light.State == LightState::Green || light.State == LightState::Uninitialized;
-    constexpr float reserve = 0.5f;
-    const float left = static_cast<float>(light.NextSwitchTime - now) - reserve;
-    return distance < (speed + acceleration * 0.5f * left) * left;
+    constexpr float secondsToStart = 1;
+    return distance < (static_cast<float>(light.NextSwitchTime - now) - secondsToStart) * speed;
 }
 
 // Tells cars what the lights ahead show, and holds them at red.
 struct TrafficLightStateSystem : System {
-    Query<const TrafficDestinationComponent, const SpeedComponent, const TrafficSettingsComponent,
-          const TrafficObstacleComponent, TrafficLightDataComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
-          On<TrafficTag, HasDriverTag>, NotOn<TrafficChangingLaneEventTag>, Absent<TrafficWagonComponent>>
+    Query<const TrafficDestinationComponent, const TrafficObstacleComponent, TrafficLightDataComponent, TrafficStateComponent,
+          Touch<TrafficIdleTag>, On<TrafficTag, HasDriverTag>, NotOn<TrafficChangingLaneEventTag>,
+          Absent<TrafficWagonComponent>>
         cars_{Required};
+
+    void OnCreate() override { RequireSingleton<TrafficApproachConfigReference>(); }
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
         const double now = Time().Elapsed;
-        cars_.Parallel([&](const TrafficDestinationComponent& to, const SpeedComponent& speed,
-                           const TrafficSettingsComponent& settings, const TrafficObstacleComponent& obstacle,
+        const float speed = entities.Single<TrafficApproachConfigReference>().Config->OnComingToRedLightSpeed;
+        cars_.Parallel([&](const TrafficDestinationComponent& to, const TrafficObstacleComponent& obstacle,
                            TrafficLightDataComponent& light, TrafficStateComponent& state, Touch<TrafficIdleTag> idle) {
             const bool isPassing = state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized &&
                                    state.TrafficState == TrafficState::Default && !obstacle.ObstacleEntity;
@@ -64,7 +66,7 @@ struct TrafficLightStateSystem : System {
 
             const auto* handler = entities.TryGet<LightHandlerComponent>(light.CurrentLightEntity);
             const bool mayGo = !handler || ((isPassing || handler->State != LightState::Yellow) &&
-                                            MayPass(*handler, now, to.DistanceToEndOfPath, speed.Value, settings.Acceleration));
+                                            MayPass(*handler, now, to.DistanceToEndOfPath, speed));
             state.TrafficState = mayGo ? TrafficState::Default : TrafficState::IsWaitingForGreenLight;
             if (mayGo) TrafficStateExtension::RemoveIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);
             else TrafficStateExtension::AddIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);

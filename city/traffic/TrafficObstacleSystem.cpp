@@ -33,7 +33,7 @@ struct TrafficObstacleSystem : System {
     void OnCreate() override {
         RequireSingleton<PathGraph>();
         RequireSingleton<TrafficObstacleConfigReference>();
-        Entities().Add(Self(), TrafficObstacles{.Cars = &onPaths_});
+        Entities().Add(Self(), TrafficObstacles{.Cars = &onPaths_, .Crossroads = &crossroads_});
     }
 
     void OnUpdate() override {
@@ -58,13 +58,15 @@ struct TrafficObstacleSystem : System {
             if (graph.Exist(path.CurrentGlobalPathIndex))
                 Look(road, *onPaths_.Find(path.CurrentGlobalPathIndex, car), path.CurrentGlobalPathIndex, obstacle);
         });
+        const auto* laneChange = entities.TrySingle<TrafficChangeLaneConfigReference>();
+        const float laneChangeSpeed = laneChange ? laneChange->Config->ChangeLaneCarSpeed : 0;
         changingDrivers_.Parallel(
             [&](Entity car, const TrafficChangeLaneComponent& change, TrafficObstacleComponent& obstacle) {
                 const int path = change.TargetPathGlobalIndex;
                 ApproachData approach;
                 const ObstacleResult found = CheckTargetLane(road, *onPaths_.Find(path, car), path, approach);
-                obstacle = {.ApproachType = approach.ApproachType,
-                            .ApproachSpeed = approach.Speed,
+                obstacle = {.ApproachType = ApproachType::Default,
+                            .ApproachSpeed = approach.Speed < 0 ? laneChangeSpeed : std::min(approach.Speed, laneChangeSpeed),
                             .ObstacleEntity = found.ObstacleEntity,
                             .ObstacleType = found.ObstacleType};
             });
@@ -128,7 +130,7 @@ struct TrafficObstacleSystem : System {
         const NodeChooser chooser{car.Index, static_cast<float>(Time().Elapsed),
                                   entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
         const auto hasRoom = [&](const PathConnectionElement& way) {
-            return TrafficCrossroads::HasRoom(road, way.GlobalPathIndex, entities.Get<const BoundsComponent>(car).Size.z);
+            return crossroads_.HasRoom(road, way.GlobalPathIndex, entities.Get<const BoundsComponent>(car).Size.z);
         };
         const PathConnectionElement* way = ChooseNextNode(entities, road.Graph, to.DestinationNode, chooser, hasRoom);
         if (!way) return;

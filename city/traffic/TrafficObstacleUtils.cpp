@@ -125,6 +125,8 @@ ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int pat
             return {other.Entity, isChanging ? ObstacleType::FewChangeLaneCars : ObstacleType::DefaultPath};
         if (!isChanging) break;
     }
+    if (car.DistanceToEnd < config.MinDistanceToCheckNextPath)
+        if (const auto found = CheckNextPaths(road, car, path, approach); found.HasObstacle()) return found;
     return CheckWayOut(road, car, details.PathIndex, details.Destination);
 }
 

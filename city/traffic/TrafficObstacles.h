@@ -92,9 +92,12 @@ private:
     std::vector<CarHashDetails> details_;
 };
 
-// The single component through which later systems of the frame see the cars.
+class TrafficCrossroads;
+
+// The single component through which later systems of the frame see the cars, and who may enter the crossings.
 struct TrafficObstacles : Unhashed {
     const CarsOnPaths* Cars = nullptr;
+    const TrafficCrossroads* Crossroads = nullptr;
 };
 
 }  // namespace city

@@ -48,27 +48,29 @@ TEST(TrafficChangeLane, NobodyCutsIn) {
     EXPECT_EQ(road.LaneOf(behind), road.Right);
 }
 
-// Sent onto the other lane from its 100th metre.
 TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
     Road road;
-    const Entity blocking = road.ParkedCar(road.Right, 108), car = road.Car(road.Left, 100);
-    const auto send = [&](int sourceNode) {
+    const auto send = [&](Entity car) {
         CommandBuffer commands(road.Entities);
         bool isSent = false;
         Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
-              const LocalTransform, On<HasDriverTag>>
+              const LocalTransform>
             cars(road.Entities);
         cars.Each([&](Entity self, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
                       Touch<TrafficIdleTag> idle, const LocalTransform& at) {
-            isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(
-                commands, self, {.SourceLane = road.Left, .ChangeLane = road.Right, .SourceNodeIndex = sourceNode}, at, 0, path,
-                to, state, idle, road.Entities.Single<PathGraph>(), TrafficChangeLaneConfig(), 16);
+            const TrafficChangeLaneUtils::LaneChangeOrder order{road.Left, road.Right, path.LocalPathNodeIndex, {}};
+            if (self == car)
+                isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, 0, path, to, state, idle,
+                                                                      road.Entities.Single<PathGraph>(),
+                                                                      TrafficChangeLaneConfig(), 16);
         });
         commands.Play();
         return isSent;
     };
-    EXPECT_FALSE(send(19));  // the lane ends before
-    EXPECT_TRUE(send(5));
+    EXPECT_FALSE(send(road.Car(road.Left, 395))) << "the lane ends before";
+
+    const Entity blocking = road.ParkedCar(road.Right, 108), car = road.Car(road.Left, 100);
+    EXPECT_TRUE(send(car));
     road.Run(10);
     EXPECT_NEAR(road.Position(car).z, 100, 1);
 
