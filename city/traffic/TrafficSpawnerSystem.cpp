@@ -89,9 +89,9 @@ private:
         const PathConnectionElement& exit = exits[random_.NextInt(0, static_cast<int>(exits.size()))];
         const auto* target = entities_.TryGet<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
         const PathData& path = graph_.GetPathData(exit.GlobalPathIndex);
-        // Nobody appears where paths meet.
+        // Nobody appears where paths meet, or in a bend, where long cars need both lanes.
         if (!target || !target->IsAvailableForSpawnTarget || !path.IsAvailable(model.Group) || path.IntersectedCount > 0 ||
-            path.NeighbourCount > 0)
+            path.PathRoadType == PathRoadType::TurnRoad || path.NeighbourCount > 0)
             return false;
 
         // The whole car stands on the path, and has some way to go.
