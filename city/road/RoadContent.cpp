@@ -236,6 +236,8 @@ private:
             // Nothing lies ahead of the road that ends here: its middle lanes turn left.
             creator.customNodeTurnSettings = true;
             creator.customTurnDatas[1].LeftTurnCount = std::max(1, sideLanes - 1);
+            // Otherwise nobody would ever leave the middle lane of the road that goes on.
+            creator.customTurnDatas[0].LeftTurnCount = std::max(1, std::min(lanes, sideLanes) - 1);
         });
         if (alike) {
             write(SegmentType::TurnRoad, "TurnRoad", RoadSegmentType::TurnRoad, [](RoadSegmentCreator& creator) {
