@@ -65,7 +65,11 @@ public:
     CarHashData& Car(size_t index) { return cars_[slots_[index]]; }
     CarHashDetails& Details(size_t index) { return details_[slots_[index]]; }
 
-    std::span<const CarHashData> On(int path) const { return {cars_.data() + starts_[path], cars_.data() + starts_[path + 1]}; }
+    // None before the first frame has filed them.
+    std::span<const CarHashData> On(int path) const {
+        if (path < 0 || path >= PathCount()) return {};
+        return {cars_.data() + starts_[path], cars_.data() + starts_[path + 1]};
+    }
     const CarHashDetails& DetailsOf(const CarHashData& car) const { return details_[&car - cars_.data()]; }
     // The cars ahead of one on its path, the nearest last.
     std::span<const CarHashData> AheadOf(const CarHashData& car, int path) const {
@@ -73,7 +77,6 @@ public:
     }
     // Null when it is not on that path.
     const CarHashData* Find(int path, city::Entity car) const {
-        if (path < 0 || path >= PathCount()) return nullptr;
         const auto cars = On(path);
         const auto found = std::ranges::find_if(cars, [&](const CarHashData& other) { return other.Entity == car; });
         return found == cars.end() ? nullptr : &*found;
