@@ -121,14 +121,15 @@ private:
         });
     }
 
-    // By a car that is there: ahead or behind, not on the lane beside.
+    // By a car that is there: ahead or behind, not on the lane beside, unless it is about to leave that.
     bool IsBlocked(const PositionOnRoad& at, const Model& model) const {
         constexpr float LongestCar = 20, Gap = 0.3f;
         return cars_.Near(at.Position, MinDistance(model.Size.z, LongestCar), [&](const CarHashEntityComponent& car) {
             const Vec3 way = car.Position - at.Position;
             const float ahead = Dot(way, at.Direction), beside = Length(way - at.Direction * ahead);
             return std::abs(ahead) <= MinDistance(model.Size.z, car.BoundsSize.z) &&
-                   beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap;
+                   (beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap ||
+                    entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity));
         });
     }
 
