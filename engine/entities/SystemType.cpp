@@ -25,7 +25,10 @@ const SystemType* SystemType::Find(SystemId id) {
 std::vector<const SystemType*> SystemType::All() {
     std::vector<const SystemType*> all;
     for (const auto& [id, type] : Registry()) all.push_back(&type);
-    std::ranges::sort(all, {}, [](const SystemType* type) { return std::tuple(std::string_view(type->File), type->Line); });
+    std::ranges::sort(all, {}, [](const SystemType* type) {
+        const std::string_view path = type->File;
+        return std::tuple(path.substr(path.rfind('/') + 1), type->Line, *type->Id);
+    });
     return all;
 }
 

@@ -76,8 +76,9 @@ struct SystemType {
     std::vector<SystemId> RunsAfter;
     bool IsAutomatic = false;
 
-    static const SystemType* Find(SystemId id);   // null when no .cpp file of this program registers it
-    static std::vector<const SystemType*> All();  // by file and line, so that every program sees the same order
+    static const SystemType* Find(SystemId id);  // null when no .cpp file of this program registers it
+    // By file name, line and type name: neither the linker's order nor the folder of a file changes a run.
+    static std::vector<const SystemType*> All();
     static SystemType& Register(SystemId id, Made (*make)(), const char* file, int line);
 };
 
