@@ -1,7 +1,23 @@
-# A room is a folder of sources with one build target, named after the folder: engine/base -> engine_base.
+# A room is a tree of sources with one build target, named after the folder: engine/base -> engine_base.
 # Rooms are object libraries, so that what registers itself (systems, components, bakers) is never dropped.
 
 set_property(GLOBAL PROPERTY HOUSE_ROOMS "")
+
+# Every source of the project is listed once, here, and waits for a room or a program to claim it.
+set(tops apps bench city engine game tests)
+list(TRANSFORM tops APPEND "/*.cpp" OUTPUT_VARIABLE patterns)
+file(GLOB_RECURSE unclaimed CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${patterns})
+set_property(GLOBAL PROPERTY HOUSE_UNCLAIMED "${unclaimed}")
+
+# The sources in a folder and below it.
+function(claim_sources result folder)
+  get_property(rest GLOBAL PROPERTY HOUSE_UNCLAIMED)
+  set(claimed ${rest})
+  list(FILTER claimed INCLUDE REGEX "^${folder}/")
+  list(FILTER rest EXCLUDE REGEX "^${folder}/")
+  set_property(GLOBAL PROPERTY HOUSE_UNCLAIMED "${rest}")
+  set(${result} ${claimed} PARENT_SCOPE)
+endfunction()
 
 # Headers of libraries are compiled once for everybody; our own never are.
 file(TOUCH ${CMAKE_BINARY_DIR}/standard_headers.cpp)
@@ -18,7 +34,7 @@ function(room folder)
   cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES" ${ARGN})
   string(REPLACE "/" "_" target ${folder})
   string(REPLACE "/" "_" uses "${ROOM_USES}")
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+  claim_sources(sources ${folder})
   if(NOT sources)  # a room of headers, so far
     set(sources ${CMAKE_BINARY_DIR}/standard_headers.cpp)
   endif()
@@ -61,16 +77,26 @@ function(finish_house)
   get_property(rooms GLOBAL PROPERTY HOUSE_ROOMS)
   foreach(folder ${rooms})
     get_filename_component(name ${folder} NAME)
-    file(GLOB tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
+    if(folder MATCHES "^game/")  # both halves have rooms of the same name
+      set(name game_${name})
+    endif()
+    claim_sources(tests tests/${folder})
     if(tests)
       program(${name}_tests SOURCES ${tests} ROOMS ${folder} HEADERS test_headers
               LIBRARIES GTest::gtest GTest::gtest_main GTest::gmock)
       gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
                            PROPERTIES TIMEOUT 300)
     endif()
-    file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${folder}/*.cpp)
+    claim_sources(benches bench/${folder})
     if(benches)
       program(${name}_bench SOURCES ${benches} ROOMS ${folder} LIBRARIES benchmark::benchmark benchmark::benchmark_main)
     endif()
   endforeach()
+
+  # Systems and components register themselves, so no linker would miss a file that is not built.
+  get_property(strays GLOBAL PROPERTY HOUSE_UNCLAIMED)
+  if(strays)
+    list(JOIN strays "\n  " strays)
+    message(FATAL_ERROR "These sources belong to no room. Move them, or add their room to CMakeLists.txt:\n  ${strays}")
+  endif()
 endfunction()
