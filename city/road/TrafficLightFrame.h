@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/road/TrafficLightFrameBase.h"
+#include "city/road/lights/TrafficLightFrameBase.h"
 
 namespace city {
 

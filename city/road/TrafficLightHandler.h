@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/road/LightStates.h"
+#include "city/road/lights/LightStates.h"
 #include "engine/scene/Component.h"
 
 #include <vector>

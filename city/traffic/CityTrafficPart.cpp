@@ -1,8 +1,8 @@
 #include "city/run/CityRun.h"
 #include "city/traffic/ConfigAuthorings.h"
-#include "city/traffic/TrafficCarPoolPreset.h"
 #include "city/traffic/TrafficInitializer.h"
 #include "city/traffic/TrafficSettings.h"
+#include "city/traffic/spawning/TrafficCarPoolPreset.h"
 
 namespace city {
 

@@ -3,8 +3,8 @@
 #include "city/core/Groups.h"
 #include "city/core/SystemTable.h"
 #include "city/traffic/Configs.h"
-#include "city/traffic/TrafficEntityBakingUtils.h"
 #include "city/traffic/TrafficSpawnUtils.h"
+#include "city/traffic/spawning/TrafficEntityBakingUtils.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 

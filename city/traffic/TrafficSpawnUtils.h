@@ -2,7 +2,7 @@
 
 #include "city/graph/PathGraph.h"
 #include "city/traffic/Components.h"
-#include "city/traffic/TrafficCarPoolPreset.h"
+#include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "engine/entities/EntityManager.h"
 
 namespace city {

@@ -1,6 +1,6 @@
 #include "city/core/CullConfig.h"
-#include "city/core/CullSystems.h"
 #include "city/core/Groups.h"
+#include "city/core/culling/CullSystems.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"

@@ -1,8 +1,8 @@
 #include "GameScene.h"
 
-#include "city/core/CullSystems.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Trackers.h"
+#include "city/core/culling/CullSystems.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"

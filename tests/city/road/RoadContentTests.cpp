@@ -1,4 +1,4 @@
-#include "city/road/RoadContent.h"
+#include "city/road/tools/RoadContent.h"
 
 #include "engine/scene/Assets.h"
 #include "engine/scene/Stage.h"

@@ -1,7 +1,7 @@
 #include "city/road/TrafficGroupMask.h"
 
-#include "city/road/TrafficGroupMaskSettings.h"
 #include "city/road/UniqueIdUtils.h"
+#include "city/road/lanes/TrafficGroupMaskSettings.h"
 
 #include <gtest/gtest.h>
 

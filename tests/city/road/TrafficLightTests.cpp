@@ -1,9 +1,9 @@
 #include "TestRoads.h"
 
-#include "city/road/TrafficLightCubeFrame.h"
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/road/TrafficLightTimingUtils.h"
+#include "city/road/lights/TrafficLightCubeFrame.h"
 
 namespace city {
 

@@ -1,4 +1,4 @@
-#include "city/traffic/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "tests/city/traffic/TestCity.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "city/traffic/TrafficObstacleUtils.h"
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "city/traffic/TrafficMovement.h"
+#include "city/traffic/driving/TrafficMovement.h"
 
 #include <gtest/gtest.h>
 

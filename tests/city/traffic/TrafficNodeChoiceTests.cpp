@@ -1,4 +1,4 @@
-#include "city/traffic/TrafficNodeChoice.h"
+#include "city/traffic/route/TrafficNodeChoice.h"
 
 #include "tests/city/graph/SmallRoads.h"
 

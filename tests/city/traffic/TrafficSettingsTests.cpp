@@ -1,7 +1,7 @@
 #include "city/traffic/TrafficSettings.h"
 
 #include "city/run/CityRun.h"
-#include "city/traffic/TrafficCarPoolPreset.h"
+#include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 

@@ -1,6 +1,6 @@
 #include "TestCity.h"
-#include "city/core/CullSystems.h"
 #include "city/core/EntityPools.h"
+#include "city/core/culling/CullSystems.h"
 #include "city/run/CityRun.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"

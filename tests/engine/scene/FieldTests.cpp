@@ -1,7 +1,7 @@
 #include "TestContent.h"
 
 #include "engine/scene/Describe.h"
-#include "engine/scene/Documentation.h"
+#include "engine/scene/fields/Documentation.h"
 
 namespace engine {
 

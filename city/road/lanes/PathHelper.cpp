@@ -1,0 +1,151 @@
+#include "city/road/lanes/PathHelper.h"
+
+#include "city/road/TrafficNodeExtension.h"
+#include "city/utility/Bezier.h"
+#include "city/utility/Math3d.h"
+#include "city/utility/VectorExtensions.h"
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+
+void PathHelper::CreateStraightPath(Path& path, bool createNewWaypoints, int index) {
+    const int count = path.wayPointsCountPerCurve;
+    for (size_t node = 1; node < path.nodes.size(); ++node) {
+        const Vec3 start = path.nodes[node - 1]->Position();
+        const Vec3 end = path.nodes[node]->Position();
+        for (int i = 1; i < count; ++i) {
+            path.AddWayPoint(Lerp(start, end, static_cast<float>(i) / (count - 1)), createNewWaypoints, index++);
+        }
+    }
+}
+
+void PathHelper::CreateCurvedPath(Path& path, bool createNewWaypoints, int targetWaypointCount) {
+    const int nodesOfSection = path.pathCurveType == PathCurveType::BezierCube ? 3 : 4;
+    const int nodeCount = static_cast<int>(path.nodes.size());
+    const int sections = std::max(0, (nodeCount - 1) / (nodesOfSection - 1));
+    const int count = path.wayPointsCountPerCurve;
+    const auto at = [&](int node) { return path.nodes[node]->Position(); };
+
+    int index = 0;
+    for (int section = 0; section < sections; ++section) {
+        const int first = section * (nodesOfSection - 1);  // neighbours share a node
+        for (int i = 0; i < count; ++i) {
+            const float t = static_cast<float>(i) / (count - 1);
+            const Vec3 point =
+                nodesOfSection == 3
+                    ? Bezier::CalculateCubeBezierPoint(t, at(first), at(first + 1), at(first + 2))
+                    : Bezier::CalculateQuadBezierPoint(t, at(first), at(first + 1), at(first + 2), at(first + 3));
+            path.AddWayPoint(point, createNewWaypoints, index++);
+        }
+    }
+    for (int node = sections * nodesOfSection; index < targetWaypointCount && node < nodeCount; ++node) {
+        path.AddWayPoint(at(node), createNewWaypoints, index++);
+    }
+}
+
+Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, TrafficNode& target, int sourceLaneIndex,
+                                              int connectedLaneIndex, float wayPointStepOffset) {
+    path.sourceTrafficNode = source;
+    path.connectedTrafficNode = target;
+    path.connectedLaneIndex = connectedLaneIndex;
+    path.wayPointsCountPerCurve = 2;
+    path.pathCurveType = PathCurveType::StraightLine;
+    path.pathRoadType = PathRoadType::StraightRoad;
+
+    if (sourceLaneIndex != -1) {
+        source.AddPath(path, sourceLaneIndex, true, true);
+        path.Owner().SetLocalPosition(Zero);
+    }
+    SceneObject& first = path.AddNode();
+    if (sourceLaneIndex != -1) first.SetPosition(TrafficNodeExtension::GetLanePosition(source, sourceLaneIndex, true));
+    SceneObject& last = path.AddNode();
+    if (connectedLaneIndex != -1) last.SetPosition(TrafficNodeExtension::GetLanePosition(target, connectedLaneIndex, false));
+
+    if (wayPointStepOffset > 0) {
+        const Vec3 start = first.Position();
+        const Vec3 way = last.Position() - start;
+        const float length = Length(way);
+        const Quat rotation = LookRotation(way);
+        const int count = static_cast<int>(length / wayPointStepOffset);
+        for (int i = 1; i <= count; ++i) {
+            const float distance = wayPointStepOffset * i;
+            if (i == count && length - distance < wayPointStepOffset * 0.5f) break;
+            path.InsertNode(i).SetPositionAndRotation(start + way * (distance / length), rotation);
+        }
+        path.RenameNodes();
+    }
+    path.CreatePath(true);
+    return path;
+}
+
+static bool IsClose(const Vec3& point, const Vec3& lineStart, const Vec3& lineEnd, float distance) {
+    return Distance(point, Math3d::ProjectPointOnLineSegment(lineStart, lineEnd, point)) < distance;
+}
+
+// Whether two stretches are so far apart on the ground that they can neither cross nor be close.
+static bool AreApart(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d, float distance) {
+    const auto apart = [distance](float a, float b, float c, float d) {
+        return std::min(a, b) > std::max(c, d) + distance || std::min(c, d) > std::max(a, b) + distance;
+    };
+    return apart(a.x, b.x, c.x, d.x) || apart(a.z, b.z, c.z, d.z);
+}
+
+std::optional<PathHelper::PathIntersection> PathHelper::GetPathIntersection(std::span<const Vec3> points1,
+                                                                            std::span<const Vec3> points2,
+                                                                            float maxProjectDistance) {
+    if (points1.size() < 2 || points2.size() < 2) return std::nullopt;
+    const auto touch = [](const Vec3& a, const Vec3& b) { return DistanceSquared(a, b) < 0.1f; };
+    const bool endsTouch = touch(points1.front(), points2.front()) || touch(points1.front(), points2.back()) ||
+                           touch(points1.back(), points2.front());
+
+    for (int i = 0; i + 1 < static_cast<int>(points1.size()); ++i) {
+        const Vec3 &a = points1[i], &b = points1[i + 1];
+        for (int j = 0; j + 1 < static_cast<int>(points2.size()); ++j) {
+            const Vec3 &c = points2[j], &d = points2[j + 1];
+            if (!AreApart(a, b, c, d, maxProjectDistance)) {
+                if (const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, false)) {
+                    return PathIntersection{*crossing, i, j};
+                }
+                if (endsTouch) return std::nullopt;
+                if (i == 0 && IsClose(a, c, d, maxProjectDistance)) return PathIntersection{a, i, j};
+                if (IsClose(b, c, d, maxProjectDistance)) return PathIntersection{b, i, j};
+                if (IsClose(c, a, b, maxProjectDistance)) return PathIntersection{c, i, j};
+                if (IsClose(d, a, b, maxProjectDistance)) return PathIntersection{d, i, j};
+            }
+            if (endsTouch) return std::nullopt;
+        }
+    }
+    return std::nullopt;
+}
+
+Vec3 PathHelper::GetAttachPoint(const Path& targetPath, const Vec3& sourcePosition) {
+    const std::vector<Vec3> points = targetPath.WaypointPositions();
+    if (points.empty()) return Zero;
+
+    std::optional<Vec3> nearest;
+    const auto isNearer = [&](const Vec3& point) {
+        return !nearest || DistanceSquared(point, sourcePosition) < DistanceSquared(*nearest, sourcePosition);
+    };
+    for (size_t i = 1; i < points.size(); ++i) {
+        const Vec3 line = points[i] - points[i - 1];
+        const float t = Dot(sourcePosition - points[i - 1], line) / LengthSquared(line);
+        if (!(t >= 0 && t <= 1)) continue;  // also for a line without length
+        const Vec3 point = points[i - 1] + line * t;
+        if (isNearer(point)) nearest = point;
+    }
+    return nearest ? *nearest : VectorExtensions::FindClosestTarget(sourcePosition, points.front(), points.back());
+}
+
+void PathHelper::GetShiftedPositionByLane(Vec3& source, Vec3& target, float laneOffset, int laneIndex) {
+    if (laneIndex < 1) return;
+    const Vec3 way = Normalized(target - source);
+    const Vec3 shift = Vec3{way.z, way.y, -way.x} * (laneOffset * laneIndex);
+    source += shift;
+    target += shift;
+}
+
+void PathHelper::DestroyPath(Path* path) {
+    if (path) DestroyNow(&path->Owner());
+}
+
+}  // namespace city

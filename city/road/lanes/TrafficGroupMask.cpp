@@ -1,0 +1,71 @@
+#include "city/road/TrafficGroupMask.h"
+
+#include "city/road/lanes/TrafficGroupMaskSettings.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+RECORD(TrafficGroupMask) {
+    field("TrafficMaskGroup", &TrafficGroupMask::TrafficMaskGroup);
+    field("TrafficGroupAllowed", &TrafficGroupMask::TrafficGroupAllowed);
+    field("TrafficGroupForbidden", &TrafficGroupMask::TrafficGroupForbidden);
+    field("GroupIndex", &TrafficGroupMask::GroupIndex).Range(0, 1000);
+}
+RECORD(CustomGroupData) {
+    field("GroupName", &CustomGroupData::GroupName);
+    field("TrafficGroup", &CustomGroupData::TrafficGroup);
+}
+ASSET(TrafficGroupMaskSettings) {
+    field("DefaultGroup", &TrafficGroupMaskSettings::DefaultGroup).Help("A sum of TrafficGroupType; -3: all but trams");
+    field("CustomGroups", &TrafficGroupMaskSettings::CustomGroups);
+}
+
+TrafficGroupType TrafficGroupMask::GetValue() const {
+    switch (TrafficMaskGroup) {
+        case MaskType::Default:
+            return TrafficGroupMaskSettings::GetDefault();
+        case MaskType::Allowed:
+            return TrafficGroupAllowed;
+        case MaskType::Forbidden:
+            return ~TrafficGroupForbidden;
+        case MaskType::CustomGroup:
+            return TrafficGroupMaskSettings::GetCustomGroup(GroupIndex);
+    }
+    return {};
+}
+
+TrafficGroupMaskSettings* TrafficGroupMaskSettings::Get() {
+    static Ref<TrafficGroupMaskSettings> settings;
+    constexpr auto path = "Orvane/TrafficGroupMaskSettings";
+    if (!settings && Assets::Exists(path)) settings = Assets::Load<TrafficGroupMaskSettings>(path);
+    return settings.Get();
+}
+
+TrafficGroupType TrafficGroupMaskSettings::GetDefault() {
+    const auto* settings = Get();
+    return settings ? settings->DefaultGroup : TrafficGroupType::Default;
+}
+
+static CustomGroupData* FindGroup(TrafficGroupMaskSettings* settings, int index) {
+    const bool exists = settings && index >= 0 && index < static_cast<int>(settings->CustomGroups.size());
+    return exists ? &settings->CustomGroups[index] : nullptr;
+}
+
+TrafficGroupType TrafficGroupMaskSettings::GetCustomGroup(int groupIndex) {
+    const CustomGroupData* group = FindGroup(Get(), groupIndex);
+    return group ? group->TrafficGroup : GetDefault();
+}
+
+void TrafficGroupMaskSettings::SetCustomGroup(int groupIndex, TrafficGroupType group) {
+    if (CustomGroupData* present = FindGroup(Get(), groupIndex)) present->TrafficGroup = group;
+}
+
+std::vector<std::string> TrafficGroupMaskSettings::GroupHeaders() {
+    std::vector<std::string> names;
+    if (const auto* settings = Get()) {
+        for (const CustomGroupData& group : settings->CustomGroups) names.push_back(group.GroupName);
+    }
+    return names;
+}
+
+}  // namespace city

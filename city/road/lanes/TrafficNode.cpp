@@ -1,0 +1,417 @@
+#include "city/road/TrafficNode.h"
+
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficLightHandler.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/UniqueIdUtils.h"
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/lanes/PathHelper.h"
+#include "engine/base/Log.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/render/DebugDraw.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+RECORD(LaneArray) {
+    field("paths", &LaneArray::paths);
+    field("UniqueID", &LaneArray::UniqueID).Hidden();
+}
+
+COMPONENT(TrafficNode) {
+    field("trafficLightCrossroad", &TrafficNode::trafficLightCrossroad);
+    field("trafficLightHandler", &TrafficNode::trafficLightHandler);
+    field("trafficNodeCrosswalk", &TrafficNode::trafficNodeCrosswalk);
+    field("pathPrefab", &TrafficNode::pathPrefab);
+    field("pathParent", &TrafficNode::pathParent);
+    field("lanes", &TrafficNode::lanes);
+    field("externalLanes", &TrafficNode::externalLanes);
+    field("laneCount", &TrafficNode::laneCount).Range(1, 20);
+    field("laneWidth", &TrafficNode::laneWidth).Range(0.1, 100).Unit("m");
+    field("dividerWidth", &TrafficNode::dividerWidth).Range(0, 1000).Unit("m");
+    field("chanceToSpawn", &TrafficNode::chanceToSpawn).Range(0, 1);
+    field("weight", &TrafficNode::weight).Range(0, 1);
+    field("customAchieveDistance", &TrafficNode::customAchieveDistance).Range(0, 1000).Unit("m");
+    field("lightType", &TrafficNode::lightType);
+    field("trafficNodeType", &TrafficNode::trafficNodeType);
+    field("hasCrosswalk", &TrafficNode::hasCrosswalk);
+    field("isOneWay", &TrafficNode::isOneWay);
+    field("isEndOfOneWay", &TrafficNode::isEndOfOneWay).ShowIf("isOneWay");
+    field("lockPathAutoCreation", &TrafficNode::lockPathAutoCreation);
+    field("autoPathIsCreated", &TrafficNode::autoPathIsCreated).Hidden();
+    field("subNodeType", &TrafficNode::subNodeType).Hidden();
+    field("tempCreatorLocalIndex", &TrafficNode::tempCreatorLocalIndex).Hidden();
+}
+
+float TrafficNode::CalculatedRouteWidth() const {
+    return isOneWay ? laneWidth * 0.5f * laneCount : laneWidth * laneCount + dividerWidth * 0.5f;
+}
+
+bool TrafficNode::HasLight(int laneDirection) const {
+    const auto side = laneDirection == 1    ? TrafficNodeDirectionType::Right
+                      : laneDirection == -1 ? TrafficNodeDirectionType::Left
+                                            : TrafficNodeDirectionType{};
+    const TrafficLightHandler* handler = trafficLightHandler.Get();
+    return handler && HasAny(lightType, side) && handler->HasLight() && handler->Owner().IsActive();
+}
+
+std::string TrafficNode::CrossroadName() const { return trafficLightCrossroad ? trafficLightCrossroad->Name() : "NaN"; }
+
+std::string TrafficNode::GetCrossroadName() const {
+    return trafficLightCrossroad ? trafficLightCrossroad->Name() : "Unknown crossroad";
+}
+
+std::string TrafficNode::GetHeader() const { return fmt::format("TrafficNode InstanceID <b>{0}</b>", InstanceId()); }
+
+// Lanes and their paths.
+
+bool TrafficNode::LaneExist(int laneIndex, bool external) const {
+    return laneIndex >= 0 && laneIndex < static_cast<int>(Lanes(external).size());
+}
+
+const LaneArray* TrafficNode::TryToGetLaneData(int laneIndex, bool external) const {
+    return LaneExist(laneIndex, external) ? &Lanes(external)[laneIndex] : nullptr;
+}
+
+LaneArray* TrafficNode::TryToGetLaneData(int laneIndex, bool external) {
+    return LaneExist(laneIndex, external) ? &Lanes(external)[laneIndex] : nullptr;
+}
+
+static int IndexOf(const LaneArray& lane, const Path& path) {
+    const auto found = std::ranges::find(lane.paths, &path, &Ref<Path>::Get);
+    return found == lane.paths.end() ? -1 : static_cast<int>(found - lane.paths.begin());
+}
+
+int TrafficNode::GetLaneIndexOfPath(const Path& path, bool external) const {
+    const auto& side = Lanes(external);
+    const auto lane = std::ranges::find_if(side, [&](const LaneArray& lane) { return IndexOf(lane, path) != -1; });
+    return lane == side.end() ? -1 : static_cast<int>(lane - side.begin());
+}
+
+int TrafficNode::GetLaneIndexOfPathCheckAll(const Path& path) const {
+    const int own = GetLaneIndexOfPath(path, false);
+    return own != -1 ? own : GetLaneIndexOfPath(path, true);
+}
+
+int TrafficNode::GetLocalLaneIndexOfPath(const Path& path, bool external) const {
+    const LaneArray* lane = TryToGetLaneData(GetLaneIndexOfPath(path, external), external);
+    return lane ? IndexOf(*lane, path) : -1;
+}
+
+Path* TrafficNode::TryToGetPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const {
+    const LaneArray* lane = TryToGetLaneData(sourceLaneIndex, external);
+    if (!lane) return nullptr;
+    for (const Ref<Path>& path : lane->paths) {
+        if (path && path->connectedTrafficNode == &targetNode && path->connectedLaneIndex == targetLaneIndex) {
+            return path.Get();
+        }
+    }
+    return nullptr;
+}
+
+Path* TrafficNode::GetAnyPath(bool external) const {
+    Path* last = nullptr;
+    TrafficNodeExtension::IteratePaths(*this, external, [&](Path& path) { last = &path; });
+    return last;
+}
+
+bool TrafficNode::HasAtleastOneLane() const { return !lanes.empty() && !lanes[0].paths.empty() && lanes[0].paths[0]; }
+
+bool TrafficNode::AddPath(Path& path, int laneIndex, bool reparent, bool external, bool lockAutoPath) {
+    if (external ? !HasLeftLanes() : !HasRightLanes()) {
+        Log::Error(
+            "Trying to add '{}' type path '{}' to an IsOneWay {} & IsEndOfOneWay {} TrafficNode '{}' InstanceID {} "
+            "{}{}{}",
+            external ? "ExternalLane" : "DefaultLane", path.Name(), isOneWay ? "True" : "False",
+            isEndOfOneWay ? "True" : "False", Name(), InstanceId(), external ? "" : " ",
+            trafficLightCrossroad ? "Crossroad " + trafficLightCrossroad->Name() : "",
+            TrafficObjectFinderMessage::GetMessage());
+        return false;
+    }
+    if (laneIndex < 0) return false;
+
+    auto& side = Lanes(external);
+    if (laneIndex >= static_cast<int>(side.size())) side.resize(laneIndex + 1);
+    for (LaneArray& lane : side) lane.UniqueID = 0;
+
+    const bool isNew = IndexOf(side[laneIndex], path) == -1;
+    if (isNew) side[laneIndex].paths.push_back(&path);
+    if (external) {
+        autoPathIsCreated = true;
+        lockPathAutoCreation |= lockAutoPath;
+    }
+    if (reparent) path.Owner().SetParent(pathParent ? pathParent.Get() : &Owner());
+    return isNew;
+}
+
+bool TrafficNode::TryToRemovePath(const Path& path) {
+    bool removed = false;
+    for (const bool external : {false, true}) {
+        auto& side = Lanes(external);
+        const int laneIndex = GetLaneIndexOfPath(path, external);
+        if (laneIndex == -1) continue;
+        auto& paths = side[laneIndex].paths;
+        paths.erase(paths.begin() + IndexOf(side[laneIndex], path));
+        removed = true;
+        // Other lanes keep their index.
+        if (paths.empty() && laneIndex + 1 == static_cast<int>(side.size())) side.pop_back();
+        if (!GetAnyPath(external)) side.clear();
+    }
+    return removed;
+}
+
+bool TrafficNode::DestroyPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) {
+    Path* path = TryToGetPath(sourceLaneIndex, targetLaneIndex, targetNode, external);
+    PathHelper::DestroyPath(path);
+    return path != nullptr;
+}
+
+void TrafficNode::ClearPaths(std::vector<LaneArray>& lanes) {
+    for (LaneArray& lane : lanes) {
+        for (const Ref<Path>& path : std::exchange(lane.paths, {})) PathHelper::DestroyPath(path.Get());
+    }
+}
+
+void TrafficNode::ClearExternalPaths() {
+    ClearPaths(externalLanes);
+    externalLanes.clear();
+}
+
+void TrafficNode::ClearEmptyLanes() {
+    if (!HasLeftLanes()) externalLanes.clear();
+    if (!HasRightLanes()) lanes.clear();
+}
+
+void TrafficNode::SetPathParent(SceneObject& newParent) {
+    TrafficNodeExtension::IteratePaths(*this, false, [&](Path& path) { path.Owner().SetParent(&newParent); });
+}
+
+// The node itself.
+
+void TrafficNode::OnCreate() {
+    // It is there for connecting segments only.
+    if (auto* collider = Owner().Get<BoxCollider>()) collider->SetEnabled(false);
+}
+
+void TrafficNode::Resize() {
+    Vec3 size = GetColliderSize();
+    size.x = 2 * CalculatedRouteWidth();
+    SetColliderSize(size);
+    if (trafficNodeCrosswalk) trafficNodeCrosswalk->SetCrosswalkPosition(*this);
+}
+
+void TrafficNode::SetColliderSize(const Vec3& size) {
+    if (auto* collider = Owner().Get<BoxCollider>()) collider->SetSize(size);
+}
+
+Vec3 TrafficNode::GetColliderSize() const {
+    const auto* collider = Owner().Get<BoxCollider>();
+    return collider ? collider->Size() : Zero;
+}
+
+// Connecting segments.
+
+TrafficNode* TrafficNode::CastConnectedNode(AutoConnectionSettings settings, bool flipDirection) const {
+    const Vec3 origin = TrafficNodeExtension::GetLeftSidePoint(*this, 0) + Up * 0.5f;
+    const Vec3 ahead = flipDirection ? -Owner().Forward() : Owner().Forward();
+    const Vec3 direction = AngleAxis(settings.Angle, Owner().Right()) * ahead;
+    DebugDraw::Ray(origin, direction * 5.0f, {1, 0, 1, 1}, 2);
+
+    const float length = settings.MaxConnectionLength == 0 ? Endless : settings.MaxConnectionLength;
+    if (const auto hit = CastRay(origin, direction, length, {Layers::MaskOf("TrafficNode")})) {
+        auto* found = hit->Object->Get<TrafficNode>();
+        if (found && found != this) return found;
+    }
+    if (settings.MultiAngleRaycast) {
+        settings.MultiAngleRaycast = false;
+        for (int angle = -10; angle < 10; ++angle) {
+            settings.Angle = static_cast<float>(angle);
+            if (TrafficNode* found = CastConnectedNode(settings, flipDirection)) return found;
+        }
+    }
+    return nullptr;
+}
+
+// What a designer set on the path before stays.
+static void TakeOver(Path& path, const Path& old) {
+    path.pathSpeedLimit = old.pathSpeedLimit;
+    path.trafficGroupMask = old.trafficGroupMask;
+    path.ResetSpeedLimit();
+    for (size_t i = 0; i < std::min(path.wayPoints.size(), old.wayPoints.size()); ++i) {
+        const PathNode* from = old.wayPoints[i].Get();
+        PathNode* to = path.wayPoints[i].Get();
+        if (!from || !to) continue;
+        to->customGroup = from->customGroup;
+        if (from->customGroup) to->trafficGroupMask = from->trafficGroupMask;
+        to->speedLimit = from->speedLimit;
+    }
+}
+
+// The neighbour is gone, or one of the two was moved or copied to another place.
+static bool LeadsAstray(const Path& path) {
+    if (!path.HasConnection()) return true;
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    return end && Distance(path.EndPosition(), end->Owner().Position()) > end->CalculatedRouteWidth() + 1;
+}
+
+void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
+    if (lockPathAutoCreation || !HasLeftLanes()) return;
+    TrafficNode* facing = CastConnectedNode(settings);
+    if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(*this, *facing, false, false)) return;
+    if (trafficLightCrossroad && facing->trafficLightCrossroad == trafficLightCrossroad) return;
+
+    if (settings.ConnectCrosswalks && CanConnectCrosswalkTo(facing)) {
+        trafficNodeCrosswalk->Connect(*facing->trafficNodeCrosswalk);
+    }
+    const Path* present = GetAnyPath(true);
+    if (autoPathIsCreated && present && !LeadsAstray(*present)) return;
+    if (!pathPrefab) {
+        Log::Information("{0} has no path template and stays unconnected.{1}", GetHeader(),
+                         TrafficObjectFinderMessage::GetMessage());
+        return;
+    }
+
+    std::vector<LaneArray> old = std::exchange(externalLanes, {});
+    for (int lane = 0; lane < laneCount; ++lane) {
+        Path& path = GetStage().Copy(*pathPrefab);
+        path.Owner().SetName(fmt::format("PathExt{0}", lane));
+        // Where the road narrows, the outer lanes merge into its last one.
+        const int target = std::min(lane, facing->laneCount - 1);
+        PathHelper::CreateConnectedStraightPath(path, *this, *facing, lane, target, settings.WaypointStepOffset);
+        if (settings.WaypointStepOffset > 0 && settings.ExternalSubNodes) {
+            for (size_t i = 1; i + 1 < path.wayPoints.size(); ++i) path.wayPoints[i]->spawnNode = true;
+        }
+        const bool replaces = lane < static_cast<int>(old.size()) && !old[lane].paths.empty() && old[lane].paths[0];
+        if (replaces) TakeOver(path, *old[lane].paths[0]);
+    }
+    ClearPaths(old);
+    autoPathIsCreated = true;
+}
+
+void TrafficNode::ForceConnectSegments(bool report) {
+    if (!lockPathAutoCreation) {
+        autoPathIsCreated = false;
+        ConnectSegments({.MultiAngleRaycast = true});
+    } else if (!CheckExternalConnection() && report) {
+        Log::Information("TrafficNode auto-path creation is locked");
+    }
+}
+
+void TrafficNode::ResetNode() {
+    if (!lockPathAutoCreation) autoPathIsCreated = false;
+}
+
+bool TrafficNode::CheckExternalConnection() const {
+    if (!lockPathAutoCreation || !HasLeftLanes()) return true;
+    bool good = true;
+    TrafficNodeExtension::IterateExternalPaths(*this, [&](Path& path) {
+        if (path.HasConnection()) return;
+        good = false;
+        Log::Information(
+            "Crossroad '{0}'. TrafficNode '{1}' {2} InstanceID. Path '{3}' InstanceID {4} connection is null. Fix the "
+            "connection for this path or uncheck 'Lock path auto creation' in the TrafficNode settings.{5}",
+            CrossroadName(), Name(), InstanceId(), path.Name(), path.InstanceId(), TrafficObjectFinderMessage::GetMessage());
+    });
+    if (good && trafficNodeType == TrafficNodeType::Default && !GetAnyPath(true)) {
+        good = false;
+        Log::Information(
+            "Crossroad '{0}' TrafficNode '{1}' {2} InstanceID. Has no paths, but external connection is locked. "
+            "Uncheck 'Lock path auto creation' in the TrafficNode settings.{3}",
+            CrossroadName(), Name(), InstanceId(), TrafficObjectFinderMessage::GetMessage());
+    }
+    return good;
+}
+
+bool TrafficNode::CanConnectCrosswalk(const TrafficNode* node) {
+    return node && node->hasCrosswalk && node->trafficNodeCrosswalk && node->trafficNodeCrosswalk->NodesEnabled();
+}
+
+bool TrafficNode::CanConnectCrosswalkTo(const TrafficNode* other) const {
+    return CanConnectCrosswalk(this) && CanConnectCrosswalk(other);
+}
+
+// Baking.
+
+void TrafficNode::GenerateIds() {
+    TrafficNodeExtension::IterateAllLanes(
+        *this,
+        [this](LaneArray* lane, int index, bool external) {
+            if (lane->UniqueID) return;
+            lane->UniqueID = UniqueIdUtils::GetUniqueID(*this, TrafficNodeExtension::GetLanePosition(*this, index, external));
+        },
+        true);
+}
+
+void TrafficNode::Bake() {
+    const std::string& hint = TrafficObjectFinderMessage::GetMessage();
+
+    subNodeType = TrafficNodeSubNodeType::None;
+    TrafficNodeExtension::IterateAllPaths(
+        *this,
+        [this](Path& path) {
+            path.BakePathLength();
+            const auto side = path.IsExternal() ? TrafficNodeSubNodeType::Outer : TrafficNodeSubNodeType::Inner;
+            path.IterateWaypoints([&](PathNode& waypoint) {
+                if (!waypoint.spawnNode) return;
+                subNodeType |= side;
+                waypoint.GenerateId();
+            });
+        },
+        true);
+    GenerateIds();
+    CheckForNullPaths();
+
+    if (HasRightLanes() && lanes.empty() && !IgnoreEmptyLanes()) {
+        const char* advice = trafficNodeType == TrafficNodeType::Default
+                                 ? " Make sure this node has the right-hand paths, otherwise, enable 'DestroyVehicle' "
+                                   "type if you want the car to be destroyed in a dead end."
+                                 : "";
+        Log::Information("{} has empty <b>right lanes</b> (green arrow).{}{}", GetHeader(), advice, hint);
+    }
+    if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes()) {
+        Log::Information(
+            "{} has empty <b>left lanes</b> (violet arrow). Make sure that the traffic node is connected to another "
+            "segment, otherwise, enable 'DestroyVehicle' type if you want the car to be destroyed in a dead end.{}",
+            GetHeader(), hint);
+    }
+    const bool sideHasPaths[] = {GetAnyPath(false) != nullptr, GetAnyPath(true) != nullptr};
+    TrafficNodeExtension::IterateAllLanes(
+        *this,
+        [&](const LaneArray* lane, int index, bool external) {
+            if (!sideHasPaths[external] || (lane && !lane->paths.empty())) return;
+            Log::Information("{0} {1} lane '{2}' null or empty.{3}", GetHeader(), external ? "left" : "right", index, hint);
+        },
+        true, true);
+
+    for (const Path* path : Owner().GetAllInChildren<Path>()) {
+        if (GetLaneIndexOfPathCheckAll(*path) != -1) continue;
+        Log::Information(
+            "{0} found not assigned path InstanceID {1} delete this path or assign it in the Inspector in the correct "
+            "lane field in the TrafficNode.{2}",
+            GetHeader(), path->InstanceId(), hint);
+    }
+}
+
+void TrafficNode::CheckForNullPaths() const {
+    const std::string& hint = TrafficObjectFinderMessage::GetMessage();
+    for (const bool external : {false, true}) {
+        const char* side = external ? "Left" : "Right";
+        const auto& sideLanes = Lanes(external);
+        for (size_t lane = 0; lane < sideLanes.size(); ++lane) {
+            const auto& paths = sideLanes[lane].paths;
+            if (paths.empty()) {
+                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' is empty{5}", GetCrossroadName(), Name(),
+                           InstanceId(), side, lane, hint);
+            }
+            for (size_t i = 0; i < paths.size(); ++i) {
+                if (paths[i]) continue;
+                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' Local index '{5}' is null{6}",
+                           GetCrossroadName(), Name(), InstanceId(), side, lane, i, hint);
+            }
+        }
+    }
+}
+
+}  // namespace city

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "city/road/lights/TrafficLightFrameBase.h"
+
+namespace city {
+
+// A frame with a single lamp that changes its colour. It keeps the one that was switched on last.
+class TrafficLightCubeFrame : public TrafficLightFrameBase {
+public:
+    Color LampColor{0, 0, 0, 0};
+
+    bool HasYellowLight() const override { return true; }
+    void SwitchLight(LightColor color, bool isOn) override;
+};
+
+}  // namespace city

@@ -1,0 +1,141 @@
+#include "city/road/RoadSegment.h"
+
+#include "city/road/PedestrianNode.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/UniqueIdUtils.h"
+#include "city/road/lanes/PathHelper.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(RoadSegment) { field("shortTitleName", &RoadSegment::shortTitleName); }
+
+void RoadSegment::ResetNodes() {
+    for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) node->ResetNode();
+}
+
+void RoadSegment::ConnectNodes(const AutoConnectionSettings& settings) {
+    for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
+        node->CheckExternalConnection();
+        node->ConnectSegments(settings);
+    }
+}
+
+void RoadSegment::BakeData() {
+    BakeIntersections();
+    for (IBakeRoad* object : Owner().GetAllInChildren<IBakeRoad>()) object->Bake();
+}
+
+namespace {
+
+struct PathLine {
+    Path* Source;
+    const TrafficNode* Node;
+    int Lane;
+    std::vector<Vec3> Points;
+    Vec3 Min, Max;
+
+    bool IsNear(const PathLine& other, float distance) const {
+        return Min.x <= other.Max.x + distance && other.Min.x <= Max.x + distance &&  //
+               Min.z <= other.Max.z + distance && other.Min.z <= Max.z + distance;
+    }
+};
+
+void AddLines(const TrafficNode& node, bool external, std::vector<PathLine>& lines) {
+    const auto& lanes = node.Lanes(external);
+    for (size_t lane = 0; lane < lanes.size(); ++lane) {
+        for (size_t i = 0; i < lanes[lane].paths.size(); ++i) {
+            Path* path = lanes[lane].paths[i].Get();
+            if (!path) {
+                Log::Information("TrafficNode. {0} Instance {1} lane {2} local index {3} path is null{4}", node.Name(),
+                                 node.InstanceId(), lane, i, TrafficObjectFinderMessage::GetMessage());
+                continue;
+            }
+            path->intersects.clear();
+            PathLine line{path, &node, static_cast<int>(lane), path->WaypointPositions(), {}, {}};
+            if (line.Points.size() < 2) continue;
+            line.Min = line.Max = line.Points[0];
+            for (const Vec3& point : line.Points) {
+                line.Min = glm::min(line.Min, point);
+                line.Max = glm::max(line.Max, point);
+            }
+            lines.push_back(std::move(line));
+        }
+    }
+}
+
+}  // namespace
+
+void RoadSegment::BakeIntersections() {
+    constexpr float Reach = 0.2f;  // paths that come as near as this cross
+
+    const auto nodes = Owner().GetAllInChildren<TrafficNode>();
+    std::vector<PathLine> lines;
+    for (const bool external : {false, true}) {
+        for (const TrafficNode* node : nodes) AddLines(*node, external, lines);
+    }
+
+    const auto add = [this](Path& path, Path& other, const Vec3& point, int waypoint) {
+        // Readers turn a local point back with the path's crossroad.
+        const TrafficLightCrossroad* crossroad = path.GetParent();
+        const bool local = crossroad && &crossroad->Owner() == &Owner();
+        path.intersects.push_back({&other, local ? Owner().ToLocal(point) : point, waypoint, local});
+    };
+    for (size_t i = 0; i < lines.size(); ++i) {
+        for (size_t j = i + 1; j < lines.size(); ++j) {
+            const PathLine &a = lines[i], &b = lines[j];
+            if (a.Node == b.Node && a.Lane == b.Lane) continue;  // they leave from one place
+            if (!a.IsNear(b, Reach)) continue;
+            if (const auto crossing = PathHelper::GetPathIntersection(a.Points, b.Points, Reach)) {
+                add(*a.Source, *b.Source, crossing->Point, crossing->Index1);
+                add(*b.Source, *a.Source, crossing->Point, crossing->Index2);
+            }
+        }
+    }
+    for (const PathLine& line : lines) line.Source->SortIntersectsByDistance();
+}
+
+static void RegeneratePedestrianIds(const std::vector<PedestrianNode*>& nodes) {
+    // Nodes keep what they know of a connection under the other node's id, also those beyond the segment.
+    struct Connection {
+        PedestrianNode* From;
+        PedestrianNode* To;
+        CustomConnectionData Data;
+    };
+    std::vector<PedestrianNode*> holders = nodes;
+    for (const PedestrianNode* node : nodes) {
+        node->IterateConnectedNodes([&](PedestrianNode& other) { holders.push_back(&other); });
+    }
+    std::ranges::sort(holders);
+    holders.erase(std::ranges::unique(holders).begin(), holders.end());
+
+    std::vector<Connection> connections;
+    for (PedestrianNode* holder : holders) {
+        holder->IterateConnectedNodes([&](PedestrianNode& other) {
+            if (const auto* data = holder->TryToGetConnectionData(&other)) connections.push_back({holder, &other, *data});
+        });
+        holder->ClearCustomConnectionData();
+    }
+    for (PedestrianNode* node : nodes) node->uniqueId = UniqueIdUtils::GetRandomID(*node);
+    for (const Connection& connection : connections) {
+        if (auto* data = connection.From->AddConnectionData(connection.To)) *data = connection.Data;
+    }
+}
+
+void RoadSegment::RegenerateIds() {
+    constexpr bool includeInactive = true;
+    if (auto* crossroad = Owner().Get<TrafficLightCrossroad>()) crossroad->TryToGenerateID(true);
+    for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>(includeInactive)) {
+        for (const bool external : {false, true}) {
+            for (LaneArray& lane : node->Lanes(external)) lane.UniqueID = UniqueIdUtils::GetRandomID(*node);
+        }
+    }
+    for (PathNode* waypoint : Owner().GetAllInChildren<PathNode>(includeInactive)) {
+        if (waypoint->spawnNode) waypoint->uniqueId = UniqueIdUtils::GetRandomID(*waypoint);
+    }
+    RegeneratePedestrianIds(Owner().GetAllInChildren<PedestrianNode>(includeInactive));
+}
+
+}  // namespace city

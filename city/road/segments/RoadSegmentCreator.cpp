@@ -1,0 +1,437 @@
+#include "city/road/segments/RoadSegmentCreator.h"
+
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/tools/CityEditorBookmarks.h"
+#include "city/road/tools/PositionHelper.h"
+#include "city/road/tools/SnapUtils.h"
+#include "city/utility/CollectionExtension.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+using Kind = RoadSegmentType;
+
+RECORD(CustomTurnData) {
+    field("LeftTurnCount", &CustomTurnData::LeftTurnCount).Range(0, 10);
+    field("RightTurnCount", &CustomTurnData::RightTurnCount).Range(0, 10);
+    field("LaneLeftTurnConnectionCount", &CustomTurnData::LaneLeftTurnConnectionCount).Range(0, 10);
+    field("LaneRightTurnConnectionCount", &CustomTurnData::LaneRightTurnConnectionCount).Range(0, 10);
+}
+
+RECORD(LightObjectData) {
+    field("Enabled", &LightObjectData::Enabled);
+    field("SelectedLightPrefabType", &LightObjectData::SelectedLightPrefabType);
+    field("LightLocation", &LightObjectData::LightLocation);
+    field("TrafficLightOffset", &LightObjectData::TrafficLightOffset);
+    field("PedestrianLightOffset", &LightObjectData::PedestrianLightOffset);
+    field("AngleOffsets", &LightObjectData::AngleOffsets);
+    field("FlipAngleOffsets", &LightObjectData::FlipAngleOffsets);
+    field("PedestrianAngleOffset", &LightObjectData::PedestrianAngleOffset).Range(0, 360);
+}
+
+RECORD(LightObjectBindingData) {
+    field("Index", &LightObjectBindingData::Index);
+    field("Side", &LightObjectBindingData::Side);
+    field("LightType", &LightObjectBindingData::LightType);
+}
+
+COMPONENT(RoadSegmentCreator) {
+    field.Base<RoadSegmentSettings>();
+    field("trafficNodeParent", &RoadSegmentCreator::trafficNodeParent);
+    field("cornerNodes", &RoadSegmentCreator::cornerNodes);
+    field("trafficLights", &RoadSegmentCreator::trafficLights);
+    field("pedestrianLights", &RoadSegmentCreator::pedestrianLights);
+    field("trafficLightCrossroad", &RoadSegmentCreator::trafficLightCrossroad);
+    field("roadSegmentCreatorConfig", &RoadSegmentCreator::roadSegmentCreatorConfig);
+    field("roadSegmentType", &RoadSegmentCreator::roadSegmentType);
+    field("laneCount", &RoadSegmentCreator::laneCount).Range(1, 10);
+    field("subLaneCount", &RoadSegmentCreator::subLaneCount).Range(1, 10);
+    field("dividerWidth", &RoadSegmentCreator::dividerWidth).Range(0, 100).Unit("m");
+    field("customLaneWidth", &RoadSegmentCreator::customLaneWidth).Range(0.5, 20).Unit("m");
+    field("directionCount", &RoadSegmentCreator::directionCount).Range(3, 4);
+    field("trafficNodeOffset1", &RoadSegmentCreator::trafficNodeOffset1);
+    field("trafficNodeOffset2", &RoadSegmentCreator::trafficNodeOffset2);
+    field("trafficNodeHeight1", &RoadSegmentCreator::trafficNodeHeight1);
+    field("trafficNodeHeight2", &RoadSegmentCreator::trafficNodeHeight2);
+    field("additionalLocalAngle1", &RoadSegmentCreator::additionalLocalAngle1);
+    field("additionalLocalAngle2", &RoadSegmentCreator::additionalLocalAngle2);
+    field("customCrossWalkOffset", &RoadSegmentCreator::customCrossWalkOffset);
+    field("customTrafficNodeSettings", &RoadSegmentCreator::customTrafficNodeSettings);
+    field("newNodeSettingsType", &RoadSegmentCreator::newNodeSettingsType);
+    field("copySelectedIndex", &RoadSegmentCreator::copySelectedIndex);
+    field("addPedestrianNodes", &RoadSegmentCreator::addPedestrianNodes);
+    field("customCrossWalk", &RoadSegmentCreator::customCrossWalk);
+    field("customPedestrianNodesData", &RoadSegmentCreator::customPedestrianNodesData);
+    field("customCrossWalksData", &RoadSegmentCreator::customCrossWalksData);
+    field("connectCrosswalks", &RoadSegmentCreator::connectCrosswalks);
+    field("loopPedestrianConnection", &RoadSegmentCreator::loopPedestrianConnection);
+    field("isEnterOfOneWay", &RoadSegmentCreator::isEnterOfOneWay);
+    field("shouldRevertDirection", &RoadSegmentCreator::shouldRevertDirection);
+    field("customTurnDatas", &RoadSegmentCreator::customTurnDatas);
+    field("customNodeTurnSettings", &RoadSegmentCreator::customNodeTurnSettings);
+    field("straightRoadPriority", &RoadSegmentCreator::straightRoadPriority);
+    field("turnRoadPriority", &RoadSegmentCreator::turnRoadPriority);
+    field("minTrafficNodesCountForAddLight", &RoadSegmentCreator::minTrafficNodesCountForAddLight).Range(0, 100);
+    field("commonLightObjectData", &RoadSegmentCreator::commonLightObjectData);
+    field("lightObjectDatas", &RoadSegmentCreator::lightObjectDatas);
+    field("createdTrafficNodes", &RoadSegmentCreator::createdTrafficNodes).Hidden();
+    field("createdSubLaneTrafficNodes", &RoadSegmentCreator::createdSubLaneTrafficNodes).Hidden();
+    field("cornerPedestrianNodes", &RoadSegmentCreator::cornerPedestrianNodes).Hidden();
+    field("createdLights", &RoadSegmentCreator::createdLights).Hidden();
+    field("lightBinding", &RoadSegmentCreator::lightBinding).Hidden();
+}
+
+namespace {
+
+// A name that cannot lead out of its folder.
+std::string FileNameOf(std::string_view name) {
+    std::string result;
+    for (const char c : name) {
+        const bool unsafe =
+            static_cast<unsigned char>(c) < ' ' || std::string_view("/\\:*?\"<>|").find(c) != std::string_view::npos;
+        if (!unsafe && !(c == '.' && result.empty())) result += c;
+    }
+    return result.empty() ? "RoadSegment" : result;
+}
+
+}  // namespace
+
+bool RoadSegmentCreator::FlagAt(std::vector<bool>& flags, int index) {
+    const bool fill = flags.empty() || flags[0];
+    if (index >= static_cast<int>(flags.size())) flags.resize(index + 1, fill);
+    return flags[index];
+}
+
+void RoadSegmentCreator::SetFlag(std::vector<bool>& flags, int index, bool value) {
+    if (index >= 0) {
+        FlagAt(flags, index);
+        flags[index] = value;
+        return;
+    }
+    for (const auto& node : createdTrafficNodes) {
+        if (node) SetFlag(flags, node->tempCreatorLocalIndex, value);
+    }
+}
+
+void RoadSegmentCreator::DestroyChildren(SceneObject* parent) {
+    while (parent && parent->ChildCount() > 0) DestroyNow(parent->Child(parent->ChildCount() - 1));
+}
+
+int RoadSegmentCreator::GetDirectionCount() const {
+    if (!IsCrossRoad()) return 2;
+    return directionCount < MaxCrossRoadDirectionCount ? MinCrossRoadDirectionCount : MaxCrossRoadDirectionCount;
+}
+
+int RoadSegmentCreator::CreateTrafficNodeCount() const {
+    return IsCustom(true) ? static_cast<int>(createdTrafficNodes.size()) : GetDirectionCount();
+}
+
+bool RoadSegmentCreator::IsCrossRoad() const {
+    return roadSegmentType == Kind::DefaultCrossRoad || roadSegmentType == Kind::MergeCrossRoad ||
+           roadSegmentType == Kind::MergeCrossRoadToOneWayRoad;
+}
+
+bool RoadSegmentCreator::IsStraightRoad() const {
+    return roadSegmentType == Kind::StraightRoad || roadSegmentType == Kind::MergeStraightRoad ||
+           roadSegmentType == Kind::OneWayStraight || roadSegmentType == Kind::CustomStraightRoad;
+}
+
+bool RoadSegmentCreator::IsTurnRoad() const { return roadSegmentType == Kind::TurnRoad || roadSegmentType == Kind::OneWayTurn; }
+
+bool RoadSegmentCreator::IsCustom(bool includeStraight) const {
+    return roadSegmentType == Kind::CustomSegment || (includeStraight && roadSegmentType == Kind::CustomStraightRoad);
+}
+
+bool RoadSegmentCreator::IsSubLane(int index) const {
+    switch (roadSegmentType) {
+        case Kind::MergeCrossRoad:
+        case Kind::MergeCrossRoadToOneWayRoad:
+            return index % 2 != 0;
+        case Kind::MergeStraightRoad:
+            return index == 0;
+        case Kind::CustomSegment: {
+            const TrafficNode* node = FindNode(index);
+            return node && std::ranges::any_of(createdTrafficNodes, [&](const Ref<TrafficNode>& other) {
+                       return other && other->laneCount > node->laneCount;
+                   });
+        }
+        default:
+            return false;
+    }
+}
+
+bool RoadSegmentCreator::IsOneWayRoad(int index) const {
+    return roadSegmentType == Kind::OneWayStraight || roadSegmentType == Kind::OneWayTurn ||
+           (roadSegmentType == Kind::MergeCrossRoadToOneWayRoad && index % 2 != 0);
+}
+
+bool RoadSegmentCreator::IsSubLaneTrafficNode(const TrafficNode& node) const {
+    const auto end = createdSubLaneTrafficNodes.end();
+    return std::find(createdSubLaneTrafficNodes.begin(), end, &node) != end;
+}
+
+bool RoadSegmentCreator::HasLights() const { return IsCrossRoad() || roadSegmentType == Kind::CustomSegment; }
+
+int RoadSegmentCreator::GetNodeIndex(const TrafficNode& node) const {
+    const auto found = std::find(createdTrafficNodes.begin(), createdTrafficNodes.end(), &node);
+    return found == createdTrafficNodes.end() ? -1 : static_cast<int>(found - createdTrafficNodes.begin());
+}
+
+int RoadSegmentCreator::GetInternalIndex(int position) const {
+    const TrafficNode* node = TryToGetNode(position);
+    return node ? node->tempCreatorLocalIndex : -1;
+}
+
+TrafficNode* RoadSegmentCreator::TryToGetNode(int position) const {
+    return position >= 0 && position < static_cast<int>(createdTrafficNodes.size()) ? createdTrafficNodes[position].Get()
+                                                                                    : nullptr;
+}
+
+TrafficNode* RoadSegmentCreator::FindNode(int index) const {
+    for (const auto& node : createdTrafficNodes) {
+        if (node && node->tempCreatorLocalIndex == index) return node.Get();
+    }
+    return nullptr;
+}
+
+int RoadSegmentCreator::GetLaneCount(int index) const { return IsSubLane(index) ? subLaneCount : laneCount; }
+
+bool RoadSegmentCreator::GetEnterFlagOfOneWay(int index) { return FlagAt(isEnterOfOneWay, index); }
+
+void RoadSegmentCreator::SetEnterFlagOfOneWay(int index, bool value) { SetFlag(isEnterOfOneWay, index, value); }
+
+void RoadSegmentCreator::InstallSettings(const RoadSegmentCreatorConfig& config) {
+    static_cast<RoadSegmentSettings&>(*this) = config;
+    customLaneWidth = config.laneWidth;
+    customCrossWalkOffset = config.crossWalkOffset;
+}
+
+void RoadSegmentCreator::Create(RoadSegmentType segmentType) {
+    roadSegmentType = segmentType;
+    Create();
+}
+
+void RoadSegmentCreator::Create() {
+    if (roadSegmentType == Kind::CustomStraightRoad) {
+        Log::Warning("RoadSegmentCreator. '{}' InstanceID: {} custom straight roads cannot be generated yet", Name(),
+                     Owner().InstanceId());
+        return;
+    }
+    // Nodes are placed along the world's axes, then the segment turns with them.
+    const Quat rotation = Owner().Rotation();
+    Owner().SetRotation(Identity);
+
+    Clear();
+    // Crossroads and turns: one direction after the other; straights: the opposite one.
+    const int step = IsStraightRoad() || roadSegmentType == Kind::CustomSegment ? 2 : 1;
+    for (int i = 0; i < GetDirectionCount(); ++i) {
+        if (!CreateTrafficNode(i * step % 4, -1)) break;
+    }
+    CreateAutoPaths(true);
+    UpdateCrosswalk();
+    InitializeCrossroad();
+    TryToAddLights();
+
+    Owner().SetRotation(rotation);
+}
+
+void RoadSegmentCreator::Recalculate() {
+    if (roadSegmentType != Kind::CustomSegment) return Create();
+    for (const auto& node : createdTrafficNodes) {
+        if (node) SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, false);
+    }
+}
+
+void RoadSegmentCreator::Clear() {
+    ClearCornerNodes();
+    ClearLights();
+    DestroyChildren(trafficNodeParent.Get());
+    DestroyChildren(cornerNodes.Get());
+    createdTrafficNodes.clear();
+    createdSubLaneTrafficNodes.clear();
+    if (TrafficLightCrossroad* crossroad = FindCrossroad()) {
+        crossroad->ClearHandlers();
+        crossroad->Initialize({});
+    }
+}
+
+void RoadSegmentCreator::ConvertToCustom() {
+    roadSegmentType = Kind::CustomSegment;
+    customTrafficNodeSettings = true;
+}
+
+TrafficLightCrossroad* RoadSegmentCreator::FindCrossroad() {
+    if (!trafficLightCrossroad) trafficLightCrossroad = Owner().Get<TrafficLightCrossroad>();
+    return trafficLightCrossroad.Get();
+}
+
+void RoadSegmentCreator::InitializeCrossroad() {
+    TrafficLightCrossroad* crossroad = FindCrossroad();
+    if (!crossroad) {
+        Log::Warning("RoadSegmentCreator. '{}' InstanceID: {} has no crossroad", Name(), Owner().InstanceId());
+        return;
+    }
+    crossroad->hasLights = HasLights();
+    crossroad->Initialize(createdTrafficNodes);
+}
+
+TrafficNode* RoadSegmentCreator::CreateTrafficNode(int index, int side) {
+    const TrafficNode* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->trafficNodePrefab.Get() : nullptr;
+    if (!prefab) {
+        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no traffic node template", Name(), Owner().InstanceId());
+        return nullptr;
+    }
+    TrafficNode& node = GetStage().Copy(*prefab, trafficNodeParent ? trafficNodeParent.Get() : &Owner());
+    node.tempCreatorLocalIndex = index;
+    createdTrafficNodes.push_back(node);
+    if (IsSubLane(index)) createdSubLaneTrafficNodes.push_back(node);
+    UpdateNames();
+    // The handler first: the crosswalk obeys the handlers of the other roads.
+    SetLightSettings(index, side, node);
+    SetTrafficNodeSettings(index, node, true);
+    return &node;
+}
+
+void RoadSegmentCreator::SetTrafficNodeSettings(int index, TrafficNode& node, bool changePositionAndRotation) {
+    if (changePositionAndRotation) SetNodePositionAndRotation(node, index);
+    node.laneCount = GetLaneCount(index);
+    node.laneWidth = customSubLaneWidth && IsSubLaneTrafficNode(node) ? subLaneWidth : customLaneWidth;
+    node.dividerWidth = IsCustom(true) && !node.isOneWay ? dividerWidth : 0;
+    node.ClearEmptyLanes();
+    InitializeTrafficNodeCrosswalk(node);
+    TryToInitializeOneWaySettings(index, node);
+    node.Resize();
+    if (TrafficNodeCrosswalk* crosswalk = node.trafficNodeCrosswalk.Get()) {
+        crosswalk->SwitchConnectionState(HasCrossWalkConnection(index));
+        crosswalk->SwitchEnabledState(GetPedestrianNodeEnabledState(index));
+    }
+}
+
+void RoadSegmentCreator::SetNodePositionAndRotation(TrafficNode& node, int index) const {
+    SceneObject& object = node.Owner();
+    const SceneObject& segment = Owner();
+    const bool straight = IsStraightRoad();
+    const float sideDistance = IsSubLane(index) ? subTrafficNodeDistanceFromCenter : crossroadWidth;
+    float yaw = 0;
+    switch (index) {
+        case 0:
+            object.SetPosition(segment.ToWorld({trafficNodeOffset1, 0, -crossroadWidth}) +
+                               segment.Rotation() * Vec3(0, straight ? trafficNodeHeight1 : 0, 0));
+            yaw = 180 + (IsTurnRoad() ? additionalLocalAngle1 : 0);
+            break;
+        case 1: {
+            object.SetPosition(segment.ToWorld({-sideDistance, 0, 0}) + Vec3(trafficNodeOffset2, 0, 0));
+            object.SetRotation(LookRotation(object.Position() - segment.Position()));
+            yaw = ToEuler(object.LocalRotation()).y + (IsTurnRoad() ? additionalLocalAngle2 : 0);
+            break;
+        }
+        case 2:
+            object.SetPosition(segment.ToWorld({trafficNodeOffset2, 0, crossroadWidth}) +
+                               segment.Rotation() * Vec3(0, straight ? trafficNodeHeight2 : 0, 0));
+            break;
+        case 3:
+            object.SetPosition(segment.ToWorld({sideDistance, 0, 0}));
+            yaw = 90;
+            break;
+        default:
+            object.SetLocalPosition(Zero);
+            return;
+    }
+    object.SetLocalRotation(AngleAxis(yaw, Up));
+}
+
+void RoadSegmentCreator::TryToInitializeOneWaySettings(int index, TrafficNode& node) {
+    node.isOneWay = IsOneWayRoad(index);
+    if (!node.isOneWay) return;
+    if (GetDirectionCount() != 2) {
+        if (index == 1) node.isEndOfOneWay = GetEnterFlagOfOneWay(0);
+        if (index == 3) node.isEndOfOneWay = GetEnterFlagOfOneWay(1);
+    } else {
+        if (index == 0) node.isEndOfOneWay = shouldRevertDirection;
+        if (index == 1 || index == 2) node.isEndOfOneWay = !shouldRevertDirection;
+    }
+}
+
+TrafficNode* RoadSegmentCreator::AddTrafficNode() {
+    std::optional<TempNodeSettings> settings;
+    const int last = static_cast<int>(createdTrafficNodes.size()) - 1;
+    const int source = newNodeSettingsType == NewNodeSettingsType::CopySelected            ? copySelectedIndex
+                       : newNodeSettingsType == NewNodeSettingsType::CopyLast && last >= 1 ? last
+                                                                                           : -1;
+    if (const TrafficNode* node = TryToGetNode(source)) {
+        settings = TempNodeSettings::Of(*node, GetPedestrianNodeEnabledState(node->tempCreatorLocalIndex));
+    } else if (newNodeSettingsType == NewNodeSettingsType::Unique && roadSegmentCreatorConfig) {
+        settings = roadSegmentCreatorConfig->newNodeSettings;
+    }
+
+    int index = 0;
+    while (FindNode(index)) ++index;
+
+    TrafficNode* node = CreateTrafficNode(index, -1);
+    if (!node) return nullptr;
+    if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->AddNode(node);
+    if (settings) {
+        settings->InstallSettings(*node);
+        SetEnterFlagOfOneWay(index, settings->IsEndOfOneWay);
+        SetPedestrianEnabledState(index, settings->HasPedestrianNodes);
+        SetCrosswalkEnabledState(index, settings->HasCrosswalk);
+        node->Resize();
+        if (TrafficNodeCrosswalk* crosswalk = node->trafficNodeCrosswalk.Get()) {
+            crosswalk->SwitchConnectionState(settings->HasCrosswalk);
+            crosswalk->SwitchEnabledState(settings->HasPedestrianNodes);
+        }
+    }
+    return node;
+}
+
+void RoadSegmentCreator::UpdateNames() {
+    for (size_t i = 0; i < createdTrafficNodes.size(); ++i) {
+        if (createdTrafficNodes[i]) createdTrafficNodes[i]->Owner().SetName(fmt::format("TrafficNode{}", i + 1));
+    }
+}
+
+void RoadSegmentCreator::ClearNullNodes() {
+    CollectionExtension::ClearNullObjects(createdTrafficNodes);
+    if (TrafficLightCrossroad* crossroad = FindCrossroad()) {
+        CollectionExtension::ClearNullObjects(crossroad->trafficNodes);
+    }
+}
+
+void RoadSegmentCreator::Rotate(float angle) { Owner().SetLocalRotation(Owner().LocalRotation() * AngleAxis(angle, Up)); }
+
+bool RoadSegmentCreator::SaveToPrefab() {
+    return Assets::SaveTemplate(Owner(), CityEditorBookmarks::ROADS_PATH + FileNameOf(Name()));
+}
+
+void RoadSegmentCreator::TryToSnapSegmentPosition() {
+    const RoadSegmentCreatorConfig* config = roadSegmentCreatorConfig.Get();
+    if (!config || !config->snapSegmentPosition) return;
+    PositionHelper::RoundObjectPositionToTile(Owner(), config->addHalfOffset ? Int2(2, 2) : Int2(1, 1), config->customSnapSize);
+}
+
+void RoadSegmentCreator::SnapToSurface(SceneObject& object, float surfaceOffset, bool includeRotation,
+                                       const SceneObject* customSnapObject) const {
+    const uint32_t layers = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->snapLayerMask : Layers::All;
+    SnapUtils::SnapToSurface(object, layers, surfaceOffset, includeRotation, customSnapObject);
+}
+
+void RoadSegmentCreator::SnapNodes() {
+    float sum = 0;
+    int count = 0;
+    for (const auto& node : createdTrafficNodes) {
+        if (!node) continue;
+        sum += node->Owner().Position().y;
+        ++count;
+    }
+    if (count == 0) return;
+    const Vec3 position = Owner().Position();
+    const float rise = sum / static_cast<float>(count) - position.y;
+    Owner().SetPosition(position + Vec3(0, rise, 0));
+    for (const auto& node : createdTrafficNodes) {
+        if (node) node->Owner().SetLocalPosition(node->Owner().LocalPosition() - Vec3(0, rise, 0));
+    }
+}
+
+}  // namespace city

@@ -1,0 +1,246 @@
+#pragma once
+
+#include "city/road/Path.h"
+#include "city/road/PedestrianNode.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficLightObject.h"
+#include "city/road/TrafficNode.h"
+#include "city/road/segments/RoadSegmentCreatorConfig.h"
+
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace city {
+
+enum class RoadSegmentType : int {
+    DefaultCrossRoad,
+    TurnRoad,
+    StraightRoad,
+    MergeCrossRoad,              // the side road has a lane count of its own
+    MergeStraightRoad,           // the lane count changes on the way
+    MergeCrossRoadToOneWayRoad,  // the side road is one-way
+    OneWayStraight,
+    OneWayTurn,
+    CustomStraightRoad,
+    CustomSegment,  // nodes are placed by hand
+};
+
+// Which lanes of a crossroad's arm may turn. Lane 0 lies at the middle of the road.
+struct CustomTurnData {
+    int LeftTurnCount = 1;                // that many, from the middle on
+    int RightTurnCount = 1;               // that many, from the kerb on
+    int LaneLeftTurnConnectionCount = 1;  // lanes of the other road that each of them leads to
+    int LaneRightTurnConnectionCount = 1;
+};
+
+enum class LightLocation : int { Right, Left, RightLeft };  // seen along the node's forward axis
+enum class LightType : int { Traffic = 1, Pedestrian = 2 };
+
+// The lights of one arm.
+struct LightObjectData {
+    bool Enabled = true;
+    LightPrefabType SelectedLightPrefabType = LightPrefabType::FourWay;
+    city::LightLocation LightLocation = city::LightLocation::Right;
+    Vec3 TrafficLightOffset{0, 0, 0};  // x: away from the road; z: out of the segment
+    Vec3 PedestrianLightOffset{0, 0, 0};
+    std::vector<float> AngleOffsets;     // degrees, one for each post
+    std::vector<bool> FlipAngleOffsets;  // half a turn more
+    int PedestrianAngleOffset = 90;
+
+    int LocalLightCount() const { return LightLocation == city::LightLocation::RightLeft ? 2 : 1; }
+    void Init();
+};
+
+// What a created post stands for.
+struct LightObjectBindingData {
+    int Index = -1;  // of the node
+    int Side = 0;
+    city::LightType LightType = city::LightType::Traffic;
+};
+
+// Builds a road segment from a few numbers: its traffic nodes with their lanes, the paths between them, crosswalks,
+// pedestrian nodes and lights. Lies on the segment's object, beside RoadSegment and TrafficLightCrossroad.
+//
+// Every node has a local index, its direction from the centre: 0 is -z, 1 is -x, 2 is z, 3 is x. Settings for single
+// nodes are stored by it; "position" is a node's place in `createdTrafficNodes`.
+class RoadSegmentCreator : public Component, public RoadSegmentSettings {
+public:
+    static constexpr int MinCrossRoadDirectionCount = 3;
+    static constexpr int MaxCrossRoadDirectionCount = 4;
+    enum class NewNodeSettingsType : int { Prefab, Unique, CopyLast, CopySelected };
+    enum class PathDirectionType : int { Left, Forward, Right };
+
+    Ref<SceneObject> trafficNodeParent;
+    Ref<SceneObject> cornerNodes;
+    Ref<SceneObject> trafficLights;
+    Ref<SceneObject> pedestrianLights;
+    Ref<TrafficLightCrossroad> trafficLightCrossroad;  // that of the same object when unset
+    Ref<RoadSegmentCreatorConfig> roadSegmentCreatorConfig;
+
+    RoadSegmentType roadSegmentType = RoadSegmentType::DefaultCrossRoad;
+    int laneCount = 1;
+    int subLaneCount = 1;  // of the side road
+    float dividerWidth = 0;
+    float customLaneWidth = 4;
+    int directionCount = 4;  // arms of a crossroad
+    float trafficNodeOffset1 = 0;
+    float trafficNodeOffset2 = 0;
+    float trafficNodeHeight1 = 0;
+    float trafficNodeHeight2 = 0;
+    float additionalLocalAngle1 = 0;  // degrees; turns only
+    float additionalLocalAngle2 = 0;
+    Vec3 customCrossWalkOffset{1, 0, 0};
+    bool customTrafficNodeSettings = false;
+    NewNodeSettingsType newNodeSettingsType = NewNodeSettingsType::Prefab;
+    int copySelectedIndex = 0;
+
+    bool addPedestrianNodes = true;
+    bool customCrossWalk = false;  // the two lists below count, not only their first entries
+    std::vector<bool> customPedestrianNodesData = std::vector<bool>(4, true);
+    std::vector<bool> customCrossWalksData = std::vector<bool>(4, true);
+    bool connectCrosswalks = false;
+    bool loopPedestrianConnection = true;  // closes the ring of pavements at a T-junction
+
+    std::vector<bool> isEnterOfOneWay = {true, false};
+    bool shouldRevertDirection = false;
+    std::vector<CustomTurnData> customTurnDatas = std::vector<CustomTurnData>(4);
+    bool customNodeTurnSettings = false;  // otherwise the first entry counts for all
+    int straightRoadPriority = 0;
+    int turnRoadPriority = -1;
+
+    int minTrafficNodesCountForAddLight = 3;
+    LightObjectData commonLightObjectData;  // its offsets count for all nodes
+    std::vector<LightObjectData> lightObjectDatas;
+
+    // What was built.
+    std::vector<Ref<TrafficNode>> createdTrafficNodes;
+    std::vector<Ref<TrafficNode>> createdSubLaneTrafficNodes;
+    std::vector<Ref<PedestrianNode>> cornerPedestrianNodes;
+    std::vector<Ref<TrafficLightObject>> createdLights;
+    std::vector<LightObjectBindingData> lightBinding;  // of the lights, in the same order
+
+    // Takes over what the generators' shared settings say for new segments.
+    void InstallSettings(const RoadSegmentCreatorConfig& config);
+
+    // From scratch.
+    void Create(RoadSegmentType segmentType);
+    void Create();
+    // After a setting changed. Nodes that were placed by hand stay where they are.
+    void Recalculate();
+    void Clear();
+    void ConvertToCustom();
+    TrafficNode* AddTrafficNode();  // to a custom segment
+    void SetTrafficNodeSettings(int index, TrafficNode& node, bool changePositionAndRotation);
+    void UpdateNames();
+    void ClearNullNodes();
+    void Rotate(float angle);
+    // Keeps it as a template named after the segment. The folder is that of the road templates.
+    bool SaveToPrefab();
+
+    int GetNodeIndex(const TrafficNode& node) const;  // -1 when it is not ours
+    int GetInternalIndex(int position) const;         // the local index of the node there, or -1
+    TrafficNode* TryToGetNode(int position) const;
+    int GetLaneCount(int index) const;
+    bool GetEnterFlagOfOneWay(int index);
+    void SetEnterFlagOfOneWay(int index, bool value);
+
+    int GetDirectionCount() const;  // nodes of this kind of segment
+    int CreateTrafficNodeCount() const;
+    bool IsCrossRoad() const;
+    bool IsStraightRoad() const;
+    bool IsTurnRoad() const;
+    bool IsCustom(bool includeStraight) const;
+    bool IsSubLane(int index) const;
+    bool IsOneWayRoad(int index) const;
+    bool IsSubLaneTrafficNode(const TrafficNode& node) const;
+    bool HasLights() const;
+
+    // Snapping
+    void TryToSnapSegmentPosition();
+    void SnapToSurface(SceneObject& object, float surfaceOffset, bool includeRotation = false,
+                       const SceneObject* customSnapObject = nullptr) const;
+    void SnapNodes();  // moves the segment to the mean height of its nodes, which stay
+
+    // Paths
+    // With `autoIndex` every lane goes where its kind of segment leads; otherwise wherever the angles allow.
+    void CreateAutoPaths(bool autoIndex);
+    void ClearAutoPaths();
+    Path* CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target);
+    Path* CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target, TurnCurveType curve);
+    void SetPathConnection(int position, int nextPosition, int laneIndex, int nextLaneIndex, Path& path, bool bezier);
+    void UpdatePaths(TrafficNode& node);  // after it moved
+    // Degrees from the way in to the way out: 0 is straight ahead, a right turn is positive.
+    float GetSignedAngleRelativeNextTrafficNode(int position, int nextPosition) const;
+    CustomTurnData GetTurnData(int position) const;
+    bool CanConnectTurnLaneIndex(int position, int laneIndex, int currentLaneCount, bool isLeft) const;
+    Vec3 GetCornerPointRelativeCenter(const Vec3& point1, const Vec3& point2) const;
+    void GeneratePathSpawnNodes();
+    void GeneratePathSpawnNodes(float minSpawnNodeOffset);
+    void ClearPathSpawnNodes();
+    static void SetSpawnNodes(Path& path, float minSpawnNodeOffset);
+
+    // Crosswalks and pedestrian nodes
+    bool GetPedestrianNodeEnabledState(int index);
+    bool GetCrosswalkEnabledState(int index, bool relativePedestrianNodes);
+    bool HasCrossWalkConnection(int index);
+    void SetPedestrianEnabledState(int index, bool value);  // -1: of all nodes
+    void SetCrosswalkEnabledState(int index, bool value);
+    void UpdateCrosswalk();
+    void ProcessCrosswalkConnections();
+
+    // Lights
+    void TryToAddLights();  // anew; custom segments only get those of pedestrians
+    void ClearLights();
+    void CheckLightData();
+    LightObjectData& GetLightData(int position);
+    LightObjectData& GetLightSettings(int position);  // -1: what all have in common
+
+private:
+    struct TurnPoints {
+        Vec3 Corner1, Corner2;
+    };
+
+    // Grows the list, like its first entry, when it is too short.
+    static bool FlagAt(std::vector<bool>& flags, int index);
+    void SetFlag(std::vector<bool>& flags, int index, bool value);  // -1: those of all nodes
+    static void DestroyChildren(SceneObject* parent);
+
+    TrafficNode* FindNode(int index) const;
+    TrafficNode* CreateTrafficNode(int index, int side);
+    void SetNodePositionAndRotation(TrafficNode& node, int index) const;
+    void TryToInitializeOneWaySettings(int index, TrafficNode& node);
+    void InitializeCrossroad();
+    void InitializeTrafficNodeCrosswalk(TrafficNode& node);
+    void SetLightSettings(int index, int side, TrafficNode& node);
+    TrafficLightCrossroad* FindCrossroad();
+
+    using Paths = std::vector<Ref<Path>>;
+    void TryToCreateStraightPath(int position, int laneIndex, int customNext, Paths& paths);
+    void TryToCreateLeftTurnPath(int position, int laneIndex, int customNext, Paths& paths);
+    void TryToCreateRightPath(int position, int laneIndex, int customNext, Paths& paths);
+    void Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
+    static TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end);
+
+    template <typename Action>
+    void IterateNeighbours(Action&& action);
+    void ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite);
+    void ConnectStraightRoadCrosswalks();
+    void CreateCornerNodes();
+    std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
+    void ClearCornerNodes();
+    void TryToCreatePedestrianLoopedConnection();
+    PedestrianNode* CreatePedestrianNode();
+
+    void CreatePedestrianLights();
+    void CreateTrafficLights();
+    void PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position, const Quat& rotation,
+                    int handlerIndex, const LightObjectBindingData& binding);
+
+    // (position, next position, lane, next lane) of the paths made by the present CreateAutoPaths.
+    std::set<std::array<int, 4>> addedConnections_;
+};
+
+}  // namespace city

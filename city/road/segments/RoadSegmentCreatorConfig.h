@@ -1,0 +1,58 @@
+#pragma once
+
+#include "city/road/segments/ParkingLineSettings.h"
+#include "city/road/segments/RoadSegmentSettings.h"
+#include "engine/base/Dictionary.h"
+#include "engine/physics/Layers.h"
+
+#include <vector>
+
+namespace city {
+
+// How many roads a light post serves.
+enum class LightPrefabType : int { OneWay, TwoWay, FourWay };
+
+// What a traffic node of a custom segment starts with.
+struct TempNodeSettings {
+    int LaneCount = 1;
+    float LaneWidth = 4;
+    city::TrafficNodeType TrafficNodeType = city::TrafficNodeType::Default;
+    bool IsOneWay = false;
+    bool IsEndOfOneWay = false;
+    bool HasPedestrianNodes = true;
+    bool HasCrosswalk = true;
+    bool LockAutoPathCreation = false;
+
+    static TempNodeSettings Of(const TrafficNode& node, bool hasPedestrianNodes);
+    void InstallSettings(TrafficNode& node) const;
+};
+
+// What road segment generators share: the templates they build from, and the settings that new segments start with.
+class RoadSegmentCreatorConfig : public SettingsAsset, public RoadSegmentSettings {
+public:
+    Ref<TrafficNode> trafficNodePrefab;
+    Ref<PedestrianNode> pedestrianNodePrefab;
+    Ref<city::Path> pathPrefab;
+    Dictionary<LightPrefabType, Ref<TrafficLightObject>> lightPrefabsData;
+    Ref<TrafficLightObject> pedestrianLightPrefab;
+    float laneWidth = 3.8f;
+    Vec3 crossWalkOffset{1, 0, 0};
+    TempNodeSettings newNodeSettings;
+
+    int selectedParkingPresetIndex = 0;
+    std::vector<Ref<ParkingLineSettingsContainer>> parkingLineConfigs;
+
+    bool snapSegmentPosition = true;
+    bool addHalfOffset = true;  // segments sit between grid lines
+    float customSnapSize = 1;
+    float snapSurfaceOffset = 0;
+    uint32_t snapLayerMask = Layers::All;
+    float minSpawnNodeOffset = 15;  // metres between the waypoints at which cars may spawn
+
+    ParkingLineSettingsContainer* GetParkingLineConfig() const;  // the selected preset; null when there is none
+    void AddParkingConfig(ParkingLineSettingsContainer* preset);
+    void RemoveParkingConfig(const ParkingLineSettingsContainer* preset);
+    void CheckForNullConfigs();  // forgets presets whose file is gone
+};
+
+}  // namespace city

@@ -1,0 +1,118 @@
+#include "city/road/segments/RoadSegmentCreator.h"
+
+#include "city/road/TrafficLightHandler.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+void LightObjectData::Init() {
+    const size_t count = LocalLightCount();
+    if (AngleOffsets.size() < count) AngleOffsets.resize(count, 0);
+    if (FlipAngleOffsets.size() < count) FlipAngleOffsets.resize(count, false);
+}
+
+void RoadSegmentCreator::SetLightSettings(int index, int side, TrafficNode& node) {
+    TrafficLightCrossroad* crossroad = FindCrossroad();
+    if (!crossroad) return;
+    // Roads that face each other share a handler.
+    const int handlerIndex = side == -1 ? index % 2 : side == 0 ? 0 : 1;
+    if (TrafficLightHandler* handler = crossroad->GetTrafficLightHandler(handlerIndex)) {
+        handler->AddNode(node);
+    } else if (HasLights()) {
+        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no light handler {}", Name(), Owner().InstanceId(),
+                   handlerIndex);
+    }
+}
+
+void RoadSegmentCreator::TryToAddLights() {
+    ClearLights();
+    if (!FindCrossroad() || CreateTrafficNodeCount() < minTrafficNodesCountForAddLight) return;
+    CheckLightData();
+    if (addPedestrianLights) CreatePedestrianLights();
+    if (addTrafficLights && !IsCustom(true)) CreateTrafficLights();
+}
+
+void RoadSegmentCreator::ClearLights() {
+    for (const auto& light : std::exchange(createdLights, {})) {
+        if (light) DestroyNow(&light->Owner());
+    }
+    DestroyChildren(trafficLights.Get());
+    DestroyChildren(pedestrianLights.Get());
+    lightBinding.clear();
+    if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->ClearLights(false);
+}
+
+void RoadSegmentCreator::CheckLightData() {
+    lightObjectDatas.resize(createdTrafficNodes.size());
+    for (LightObjectData& data : lightObjectDatas) data.Init();
+}
+
+LightObjectData& RoadSegmentCreator::GetLightData(int position) {
+    if (position >= static_cast<int>(lightObjectDatas.size())) CheckLightData();
+    return lightObjectDatas.at(position);
+}
+
+LightObjectData& RoadSegmentCreator::GetLightSettings(int position) {
+    return position < 0 ? commonLightObjectData : GetLightData(position);
+}
+
+void RoadSegmentCreator::CreatePedestrianLights() {
+    for (int i = 0; i < static_cast<int>(createdTrafficNodes.size()); ++i) {
+        const TrafficNode* node = TryToGetNode(i);
+        if (!node || node->trafficNodeType != TrafficNodeType::Default) continue;
+        if (!GetCrosswalkEnabledState(node->tempCreatorLocalIndex, true)) continue;
+        const LightObjectData& data = GetLightData(i);
+        const Vec3 offset = commonLightObjectData.PedestrianLightOffset + data.PedestrianLightOffset;
+        const Quat rotation = node->Owner().Rotation();
+        // They show the light of the pedestrians, who walk while the other road drives.
+        const int handlerIndex = 1 - node->tempCreatorLocalIndex % 2;
+        for (const int side : {1, -1}) {
+            const float across = static_cast<float>(-side) * (offset.x + node->CalculatedRouteWidth());
+            const float yaw = static_cast<float>(data.PedestrianAngleOffset) + (side == -1 ? 180 : 0);
+            PlaceLight(roadSegmentCreatorConfig ? roadSegmentCreatorConfig->pedestrianLightPrefab.Get() : nullptr,
+                       pedestrianLights.Get(), node->Owner().Position() + rotation * Vec3(across, offset.y, offset.z),
+                       rotation * AngleAxis(yaw, Up), handlerIndex, {i, side, LightType::Pedestrian});
+        }
+    }
+}
+
+void RoadSegmentCreator::CreateTrafficLights() {
+    for (int i = 0; i < static_cast<int>(createdTrafficNodes.size()); ++i) {
+        const TrafficNode* node = TryToGetNode(i);
+        if (!node || node->trafficNodeType != TrafficNodeType::Default) continue;
+        const LightObjectData& data = GetLightData(i);
+        if (!data.Enabled) continue;
+        const auto* prefab =
+            roadSegmentCreatorConfig ? roadSegmentCreatorConfig->lightPrefabsData.Find(data.SelectedLightPrefabType) : nullptr;
+        const Vec3 offset = commonLightObjectData.TrafficLightOffset + data.TrafficLightOffset;
+        const Quat rotation = node->Owner().Rotation();
+        for (int light = 0; light < data.LocalLightCount(); ++light) {
+            const int side = data.LightLocation == LightLocation::Right || light == 1 ? 1 : -1;
+            // Half a lane beside the road.
+            const float across = static_cast<float>(side) * (node->CalculatedRouteWidth() + customLaneWidth * 0.5f + offset.x);
+            const float yaw = data.AngleOffsets[light] + (data.FlipAngleOffsets[light] ? 180 : 0);
+            PlaceLight(prefab ? prefab->Get() : nullptr, trafficLights.Get(),
+                       node->Owner().Position() + rotation * Vec3(across, offset.y, offset.z), rotation * AngleAxis(yaw, Up),
+                       node->tempCreatorLocalIndex % 2, {i, side, LightType::Traffic});
+        }
+    }
+}
+
+void RoadSegmentCreator::PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position,
+                                    const Quat& rotation, int handlerIndex, const LightObjectBindingData& binding) {
+    if (!prefab) {
+        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no template for the lights of node {}", Name(),
+                   Owner().InstanceId(), binding.Index);
+        return;
+    }
+    TrafficLightObject& light = GetStage().Copy(*prefab, parent ? parent : &Owner());
+    light.Owner().SetPositionAndRotation(position, rotation);
+    // Frames 0 of a template belong to the road it stands at.
+    light.SetIndexOffset(handlerIndex);
+    if (trafficLightCrossroad) trafficLightCrossroad->AddChildLight(light);
+    createdLights.push_back(light);
+    lightBinding.push_back(binding);
+}
+
+}  // namespace city

@@ -1,0 +1,270 @@
+#include "city/road/segments/RoadSegmentCreator.h"
+
+#include "city/road/TrafficNodeExtension.h"
+#include "city/utility/VectorExtensions.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+using Kind = RoadSegmentType;
+
+float RoadSegmentCreator::GetSignedAngleRelativeNextTrafficNode(int position, int nextPosition) const {
+    const TrafficNode* node = TryToGetNode(position);
+    const TrafficNode* next = TryToGetNode(nextPosition);
+    if (!node || !next) return 0;
+    const Vec3 center = Owner().Position();
+    const Vec3 in = Normalized(Flat(center - node->Owner().Position()));
+    const Vec3 out = Normalized(Flat(next->Owner().Position() - center));
+    return std::atan2(Cross(in, out).y, Dot(in, out)) * RadiansToDegrees;
+}
+
+void RoadSegmentCreator::CreateAutoPaths(bool autoIndex) {
+    if (!autoIndex) pathCorner1Offset = pathCorner2Offset = Zero;
+    addedConnections_.clear();
+    const int count = CreateTrafficNodeCount();
+    for (int position = 0; position < count; ++position) {
+        TrafficNode* node = TryToGetNode(position);
+        if (!node || !node->HasRightLanes()) continue;
+        std::vector<LaneArray> lanes(node->laneCount);
+        for (int laneIndex = 0; laneIndex < node->laneCount; ++laneIndex) {
+            Paths& paths = lanes[laneIndex].paths;
+            for (int next = 0; next < count; ++next) {
+                if (next == position) continue;
+                const int customNext = autoIndex ? -1 : next;
+                TryToCreateLeftTurnPath(position, laneIndex, customNext, paths);
+                TryToCreateStraightPath(position, laneIndex, customNext, paths);
+                TryToCreateRightPath(position, laneIndex, customNext, paths);
+                if (autoIndex) break;  // each of them found its own target
+            }
+        }
+        node->lanes = std::move(lanes);
+    }
+    if (autoIndex) return;
+    for (const auto& node : createdTrafficNodes) {
+        if (node) node->ClearEmptyLanes();
+    }
+}
+
+void RoadSegmentCreator::TryToCreateStraightPath(int position, int laneIndex, int customNext, Paths& paths) {
+    const int count = CreateTrafficNodeCount();
+    const bool straightRoad = IsStraightRoad();
+    if (count <= 2 && !straightRoad && roadSegmentType != Kind::CustomSegment) return;
+
+    int next;
+    bool bent = false;
+    if (straightRoad || count == 2) {
+        next = (position + 1) % 2;
+    } else {
+        next = customNext >= 0 ? customNext : count == 3 && position == 2 ? 0 : (position + 2) % count;
+        const float angle = std::abs(GetSignedAngleRelativeNextTrafficNode(position, next));
+        if (angle >= 30) return;
+        bent = angle >= 10;
+    }
+    const TrafficNode* target = TryToGetNode(next);
+    if (!target || !target->AvailableForInnerConnection()) return;
+    const int fanOut = roadSegmentType == Kind::MergeStraightRoad ? target->laneCount : 1;
+    for (int i = 0; i < fanOut; ++i) {
+        const int lane = std::clamp(laneIndex + i, 0, target->laneCount - 1);
+        Join(bent ? PathDirectionType::Right : PathDirectionType::Forward, position, next, laneIndex, lane, paths);
+    }
+}
+
+void RoadSegmentCreator::TryToCreateLeftTurnPath(int position, int laneIndex, int customNext, Paths& paths) {
+    if (IsStraightRoad()) return;
+    const int count = CreateTrafficNodeCount();
+    const int next = customNext >= 0 ? customNext : (position + 1) % count;
+    const CustomTurnData turns = GetTurnData(position);
+    if (laneIndex >= turns.LeftTurnCount && count != 2) return;
+    const TrafficNode* target = TryToGetNode(next);
+    if (!target || !target->AvailableForInnerConnection()) return;
+    if (roadSegmentType != Kind::TurnRoad) {
+        const float angle = GetSignedAngleRelativeNextTrafficNode(position, next);
+        if (angle <= -120 || angle >= -20) return;
+    }
+    const int fanOut = std::clamp(turns.LaneLeftTurnConnectionCount, 0, target->laneCount);
+    for (int i = 0; i < fanOut; ++i) {
+        Join(PathDirectionType::Left, position, next, laneIndex, laneIndex + i, paths);
+    }
+}
+
+void RoadSegmentCreator::TryToCreateRightPath(int position, int laneIndex, int customNext, Paths& paths) {
+    if (IsStraightRoad() || roadSegmentType == Kind::TurnRoad) return;
+    const int count = CreateTrafficNodeCount();
+    const int next = customNext >= 0 ? customNext : (position + count - 1) % count;
+    const TrafficNode* source = TryToGetNode(position);
+    const TrafficNode* target = TryToGetNode(next);
+    if (!source || !target || !target->AvailableForInnerConnection()) return;
+    const CustomTurnData turns = GetTurnData(position);
+    if (laneIndex < source->laneCount - turns.RightTurnCount && count != 2) return;
+    const float angle = GetSignedAngleRelativeNextTrafficNode(position, next);
+    if (angle <= 20 || angle >= 120) return;
+
+    const int fanOut = std::clamp(turns.LaneRightTurnConnectionCount, 0, target->laneCount);
+    // The same lane as before, counted from the kerb.
+    const int lane = std::max(0, target->laneCount - (source->laneCount - laneIndex));
+    for (int i = 0; i < fanOut; ++i) Join(PathDirectionType::Right, position, next, laneIndex, lane - i, paths);
+}
+
+// Joins two lanes, once. Lanes that the target does not have are left out.
+void RoadSegmentCreator::Join(PathDirectionType direction, int position, int next, int laneIndex, int nextLane, Paths& paths) {
+    TrafficNode& source = *TryToGetNode(position);
+    TrafficNode& target = *TryToGetNode(next);
+    if (nextLane < 0 || nextLane >= target.laneCount) return;
+    if (!addedConnections_.insert({position, next, laneIndex, nextLane}).second) return;
+    Path* path = CreatePath(direction, source, target);
+    if (!path) return;
+    const bool turn = direction != PathDirectionType::Forward;
+    const char* name = "PathStraight";
+    if (direction == PathDirectionType::Left) name = "PathLeftTurn";
+    if (direction == PathDirectionType::Right) name = "PathRightTurn";
+    path->Owner().SetName(fmt::format("{}_{}", name, laneIndex));
+    path->pathSpeedLimit = turn ? turnRoadPathSpeedLimit : straightRoadPathSpeedLimit;
+    SetPathConnection(position, next, laneIndex, nextLane, *path, turn);
+    paths.push_back(path);
+}
+
+CustomTurnData RoadSegmentCreator::GetTurnData(int position) const {
+    if (!IsCrossRoad() || position < 0 || position >= static_cast<int>(customTurnDatas.size())) return {};
+    return customTurnDatas[customNodeTurnSettings ? position : 0];
+}
+
+bool RoadSegmentCreator::CanConnectTurnLaneIndex(int position, int laneIndex, int currentLaneCount, bool isLeft) const {
+    const CustomTurnData turns = GetTurnData(position);
+    return isLeft ? laneIndex < turns.LeftTurnCount : laneIndex >= currentLaneCount - turns.RightTurnCount;
+}
+
+Path* RoadSegmentCreator::CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target) {
+    return CreatePath(direction, source, target, turnCurveType);
+}
+
+Path* RoadSegmentCreator::CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target,
+                                     TurnCurveType curve) {
+    const Path* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->pathPrefab.Get() : nullptr;
+    if (!prefab) {
+        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no path template", Name(), Owner().InstanceId());
+        return nullptr;
+    }
+    Path& path = GetStage().Copy(*prefab, source.pathParent ? source.pathParent.Get() : &source.Owner());
+    path.Owner().SetLocalPosition(Zero);
+    path.Owner().SetLocalRotation(Identity);
+    path.sourceTrafficNode = source;
+    path.connectedTrafficNode = target;
+
+    int nodeCount = 2;
+    if (direction == PathDirectionType::Forward) {
+        path.Owner().SetName("PathStraight");
+        path.pathCurveType = PathCurveType::StraightLine;
+        path.pathRoadType = PathRoadType::StraightRoad;
+        path.wayPointsCountPerCurve = wayPointStraightRoadCount;
+        path.priority = straightRoadPriority;
+    } else {
+        path.Owner().SetName(direction == PathDirectionType::Left ? "PathLeftTurn" : "PathRightTurn");
+        const bool quad = curve == TurnCurveType::BezierQuad;
+        path.pathCurveType = quad ? PathCurveType::BezierQuad : PathCurveType::BezierCube;
+        path.pathRoadType = PathRoadType::TurnRoad;
+        path.wayPointsCountPerCurve = wayPointTurnCurveCount;
+        path.priority = turnRoadPriority;
+        nodeCount = quad ? 4 : 3;
+    }
+    for (int i = 0; i < nodeCount; ++i) path.AddNode();
+    return &path;
+}
+
+void RoadSegmentCreator::SetPathConnection(int position, int nextPosition, int laneIndex, int nextLaneIndex, Path& path,
+                                           bool bezier) {
+    TrafficNode* source = TryToGetNode(position);
+    TrafficNode* target = TryToGetNode(nextPosition);
+    if (!source || !target || path.nodes.size() < 2) return;
+    using namespace TrafficNodeExtension;
+    const Vec3 start =
+        source->isOneWay ? GetOneWaypoint(*source, laneIndex, false) : GetLanePosition(*source, laneIndex, false);
+    const Vec3 end =
+        target->isOneWay ? GetOneWaypoint(*target, nextLaneIndex, true) : GetLanePosition(*target, nextLaneIndex, true);
+    path.nodes.front()->SetPosition(start);
+    path.nodes.back()->SetPosition(end);
+
+    if (bezier && path.nodes.size() >= 3) {
+        const TrafficNode* reference = CreateTrafficNodeCount() == 2 ? TryToGetNode(0) : source;
+        const Quat rotation = reference->Owner().Rotation();
+        const TurnPoints points = FindTurnPoints(*source, *target, start, end);
+        if (path.nodes.size() == 3) {
+            path.nodes[1]->SetPosition((points.Corner1 + points.Corner2) * 0.5f + rotation * pathCorner1Offset);
+        } else {
+            path.nodes[1]->SetPosition(points.Corner1 + rotation * pathCorner1Offset);
+            path.nodes[2]->SetPosition(points.Corner2 + rotation * pathCorner2Offset);
+        }
+    }
+    path.connectedTrafficNode = target;
+    path.connectedLaneIndex = nextLaneIndex;
+    path.CreatePath(true);
+}
+
+// The control points that let a car leave along its lane and arrive along the next one: where the two lane lines cross.
+// Lanes that are parallel, or cross behind the car, get a gentle bend instead.
+RoadSegmentCreator::TurnPoints RoadSegmentCreator::FindTurnPoints(const TrafficNode& source, const TrafficNode& target,
+                                                                  const Vec3& start, const Vec3& end) {
+    const Vec3 in = -source.Owner().Forward();
+    const Vec3 out = target.Owner().Forward();
+    if (const auto corner = VectorExtensions::FindLineCrossing(start, start + in, end, end + out)) {
+        if (Dot(*corner - start, in) > 0 && Dot(end - *corner, out) > 0) {
+            const Vec3 point{corner->x, (start.y + end.y) * 0.5f, corner->z};
+            return {point, point};
+        }
+    }
+    const float reach = Distance(start, end) / 3;
+    return {start + in * reach, end - out * reach};
+}
+
+Vec3 RoadSegmentCreator::GetCornerPointRelativeCenter(const Vec3& point1, const Vec3& point2) const {
+    const Vec3 a{point1.x, point1.y, point2.z};
+    const Vec3 b{point2.x, point2.y, point1.z};
+    const Vec3 center = Owner().Position();
+    return DistanceSquared(a, center) < DistanceSquared(b, center) ? a : b;
+}
+
+void RoadSegmentCreator::ClearAutoPaths() {
+    for (const auto& node : createdTrafficNodes) {
+        if (!node) continue;
+        TrafficNode::ClearPaths(node->lanes);
+        node->ClearEmptyLanes();
+    }
+}
+
+void RoadSegmentCreator::UpdatePaths(TrafficNode& node) {
+    if (node.isOneWay && node.isEndOfOneWay) TrafficNode::ClearPaths(node.lanes);
+    TrafficNodeExtension::IterateAllPaths(
+        node, [](Path& path) { path.CreatePath(false); }, true);
+}
+
+void RoadSegmentCreator::GeneratePathSpawnNodes() {
+    GeneratePathSpawnNodes(roadSegmentCreatorConfig ? roadSegmentCreatorConfig->minSpawnNodeOffset : 15);
+}
+
+void RoadSegmentCreator::GeneratePathSpawnNodes(float minSpawnNodeOffset) {
+    ClearPathSpawnNodes();
+    for (const auto& node : createdTrafficNodes) {
+        if (!node) continue;
+        TrafficNodeExtension::IterateAllPaths(
+            *node, [=](Path& path) { SetSpawnNodes(path, minSpawnNodeOffset); }, false);
+    }
+}
+
+void RoadSegmentCreator::ClearPathSpawnNodes() {
+    for (const auto& node : createdTrafficNodes) {
+        if (!node) continue;
+        TrafficNodeExtension::IterateAllPaths(
+            *node, [](Path& path) { path.IterateWaypoints([](PathNode& waypoint) { waypoint.spawnNode = false; }); }, false);
+    }
+}
+
+void RoadSegmentCreator::SetSpawnNodes(Path& path, float minSpawnNodeOffset) {
+    PathNode* last = nullptr;
+    path.IterateWaypoints([&](PathNode& waypoint) { (last = &waypoint)->spawnNode = true; }, minSpawnNodeOffset, true);
+    // A car at the very end would stand in the way of those that come from elsewhere.
+    if (last && Distance(last->Owner().Position(), path.EndPosition()) < minSpawnNodeOffset * 0.5f) {
+        last->spawnNode = false;
+    }
+}
+
+}  // namespace city

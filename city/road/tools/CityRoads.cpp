@@ -1,0 +1,107 @@
+#include "city/road/CityRoads.h"
+
+#include "city/road/RoadParent.h"
+#include "city/road/RoadPicture.h"
+#include "city/road/tools/CityEditorBookmarks.h"
+#include "city/road/tools/TestSceneRoadGenerator.h"
+#include "engine/base/Commands.h"
+#include "engine/base/Log.h"
+#include "engine/render/Picture.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
+    RoadParent& parent = stage.Create("Roads").Add<RoadParent>();
+    parent.connectCrosswalks = true;
+
+    SceneObject& tool = stage.Create("RoadGenerator");
+    auto& generator = tool.Add<TestSceneRoadGenerator>();
+    generator.roadParent = parent;
+    const auto templates = [](const std::string& lanes) {
+        const std::string folder = CityEditorBookmarks::CITY_EDITOR_CONFIGS_PATH;
+        return Assets::Load<RoadGeneratorPrefabContainer>(folder + "RoadGenerator" + lanes);
+    };
+    generator.roadGeneratorPrefabContainer = templates(fmt::format("{}", plan.Lanes));
+    if (plan.SideLanes > 0 && plan.SideLanes < plan.Lanes) {
+        generator.avenueEvery = plan.AvenueEvery;
+        generator.sideStreetPrefabContainer = templates(fmt::format("{}", plan.SideLanes));
+        generator.avenueAndSideStreetPrefabContainer = templates(fmt::format("{}x{}", plan.Lanes, plan.SideLanes));
+    }
+    generator.squareCount = plan.Columns;
+    generator.rowCount = plan.Rows;
+    generator.missingStreets = plan.MissingStreets;
+    generator.seed = plan.Seed;
+    generator.pedestrianSupported = true;
+    generator.addGraphicsRoad = false;
+    generator.createOffset = plan.StreetLength;
+    if (generator.roadGeneratorPrefabContainer) {
+        const auto* crossroad = generator.roadGeneratorPrefabContainer->generatorPrefabDictionary.Find(SegmentType::Crossroad);
+        if (crossroad && crossroad->Prefab) generator.createOffset += 2 * crossroad->Prefab->crossroadWidth;
+    }
+    generator.Create();
+    DestroyNow(&tool);
+    return parent;
+}
+
+namespace {
+
+bool SavePicture(const Stage& stage, const std::string& file, const RoadPictureSettings& settings, const PictureView& view) {
+    DrawList list;
+    DrawRoads(stage, list, settings);
+    return Picture::Of(list, view).Save(file);
+}
+
+int GenerateCity(std::span<const std::string> arguments) {
+    Options options(arguments);
+    CityRoadsPlan plan;
+    plan.Columns = options.Number("--columns", 3, 2, 200);
+    plan.Rows = options.Number("--rows", plan.Columns, 2, 200);
+    plan.Lanes = options.Number("--lanes", 1, 1, 3);
+    plan.SideLanes = options.Number("--side-lanes", 0, 0, plan.Lanes - 1);
+    plan.AvenueEvery = options.Number("--avenue-every", 3, 1, 200);
+    plan.StreetLength = static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));
+    plan.MissingStreets = static_cast<float>(options.Number("--missing", 0, 0, 100)) / 100;
+    plan.Seed = options.Number("--seed", 1, 0, 1000000);
+    const std::string scene = options.Text("--save", "");
+    const std::string picture = options.Text("--picture", "");
+    options.ExpectNoMore();
+
+    Stage stage(StageMode::Editing);
+    BuildCityRoads(stage, plan);
+    if (!scene.empty() && !stage.SaveScene(stage.ActiveScene(), scene)) return 1;
+    return picture.empty() || SavePicture(stage, picture, {}, {}) ? 0 : 1;
+}
+COMMAND("generate-city",
+        "[--columns N] [--rows N] [--lanes 1-3] [--side-lanes 1-2 --avenue-every N] [--street METRES] [--missing PERCENT] "
+        "[--seed N] [--save SCENE] [--picture FILE]",
+        "Builds the roads of a city, saves them below content/ and draws them", GenerateCity);
+
+int DrawCity(std::span<const std::string> arguments) {
+    Options options(arguments);
+    const std::string picture = options.Text("--picture", "roads.png");
+    const int x = options.Number("--x", 0, -100000, 100000);
+    const int z = options.Number("--z", 0, -100000, 100000);
+    const int size = options.Number("--size", 0, 0, 100000);
+    RoadPictureSettings settings;
+    settings.Seconds = static_cast<float>(options.Number("--seconds", 0, 0, 100000));
+    settings.Paths = !options.Flag("--no-paths");
+    settings.Pedestrians = !options.Flag("--no-pedestrians");
+    const std::string scene = options.Next("scene");
+    options.ExpectNoMore();
+
+    Stage stage(StageMode::Editing);
+    if (!stage.LoadScene(scene)) return 1;
+    PictureView view;
+    if (size > 0) {
+        view.Center = Vec3(x, 0, z);
+        view.Extent = Vec2(size, size);
+    }
+    return SavePicture(stage, picture, settings, view) ? 0 : 1;
+}
+COMMAND("draw-roads", "SCENE [--picture FILE] [--x N --z N --size METRES] [--seconds N] [--no-paths] [--no-pedestrians]",
+        "Draws a city's roads from above", DrawCity);
+
+}  // namespace
+
+}  // namespace city

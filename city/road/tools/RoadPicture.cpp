@@ -1,0 +1,205 @@
+#include "city/road/RoadPicture.h"
+
+#include "city/road/Path.h"
+#include "city/road/PedestrianNode.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficLightHandler.h"
+#include "city/road/TrafficLightObject.h"
+#include "city/road/TrafficLightTimingUtils.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/lights/TrafficLightFrameBase.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+constexpr Color PavementColor = Rgb(0xD9D4C7);
+constexpr Color AsphaltColor = Rgb(0x5B6067);
+constexpr Color MarkingColor = Rgb(0xF2F2F2);
+constexpr Color MiddleColor = Rgb(0xF0C03C);
+constexpr Color StraightColor = Rgb(0x9CC9F5);
+constexpr Color LeftColor = Rgb(0xFFB074);
+constexpr Color RightColor = Rgb(0x9FE09A);
+constexpr Color WalkColor = Rgb(0xB0399B);
+
+constexpr float PavementWidth = 3;
+constexpr float MarkingWidth = 0.15f;
+
+using Points = std::vector<Vec3>;
+
+Vec3 RightOf(const Vec3& direction) { return {direction.z, 0, -direction.x}; }
+
+// The same line, that far to its right.
+Points Shifted(const Points& points, float distance) {
+    Points result;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const Vec3 in = i > 0 ? Normalized(Flat(points[i] - points[i - 1])) : Zero;
+        const Vec3 out = i + 1 < points.size() ? Normalized(Flat(points[i + 1] - points[i])) : Zero;
+        result.push_back(points[i] + RightOf(Normalized(in + out)) * distance);
+    }
+    return result;
+}
+
+void DrawDashes(DrawList& list, const Points& points, const Color& color) {
+    constexpr float Dash = 3, Step = 9;
+    float next = Step / 2, walked = 0;
+    for (size_t i = 1; i < points.size(); ++i) {
+        const float length = Distance(points[i - 1], points[i]);
+        const Vec3 direction = Normalized(points[i] - points[i - 1]);
+        for (; next < walked + length; next += Step) {
+            const Vec3 start = points[i - 1] + direction * (next - walked);
+            list.Line(start, start + direction * std::min(Dash, walked + length - next), color, MarkingWidth);
+        }
+        walked += length;
+    }
+}
+
+// The waypoints, led in and out along the lanes: so the pieces of a road meet without a gap.
+Points WayOf(const Path& path) {
+    Points points = path.WaypointPositions();
+    if (points.size() < 2 || !path.connectedTrafficNode || path.IsExternal()) return points;
+    constexpr float Lead = 0.3f;
+    points.insert(points.begin(), points.front() + path.sourceTrafficNode->Owner().Forward() * Lead);
+    points.push_back(points.back() + path.connectedTrafficNode->Owner().Forward() * Lead);
+    return points;
+}
+
+Color ColorOf(const Path& path) {
+    if (path.pathRoadType == PathRoadType::StraightRoad) return StraightColor;
+    const Vec3 in = -path.sourceTrafficNode->Owner().Forward();
+    return Dot(RightOf(in), path.EndPosition() - path.StartPosition()) > 0 ? RightColor : LeftColor;
+}
+
+void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
+    const Points points = WayOf(path);
+    if (points.size() < 2) return;
+    list.SetLayer(PavementLayer);
+    list.Line(points, PavementColor, node.laneWidth + 2 * PavementWidth);
+    list.SetLayer(AsphaltLayer);
+    list.Line(points, AsphaltColor, node.laneWidth * 1.1f);  // lanes drift apart a little in bends
+    if (markings) {
+        list.SetLayer(MarkingLayer);
+        const float side = node.laneWidth * 0.5f;
+        const bool middle = lane == 0 && !node.isOneWay;
+        if (middle) list.Line(Shifted(points, -side), MiddleColor, MarkingWidth);
+        if (lane > 0) DrawDashes(list, Shifted(points, -side), MarkingColor);
+        if (lane == node.laneCount - 1) list.Line(Shifted(points, side), MarkingColor, MarkingWidth);
+    }
+    if (!line) return;
+    list.SetLayer(PathLayer);
+    list.Line(points, ColorOf(path), 0.12f);
+    // Arrows sit on the middle of a street, and at the end of a way across a junction.
+    const size_t last = path.IsExternal() ? std::max<size_t>(1, points.size() / 2) : points.size() - 1;
+    const Vec3 direction = Normalized(points[last] - points[last - 1]);
+    const Vec3 tip = path.IsExternal() ? (points[last] + points[last - 1]) * 0.5f : points[last] - direction * 0.5f;
+    list.Arrow(tip - direction * 3.0f, tip, ColorOf(path), 0.35f);
+}
+
+// The area between the arms of a junction, from kerb to kerb.
+void DrawJunction(DrawList& list, const TrafficLightCrossroad& crossroad) {
+    const auto& nodes = crossroad.trafficNodes;
+    if (nodes.size() < 3) return;
+    Points kerb;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        const TrafficNode* node = nodes[i].Get();
+        const TrafficNode* next = nodes[(i + 1) % nodes.size()].Get();
+        const Path* corner = node && next ? TrafficNodeExtension::GetOutermostPathTo(*next, *node) : nullptr;
+        if (!corner) continue;
+        const Points side = Shifted(WayOf(*corner), next->laneWidth * 0.5f);
+        kerb.insert(kerb.end(), side.rbegin(), side.rend());
+    }
+    if (kerb.size() < 3) return;
+    list.SetLayer(AsphaltLayer);
+    list.Polygon(kerb, AsphaltColor);
+}
+
+void DrawCrosswalk(DrawList& list, const TrafficNode& node) {
+    const TrafficNodeCrosswalk* crosswalk = node.trafficNodeCrosswalk.Get();
+    if (!TrafficNode::CanConnectCrosswalk(&node)) return;
+    if (!crosswalk->pedestrianNode1->ConnectedTo(*crosswalk->pedestrianNode2)) return;
+    const Vec3 start = crosswalk->pedestrianNode1->Owner().Position();
+    const Vec3 end = crosswalk->pedestrianNode2->Owner().Position();
+    const Vec3 direction = Normalized(end - start);
+    const Vec3 half = RightOf(direction) * crosswalk->pedestrianNode1->maxPathWidth * 0.5f;
+    const Vec3 middle = (start + end) * 0.5f;
+    list.SetLayer(CrosswalkLayer);
+    const float edge = node.CalculatedRouteWidth() - 0.4f;
+    for (float x = -edge; x <= edge; x += 1) {
+        const Vec3 bar = middle + direction * x;
+        list.Line(bar - half, bar + half, MarkingColor, 0.5f);
+    }
+}
+
+void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings& settings) {
+    const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get();
+    const bool junction = crossroad && crossroad->TrafficNodeDefaultCount() > 2;
+    TrafficNodeExtension::IteratePaths(
+        node, false, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, !junction, settings.Paths); });
+    TrafficNodeExtension::IteratePaths(
+        node, true, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, true, settings.Paths); });
+    if (junction && node.HasRightLanes()) {  // where cars wait
+        const Vec3 right = node.Owner().Right();
+        const Vec3 kerb = TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
+        const Vec3 middle = TrafficNodeExtension::GetRightSidePoint(node, 0) + right * (node.laneWidth * 0.5f);
+        list.SetLayer(MarkingLayer);
+        list.Line(kerb, middle, MarkingColor, 0.4f);
+    }
+    DrawCrosswalk(list, node);
+}
+
+LightState StateAt(const std::vector<LightStateInfo>* cycle, float seconds) {
+    const float total = cycle ? TrafficLightTimingUtils::GetTotalDuration(*cycle) : 0;
+    if (total <= 0) return LightState::Uninitialized;
+    float rest = std::fmod(seconds, total);
+    for (const LightStateInfo& step : *cycle) {
+        if (rest < step.Duration) return step.LightState;
+        rest -= step.Duration;
+    }
+    return cycle->back().LightState;
+}
+
+void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureSettings& settings) {
+    const TrafficLightCrossroad* crossroad = post.trafficLightCrossroad.Get();
+    const Vec3 position = post.Owner().Position();
+    list.SetLayer(LightLayer);
+    list.Disc(position, 0.45f, Rgb(0x202428));
+    for (const auto& [index, data] : post.trafficLightFrameData) {
+        const TrafficLightHandler* handler = crossroad ? crossroad->GetTrafficLightHandler(index) : nullptr;
+        const LightState state = handler ? StateAt(handler->LightStates(), settings.Seconds) : LightState::Uninitialized;
+        for (const auto& frame : data.TrafficLightFrames) {
+            if (!frame) continue;
+            // The lamp stands on the side from which it is seen.
+            const Vec3 lamp = position + frame->Owner().Forward() * 0.9f;
+            const float radius = frame->HasYellowLight() ? 0.6f : 0.35f;
+            list.Line(position, lamp, Rgb(0x202428), 0.3f);
+            list.Disc(lamp, radius + 0.12f, Rgb(0x202428));
+            list.Disc(lamp, radius, state == LightState::Uninitialized ? Rgb(0x808080) : StateToColor(state));
+        }
+    }
+}
+
+}  // namespace
+
+void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings) {
+    for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) DrawJunction(list, *crossroad);
+    for (const TrafficNode* node : stage.FindAll<TrafficNode>()) DrawNode(list, *node, settings);
+    for (const TrafficLightObject* post : stage.FindAll<TrafficLightObject>()) DrawPost(list, *post, settings);
+    if (!settings.Pedestrians) return;
+    list.SetLayer(WalkLayer);
+    for (const PedestrianNode* node : stage.FindAll<PedestrianNode>()) {
+        const Vec3 position = node->Owner().Position();
+        list.Disc(position, 0.5f, WalkColor);
+        node->IterateConnectedNodes([&](const PedestrianNode& other) {
+            if (!other.Owner().IsActiveInHierarchy()) return;
+            if (!node->HasDoubleConnection(other)) {
+                list.Arrow(position, other.Owner().Position(), WalkColor, 0.2f);
+            } else if (node->InstanceId() < other.InstanceId()) {
+                list.Line(position, other.Owner().Position(), WalkColor, 0.2f);
+            }
+        });
+    }
+}
+
+}  // namespace city

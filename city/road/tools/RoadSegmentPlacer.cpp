@@ -1,0 +1,80 @@
+#include "city/road/tools/RoadSegmentPlacer.h"
+
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/segments/RoadSegmentCreator.h"
+#include "city/road/tools/CityEditorBookmarks.h"
+#include "city/road/tools/PositionHelper.h"
+#include "city/utility/CollectionExtension.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+ASSET(RoadSegmentPlacerConfig) { field("roadSegmentCreatorPrefab", &RoadSegmentPlacerConfig::roadSegmentCreatorPrefab); }
+
+COMPONENT(RoadSegmentPlacer) {
+    field("roadNodeParent", &RoadSegmentPlacer::roadNodeParent);
+    field("roadCreatorConfig", &RoadSegmentPlacer::roadCreatorConfig);
+    field("roadSnapPosition", &RoadSegmentPlacer::roadSnapPosition);
+    field("customSnapSize", &RoadSegmentPlacer::customSnapSize).Range(0.01, 1000).Unit("m");
+    field("evenSizeSnapPosition", &RoadSegmentPlacer::evenSizeSnapPosition);
+    field("createdSegments", &RoadSegmentPlacer::createdSegments);
+}
+
+RoadSegmentCreator* RoadSegmentPlacer::AddRoadSegmentCreator(const Vec3& position) {
+    const RoadSegmentCreator* prefab = roadCreatorConfig ? roadCreatorConfig->roadSegmentCreatorPrefab.Get() : nullptr;
+    if (!prefab) {
+        Log::Error("RoadSegmentPlacer. '{}' InstanceID: {} has no generator template", Name(), Owner().InstanceId());
+        return nullptr;
+    }
+    RoadSegmentCreator& creator = GetStage().Copy(*prefab, FindParent());
+    creator.Owner().SetPositionAndRotation(position, Identity);
+    creator.Create();
+    AddRoadSegment(creator.Owner().Get<RoadSegment>());
+    return &creator;
+}
+
+RoadSegment* RoadSegmentPlacer::AddRoadSegment(std::string_view templateName, const Vec3& position, float yaw) {
+    const SceneObject* prefab = Assets::LoadTemplate(CityEditorBookmarks::ROADS_PATH + std::string(templateName));
+    if (!prefab) return nullptr;
+    SceneObject& object = GetStage().Copy(*prefab, FindParent());
+    object.SetPositionAndRotation(position, AngleAxis(yaw, Up));
+    if (roadSnapPosition) SnapObject(object);
+    RoadSegment* segment = object.Get<RoadSegment>();
+    if (segment) segment->RegenerateIds();
+    AddRoadSegment(segment);
+    return segment;
+}
+
+void RoadSegmentPlacer::AddRoadSegment(RoadSegment* segment) { CollectionExtension::TryToAdd(createdSegments, segment); }
+
+void RoadSegmentPlacer::RemoveSegment(RoadSegment* segment) {
+    if (!GetStage().IsPlaying()) CollectionExtension::TryToRemove(createdSegments, segment);
+}
+
+void RoadSegmentPlacer::AddSceneSegments() {
+    const auto segments = GetStage().FindAll<RoadSegment>();
+    createdSegments.assign(segments.begin(), segments.end());
+}
+
+void RoadSegmentPlacer::Connect() {
+    FindParent();
+    if (roadNodeParent) roadNodeParent->ConnectSegments();
+}
+
+void RoadSegmentPlacer::SnapObject(SceneObject& object) const {
+    PositionHelper::RoundObjectPositionToTile(object, evenSizeSnapPosition ? Int2(2, 2) : Int2(1, 1), customSnapSize);
+}
+
+void RoadSegmentPlacer::RotateSegment(RoadSegment& segment, const Vec3& angles) {
+    segment.Owner().SetLocalRotation(segment.Owner().LocalRotation() * FromEuler(angles));
+}
+
+SceneObject* RoadSegmentPlacer::FindParent() {
+    if (!roadNodeParent) roadNodeParent = GetStage().FindFirst<RoadParent>();
+    return roadNodeParent ? &roadNodeParent->Owner() : nullptr;
+}
+
+}  // namespace city

@@ -1,0 +1,88 @@
+#include "city/traffic/driving/TrafficMovement.h"
+
+namespace city::TrafficMovement {
+namespace {
+
+constexpr float FullReverse = -0.9899f;
+constexpr float MaxSpeedDiff = 0.5f;       // a speed this close to its target takes it over
+constexpr float MinSteeringFactor = 0.2f;  // of the turning speed, however straight the wheels are
+
+Vec3 TurnAboutUp(const Vec3& v, float angle) {
+    const float cos = std::cos(angle), sin = std::sin(angle);
+    return {v.x * cos + v.z * sin, v.y, v.z * cos - v.x * sin};
+}
+
+}  // namespace
+
+float DirectionOf(float throttle) { return throttle > FullReverse ? 1.0f : -1.0f; }
+
+float GetTargetSpeed(const SpeedComponent& speed, float throttle, float targetSpeed) {
+    const float lowest = throttle >= 0 ? 0 : -speed.CurrentLimit;
+    return std::max(std::min(targetSpeed, speed.CurrentLimit), lowest);
+}
+
+float CalculateNewCurrentSpeed(const TrafficSettingsComponent& settings, float throttle, float speed, float deltaTime,
+                               float targetSpeed, float deaccelerationMultiplier) {
+    if (throttle > 0 && speed < targetSpeed) {
+        speed += (speed < 0 ? settings.BrakePower : settings.Acceleration) * deltaTime;
+        speed = std::min(speed, targetSpeed);
+    } else if (throttle < 0 && speed > targetSpeed) {
+        speed -= (speed > 0 ? settings.BrakePower : settings.BackwardAcceleration) * deltaTime;
+        speed = std::max(speed, targetSpeed);
+    } else if (std::abs(speed) - std::abs(targetSpeed) < MaxSpeedDiff) {
+        speed = targetSpeed;
+    } else {
+        const float brake = settings.BrakePower * deaccelerationMultiplier * deltaTime;
+        speed = std::max(speed > 0 ? speed - brake : speed + brake, 0.0f);
+    }
+    return throttle >= 0 ? std::min(speed, settings.MaxSpeed) : std::max(speed, -settings.MaxSpeed);
+}
+
+float SteerTowards(const TrafficSettingsComponent& settings, const Vec3& carForward, const Vec3& targetDirection,
+                   float direction) {
+    const Vec3 front = carForward * direction;
+    const float toRight = targetDirection.x * front.z - targetDirection.z * front.x;
+    const float ahead = targetDirection.x * front.x + targetDirection.z * front.z;
+    const float angle = direction * std::atan2(toRight, ahead);
+    if (std::abs(angle) > settings.MaxSteerDirectionAngle) return std::copysign(settings.MaxSteerAngle, angle);
+    return std::clamp(angle, -settings.MaxSteerAngle, settings.MaxSteerAngle);
+}
+
+void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, SpeedComponent& speed, VelocityComponent& velocity,
+          TrafficMovementComponent& movement) {
+    const TrafficSettingsComponent& settings = car.Settings;
+    const float direction = DirectionOf(car.Throttle);
+    const Vec3 forward = car.At.Forward();
+    movement.CurrentMovementDirection = Dot(forward, velocity.Value) > 0 ? 1 : -1;
+
+    movement.TargetSpeed = GetTargetSpeed(speed, car.Throttle, car.Throttle * settings.MaxSpeed);
+    const float signedSpeed = Length(velocity.Value) * static_cast<float>(movement.CurrentMovementDirection);
+    speed.Value = CalculateNewCurrentSpeed(settings, car.Throttle, signedSpeed, deltaTime, movement.TargetSpeed,
+                                           car.Throttle > 0 ? car.Throttle : 1);
+
+    movement.TargetDirection = NormalizedSafe(car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0)));
+    movement.DesiredSteeringAngle = SteerTowards(settings, forward, movement.TargetDirection, direction);
+    movement.SteeringAngle += (movement.DesiredSteeringAngle - movement.SteeringAngle) * settings.SteeringDamping;
+
+    const bool turnsSlowly = settings.Has(TrafficAdditionalSettings::HasRotationLerp);
+    movement.CurrentCalculatedRotation = car.At.Rotation;
+    if (car.Throttle != 0 && movement.TargetDirection != Zero) {
+        const Quat heading = LookRotation(movement.TargetDirection * direction);
+        float turn = car.RotationSpeed;
+        if (type == SimplePhysicsSimulationType::CarInput) {
+            const float steering = settings.MaxSteerAngle > 0 ? std::abs(movement.SteeringAngle) / settings.MaxSteerAngle : 0;
+            turn *= std::clamp(steering, MinSteeringFactor, 1.0f);
+        }
+        movement.CurrentCalculatedRotation = turnsSlowly ? Slerp(car.At.Rotation, heading, turn * deltaTime) : heading;
+    }
+
+    if (type == SimplePhysicsSimulationType::CarInput) {
+        velocity.Value = TurnAboutUp(forward, direction * movement.SteeringAngle) * speed.Value;
+        velocity.Value.y = movement.TargetDirection.y * speed.Value;
+    } else {
+        velocity.Value = movement.TargetDirection * std::abs(speed.Value);
+    }
+    movement.LinearVelocity = velocity.Value;
+}
+
+}  // namespace city::TrafficMovement

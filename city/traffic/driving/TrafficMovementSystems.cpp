@@ -1,0 +1,88 @@
+#include "city/core/BlobCurveUtils.h"
+#include "city/core/Groups.h"
+#include "city/traffic/driving/TrafficMovement.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+// The limit that a car drives by: that of its lane, or what it may come near with.
+struct TrafficSpeedLimitSystem : System {
+    Query<SpeedComponent, const TrafficApproachDataComponent, const TrafficMovementComponent, Absent<TrafficWagonComponent>>
+        cars_{Required};
+
+    void OnCreate() override { RequireSingleton<TrafficCommonSettingsConfigBlobReference>(); }
+
+    void OnUpdate() override {
+        const float defaultLimit = Entities().Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+        cars_.Parallel([defaultLimit](SpeedComponent& speed, const TrafficApproachDataComponent& approach,
+                                      const TrafficMovementComponent& movement) {
+            float limit = speed.LaneLimit;
+            if (!(limit > 0)) {
+                limit = std::max(defaultLimit, 0.0f);
+                if (speed.LaneLimit == 0) speed.LaneLimit = limit;
+            }
+            const bool isForward = movement.CurrentMovementDirection >= 1;
+            if (isForward && approach.ApproachSpeed != -1) limit = std::min(limit, approach.ApproachSpeed);
+            speed.CurrentLimit = limit;
+        });
+    }
+};
+SYSTEM(TrafficSpeedLimitSystem).In<EarlyJobGroup>();
+
+// How fast a car may turn, by its speed.
+struct TrafficSpeedRotationSystem : System {
+    Query<TrafficRotationSpeedComponent, const SpeedComponent, const TrafficSettingsComponent, On<TrafficTag, HasDriverTag>,
+          On<AliveTag>, Absent<TrafficCustomLocomotion>>
+        cars_{Required};
+
+    void OnCreate() override { RequireSingleton<RotationCurveReference>(); }
+
+    void OnUpdate() override {
+        const RecordRef<CurveData> curve = Entities().Single<RotationCurveReference>().Curve;
+        cars_.Parallel([&](TrafficRotationSpeedComponent& rotation, const SpeedComponent& speed,
+                           const TrafficSettingsComponent& settings) {
+            const float share = settings.MaxSpeed > 0 ? std::abs(speed.Value / settings.MaxSpeed) : 0;
+            rotation.Value = BlobCurveUtils::Evaluate(curve->Values, share) * curve->RotationSpeed;
+        });
+    }
+};
+SYSTEM(TrafficSpeedRotationSystem).In<PreEarlyJobGroup>();
+
+// Plans the next step of every car.
+struct TrafficProcessMovementDataSystem : System {
+    Query<const LocalTransform, const VehicleInputReader, const TrafficPathComponent, const TrafficSettingsComponent,
+          const TrafficRotationSpeedComponent, SpeedComponent, VelocityComponent, TrafficMovementComponent,
+          On<TrafficTag, HasDriverTag>, On<AliveTag>, Absent<TrafficCustomLocomotion>>
+        cars_{Required};
+
+    void OnCreate() override { RequireSingleton<TrafficCommonSettingsConfigBlobReference>(); }
+
+    void OnUpdate() override {
+        const auto type = Entities().Single<TrafficCommonSettingsConfigBlobReference>().Reference->SimplePhysicsType;
+        cars_.Parallel([type, step = Time().Delta](const LocalTransform& at, const VehicleInputReader& input,
+                                                   const TrafficPathComponent& path, const TrafficSettingsComponent& settings,
+                                                   const TrafficRotationSpeedComponent& rotation, SpeedComponent& speed,
+                                                   VelocityComponent& velocity, TrafficMovementComponent& movement) {
+            TrafficMovement::Plan({settings, at, input.Throttle, path.DestinationWayPoint, rotation.Value}, type, step, speed,
+                                  velocity, movement);
+        });
+    }
+};
+SYSTEM(TrafficProcessMovementDataSystem).In<TrafficFixedUpdateGroup>().WithWorld();
+
+// Moves cars as planned, without physics.
+struct TrafficSimpleMovementSystem : System {
+    Query<LocalTransform, const TrafficMovementComponent, On<TrafficTag, HasDriverTag>, On<AliveTag>,
+          NotOn<TrafficCustomMovementTag>>
+        cars_{Required};
+
+    void OnUpdate() override {
+        cars_.Parallel([step = Time().Delta](LocalTransform& at, const TrafficMovementComponent& movement) {
+            at.Position += movement.LinearVelocity * step;
+            at.Rotation = movement.CurrentCalculatedRotation;
+        });
+    }
+};
+SYSTEM(TrafficSimpleMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
+
+}  // namespace city

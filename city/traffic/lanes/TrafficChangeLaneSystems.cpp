@@ -1,0 +1,240 @@
+#include "city/core/Groups.h"
+#include "city/core/Health.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "engine/base/Random.h"
+#include "engine/entities/System.h"
+
+// A car that queues moves over to a lane with fewer cars: first it decides, then it drives to a point on the other lane,
+// and there it goes on.
+namespace city {
+
+using namespace TrafficChangeLaneUtils;
+using namespace TrafficObstacleUtils;
+
+struct TrafficObstacleSystem;
+
+namespace {
+
+struct Queue {
+    int Count = 0;
+    float Nearest = std::numeric_limits<float>::max();
+};
+
+// Cars ahead of a place, seen in a direction.
+Queue QueueAhead(const CarsOnPaths& cars, int path, Entity car, const LocalTransform& at) {
+    Queue queue;
+    const Vec3 forward = Flat(at.Forward());
+    for (const CarHashData& other : cars.On(path)) {
+        const Vec3 offset = other.Position - at.Position;
+        if (other.Entity == car || Dot(forward, offset) <= 0) continue;
+        ++queue.Count;
+        queue.Nearest = std::min(queue.Nearest, Length(offset));
+    }
+    return queue;
+}
+
+// What a decision is based on.
+struct View {
+    const CarsOnPaths& Cars;
+    const PathGraph& Graph;
+    const TrafficChangeLaneConfig& Config;
+    float DefaultLaneSpeed;
+};
+
+// The lane beside with the fewest cars ahead, if it has fewer than the car's own. -1: stay.
+int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at, TrafficGroupType group) {
+    const auto lanes = view.Graph.GetParallelPaths(path);
+    if (lanes.empty()) return -1;
+    const Queue own = QueueAhead(view.Cars, path, car, at);
+    if (own.Nearest >= view.Config.MinDistanceToLastCarInLane || own.Count < view.Config.MinCarsToChangeLane) return -1;
+    // Of two equal lanes, the one with more ways on is better: nobody gets trapped in a lane that leads nowhere else.
+    const size_t ways = view.Graph.GetConnectedPaths(path).size();
+    int best = -1, least = own.Count - view.Config.MinCarDiffToChangeLane + 1;
+    for (const int lane : lanes) {
+        if (!view.Graph.GetPathData(lane).IsAvailable(group)) continue;
+        const int bonus = view.Graph.GetConnectedPaths(lane).size() > ways;
+        const int count = QueueAhead(view.Cars, lane, car, at).Count - bonus;
+        if (count < least) best = lane, least = count;
+    }
+    return best;
+}
+
+// Whether the point is no place where other paths cross, and the lane still admits the car there.
+bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroupType group) {
+    const PathData& lane = view.Graph.GetPathData(path);
+    if (lane.HasOption(PathOptions::HasCustomNode) && !view.Graph.GetPathNodeData(lane, point.NodeIndex - 1).IsAvailable(group))
+        return false;
+    // Who is about to come in from a crossing is not on the lane yet.
+    if (Distance(point.Position, view.Graph.GetStartPosition(lane)) < view.Config.MaxTargetLaneCarDistance) return false;
+    if (!view.Config.CheckTheIntersectedPaths) return true;
+    return std::ranges::none_of(view.Graph.GetIntersectedPaths(lane), [&](const IntersectPathInfo& crossing) {
+        const bool isEmpty = view.Cars.On(crossing.IntersectedPathIndex).empty();
+        return !(isEmpty && view.Config.IgnoreEmptyIntersects) &&
+               DistanceSquared(crossing.IntersectPosition, point.Position) <= view.Config.MaxDistanceToIntersectedPathSQ;
+    });
+}
+
+}  // namespace
+
+struct TrafficChangeLaneSystem : System {
+    Query<TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficPathComponent, TrafficDestinationComponent,
+          const TrafficTypeComponent, const SpeedComponent, const BoundsComponent, const LocalTransform,
+          Touch<TrafficChangingLaneEventTag>, On<TrafficDefaultTag, HasDriverTag>, Off<TrafficChangingLaneEventTag>,
+          Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>, Absent<TrafficCustomDestinationComponent>>
+        cars_{Required};
+
+    void OnCreate() override {
+        RequireSingleton<TrafficObstacles>();
+        RequireSingleton<PathGraph>();
+        RequireSingleton<RuntimePathDataRef>();
+        RequireSingleton<TrafficChangeLaneConfigReference>();
+        RequireSingleton<TrafficCommonSettingsConfigBlobReference>();
+    }
+
+    void OnUpdate() override {
+        const EntityManager& entities = Entities();
+        const auto config = entities.Single<TrafficChangeLaneConfigReference>().Config;
+        const RuntimePathDataRef& nodes = entities.Single<RuntimePathDataRef>();
+        const View view{*entities.Single<TrafficObstacles>().Cars, entities.Single<PathGraph>(), *config,
+                        entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed};
+        const TrafficCrossroads& crossroads = *entities.Single<TrafficObstacles>().Crossroads;
+        const auto obstacles = entities.Single<TrafficObstacleConfigReference>().Config;
+        const Road road{.Cars = view.Cars, .Graph = view.Graph, .Config = *obstacles};
+        const float now = static_cast<float>(Time().Elapsed);
+
+        cars_.Parallel([&](Entity car, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
+                           TrafficPathComponent& path, TrafficDestinationComponent& destination,
+                           const TrafficTypeComponent& type, const SpeedComponent& speed, const BoundsComponent& bounds,
+                           const LocalTransform& at, Touch<TrafficChangingLaneEventTag> changing) {
+            if (changeLane.CheckTimeStamp > now || bounds.Size.z > config->MaxLength) return;
+            const float interval = GetRandomGen(now, car.Index, at.Position)
+                                       .NextFloat(view.Config.MinCheckFrequency, view.Config.MaxCheckFrequency);
+            const bool isFirst = changeLane.CheckTimeStamp == 0;
+            changeLane.CheckTimeStamp = (isFirst ? now : changeLane.CheckTimeStamp) + interval;
+            const int own = path.CurrentGlobalPathIndex;
+            if (isFirst || !view.Graph.Exist(own) || path.LocalPathNodeIndex == 0 ||
+                view.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad) ||
+                destination.DistanceToEndOfPath <= view.Config.MaxDistanceToEndOfPath)
+                return;
+
+            const int lane = ChooseLane(view, own, car, at, type.TrafficGroup);
+            if (lane < 0 || crossroads.IsFull(road, lane, bounds.Size.z)) return;
+            const auto point =
+                GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position, speed.Value, lane);
+            if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) ||
+                !IsFree(view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
+                CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position).HasObstacle())
+                return;
+            Start({lane, *point, nodes.TryToGetSourceNode(lane)}, at, destination, path, changeLane, direction);
+            changing.Switch(true);
+        });
+    }
+};
+SYSTEM(TrafficChangeLaneSystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem>();
+
+// Measures how far it is to the point.
+struct TrafficChangeLaneTargetSystem : System {
+    Query<TrafficChangeLaneComponent, TrafficDestinationComponent, const LocalTransform, On<TrafficChangingLaneEventTag>,
+          Absent<TrafficCustomDestinationComponent>>
+        cars_{Required};
+
+    void OnCreate() override { RequireSingleton<TrafficChangeLaneConfigReference>(); }
+
+    void OnUpdate() override {
+        const auto config = Entities().Single<TrafficChangeLaneConfigReference>().Config;
+        cars_.Parallel(
+            [&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination, const LocalTransform& at) {
+                const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
+                destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
+                const Vec3 left = destination.Destination - at.Position;
+                changeLane.ReachedTarget = LengthSquared(left) < config->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
+            });
+    }
+};
+SYSTEM(TrafficChangeLaneTargetSystem).In<TrafficLateSimulationGroup>();
+
+// Puts cars that reached their point onto the new lane.
+struct TrafficChangeLaneReachSystem : System {
+    Query<TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent, TrafficTargetDirectionComponent,
+          SpeedComponent, const LocalTransform, Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>,
+          On<TrafficChangingLaneEventTag>, Any<TrafficDefaultTag, TrafficPlayerControlTag>>
+        cars_{Required};
+
+    void OnCreate() override {
+        RequireSingleton<PathGraph>();
+        RequireSingleton<RuntimePathDataRef>();
+        RequireSingleton<TrafficChangeLaneConfigReference>();
+    }
+
+    void OnUpdate() override {
+        const PathGraph& graph = Entities().Single<PathGraph>();
+        const RuntimePathDataRef& nodes = Entities().Single<RuntimePathDataRef>();
+        const float blocked = Entities().Single<TrafficChangeLaneConfigReference>().Config->BlockDurationAfterChangeLane;
+        const float now = static_cast<float>(Time().Elapsed);
+        cars_.Parallel([&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination,
+                           TrafficPathComponent& path, TrafficTargetDirectionComponent& direction, SpeedComponent& speed,
+                           const LocalTransform& at, Touch<TrafficChangingLaneEventTag> changing,
+                           Touch<TrafficNextTrafficNodeRequestTag> request) {
+            if (!changeLane.ReachedTarget) return;
+            changeLane.ReachedTarget = false;
+            changeLane.CheckTimeStamp = now + blocked;
+
+            const PathData& lane = graph.GetPathData(changeLane.TargetPathGlobalIndex);
+            path.CurrentGlobalPathIndex = changeLane.TargetPathGlobalIndex;
+            path.LocalPathNodeIndex = changeLane.TargetLocalNodeIndex;
+            path.DestinationWayPoint = graph.GetPathNodeData(lane, path.LocalPathNodeIndex).Position;
+            speed.LaneLimit = graph.GetPathNodeData(lane, path.LocalPathNodeIndex - 1).SpeedLimit;
+
+            destination.PreviousNode = nodes.TryToGetSourceNode(path.CurrentGlobalPathIndex);
+            destination.DestinationNode = nodes.TryToGetConnectedNode(path.CurrentGlobalPathIndex);
+            destination.CurrentNode = destination.NextDestinationNode = {};
+            destination.NextGlobalPathIndex = -1;
+            request.Switch(true);
+            destination.Destination = graph.GetEndPosition(lane);
+            destination.DistanceToEndOfPath = Distance(at.Position, destination.Destination);
+            direction.Direction = 0;
+            changing.Switch(false);
+        });
+    }
+};
+SYSTEM(TrafficChangeLaneReachSystem).In<LateEventGroup>();
+
+// Lets those who were sent onto a lane go as soon as there is a gap.
+struct TrafficWaitForChangeLaneEventSystem : System {
+    Query<const TrafficChangeLaneRequestedPositionComponent, TrafficDestinationComponent, TrafficPathComponent,
+          TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficStateComponent, const LocalTransform,
+          Touch<TrafficIdleTag>, Touch<TrafficChangingLaneEventTag>, On<TrafficWaitForChangeLaneTag>,
+          Off<TrafficChangingLaneEventTag>>
+        cars_{Required};
+
+    void OnCreate() override {
+        RequireSingleton<TrafficObstacles>();
+        RequireSingleton<TrafficChangeLaneConfigReference>();
+        RequireSingleton<TrafficCommonSettingsConfigBlobReference>();
+    }
+
+    void OnUpdate() override {
+        const CarsOnPaths& others = *Entities().Single<TrafficObstacles>().Cars;
+        const auto config = Entities().Single<TrafficChangeLaneConfigReference>().Config;
+        const float laneSpeed = Entities().Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        cars_.Each([&](Entity car, const TrafficChangeLaneRequestedPositionComponent& request,
+                       TrafficDestinationComponent& destination, TrafficPathComponent& path,
+                       TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
+                       TrafficStateComponent& state, const LocalTransform& at, Touch<TrafficIdleTag> idle,
+                       Touch<TrafficChangingLaneEventTag> changing) {
+            if (!IsFree(others, *config, laneSpeed, car, request.TargetPathKey, request.Destination)) return;
+            const LanePoint point{request.Destination, request.TargetPathNodeIndex};
+            Start({request.TargetPathKey, point, request.TargetSourceLaneEntity}, at, destination, path, changeLane, direction);
+            changing.Switch(true);
+            commands.Remove<TrafficChangeLaneRequestedPositionComponent>(car);
+            TrafficStateExtension::RemoveIdleState<TrafficWaitForChangeLaneTag>(commands, car, state, idle,
+                                                                                TrafficIdleState::WaitForChangeLane);
+        });
+    }
+};
+SYSTEM(TrafficWaitForChangeLaneEventSystem).In<MainThreadEventGroup>();
+
+}  // namespace city

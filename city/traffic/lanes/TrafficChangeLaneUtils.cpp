@@ -1,0 +1,80 @@
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+
+#include "city/traffic/TrafficStateExtension.h"
+
+namespace city::TrafficChangeLaneUtils {
+
+static float ShareOf(float speed, float defaultLaneSpeed) {
+    return defaultLaneSpeed > 0 ? std::clamp(speed / defaultLaneSpeed, 0.0f, 1.0f) : 0;
+}
+
+std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
+                                                       float defaultLaneSpeed, const Vec3& position, float speed, int lane) {
+    const auto nodes = graph.GetRouteNodes(lane);
+    // From the place beside the car ...
+    size_t node = 0;
+    float passed = 0, nearest = std::numeric_limits<float>::max();
+    for (size_t i = 0; i + 1 < nodes.size(); ++i) {
+        const Vec3 along = nodes[i + 1].Position - nodes[i].Position, offset = position - nodes[i].Position;
+        const float length = Length(along), beside = length > 0 ? std::clamp(Dot(offset, along) / length, 0.0f, length) : 0;
+        const float distance = length > 0 ? LengthSquared(offset - along * (beside / length)) : LengthSquared(offset);
+        if (distance < nearest) nearest = distance, node = i, passed = beside;
+    }
+    // ... so many metres on.
+    float left = passed + Lerp(config.MinChangeLaneOffset, config.MaxChangeLaneOffset, ShareOf(speed, defaultLaneSpeed));
+    for (; node + 1 < nodes.size(); ++node) {
+        const Vec3 along = nodes[node + 1].Position - nodes[node].Position;
+        const float length = Length(along);
+        if (length >= left) return LanePoint{nodes[node].Position + along * (left / length), static_cast<int>(node) + 1};
+        left -= length;
+    }
+    return std::nullopt;
+}
+
+bool IsFree(const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed, Entity car, int targetPath,
+            const Vec3& point) {
+    for (const CarHashData& other : cars.On(targetPath)) {
+        if (other.Entity == car) continue;
+        const Vec3 offset = point - other.Position;
+        float gap = config.MinTargetLaneCarDistance;
+        if (Dot(offset, other.Forward) > 0)
+            gap = Lerp(gap, config.MaxTargetLaneCarDistance, ShareOf(other.Speed, defaultLaneSpeed));
+        if (Length(offset) - other.Length * 0.5f < gap) return false;
+    }
+    return true;
+}
+
+void Start(const LaneChange& change, const LocalTransform& car, TrafficDestinationComponent& destination,
+           TrafficPathComponent& path, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction) {
+    destination.Destination = path.DestinationWayPoint = change.Point.Position;
+    changeLane.TargetSourceLaneNodeEntity = change.TargetSourceNode;
+    changeLane.TargetPathGlobalIndex = change.TargetPath;
+    changeLane.TargetLocalNodeIndex = change.Point.NodeIndex;
+    changeLane.Destination = change.Point.Position;
+    direction.Direction = Cross(car.Forward(), Flat(change.Point.Position - car.Position)).y < 0 ? -1 : 1;
+}
+
+bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,
+                          float speed, TrafficPathComponent& path, TrafficDestinationComponent& destination,
+                          TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,
+                          const TrafficChangeLaneConfig& config, float defaultLaneSpeed) {
+    const auto point =
+        GetTargetLanePositionAndIndex(graph, config, defaultLaneSpeed, transform.Position, speed, order.ChangeLane);
+    if (!point) return false;
+    path.PreviousDestination = path.DestinationWayPoint;
+    path.DestinationWayPoint = destination.Destination = point->Position;
+    path.LocalPathNodeIndex = order.SourceNodeIndex;
+    path.CurrentGlobalPathIndex = order.SourceLane;
+    path.PathDirection = PathForwardType::Forward;
+    path.Priority = -2;
+
+    commands.Add(car, TrafficChangeLaneRequestedPositionComponent{.Destination = point->Position,
+                                                                  .TargetPathKey = order.ChangeLane,
+                                                                  .TargetPathNodeIndex = point->NodeIndex,
+                                                                  .TargetSourceLaneEntity = order.PathEntity});
+    TrafficStateExtension::AddIdleState<TrafficWaitForChangeLaneTag>(commands, car, state, idle,
+                                                                     TrafficIdleState::WaitForChangeLane);
+    return true;
+}
+
+}  // namespace city::TrafficChangeLaneUtils

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Configs.h"
+#include "city/traffic/obstacles/TrafficObstacles.h"
+#include "engine/entities/CommandBuffer.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+
+#include <optional>
+
+// How a car comes from one lane into another.
+namespace city::TrafficChangeLaneUtils {
+
+// A point on a lane.
+struct LanePoint {
+    Vec3 Position{0, 0, 0};
+    int NodeIndex = 1;  // the first route node after it
+};
+// Where a car that leaves its lane comes into the other one; the faster it is, the further ahead. None when the other lane
+// ends before.
+std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
+                                                       float defaultLaneSpeed, const Vec3& position, float speed, int lane);
+
+// Whether no other car on the lane is, or soon will be, too near to the point.
+bool IsFree(const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed, Entity car, int targetPath,
+            const Vec3& point);
+
+// The lane change that a car sets out on.
+struct LaneChange {
+    int TargetPath = -1;
+    LanePoint Point;
+    Entity TargetSourceNode;
+};
+void Start(const LaneChange& change, const LocalTransform& car, TrafficDestinationComponent& destination,
+           TrafficPathComponent& path, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction);
+
+// A lane change that somebody else asks for, at the route node of the source lane.
+struct LaneChangeOrder {
+    int SourceLane = -1;
+    int ChangeLane = -1;
+    int SourceNodeIndex = 0;
+    Entity PathEntity;  // the traffic node from which the lanes come
+};
+// Lets the car wait, on its source lane, until there is a gap. False when the other lane is too short; then nothing changes.
+bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,
+                          float speed, TrafficPathComponent& path, TrafficDestinationComponent& destination,
+                          TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,
+                          const TrafficChangeLaneConfig& config, float defaultLaneSpeed);
+
+}  // namespace city::TrafficChangeLaneUtils

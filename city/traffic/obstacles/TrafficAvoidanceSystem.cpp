@@ -1,0 +1,76 @@
+#include "city/core/Groups.h"
+#include "city/traffic/Configs.h"
+#include "city/traffic/obstacles/TrafficObstacles.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+namespace {
+
+// Where the car would back up to; none when somebody behind it is in the way.
+std::optional<Vec3> FindPlaceBehind(const CarsOnPaths& cars, const CarHashData& car, int path) {
+    const Vec3 place = car.BackwardPoint() - car.Forward * car.Width;
+    for (const CarHashData& other : cars.On(path)) {
+        if (other.Entity == car.Entity || other.DistanceToEnd < car.DistanceToEnd) continue;
+        const Vec3 front = other.ForwardPoint();
+        if (Dot(place - front, car.Position - front) < 0) return std::nullopt;
+    }
+    return place;
+}
+
+}  // namespace
+
+// Two cars on different paths that wait for each other would do so for ever: one of them backs up a little.
+struct TrafficAvoidanceSystem : System {
+    Query<TrafficObstacleComponent, TrafficAvoidanceComponent, const TrafficPathComponent,
+          Maybe<TrafficCustomDestinationComponent>, On<HasDriverTag>, NotOn<TrafficChangingLaneEventTag>>
+        cars_{Required};
+
+    void OnCreate() override {
+        RequireSingleton<TrafficObstacles>();
+        RequireSingleton<TrafficAvoidanceConfigReference>();
+    }
+
+    void OnUpdate() override {
+        const EntityManager& entities = Entities();
+        const CarsOnPaths& onPaths = *entities.Single<TrafficObstacles>().Cars;
+        const auto config = entities.Single<TrafficAvoidanceConfigReference>().Config;
+        const float now = static_cast<float>(Time().Elapsed);
+        ParallelCommands commands = Commands(CommandPoint::BeginSimulation).Parallel();
+
+        cars_.Parallel([&](Step at, TrafficObstacleComponent& obstacle, TrafficAvoidanceComponent& avoidance,
+                           const TrafficPathComponent& path, TrafficCustomDestinationComponent* detour) {
+            if (avoidance.State == AvoidanceState::WaitingForBackwardDestination) {
+                if (detour && !obstacle.ObstacleEntity) detour->DisableTimestamp = now;
+                if (detour) return;
+                obstacle.IgnoreType = IgnoreType::None;
+                avoidance.State = AvoidanceState::Default;
+                return;
+            }
+            // Room behind a crossing comes by itself.
+            if (!obstacle.ObstacleEntity || obstacle.ObstacleType == ObstacleType::JamCase_1 || !config->ResolveCyclicObstacle)
+                return;
+            const auto* otherPath = entities.TryGet<const TrafficPathComponent>(obstacle.ObstacleEntity);
+            if (!otherPath || otherPath->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex) return;
+            const CarHashData* car = onPaths.Find(path.CurrentGlobalPathIndex, at.Self);
+            const CarHashData* other = onPaths.Find(otherPath->CurrentGlobalPathIndex, obstacle.ObstacleEntity);
+            if (!car || !other || car->ObstacleEntity != other->Entity || other->ObstacleEntity != car->Entity) return;
+
+            // Both decide in the same frame, and only one may go: the one with the longer way to its end, if it can.
+            const auto place = FindPlaceBehind(onPaths, *car, path.CurrentGlobalPathIndex);
+            if (!place) return;
+            if (std::pair(car->DistanceToEnd, car->Entity) < std::pair(other->DistanceToEnd, other->Entity) &&
+                FindPlaceBehind(onPaths, *other, otherPath->CurrentGlobalPathIndex))
+                return;
+            obstacle.IgnoreType = IgnoreType::Avoidance;
+            avoidance.State = AvoidanceState::WaitingForBackwardDestination;
+            commands.At(at.SortKey)
+                .Add(at.Self, TrafficCustomDestinationComponent{.Destination = *place,
+                                                                .AchieveDistance = config->CustomAchieveDistance,
+                                                                .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
+        });
+    }
+};
+SYSTEM(TrafficAvoidanceSystem).In<SimulationGroup>().After<TrafficSimulationGroup>();
+
+}  // namespace city

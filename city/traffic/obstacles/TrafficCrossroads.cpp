@@ -1,0 +1,291 @@
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+
+#include "engine/base/Workers.h"
+
+#include <numeric>
+#include <ranges>
+
+namespace city {
+
+using TrafficObstacleUtils::ObstacleResult;
+
+// Turns that come so near to each other that long vehicles may touch others.
+void TrafficCrossroads::FindTurnsBeside(const PathGraph& graph) {
+    constexpr float maxDistance = 6, longestTurn = 40;
+    struct Turn {
+        int Path;
+        std::array<Vec3, 5> Points;
+    };
+    std::vector<Turn> turns;
+    for (int path = 0; path < graph.Count(); ++path) {
+        const PathData& data = graph.GetPathData(path);
+        if (data.PathRoadType != PathRoadType::TurnRoad) continue;
+        Turn& turn = turns.emplace_back(path);
+        for (size_t i = 0; i < turn.Points.size(); ++i)
+            turn.Points[i] = graph.GetPositionOnRoad(path, data.PathLength * static_cast<float>(i) / 4).Position;
+    }
+    std::ranges::sort(turns, {}, [](const Turn& turn) { return turn.Points[0].x; });
+    beside_.clear();
+    for (size_t i = 0; i < turns.size(); ++i) {
+        const Turn& turn = turns[i];
+        for (size_t j = i + 1; j < turns.size() && turns[j].Points[0].x < turn.Points[0].x + longestTurn; ++j) {
+            const Turn& other = turns[j];
+            if (DistanceSquared(turn.Points[0], other.Points[0]) > longestTurn * longestTurn ||
+                turn.Points[0] == other.Points[0] || graph.HasRelatedPath(turn.Path, other.Path, RelationType::Intersected))
+                continue;
+            float distance = maxDistance;
+            for (const Vec3& a : turn.Points)
+                for (const Vec3& b : other.Points) distance = std::min(distance, Distance(a, b));
+            if (distance == maxDistance) continue;
+            beside_.push_back({turn.Path, other.Path, distance});
+            beside_.push_back({other.Path, turn.Path, distance});
+        }
+    }
+    std::ranges::sort(beside_, {}, [](const Beside& turn) { return std::pair(turn.Path, turn.Other); });
+}
+
+std::span<const TrafficCrossroads::Beside> TrafficCrossroads::TurnsBeside(int path) const {
+    const auto turns = std::ranges::equal_range(beside_, path, {}, &Beside::Path);
+    return {turns.begin(), turns.end()};
+}
+
+void TrafficCrossroads::Build(const PathGraph& graph) {
+    FindTurnsBeside(graph);
+    const auto crosses = [&](int path) {
+        return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) || !TurnsBeside(path).empty();
+    };
+
+    // Paths that cross, or leave one lane, are of one crossing. Each names another one of it, the first itself.
+    std::vector<int> other(graph.Count());
+    std::iota(other.begin(), other.end(), 0);
+    const auto firstOf = [&](int path) {
+        while (other[path] != path) path = other[path] = other[other[path]];
+        return path;
+    };
+    const auto join = [&](int a, int b) {
+        const auto [less, more] = std::minmax({firstOf(a), firstOf(b)});
+        other[more] = less;
+    };
+    for (int path = 0; path < graph.Count(); ++path) {
+        if (!crosses(path)) continue;
+        for (const IntersectPathInfo& crossing : graph.GetIntersectedPaths(path))
+            if (crosses(crossing.IntersectedPathIndex)) join(path, crossing.IntersectedPathIndex);
+        for (const int neighbour : graph.GetNeighbourPaths(path)) join(path, neighbour);
+        for (const Beside& turn : TurnsBeside(path)) join(path, turn.Other);
+    }
+
+    std::vector<std::pair<int, int>> entries;  // crossing, path that leads to it
+    for (int path = 0; path < graph.Count(); ++path) {
+        const auto next = graph.GetConnectedPaths(path);
+        if (const auto onto = std::ranges::find_if(next, crosses); onto != next.end())
+            entries.emplace_back(firstOf(*onto), path);
+    }
+    std::ranges::sort(entries);
+
+    gates_.clear();
+    firstGates_.clear();
+    gateOfPath_.assign(graph.Count(), -1);
+    for (size_t i = 0; i < entries.size(); ++i) {
+        if (i == 0 || entries[i].first != entries[i - 1].first) firstGates_.push_back(static_cast<int>(i));
+        gateOfPath_[entries[i].second] = static_cast<int>(i);
+        gates_.push_back({.Path = entries[i].second});
+    }
+    firstGates_.push_back(static_cast<int>(entries.size()));
+}
+
+// The first car of a path, as it comes to the crossing.
+struct TrafficCrossroads::Arrival {
+    Gate* At;
+    const CarHashData* Car;
+    bool IsImpatient = false;
+};
+
+// Who is at a crossing. Kept to reuse its memory.
+struct TrafficCrossroads::Traffic {
+    std::vector<Arrival> Coming;    // not there yet
+    std::vector<Arrival> Waiting;   // wants to know whether it may enter
+    std::vector<Arrival> Passing;   // may enter, or has waited for so long that nobody else may before it
+    std::vector<Arrival> Claiming;  // has found no room yet: the next is kept for it, also while it has red
+};
+
+constexpr float SecondsToDecide = 0.5f;  // before it would have to brake
+constexpr float StandingSpeed = 0.5f;
+constexpr float SpaceBetweenCars = 0.7f;
+
+static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
+    const auto found = std::ranges::find_if(arrivals, [=](auto& arrival) { return arrival.Car->NextPathIndex == path; });
+    return found == arrivals.end() ? nullptr : found->Car;
+}
+
+// Somebody on another path of the crossing, or about to be, who is to pass first.
+ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) {
+    const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
+        const int other = crossing.IntersectedPathIndex;
+        const auto cars = road.Cars.On(other);
+        if (!cars.empty()) {
+            const float margin = arrival.Car->Width * 0.5f + road.Config.SizeOffsetToIntersectPoint;
+            const float fromPoint = Distance(crossing.IntersectPosition, road.Graph.GetEndPosition(other));
+            for (const CarHashData& car : cars)
+                if (car.DistanceToEnd + car.Length * 0.5f + margin > fromPoint)
+                    return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        }
+        if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
+            return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        if (arrival.IsImpatient || road.Graph.GetPathData(other).Priority <= path.Priority) continue;
+        if (const CarHashData* car = FindBoundFor(other, traffic.Coming))
+            return {car->Entity, ObstacleType::Intersect_3_OtherHasPriority};
+    }
+    return {};
+}
+
+// The last car for which there is room on a path, when there is none for one more. `others(path, add)` names who is about to
+// enter a path that leads there.
+static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
+    const PathData& data = road.Graph.GetPathData(exit);
+    const CarHashData* last = nullptr;
+    float room = data.PathLength;
+    const auto roomFor = [&](float length) { return length * 0.5f + road.Config.MaxDistanceToObstacle; };
+    float wanted = roomFor(length);
+    const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
+    for (const CarHashData& car : road.Cars.On(exit) | std::views::reverse) {
+        // Who still moves will close up to the first one that stands.
+        if (car.Speed >= StandingSpeed) {
+            add(car);
+            continue;
+        }
+        last = &car;
+        room = Distance(road.Graph.GetStartPosition(data), car.BackwardPoint());
+        break;
+    }
+    for (const int onto : road.Graph.GetConnectedByPaths(data)) {
+        for (const CarHashData& car : road.Cars.On(onto)) add(car);
+        others(onto, add);
+    }
+    return wanted > room ? last : nullptr;
+}
+
+// How far a car reaches from the middle of its lane in a turn: the longer it is, the more.
+static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int path) {
+    const float width = Distance(graph.GetStartPosition(path), graph.GetEndPosition(path));
+    return car.Width * 0.5f + car.Length * car.Length / (4 * std::max(width, car.Length));
+}
+
+// Somebody in a turn beside the car's who would touch it.
+ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
+    const auto turns = TurnsBeside(car.NextPathIndex);
+    if (turns.empty()) return {};
+    const float reach = ReachInTurn(road.Graph, car, car.NextPathIndex);
+    const Vec3 end = road.Graph.GetEndPosition(car.NextPathIndex);
+    for (const Beside& turn : turns) {
+        const auto touches = [&](const CarHashData& other) {
+            return reach + ReachInTurn(road.Graph, other, turn.Other) + SpaceBetweenCars > turn.Distance;
+        };
+        for (const CarHashData& other : road.Cars.On(turn.Other))
+            if (touches(other)) return {other.Entity, ObstacleType::NeighborPath};
+        for (const Arrival& arrival : traffic.Passing)
+            if (arrival.Car->NextPathIndex == turn.Other && touches(*arrival.Car))
+                return {arrival.Car->Entity, ObstacleType::NeighborPath};
+        // Nor is there space beside who has just left it, where both come out side by side.
+        for (const int exit : road.Graph.GetConnectedPaths(turn.Other)) {
+            if (road.Cars.On(exit).empty()) continue;
+            const CarHashData& last = road.Cars.On(exit).back();
+            const Vec3 start = road.Graph.GetStartPosition(exit);
+            if (reach + last.Width * 0.5f + SpaceBetweenCars > Distance(start, end) &&
+                Distance(last.Position, start) < (car.Length + last.Length) * 0.5f)
+                return {last.Entity, last.Speed < StandingSpeed ? ObstacleType::JamCase_1 : ObstacleType::NeighborPath};
+        }
+    }
+    return {};
+}
+
+// Somebody behind the crossing, or on the way there, who leaves no room for one more.
+ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) {
+    const auto others = [&](int path, auto&& add) {
+        for (const Arrival& passing : traffic.Passing)
+            if (passing.Car->NextPathIndex == path) add(*passing.Car);
+        for (const Arrival& claiming : traffic.Claiming)
+            if (claiming.Car->NextPathIndex == path && claiming.At->ClosedSince < arrival.At->ClosedSince) add(*claiming.Car);
+    };
+    for (const int exit : road.Graph.GetConnectedPaths(arrival.Car->NextPathIndex))
+        if (const CarHashData* last = FindJamOn(road, exit, arrival.Car->Length, others))
+            return {last->Entity, ObstacleType::JamCase_1};
+    return {};
+}
+
+bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const {
+    return std::ranges::none_of(road.Graph.GetConnectedPaths(path), [&](int exit) { return IsFull(road, exit, length); });
+}
+
+bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
+    const auto entering = [&](int onto, auto&& add) {
+        for (const int entry : road.Graph.GetConnectedByPaths(onto)) {
+            const Gate* gate = GateOf(entry);
+            const CarHashData* car = gate && gate->IsOpen ? road.Cars.Find(entry, gate->Car) : nullptr;
+            if (car && car->NextPathIndex == onto) add(*car);
+        }
+    };
+    return FindJamOn(road, path, length, entering) != nullptr;
+}
+
+void TrafficCrossroads::Update(const Road& road, float time) {
+    constexpr int partSize = 32;
+    const int count = static_cast<int>(firstGates_.size()) - 1;
+    Workers::Shared().Run((count + partSize - 1) / partSize, [&](int part) {
+        Traffic traffic;
+        for (int i = part * partSize; i < std::min((part + 1) * partSize, count); ++i)
+            Update(road, time, {gates_.data() + firstGates_[i], gates_.data() + firstGates_[i + 1]}, traffic);
+    });
+}
+
+void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const {
+    const TrafficObstacleConfig& config = road.Config;
+    traffic.Coming.clear();
+    traffic.Waiting.clear();
+    traffic.Passing.clear();
+    traffic.Claiming.clear();
+    for (Gate& gate : gates) {
+        const auto cars = road.Cars.On(gate.Path);
+        const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
+        if (first == cars.end()) {
+            gate = {.Path = gate.Path};
+            continue;
+        }
+        if (gate.Car != first->Entity) gate = {.Path = gate.Path, .Car = first->Entity};
+        gate.Obstacle = {};
+        gate.ShouldTakeOtherWay = false;
+        if (first->NextPathIndex < 0) continue;
+        const Arrival arrival{&gate, &*first, time - gate.ClosedSince > config.CrossroadPatience};
+        if (first->HasState(CarHashData::IsIdle)) {
+            gate.IsOpen = false;
+            if (gate.IsJammed) traffic.Claiming.push_back(arrival);
+        } else if (gate.IsOpen) traffic.Passing.push_back(arrival);
+        else if (DistanceToLine(*first) < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide)
+            traffic.Waiting.push_back(arrival);
+        else if (DistanceToLine(*first) < config.CalculateDistanceToIntersectPoint) traffic.Coming.push_back(arrival);
+    }
+
+    // Who has waited for too long comes first, then who has the right of way, then who was here first.
+    const auto rank = [&](const Arrival& arrival) {
+        const int priority = road.Graph.GetPathData(arrival.Car->NextPathIndex).Priority;
+        return std::tuple(!arrival.IsImpatient, arrival.IsImpatient ? 0 : -priority, arrival.At->ClosedSince, arrival.At->Path);
+    };
+    std::ranges::sort(traffic.Waiting, {}, rank);
+    for (const Arrival& arrival : traffic.Waiting) {
+        Gate& gate = *arrival.At;
+        if (config.AvoidCrossroadJam) gate.Obstacle = FindJam(road, arrival, traffic);
+        if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
+        if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
+        gate.IsOpen = !gate.Obstacle.HasObstacle();
+        if (!gate.IsOpen) gate.ClosedSince = std::min(gate.ClosedSince, time);
+
+        gate.IsJammed = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
+        gate.ShouldTakeOtherWay = gate.IsJammed && arrival.IsImpatient &&
+                                  std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
+                                                      [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
+        if (gate.IsJammed) traffic.Claiming.push_back(arrival);
+        else if (gate.IsOpen || arrival.IsImpatient) traffic.Passing.push_back(arrival);
+    }
+}
+
+}  // namespace city

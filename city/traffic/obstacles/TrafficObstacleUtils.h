@@ -1,0 +1,44 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Configs.h"
+#include "city/traffic/obstacles/TrafficObstacles.h"
+
+// What is in a car's way. Each check looks at cars on other paths; the caller asks one after the other until one finds
+// something.
+namespace city::TrafficObstacleUtils {
+
+// What there is to see.
+struct Road {
+    const CarsOnPaths& Cars;
+    const PathGraph& Graph;
+    const TrafficObstacleConfig& Config;
+    bool RaycastMode = false;            // boxes cast ahead find the cars; here they only give the speed to come near with
+    bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
+};
+
+struct ObstacleResult {
+    Entity ObstacleEntity;
+    city::ObstacleType ObstacleType = ObstacleType::Undefined;
+
+    bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
+};
+
+// Keeps the nearest car ahead.
+void CheckApproachState(const CarHashData& other, float distance, const TrafficObstacleConfig& config, ApproachData& approach);
+
+ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach);
+// The paths that follow the car's, and those after short ones.
+ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path, ApproachData& approach);
+// Cars on lanes beside, when they are within the car's own corridor.
+ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path);
+// Cars on the path that are in the way when the car leaves it for a point on another lane.
+ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point);
+// Cars that come into the car's lane just ahead.
+ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path);
+// For a car that is changing lanes, as it is found on the path that it comes into.
+ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int path, ApproachData& approach);
+// Cars on paths that cross the car's, or join it.
+ObstacleResult CheckForIntersectionPath(const Road& road, const CarHashData& car, int path);
+
+}  // namespace city::TrafficObstacleUtils

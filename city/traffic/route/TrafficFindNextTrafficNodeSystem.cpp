@@ -1,0 +1,103 @@
+#include "city/core/Groups.h"
+#include "city/traffic/route/TrafficNoTargetUtils.h"
+#include "city/traffic/route/TrafficNodeChoice.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+struct TrafficSwitchTargetNodeSystem;
+
+namespace {
+
+void SetNext(TrafficDestinationComponent& destination, Entity node, int path, int changeLanePath = -1,
+             PathConnectionType type = PathConnectionType::TrafficNode, bool isShort = false) {
+    destination.NextDestinationNode = node;
+    destination.NextGlobalPathIndex = path;
+    destination.NextChangeLanePathIndex = changeLanePath;
+    destination.NextPathConnectionType = type;
+    destination.NextShortPath = isShort;
+}
+
+}  // namespace
+
+// Chooses for every car that asks what comes after its destination.
+struct TrafficFindNextTrafficNodeSystem : System {
+    Query<TrafficDestinationComponent, TrafficStateComponent, const TrafficPathComponent, const TrafficTypeComponent,
+          Touch<TrafficNextTrafficNodeRequestTag>, Touch<TrafficIdleTag>,
+          On<TrafficNextTrafficNodeRequestTag, TrafficDefaultTag>>
+        cars_{Required};
+    Query<On<TrafficTag, TrafficNodeLinkedComponent>> parked_;
+
+    void OnCreate() override {
+        RequireSingleton<PathGraph>();
+        RequireSingleton<TrafficDestinationConfigReference>();
+        RequireSingleton<TrafficObstacleConfigReference>();
+        RequireSingleton<TrafficSpawnerConfigBlobReference>();
+        RequireSingleton<TrafficGeneralSettingsReference>();
+    }
+
+    void OnUpdate() override {
+        const EntityManager& entities = Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const auto destinations = entities.Single<TrafficDestinationConfigReference>().Config;
+        const float shortPath = entities.Single<TrafficObstacleConfigReference>().Config->ShortPathLength;
+        const bool mayPark =
+            parked_.Count() < entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MaxParkingCarsCount;
+        const bool canChangeLane = entities.Single<TrafficGeneralSettingsReference>().Config->ChangeLaneSupport;
+        const float now = static_cast<float>(Time().Elapsed);
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+
+        cars_.Each([&](Entity car, TrafficDestinationComponent& destination, TrafficStateComponent& state,
+                       const TrafficPathComponent& path, const TrafficTypeComponent& type,
+                       Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficIdleTag> idle) {
+            const Entity node = destination.DestinationNode;
+            if (destination.PathConnectionType == PathConnectionType::PathPoint) {
+                if (ContinueOnJoinedPath(graph, path.CurrentGlobalPathIndex, destination)) request.Switch(false);
+                return;
+            }
+            request.Switch(false);
+            if (const auto* exit = ChooseNextNode(entities, graph, node, {car.Index, now, type.TrafficGroup, mayPark})) {
+                const PathData& next = graph.GetPathData(exit->GlobalPathIndex);
+                return SetNext(destination, exit->ConnectedNodeEntity, exit->GlobalPathIndex, -1, next.PathConnectionType,
+                               next.PathLength < shortPath);
+            }
+            if (canChangeLane && ContinueOnParallelPath(graph, type.TrafficGroup, destination)) return;
+
+            const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(node);
+            if (!settings || (destination.CurrentNode == node && settings->TrafficNodeType != TrafficNodeType::DestroyVehicle))
+                TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, destinations->NoDestinationReact);
+            SetNext(destination, {}, -1);
+        });
+    }
+
+    // The current path ends in the middle of another. False while the node where that one begins is not there.
+    bool ContinueOnJoinedPath(const PathGraph& graph, int current, TrafficDestinationComponent& destination) {
+        const int joined = graph.Exist(current) ? graph.GetPathData(current).ConnectedPathIndex : -1;
+        if (joined == -1) {
+            SetNext(destination, destination.NextDestinationNode, destination.NextGlobalPathIndex);
+            return true;
+        }
+        if (!Entities().Has<PathConnectionElement>(destination.DestinationNode)) return false;
+        const auto exits = Entities().TryGet<PathConnectionElement>(destination.DestinationNode);
+        const auto exit = std::ranges::find(exits, joined, &PathConnectionElement::GlobalPathIndex);
+        SetNext(destination, exit == exits.end() ? Entity() : exit->ConnectedNodeEntity, joined);
+        return true;
+    }
+
+    // No way on from this lane, but perhaps from the one beside: the car changes over at the node.
+    bool ContinueOnParallelPath(const PathGraph& graph, TrafficGroupType group, TrafficDestinationComponent& destination) {
+        for (const PathConnectionElement& exit : Entities().TryGet<PathConnectionElement>(destination.DestinationNode)) {
+            if (!exit.ConnectedNodeEntity) continue;
+            const PathData& path = graph.GetPathData(exit.GlobalPathIndex);
+            for (const int parallel : graph.GetParallelPaths(path)) {
+                if (!graph.GetPathData(parallel).IsAvailable(group)) continue;
+                SetNext(destination, exit.ConnectedNodeEntity, exit.GlobalPathIndex, parallel, path.PathConnectionType);
+                return true;
+            }
+        }
+        return false;
+    }
+};
+SYSTEM(TrafficFindNextTrafficNodeSystem).In<TrafficProcessNodeGroup>().After<TrafficSwitchTargetNodeSystem>().WithWorld();
+
+}  // namespace city

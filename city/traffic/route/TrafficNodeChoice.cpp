@@ -1,0 +1,52 @@
+#include "city/traffic/route/TrafficNodeChoice.h"
+
+#include "engine/base/Random.h"
+
+namespace city {
+namespace {
+
+constexpr int MaxSearchAttemptCount = 17;
+constexpr uint32_t SeedStep = 1337;
+
+bool IsOpen(const EntityManager& entities, const PathGraph& graph, const PathConnectionElement& exit,
+            const NodeChooser& chooser) {
+    const auto* capacity = entities.TryGet<const TrafficNodeCapacityComponent>(exit.ConnectedNodeEntity);
+    const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
+    if (!capacity || !settings || !capacity->HasSlots()) return false;
+    if (settings->TrafficNodeType == TrafficNodeType::Parking) {
+        const auto* available = entities.TryGet<const TrafficNodeAvailableComponent>(exit.ConnectedNodeEntity);
+        if (!chooser.MayPark || !available || !available->IsAvailable) return false;
+    }
+    return graph.GetPathData(exit.GlobalPathIndex).IsAvailable(chooser.Group);
+}
+
+}  // namespace
+
+const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const PathGraph& graph, Entity node,
+                                            const NodeChooser& chooser,
+                                            const std::function<bool(const PathConnectionElement&)>& admits) {
+    struct Candidate {
+        const PathConnectionElement* Exit;
+        float UpTo;  // the sum of the weights, this one's included
+    };
+    static thread_local std::vector<Candidate> candidates;
+    candidates.clear();
+    float sum = 0;
+    for (const PathConnectionElement& exit : entities.TryGet<PathConnectionElement>(node)) {
+        if (!IsOpen(entities, graph, exit, chooser) || (admits && !admits(exit))) continue;
+        sum += entities.Get<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity).Weight;
+        candidates.push_back({&exit, sum});
+    }
+    if (sum <= 0) return nullptr;
+
+    const uint32_t seed = GetSeed(chooser.Time, chooser.EntityIndex);
+    for (uint32_t attempt = 0; attempt < MaxSearchAttemptCount; ++attempt) {
+        RandomGenerator random(seed + SeedStep * attempt);
+        random.NextUInt();
+        const float drawn = random.NextFloat() * sum;
+        if (drawn > 0) return std::ranges::lower_bound(candidates, drawn, {}, &Candidate::UpTo)->Exit;
+    }
+    return nullptr;
+}
+
+}  // namespace city

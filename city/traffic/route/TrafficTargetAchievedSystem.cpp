@@ -1,0 +1,175 @@
+#include "city/core/CullComponents.h"
+#include "city/core/EntityPools.h"
+#include "city/core/Groups.h"
+#include "city/graph/Components.h"
+#include "city/graph/PathGraph.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/route/TrafficNoTargetUtils.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+void TrafficNoTargetUtils::AddNoTarget(CommandBuffer& commands, Entity car, TrafficStateComponent& state,
+                                       Touch<TrafficIdleTag> idle, NoDestinationReactType react) {
+    if (react == NoDestinationReactType::DestroyVehicle) commands.Switch<PooledEventTag>(car, true);
+    else TrafficStateExtension::AddIdleState<TrafficNoTargetTag>(commands, car, state, idle, TrafficIdleState::NoTarget);
+}
+
+// Deals with what the tracking of targets reported, at the start of the next frame.
+struct TrafficTargetAchievedSystem : System {
+    Query<TrafficDestinationComponent, TrafficPathComponent, TrafficStateComponent, const SpeedComponent,
+          const TrafficTypeComponent, const LocalTransform, Touch<TrafficAchievedTag>, Touch<TrafficSwitchTargetNodeRequestTag>,
+          Touch<TrafficEnteredTriggerNodeTag>, Touch<TrafficEnteringTriggerNodeTag>, Touch<TrafficIdleTag>,
+          On<TrafficTag, HasDriverTag, TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>,
+          Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
+        cars_{Required};
+
+    struct Car {
+        Entity Self;
+        TrafficDestinationComponent& Destination;
+        TrafficPathComponent& Path;
+        TrafficStateComponent& State;
+        float Speed;
+        TrafficGroupType Group;
+        const LocalTransform& At;
+        Touch<TrafficSwitchTargetNodeRequestTag> SwitchRequest;
+        Touch<TrafficEnteredTriggerNodeTag> Entered;
+        Touch<TrafficEnteringTriggerNodeTag> Entering;
+        Touch<TrafficIdleTag> Idle;
+    };
+
+    void OnCreate() override {
+        RequireSingleton<RuntimePathDataRef>();
+        RequireSingleton<PathGraph>();
+        RequireSingleton<TrafficDestinationConfigReference>();
+    }
+
+    void OnUpdate() override {
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        const auto config = Entities().Single<TrafficDestinationConfigReference>().Config;
+        cars_.Each([&](Entity self, TrafficDestinationComponent& destination, TrafficPathComponent& path,
+                       TrafficStateComponent& state, const SpeedComponent& speed, const TrafficTypeComponent& type,
+                       const LocalTransform& at, Touch<TrafficAchievedTag> achieved,
+                       Touch<TrafficSwitchTargetNodeRequestTag> switchRequest, Touch<TrafficEnteredTriggerNodeTag> entered,
+                       Touch<TrafficEnteringTriggerNodeTag> entering, Touch<TrafficIdleTag> idle) {
+            Car car{self, destination, path, state, speed.Value, type.TrafficGroup, at, switchRequest, entered, entering, idle};
+            achieved.Switch(false);
+            switch (std::exchange(destination.AchieveState, AchieveState::Default)) {
+                case AchieveState::Default:
+                    break;
+                case AchieveState::Success:
+                    Arrive(commands, car);
+                    break;
+                case AchieveState::NoTarget:
+                    TrafficNoTargetUtils::AddNoTarget(commands, self, state, idle, config->NoDestinationReact);
+                    break;
+                case AchieveState::ChangeLane:
+                    LeaveClosedLane(commands, car);
+                    break;
+                case AchieveState::Backward:
+                    BackUp(commands, car);
+                    break;
+                case AchieveState::Cull:
+                    GoUnseen(commands, car);
+                    break;
+            }
+        });
+    }
+
+    // At a node of a kind that asks for more than driving on.
+    void Arrive(CommandBuffer& commands, Car& car) {
+        const EntityManager& entities = Entities();
+        const Entity node = car.Destination.CurrentNode;
+        const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(node);
+        const auto* capacity = entities.TryGet<const TrafficNodeCapacityComponent>(node);
+        if (car.Destination.PathConnectionType != PathConnectionType::TrafficNode || !settings || !capacity)
+            return car.SwitchRequest.Switch(true);
+
+        const bool isMine = capacity->CarEntity == car.Self;
+        const bool isFree = isMine || (capacity->Capacity >= 1 && !capacity->HasCar());
+        const auto* parking = entities.TrySingle<const TrafficParkingConfigReference>();
+        const bool aligns = parking && parking->Config->AligmentAtNode;
+        const auto takePlace = [&](bool aligned) {
+            if (!aligned) return car.Entered.Switch(true);
+            if (!isMine) car.Entering.Switch(true);
+            commands.Add<TrafficAccurateAligmentCustomMovementTag>(car.Self);
+        };
+        switch (settings->TrafficNodeType) {
+            case TrafficNodeType::Default:
+            case TrafficNodeType::TrafficArea:
+                break;
+            case TrafficNodeType::Parking:
+                if (!isFree) break;
+                TrafficStateExtension::AddIdleState(car.State, car.Idle, TrafficIdleState::Parking);
+                takePlace(aligns);
+                break;
+            case TrafficNodeType::TrafficPublicStop:
+                if (isFree) takePlace(aligns && car.Group != TrafficGroupType::Tram);
+                break;
+            case TrafficNodeType::DestroyVehicle:
+                commands.Switch<PooledEventTag>(car.Self, true);
+                break;
+            case TrafficNodeType::Idle:
+                commands.Add<TrafficIdleNodeProcessComponent>(car.Self);
+                break;
+            case TrafficNodeType::TriggerLight:
+                commands.Switch<LightTriggerEnabledTag>(node, true);
+                commands.Set(node, LightTriggerBinding{car.Self});
+                break;
+        }
+        if (entities.Has<TrafficAreaNode>(node)) {
+            commands.Set(node, TrafficAreaEntryNodeComponent{car.Self});
+            commands.Switch<TrafficAreaProcessEnteredNodeTag>(node, true);
+        }
+        if (settings->TrafficNodeType != TrafficNodeType::DestroyVehicle) car.SwitchRequest.Switch(true);
+    }
+
+    // Its lane goes on without it, so it is ordered onto one beside.
+    void LeaveClosedLane(CommandBuffer& commands, Car& car) {
+        const EntityManager& entities = Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        if (!graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
+        const PathData& path = graph.GetPathData(car.Path.CurrentGlobalPathIndex);
+        const int passed = std::clamp(car.Path.LocalPathNodeIndex, 0, std::max(path.NodeCount - 2, 0));
+        if (graph.GetPathNodeData(path, passed).IsAvailable(car.Group)) return;
+        for (const int parallel : graph.GetParallelPaths(path)) {
+            if (!graph.GetPathData(parallel).IsAvailable(car.Group)) continue;
+            const Entity lane = entities.Single<RuntimePathDataRef>().TryToGetSourceNode(parallel);
+            TrafficChangeLaneUtils::SetWaitForChangeLane(
+                commands, car.Self, {car.Path.CurrentGlobalPathIndex, parallel, passed, lane}, car.At, car.Speed, car.Path,
+                car.Destination, car.State, car.Idle, graph, *entities.Single<TrafficChangeLaneConfigReference>().Config,
+                entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed);
+            return;
+        }
+    }
+
+    // Stands beside its waypoint: backs up to a place from where it can reach it.
+    void BackUp(CommandBuffer& commands, Car& car) {
+        const PathGraph& graph = Entities().Single<PathGraph>();
+        if (car.Path.PathDirection != PathForwardType::Forward || !graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
+        const Vec3& waypoint = car.Path.DestinationWayPoint;
+        const Vec3 toWaypoint = NormalizedSafe(waypoint - car.At.Position);
+        constexpr float Beside = 0.1f;
+        if (std::abs(Dot(Flat(toWaypoint), car.At.Forward())) >= Beside) return;
+
+        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(car.Path.CurrentGlobalPathIndex);
+        const int before = std::min(car.Path.LocalPathNodeIndex, static_cast<int>(nodes.size())) - 1;
+        if (before < 0) return;
+        const Vec3 back = NormalizedSafe(nodes[before].Position - waypoint);
+        if (back == Zero) return;
+        commands.Add(car.Self,
+                     TrafficCustomDestinationComponent{.Destination = waypoint + back * car.Destination.DistanceToWaypoint});
+    }
+
+    // Strayed from its path, and nobody would see it go.
+    void GoUnseen(CommandBuffer& commands, const Car& car) {
+        if (Entities().IsOn<InViewOfCameraTag>(car.Self)) return;
+        const float ahead = Dot(Flat(car.Path.DestinationWayPoint - car.At.Position), car.At.Forward());
+        if (car.Path.PathDirection == PathForwardType::Forward ? ahead < 0 : ahead > 0)
+            commands.Switch<PooledEventTag>(car.Self, true);
+    }
+};
+SYSTEM(TrafficTargetAchievedSystem).In<TrafficProcessNodeGroup>().WithWorld();
+
+}  // namespace city

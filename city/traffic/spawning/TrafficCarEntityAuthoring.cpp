@@ -1,0 +1,31 @@
+#include "city/traffic/spawning/TrafficCarEntityAuthoring.h"
+
+#include "city/traffic/spawning/TrafficEntityBakingUtils.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(TrafficCarEntityAuthoring) {
+    field.Base<CarEntityAuthoringBase>();
+    field("trafficGroup", &TrafficCarEntityAuthoring::trafficGroup).Help("Lanes may be closed to it");
+    field("baseOffset", &TrafficCarEntityAuthoring::baseOffset).Unit("m").Help("Height of its origin above the road");
+}
+COMPONENT(TrafficCarNavigationOverride) {
+    using T = TrafficDestinationSharedConfig;
+    field("minDistanceToTarget", &T::MinDistanceToTarget).Range(0.1, 8).Unit("m");
+    field("minDistanceToPathPointTarget", &T::MinDistanceToPathPointTarget).Range(0.1, 8).Unit("m");
+    field("minDistanceToNewLight", &T::MinDistanceToNewLight).Range(0.1, 15).Unit("m");
+    field("maxDistanceFromPreviousLight", &T::MaxDistanceFromPreviousLightSQ).In(Measure::Metres).Range(0.1, 15);
+    field("minDistanceToTargetRouteNode", &T::MinDistanceToTargetRouteNode).Range(0.01, 8).Unit("m");
+    field("minDistanceToTargetRailNode", &T::MinDistanceToTargetRailRouteNode).Range(0.01, 4).Unit("m");
+}
+
+void TrafficCarEntityAuthoring::Bake(Baker& baker) {
+    CarEntityAuthoringBase::Bake(baker);
+    TrafficEntityBakingUtils::AddTrafficComponents(baker.Entities(), baker.Self(), trafficGroup);
+    baker.Entities().Edit<TrafficSettingsComponent>(baker.Self()).OffsetY = baseOffset;
+}
+
+BAKER(TrafficCarNavigationOverride) { baker.Add<TrafficDestinationSharedConfig>(baker.Self(), authoring); }
+
+}  // namespace city

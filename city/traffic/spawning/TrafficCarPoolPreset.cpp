@@ -1,0 +1,53 @@
+#include "city/traffic/spawning/TrafficCarPoolPreset.h"
+
+#include "city/vehicles/CarEntityAuthoringBase.h"
+#include "engine/baking/Baker.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+RECORD(CarPrefabPair) {
+    field("EntityPrefab", &CarPrefabPair::EntityPrefab);
+    field("Weight", &CarPrefabPair::Weight).Range(0, 1).Help("How often it appears among the others");
+}
+ASSET(TrafficCarPoolPreset) {
+    field("trafficEntityType", &TrafficCarPoolPreset::trafficEntityType);
+    field("prefabDatas", &TrafficCarPoolPreset::prefabDatas);
+}
+COMPONENT(TrafficEntityPoolBakerRef) {
+    field("vehicleDataCollection", &TrafficEntityPoolBakerRef::vehicleDataCollection);
+    field("presets", &TrafficEntityPoolBakerRef::presets);
+}
+
+BAKER(TrafficEntityPoolBakerRef) {
+    if (!authoring.vehicleDataCollection) {
+        Log::Error("TrafficEntityPoolBaker. {} has no collection of vehicles", authoring.Name());
+        return;
+    }
+    for (const auto& preset : authoring.presets) {
+        if (!preset) {
+            Log::Error("TrafficEntityPoolBaker. {} lists a preset that does not exist", authoring.Name());
+            continue;
+        }
+        for (size_t i = 0; i < preset->prefabDatas.size(); ++i) {
+            const CarPrefabPair& pair = preset->prefabDatas[i];
+            const auto* car = pair.EntityPrefab ? pair.EntityPrefab->Get<CarEntityAuthoringBase>() : nullptr;
+            if (!car) {
+                Log::Error("TrafficEntityPoolBaker. Preset '{}', entry {} has no template of a car", preset->Name(), i);
+                continue;
+            }
+            const int model = authoring.vehicleDataCollection->GetCarModelIndexByID(car->ID());
+            if (model < 0) {
+                Log::Error("TrafficEntityPoolBaker. Preset '{}', car '{}': its model '{}' is not in the collection of vehicles",
+                           preset->Name(), pair.EntityPrefab->Name(), car->ID());
+                continue;
+            }
+            const Entity prefab = baker.Of(pair.EntityPrefab);
+            baker.Add(prefab, CarModelComponent{model});
+            baker.Add(baker.Extra(), TrafficPrefabData{prefab, preset->trafficEntityType, pair.Weight});
+        }
+    }
+}
+
+}  // namespace city

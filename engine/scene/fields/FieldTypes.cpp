@@ -1,0 +1,553 @@
+#include "engine/scene/FieldTypes.h"
+
+#include "engine/scene/files/Content.h"
+
+#include <algorithm>
+#include <charconv>
+#include <memory>
+
+namespace engine::detail {
+
+namespace {
+
+template <typename Function>
+auto WithNumber(NumberKind kind, Function function) {
+    switch (kind) {
+        case NumberKind::Int8:
+            return function(int8_t());
+        case NumberKind::UInt8:
+            return function(uint8_t());
+        case NumberKind::Int16:
+            return function(int16_t());
+        case NumberKind::UInt16:
+            return function(uint16_t());
+        case NumberKind::Int32:
+            return function(int32_t());
+        case NumberKind::UInt32:
+            return function(uint32_t());
+        case NumberKind::Int64:
+            return function(int64_t());
+        case NumberKind::UInt64:
+            return function(uint64_t());
+        case NumberKind::Float:
+            return function(float());
+        case NumberKind::Double:
+            break;
+    }
+    return function(double());
+}
+
+std::string NumbersName(NumberKind kind, int count) {
+    const std::string name = kind == NumberKind::Float ? "float" : kind == NumberKind::Double ? "double" : "integer";
+    return count == 1 ? name : fmt::format("{} {}s", count, name);
+}
+
+class Numbers : public FieldType {
+public:
+    Numbers(Kind kind, std::string name, NumberKind number, int count)
+        : FieldType(kind, std::move(name), count == 1), number_(number), count_(count) {}
+
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        WithNumber(number_, [&]<typename N>(N) {
+            for (int i = 0; i < count_; ++i) out.Number(static_cast<const N*>(value)[i]);
+        });
+    }
+    bool Load(void* value, TextReader& in) const override {
+        return WithNumber(number_, [&]<typename N>(N) {
+            N numbers[4];
+            for (int i = 0; i < count_; ++i) {
+                if (!in.Number(numbers[i], Name)) return false;
+            }
+            std::copy_n(numbers, count_, static_cast<N*>(value));
+            return true;
+        });
+    }
+    bool Equal(const void* a, const void* b) const override {
+        return WithNumber(number_, [&]<typename N>(N) {
+            return std::equal(static_cast<const N*>(a), static_cast<const N*>(a) + count_, static_cast<const N*>(b));
+        });
+    }
+    void Assign(void* target, const void* source) const override {
+        WithNumber(number_,
+                   [&]<typename N>(N) { std::copy_n(static_cast<const N*>(source), count_, static_cast<N*>(target)); });
+    }
+    bool Clamp(void* value, double min, double max) const override {
+        return WithNumber(number_, [&]<typename N>(N) {
+            bool outside = false;
+            for (N* number = static_cast<N*>(value); number != static_cast<N*>(value) + count_; ++number) {
+                if (*number >= min && *number <= max) continue;
+                *number = static_cast<N>(*number > max ? max : min);  // also for what is not a number
+                outside = true;
+            }
+            return outside;
+        });
+    }
+
+protected:
+    const NumberKind number_;
+    const int count_;
+};
+
+class Enumeration final : public Numbers {
+public:
+    Enumeration(std::string_view name, NumberKind number, std::span<const std::string_view> choices)
+        : Numbers(Kind::Enum, std::string(name), number, 1), choices_(choices) {}
+
+    // By name, where the number has one.
+    void Save(const void* value, const void* basis, TextWriter& out) const override {
+        const uint64_t number =
+            WithNumber(number_, [&]<typename N>(N) { return static_cast<uint64_t>(*static_cast<const N*>(value)); });
+        if (number < choices_.size() && !choices_[number].empty()) out.Word(choices_[number]);
+        else Numbers::Save(value, basis, out);
+    }
+    bool Load(void* value, TextReader& in) const override {
+        const std::string_view rest = in.Rest(), word = rest.substr(0, rest.find(' '));
+        const auto choice = std::ranges::find(choices_, word);
+        if (word.empty() || choice == choices_.end()) return Numbers::Load(value, in);
+        in.Word();
+        const auto number = static_cast<uint8_t>(choice - choices_.begin());
+        WithNumber(number_, [&]<typename N>(N) { *static_cast<N*>(value) = static_cast<N>(number); });
+        return true;
+    }
+    std::span<const std::string_view> Choices() const override { return choices_; }
+
+private:
+    std::span<const std::string_view> choices_;
+};
+
+// Types whose C++ value does the comparing and copying.
+template <typename T>
+class Plain : public FieldType {
+public:
+    using FieldType::FieldType;
+    bool Equal(const void* a, const void* b) const override { return *static_cast<const T*>(a) == *static_cast<const T*>(b); }
+    void Assign(void* target, const void* source) const override { *static_cast<T*>(target) = *static_cast<const T*>(source); }
+};
+
+class Measured final : public Plain<float> {
+public:
+    explicit Measured(Measure measure) : Plain(Kind::Real, "float", true), measure_(measure) {}
+
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        out.Number(Shown(*static_cast<const float*>(value)));
+    }
+    bool Load(void* value, TextReader& in) const override {
+        float shown = 0;
+        if (!in.Number(shown, Name)) return false;
+        *static_cast<float*>(value) = Kept(shown);
+        return true;
+    }
+    bool Clamp(void* value, double min, double max) const override {
+        const float shown = Shown(*static_cast<float*>(value));
+        if (shown >= min && shown <= max) return false;
+        *static_cast<float*>(value) = Kept(static_cast<float>(shown > max ? max : min));
+        return true;
+    }
+
+private:
+    float Kept(float shown) const {
+        switch (measure_) {
+            case Measure::KmPerHour:
+                return shown / 3.6f;
+            case Measure::Degrees:
+                return shown * DegreesToRadians;
+            case Measure::Metres:
+                break;
+        }
+        return shown * shown;
+    }
+    // The number with the fewest digits that means the value.
+    float Shown(float kept) const {
+        const float exact = measure_ == Measure::KmPerHour ? kept * 3.6f
+                            : measure_ == Measure::Degrees ? kept * RadiansToDegrees
+                                                           : std::sqrt(kept);
+        for (int digits = 1; digits < 9; ++digits) {
+            char text[32];
+            const auto written = fmt::format_to_n(text, sizeof text, "{:.{}g}", exact, digits);
+            float rounded = exact;
+            std::from_chars(text, written.out, rounded);
+            if (Kept(rounded) == kept) return rounded;
+        }
+        return exact;
+    }
+
+    const Measure measure_;
+};
+
+class Bool final : public Plain<bool> {
+public:
+    Bool() : Plain(Kind::Bool, "bool", true) {}
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        out.Word(*static_cast<const bool*>(value) ? "true" : "false");
+    }
+    bool Load(void* value, TextReader& in) const override { return Read(*static_cast<bool*>(value), in); }
+    static bool Read(bool& value, TextReader& in) {
+        const std::string_view word = in.Word();
+        if (word != "true" && word != "false") return in.Misfit(word, "true or false");
+        value = word == "true";
+        return true;
+    }
+};
+
+// Its elements have no addresses.
+class BoolList final : public Plain<std::vector<bool>> {
+public:
+    BoolList() : Plain(Kind::List, "list of bool") {}
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        for (const bool element : *static_cast<const std::vector<bool>*>(value)) out.Word(element ? "true" : "false");
+    }
+    bool Load(void* value, TextReader& in) const override {
+        std::vector<bool> read;
+        while (!in.AtEnd()) {
+            bool element = false;
+            if (!Bool::Read(element, in)) return false;
+            read.push_back(element);
+        }
+        *static_cast<std::vector<bool>*>(value) = std::move(read);
+        return true;
+    }
+};
+
+class Text final : public Plain<std::string> {
+public:
+    Text() : Plain(Kind::Text, "text", true) {}
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        out.Quoted(*static_cast<const std::string*>(value));
+    }
+    bool Load(void* value, TextReader& in) const override {
+        if (in.AtEnd()) return in.Misfit({}, "a text");
+        *static_cast<std::string*>(value) = in.Word();
+        return true;
+    }
+};
+
+class List final : public FieldType {
+public:
+    List(const FieldType& element, const ListAccess& access)
+        : FieldType(Kind::List, "list of " + element.Name), element_(element), access_(access) {}
+
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        void* list = const_cast<void*>(value);
+        const size_t count = access_.Count(list);
+        out.Indent();
+        for (size_t i = 0; i < count; ++i) {
+            if (!element_.OneWord) out.Item();
+            element_.Save(access_.At(list, i), nullptr, out);
+            if (!element_.OneWord) out.EndItem();
+        }
+        out.Unindent();
+    }
+    bool Load(void* list, TextReader& in) const override {
+        access_.Resize(list, 0);
+        size_t count = 0;
+        if (element_.OneWord) {
+            while (!in.AtEnd()) {
+                access_.Resize(list, ++count);
+                if (!element_.Load(access_.At(list, count - 1), in)) return access_.Resize(list, count - 1), false;
+            }
+        }
+        // An item that does not fit keeps its place, with default values.
+        for (auto items = in.Below(); in.Next(items);) {
+            if (!in.Item()) continue;
+            access_.Resize(list, ++count);
+            element_.Load(access_.At(list, count - 1), in);
+        }
+        return true;
+    }
+    bool Equal(const void* a, const void* b) const override {
+        void* left = const_cast<void*>(a);
+        void* right = const_cast<void*>(b);
+        const size_t count = access_.Count(left);
+        if (count != access_.Count(right)) return false;
+        for (size_t i = 0; i < count; ++i) {
+            if (!element_.Equal(access_.At(left, i), access_.At(right, i))) return false;
+        }
+        return true;
+    }
+    void Assign(void* target, const void* source) const override {
+        const size_t count = access_.Count(source);
+        access_.Resize(target, count);
+        for (size_t i = 0; i < count; ++i) element_.Assign(access_.At(target, i), access_.At(const_cast<void*>(source), i));
+    }
+    bool HasReferences() const override { return element_.HasReferences(); }
+    void MapReferences(void* list, const ReferenceMap& map) const override {
+        for (size_t i = 0, count = access_.Count(list); i < count; ++i) element_.MapReferences(access_.At(list, i), map);
+    }
+    bool Clamp(void* list, double min, double max) const override {
+        bool outside = false;
+        for (size_t i = 0, count = access_.Count(list); i < count; ++i)
+            outside |= element_.Clamp(access_.At(list, i), min, max);
+        return outside;
+    }
+
+private:
+    const FieldType& element_;
+    const ListAccess access_;
+};
+
+class CurveText final : public Plain<Curve> {
+public:
+    CurveText() : Plain(Kind::Curve, "curve") {}
+    // A line for each key: time, value, slope before, slope after.
+    void Save(const void* value, const void*, TextWriter& out) const override {
+        Keys().Save(&static_cast<const Curve*>(value)->Keys(), nullptr, out);
+    }
+    bool Load(void* value, TextReader& in) const override {
+        std::vector<CurveKey> keys;
+        if (!Keys().Load(&keys, in)) return false;
+        std::erase_if(keys, [](const CurveKey& key) { return std::isnan(key.Time); });
+        *static_cast<Curve*>(value) = Curve(std::move(keys));
+        return true;
+    }
+
+private:
+    static const FieldType& Keys() {
+        static const FieldType& type = MakeListType(
+            NumbersType(NumberKind::Float, 4),
+            {
+                [](const void* list) { return static_cast<const std::vector<CurveKey>*>(list)->size(); },
+                [](void* list, size_t count) { static_cast<std::vector<CurveKey>*>(list)->resize(count); },
+                [](void* list, size_t index) -> void* { return static_cast<std::vector<CurveKey>*>(list)->data() + index; },
+            });
+        return type;
+    }
+};
+
+class DictionaryText final : public FieldType {
+public:
+    DictionaryText(const FieldType& key, const FieldType& value, const DictionaryAccess& access)
+        : FieldType(Kind::Dictionary, fmt::format("dictionary from {} to {}", key.Name, value.Name)),
+          key_(key),
+          value_(value),
+          access_(access) {}
+
+    // "- key = value", in order. Entries whose key was destroyed are left out.
+    void Save(const void* dictionary, const void*, TextWriter& out) const override {
+        out.Indent();
+        for (size_t i = 0, count = access_.Count(dictionary); i < count; ++i) {
+            const EntryParts entry = At(dictionary, i);
+            if (key_.IsNull(entry.Key)) continue;
+            out.Item();
+            key_.Save(entry.Key, nullptr, out);
+            out.Word("=");
+            value_.Save(entry.Value, nullptr, out);
+            out.EndItem();
+        }
+        out.Unindent();
+    }
+    bool Load(void* dictionary, TextReader& in) const override {
+        access_.Clear(dictionary);
+        for (auto items = in.Below(); in.Next(items);) {
+            if (!in.Item()) continue;
+            access_.Add(dictionary, [&](EntryParts fresh) {
+                if (!key_.Load(fresh.Key, in)) return false;
+                if (key_.IsNull(fresh.Key)) return in.Report("an entry without a key is left out");
+                const std::string_view equals = in.Word();
+                if (equals != "=") return in.Misfit(equals, "'=' behind the key");
+                value_.Load(fresh.Value, in);
+                return true;
+            });
+        }
+        return true;
+    }
+    bool Equal(const void* a, const void* b) const override {
+        const size_t count = access_.Count(a);
+        if (count != access_.Count(b)) return false;
+        for (size_t i = 0; i < count; ++i) {
+            const EntryParts left = At(a, i), right = At(b, i);
+            if (!key_.Equal(left.Key, right.Key) || !value_.Equal(left.Value, right.Value)) return false;
+        }
+        return true;
+    }
+    void Assign(void* target, const void* source) const override {
+        if (target == source) return;
+        access_.Clear(target);
+        for (size_t i = 0, count = access_.Count(source); i < count; ++i) {
+            const EntryParts entry = At(source, i);
+            if (key_.IsNull(entry.Key)) continue;
+            access_.Add(target, [&](EntryParts fresh) {
+                key_.Assign(fresh.Key, entry.Key);
+                value_.Assign(fresh.Value, entry.Value);
+                return true;
+            });
+        }
+    }
+    bool HasReferences() const override { return key_.HasReferences() || value_.HasReferences(); }
+    void MapReferences(void* dictionary, const ReferenceMap& map) const override {
+        for (size_t i = 0, count = access_.Count(dictionary); i < count; ++i) {
+            const EntryParts entry = At(dictionary, i);
+            key_.MapReferences(entry.Key, map);
+            value_.MapReferences(entry.Value, map);
+        }
+        if (access_.KeysChanged && key_.HasReferences()) access_.KeysChanged(dictionary);
+    }
+
+private:
+    EntryParts At(const void* dictionary, size_t index) const { return access_.At(const_cast<void*>(dictionary), index); }
+    const FieldType& key_;
+    const FieldType& value_;
+    const DictionaryAccess access_;
+};
+
+class Optional final : public FieldType {
+public:
+    Optional(const FieldType& value, const OptionalAccess& access)
+        : FieldType(Kind::Optional, "optional " + value.Name), value_(value), access_(access) {}
+
+    void Save(const void* optional, const void*, TextWriter& out) const override {
+        if (const void* value = access_.Value(optional)) {
+            value_.Save(value, nullptr, out);
+        } else {
+            out.Word("absent");
+        }
+    }
+    bool Load(void* optional, TextReader& in) const override {
+        access_.Reset(optional);
+        if (in.Rest() == "absent") return in.Word(), true;
+        if (value_.Load(access_.Emplace(optional), in)) return true;
+        access_.Reset(optional);
+        return false;
+    }
+    bool Equal(const void* a, const void* b) const override {
+        const void* left = access_.Value(a);
+        const void* right = access_.Value(b);
+        return left && right ? value_.Equal(left, right) : left == right;
+    }
+    void Assign(void* target, const void* source) const override {
+        if (target == source) return;
+        access_.Reset(target);
+        if (const void* value = access_.Value(source)) value_.Assign(access_.Emplace(target), value);
+    }
+    bool HasReferences() const override { return value_.HasReferences(); }
+    void MapReferences(void* optional, const ReferenceMap& map) const override {
+        if (const void* value = access_.Value(optional)) value_.MapReferences(const_cast<void*>(value), map);
+    }
+    bool Clamp(void* optional, double min, double max) const override {
+        const void* value = access_.Value(optional);
+        return value && value_.Clamp(const_cast<void*>(value), min, max);
+    }
+
+private:
+    const FieldType& value_;
+    const OptionalAccess access_;
+};
+
+class Reference final : public FieldType {
+public:
+    Reference(std::string_view target, const ReferenceAccess& access)
+        : FieldType(Kind::Reference, fmt::format("reference to {}", target), true), access_(access) {}
+
+    void Save(const void* reference, const void*, TextWriter& out) const override {
+        Object* target = access_.Get(reference);
+        if (target && out.SaveReference) {
+            out.SaveReference(*target, access_);
+        } else {
+            out.Word("none");
+        }
+    }
+    bool Load(void* reference, TextReader& in) const override {
+        const std::string_view word = in.Word();
+        if (word.empty()) return in.Misfit(word, "a reference");
+        Object* target = nullptr;
+        if (word != "none") {
+            if (!in.FindReference) return in.Report("nothing can be referred to from here");
+            target = in.FindReference(word, access_);
+            if (!target) return false;
+        }
+        return access_.Set(reference, target);
+    }
+    bool Equal(const void* a, const void* b) const override { return access_.Get(a) == access_.Get(b); }
+    void Assign(void* target, const void* source) const override { access_.Set(target, access_.Get(source)); }
+    bool IsNull(const void* reference) const override { return !access_.Get(reference); }
+    bool HasReferences() const override { return true; }
+    void MapReferences(void* reference, const ReferenceMap& map) const override {
+        Object* target = access_.Get(reference);
+        if (!target) return;
+        Object* other = map(target);
+        if (other != target) access_.Set(reference, other);
+    }
+
+private:
+    const ReferenceAccess access_;
+};
+
+class Record final : public FieldType {
+public:
+    Record(std::string_view name, const TypeInfo* const& info) : FieldType(Kind::Record, std::string(name)), info_(info) {}
+
+    void Save(const void* value, const void* basis, TextWriter& out) const override {
+        out.Indent();
+        SaveFields(Info(), value, basis, out);
+        out.Unindent();
+    }
+    bool Load(void* value, TextReader& in) const override {
+        LoadFields(Info(), value, in);
+        return true;
+    }
+    bool Equal(const void* a, const void* b) const override {
+        return std::ranges::all_of(Info().Fields(),
+                                   [=](const Field& field) { return field.Type->Equal(field.In(a), field.In(b)); });
+    }
+    void Assign(void* target, const void* source) const override {
+        for (const Field& field : Info().Fields()) field.Type->Assign(field.In(target), field.In(source));
+    }
+    bool HasReferences() const override {
+        // A record that holds records of its own type asks itself: the answer is that of its other fields.
+        if (asking_) return false;
+        asking_ = true;
+        const bool has = std::ranges::any_of(Info().Fields(), [](const Field& field) { return field.Type->HasReferences(); });
+        asking_ = false;
+        return has;
+    }
+    void MapReferences(void* value, const ReferenceMap& map) const override {
+        for (const Field& field : Info().Fields()) field.Type->MapReferences(field.In(value), map);
+    }
+    const TypeInfo& Info() const { return Resolve(info_, Name); }
+
+private:
+    const TypeInfo* const& info_;  // filled in when the record's own .cpp registers it
+    mutable bool asking_ = false;
+};
+
+// Types live as long as the program.
+template <typename T, typename... Arguments>
+const FieldType& Keep(Arguments&&... arguments) {
+    static auto& kept = *new std::vector<const T*>;
+    return *kept.emplace_back(new T(std::forward<Arguments>(arguments)...));
+}
+
+}  // namespace
+
+const FieldType& NumbersType(NumberKind kind, int count) {
+    static const FieldType* types[10][5] = {};
+    const FieldType*& type = types[static_cast<int>(kind)][count];
+    const bool real = kind == NumberKind::Float || kind == NumberKind::Double;
+    if (!type)
+        type = new Numbers(real ? FieldType::Kind::Real : FieldType::Kind::Integer, NumbersName(kind, count), kind, count);
+    return *type;
+}
+const FieldType& MeasuredType(Measure measure) {
+    static const Measured types[] = {Measured(Measure::KmPerHour), Measured(Measure::Degrees), Measured(Measure::Metres)};
+    return types[static_cast<size_t>(measure)];
+}
+const FieldType& ColorType() { return Keep<Numbers>(FieldType::Kind::Color, "color", NumberKind::Float, 4); }
+const FieldType& BoolType() { return Keep<Bool>(); }
+const FieldType& TextType() { return Keep<Text>(); }
+const FieldType& CurveType() { return Keep<CurveText>(); }
+const FieldType& BoolListType() { return Keep<BoolList>(); }
+const FieldType& MakeEnumType(std::string_view name, NumberKind kind, std::span<const std::string_view> choices) {
+    return Keep<Enumeration>(name, kind, choices);
+}
+const FieldType& MakeListType(const FieldType& element, const ListAccess& access) { return Keep<List>(element, access); }
+const FieldType& MakeDictionaryType(const FieldType& key, const FieldType& value, const DictionaryAccess& access) {
+    return Keep<DictionaryText>(key, value, access);
+}
+const FieldType& MakeOptionalType(const FieldType& value, const OptionalAccess& access) {
+    return Keep<Optional>(value, access);
+}
+const FieldType& MakeReferenceType(std::string_view target, const ReferenceAccess& access) {
+    return Keep<Reference>(target, access);
+}
+const FieldType& MakeRecordType(std::string_view name, const TypeInfo* const& info) { return Keep<Record>(name, info); }
+
+}  // namespace engine::detail

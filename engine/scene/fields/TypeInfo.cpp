@@ -1,0 +1,177 @@
+#include "engine/scene/TypeInfo.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/files/Content.h"
+
+#include <algorithm>
+#include <cassert>
+#include <cstdlib>
+
+namespace engine {
+
+struct TypeInfo::Inside {
+    void (*Describe)(TypeInfo&) = nullptr;  // null once it ran
+    std::vector<Field> Fields;
+    void* Default = nullptr;
+};
+
+namespace {
+
+struct Registry {
+    std::vector<TypeInfo*> Types;
+    std::vector<const TypeInfo*> Sorted;  // made anew when types came
+};
+Registry& TheRegistry() {
+    static auto& registry = *new Registry;
+    return registry;
+}
+
+void Describe(TypeInfo& info) {
+    if (auto describe = std::exchange(info.Private->Describe, nullptr)) describe(info);
+}
+
+}  // namespace
+
+std::span<const Field> TypeInfo::Fields() const { return Private->Fields; }
+
+const Field* TypeInfo::FindField(std::string_view name) const {
+    const auto field = std::ranges::find(Private->Fields, name, &Field::Name);
+    return field == Private->Fields.end() ? nullptr : &*field;
+}
+
+const void* TypeInfo::Default() const {
+    if (!Private->Default && Create) Private->Default = Create();
+    return Private->Default;
+}
+
+std::span<const TypeInfo* const> TypeInfo::All() {
+    Registry& registry = TheRegistry();
+    if (registry.Sorted.empty()) {
+        for (TypeInfo* info : registry.Types) Describe(*info);
+        registry.Sorted.assign(registry.Types.begin(), registry.Types.end());
+        // Content never names records, so several may have one name. They come last.
+        std::ranges::stable_sort(registry.Sorted, {},
+                                 [](const TypeInfo* info) { return std::pair(info->Name, info->What == Category::Record); });
+        const auto twin = std::ranges::adjacent_find(registry.Sorted, [](const TypeInfo* a, const TypeInfo* b) {
+            return a->Name == b->Name && b->What != Category::Record;
+        });
+        if (twin != registry.Sorted.end()) Log::Error("Two types are named {}: content cannot tell them apart", (*twin)->Name);
+    }
+    return registry.Sorted;
+}
+
+const TypeInfo* TypeInfo::Find(std::string_view name) {
+    const auto all = All();
+    const auto found = std::ranges::lower_bound(all, name, {}, &TypeInfo::Name);
+    return found != all.end() && (*found)->Name == name && (*found)->What != Category::Record ? *found : nullptr;
+}
+
+namespace detail {
+
+void Register(TypeInfo& info, void (*describe)(TypeInfo&)) {
+    info.Private = new TypeInfo::Inside{describe};
+    TheRegistry().Types.push_back(&info);
+    TheRegistry().Sorted.clear();
+}
+
+const TypeInfo& Resolve(const TypeInfo* info, std::string_view fullName) {
+    if (!info) {
+        Log::Error("{} is used like a described type, but no .cpp says COMPONENT, ASSET or RECORD({})", fullName,
+                   ShortName(fullName));
+        std::abort();
+    }
+    Describe(const_cast<TypeInfo&>(*info));
+    return *info;
+}
+
+FieldBuilder AddField(TypeInfo& info, std::string_view name, const FieldType& type, std::ptrdiff_t offset) {
+    Field field;
+    field.Name = name;
+    field.Type = &type;
+    field.Offset = static_cast<int32_t>(offset);
+    return FieldBuilder(info.Private->Fields.emplace_back(field));
+}
+
+FieldBuilder& FieldBuilder::In(Measure measure) {
+    constexpr std::string_view units[] = {"km/h", "degrees", "m"};
+    assert(field_.Type == &NumbersType(NumberKind::Float, 1));
+    field_.Type = &MeasuredType(measure);
+    return Unit(units[static_cast<size_t>(measure)]);
+}
+
+void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset) {
+    info.Base = &base;
+    if (!info.Order) info.Order = base.Order;
+    if (!info.Inject) info.Inject = base.Inject;
+    auto& fields = info.Private->Fields;
+    const auto inherited = fields.insert(fields.begin(), base.Fields().begin(), base.Fields().end());
+    for (auto field = inherited; field != inherited + static_cast<std::ptrdiff_t>(base.Fields().size()); ++field) {
+        field->Offset += static_cast<int32_t>(offset);
+    }
+}
+
+}  // namespace detail
+
+// "maxCarSpeed" -> "Max car speed"
+std::string Field::Title() const {
+    if (!Label.empty()) return std::string(Label);
+    std::string title;
+    for (size_t i = 0; i < Name.size(); ++i) {
+        const auto isUpper = [&](size_t at) { return at < Name.size() && Name[at] >= 'A' && Name[at] <= 'Z'; };
+        const char lower = static_cast<char>(Name[i] | 0x20);
+        if (i == 0) {
+            title += isUpper(0) ? Name[0] : static_cast<char>(Name[0] & ~0x20);
+        } else if (isUpper(i) && !isUpper(i - 1)) {
+            title += ' ';
+            title += isUpper(i + 1) ? Name[i] : lower;  // abbreviations stay large
+        } else {
+            title += Name[i];
+        }
+    }
+    return title;
+}
+
+bool Field::IsShown(const TypeInfo& type, const void* owner) const {
+    const bool inverted = ShownWhen.starts_with('!');
+    const Field* condition = type.FindField(ShownWhen.substr(inverted));
+    return !Hidden && (!condition || condition->Type->What != FieldType::Kind::Bool ||
+                       *static_cast<const bool*>(condition->In(owner)) != inverted);
+}
+
+void SaveFields(const TypeInfo& type, const void* value, const void* basis, TextWriter& out) {
+    if (!basis) basis = type.Default();
+    for (const Field& field : type.Fields()) {
+        if (basis && field.Type->Equal(field.In(value), field.In(basis))) continue;
+        out.Line(field.Name);
+        field.Type->Save(field.In(value), basis ? field.In(basis) : nullptr, out);
+    }
+}
+
+void LoadFields(const TypeInfo& type, void* value, TextReader& in) {
+    const auto fields = type.Fields();
+    size_t next = 0;  // fields mostly come in their order
+    for (auto lines = in.Below(); in.Next(lines);) {
+        in.Field = {};
+        const std::string_view name = in.Word();
+        while (next < fields.size() && fields[next].Name != name) ++next;
+        if (next == fields.size()) {
+            next = static_cast<size_t>(std::ranges::find(fields, name, &Field::Name) - fields.begin());
+        }
+        if (next == fields.size()) {
+            in.Report("{} has no field '{}'", type.Name, name.substr(0, 40));
+            continue;
+        }
+        const Field& field = fields[next];
+        const int line = in.Line();
+        in.Field = field.Name;
+        if (!field.Type->Load(field.In(value), in)) continue;
+        if (field.HasRange() && field.Type->Clamp(field.In(value), field.Min, field.Max)) {
+            in.Field = field.Name;
+            in.ReportAt(line, "outside {} to {}, brought to the nearer end", fmt::make_format_args(field.Min, field.Max));
+        }
+    }
+    in.Field = {};
+}
+
+}  // namespace engine

@@ -1,0 +1,173 @@
+#include "engine/scene/Assets.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/files/ContentFile.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+namespace engine {
+
+namespace {
+
+struct Store {
+    std::string Root = "content";
+    std::vector<Ref<SettingsAsset>> Owned;
+    std::map<std::string, Ref<SettingsAsset>, std::less<>> Assets;
+    std::map<std::string, Ref<SceneObject>, std::less<>> Templates;
+    std::map<std::string, bool, std::less<>> Missing;  // by path with ending; said once
+    // Files whose fields are still to be read. Each may name further files, so they are read one after the other and not
+    // inside each other, however long the chain is.
+    std::vector<std::unique_ptr<ContentFile>> Unread;
+    bool Reading = false;
+};
+Store& TheStore() {
+    static auto& store = *new Store;
+    return store;
+}
+
+void ReadFields(std::unique_ptr<ContentFile> file) {
+    Store& store = TheStore();
+    store.Unread.push_back(std::move(file));
+    if (store.Reading) return;
+    store.Reading = true;
+    while (!store.Unread.empty()) {
+        const auto next = std::move(store.Unread.back());
+        store.Unread.pop_back();
+        next->ReadFields();
+    }
+    store.Reading = false;
+}
+
+// Null when there is no such file, which is said the first time.
+std::unique_ptr<ContentFile> Open(std::string_view path, std::string_view ending) {
+    bool& missing = TheStore().Missing[fmt::format("{}{}", path, ending)];
+    if (missing && !std::filesystem::exists(ContentFile::FileName(path, ending))) return nullptr;
+    auto file = ContentFile::Open(path, ending);
+    missing = !file;
+    return file;
+}
+
+SceneObject* RootOf(const SceneObject* object) {
+    while (object->Parent()) object = object->Parent();
+    return const_cast<SceneObject*>(object);
+}
+
+std::string LastPart(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
+
+}  // namespace
+
+void Assets::SetRoot(std::string folder) { TheStore().Root = std::move(folder); }
+
+const std::string& Assets::Root() { return TheStore().Root; }
+
+SettingsAsset* Assets::LoadAsset(std::string_view path) {
+    Store& store = TheStore();
+    const auto known = store.Assets.find(path);
+    if (known != store.Assets.end() && known->second) return known->second.Get();
+
+    auto file = Open(path, ContentFile::AssetEnding);
+    SettingsAsset* asset = file ? file->MakeAsset() : nullptr;
+    if (!asset) return nullptr;
+    asset->path_ = path;
+    asset->name_ = LastPart(path);
+    store.Owned.emplace_back(asset);
+    store.Assets[asset->path_] = asset;
+    ReadFields(std::move(file));
+    return asset;
+}
+
+SceneObject* Assets::LoadTemplate(std::string_view path) {
+    Store& store = TheStore();
+    const auto known = store.Templates.find(path);
+    if (known != store.Templates.end() && known->second) return known->second.Get();
+
+    auto file = Open(path, ContentFile::TemplateEnding);
+    if (!file) return nullptr;
+    const std::vector<SceneObject*> roots = file->MakeObjects();
+    if (roots.size() != 1) {
+        Log::Error("{}.template should hold one object with all others below it, not {}", path, roots.size());
+        for (SceneObject* root : roots) DestroyNow(root);
+        return nullptr;
+    }
+    store.Templates[std::string(path)] = roots.front();
+    ReadFields(std::move(file));
+    return roots.front();
+}
+
+bool Assets::Exists(std::string_view path) {
+    return std::ranges::any_of(std::array{ContentFile::AssetEnding, ContentFile::TemplateEnding, ContentFile::SceneEnding},
+                               [&](std::string_view ending) {
+                                   std::error_code error;
+                                   const std::string file = ContentFile::FileName(path, ending);
+                                   return !file.empty() && std::filesystem::is_regular_file(file, error);
+                               });
+}
+
+SettingsAsset* Assets::CreateAsset(const TypeInfo& type) {
+    auto* asset = static_cast<SettingsAsset*>(type.Create());
+    asset->type_ = &type;
+    TheStore().Owned.emplace_back(asset);
+    return asset;
+}
+
+bool Assets::Save(SettingsAsset& asset, std::string_view path) {
+    const std::string before = std::exchange(asset.path_, std::string(path));  // what refers to itself means the new file
+    if (!ContentFile::Save(asset, path)) {
+        asset.path_ = before;
+        return false;
+    }
+    asset.name_ = LastPart(path);
+    TheStore().Assets[asset.path_] = &asset;
+    return true;
+}
+
+bool Assets::SaveTemplate(SceneObject& root, std::string_view path) {
+    SceneObject* object = &root;
+    if (!ContentFile::Save({&object, 1}, path, ContentFile::TemplateEnding)) return false;
+    // What was saved from a scene lives on there; the path then means what the file says.
+    auto& templates = TheStore().Templates;
+    if (root.IsTemplate()) templates[std::string(path)] = root;
+    else if (const auto old = templates.find(path); old != templates.end()) templates.erase(old);
+    return true;
+}
+
+void Assets::Clear() {
+    Store& store = TheStore();
+    for (const Ref<SettingsAsset>& asset : std::exchange(store.Owned, {})) delete asset.Get();
+    for (const auto& [path, root] : std::exchange(store.Templates, {})) {
+        if (root) DestroyNow(root.Get());
+    }
+    store.Assets.clear();
+    store.Missing.clear();
+}
+
+void Assets::ReportType(const SettingsAsset& asset, std::string_view wanted) {
+    Log::Error("{}.asset holds a {}, not a {}", asset.Path(), asset.Type().Name, wanted);
+}
+
+std::string_view Assets::TemplatePath(const SceneObject& object) {
+    const SceneObject* root = RootOf(&object);
+    for (const auto& [path, known] : TheStore().Templates) {
+        if (known == root) return path;
+    }
+    return {};
+}
+
+Scene* Stage::LoadScene(std::string_view path) {
+    const auto file = ContentFile::Open(path, ContentFile::SceneEnding);
+    if (!file) return nullptr;
+    const std::vector<SceneObject*> roots = file->MakeObjects();
+    file->ReadFields();
+    Scene& scene = CreateScene(LastPart(path));
+    Wake(scene, roots);
+    return &scene;
+}
+
+bool Stage::SaveScene(const Scene& scene, std::string_view path) const {
+    return ContentFile::Save(scene.Roots(), path, ContentFile::SceneEnding);
+}
+
+}  // namespace engine

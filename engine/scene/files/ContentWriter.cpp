@@ -1,0 +1,180 @@
+#include "engine/base/Log.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/FieldTypes.h"
+#include "engine/scene/files/ContentFile.h"
+
+#include <filesystem>
+#include <fstream>
+#include <unordered_set>
+
+namespace engine {
+
+namespace {
+
+constexpr int DeepestObject = 200;
+
+SceneObject* ObjectOf(Object& target) {
+    if (auto* component = dynamic_cast<Component*>(&target)) return &component->Owner();
+    return dynamic_cast<SceneObject*>(&target);
+}
+
+// ":TypeName", or ":TypeName:1" for the object's second component of that type.
+std::string NameAmongComponents(const Component& component) {
+    int index = 0;
+    for (const Component* other : component.Owner().Components()) {
+        if (other == &component) break;
+        index += &other->Type() == &component.Type();
+    }
+    return index ? fmt::format(":{}:{}", component.Type().Name, index) : fmt::format(":{}", component.Type().Name);
+}
+
+}  // namespace
+
+class ContentFile::Writer {
+public:
+    Writer(std::string_view path, std::string_view ending)
+        : name_(fmt::format("{}{}", path.substr(0, 200), ending)), file_(FileName(path, ending)) {
+        out_.SaveReference = [this](Object& target, const detail::ReferenceAccess& access) {
+            const std::string name = NameOf(target, access);
+            if (name.find_first_of(" \t\"\\") == std::string::npos) out_.Word(name);
+            else out_.Quoted(name);
+        };
+    }
+
+    bool Write(std::span<SceneObject* const> roots) {
+        for (SceneObject* root : roots) {
+            if (!Visit(*root, 1)) return false;
+        }
+        for (SceneObject* target : referred_) {
+            if (!target->contentId_ && objects_.contains(target)) target->contentId_ = ++lastId_;
+        }
+        for (const SceneObject* root : roots) Write(*root);
+        return Finish();
+    }
+    bool Write(const SettingsAsset& asset) {
+        out_.Line(asset.Type().Name);
+        out_.Indent();
+        SaveFields(asset.Type(), &asset, nullptr, out_);
+        out_.Unindent();
+        return Finish();
+    }
+
+private:
+    // Finds out who is referred to and needs an id. An id that an object had stays, so that two versions of a file differ
+    // only in what was changed.
+    bool Visit(SceneObject& object, int depth) {
+        if (depth > DeepestObject) {
+            Log::Error("{}: '{}' lies too deep in its tree to be stored", name_, object.Name());
+            return false;
+        }
+        objects_.insert(&object);
+        if (object.contentId_ && !ids_.insert(object.contentId_).second) object.contentId_ = 0;
+        lastId_ = std::max(lastId_, object.contentId_);
+        for (Component* component : object.Components()) {
+            for (const Field& field : component->Type().Fields()) {
+                if (!field.Type->HasReferences()) continue;
+                field.Type->MapReferences(field.In(component), [&](Object* target) {
+                    if (SceneObject* owner = ObjectOf(*target)) referred_.push_back(owner);
+                    return target;
+                });
+            }
+        }
+        return std::ranges::all_of(object.Children(), [&](SceneObject* child) { return Visit(*child, depth + 1); });
+    }
+
+    void Write(const SceneObject& object) {
+        out_.Line("object");
+        out_.Quoted(object.Name());
+        if (object.contentId_) out_.Word(fmt::format("#{}", object.contentId_));
+        if (!object.IsActive()) out_.Word("inactive");
+        out_.Indent();
+        const Quat& rotation = object.LocalRotation();
+        if (object.LocalPosition() != Zero) Line("position", &object.LocalPosition().x, 3);
+        if (rotation != Identity) {
+            // Angles are what people read; they are written when nothing is lost by it.
+            const Vec3 angles = ToEuler(rotation);
+            if (FromEuler(angles) == rotation) Line("angles", &angles.x, 3);
+            else Line("rotation", &rotation.x, 4);
+        }
+        if (object.LocalScale() != Vec3(1, 1, 1)) Line("scale", &object.LocalScale().x, 3);
+        if (!object.Tag().empty()) {
+            out_.Line("tag");
+            out_.Quoted(object.Tag());
+        }
+        if (object.Layer()) {
+            out_.Line("layer");
+            out_.Number(object.Layer());
+        }
+        for (const Component* component : object.Components()) {
+            out_.Line(component->Type().Name);
+            if (!component->Enabled()) out_.Word("disabled");
+            out_.Indent();
+            SaveFields(component->Type(), component, nullptr, out_);
+            out_.Unindent();
+        }
+        for (const SceneObject* child : object.Children()) Write(*child);
+        out_.Unindent();
+    }
+    void Line(std::string_view name, const float* numbers, int count) {
+        out_.Line(name);
+        for (int i = 0; i < count; ++i) out_.Number(numbers[i]);
+    }
+
+    std::string NameOf(Object& target, const detail::ReferenceAccess& access) const {
+        SceneObject* object = ObjectOf(target);
+        if (!object) {
+            const auto* asset = dynamic_cast<const SettingsAsset*>(&target);
+            if (asset && !asset->Path().empty()) return fmt::format("@{}{}", asset->Path(), AssetEnding);
+            return Lost(asset ? asset->Name() : "something", "has no file of its own");
+        }
+        std::string name;
+        if (!objects_.contains(object)) {
+            const std::string_view path = Assets::TemplatePath(*object);
+            if (path.empty()) return Lost(object->Name(), "belongs to another scene, or to a template without a file");
+            if (object->Parent() && !object->contentId_) return Lost(object->Name(), "has no id in its template's file");
+            name = fmt::format("@{}{}", path, TemplateEnding);
+        }
+        if (name.empty() || object->Parent()) name += fmt::format("#{}", object->contentId_);
+        if (FirstFitting(*object, access) != &target) name += NameAmongComponents(static_cast<const Component&>(target));
+        return name;
+    }
+    std::string Lost(std::string_view target, std::string_view why) const {
+        Log::Warning("{}: the reference to '{}' is not stored: it {}", name_, target, why);
+        return "none";
+    }
+
+    bool Finish() const {
+        if (file_.empty()) {
+            Log::Error("{} does not lie in {}", name_, Assets::Root());
+            return false;
+        }
+        std::error_code error;
+        std::filesystem::create_directories(std::filesystem::path(file_).parent_path(), error);
+        // Beside it first: whoever is interrupted here, or reads meanwhile, finds a whole file.
+        const std::string fresh = file_ + ".new";
+        std::ofstream file(fresh, std::ios::binary);
+        file << out_.Text() << '\n';
+        file.close();
+        if (file) std::filesystem::rename(fresh, file_, error);
+        if (file && !error) return true;
+        Log::Error("{} cannot be written", name_);
+        std::filesystem::remove(fresh, error);
+        return false;
+    }
+
+    std::string name_;  // for the log
+    std::string file_;
+    TextWriter out_;
+    std::unordered_set<const SceneObject*> objects_;  // that the file will hold
+    std::vector<SceneObject*> referred_;
+    std::unordered_set<int> ids_;
+    int lastId_ = 0;
+};
+
+bool ContentFile::Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending) {
+    return Writer(path, ending).Write(roots);
+}
+
+bool ContentFile::Save(const SettingsAsset& asset, std::string_view path) { return Writer(path, AssetEnding).Write(asset); }
+
+}  // namespace engine
