@@ -1,5 +1,5 @@
+#include "city/core/Components.h"
 #include "city/core/EntityPools.h"
-#include "city/core/Health.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/TrafficFigures.h"
 #include "city/vehicles/CarHashMap.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/core/Components.h"
 #include "city/core/Health.h"
 #include "engine/entities/Component.h"
 

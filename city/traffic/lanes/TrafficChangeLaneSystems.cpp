@@ -1,5 +1,5 @@
+#include "city/core/Components.h"
 #include "city/core/Groups.h"
-#include "city/core/Health.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"

@@ -1,5 +1,5 @@
+#include "city/core/Components.h"
 #include "city/core/Groups.h"
-#include "city/core/Health.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 #include "engine/entities/System.h"
