@@ -6,8 +6,8 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/frame/SceneCamera.h"
+#include "engine/render/DebugLayers.h"
 #include "engine/render/Font.h"
-#include "engine/render/Layers.h"
 #include "engine/window/Renderer.h"
 
 #include <charconv>
@@ -100,7 +100,7 @@ void Game::Draw(Renderer& renderer, Int2 size, std::span<const std::string> line
     renderer.Draw(list_, size);
 
     LayerCanvas canvas{.Lines = {lines.begin(), lines.end()}};
-    for (const Layer& layer : Layers()) {
+    for (const DebugLayer& layer : DebugLayers()) {
         if (layer.IsOn) layer.Draw(canvas, World::Default(), camera);
     }
     if (!canvas.Shapes.IsEmpty()) renderer.Draw(canvas.Shapes, camera);

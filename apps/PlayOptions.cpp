@@ -2,7 +2,7 @@
 
 #include "engine/base/Commands.h"
 #include "engine/base/Workers.h"
-#include "engine/render/Layers.h"
+#include "engine/render/DebugLayers.h"
 
 #include <algorithm>
 #include <charconv>
@@ -56,10 +56,11 @@ void SwitchLayers(const std::string& names) {
     for (size_t at = 0; at < names.size();) {
         const size_t end = std::min(names.find(',', at), names.size());
         const std::string name = names.substr(at, end - at);
-        const auto layer = std::find_if(Layers().begin(), Layers().end(), [&](const Layer& one) { return one.Name == name; });
-        if (layer == Layers().end()) {
+        const auto layer =
+            std::find_if(DebugLayers().begin(), DebugLayers().end(), [&](const DebugLayer& one) { return one.Name == name; });
+        if (layer == DebugLayers().end()) {
             std::string all;
-            for (const Layer& one : Layers()) all += fmt::format("{}{}", all.empty() ? "" : ", ", one.Name);
+            for (const DebugLayer& one : DebugLayers()) all += fmt::format("{}{}", all.empty() ? "" : ", ", one.Name);
             throw UsageError(fmt::format("There is no layer \"{}\", but {}", name, all));
         }
         layer->IsOn = true;

@@ -3,7 +3,7 @@
 #include "Play.h"
 #include "PlayOptions.h"
 #include "engine/base/Commands.h"
-#include "engine/render/Layers.h"
+#include "engine/render/DebugLayers.h"
 
 #include <cstdio>
 
@@ -17,7 +17,7 @@ void PrintHelp() {
     // The layers stand where the text mentions them.
     const size_t middle = city::PlayOptions::Help.find("\n\n", city::PlayOptions::Help.find("--layers")) + 1;
     fmt::print("{}", city::PlayOptions::Help.substr(0, middle));
-    for (const Layer& layer : Layers()) fmt::print("      {:13} {}\n", layer.Name, layer.Help);
+    for (const DebugLayer& layer : DebugLayers()) fmt::print("      {:13} {}\n", layer.Name, layer.Help);
     fmt::print("{}\nWhat else can be started:\n\n", city::PlayOptions::Help.substr(middle));
     std::sort(Commands().begin(), Commands().end(), [](auto& a, auto& b) { return a.Name < b.Name; });
     for (const Command& command : Commands()) PrintUsage(command);

@@ -2,7 +2,7 @@
 #include "Figures.h"
 #include "Game.h"
 #include "engine/input/Input.h"
-#include "engine/render/Layers.h"
+#include "engine/render/DebugLayers.h"
 #include "engine/window/Renderer.h"
 #include "engine/window/Window.h"
 
@@ -65,7 +65,7 @@ private:
 
 std::vector<std::string> HelpLines(const Game& game, float rate) {
     std::string layers;
-    for (size_t i = 0; i < Layers().size(); ++i) layers += fmt::format("{} {}   ", i + 1, Layers()[i].Name);
+    for (size_t i = 0; i < DebugLayers().size(); ++i) layers += fmt::format("{} {}   ", i + 1, DebugLayers()[i].Name);
     return {fmt::format("{:.0f} frames a second, {} cars", rate, game.CountCars()), std::string(CityCamera::Help),
             fmt::format("P pause   H hides this   {}", layers)};
 }
@@ -91,8 +91,8 @@ int RunInWindow(const PlayOptions& options, Window& window) {
         if (!window.Poll(input) || input.WasPressed(Key::Escape)) break;
         if (input.WasPressed(Letter('H'))) showsHelp = !showsHelp;
         if (input.WasPressed(Letter('P'))) clock.Scale = clock.Scale > 0 ? 0 : 1;
-        for (size_t i = 0; i < std::min<size_t>(Layers().size(), 9); ++i) {
-            if (input.WasPressed(Letter(static_cast<char>('1' + i)))) Layers()[i].IsOn = !Layers()[i].IsOn;
+        for (size_t i = 0; i < std::min<size_t>(DebugLayers().size(), 9); ++i) {
+            if (input.WasPressed(Letter(static_cast<char>('1' + i)))) DebugLayers()[i].IsOn = !DebugLayers()[i].IsOn;
         }
         game.Eyes().Update(input, std::min(seconds, 0.1f), game.City().Entities());
         game.Frame(seconds);

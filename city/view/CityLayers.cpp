@@ -5,7 +5,7 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
-#include "engine/render/Layers.h"
+#include "engine/render/DebugLayers.h"
 
 namespace city {
 
@@ -35,7 +35,7 @@ void DrawPaths(LayerCanvas& canvas, World& world, const Camera& camera) {
         canvas.Shapes.Arrow(line[middle - 1], Lerp(line[middle - 1], line[middle], 0.6f), color, 0.1f);
     }
 }
-LAYER("paths", "The lines that cars follow, with their direction", DrawPaths);
+DEBUG_LAYER("paths", "The lines that cars follow, with their direction", DrawPaths);
 
 std::string_view NameOf(ObstacleType type) {
     switch (type) {
@@ -85,7 +85,7 @@ void DrawTargets(LayerCanvas& canvas, World& world, const Camera& camera) {
         }
     });
 }
-LAYER("targets", "Where each car goes, and what it stops for", DrawTargets);
+DEBUG_LAYER("targets", "Where each car goes, and what it stops for", DrawTargets);
 
 void DrawCullStates(LayerCanvas& canvas, World& world, const Camera& camera) {
     Query<const LocalToWorld, On<CullStateComponent>, const CullStateComponent> things(world.Entities());
@@ -96,7 +96,7 @@ void DrawCullStates(LayerCanvas& canvas, World& world, const Camera& camera) {
     });
     canvas.Lines.emplace_back("Cull states: yellow in view, green soon in view, blue close, grey culled, violet not known yet");
 }
-LAYER("cull", "How near everything counts as", DrawCullStates);
+DEBUG_LAYER("cull", "How near everything counts as", DrawCullStates);
 
 // What takes a noticeable part of a frame, averaged over half a second, so that people can read it.
 void DrawTimes(LayerCanvas& canvas, World& world, const Camera&) {
@@ -123,7 +123,7 @@ void DrawTimes(LayerCanvas& canvas, World& world, const Camera&) {
     canvas.Lines.emplace_back("Microseconds a frame:");
     canvas.Lines.insert(canvas.Lines.end(), lines.begin(), lines.end());
 }
-LAYER("times", "What the systems cost", DrawTimes);
+DEBUG_LAYER("times", "What the systems cost", DrawTimes);
 
 }  // namespace
 

@@ -20,21 +20,21 @@ struct LayerCanvas {
 // Something that the game can show about its inside, switched on while it runs. Any .cpp file may add some:
 //
 //   static void DrawCullStates(LayerCanvas& canvas, World& world, const Camera& camera) { ... }
-//   LAYER("cull", "How near everything counts as", DrawCullStates);
-struct Layer {
+//   DEBUG_LAYER("cull", "How near everything counts as", DrawCullStates);
+struct DebugLayer {
     std::string_view Name, Help;
     void (*Draw)(LayerCanvas& canvas, World& world, const Camera& camera);
     bool IsOn = false;
 };
 
-std::vector<Layer>& Layers();  // by name
+std::vector<DebugLayer>& DebugLayers();  // by name
 
 namespace detail {
 struct LayerEntry {
-    explicit LayerEntry(const Layer& layer);
+    explicit LayerEntry(const DebugLayer& layer);
 };
 }  // namespace detail
 
-#define LAYER(name, help, draw) static const ::engine::detail::LayerEntry layer##draw({name, help, draw})
+#define DEBUG_LAYER(name, help, draw) static const ::engine::detail::LayerEntry layer##draw({name, help, draw})
 
 }  // namespace engine
