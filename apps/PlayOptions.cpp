@@ -1,6 +1,7 @@
 #include "PlayOptions.h"
 
 #include "engine/base/Commands.h"
+#include "engine/base/Peer.h"
 #include "engine/base/Workers.h"
 #include "engine/render/DebugLayers.h"
 
@@ -32,6 +33,7 @@ constexpr std::string_view PlayOptions::Help =
   --threads 8         all cores unless said
   --figures FILE      how it went, as JSON; the terminal unless said
   --picture FILE      what the camera sees at the end, as PNG
+  --data FOLDER       where preferences and saved files lie
   --size 1280x720     of the picture
 )";
 
@@ -94,6 +96,7 @@ PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
     play.Figures = options.Text("--figures", "-");
     play.Picture = options.Text("--picture", "");
     play.Size = Pair(options, "--size", "1280x720", 16, 8192);
+    Peer::Current().SetDataFolder(options.Text("--data", ""));
     options.ExpectNoMore();
     return play;
 }

@@ -77,7 +77,7 @@ int RunInWindow(const PlayOptions& options, Window& window) {
 
     Clock& clock = game.City().Stage().Time;
     const double end = options.Seconds ? clock.Now().Elapsed + *options.Seconds : INFINITY;
-    Input input;
+    Input& input = Input::Current();
     Figures figures;
     FrameCounter counter;
     bool showsHelp = true;

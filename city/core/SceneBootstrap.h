@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/core/InitializerBase.h"
+#include "engine/base/Peer.h"
 #include "engine/scene/Event.h"
 
 #include <memory>
@@ -27,10 +28,10 @@ public:
 
 class SceneBootstrapBase : public Component, public ISceneBootstrap {
 public:
-    static Event<> OnInitStarted;   // a bootstrap was created
-    static Event<> OnEntityLoaded;  // all initializers have run, and the scene's entities are there
+    static inline PerPeer<Event<>> OnInitStarted;   // a bootstrap was created
+    static inline PerPeer<Event<>> OnEntityLoaded;  // all initializers have run, and the scene's entities are there
 
-    void OnCreate() override { OnInitStarted(); }
+    void OnCreate() override { OnInitStarted->Raise(); }
 };
 
 // Brings the simulation of a game scene up, in a fixed order: pre-initializers, the scene's entities, initializers,

@@ -25,7 +25,7 @@ class GeneralSettingDataSimulation;
 //   city.Run(60);
 //   city.Entities()...
 //
-// It is the default world and the current stage, so there can be one at a time.
+// It is the default world and the current stage, so each peer can have one at a time.
 class CityRun {
 public:
     explicit CityRun(const CityPlan& plan = {});

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/base/Peer.h"
 #include "engine/scene/Component.h"
 #include "engine/scene/TypeInfo.h"
 
@@ -54,8 +55,8 @@ public:
 
 private:
     static detail::SingletonCopies& Copies() {
-        static detail::SingletonCopies copies;
-        return copies;
+        static PerPeer<detail::SingletonCopies> copies;
+        return *copies;
     }
 };
 

@@ -8,6 +8,12 @@ namespace {
 
 std::mutex mutex;
 LogCapture* innermost = nullptr;
+int errorCount = 0;
+
+std::string& Speaker() {
+    static auto& speaker = *new std::string;  // static objects may log until the process ends
+    return speaker;
+}
 
 constexpr const char* Prefix(LogLevel level) {
     switch (level) {
@@ -24,19 +30,31 @@ constexpr const char* Prefix(LogLevel level) {
 
 void Log::Write(LogLevel level, std::string_view text) {
     std::lock_guard lock(mutex);
+    std::string line = Speaker().empty() ? std::string(text) : fmt::format("[{}] {}", Speaker(), text);
     if (innermost) {
-        innermost->lines_.push_back({level, std::string(text)});
+        innermost->lines_.push_back({level, std::move(line)});
         return;
     }
+    errorCount += level == LogLevel::Error;
     std::FILE* out = level == LogLevel::Information ? stdout : stderr;
     if (out == stderr) std::fflush(stdout);  // what was said before comes first
     std::fputs(Prefix(level), out);
-    std::fwrite(text.data(), 1, text.size(), out);
+    std::fwrite(line.data(), 1, line.size(), out);
     std::fputc('\n', out);
 }
 
 void Log::WriteFormatted(LogLevel level, fmt::string_view format, fmt::format_args arguments) {
     Write(level, fmt::vformat(format, arguments));
+}
+
+void Log::SetSpeaker(std::string_view name) {
+    std::lock_guard lock(mutex);
+    Speaker() = name;
+}
+
+int Log::ErrorCount() {
+    std::lock_guard lock(mutex);
+    return errorCount;
 }
 
 LogCapture::LogCapture() {

@@ -20,6 +20,9 @@ namespace Log {
 
 void Write(LogLevel level, std::string_view text);
 void WriteFormatted(LogLevel level, fmt::string_view format, fmt::format_args arguments);
+// Lines begin with this name in brackets, unless it is empty. Peers set it.
+void SetSpeaker(std::string_view name);
+int ErrorCount();  // since the process began, without those that a LogCapture took
 
 template <typename... Arguments>
 void Information(fmt::format_string<Arguments...> format, Arguments&&... arguments) {

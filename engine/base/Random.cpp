@@ -1,5 +1,7 @@
 #include "engine/base/Random.h"
 
+#include "engine/base/Peer.h"
+
 #include <bit>
 
 namespace engine {
@@ -64,8 +66,11 @@ float GetRandomValue(float min, float max, float timeStamp, int entityIndex, int
 }
 
 RandomGenerator& SharedRandom() {
-    static RandomGenerator generator(1);
-    return generator;
+    struct Source {
+        RandomGenerator Generator{1};
+    };
+    static PerPeer<Source> source;
+    return source->Generator;
 }
 
 }  // namespace engine

@@ -32,7 +32,7 @@ RandomGenerator GetRandomGen(float timeStamp, int entityIndex, int entityInQuery
 RandomGenerator GetRandomGen(float timeStamp, int entityIndex, const Vec3& position, int entityInQueryIndex = 0);
 float GetRandomValue(float min, float max, float timeStamp, int entityIndex, int entityInQueryIndex = 0);
 
-// The source for everything on the main thread that needs no entity of its own. Seed it, and a run repeats.
+// The current peer's source for everything on the main thread that needs no entity of its own. Seed it, and a run repeats.
 RandomGenerator& SharedRandom();
 
 }  // namespace engine

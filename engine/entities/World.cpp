@@ -1,6 +1,7 @@
 #include "engine/entities/World.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Peer.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/Schedule.h"
 
@@ -12,7 +13,17 @@
 namespace engine {
 namespace {
 
-World* defaultWorld = nullptr;
+struct DefaultWorld {
+    ~DefaultWorld() { Dispose(); }
+    void Dispose() {
+        delete Value;  // which its systems can still reach while they are destroyed
+        Value = nullptr;
+    }
+    World* Value = nullptr;
+};
+PerPeer<DefaultWorld> defaultWorld;
+
+uint32_t lastNumber = 0;
 
 }  // namespace
 
@@ -51,7 +62,7 @@ SYSTEM(BeginPresentationPoint)  .In<PresentationPhase>().First().WithWorld();
 
 World::World() : World({IdOf<InitializationPhase>(), IdOf<SimulationPhase>(), IdOf<PresentationPhase>()}) {}
 
-World::World(std::initializer_list<SystemId> roots) : state_(std::make_unique<WorldState>(*this)) {
+World::World(std::initializer_list<SystemId> roots) : number_(++lastNumber), state_(std::make_unique<WorldState>(*this)) {
     const std::vector<const SystemType*> all = SystemType::All();
     const auto isBelowRoots = [&](const SystemType* type) {
         while (type && type->Parent) type = SystemType::Find(type->Parent);
@@ -76,22 +87,19 @@ World::~World() {
 }
 
 World& World::Default() {
-    if (!defaultWorld) throw std::logic_error("there is no default world");
-    return *defaultWorld;
+    World* world = FindDefault();
+    if (!world) throw std::logic_error("there is no default world");
+    return *world;
 }
 
-World* World::FindDefault() { return defaultWorld; }
+World* World::FindDefault() { return defaultWorld->Value; }
 
 World& World::CreateDefault() {
     DisposeDefault();
-    defaultWorld = new World();
-    return *defaultWorld;
+    return *(defaultWorld->Value = new World());
 }
 
-void World::DisposeDefault() {
-    delete defaultWorld;  // which its systems can still reach while they are destroyed
-    defaultWorld = nullptr;
-}
+void World::DisposeDefault() { defaultWorld->Dispose(); }
 
 EntityManager& World::Entities() const { return state_->Entities; }
 const FrameTime& World::Time() const { return state_->Time; }

@@ -25,12 +25,13 @@ public:
     ~World();
     World(const World&) = delete;
 
-    // The world of the game. It can be disposed of and made anew between two frames.
+    // The world of the game, one for each peer. It can be disposed of and made anew between two frames.
     static World& Default();        // throws while there is none
     static World* FindDefault();    // null while there is none
     static World& CreateDefault();  // in place of the one before
     static void DisposeDefault();
 
+    uint32_t Number() const { return number_; }  // no two worlds of a process have the same, unlike their addresses
     EntityManager& Entities() const;
     const FrameTime& Time() const;
     // A new one, played back at that point.
@@ -92,6 +93,7 @@ private:
     template <CommandPoint Point>
     friend struct CommandPlayer;
 
+    uint32_t number_;
     std::unique_ptr<WorldState> state_;
 };
 

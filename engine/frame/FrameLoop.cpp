@@ -17,7 +17,7 @@ FrameLoop::FrameLoop(Stage& stage) : stage_(stage) {
         const auto found = loaded_.find(&scene);
         if (found == loaded_.end()) return;
         World* world = World::FindDefault();
-        if (world == found->second.World) UnloadBaked(world->Entities(), found->second.Scene);
+        if (world && world->Number() == found->second.World) UnloadBaked(world->Entities(), found->second.Scene);
         loaded_.erase(found);
     });
 }
@@ -31,7 +31,7 @@ void FrameLoop::BakeInto(Scene& scene) {
     World* world = World::FindDefault();
     if (!world) return;
     const auto baked = Bake(scene.Roots(), BakingFor::Game);
-    loaded_[&scene] = {world, LoadBaked(world->Entities(), baked)};
+    loaded_[&scene] = {world->Number(), LoadBaked(world->Entities(), baked)};
 
     const std::vector<SceneObject*> roots(scene.Roots().begin(), scene.Roots().end());
     for (SceneObject* root : roots)
@@ -57,6 +57,7 @@ void FrameLoop::Frame(float realSeconds) {
     inWorld([](World& world) { world.UpdateSimulation(); });
     stage_.RunLateFrame();
     inWorld([](World& world) { world.UpdatePresentation(); });
+    stage_.RunDrawing();
     stage_.EndFrame();
 }
 

@@ -8,6 +8,7 @@ namespace engine {
 
 // One frame of everything: scene objects and the entities of the default world, each where the other relies on it.
 // While it lives, scenes that are loaded on a playing stage are baked into the default world, and leave it with the scene.
+// Rooms that have work in every frame join a point of it: see engine/base/FramePoints.h.
 class FrameLoop {
 public:
     explicit FrameLoop(Stage& stage);
@@ -22,7 +23,7 @@ private:
     Stage& stage_;
     int built_, unloading_;
     struct Loaded {
-        const void* World;
+        uint32_t World;  // its number
         int Scene;
     };
     std::unordered_map<const Scene*, Loaded> loaded_;

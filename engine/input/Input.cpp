@@ -1,6 +1,13 @@
 #include "engine/input/Input.h"
 
+#include "engine/base/Peer.h"
+
 namespace engine {
+
+Input& Input::Current() {
+    static PerPeer<Input> input;
+    return *input;
+}
 
 void Input::BeginFrame() {
     pressed_.clear();

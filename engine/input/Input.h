@@ -33,6 +33,8 @@ enum class MouseButton : uint8_t { Left, Middle, Right };
 //   input.Press(Letter('W'));
 class Input {
 public:
+    static Input& Current();  // that of the current peer
+
     void BeginFrame();  // forgets what was said about the last one; what is held stays held
 
     void Press(Key key);

@@ -1,5 +1,6 @@
 #include "engine/physics/ColliderWorld.h"
 
+#include "engine/base/Peer.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/SceneObject.h"
 
@@ -8,8 +9,8 @@
 namespace engine {
 
 ColliderWorld& ColliderWorld::Get() {
-    static ColliderWorld& world = *new ColliderWorld;  // there may be colliders that go after everything else
-    return world;
+    static PerPeer<ColliderWorld> world;
+    return *world;
 }
 
 void ColliderWorld::NoteChange(Collider& collider) {

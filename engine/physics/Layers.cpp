@@ -1,5 +1,6 @@
 #include "engine/physics/Layers.h"
 
+#include "engine/base/Peer.h"
 #include "engine/scene/Describe.h"
 
 namespace engine {
@@ -36,7 +37,8 @@ namespace {
 
 const std::vector<std::string>& Names() {
     constexpr std::string_view file = "Settings/PhysicsLayers";
-    static Ref<PhysicsLayers> settings;
+    static PerPeer<Ref<PhysicsLayers>> cached;
+    Ref<PhysicsLayers>& settings = *cached;
     if (!settings && Assets::Exists(file)) settings = Assets::Load<PhysicsLayers>(file);
     if (!settings) settings = Assets::Create<PhysicsLayers>("PhysicsLayers");
     return settings->names;

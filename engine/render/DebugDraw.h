@@ -1,13 +1,14 @@
 #pragma once
 
+#include "engine/base/Peer.h"
 #include "engine/render/DrawList.h"
 
 // Lines that explain what the code is doing: a car's path, a ray that hit. Main thread only.
-// They are kept only while somebody looks; without a viewer a call costs one comparison.
+// They are kept only while somebody looks; without a viewer a call costs next to nothing.
 namespace engine::DebugDraw {
 
-inline int viewers = 0;  // counted by Viewer
-inline bool IsSeen() { return viewers > 0; }
+inline PerPeer<int> viewers;  // counted by Viewer
+inline bool IsSeen() { return *viewers > 0; }
 
 struct KeptLine {
     Vec3 From, To;

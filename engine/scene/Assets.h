@@ -25,8 +25,8 @@ private:
     const TypeInfo* type_ = nullptr;
 };
 
-// Content that was loaded once and is then shared, until the stage ends. Paths are relative to the content folder, without the
-// ending.
+// Content that was loaded once and is then shared within a peer, until its stage ends. Paths are relative to the content
+// folder, without the ending.
 class Assets {
 public:
     static void SetRoot(std::string folder);  // "content" unless said

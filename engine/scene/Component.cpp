@@ -4,7 +4,10 @@
 
 namespace engine {
 
-Stage& Component::GetStage() const { return Stage::Current(); }
+Stage& Component::GetStage() const {
+    CheckPeer();
+    return Stage::Current();
+}
 
 const std::string& Component::Name() const { return owner_->Name(); }
 
@@ -13,7 +16,7 @@ bool Component::IsActiveAndEnabled() const { return enabled_ && !dying_ && owner
 void Component::SetEnabled(bool enabled) {
     if (enabled_ == enabled) return;
     enabled_ = enabled;
-    Stage::Inside& stage = *Stage::Current().inside_;
+    Stage::Inside& stage = *GetStage().inside_;
     if (stage.Mode == StageMode::Playing) stage.Settle(*this);
 }
 

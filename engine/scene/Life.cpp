@@ -208,7 +208,7 @@ void Stage::Inside::Forget(Component& component) {
     component.Object::Forget();
     // Nothing is left to do when it went with its object, from inside its own destruction hook.
     if (component.livingIndex_ == Component::NotLiving) return;
-    std::vector<Component*>& living = component.type_->Living;
+    std::vector<Component*>& living = *component.type_->Living;
     living.back()->livingIndex_ = component.livingIndex_;
     living[component.livingIndex_] = living.back();
     component.livingIndex_ = Component::NotLiving;

@@ -104,14 +104,14 @@ bool Stage::Inside::MarkFinds(const ComponentCast& kind, bool includeInactive) {
     std::vector<const TypeInfo*> types;
     size_t finds = 0, all = 0;
     for (const TypeInfo* type : TypeInfo::All()) {
-        all += type->Living.size();
-        if (type->Living.empty() || !As(*type->Living.front(), kind)) continue;
-        finds += type->Living.size();
+        all += type->Living->size();
+        if (type->Living->empty() || !As(*type->Living->front(), kind)) continue;
+        finds += type->Living->size();
         types.push_back(type);
     }
     if (finds * 4 > all) return false;
     for (const TypeInfo* type : types) {
-        for (const Component* component : type->Living) {
+        for (const Component* component : *type->Living) {
             SceneObject* object = component->owner_;
             if (!object->scene_ || (!includeInactive && !object->activeInHierarchy_)) continue;
             for (; object && !object->marked_; object = object->parent_) object->marked_ = true;

@@ -1,5 +1,9 @@
 #include "engine/scene/Object.h"
 
+#include "engine/base/Peer.h"
+
+#include <fmt/core.h>
+
 #include <cstdlib>
 #include <new>
 
@@ -33,13 +37,22 @@ uint32_t TakeSlot() {
         if (!grown) throw std::bad_alloc();
         objectSlots = static_cast<detail::ObjectSlot*>(grown);
     }
-    objectSlots[slotCount] = {1, 0};
+    objectSlots[slotCount] = {.Version = 1};
     return slotCount++;
 }
 
 }  // namespace
 
-Object::Object() : slot_(TakeSlot()) {}
+void detail::CheckPeerOfSlot(uint32_t slot) {
+    if (objectSlots[slot].Peer == Peer::CurrentNumber()) return;
+    throw std::logic_error(fmt::format("{} uses object {}, which belongs to another peer", Peer::Current().Name(), slot + 1));
+}
+
+void detail::ThrowNone(std::string_view type) {
+    throw NoneReference(fmt::format("a reference to a {} was followed, but it is empty or its target is destroyed", type));
+}
+
+Object::Object() : slot_(TakeSlot()) { detail::objectSlots[slot_].Peer = Peer::CurrentNumber(); }
 
 Object::~Object() {
     Forget();

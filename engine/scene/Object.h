@@ -1,6 +1,9 @@
 #pragma once
 
+#include "engine/base/TypeName.h"
+
 #include <cstdint>
+#include <stdexcept>
 #include <type_traits>
 
 namespace engine {
@@ -13,11 +16,22 @@ namespace detail {
 // to what is gone read as none.
 struct ObjectSlot {
     uint32_t Version = 0;
-    uint32_t NextFree = 0;
+    union {
+        uint32_t Peer = 0;  // its number, while the object exists
+        uint32_t NextFree;
+    };
 };
 extern ObjectSlot* objectSlots;
 
+void CheckPeerOfSlot(uint32_t slot);
+[[noreturn]] void ThrowNone(std::string_view type);
+
 }  // namespace detail
+
+// What following a reference throws when it reads as none. Hooks, routines and systems log it, and the game goes on.
+struct NoneReference : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
 
 // Whatever content can refer to: scene objects, components, settings assets.
 class Object {
@@ -29,6 +43,12 @@ public:
 
     // Unique among living objects; never 0. Log lines name objects by it.
     int InstanceId() const { return static_cast<int>(slot_) + 1; }
+    // Builds with checks throw when the object belongs to another peer than the current one.
+    void CheckPeer() const {
+#if CITY_CHECKS
+        detail::CheckPeerOfSlot(slot_);
+#endif
+    }
 
 private:
     template <typename T>
@@ -49,6 +69,7 @@ public:
     Ref(std::nullptr_t) {}
     Ref(T* target) {
         if (const Object* object = AsObject(target); object && !object->IsForgotten()) {
+            object->CheckPeer();
             target_ = target;
             slot_ = object->slot_;
             version_ = detail::objectSlots[slot_].Version;
@@ -58,9 +79,20 @@ public:
     template <typename U>
     requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other) : Ref(other.Get()) {}
 
-    T* Get() const { return target_ && detail::objectSlots[slot_].Version == version_ ? target_ : nullptr; }
-    T* operator->() const { return Get(); }
-    T& operator*() const { return *Get(); }
+    T* Get() const {
+        if (!target_ || detail::objectSlots[slot_].Version != version_) return nullptr;
+#if CITY_CHECKS
+        detail::CheckPeerOfSlot(slot_);
+#endif
+        return target_;
+    }
+    // Both throw NoneReference when it reads as none.
+    T* operator->() const { return &**this; }
+    T& operator*() const {
+        T* target = Get();
+        if (!target) detail::ThrowNone(TypeName<T>);
+        return *target;
+    }
     explicit operator bool() const { return Get() != nullptr; }
 
     friend bool operator==(const Ref& a, const Ref& b) { return a.Get() == b.Get(); }

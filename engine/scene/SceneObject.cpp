@@ -46,13 +46,16 @@ void SceneObject::SetLayer(int layer) {
     PlaceChanged();
 }
 
-Stage& SceneObject::GetStage() const { return Stage::Current(); }
+Stage& SceneObject::GetStage() const {
+    CheckPeer();
+    return Stage::Current();
+}
 
 void SceneObject::SetActive(bool active) {
     if (active_ == active) return;
     active_ = active;
     SceneObject* self = this;
-    Stage::Current().inside_->Settle({&self, 1});
+    GetStage().inside_->Settle({&self, 1});
 }
 
 // Place
@@ -136,7 +139,7 @@ void SceneObject::ReportPlace() {
 
 std::vector<SceneObject*>& SceneObject::Siblings() const {
     if (parent_) return parent_->children_;
-    return scene_ ? scene_->roots_ : Stage::Current().inside_->Templates;
+    return scene_ ? scene_->roots_ : GetStage().inside_->Templates;
 }
 
 void SceneObject::LinkTo(SceneObject* parent, Scene* scene) {
@@ -161,6 +164,8 @@ void SceneObject::SetSceneBelow(Scene* scene) {
 }
 
 void SceneObject::SetParent(SceneObject* parent, bool keepWorldPlace) {
+    CheckPeer();
+    if (parent) parent->CheckPeer();
     if (parent == parent_) return;
     if (parent && (parent == this || parent->IsBelow(*this))) {
         Log::Error("{}: cannot be put below itself", name_);
@@ -184,7 +189,7 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPlace) {
     }
     PlaceChanged();
     SceneObject* self = this;
-    Stage::Current().inside_->Settle({&self, 1}, crosses);
+    GetStage().inside_->Settle({&self, 1}, crosses);
 }
 
 SceneObject* SceneObject::Child(int index) const { return index >= 0 && index < ChildCount() ? children_[index] : nullptr; }
@@ -241,16 +246,16 @@ Component& SceneObject::Attach(const TypeInfo& type) {
     auto* component = static_cast<Component*>(type.Create());
     component->owner_ = this;
     component->type_ = &type;
-    component->livingIndex_ = static_cast<uint32_t>(type.Living.size());
-    type.Living.push_back(component);
+    component->livingIndex_ = static_cast<uint32_t>(type.Living->size());
+    type.Living->push_back(component);
     components_.push_back(component);
     return *component;
 }
 
 Component& SceneObject::AddComponent(const TypeInfo& type) {
+    Stage::Inside& stage = *GetStage().inside_;
     Component& component = Attach(type);
     component.OnPlaceChanged();
-    Stage::Inside& stage = *Stage::Current().inside_;
     stage.Inject(component);
     if (stage.Lives(*this)) stage.Settle(component);
     if (IsForgotten()) stage.Remove(component);

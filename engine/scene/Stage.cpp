@@ -1,6 +1,8 @@
 #include "engine/scene/Stage.h"
 
+#include "engine/base/FramePoints.h"
 #include "engine/base/Log.h"
+#include "engine/base/Peer.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/StageInside.h"
 
@@ -11,21 +13,22 @@ namespace engine {
 
 namespace {
 
-Stage* current = nullptr;
+PerPeer<Stage*> current;
 
 }  // namespace
 
 Stage::Stage(StageMode mode) : inside_(std::make_unique<Inside>(mode)) {
-    if (current) {
-        Log::Error("A second stage was made while the first one exists");
+    if (*current) {
+        Log::Error("A second stage was made while the first one exists. Give it a Peer of its own.");
         std::abort();
     }
-    current = this;
+    *current = this;
     static uint32_t last = 0;
     id_ = ++last;
 }
 
 Stage::~Stage() {
+    CheckPeer();
     for (int round = 0; !inside_->Scenes.empty() || !inside_->Templates.empty(); ++round) {
         if (round == Inside::MostRounds) inside_->Mode = StageMode::Editing;  // new ones stay silent from now on
         for (const auto& scene : inside_->Scenes) UnloadScene(*scene);
@@ -34,17 +37,24 @@ Stage::~Stage() {
     }
     inside_->FreeDead();
     Assets::Clear();  // settings refer to templates, which are gone
-    current = nullptr;
+    *current = nullptr;
 }
 
-Stage* Stage::FindCurrent() { return current; }
+Stage* Stage::FindCurrent() { return *current; }
 
 Stage& Stage::Current() {
-    if (!current) {
+    Stage* stage = *current;
+    if (!stage) {
         Log::Error("Scene objects are used while no stage exists");
         std::abort();
     }
-    return *current;
+    return *stage;
+}
+
+void Stage::CheckPeer() const {
+#if CITY_CHECKS
+    if (*current != this) throw std::logic_error(fmt::format("{} uses the stage of another peer", Peer::Current().Name()));
+#endif
 }
 
 bool Stage::IsPlaying() const { return inside_->Mode == StageMode::Playing; }
@@ -108,6 +118,8 @@ void Stage::MoveToScene(SceneObject& root, Scene& scene) {
 // Objects
 
 SceneObject& Stage::Create(std::string name, SceneObject* parent) {
+    CheckPeer();
+    if (parent) parent->CheckPeer();
     auto* object = new SceneObject(std::move(name));
     object->LinkTo(parent, parent ? parent->scene_ : &ActiveScene());
     object->activeInHierarchy_ = !parent || parent->activeInHierarchy_;
@@ -143,6 +155,7 @@ void Stage::Wake(Scene& scene, std::span<SceneObject* const> roots) {
 }
 
 SceneObject& Stage::Inside::Clone(const SceneObject& original) {
+    original.CheckPeer();
     std::vector<std::pair<const Component*, Component*>> components;
     std::vector<const Object*> copied;
     const auto remember = [&](const Object& from, Object& to) {
@@ -226,6 +239,7 @@ void Destroy(Object* target) {
 
 void DestroyNow(Object* target) {
     if (!target) return;
+    target->CheckPeer();
     Stage::Inside& stage = *Stage::Current().inside_;
     if (auto* object = dynamic_cast<SceneObject*>(target)) stage.Remove({&object, 1});
     else if (auto* component = dynamic_cast<Component*>(target)) stage.Remove(*component);
@@ -234,7 +248,11 @@ void DestroyNow(Object* target) {
 
 // A frame
 
-void Stage::BeginFrame(float realSeconds) { Time.Advance(realSeconds); }
+void Stage::BeginFrame(float realSeconds) {
+    CheckPeer();
+    Time.Advance(realSeconds);
+    RunFramePoint(FramePoint::Begin);
+}
 
 void Stage::RunSteps() {
     if (!IsPlaying()) return;
@@ -252,12 +270,21 @@ void Stage::RunFrame() {
     inside_->RunRoutines(false);
 }
 
-void Stage::RunLateFrame() { inside_->RunHooks<HookLateFrame, &Component::OnLateFrame>(); }
+void Stage::RunLateFrame() {
+    inside_->RunHooks<HookLateFrame, &Component::OnLateFrame>();
+    RunFramePoint(FramePoint::AfterLateHooks);
+}
+
+void Stage::RunDrawing() {
+    RunFramePoint(FramePoint::BeforeDrawing);
+    OnDrawing();
+}
 
 void Stage::EndFrame() {
     inside_->RunRoutines(true);
     inside_->DestroyDoomed(*this);
     inside_->FreeDead();
+    RunFramePoint(FramePoint::End);
 }
 
 void Stage::Frame(float realSeconds) {
@@ -265,6 +292,7 @@ void Stage::Frame(float realSeconds) {
     RunSteps();
     RunFrame();
     RunLateFrame();
+    RunDrawing();
     EndFrame();
 }
 

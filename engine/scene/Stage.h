@@ -37,7 +37,7 @@ enum class StageMode : uint8_t {
     Editing,  // a tool at work: objects exist and answer, nothing runs by itself
 };
 
-// Everything that is loaded, and what happens to it in a frame. One exists at a time; tests make their own.
+// Everything that is loaded, and what happens to it in a frame. Each peer has one at a time; tests make their own.
 class Stage {
 public:
     explicit Stage(StageMode mode = StageMode::Playing);
@@ -109,15 +109,18 @@ public:
     void RunSteps();  // due start hooks, then each owed fixed step; `AfterStep` moves physics
     void RunFrame();  // due start hooks, per-frame hooks, routines whose wait is over
     void RunLateFrame();
-    void EndFrame();  // end-of-frame routines, deferred destruction
+    void RunDrawing();  // raises `OnDrawing`
+    void EndFrame();    // end-of-frame routines, deferred destruction
     void Frame(float realSeconds = 1 / 60.0f);
     std::function<void(float step)> AfterStep;
+    Event<> OnDrawing;  // everything stands where this frame shows it
 
 private:
     friend class SceneObject;
     friend class Component;
     friend void Destroy(Object* target);
     friend void DestroyNow(Object* target);
+    void CheckPeer() const;
     SceneObject& Place(SceneObject& copy, const SceneObject& original, SceneObject* parent);
     Component& CopyOf(const Component& component, SceneObject* parent);
     void* FindComponent(const ComponentCast& kind, bool includeInactive) const;

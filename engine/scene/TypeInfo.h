@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/Peer.h"
 #include "engine/base/TypeName.h"
 #include "engine/scene/Object.h"
 
@@ -59,8 +60,8 @@ struct TypeInfo {
     }
 
     // For lookups, kept by SceneObject.cpp.
-    mutable std::vector<int32_t> Casts;      // to what was asked for, by ComponentCast::Id
-    mutable std::vector<Component*> Living;  // all of this type that belong to an object, in no order
+    mutable std::vector<int32_t> Casts;       // to what was asked for, by ComponentCast::Id
+    PerPeer<std::vector<Component*>> Living;  // all of this type that belong to an object, in no order
 
     struct Inside;
     Inside* Private = nullptr;  // of TypeInfo.cpp

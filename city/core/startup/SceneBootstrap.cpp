@@ -18,9 +18,6 @@ COMPONENT(CityBootstrapBase) {
     field("initializers", &CityBootstrapBase::initializers);
 }
 
-Event<> SceneBootstrapBase::OnInitStarted;
-Event<> SceneBootstrapBase::OnEntityLoaded;
-
 void CityBootstrapBase::LogStep(std::string_view text) const {
     if (logging) Log::Write(LogLevel::Information, text);
 }
@@ -82,7 +79,7 @@ Routine CityBootstrapBase::Run() {
         progress_ += share;
     }
     LogStep("RaiseEntityLoaded");
-    OnEntityLoaded();
+    OnEntityLoaded->Raise();
 
     progress_ = 0.6f;
     const float step = (0.95f - 0.6f) / static_cast<float>(commands.size() + 1);

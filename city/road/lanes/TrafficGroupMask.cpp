@@ -1,6 +1,7 @@
 #include "city/road/TrafficGroupMask.h"
 
 #include "city/road/lanes/TrafficGroupMaskSettings.h"
+#include "engine/base/Peer.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -35,7 +36,8 @@ TrafficGroupType TrafficGroupMask::GetValue() const {
 }
 
 TrafficGroupMaskSettings* TrafficGroupMaskSettings::Get() {
-    static Ref<TrafficGroupMaskSettings> settings;
+    static PerPeer<Ref<TrafficGroupMaskSettings>> cached;
+    Ref<TrafficGroupMaskSettings>& settings = *cached;
     constexpr auto path = "Orvane/TrafficGroupMaskSettings";
     if (!settings && Assets::Exists(path)) settings = Assets::Load<TrafficGroupMaskSettings>(path);
     return settings.Get();

@@ -1,6 +1,7 @@
 #include "engine/scene/Assets.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Peer.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/files/ContentFile.h"
 
@@ -24,8 +25,8 @@ struct Store {
     bool Reading = false;
 };
 Store& TheStore() {
-    static auto& store = *new Store;
-    return store;
+    static PerPeer<Store> store;
+    return *store;
 }
 
 void ReadFields(std::unique_ptr<ContentFile> file) {

@@ -146,7 +146,7 @@ TEST_F(TestContent, ATownLivesAThousandFramesAndLeavesNothing) {
         loop.Frame();
         EXPECT_EQ(all.Count(), 0);
     }
-    for (const TypeInfo* type : TypeInfo::All()) EXPECT_TRUE(type->Living.empty()) << type->Name;
+    for (const TypeInfo* type : TypeInfo::All()) EXPECT_TRUE(type->Living->empty()) << type->Name;
     World::DisposeDefault();
 }
 

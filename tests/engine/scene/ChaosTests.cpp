@@ -71,7 +71,7 @@ void Chaos::DoSomething() {
     };
     if (Calm) return;
     Stage& stage = Stage::Current();
-    const std::vector<Component*>& all = TypeInfo::Of<Chaos>().Living;
+    const std::vector<Component*>& all = *TypeInfo::Of<Chaos>().Living;
     if (all.size() < 20) stage.Create("Object").Add<Chaos>();
     const auto any = [&]() -> Chaos& { return static_cast<Chaos&>(*all[Dice->NextInt(0, static_cast<int>(all.size()))]); };
     Chaos& one = any();
@@ -97,7 +97,7 @@ TEST(Chaos, HooksKeepTheirOrderWhateverHappensInThem) {
             Chaos::Calm = true;  // or the stage would never see the end of them
         }
         EXPECT_EQ(Chaos::Alive, 0);
-        EXPECT_TRUE(TypeInfo::Of<Chaos>().Living.empty());
+        EXPECT_TRUE(TypeInfo::Of<Chaos>().Living->empty());
         if (testing::Test::HasFailure()) return;
     }
 }

@@ -239,7 +239,7 @@ TEST_F(Life, AStageEndsThoughHooksKeepMakingObjects) {
         again = [](Recorder& self) { self.GetStage().Create("Again").Add<Recorder>().InDestroy = again; };
         stage.Create("First").Add<Recorder>().InDestroy = again;
     }
-    EXPECT_TRUE(TypeInfo::Of<Recorder>().Living.empty());
+    EXPECT_TRUE(TypeInfo::Of<Recorder>().Living->empty());
 }
 
 // Moves its object; neighbours come and go.
@@ -273,8 +273,8 @@ TEST_F(Life, ACrowdLivesAThousandFramesAndLeavesNothing) {
     EXPECT_EQ(last->Frames, 1'000);
     stage.UnloadScene(scene);
     stage.Frame();
-    EXPECT_TRUE(TypeInfo::Of<Mover>().Living.empty());
-    EXPECT_TRUE(TypeInfo::Of<Marker>().Living.empty());
+    EXPECT_TRUE(TypeInfo::Of<Mover>().Living->empty());
+    EXPECT_TRUE(TypeInfo::Of<Marker>().Living->empty());
 }
 
 }  // namespace engine
