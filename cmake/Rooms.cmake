@@ -71,22 +71,31 @@ function(program target)
   target_precompile_headers(${target} REUSE_FROM ${PROGRAM_HEADERS})
 endfunction()
 
-# Adds the tests and benchmarks that mirror the rooms.
+# The tests in a folder, if it has any, as one program made of the rooms that follow.
+function(test_program target folder)
+  claim_sources(tests ${folder})
+  if(tests)
+    program(${target} SOURCES ${tests} ROOMS ${ARGN} HEADERS test_headers LIBRARIES test_main GTest::gtest GTest::gmock)
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300)
+  endif()
+endfunction()
+
+# Adds the tests and benchmarks that mirror the rooms, and in tests/house those that need all rooms together.
 function(finish_house)
   include(GoogleTest)
+  claim_sources(main tests/main)
+  add_library(test_main OBJECT ${main})
+  target_link_libraries(test_main PRIVATE build_options fmt::fmt Threads::Threads GTest::gtest)
+  target_precompile_headers(test_main REUSE_FROM test_headers)
+
   get_property(rooms GLOBAL PROPERTY HOUSE_ROOMS)
+  test_program(house_tests tests/house ${rooms})
   foreach(folder ${rooms})
     get_filename_component(name ${folder} NAME)
     if(folder MATCHES "^game/")  # both halves have rooms of the same name
       set(name game_${name})
     endif()
-    claim_sources(tests tests/${folder})
-    if(tests)
-      program(${name}_tests SOURCES ${tests} ROOMS ${folder} HEADERS test_headers
-              LIBRARIES GTest::gtest GTest::gtest_main GTest::gmock)
-      gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-                           PROPERTIES TIMEOUT 300)
-    endif()
+    test_program(${name}_tests tests/${folder} ${folder})
     claim_sources(benches bench/${folder})
     if(benches)
       program(${name}_bench SOURCES ${benches} ROOMS ${folder} LIBRARIES benchmark::benchmark benchmark::benchmark_main)

@@ -1,4 +1,5 @@
 #include "engine/baking/Baking.h"
+#include "engine/base/FramePoints.h"
 #include "engine/entities/System.h"
 #include "engine/entities/World.h"
 #include "engine/frame/FrameLoop.h"
@@ -43,6 +44,17 @@ SYSTEM(InitializationTrace).In<InitializationPhase>().Last().WithWorld();
 SYSTEM(SimulationTrace).In<SimulationPhase>().WithWorld();
 SYSTEM(PresentationTrace).In<PresentationPhase>().WithWorld();
 
+void Poll() { trace += "poll "; }
+void Deliver() { trace += "deliver "; }
+void Listen() { trace += "listen "; }
+void LayOut() { trace += "layout "; }
+void Send() { trace += "send "; }
+AT_FRAME_POINT(Begin, 2, Deliver);
+AT_FRAME_POINT(Begin, 1, Poll);
+AT_FRAME_POINT(AfterLateHooks, 0, Listen);
+AT_FRAME_POINT(BeforeDrawing, 0, LayOut);
+AT_FRAME_POINT(End, 0, Send);
+
 TEST(FrameLoop, ObjectsAndEntitiesTakeTurns) {
     trace.clear();
     World::CreateDefault();
@@ -54,13 +66,14 @@ TEST(FrameLoop, ObjectsAndEntitiesTakeTurns) {
         SceneObject* roots[] = {&thing};
         stage.Wake(stage.ActiveScene(), roots);
         loop.Frame(0.02f);
-        EXPECT_EQ(trace, "create initialization start step frame simulation late presentation end ");
+        EXPECT_EQ(trace,
+                  "create poll deliver initialization start step frame simulation late listen presentation layout end send ");
 
         World::DisposeDefault();
         World::CreateDefault();
         trace.clear();
         loop.Frame(0.02f);
-        EXPECT_EQ(trace, "step frame late ") << "scene objects live on without their entities";
+        EXPECT_EQ(trace, "poll deliver step frame late listen layout send ") << "scene objects live on without their entities";
     }
     World::DisposeDefault();
 }

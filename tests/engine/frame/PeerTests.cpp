@@ -42,7 +42,7 @@ TEST(Peers, SignTheirLogLinesWhileThereAreSeveral) {
 TEST(Peers, FindNothingOfEachOther) {
     Stage home;
     const Ref<BoxCollider> wall = home.Create("Wall").Add<BoxCollider>();
-    const auto rayHits = [] { return static_cast<bool>(Physics::Raycast({0, 0, -5}, Forward)); };
+    const auto rayHits = [] { return CastRay({0, 0, -5}, Forward).has_value(); };
 
     Peer guest("guest");
     {

@@ -27,6 +27,22 @@ struct Life : testing::Test {
     static auto Calls() { return Recorder::TakeCalls(); }
 };
 
+struct Follower : Component {
+    Ref<SceneObject> Leader;
+    void OnFrame() override { Owner().SetPosition(Leader->Position()); }
+};
+COMPONENT(Follower) {}
+
+TEST(References, FollowingOneThatIsGoneCostsOnlyThatHook) {
+    Stage stage;
+    SceneObject& leader = stage.Create("Leader");
+    stage.Create("Dog").Add<Follower>().Leader = leader;
+    DestroyNow(&leader);
+    const LogCapture log;
+    stage.Frame();
+    EXPECT_TRUE(log.Contains("Dog: Follower.OnFrame failed: a reference to a SceneObject"));
+}
+
 TEST_F(Life, HooksRunInTheirPlacesOfAFrame) {
     Stage stage;
     SceneObject& car = stage.Create("Car");
