@@ -30,7 +30,7 @@ const TypeInfo& Resolve(const TypeInfo* info, std::string_view fullName);
 //
 // `void*` here and in fields means a Component* for components, a SettingsAsset* for assets, and else the record.
 struct TypeInfo {
-    std::string_view Name;  // as content writes it
+    std::string_view Name;  // without namespaces
     std::string_view FullName;
     enum class Category : uint8_t { Record, Component, Asset } What = Category::Record;
     const TypeInfo* Base = nullptr;
@@ -48,7 +48,13 @@ struct TypeInfo {
     // An object that nobody changed; null for abstract types. Fields that equal its own need not be stored.
     const void* Default() const;
 
-    // A component or an asset, by the name that content uses. Null when there is none.
+    // Content names a type with as many of its namespaces as it likes: "LoadingScreen", "game::LoadingScreen".
+    bool IsCalled(std::string_view name) const;
+    std::string_view NameInContent() const;  // the full name only where the short one is ambiguous
+
+    // The components and assets that a name can mean.
+    static std::vector<const TypeInfo*> FindAll(std::string_view name);
+    // Null when the name means none, or several.
     static const TypeInfo* Find(std::string_view name);
     // Every described type, sorted by name.
     static std::span<const TypeInfo* const> All();

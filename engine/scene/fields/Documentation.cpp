@@ -49,7 +49,7 @@ int DocumentFields(std::span<const std::string> arguments) {
     options.ExpectNoMore();
     bool found = false;
     for (const TypeInfo* type : TypeInfo::All()) {
-        if (!wanted.empty() && type->Name != wanted) continue;
+        if (!wanted.empty() && !type->IsCalled(wanted)) continue;
         fmt::print("{}\n", Document(*type));
         found = true;
     }

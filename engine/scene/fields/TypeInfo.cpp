@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cstdlib>
+#include <ranges>
 
 namespace engine {
 
@@ -50,21 +51,34 @@ std::span<const TypeInfo* const> TypeInfo::All() {
     if (registry.Sorted.empty()) {
         for (TypeInfo* info : registry.Types) Describe(*info);
         registry.Sorted.assign(registry.Types.begin(), registry.Types.end());
-        // Content never names records, so several may have one name. They come last.
-        std::ranges::stable_sort(registry.Sorted, {},
-                                 [](const TypeInfo* info) { return std::pair(info->Name, info->What == Category::Record); });
-        const auto twin = std::ranges::adjacent_find(registry.Sorted, [](const TypeInfo* a, const TypeInfo* b) {
-            return a->Name == b->Name && b->What != Category::Record;
-        });
-        if (twin != registry.Sorted.end()) Log::Error("Two types are named {}: content cannot tell them apart", (*twin)->Name);
+        std::ranges::sort(registry.Sorted, {}, [](const TypeInfo* info) { return std::pair(info->Name, info->FullName); });
     }
     return registry.Sorted;
 }
 
+bool TypeInfo::IsCalled(std::string_view name) const {
+    if (name.size() < Name.size() || !FullName.ends_with(name)) return false;
+    const std::string_view leftOut = FullName.substr(0, FullName.size() - name.size());
+    return leftOut.empty() || leftOut.ends_with("::");
+}
+
+std::string_view TypeInfo::NameInContent() const { return Find(Name) ? Name : FullName; }
+
+// Content never names records, so they do not make a name ambiguous.
+static auto TypesCalled(std::string_view name) {
+    return std::ranges::equal_range(TypeInfo::All(), ShortName(name), {}, &TypeInfo::Name) |
+           std::views::filter(
+               [name](const TypeInfo* type) { return type->What != TypeInfo::Category::Record && type->IsCalled(name); });
+}
+
+std::vector<const TypeInfo*> TypeInfo::FindAll(std::string_view name) {
+    auto types = TypesCalled(name);
+    return {types.begin(), types.end()};
+}
+
 const TypeInfo* TypeInfo::Find(std::string_view name) {
-    const auto all = All();
-    const auto found = std::ranges::lower_bound(all, name, {}, &TypeInfo::Name);
-    return found != all.end() && (*found)->Name == name && (*found)->What != Category::Record ? *found : nullptr;
+    auto types = TypesCalled(name);
+    return std::ranges::distance(types) == 1 ? types.front() : nullptr;
 }
 
 namespace detail {

@@ -17,13 +17,26 @@ constexpr int HighestId = 1'000'000'000;
 // ":TypeName" or ":TypeName:1", counted among the object's components of exactly that type.
 Component* FindNamed(SceneObject& object, std::string_view name) {
     int index = 0;
-    if (const auto colon = name.rfind(':'); colon != std::string_view::npos) {
+    if (const auto colon = name.rfind(':'); colon != std::string_view::npos && !name.substr(0, colon).ends_with(':')) {
         const auto number = name.substr(colon + 1);
         if (std::from_chars(number.data(), number.data() + number.size(), index).ec != std::errc()) return nullptr;
         name = name.substr(0, colon);
     }
     for (Component* component : object.Components()) {
-        if (component->Type().Name == name && index-- == 0) return component;
+        if (component->Type().IsCalled(name) && index-- == 0) return component;
+    }
+    return nullptr;
+}
+
+// Null, and reported, unless the name means exactly one type that can be created.
+const TypeInfo* FindType(TextReader& in, std::string_view name, TypeInfo::Category category) {
+    const TypeInfo* type = TypeInfo::Find(name);
+    if (type && type->What == category && type->Create) return type;
+    if (const auto several = TypeInfo::FindAll(name); several.size() > 1) {
+        in.Report("'{}' is ambiguous: write {} or {}", name, several[0]->FullName, several[1]->FullName);
+    } else {
+        in.Report("there is no {} '{}'", category == TypeInfo::Category::Asset ? "type of settings" : "component type",
+                  name.substr(0, 60));
     }
     return nullptr;
 }
@@ -135,11 +148,8 @@ void ContentFile::ReadObject(SceneObject& object) {
 }
 
 void ContentFile::ReadComponent(SceneObject& object, std::string_view typeName) {
-    const TypeInfo* type = TypeInfo::Find(typeName);
-    if (!type || type->What != TypeInfo::Category::Component || !type->Create) {
-        in_.Report("there is no component type '{}'", typeName.substr(0, 60));
-        return;
-    }
+    const TypeInfo* type = FindType(in_, typeName, TypeInfo::Category::Component);
+    if (!type) return;
     Component& component = object.AddComponent(*type);
     if (in_.Rest() == "disabled") {
         in_.Word();
@@ -156,12 +166,8 @@ SettingsAsset* ContentFile::MakeAsset() {
         in_.Report("the file is empty");
         return nullptr;
     }
-    const std::string_view name = in_.Word();
-    const TypeInfo* type = TypeInfo::Find(name);
-    if (!type || type->What != TypeInfo::Category::Asset || !type->Create) {
-        in_.Report("there is no type of settings '{}'", name.substr(0, 60));
-        return nullptr;
-    }
+    const TypeInfo* type = FindType(in_, in_.Word(), TypeInfo::Category::Asset);
+    if (!type) return nullptr;
     auto* asset = static_cast<SettingsAsset*>(type->Create());
     asset->type_ = type;
     unread_.push_back({type, asset, in_.Here()});

@@ -25,7 +25,8 @@ std::string NameAmongComponents(const Component& component) {
         if (other == &component) break;
         index += &other->Type() == &component.Type();
     }
-    return index ? fmt::format(":{}:{}", component.Type().Name, index) : fmt::format(":{}", component.Type().Name);
+    return index ? fmt::format(":{}:{}", component.Type().NameInContent(), index)
+                 : fmt::format(":{}", component.Type().NameInContent());
 }
 
 }  // namespace
@@ -52,7 +53,7 @@ public:
         return Finish();
     }
     bool Write(const SettingsAsset& asset) {
-        out_.Line(asset.Type().Name);
+        out_.Line(asset.Type().NameInContent());
         out_.Indent();
         SaveFields(asset.Type(), &asset, nullptr, out_);
         out_.Unindent();
@@ -106,7 +107,7 @@ private:
             out_.Number(object.Layer());
         }
         for (const Component* component : object.Components()) {
-            out_.Line(component->Type().Name);
+            out_.Line(component->Type().NameInContent());
             if (!component->Enabled()) out_.Word("disabled");
             out_.Indent();
             SaveFields(component->Type(), component, nullptr, out_);
