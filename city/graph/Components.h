@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/road/RoadTypes.h"
+#include "engine/base/Flags.h"
 #include "engine/base/Maths.h"
 #include "engine/entities/Component.h"
 
@@ -111,15 +112,13 @@ enum class ConnectionType : int32_t {
     StreamingConnection = 1,          // leads into another section
     ExternalStreamingConnection = 2,  // is where another section leads
 };
-constexpr ConnectionType operator|(ConnectionType a, ConnectionType b) {
-    return static_cast<ConnectionType>(static_cast<int>(a) | static_cast<int>(b));
-}
+FLAGS(ConnectionType);
 // On lanes and sub nodes with connections from one section into another.
 struct TrafficNodeDynamicConnection {
     city::ConnectionType ConnectionType{};
     int PositionHash = -1;  // by which others find it
 
-    bool Has(city::ConnectionType one) const { return static_cast<int>(ConnectionType) & static_cast<int>(one); }
+    bool Has(city::ConnectionType one) const { return HasAny(ConnectionType, one); }
 };
 
 // --- segments: what is loaded and unloaded together ---

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/road/RoadTypes.h"
+#include "engine/base/Flags.h"
 #include "engine/base/Maths.h"
 
 #include <memory>
@@ -18,9 +19,7 @@ enum class PathOptions : int32_t {
     HasCustomNode = 2,     // some route nodes admit other vehicles than the path
     Rail = 4,
 };
-constexpr PathOptions operator|(PathOptions a, PathOptions b) {
-    return static_cast<PathOptions>(static_cast<int>(a) | static_cast<int>(b));
-}
+FLAGS(PathOptions);
 
 // What other paths are to a path.
 enum class RelationType : int32_t {
@@ -63,7 +62,7 @@ struct PathSettings {
     city::PathConnectionType PathConnectionType = PathConnectionType::TrafficNode;
     TrafficGroupType TrafficGroup = TrafficGroupType::Default;  // who may use it
 
-    bool HasOption(PathOptions option) const { return static_cast<int>(Options) & static_cast<int>(option); }
+    bool HasOption(PathOptions option) const { return HasAny(Options, option); }
     bool IsAvailable(TrafficGroupType vehicle) const { return HasAny(TrafficGroup, vehicle); }
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/base/Flags.h"
 #include "engine/base/Maths.h"
 
 #include <type_traits>
@@ -45,12 +46,15 @@ enum class TrafficGroupType : int {
     Ambulance = 64,
     RoadService = 128,
 };
+FLAGS(TrafficGroupType);
 
 enum class TrafficNodeType : int { Default, Parking, TrafficPublicStop, DestroyVehicle, TrafficArea, Idle, TriggerLight };
 // Sides of a node; a set.
 enum class TrafficNodeDirectionType : int { Right = 1, Left = 2, RightAndLeft = 3 };
+FLAGS(TrafficNodeDirectionType);
 // Where the paths of a node have waypoints at which cars may spawn; a set.
 enum class TrafficNodeSubNodeType : int { None = 0, Inner = 1, Outer = 2 };
+FLAGS(TrafficNodeSubNodeType);
 
 enum class PathConnectionType : int { TrafficNode, PathPoint };
 // Control nodes for each section: 2, 3 (a quadratic curve), 4 (a cubic curve).
@@ -70,30 +74,5 @@ enum class PedestrianNodeType : int {
 };
 enum class NodeShapeType : int { Circle, Square, Rectangle };
 enum class PedestrianAreaShapeType : int { Square, Circle };
-
-template <typename T>
-concept RoadFlags = std::is_same_v<T, TrafficGroupType> || std::is_same_v<T, TrafficNodeDirectionType> ||
-    std::is_same_v<T, TrafficNodeSubNodeType>;
-
-template <RoadFlags T>
-constexpr T operator|(T a, T b) {
-    return static_cast<T>(static_cast<int>(a) | static_cast<int>(b));
-}
-template <RoadFlags T>
-constexpr T operator&(T a, T b) {
-    return static_cast<T>(static_cast<int>(a) & static_cast<int>(b));
-}
-template <RoadFlags T>
-constexpr T operator~(T a) {
-    return static_cast<T>(~static_cast<int>(a));
-}
-template <RoadFlags T>
-constexpr T& operator|=(T& a, T b) {
-    return a = a | b;
-}
-template <RoadFlags T>
-constexpr bool HasAny(T set, T flags) {
-    return static_cast<int>(set & flags) != 0;
-}
 
 }  // namespace city

@@ -2,6 +2,7 @@
 
 #include "city/graph/Components.h"
 #include "city/vehicles/Components.h"
+#include "engine/base/Flags.h"
 
 #include <limits>
 
@@ -29,6 +30,7 @@ struct TrafficTypeComponent {
 
 // Its driving, as its template was made.
 enum class TrafficAdditionalSettings : uint8_t { None = 0, HasRotationLerp = 1, HasRailRotationLerp = 2 };
+FLAGS(TrafficAdditionalSettings);
 struct TrafficSettingsComponent {
     float MaxSpeed = 0;
     float Acceleration = 0;
@@ -40,7 +42,7 @@ struct TrafficSettingsComponent {
     float OffsetY = 0;  // of its origin above the road
     TrafficAdditionalSettings AdditionalSettings = TrafficAdditionalSettings::None;
 
-    bool Has(TrafficAdditionalSettings one) const { return static_cast<int>(AdditionalSettings) & static_cast<int>(one); }
+    bool Has(TrafficAdditionalSettings one) const { return HasAny(AdditionalSettings, one); }
 };
 
 // --- where it is and where it goes ---
@@ -118,6 +120,7 @@ enum class TrafficIdleState : int32_t {
     Collided = 256,
     UserCreated = 512,
 };
+FLAGS(TrafficIdleState);
 enum class TrafficState : int32_t { Default, IsWaitingForGreenLight };
 enum class TrafficLightCarState : int32_t { FarFromLight, InRange, InRangeAndInitialized };
 

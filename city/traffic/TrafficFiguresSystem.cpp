@@ -52,7 +52,7 @@ struct TrafficFiguresSystem : System {
             if (watched.Car != car) watched = {.Car = car, .StandsSince = Time().Elapsed};
             if (HasPassedRed(watched, at, to)) count(figures.RedLightRuns);
 
-            const bool isParked = static_cast<int>(state.TrafficIdleState) & static_cast<int>(TrafficIdleState::Parking);
+            const bool isParked = HasAny(state.TrafficIdleState, TrafficIdleState::Parking);
             if (std::abs(speed.Value) > 0.1f || isParked) {
                 watched.StandsSince = Time().Elapsed;
                 watched.HasStoodLong = false;

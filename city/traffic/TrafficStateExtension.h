@@ -9,20 +9,19 @@
 namespace city::TrafficStateExtension {
 
 inline bool HasIdleState(const TrafficStateComponent& state, TrafficIdleState reason) {
-    return (static_cast<int>(state.TrafficIdleState) & static_cast<int>(reason)) != 0;
+    return HasAny(state.TrafficIdleState, reason);
 }
 
 inline bool AddIdleState(TrafficStateComponent& state, Touch<TrafficIdleTag> idle, TrafficIdleState reason) {
     if (HasIdleState(state, reason)) return false;
     if (!state.IsIdle()) idle.Switch(true);
-    state.TrafficIdleState = static_cast<TrafficIdleState>(static_cast<int>(state.TrafficIdleState) | static_cast<int>(reason));
+    state.TrafficIdleState |= reason;
     return true;
 }
 
 inline bool RemoveIdleState(TrafficStateComponent& state, Touch<TrafficIdleTag> idle, TrafficIdleState reason) {
     if (!HasIdleState(state, reason)) return false;
-    state.TrafficIdleState =
-        static_cast<TrafficIdleState>(static_cast<int>(state.TrafficIdleState) & ~static_cast<int>(reason));
+    state.TrafficIdleState &= ~reason;
     if (!state.IsIdle()) idle.Switch(false);
     return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/road/TrafficGroupMask.h"
+#include "engine/base/Flags.h"
 #include "engine/scene/Assets.h"
 
 namespace city {
@@ -10,6 +11,7 @@ enum class LineHandleObjectType : int { ParkingLine, ParkingPlace };
 enum class ParkingPositionSnapType : int { Disabled, Custom };
 enum class ParkingRotationSnapType : int { Disabled, RightCorner, Custom };
 enum class ParkingPathRailType : int { None, EnterOnly, ExitOnly, EnterAndExit };
+FLAGS(ParkingPathRailType);
 
 // How a row of parking places is laid out beside a road. Directions and points lie in the segment's space.
 struct ParkingLineSettings {
@@ -42,7 +44,9 @@ struct ParkingLineSettings {
     int nodeCloneCount = 1;           // leading control nodes of an enter path that all places share
     int nodeSkipLastCount = 0;        // trailing control nodes of an exit path that all places share
 
-    bool IsRail(bool exitPath) const { return (static_cast<int>(railType) & (exitPath ? 2 : 1)) != 0; }
+    bool IsRail(bool exitPath) const {
+        return HasAny(railType, exitPath ? ParkingPathRailType::ExitOnly : ParkingPathRailType::EnterOnly);
+    }
     // Forward when none was chosen.
     Vec3 NodeDirection() const { return LengthSquared(nodeDirection) < 9.9999994e-11f ? Forward : nodeDirection; }
 };
