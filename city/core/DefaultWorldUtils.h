@@ -5,7 +5,7 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 
-// The default world, for code outside systems: who sets up a scene creates and switches its systems here. All of it
+// The default world, for code outside systems: initializers create and switch their systems here. All of it
 // throws while there is no default world.
 namespace city::DefaultWorldUtils {
 
@@ -18,20 +18,20 @@ void ReportNoConfig(std::string_view config, int count);
 inline World& DefaultWorld() { return World::Default(); }
 inline engine::EntityManager& EntityManager() { return World::Default().Entities(); }
 
-// Creates the system in the group, unless the world has it: then it stays where it is. "Managed" and "unmanaged" systems
-// are the same; the two names remain in the log.
-template <typename TSystem, typename TGroup>
+// Creates the system in the group, or without one in the group that its SYSTEM line names. A system that the world has
+// already stays where it is. The two calls differ only in whether they return the system.
+template <typename TSystem, typename... TGroup>
 TSystem* CreateAndAddSystemManaged(bool ignoreDuplicate = false) {
     if (!ignoreDuplicate && DefaultWorld().FindSystem<TSystem>())
         detail::ReportExisting("CreateAndAddSystemManaged", TypeName<TSystem>);
-    return DefaultWorld().CreateSystem<TSystem, TGroup>();
+    return DefaultWorld().CreateSystem<TSystem, TGroup...>();
 }
 
-template <typename TSystem, typename TGroup>
+template <typename TSystem, typename... TGroup>
 void CreateAndAddSystemUnmanaged(bool ignoreDuplicate = false) {
     if (!ignoreDuplicate && DefaultWorld().FindSystem<TSystem>())
         detail::ReportExisting("CreateAndAddSystemUnmanaged", TypeName<TSystem>);
-    DefaultWorld().CreateSystem<TSystem, TGroup>();
+    DefaultWorld().CreateSystem<TSystem, TGroup...>();
 }
 
 // A system, or a group with all its members.

@@ -2,33 +2,37 @@
 
 #include "city/core/DefaultWorldUtils.h"
 
-#include <span>
-
 namespace city {
 
-// Which system exists when, and in which group. Each feature's initializer is such a table:
+// Which system exists when. Each feature's initializer is such a table; a system's group is the one that its SYSTEM line names.
 //
-//     constexpr SystemRow<TrafficChoice> trafficSystems[] = {
-//         Row<TrafficChangeLaneSystem, TrafficSimulationGroup, TrafficChoice>([](auto& on) { return
-//         on.Settings.changeLaneSupport; }),
+//     using Row = SystemRow<TrafficChoice>;
+//     constexpr Row trafficSystems[] = {
+//         Row::Always<TrafficSpeedLimitSystem>(),
+//         Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
 //     };
 //     CreateSystems(trafficSystems, choice);
 template <typename Choice>
 struct SystemRow {
-    bool (*When)(const Choice& choice);
-    void (*Create)();
-};
+    // `ignoreDuplicate`: another table may have created it, which is then not worth a log line.
+    template <typename TSystem>
+    static constexpr SystemRow When(bool (*condition)(const Choice& choice), bool ignoreDuplicate = false) {
+        return {condition, DefaultWorldUtils::CreateAndAddSystemUnmanaged<TSystem>, ignoreDuplicate};
+    }
+    template <typename TSystem>
+    static constexpr SystemRow Always(bool ignoreDuplicate = false) {
+        return When<TSystem>([](const Choice&) { return true; }, ignoreDuplicate);
+    }
 
-template <typename TSystem, typename TGroup, typename Choice>
-constexpr SystemRow<Choice> Row(bool (*when)(const Choice& choice), bool ignoreDuplicate = false) {
-    return {when, ignoreDuplicate ? [] { DefaultWorldUtils::CreateAndAddSystemUnmanaged<TSystem, TGroup>(true); }
-                                  : [] { DefaultWorldUtils::CreateAndAddSystemUnmanaged<TSystem, TGroup>(); }};
-}
+    bool (*Condition)(const Choice& choice);
+    void (*Create)(bool ignoreDuplicate);
+    bool IgnoreDuplicate;
+};
 
 template <typename Choice, size_t Count>
 void CreateSystems(const SystemRow<Choice> (&rows)[Count], const std::type_identity_t<Choice>& choice) {
     for (const SystemRow<Choice>& row : rows)
-        if (row.When(choice)) row.Create();
+        if (row.Condition(choice)) row.Create(row.IgnoreDuplicate);
 }
 
 }  // namespace city

@@ -1,6 +1,5 @@
 #include "city/traffic/TrafficInitializer.h"
 
-#include "city/core/Groups.h"
 #include "city/core/SystemTable.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficSpawnUtils.h"
@@ -39,26 +38,22 @@ struct TrafficChoice {
     bool MovesWithoutPhysics() const { return Common.EntityType == EntityType::PureEntityNoPhysics || Common.CullPhysics; }
 };
 
-template <typename TSystem, typename TGroup>
-constexpr SystemRow<TrafficChoice> When(bool (*when)(const TrafficChoice& on)) {
-    return Row<TSystem, TGroup, TrafficChoice>(when);
-}
-constexpr auto Always = [](const TrafficChoice&) { return true; };
+using Row = SystemRow<TrafficChoice>;
 
 // Those that are not here come with every world.
-constexpr SystemRow<TrafficChoice> trafficSystems[] = {
-    When<TrafficSpeedLimitSystem, EarlyJobGroup>(Always),
-    When<TrafficSpeedRotationSystem, PreEarlyJobGroup>([](auto& on) { return on.Driving.HasRotationLerp; }),
-    When<TrafficSimpleMovementSystem, TrafficFixedUpdateGroup>([](auto& on) { return on.MovesWithoutPhysics(); }),
-    When<CarSimpleWheelSystem, TrafficFixedUpdateGroup>([](auto& on) { return on.Settings.wheelSystemSupport; }),
-    When<TrafficCullStuckedSystem, LateEventGroup>([](auto& on) { return on.Settings.antiStuckSupport; }),
-    When<TrafficExplodedInputSystem, TrafficInputGroup>([](auto& on) { return on.Settings.healthSystemSupport; }),
-    When<TrafficLightStateSystem, PreEarlyJobGroup>(Always),
-    When<TrafficChangeLaneSystem, TrafficSimulationGroup>([](auto& on) { return on.Settings.changeLaneSupport; }),
-    When<TrafficChangeLaneTargetSystem, TrafficLateSimulationGroup>([](auto& on) { return on.ChangeLaneOnOrder(); }),
-    When<TrafficChangeLaneReachSystem, LateEventGroup>([](auto& on) { return on.ChangeLaneOnOrder(); }),
-    When<TrafficWaitForChangeLaneEventSystem, MainThreadEventGroup>([](auto& on) { return on.ChangeLaneOnOrder(); }),
-    When<TrafficAvoidanceSystem, SimulationGroup>([](auto& on) { return on.Settings.avoidanceSupport; }),
+constexpr Row trafficSystems[] = {
+    Row::Always<TrafficSpeedLimitSystem>(),
+    Row::When<TrafficSpeedRotationSystem>([](auto& on) { return on.Driving.HasRotationLerp; }),
+    Row::When<TrafficSimpleMovementSystem>([](auto& on) { return on.MovesWithoutPhysics(); }),
+    Row::When<CarSimpleWheelSystem>([](auto& on) { return on.Settings.wheelSystemSupport; }),
+    Row::When<TrafficCullStuckedSystem>([](auto& on) { return on.Settings.antiStuckSupport; }),
+    Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
+    Row::Always<TrafficLightStateSystem>(),
+    Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
+    Row::When<TrafficChangeLaneTargetSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
+    Row::When<TrafficChangeLaneReachSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
+    Row::When<TrafficWaitForChangeLaneEventSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
+    Row::When<TrafficAvoidanceSystem>([](auto& on) { return on.Settings.avoidanceSupport; }),
 };
 
 }  // namespace

@@ -23,7 +23,7 @@ struct CityChoice {
 };
 
 constexpr SystemRow<CityChoice> citySystems[] = {
-    Row<PoolHybridEntitySystem, DestroyGroup, CityChoice>([](const CityChoice& on) { return on.HybridEntities; }),
+    SystemRow<CityChoice>::When<PoolHybridEntitySystem>([](auto& on) { return on.HybridEntities; }),
 };
 
 }  // namespace
