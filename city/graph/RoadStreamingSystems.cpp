@@ -13,10 +13,10 @@ namespace city {
 struct TrafficRoadStreamingSystem : System {
     Query<const RoadSectionData, Touch<SectionRequest>> sections_{Required};
     Query<On<CullPointTag>, const LocalToWorld> cullPoint_{Required};
+    Setting<RoadStreamingConfigReference> config_;
 
-    void OnCreate() override { RequireSingleton<RoadStreamingConfigReference>(); }
     void OnUpdate() override {
-        const RoadStreamingConfig& config = *Entities().Single<RoadStreamingConfigReference>().Config;
+        const RoadStreamingConfig& config = *config_;
         const Vec3 center = Entities().Get<LocalToWorld>(cullPoint_.Single()).Position;
         sections_.Each([&](const RoadSectionData& section, Touch<SectionRequest> request) {
             Vec3 way = section.Position - center;
@@ -33,13 +33,13 @@ SYSTEM(TrafficRoadStreamingSystem).In<LateInitGroup>();
 struct TrafficRoadUnloadSystem : System {
     Query<const SceneSectionData, On<RoadSectionData>, Off<SectionRequest>, On<SectionLoaded>> leaving_{Required};
     Query<const SceneSection, Off<SegmentInitTag>> segments_;
+    Singleton<RoadLinksReference> links_;
 
-    void OnCreate() override { RequireSingleton<RoadLinksReference>(); }
     void OnUpdate() override {
         std::vector<SceneSection> leaving;
         leaving_.Each([&](const SceneSectionData& data) { leaving.push_back({.Scene = data.Scene, .Section = data.Section}); });
         std::ranges::sort(leaving);
-        RoadLinks& links = *Entities().Single<RoadLinksReference>().Links;
+        RoadLinks& links = *links_->Links;
         segments_.Each([&](Entity segment, const SceneSection& section) {
             if (std::ranges::binary_search(leaving, section)) links.Leave(segment);
         });

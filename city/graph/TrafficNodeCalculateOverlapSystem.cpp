@@ -28,15 +28,12 @@ bool Covers(const CarHashEntityComponent& car, const LocalToWorld& lane, const T
 // Finds the places on which a car stands. Those that are culled keep what was found last.
 struct TrafficNodeCalculateOverlapSystem : System {
     Query<const LocalToWorld, Touch<TrafficNodeAvailableComponent>, NotOn<CulledEventTag>> lanes_;
-
-    void OnCreate() override {
-        RequireSingleton<CarHashMap>();
-        RequireSingleton<TrafficRoadOverlapConfigReference>();
-    }
+    Singleton<CarHashMap> carHashMap_;
+    Setting<TrafficRoadOverlapConfigReference> config_;
 
     void OnUpdate() override {
-        const CarGrid& cars = *Entities().Single<CarHashMap>().Cars;
-        const TrafficRoadOverlapConfig config = *Entities().Single<TrafficRoadOverlapConfigReference>().Config;
+        const CarGrid& cars = *carHashMap_->Cars;
+        const TrafficRoadOverlapConfig config = *config_;
         lanes_.Parallel([&](const LocalToWorld& place, Touch<TrafficNodeAvailableComponent> available) {
             const bool isFree =
                 !cars.Near(place.Position, 10, [&](const CarHashEntityComponent& car) { return Covers(car, place, config); });

@@ -165,14 +165,12 @@ private:
 
 // The first step: where things are loaded decides how they can refer to each other.
 struct TrafficSectionConversionSystem : System {
-    void OnCreate() override {
-        RequireSingleton<RoadSceneData>();
-        RequireSingleton<RoadStreamingConfigReference>();
-    }
+    Setting<RoadStreamingConfigReference> config_;
+
+    void OnCreate() override { RequireSingleton<RoadSceneData>(); }
     void OnUpdate() override {
-        const RoadStreamingConfigReference config = Entities().Single<RoadStreamingConfigReference>();
-        if (!config.Config->StreamingIsEnabled) return;
-        RoadSections sections(Entities(), *config.Config);
+        if (!config_->StreamingIsEnabled) return;
+        RoadSections sections(Entities(), *config_);
         sections.AddCrossroads();
         sections.AddPedestrianNodes();
         sections.AddObjects();

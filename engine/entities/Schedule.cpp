@@ -1,6 +1,7 @@
 #include "engine/entities/Schedule.h"
 
 #include "engine/base/Log.h"
+#include "engine/entities/Misuse.h"
 #include "engine/entities/World.h"
 
 #include <stdexcept>
@@ -23,6 +24,13 @@ Entity System::Self() const {
 }
 
 void System::Require(const ComponentType& singleton) { slot_.RequiredSingletons.push_back(&singleton); }
+
+detail::SingletonMember::SingletonMember(const ComponentType& type, bool isRequired) {
+    if (!QueryScope::Current()) throw Misuse(fmt::format("the singleton {} is not a member of a system", type.Name));
+    auto& slot = static_cast<SystemSlot&>(*QueryScope::Current());
+    slot.Singletons.push_back(this);
+    if (isRequired) slot.RequiredSingletons.push_back(&type);
+}
 
 // ---- SystemSlot
 
@@ -47,6 +55,7 @@ void SystemSlot::Update() {
     }
 
     const auto start = std::chrono::steady_clock::now();
+    for (detail::SingletonMember* singleton : Singletons) singleton->Fetch(In->Entities);
     try {
         if (!IsRunning) {
             IsRunning = true;
@@ -59,6 +68,7 @@ void SystemSlot::Update() {
         if (LastError != error.what()) Log::Error("{}: {}", Type->Name(), error.what());
         LastError = error.what();
     }
+    for (detail::SingletonMember* singleton : Singletons) singleton->Release();
     EndRun();
     Spent += std::chrono::steady_clock::now() - start;
     if (In->Trace) In->Trace->Add(In->Time.Frame, Type->Name(), In->Entities);

@@ -26,6 +26,7 @@ struct SystemSlot : QueryScope {
     const SystemType* Type = nullptr;
     SystemType::Made Object{};
     std::vector<const ComponentType*> RequiredSingletons;
+    std::vector<detail::SingletonMember*> Singletons;
     bool HasGroup = false;
     bool IsRunning = false;
     Entity Self;

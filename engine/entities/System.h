@@ -5,6 +5,7 @@
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Phases.h"
 #include "engine/entities/Query.h"
+#include "engine/entities/Singletons.h"
 #include "engine/entities/SystemType.h"
 
 namespace engine {
@@ -15,8 +16,8 @@ struct SystemSlot;
 // Where deferred changes take effect; see Phases.h.
 enum class CommandPoint : uint8_t { BeginInitialization, EndInitialization, BeginSimulation, EndSimulation, BeginPresentation };
 
-// One step of what happens in a frame. Its queries are members; SYSTEM(...) in its .cpp file says when it runs.
-// Only worlds make systems. All hooks run on the main thread.
+// One step of what happens in a frame. Its queries and the singletons that it reads are members; SYSTEM(...) in its .cpp file
+// says when it runs. Only worlds make systems. All hooks run on the main thread.
 class System {
 public:
     System();
@@ -32,7 +33,7 @@ public:
     CommandBuffer& Commands(CommandPoint) const;  // a new one, played back at that point
     Entity Self() const;                          // an entity of its own, which can carry a singleton
 
-    // The system only updates while an entity has T, switched on.
+    // The system only updates while an entity has T, switched on. For what it also reads, see Singletons.h.
     template <typename T>
     void RequireSingleton() {
         Require(TypeOf<T>());

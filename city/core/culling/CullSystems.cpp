@@ -11,6 +11,8 @@
 #include "engine/frame/SceneCamera.h"
 #include "engine/scene/Stage.h"
 
+#include <variant>
+
 namespace city {
 
 bool CullUtils::InViewOfCamera(const Mat4& viewProjection, const Vec3& point, float viewPortOffset) {
@@ -81,12 +83,9 @@ struct CullingSystemBase : System {
     using Preinit = std::conditional_t<HasPreinit, Touch<PreInitInCameraTag>, Absent<PreInitInCameraTag>>;
     typename Cullable<Override, Preinit>::Query cullGroup_{Required};
     Query<On<CullPointTag>, const LocalTransform> cullPointGroup_{Required};
+    Setting<CullSystemConfigReference> culling_;
+    std::conditional_t<HasCamera, Singleton<CameraData>, std::monostate> camera_;
     bool saidSeveral_ = false;
-
-    void OnCreate() override {
-        RequireSingleton<CullSystemConfigReference>();
-        if (HasCamera) RequireSingleton<CameraData>();
-    }
 
     void OnUpdate() override {
         if (cullPointGroup_.Count() > 1) {
@@ -94,8 +93,8 @@ struct CullingSystemBase : System {
             return;
         }
         CullView view{.CullPoint = Entities().Get<LocalTransform>(cullPointGroup_.Single()).Position};
-        if constexpr (HasCamera) view.ViewProjection = Entities().Single<CameraData>().ViewProjectionMatrix;
-        const CullCameraSharedConfig scene = DistancesOf(*Entities().Single<CullSystemConfigReference>().Config);
+        if constexpr (HasCamera) view.ViewProjection = camera_->ViewProjectionMatrix;
+        const CullCameraSharedConfig scene = DistancesOf(*culling_);
 
         // Few entities change in a frame; only those are written.
         const auto update = [](CullState now, Touch<CullStateComponent> state, Touch<CulledEventTag> culled,
@@ -150,14 +149,12 @@ SYSTEM(CalcCameraCustomCullingPreinitSystem).In<CullSimulationGroup>();
 // Writes down what the main camera shows, before anything is culled by it.
 struct InitCameraCullingSystem : System {
     Query<Present<CullCameraSharedConfig>> overrides_;
+    Setting<CullSystemConfigReference> culling_;
     Ref<SceneCamera> mainCamera_;
     bool saidMissing_ = false;
 
-    void OnCreate() override { RequireSingleton<CullSystemConfigReference>(); }
-
     void OnUpdate() override {
-        if (Entities().Single<CullSystemConfigReference>().Config->CullMethod != CullMethod::CameraView && overrides_.IsEmpty())
-            return;
+        if (culling_->CullMethod != CullMethod::CameraView && overrides_.IsEmpty()) return;
         if (!mainCamera_)
             if (const Stage* stage = Stage::FindCurrent()) mainCamera_ = SceneCamera::Main(*stage);
         if (!mainCamera_) {

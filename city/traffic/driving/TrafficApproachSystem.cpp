@@ -50,17 +50,13 @@ struct TrafficApproachSystem : System {
           const TrafficLightDataComponent, const SpeedComponent, const LocalTransform, On<HasDriverTag>,
           Absent<TrafficCustomApproachTag>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<PathGraph>();
-        RequireSingleton<TrafficApproachConfigReference>();
-    }
+    Singleton<PathGraph> graph_;
+    Setting<TrafficApproachConfigReference> config_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
-        const auto reference = entities.Single<TrafficApproachConfigReference>().Config;
-        const TrafficApproachConfig& config = *reference;
-        const PathGraph& graph = entities.Single<PathGraph>();
+        const TrafficApproachConfig& config = *config_;
+        const PathGraph& graph = *graph_;
         cars_.Parallel([&](TrafficApproachDataComponent& approach, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
                            const SpeedComponent& speed, const LocalTransform& at) {

@@ -10,11 +10,10 @@ struct TrafficInputSystem : System {
     Query<VehicleInputReader, const TrafficObstacleComponent, const TrafficPathComponent, const SpeedComponent,
           Touch<TrafficBackwardMovementTag>, On<TrafficTag, HasDriverTag, CarEngineStartedTag>, Off<TrafficIdleTag>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<TrafficSettingsConfigBlobReference>(); }
+    Setting<TrafficSettingsConfigBlobReference> config_;
 
     void OnUpdate() override {
-        const float braking = Entities().Single<TrafficSettingsConfigBlobReference>().Reference->BrakingRate;
+        const float braking = config_->BrakingRate;
         cars_.Parallel([braking](VehicleInputReader& input, const TrafficObstacleComponent& obstacle,
                                  const TrafficPathComponent& path, const SpeedComponent& speed,
                                  Touch<TrafficBackwardMovementTag> backward) {

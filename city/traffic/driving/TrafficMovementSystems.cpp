@@ -9,11 +9,10 @@ namespace city {
 struct TrafficSpeedLimitSystem : System {
     Query<SpeedComponent, const TrafficApproachDataComponent, const TrafficMovementComponent, Absent<TrafficWagonComponent>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<TrafficCommonSettingsConfigBlobReference>(); }
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
 
     void OnUpdate() override {
-        const float defaultLimit = Entities().Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+        const float defaultLimit = common_->DefaultLaneSpeed;
         cars_.Parallel([defaultLimit](SpeedComponent& speed, const TrafficApproachDataComponent& approach,
                                       const TrafficMovementComponent& movement) {
             float limit = speed.LaneLimit;
@@ -34,15 +33,13 @@ struct TrafficSpeedRotationSystem : System {
     Query<TrafficRotationSpeedComponent, const SpeedComponent, const TrafficSettingsComponent, On<TrafficTag, HasDriverTag>,
           On<AliveTag>, Absent<TrafficCustomLocomotion>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<RotationCurveReference>(); }
+    Setting<RotationCurveReference> curve_;
 
     void OnUpdate() override {
-        const RecordRef<CurveData> curve = Entities().Single<RotationCurveReference>().Curve;
         cars_.Parallel([&](TrafficRotationSpeedComponent& rotation, const SpeedComponent& speed,
                            const TrafficSettingsComponent& settings) {
             const float share = settings.MaxSpeed > 0 ? std::abs(speed.Value / settings.MaxSpeed) : 0;
-            rotation.Value = BlobCurveUtils::Evaluate(curve->Values, share) * curve->RotationSpeed;
+            rotation.Value = BlobCurveUtils::Evaluate(curve_->Values, share) * curve_->RotationSpeed;
         });
     }
 };
@@ -54,11 +51,10 @@ struct TrafficProcessMovementDataSystem : System {
           const TrafficRotationSpeedComponent, SpeedComponent, VelocityComponent, TrafficMovementComponent,
           On<TrafficTag, HasDriverTag>, On<AliveTag>, Absent<TrafficCustomLocomotion>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<TrafficCommonSettingsConfigBlobReference>(); }
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
 
     void OnUpdate() override {
-        const auto type = Entities().Single<TrafficCommonSettingsConfigBlobReference>().Reference->SimplePhysicsType;
+        const auto type = common_->SimplePhysicsType;
         cars_.Parallel([type, step = Time().Delta](const LocalTransform& at, const VehicleInputReader& input,
                                                    const TrafficPathComponent& path, const TrafficSettingsComponent& settings,
                                                    const TrafficRotationSpeedComponent& rotation, SpeedComponent& speed,

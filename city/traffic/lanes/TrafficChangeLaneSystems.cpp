@@ -84,31 +84,25 @@ struct TrafficChangeLaneSystem : System {
           Touch<TrafficChangingLaneEventTag>, On<TrafficDefaultTag, HasDriverTag>, Off<TrafficChangingLaneEventTag>,
           Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>, Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<TrafficObstacles>();
-        RequireSingleton<PathGraph>();
-        RequireSingleton<RuntimePathDataRef>();
-        RequireSingleton<TrafficChangeLaneConfigReference>();
-        RequireSingleton<TrafficCommonSettingsConfigBlobReference>();
-    }
+    Singleton<TrafficObstacles> obstacles_;
+    Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Setting<TrafficChangeLaneConfigReference> laneChange_;
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    Setting<TrafficObstacleConfigReference> obstacleConfig_;
 
     void OnUpdate() override {
-        const EntityManager& entities = Entities();
-        const auto config = entities.Single<TrafficChangeLaneConfigReference>().Config;
-        const RuntimePathDataRef& nodes = entities.Single<RuntimePathDataRef>();
-        const View view{*entities.Single<TrafficObstacles>().Cars, entities.Single<PathGraph>(), *config,
-                        entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed};
-        const TrafficCrossroads& crossroads = *entities.Single<TrafficObstacles>().Crossroads;
-        const auto obstacles = entities.Single<TrafficObstacleConfigReference>().Config;
-        const Road road{.Cars = view.Cars, .Graph = view.Graph, .Config = *obstacles};
+        const RuntimePathDataRef& nodes = *pathNodes_;
+        const View view{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
+        const TrafficCrossroads& crossroads = *obstacles_->Crossroads;
+        const Road road{.Cars = view.Cars, .Graph = view.Graph, .Config = *obstacleConfig_};
         const float now = static_cast<float>(Time().Elapsed);
 
         cars_.Parallel([&](Entity car, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                            TrafficPathComponent& path, TrafficDestinationComponent& destination,
                            const TrafficTypeComponent& type, const SpeedComponent& speed, const BoundsComponent& bounds,
                            const LocalTransform& at, Touch<TrafficChangingLaneEventTag> changing) {
-            if (changeLane.CheckTimeStamp > now || bounds.Size.z > config->MaxLength) return;
+            if (changeLane.CheckTimeStamp > now || bounds.Size.z > laneChange_->MaxLength) return;
             const float interval = GetRandomGen(now, car.Index, at.Position)
                                        .NextFloat(view.Config.MinCheckFrequency, view.Config.MaxCheckFrequency);
             const bool isFirst = changeLane.CheckTimeStamp == 0;
@@ -139,17 +133,15 @@ struct TrafficChangeLaneTargetSystem : System {
     Query<TrafficChangeLaneComponent, TrafficDestinationComponent, const LocalTransform, On<TrafficChangingLaneEventTag>,
           Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<TrafficChangeLaneConfigReference>(); }
+    Setting<TrafficChangeLaneConfigReference> config_;
 
     void OnUpdate() override {
-        const auto config = Entities().Single<TrafficChangeLaneConfigReference>().Config;
         cars_.Parallel(
             [&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination, const LocalTransform& at) {
                 const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
                 destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
                 const Vec3 left = destination.Destination - at.Position;
-                changeLane.ReachedTarget = LengthSquared(left) < config->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
+                changeLane.ReachedTarget = LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
             });
     }
 };
@@ -161,17 +153,14 @@ struct TrafficChangeLaneReachSystem : System {
           SpeedComponent, const LocalTransform, Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>,
           On<TrafficChangingLaneEventTag>, Any<TrafficDefaultTag, TrafficPlayerControlTag>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<PathGraph>();
-        RequireSingleton<RuntimePathDataRef>();
-        RequireSingleton<TrafficChangeLaneConfigReference>();
-    }
+    Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Setting<TrafficChangeLaneConfigReference> config_;
 
     void OnUpdate() override {
-        const PathGraph& graph = Entities().Single<PathGraph>();
-        const RuntimePathDataRef& nodes = Entities().Single<RuntimePathDataRef>();
-        const float blocked = Entities().Single<TrafficChangeLaneConfigReference>().Config->BlockDurationAfterChangeLane;
+        const PathGraph& graph = *graph_;
+        const RuntimePathDataRef& nodes = *pathNodes_;
+        const float blocked = config_->BlockDurationAfterChangeLane;
         const float now = static_cast<float>(Time().Elapsed);
         cars_.Parallel([&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination,
                            TrafficPathComponent& path, TrafficTargetDirectionComponent& direction, SpeedComponent& speed,
@@ -208,24 +197,20 @@ struct TrafficWaitForChangeLaneEventSystem : System {
           Touch<TrafficIdleTag>, Touch<TrafficChangingLaneEventTag>, On<TrafficWaitForChangeLaneTag>,
           Off<TrafficChangingLaneEventTag>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<TrafficObstacles>();
-        RequireSingleton<TrafficChangeLaneConfigReference>();
-        RequireSingleton<TrafficCommonSettingsConfigBlobReference>();
-    }
+    Singleton<TrafficObstacles> obstacles_;
+    Setting<TrafficChangeLaneConfigReference> laneChange_;
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
 
     void OnUpdate() override {
-        const CarsOnPaths& others = *Entities().Single<TrafficObstacles>().Cars;
-        const auto config = Entities().Single<TrafficChangeLaneConfigReference>().Config;
-        const float laneSpeed = Entities().Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+        const CarsOnPaths& others = *obstacles_->Cars;
+        const float laneSpeed = common_->DefaultLaneSpeed;
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, const TrafficChangeLaneRequestedPositionComponent& request,
                        TrafficDestinationComponent& destination, TrafficPathComponent& path,
                        TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                        TrafficStateComponent& state, const LocalTransform& at, Touch<TrafficIdleTag> idle,
                        Touch<TrafficChangingLaneEventTag> changing) {
-            if (!IsFree(others, *config, laneSpeed, car, request.TargetPathKey, request.Destination)) return;
+            if (!IsFree(others, *laneChange_, laneSpeed, car, request.TargetPathKey, request.Destination)) return;
             const LanePoint point{request.Destination, request.TargetPathNodeIndex};
             Start({request.TargetPathKey, point, request.TargetSourceLaneEntity}, at, destination, path, changeLane, direction);
             changing.Switch(true);

@@ -25,16 +25,12 @@ struct TrafficAvoidanceSystem : System {
     Query<TrafficObstacleComponent, TrafficAvoidanceComponent, const TrafficPathComponent,
           Maybe<TrafficCustomDestinationComponent>, On<HasDriverTag>, NotOn<TrafficChangingLaneEventTag>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<TrafficObstacles>();
-        RequireSingleton<TrafficAvoidanceConfigReference>();
-    }
+    Singleton<TrafficObstacles> obstacles_;
+    Setting<TrafficAvoidanceConfigReference> config_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
-        const CarsOnPaths& onPaths = *entities.Single<TrafficObstacles>().Cars;
-        const auto config = entities.Single<TrafficAvoidanceConfigReference>().Config;
+        const CarsOnPaths& onPaths = *obstacles_->Cars;
         const float now = static_cast<float>(Time().Elapsed);
         ParallelCommands commands = Commands(CommandPoint::BeginSimulation).Parallel();
 
@@ -48,7 +44,7 @@ struct TrafficAvoidanceSystem : System {
                 return;
             }
             // Room behind a crossing comes by itself.
-            if (!obstacle.ObstacleEntity || obstacle.ObstacleType == ObstacleType::JamCase_1 || !config->ResolveCyclicObstacle)
+            if (!obstacle.ObstacleEntity || obstacle.ObstacleType == ObstacleType::JamCase_1 || !config_->ResolveCyclicObstacle)
                 return;
             const auto* otherPath = entities.TryGet<const TrafficPathComponent>(obstacle.ObstacleEntity);
             if (!otherPath || otherPath->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex) return;
@@ -66,7 +62,7 @@ struct TrafficAvoidanceSystem : System {
             avoidance.State = AvoidanceState::WaitingForBackwardDestination;
             commands.At(at.SortKey)
                 .Add(at.Self, TrafficCustomDestinationComponent{.Destination = *place,
-                                                                .AchieveDistance = config->CustomAchieveDistance,
+                                                                .AchieveDistance = config_->CustomAchieveDistance,
                                                                 .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
         });
     }

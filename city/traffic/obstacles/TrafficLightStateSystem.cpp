@@ -38,13 +38,12 @@ struct TrafficLightStateSystem : System {
           Touch<TrafficIdleTag>, On<TrafficTag, HasDriverTag>, NotOn<TrafficChangingLaneEventTag>,
           Absent<TrafficWagonComponent>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<TrafficApproachConfigReference>(); }
+    Setting<TrafficApproachConfigReference> config_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
         const double now = Time().Elapsed;
-        const float speed = entities.Single<TrafficApproachConfigReference>().Config->OnComingToRedLightSpeed;
+        const float speed = config_->OnComingToRedLightSpeed;
         cars_.Parallel([&](const TrafficDestinationComponent& to, const TrafficObstacleComponent& obstacle,
                            TrafficLightDataComponent& light, TrafficStateComponent& state, Touch<TrafficIdleTag> idle) {
             const bool isPassing = state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized &&

@@ -24,31 +24,28 @@ struct TrafficObstacleSystem : System {
         drivers_;
     Query<const TrafficChangeLaneComponent, TrafficObstacleComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         changingDrivers_;
+    Singleton<PathGraph> graph_;
+    Setting<TrafficObstacleConfigReference> config_;
+    MaybeSetting<TrafficCommonSettingsConfigBlobReference> common_;
+    MaybeSetting<TrafficAvoidanceConfigReference> avoidance_;
+    MaybeSetting<TrafficChangeLaneConfigReference> laneChange_;
 
     std::vector<CarsOnPaths::Place> places_;
     CarsOnPaths onPaths_;
     TrafficCrossroads crossroads_;
-    Entity graph_;
+    Entity builtFor_;  // the graph that the crossroads were worked out from
 
-    void OnCreate() override {
-        RequireSingleton<PathGraph>();
-        RequireSingleton<TrafficObstacleConfigReference>();
-        Entities().Add(Self(), TrafficObstacles{.Cars = &onPaths_, .Crossroads = &crossroads_});
-    }
+    void OnCreate() override { Entities().Add(Self(), TrafficObstacles{.Cars = &onPaths_, .Crossroads = &crossroads_}); }
 
     void OnUpdate() override {
-        const EntityManager& entities = Entities();
-        const PathGraph& graph = entities.Single<PathGraph>();
-        if (const Entity now = entities.SingleEntity<PathGraph>(); graph_ != now) {
+        const PathGraph& graph = *graph_;
+        if (builtFor_ != graph_.Carrier()) {
             crossroads_.Build(graph);
-            graph_ = now;
+            builtFor_ = graph_.Carrier();
         }
-        const auto config = entities.Single<TrafficObstacleConfigReference>().Config;
-        Road road{.Cars = onPaths_, .Graph = graph, .Config = *config};
-        if (const auto* common = entities.TrySingle<TrafficCommonSettingsConfigBlobReference>())
-            road.RaycastMode = common->Reference->DetectObstacleMode == DetectObstacleMode::RaycastOnly;
-        if (const auto* avoidance = entities.TrySingle<TrafficAvoidanceConfigReference>())
-            road.ResolveCyclicObstacle = avoidance->Config->ResolveCyclicObstacle;
+        Road road{.Cars = onPaths_, .Graph = graph, .Config = *config_};
+        if (common_) road.RaycastMode = common_->DetectObstacleMode == DetectObstacleMode::RaycastOnly;
+        if (avoidance_) road.ResolveCyclicObstacle = avoidance_->ResolveCyclicObstacle;
 
         FileCars(graph);
         crossroads_.Update(road, static_cast<float>(Time().Elapsed));
@@ -58,8 +55,7 @@ struct TrafficObstacleSystem : System {
             if (graph.Exist(path.CurrentGlobalPathIndex))
                 Look(road, *onPaths_.Find(path.CurrentGlobalPathIndex, car), path.CurrentGlobalPathIndex, obstacle);
         });
-        const auto* laneChange = entities.TrySingle<TrafficChangeLaneConfigReference>();
-        const float laneChangeSpeed = laneChange ? laneChange->Config->ChangeLaneCarSpeed : 0;
+        const float laneChangeSpeed = laneChange_ ? laneChange_->ChangeLaneCarSpeed : 0;
         changingDrivers_.Parallel(
             [&](Entity car, const TrafficChangeLaneComponent& change, TrafficObstacleComponent& obstacle) {
                 const int path = change.TargetPathGlobalIndex;

@@ -53,24 +53,22 @@ struct TrafficCustomDestinationSystem : System {
     Query<TrafficCustomDestinationComponent, TrafficPathComponent, SpeedComponent, const BoundsComponent, const LocalTransform,
           On<HasDriverTag>, NotOn<TrafficSwitchTargetNodeRequestTag>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<TrafficCustomDestinationConfigReference>(); }
+    Setting<TrafficCustomDestinationConfigReference> config_;
 
     void OnUpdate() override {
-        const auto config = Entities().Single<TrafficCustomDestinationConfigReference>().Config;
         const float now = static_cast<float>(Time().Elapsed);
         ParallelCommands commands = Commands(CommandPoint::BeginSimulation).Parallel();
         cars_.Parallel([&](Step step, TrafficCustomDestinationComponent& custom, TrafficPathComponent& path,
                            SpeedComponent& speed, const BoundsComponent& bounds, const LocalTransform& at) {
             if (custom.Passed) return;
             Detour detour{custom, path, speed};
-            if (!custom.Init) detour.Begin(*config, now);
+            if (!custom.Init) detour.Begin(*config_, now);
 
             const float left = Distance(PointOf(custom.VehicleBoundsPoint, at, bounds.Size.z), custom.Destination);
             const Vec3 direction = NormalizedSafe(custom.Destination - at.Position);
-            if (config->CheckSidePoint && left < config->SidePointDistance &&
+            if (config_->CheckSidePoint && left < config_->SidePointDistance &&
                 std::abs(Dot(Flat(direction), at.Forward())) < SidePointDotValue)
-                speed.LaneLimit = config->SidePointSpeedLimit;
+                speed.LaneLimit = config_->SidePointSpeedLimit;
 
             const bool isOver = custom.DisableTimestamp > 0 && now >= custom.DisableTimestamp;
             if (left >= custom.AchieveDistance && !isOver) return;

@@ -27,23 +27,18 @@ struct TrafficFindNextTrafficNodeSystem : System {
           On<TrafficNextTrafficNodeRequestTag, TrafficDefaultTag>>
         cars_{Required};
     Query<On<TrafficTag, TrafficNodeLinkedComponent>> parked_;
-
-    void OnCreate() override {
-        RequireSingleton<PathGraph>();
-        RequireSingleton<TrafficDestinationConfigReference>();
-        RequireSingleton<TrafficObstacleConfigReference>();
-        RequireSingleton<TrafficSpawnerConfigBlobReference>();
-        RequireSingleton<TrafficGeneralSettingsReference>();
-    }
+    Singleton<PathGraph> graph_;
+    Setting<TrafficDestinationConfigReference> config_;
+    Setting<TrafficObstacleConfigReference> obstacleConfig_;
+    Setting<TrafficSpawnerConfigBlobReference> spawner_;
+    Setting<TrafficGeneralSettingsReference> features_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
-        const PathGraph& graph = entities.Single<PathGraph>();
-        const auto destinations = entities.Single<TrafficDestinationConfigReference>().Config;
-        const float shortPath = entities.Single<TrafficObstacleConfigReference>().Config->ShortPathLength;
-        const bool mayPark =
-            parked_.Count() < entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MaxParkingCarsCount;
-        const bool canChangeLane = entities.Single<TrafficGeneralSettingsReference>().Config->ChangeLaneSupport;
+        const PathGraph& graph = *graph_;
+        const float shortPath = obstacleConfig_->ShortPathLength;
+        const bool mayPark = parked_.Count() < spawner_->MaxParkingCarsCount;
+        const bool canChangeLane = features_->ChangeLaneSupport;
         const float now = static_cast<float>(Time().Elapsed);
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
 
@@ -65,7 +60,7 @@ struct TrafficFindNextTrafficNodeSystem : System {
 
             const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(node);
             if (!settings || (destination.CurrentNode == node && settings->TrafficNodeType != TrafficNodeType::DestroyVehicle))
-                TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, destinations->NoDestinationReact);
+                TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
             SetNext(destination, {}, -1);
         });
     }

@@ -38,20 +38,18 @@ struct TrafficSwitchTargetNodeSystem : System {
           Touch<TrafficNextTrafficNodeRequestTag>, Touch<TrafficEnteringTriggerNodeTag>, Touch<TrafficIdleTag>,
           On<TrafficSwitchTargetNodeRequestTag, TrafficDefaultTag, HasDriverTag>, Off<TrafficNextTrafficNodeRequestTag>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<PathGraph>();
-        RequireSingleton<TrafficRoadConfigReference>();
-        RequireSingleton<TrafficDestinationConfigReference>();
-        RequireSingleton<TrafficCommonSettingsConfigBlobReference>();
-        RequireSingleton<TrafficGeneralSettingsReference>();
-    }
+    Singleton<PathGraph> graph_;
+    Setting<TrafficRoadConfigReference> roadConfig_;
+    Setting<TrafficDestinationConfigReference> config_;
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    Setting<TrafficGeneralSettingsReference> features_;
+    Setting<TrafficChangeLaneConfigReference> laneChange_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
-        const PathGraph& graph = entities.Single<PathGraph>();
-        const int linkedNodes = entities.Single<TrafficRoadConfigReference>().Config->LinkedNodeFlags;
-        const bool hasRails = entities.Single<TrafficGeneralSettingsReference>().Config->RailSupport;
+        const PathGraph& graph = *graph_;
+        const int linkedNodes = roadConfig_->LinkedNodeFlags;
+        const bool hasRails = features_->RailSupport;
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
 
         cars_.Each([&](Entity car, TrafficDestinationComponent& destination, TrafficPathComponent& path,
@@ -70,13 +68,9 @@ struct TrafficSwitchTargetNodeSystem : System {
             if (destination.NextChangeLanePathIndex > 0) {
                 const TrafficChangeLaneUtils::LaneChangeOrder order{
                     destination.NextGlobalPathIndex, destination.NextChangeLanePathIndex, 0, destination.PreviousNode};
-                if (!TrafficChangeLaneUtils::SetWaitForChangeLane(
-                        commands, car, order, at, speed.Value, path, destination, state, idle, graph,
-                        *entities.Single<TrafficChangeLaneConfigReference>().Config,
-                        entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed))
-                    TrafficNoTargetUtils::AddNoTarget(
-                        commands, car, state, idle,
-                        entities.Single<TrafficDestinationConfigReference>().Config->NoDestinationReact);
+                if (!TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, speed.Value, path, destination,
+                                                                  state, idle, graph, *laneChange_, common_->DefaultLaneSpeed))
+                    TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
                 return;
             }
 

@@ -24,6 +24,12 @@ struct TrafficTargetAchievedSystem : System {
           On<TrafficTag, HasDriverTag, TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>,
           Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
         cars_{Required};
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Singleton<PathGraph> graph_;
+    Setting<TrafficDestinationConfigReference> config_;
+    Setting<TrafficChangeLaneConfigReference> laneChange_;
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    MaybeSetting<TrafficParkingConfigReference> parking_;
 
     struct Car {
         Entity Self;
@@ -39,15 +45,8 @@ struct TrafficTargetAchievedSystem : System {
         Touch<TrafficIdleTag> Idle;
     };
 
-    void OnCreate() override {
-        RequireSingleton<RuntimePathDataRef>();
-        RequireSingleton<PathGraph>();
-        RequireSingleton<TrafficDestinationConfigReference>();
-    }
-
     void OnUpdate() override {
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-        const auto config = Entities().Single<TrafficDestinationConfigReference>().Config;
         cars_.Each([&](Entity self, TrafficDestinationComponent& destination, TrafficPathComponent& path,
                        TrafficStateComponent& state, const SpeedComponent& speed, const TrafficTypeComponent& type,
                        const LocalTransform& at, Touch<TrafficAchievedTag> achieved,
@@ -62,7 +61,7 @@ struct TrafficTargetAchievedSystem : System {
                     Arrive(commands, car);
                     break;
                 case AchieveState::NoTarget:
-                    TrafficNoTargetUtils::AddNoTarget(commands, self, state, idle, config->NoDestinationReact);
+                    TrafficNoTargetUtils::AddNoTarget(commands, self, state, idle, config_->NoDestinationReact);
                     break;
                 case AchieveState::ChangeLane:
                     LeaveClosedLane(commands, car);
@@ -88,8 +87,7 @@ struct TrafficTargetAchievedSystem : System {
 
         const bool isMine = capacity->CarEntity == car.Self;
         const bool isFree = isMine || (capacity->Capacity >= 1 && !capacity->HasCar());
-        const auto* parking = entities.TrySingle<const TrafficParkingConfigReference>();
-        const bool aligns = parking && parking->Config->AligmentAtNode;
+        const bool aligns = parking_ && parking_->AligmentAtNode;
         const auto takePlace = [&](bool aligned) {
             if (!aligned) return car.Entered.Switch(true);
             if (!isMine) car.Entering.Switch(true);
@@ -127,26 +125,24 @@ struct TrafficTargetAchievedSystem : System {
 
     // Its lane goes on without it, so it is ordered onto one beside.
     void LeaveClosedLane(CommandBuffer& commands, Car& car) {
-        const EntityManager& entities = Entities();
-        const PathGraph& graph = entities.Single<PathGraph>();
+        const PathGraph& graph = *graph_;
         if (!graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
         const PathData& path = graph.GetPathData(car.Path.CurrentGlobalPathIndex);
         const int passed = std::clamp(car.Path.LocalPathNodeIndex, 0, std::max(path.NodeCount - 2, 0));
         if (graph.GetPathNodeData(path, passed).IsAvailable(car.Group)) return;
         for (const int parallel : graph.GetParallelPaths(path)) {
             if (!graph.GetPathData(parallel).IsAvailable(car.Group)) continue;
-            const Entity lane = entities.Single<RuntimePathDataRef>().TryToGetSourceNode(parallel);
+            const Entity lane = pathNodes_->TryToGetSourceNode(parallel);
             TrafficChangeLaneUtils::SetWaitForChangeLane(
                 commands, car.Self, {car.Path.CurrentGlobalPathIndex, parallel, passed, lane}, car.At, car.Speed, car.Path,
-                car.Destination, car.State, car.Idle, graph, *entities.Single<TrafficChangeLaneConfigReference>().Config,
-                entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed);
+                car.Destination, car.State, car.Idle, graph, *laneChange_, common_->DefaultLaneSpeed);
             return;
         }
     }
 
     // Stands beside its waypoint: backs up to a place from where it can reach it.
     void BackUp(CommandBuffer& commands, Car& car) {
-        const PathGraph& graph = Entities().Single<PathGraph>();
+        const PathGraph& graph = *graph_;
         if (car.Path.PathDirection != PathForwardType::Forward || !graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
         const Vec3& waypoint = car.Path.DestinationWayPoint;
         const Vec3 toWaypoint = NormalizedSafe(waypoint - car.At.Position);

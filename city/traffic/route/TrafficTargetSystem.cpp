@@ -135,21 +135,15 @@ struct TrafficTargetSystem : System {
           Off<TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>, Absent<TrafficCustomDestinationComponent>,
           Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<RuntimePathDataRef>();
-        RequireSingleton<PathGraph>();
-        RequireSingleton<TrafficDestinationConfigReference>();
-        RequireSingleton<TrafficCommonSettingsConfigBlobReference>();
-        RequireSingleton<TrafficGeneralSettingsReference>();
-    }
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Singleton<PathGraph> graph_;
+    Setting<TrafficDestinationConfigReference> config_;
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    Setting<TrafficGeneralSettingsReference> features_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
-        const auto config = entities.Single<TrafficDestinationConfigReference>().Config;
-        const Road road{entities, entities.Single<PathGraph>(), *config,
-                        entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed,
-                        entities.Single<TrafficGeneralSettingsReference>().Config->ChangeLaneSupport};
+        const Road road{entities, *graph_, *config_, common_->DefaultLaneSpeed, features_->ChangeLaneSupport};
         cars_.Parallel([&](const LocalTransform& at, const TrafficTypeComponent& type, SpeedComponent& speed,
                            TrafficDestinationComponent& destination, TrafficPathComponent& path,
                            Touch<TrafficAchievedTag> achieved, Touch<TrafficSwitchTargetNodeRequestTag> switchRequest,

@@ -11,16 +11,13 @@ struct TrafficWaitForResolveNodeSystem : System {
     Query<TrafficDestinationComponent, TrafficStateComponent, const TrafficPathComponent, const TrafficTypeComponent,
           Touch<TrafficIdleTag>, On<HasDriverTag, TrafficNoTargetTag, TrafficIdleTag>, Absent<TrafficCustomTargetControlTag>>
         cars_{Required};
-
-    void OnCreate() override {
-        RequireSingleton<RuntimePathDataRef>();
-        RequireSingleton<PathGraph>();
-    }
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Singleton<PathGraph> graph_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
-        const PathGraph& graph = entities.Single<PathGraph>();
-        const RuntimePathDataRef& paths = entities.Single<RuntimePathDataRef>();
+        const PathGraph& graph = *graph_;
+        const RuntimePathDataRef& paths = *pathNodes_;
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, TrafficDestinationComponent& destination, TrafficStateComponent& state,
                        const TrafficPathComponent& path, const TrafficTypeComponent& type, Touch<TrafficIdleTag> idle) {

@@ -31,11 +31,9 @@ struct TrafficCullStuckedSystem : System {
           Maybe<const InViewOfCameraTag>, On<TrafficTag, HasDriverTag>, Off<PooledEventTag>, NotOn<CulledEventTag>,
           Absent<TrafficPlayerControlTag>>
         cars_{Required};
-
-    void OnCreate() override { RequireSingleton<TrafficAntistuckConfigReference>(); }
+    Setting<TrafficAntistuckConfigReference> config_;
 
     void OnUpdate() override {
-        const auto config = Entities().Single<TrafficAntistuckConfigReference>().Config;
         const float now = static_cast<float>(Time().Elapsed);
         cars_.Parallel([&](TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
@@ -43,8 +41,8 @@ struct TrafficCullStuckedSystem : System {
             const bool mayDrive =
                 light.LightStateOfTargetNode == LightState::Green || light.LightStateOfTargetNode == LightState::Uninitialized;
             const bool isHeldUp = (obstacle.HasObstacle() || noTarget) && mayDrive;
-            if (IsStuck(info, isHeldUp, destination.DistanceToEndOfPath, now, *config) &&
-                !(config->CullOutOfTheCameraOnly && inView))
+            if (IsStuck(info, isHeldUp, destination.DistanceToEndOfPath, now, *config_) &&
+                !(config_->CullOutOfTheCameraOnly && inView))
                 pooled.Switch(true);
         });
     }

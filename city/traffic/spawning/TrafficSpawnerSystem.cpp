@@ -169,15 +169,15 @@ struct TrafficSpawnerSystem : System {
     Nodes allNodes_, nodes_;
     Query<On<TrafficTag>> cars_;
     Query<On<CullPointTag>, const LocalTransform> cullPoint_;
+    Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Setting<TrafficSpawnerConfigBlobReference> spawner_;
+    Setting<CullSystemConfigReference> culling_;
     CullState spawnState_ = CullState::CloseToCamera;
     bool isFirst_ = true;
     double nextSpawnTime_ = 0;
 
     void OnCreate() override {
-        RequireSingleton<PathGraph>();
-        RequireSingleton<RuntimePathDataRef>();
-        RequireSingleton<TrafficSpawnerConfigBlobReference>();
-        RequireSingleton<CullSystemConfigReference>();
         if (const auto* config = Entities().TrySingle<CitySpawnConfigReference>())
             spawnState_ = config->Config->TrafficSpawnStateNode;
         CullComponentsExtension::InitStateQuery(allNodes_, CullState::InViewOfCamera);
@@ -185,7 +185,7 @@ struct TrafficSpawnerSystem : System {
     }
 
     void OnUpdate() override {
-        const TrafficSpawnerConfigBlob& config = *Entities().Single<TrafficSpawnerConfigBlobReference>().Reference;
+        const TrafficSpawnerConfigBlob& config = *spawner_;
         Nodes& nodes = isFirst_ ? allNodes_ : nodes_;
         float wanted = static_cast<float>(config.PreferableCount);
         if (config.MaxCarsPerNode > 0)
@@ -205,7 +205,7 @@ struct TrafficSpawnerSystem : System {
 
     // None while nobody knows where the middle of it all is.
     std::optional<Range> GetRange() {
-        const CullSystemConfig& culling = *Entities().Single<CullSystemConfigReference>().Config;
+        const CullSystemConfig& culling = *culling_;
         if (!culling.HasCull) return Range();
         if (cullPoint_.Count() != 1) return {};
         const bool inSight = isFirst_ || spawnState_ == CullState::InViewOfCamera;
