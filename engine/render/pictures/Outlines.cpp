@@ -1,4 +1,4 @@
-#include "engine/render/Outlines.h"
+#include "engine/render/pictures/Outlines.h"
 
 #include "engine/render/Font.h"
 

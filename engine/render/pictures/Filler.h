@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/render/Outlines.h"
+#include "engine/render/pictures/Outlines.h"
 
 namespace engine {
 

@@ -1,8 +1,8 @@
 #include "engine/render/Picture.h"
 
 #include "engine/base/Log.h"
-#include "engine/render/Filler.h"
 #include "engine/render/Font.h"
+#include "engine/render/pictures/Filler.h"
 
 #include <thread>
 

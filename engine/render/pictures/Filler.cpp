@@ -1,4 +1,4 @@
-#include "engine/render/Filler.h"
+#include "engine/render/pictures/Filler.h"
 
 namespace engine {
 namespace {
