@@ -1,6 +1,6 @@
 #include "engine/base/FramePoints.h"
 
-#include "engine/base/Log.h"
+#include "engine/base/Guarded.h"
 
 #include <algorithm>
 #include <tuple>
@@ -25,13 +25,7 @@ detail::FrameWork::FrameWork(FramePoint point, int order, std::string_view name,
 }
 
 void RunFramePoint(FramePoint point) {
-    for (const detail::FrameWork* work : WorkAt(point)) {
-        try {
-            work->Run();
-        } catch (const std::exception& error) {
-            Log::Error("{} failed: {}", work->Name, error.what());
-        }
-    }
+    for (const detail::FrameWork* work : WorkAt(point)) RunGuarded(work->Name, work->Run);
 }
 
 }  // namespace engine
