@@ -81,6 +81,13 @@ std::span<const std::string_view> EnumNames(std::index_sequence<Numbers...>) {
     return names;
 }
 
+// Names are found for the numbers below 32. An enumeration with higher ones lists its names in a function `ChoicesOf`.
+template <typename T>
+std::span<const std::string_view> ChoicesOfEnum() {
+    if constexpr (requires { ChoicesOf(T()); }) return ChoicesOf(T());
+    else return EnumNames<T>(std::make_index_sequence<32>());
+}
+
 struct DictionaryEntries {
     template <typename Key, typename Value>
     static const FieldType& TypeOf(const AbstractSerializableDictionary<Key, Value>*) {
@@ -104,8 +111,7 @@ template <typename T>
 struct TypeOf {
     static const FieldType& Get() {
         if constexpr (std::is_enum_v<T>) {
-            return MakeEnumType(TypeName<T>, NumberKindOf<std::underlying_type_t<T>>(),
-                                EnumNames<T>(std::make_index_sequence<32>()));
+            return MakeEnumType(TypeName<T>, NumberKindOf<std::underlying_type_t<T>>(), ChoicesOfEnum<T>());
         } else if constexpr (std::is_arithmetic_v<T>) {
             return NumbersType(NumberKindOf<T>(), 1);
         } else if constexpr (std::is_base_of_v<BaseSerializableDictionary, T>) {

@@ -105,7 +105,7 @@ public:
         const auto choice = std::ranges::find(choices_, word);
         if (word.empty() || choice == choices_.end()) return Numbers::Load(value, in);
         in.Word();
-        const auto number = static_cast<uint8_t>(choice - choices_.begin());
+        const auto number = choice - choices_.begin();
         WithNumber(number_, [&]<typename N>(N) { *static_cast<N*>(value) = static_cast<N>(number); });
         return true;
     }

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "engine/scene/Event.h"
+
+#include <optional>
+
+namespace engine {
+
+struct QuitRequest {
+    bool HoldBack = false;  // who sets it calls Quit again when it is ready
+};
+
+// The program as the current peer sees it: it is minimised, comes back, and ends.
+class Application {
+public:
+    static Application& Current();
+
+    // The window's close button and an end signal call this too. Unless it is held back, the frame that runs is the last.
+    void Quit();
+    bool IsQuitting() const { return isQuitting_; }
+    Event<QuitRequest&> OnQuitAsked;  // only the first time: a second quit goes through
+    Event<> OnQuit;                   // after the last frame, however the run ended; all scenes are still there
+
+    // True when the window was minimised, false when it came back. Frames go on meanwhile.
+    Event<bool> OnPause;
+    bool IsPaused() const { return isPaused_; }
+    void SetPaused(bool isPaused);
+
+    std::optional<int> TargetFrameRate;  // frames a second that a run in real time does not exceed
+
+private:
+    bool wasAsked_ = false, isQuitting_ = false, isPaused_ = false;
+};
+
+}  // namespace engine
