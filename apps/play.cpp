@@ -1,8 +1,10 @@
 #include "Play.h"
 #include "Figures.h"
 #include "Game.h"
+#include "engine/base/Screen.h"
 #include "engine/input/Input.h"
 #include "engine/render/DebugLayers.h"
+#include "engine/scene/Application.h"
 #include "engine/window/Renderer.h"
 #include "engine/window/Window.h"
 
@@ -35,7 +37,7 @@ int RunHeadless(const PlayOptions& options) {
     if (!options.Picture.empty()) {
         if (options.View == "car") {
             Input input;
-            input.Press(Letter('F'));
+            input.Press(Key::F);
             game.Eyes().Update(input, 1, game.City().Entities());
         }
         const Window window = Window::Hidden();
@@ -87,16 +89,16 @@ int RunInWindow(const PlayOptions& options, Window& window) {
         figures.AddFrame(milliseconds, game.CountCars());
         counter.Add(seconds);
 
-        input.BeginFrame();
-        if (!window.Poll(input) || input.WasPressed(Key::Escape)) break;
-        if (input.WasPressed(Letter('H'))) showsHelp = !showsHelp;
-        if (input.WasPressed(Letter('P'))) clock.Scale = clock.Scale > 0 ? 0 : 1;
+        window.Poll();
+        if (Application::Current().IsQuitting() || input.WasPressed(Key::Escape)) break;
+        if (input.WasPressed(Key::H)) showsHelp = !showsHelp;
+        if (input.WasPressed(Key::P)) clock.Scale = clock.Scale > 0 ? 0 : 1;
         for (size_t i = 0; i < std::min<size_t>(DebugLayers().size(), 9); ++i) {
-            if (input.WasPressed(Letter(static_cast<char>('1' + i)))) DebugLayers()[i].IsOn = !DebugLayers()[i].IsOn;
+            if (input.WasPressed(static_cast<Key>('1' + i))) DebugLayers()[i].IsOn = !DebugLayers()[i].IsOn;
         }
         game.Eyes().Update(input, std::min(seconds, 0.1f), game.City().Entities());
         game.Frame(seconds);
-        const Int2 size = window.Size();
+        const Int2 size = Screen::Size();
         game.Draw(renderer, Int2(Vec2(size) * renderer.Quality().Scale),
                   showsHelp ? HelpLines(game, counter.Rate()) : std::vector<std::string>());
         renderer.Show(size);
@@ -110,6 +112,7 @@ int RunInWindow(const PlayOptions& options, Window& window) {
 
 int Play(std::span<const std::string> arguments) {
     PlayOptions options = PlayOptions::Read(arguments);
+    Screen::SetSize(options.Size);
     std::optional<Window> window;
     if (!options.Headless) {
         try {

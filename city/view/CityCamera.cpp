@@ -78,9 +78,9 @@ void CityCamera::Update(const Input& input, float seconds, EntityManager& entiti
     const bool isTurning = input.IsHeld(MouseButton::Left) || input.IsHeld(MouseButton::Right);
     if (isTurning && mode_ != Mode::Above) {
         yaw_ = ShorterTurn(yaw_ + input.MouseMotion().x * 0.2f);
-        pitch_ = std::clamp(pitch_ + input.MouseMotion().y * 0.2f, -85.0f, 89.0f);
+        pitch_ = std::clamp(pitch_ - input.MouseMotion().y * 0.2f, -85.0f, 89.0f);
     }
-    if (input.WasPressed(Letter('F'))) {
+    if (input.WasPressed(Key::F)) {
         if (const Entity car = NextCar(entities)) {
             car_ = car;
             if (mode_ != Mode::Follow) {
@@ -93,11 +93,11 @@ void CityCamera::Update(const Input& input, float seconds, EntityManager& entiti
         }
     }
     if (mode_ == Mode::Follow && !entities.Has<LocalToWorld>(car_)) car_ = Entity();
-    if ((input.WasPressed(Letter('G')) || !car_) && mode_ == Mode::Follow) {
+    if ((input.WasPressed(Key::G) || !car_) && mode_ == Mode::Follow) {
         LookFrom(position_, carYaw_ + yaw_, pitch_);
         car_ = Entity();
     }
-    if (input.WasPressed(Letter('T'))) {
+    if (input.WasPressed(Key::T)) {
         if (mode_ == Mode::Above) LookFrom(position_, yaw_, 45);
         else LookFromAbove(Flat(position_), std::max(position_.y, 150.0f));
     }
@@ -109,9 +109,9 @@ void CityCamera::Update(const Input& input, float seconds, EntityManager& entiti
 
     // The higher, the faster.
     const float speed = std::max(8.0f, position_.y * 0.8f) * (input.IsHeld(Key::Shift) ? 4.0f : 1.0f);
-    const float right = input.Axis(Letter('A'), Letter('D')) + input.Axis(Key::Left, Key::Right);
-    const float ahead = input.Axis(Letter('S'), Letter('W')) + input.Axis(Key::Down, Key::Up);
-    const float up = input.Axis(Letter('Q'), Letter('E'));
+    const float right = input.Axis(Key::A, Key::D) + input.Axis(Key::Left, Key::Right);
+    const float ahead = input.Axis(Key::S, Key::W) + input.Axis(Key::Down, Key::Up);
+    const float up = input.Axis(Key::Q, Key::E);
     const Vec3 way = AngleAxis(yaw_, Up) * Vec3(right, 0, ahead) + Up * up;
     velocity_ = Lerp(velocity_, way * speed, Share(seconds, 10));
     position_ += velocity_ * seconds;

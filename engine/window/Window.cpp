@@ -1,6 +1,9 @@
 #include "engine/window/Window.h"
 
+#include "engine/base/Screen.h"
 #include "engine/input/Input.h"
+#include "engine/scene/Application.h"
+#include "engine/window/Devices.h"
 
 #include <SDL2/SDL.h>
 #include <fmt/core.h>
@@ -19,34 +22,22 @@ namespace {
 
 [[noreturn]] void Fail(std::string_view what) { throw std::runtime_error(fmt::format("{}: {}", what, SDL_GetError())); }
 
-// Keys without a name of ours become ones that nobody asks for.
-Key KeyOf(SDL_Keycode code) {
-    switch (code) {
-        case SDLK_LEFT:
-            return Key::Left;
-        case SDLK_RIGHT:
-            return Key::Right;
-        case SDLK_UP:
-            return Key::Up;
-        case SDLK_DOWN:
-            return Key::Down;
-        case SDLK_LSHIFT:
-        case SDLK_RSHIFT:
-            return Key::Shift;
-        case SDLK_LCTRL:
-        case SDLK_RCTRL:
-            return Key::Control;
-        default:
-            break;
+std::vector<Int2> ResolutionsOf(int display) {
+    std::vector<Int2> resolutions;
+    SDL_DisplayMode mode;
+    for (int i = 0; i < SDL_GetNumDisplayModes(display); ++i) {
+        if (SDL_GetDisplayMode(display, i, &mode) == 0) resolutions.emplace_back(mode.w, mode.h);
     }
-    if (code >= SDLK_F1 && code <= SDLK_F12) return static_cast<Key>(static_cast<int>(Key::F1) + code - SDLK_F1);
-    return static_cast<Key>(code >= 'a' && code <= 'z' ? code - 'a' + 'A' : code);
+    return resolutions;
 }
 
-MouseButton ButtonOf(uint8_t button) {
-    return button == SDL_BUTTON_LEFT     ? MouseButton::Left
-           : button == SDL_BUTTON_MIDDLE ? MouseButton::Middle
-                                         : MouseButton::Right;
+void ReportToApplication(const SDL_Event& event) {
+    Application& application = Application::Current();
+    if (event.type == SDL_QUIT) application.Quit();
+    if (event.type != SDL_WINDOWEVENT) return;
+    const int what = event.window.event;
+    if (what == SDL_WINDOWEVENT_MINIMIZED) application.SetPaused(true);
+    if (what == SDL_WINDOWEVENT_RESTORED || what == SDL_WINDOWEVENT_MAXIMIZED) application.SetPaused(false);
 }
 
 }  // namespace
@@ -54,8 +45,29 @@ MouseButton ButtonOf(uint8_t button) {
 struct Window::Inside {
     SDL_Window* Frame = nullptr;
     SDL_GLContext Context = nullptr;
+    bool IsHidden = false;
+    std::optional<Devices> Hands;
+    // As the screen had them after the last poll. A difference is the game's wish.
+    Int2 KnownSize = Screen::Size();
+    bool KnownFullScreen = false;
+
+    void FollowScreen() {
+        if (Screen::IsFullScreen() != KnownFullScreen)
+            SDL_SetWindowFullscreen(Frame, Screen::IsFullScreen() ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+        if (Screen::Size() != KnownSize && !Screen::IsFullScreen())
+            SDL_SetWindowSize(Frame, Screen::Size().x, Screen::Size().y);
+    }
+
+    void TellScreen() {
+        SDL_GL_GetDrawableSize(Frame, &KnownSize.x, &KnownSize.y);
+        Screen::SetSize(KnownSize);
+        KnownSize = Screen::Size();
+        KnownFullScreen = (SDL_GetWindowFlags(Frame) & SDL_WINDOW_FULLSCREEN) != 0;
+        Screen::SetFullScreen(KnownFullScreen);
+    }
 
     ~Inside() {
+        Hands.reset();
         if (Context) SDL_GL_DeleteContext(Context);
         if (Frame) SDL_DestroyWindow(Frame);
         SDL_Quit();
@@ -72,6 +84,8 @@ Window::Window(const std::string& title, bool hidden) {
     if (!hidden && !std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) throw std::runtime_error(NoDisplay);
     SDL_SetHint(SDL_HINT_VIDEODRIVER, hidden ? "offscreen" : "");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // or a finger would click twice
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
     if (SDL_Init(SDL_INIT_VIDEO) != 0) Fail("No window can be opened");
     inside_ = std::make_unique<Inside>();
     const std::string_view driver = SDL_GetCurrentVideoDriver();
@@ -81,57 +95,33 @@ Window::Window(const std::string& title, bool hidden) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
     const uint32_t look = SDL_WINDOW_OPENGL | (hidden ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE);
-    inside_->Frame = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, 1280, 720, look);
+    const Int2 size = Screen::Size();
+    inside_->Frame = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, size.x, size.y, look);
     if (!inside_->Frame) Fail("No window can be opened");
     inside_->Context = SDL_GL_CreateContext(inside_->Frame);
     if (!inside_->Context) Fail("The graphics driver cannot draw (OpenGL 3.3 is needed)");
-    if (!hidden) SDL_GL_SetSwapInterval(1);
+    inside_->IsHidden = hidden;
+    inside_->Hands.emplace(*inside_->Frame);
+    if (hidden) return;
+    SDL_GL_SetSwapInterval(1);
+    SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER);  // without it there is just no pad
+    Screen::SetResolutions(ResolutionsOf(SDL_GetWindowDisplayIndex(inside_->Frame)));
 }
 
-bool Window::Poll(Input& input) {
-    bool open = true;
-    SDL_Event event;
-    while (SDL_PollEvent(&event)) {
-        switch (event.type) {
-            case SDL_QUIT:
-                open = false;
-                break;
-            case SDL_KEYDOWN:
-                input.Press(KeyOf(event.key.keysym.sym));
-                break;
-            case SDL_KEYUP:
-                input.Release(KeyOf(event.key.keysym.sym));
-                break;
-            case SDL_MOUSEBUTTONDOWN:
-                input.Press(ButtonOf(event.button.button));
-                SDL_SetRelativeMouseMode(SDL_TRUE);  // the pointer stays where it is while the view turns
-                break;
-            case SDL_MOUSEBUTTONUP:
-                input.Release(ButtonOf(event.button.button));
-                SDL_SetRelativeMouseMode(SDL_FALSE);
-                break;
-            case SDL_MOUSEMOTION:
-                input.MoveMouse(Vec2(event.motion.xrel, event.motion.yrel));
-                break;
-            case SDL_MOUSEWHEEL:
-                input.TurnWheel(static_cast<float>(event.wheel.y));
-                break;
-            case SDL_WINDOWEVENT:
-                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) input.ReleaseAll();
-                break;
-            default:
-                break;
-        }
+void Window::Poll() {
+    Input& input = Input::Current();
+    inside_->Hands->Obey(input);
+    if (!inside_->IsHidden) {
+        inside_->FollowScreen();
+        SDL_PumpEvents();
+        inside_->TellScreen();
     }
-    return open;
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+        inside_->Hands->Report(event, input);
+        ReportToApplication(event);
+    }
 }
 
 void Window::Show() { SDL_GL_SwapWindow(inside_->Frame); }
-
-Int2 Window::Size() const {
-    Int2 size{0, 0};
-    SDL_GL_GetDrawableSize(inside_->Frame, &size.x, &size.y);
-    return glm::max(size, Int2(1));
-}
 
 }  // namespace engine

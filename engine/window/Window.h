@@ -1,13 +1,9 @@
 #pragma once
 
-#include "engine/base/Maths.h"
-
 #include <memory>
 #include <string>
 
 namespace engine {
-
-class Input;
 
 // Where pictures come to be. Main thread only; one at a time.
 class Window {
@@ -18,9 +14,10 @@ public:
     ~Window();
     Window(Window&&) noexcept;
 
-    bool Poll(Input& input);  // false once the person has closed it
-    void Show();              // what was drawn since the last time; waits for the display
-    Int2 Size() const;        // pixels
+    // Between two frames: tells the current peer's Input, Screen and Application what has happened, and does what the game
+    // has asked of them.
+    void Poll();
+    void Show();  // what was drawn since the last time; waits for the display
 
 private:
     Window(const std::string& title, bool hidden);

@@ -18,27 +18,27 @@ struct Viewer {
     void Frames(int count) {
         for (int i = 0; i < count; ++i) {
             Eyes.Update(Hands, 1 / 60.0f, Entities);
-            Hands.BeginFrame();
+            Hands.EndFrame();
         }
     }
-    void Press(char key) {
-        Hands.Press(Letter(key));
+    void Press(Key key) {
+        Hands.Press(key);
         Frames(1);
-        Hands.Release(Letter(key));
+        Hands.Release(key);
     }
 };
 
 TEST(CityCamera, FliesWhereItLooks) {
     Viewer viewer;
     viewer.Eyes.LookFrom({0, 10, 0}, 90, 0);  // towards x
-    viewer.Hands.Press(Letter('W'));
+    viewer.Hands.Press(Key::W);
     viewer.Frames(60);
     const Vec3 there = viewer.Eyes.View(1).Position;
     EXPECT_GT(there.x, 5);
     EXPECT_NEAR(there.z, 0, 0.01f);
     EXPECT_EQ(there.y, 10);
 
-    viewer.Hands.Press(Letter('Q'));
+    viewer.Hands.Press(Key::Q);
     viewer.Frames(600);
     EXPECT_GT(viewer.Eyes.View(1).Position.y, 0) << "never into the ground";
 }
@@ -48,7 +48,7 @@ TEST(CityCamera, FollowsACarUntilItIsGone) {
     viewer.Eyes.LookFrom({0, 10, -30}, 0, 15);
     viewer.Entities.Create(CarTag(), LocalToWorld{.Position = {25, 0, 0}});
     const Entity car = viewer.Entities.Create(CarTag(), LocalToWorld());
-    viewer.Press('F');
+    viewer.Press(Key::F);
     ASSERT_EQ(viewer.Eyes.Followed(), car) << "the one in the middle of the view";
     for (int i = 0; i < 300; ++i) {
         viewer.Entities.Edit<LocalToWorld>(car).Position.z += 0.25f;

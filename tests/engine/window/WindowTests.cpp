@@ -1,6 +1,8 @@
 #include "engine/window/Window.h"
 
+#include "engine/base/Peer.h"
 #include "engine/input/Input.h"
+#include "engine/scene/Application.h"
 
 #include <SDL2/SDL.h>
 #include <gtest/gtest.h>
@@ -8,34 +10,86 @@
 namespace engine {
 namespace {
 
-void Type(uint32_t what, SDL_Keycode key) {
-    SDL_Event event{};
-    event.type = what;
-    event.key.keysym.sym = key;
-    SDL_PushEvent(&event);
+struct WindowEvents : testing::Test {
+    Peer Player{"Player"};
+    Peer::Scope As{Player};
+    Window Hidden = Window::Hidden();
+    Input& Hands = Input::Current();
+
+    void Send(SDL_Event event) {
+        SDL_PushEvent(&event);
+        Hidden.Poll();
+    }
+};
+
+TEST_F(WindowEvents, KeysGoByTheirSignOrElseByTheirPlace) {
+    const struct {
+        SDL_Scancode Place;
+        SDL_Keycode Sign;
+        Key Expected;
+    } cases[] = {{SDL_SCANCODE_W, SDLK_w, Key::W},
+                 {SDL_SCANCODE_Y, SDLK_z, Key::Z},
+                 {SDL_SCANCODE_W, 0x446, Key::W},
+                 {SDL_SCANCODE_4, SDLK_QUOTE, Key::Digit4},
+                 {SDL_SCANCODE_0, SDLK_0, Key::Digit0},
+                 {SDL_SCANCODE_F3, SDLK_F3, Key::F3},
+                 {SDL_SCANCODE_KP_7, SDLK_KP_7, Key::Keypad7},
+                 {SDL_SCANCODE_RSHIFT, SDLK_RSHIFT, Key::Shift},
+                 {SDL_SCANCODE_GRAVE, 0x451, Key::BackQuote}};
+    for (const auto& [place, sign, expected] : cases) {
+        Send({.key = {.type = SDL_KEYDOWN, .keysym = {place, sign}}});
+        EXPECT_TRUE(Hands.IsHeld(expected)) << NameOf(expected);
+        Send({.key = {.type = SDL_KEYUP, .keysym = {place, sign}}});
+        EXPECT_FALSE(Hands.IsHeld(expected)) << NameOf(expected);
+    }
 }
 
-TEST(Window, ReportsWhatAPersonDoes) {
-    Window window = Window::Hidden();
-    Input input;
-    EXPECT_TRUE(window.Poll(input));
-    Type(SDL_KEYDOWN, SDLK_w);
-    Type(SDL_KEYDOWN, SDLK_F3);
-    Type(SDL_KEYDOWN, SDLK_LSHIFT);
-    Type(SDL_KEYUP, SDLK_LSHIFT);
-    EXPECT_TRUE(window.Poll(input));
-    EXPECT_TRUE(input.IsHeld(Letter('W')));
-    EXPECT_TRUE(input.WasPressed(static_cast<Key>(static_cast<int>(Key::F1) + 2)));
-    EXPECT_TRUE(input.WasPressed(Key::Shift)) << "however short";
-    EXPECT_FALSE(input.IsHeld(Key::Shift));
+TEST_F(WindowEvents, PointsCountFromTheLowerLeft) {
+    Send({.button = {.type = SDL_MOUSEBUTTONDOWN, .button = SDL_BUTTON_RIGHT, .x = 100, .y = 20}});
+    EXPECT_EQ(Hands.MousePosition(), Vec2(100.5f, 699.5f));
+    EXPECT_TRUE(Hands.IsHeld(MouseButton::Right));
+    EXPECT_FALSE(SDL_GetRelativeMouseMode()) << "a click does not take the cursor";
 
-    input.BeginFrame();
-    Type(SDL_KEYDOWN, SDLK_w);  // the keyboard repeats it
-    SDL_Event quit{.type = SDL_QUIT};
-    SDL_PushEvent(&quit);
-    EXPECT_FALSE(window.Poll(input));
-    EXPECT_FALSE(input.WasPressed(Letter('W')));
-    EXPECT_TRUE(input.IsHeld(Letter('W')));
+    Send({.tfinger = {.type = SDL_FINGERDOWN, .fingerId = 900, .x = 0.5f, .y = 0.25f}});
+    Send({.tfinger = {.type = SDL_FINGERDOWN, .fingerId = 901}});
+    Send({.tfinger = {.type = SDL_FINGERUP, .fingerId = 901}});
+    ASSERT_EQ(Hands.Fingers().size(), 2u);
+    EXPECT_EQ(Hands.Fingers()[0].Position, Vec2(640, 540));
+    EXPECT_TRUE(Hands.Fingers()[1].Ended);
+}
+
+TEST_F(WindowEvents, APadIsHeard) {
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
+    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER), 0);
+    const int pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 6, 15, 0);
+    Hidden.Poll();
+    ASSERT_TRUE(Hands.HasPad());
+    Send({.caxis = {.type = SDL_CONTROLLERAXISMOTION, .axis = SDL_CONTROLLER_AXIS_LEFTY, .value = -32768}});
+    Send({.caxis = {.type = SDL_CONTROLLERAXISMOTION, .axis = SDL_CONTROLLER_AXIS_TRIGGERRIGHT, .value = 30000}});
+    Send({.cbutton = {.type = SDL_CONTROLLERBUTTONDOWN, .button = SDL_CONTROLLER_BUTTON_A}});
+    EXPECT_EQ(Hands.RawAxis("Vertical"), 1);
+    EXPECT_TRUE(Hands.IsHeld(PadButton::RightTrigger));
+    EXPECT_TRUE(Hands.IsHeld("Jump"));
+
+    SDL_JoystickDetachVirtual(pad);
+    Hidden.Poll();
+    EXPECT_EQ(Hands.RawAxis("Vertical"), 0) << "a pad that is pulled out lets go";
+    EXPECT_FALSE(Hands.IsHeld("Jump"));
+}
+
+TEST_F(WindowEvents, MinimisingPausesAndAQuitIsHeldBackOnce) {
+    Application& application = Application::Current();
+    std::vector<bool> pauses;
+    application.OnPause.Add([&](bool isPaused) { pauses.push_back(isPaused); });
+    for (const uint8_t what : {SDL_WINDOWEVENT_RESTORED, SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_RESTORED})
+        Send({.window = {.type = SDL_WINDOWEVENT, .event = what}});
+    EXPECT_EQ(pauses, (std::vector{true, false}));
+
+    application.OnQuitAsked.Add([](QuitRequest& request) { request.HoldBack = true; });
+    Send({.type = SDL_QUIT});
+    EXPECT_FALSE(application.IsQuitting());
+    Send({.type = SDL_QUIT});
+    EXPECT_TRUE(application.IsQuitting());
 }
 
 }  // namespace

@@ -1,0 +1,37 @@
+#pragma once
+
+// Private to the room.
+#include "engine/base/Maths.h"
+
+#include <SDL2/SDL.h>
+
+#include <vector>
+
+namespace engine {
+
+class Input;
+
+// Turns SDL's events of keyboard, mouse, fingers and game pad into reports to the input.
+class Devices {
+public:
+    explicit Devices(SDL_Window& window) : window_(window) {}
+    ~Devices();
+    Devices(const Devices&) = delete;
+
+    void Report(const SDL_Event& event, Input& input);
+    void Obey(Input& input);  // what the game asked of cursor and clipboard
+
+private:
+    Vec2 OnScreen(int x, int y) const;
+    void ReportMouse(const SDL_Event& event, Input& input) const;
+    void ReportFinger(const SDL_TouchFingerEvent& event, Input& input);
+    void ReportPadAxis(const SDL_ControllerAxisEvent& event, Input& input) const;
+    void ChoosePad(Input& input);
+
+    SDL_Window& window_;
+    SDL_GameController* pad_ = nullptr;                 // the first one that is connected
+    std::vector<std::optional<SDL_FingerID>> fingers_;  // by our id, which is the lowest free one
+    bool isCursorLocked_ = false;
+};
+
+}  // namespace engine

@@ -1,0 +1,162 @@
+#include "engine/input/Input.h"
+
+#include "engine/base/Peer.h"
+#include "engine/input/Actions.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "tests/engine/scene/TestContent.h"
+
+#include <gmock/gmock.h>
+
+namespace engine {
+
+struct Hotkeys : SettingsAsset {
+    Key turn = Key::None, enter = Key::None;
+};
+ASSET(Hotkeys) {
+    field("turn", &Hotkeys::turn);
+    field("enter", &Hotkeys::enter);
+}
+
+namespace {
+
+using testing::ElementsAre;
+
+struct Playing : testing::Test {
+    Peer Player{"Player"};
+    Peer::Scope As{Player};
+    Stage Game;
+    Input& Hands = Input::Current();
+
+    void Frames(int count) {
+        for (int i = 0; i < count; ++i) Game.Frame();
+    }
+};
+
+TEST_F(Playing, ATapWithinOneFrameIsNotLost) {
+    for (const DeviceButton button :
+         {DeviceButton(Key::Shift), DeviceButton(MouseButton::Right), DeviceButton(PadButton::North)}) {
+        Hands.Press(button);
+        Hands.Release(button);
+        EXPECT_TRUE(Hands.WasPressed(button) && Hands.WasReleased(button) && !Hands.IsHeld(button));
+        Frames(1);
+        EXPECT_FALSE(Hands.WasPressed(button) || Hands.WasReleased(button));
+    }
+    Hands.Press(Key::Space);
+    Frames(1);
+    Hands.Press(Key::Space);
+    EXPECT_FALSE(Hands.WasPressed("Jump")) << "the keyboard only repeats it";
+    EXPECT_TRUE(Hands.IsHeld("Jump"));
+    EXPECT_EQ(Hands.Keystrokes().size(), 1u);
+    EXPECT_THROW(Hands.IsHeld("Fly"), std::invalid_argument);
+}
+
+TEST_F(Playing, AnAxisTakesAThirdOfASecondAndTurnsAtOnce) {
+    Hands.Press(Key::D);
+    EXPECT_EQ(Hands.RawAxis("Horizontal"), 1);
+    Frames(10);
+    EXPECT_NEAR(Hands.Axis("Horizontal"), 0.5f, 1e-4f);
+    Frames(11);
+    EXPECT_EQ(Hands.Axis("Horizontal"), 1);
+    Hands.Release(Key::D);
+    Hands.Press(Key::Left);
+    Frames(1);
+    EXPECT_NEAR(Hands.Axis("Horizontal"), -0.05f, 1e-4f);
+}
+
+TEST_F(Playing, ATextFieldKeepsAllKeysButReturnAndEscape) {
+    SceneObject& field = Game.Create("Field");
+    Hands.Press(Key::W);
+    Hands.Type("w");
+    Hands.TakeKeyboard(field);
+    EXPECT_TRUE(Hands.WasReleased(Key::W) && Hands.Keystrokes().empty());
+    for (const Key key : {Key::A, Key::Space, Key::Shift, Key::Return, Key::Escape}) Hands.Press(key);
+    EXPECT_FALSE(Hands.WasPressed(Key::A) || Hands.IsHeld("Jump") || Hands.IsHeld(Key::Shift));
+    EXPECT_EQ(Hands.RawAxis("Horizontal"), 0);
+    EXPECT_TRUE(Hands.WasPressed(Key::Return) && Hands.WasPressed(Key::Escape) && Hands.Keystrokes().back().Shift);
+
+    DestroyNow(&field);
+    Hands.Press(Key::D);
+    EXPECT_EQ(Hands.RawAxis("Horizontal"), 1) << "A was typed, and waits for a new press";
+}
+
+TEST_F(Playing, LosingTheFocusCancelsAllPointers) {
+    Hands.Press(MouseButton::Left);
+    Hands.Touch(0, {10, 10});
+    Frames(1);
+    Hands.ReleaseAll();
+    ASSERT_EQ(Hands.PointerReports().size(), 2u);
+    for (const PointerReport& report : Hands.PointerReports()) EXPECT_EQ(report.What, PointerReport::Kind::Cancel);
+    Frames(1);
+    EXPECT_TRUE(Hands.Fingers().empty());
+}
+
+TEST_F(TestContent, CallsKeysByName) {
+    Write("Keys.asset", "Hotkeys\n  turn CapsLock\n  enter E\n");
+    const Hotkeys& keys = *Assets::Load<Hotkeys>("Keys");
+    EXPECT_EQ(keys.turn, Key::CapsLock);
+    EXPECT_EQ(keys.enter, Key::E);
+}
+
+struct Actions : Playing {
+    std::optional<ActionMap> Map{
+        std::in_place, std::vector<ActionBindings>{
+                           {.Name = "Move",
+                            .Vectors = {{KeyVector{{Key::W, Key::Up}, {Key::S}, {Key::A}, {Key::D}}},
+                                        {.Source = PadStick::Left, .DeadZone = true}}},
+                           {.Name = "Look", .Vectors = {{.Source = MouseVector(), .InvertY = true, .Scale = Vec2(0.05f)}}},
+                           {.Name = "Jump", .Buttons = {Key::Space, PadButton::South}}}};
+    std::vector<std::string> Heard;
+
+    Actions() {
+        for (const std::string name : {"Move", "Look", "Jump"}) {
+            (*Map)[name].Performed.Add(
+                [=, this](Vec2 value) { Heard.push_back(fmt::format("{} {:g} {:g}", name, value.x, value.y)); });
+            (*Map)[name].Canceled.Add([=, this](Vec2) { Heard.push_back(name + " ends"); });
+        }
+        Map->Enable();
+    }
+    std::vector<std::string> Frame() {
+        Game.Frame();
+        return std::exchange(Heard, {});
+    }
+};
+
+TEST_F(Actions, VectorsReportEachNewValue) {
+    Hands.Tilt(PadStick::Left, {0.1f, 0});
+    EXPECT_THAT(Frame(), ElementsAre());
+    for (const Key key : {Key::W, Key::Up, Key::A}) Hands.Press(key);
+    Hands.MoveMouse({20, 40});
+    EXPECT_THAT(Frame(), ElementsAre("Move -1 1", "Look 1 -2"));
+    EXPECT_THAT(Frame(), ElementsAre("Look ends"));
+    Map->Disable();
+    EXPECT_THAT(Frame(), ElementsAre("Move ends"));
+    Hands.Press(Key::Space);
+    Frame();
+    Map->Enable();
+    EXPECT_THAT(Frame(), ElementsAre("Move -1 1")) << "the button waits for a new press";
+}
+
+TEST_F(Actions, AButtonIsPerformedOncePerPress) {
+    Hands.Press(Key::Space);
+    Hands.Release(Key::Space);
+    EXPECT_THAT(Frame(), ElementsAre("Jump 1 0", "Jump ends"));
+    Hands.Press(Key::Space);
+    EXPECT_THAT(Frame(), ElementsAre("Jump 1 0"));
+    Hands.Press(PadButton::South);
+    EXPECT_THAT(Frame(), ElementsAre());
+    Hands.ReleaseAll();
+    Hands.Press(Key::Space);
+    EXPECT_THAT(Frame(), ElementsAre("Jump ends", "Jump 1 0"));
+}
+
+TEST_F(Actions, AListenerMayDestroyTheMap) {
+    (*Map)["Move"].Performed.Add([this](Vec2) { Map.reset(); });
+    Hands.Press(Key::W);
+    Hands.Press(Key::Space);
+    EXPECT_THAT(Frame(), ElementsAre("Move 0 1"));
+    Frame();
+}
+
+}  // namespace
+}  // namespace engine
