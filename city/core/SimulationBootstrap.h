@@ -4,11 +4,11 @@
 
 namespace city {
 
-// Brings a city to life once its systems exist.
+// Brings a city to life once its systems exist, by the commands that rooms add: see StartupCommands.h.
 class SimulationBootstrap : public CityBootstrapBase {
 protected:
     void InitCommands() override;
-    // Steps that place the player belong before anything that depends on where it is.
+    // Appends the commands that place the player: after the templates are composed, before all that depends on its place.
     virtual void RegisterPlayerSpawn() {}
 };
 

@@ -2,9 +2,6 @@
 
 #include "city/core/SystemTable.h"
 #include "city/traffic/Configs.h"
-#include "city/traffic/TrafficSpawnUtils.h"
-#include "city/traffic/spawning/TrafficEntityBakingUtils.h"
-#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -68,18 +65,9 @@ void TrafficInitializer::Initialize() {
     if (generalSettings_ && generalSettings_->hasTraffic) CreateSystems(*generalSettings_);
 }
 
-void TrafficInitializer::LateInitialize() {
-    if (!generalSettings_ || !generalSettings_->hasTraffic) return;
-    World& world = DefaultWorldUtils::DefaultWorld();
-    const Query<On<TrafficTag, TemplateTag>, IncludeTemplates> templates(world.Entities());
-    for (const Entity car : templates.Snapshot()) TrafficEntityBakingUtils::Bake(world.Entities(), car);
-    if (TrafficSpawnUtils::GetPrefabs(world.Entities()).empty())
-        Log::Error("TrafficInitializer. No cars can appear: no preset of TrafficEntityPoolBakerRef is for the type in force");
-    world.CreateSystem<TrafficSpawnerSystem>();
-    world.Update<TrafficSpawnerSystem>();
-    const Query<On<TrafficTag>> cars(world.Entities());
-    if (cars.IsEmpty() && world.Entities().Single<TrafficSpawnerConfigBlobReference>().Reference->PreferableCount > 0)
-        Log::Warning("TrafficInitializer. No car found a place: are there roads around the cull point?");
+void TrafficInitializer::Dispose() {
+    // The world may outlive the scene. The start-up of the next one launches the spawner again.
+    if (World* world = World::FindDefault()) world->SwitchSystem<TrafficSpawnerSystem>(false);
 }
 
 }  // namespace city

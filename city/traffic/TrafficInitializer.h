@@ -5,12 +5,12 @@
 
 namespace city {
 
-// Brings traffic to a game scene: creates the systems that its settings ask for, and lets cars appear once all else is there.
-class TrafficInitializer : public InitializerBase, public ILateInitializer {
+// Brings traffic to a game scene: creates the systems that its settings ask for. Start-up commands let the cars appear.
+class TrafficInitializer : public InitializerBase {
 public:
     void Construct(GeneralSettingDataSimulation& settings) { generalSettings_ = settings; }
     void Initialize() override;
-    void LateInitialize() override;
+    void Dispose() override;
 
     // In the default world, whose settings records exist by now.
     static void CreateSystems(const GeneralSettingDataSimulation& settings);

@@ -5,6 +5,10 @@
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "engine/entities/EntityManager.h"
 
+namespace engine {
+class World;
+}
+
 namespace city {
 
 // A car that appears: where it stands, and what it is about to do.
@@ -30,6 +34,9 @@ std::vector<TrafficPrefabData> GetPrefabs(EntityManager& entities);
 
 // A car of the model, now. Null, and a line in the log, when there is none in traffic.
 Entity Spawn(EntityManager& entities, int carModel, const TrafficSpawnParams& params);
+
+// Fills the streets around the cull point with cars, now, and keeps their number from then on.
+void LaunchSpawner(World& world);
 
 // Sets up what was just copied from a car's template.
 void SetUp(EntityManager& entities, Entity car, const TrafficSpawnParams& params);

@@ -7,6 +7,7 @@
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
 
 namespace city {
 
@@ -216,5 +217,11 @@ struct TrafficSpawnerSystem : System {
     }
 };
 SYSTEM(TrafficSpawnerSystem).In<SpawnerGroup>();
+
+void TrafficSpawnUtils::LaunchSpawner(World& world) {
+    TrafficSpawnerSystem& spawner = *world.CreateSystem<TrafficSpawnerSystem>();
+    spawner.Enabled = spawner.isFirst_ = true;
+    world.Update<TrafficSpawnerSystem>();
+}
 
 }  // namespace city
