@@ -5,13 +5,14 @@
 
 namespace city {
 
-// What a run has to tell about its traffic: a singleton, counted from when somebody created TrafficFiguresSystem. All but
-// the distance should stay 0.
-struct TrafficFigures {
-    double DistanceKm = 0;  // that all cars drove together
-    int Overlaps = 0;       // of two cars' bodies, each time anew
-    int RedLightRuns = 0;   // a car's centre passed the line
-    int Stuck = 0;          // stood for over three minutes; parked cars don't count
+// What a run has to tell about its traffic: a singleton of every world, counted from the creation of TrafficFiguresSystem on.
+// All but the distance should stay 0.
+struct TrafficFigures : Unhashed {
+    bool IsCounted = false;  // until then the others mean nothing
+    double DistanceKm = 0;   // that all cars drove together
+    int Overlaps = 0;        // of two cars' bodies, each time anew
+    int RedLightRuns = 0;    // a car's centre passed the line
+    int Stuck = 0;           // stood for over three minutes; parked cars don't count
     int RemovedStuck = 0;
     int NotANumber = 0;
 

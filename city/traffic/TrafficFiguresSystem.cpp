@@ -12,7 +12,18 @@
 
 namespace city {
 
-// Counts what must not happen. Costs time, so it exists only in runs that somebody watches.
+// Carries the figures, counted or not: an entity that came with the counting would change the indexes of all later ones, and
+// with them the run.
+struct TrafficFiguresHolder : System {
+    void OnCreate() override {
+        Entities().Add(Self(), TrafficFigures());
+        Enabled = false;
+    }
+    void OnUpdate() override {}
+};
+SYSTEM(TrafficFiguresHolder).In<PresentationPhase>().WithWorld();
+
+// Counts what must not happen. It costs time, so only the runs that want the figures create it.
 struct TrafficFiguresSystem : System {
     Query<const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficStateComponent,
           const TrafficDestinationComponent, Touch<PooledEventTag>, On<TrafficTag>>
@@ -34,10 +45,10 @@ struct TrafficFiguresSystem : System {
     using Pair = std::pair<Entity, Entity>;
     std::vector<Pair> overlaps_;  // in order
 
-    void OnCreate() override { Entities().Add(Self(), TrafficFigures()); }
+    void OnCreate() override { Entities().EditSingle<TrafficFigures>().IsCounted = true; }
 
     void OnUpdate() override {
-        TrafficFigures& figures = Entities().Edit<TrafficFigures>(Self());
+        TrafficFigures& figures = Entities().EditSingle<TrafficFigures>();
         all_.clear();
         cars_.Each([&](Entity car, const LocalTransform& at, const BoundsComponent& bounds, const SpeedComponent& speed,
                        const TrafficStateComponent& state, const TrafficDestinationComponent& to,
