@@ -1,3 +1,4 @@
+#include "city/core/CullConfig.h"
 #include "city/graph/RoadConfigAuthoring.h"
 #include "city/run/CityRun.h"
 
@@ -9,7 +10,7 @@ CITY_PART(Roads, 10) {
     city.AddConfig<CitySpawnConfigAuthoring>();
     auto& streaming = city.AddConfig<RoadStreamingConfigAuthoring>();
     // Whoever lives has roads around it, also in the far corner of a section.
-    streaming.distanceForStreamingIn = plan.LivingDistance + 1.5f * streaming.sectionCellSize;
+    streaming.distanceForStreamingIn = city.Culling().maxDistance + 1.5f * streaming.sectionCellSize;
     streaming.distanceForStreamingOut = streaming.distanceForStreamingIn + 25;
     streaming.ignoreY = true;  // the cull point may fly high above those who live
     SceneObject& roads = city.Stage().Create("Roads", &city.Root());

@@ -3,6 +3,7 @@
 #include "city/core/CullComponents.h"
 #include "city/road/CityRoads.h"
 
+#include <optional>
 #include <string>
 
 namespace city {
@@ -14,10 +15,11 @@ struct CityPlan {
     int Cars = 200;     // that drive at the same time
     int Seed = 1;       // of everything that is drawn by lot
 
-    // How far the city lives around the cull point, in metres, and how much of that is in view: nobody appears there.
-    city::CullMethod CullMethod = CullMethod::CalculateDistance;
-    float LivingDistance = 400;
-    float VisibleDistance = 100;
+    // How far the city lives around the cull point, in metres, and how much of that is in view: no car appears there.
+    // What is left empty comes from content/City/CullConfig.asset; CityRun::Culling() has the values in force.
+    std::optional<city::CullMethod> CullMethod;
+    std::optional<float> LivingDistance;
+    std::optional<float> VisibleDistance;
 };
 
 }  // namespace city

@@ -21,6 +21,23 @@ std::vector<const CityPart*>& Parts() {
     return parts;
 }
 
+// A missing asset is an error in the log, and the city goes on.
+template <typename T>
+T& LoadOrDefault(std::string_view path) {
+    T* asset = Assets::Load<T>(path);
+    return asset ? *asset : Assets::Create<T>(std::string(path));
+}
+
+void Override(CullDistances& culling, const CityPlan& plan) {
+    culling.cullMethod = plan.CullMethod.value_or(culling.cullMethod);
+    if (plan.VisibleDistance) {
+        culling.visibleDistance = *plan.VisibleDistance;
+        culling.ValidateVisibleDistance();
+    }
+    culling.maxDistance = plan.LivingDistance.value_or(culling.maxDistance);
+    culling.ValidateMaxDistance();
+}
+
 }  // namespace
 
 CityPart::CityPart(std::string_view name, int order, void (*add)(CityRun&, const CityPlan&))
@@ -43,12 +60,9 @@ CityRun::CityRun(const CityPlan& plan) : stage_(StageMode::Editing), loop_(stage
     subScene_ = stage_.Create("EntitySubScene", root_.Get());
     subScene_->Add<engine::SubScene>();
 
-    auto* settings = Assets::Load<GeneralSettingDataSimulation>("City/GeneralSettings");
-    settings_ = settings ? settings : &Assets::Create<GeneralSettingDataSimulation>("GeneralSettings");
-    culling_ = Assets::Create<CullConfig>("Culling");
-    culling_->cullMethod = plan.CullMethod;
-    culling_->maxDistance = plan.LivingDistance;
-    culling_->visibleDistance = std::min(plan.VisibleDistance, plan.LivingDistance);
+    settings_ = LoadOrDefault<GeneralSettingDataSimulation>("City/GeneralSettings");
+    culling_ = LoadOrDefault<CullConfig>("City/CullConfig");
+    Override(*culling_, plan);
 
     AddInitializer<CitySettingsSimulationInitializer>().settings = settings_;
     AddInitializer<RuntimeConfigManager>();

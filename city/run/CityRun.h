@@ -19,7 +19,7 @@ class GeneralSettingDataSimulation;
 // A whole city made by code, and its life frame by frame: what the game, tests and benchmarks run.
 //
 //   CityRun city({.Roads = {.Columns = 10, .Rows = 10}, .Cars = 500});
-//   city.Settings().changeLaneSupport = false;       // until the start everything can still be changed, as in the editor
+//   city.Settings().changeLaneSupport = false;       // everything can be changed until the start
 //   city.Start();
 //   city.SetCullPoint({300, 0, 100});
 //   city.Run(60);
