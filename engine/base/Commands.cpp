@@ -11,19 +11,32 @@ std::vector<Command>& Commands() {
     return commands;
 }
 
+bool Options::Has(std::string_view name) const { return std::ranges::find(rest_, name) != rest_.end(); }
+
+void Options::Refuse(std::initializer_list<std::string_view> names, std::string_view when) const {
+    for (const std::string_view name : names)
+        if (Has(name)) throw UsageError(fmt::format("{} does not apply {}", name, when));
+}
+
 bool Options::Flag(std::string_view name) { return std::erase(rest_, name) > 0; }
 
 std::string Options::Text(std::string_view name, std::string_view otherwise) {
     const auto option = std::find(rest_.begin(), rest_.end(), name);
     if (option == rest_.end()) return std::string(otherwise);
-    if (option + 1 == rest_.end()) throw UsageError(fmt::format("{} needs a value", name));
+    if (option + 1 == rest_.end() || option[1].starts_with("--")) throw UsageError(fmt::format("{} needs a value", name));
     std::string value = option[1];
     rest_.erase(option, option + 2);
+    if (Has(name)) throw UsageError(fmt::format("{} is given twice", name));
     return value;
 }
 
 int Options::Number(std::string_view name, int otherwise, int least, int most) {
-    const std::string text = Text(name, std::to_string(otherwise));
+    return MaybeNumber(name, least, most).value_or(otherwise);
+}
+
+std::optional<int> Options::MaybeNumber(std::string_view name, int least, int most) {
+    if (!Has(name)) return {};
+    const std::string text = Text(name, "");
     int value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size() || value < least || value > most) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+#include <optional>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -36,9 +38,14 @@ class Options {
 public:
     explicit Options(std::span<const std::string> arguments) : rest_(arguments.begin(), arguments.end()) {}
 
+    bool Has(std::string_view name) const;  // it was typed, and not yet taken
+    // Throws when one of these was typed, as in "--grid does not apply beside --scene". Ask before taking them.
+    void Refuse(std::initializer_list<std::string_view> names, std::string_view when) const;
+
     bool Flag(std::string_view name);
     std::string Text(std::string_view name, std::string_view otherwise);
     int Number(std::string_view name, int otherwise, int least, int most);
+    std::optional<int> MaybeNumber(std::string_view name, int least, int most);
     std::string Next(std::string_view what);  // the next one that belongs to no option; ask for options first
     std::string NextOr(std::string_view otherwise);
     void ExpectNoMore() const;

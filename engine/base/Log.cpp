@@ -1,5 +1,7 @@
 #include "engine/base/Log.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <mutex>
 
@@ -26,6 +28,13 @@ constexpr const char* Prefix(LogLevel level) {
     }
 }
 
+// Messages may stress words with <b> and </b>, which a console does not understand.
+std::string WithoutMarks(std::string text) {
+    for (const std::string_view mark : {"<b>", "</b>"})
+        for (size_t at = 0; (at = text.find(mark, at)) != std::string::npos;) text.erase(at, mark.size());
+    return text;
+}
+
 }  // namespace
 
 void Log::Write(LogLevel level, std::string_view text) {
@@ -36,11 +45,9 @@ void Log::Write(LogLevel level, std::string_view text) {
         return;
     }
     errorCount += level == LogLevel::Error;
-    std::FILE* out = level == LogLevel::Information ? stdout : stderr;
-    if (out == stderr) std::fflush(stdout);  // what was said before comes first
-    std::fputs(Prefix(level), out);
-    std::fwrite(line.data(), 1, line.size(), out);
-    std::fputc('\n', out);
+    static const char* const wipe = isatty(STDERR_FILENO) ? "\r\x1b[K" : "";  // a progress line may stand there
+    line = fmt::format("{}{}{}\n", wipe, Prefix(level), WithoutMarks(std::move(line)));
+    std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
 void Log::WriteFormatted(LogLevel level, fmt::string_view format, fmt::format_args arguments) {

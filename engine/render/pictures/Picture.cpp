@@ -1,6 +1,7 @@
 #include "engine/render/Picture.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/OutputFile.h"
 #include "engine/render/Font.h"
 #include "engine/render/pictures/Filler.h"
 
@@ -199,8 +200,12 @@ bool Picture::Save(const std::string& path) const {
     // Drawings with plain areas become smaller without filters, and are written in a third of the time.
     stbi_write_force_png_filter = 0;
     stbi_write_png_compression_level = 5;
-    if (stbi_write_png(path.c_str(), width_, height_, 3, bytes.data(), width_ * 3)) return true;
-    Log::Error("Cannot write the picture {}", path);
+    std::string png;
+    const auto append = [](void* to, void* data, int size) {
+        static_cast<std::string*>(to)->append(static_cast<char*>(data), size);
+    };
+    if (stbi_write_png_to_func(append, &png, width_, height_, 3, bytes.data(), width_ * 3)) return OutputFile::Write(path, png);
+    Log::Error("Cannot encode the picture {}", path);
     return false;
 }
 
