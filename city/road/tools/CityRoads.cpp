@@ -6,12 +6,17 @@
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
+#include "engine/base/Memory.h"
+#include "engine/base/OutputFile.h"
 #include "engine/render/Picture.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
 
 RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
+    const double bytesOfCrossing = 120e3 + 50e3 * plan.Lanes;  // measured, as objects and baked
+    ExpectMemory(bytesOfCrossing * plan.Columns * plan.Rows, fmt::format("{} x {} crossings", plan.Columns, plan.Rows));
+
     RoadParent& parent = stage.Create("Roads").Add<RoadParent>();
     parent.connectCrosswalks = true;
 
@@ -54,6 +59,8 @@ bool SavePicture(const Stage& stage, const std::string& file, const RoadPictureS
 
 int GenerateCity(std::span<const std::string> arguments) {
     Options options(arguments);
+    if (!options.Has("--side-lanes")) options.Refuse({"--avenue-every"}, "without --side-lanes");
+    if (!options.Has("--save")) options.Refuse({"--overwrite"}, "without --save");
     CityRoadsPlan plan;
     plan.Columns = options.Number("--columns", 3, 2, 200);
     plan.Rows = options.Number("--rows", plan.Columns, 2, 200);
@@ -65,7 +72,11 @@ int GenerateCity(std::span<const std::string> arguments) {
     plan.Seed = options.Number("--seed", 1, 0, 1000000);
     const std::string scene = options.Text("--save", "");
     const std::string picture = options.Text("--picture", "");
+    const bool overwrites = options.Flag("--overwrite");
     options.ExpectNoMore();
+    if (!scene.empty() && !overwrites && Assets::Exists(scene))
+        throw UsageError(fmt::format("{}/{} is already there. --overwrite replaces it", Assets::Root(), scene));
+    if (!picture.empty()) OutputFile::ExpectWritable(picture);
 
     Stage stage(StageMode::Editing);
     BuildCityRoads(stage, plan);
@@ -74,15 +85,16 @@ int GenerateCity(std::span<const std::string> arguments) {
 }
 COMMAND("generate-city",
         "[--columns N] [--rows N] [--lanes 1-3] [--side-lanes 1-2 --avenue-every N] [--street METRES] [--missing PERCENT] "
-        "[--seed N] [--save SCENE] [--picture FILE]",
+        "[--seed N] [--save SCENE [--overwrite]] [--picture FILE]",
         "Builds the roads of a city, saves them below content/ and draws them", GenerateCity);
 
 int DrawCity(std::span<const std::string> arguments) {
     Options options(arguments);
+    if (!options.Has("--size")) options.Refuse({"--x", "--z"}, "without --size");
     const std::string picture = options.Text("--picture", "roads.png");
     const int x = options.Number("--x", 0, -100000, 100000);
     const int z = options.Number("--z", 0, -100000, 100000);
-    const int size = options.Number("--size", 0, 0, 100000);
+    const int size = options.Number("--size", 0, 1, 100000);
     RoadPictureSettings settings;
     settings.Seconds = static_cast<float>(options.Number("--seconds", 0, 0, 100000));
     settings.Paths = !options.Flag("--no-paths");
