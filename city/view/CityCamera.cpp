@@ -31,6 +31,7 @@ CitySights CitySights::Of(const engine::Stage& stage) {
     if (low.x > high.x) return sights;
     sights.Middle = (low + high) * 0.5f;
     sights.Radius = Distance(sights.Middle, high);
+    sights.Area = (high.x - low.x) * (high.z - low.z);
     float nearest = INFINITY;
     for (const auto* crossroad : stage.FindAll<TrafficLightCrossroad>()) {
         const Vec3 position = crossroad->Owner().Position();
@@ -74,25 +75,36 @@ Entity CityCamera::NextCar(EntityManager& entities) const {
     return best;
 }
 
+Entity CityCamera::NearestCar(EntityManager& entities) const {
+    Entity best;
+    float least = INFINITY;
+    Query<const LocalToWorld, On<CarTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+        const float distance = DistanceSquared(at.Position, position_);
+        if (distance < least) std::tie(least, best) = std::pair(distance, car);
+    });
+    return best;
+}
+
+void CityCamera::BeginToFollow(Entity car, EntityManager& entities) {
+    if (!car) return;
+    car_ = car;
+    if (std::exchange(mode_, Mode::Follow) == Mode::Follow) return;
+    pitch_ = 18;
+    yaw_ = 0;  // from now on beside the car's own direction
+    target_ = entities.Get<LocalToWorld>(car).Position;
+    carYaw_ = ToEuler(entities.Get<LocalToWorld>(car).Rotation).y;
+}
+
 void CityCamera::Update(const Input& input, float seconds, EntityManager& entities) {
     const bool isTurning = input.IsHeld(MouseButton::Left) || input.IsHeld(MouseButton::Right);
     if (isTurning && mode_ != Mode::Above) {
         yaw_ = ShorterTurn(yaw_ + input.MouseMotion().x * 0.2f);
         pitch_ = std::clamp(pitch_ - input.MouseMotion().y * 0.2f, -85.0f, 89.0f);
     }
-    if (input.WasPressed(Key::F)) {
-        if (const Entity car = NextCar(entities)) {
-            car_ = car;
-            if (mode_ != Mode::Follow) {
-                pitch_ = 18;
-                yaw_ = 0;  // from now on beside the car's own direction
-                target_ = entities.Get<LocalToWorld>(car).Position;
-                carYaw_ = ToEuler(entities.Get<LocalToWorld>(car).Rotation).y;
-            }
-            mode_ = Mode::Follow;
-        }
-    }
+    if (input.WasPressed(Key::F)) BeginToFollow(NextCar(entities), entities);
+    if (input.WasPressed(Key::G) || input.WasPressed(Key::T)) wantsCar_ = false;
     if (mode_ == Mode::Follow && !entities.Has<LocalToWorld>(car_)) car_ = Entity();
+    if (wantsCar_ && !car_) BeginToFollow(NearestCar(entities), entities);
     if ((input.WasPressed(Key::G) || !car_) && mode_ == Mode::Follow) {
         LookFrom(position_, carYaw_ + yaw_, pitch_);
         car_ = Entity();

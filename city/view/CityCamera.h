@@ -16,6 +16,7 @@ namespace city {
 struct CitySights {
     Vec3 Middle{0, 0, 0};
     float Radius = 0;        // metres from the middle to the last street
+    float Area = 0;          // square metres
     Vec3 Crossing{0, 0, 0};  // the one nearest to the middle
     Vec3 Street{0, 0, -10};  // from there to where one of its streets begins
 
@@ -28,12 +29,15 @@ struct CitySights {
 // nearer. F follows the car that is nearest to the middle of the view, then the next one; G lets go. T looks from above.
 class CityCamera {
 public:
-    static constexpr std::string_view Help = "W A S D Q E move   mouse turns   F follow a car   G let go   T from above";
+    static constexpr std::string_view Help =
+        "W A S D Q E move   drag turns   wheel goes nearer   F follow a car   G let go   T from above";
 
     enum class Mode : uint8_t { Fly, Follow, Above };
 
     void LookFrom(const Vec3& position, float yaw, float pitch);  // degrees; a positive pitch looks down
     void LookFromAbove(const Vec3& middle, float height);
+    // Follows the nearest car as soon as there is one, and another whenever that is gone, until the person lets go.
+    void FollowCars() { wantsCar_ = true; }
     void Update(const Input& input, float seconds, EntityManager& entities);
     Camera View(float aspect) const;
 
@@ -42,6 +46,8 @@ public:
 
 private:
     Entity NextCar(EntityManager& entities) const;
+    Entity NearestCar(EntityManager& entities) const;
+    void BeginToFollow(Entity car, EntityManager& entities);
     void Follow(float seconds, EntityManager& entities);
 
     Mode mode_ = Mode::Fly;
@@ -50,6 +56,7 @@ private:
     float distance_ = 12;  // behind the followed car
     Vec3 velocity_{0, 0, 0};
     Entity car_;
+    bool wantsCar_ = false;
     Vec3 target_{0, 0, 0};
     float carYaw_ = 0;
 };

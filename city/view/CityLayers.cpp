@@ -2,6 +2,7 @@
 #include "city/core/CullComponents.h"
 #include "city/graph/PathGraph.h"
 #include "city/traffic/Components.h"
+#include "engine/base/Peer.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
@@ -102,8 +103,12 @@ DEBUG_LAYER("cull", "How near everything counts as", DrawCullStates);
 void DrawTimes(LayerCanvas& canvas, World& world, const Camera&) {
     constexpr size_t Most = 32;
     constexpr float Least = 0.01f;  // of the longest
-    static std::vector<std::string> lines;
-    static double until = 0;
+    struct Shown {
+        std::vector<std::string> Lines;
+        double Until = 0;
+    };
+    static PerPeer<Shown> shown;
+    auto& [lines, until] = *shown;
     const double now = world.Time().UnscaledElapsed;
     if (now >= until || now < until - 1) {
         until = now + 0.5;
