@@ -8,12 +8,12 @@ namespace city {
 
 class CityRun;
 
-// What a run has to tell, as programs read it.
+// What a run has to tell, as JSON. A figure that was not measured is null.
 class Figures {
 public:
     void AddFrame(double milliseconds, int cars);
-    // False, and a line in the log, when the file cannot be written. "-" is the terminal.
-    bool Save(const CityRun& city, const std::string& path);
+    // False, and a line in the log, when the file cannot be written. Without a path they go to standard output.
+    bool Save(const CityRun& city, const std::string& path) const;
 
 private:
     std::vector<double> frames_;  // milliseconds

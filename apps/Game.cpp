@@ -2,15 +2,14 @@
 
 #include "city/core/CullConfig.h"
 #include "city/vehicles/Components.h"
-#include "engine/base/Commands.h"
+#include "engine/base/Memory.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/frame/SceneCamera.h"
+#include "engine/input/Input.h"
 #include "engine/render/DebugLayers.h"
 #include "engine/render/Font.h"
 #include "engine/window/Renderer.h"
-
-#include <charconv>
 
 namespace city {
 
@@ -18,30 +17,25 @@ struct TrafficFiguresSystem;
 
 namespace {
 
-CityCamera CameraFor(const std::string& view, const CitySights& city) {
+CityCamera CameraFor(const StartView& view, const CitySights& city) {
+    // Over a street, and towards the crossing.
+    const Vec3 away = Normalized(city.Street), right(-away.z, 0, away.x);
+    const Vec3 begin = city.Crossing + city.Street + right * 2.0f;
+    const float yaw = std::atan2(-away.x, -away.z) * RadiansToDegrees;
+
+    using enum StartView::Kind;
     CityCamera camera;
-    if (view == "above") {
-        camera.LookFrom(city.Middle + Vec3(0, 0.75f, -1.05f) * city.Radius, 0, 38);
-    } else if (view == "crossing" || view == "street" || view == "car") {
-        // Over a street, and towards the crossing.
-        const Vec3 away = Normalized(city.Street), right(-away.z, 0, away.x);
-        const Vec3 begin = city.Crossing + city.Street;
-        const float yaw = std::atan2(-away.x, -away.z) * RadiansToDegrees;
-        if (view == "crossing") camera.LookFrom(begin + away * 8.0f + right * 2.0f + Up * 11.0f, yaw - 9, 25);
-        else camera.LookFrom(begin + away * 40.0f + right * 2.0f + Up * 7.5f, yaw, 10);
-    } else {
-        float numbers[5];
-        const char *at = view.data(), *end = at + view.size();
-        for (float& number : numbers) {
-            const auto [next, error] = std::from_chars(at, end, number);
-            const bool isLast = &number == &numbers[4];
-            if (error != std::errc() || (isLast ? next != end : next == end || *next != ','))
-                throw UsageError(fmt::format("--view takes above, crossing, street, car or X,Y,Z,TURN,DOWN, not \"{}\"", view));
-            at = next + 1;
-        }
-        camera.LookFrom({numbers[0], numbers[1], numbers[2]}, numbers[3], numbers[4]);
-    }
+    if (view.Is == Given) camera.LookFrom(view.Position, view.Turn, view.Down);
+    else if (view.Is == Above) camera.LookFrom(city.Middle + Vec3(0, 0.75f, -1.05f) * city.Radius, 0, 38);
+    else if (view.Is == Crossing) camera.LookFrom(begin + away * 8.0f + Up * 11.0f, yaw - 9, 25);
+    else camera.LookFrom(begin + away * 40.0f + Up * 7.5f, yaw, 10);
+    if (view.Is == Car) camera.FollowCars();
     return camera;
+}
+
+void ExpectMemoryForView(const CitySights& city) {
+    constexpr double BytesOfSquareMetre = 28;  // of houses and ground, measured
+    ExpectMemory(BytesOfSquareMetre * city.Area, "the houses of this city");
 }
 
 float AspectOf(Int2 size) { return static_cast<float>(size.x) / static_cast<float>(size.y); }
@@ -59,12 +53,13 @@ void DrawLines(Renderer& renderer, std::span<const std::string> lines) {
 
 }  // namespace
 
-Game::Game(const PlayOptions& options)
-    : city_(options.Plan),
-      isCounted_(!options.Fast),
-      camera_(CameraFor(options.View, CitySights::Of(city_.Stage()))),
-      aspect_(AspectOf(options.Size)) {
-    if (!options.Headless || !options.Picture.empty()) view_.emplace(city_.Stage());
+Game::Game(const PlayOptions& options) : city_(options.Plan), isCounted_(!options.Fast), aspect_(AspectOf(options.Size)) {
+    const CitySights sights = CitySights::Of(city_.Stage());
+    camera_ = CameraFor(options.View, sights);
+    if (!options.Headless || !options.Picture.empty()) {
+        ExpectMemoryForView(sights);
+        view_.emplace(city_.Stage());
+    }
     city_.Culling().ignoreY = true;  // it lives below the camera, however high that flies
     Look();
 }
@@ -72,6 +67,7 @@ Game::Game(const PlayOptions& options)
 bool Game::Start() {
     if (!city_.Start()) return false;
     if (isCounted_) World::Default().CreateSystem<TrafficFiguresSystem>();
+    camera_.Update(Input(), 0, city_.Entities());  // finds the car to follow
     return true;
 }
 
@@ -87,6 +83,8 @@ void Game::Look() {
 }
 
 void Game::Frame(float seconds) {
+    constexpr float LongestMove = 0.1f;  // seconds: the camera does not leap after a slow frame
+    camera_.Update(Input::Current(), std::min(seconds, LongestMove), city_.Entities());
     Look();
     city_.Frame(seconds);
 }

@@ -13,18 +13,17 @@ class Renderer;
 
 namespace city {
 
-// A city, and somebody who looks at it.
+// A city and the camera that looks at it.
 class Game {
 public:
     explicit Game(const PlayOptions& options);
     bool Start();
-    void Frame(float seconds);  // the city lives around the camera
+    void Frame(float seconds);  // the camera follows the current input, and the city lives around it
 
     // With the layers that are on, and lines of text in the upper left corner.
     void Draw(Renderer& renderer, Int2 size, std::span<const std::string> lines = {});
 
     CityRun& City() { return city_; }
-    CityCamera& Eyes() { return camera_; }
     int CountCars() const;
 
 private:
@@ -32,7 +31,7 @@ private:
 
     CityRun city_;
     bool isCounted_;
-    std::optional<CityView> view_;  // only when somebody looks
+    std::optional<CityView> view_;  // only with a window or for a picture
     CityCamera camera_;
     float aspect_;
     MeshList list_;

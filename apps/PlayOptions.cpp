@@ -1,7 +1,6 @@
 #include "PlayOptions.h"
 
 #include "engine/base/Commands.h"
-#include "engine/base/Peer.h"
 #include "engine/base/Workers.h"
 #include "engine/render/DebugLayers.h"
 
@@ -15,26 +14,33 @@ constexpr std::string_view PlayOptions::Help =
 
   --grid 6x6          crossings from west to east and from south to north
   --lanes 1           each way, up to 3
-  --street 100        metres from one crossing to the next
-  --scene NAME        roads from content/, like Scenes/SmallCity, in place of a grid
+  --street 100        metres of street between the edges of two crossings
+  --scene NAME        roads from content/, like Scenes/SmallCity, in place of these three
   --cars 200          that drive at the same time
   --seed 1            another number, another city life
 
-  --view crossing     where the camera stands: crossing, street, above, car (follows one), or X,Y,Z,TURN,DOWN in metres
-                      and degrees
+  --view crossing     where the camera stands: crossing, street, car (follows one), above (the whole city lives, unless
+                      --living is given), or X,Y,Z,TURN,DOWN in metres and degrees
   --cull distance     what counts as far: distance (from the camera alone) or view (also what it shows)
-  --living 500        metres around the camera in which the city lives
-  --visible 120       metres in which nobody appears or vanishes
+  --living 500        metres around the camera in which the city lives: cars that drive farther vanish
+  --visible 120       metres around the camera in which no new car appears once the city has started
+                      (the defaults of these three lie in content/City/CullConfig.asset)
   --layers A,B        explains itself; in the window the keys 1 to 9 switch them:
 
-  --headless          no window
-  --seconds 60        of the city's time; in a window: until somebody closes it
-  --fast              does not look for mistakes of the traffic, which takes time: to measure speed
+  --headless          no window; Ctrl-C ends the run early, with the figures so far
+  --seconds 60        of the city's time; a window stays open unless this is given
+  --fast              to measure speed: counts neither the distance nor the traffic's mistakes, whose figures are null
   --threads 8         all cores unless said
-  --figures FILE      how it went, as JSON; the terminal unless said
+  --figures FILE      how it went, as JSON; standard output unless said
   --picture FILE      what the camera sees at the end, as PNG
-  --data FOLDER       where preferences and saved files lie
-  --size 1280x720     of the picture
+  --size 1280x720     of that picture, with --headless
+  --data FOLDER       where preferences and saved files lie: ~/.local/share/living-city unless said; a run without a
+                      window keeps nothing unless said
+
+In the window W A S D or the arrows move, Q and E sink and rise, Shift is fast. Dragging with the left or right mouse button
+turns the view, the wheel goes nearer. F follows a car, G lets go, T looks from above, P pauses, Escape ends.
+
+The log goes to standard error. The exit code is 1 after an error in it, 2 after a mistake in the options, 130 after Ctrl-C.
 )";
 
 namespace {
@@ -70,33 +76,73 @@ void SwitchLayers(const std::string& names) {
     }
 }
 
-}  // namespace
+StartView ViewNamed(const std::string& text) {
+    using enum StartView::Kind;
+    constexpr std::pair<std::string_view, StartView::Kind> Named[] = {
+        {"crossing", Crossing}, {"street", Street}, {"above", Above}, {"car", Car}};
+    for (const auto& [name, kind] : Named)
+        if (text == name) return {.Is = kind};
 
-PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
-    Options options(arguments);
-    PlayOptions play;
-    CityPlan& plan = play.Plan;
+    constexpr float Farthest = 1e6;
+    float numbers[5];
+    const char *at = text.data(), *end = at + text.size();
+    for (float& number : numbers) {
+        const auto [next, error] = std::from_chars(at, end, number);
+        const bool isLast = &number == &numbers[4];
+        if (error != std::errc() || !(std::abs(number) <= Farthest) || (isLast ? next != end : next == end || *next != ','))
+            throw UsageError(fmt::format("--view takes above, crossing, street, car or X,Y,Z,TURN,DOWN, not \"{}\"", text));
+        at = next + 1;
+    }
+    return {.Is = Given, .Position = {numbers[0], numbers[1], numbers[2]}, .Turn = numbers[3], .Down = numbers[4]};
+}
+
+CullMethod CullMethodNamed(const std::string& text) {
+    if (text != "distance" && text != "view") throw UsageError(fmt::format("--cull takes distance or view, not \"{}\"", text));
+    return text == "view" ? CullMethod::CameraView : CullMethod::CalculateDistance;
+}
+
+void RefuseWhatCannotApply(const Options& options) {
+    if (options.Has("--scene")) options.Refuse({"--grid", "--lanes", "--street"}, "beside --scene, which brings its own roads");
+    if (!options.Has("--headless")) options.Refuse({"--size"}, "without --headless: the picture of a window has its size");
+    else if (!options.Has("--picture")) options.Refuse({"--size", "--layers"}, "to a run with neither a window nor --picture");
+}
+
+CityPlan ReadPlan(Options& options) {
+    CityPlan plan;
     const Int2 grid = Pair(options, "--grid", "6x6", 2, 200);
     plan.Roads = {.Columns = grid.x, .Rows = grid.y, .Lanes = options.Number("--lanes", 1, 1, 3)};
     plan.Roads.StreetLength = static_cast<float>(options.Number("--street", 100, 20, 2000));
     plan.Scene = options.Text("--scene", "");
     plan.Cars = options.Number("--cars", 200, 0, 100'000);
     plan.Seed = plan.Roads.Seed = options.Number("--seed", 1, 0, 1'000'000);
-    const std::string cull = options.Text("--cull", "distance");
-    if (cull != "distance" && cull != "view") throw UsageError(fmt::format("--cull takes distance or view, not \"{}\"", cull));
-    plan.CullMethod = cull == "view" ? CullMethod::CameraView : CullMethod::CalculateDistance;
-    plan.LivingDistance = static_cast<float>(options.Number("--living", 500, 10, 9999));
-    plan.VisibleDistance = static_cast<float>(options.Number("--visible", 120, 0, 9999));
-    play.View = options.Text("--view", "crossing");
+    if (options.Has("--cull")) plan.CullMethod = CullMethodNamed(options.Text("--cull", ""));
+    plan.LivingDistance = options.MaybeNumber("--living", 10, 9999);
+    plan.VisibleDistance = options.MaybeNumber("--visible", 0, 9999);
+    if (plan.LivingDistance && plan.VisibleDistance > plan.LivingDistance)
+        throw UsageError("--visible cannot be more than --living");
+    return plan;
+}
+
+}  // namespace
+
+PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
+    constexpr float WholeCity = 1e6;  // metres, beyond the corners of the largest
+    Options options(arguments);
+    RefuseWhatCannotApply(options);
+    PlayOptions play{.Plan = ReadPlan(options), .View = ViewNamed(options.Text("--view", "crossing"))};
+    if (play.View.Is == StartView::Kind::Above && !play.Plan.LivingDistance) play.Plan.LivingDistance = WholeCity;
+    if (play.View.Is == StartView::Kind::Car && play.Plan.Cars == 0)
+        throw UsageError("--view car does not apply beside --cars 0");
     SwitchLayers(options.Text("--layers", ""));
-    play.Headless = options.Flag("--headless");
-    play.Fast = options.Flag("--fast");
-    if (const int seconds = options.Number("--seconds", -1, -1, 1'000'000); seconds >= 0) play.Seconds = seconds;
+    play.Seconds = options.MaybeNumber("--seconds", 0, 1'000'000);
     Workers::Shared().SetCount(options.Number("--threads", Workers::Shared().Count(), 1, 256));
-    play.Figures = options.Text("--figures", "-");
+    play.Figures = options.Text("--figures", "");
+    if (play.Figures == "-") play.Figures.clear();
     play.Picture = options.Text("--picture", "");
     play.Size = Pair(options, "--size", "1280x720", 16, 8192);
-    Peer::Current().SetDataFolder(options.Text("--data", ""));
+    if (options.Has("--data")) play.DataFolder = options.Text("--data", "");
+    play.Headless = options.Flag("--headless");
+    play.Fast = options.Flag("--fast");
     options.ExpectNoMore();
     return play;
 }

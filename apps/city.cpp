@@ -3,9 +3,13 @@
 #include "Play.h"
 #include "PlayOptions.h"
 #include "engine/base/Commands.h"
+#include "engine/base/Log.h"
 #include "engine/render/DebugLayers.h"
+#include "engine/scene/Assets.h"
 
+#include <cerrno>
 #include <cstdio>
+#include <filesystem>
 
 using namespace engine;
 
@@ -23,9 +27,19 @@ void PrintHelp() {
     for (const Command& command : Commands()) PrintUsage(command);
 }
 
+void ExpectContent() {
+    const std::filesystem::path folder = std::filesystem::absolute(Assets::Root());
+    if (!std::filesystem::is_directory(folder))
+        throw std::runtime_error(
+            fmt::format("There is no folder {}. Start the program with ./run, or in the folder that holds {}/", folder.string(),
+                        Assets::Root()));
+}
+
 int Run(std::vector<std::string> arguments) {
-    if (arguments.empty() || (arguments[0].starts_with("-") && !Options(arguments).Flag("--help") && arguments[0] != "-h"))
+    if (arguments.empty() || (arguments[0].starts_with("-") && !Options(arguments).Flag("--help") && arguments[0] != "-h")) {
+        ExpectContent();
         return city::Play(arguments);
+    }
     const std::string name = arguments[0];
     if (name.starts_with("-") || name == "help") {
         PrintHelp();
@@ -39,6 +53,7 @@ int Run(std::vector<std::string> arguments) {
         PrintUsage(*command);
         return 0;
     }
+    ExpectContent();
     return command->Run(arguments);
 }
 
@@ -46,7 +61,12 @@ int Run(std::vector<std::string> arguments) {
 
 int main(int count, char** arguments) {
     try {
-        return Run({arguments + 1, arguments + count});
+        const int code = Run({arguments + 1, arguments + count});
+        if (std::fflush(stdout) != 0) Log::Error("The standard output cannot be written: {}", std::strerror(errno));
+        return code == 0 && Log::ErrorCount() > 0 ? 1 : code;
+    } catch (const std::bad_alloc&) {
+        std::fputs("The memory has run out. Try a smaller city, or fewer cars\n", stderr);
+        return 1;
     } catch (const UsageError& error) {
         fmt::print(stderr, "{}\n", error.what());
         return 2;

@@ -1,6 +1,10 @@
 #include "Play.h"
 #include "Figures.h"
 #include "Game.h"
+#include "LongRun.h"
+#include "engine/base/Log.h"
+#include "engine/base/OutputFile.h"
+#include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
 #include "engine/input/Input.h"
 #include "engine/render/DebugLayers.h"
@@ -20,32 +24,35 @@ double MillisecondsSince(Time::time_point start) {
     return std::chrono::duration<double, std::milli>(Time::now() - start).count();
 }
 
-void Run(Game& game, int seconds, Figures& figures) {
+void Run(Game& game, int seconds, LongRun& run, Figures& figures) {
     constexpr int FramesASecond = 60;
-    for (int frame = 0; frame < seconds * FramesASecond; ++frame) {
+    for (int frame = 0; frame < seconds * FramesASecond && !run.IsInterrupted(); ++frame) {
         const auto start = Time::now();
         game.Frame(1.0f / FramesASecond);
-        figures.AddFrame(MillisecondsSince(start), game.CountCars());
+        const double milliseconds = MillisecondsSince(start);
+        const int cars = game.CountCars();
+        figures.AddFrame(milliseconds, cars);
+        run.Show(frame / FramesASecond, cars);
     }
+    run.Hide();
 }
 
 int RunHeadless(const PlayOptions& options) {
     Game game(options);
     if (!game.Start()) return 1;
+    const int seconds = options.Seconds.value_or(60);
+    LongRun run(seconds);
+    if (!options.Picture.empty()) Window::Hidden();  // a machine that cannot draw says so now, not after the run
     Figures figures;
-    Run(game, options.Seconds.value_or(60), figures);
+    Run(game, seconds, run, figures);
+    if (!figures.Save(game.City(), options.Figures)) return 1;
     if (!options.Picture.empty()) {
-        if (options.View == "car") {
-            Input input;
-            input.Press(Key::F);
-            game.Eyes().Update(input, 1, game.City().Entities());
-        }
         const Window window = Window::Hidden();
         Renderer renderer(DrawingQuality{.ShadowPixels = 4096});
         game.Draw(renderer, options.Size);
         if (!renderer.Read().Save(options.Picture)) return 1;
     }
-    return figures.Save(game.City(), options.Figures) ? 0 : 1;
+    return run.ExitCode();
 }
 
 // How many frames the last half second had.
@@ -83,7 +90,8 @@ int RunInWindow(const PlayOptions& options, Window& window) {
     Figures figures;
     FrameCounter counter;
     bool showsHelp = true;
-    for (auto last = Time::now(); clock.Now().Elapsed < end;) {
+    const LongRun run(options.Seconds.value_or(0));
+    for (auto last = Time::now(); clock.Now().Elapsed < end && !run.IsInterrupted();) {
         const double milliseconds = MillisecondsSince(std::exchange(last, Time::now()));
         const auto seconds = static_cast<float>(milliseconds / 1000);
         figures.AddFrame(milliseconds, game.CountCars());
@@ -96,7 +104,6 @@ int RunInWindow(const PlayOptions& options, Window& window) {
         for (size_t i = 0; i < std::min<size_t>(DebugLayers().size(), 9); ++i) {
             if (input.WasPressed(static_cast<Key>('1' + i))) DebugLayers()[i].IsOn = !DebugLayers()[i].IsOn;
         }
-        game.Eyes().Update(input, std::min(seconds, 0.1f), game.City().Entities());
         game.Frame(seconds);
         const Int2 size = Screen::Size();
         game.Draw(renderer, Int2(Vec2(size) * renderer.Quality().Scale),
@@ -104,8 +111,16 @@ int RunInWindow(const PlayOptions& options, Window& window) {
         renderer.Show(size);
         window.Show();
     }
+    if (!figures.Save(game.City(), options.Figures)) return 1;
     if (!options.Picture.empty() && !renderer.Read().Save(options.Picture)) return 1;
-    return figures.Save(game.City(), options.Figures) ? 0 : 1;
+    return run.ExitCode();
+}
+
+// By the XDG convention. Empty, so that nothing is kept, for a user without a home.
+std::string PlayersDataFolder() {
+    if (const char* data = std::getenv("XDG_DATA_HOME"); data && *data == '/') return fmt::format("{}/living-city", data);
+    if (const char* home = std::getenv("HOME"); home && *home) return fmt::format("{}/.local/share/living-city", home);
+    return {};
 }
 
 }  // namespace
@@ -113,15 +128,19 @@ int RunInWindow(const PlayOptions& options, Window& window) {
 int Play(std::span<const std::string> arguments) {
     PlayOptions options = PlayOptions::Read(arguments);
     Screen::SetSize(options.Size);
+    for (const std::string& file : {options.Figures, options.Picture})
+        if (!file.empty()) OutputFile::ExpectWritable(file);
     std::optional<Window> window;
     if (!options.Headless) {
         try {
             window.emplace("A living city");
         } catch (const std::runtime_error& error) {
-            fmt::print("{}\nSo the city runs without a window.\n", error.what());
+            Log::Information("{}\nSo the city runs without a window.", error.what());
             options.Headless = true;
         }
     }
+    // Measurements and scripts neither depend on the player's preferences nor change them.
+    Peer::Current().SetDataFolder(options.DataFolder.value_or(window ? PlayersDataFolder() : ""));
     return window ? RunInWindow(options, *window) : RunHeadless(options);
 }
 
