@@ -3,6 +3,7 @@
 #include "city/core/InitializerBase.h"
 #include "engine/base/Peer.h"
 #include "engine/scene/Event.h"
+#include "engine/scene/Injection.h"
 
 #include <memory>
 #include <vector>
@@ -26,12 +27,19 @@ public:
     virtual Routine Execute() = 0;
 };
 
-class SceneBootstrapBase : public Component, public ISceneBootstrap {
+class SceneBootstrapBase : public Component, public ISceneBootstrap, public Installer {
 public:
-    static inline PerPeer<Event<>> OnInitStarted;   // a bootstrap was created
+    // A bootstrap was created. When it comes with a scene, no service of that is bound yet: a listener may replace the
+    // settings assets of the initializers.
+    static inline PerPeer<Event<>> OnInitStarted;
     static inline PerPeer<Event<>> OnEntityLoaded;  // all initializers have run, and the scene's entities are there
 
-    void OnCreate() override { OnInitStarted->Raise(); }
+    void InstallBindings(Services&) final;
+    void OnCreate() override { RaiseInitStarted(); }
+
+private:
+    void RaiseInitStarted();
+    bool raisedInitStarted_ = false;
 };
 
 // Brings the simulation of a game scene up, in a fixed order: pre-initializers, the scene's entities, initializers,
@@ -40,7 +48,7 @@ class CityBootstrapBase : public SceneBootstrapBase {
 public:
     bool logging = false;
     bool autoBootstrap = false;
-    bool manualBootstrap = false;  // somebody else will call StartInitilization
+    bool manualBootstrap = false;  // other code calls StartInitilization, so autoBootstrap does not
     std::vector<Ref<InitializerBase>> initializers;
 
     void StartInitilization() override;

@@ -88,11 +88,14 @@ void Stage::Inside::Settle(Component& component) {
 
 void Stage::Inside::Install(Scene& scene, std::span<SceneObject* const> roots) {
     if (Mode != StageMode::Playing) return;
-    for (const SceneObject* root : roots) {
-        for (Component* component : root->GetAllInChildren<Component>(true)) {
-            auto* installer = static_cast<Installer*>(As(*component, CastOf<Installer>()));
-            if (installer) Guard(*component, "InstallBindings", [&] { installer->InstallBindings(scene.GetServices()); });
-        }
+    std::vector<Component*> installers;
+    for (const SceneObject* root : roots)
+        for (Component* component : root->GetAllInChildren<Component>(true))
+            if (As(*component, CastOf<Installer>())) installers.push_back(component);
+    SortByOrder(installers);
+    for (Component* component : installers) {
+        auto* installer = static_cast<Installer*>(As(*component, CastOf<Installer>()));
+        Guard(*component, "InstallBindings", [&] { installer->InstallBindings(scene.GetServices()); });
     }
 }
 

@@ -18,6 +18,17 @@ COMPONENT(CityBootstrapBase) {
     field("initializers", &CityBootstrapBase::initializers);
 }
 
+// Binds nothing. Installers are asked by the order of their types, and a bootstrap's comes first.
+void SceneBootstrapBase::InstallBindings(Services&) {
+    for (const SceneObject* object = &Owner(); object; object = object->Parent())
+        if (!object->IsActive()) return;  // it is created later, if at all
+    RaiseInitStarted();
+}
+
+void SceneBootstrapBase::RaiseInitStarted() {
+    if (!std::exchange(raisedInitStarted_, true)) OnInitStarted->Raise();
+}
+
 void CityBootstrapBase::LogStep(std::string_view text) const {
     if (logging) Log::Write(LogLevel::Information, text);
 }
@@ -28,7 +39,7 @@ void CityBootstrapBase::OnStart() {
 
 Routine CityBootstrapBase::StartByItself() {
     co_await EndOfFrame();
-    StartInitilization();
+    if (!manualBootstrap) StartInitilization();
 }
 
 void CityBootstrapBase::OnDisable() {

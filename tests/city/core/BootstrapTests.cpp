@@ -78,6 +78,36 @@ TEST(SceneBootstrap, ASceneWithoutCullPointStartsToo) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+TEST(SceneBootstrap, SettingsThatAMenuPutsInReachRecordsAndInitializers) {
+    GameScene game;
+    GeneralSettingDataSimulation chosen;
+    chosen.hasPedestrian = false;
+    int raised = 0;
+    const int listener = SceneBootstrapBase::OnInitStarted->Add([&] {
+        ++raised;
+        game.stage.FindFirst<CitySettingsSimulationInitializer>()->settings = chosen;
+    });
+    // The bootstrap lies after the settings in the scene.
+    game.furnish = [&](SceneObject& root) { root.FindChild("Bootstrap")->SetParent(&game.stage.Create("Last", &root)); };
+    Scene& scene = game.Load();
+    SceneBootstrapBase::OnInitStarted->Remove(listener);
+    ASSERT_TRUE(game.RunUntilStarted());
+
+    EXPECT_EQ(raised, 1);
+    EXPECT_EQ(scene.GetServices().Find<GeneralSettingDataSimulation>(), &chosen);
+    EXPECT_FALSE(game.Entities().Single<PedestrianGeneralSettingsReference>().Config->HasPedestrian);
+}
+
+TEST(SceneBootstrap, DoesNotStartByItselfWhenOtherCodeWill) {
+    GameScene game;
+    game.Load();
+    game.bootstrap->manualBootstrap = true;
+    game.Run(1);
+    EXPECT_EQ(game.bootstrap->Progress(), 0);
+    game.bootstrap->StartInitilization();
+    EXPECT_TRUE(game.RunUntilStarted());
+}
+
 TEST(SceneBootstrap, AReloadedSceneStartsTheSameAndLeavesNothingBehind) {
     GameScene game;
     auto& worlds = game.stage.Create("Worlds").Add<EntityWorldService>();
