@@ -33,12 +33,14 @@ public:
     Entity ConfigEntity;
     bool ConfigUpdated = false;  // a value was edited since
 
-    // The new entity is complete before the old one goes; who still holds the old record keeps it alive.
+    // The new entity is complete before the old one goes; a reference to the old record keeps that alive.
     void Create();
     // While the game runs: builds the configuration from the values as they are now.
     void UpdateConfig();
     bool UpdateAvailable() const;
     void OnInspectorValueUpdated();
+    // An entity that it has built goes with it; a baked one goes with the scene.
+    void OnDestroy() override;
 
     virtual bool UpdateAvailableByDefault() const { return true; }
     virtual bool Updatable() const { return true; }  // offered to people

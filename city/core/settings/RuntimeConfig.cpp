@@ -18,6 +18,10 @@ void RuntimeEntityConfigBase::Create() {
     IsInitialized = true;
 }
 
+void RuntimeEntityConfigBase::OnDestroy() {
+    if (World* world = World::FindDefault(); world && IsInitialized) world->Entities().Destroy(ConfigEntity);
+}
+
 void RuntimeEntityConfigBase::UpdateConfig() {
     if (!GetStage().IsPlaying()) return;
     Create();
