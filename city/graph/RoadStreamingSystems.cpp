@@ -17,9 +17,8 @@ struct TrafficRoadStreamingSystem : System {
 
     void OnUpdate() override {
         const RoadStreamingConfig& config = *config_;
-        // Of several cull points none counts; culling reports them.
-        if (!config.StreamingIsEnabled || cullPoint_.Count() > 1) return;
-        const Vec3 center = Entities().Get<LocalToWorld>(cullPoint_.Single()).Position;
+        if (!config.StreamingIsEnabled) return;  // an earlier scene of this world has made the system
+        const Vec3 center = Entities().Get<LocalToWorld>(cullPoint_.Snapshot().front()).Position;
         sections_.Each([&](const RoadSectionData& section, Touch<SectionRequest> request) {
             Vec3 way = section.Position - center;
             if (config.IgnoreY) way.y = 0;

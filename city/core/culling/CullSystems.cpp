@@ -85,14 +85,9 @@ struct CullingSystemBase : System {
     Query<On<CullPointTag>, const LocalTransform> cullPointGroup_{Required};
     Setting<CullSystemConfigReference> culling_;
     std::conditional_t<HasCamera, Singleton<CameraData>, std::monostate> camera_;
-    bool saidSeveral_ = false;
 
     void OnUpdate() override {
-        if (cullPointGroup_.Count() > 1) {
-            if (!std::exchange(saidSeveral_, true)) Log::Error("{}. There is more than one cull point", Name());
-            return;
-        }
-        CullView view{.CullPoint = Entities().Get<LocalTransform>(cullPointGroup_.Single()).Position};
+        CullView view{.CullPoint = Entities().Get<LocalTransform>(cullPointGroup_.Snapshot().front()).Position};
         if constexpr (HasCamera) view.ViewProjection = camera_->ViewProjectionMatrix;
         const CullCameraSharedConfig scene = DistancesOf(*culling_);
 
@@ -168,7 +163,21 @@ struct InitCameraCullingSystem : System {
 };
 SYSTEM(InitCameraCullingSystem).In<MainThreadInitGroup>().First();
 
+// Several cull points are broken content. The first one counts, and the log says so once.
+struct CullPointCheckSystem : System {
+    Query<On<CullPointTag>> cullPoints_;
+    bool hasSeveral_ = false;
+
+    void OnUpdate() override {
+        const bool hadSeveral = std::exchange(hasSeveral_, cullPoints_.Count() > 1);
+        if (hasSeveral_ && !hadSeveral)
+            Log::Error("There is more than one cull point; the first one counts. Keep only one CullPointEntityAuthoring");
+    }
+};
+SYSTEM(CullPointCheckSystem).In<CullSimulationGroup>();
+
 void CullInitializerSystem::Launch(World& world) {
+    world.CreateSystem<CullPointCheckSystem>();
     const CullSystemConfigReference* config = world.Entities().TrySingle<CullSystemConfigReference>();
     if (!config || !config->Config->HasCull) return;
     if (config->Config->CullMethod == CullMethod::CameraView) {

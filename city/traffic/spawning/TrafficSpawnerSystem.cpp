@@ -208,9 +208,9 @@ struct TrafficSpawnerSystem : System {
     std::optional<Range> GetRange() {
         const CullSystemConfig& culling = *culling_;
         if (!culling.HasCull) return Range();
-        if (cullPoint_.Count() != 1) return {};
+        if (cullPoint_.IsEmpty()) return {};
         const bool inSight = isFirst_ || spawnState_ == CullState::InViewOfCamera;
-        return Range{.Center = Entities().Get<LocalTransform>(cullPoint_.Single()).Position,
+        return Range{.Center = Entities().Get<LocalTransform>(cullPoint_.Snapshot().front()).Position,
                      .IgnoreY = culling.IgnoreY,
                      .MinSQ = inSight ? -1 : culling.VisibleDistanceSQ,
                      .MaxSQ = culling.MaxDistanceSQ};
