@@ -30,8 +30,22 @@ endfunction()
 precompile_headers(standard_headers)
 precompile_headers(test_headers HEADERS <gtest/gtest.h> LIBRARIES GTest::gtest)
 
+# A library is wrapped by one room. These serve two subjects, and may have two.
+set(shared_headers stb/ openssl/)
+function(claim_headers folder)
+  foreach(prefix ${ARGN})
+    get_property(owner GLOBAL PROPERTY HOUSE_OWNER_OF_${prefix})
+    if(owner AND NOT prefix IN_LIST shared_headers)
+      message(FATAL_ERROR "${folder} names the headers ${prefix}, but ${owner} wraps that library. Use it through that room.")
+    endif()
+    set_property(GLOBAL PROPERTY HOUSE_OWNER_OF_${prefix} ${folder})
+  endforeach()
+endfunction()
+
+# USES: the rooms that it may include, with all below them. LIBRARIES: what it links. HEADERS: how the includes of those begin.
 function(room folder)
-  cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES;HEADERS" ${ARGN})
+  claim_headers(${folder} ${ROOM_HEADERS})
   string(REPLACE "/" "_" target ${folder})
   string(REPLACE "/" "_" uses "${ROOM_USES}")
   claim_sources(sources ${folder})
@@ -51,6 +65,11 @@ function(room folder)
   list(REMOVE_DUPLICATES closure)
   set_target_properties(${target} PROPERTIES ROOM_CLOSURE "${closure}")
   set_property(GLOBAL APPEND PROPERTY HOUSE_ROOMS ${folder})
+
+  # Its line in the plan that tools/check-includes reads.
+  list(TRANSFORM closure REPLACE "^([a-z]+)_(.*)$" "\\1/\\2")
+  string(REPLACE ";" " " line "${folder}|${closure}|${ROOM_HEADERS}")
+  set_property(GLOBAL APPEND_STRING PROPERTY HOUSE_PLAN "${line}\n")
 endfunction()
 
 # An executable made of rooms: program(city SOURCES apps/city.cpp ROOMS city/core city/road)
@@ -80,9 +99,20 @@ function(test_program target folder)
   endif()
 endfunction()
 
+# The rules of docs/architecture.md that a tool can check, as tests.
+function(check_rules)
+  get_property(plan GLOBAL PROPERTY HOUSE_PLAN)
+  file(WRITE ${CMAKE_BINARY_DIR}/rooms.txt "${plan}")
+  add_test(NAME Rules.Includes WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+           COMMAND ${CMAKE_SOURCE_DIR}/tools/check-includes ${CMAKE_BINARY_DIR}/rooms.txt)
+  add_test(NAME Rules.Format COMMAND ${CMAKE_SOURCE_DIR}/tools/format --check)
+  add_test(NAME Rules.ForbiddenIncludesAreFound COMMAND ${CMAKE_SOURCE_DIR}/tests/tools/check-includes)
+endfunction()
+
 # Adds the tests and benchmarks that mirror the rooms, and in tests/house those that need all rooms together.
 function(finish_house)
   include(GoogleTest)
+  check_rules()
   claim_sources(main tests/main)
   add_library(test_main OBJECT ${main})
   target_link_libraries(test_main PRIVATE build_options fmt::fmt Threads::Threads GTest::gtest)

@@ -1,4 +1,4 @@
-#include "../road/TestRoads.h"
+#include "tests/city/road/TestRoads.h"
 
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
