@@ -85,6 +85,23 @@ void Stage::UnloadScene(Scene& scene) {
     if (!std::exchange(scene.leaving_, true)) inside_->Leaving.push_back(&scene);
 }
 
+void Stage::UnloadSceneNow(Scene& scene) {
+    UnloadScene(scene);
+    inside_->DestroyDoomed(*this);
+    inside_->FreeDead();
+}
+
+void Stage::UnloadAllScenesNow() {
+    // What a destruction hook creates lies in a new scene, which goes in the next round.
+    for (int round = 0; round < Inside::MostRounds; ++round) {
+        for (const auto& scene : inside_->Scenes) {
+            if (scene.get() != inside_->Kept) UnloadScene(*scene);
+        }
+        inside_->DestroyDoomed(*this);
+    }
+    inside_->FreeDead();
+}
+
 std::span<const std::unique_ptr<Scene>> Stage::Scenes() const { return inside_->Scenes; }
 
 Scene& Stage::ActiveScene() {

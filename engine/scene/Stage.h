@@ -59,11 +59,16 @@ public:
     Scene* LoadScene(std::string_view path);
     bool SaveScene(const Scene& scene, std::string_view path) const;
     void UnloadScene(Scene& scene);  // at the end of the frame
+    // Only where no hook runs, as between two frames. The game changes its scenes through Scenes.h.
+    void UnloadSceneNow(Scene& scene);
+    void UnloadAllScenesNow();  // kept objects stay
     std::span<const std::unique_ptr<Scene>> Scenes() const;
     Scene& ActiveScene();
     void SetActiveScene(Scene& scene);
     // After all objects and references of a loaded scene exist, before the first hook runs.
     Event<Scene&> OnSceneBuilt;
+    // After the creation hooks of a scene from a file, before its start hooks.
+    Event<Scene&> OnSceneLoaded;
     // Before its objects go.
     Event<Scene&> OnSceneUnloading;
     // Objects that outlive the scenes they came with move to a scene that is never unloaded.

@@ -164,6 +164,7 @@ Scene* Stage::LoadScene(std::string_view path) {
     file->ReadFields();
     Scene& scene = CreateScene(LastPart(path));
     Wake(scene, roots);
+    OnSceneLoaded(scene);
     return &scene;
 }
 

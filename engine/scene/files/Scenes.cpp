@@ -1,0 +1,121 @@
+#include "engine/scene/Scenes.h"
+
+#include "engine/base/FramePoints.h"
+#include "engine/base/Guarded.h"
+#include "engine/base/Peer.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/files/ContentFile.h"
+
+#include <filesystem>
+
+namespace engine {
+
+ASSET(SceneList) {
+    field("scenes", &SceneList::scenes).Help("Paths in the content folder. 0 is the start menu, 1 the loading screen.");
+}
+
+namespace Scenes {
+
+namespace {
+
+constexpr std::string_view ListPath = "Scenes";
+
+struct Request {
+    std::shared_ptr<SceneChange> Change;
+    uint32_t StageId;
+    std::string Scene;             // the path to load, or the name to unload
+    std::optional<LoadMode> Mode;  // none for an unload
+};
+PerPeer<std::vector<Request>> requests;
+
+std::span<const std::string> Paths() {
+    const SceneList* list = Assets::Exists(ListPath) ? Assets::Load<SceneList>(ListPath) : nullptr;
+    return list ? list->scenes : std::span<const std::string>();
+}
+
+bool HasFile(std::string_view path) {
+    std::error_code error;
+    if (std::filesystem::is_regular_file(ContentFile::FileName(path, ContentFile::SceneEnding), error)) return true;
+    Log::Error("{}.asset lists {}, but {} has no such scene", ListPath, path, Assets::Root());
+    return false;
+}
+
+std::shared_ptr<SceneChange> Ask(std::string scene, std::optional<LoadMode> mode) {
+    requests->push_back({std::make_shared<SceneChange>(), Stage::Current().Id(), std::move(scene), mode});
+    return requests->back().Change;
+}
+
+void CarryOut(const Request& request, Stage& stage) {
+    if (!request.Mode) {
+        if (Scene* scene = FindOpen(request.Scene)) stage.UnloadSceneNow(*scene);
+    } else if (HasFile(request.Scene)) {
+        if (request.Mode == LoadMode::Replace) stage.UnloadAllScenesNow();
+        stage.LoadScene(request.Scene);
+    }
+}
+
+void ChangeScenes() {
+    Stage& stage = Stage::Current();
+    std::vector<Request> held;
+    for (Request& request : std::exchange(*requests, {})) {
+        if (request.StageId != stage.Id()) continue;
+        SceneChange& change = *request.Change;
+        change.Progress = SceneChange::Ready;
+        if (change.IsHeld) {
+            if (request.Change.use_count() > 1) held.push_back(std::move(request));  // else nobody can let it go on
+            continue;
+        }
+        RunGuarded("A change of scenes", [&] { CarryOut(request, stage); });
+        change.Progress = 1;
+        change.IsDone = true;
+        RunGuarded("A listener to a change of scenes", [&] { change.OnDone(); });
+    }
+    requests->insert(requests->begin(), held.begin(), held.end());
+}
+AT_FRAME_POINT(Begin, -10, ChangeScenes);
+
+}  // namespace
+
+int Count() { return static_cast<int>(Paths().size()); }
+
+std::string PathAt(int index) { return index >= 0 && index < Count() ? Paths()[index] : ""; }
+
+std::string NameAt(int index) {
+    const std::string path = PathAt(index);
+    return path.substr(path.rfind('/') + 1);
+}
+
+std::optional<int> IndexOf(std::string_view name) {
+    for (int index = 0, count = name.empty() ? 0 : Count(); index < count; ++index) {
+        if (NameAt(index) == name) return index;
+    }
+    return std::nullopt;
+}
+
+Scene* FindOpen(std::string_view name) {
+    for (const auto& scene : Stage::Current().Scenes()) {
+        if (scene->Name() == name) return scene.get();
+    }
+    return nullptr;
+}
+
+std::shared_ptr<SceneChange> Load(int index, LoadMode mode) {
+    std::string path = PathAt(index);
+    if (!path.empty()) return HasFile(path) ? Ask(std::move(path), mode) : nullptr;
+    Log::Error("{}.asset has no scene with the index {}", ListPath, index);
+    return nullptr;
+}
+
+std::shared_ptr<SceneChange> Load(std::string_view name, LoadMode mode) {
+    if (const std::optional<int> index = IndexOf(name)) return Load(*index, mode);
+    Log::Error("{}.asset has no scene \"{}\"", ListPath, name.substr(0, 200));
+    return nullptr;
+}
+
+std::shared_ptr<SceneChange> Unload(int index) { return Unload(NameAt(index)); }
+std::shared_ptr<SceneChange> Unload(std::string_view name) { return Ask(std::string(name), std::nullopt); }
+
+}  // namespace Scenes
+
+}  // namespace engine
