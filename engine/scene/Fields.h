@@ -60,6 +60,7 @@ struct Field {
     std::string_view Help;
     std::string_view Label;                  // instead of one made from the name
     std::string_view ShownWhen;              // a bool member; with a leading '!' when it must be false
+    std::function<bool(const void* owner)> Condition;  // or a function that says so
     bool Hidden = false;                     // stored, but not listed in menus
     void (*Changed)(void* owner) = nullptr;  // after a person or tool edited it
 
@@ -97,6 +98,10 @@ std::ptrdiff_t BaseOffset() {
     return reinterpret_cast<char*>(static_cast<To*>(from)) - reinterpret_cast<char*>(from);
 }
 
+void SetMeasure(Field& field, Measure measure);
+
+// Says more about a field of a T.
+template <typename T>
 class FieldBuilder {
 public:
     explicit FieldBuilder(Field& field) : field_(field) {}
@@ -109,7 +114,10 @@ public:
         return *this;
     }
     // Ranges and stored values are in this measure, and so is the unit: field("speed", &Car::Speed).In(Measure::KmPerHour)
-    FieldBuilder& In(Measure measure);
+    FieldBuilder& In(Measure measure) {
+        SetMeasure(field_, measure);
+        return *this;
+    }
     FieldBuilder& Help(std::string_view text) {
         field_.Help = text;
         return *this;
@@ -122,6 +130,13 @@ public:
         field_.ShownWhen = member;
         return *this;
     }
+    // A method, or any function of the owner: .ShowIf(&CullConfig::CameraMethod)
+    FieldBuilder& ShowIf(std::predicate<const T&> auto condition) {
+        field_.Condition = [condition](const void* owner) {
+            return std::invoke(condition, *static_cast<const T*>(static_cast<const Root<T>*>(owner)));
+        };
+        return *this;
+    }
     FieldBuilder& Hidden() {
         field_.Hidden = true;
         return *this;
@@ -129,19 +144,15 @@ public:
     // .OnChange<&CullConfig::ValidateMaxDistance>()
     template <auto Method>
     FieldBuilder& OnChange() {
-        field_.Changed = [](void* owner) { Call(Method, owner); };
+        field_.Changed = [](void* owner) { std::invoke(Method, *static_cast<T*>(static_cast<Root<T>*>(owner))); };
         return *this;
     }
 
 private:
-    template <typename Owner>
-    static void Call(void (Owner::*method)(), void* owner) {
-        (static_cast<Owner*>(static_cast<Root<Owner>*>(owner))->*method)();
-    }
     Field& field_;
 };
 
-FieldBuilder AddField(TypeInfo& info, std::string_view name, const FieldType& type, std::ptrdiff_t offset);
+Field& AddField(TypeInfo& info, std::string_view name, const FieldType& type, std::ptrdiff_t offset);
 void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset);
 
 template <typename Method>
@@ -156,10 +167,11 @@ public:
     explicit FieldList(TypeInfo& info) : info_(info) {}
 
     template <typename Owner, typename Value>
-    detail::FieldBuilder operator()(std::string_view name, Value Owner::*member) {
+    detail::FieldBuilder<T> operator()(std::string_view name, Value Owner::*member) {
         // A pointer to a data member is the member's distance from the start of its class.
         Value T::*own = member;
-        return detail::AddField(info_, name, detail::FieldTypeOf<Value>(), std::bit_cast<std::ptrdiff_t>(own) - RootOffset());
+        const std::ptrdiff_t offset = std::bit_cast<std::ptrdiff_t>(own) - RootOffset();
+        return detail::FieldBuilder<T>(detail::AddField(info_, name, detail::FieldTypeOf<Value>(), offset));
     }
     // Takes over the fields of a described base type.
     template <typename B>

@@ -99,19 +99,19 @@ const TypeInfo& Resolve(const TypeInfo* info, std::string_view fullName) {
     return *info;
 }
 
-FieldBuilder AddField(TypeInfo& info, std::string_view name, const FieldType& type, std::ptrdiff_t offset) {
+Field& AddField(TypeInfo& info, std::string_view name, const FieldType& type, std::ptrdiff_t offset) {
     Field field;
     field.Name = name;
     field.Type = &type;
     field.Offset = static_cast<int32_t>(offset);
-    return FieldBuilder(info.Private->Fields.emplace_back(field));
+    return info.Private->Fields.emplace_back(field);
 }
 
-FieldBuilder& FieldBuilder::In(Measure measure) {
+void SetMeasure(Field& field, Measure measure) {
     constexpr std::string_view units[] = {"km/h", "degrees", "m"};
-    assert(field_.Type == &NumbersType(NumberKind::Float, 1));
-    field_.Type = &MeasuredType(measure);
-    return Unit(units[static_cast<size_t>(measure)]);
+    assert(field.Type == &NumbersType(NumberKind::Float, 1));
+    field.Type = &MeasuredType(measure);
+    field.Unit = units[static_cast<size_t>(measure)];
 }
 
 void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset) {
@@ -147,6 +147,7 @@ std::string Field::Title() const {
 }
 
 bool Field::IsShown(const TypeInfo& type, const void* owner) const {
+    if (Condition && !Condition(owner)) return false;
     const bool inverted = ShownWhen.starts_with('!');
     const Field* condition = type.FindField(ShownWhen.substr(inverted));
     return !Hidden && (!condition || condition->Type->What != FieldType::Kind::Bool ||
