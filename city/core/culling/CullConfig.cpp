@@ -12,44 +12,43 @@ constexpr float Square(float v) { return v * v; }
 // Things are prepared a third beyond where they are shown.
 constexpr float PreinitShare = 1.3f;
 
+// `applies`: the distances count at all. `hasPreinit`: so does the band of what is soon to be seen.
 template <typename T>
-void DescribeDistances(FieldList<T>& field) {
-    field("ignoreY", &T::ignoreY);
-    field("cullMethod", &T::cullMethod);
-    field("maxDistance", &T::maxDistance).Range(0, 9999).Unit("m").Help("Maximum distance to activate entities");
-    field("preinitDistance", &T::preinitDistance).Range(0, 9999).Unit("m").Help("0: a little more than the visible distance");
-    field("visibleDistance", &T::visibleDistance)
-        .Range(0, 9999)
-        .Unit("m")
-        .Help("Distance to activate visual features of entities");
-    field("viewPortSquareSize", &T::viewPortSquareSize).Range(1, 2).Help("1: exactly what the camera shows");
-    field("overrideBehindCamera", &T::overrideBehindCamera);
-    field("behindMaxDistance", &T::behindMaxDistance)
-        .Range(0, 9999)
-        .Unit("m")
-        .ShowIf("overrideBehindCamera")
-        .Help("Behind camera, maximum distance to activate entities");
-    field("behindPreinitDistance", &T::behindPreinitDistance).Range(0, 9999).Unit("m").ShowIf("overrideBehindCamera");
-    field("behindVisibleDistance", &T::behindVisibleDistance)
-        .Range(0, 9999)
-        .Unit("m")
-        .ShowIf("overrideBehindCamera")
-        .Help("Behind camera, distance to activate visual features of entities");
+void DescribeDistances(FieldList<T>& field, bool (*applies)(const T&), bool (*hasPreinit)(const T&)) {
+    const auto cameraMethod = [=](const T& owner) { return applies(owner) && owner.cullMethod == CullMethod::CameraView; };
+    const auto cameraBehindDistances = [=](const T& owner) { return cameraMethod(owner) && owner.overrideBehindCamera; };
+    const auto distance = [&](std::string_view name, float CullDistances::*member) { return field(name, member).Range(0, 9999).Unit("m"); };
+
+    field("cullMethod", &T::cullMethod).ShowIf(applies);
+    distance("maxDistance", &T::maxDistance).ShowIf(applies).template OnChange<&T::ValidateMaxDistance>().Help("Maximum distance to activate entities");
+    distance("preinitDistance", &T::preinitDistance).ShowIf(hasPreinit).template OnChange<&T::ValidateMaxDistance>().Help("0: a little more than the visible distance");
+    distance("visibleDistance", &T::visibleDistance).ShowIf(applies).template OnChange<&T::ValidateVisibleDistance>().Help("Distance to activate visual features of entities");
+    field("viewPortSquareSize", &T::viewPortSquareSize).Range(1, 2).ShowIf(cameraMethod).Help("1: exactly what the camera shows");
+    field("overrideBehindCamera", &T::overrideBehindCamera).ShowIf(cameraMethod);
+    distance("behindMaxDistance", &T::behindMaxDistance).ShowIf(cameraBehindDistances).template OnChange<&T::ValidateCameraMaxDistance>().Help("Behind camera, maximum distance to activate entities");
+    distance("behindPreinitDistance", &T::behindPreinitDistance).ShowIf([=](const T& owner) { return cameraBehindDistances(owner) && hasPreinit(owner); }).template OnChange<&T::ValidateMaxDistance>();
+    distance("behindVisibleDistance", &T::behindVisibleDistance).ShowIf(cameraBehindDistances).template OnChange<&T::ValidateCameraVisibleDistance>().Help("Behind camera, distance to activate visual features of entities");
 }
+
+bool HasCull(const CullConfig& config) { return config.hasCull; }
+bool Overrides(const CullStateEntityAuthoring& entity) { return entity.overrideCullConfig; }
+bool OverridesPreinit(const CullStateEntityAuthoring& entity) { return Overrides(entity) && entity.cullStateList == CullStateList::PreInit; }
 
 }  // namespace
 
 ASSET(CullConfig) {
     field("hasCull", &CullConfig::hasCull).Hidden();
-    DescribeDistances(field);
+    field("ignoreY", &CullConfig::ignoreY);
+    DescribeDistances(field, HasCull, HasCull);
 }
 COMPONENT(CullConfigAuthoring) { field("cullConfig", &CullConfigAuthoring::cullConfig); }
 COMPONENT(CullPointEntityAuthoring) {}
 COMPONENT(CullStateEntityAuthoring) {
     field("addCullComponents", &CullStateEntityAuthoring::addCullComponents);
-    field("cullStateList", &CullStateEntityAuthoring::cullStateList);
+    field("cullStateList", &CullStateEntityAuthoring::cullStateList).ShowIf("addCullComponents");
     field("overrideCullConfig", &CullStateEntityAuthoring::overrideCullConfig).Help("Override cull config for this entity");
-    DescribeDistances(field);
+    field("ignoreY", &CullStateEntityAuthoring::ignoreY).ShowIf(Overrides);
+    DescribeDistances(field, Overrides, OverridesPreinit);
 }
 
 float CullDistances::PreinitDistance() const {
