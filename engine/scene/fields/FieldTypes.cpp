@@ -57,6 +57,7 @@ public:
             N numbers[4];
             for (int i = 0; i < count_; ++i) {
                 if (!in.Number(numbers[i], Name)) return false;
+                if (std::isnan(numbers[i])) return in.Report("'nan' is not a number");
             }
             std::copy_n(numbers, count_, static_cast<N*>(value));
             return true;

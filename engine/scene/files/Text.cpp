@@ -62,6 +62,8 @@ void TextWriter::Quoted(std::string_view text) {
 
 TextReader::TextReader(std::string_view text, std::string file)
     : file_(std::move(file)), end_(text.data() + text.size()), lineStart_(text.data()), at_(lineStart_), lineEnd_(lineStart_) {
+    constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";  // some editors begin a UTF-8 file with it
+    if (text.starts_with(ByteOrderMark)) text.remove_prefix(ByteOrderMark.size());
     FindNextLine(text.data(), 1);
 }
 

@@ -192,7 +192,7 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"whole 101", "whole: outside 0 to 100", [](auto& a) { return a.whole == 100; }},
         {"whole 3 4", "whole: the line should end before '4'", [](auto& a) { return a.whole == 3; }},
         {"small 256", "small: integer expected", [](auto& a) { return a.small == 1; }},
-        {"real nan", "real: outside 0 to 1", [](auto& a) { return a.real == 0; }},
+        {"real nan", "real: 'nan' is not a number", [](auto& a) { return !std::isnan(a.real); }},
         {"numbers 1 -2", "numbers: outside 0 to 10",
          [](auto& a) {
              return a.numbers == std::vector{1, 0};
