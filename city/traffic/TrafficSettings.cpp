@@ -27,7 +27,7 @@ ASSET(TrafficCarSettingsConfig) {
         .In(Measure::Degrees)
         .Range(0, 40)
         .Help("Between a car's front and its target, from where on it steers with all its might");
-    field("steeringDamping", &T::SteeringDamping).Range(0, 5).Help("How fast the wheels turn");
+    field("steeringDamping", &T::SteeringDamping).Range(0, 5).Help("How fast the wheels turn; from 1 on they follow at once");
     field("healthCount", &T::HealthCount).Range(0, 1000).Help("Hit points of a car");
     field("cullPhysics", &T::CullPhysics).Help("Cars out of sight go without physics");
     field("hasRotationLerp", &T::HasRotationLerp).Help("Cars turn smoothly");

@@ -62,7 +62,8 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
 
     movement.TargetDirection = NormalizedSafe(car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0)));
     movement.DesiredSteeringAngle = SteerTowards(settings, forward, movement.TargetDirection, direction);
-    movement.SteeringAngle += (movement.DesiredSteeringAngle - movement.SteeringAngle) * settings.SteeringDamping;
+    const float share = std::min(settings.SteeringDamping, 1.0f);  // more would overshoot, and from 2 on without bound
+    movement.SteeringAngle += (movement.DesiredSteeringAngle - movement.SteeringAngle) * share;
 
     const bool turnsSlowly = settings.Has(TrafficAdditionalSettings::HasRotationLerp);
     movement.CurrentCalculatedRotation = car.At.Rotation;

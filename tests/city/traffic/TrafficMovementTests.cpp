@@ -69,6 +69,13 @@ TEST(TrafficMovement, SteersFullyBeyondTheAngleAndToTheRightSide) {
     EXPECT_NEAR(steering(-120), -35, 1e-3f);
 }
 
+TEST(TrafficMovement, TheQuickestSteeringDoesNotSwingUp) {
+    MovingCar car;
+    car.Settings.SteeringDamping = 5;
+    car.Drive(1, {100, 0, 1000}, 500);
+    EXPECT_NEAR(car.At.Position.x, car.At.Position.z / 10, 1);
+}
+
 // Zeroed settings make a car that stands, not one that is nowhere.
 TEST(TrafficMovement, NothingTurnsIntoNotANumber) {
     MovingCar car;
