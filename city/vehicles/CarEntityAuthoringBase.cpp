@@ -13,8 +13,8 @@ COMPONENT(CarEntityAuthoringBase) {
     field("id", &CarEntityAuthoringBase::id).Help("Its model, as in the collection of vehicles; empty: the name of its mesh");
     field("factionType", &CarEntityAuthoringBase::factionType);
     field("carType", &CarEntityAuthoringBase::carType);
-    field("boundsSize", &CarEntityAuthoringBase::boundsSize).Unit("m");
-    field("boundsCenter", &CarEntityAuthoringBase::boundsCenter).Unit("m");
+    field("boundsSize", &CarEntityAuthoringBase::boundsSize).Range(0.1, 50).Unit("m");
+    field("boundsCenter", &CarEntityAuthoringBase::boundsCenter).Range(-50, 50).Unit("m");
 }
 RECORD(CarWheel) {
     field("position", &CarWheel::Position).Unit("m").Help("Of its centre, from the car's origin");
