@@ -83,7 +83,7 @@ private:
             return made;
         }
         for (const Ref<Path>& path : lane->paths)
-            if (path) AddPath(made.Paths, *path, settings);
+            if (path && TrafficNodeExtension::ExpectSource(node_, *path)) AddPath(made.Paths, *path, settings);
         return made;
     }
 

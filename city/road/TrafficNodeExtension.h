@@ -32,6 +32,9 @@ Path* GetOutermostPathTo(const TrafficNode& node, const TrafficNode& target);  /
 // The paths that end at this node.
 std::vector<Path*> GetAllConnectedOuterPaths(const TrafficNode& node, bool allowCrossroadPath);
 
+// False, after an error that says where it lies, when one of the node's paths names no source node.
+bool ExpectSource(const TrafficNode& node, const Path& path);
+
 void CloneSettings(TrafficNode& node, const TrafficNode& source);
 
 // action(Path&) or action(Path&, int laneIndex), for every path that exists.

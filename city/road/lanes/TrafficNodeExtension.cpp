@@ -1,6 +1,7 @@
 #include "city/road/TrafficNodeExtension.h"
 
 #include "city/road/TrafficLightCrossroad.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -109,6 +110,13 @@ std::vector<Path*> TrafficNodeExtension::GetAllConnectedOuterPaths(const Traffic
         }
     }
     return found;
+}
+
+bool TrafficNodeExtension::ExpectSource(const TrafficNode& node, const Path& path) {
+    if (path.sourceTrafficNode) return true;
+    Log::Error("Crossroad '{}', node '{}': the path '{}' has no sourceTrafficNode and is left out. Set it to this node",
+               node.CrossroadName(), node.Name(), path.Name());
+    return false;
 }
 
 void TrafficNodeExtension::CloneSettings(TrafficNode& node, const TrafficNode& source) {

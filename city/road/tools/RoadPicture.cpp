@@ -59,7 +59,7 @@ void DrawDashes(DrawList& list, const Points& points, const Color& color) {
 // The waypoints, led in and out along the lanes: so the pieces of a road meet without a gap.
 Points WayOf(const Path& path) {
     Points points = path.WaypointPositions();
-    if (points.size() < 2 || !path.connectedTrafficNode || path.IsExternal()) return points;
+    if (points.size() < 2 || !path.sourceTrafficNode || !path.connectedTrafficNode || path.IsExternal()) return points;
     constexpr float Lead = 0.3f;
     points.insert(points.begin(), points.front() + path.sourceTrafficNode->Owner().Forward() * Lead);
     points.push_back(points.back() + path.connectedTrafficNode->Owner().Forward() * Lead);
@@ -73,6 +73,7 @@ Color ColorOf(const Path& path) {
 }
 
 void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
+    if (!TrafficNodeExtension::ExpectSource(node, path)) return;
     const Points points = WayOf(path);
     if (points.size() < 2) return;
     list.SetLayer(PavementLayer);
