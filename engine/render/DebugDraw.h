@@ -4,11 +4,10 @@
 #include "engine/render/DrawList.h"
 
 // Lines that explain what the code is doing: a car's path, a ray that hit. Main thread only.
-// They are kept only while somebody looks; without a viewer a call costs next to nothing.
+// The layer "debug" shows them. They are kept only while it is on or a Viewer lives; otherwise a call costs next to nothing.
 namespace engine::DebugDraw {
 
-inline PerPeer<int> viewers;  // counted by Viewer
-inline bool IsSeen() { return *viewers > 0; }
+bool IsSeen();
 
 struct KeptLine {
     Vec3 From, To;
@@ -26,10 +25,10 @@ inline void Ray(const Vec3& from, const Vec3& way, const Color& color = Rgb(0xFF
     Line(from, from + way, color, seconds);
 }
 
-// Whoever runs frames says how much game time went by; lines whose time is over vanish.
+// The frame loop says how much game time went by; lines whose time is over vanish.
 void Advance(float seconds);
 
-// Somebody who looks. When the last one leaves, all lines are forgotten.
+// Reads the lines, for a test or a tool. When the last one leaves, all lines are forgotten.
 class Viewer {
 public:
     Viewer();

@@ -1,5 +1,8 @@
 #include "engine/render/DebugDraw.h"
 
+#include "engine/entities/World.h"
+#include "engine/render/DebugLayers.h"
+
 #include <gtest/gtest.h>
 
 namespace engine {
@@ -22,6 +25,20 @@ TEST(DebugDraw, LinesStayForTheirTimeAndOnlyWhileSomebodyLooks) {
         DebugDraw::Line(Zero, Up, Rgb(0xFF0000), 10);
     }
     EXPECT_EQ(DebugDraw::Viewer().Lines().size(), 0u);
+}
+
+TEST(DebugDraw, LinesReachTheLayerWhileItIsOn) {
+    Peer peer("own lines");
+    const Peer::Scope as(peer);
+    DebugLayer& layer = *std::ranges::find(DebugLayers(), "debug", &DebugLayer::Name);
+    DebugDraw::Line(Zero, Right);
+    layer.IsOn = true;
+    DebugDraw::Line(Zero, Up);
+    LayerCanvas canvas;
+    World world;
+    layer.Draw(canvas, world, {});
+    layer.IsOn = false;
+    EXPECT_EQ(canvas.Shapes.Count(), 1u);
 }
 
 }  // namespace
