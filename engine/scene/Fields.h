@@ -58,11 +58,11 @@ struct Field {
     double Max = std::numeric_limits<double>::infinity();
     std::string_view Unit;
     std::string_view Help;
-    std::string_view Label;                  // instead of one made from the name
-    std::string_view ShownWhen;              // a bool member; with a leading '!' when it must be false
+    std::string_view Label;                            // instead of one made from the name
+    std::string_view ShownWhen;                        // a bool member; with a leading '!' when it must be false
     std::function<bool(const void* owner)> Condition;  // or a function that says so
-    bool Hidden = false;                     // stored, but not listed in menus
-    void (*Changed)(void* owner) = nullptr;  // after a person or tool edited it
+    bool Hidden = false;                               // stored, but not listed in menus
+    void (*Changed)(void* owner) = nullptr;            // after a person or tool edited it
 
     void* In(void* owner) const { return static_cast<char*>(owner) + Offset; }
     const void* In(const void* owner) const { return static_cast<const char*>(owner) + Offset; }

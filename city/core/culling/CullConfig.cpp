@@ -17,22 +17,46 @@ template <typename T>
 void DescribeDistances(FieldList<T>& field, bool (*applies)(const T&), bool (*hasPreinit)(const T&)) {
     const auto cameraMethod = [=](const T& owner) { return applies(owner) && owner.cullMethod == CullMethod::CameraView; };
     const auto cameraBehindDistances = [=](const T& owner) { return cameraMethod(owner) && owner.overrideBehindCamera; };
-    const auto distance = [&](std::string_view name, float CullDistances::*member) { return field(name, member).Range(0, 9999).Unit("m"); };
+    const auto distance = [&](std::string_view name, float CullDistances::*member) {
+        return field(name, member).Range(0, 9999).Unit("m");
+    };
 
     field("cullMethod", &T::cullMethod).ShowIf(applies);
-    distance("maxDistance", &T::maxDistance).ShowIf(applies).template OnChange<&T::ValidateMaxDistance>().Help("Maximum distance to activate entities");
-    distance("preinitDistance", &T::preinitDistance).ShowIf(hasPreinit).template OnChange<&T::ValidateMaxDistance>().Help("0: a little more than the visible distance");
-    distance("visibleDistance", &T::visibleDistance).ShowIf(applies).template OnChange<&T::ValidateVisibleDistance>().Help("Distance to activate visual features of entities");
-    field("viewPortSquareSize", &T::viewPortSquareSize).Range(1, 2).ShowIf(cameraMethod).Help("1: exactly what the camera shows");
+    distance("maxDistance", &T::maxDistance)
+        .ShowIf(applies)
+        .template OnChange<&T::ValidateMaxDistance>()
+        .Help("Maximum distance to activate entities");
+    distance("preinitDistance", &T::preinitDistance)
+        .ShowIf(hasPreinit)
+        .template OnChange<&T::ValidateMaxDistance>()
+        .Help("0: a little more than the visible distance");
+    distance("visibleDistance", &T::visibleDistance)
+        .ShowIf(applies)
+        .template OnChange<&T::ValidateVisibleDistance>()
+        .Help("Distance to activate visual features of entities");
+    field("viewPortSquareSize", &T::viewPortSquareSize)
+        .Range(1, 2)
+        .ShowIf(cameraMethod)
+        .Help("1: exactly what the camera shows");
     field("overrideBehindCamera", &T::overrideBehindCamera).ShowIf(cameraMethod);
-    distance("behindMaxDistance", &T::behindMaxDistance).ShowIf(cameraBehindDistances).template OnChange<&T::ValidateCameraMaxDistance>().Help("Behind camera, maximum distance to activate entities");
-    distance("behindPreinitDistance", &T::behindPreinitDistance).ShowIf([=](const T& owner) { return cameraBehindDistances(owner) && hasPreinit(owner); }).template OnChange<&T::ValidateMaxDistance>();
-    distance("behindVisibleDistance", &T::behindVisibleDistance).ShowIf(cameraBehindDistances).template OnChange<&T::ValidateCameraVisibleDistance>().Help("Behind camera, distance to activate visual features of entities");
+    distance("behindMaxDistance", &T::behindMaxDistance)
+        .ShowIf(cameraBehindDistances)
+        .template OnChange<&T::ValidateCameraMaxDistance>()
+        .Help("Behind camera, maximum distance to activate entities");
+    distance("behindPreinitDistance", &T::behindPreinitDistance)
+        .ShowIf([=](const T& owner) { return cameraBehindDistances(owner) && hasPreinit(owner); })
+        .template OnChange<&T::ValidateMaxDistance>();
+    distance("behindVisibleDistance", &T::behindVisibleDistance)
+        .ShowIf(cameraBehindDistances)
+        .template OnChange<&T::ValidateCameraVisibleDistance>()
+        .Help("Behind camera, distance to activate visual features of entities");
 }
 
 bool HasCull(const CullConfig& config) { return config.hasCull; }
 bool Overrides(const CullStateEntityAuthoring& entity) { return entity.overrideCullConfig; }
-bool OverridesPreinit(const CullStateEntityAuthoring& entity) { return Overrides(entity) && entity.cullStateList == CullStateList::PreInit; }
+bool OverridesPreinit(const CullStateEntityAuthoring& entity) {
+    return Overrides(entity) && entity.cullStateList == CullStateList::PreInit;
+}
 
 }  // namespace
 

@@ -8,10 +8,14 @@ ASSET(GeneralSettingDataCore) {
     using T = GeneralSettingDataCore;
     field("worldSimulationType", &T::worldSimulationType).Hidden();
     field("physicsSimulationType", &T::physicsSimulationType).ShowIf(&T::PellowSimulation);
-    field("cullPhysics", &T::cullPhysics).ShowIf(&T::PellowSimulation).Help("On/off culling of the physics of dynamic objects that are far from the player");
-    field("cullStaticPhysics", &T::cullStaticPhysics).ShowIf(&T::PellowSimulation)
+    field("cullPhysics", &T::cullPhysics)
+        .ShowIf(&T::PellowSimulation)
+        .Help("On/off culling of the physics of dynamic objects that are far from the player");
+    field("cullStaticPhysics", &T::cullStaticPhysics)
+        .ShowIf(&T::PellowSimulation)
         .Help("On/off culling of the physics of static objects that are far from the player");
-    field("forceLegacyPhysics", &T::forceLegacyPhysics).ShowIf(&T::PellowSimulation)
+    field("forceLegacyPhysics", &T::forceLegacyPhysics)
+        .ShowIf(&T::PellowSimulation)
         .Help("Force enable built-in physics, otherwise built-in physics will be disabled when ragdoll is disabled");
 }
 
@@ -32,11 +36,14 @@ ASSET(GeneralSettingDataSimulation) {
         .Help("On/off systems for parking vehicles in the city");
     field("antiStuckSupport", &T::antiStuckSupport).ShowIf("hasTraffic").Help("On/off antistuck feature for vehicles");
     field("avoidanceSupport", &T::avoidanceSupport).ShowIf("hasTraffic").Help("On/off avoidance of the vehicles");
-    field("railMovementSupport", &T::railMovementSupport).ShowIf(&T::PellowTraffic)
+    field("railMovementSupport", &T::railMovementSupport)
+        .ShowIf(&T::PellowTraffic)
         .Help("On/off rail movement for traffic on rail paths");
-    field("carHitCollisionReaction", &T::carHitCollisionReaction).ShowIf(&T::PellowTraffic)
+    field("carHitCollisionReaction", &T::carHitCollisionReaction)
+        .ShowIf(&T::PellowTraffic)
         .Help("On/off traffic collision reaction to other traffic cars");
-    field("wheelSystemSupport", &T::wheelSystemSupport).ShowIf(&T::PellowTraffic)
+    field("wheelSystemSupport", &T::wheelSystemSupport)
+        .ShowIf(&T::PellowTraffic)
         .Help("On/off simple wheel system for traffic vehicles");
     field("hasPedestrian", &T::hasPedestrian).Help("On/off pedestrians in the city");
     field("pedestrianBakingType", &T::pedestrianBakingType).Hidden();
@@ -47,8 +54,11 @@ ASSET(GeneralSettingDataSimulation) {
     field("talkingSupport", &T::talkingSupport).Help("On/off talking systems for pedestrians");
     field("benchSystemSupport", &T::benchSystemSupport).Help("On/off bench systems for pedestrians");
     field("propsPhysics", &T::propsPhysics).ShowIf(&T::PellowSimulation).Help("On/off physics for props");
-    field("propsDamageSystemSupport", &T::propsDamageSystemSupport).ShowIf(&T::PellowSimulation).Help("On/off damage systems for props");
-    field("healthSystemSupport", &T::healthSystemSupport).ShowIf(&T::PellowSimulation)
+    field("propsDamageSystemSupport", &T::propsDamageSystemSupport)
+        .ShowIf(&T::PellowSimulation)
+        .Help("On/off damage systems for props");
+    field("healthSystemSupport", &T::healthSystemSupport)
+        .ShowIf(&T::PellowSimulation)
         .Help("On/off health systems for all entities (vehicles, pedestrians, etc...)");
 }
 

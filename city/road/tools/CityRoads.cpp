@@ -9,6 +9,7 @@
 #include "engine/base/Memory.h"
 #include "engine/base/OutputFile.h"
 #include "engine/render/Picture.h"
+#include "engine/scene/GeneratedBy.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -57,6 +58,16 @@ bool SavePicture(const Stage& stage, const std::string& file, const RoadPictureS
     return Picture::Of(list, view).Save(file);
 }
 
+// The command that saves the same scene again.
+std::string SavingCommand(std::span<const std::string> arguments) {
+    std::string command = "generate-city";
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        if (arguments[i] == "--picture") ++i;
+        else if (arguments[i] != "--overwrite") command += " " + arguments[i];
+    }
+    return command + " --overwrite";
+}
+
 int GenerateCity(std::span<const std::string> arguments) {
     Options options(arguments);
     if (!options.Has("--side-lanes")) options.Refuse({"--avenue-every"}, "without --side-lanes");
@@ -80,6 +91,7 @@ int GenerateCity(std::span<const std::string> arguments) {
 
     Stage stage(StageMode::Editing);
     BuildCityRoads(stage, plan);
+    const GeneratedBy generated(SavingCommand(arguments));
     if (!scene.empty() && !stage.SaveScene(stage.ActiveScene(), scene)) return 1;
     return picture.empty() || SavePicture(stage, picture, {}, {}) ? 0 : 1;
 }

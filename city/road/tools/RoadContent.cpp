@@ -12,6 +12,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/scene/GeneratedBy.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -277,6 +278,9 @@ COMMAND("road-content", "", "Writes the templates that roads are built from into
 
 }  // namespace
 
-bool CreateRoadContent(Stage& stage) { return ContentWriter(stage).Write(); }
+bool CreateRoadContent(Stage& stage) {
+    const GeneratedBy generated("road-content");
+    return ContentWriter(stage).Write();
+}
 
 }  // namespace city

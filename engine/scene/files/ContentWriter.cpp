@@ -1,6 +1,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/FieldTypes.h"
+#include "engine/scene/GeneratedBy.h"
 #include "engine/scene/files/ContentFile.h"
 
 #include <filesystem>
@@ -154,7 +155,7 @@ private:
         // Beside it first: whoever is interrupted here, or reads meanwhile, finds a whole file.
         const std::string fresh = file_ + ".new";
         std::ofstream file(fresh, std::ios::binary);
-        file << out_.Text() << '\n';
+        file << GeneratedBy::FirstLine() << out_.Text() << '\n';
         file.close();
         if (file) std::filesystem::rename(fresh, file_, error);
         if (file && !error) return true;
