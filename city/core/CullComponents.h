@@ -4,8 +4,8 @@
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/RecordRef.h"
 
-// How near things are. Every distance in the city is measured from the cull point: from it follows who lives, who is worth
-// showing, and who is so far away that it goes.
+// Culling. Every distance in the city is measured from the cull point, and decides whether an entity is shown, only simulated,
+// or taken back.
 namespace city {
 
 enum class CullMethod : int32_t {

@@ -18,8 +18,8 @@ void ReportNoConfig(std::string_view config, int count);
 inline World& DefaultWorld() { return World::Default(); }
 inline engine::EntityManager& EntityManager() { return World::Default().Entities(); }
 
-// Creates the system in the group, or without one in the group that its SYSTEM line names. A system that the world has
-// already stays where it is. The two calls differ only in whether they return the system.
+// Creates the system in the group, or without one in the group that its SYSTEM line names. A system that the world already has
+// stays where it is, with a log line unless `ignoreDuplicate`. The second form returns nothing, so a SystemRow can hold it.
 template <typename TSystem, typename... TGroup>
 TSystem* CreateAndAddSystemManaged(bool ignoreDuplicate = false) {
     if (!ignoreDuplicate && DefaultWorld().FindSystem<TSystem>())

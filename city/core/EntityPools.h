@@ -6,8 +6,8 @@
 
 #include <span>
 
-// Whoever is done with an entity of the city does not destroy it, but asks for it to be taken back. That happens at the
-// start of the next frame; a scene object that it carried returns to its pool.
+// Code that is done with an entity of the city does not destroy it, but asks for it to be taken back. The pool systems do that
+// at the start of the next frame; a scene object that the entity carried returns to its pool.
 namespace city {
 
 enum class EntityWorldType : int32_t {

@@ -6,7 +6,7 @@ namespace engine {
 class Object;
 }
 
-// Where a tool would note that an object must be saved. The game has nothing to save, so nothing happens.
+// Marks an object as changed. Both calls do nothing: a tool saves a scene whole, and the game saves none.
 namespace city::EditorSaver {
 
 inline void SetObjectDirty(const Object*) {}

@@ -13,11 +13,11 @@ namespace engine {
 
 class Baking;
 
-// Whether an entity gets the place of the scene object it is made from.
+// Whether an entity gets the transform of the scene object that it is made from.
 enum class Place : uint8_t {
     None,    // settings, lists, links
     Fixed,   // LocalToWorld: where it stands
-    Moving,  // LocalTransform too, and it moves along with the moving object it lies in
+    Moving,  // LocalTransform too, and a Parent if it lies below a moving object
 };
 
 // Turns one authoring component into entities. Say how in a .cpp file of the component's room:
@@ -31,7 +31,7 @@ class Baker {
 public:
     EntityManager& Entities() const;
 
-    // The entity of the component's object. It is made when somebody first asks; the greatest wish for a place wins.
+    // The entity of the component's object, made on the first request. Of several requests the highest Place wins.
     Entity Self(Place place = Place::Moving) { return Of(object_, place); }
     // That of another object. One of a template turns the whole template into entities that copies can be made from.
     // No entity for an object that is missing or inactive.
@@ -82,7 +82,7 @@ private:
     const SceneObject* object_;
 };
 
-// For families of components that say through virtual functions what they become.
+// A base for families of components that bake themselves through a virtual function.
 class BakesItself {
 public:
     virtual void Bake(Baker& baker) = 0;

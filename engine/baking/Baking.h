@@ -8,7 +8,7 @@
 
 namespace engine {
 
-// Systems over everything that bakers made, in the order of their groups. Register them with
+// Baking systems run over all entities that the bakers made, in the order of their groups. Register them with
 //     SYSTEM(CullStateBakingSystem).In<BakingGroup>().WithWorld();
 struct BakingGroup;
 struct PostBakingGroup;
@@ -22,7 +22,7 @@ enum class BakingFor : uint8_t {
 // build-time components vanish. What remains is kept by section, and can be loaded into worlds again and again.
 std::shared_ptr<const BakedScene> Bake(std::span<SceneObject* const> roots, BakingFor purpose = BakingFor::Tools);
 
-// While baking, the only entity with this tells systems what they work for.
+// A singleton during baking. It tells the systems whether they bake for the game or for a tool.
 struct BakingPurpose : BuildTime {
     BakingFor Value = BakingFor::Tools;
 };

@@ -18,15 +18,15 @@ struct Bounds {
     bool Contains(const Vec3& point) const;
 };
 
-// The part of a scene that an entity is loaded and unloaded with; 0 for those that nobody assigned. Baking systems set
-// `Section`; loading fills in `Scene`.
+// The section of a scene that an entity is loaded and unloaded with; 0 unless a baking system sets `Section`. Loading fills in
+// `Scene`.
 struct SceneSection {
     int Scene = 0;
     int Section = 0;
     friend auto operator<=>(const SceneSection&, const SceneSection&) = default;
 };
 
-// What a scene became. Nothing changes it any more.
+// The immutable result of baking a scene.
 class BakedScene {
 public:
     struct Part {

@@ -6,7 +6,8 @@
 
 namespace engine {
 
-// The cell of a position in a grid of cubes, and its key. Keys are stored with content: they never change.
+// Spatial hashing: the cell of a position in a uniform grid, and the key of that cell. Content stores keys, so the hash
+// function must never change.
 inline Int3 CellOf(const Vec3& position, float size) {
     const auto cell = [size](float v) {
         const float index = std::floor(v / size);

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// What time it is, for everything that happens in one frame: it stands still until the next one begins.
+// The time of one frame. It stands still until the next frame begins.
 struct FrameTime {
     uint64_t Frame = 0;
     double Elapsed = 0;  // seconds of game time since the start; stops when the scale is 0
@@ -27,7 +27,8 @@ private:
     FrameTime now_;
 };
 
-// How many fixed steps a frame owes, and the time of each. Falls behind at most `MostSteps` a frame, then lets go.
+// A fixed-timestep accumulator: says how many steps a frame owes, and the time of each. A frame runs at most `MostSteps`; the
+// time beyond them is dropped.
 class FixedSteps {
 public:
     explicit FixedSteps(double start = 0) : elapsed_(start) {}

@@ -10,7 +10,7 @@
 
 namespace engine {
 
-// What a person can start by name from a shell. Any .cpp file may add some:
+// A sub-command of the program, started by name from a shell. Any .cpp file may add some:
 //
 //   static int DrawRoads(std::span<const std::string> arguments) {
 //       Options options(arguments);
@@ -28,12 +28,12 @@ struct Command {
 
 std::vector<Command>& Commands();
 
-// What was typed makes no sense. The text is all that the person gets to see.
+// The command line is wrong. The program prints only this text, and exits with 2.
 struct UsageError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Takes apart what was typed after a command's name. Whatever is wrong throws a UsageError.
+// Parses the arguments after a command's name. Each mistake throws a UsageError.
 class Options {
 public:
     explicit Options(std::span<const std::string> arguments) : rest_(arguments.begin(), arguments.end()) {}

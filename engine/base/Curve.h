@@ -12,7 +12,7 @@ struct CurveKey {
     friend bool operator==(const CurveKey&, const CurveKey&) = default;
 };
 
-// A smooth curve through its keys, which are in order of time. Before the first and after the last it stays level.
+// A cubic Hermite spline through its keys, which are in order of time. Before the first and after the last it stays level.
 class Curve {
 public:
     Curve() = default;

@@ -6,8 +6,7 @@
 
 namespace engine {
 
-// A map that keeps its entries in the order in which they came, as content lists them. Lookups scan the entries:
-// it is for tens of them.
+// A map in insertion order, as content lists its entries. A lookup is a linear search, so it suits tens of entries.
 template <typename Key, typename Value>
 class Dictionary {
 public:

@@ -8,7 +8,7 @@
 
 namespace engine {
 
-// An order of keys in which equal ones stand together. For KeyedLists.
+// Groups equal keys by a counting sort; the part of KeyedLists that does not depend on the type of the values.
 class KeyOrder {
 public:
     void Arrange(std::span<const int> keys);
@@ -31,8 +31,7 @@ private:
     int shift_ = 31;
 };
 
-// Any number of values under each key, such as the cars on each path. They are filed all at once; then any thread may read
-// them.
+// A multimap that is rebuilt as a whole, such as the cars on each path. After `File` any thread may read it.
 //
 //     cars.File(paths, [&](int i) { return found[i]; });   // paths[i] is the key of value i
 //     for (const Car& car : cars[path]) ...                 // those under one key are in order of i

@@ -15,7 +15,7 @@ struct LogLine {
     std::string Text;
 };
 
-// The one log of the process. Any thread may write; lines appear whole and in order.
+// The one log of the process, written to standard error. Any thread may write; lines appear whole and in order.
 namespace Log {
 
 void Write(LogLevel level, std::string_view text);

@@ -25,7 +25,7 @@ private:
     uint32_t state_;
 };
 
-// Draws for one entity that repeat within one whole second of simulation time and change with the next.
+// Random numbers for one entity. They repeat within one whole second of simulation time and change with the next.
 uint32_t GetSeed(float timeStamp, int entityIndex, int entityInQueryIndex = 0);
 uint32_t GetSeed(float timeStamp, int entityIndex, const Vec3& position, int entityInQueryIndex = 0);
 RandomGenerator GetRandomGen(float timeStamp, int entityIndex, int entityInQueryIndex = 0);

@@ -14,11 +14,11 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// A thread without work first watches for more, which costs its core; then lets other programs run in between; then
-// sleeps, from which it takes some 50 microseconds to return.
+// An idle thread backs off in three stages: it spins, then yields its core to other programs, then sleeps. Waking it from sleep
+// takes about 50 microseconds.
 constexpr auto WatchFor = std::chrono::microseconds(50);
 constexpr auto StayUpFor = std::chrono::milliseconds(1);
-// How long one waits for others, at most, before it helps them.
+// A thread that has done its share waits at most this long before it steals parts from the others.
 constexpr Clock::duration Patience = std::chrono::microseconds(20);
 
 void Pause() {
@@ -27,7 +27,7 @@ void Pause() {
 #endif
 }
 
-// Waits until `ready`, for as long as it may. False when it gave up.
+// Spins, and later yields, until `ready` holds. False when the time has run out.
 template <typename F>
 bool StayUp(Clock::duration most, F&& ready) {
     const auto since = Clock::now();
@@ -44,7 +44,8 @@ bool StayUp(Clock::duration most, F&& ready) {
 
 thread_local int thisThread = 0;
 
-// A loop, and how many of its parts this is about. One word, so both change at once.
+// A loop's serial number and a count of its parts, packed into one atomic word. The number tells stale counts from current
+// ones, so no count needs a reset.
 struct Tally {
     uint32_t Loop = 0;
     int32_t Parts = 0;
@@ -54,18 +55,17 @@ static_assert(std::atomic<Tally>::is_always_lock_free);
 
 }  // namespace
 
-// Cores that exchange a cache line wait for it, up to half a microsecond. So each line here has one writer, apart from
-// the parts that a late thread loses to others, and all that a thread must know to begin lies in one.
+// The layout avoids false sharing, since moving a cache line between cores takes up to half a microsecond. Each line has one
+// writer, except when parts are stolen, and all that a thread needs to begin a loop lies in one line.
 struct Workers::Inside {
     struct Thread {
-        // Each begins with the same share of every loop, so that entities stay in the cache of one core from system to
-        // system.
-        alignas(64) std::atomic<Tally> Taken;  // of its share, by whomever
-        alignas(64) std::atomic<Tally> Done;   // by this thread
+        // A thread gets the same share of every loop, so that its entities stay in the cache of its core from system to system.
+        alignas(64) std::atomic<Tally> Taken;  // parts of its share that any thread has claimed
+        alignas(64) std::atomic<Tally> Done;   // parts that this thread has finished
     };
     std::vector<Thread> team;  // [0] is the caller
 
-    alignas(64) std::atomic<Tally> now;  // threads wait for it to change
+    alignas(64) std::atomic<Tally> now;  // the current loop; idle threads wait for it to change
     Call call = nullptr;                 // these two change only while every part is done
     const void* work = nullptr;
     std::atomic<bool> closing{false};
@@ -94,20 +94,20 @@ struct Workers::Inside {
         }
     }
 
-    // The next part of a share that nobody took; -1 when there is none, or the loop is over.
+    // Claims the next free part of a share by compare-and-swap. -1 when none is left, or the loop is over.
     int Take(size_t share, Tally loop) {
         const int64_t parts = loop.Parts, count = static_cast<int64_t>(team.size());
         const int begin = static_cast<int>(parts * share / count), end = static_cast<int>(parts * (share + 1) / count);
         std::atomic<Tally>& taken = team[share].Taken;
         for (Tally seen = taken.load(std::memory_order_acquire);;) {
             const int next = begin + (seen.Loop == loop.Loop ? seen.Parts : 0);
-            // Whatever was taken in another loop was taken before this one, as long as this one is going on.
+            // While this loop is current, a count with another number is from an earlier loop and stands for 0.
             if (next >= end || now.load(std::memory_order_acquire) != loop) return -1;
             if (taken.compare_exchange_weak(seen, {loop.Loop, next + 1 - begin}, std::memory_order_acq_rel)) return next;
         }
     }
 
-    // Does what is left of a share, and adds it to what the thread has done in this loop.
+    // Runs the free parts of a share, and adds them to the count that the thread has done in this loop.
     void DoShare(size_t share, size_t thread, Tally loop) {
         int did = 0;
         for (int part; (part = Take(share, loop)) >= 0; ++did) Do(part);
@@ -125,8 +125,8 @@ struct Workers::Inside {
         return done == loop.Parts;
     }
 
-    // What another thread was to do lies in the cache of its core. Taking it over pays only if that thread is late: when it
-    // takes much longer than this one did.
+    // Work stealing, with a delay. Another thread's share lies in the cache of its core, so stealing pays only when that thread
+    // is late: when it takes much longer than this one did.
     template <typename F>
     void DoParts(size_t thread, Tally loop, F&& isOver) {
         const auto start = Clock::now();
@@ -145,7 +145,8 @@ struct Workers::Inside {
         }
     }
 
-    // Who calls does so and then looks for sleepers. Who falls asleep says so and then looks for a call.
+    // No wake-up is lost: the caller publishes the loop and then checks for sleepers, while a worker announces its sleep and
+    // then checks for a loop. Both use sequentially consistent atomics.
     template <typename F>
     void Sleep(F&& isCalled) {
         const uint32_t before = alarm;
@@ -162,7 +163,7 @@ struct Workers::Inside {
     void Start(int count) {
         closing = false;
         team = std::vector<Thread>(count);
-        now = Tally{now.load().Loop + 1, 0};  // nothing is left of loops before
+        now = Tally{now.load().Loop + 1, 0};  // an empty loop, so that new threads find no old parts
         for (int i = 1; i < count; ++i) threads.emplace_back([this, i, seen = now.load()] { ThreadMain(i, seen); });
     }
     void Stop() {

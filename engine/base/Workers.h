@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// The threads that share the loops of systems. They stay awake while work keeps coming, as it does within a frame, and
-// sleep between frames. The caller works along, so a count of 1 means no further threads.
+// A fork-join thread pool with work stealing, for the parallel loops of systems. Its threads spin while work keeps coming, as
+// it does within a frame, and sleep between frames. The calling thread works too, so a count of 1 means no further threads.
 class Workers {
 public:
     static Workers& Shared();
@@ -17,9 +17,9 @@ public:
     int Count() const { return count_; }
     void SetCount(int count);  // not from inside work
 
-    // Calls work(part) for 0 .. parts-1 on all threads, and is finished when it returns. The parts may run in any order,
-    // so their number, unlike that of the threads, may decide what they compute. Work inside work runs on its own
-    // thread. Every part runs even if one throws; then the exception of the first such part reaches the caller.
+    // Calls work(part) for 0 .. parts-1 on all threads, and returns when all are done. The parts run in any order; a result may
+    // depend on their number, but not on that of the threads. A nested call runs serially on its own thread. Every part runs
+    // even if one throws; then the exception of the lowest such part reaches the caller.
     template <typename F>
     void Run(int parts, F&& work) {
         using Work = std::remove_reference_t<F>;
@@ -27,10 +27,10 @@ public:
             parts, [](const void* of, int part) { (*static_cast<Work*>(const_cast<void*>(of)))(part); }, &work);
     }
 
-    // Which of the threads this is, below Count(); 0 for all that are none of them.
+    // The index of the calling thread, below Count(); 0 for a thread that is not a worker.
     static int ThisThread();
 
-    // Called as a frame begins: gets up early if the last frame had work for the threads.
+    // The world calls this as a frame begins. It wakes the threads early if the last frame had work for them.
     void Wake();
 
 private:

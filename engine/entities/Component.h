@@ -24,7 +24,7 @@ extern constinit EntityRecorder* entityRecorder;
 void RecordEntity(const Entity* entity);
 }  // namespace detail
 
-// A handle. It stays valid to ask about for ever: once its entity is gone, it matches nothing.
+// A generational handle: an index and a version. It may be kept for ever; once its entity is gone, it matches nothing.
 struct Entity {
     int32_t Index = 0;     // small, reused, and the same in every run: rules may seed with it
     uint32_t Version = 0;  // 0: no entity
@@ -40,7 +40,7 @@ struct Entity {
     friend auto operator<=>(const Entity&, const Entity&) = default;
 };
 
-// What a component is, said by its bases. Nothing said: a plain record, or a tag when it has no fields.
+// The base classes of a component say how it is stored. Without any it is a plain record, or a tag when it has no fields.
 //
 //     struct SpeedComponent { float Value; };                        // record
 //     struct CulledEventTag : Switchable {};                         // one bit: on when added, switched in place
@@ -73,7 +73,7 @@ inline constexpr ComponentKind KindOf = std::is_base_of_v<Shared, T>          ? 
                                         : std::is_empty_v<T>                  ? ComponentKind::Tag
                                                                               : ComponentKind::Record;
 
-// What a type says of itself.
+// The properties of a component type that are known at compile time.
 struct ComponentTraits {
     std::string_view Name;  // short, for messages
     std::string_view FullName;
@@ -110,7 +110,7 @@ struct ComponentType : ComponentTraits {
 
 namespace detail {
 
-// Who asks relies on it: no more may come.
+// The caller relies on the count, so no type may be registered afterwards.
 size_t CountComponents();
 
 template <typename T>

@@ -5,7 +5,7 @@
 
 namespace engine {
 
-// An entity's list of T. Good until the entity's set of components changes or it is destroyed.
+// A view of an entity's buffer of T. It is valid until the entity's set of components changes or the entity is destroyed.
 template <typename T>
 class Elements {
     static_assert(KindOf<T> == ComponentKind::Buffer, "derive the element from BufferElement");

@@ -15,7 +15,7 @@ class Touch;
 struct TemplateTag {};
 // The entity belongs to a system. Queries skip it unless they ask.
 struct SystemTag {};
-// Who has this is the head of a group: copied and destroyed as one. The head itself comes first.
+// An entity with this buffer heads a group that is copied and destroyed as one. The head itself comes first.
 struct LinkedEntityGroup : BufferElement {
     Entity Value;
 };
@@ -42,8 +42,8 @@ private:
     std::vector<const ComponentType*> types_;
 };
 
-// All entities of one world, and everything that happens to them at once. For the main thread, and not while a loop
-// runs: then only reading, writing values and switching are allowed.
+// Stores the entities of one world and changes them immediately. Structural changes belong to the main thread, outside loops;
+// inside a loop only reading, writing values and switching are allowed.
 //
 // A dead or null handle has no components: questions about it answer so, removing and destroying do nothing. Writing to
 // a component that is not there throws Misuse.
@@ -268,7 +268,7 @@ private:
     [[noreturn]] void FailAbsent(Entity entity, const ComponentType& type, const char* action) const;
 
     detail::Slot* slots_ = nullptr;
-    uint32_t slotCount_ = 1;               // index 0 is nobody's
+    uint32_t slotCount_ = 1;               // index 0 is the null handle
     detail::Chunk** chunks_ = nullptr;     // by id
     detail::Column*** columns_ = nullptr;  // by component id, then by chunk id; null where there is none
     int count_ = 0;

@@ -5,8 +5,7 @@
 
 namespace engine {
 
-// A mistake in code that uses the entity runtime. The message names the system and the component. Nobody should catch it
-// but tests.
+// A mistake in code that uses the entity runtime. The message names the system and the component. Only tests catch it.
 struct Misuse : std::logic_error {
     using std::logic_error::logic_error;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-// What every world to play in runs in a frame. Systems and groups take their places among these by name:
+// The phases that every game world runs in a frame. Systems and groups take their places among them by name:
 //
 //     InitializationPhase
 //         BeginInitializationPoint (first), EndInitializationPoint (last)

@@ -34,7 +34,7 @@ struct Changed {};
 struct IncludeTemplates {};
 struct IncludeSystems {};
 
-// Where a loop is. Ask for it, or for just the Entity, as the first argument.
+// The position of a loop. A loop may take it, or just the Entity, as its first argument.
 struct Step {
     Entity Self;
     int Index;    // counts what the query matches, in order
@@ -77,7 +77,7 @@ struct Slice {
     uint64_t Rows(int block) const;
 };
 
-// Which entity the thread's parallel loop visits. Kept by builds with checks only.
+// The entity that the thread's parallel loop is visiting. Only builds with checks keep it.
 struct Visit {
     const EntityManager* Manager = nullptr;
     const QueryBase* Query = nullptr;

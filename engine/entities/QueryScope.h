@@ -9,7 +9,7 @@ namespace engine {
 class EntityManager;
 class QueryBase;
 
-// What the queries of one system share with it. The scope must live as long as the system.
+// The state that a system shares with its queries. The scope must live as long as the system.
 //
 //     QueryScope scope{&entities, "TrafficSpeedLimitSystem"};
 //     { QueryScope::Binding binding(scope); system = make(); }   // queries among its members bind to the scope

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Holds an immutable record that several may share; any thread may copy the reference. Whoever rebuilds it swaps the whole
-// record, so nobody sees half of it.
+// A reference-counted pointer to an immutable record; any thread may copy it. A rebuild swaps the whole record, so no reader
+// sees half of a change.
 template <typename T>
 class RecordRef {
 public:

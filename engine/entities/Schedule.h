@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-// How a world keeps and runs its systems. Nobody else needs this.
+// The scheduler: how a world stores and runs its systems. Private to this room.
 namespace engine {
 
 class HashTrace;
@@ -71,7 +71,7 @@ struct WorldState {
     World& Self;
     EntityManager Entities;
     FrameTime Time;
-    Clock OwnClock;  // of worlds that nobody else gives the time
+    Clock OwnClock;  // for World::Frame, which has no stage to give it the time
     HashTrace* Trace = nullptr;
     uint64_t TimedSince = 0;  // frame
 

@@ -3,7 +3,7 @@
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/RecordRef.h"
 
-// Members by which a system names what it reads of the world's singletons. One line requires it and reads it:
+// A system declares the singletons that it reads as members. One line both requires and reads a singleton:
 //
 //     Singleton<PathGraph> graph_;                                // the system updates only while there is one
 //     Setting<TrafficApproachConfigReference> config_;            // the same for a holder: config_-> is its record

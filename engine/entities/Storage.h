@@ -2,8 +2,8 @@
 
 // How entities lie in memory. For the fast paths of EntityManager.h and Query.h; nothing else should need it.
 //
-// Entities with the same components and the same shared values form a table. A table is a list of chunks, and only its
-// last chunk has room. Inside a chunk each component is a column: one array over all rows.
+// Entities with the same components and the same shared values form a table (an archetype). A table is a list of chunks, and
+// only its last chunk has room. A chunk is a structure of arrays: each component is a column over all rows.
 
 #include "engine/entities/Component.h"
 
@@ -27,7 +27,7 @@ void SetMark(T& mark, T value) {
     if (shared.load(std::memory_order_relaxed) != value) shared.store(value, std::memory_order_relaxed);
 }
 
-// What a loop is about to visit without another look at the switches. Who switches something meanwhile clears it.
+// A loop visits these rows without checking their switches again. Switching a component in the meantime clears this.
 struct Ahead {
     int64_t End = 0;    // up to this row, or
     uint64_t Rows = 0;  // these of a block of 64
@@ -69,7 +69,7 @@ constexpr uint32_t RowMask = (1u << RowBits) - 1;
 
 constexpr uint32_t MaxEntities = 1u << 24;
 
-// One for each entity index, and small: looking up others is mostly waiting for these.
+// The slot of one entity index. It is small, because the time of a random lookup is mostly the cache miss on it.
 struct Slot {
     uint32_t Where = 0;  // the chunk's id, then the row
     // Of a living entity: that of its handle. Else the count that the next one gets, which matches no handle.

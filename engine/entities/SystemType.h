@@ -11,7 +11,7 @@ namespace engine {
 
 class System;
 
-// Names a system or group. Works for types that are only declared: nobody includes a system to place or create it.
+// Identifies a system or group. A forward declaration is enough, so no file includes a system to place or create it.
 using SystemId = const std::string_view*;
 template <typename T>
 constexpr SystemId IdOf() {

@@ -1,6 +1,6 @@
 #pragma once
 
-// Only for the sources of the storage: tables, their memory, and how rows get in and out.
+// Private to the storage: tables, their memory, and how rows enter and leave them.
 
 #include "engine/entities/Query.h"
 
@@ -11,7 +11,7 @@ constexpr uint16_t NoColumn = 0xFFFF;
 // Marks what was destroyed but still has clean-up components.
 struct DestroyedTag {};
 
-// Hands out the chunks' memory. Large pages make random access and first use several times cheaper.
+// A pool allocator for chunks. Huge pages make random access and first use several times cheaper.
 class ChunkMemory {
 public:
     ~ChunkMemory();
@@ -46,7 +46,7 @@ struct Table {
     };
     std::vector<OnCount> On;         // by column
     std::vector<uint16_t> Switches;  // columns that have a switch
-    std::vector<uint16_t> Complex;   // columns whose rows need more than forgetting
+    std::vector<uint16_t> Complex;   // columns whose rows must be destroyed one by one
     int Count = 0;
     uint32_t RowBits = 0;  // what a row takes
     bool IsTemplate = false, IsSystem = false, IsDestroyed = false, HasCleanUp = false;
@@ -74,7 +74,7 @@ void CopyCell(const ComponentType& type, void* target, const void* source);
 void MoveCell(const Table::ColumnType& column, void* target, void* source);
 void DestroyCell(const ComponentType& type, void* cell);
 
-// Lets the address sanitizer report who still uses a row that is gone.
+// Poisons a row that is gone, so that the address sanitizer reports any further use.
 void CloseToReaders(Chunk& chunk, int row, int count);
 void OpenToReaders(Chunk& chunk, int row, int count);
 
@@ -113,7 +113,7 @@ struct EntityManager::Impl {
 
     uint32_t Lane = 0;  // the high bits of all handles of this manager
     std::vector<int32_t> FreeIndexes;
-    std::vector<Chunk*> Chunks{nullptr};  // by id; null where an id is free, and the first for who is nowhere
+    std::vector<Chunk*> Chunks{nullptr};  // by id; null where an id is free, and at 0 for entities in no chunk
     // The way from handles to values: for each component its columns by chunk id, null where a chunk has none.
     std::vector<detail::Column**> Columns;
     std::unique_ptr<detail::Column*[]> AllColumns;

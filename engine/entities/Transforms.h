@@ -5,7 +5,7 @@
 
 namespace engine {
 
-// Where an entity is: in its parent, or in the world if it has none.
+// An entity's transform relative to its parent, or to the world if it has none.
 struct LocalTransform {
     Vec3 Position{0, 0, 0};
     Quat Rotation{1, 0, 0, 0};
@@ -17,7 +17,7 @@ struct LocalTransform {
     friend bool operator==(const LocalTransform&, const LocalTransform&) = default;
 };
 
-// Where it is in the world. TransformPhase works it out from LocalTransform and Parent, for entities that have this.
+// An entity's transform in the world. TransformPhase computes it from LocalTransform and Parent.
 struct LocalToWorld {
     Vec3 Position{0, 0, 0};
     Quat Rotation{1, 0, 0, 0};
@@ -32,12 +32,12 @@ struct LocalToWorld {
     friend bool operator==(const LocalToWorld&, const LocalToWorld&) = default;
 };
 
-// The entity moves along with another. It lies in the world by itself once that one is gone.
+// The entity's LocalTransform is relative to this parent. Once the parent is gone, it is relative to the world.
 struct Parent {
     Entity Value;
 };
 
-// The place of something that lies at `inner` in `outer`.
+// Composes two transforms: the world transform of `inner`, which is relative to `outer`.
 LocalToWorld Combine(const LocalToWorld& outer, const LocalTransform& inner);
 
 }  // namespace engine

@@ -76,7 +76,7 @@ public:
 
     // Everything in the order in which it runs, a line each, members below their group.
     std::string Schedule() const;
-    // The same with the time that each took, in microseconds per frame since the last call. Leaves out who took none.
+    // The same with the time that each took, in microseconds per frame since the last call. Omits those that took none.
     std::string Times();
     // Notes what each system changes, while it is not null. Slow.
     void TraceTo(HashTrace* trace);

@@ -8,9 +8,9 @@ namespace engine {
 
 class EntityManager;
 
-// Says whether two runs hold the same: living entities by index, their components by content. It does not depend on the
-// number of threads, on the order in memory, on versions, paddings or pointers. Of components that are no plain bytes,
-// and of `Unhashed` ones, only the presence counts.
+// A checksum that tells whether two runs are in the same state. It covers the living entities by index and their components by
+// content, and does not depend on the number of threads, the order in memory, versions, padding or pointers. Of components that
+// are not trivially copyable, and of `Unhashed` ones, only the presence counts.
 struct WorldHash {
     uint64_t Total = 0;
 

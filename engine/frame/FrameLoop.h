@@ -6,9 +6,9 @@
 
 namespace engine {
 
-// One frame of everything: scene objects and the entities of the default world, each where the other relies on it.
-// While it lives, scenes that are loaded on a playing stage are baked into the default world, and leave it with the scene.
-// Rooms that have work in every frame join a point of it: see engine/base/FramePoints.h.
+// Runs one frame: the hooks of scene objects and the phases of the default world, interleaved. While it lives, a scene that is
+// loaded on a playing stage is baked into the default world, and its entities leave with it. A room with work in every frame
+// joins a point of it: see engine/base/FramePoints.h.
 class FrameLoop {
 public:
     explicit FrameLoop(Stage& stage);
@@ -29,8 +29,8 @@ private:
     std::unordered_map<const Scene*, Loaded> loaded_;
 };
 
-// What lies below its object is only there to become entities: once the scene is baked, it leaves the stage. Objects
-// elsewhere are baked, too, and stay.
+// The objects below this one exist only to become entities: they are destroyed once the scene is baked. Objects elsewhere are
+// baked too, and stay.
 class SubScene : public Component {};
 
 }  // namespace engine

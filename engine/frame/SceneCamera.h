@@ -5,7 +5,8 @@
 
 namespace engine {
 
-// Looks along its object's z. The game is seen through the one on an active object with the tag "MainCamera".
+// A perspective camera that looks along its object's z axis. The game is seen through the one on an active object with the tag
+// "MainCamera".
 class SceneCamera : public Component {
 public:
     float fieldOfView = 60;

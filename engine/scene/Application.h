@@ -7,7 +7,7 @@
 namespace engine {
 
 struct QuitRequest {
-    bool HoldBack = false;  // who sets it calls Quit again when it is ready
+    bool HoldBack = false;  // a listener that sets it calls Quit again when it is ready
 };
 
 // The program as the current peer sees it: it is minimised, comes back, and ends.

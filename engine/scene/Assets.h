@@ -44,7 +44,7 @@ public:
     // True when a file is there; says nothing when it is not.
     static bool Exists(std::string_view path);
 
-    // Belongs to nobody's file until it is saved under a path.
+    // The new asset has no file until it is saved under a path.
     template <typename T>
     static T& Create(std::string name) {
         T* asset = static_cast<T*>(CreateAsset(TypeInfo::Of<T>()));

@@ -20,7 +20,7 @@ struct EventListener {
 struct EventListeners {
     std::vector<std::unique_ptr<EventListener>> All;
     int LastId = 0;
-    int Rounds = 0;  // that are under way; until they end, who left stays in the list
+    int Rounds = 0;  // that are under way; until they end, removed listeners stay in the list
 
     int Add(std::unique_ptr<EventListener> listener, const Object* owner);
     template <typename Which>
@@ -50,8 +50,8 @@ private:
 
 }  // namespace detail
 
-// Something that others want to hear of. May be raised with nobody listening. Listeners may come and go while it is
-// raised: who came hears the next one, who left hears nothing more. A listener vanishes with its owner.
+// A list of listeners (the observer pattern). It may be raised while empty. Listeners may be added and removed while it is
+// raised: a new one is first called by the next raise, a removed one is not called again. A listener vanishes with its owner.
 template <typename... Arguments>
 class Event {
 public:
@@ -95,7 +95,7 @@ private:
     void Remove(const Which& which) {
         if (listeners_) listeners_->Remove(which);
     }
-    std::shared_ptr<detail::EventListeners> listeners_;  // none until somebody listens
+    std::shared_ptr<detail::EventListeners> listeners_;  // null until the first listener
 };
 
 }  // namespace engine

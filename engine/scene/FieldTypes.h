@@ -9,7 +9,8 @@
 #include <optional>
 #include <vector>
 
-// Which C++ types fields may have. The work is done in FieldTypes.cpp; what is compiled for each type is a few accessors.
+// The C++ types that fields may have. They are type-erased: FieldTypes.cpp does the work, and only a few accessors are compiled
+// for each type.
 namespace engine::detail {
 
 // Numbers side by side: a float, an int, a vector, a rotation (x y z w).

@@ -17,7 +17,7 @@ class SettingsAsset;
 class TextReader;
 class TextWriter;
 
-// Told of each reference inside a value; what it answers takes the reference's place.
+// Is called for each reference inside a value; its result replaces the reference.
 using ReferenceMap = std::function<Object*(Object* target)>;
 
 // How values of one C++ type are stored, compared, copied and listed. One exists for each type that some field has.
@@ -74,7 +74,7 @@ struct Field {
     }
 };
 
-// What people read and write for a float that code keeps in another measure.
+// The unit in which content and menus show a float that code keeps in another unit.
 enum class Measure : uint8_t {
     KmPerHour,  // kept in metres a second
     Degrees,    // kept in radians
@@ -100,7 +100,7 @@ std::ptrdiff_t BaseOffset() {
 
 void SetMeasure(Field& field, Measure measure);
 
-// Says more about a field of a T.
+// Sets the range, unit, help and visibility of a field of a T.
 template <typename T>
 class FieldBuilder {
 public:

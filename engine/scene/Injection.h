@@ -14,7 +14,8 @@ namespace engine {
 
 class Component;
 
-// What the parts of a scene give each other, by interface. A component's description names the method that takes them:
+// Dependency injection: the components of a scene get their services by interface. A component's description names the method
+// that takes them:
 //
 //     void SoundLevelInitializer::Construct(ISoundService& sounds, const SoundLevelConfig& config, ISoundPlayer* player) {...}
 //     COMPONENT(SoundLevelInitializer) { field.Inject<&SoundLevelInitializer::Construct>(); }

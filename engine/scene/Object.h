@@ -12,8 +12,8 @@ class Object;
 
 namespace detail {
 
-// One slot for each object. Its version is odd while the object lives, and never the same for two objects, so references
-// to what is gone read as none.
+// The generational slot of one object. Its version is odd while the object lives, and never the same for two objects, so a
+// reference to a destroyed object reads as none.
 struct ObjectSlot {
     uint32_t Version = 0;
     union {
@@ -28,12 +28,12 @@ void CheckPeerOfSlot(uint32_t slot);
 
 }  // namespace detail
 
-// What following a reference throws when it reads as none. Hooks, routines and systems log it, and the game goes on.
+// Thrown when a reference that reads as none is followed. Hooks, routines and systems log it, and the game goes on.
 struct NoneReference : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Whatever content can refer to: scene objects, components, settings assets.
+// The base of all that content can refer to: scene objects, components, settings assets.
 class Object {
 public:
     Object();

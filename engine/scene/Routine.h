@@ -13,7 +13,7 @@ namespace engine {
 class RoutineHandle;
 struct RoutineState;
 
-// Work that takes several frames, written as one function:
+// A coroutine: work that takes several frames, written as one function:
 //
 //     Routine Blink() {
 //         while (true) {
@@ -48,7 +48,7 @@ private:
     Handle handle_;
 };
 
-// What a routine waits for. The stage asks once a frame, after the per-frame hooks.
+// The condition that a routine waits for. The stage polls it once a frame, after the per-frame hooks.
 struct RoutineWait {
     enum class Kind : uint8_t { NextFrame, Seconds, Condition, EndOfFrame };
     Kind What = Kind::NextFrame;
@@ -109,7 +109,7 @@ struct Routine::promise_type {
     RoutineWait await_transform(const RoutineHandle& other);  // until it has ended, in whatever way
 };
 
-// Keeps hold of a started routine.
+// A handle to a started routine.
 class RoutineHandle {
 public:
     RoutineHandle() = default;

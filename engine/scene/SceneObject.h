@@ -14,8 +14,8 @@ namespace engine {
 class Scene;
 class Stage;
 
-// A thing in a scene: a name, a place in the world and in the tree, and the components that make it something.
-// It is its own transform. Degrees, metres; world space unless the name says local.
+// A node of the scene graph: a name, a transform, children, and the components that give it behaviour. Angles are degrees and
+// lengths metres, in world space unless the name says local.
 class SceneObject final : public Object {
 public:
     const std::string& Name() const { return name_; }

@@ -81,8 +81,7 @@ struct DictionaryEntries;  // of FieldTypes.h
 
 }  // namespace detail
 
-// A table that designers fill and code looks things up in. Its order is the one in which the keys came, and it is stored
-// in that order.
+// A hash map that designers fill and code reads. It keeps insertion order, and is stored in that order.
 //
 // Failures are exceptions: a missing key on reading (std::out_of_range); a key that is there already or is null
 // (std::invalid_argument); a change while the table is walked (std::logic_error).

@@ -37,7 +37,7 @@ enum class StageMode : uint8_t {
     Editing,  // a tool at work: objects exist and answer, nothing runs by itself
 };
 
-// Everything that is loaded, and what happens to it in a frame. Each peer has one at a time; tests make their own.
+// Holds the loaded scenes and runs their hooks frame by frame. Each peer has one stage at a time; tests make their own.
 class Stage {
 public:
     explicit Stage(StageMode mode = StageMode::Playing);

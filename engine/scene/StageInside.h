@@ -7,8 +7,8 @@
 
 namespace engine {
 
-// Memory of what is destroyed stays until the end of the frame, so plain pointers in lists and on the stack never dangle
-// within one: it is enough to look at the flags.
+// Freeing is deferred: a destroyed object keeps its memory until the end of the frame. So plain pointers in lists and on the
+// stack never dangle within a frame, and checking the flags is enough.
 struct Stage::Inside {
     // Hooks may make new objects while theirs go. Some time it must end.
     static constexpr int MostRounds = 10;

@@ -22,11 +22,11 @@ template <typename T>
 struct DescribedType {
     static inline const TypeInfo* Info = nullptr;  // set before main by the .cpp that describes T
 };
-// Reads the type's description when nobody did before. Ends the program when there is none.
+// Reads the type's description on first use. Ends the program when there is none.
 const TypeInfo& Resolve(const TypeInfo* info, std::string_view fullName);
 }  // namespace detail
 
-// What the engine knows about a described type: component, settings asset, or plain record inside them.
+// Reflection data of a described type: a component, a settings asset, or a plain record inside them.
 //
 // `void*` here and in fields means a Component* for components, a SettingsAsset* for assets, and else the record.
 struct TypeInfo {
@@ -45,7 +45,7 @@ struct TypeInfo {
     // Own and inherited fields in the order in which they are declared, bases first.
     std::span<const Field> Fields() const;
     const Field* FindField(std::string_view name) const;
-    // An object that nobody changed; null for abstract types. Fields that equal its own need not be stored.
+    // An instance with all defaults; null for abstract types. Fields that equal its own need not be stored.
     const void* Default() const;
 
     // Content names a type with as many of its namespaces as it likes: "LoadingScreen", "game::LoadingScreen".
@@ -73,7 +73,7 @@ struct TypeInfo {
     Inside* Private = nullptr;  // of TypeInfo.cpp
 };
 
-// Asks a component whether it is a T, T being any class or interface. Answers are remembered for each pair of types.
+// A cached dynamic_cast from a component to any class or interface. The result is remembered for each pair of types.
 struct ComponentCast {
     uint32_t Id;
     void* (*Cast)(Component* component);
