@@ -173,6 +173,13 @@ public:
         const std::ptrdiff_t offset = std::bit_cast<std::ptrdiff_t>(own) - RootOffset();
         return detail::FieldBuilder<T>(detail::AddField(info_, name, detail::FieldTypeOf<Value>(), offset));
     }
+    // A member of a member, listed as a field of T itself: field("rows", &CityPlan::Roads, &CityRoadsPlan::Rows);
+    template <typename Owner, typename Inner, typename Value>
+    detail::FieldBuilder<T> operator()(std::string_view name, Inner Owner::*outer, Value Inner::*member) {
+        Inner T::*own = outer;
+        const std::ptrdiff_t offset = std::bit_cast<std::ptrdiff_t>(own) + std::bit_cast<std::ptrdiff_t>(member);
+        return detail::FieldBuilder<T>(detail::AddField(info_, name, detail::FieldTypeOf<Value>(), offset - RootOffset()));
+    }
     // Takes over the fields of a described base type.
     template <typename B>
     void Base() {

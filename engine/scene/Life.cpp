@@ -1,6 +1,9 @@
 // When the hooks of components run.
+#include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Injection.h"
+#include "engine/scene/SceneBuilder.h"
 #include "engine/scene/StageInside.h"
 
 #include <algorithm>
@@ -84,6 +87,35 @@ void Stage::Inside::Settle(Component& component) {
         if (hooks & HookDisable) Call<&Component::OnDisable>(component, "OnDisable");
     }
     if (component.hasRoutines_ && !lives()) StopRoutines(component);
+}
+
+void Stage::Inside::Build(Stage& stage, Scene& scene, std::vector<SceneObject*>& roots) {
+    // The scene may have had objects before these came.
+    const std::vector<SceneObject*> awake(scene.roots_.begin(), scene.roots_.end() - std::ssize(roots));
+    const auto findSleeping = [&] {
+        roots = scene.roots_;
+        std::erase_if(roots, [&](const SceneObject* root) { return std::ranges::find(awake, root) != awake.end(); });
+    };
+    const StageMode mode = std::exchange(Mode, StageMode::Editing);
+    Scene* const active = std::exchange(Active, &scene);
+    Scene* const outer = std::exchange(Building, &scene);
+
+    RunGuarded("A listener to OnSceneBuilding", [&] { stage.OnSceneBuilding(scene); });
+    findSleeping();
+    std::vector<Component*> builders;
+    for (const SceneObject* root : roots)
+        std::ranges::copy(root->GetAllInChildren<SceneBuilder>(), std::back_inserter(builders));
+    SortByOrder(builders);
+    for (Component* builder : builders) {
+        if (builder->dying_ || !builder->enabled_) continue;
+        scene.isBuilt_ = true;
+        Guard(*builder, "BuildScene", [&] { static_cast<SceneBuilder*>(builder)->BuildScene(); });
+    }
+    findSleeping();
+
+    Mode = mode;
+    Active = active;
+    Building = outer;
 }
 
 void Stage::Inside::Install(Scene& scene, std::span<SceneObject* const> roots) {
@@ -268,6 +300,9 @@ void Stage::Inside::DestroyDoomed(Stage& stage) {
             if (Kept == scene) Kept = nullptr;
             // A hook may save an object from a dying parent by putting it at the root.
             while (!scene->roots_.empty()) Remove(std::vector(scene->roots_));
+            for (const Ref<SettingsAsset>& asset : scene->builtAssets_) {
+                if (asset && asset->Path().empty()) Remove(*asset);
+            }
             DeadServices.push_back(scene->services_);
             std::erase_if(Scenes, [scene](const auto& present) { return present.get() == scene; });
         }

@@ -166,6 +166,7 @@ void Stage::Wake(Scene& scene, std::span<SceneObject* const> roots) {
     std::vector<SceneObject*> all(roots.begin(), roots.end());
     std::erase_if(all, [](const SceneObject* root) { return root->dying_; });
     inside_->Attach(all, &scene);
+    inside_->Build(*this, scene, all);
     OnSceneBuilt(scene);
     inside_->Install(scene, all);
     inside_->Settle(all, true);

@@ -14,6 +14,7 @@
 namespace engine {
 
 class Services;
+class SettingsAsset;
 
 // A tree of objects that was loaded, or made, together and goes together.
 class Scene {
@@ -26,7 +27,10 @@ public:
 private:
     friend class Stage;
     friend class SceneObject;
+    friend class Assets;
     std::string name_;
+    bool isBuilt_ = false;  // a SceneBuilder has added to it
+    std::vector<Ref<SettingsAsset>> builtAssets_;
     bool leaving_ = false;                // unloaded at the end of the frame
     std::shared_ptr<Services> services_;  // made on first use
     std::vector<SceneObject*> roots_;
@@ -57,6 +61,10 @@ public:
     Scene& CreateScene(std::string name);
     // From content/<path>.scene. Every object and reference exists before the first hook runs. Null when there is no such file.
     Scene* LoadScene(std::string_view path);
+    // Reads a scene's file into the scene of `parent`, below that object. The file's builders do not run. False when there is
+    // no such file.
+    bool LoadBelow(std::string_view path, SceneObject& parent);
+    // False, after a log line, when nothing was written: a scene that was built while it loaded is not saved.
     bool SaveScene(const Scene& scene, std::string_view path) const;
     void UnloadScene(Scene& scene);  // at the end of the frame
     // Only where no hook runs, as between two frames. The game changes its scenes through Scenes.h.
@@ -65,6 +73,9 @@ public:
     std::span<const std::unique_ptr<Scene>> Scenes() const;
     Scene& ActiveScene();
     void SetActiveScene(Scene& scene);
+    // The objects and references of a scene's file exist, and its builders are about to run (see SceneBuilder.h). What a
+    // listener adds is as silent as what they add.
+    Event<Scene&> OnSceneBuilding;
     // After all objects and references of a loaded scene exist, before the first hook runs.
     Event<Scene&> OnSceneBuilt;
     // After the creation hooks of a scene from a file, before its start hooks.
@@ -88,8 +99,8 @@ public:
     SceneObject& MakeTemplate(SceneObject& root);
     // A template made from nothing. What is created and added below it stays silent too.
     SceneObject& CreateTemplate(std::string name);
-    // For loading: moves templates into the scene, raises OnSceneBuilt, lets installers bind services and injects them,
-    // and then runs the hooks of all of them together.
+    // For loading: moves templates into the scene, runs their builders, raises OnSceneBuilt, lets installers bind services
+    // and injects them, and then runs the hooks of all of them together.
     void Wake(Scene& scene, std::span<SceneObject* const> roots);
 
     // In all loaded scenes, scene by scene, depth first. By name and tag: active objects only.
@@ -123,6 +134,7 @@ public:
 private:
     friend class SceneObject;
     friend class Component;
+    friend class Assets;
     friend void Destroy(Object* target);
     friend void DestroyNow(Object* target);
     void CheckPeer() const;

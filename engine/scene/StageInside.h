@@ -20,6 +20,7 @@ struct Stage::Inside {
     std::vector<Scene*> Leaving;  // unloaded at the end of the frame
     Scene* Active = nullptr;
     Scene* Kept = nullptr;
+    Scene* Building = nullptr;  // its builders are running
     std::vector<SceneObject*> Templates;
     FixedSteps Steps;
     std::shared_ptr<Services> Bound;  // made on first use
@@ -30,6 +31,7 @@ struct Stage::Inside {
     }
     void Settle(std::span<SceneObject* const> roots, bool everything = false);
     void Settle(Component& component);
+    void Build(Stage& stage, Scene& scene, std::vector<SceneObject*>& roots);  // appends the roots that builders make
     void Install(Scene& scene, std::span<SceneObject* const> roots);
     void Inject(Component& component);
     void Attach(std::span<SceneObject* const> roots, Scene* scene);  // runs no hooks

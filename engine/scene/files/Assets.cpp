@@ -2,7 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
-#include "engine/scene/Stage.h"
+#include "engine/scene/StageInside.h"
 #include "engine/scene/files/ContentFile.h"
 
 #include <algorithm>
@@ -110,7 +110,11 @@ bool Assets::Exists(std::string_view path) {
 SettingsAsset* Assets::CreateAsset(const TypeInfo& type) {
     auto* asset = static_cast<SettingsAsset*>(type.Create());
     asset->type_ = &type;
-    TheStore().Owned.emplace_back(asset);
+    std::vector<Ref<SettingsAsset>>& owned = TheStore().Owned;
+    if (owned.size() == owned.capacity()) std::erase(owned, nullptr);  // those that were destroyed make room first
+    owned.emplace_back(asset);
+    if (const Stage* stage = Stage::FindCurrent(); stage && stage->inside_->Building)
+        stage->inside_->Building->builtAssets_.emplace_back(asset);
     return asset;
 }
 
@@ -168,7 +172,26 @@ Scene* Stage::LoadScene(std::string_view path) {
     return &scene;
 }
 
+bool Stage::LoadBelow(std::string_view path, SceneObject& parent) {
+    const auto file = ContentFile::Open(path, ContentFile::SceneEnding);
+    if (!file) return false;
+    const std::vector<SceneObject*> roots = file->MakeObjects();
+    file->ReadFields();
+    Inside::Unlink(roots);
+    for (SceneObject* root : roots) {
+        root->LinkTo(&parent, parent.scene_);
+        root->SetSceneBelow(parent.scene_);
+        root->PlaceChanged();
+    }
+    inside_->Settle(roots, /*everything=*/true);
+    return true;
+}
+
 bool Stage::SaveScene(const Scene& scene, std::string_view path) const {
+    if (scene.isBuilt_) {
+        Log::Error("{} is not saved: it was built while it loaded, and the next load would build it twice", scene.Name());
+        return false;
+    }
     return ContentFile::Save(scene.Roots(), path, ContentFile::SceneEnding);
 }
 
