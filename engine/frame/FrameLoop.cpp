@@ -9,6 +9,19 @@ namespace engine {
 
 COMPONENT(SubScene) {}
 
+namespace {
+
+// A world's time begins with the world and runs at the stage's pace. So a run does not depend on what the stage played before.
+FrameTime NextTime(const FrameTime& world, const FrameTime& stage) {
+    return {.Frame = world.Frame + 1,
+            .Elapsed = world.Elapsed + stage.Delta,
+            .Delta = stage.Delta,
+            .UnscaledElapsed = world.UnscaledElapsed + stage.UnscaledDelta,
+            .UnscaledDelta = stage.UnscaledDelta};
+}
+
+}  // namespace
+
 FrameLoop::FrameLoop(Stage& stage) : stage_(stage) {
     built_ = stage.OnSceneBuilt.Add([this](Scene& scene) {
         if (stage_.IsPlaying()) BakeInto(scene);
@@ -49,7 +62,7 @@ void FrameLoop::Frame(float realSeconds) {
     stage_.BeginFrame(realSeconds);
     DebugDraw::Advance(stage_.Time.Now().Delta);
     inWorld([&](World& world) {
-        world.BeginFrame(stage_.Time.Now(), stage_.Time.FixedStep);
+        world.BeginFrame(NextTime(world.Time(), stage_.Time.Now()), stage_.Time.FixedStep);
         world.UpdateInitialization();
     });
     stage_.RunSteps();
