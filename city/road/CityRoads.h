@@ -23,5 +23,7 @@ struct CityRoadsPlan {
 // Crossroads, T-junctions and turns on a grid: connected, baked, ready to become a city. Uses the templates in
 // content/.
 RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan);
+// Only lays the segments, for a caller that changes them before it connects and bakes them.
+RoadParent& LayCityRoads(Stage& stage, const CityRoadsPlan& plan);
 
 }  // namespace city

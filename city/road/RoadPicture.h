@@ -4,10 +4,13 @@
 #include "engine/render/DrawList.h"
 
 namespace engine {
+class SceneObject;
 class Stage;
-}
+}  // namespace engine
 
 namespace city {
+
+constexpr float PavementWidth = 4;  // metres from the kerb to the houses
 
 // The layers of the draw list, from the ground up.
 enum RoadLayer { PavementLayer, AsphaltLayer, MarkingLayer, CrosswalkLayer, PathLayer, WalkLayer, LightLayer };
@@ -20,5 +23,7 @@ struct RoadPictureSettings {
 
 // All roads of a stage, seen from above.
 void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings = {});
+// Only what lies flat (pavement, asphalt, markings, crosswalks), of the roads at and below these objects.
+void DrawRoadSurfaces(std::span<SceneObject* const> roots, DrawList& list);
 
 }  // namespace city

@@ -14,7 +14,7 @@
 
 namespace city {
 
-RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
+RoadParent& LayCityRoads(Stage& stage, const CityRoadsPlan& plan) {
     const double bytesOfCrossing = 120e3 + 50e3 * plan.Lanes;  // measured, as objects and baked
     ExpectMemory(bytesOfCrossing * plan.Columns * plan.Rows, fmt::format("{} x {} crossings", plan.Columns, plan.Rows));
 
@@ -38,16 +38,23 @@ RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
     generator.rowCount = plan.Rows;
     generator.missingStreets = plan.MissingStreets;
     generator.seed = plan.Seed;
-    generator.pedestrianSupported = true;
     generator.addGraphicsRoad = false;
     generator.createOffset = plan.StreetLength;
     if (generator.roadGeneratorPrefabContainer) {
         const auto* crossroad = generator.roadGeneratorPrefabContainer->generatorPrefabDictionary.Find(SegmentType::Crossroad);
         if (crossroad && crossroad->Prefab) generator.createOffset += 2 * crossroad->Prefab->crossroadWidth;
     }
-    generator.Create();
+    generator.LaySegments();
     DestroyNow(&tool);
     return parent;
+}
+
+RoadParent& BuildCityRoads(Stage& stage, const CityRoadsPlan& plan) {
+    RoadParent& roads = LayCityRoads(stage, plan);
+    roads.ConnectSegments();
+    roads.ConnectPedestrianNodes();
+    roads.BakePathData();
+    return roads;
 }
 
 namespace {

@@ -24,8 +24,7 @@ constexpr Color LeftColor = Rgb(0xFFB074);
 constexpr Color RightColor = Rgb(0x9FE09A);
 constexpr Color WalkColor = Rgb(0xB0399B);
 
-constexpr float PavementWidth = 3;
-constexpr float MarkingWidth = 0.15f;
+constexpr float MarkingWidth = 0.15f, CrosswalkWidth = 3;
 
 using Points = std::vector<Vec3>;
 
@@ -86,7 +85,7 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
         const bool middle = lane == 0 && !node.isOneWay;
         if (middle) list.Line(Shifted(points, -side), MiddleColor, MarkingWidth);
         if (lane > 0) DrawDashes(list, Shifted(points, -side), MarkingColor);
-        if (lane == node.laneCount - 1) list.Line(Shifted(points, side), MarkingColor, MarkingWidth);
+        if (lane == node.laneCount - 1) list.Line(Shifted(points, side - MarkingWidth), MarkingColor, MarkingWidth);
     }
     if (!line) return;
     list.SetLayer(PathLayer);
@@ -123,7 +122,7 @@ void DrawCrosswalk(DrawList& list, const TrafficNode& node) {
     const Vec3 start = crosswalk->pedestrianNode1->Owner().Position();
     const Vec3 end = crosswalk->pedestrianNode2->Owner().Position();
     const Vec3 direction = Normalized(end - start);
-    const Vec3 half = RightOf(direction) * crosswalk->pedestrianNode1->maxPathWidth * 0.5f;
+    const Vec3 half = RightOf(direction) * (CrosswalkWidth / 2);
     const Vec3 middle = (start + end) * 0.5f;
     list.SetLayer(CrosswalkLayer);
     const float edge = node.CalculatedRouteWidth() - 0.4f;
@@ -182,6 +181,13 @@ void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureS
 }
 
 }  // namespace
+
+void DrawRoadSurfaces(std::span<SceneObject* const> roots, DrawList& list) {
+    for (const SceneObject* root : roots) {
+        for (const auto* crossroad : root->GetAllInChildren<TrafficLightCrossroad>()) DrawJunction(list, *crossroad);
+        for (const TrafficNode* node : root->GetAllInChildren<TrafficNode>()) DrawNode(list, *node, {.Paths = false});
+    }
+}
 
 void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings) {
     for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) DrawJunction(list, *crossroad);

@@ -81,6 +81,19 @@ void TestSceneRoadGenerator::UpdateExistSegments() {
 }
 
 void TestSceneRoadGenerator::Create() {
+    LaySegments();
+    if (!roadParent) return;
+    roadParent->ConnectSegments();
+    if (pedestrianSupported) {
+        roadParent->ConnectPedestrianNodes();
+    } else {
+        for (PedestrianNode* node : GetStage().FindAll<PedestrianNode>()) node->Owner().SetActive(false);
+    }
+    roadParent->BakePathData();
+    AddStraightRoads();
+}
+
+void TestSceneRoadGenerator::LaySegments() {
     Clear();
     if (!roadParent) {
         Log::Information("TestSceneRoadGenerator. Assign road parent");
@@ -92,14 +105,6 @@ void TestSceneRoadGenerator::Create() {
         }
     }
     roadParent->AddCrossroads();
-    roadParent->ConnectSegments();
-    if (pedestrianSupported) {
-        roadParent->ConnectPedestrianNodes();
-    } else {
-        for (PedestrianNode* node : GetStage().FindAll<PedestrianNode>()) node->Owner().SetActive(false);
-    }
-    roadParent->BakePathData();
-    AddStraightRoads();
 }
 
 void TestSceneRoadGenerator::Clear() {

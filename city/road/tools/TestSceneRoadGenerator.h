@@ -43,6 +43,7 @@ public:
 
     void UpdateExistSegments();  // takes over what lies in the scene
     void Create();
+    void LaySegments();  // the first step of Create: nothing is connected or baked
     void Clear();
     RoadSegmentCreator* CreateSegment(int x, int y);
     void AddStraightRoads();  // what the streets between the segments look like
