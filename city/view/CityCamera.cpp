@@ -1,12 +1,9 @@
 #include "city/view/CityCamera.h"
 
-#include "city/road/TrafficLightCrossroad.h"
-#include "city/road/TrafficNode.h"
 #include "city/vehicles/Components.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/input/Input.h"
-#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -20,29 +17,6 @@ float Share(float seconds, float quickness) { return 1 - std::exp(-seconds * qui
 float ShorterTurn(float degrees) { return std::remainder(degrees, 360.0f); }
 
 }  // namespace
-
-CitySights CitySights::Of(const engine::Stage& stage) {
-    CitySights sights;
-    Vec3 low(INFINITY), high(-INFINITY);
-    for (const TrafficNode* node : stage.FindAll<TrafficNode>()) {
-        low = glm::min(low, node->Owner().Position());
-        high = glm::max(high, node->Owner().Position());
-    }
-    if (low.x > high.x) return sights;
-    sights.Middle = (low + high) * 0.5f;
-    sights.Radius = Distance(sights.Middle, high);
-    sights.Area = (high.x - low.x) * (high.z - low.z);
-    float nearest = INFINITY;
-    for (const auto* crossroad : stage.FindAll<TrafficLightCrossroad>()) {
-        const Vec3 position = crossroad->Owner().Position();
-        const float distance = Distance(position, sights.Middle);
-        if (distance >= nearest || crossroad->TrafficNodeDefaultCount() < 3) continue;
-        nearest = distance;
-        sights.Crossing = position;
-        if (crossroad->trafficNodes[0]) sights.Street = Flat(crossroad->trafficNodes[0]->Owner().Position() - position);
-    }
-    return sights;
-}
 
 void CityCamera::LookFrom(const Vec3& position, float yaw, float pitch) {
     mode_ = Mode::Fly;

@@ -7,21 +7,9 @@
 namespace engine {
 class EntityManager;
 class Input;
-class Stage;
 }  // namespace engine
 
 namespace city {
-
-// What is worth looking at in a city. Ask while its roads are scene objects, that is before the scene starts.
-struct CitySights {
-    Vec3 Middle{0, 0, 0};
-    float Radius = 0;        // metres from the middle to the last street
-    float Area = 0;          // square metres
-    Vec3 Crossing{0, 0, 0};  // the one nearest to the middle
-    Vec3 Street{0, 0, -10};  // from there to where one of its streets begins
-
-    static CitySights Of(const engine::Stage& stage);
-};
 
 // How a person looks at the city: flies over it, follows a car, or looks straight down.
 //

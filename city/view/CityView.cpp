@@ -1,14 +1,9 @@
 #include "city/view/CityView.h"
 
+#include "city/ground/Components.h"
 #include "city/traffic/Components.h"
-#include "city/view/CityCamera.h"
-#include "engine/base/Cells.h"
-#include "engine/base/Workers.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
-#include "engine/scene/Stage.h"
-
-#include <map>
 
 namespace city {
 
@@ -61,64 +56,15 @@ std::array<uint8_t, 4> PaintOf(Entity car, MeshId model) {
 
 }  // namespace
 
-CityView::CityView(const engine::Stage& stage) {
-    const CityGround ground = CityGround::Of(stage);
-    for (Mesh& mesh : GroundMeshes(ground)) ground_.push_back(Keep(std::move(mesh)));
-    const CitySights sights = CitySights::Of(stage);
-    std::vector<BuiltBlock> blocks(ground.Blocks.size());
-    Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int i) {
-        const Region& block = ground.Blocks[static_cast<size_t>(i)];
-        Vec2 from, to;
-        block.Bounds(from, to);
-        const Vec3 at((from.x + to.x) / 2, 0, (from.y + to.y) / 2);
-        const float central = 1 - std::min(1.0f, Distance(at, sights.Middle) / sights.Radius);
-        blocks[static_cast<size_t>(i)] = BuildBlock(block, central, static_cast<uint32_t>(i) + 1);
-    });
-    for (BuiltBlock& block : blocks) {
-        ground_.push_back(Keep(std::move(block.Houses)));
-        Place(std::move(block.Trees));
-    }
-    std::map<std::pair<int, int>, std::vector<Thing>> others;
-    const auto sort = [&](const std::vector<Thing>& things) {
-        constexpr float Side = 200;
-        for (const Thing& thing : things) {
-            const Int3 cell = CellOf(thing.At.Position, Side);
-            others[{cell.x, cell.z}].push_back(thing);
-        }
-    };
-    sort(PlantCountry(ground.Pavement.Filled(), 1));
-    sort(StreetLamps(ground));
-    for (auto& [cell, things] : others) Place(std::move(things));
-}
-
-void CityView::Place(std::vector<Thing> things) {
-    if (things.empty()) return;
-    MeshBuilder build;
-    for (const Thing& thing : things)
-        build.Copy(Meshes::Find(FarMesh(thing.Kind))->Shape, thing.At.Position, thing.At.Rotation, thing.At.Scale);
-    const MeshId far = Keep(build.Take());
-    groups_.push_back({far, Meshes::Find(far)->Bounds, std::move(things)});
-}
-
-CityView::~CityView() {
-    for (const MeshId mesh : meshes_) Meshes::Remove(mesh);
-}
-
-MeshId CityView::Keep(Mesh mesh) {
-    const MeshId id = MeshNamed(fmt::format("City/{}", meshes_.size()));
-    Meshes::Add(id, std::move(mesh));
-    meshes_.push_back(id);
-    return id;
+void CityView::AddLayout(MeshList& list, EntityManager& entities) {
+    const auto* reference = entities.TrySingle<CityLayoutReference>();
+    if (!reference) return layout_.reset();
+    if (!layout_ || layout_->Layout() != reference->Layout) layout_.emplace(reference->Layout);
+    layout_->AddTo(list, entities);
 }
 
 void CityView::AddTo(MeshList& list, EntityManager& entities, double now, float step) {
-    for (const MeshId mesh : ground_) list.Add(mesh, {});
-    for (const Group& group : groups_) {
-        constexpr float Near = 200;  // metres
-        if (Distance(group.Bounds.Center, list.Eyes().Position) > group.Bounds.Radius + Near) list.Add(group.Far, {});
-        else
-            for (const Thing& thing : group.Things) list.Add(thing.Kind, thing.At);
-    }
+    AddLayout(list, entities);
     Query<const LocalToWorld, const MeshReference, Maybe<const MeshTint>, Absent<CarTag>> others(entities);
     others.Each([&](const LocalToWorld& at, const MeshReference& look, const MeshTint* tint) {
         list.Add(look.Mesh, InstanceOf(at, look, tint));

@@ -1,14 +1,13 @@
 #pragma once
 
-#include "city/view/Blocks.h"
+#include "city/view/LayoutView.h"
 #include "engine/base/Clock.h"
 #include "engine/entities/Component.h"
 #include "engine/render/MeshList.h"
 
 namespace engine {
 class EntityManager;
-class Stage;
-}  // namespace engine
+}
 
 namespace city {
 
@@ -35,31 +34,17 @@ private:
     float share_ = 1;      // of the way from the last place to the latest
 };
 
-// What a city looks like. Made from its roads, while these are scene objects, that is before the scene starts. Everything
-// that moves or changes is read from the entities, and nothing is written to them.
+// What a city looks like. All of it is read from the entities, and nothing is written to them. The meshes of the world's layout
+// are made when one appears, and let go with it.
 class CityView {
 public:
-    explicit CityView(const engine::Stage& stage);
-    ~CityView();
-    CityView(const CityView&) = delete;
-
     void AddTo(MeshList& list, EntityManager& entities, double now, float step);
 
 private:
-    // Things that stand together, and from far away are one mesh.
-    struct Group {
-        MeshId Far;
-        MeshBounds Bounds;
-        std::vector<Thing> Things;
-    };
-
-    MeshId Keep(Mesh mesh);
-    void Place(std::vector<Thing> things);
+    void AddLayout(MeshList& list, EntityManager& entities);
     void AddCars(MeshList& list, EntityManager& entities);
 
-    std::vector<MeshId> meshes_;  // all that were made for this city
-    std::vector<MeshId> ground_;  // those of streets and blocks
-    std::vector<Group> groups_;
+    std::optional<LayoutView> layout_;
     SmoothMotion motion_;
 };
 

@@ -1,9 +1,11 @@
 // What a frame's draw list costs the thread that draws, before the graphics driver gets it.
+#include "city/ground/CityBlock.h"
 #include "city/road/CityRoads.h"
 #include "city/road/TrafficNode.h"
 #include "city/traffic/Components.h"
 #include "city/view/CityCamera.h"
 #include "city/view/CityView.h"
+#include "engine/baking/Baking.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
 #include "engine/scene/Stage.h"
@@ -16,13 +18,16 @@ namespace {
 struct City {
     engine::Stage Stage{StageMode::Editing};
     EntityManager Entities;
-    std::optional<CityView> View;
+    CityView View;
     Camera Eyes;
 
     explicit City(int cars) {
         BuildCityRoads(Stage, {.Columns = 30, .Rows = 30, .Lanes = 2, .StreetLength = 200});
-        View.emplace(Stage);
-        const CitySights sights = CitySights::Of(Stage);
+        const auto layout = MakeRecord(*CityLayout::Of(Stage.ActiveScene().Roots()));
+        SceneObject* blocks = &PlaceLayout(layout, Stage.Create("City"));
+        LoadBaked(Entities, Bake({&blocks, 1}));
+        UpdateSections(Entities);
+        const CitySights& sights = layout->Sights;
         CityCamera camera;
         camera.LookFrom(sights.Middle + Vec3(0, 1, -1) * sights.Radius, 0, 45);
         Eyes = camera.View(1.6f);
@@ -44,10 +49,12 @@ void DrawList(benchmark::State& state) {
     City city(static_cast<int>(state.range(0)));
     MeshList list;
     double now = 0;
-    for (auto _ : state) {
+    const auto frame = [&] {
         list.Begin(city.Eyes);
-        city.View->AddTo(list, city.Entities, now += 1 / 60.0, 0.02f);
-    }
+        city.View.AddTo(list, city.Entities, now += 1 / 60.0, 0.02f);
+    };
+    frame();  // makes the meshes
+    for (auto _ : state) frame();
     state.counters["seen"] = static_cast<double>(list.Count(MeshList::Eye));
 }
 BENCHMARK(DrawList)->Arg(0)->Arg(20'000)->Unit(benchmark::kMillisecond);

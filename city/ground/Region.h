@@ -1,15 +1,12 @@
 #pragma once
 
-#include "city/City.h"
-#include "engine/base/Maths.h"
+#include "city/ground/Outline.h"
 
 #include <memory>
 #include <span>
 #include <vector>
 
 namespace city {
-
-using Ring = std::vector<Vec2>;  // a closed outline that does not repeat its first point
 
 // A part of the ground, seen from above: x and z. It may have any shape, holes, and several pieces.
 class Region {
@@ -20,6 +17,7 @@ public:
     ~Region();
 
     static Region Of(std::span<const Ring> rings);  // what lies in any of them
+    static Region Of(const Ring& ring) { return Of({&ring, 1}); }
     static Region Rectangle(Vec2 low, Vec2 high);
     // Everything nearer to the line than half the width; it ends straight.
     static std::vector<Ring> Ribbon(std::span<const Vec3> line, float width);
@@ -35,7 +33,7 @@ public:
     bool IsEmpty() const;
     std::vector<Ring> Pieces() const;  // cut where it has holes, so that none has any
     std::vector<Ring> Rings() const;   // the region lies to the left of their way, where x is right and z is up
-    void Bounds(Vec2& low, Vec2& high) const;
+    Extent Bounds() const;
 
 private:
     struct Inside;

@@ -1,4 +1,4 @@
-#include "city/view/Region.h"
+#include "city/ground/Region.h"
 
 #include <polyclipping/clipper.hpp>
 
@@ -56,10 +56,7 @@ Region Region::Of(std::span<const Ring> rings) {
     return Inside::Combine(paths, ClipperLib::ctUnion, {});
 }
 
-Region Region::Rectangle(Vec2 low, Vec2 high) {
-    const Ring ring{low, {high.x, low.y}, high, {low.x, high.y}};
-    return Of({&ring, 1});
-}
+Region Region::Rectangle(Vec2 low, Vec2 high) { return Of(Ring{low, {high.x, low.y}, high, {low.x, high.y}}); }
 
 std::vector<Ring> Region::Ribbon(std::span<const Vec3> line, float width) {
     ClipperLib::Path path;
@@ -122,8 +119,7 @@ std::vector<Ring> Region::Pieces() const {
         const auto [left, right] = std::minmax_element(ring.begin(), ring.end(), [](Vec2 a, Vec2 b) { return a.x < b.x; });
         if (right->x - left->x < Speck) continue;
         const float middle = (left->x + right->x) / 2;
-        Vec2 low, high;
-        Bounds(low, high);
+        const auto [low, high] = Bounds();
         pieces = And(Rectangle(low - 1.0f, {middle, high.y + 1})).Pieces();
         for (Ring& piece : And(Rectangle({middle, low.y - 1}, high + 1.0f)).Pieces()) pieces.push_back(std::move(piece));
         return pieces;
@@ -137,14 +133,10 @@ std::vector<Ring> Region::Rings() const {
     return rings;
 }
 
-void Region::Bounds(Vec2& low, Vec2& high) const {
-    low = Vec2(INFINITY), high = Vec2(-INFINITY);
-    for (const auto& ring : Rings()) {
-        for (const Vec2 point : ring) {
-            low = glm::min(low, point);
-            high = glm::max(high, point);
-        }
-    }
+Extent Region::Bounds() const {
+    Extent bounds;
+    for (const Ring& ring : Rings()) bounds.Include(ExtentOf(ring));
+    return bounds;
 }
 
 }  // namespace city

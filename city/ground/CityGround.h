@@ -1,0 +1,21 @@
+#pragma once
+
+#include "city/ground/CityLayout.h"
+#include "city/ground/Region.h"
+
+namespace city {
+
+// The surfaces of roads: the first step of a layout, and all that a single piece of road needs to be seen.
+struct CityGround {
+    Region Asphalt;
+    Region Streets;  // the asphalt with its pavements; their holes can be built on
+    std::vector<Marking> Markings;
+    std::vector<Vec2> CrosswalkBars;  // their middles
+    bool IsFlat = true;               // all roads lie at height 0
+
+    static CityGround Of(std::span<SceneObject* const> roots);
+    // Asphalt, pavement and markings, cut into squares.
+    std::vector<GroundTile> Tiles() const;
+};
+
+}  // namespace city

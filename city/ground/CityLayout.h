@@ -1,0 +1,125 @@
+#pragma once
+
+#include "city/ground/Outline.h"
+#include "engine/physics/Solid.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace engine {
+class SceneObject;
+}
+
+// What stands where in a city. It is worked out from the roads whenever a scene loads, and never stored. The ground is one
+// plane at height 0; everything stands on it.
+namespace city {
+
+enum class AreaKind : uint8_t { Asphalt, Pavement, Yard, Lawn, ParkPath, Country };
+
+// Areas cover the plane and do not overlap. Houses stand on yards.
+struct GroundArea {
+    AreaKind Kind = AreaKind::Asphalt;
+    Ring Outline;  // without holes
+};
+
+// Paint on the asphalt.
+struct Marking {
+    Color Tint;
+    Ring Outline;
+};
+
+// A part of the plane, some hundred metres wide. It is never streamed or culled.
+struct GroundTile {
+    Extent Bounds;  // around all that it holds; those of neighbours overlap
+    std::vector<GroundArea> Areas;
+    std::vector<Marking> Markings;
+};
+
+struct Door {
+    Vec3 Position{0, 0, 0};  // the middle of its sill, in the wall
+    Vec3 Outward{0, 0, 1};   // to the pavement
+};
+
+enum class Facade : uint8_t { Windows, Bands, NarrowWindows, WithoutShops };
+// How many windows a wall has side by side. A door stands in the middle of such a column.
+int CountWindowColumns(Facade facade, float wallLength);
+
+// What stands on a flat roof: the head of a lift, a cooler.
+struct RoofBox {
+    Footprint Base;
+    float Height = 0;
+    Color Tint;
+};
+
+struct HouseLook {
+    static constexpr float RidgeInset = 3.2f, EavesOverhang = 0.35f;  // of a pitched roof, from the walls
+
+    city::Facade Facade = Facade::Windows;
+    int Floors = 1;
+    Color Walls, Roof;
+    float RoofHeight = 0;  // above the walls; 0: the roof is flat
+    std::vector<RoofBox> RoofBoxes;
+};
+
+struct House {
+    Ring Outline;
+    float Height = 0;  // of the walls
+    HouseLook Look;
+    city::Door Door;
+};
+
+enum class ThingKind : uint8_t { Linden, Birch, Fir, StreetLamp };
+
+// A tree or a lamp. A lamp reaches over the road along its z.
+struct Thing {
+    ThingKind Kind = ThingKind::Linden;
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;
+    float Scale = 1;
+};
+
+enum class BlockKind : uint8_t {
+    Houses,  // along the streets that enclose it, with gardens inside
+    Park,
+    Square,  // no block between streets, but a square of the map with its lamps and country trees
+};
+
+// The share of the layout that comes and goes with one entity, see CityBlockComponent.
+struct BlockLayout {
+    BlockKind Kind = BlockKind::Houses;
+    Extent Bounds;     // around its land and all that stands on it
+    float Height = 0;  // of the tallest solid
+    Ring Land;         // to the pavement's edge; empty for a square
+    std::vector<Ring> ParkLawns;
+    std::vector<House> Houses;
+    std::vector<Thing> Things;
+    // Upright boxes and capsules, in the world. A house is one box, or one for each wall where it is no rectangle. Trunks and
+    // lamp posts are capsules.
+    std::vector<Solid> Solids;
+};
+Footprint FootprintOf(const Solid& upright);
+
+// What is worth looking at in a city.
+struct CitySights {
+    Vec3 Middle{0, 0, 0};
+    float Radius = 0;        // metres from the middle to the last street
+    Vec3 Crossing{0, 0, 0};  // the one nearest to the middle
+    Vec3 Street{0, 0, -10};  // from there to where one of its streets begins
+
+    static CitySights Of(std::span<SceneObject* const> roots);
+};
+
+struct CityLayout {
+    std::vector<GroundTile> Tiles;  // the last one is the country
+    std::vector<Ring> Kerbs;        // the asphalt lies to their left, the pavement to their right
+    std::vector<BlockLayout> Blocks;
+    CitySights Sights;
+
+    // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none
+    // when they have slopes: such a scene brings its own colliders and meshes.
+    static std::optional<CityLayout> Of(std::span<SceneObject* const> roots);
+};
+
+}  // namespace city

@@ -1,0 +1,98 @@
+#include "city/ground/furnishing/FreeGround.h"
+
+#include "city/road/RoadPicture.h"
+
+namespace city {
+
+namespace {
+
+// Metres between a spot and its edge. At the kerb it leaves room for the kerbstone.
+float GapOf(SpotKind kind) { return kind == SpotKind::AtKerb ? 0.3f : 0.1f; }
+
+Footprint SpotBeside(const Edge& edge, float metres, const SpotRequest& request) {
+    const Vec2 along = edge.Direction();
+    const Vec2 center = edge.At(metres) + LeftOf(along) * (GapOf(request.Where) + request.Size.y / 2);
+    return {center, request.Where == SpotKind::AtWall ? along : -along, request.Size * 0.5f};
+}
+
+template <typename Visit>
+void EachEdge(const Ring& ring, const Visit& visit) {
+    for (size_t i = 0; i < ring.size(); ++i) visit(EdgeOf(ring, i));
+}
+
+Edge Reversed(const Edge& edge) { return {edge.To, edge.From}; }
+
+}  // namespace
+
+// Every border of pavements and lawns blocks spots. So a spot that begins on its ground lies wholly on it.
+void FreeGround::Add(const CityLayout& layout) {
+    for (const Ring& kerb : layout.Kerbs) {
+        EachEdge(kerb, [&](const Edge& edge) {
+            BordersOf(SpotKind::AtKerb).Add(Reversed(edge));
+            AddObstacle(Footprint::Around(edge, 0));
+        });
+    }
+    for (const GroundTile& tile : layout.Tiles) {
+        for (const GroundArea& area : tile.Areas) {
+            if (area.Kind == AreaKind::Country)
+                EachEdge(area.Outline, [&](const Edge& edge) { Reserve(Footprint::Around(edge, 0)); });
+        }
+    }
+    for (const BlockLayout& block : layout.Blocks) AddBlock(block);
+}
+
+void FreeGround::AddBlock(const BlockLayout& block) {
+    constexpr float DoorHalfWidth = 1.2f, BeforeDoor = PavementWidth / 2;
+    EachEdge(block.Land, [&](const Edge& edge) { Reserve(Footprint::Around(edge, 0)); });
+    for (const Solid& solid : block.Solids) AddObstacle(FootprintOf(solid));
+    for (const House& house : block.Houses) {
+        const Door& door = house.Door;
+        Reserve(Footprint::Around(Edge{FromAbove(door.Position), FromAbove(door.Position + door.Outward * BeforeDoor)},
+                                  DoorHalfWidth));
+        EachEdge(house.Outline, [&](const Edge& wall) {
+            const Vec2 before = wall.At(wall.Length() / 2) - LeftOf(wall.Direction()) * GapOf(SpotKind::AtWall);
+            if (!IsInside(block.Land, before)) BordersOf(SpotKind::AtWall).Add(Reversed(wall));
+        });
+    }
+    for (const Ring& lawn : block.ParkLawns) {
+        EachEdge(lawn, [&](const Edge& edge) {
+            BordersOf(SpotKind::InPark).Add(edge);
+            Reserve(Footprint::Around(edge, 0));
+        });
+    }
+}
+
+std::optional<Spot> FreeGround::Take(const SpotRequest& request) {
+    constexpr float Clearance = 0.05f;
+    const Lines& borders = BordersOf(request.Where);
+    const bool isTooDeep = request.Where != SpotKind::InPark && request.Size.y + GapOf(request.Where) > PavementWidth;
+    if (borders.IsEmpty() || isTooDeep || !(request.Size.x > 0 && request.Size.y > 0)) return std::nullopt;
+
+    const auto areaOf = [&](const PlaceAtLine& place) { return SpotBeside(borders[place.Line], place.Metres, request); };
+    const auto isFree = [&](const PlaceAtLine& place) {
+        // A spot at a wall ends with the wall; others may follow a bend.
+        const float toEnd = std::min(place.Metres, borders[place.Line].Length() - place.Metres);
+        if (request.Where == SpotKind::AtWall && toEnd < request.Size.x / 2) return false;
+        const Footprint area = areaOf(place).Grown(Clearance);
+        return !spots_.Overlaps(area) && !reserved_.Overlaps(area) && !obstacles_.Overlaps(area);
+    };
+    const auto place = request.Near ? borders.FindNearest(FromAbove(*request.Near), request.Within, isFree)
+                                    : borders.FindNearest(borders.AnyPoint(random_), INFINITY, isFree);
+    if (!place) return std::nullopt;
+
+    const Footprint area = areaOf(*place);
+    spots_.Add(area);
+    return Spot{AtHeight(area.Center), LookRotation(AtHeight(area.Across())), request.Size};
+}
+
+bool FreeGround::IsClear(const Edge& way) const {
+    // The way may begin at a wall.
+    if (way.Length() <= WayHalfWidth) return true;
+    const Footprint strip = Footprint::Around(Edge{way.At(WayHalfWidth), way.To}, WayHalfWidth);
+    const auto blocks = [&](const Footprint& spot) {
+        return spot.Overlaps(strip) && !spot.Grown(WayHalfWidth).Contains(way.From);
+    };
+    return !obstacles_.Overlaps(strip) && std::ranges::none_of(spots_.Touching(strip.Bounds()), blocks);
+}
+
+}  // namespace city

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "city/ground/Furnisher.h"
+#include "city/ground/furnishing/Lines.h"
+
+#include <array>
+
+namespace city {
+
+// What is taken of a city's ground, and the edges along which spots lie.
+class FreeGround {
+public:
+    static constexpr float WayHalfWidth = 0.3f;  // of the way from a spot to a walkway
+
+    void Add(const CityLayout& layout);
+    void AddObstacle(const Footprint& footprint) { obstacles_.Add(footprint); }  // blocks spots and ways
+    void Reserve(const Footprint& footprint) { reserved_.Add(footprint); }       // blocks spots only
+
+    std::optional<Spot> Take(const SpotRequest& request);
+    // Whether a walker gets from one end to the other. The spot in which the way begins does not count.
+    bool IsClear(const Edge& way) const;
+
+private:
+    void AddBlock(const BlockLayout& block);
+    Lines& BordersOf(SpotKind kind) { return borders_[static_cast<size_t>(kind)]; }
+
+    std::array<Lines, 3> borders_;  // by the kind of spot; spots lie to their left
+    FootprintGrid obstacles_, reserved_, spots_;
+    RandomGenerator random_ = RandomGenerator::FromIndex(1);
+};
+
+}  // namespace city

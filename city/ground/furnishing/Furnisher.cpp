@@ -1,0 +1,121 @@
+#include "city/ground/Furnisher.h"
+
+#include "city/ground/KeepFree.h"
+#include "city/ground/Walkways.h"
+#include "city/ground/furnishing/FreeGround.h"
+#include "city/road/RoadPicture.h"
+#include "city/road/TrafficLightObject.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+constexpr float SamePlace = 0.3f;  // nodes that would be nearer to each other are not made
+
+// Where `from` lists `to`, it lists `middle` instead, and `middle` lists `to`. A one-way link stays one.
+void LeadThrough(PedestrianNode& from, PedestrianNode& middle, PedestrianNode& to, bool isOneWay) {
+    if (!from.TryToRemoveNode(&to)) return;
+    for (const auto& [node, next] : {std::pair(&from, &middle), std::pair(&middle, &to)}) {
+        node->AddNode(next);
+        if (!isOneWay) continue;
+        node->AddConnectionData(next);
+        node->TryToGetConnectionData(next)->Oneway = true;
+    }
+}
+
+}  // namespace
+
+struct Furnisher::Inside {
+    FreeGround Ground;
+    std::vector<Walkway> Walkways;
+    city::Lines Lines;  // of the walkways
+    Ref<SceneObject> Parent;
+
+    void Add(const Walkway& walkway) {
+        Walkways.push_back(walkway);
+        Lines.Add(walkway.Line());
+    }
+
+    std::optional<PlaceAtLine> FindJunction(Vec2 point, float within, bool needsClearWay) const {
+        return Lines.FindNearest(point, within, [&](const PlaceAtLine& place) {
+            const Walkway& walkway = Walkways[place.Line];
+            if (!walkway.From || !walkway.To || !walkway.From->ConnectedTo(*walkway.To)) return false;  // a part took it away
+            return !needsClearWay || Ground.IsClear({point, Lines[place.Line].At(place.Metres)});
+        });
+    }
+
+    void Split(size_t index, PedestrianNode& middle) {
+        PedestrianNode &from = *Walkways[index].From, &to = *Walkways[index].To;
+        const bool isOneWay = from.IsOneWayConnection(to);
+        LeadThrough(from, middle, to, isOneWay);
+        LeadThrough(to, middle, from, /*isOneWay=*/false);
+        Walkways[index].To = middle;
+        Lines.Shorten(index, Walkways[index].Line().To);
+        Add({middle, to});
+    }
+
+    // The node at a place of a walkway: one of its ends, or a new one that splits it.
+    PedestrianNode& NodeAt(const PlaceAtLine& place) {
+        const Walkway walkway = Walkways[place.Line];
+        const float length = walkway.Line().Length();
+        if (place.Metres < SamePlace) return *walkway.From;
+        if (place.Metres > length - SamePlace) return *walkway.To;
+
+        SceneObject& object = Parent->GetStage().Create("Junction", Parent.Get());
+        object.SetPosition(Lerp(walkway.From->Owner().Position(), walkway.To->Owner().Position(), place.Metres / length));
+        PedestrianNode& junction = object.Add<PedestrianNode>();
+        junction.maxPathWidth = std::min(walkway.From->maxPathWidth, walkway.To->maxPathWidth);
+        Split(place.Line, junction);
+        return junction;
+    }
+};
+
+Footprint Spot::Area() const { return {FromAbove(Position), FromAbove(Rotation * Right), Size * 0.5f}; }
+
+Furnisher::Furnisher(const CityLayout* layout, std::span<SceneObject* const> roots, SceneObject& parent)
+    : inside_(std::make_unique<Inside>()) {
+    constexpr float PostRadius = 0.2f, CrosswalkHalfWidth = 2;
+    inside_->Parent = parent;
+    FreeGround& ground = inside_->Ground;
+    if (layout) ground.Add(*layout);
+    for (const SceneObject* root : roots) {
+        for (const KeepFree* free : root->GetAllInChildren<KeepFree>()) {
+            if (free->Enabled()) ground.Reserve(free->Area());
+        }
+        for (const TrafficLightObject* post : root->GetAllInChildren<TrafficLightObject>())
+            ground.AddObstacle({.Center = FromAbove(post->Owner().Position()), .Half = {PostRadius, PostRadius}});
+    }
+    for (const Walkway& walkway : FindWalkways(roots)) {
+        if (walkway.IsCrosswalk) ground.Reserve(Footprint::Around(walkway.Line(), 0).Grown(CrosswalkHalfWidth));
+        else inside_->Add(walkway);
+    }
+}
+
+Furnisher::~Furnisher() = default;
+
+std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) { return inside_->Ground.Take(request); }
+
+bool Furnisher::JoinToWalkway(PedestrianNode& node) {
+    constexpr float LongestDetour = 30;  // metres that a clear way may be longer than the shortest one
+    const Vec2 point = FromAbove(node.Owner().Position());
+    const std::optional<PlaceAtLine> nearest = inside_->FindJunction(point, INFINITY, /*needsClearWay=*/false);
+    if (!nearest) {
+        Log::Error("{}: the city has no walkway to join this node to", node.Name());
+        return false;
+    }
+    const float within = nearest->Distance + LongestDetour;
+    const PlaceAtLine place = inside_->FindJunction(point, within, /*needsClearWay=*/true).value_or(*nearest);
+    node.GenerateId();
+    if (place.Distance < SamePlace) {
+        inside_->Split(place.Line, node);
+        return true;
+    }
+    PedestrianNode& junction = inside_->NodeAt(place);
+    node.AddConnection(&junction);
+    inside_->Ground.Reserve(Footprint::Around(Walkway{node, junction}.Line(), FreeGround::WayHalfWidth));
+    return true;
+}
+
+}  // namespace city

@@ -1,0 +1,157 @@
+#include "city/ground/layout/Blocks.h"
+
+#include "city/ground/Region.h"
+#include "city/ground/layout/Houses.h"
+#include "city/ground/layout/Things.h"
+
+namespace city {
+
+namespace {
+
+// What lies of a ring on one side of a line: on the side that `inward` points to.
+std::vector<Ring> PartsBeyond(const Ring& ring, Vec2 onLine, Vec2 inward) {
+    const Extent extent = ExtentOf(ring);
+    const float reach = LengthOf(extent.High - extent.Low) + LengthOf(extent.Middle() - onLine);
+    const Footprint side{onLine + inward * reach, inward, {reach, reach}};
+    return Region::Of(ring).And(Region::Of(side.Corners())).Rings();
+}
+
+// Cuts a piece of land again and again until the pieces have the size of houses.
+void Divide(const Ring& land, RandomGenerator& random, std::vector<Ring>& lots) {
+    constexpr float LongestSide = 28.5f;
+    const Footprint frame = Footprint::Around(land);
+    const bool lengthwise = frame.Half.x > frame.Half.y;
+    const float length = 2 * (lengthwise ? frame.Half.x : frame.Half.y);
+    if (length < LongestSide) {
+        lots.push_back(land);
+        return;
+    }
+    const Vec2 axis = lengthwise ? frame.Along : frame.Across();
+    const Vec2 cut = frame.Center + axis * (length * (random.NextFloat(0.42f, 0.58f) - 0.5f));
+    for (const Vec2 side : {-axis, axis}) {
+        for (const Ring& piece : PartsBeyond(land, cut, side)) Divide(piece, random, lots);
+    }
+}
+
+// What is left of a lot beside each side of a rectangle, the largest first.
+std::vector<Ring> PartsBeside(const Ring& lot, const Footprint& free) {
+    constexpr float Gap = 0.05f;
+    std::vector<Ring> parts;
+    for (const float sign : {-1.0f, 1.0f}) {
+        for (const auto& [axis, half] : {std::pair(free.Along, free.Half.x), std::pair(free.Across(), free.Half.y)})
+            std::ranges::move(PartsBeyond(lot, free.Center + axis * (sign * (half + Gap)), axis * sign),
+                              std::back_inserter(parts));
+    }
+    std::ranges::stable_sort(parts, std::greater(), AreaOf);
+    return parts;
+}
+
+class BlockPlanner {
+public:
+    BlockPlanner(const Ring& land, const FootprintGrid& keptFree, float central, uint32_t seed)
+        : land_(land), keptFree_(keptFree), central_(central), random_(RandomGenerator::FromIndex(seed)) {}
+
+    PlannedBlock Plan() {
+        constexpr float ShareOfParks = 0.12f;
+        planned_.Block.Land = land_;
+        if (random_.NextFloat() < ShareOfParks) PlanPark();
+        else PlanHouses();
+        return std::move(planned_);
+    }
+
+private:
+    // Lawns between two crossing paths, with a round place in the middle.
+    void PlanPark() {
+        constexpr float Border = 2.5f, PathWidth = 3, PlaceRadius = 9;
+        constexpr int PlaceCorners = 24;
+        const Footprint frame = Footprint::Around(land_);
+        const Ring corners = frame.Corners();
+        std::vector<Ring> paths{Footprint::Around(Edge{corners[0], corners[2]}, PathWidth / 2).Corners(),
+                                Footprint::Around(Edge{corners[1], corners[3]}, PathWidth / 2).Corners(),
+                                {}};
+        for (int i = 0; i < PlaceCorners; ++i) {
+            const float angle = 2 * Pi * static_cast<float>(i) / PlaceCorners;
+            paths.back().push_back(frame.Center + Vec2(std::cos(angle), std::sin(angle)) * PlaceRadius);
+        }
+        const Region land = Region::Of(land_), lawns = land.Grown(-Border).Without(Region::Of(paths));
+        planned_.Block.Kind = BlockKind::Park;
+        planned_.Block.ParkLawns = lawns.Rings();
+        AddAreas(land.Without(lawns), AreaKind::ParkPath);
+        AddAreas(lawns, AreaKind::Lawn);
+        Plant(lawns.Grown(-2), 9);
+    }
+
+    void PlanHouses() {
+        std::vector<Ring> lots, built;
+        Divide(land_, random_, lots);
+        for (Ring& lot : lots) {
+            // The lot draws its numbers whatever is kept free of it, so that the other houses stay as they are.
+            const RandomGenerator before = random_;
+            std::optional<House> house = PlanHouse(lot, land_, central_, random_);
+            if (!house) continue;
+            if (FindKeptFree(house->Outline)) house = PlanSmallerHouse(lot, before);
+            if (house) planned_.Block.Houses.push_back(std::move(*house));
+            built.push_back(std::move(lot));
+        }
+        const Region land = Region::Of(land_), gardens = land.Without(Region::Of(built));
+        AddAreas(land.Without(gardens), AreaKind::Yard);
+        AddAreas(gardens, AreaKind::Lawn);
+        Plant(gardens.Grown(-3), 10);
+    }
+
+    std::optional<Footprint> FindKeptFree(const Ring& ring) const {
+        for (const Footprint& free : keptFree_.Touching(ExtentOf(ring))) {
+            if (free.Overlaps(ring)) return free;
+        }
+        return std::nullopt;
+    }
+
+    // On a large part of the lot that is not kept free.
+    std::optional<House> PlanSmallerHouse(const Ring& lot, const RandomGenerator& random) const {
+        RandomGenerator own = random;
+        std::optional<House> house = PlanHouse(lot, land_, central_, own);
+        const std::optional<Footprint> free = house ? FindKeptFree(lot) : std::nullopt;
+        if (!free) return house;
+        for (const Ring& part : PartsBeside(lot, *free)) {
+            if ((house = PlanSmallerHouse(part, random))) return house;
+        }
+        return std::nullopt;
+    }
+
+    void AddAreas(const Region& region, AreaKind kind) {
+        for (Ring& piece : region.Pieces()) planned_.Areas.push_back({kind, std::move(piece)});
+    }
+
+    // Trees on a jittered grid, with a quarter left out.
+    void Plant(const Region& region, float spacing) {
+        const std::vector<Ring> rings = region.Rings();
+        for (const Ring& ring : rings) {
+            if (AreaOf(ring) <= 0) continue;  // a hole
+            const Footprint frame = Footprint::Around(ring);
+            for (float x = spacing / 2 - frame.Half.x; x < frame.Half.x; x += spacing) {
+                for (float y = spacing / 2 - frame.Half.y; y < frame.Half.y; y += spacing) {
+                    const Vec2 jitter{random_.NextFloat(-0.4f, 0.4f), random_.NextFloat(-0.4f, 0.4f)};
+                    const Vec2 at = frame.At(x + jitter.x * spacing, y + jitter.y * spacing);
+                    const ThingKind kind = random_.NextInt(0, 2) == 0 ? ThingKind::Linden : ThingKind::Birch;
+                    const Thing tree = TreeAt(at, kind, random_);
+                    if (random_.NextFloat() < 0.75f && IsInside(ring, at) && IsInside(rings, at) && HasRoom(tree, keptFree_))
+                        planned_.Block.Things.push_back(tree);
+                }
+            }
+        }
+    }
+
+    const Ring& land_;
+    const FootprintGrid& keptFree_;
+    float central_;
+    RandomGenerator random_;
+    PlannedBlock planned_;
+};
+
+}  // namespace
+
+PlannedBlock PlanBlock(const Ring& land, const FootprintGrid& keptFree, float central, uint32_t seed) {
+    return BlockPlanner(land, keptFree, central, seed).Plan();
+}
+
+}  // namespace city

@@ -1,0 +1,147 @@
+#include "city/ground/CityLayout.h"
+
+#include "city/ground/CityGround.h"
+#include "city/ground/KeepFree.h"
+#include "city/ground/Walkways.h"
+#include "city/ground/layout/Blocks.h"
+#include "city/ground/layout/Houses.h"
+#include "city/ground/layout/Things.h"
+#include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficNode.h"
+#include "engine/base/Cells.h"
+#include "engine/base/Workers.h"
+#include "engine/scene/SceneObject.h"
+
+#include <map>
+
+namespace city {
+
+namespace {
+
+constexpr float CountryWidth = 3000, SquareSize = 200;
+
+// Footpaths that were laid through a block count, too.
+FootprintGrid FindKeptFree(std::span<SceneObject* const> roots) {
+    FootprintGrid keptFree;
+    for (const SceneObject* root : roots) {
+        for (const KeepFree* free : root->GetAllInChildren<KeepFree>()) {
+            if (free->Enabled()) keptFree.Add(free->Area());
+        }
+    }
+    for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), Walkway::HalfWidth));
+    return keptFree;
+}
+
+void AddSolidsAndBounds(BlockLayout& block) {
+    for (const House& house : block.Houses) AddSolids(house, block.Solids);
+    for (const Thing& thing : block.Things) block.Solids.push_back(SolidOf(thing));
+    block.Bounds = ExtentOf(block.Land);
+    for (const Solid& solid : block.Solids) {
+        block.Bounds.Include(FootprintOf(solid).Bounds());
+        block.Height = std::max(block.Height, solid.Center.y + solid.Half.y + solid.Radius);
+    }
+}
+
+// The lands that streets enclose. A land that has streets of its own inside is cut open around them.
+std::vector<Ring> FindLands(const Region& streets) {
+    const Region holes = streets.Holes();
+    const std::vector<Ring> rings = streets.Rings();
+    const bool isOnePiece = std::ranges::count_if(rings, [](const Ring& ring) { return AreaOf(ring) > 0; }) == 1;
+    return isOnePiece ? holes.Rings() : streets.Filled().Without(streets).Pieces();
+}
+
+std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const CitySights& sights) {
+    const std::vector<Ring> lands = FindLands(streets);
+    std::vector<PlannedBlock> blocks(lands.size());
+    Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
+        const auto i = static_cast<size_t>(number);
+        const float central =
+            1 - std::min(1.0f, Distance(AtHeight(ExtentOf(lands[i]).Middle()), sights.Middle) / sights.Radius);
+        blocks[i] = PlanBlock(lands[i], keptFree, central, static_cast<uint32_t>(number) + 1);
+        AddSolidsAndBounds(blocks[i].Block);
+    });
+    return blocks;
+}
+
+// The ground of a block belongs to the plane: it stays when the block is unloaded.
+void AddToNearestTile(std::vector<GroundArea>& areas, const Extent& bounds, std::vector<GroundTile>& tiles,
+                      const std::vector<Vec2>& middles) {
+    const auto nearest = std::ranges::min_element(middles, {}, [&](Vec2 middle) { return LengthOf(middle - bounds.Middle()); });
+    GroundTile& tile = tiles[static_cast<size_t>(nearest - middles.begin())];
+    std::ranges::move(areas, std::back_inserter(tile.Areas));
+    tile.Bounds.Include(bounds);
+}
+
+void AddSquares(const CityGround& ground, const FootprintGrid& keptFree, std::vector<BlockLayout>& blocks) {
+    std::vector<Thing> trees, lamps;
+    Workers::Shared().Run(2, [&](int part) {
+        if (part == 0) trees = PlantCountry(ground.Streets.Filled());
+        else lamps = PlaceStreetLamps(ground);
+    });
+    std::map<std::pair<int, int>, std::vector<Thing>> squares;
+    for (const std::vector<Thing>* things : {&trees, &lamps}) {
+        for (const Thing& thing : *things) {
+            const Int3 cell = CellOf(thing.Position, SquareSize);
+            if (HasRoom(thing, keptFree)) squares[{cell.x, cell.z}].push_back(thing);
+        }
+    }
+    for (auto& [cell, things] : squares)
+        AddSolidsAndBounds(blocks.emplace_back(BlockLayout{.Kind = BlockKind::Square, .Things = std::move(things)}));
+}
+
+GroundTile CountryAround(const Region& streets) {
+    GroundTile country{.Bounds = streets.Bounds().Grown(CountryWidth)};
+    for (Ring& piece : Region::Rectangle(country.Bounds.Low, country.Bounds.High).Without(streets.Filled()).Pieces())
+        country.Areas.push_back({AreaKind::Country, std::move(piece)});
+    return country;
+}
+
+}  // namespace
+
+Footprint FootprintOf(const Solid& upright) {
+    return {FromAbove(upright.Center), FromAbove(upright.Rotation * Right), FromAbove(upright.Half) + upright.Radius};
+}
+
+CitySights CitySights::Of(std::span<SceneObject* const> roots) {
+    Vec3 low(INFINITY), high(-INFINITY);
+    std::vector<TrafficLightCrossroad*> crossroads;
+    for (const SceneObject* root : roots) {
+        std::ranges::copy(root->GetAllInChildren<TrafficLightCrossroad>(), std::back_inserter(crossroads));
+        for (const TrafficNode* node : root->GetAllInChildren<TrafficNode>()) {
+            low = glm::min(low, node->Owner().Position());
+            high = glm::max(high, node->Owner().Position());
+        }
+    }
+    if (low.x > high.x) return {};
+
+    CitySights sights{.Middle = (low + high) * 0.5f, .Radius = Distance(low, high) / 2};
+    float nearest = INFINITY;
+    for (const TrafficLightCrossroad* crossroad : crossroads) {
+        const Vec3 position = crossroad->Owner().Position();
+        const float distance = Distance(position, sights.Middle);
+        if (distance >= nearest || crossroad->TrafficNodeDefaultCount() < 3) continue;
+        nearest = distance;
+        sights.Crossing = position;
+        if (crossroad->trafficNodes[0]) sights.Street = Flat(crossroad->trafficNodes[0]->Owner().Position() - position);
+    }
+    return sights;
+}
+
+std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
+    const CityGround ground = CityGround::Of(roots);
+    if (ground.Streets.IsEmpty()) return std::nullopt;
+    CityLayout layout{.Tiles = ground.Tiles(), .Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
+    const FootprintGrid keptFree = FindKeptFree(roots);
+
+    std::vector<Vec2> middles;
+    for (const GroundTile& tile : layout.Tiles) middles.push_back(tile.Bounds.Middle());
+    for (PlannedBlock& planned : PlanBlocks(ground.Streets, keptFree, layout.Sights)) {
+        AddToNearestTile(planned.Areas, planned.Block.Bounds, layout.Tiles, middles);
+        layout.Blocks.push_back(std::move(planned.Block));
+    }
+    AddSquares(ground, keptFree, layout.Blocks);
+    layout.Tiles.push_back(CountryAround(ground.Streets));
+    return layout;
+}
+
+}  // namespace city

@@ -1,0 +1,161 @@
+#include "city/ground/layout/Houses.h"
+
+#include "engine/render/Rgb.h"
+
+namespace city {
+
+namespace {
+
+constexpr Color HouseColors[] = {Rgb(0xE9D8B4), Rgb(0xD9A679), Rgb(0xC77B5A), Rgb(0xEDE6D6), Rgb(0xB9C4C6),
+                                 Rgb(0xD8C06E), Rgb(0xA86A55), Rgb(0xC9CBB2), Rgb(0xE3B9A0)};
+constexpr Color OfficeColors[] = {Rgb(0x9FB0BC), Rgb(0xC3C8CB), Rgb(0x8796A3), Rgb(0xB4A999)};
+constexpr Color TileColors[] = {Rgb(0xA5533C), Rgb(0x8C4A3A), Rgb(0x6E5A52), Rgb(0x59606B)};
+constexpr Color BoxColors[] = {Rgb(0xB7B5AE), Rgb(0x9A9C9E), Rgb(0xC9C3B6)};
+constexpr Color FlatRoofColor = Rgb(0x8D8B86);
+constexpr float NarrowestColumn = 2.5f;  // a shorter wall has neither windows nor a door
+
+template <typename T, size_t N>
+const T& OneOf(const T (&choices)[N], RandomGenerator& random) {
+    return choices[random.NextInt(0, static_cast<int>(N))];
+}
+
+// Without the short edges of rounded corners, which no builder would build. A corner that points inwards stays, or the wall
+// would leave the lot.
+Ring Straightened(Ring ring) {
+    constexpr float Shortest = 2.5f, LeastTurn = 0.05f, Bulge = 0.02f;
+    for (bool changed = true; changed && ring.size() > 4;) {
+        changed = false;
+        for (size_t i = 0; i < ring.size() && ring.size() > 4; ++i) {
+            const Edge in = EdgeOf(ring, (i + ring.size() - 1) % ring.size()), out = EdgeOf(ring, i);
+            const float turn = Dot(LeftOf(in.Direction()), out.Direction());
+            if (turn < 0 && Edge{in.From, out.To}.DistanceTo(ring[i]) > Bulge) continue;
+            const float following = EdgeOf(ring, (i + 1) % ring.size()).Length();
+            if (turn < LeastTurn || (out.Length() < Shortest && in.Length() < Shortest + following)) {
+                ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(i));
+                changed = true;
+            }
+        }
+    }
+    return ring;
+}
+
+// The longest wall that has the pavement before it.
+std::optional<Edge> FindFront(const Ring& outline, const Ring& land) {
+    constexpr float Step = 0.3f;
+    std::optional<Edge> front;
+    for (size_t i = 0; i < outline.size(); ++i) {
+        const Edge wall = EdgeOf(outline, i);
+        if (wall.Length() < (front ? front->Length() : NarrowestColumn)) continue;
+        const auto opensOnPavement = [&](float share) {
+            return !IsInside(land, wall.At(wall.Length() * share) - LeftOf(wall.Direction()) * Step);
+        };
+        if (opensOnPavement(0.5f) && opensOnPavement(0.75f)) front = wall;
+    }
+    return front;
+}
+
+// In the middle column of windows, or in the one after the middle.
+Door DoorIn(const Edge& wall, Facade facade) {
+    const int columns = CountWindowColumns(facade, wall.Length());
+    const float share = (static_cast<float>(columns / 2) + 0.5f) / static_cast<float>(columns);
+    return {AtHeight(wall.At(wall.Length() * share)), AtHeight(-LeftOf(wall.Direction()))};
+}
+
+std::vector<RoofBox> DrawRoofBoxes(const Ring& outline, RandomGenerator& random) {
+    const Ring place = Inset(outline, 4);
+    if (place.empty()) return {};
+    const Footprint frame = Footprint::Around(place);
+    std::vector<RoofBox> boxes(static_cast<size_t>(random.NextInt(1, 4)));
+    for (RoofBox& box : boxes) {
+        const Vec2 at{random.NextFloat(-frame.Half.x, frame.Half.x), random.NextFloat(-frame.Half.y, frame.Half.y)};
+        const Vec3 size{random.NextFloat(1.5f, 5), random.NextFloat(1, 2.6f), random.NextFloat(1.5f, 4)};
+        const Vec2 half(std::min(size.x / 2, frame.Half.x), std::min(size.z / 2, frame.Half.y));
+        box = {.Base = {frame.At(at.x, at.y), frame.Along, half}, .Height = size.y, .Tint = OneOf(BoxColors, random)};
+    }
+    std::erase_if(boxes, [&](const RoofBox& box) { return !IsInside(place, box.Base.Center); });
+    return boxes;
+}
+
+HouseLook DrawLook(const Ring& outline, float central, RandomGenerator& random) {
+    HouseLook look;
+    const bool tower = random.NextFloat() < (central - 0.55f) * 1.1f;
+    look.Floors =
+        tower ? random.NextInt(8, 10 + static_cast<int>(central * 9)) : random.NextInt(2, 4 + static_cast<int>(central * 4));
+    look.Facade = central < 0.35f             ? Facade::WithoutShops
+                  : random.NextInt(0, 3) != 0 ? Facade::Windows
+                  : tower                     ? Facade::Bands
+                                              : Facade::NarrowWindows;
+    look.Walls = tower ? OneOf(OfficeColors, random) : OneOf(HouseColors, random);
+
+    const bool canBePitched = look.Floors <= 6 && !Inset(outline, HouseLook::RidgeInset).empty() &&
+                              !Inset(outline, -HouseLook::EavesOverhang).empty();
+    if (canBePitched && random.NextFloat() < 0.75f) {
+        look.RoofHeight = random.NextFloat(2.2f, 3.2f);
+        look.Roof = OneOf(TileColors, random);
+    } else {
+        look.Roof = FlatRoofColor;
+        look.RoofBoxes = DrawRoofBoxes(outline, random);
+    }
+    return look;
+}
+
+Solid BoxOn(const Footprint& base, float height) {
+    return {.Center = AtHeight(base.Center, height / 2),
+            .Rotation = LookRotation(AtHeight(base.Across())),
+            .Half = {base.Half.x, height / 2, base.Half.y}};
+}
+
+bool IsRectangle(const Ring& outline, const Footprint& frame) {
+    constexpr float Tolerance = 0.05f;
+    return outline.size() == 4 && std::ranges::none_of(outline, [&](Vec2 corner) {
+               const Vec2 offset = corner - frame.Center;
+               return std::abs(Dot(offset, frame.Along)) < frame.Half.x - Tolerance ||
+                      std::abs(Dot(offset, frame.Across())) < frame.Half.y - Tolerance;
+           });
+}
+
+// How far a wall of this thickness must stay from a corner, so that it does not stick out of the next wall. 0 unless the
+// corner is acute.
+float CornerGap(const Edge& in, const Edge& out, float thickness) {
+    const float cosine = -Dot(in.Direction(), out.Direction()), sine = Dot(LeftOf(in.Direction()), out.Direction());
+    return cosine > 0 && sine > 0 ? thickness * cosine / sine : 0;
+}
+
+}  // namespace
+
+int CountWindowColumns(Facade facade, float wallLength) {
+    return wallLength < NarrowestColumn ? 0
+                                        : std::max(1, static_cast<int>(wallLength / (facade == Facade::Bands ? 4.0f : 2.9f)));
+}
+
+std::optional<House> PlanHouse(const Ring& lot, const Ring& land, float central, RandomGenerator& random) {
+    constexpr float SmallestArea = 60, NarrowestSide = 4, Plinth = 0.8f, FloorHeight = 3.2f;
+    Ring outline = Straightened(lot);
+    const std::optional<Edge> front = FindFront(outline, land);
+    if (!front || AreaOf(outline) < SmallestArea) return std::nullopt;
+    if (const Vec2 half = Footprint::Around(outline).Half; 2 * std::min(half.x, half.y) < NarrowestSide) return std::nullopt;
+
+    HouseLook look = DrawLook(outline, central, random);
+    const Door door = DoorIn(*front, look.Facade);
+    return House{std::move(outline), Plinth + static_cast<float>(look.Floors) * FloorHeight, std::move(look), door};
+}
+
+void AddSolids(const House& house, std::vector<Solid>& solids) {
+    constexpr float Thickness = 0.5f;
+    const Ring& outline = house.Outline;
+    if (const Footprint frame = Footprint::Around(outline); IsRectangle(outline, frame)) {
+        solids.push_back(BoxOn(frame, house.Height));
+        return;
+    }
+    for (size_t i = 0; i < outline.size(); ++i) {
+        const Edge wall = EdgeOf(outline, i);
+        const float from = CornerGap(EdgeOf(outline, (i + outline.size() - 1) % outline.size()), wall, Thickness);
+        const float to = wall.Length() - CornerGap(wall, EdgeOf(outline, (i + 1) % outline.size()), Thickness);
+        if (to <= from) continue;
+        Footprint base = Footprint::Around(Edge{wall.At(from), wall.At(to)}, Thickness / 2);
+        base.Center += base.Across() * (Thickness / 2);
+        solids.push_back(BoxOn(base, house.Height));
+    }
+}
+
+}  // namespace city

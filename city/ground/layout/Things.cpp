@@ -1,0 +1,93 @@
+#include "city/ground/layout/Things.h"
+
+namespace city {
+
+namespace {
+
+struct Post {
+    float Radius, Height;
+};
+
+Post PostOf(ThingKind kind) {
+    switch (kind) {
+        case ThingKind::Linden:
+            return {0.22f, 3};
+        case ThingKind::Birch:
+            return {0.14f, 4};
+        case ThingKind::Fir:
+            return {0.2f, 4};
+        case ThingKind::StreetLamp:
+            break;
+    }
+    return {0.08f, 6.6f};
+}
+
+}  // namespace
+
+Thing TreeAt(Vec2 place, ThingKind kind, RandomGenerator& random) {
+    const float scale = random.NextFloat(0.7f, 1.25f);
+    return {.Kind = kind, .Position = AtHeight(place), .Rotation = AngleAxis(random.NextFloat(0, 360), Up), .Scale = scale};
+}
+
+bool HasRoom(const Thing& thing, const FootprintGrid& keptFree) {
+    constexpr float Crown = 2.4f;
+    const float reach = thing.Kind == ThingKind::StreetLamp ? PostOf(thing.Kind).Radius : Crown * thing.Scale;
+    return !keptFree.Overlaps({.Center = FromAbove(thing.Position), .Half = {reach, reach}});
+}
+
+// The capsule's lower cap lies below the ground: the post has its full width down to the plane.
+Solid SolidOf(const Thing& thing) {
+    const Post post = PostOf(thing.Kind);
+    const float radius = post.Radius * thing.Scale, half = (post.Height * thing.Scale - radius) / 2;
+    return {.Center = thing.Position + Up * half, .Half = {0, half, 0}, .Radius = radius};
+}
+
+std::vector<Thing> PlantCountry(const Region& city) {
+    constexpr float Nearest = 8, Farthest = 260, GroveRadius = 14;
+    constexpr float LandOfAGrove = 3500;  // square metres
+    constexpr ThingKind Kinds[] = {ThingKind::Linden, ThingKind::Birch, ThingKind::Fir};
+    const Region belt = city.Grown(Farthest).Without(city.Grown(Nearest));
+    const std::vector<Ring> rings = belt.Rings();
+    const auto [low, high] = belt.Bounds();
+
+    RandomGenerator random = RandomGenerator::FromIndex(1);
+    std::vector<Thing> trees;
+    const auto groves = static_cast<int>((high.x - low.x) * (high.y - low.y) / LandOfAGrove);
+    for (int grove = 0; grove < groves; ++grove) {
+        const Vec2 middle{random.NextFloat(low.x, high.x), random.NextFloat(low.y, high.y)};
+        const ThingKind kind = Kinds[random.NextInt(0, 3)];
+        for (int i = random.NextInt(1, 9); i > 0; --i) {
+            const Vec2 offset{random.NextFloat(-GroveRadius, GroveRadius), random.NextFloat(-GroveRadius, GroveRadius)};
+            const Thing tree = TreeAt(middle + offset, kind, random);
+            if (IsInside(rings, middle + offset)) trees.push_back(tree);
+        }
+    }
+    return trees;
+}
+
+std::vector<Thing> PlaceStreetLamps(const CityGround& ground) {
+    constexpr float FromKerb = 0.5f, Spacing = 34, FromCrosswalk = 7;
+    std::vector<Vec2> bars = ground.CrosswalkBars;
+    std::ranges::sort(bars, {}, &Vec2::x);
+    const auto isAtCrosswalk = [&](Vec2 at) {
+        const auto first = std::ranges::lower_bound(bars, at.x - FromCrosswalk, {}, &Vec2::x);
+        const auto last = std::ranges::upper_bound(bars, at.x + FromCrosswalk, {}, &Vec2::x);
+        return std::any_of(first, last, [&](Vec2 bar) { return LengthOf(bar - at) < FromCrosswalk; });
+    };
+
+    std::vector<Thing> lamps;
+    for (const Ring& ring : ground.Asphalt.Grown(FromKerb).Rings()) {
+        float next = Spacing / 2;  // metres ahead
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const Edge edge = EdgeOf(ring, i);
+            const Quat toRoad = LookRotation(AtHeight(LeftOf(edge.Direction())));
+            for (; next < edge.Length(); next += Spacing) {
+                if (!isAtCrosswalk(edge.At(next))) lamps.push_back({ThingKind::StreetLamp, AtHeight(edge.At(next)), toRoad});
+            }
+            next -= edge.Length();
+        }
+    }
+    return lamps;
+}
+
+}  // namespace city

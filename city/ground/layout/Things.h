@@ -1,0 +1,19 @@
+#pragma once
+
+#include "city/ground/CityGround.h"
+#include "city/ground/FootprintGrid.h"
+#include "engine/base/Random.h"
+
+// Trees and lamps.
+namespace city {
+
+Thing TreeAt(Vec2 place, ThingKind kind, RandomGenerator& random);
+bool HasRoom(const Thing& thing, const FootprintGrid& keptFree);
+Solid SolidOf(const Thing& thing);  // its trunk or post
+
+// Groves around the city.
+std::vector<Thing> PlantCountry(const Region& city);
+// Along all kerbs, but not at crosswalks.
+std::vector<Thing> PlaceStreetLamps(const CityGround& ground);
+
+}  // namespace city
