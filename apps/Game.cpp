@@ -2,7 +2,7 @@
 
 #include "city/core/CullConfig.h"
 #include "city/vehicles/Components.h"
-#include "engine/base/Memory.h"
+#include "engine/base/Commands.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/frame/SceneCamera.h"
@@ -33,11 +33,6 @@ CityCamera CameraFor(const StartView& view, const CitySights& city) {
     return camera;
 }
 
-void ExpectMemoryForView(const CitySights& city) {
-    constexpr double BytesOfSquareMetre = 28;  // of houses and ground, measured
-    ExpectMemory(BytesOfSquareMetre * city.Area, "the houses of this city");
-}
-
 float AspectOf(Int2 size) { return static_cast<float>(size.x) / static_cast<float>(size.y); }
 
 void DrawLines(Renderer& renderer, std::span<const std::string> lines) {
@@ -53,14 +48,16 @@ void DrawLines(Renderer& renderer, std::span<const std::string> lines) {
 
 }  // namespace
 
-Game::Game(const PlayOptions& options) : city_(options.Plan), isCounted_(!options.Fast), aspect_(AspectOf(options.Size)) {
-    const CitySights sights = CitySights::Of(city_.Stage());
-    camera_ = CameraFor(options.View, sights);
-    if (!options.Headless || !options.Picture.empty()) {
-        ExpectMemoryForView(sights);
-        view_.emplace(city_.Stage());
-    }
-    city_.Culling().ignoreY = true;  // it lives below the camera, however high that flies
+Game::Game(const PlayOptions& options)
+    : city_(options.Scene, [&](CityPlan& plan) { options.Plan.WriteInto(plan); }),
+      isCounted_(!options.Fast),
+      aspect_(AspectOf(options.Size)) {
+    const CityBuilder* builder = city_.Builder();
+    if (!builder && options.Plan != PlanOptions{.AllLives = options.Plan.AllLives})
+        throw UsageError(fmt::format("The options of a city do not apply to {}, which has no CityBuilder", options.Scene));
+    camera_ = CameraFor(options.View, builder ? builder->Sights() : CitySights::Of(city_.Stage().ActiveScene().Roots()));
+    if (!builder || !builder->HasAddedCamera()) ownCamera_ = SceneCamera::Main(city_.Stage());
+    if (builder && !ownCamera_) city_.Culling().ignoreY = true;  // it lives below the camera, however high that flies
     Look();
 }
 
@@ -71,9 +68,14 @@ bool Game::Start() {
     return true;
 }
 
+Camera Game::View() const { return ownCamera_ ? ownCamera_->View() : camera_.View(aspect_); }
+
 void Game::Look() {
-    const Camera camera = camera_.View(aspect_);
+    if (ownCamera_) ownCamera_->aspect = aspect_;
+    if (!city_.Builder()) return;
+    const Camera camera = View();
     city_.SetCullPoint(camera.Position);
+    if (ownCamera_) return;
     SceneCamera& scene = city_.Camera();
     scene.Owner().SetPositionAndRotation(camera.Position, camera.Rotation);
     scene.fieldOfView = camera.FieldOfView;
@@ -91,10 +93,9 @@ void Game::Frame(float seconds) {
 
 void Game::Draw(Renderer& renderer, Int2 size, std::span<const std::string> lines) {
     aspect_ = AspectOf(size);
-    const Camera camera = camera_.View(aspect_);
-    const Clock& clock = city_.Stage().Time;
+    const Camera camera = View();
     list_.Begin(camera, {}, renderer.Quality().ShadowPixels);
-    view_->AddTo(list_, city_.Entities(), clock.Now().Elapsed, clock.FixedStep);
+    view_.AddTo(list_, city_.Entities(), World::Default().Time().Elapsed, city_.Stage().Time.FixedStep);
     renderer.Draw(list_, size);
 
     LayerCanvas canvas{.Lines = {lines.begin(), lines.end()}};

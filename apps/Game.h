@@ -5,8 +5,6 @@
 #include "city/view/CityCamera.h"
 #include "city/view/CityView.h"
 
-#include <optional>
-
 namespace engine {
 class Renderer;
 }
@@ -27,12 +25,14 @@ public:
     int CountCars() const;
 
 private:
+    Camera View() const;
     void Look();
 
     CityRun city_;
     bool isCounted_;
-    std::optional<CityView> view_;  // only with a window or for a picture
+    CityView view_;
     CityCamera camera_;
+    Ref<SceneCamera> ownCamera_;  // of the scene's file; it takes the place of the other
     float aspect_;
     MeshList list_;
 };

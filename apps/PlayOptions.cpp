@@ -12,10 +12,11 @@ namespace city {
 constexpr std::string_view PlayOptions::Help =
     R"(./run [OPTIONS] opens the city. Without a display, or with --headless, it runs as fast as it can and tells how it went.
 
+  --scene City        any scene of content/Scenes; the options of a city change its plan, here content/City/Plan.asset
   --grid 6x6          crossings from west to east and from south to north
   --lanes 1           each way, up to 3
   --street 100        metres of street between the edges of two crossings
-  --scene NAME        roads from content/, like Scenes/SmallCity, in place of these three
+  --roads NAME        roads from content/, like Scenes/SmallCity, in place of these three
   --cars 200          that drive at the same time
   --seed 1            another number, another city life
 
@@ -102,35 +103,52 @@ CullMethod CullMethodNamed(const std::string& text) {
 }
 
 void RefuseWhatCannotApply(const Options& options) {
-    if (options.Has("--scene")) options.Refuse({"--grid", "--lanes", "--street"}, "beside --scene, which brings its own roads");
+    if (options.Has("--roads")) options.Refuse({"--grid", "--lanes", "--street"}, "beside --roads, which brings its own roads");
     if (!options.Has("--headless")) options.Refuse({"--size"}, "without --headless: the picture of a window has its size");
     else if (!options.Has("--picture")) options.Refuse({"--size", "--layers"}, "to a run with neither a window nor --picture");
 }
 
-CityPlan ReadPlan(Options& options) {
-    CityPlan plan;
-    const Int2 grid = Pair(options, "--grid", "6x6", 2, 200);
-    plan.Roads = {.Columns = grid.x, .Rows = grid.y, .Lanes = options.Number("--lanes", 1, 1, 3)};
-    plan.Roads.StreetLength = static_cast<float>(options.Number("--street", 100, 20, 2000));
-    plan.Scene = options.Text("--scene", "");
-    plan.Cars = options.Number("--cars", 200, 0, 100'000);
-    plan.Seed = plan.Roads.Seed = options.Number("--seed", 1, 0, 1'000'000);
-    if (options.Has("--cull")) plan.CullMethod = CullMethodNamed(options.Text("--cull", ""));
-    plan.LivingDistance = options.MaybeNumber("--living", 10, 9999);
-    plan.VisibleDistance = options.MaybeNumber("--visible", 0, 9999);
-    if (plan.LivingDistance && plan.VisibleDistance > plan.LivingDistance)
-        throw UsageError("--visible cannot be more than --living");
+// "City" means Scenes/City, where there is one.
+std::string ScenePath(const std::string& name) { return Assets::Exists("Scenes/" + name) ? "Scenes/" + name : name; }
+
+PlanOptions ReadPlan(Options& options) {
+    PlanOptions plan;
+    if (options.Has("--grid")) plan.Grid = Pair(options, "--grid", "6x6", 2, 200);
+    plan.Lanes = options.MaybeNumber("--lanes", 1, 3);
+    plan.Street = options.MaybeNumber("--street", 20, 2000);
+    if (options.Has("--roads")) plan.Roads = ScenePath(options.Text("--roads", ""));
+    plan.Cars = options.MaybeNumber("--cars", 0, 100'000);
+    plan.Seed = options.MaybeNumber("--seed", 0, 1'000'000);
+    if (options.Has("--cull")) plan.Cull = CullMethodNamed(options.Text("--cull", ""));
+    plan.Living = options.MaybeNumber("--living", 10, 9999);
+    plan.Visible = options.MaybeNumber("--visible", 0, 9999);
+    if (plan.Living && plan.Visible > plan.Living) throw UsageError("--visible cannot be more than --living");
     return plan;
 }
 
 }  // namespace
 
-PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
+void PlanOptions::WriteInto(CityValues& plan) const {
     constexpr float WholeCity = 1e6;  // metres, beyond the corners of the largest
+    if (Grid || Lanes || Street) plan.RoadsFile.clear();
+    if (Grid) plan.Roads.Columns = Grid->x, plan.Roads.Rows = Grid->y;
+    if (Lanes) plan.Roads.Lanes = *Lanes;
+    if (Street) plan.Roads.StreetLength = static_cast<float>(*Street);
+    if (Roads) plan.RoadsFile = *Roads;
+    if (Cars) plan.Cars = *Cars;
+    if (Seed) plan.Seed = plan.Roads.Seed = *Seed;
+    if (Cull) plan.CullMethod = Cull;
+    if (Living || AllLives) plan.LivingDistance = Living ? static_cast<float>(*Living) : WholeCity;
+    if (Visible) plan.VisibleDistance = *Visible;
+}
+
+PlayOptions PlayOptions::Read(std::span<const std::string> arguments) {
     Options options(arguments);
     RefuseWhatCannotApply(options);
-    PlayOptions play{.Plan = ReadPlan(options), .View = ViewNamed(options.Text("--view", "crossing"))};
-    if (play.View.Is == StartView::Kind::Above && !play.Plan.LivingDistance) play.Plan.LivingDistance = WholeCity;
+    PlayOptions play{.Scene = ScenePath(options.Text("--scene", "City")),
+                     .Plan = ReadPlan(options),
+                     .View = ViewNamed(options.Text("--view", "crossing"))};
+    play.Plan.AllLives = play.View.Is == StartView::Kind::Above;
     if (play.View.Is == StartView::Kind::Car && play.Plan.Cars == 0)
         throw UsageError("--view car does not apply beside --cars 0");
     SwitchLayers(options.Text("--layers", ""));

@@ -17,9 +17,22 @@ struct StartView {
     float Turn = 0, Down = 0;  // degrees
 };
 
+// What the options say about the city. What they leave open stays as the scene's plan has it.
+struct PlanOptions {
+    std::optional<Int2> Grid;
+    std::optional<int> Lanes, Street, Cars, Seed, Living, Visible;
+    std::optional<std::string> Roads;
+    std::optional<CullMethod> Cull;
+    bool AllLives = false;  // unless `Living` says how far
+
+    bool operator==(const PlanOptions&) const = default;
+    void WriteInto(CityValues& plan) const;
+};
+
 // What a person wants to play or to measure.
 struct PlayOptions {
-    CityPlan Plan;
+    std::string Scene;
+    PlanOptions Plan;
     StartView View;
     bool Headless = false;
     bool Fast = false;             // without looking for mistakes of the traffic

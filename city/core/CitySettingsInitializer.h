@@ -15,6 +15,7 @@ public:
     T* GetSettings() const {
         return dynamic_cast<T*>(SettingsObject());
     }
+    virtual void SetSettings(SettingsAsset* settings) = 0;  // an asset of another type counts as none
 
 protected:
     virtual SettingsAsset* SettingsObject() const = 0;
@@ -23,6 +24,8 @@ template <typename T>
 class CitySettingsInitializerBase : public CitySettingsInitializerRoot {
 public:
     Ref<T> settings;
+
+    void SetSettings(SettingsAsset* asset) override { settings = dynamic_cast<T*>(asset); }
 
 protected:
     SettingsAsset* SettingsObject() const override { return settings.Get(); }

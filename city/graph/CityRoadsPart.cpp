@@ -1,6 +1,6 @@
 #include "city/core/CullConfig.h"
 #include "city/graph/RoadConfigAuthoring.h"
-#include "city/run/CityRun.h"
+#include "city/run/CityBuilder.h"
 
 namespace city {
 
@@ -8,15 +8,16 @@ CITY_PART(Roads, 10) {
     city.AddConfig<TrafficRoadConfigAuthoring>();
     city.AddConfig<TrafficRoadOverlapConfigAuthoring>();
     city.AddConfig<CitySpawnConfigAuthoring>();
-    auto& streaming = city.AddConfig<RoadStreamingConfigAuthoring>();
-    // Whoever lives has roads around it, also in the far corner of a section.
-    streaming.distanceForStreamingIn = city.Culling().maxDistance + 1.5f * streaming.sectionCellSize;
-    streaming.distanceForStreamingOut = streaming.distanceForStreamingIn + 25;
-    streaming.ignoreY = true;  // the cull point may fly high above those who live
+    city.AddConfig<RoadStreamingConfigAuthoring>([&](auto& streaming) {
+        // Whoever lives has roads around it, also in the far corner of a section.
+        streaming.distanceForStreamingIn = city.Culling().maxDistance + 1.5f * streaming.sectionCellSize;
+        streaming.distanceForStreamingOut = streaming.distanceForStreamingIn + 25;
+        streaming.ignoreY = true;  // the cull point may fly high above those who live
+    });
     SceneObject& roads = city.Stage().Create("Roads", &city.Root());
-    roads.Add<RoadStatConfigAuthoring>();
-    roads.Add<RoadSceneAuthoring>();
-    roads.Add<PathGraphEntityAuthoring>();
+    city.Add<RoadStatConfigAuthoring>(roads);
+    city.Add<RoadSceneAuthoring>(roads);
+    city.Add<PathGraphEntityAuthoring>(roads);
 }
 
 }  // namespace city

@@ -2,24 +2,37 @@
 
 #include "city/core/CullComponents.h"
 #include "city/road/CityRoads.h"
+#include "engine/scene/Assets.h"
 
 #include <optional>
 #include <string>
 
 namespace city {
 
-// What kind of city is wanted.
-struct CityPlan {
+class CullConfig;
+class GeneralSettingDataSimulation;
+
+// The numbers and switches of a plan, as code writes them down.
+struct CityValues {
     CityRoadsPlan Roads{.Columns = 6, .Rows = 6};
-    std::string Scene;  // roads that a designer has laid, as in "Scenes/SmallCity", in place of `Roads`
-    int Cars = 200;     // that drive at the same time
-    int Seed = 1;       // of everything that is drawn by lot
+    std::string RoadsFile;  // roads that a designer has laid, as in "Scenes/SmallCity", in place of the grid
+    int Cars = 200;         // that drive at the same time
+    int Seed = 1;           // of all that is random in the city's life
 
     // How far the city lives around the cull point, in metres, and how much of that is in view: no car appears there.
-    // What is left empty comes from content/City/CullConfig.asset; CityRun::Culling() has the values in force.
+    // What is left empty comes from the plan's `culling`; CityBuilder::Culling() has the values in force.
     std::optional<city::CullMethod> CullMethod;
     std::optional<float> LivingDistance;
     std::optional<float> VisibleDistance;
+};
+
+// What kind of city is wanted: content/City/Plan.asset is one. Content and menus see each value as a field of the plan itself.
+class CityPlan : public SettingsAsset, public CityValues {
+public:
+    Ref<GeneralSettingDataSimulation> settings;
+    Ref<CullConfig> culling;
+
+    bool HasGrid() const { return RoadsFile.empty(); }
 };
 
 }  // namespace city

@@ -1,22 +1,12 @@
 #pragma once
 
-#include "city/core/RuntimeConfig.h"
 #include "city/core/SimulationBootstrap.h"
-#include "city/run/CityPlan.h"
-#include "engine/base/Maths.h"
+#include "city/run/CityBuilder.h"
 #include "engine/frame/FrameLoop.h"
-#include "engine/scene/Stage.h"
-
-namespace engine {
-class SceneCamera;
-}
 
 namespace city {
 
-class CullConfig;
-class GeneralSettingDataSimulation;
-
-// A whole city made by code, and its life frame by frame: what the game, tests and benchmarks run.
+// Loads the city's scene and runs its life frame by frame: what the game, tests and benchmarks run.
 //
 //   CityRun city({.Roads = {.Columns = 10, .Rows = 10}, .Cars = 500});
 //   city.Settings().changeLaneSupport = false;       // everything can be changed until the start
@@ -28,8 +18,12 @@ class GeneralSettingDataSimulation;
 // It is the default world and the current stage, so each peer can have one at a time.
 class CityRun {
 public:
-    explicit CityRun(const CityPlan& plan = {});
-    ~CityRun();
+    static constexpr std::string_view DefaultScene = "Scenes/City";
+
+    // Both throw a std::runtime_error when the scene is missing or its city cannot be built.
+    explicit CityRun(const CityValues& values = {});  // these take the place of all values in the plan
+    // Any scene. If it has a CityBuilder, `edit` may change its plan before the city is built.
+    CityRun(std::string_view scene, const std::function<void(CityPlan&)>& edit);
     CityRun(const CityRun&) = delete;
 
     // Bakes the scene and runs the start-up to its end. False, and a line in the log, when that takes over a minute of the
@@ -40,62 +34,36 @@ public:
 
     engine::Stage& Stage() { return stage_; }
     EntityManager& Entities() const;
-    GeneralSettingDataSimulation& Settings() const { return *settings_; }
-    CullConfig& Culling() const { return *culling_; }
-    SceneCamera& Camera() const { return *camera_; }  // what it shows matters to culling by view
-
     void SetCullPoint(const Vec3& position);
-    Vec3 CullPoint() const;
+    Vec3 CullPoint() const { return cullPoint_; }
 
-    // The game scene. The roads and everything else that becomes entities lie below the second one, and go once they have.
-    SceneObject& Root() const { return *root_; }
-    SceneObject& SubScene() const { return *subScene_; }
-
-    // Adds a component that sets up a feature when the scene starts, after those there are ...
+    // Null in a scene that is no city. There, all that follows throws.
+    CityBuilder* Builder() const { return builder_.Get(); }
+    GeneralSettingDataSimulation& Settings() const { return builder_->Settings(); }
+    CullConfig& Culling() const { return builder_->Culling(); }
+    SceneCamera& Camera() const { return builder_->Camera(); }  // what it shows matters to culling by view
+    SceneObject& Root() const { return builder_->Root(); }
+    SceneObject& SubScene() const { return builder_->SubScene(); }
     template <typename T>
     T& AddInitializer() {
-        T& initializer = initializers_->Add<T>();
-        bootstrap_->initializers.push_back(initializer);
-        return initializer;
+        return builder_->AddInitializer<T>();
     }
-    // ... or one that holds a configuration record.
     template <typename T>
     T& AddConfig() {
-        T& config = initializers_->Add<T>();
-        AddUpdater(config);
-        return config;
+        return builder_->AddConfig<T>();
     }
 
 private:
-    void LayRoads(const CityPlan& plan);
-    void AddUpdater(RuntimeConfigAwaiterBase& config);
+    struct DefaultWorld {
+        DefaultWorld();
+        ~DefaultWorld();
+    };
 
     engine::Stage stage_;
     FrameLoop loop_;
-    Ref<SceneObject> root_, initializers_, subScene_;
-    Ref<SimulationBootstrap> bootstrap_;
-    Ref<GeneralSettingDataSimulation> settings_;
-    Ref<CullConfig> culling_;
-    Ref<SceneCamera> camera_;
+    DefaultWorld world_;
+    Ref<CityBuilder> builder_;
     Vec3 cullPoint_{0, 0, 0};
 };
-
-// What a room wants in the scene of every such city. Say it in a .cpp file of the room; lower numbers come first.
-//
-//     CITY_PART(Traffic, 20) {
-//         city.AddConfig<TrafficCommonSettingsAuthoring>().preferredCount = plan.Cars;
-//         city.AddInitializer<TrafficSystemsInitializer>();
-//     }
-struct CityPart {
-    CityPart(std::string_view name, int order, void (*add)(CityRun&, const CityPlan&));
-    std::string_view Name;
-    int Order;
-    void (*Add)(CityRun& city, const CityPlan& plan);
-};
-
-#define CITY_PART(name, order)                                                        \
-    static void Add##name##Part(::city::CityRun& city, const ::city::CityPlan& plan); \
-    static const ::city::CityPart partOf##name(#name, order, Add##name##Part);        \
-    static void Add##name##Part([[maybe_unused]] ::city::CityRun& city, [[maybe_unused]] const ::city::CityPlan& plan)
 
 }  // namespace city

@@ -1,4 +1,4 @@
-#include "city/run/CityRun.h"
+#include "city/run/CityBuilder.h"
 #include "city/traffic/ConfigAuthorings.h"
 #include "city/traffic/TrafficInitializer.h"
 #include "city/traffic/TrafficSettings.h"
@@ -6,17 +6,21 @@
 
 namespace city {
 
-CITY_PART(Traffic, 20) {
-    SceneObject& traffic = city.Stage().Create("Traffic", &city.Root());
-    auto& settings = traffic.Add<TrafficSettings>();
-    settings.trafficCarSettingsConfig = Assets::Load<TrafficCarSettingsConfig>("City/TrafficCarSettings");
-    settings.trafficCarSpawnerConfig = Assets::Create<TrafficCarSpawnerConfig>("Cars");
-    TrafficCarSpawnerConfig& cars = *settings.trafficCarSpawnerConfig;
-    cars.PreferableCount = plan.Cars;
+static TrafficCarSpawnerConfig& SpawnerFor(int count) {
+    auto& cars = Assets::Create<TrafficCarSpawnerConfig>("Cars");
+    cars.PreferableCount = count;
     // Streets fill up as quickly as the fastest driver comes to see them.
-    cars.MaxSpawnCountByIteration = std::clamp(plan.Cars / 20, 10, 500);
+    cars.MaxSpawnCountByIteration = std::clamp(count / 20, 10, 500);
     cars.MinSpawnDelay = 0.1f;
     cars.MaxSpawnDelay = 0.3f;
+    return cars;
+}
+
+CITY_PART(Traffic, 20) {
+    auto& settings = city.Add<TrafficSettings>(city.Stage().Create("Traffic", &city.Root()));
+    if (!settings.trafficCarSettingsConfig)
+        settings.trafficCarSettingsConfig = Assets::Load<TrafficCarSettingsConfig>("City/TrafficCarSettings");
+    if (!settings.trafficCarSpawnerConfig) settings.trafficCarSpawnerConfig = SpawnerFor(plan.Cars);
 
     city.AddConfig<TrafficNavConfigAuthoring>();
     city.AddConfig<TrafficApproachConfigAuthoring>();
@@ -27,9 +31,10 @@ CITY_PART(Traffic, 20) {
     city.AddConfig<TrafficAntistuckConfigAuthoring>();
     city.AddInitializer<TrafficInitializer>();
 
-    auto& models = city.Stage().Create("Cars", &city.SubScene()).Add<TrafficEntityPoolBakerRef>();
-    models.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-    models.presets = {Assets::Load<TrafficCarPoolPreset>("City/TrafficCars")};
+    city.Add<TrafficEntityPoolBakerRef>(city.Stage().Create("Cars", &city.SubScene()), [](auto& models) {
+        models.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
+        models.presets = {Assets::Load<TrafficCarPoolPreset>("City/TrafficCars")};
+    });
 }
 
 }  // namespace city

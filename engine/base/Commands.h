@@ -39,7 +39,7 @@ public:
     explicit Options(std::span<const std::string> arguments) : rest_(arguments.begin(), arguments.end()) {}
 
     bool Has(std::string_view name) const;  // it was typed, and not yet taken
-    // Throws when one of these was typed, as in "--grid does not apply beside --scene". Ask before taking them.
+    // Throws when one of these was typed, as in "--grid does not apply beside --roads". Ask before taking them.
     void Refuse(std::initializer_list<std::string_view> names, std::string_view when) const;
 
     bool Flag(std::string_view name);

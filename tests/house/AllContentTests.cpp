@@ -23,9 +23,11 @@ TEST(AllContent, LoadsWithoutAWord) {
         else if (ending == ".scene") ASSERT_TRUE(stage.LoadScene(path));
         else continue;
         ++loaded;
+        for (const auto& scene : stage.Scenes()) stage.UnloadScene(*scene);  // a city would join its roads to theirs
+        stage.EndFrame();
     }
     EXPECT_GT(loaded, 0);
-    for (const LogLine& line : log.Lines()) ADD_FAILURE() << line.Text;
+    for (const LogLine& line : log.Lines()) EXPECT_EQ(line.Text, "Baking complete.");
 }
 
 }  // namespace

@@ -31,22 +31,31 @@ namespace {
 
 using Cars = Query<const SpeedComponent, On<TrafficTag>>;
 
-// A small city as a game scene that can be loaded twice into one world.
-struct Town : CityRun {
-    explicit Town(int cars) : CityRun({.Roads = {.Columns = 3, .Rows = 3}, .Cars = cars}) {
-        Copies = {&Stage().MakeTemplate(Stage().Copy(Root())), &Stage().MakeTemplate(Root())};
-        Stage().Play();
+// A playing stage with a world, into which a small city is loaded.
+struct Town {
+    explicit Town(int cars) {
+        World::CreateDefault();
+        CityPlan& plan = *Assets::Load<CityPlan>("City/Plan");
+        plan.Roads = {.Columns = 3, .Rows = 3};
+        plan.Cars = cars;
     }
-    Scene& Load(int copy) {
-        Scene& scene = Stage().CreateScene("Game");
-        Stage().Wake(scene, std::span(Copies).subspan(copy, 1));
-        return scene;
+    ~Town() { World::DisposeDefault(); }
+
+    // As if the scene's file had an object with this component.
+    template <typename T>
+    void AddToScene() {
+        Stage.OnSceneBuilding.Add([this](Scene&) { Stage.Create("Own").Add<T>(); });
+    }
+    Scene& Load() { return *Stage.LoadScene(CityRun::DefaultScene); }
+    EntityManager& Entities() const { return World::Default().Entities(); }
+    void Run(double seconds) {
+        for (int frame = 0; frame < seconds * 60; ++frame) Loop.Frame();
     }
     // The number of cars at the moment of completion; -1 when that never comes.
     int RunStartup() {
         int cars = -1;
-        Stage().FindFirst<SimulationBootstrap>()->OnComplete.Add([&] { cars = Cars(Entities()).Count(); });
-        for (int frame = 0; frame < 600 && cars < 0; ++frame) Frame();
+        Stage.FindFirst<SimulationBootstrap>()->OnComplete.Add([&] { cars = Cars(Entities()).Count(); });
+        for (int frame = 0; frame < 600 && cars < 0; ++frame) Loop.Frame();
         return cars;
     }
     int CountDriving() {
@@ -54,17 +63,16 @@ struct Town : CityRun {
         Cars(Entities()).Each([&](const SpeedComponent& speed) { driving += speed.Value > 1; });
         return driving;
     }
-    std::array<SceneObject*, 2> Copies;
+
+    engine::Stage Stage;
+    FrameLoop Loop{Stage};
 };
 
 TEST(GameScene, ACarCopiedInThePlayersHookDrives) {
     Town town(0);
-    auto& plain = *town.Copies[0]->GetInChildren<SimulationBootstrap>();
-    auto& bootstrap = plain.Owner().Add<PlayerBootstrap>();
-    bootstrap.autoBootstrap = true;
-    bootstrap.initializers = plain.initializers;
-    DestroyNow(&plain);
-    town.Load(0);
+    town.AddToScene<PlayerBootstrap>();
+    town.Load();
+    const auto& bootstrap = *town.Stage.FindFirst<PlayerBootstrap>();
     ASSERT_EQ(town.RunStartup(), 1);
 
     EntityManager& entities = town.Entities();
@@ -79,12 +87,12 @@ TEST(GameScene, IsUnloadedAndLoadedAgainInTheSameWorld) {
     Town town(30);
     const Query<IncludeTemplates> all(town.Entities());
     const int before = all.Count();
-    for (const int copy : {0, 1}) {
-        Scene& scene = town.Load(copy);
-        ASSERT_EQ(town.RunStartup(), 30) << "load " << copy;
+    for (const int load : {0, 1}) {
+        Scene& scene = town.Load();
+        ASSERT_EQ(town.RunStartup(), 30) << "load " << load;
         town.Run(5);
         EXPECT_GT(town.CountDriving(), 15);
-        town.Stage().UnloadScene(scene);
+        town.Stage.UnloadScene(scene);
         town.Run(0.1);
         EXPECT_EQ(all.Count(), before) << "entities outlive their scene";
     }
@@ -94,8 +102,9 @@ TEST(GameScene, IsUnloadedAndLoadedAgainInTheSameWorld) {
 TEST(GameScene, GoesOnWithTwoCullPointsAfterOneLine) {
     LogCapture log;
     Town town(30);
-    town.Stage().Create("Another", town.Copies[0]).Add<CullPointEntityAuthoring>();
-    town.Load(0);
+    town.AddToScene<CullPointEntityAuthoring>();
+    town.AddToScene<CullPointEntityAuthoring>();
+    town.Load();
     EXPECT_EQ(town.RunStartup(), 30);
     town.Run(5);
     EXPECT_GT(town.CountDriving(), 15);

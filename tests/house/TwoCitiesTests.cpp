@@ -11,7 +11,7 @@ class CityOfAPeer {
 public:
     CityOfAPeer(std::string name, int columns, int seed) : peer_(std::move(name)) {
         const Peer::Scope as(peer_);
-        city_.emplace(CityPlan{.Roads = {.Columns = columns, .Rows = 2}, .Cars = 30, .Seed = seed});
+        city_.emplace(CityValues{.Roads = {.Columns = columns, .Rows = 2}, .Cars = 30, .Seed = seed});
         EXPECT_TRUE(city_->Start());
     }
     ~CityOfAPeer() {

@@ -10,7 +10,7 @@ namespace city {
 
 namespace {
 
-const CityPlan BigCity{.Roads = {.Columns = 30, .Rows = 30, .Lanes = 2, .StreetLength = 200}};
+const CityValues BigCity{.Roads = {.Columns = 30, .Rows = 30, .Lanes = 2, .StreetLength = 200}};
 
 void BakeCity(benchmark::State& state) {
     CityRun city(BigCity);

@@ -15,7 +15,7 @@ std::vector<int> carsOfParts;
 CITY_PART(Second, 1000) { carsOfParts.push_back(-plan.Cars); }
 CITY_PART(First, 999) { carsOfParts.push_back(plan.Cars); }
 
-uint64_t HashAfter(double seconds, const CityPlan& plan) {
+uint64_t HashAfter(double seconds, const CityValues& plan) {
     CityRun city(plan);
     EXPECT_TRUE(city.Start());
     city.SetCullPoint({100, 0, 50});
@@ -26,7 +26,7 @@ uint64_t HashAfter(double seconds, const CityPlan& plan) {
 TEST(CityRun, AGeneratedCityStartsWithAllPartsAndRepeats) {
     LogCapture log;
     carsOfParts.clear();
-    const CityPlan plan{.Roads = {.Columns = 2, .Rows = 2}, .Cars = 7};
+    const CityValues plan{.Roads = {.Columns = 2, .Rows = 2}, .Cars = 7};
     const uint64_t hash = HashAfter(1, plan);
     EXPECT_EQ(carsOfParts, (std::vector{7, -7})) << "by their order, not by that of the files";
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
@@ -34,7 +34,7 @@ TEST(CityRun, AGeneratedCityStartsWithAllPartsAndRepeats) {
 }
 
 TEST(CityRun, DesignedRoadsTakeThePlaceOfGeneratedOnes) {
-    CityRun city({.Scene = "Scenes/SmallCity"});
+    CityRun city({.RoadsFile = "Scenes/SmallCity"});
     EXPECT_TRUE(city.SubScene().FindChild("Roads"));
     EXPECT_TRUE(city.Start());
 }

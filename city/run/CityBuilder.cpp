@@ -1,0 +1,209 @@
+#include "city/run/CityBuilder.h"
+
+#include "city/core/CitySettingsInitializer.h"
+#include "city/core/CullConfig.h"
+#include "city/core/FeatureInitializers.h"
+#include "city/core/RuntimeConfigManager.h"
+#include "city/core/SimulationBootstrap.h"
+#include "city/ground/CityBlock.h"
+#include "city/road/PedestrianNode.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
+#include "city/utility/CollectionExtension.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "engine/frame/FrameLoop.h"
+#include "engine/frame/SceneCamera.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(CityBuilder) { field("plan", &CityBuilder::plan); }
+
+namespace {
+
+std::vector<const CityPart*>& Parts() {
+    static std::vector<const CityPart*> parts;
+    return parts;
+}
+
+// Assets are shared with later loads, so the plan's distances go into a copy.
+CullConfig& Overridden(CullConfig& shared, const CityValues& plan) {
+    if (!plan.CullMethod && !plan.VisibleDistance && !plan.LivingDistance) return shared;
+    CullConfig& culling = Assets::Create<CullConfig>(shared.Name());
+    static_cast<CullDistances&>(culling) = shared;
+    culling.hasCull = shared.hasCull;
+    culling.cullMethod = plan.CullMethod.value_or(culling.cullMethod);
+    if (plan.VisibleDistance) {
+        culling.visibleDistance = *plan.VisibleDistance;
+        culling.ValidateVisibleDistance();
+    }
+    culling.maxDistance = plan.LivingDistance.value_or(culling.maxDistance);
+    culling.ValidateMaxDistance();
+    return culling;
+}
+
+template <typename T>
+std::vector<T*> FindAllIn(const Scene& scene) {
+    std::vector<T*> found = Stage::Current().FindAll<T>();
+    std::erase_if(found, [&](const T* component) { return component->Owner().GetScene() != &scene; });
+    return found;
+}
+
+}  // namespace
+
+CityPart::CityPart(std::string_view name, int order, bool changesRoads, void (*add)(CityBuilder&, const CityPlan&))
+    : Name(name), Order(order), ChangesRoads(changesRoads), Add(add) {
+    // Sorted by name, too: the order in which files are linked must not matter.
+    const auto before = [](const CityPart* a, const CityPart* b) {
+        return std::tie(a->Order, a->Name) < std::tie(b->Order, b->Name);
+    };
+    Parts().insert(std::upper_bound(Parts().begin(), Parts().end(), this, before), this);
+}
+
+CityBuilder* CityBuilder::Of(const Scene& scene) {
+    const std::vector<CityBuilder*> builders = FindAllIn<CityBuilder>(scene);
+    const auto first = std::ranges::find_if(builders, &CityBuilder::Enabled);
+    return first == builders.end() ? nullptr : *first;
+}
+
+CityBootstrapBase& CityBuilder::Bootstrap() const { return *bootstrap_; }
+GeneralSettingDataSimulation& CityBuilder::Settings() const { return *settings_; }
+CullConfig& CityBuilder::Culling() const { return *culling_; }
+
+void CityBuilder::BuildScene() {
+    if (Of(*Owner().GetScene()) != this) throw std::runtime_error("a scene is one city. Remove this second CityBuilder");
+    if (!plan) throw std::runtime_error("it names no plan. Give it one, like @City/Plan.asset");
+    SharedRandom() = RandomGenerator::FromIndex(static_cast<uint32_t>(plan->Seed));
+
+    // The initializers that the scene's own bootstrap lists, and that no part asks for, run after those of the parts.
+    bootstrap_ = Find<CityBootstrapBase>();
+    if (!bootstrap_) bootstrap_ = Stage().Create("Bootstrap", &Root()).Add<SimulationBootstrap>();
+    const std::vector<Ref<InitializerBase>> listed = std::exchange(bootstrap_->initializers, {});
+
+    AddCore();
+    LayRoads();
+    RunParts(/*changeRoads=*/true);
+    ConnectRoads();
+    AddLayout();
+    canFurnish_ = true;
+    RunParts(/*changeRoads=*/false);
+    canFurnish_ = false;
+    furnisher_.reset();
+    BakeRoads();
+
+    Camera();
+    if (!Find<CullPointEntityAuthoring>()) Stage().Create("Cull point", &Root()).Add<CullPointEntityAuthoring>();
+    for (const Ref<InitializerBase>& initializer : listed) {
+        if (initializer) List(*initializer);
+    }
+    bootstrap_->autoBootstrap = true;
+    isBuilt_ = true;
+}
+
+void CityBuilder::AddCore() {
+    settingsObject_ = Stage().Create("Settings", &Root());
+    const engine::SubScene* own = Find<engine::SubScene>();
+    subScene_ = (own ? *own : Stage().Create("EntitySubScene", &Root()).Add<engine::SubScene>()).Owner();
+
+    AddSettings();
+    configs_ = AddInitializer<RuntimeConfigManager>();
+    AddCulling();
+    AddInitializer<CitySimulationInitializer>();
+    AddInitializer<CoreSimulationSystemsInitializer>();
+}
+
+void CityBuilder::AddSettings() {
+    auto* initializer = Find<CitySettingsInitializerRoot>();
+    if (!initializer) initializer = &settingsObject_->Add<CitySettingsSimulationInitializer>();
+    if (!initializer->GetSettings<SettingsAsset>()) initializer->SetSettings(plan->settings.Get());
+    settings_ = initializer->GetSettings<GeneralSettingDataSimulation>();
+    if (!settings_)
+        throw std::runtime_error(fmt::format("neither the plan {} nor the scene's {} names settings that fit", plan->Name(),
+                                             initializer->Type().Name));
+    List(*initializer);
+}
+
+void CityBuilder::AddCulling() {
+    Ref<CullConfig>& config = AddConfig<CullConfigAuthoring>().cullConfig;
+    if (!config) config = plan->culling;
+    if (!config) config = Assets::Load<CullConfig>("City/CullConfig");
+    culling_ = config = Overridden(config ? *config : Assets::Create<CullConfig>("Culling"), *plan);
+}
+
+void CityBuilder::LayRoads() {
+    if (plan->HasGrid()) {
+        if (!Find<RoadSegment>()) LayCityRoads(Stage(), plan->Roads).Owner().SetParent(subScene_.Get());
+    } else {
+        if (!Stage().LoadBelow(plan->RoadsFile, *subScene_))
+            throw std::runtime_error(fmt::format("there is no scene \"{}\"", plan->RoadsFile));
+        if (!Find<RoadSegment>()) throw std::runtime_error(fmt::format("the scene \"{}\" holds no roads", plan->RoadsFile));
+    }
+    roads_ = Find<RoadParent>();
+    if (!roads_) roads_ = Stage().Create("Roads", subScene_.Get()).Add<RoadParent>();
+}
+
+// Links that a file or a part brought stay as they are.
+void CityBuilder::ConnectRoads() {
+    for (RoadParent* roads : FindAllIn<RoadParent>(*Owner().GetScene())) {
+        roads->AddCrossroads();
+        roads->ConnectSegments();
+        for (PedestrianNode* node : roads->Owner().GetAllInChildren<PedestrianNode>()) {
+            if (node->autoConnectedPedestrianNodes.empty()) node->ConnectButton();
+        }
+    }
+}
+
+void CityBuilder::AddLayout() {
+    const std::span<SceneObject* const> roots = Owner().GetScene()->Roots();
+    std::optional<CityLayout> layout = CityLayout::Of(roots);
+    sights_ = layout ? layout->Sights : CitySights::Of(roots);
+    if (!layout) {
+        Log::Information("{}: the roads do not lie flat at height 0, so the city gets no ground and no houses", Name());
+        return;
+    }
+    layout_ = MakeRecord(std::move(*layout));
+    PlaceLayout(layout_, *subScene_);
+}
+
+void CityBuilder::BakeRoads() {
+    const Scene& scene = *Owner().GetScene();
+    for (RoadParent* roads : FindAllIn<RoadParent>(scene)) roads->BakePathData();
+    for (PedestrianNode* node : FindAllIn<PedestrianNode>(scene)) {
+        if (!node->Owner().GetInParents<RoadSegment>()) node->Bake();
+    }
+}
+
+void CityBuilder::RunParts(bool changeRoads) {
+    for (const CityPart* part : Parts()) {
+        if (part->ChangesRoads == changeRoads) part->Add(*this, *plan);
+    }
+}
+
+SceneCamera& CityBuilder::Camera() {
+    if (!camera_) camera_ = Find<SceneCamera>();
+    if (!camera_) {
+        SceneObject& object = Stage().Create("Camera", &Root());
+        object.SetTag("MainCamera");
+        camera_ = object.Add<SceneCamera>();
+        hasAddedCamera_ = true;
+    }
+    return *camera_;
+}
+
+void CityBuilder::List(InitializerBase& initializer) { CollectionExtension::TryToAdd(bootstrap_->initializers, &initializer); }
+
+void CityBuilder::List(RuntimeConfigAwaiterBase& config) {
+    CollectionExtension::TryToAdd(configs_->runtimeConfigUpdaters, &config);
+}
+
+Furnisher& CityBuilder::Furnishing() {
+    if (!canFurnish_) throw std::logic_error("only a CITY_PART can take spots and join nodes to walkways");
+    if (!furnisher_) {
+        SceneObject& junctions = Stage().Create("Junctions", subScene_.Get());
+        furnisher_.emplace(layout_.Get(), Owner().GetScene()->Roots(), junctions);
+    }
+    return *furnisher_;
+}
+
+}  // namespace city

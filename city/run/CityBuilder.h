@@ -1,0 +1,135 @@
+#pragma once
+
+#include "city/core/InitializerBase.h"
+#include "city/core/RuntimeConfig.h"
+#include "city/ground/Furnisher.h"
+#include "city/run/CityPlan.h"
+#include "engine/scene/SceneBuilder.h"
+#include "engine/scene/Stage.h"
+
+namespace engine {
+class SceneCamera;
+}
+
+namespace city {
+
+class CityBootstrapBase;
+class RoadParent;
+class RuntimeConfigManager;
+
+// Builds the city of a plan when its scene loads, in this order:
+//
+//   1. the bootstrap and the core's settings
+//   2. the roads: the plan's file, or those that the scene has, or the plan's grid
+//   3. every CITY_ROADS_PART; then the roads are connected
+//   4. the layout
+//   5. every CITY_PART; then the paths' data are baked
+//
+// The city then starts by itself. What the scene has already (a bootstrap, a camera, a settings component of a type that is
+// asked for or of a derived one) is used, and not added again.
+class CityBuilder : public SceneBuilder {
+public:
+    Ref<CityPlan> plan;
+
+    static CityBuilder* Of(const Scene& scene);  // null when the scene has none
+    void BuildScene() override;
+    bool IsBuilt() const { return isBuilt_; }  // false after a failure, which the log explains
+
+    engine::Stage& Stage() const { return GetStage(); }
+    SceneObject& Root() const { return Owner(); }
+    // The roads and all else that only becomes entities lie below this object, and go once they have.
+    SceneObject& SubScene() const { return *subScene_; }
+    RoadParent& Roads() const { return *roads_; }  // segments below it are connected and baked with the others
+
+    CityBootstrapBase& Bootstrap() const;
+    GeneralSettingDataSimulation& Settings() const;
+    CullConfig& Culling() const;
+    SceneCamera& Camera();  // the scene's own, or one that is added now
+    bool HasAddedCamera() const { return hasAddedCamera_; }
+    const CityLayout* Layout() const { return layout_.Get(); }  // null before step 4, and for roads with slopes
+    const CitySights& Sights() const { return sights_; }
+
+    // The scene's component of this type. When it has none, a new one on `object`, which `setUp` is then called with.
+    template <typename T>
+    T& Add(SceneObject& object, const std::function<void(T&)>& setUp = {}) {
+        if (T* present = Find<T>()) return *present;
+        T& added = object.Add<T>();
+        if (setUp) setUp(added);
+        return added;
+    }
+    // The same for a component that sets up a feature when the scene starts, after those named so far ...
+    template <typename T>
+    T& AddInitializer(const std::function<void(T&)>& setUp = {}) {
+        T& initializer = Add<T>(*settingsObject_, setUp);
+        List(initializer);
+        return initializer;
+    }
+    // ... and for one that holds a configuration record.
+    template <typename T>
+    T& AddConfig(const std::function<void(T&)>& setUp = {}) {
+        T& config = Add<T>(*settingsObject_, setUp);
+        List(config);
+        return config;
+    }
+    template <typename T>
+    T* Find() const {
+        for (T* component : GetStage().FindAll<T>()) {
+            if (component->Owner().GetScene() == Owner().GetScene()) return component;
+        }
+        return nullptr;
+    }
+
+    // For a CITY_PART that furnishes the city: see Furnisher. It puts what it places below SubScene().
+    std::optional<Spot> TakeSpot(const SpotRequest& request) { return Furnishing().TakeSpot(request); }
+    bool JoinToWalkway(PedestrianNode& node) { return Furnishing().JoinToWalkway(node); }
+
+private:
+    void AddCore();
+    void AddSettings();
+    void AddCulling();
+    void LayRoads();
+    void ConnectRoads();
+    void AddLayout();
+    void BakeRoads();
+    void RunParts(bool changeRoads);
+    void List(InitializerBase& initializer);
+    void List(RuntimeConfigAwaiterBase& config);
+    Furnisher& Furnishing();
+
+    Ref<SceneObject> settingsObject_, subScene_;
+    Ref<CityBootstrapBase> bootstrap_;
+    Ref<RuntimeConfigManager> configs_;
+    Ref<GeneralSettingDataSimulation> settings_;
+    Ref<CullConfig> culling_;
+    Ref<SceneCamera> camera_;
+    Ref<RoadParent> roads_;
+    RecordRef<CityLayout> layout_;
+    CitySights sights_;
+    std::optional<Furnisher> furnisher_;  // made on first use
+    bool canFurnish_ = false, hasAddedCamera_ = false, isBuilt_ = false;
+};
+
+// What a room wants in the scene of every city. Say it in a .cpp file of the room; lower numbers come first.
+//
+//     CITY_PART(Traffic, 20) {
+//         city.AddConfig<TrafficCommonSettingsAuthoring>([&](auto& config) { config.preferredCount = plan.Cars; });
+//         city.AddInitializer<TrafficSystemsInitializer>();
+//     }
+//
+// A CITY_ROADS_PART runs earlier, when the roads are laid but not yet connected. It may change them and add a KeepFree.
+struct CityPart {
+    CityPart(std::string_view name, int order, bool changesRoads, void (*add)(CityBuilder&, const CityPlan&));
+    std::string_view Name;
+    int Order;
+    bool ChangesRoads;
+    void (*Add)(CityBuilder& city, const CityPlan& plan);
+};
+
+#define CITY_PART(name, order) CITY_PART_(name, order, false)
+#define CITY_ROADS_PART(name, order) CITY_PART_(name, order, true)
+#define CITY_PART_(name, order, changesRoads)                                                \
+    static void Add##name##Part(::city::CityBuilder& city, const ::city::CityPlan& plan);    \
+    static const ::city::CityPart partOf##name(#name, order, changesRoads, Add##name##Part); \
+    static void Add##name##Part([[maybe_unused]] ::city::CityBuilder& city, [[maybe_unused]] const ::city::CityPlan& plan)
+
+}  // namespace city

@@ -1,0 +1,32 @@
+#include "city/run/CityPlan.h"
+
+#include "city/core/CullConfig.h"
+#include "city/core/GeneralSettings.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+ASSET(CityPlan) {
+    using Grid = CityRoadsPlan;
+    const auto grid = [&](std::string_view name, auto member) {
+        return field(name, &CityPlan::Roads, member).ShowIf(&CityPlan::HasGrid);
+    };
+    field("settings", &CityPlan::settings).Help("What is simulated. A settings initializer in the scene may name its own");
+    field("culling", &CityPlan::culling);
+    field("roads", &CityPlan::RoadsFile).Help("A scene with roads, like Scenes/SmallCity, in place of the grid");
+    grid("columns", &Grid::Columns).Range(2, 200).Help("Crossings from west to east");
+    grid("rows", &Grid::Rows).Range(2, 200).Help("Crossings from south to north");
+    grid("lanes", &Grid::Lanes).Range(1, 3).Help("Each way");
+    grid("sideLanes", &Grid::SideLanes).Range(0, 2).Help("Of the streets between the avenues; 0: all streets are alike");
+    grid("avenueEvery", &Grid::AvenueEvery).Range(1, 200);
+    grid("streetLength", &Grid::StreetLength).Range(20, 2000).Unit("m").Help("Between the edges of two crossings");
+    grid("missingStreets", &Grid::MissingStreets).Range(0, 1).Help("How many of the inner streets are left out");
+    grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Help("Decides which streets are left out");
+    field("cars", &CityPlan::Cars).Range(0, 100'000).Help("That drive at the same time");
+    field("seed", &CityPlan::Seed).Range(0, 1'000'000).Help("Another number, another city life");
+    field("cullMethod", &CityPlan::CullMethod).Help("In place of that of `culling`");
+    field("livingDistance", &CityPlan::LivingDistance).Range(10, 1e6).Unit("m").Help("In place of that of `culling`");
+    field("visibleDistance", &CityPlan::VisibleDistance).Range(0, 9999).Unit("m").Help("In place of that of `culling`");
+}
+
+}  // namespace city
