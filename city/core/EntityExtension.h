@@ -1,7 +1,7 @@
 #pragma once
 
 #include "city/City.h"
-#include "engine/entities/EntityManager.h"
+#include "engine/entities/CommandBuffer.h"
 #include "engine/entities/Transforms.h"
 
 namespace city::EntityExtension {
@@ -23,6 +23,14 @@ inline void AssignChild(EntityManager& entities, Entity parent, Entity child) {
     group.Add({.Value = child});
     entities.Add(child, Parent{.Value = parent});
     entities.Add(child, LocalTransform());
+}
+
+// The same when the commands are played. The child may be a stand-in of theirs.
+inline void AssignChild(CommandBuffer& commands, std::span<const LinkedEntityGroup> parentGroup, Entity parent, Entity child) {
+    if (parentGroup.empty()) commands.Append(parent, LinkedEntityGroup{.Value = parent});
+    commands.Append(parent, LinkedEntityGroup{.Value = child});
+    commands.Add(child, Parent{.Value = parent});
+    commands.Add(child, LocalTransform());
 }
 
 }  // namespace city::EntityExtension
