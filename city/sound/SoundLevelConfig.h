@@ -1,9 +1,11 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/core/RuntimeConfig.h"
 #include "engine/scene/Assets.h"
 
 namespace city {
+
+class SoundLevelConfigHolder;
 
 // Which sounds a level has.
 class SoundLevelConfig : public SettingsAsset {
@@ -17,6 +19,15 @@ public:
     bool CustomAudioListener() const { return customAudioListener && hasSounds; }
     bool CrowdSound() const { return crowdSound && hasSounds; }
     bool RandomHornsSound() const { return randomHornsSound && hasSounds; }
+
+    static Ref<SoundLevelConfig> Of(const Ref<SoundLevelConfigHolder>& holder);  // none without either
+};
+
+// Bakes them into SoundLevelConfigData.
+class SoundLevelConfigHolder : public SyncConfigBase {
+public:
+    Ref<SoundLevelConfig> soundLevelConfig;
+    void Bake(Baker& baker) override;
 };
 
 }  // namespace city

@@ -9,17 +9,24 @@ namespace city {
 // Prepares the level's sounds. Nothing is heard until the scene has started.
 class SoundLevelInitializer : public InitializerBase, public IPreInitializer, public ILateInitializer {
 public:
-    void Construct(ISoundService& service, SoundLevelConfig& config) {
+    void Construct(ISoundService& service, ISoundPlayer* player, SoundLevelConfig& config) {
         soundService_ = &service;
+        soundPlayer_ = player;
         soundLevelConfig_ = config;
     }
     void PreInitialize() override;
     void Initialize() override;
     void LateInitialize() override;
+    void Dispose() override;
 
 private:
+    bool HasSounds() const { return soundLevelConfig_ && soundLevelConfig_->hasSounds; }
+    void EnableSound();
+
     ISoundService* soundService_ = nullptr;
+    ISoundPlayer* soundPlayer_ = nullptr;
     Ref<SoundLevelConfig> soundLevelConfig_;
+    bool hasMuted_ = false;
 };
 
 }  // namespace city
