@@ -57,14 +57,45 @@ struct VehicleLinkComponent {
     Entity LinkedVehicle;
 };
 
+// --- the engine, and what is heard of a car ---
+
+// Only a car with this drives.
+struct CarEngineStartedTag {};
+// Add one of these, together with CarCustomEnginePitchTag, to start or stop the engine. It is taken away when that is done.
+struct CarIgnitionStartedTag {};
+struct CarStoppingEngineStartedTag {};
+// After its stop the engine is left off. Without this, the car goes on to what its traffic node has for it.
+struct CarRemoveDriverAfterStopEngineTag {};
+// Starting or stopping gives the engine's sound its volume and pitch, and the speed does not.
+struct CarCustomEnginePitchTag {};
+
 enum class IgnitionState : int32_t { Default, IdleBeforeIgnite, Ignition, EngineStarted, EngineStopping };
 struct CarIgnitionData {
     city::IgnitionState IgnitionState = IgnitionState::Default;
-    bool EngineStarted = false;
-    float EndTime = 0;
+    bool EngineStarted = false;  // despite its name: the stop has silenced the engine
+    float EndTime = 0;           // of the phase; 0 while the engine is neither started nor stopped
+    bool WasEmpty = false;       // at some time during this stop, so a driver is a new one
 };
-struct CarEngineStartedTag {};
-struct CarStoppingEngineStartedTag {};
+
+enum class CarSoundType : int32_t { Ignition, Idle, Driving, Horn, EnterCar, ExitCar };
+struct CarSoundData {
+    Entity SoundEntity;  // of its engine
+    city::CarSoundType CarSoundType = CarSoundType::Ignition;
+    city::CarSoundType NewCarSoundType = CarSoundType::Ignition;
+    bool WaitForInit = false;  // a new sound entity is on its way
+};
+// On: NewCarSoundType is asked for.
+struct CarUpdateSound : Switchable {};
+// On: it may have an engine sound.
+struct HasSoundTag : Switchable {};
+// Add it to set a parameter of the engine's sound. It is taken away in the next frame.
+struct CarUpdateParamSound {
+    int ParamId = 0;  // its place among the sound's parameters
+    float ParamValue = 0;
+};
+struct CarHornComponent {
+    float NextHornTime = 0;
+};
 
 // What a driver does with the car, whoever drives.
 struct VehicleInputReader {

@@ -1,18 +1,41 @@
 #pragma once
 
-#include "city/City.h"
-#include "engine/scene/Assets.h"
-
-#include <vector>
+#include "city/core/RuntimeConfig.h"
+#include "city/sound/SoundData.h"
+#include "city/vehicles/Configs.h"
+#include "engine/base/Flags.h"
+#include "engine/scene/SerializableDictionary.h"
 
 namespace city {
 
-// Which models of cars there are. A model's place in this list is its number wherever cars are told apart.
-class VehicleDataCollection : public SettingsAsset {
+using CarSoundDictionary = SerializableDictionary<CarSoundType, Ref<SoundData>>;
+
+// What a model does not share with the others. Overwrite: it takes everything from another model.
+enum class SettingsType : int32_t { None = 0, CustomEngine = 1, CustomSound = 2, CustomEngineAndSound = 3, Overwrite = 4 };
+FLAGS(SettingsType);
+
+struct VehicleData : BlobEngineSoundData {
+    std::string ID;
+    city::SettingsType SettingsType = SettingsType::None;
+    std::string SourceVehicleID;      // with Overwrite
+    CarSoundDictionary CarSoundData;  // a slot without a sound has the shared one
+};
+
+// Which models of cars there are, and how they sound. A model's place in the list is its number wherever cars are told apart.
+class VehicleDataCollection : public SettingsAsset, public BlobEngineSoundData {
 public:
-    std::vector<std::string> vehicles;  // their ids
+    CarSoundDictionary sharedCarSoundData;
+    std::vector<VehicleData> vehicles;
 
     int GetCarModelIndexByID(std::string_view id) const;  // -1: there is none
+    std::string_view GetName(int carModelIndex) const;    // its id, for the log
+};
+
+// Bakes the collection into CarSharedConfig.
+class VehicleDataHolder : public SyncConfigBase {
+public:
+    Ref<VehicleDataCollection> vehicleDataCollection;
+    void Bake(Baker& baker) override;
 };
 
 }  // namespace city

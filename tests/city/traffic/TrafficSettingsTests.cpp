@@ -54,7 +54,7 @@ TEST(TrafficSettings, CarsThatCannotAppearAreNamed) {
     auto& cars = *city.SubScene().GetInChildren<TrafficEntityPoolBakerRef>();
     cars.presets = {&preset};
     auto& models = Assets::Create<VehicleDataCollection>("Few");
-    models.vehicles = {"Taxi"};
+    models.vehicles.emplace_back().ID = "Taxi";
     cars.vehicleDataCollection = models;
     ASSERT_TRUE(city.Start());
     EXPECT_EQ(city.Cars(), 40);

@@ -1,0 +1,18 @@
+#include "city/run/CityBuilder.h"
+#include "city/vehicles/CarSoundAuthorings.h"
+
+namespace city {
+
+CITY_PART(Vehicles, 16) {
+    auto& common = city.Add<CarCommonSoundConfigAuthoring>(city.Stage().Create("Vehicles", &city.Root()), [](auto& added) {
+        added.collisionSound = Assets::Load<SoundData>("City/Sounds/Crash");
+        added.carExplodeSound = Assets::Load<SoundData>("City/Sounds/Explosion");
+        added.bulletHitSound = Assets::Load<SoundData>("City/Sounds/BulletOnMetal");
+        added.npcHitSound = Assets::Load<SoundData>("City/Sounds/BodyHit");
+    });
+    if (!common.soundLevelConfigHolder) common.soundLevelConfigHolder = city.Find<SoundLevelConfigHolder>();
+    city.AddConfig<CarIgnitionConfigAuthoring>();
+    city.AddConfig<CarStoppingEngineConfigAuthoring>();
+}
+
+}  // namespace city
