@@ -31,10 +31,11 @@ CITY_PART(Traffic, 20) {
     city.AddConfig<TrafficAntistuckConfigAuthoring>();
     city.AddInitializer<TrafficInitializer>();
 
-    city.Add<TrafficEntityPoolBakerRef>(city.Stage().Create("Cars", &city.SubScene()), [](auto& models) {
+    auto& pool = city.Add<TrafficEntityPoolBakerRef>(city.Stage().Create("Cars", &city.SubScene()), [](auto& models) {
         models.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
         models.presets = {Assets::Load<TrafficCarPoolPreset>("City/TrafficCars")};
     });
+    city.Add<VehicleDataHolder>(pool.Owner(), [&](auto& holder) { holder.vehicleDataCollection = pool.vehicleDataCollection; });
 }
 
 }  // namespace city

@@ -1,6 +1,7 @@
 #include "city/traffic/TrafficInitializer.h"
 
 #include "city/core/SystemTable.h"
+#include "city/sound/Configs.h"
 #include "city/traffic/Configs.h"
 #include "engine/scene/Describe.h"
 
@@ -19,6 +20,16 @@ struct TrafficChangeLaneReachSystem;
 struct TrafficWaitForChangeLaneEventSystem;
 struct TrafficAvoidanceSystem;
 struct TrafficSpawnerSystem;
+struct CarStoppingEngineSystem;
+struct CarIgnitionStateSystem;
+struct CarInitSoundSystem;
+struct CarEnableSoundSystem;
+struct CarSoundSystem;
+struct CarUpdateSoundSystem;
+struct CarCullSoundSystem1;
+struct CarCullSoundSystem2;
+struct CarCullSoundSystem3;
+struct CarUpdateParamSoundSystem;
 
 COMPONENT(TrafficInitializer) { field.Inject<&TrafficInitializer::Construct>(); }
 
@@ -51,7 +62,24 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficChangeLaneReachSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficWaitForChangeLaneEventSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficAvoidanceSystem>([](auto& on) { return on.Settings.avoidanceSupport; }),
+    Row::When<CarStoppingEngineSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
+    Row::When<CarIgnitionStateSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
 };
+
+using SoundRow = SystemRow<SoundLevelConfigData>;
+
+// Of traffic that is heard.
+constexpr SoundRow soundSystems[] = {
+    SoundRow::Always<CarInitSoundSystem>(),  SoundRow::Always<CarEnableSoundSystem>(),
+    SoundRow::Always<CarSoundSystem>(),      SoundRow::Always<CarUpdateSoundSystem>(),
+    SoundRow::Always<CarCullSoundSystem1>(), SoundRow::Always<CarCullSoundSystem2>(),
+    SoundRow::Always<CarCullSoundSystem3>(), SoundRow::Always<CarUpdateParamSoundSystem>(),
+};
+
+void InitSound() {
+    SoundLevelConfigReference level;
+    if (DefaultWorldUtils::TryToGetConfig(level) && level.Config->TrafficHasSounds) CreateSystems(soundSystems, *level.Config);
+}
 
 }  // namespace
 
@@ -62,7 +90,9 @@ void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& setti
 }
 
 void TrafficInitializer::Initialize() {
-    if (generalSettings_ && generalSettings_->hasTraffic) CreateSystems(*generalSettings_);
+    if (!generalSettings_ || !generalSettings_->hasTraffic) return;
+    CreateSystems(*generalSettings_);
+    InitSound();
 }
 
 void TrafficInitializer::Dispose() {
