@@ -3,11 +3,8 @@
 #include "engine/baking/Baking.h"
 #include "engine/entities/World.h"
 #include "engine/render/DebugDraw.h"
-#include "engine/scene/Describe.h"
 
 namespace engine {
-
-COMPONENT(SubScene) {}
 
 namespace {
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/baking/SubScene.h"
 #include "engine/scene/Stage.h"
 
 #include <unordered_map>
@@ -28,9 +29,5 @@ private:
     };
     std::unordered_map<const Scene*, Loaded> loaded_;
 };
-
-// The objects below this one exist only to become entities: they are destroyed once the scene is baked. Objects elsewhere are
-// baked too, and stay.
-class SubScene : public Component {};
 
 }  // namespace engine

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "engine/scene/Component.h"
+
+namespace engine {
+
+// The objects below this one exist only to become entities: they are destroyed once the scene is baked. Objects elsewhere are
+// baked too, and stay.
+class SubScene : public Component {
+public:
+    static bool Holds(const SceneObject& object);
+};
+
+}  // namespace engine
