@@ -5,10 +5,8 @@
 #include "engine/base/Commands.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
-#include "engine/frame/SceneCamera.h"
 #include "engine/input/Input.h"
-#include "engine/render/DebugLayers.h"
-#include "engine/render/Font.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/window/Renderer.h"
 
 namespace city {
@@ -34,17 +32,6 @@ CityCamera CameraFor(const StartView& view, const CitySights& city) {
 }
 
 float AspectOf(Int2 size) { return static_cast<float>(size.x) / static_cast<float>(size.y); }
-
-void DrawLines(Renderer& renderer, std::span<const std::string> lines) {
-    constexpr float Height = 12, Step = 20;
-    DrawList glass;
-    float y = 16;
-    for (const std::string& line : lines) {
-        glass.Text({12 + TextWidth(line) * Height / 2, y, 0}, line, Rgb(0xFFFFFF), Height);
-        y += Step;
-    }
-    renderer.DrawOnGlass(glass);
-}
 
 }  // namespace
 
@@ -93,17 +80,7 @@ void Game::Frame(float seconds) {
 
 void Game::Draw(Renderer& renderer, Int2 size, std::span<const std::string> lines) {
     aspect_ = AspectOf(size);
-    const Camera camera = View();
-    list_.Begin(camera, {}, renderer.Quality().ShadowPixels);
-    view_.AddTo(list_, city_.Entities(), World::Default().Time().Elapsed, city_.Stage().Time.FixedStep);
-    renderer.Draw(list_, size);
-
-    LayerCanvas canvas{.Lines = {lines.begin(), lines.end()}};
-    for (const DebugLayer& layer : DebugLayers()) {
-        if (layer.IsOn) layer.Draw(canvas, World::Default(), camera);
-    }
-    if (!canvas.Shapes.IsEmpty()) renderer.Draw(canvas.Shapes, camera);
-    if (!canvas.Lines.empty()) DrawLines(renderer, canvas.Lines);
+    renderer.Draw(city_.Stage(), size, lines);
 }
 
 int Game::CountCars() const { return Query<On<CarTag>>(city_.Entities()).Count(); }

@@ -3,7 +3,6 @@
 #include "PlayOptions.h"
 #include "city/run/CityRun.h"
 #include "city/view/CityCamera.h"
-#include "city/view/CityView.h"
 
 namespace engine {
 class Renderer;
@@ -30,11 +29,9 @@ private:
 
     CityRun city_;
     bool isCounted_;
-    CityView view_;
     CityCamera camera_;
     Ref<SceneCamera> ownCamera_;  // of the scene's file; it takes the place of the other
     float aspect_;
-    MeshList list_;
 };
 
 }  // namespace city

@@ -106,9 +106,8 @@ int RunInWindow(const PlayOptions& options, Window& window) {
         }
         game.Frame(seconds);
         const Int2 size = Screen::Size();
-        game.Draw(renderer, Int2(Vec2(size) * renderer.Quality().Scale),
-                  showsHelp ? HelpLines(game, counter.Rate()) : std::vector<std::string>());
-        renderer.Show(size);
+        game.Draw(renderer, size, showsHelp ? HelpLines(game, counter.Rate()) : std::vector<std::string>());
+        renderer.Show();
         window.Show();
     }
     if (!figures.Save(game.City(), options.Figures)) return 1;

@@ -13,7 +13,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/frame/FrameLoop.h"
-#include "engine/frame/SceneCamera.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 
 namespace city {

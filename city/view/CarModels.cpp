@@ -59,7 +59,7 @@ void AddCabin(MeshBuilder& build, const Cabin& cabin, std::initializer_list<floa
         const float width = height > 0.5f ? cabin.RoofWidth : cabin.Width;
         return Vec3(side * width / 2, Lerp(cabin.Low, cabin.High, height), z);
     };
-    build.SetColor(Window, Surface::Glass);
+    build.SetColor(Window, Surface::Pane);
     build.Quad(at(1, cabin.Front, 0), at(1, cabin.RoofFront, 1), at(-1, cabin.RoofFront, 1), at(-1, cabin.Front, 0));
     build.Quad(at(-1, cabin.Back, 0), at(-1, cabin.RoofBack, 1), at(1, cabin.RoofBack, 1), at(1, cabin.Back, 0));
     build.Quad(at(-1, cabin.Front, 0), at(-1, cabin.RoofFront, 1), at(-1, cabin.RoofBack, 1), at(-1, cabin.Back, 0));

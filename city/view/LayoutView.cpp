@@ -66,9 +66,9 @@ MeshId LayoutView::Keep(Mesh mesh) {
 
 void LayoutView::AddTo(MeshList& list, EntityManager& entities) const {
     constexpr float Near = 200;  // metres
-    for (const MeshId mesh : plane_) list.Add(mesh, {});
+    Workers::Shared().Run(static_cast<int>(plane_.size()), [&](int i) { list.Add(plane_[static_cast<size_t>(i)], {}); });
     Query<const CityBlockComponent> loaded(entities);
-    loaded.Each([&](const CityBlockComponent& entity) {
+    loaded.Parallel([&](const CityBlockComponent& entity) {
         const auto index = static_cast<size_t>(entity.Index);
         const Block& block = blocks_.at(index);
         list.Add(block.Houses, {});

@@ -1,5 +1,6 @@
 // Trees, traffic lights and whatever else stands about.
 #include "city/City.h"
+#include "engine/render/Material.h"
 #include "engine/render/Mesh.h"
 
 namespace city {

@@ -397,6 +397,16 @@ public:
     void Parallel(F&& f) {
         RunParallel(&VisitAll<std::remove_reference_t<F>>, Address(f), WantsIndex<std::remove_reference_t<F>>(Arguments()));
     }
+    // The same, for loops that prepare something for each run of neighbours in a chunk: `begin` gets the entity in the
+    // run's first row, which need not be switched on, and returns the loop's body.
+    template <typename F>
+    void ParallelInRuns(F&& begin) {
+        const Body visit = [](detail::Slice& slice, void* context) {
+            auto body = (*static_cast<std::remove_reference_t<F>*>(context))(slice.Entities[slice.Begin]);
+            VisitAll<decltype(body)>(slice, &body);
+        };
+        RunParallel(visit, Address(begin), WantsIndex<std::invoke_result_t<F&, Entity>>(Arguments()));
+    }
 
 private:
     template <typename F>

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -14,16 +15,19 @@ namespace engine {
 // What a piece of a mesh is made of. Shaders.h says what that looks like.
 enum class Surface : uint8_t {
     Plain,
-    Paint,      // takes the tint of the instance
+    Paint,      // takes the tint of the instance, and gleams
     Glass,      // mirrors the sky
     Lamp,       // shines by itself
     TailLight,  // shines while the instance brakes
     Wheel,      // turns about its axle. Detail: the axle's middle
     SteeredWheel,
-    Wall,  // has windows. Detail: how many from the wall's corner to here, floors up to here, and its WallLook
+    Wall,  // takes the tint, and has windows. Detail: how many from the wall's corner to here, floors up to here, and its
+           // WallLook
     Asphalt,
     Grass,
     Leaves,
+    Cloth,  // takes the tint, and is matt
+    Pane,   // glass that an instance can make see-through
 };
 
 // Shops fill the ground floor, unless it says otherwise.
@@ -37,11 +41,13 @@ struct MeshVertex {
     Vec3 Detail;
 };
 static_assert(sizeof(MeshVertex) == 32);
+std::array<int8_t, 3> PackNormal(const Vec3& normal);
 
 struct Mesh {
     std::vector<MeshVertex> Vertices;
     std::vector<uint32_t> Triangles;  // three indexes each, clockwise for who sees them
     int Decal = 0;                    // above 0: lies flat on what is below, like paint on a road; higher ones cover lower ones
+    std::vector<Vec2> TexturePoints;  // one for each vertex, or none; 0, 0 is a texture's upper left corner
 };
 
 // Puts a mesh together from simple shapes. Everything that follows gets the colour that was set last.
@@ -61,6 +67,8 @@ public:
     // Corners in turn, clockwise for who sees it. `details` are those of the corners.
     void Quad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d);
     void Quad(const std::array<Vec3, 4>& corners, const std::array<Vec3, 4>& details);
+    // A quad that shows a whole texture, upright when it begins at the lower left corner.
+    void TexturedQuad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d);
     void Box(const Vec3& center, const Vec3& size);
     // From a lower rectangle to an upper one, both level; their sizes are along x and z.
     void Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize);
@@ -88,48 +96,57 @@ private:
     Quat rotation_ = Identity;
 };
 
-// The colours of instances: "RedLamp". A glow of 1 shines by itself.
-struct Material {
-    Color Tint{1, 1, 1, 1};
-    float Glow = 0;
-};
-
-// Where the size and the whereabouts of a mesh are known without its points.
+// Where the size and the whereabouts of a mesh are known without its points: a box along the axes, and a ball.
 struct MeshBounds {
     Vec3 Center{0, 0, 0};
     float Radius = 0;
+    Vec3 Size{0, 0, 0};
 };
 MeshBounds BoundsOf(const Mesh& mesh);
 
-// All meshes and materials there are, by name. Any .cpp file may name some, which are made when first seen:
+// All meshes there are, by name. Any .cpp file may name some, which are made when first seen:
 //
 //   MESH("Lamp", MakeLamp);                                   // Mesh MakeLamp()
 //   MESH("Lamp/far", MakeFarLamp);                            // where it is only a few pixels large
-//   MATERIAL("RedLamp", {Rgb(0xFF3020), 1});
+//
+// The engine names "Box" and "Sphere" (1 m), "Capsule" and "Cylinder" (2 m high, 1 m wide) and "Square" (1 m, upright, seen
+// from both sides). They lie around their origin, take paint and have texture coordinates.
 class Meshes {
 public:
-    struct Entry {
+    // Copies share one, on the graphics card too, until their vertices are moved.
+    struct Entry : std::enable_shared_from_this<Entry> {
         Mesh Shape;
         MeshBounds Bounds;
-        uint64_t Version = 0;  // no two meshes have the same
+        uint64_t Version = 0;  // counts how often the vertices were moved
     };
-    // Null, after one line in the log, when nobody has named it. Stays where it is until it is removed.
+    // Null, after one line in the log, when nobody has named it. Stays where it is until it is removed or changed.
+    // While a list is being filled, any thread may ask.
     static const Entry* Find(MeshId id);
+    static const Entry* FindFar(MeshId id);  // its simpler look; null when it has none
     static bool Has(MeshId id);
     static void Add(MeshId id, Mesh mesh);  // in place of the one before
     static void Remove(MeshId id);
-    static const Material& Find(MaterialId id);
+    // Gives every vertex a new position, and works out normals and bounds anew. Copies made before keep the old shape.
+    // Throws std::invalid_argument when there is no such mesh or the count is wrong.
+    static void MoveVertices(MeshId id, std::span<const Vec3> positions);
 
     struct Named {
         Named(std::string_view name, Mesh (*make)());
-        Named(std::string_view name, const Material& material);
     };
 };
 
+// A mesh with an id of its own, for as long as this lives. It costs next to nothing until its vertices are moved.
+class MeshCopy {
+public:
+    explicit MeshCopy(MeshId original);
+    MeshId Id() const { return id_; }
+    MeshId Original() const { return original_; }
+
+private:
+    MeshId id_, original_;
+    std::shared_ptr<void> registration_;
+};
+
 #define MESH(name, make) static const ::engine::Meshes::Named meshOf##make(name, make)
-#define MATERIAL(name, ...) \
-    static const ::engine::Meshes::Named MATERIAL_VARIABLE(__LINE__)(name, ::engine::Material __VA_ARGS__)
-#define MATERIAL_VARIABLE(line) MATERIAL_VARIABLE_2(line)
-#define MATERIAL_VARIABLE_2(line) materialOfLine##line
 
 }  // namespace engine

@@ -37,4 +37,14 @@ struct MeshTint {
     Color Value{1, 1, 1, 1};
 };
 
+// Below 1 one sees through this entity's windows, and who sits behind them.
+struct MeshPaneOpacity {
+    float Value = 1;
+};
+
+// The layer that cameras know the entity by; 0 without this.
+struct MeshLayer {
+    int Value = 0;
+};
+
 }  // namespace engine

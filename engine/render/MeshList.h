@@ -1,32 +1,46 @@
 #pragma once
 
 #include "engine/render/Camera.h"
-#include "engine/render/Mesh.h"
+#include "engine/render/Placement.h"
+#include "engine/render/ShaderPiece.h"
 
 #include <array>
+#include <memory>
 #include <span>
-#include <unordered_map>
 #include <vector>
 
 namespace engine {
 
-struct LocalToWorld;
+class Material;
+class MaterialLibrary;
+class Texture;
 
-// One thing to be drawn, as the graphics card reads it.
+// A mesh in its own colours, somewhere in the world.
 struct MeshInstance {
     Vec3 Position{0, 0, 0};
     float Scale = 1;
     Quat Rotation = Identity;
     std::array<uint8_t, 4> Tint{255, 255, 255, 255};
-    float WheelTurn = 0;                       // radians
-    float Steering = 0;                        // radians, to the right
-    std::array<uint8_t, 4> Light{0, 0, 0, 0};  // of 255: its glow; its tail lights
 };
-static_assert(sizeof(MeshInstance) == 48);
 
-std::array<uint8_t, 4> PackTint(const Color& color);
-// An entity as it stands there. The tint may be null.
-MeshInstance InstanceOf(const LocalToWorld& at, const MeshReference& look, const MeshTint* tint);
+// The soft shapes of effects. A sprite is a quad from its position to the tip of its y, as wide to each side as its x where
+// it begins and as its z where it ends.
+enum class SpriteShape : uint8_t { Puff, Glow, Ribbon };
+
+// One thing to be drawn, as the graphics card reads it. Bytes are shares of 255.
+struct DrawnInstance {
+    static constexpr float BrightestEmission = 16;
+    enum StyleBits : uint8_t { AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4 };
+
+    Placement Place;
+    std::array<uint8_t, 4> Tint{255, 255, 255, 255};
+    std::array<uint8_t, 4> Emission{0, 0, 0, 0};  // a colour, and its strength as a share of the brightest
+    uint8_t Glow = 0, Braking = 0;
+    uint8_t Opacity = 255;  // of a mesh's panes, or of a sprite's far end
+    uint8_t Style = 0;
+    int16_t WheelTurn = 0, Steering = 0;  // 32768 is half a turn; a sprite takes its pattern from the first
+};
+static_assert(sizeof(DrawnInstance) == 64);
 
 // The light of a clear afternoon.
 struct Daylight {
@@ -36,62 +50,142 @@ struct Daylight {
     float HazeDistance = 6500;  // metres until little is left of a colour
 };
 
-// A part of space, bounded by planes that face inwards.
-struct ViewVolume {
-    std::array<Vec4, 6> Planes;
-    explicit ViewVolume(const Mat4& viewProjection = Mat4(1));
-    bool Touches(const Vec3& center, float radius) const {
-        for (const Vec4& plane : Planes) {
-            if (plane.x * center.x + plane.y * center.y + plane.z * center.z + plane.w < -radius) return false;
-        }
-        return true;
-    }
+struct DrawnLamp {
+    Vec3 Position;
+    float Range;
+    Vec3 Light;  // colour times intensity
+};
+
+// What a list is filled for.
+struct Viewpoint {
+    Camera Eyes;
+    uint32_t Layers = ~0u;
+    std::optional<Color> Background;  // none: the sky
+    int ShadowPixels = 2048;          // 0: no shadows
+    Daylight Light;
+};
+
+// What instances must have in common to be drawn in one call. Numbers and colours are not among it.
+struct DrawState {
+    const Meshes::Entry* Mesh = nullptr;
+    const ShaderPiece* Shader = nullptr;
+    std::array<const Texture*, 1 + ShaderPiece::MostTextures> Textures{};  // the main one, and those of the shader piece
+    bool IsMirrored = false;
+    bool IsSprite = false;
+
+    size_t Numbers() const { return Shader ? static_cast<size_t>(Shader->Numbers()) : 0; }  // for each instance
+    friend bool operator==(const DrawState&, const DrawState&) = default;
 };
 
 // All meshes of one frame, each with all of its instances, for the eye and for the sun: what the sun sees throws shadows.
+// Between Begin and Finish the threads of `Workers` may add at the same time.
 //
-//   list.Begin(camera);
+//   list.Begin({camera});
 //   list.Add(MeshNamed("Taxi"), {.Position = at});
+//   list.Finish();
 //   renderer.Draw(list, ...);
 class MeshList {
 public:
     static constexpr int ShadowMaps = 2;  // a sharp one near the camera, a coarse one around it
-    enum View { Eye, FirstShadow, Views = FirstShadow + ShadowMaps };
+    static constexpr size_t MostLamps = 8;
+    enum View { Eye, FirstShadow, SeeThrough = FirstShadow + ShadowMaps, Views };
 
-    void Begin(const Camera& camera, const Daylight& light = {}, int shadowPixels = 2048);
-    // Only what is in view is kept.
+    MeshList();
+    ~MeshList();
+
+    void Begin(const Viewpoint& viewpoint);
+    void Begin(const Camera& camera) { Begin(Viewpoint{.Eyes = camera}); }
+    // Only what is in view is kept. An InstanceDraft adds meshes with materials and values.
     void Add(MeshId mesh, const MeshInstance& instance);
+    void AddSprites(std::span<const DrawnInstance> farToNear, const Vec3& center);  // they stay together
+    void AddLamp(const DrawnLamp& lamp);
+    void Finish();
 
-    struct Batch {
-        MeshId Id;
-        const Meshes::Entry* Mesh = nullptr;  // null when there is no such mesh
-        float Reach = INFINITY;               // metres from the eye to the far side of the nearest instance
-        int Far = -1;                         // the batch of its simpler look; -1: it has none
-        std::array<std::vector<MeshInstance>, Views> Instances;
-    };
-    std::span<const Batch> Batches() const { return batches_; }
-    // The order that hides most before it is drawn: near things first, then the wide ground.
-    std::vector<uint32_t> FromNearToFar() const;
-    const Camera& Eyes() const { return camera_; }
-    const Daylight& Light() const { return light_; }
+    const Viewpoint& From() const { return from_; }
+    const Camera& Eyes() const { return from_.Eyes; }
+    bool Shows(int layer) const { return HasLayer(from_.Layers, layer); }
+    bool Sees(const Vec3& center, float radius) const { return volumes_[Eye].Touches(center, radius); }
     const Mat4& Matrix(int view) const { return matrices_[view]; }
     float ShadowReach(int map) const { return reaches_[map]; }  // metres from the middle of the map to its border
+
+    // Instances that lie side by side, and the numbers of their shader piece.
+    struct Run {
+        std::span<const DrawnInstance> Instances;
+        const float* Numbers;
+    };
+    struct Call {
+        const DrawState* State;
+        std::span<const Run> Runs;
+        size_t Count;  // of instances
+    };
+    // After Finish, in the order of drawing. For the eye near things come first, which hide most, and decals last.
+    std::span<const Call> Calls(View view) const { return calls_[view]; }
+    std::span<const DrawnLamp> Lamps() const { return lamps_; }  // the nearest
     size_t Count(View view) const;
 
-private:
-    uint32_t BatchOf(MeshId mesh);
-    void Prepare(uint32_t batch);
+    // An instance as a test reads it.
+    struct Listed {
+        const DrawState* State;
+        const DrawnInstance* Drawn;
+        const float* Numbers;
+        std::optional<NamedValue> Get(ValueId name) const;  // none when neither the engine nor its shader piece reads it
+    };
+    std::vector<Listed> Read(View view) const;
 
-    Camera camera_;
-    Daylight light_;
-    std::array<Mat4, Views> matrices_;
-    std::array<ViewVolume, Views> volumes_;
+private:
+    friend class InstanceDraft;
+    struct Look;
+    struct Batch;
+    struct Layer;
+    struct Part;
+
+    Part& PartOfThisThread() const;
+    void Add(const class InstanceDraft& draft);
+    void FinishOpaque();
+    void FinishSeeThrough();
+    void Append(View view, const Batch& batch, size_t first, size_t count);
+
+    Viewpoint from_;
+    std::array<Mat4, SeeThrough> matrices_;
+    std::array<ViewVolume, SeeThrough> volumes_;
     std::array<float, ShadowMaps> reaches_{};
-    float farRatio_ = 0;  // of a thing's radius to its distance, from where on it looks simple
-    std::vector<Batch> batches_;
-    std::unordered_map<MeshId, uint32_t> indexes_;
-    MeshId lastMesh_ = MeshId::None;
-    uint32_t lastBatch_ = 0;
+    // A thing looks simple when its radius is below farRadius_ + farRatio_ * its distance.
+    float farRadius_ = 0, farRatio_ = 0;
+    uint32_t filling_ = 0;  // counts how often the list was begun
+    const MaterialLibrary* materials_ = nullptr;
+    const NamedValues* globals_ = nullptr;
+    std::vector<std::unique_ptr<Part>> parts_;  // one for each thread
+    std::array<std::vector<Run>, Views> runs_;
+    std::array<std::vector<Call>, Views> calls_;
+    std::vector<DrawnLamp> lamps_;
+};
+
+// An instance on its way into a list. It begins with the values of its material. A thread works on one at a time.
+//
+//   InstanceDraft draft(list, MeshNamed("Taxi"), MaterialNamed("Ghost"));
+//   draft.Set(StandardValue::Steering, 0.3f);
+//   draft.AddAt(Placement::Of(position, rotation));
+class InstanceDraft {
+public:
+    InstanceDraft(MeshList& list, MeshId mesh, MaterialId material = MaterialId::None);
+    InstanceDraft(MeshList& list, MeshId mesh, const Material& material);
+
+    MeshId Mesh() const;
+    void Set(ValueId name, const NamedValue& value);
+    void Paint(const Color& color);  // in place of the material's colour, but no more opaque than that
+    bool IsPainted() const;          // in any colour but white
+    void AddAt(const Placement& place);
+
+private:
+    friend class MeshList;
+    InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const Material* material);
+    void Resolve(const Material& material);
+
+    MeshList& list_;
+    MeshList::Part& part_;
+    MeshList::Look& look_;
+    DrawnInstance drawn_;
+    std::array<float, ShaderPiece::MostNumbers> numbers_;
 };
 
 }  // namespace engine

@@ -15,6 +15,7 @@ class CardTextures {
 public:
     // Binds the up-to-date copy to a texture unit, and makes that the active one. No texture, or an empty one, is white.
     GLuint Bind(const Texture* texture, int unit = 0);
+    GLuint BindToDrawInto(const Texture& texture);
     void ForgetTheDead();  // once a frame
     size_t Bytes() const;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/render/DrawingQuality.h"
 #include "engine/render/MeshList.h"
 #include "engine/render/Picture.h"
 
@@ -9,19 +10,16 @@
 namespace engine {
 
 class DrawList;
-
-// How much a picture may cost.
-struct DrawingQuality {
-    int Samples = 4;  // per pixel: smooth borders
-    int ShadowPixels = 2048;
-    bool SoftShadows = true;
-    float Scale = 1;  // of a picture's width and height to those of the window
-};
+class Stage;
 
 // Draws with the graphics card, or what the machine has in place of one. Needs a Window, hidden or not.
+//
+//     renderer.Draw(stage, Screen::Size());
+//     renderer.Show();  // or renderer.Read().Save("picture.png")
 class Renderer {
 public:
-    Renderer();  // chooses the quality by what draws
+    // The quality holds until the game chooses a level. Without one it is chosen by what draws.
+    Renderer();
     explicit Renderer(const DrawingQuality& quality);
     ~Renderer();
 
@@ -29,15 +27,22 @@ public:
     static std::string DriverName();
     static bool IsSoftware();  // no graphics card: the processor draws
 
-    // A new picture of that size, with its sky, the meshes and what they are lit by.
+    // A new picture of a stage and the default world, through the main camera; without one, of the sky. Cameras with a
+    // target and portraits are drawn before it. Over it lie the debug layers that are on, the lines, and the overlays.
+    void Draw(Stage& stage, Int2 size, std::span<const std::string> lines = {});
+
+    // A new picture of a finished list, at exactly that size.
     void Draw(const MeshList& meshes, Int2 size);
-    // On top of it: shapes in the world ...
+    // On top of the picture: shapes in the world ...
     void Draw(const DrawList& shapes, const Camera& camera);
     // ... or on the glass, in pixels: x from the left, y from the top.
     void DrawOnGlass(const DrawList& shapes);
 
-    void Show(Int2 window);  // in the window, which may be larger or smaller
+    void Show();  // in the window, which has the picture's size
     Picture Read();
+    Picture Read(const Texture& texture);  // as it is on the card, with what a camera drew into it
+
+    size_t BytesOnCard() const;  // of meshes and textures
 
 private:
     struct Inside;

@@ -8,7 +8,7 @@
 #include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
-#include "engine/frame/SceneCamera.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 
 #include <variant>

@@ -1,7 +1,13 @@
 #include "engine/render/MeshRenderer.h"
 
 #include "engine/baking/Baking.h"
-#include "engine/scene/Describe.h"
+#include "engine/baking/SubScene.h"
+#include "engine/entities/Transforms.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/render/lists/DrawnComponents.h"
+#include "engine/render/lists/DrawnEntities.h"
+#include "engine/render/materials/ValueFields.h"
+#include "engine/scene/Stage.h"
 
 namespace engine {
 
@@ -9,13 +15,107 @@ COMPONENT(MeshRenderer) {
     field("mesh", &MeshRenderer::mesh);
     field("material", &MeshRenderer::material).Help("None: the colours of the mesh");
     field("tint", &MeshRenderer::tint).Help("The colour of its painted parts");
+    field("values", &MeshRenderer::values).Help("Named values of this one alone");
+    field("sharedMaterial", &MeshRenderer::sharedMaterial_).Hidden();  // so that copies of the object have it too
 }
 
+namespace {
+
+constexpr Color Unpainted{1, 1, 1, 1};
+
+class MeshRenderers : public SceneDrawer {
+    void AddTo(MeshList& list, const DrawnScene&) override {
+        ForShown<MeshRenderer>(
+            list, 256, [&](const MeshRenderer& renderer) { renderer.DraftFor(list).AddAt(Placement::Of(renderer.Owner())); });
+    }
+};
+SCENE_DRAWER(MeshRenderers);
+
+// What is left of an object's place when that of its entity is taken away. None when they are the same.
+std::optional<Placement> StretchOf(const SceneObject& object, const LocalToWorld& entity) {
+    if (entity.Scale == 0) return std::nullopt;
+    Placement stretch = Placement::Of(Zero, Conjugate(entity.Rotation), Vec3(1 / entity.Scale)).ToWorld(Placement::Of(object));
+    stretch.Position = Zero;
+    const float difference = Distance(stretch.X, Right) + Distance(stretch.Y, Up) + Distance(stretch.Z, Forward);
+    return difference > 1e-3f ? std::optional(stretch) : std::nullopt;
+}
+
+}  // namespace
+
 BAKER(MeshRenderer) {
+    const SceneObject& object = baker.Object();
     // Copies of a template may go anywhere. What stands in a scene moves only if another of its components wants that.
-    const Entity entity = baker.Self(baker.Object().IsTemplate() ? Place::Moving : Place::Fixed);
-    baker.Add(entity, MeshReference{.Mesh = MeshNamed(authoring.mesh), .Material = MaterialNamed(authoring.material)});
-    if (authoring.tint != Color{1, 1, 1, 1}) baker.Add(entity, MeshTint{authoring.tint});
+    const Entity entity = baker.Self(object.IsTemplate() ? Place::Moving : Place::Fixed);
+    EntityManager& entities = baker.Entities();
+    baker.Add(entity, MeshReference{.Mesh = MeshNamed(authoring.mesh), .Material = authoring.SharedMaterial().Id()});
+    if (!authoring.Enabled()) entities.Switch<MeshReference>(entity, false);
+    if (authoring.tint != Unpainted) baker.Add(entity, MeshTint{authoring.tint});
+    if (object.Layer() != 0) baker.Add(entity, MeshLayer{object.Layer()});
+    if (const auto stretch = StretchOf(object, entities.Get<LocalToWorld>(entity))) baker.Add(entity, MeshStretch{*stretch});
+    for (const auto& [name, value] : authoring.values) {
+        baker.Add<MeshValue>(entity);
+        entities.Buffer<MeshValue>(entity).Add({.Name = name, .Value = value});
+    }
+    if (!object.IsTemplate() && !SubScene::Holds(object)) baker.Add<DrawnByItsObject>(entity);
+}
+
+Placement Placement::Of(const SceneObject& object, const SceneObject* within) {
+    if (&object == within) return {};
+    const Placement local = Of(object.LocalPosition(), object.LocalRotation(), object.LocalScale());
+    return object.Parent() ? Of(*object.Parent(), within).ToWorld(local) : local;
+}
+
+Material& MeshRenderer::SharedMaterial() const { return sharedMaterial_ ? *sharedMaterial_ : Material::Find(material); }
+
+void MeshRenderer::SetMaterial(Material& shared) {
+    ownsMaterial_ = ownsMaterial_ && &shared == keptMaterial_.get();
+    sharedMaterial_ = shared;
+    keptMaterial_ = shared.weak_from_this().lock();
+}
+
+Material& MeshRenderer::OwnMaterial() {
+    if (!ownsMaterial_) SetMaterial(*SharedMaterial().Copy());
+    ownsMaterial_ = true;
+    return *keptMaterial_;
+}
+
+// The copy of a renderer holds on to the material of the original.
+void MeshRenderer::OnPlaceChanged() {
+    if (sharedMaterial_) SetMaterial(*sharedMaterial_);
+}
+
+MeshId MeshRenderer::SharedMesh() const {
+    const MeshId named = MeshNamed(mesh);
+    return ownMesh_ && ownMesh_->Original() == named ? ownMesh_->Id() : named;
+}
+
+MeshId MeshRenderer::OwnMesh() {
+    if (!ownMesh_ || ownMesh_->Original() != MeshNamed(mesh)) ownMesh_.emplace(MeshNamed(mesh));
+    return ownMesh_->Id();
+}
+
+MeshBounds MeshRenderer::Bounds() const {
+    const Meshes::Entry* entry = Meshes::Find(SharedMesh());
+    return Placement::Of(Owner()).ToWorld(entry ? entry->Bounds : MeshBounds());
+}
+
+bool MeshRenderer::IsVisible() const {
+    if (!IsShown(*this) || !Meshes::Has(SharedMesh())) return false;
+    const MeshBounds bounds = Bounds();
+    const auto sees = [&](const SceneCamera* camera) {
+        return camera && HasLayer(camera->cullingMask, Owner().Layer()) &&
+               ViewVolume(camera->View().ViewProjection()).Touches(bounds.Center, bounds.Radius);
+    };
+    return sees(SceneCamera::Main(GetStage())) || std::ranges::any_of(SceneCamera::WithTarget(GetStage()), sees);
+}
+
+InstanceDraft MeshRenderer::DraftFor(MeshList& list) const {
+    const Material* shared = sharedMaterial_.Get();
+    InstanceDraft draft =
+        shared ? InstanceDraft(list, SharedMesh(), *shared) : InstanceDraft(list, SharedMesh(), MaterialNamed(material));
+    if (tint != Unpainted) draft.Paint(tint);
+    for (const auto& [name, value] : values) draft.Set(name, value);
+    return draft;
 }
 
 }  // namespace engine

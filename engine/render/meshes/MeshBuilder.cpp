@@ -4,9 +4,13 @@
 
 namespace engine {
 
+std::array<int8_t, 3> PackNormal(const Vec3& normal) {
+    const auto byte = [](float part) { return static_cast<int8_t>(std::lround(std::clamp(part, -1.0f, 1.0f) * 127)); };
+    return {byte(normal.x), byte(normal.y), byte(normal.z)};
+}
+
 void MeshBuilder::SetColor(const Color& color, Surface surface) {
-    const auto byte = [](float part) { return static_cast<uint8_t>(std::clamp(part, 0.0f, 1.0f) * 255 + 0.5f); };
-    color_ = {byte(color.R), byte(color.G), byte(color.B), byte(color.A)};
+    color_ = PackTint(color);
     surface_ = surface;
 }
 
@@ -16,10 +20,8 @@ void MeshBuilder::SetPlace(const Vec3& position, const Quat& rotation) {
 }
 
 uint32_t MeshBuilder::Vertex(const Vec3& position, const Vec3& normal, const Vec3& detail) {
-    const Vec3 turned = rotation_ * normal * 127.0f;
     mesh_.Vertices.push_back({.Position = position_ + rotation_ * position,
-                              .Normal = {static_cast<int8_t>(std::lround(turned.x)), static_cast<int8_t>(std::lround(turned.y)),
-                                         static_cast<int8_t>(std::lround(turned.z))},
+                              .Normal = PackNormal(rotation_ * normal),
                               .Surface = surface_,
                               .Color = color_,
                               .Detail = detail});
@@ -40,6 +42,12 @@ void MeshBuilder::Quad(const std::array<Vec3, 4>& corners, const std::array<Vec3
     const uint32_t first = Vertex(corners[0], normal, details[0]);
     for (int i = 1; i < 4; ++i) Vertex(corners[i], normal, details[i]);
     for (const uint32_t corner : {0, 1, 2, 0, 2, 3}) mesh_.Triangles.push_back(first + corner);
+}
+
+void MeshBuilder::TexturedQuad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d) {
+    mesh_.TexturePoints.resize(mesh_.Vertices.size(), Vec2(0));
+    mesh_.TexturePoints.insert(mesh_.TexturePoints.end(), {{0, 1}, {0, 0}, {1, 0}, {1, 1}});
+    Quad(a, b, c, d);
 }
 
 void MeshBuilder::Box(const Vec3& center, const Vec3& size) {
@@ -125,10 +133,13 @@ void MeshBuilder::Ball(const Vec3& center, const Vec3& radius, float uneven, uin
 
 void MeshBuilder::Copy(const Mesh& mesh, const Vec3& position, const Quat& rotation, float scale) {
     const auto first = static_cast<uint32_t>(mesh_.Vertices.size());
+    if (!mesh.TexturePoints.empty()) {
+        mesh_.TexturePoints.resize(first, Vec2(0));
+        mesh_.TexturePoints.insert(mesh_.TexturePoints.end(), mesh.TexturePoints.begin(), mesh.TexturePoints.end());
+    }
     for (MeshVertex vertex : mesh.Vertices) {
         vertex.Position = position + rotation * (vertex.Position * scale);
-        const Vec3 normal = rotation * Vec3(vertex.Normal[0], vertex.Normal[1], vertex.Normal[2]);
-        for (int i = 0; i < 3; ++i) vertex.Normal[i] = static_cast<int8_t>(std::lround(std::clamp(normal[i], -127.0f, 127.0f)));
+        vertex.Normal = PackNormal(rotation * Vec3(vertex.Normal[0], vertex.Normal[1], vertex.Normal[2]) / 127.0f);
         mesh_.Vertices.push_back(vertex);
     }
     for (const uint32_t corner : mesh.Triangles) mesh_.Triangles.push_back(first + corner);
@@ -136,6 +147,7 @@ void MeshBuilder::Copy(const Mesh& mesh, const Vec3& position, const Quat& rotat
 
 Mesh MeshBuilder::Take(int decal) {
     mesh_.Decal = decal;
+    if (!mesh_.TexturePoints.empty()) mesh_.TexturePoints.resize(mesh_.Vertices.size(), Vec2(0));
     return std::exchange(mesh_, {});
 }
 

@@ -1,22 +1,71 @@
-#include "engine/base/Log.h"
 #include "engine/render/Mesh.h"
+#include "engine/render/meshes/Libraries.h"
 
+#include <fmt/core.h>
+
+#include <mutex>
 #include <unordered_map>
 
 namespace engine {
 
 namespace {
 
-struct Library {
-    std::unordered_map<MeshId, Mesh (*)()> Makers;
-    std::unordered_map<MeshId, Meshes::Entry> Made;
-    std::unordered_map<MaterialId, Material> Materials;
-    uint64_t LastVersion = 0;
+struct Slot {
+    std::shared_ptr<Meshes::Entry> Made;
+    MeshId Far = MeshId::None;
+    Mesh (*Make)() = nullptr;  // when it is first asked for, by whichever thread
+    std::once_flag Making;
 };
+using Slots = std::unordered_map<MeshId, Slot>;
 
-Library& All() {
-    static Library library;
-    return library;
+Slots& NamedSlots() {
+    static Slots slots;
+    return slots;
+}
+
+// Shared, since a copy may be the last of its peer to go.
+struct Copies {
+    std::shared_ptr<Slots> All = std::make_shared<Slots>();
+};
+PerPeer<Copies> copies;
+
+Slot* SlotOf(MeshId id) {
+    if (const auto found = NamedSlots().find(id); found != NamedSlots().end()) return &found->second;
+    const auto found = copies->All->find(id);
+    return found == copies->All->end() ? nullptr : &found->second;
+}
+
+bool IsSound(const Mesh& mesh) {
+    const size_t count = mesh.Vertices.size();
+    return mesh.Triangles.size() % 3 == 0 && (mesh.TexturePoints.empty() || mesh.TexturePoints.size() == count) &&
+           std::ranges::all_of(mesh.Triangles, [count](uint32_t corner) { return corner < count; });
+}
+
+std::shared_ptr<Meshes::Entry> EntryOf(Mesh mesh) {
+    if (!IsSound(mesh)) throw std::invalid_argument("The triangles or texture coordinates of a mesh do not fit its vertices");
+    const auto entry = std::make_shared<Meshes::Entry>();
+    entry->Bounds = BoundsOf(mesh);
+    entry->Shape = std::move(mesh);
+    return entry;
+}
+
+const Meshes::Entry* MadeOf(Slot* slot) {
+    if (!slot) return nullptr;
+    if (slot->Make) std::call_once(slot->Making, [slot] { slot->Made = EntryOf(slot->Make()); });
+    return slot->Made.get();
+}
+
+// Each vertex faces as the triangles around it do, the larger ones counting more.
+void RecalculateNormals(Mesh& mesh) {
+    std::vector<Vec3> sums(mesh.Vertices.size(), Zero);
+    for (size_t i = 0; i < mesh.Triangles.size(); i += 3) {
+        const auto at = [&](size_t corner) { return mesh.Vertices[mesh.Triangles[i + corner]].Position; };
+        const Vec3 area = Cross(at(1) - at(0), at(2) - at(0));
+        for (size_t corner = 0; corner < 3; ++corner) sums[mesh.Triangles[i + corner]] += area;
+    }
+    for (size_t i = 0; i < sums.size(); ++i) {
+        if (LengthSquared(sums[i]) > 1e-20f) mesh.Vertices[i].Normal = PackNormal(NormalizedSafe(sums[i]));
+    }
 }
 
 }  // namespace
@@ -28,44 +77,62 @@ MeshBounds BoundsOf(const Mesh& mesh) {
         low = glm::min(low, vertex.Position);
         high = glm::max(high, vertex.Position);
     }
-    MeshBounds bounds{.Center = (low + high) * 0.5f};
+    MeshBounds bounds{.Center = (low + high) * 0.5f, .Size = high - low};
     for (const MeshVertex& vertex : mesh.Vertices)
         bounds.Radius = std::max(bounds.Radius, Distance(bounds.Center, vertex.Position));
     return bounds;
 }
 
-Meshes::Named::Named(std::string_view name, Mesh (*make)()) { All().Makers[MeshNamed(name)] = make; }
-Meshes::Named::Named(std::string_view name, const Material& material) { All().Materials[MaterialNamed(name)] = material; }
+Meshes::Named::Named(std::string_view name, Mesh (*make)()) {
+    Slot& slot = NamedSlots()[MeshNamed(name)];
+    slot.Far = FarMesh(MeshNamed(name));
+    slot.Make = make;
+}
 
 void Meshes::Add(MeshId id, Mesh mesh) {
-    const MeshBounds bounds = BoundsOf(mesh);
-    All().Made[id] = {std::move(mesh), bounds, ++All().LastVersion};
+    std::shared_ptr<Entry> entry = EntryOf(std::move(mesh));
+    Slot* known = SlotOf(id);
+    Slot& slot = known ? *known : NamedSlots()[id];
+    slot.Made = std::move(entry);
+    slot.Far = FarMesh(id);
+    slot.Make = nullptr;
 }
 
-bool Meshes::Has(MeshId id) {
-    const auto made = All().Made.find(id);
-    return made != All().Made.end() ? made->second.Version != 0 : All().Makers.contains(id);
-}
+bool Meshes::Has(MeshId id) { return SlotOf(id) != nullptr; }
 
-void Meshes::Remove(MeshId id) { All().Made.erase(id); }
+void Meshes::Remove(MeshId id) { NamedSlots().erase(id); }
 
 const Meshes::Entry* Meshes::Find(MeshId id) {
-    const auto made = All().Made.find(id);
-    if (made != All().Made.end()) return made->second.Version ? &made->second : nullptr;
-    const auto maker = All().Makers.find(id);
-    if (maker != All().Makers.end()) {
-        Add(id, maker->second());
-        return &All().Made[id];
-    }
-    if (id != MeshId::None) Log::Warning("Meshes. There is no mesh with the id {:08x}", static_cast<uint32_t>(id));
-    All().Made[id];  // said once is enough
-    return nullptr;
+    const Entry* entry = MadeOf(SlotOf(id));
+    if (!entry && id != MeshId::None)
+        WarnOnce(fmt::format("Meshes. There is no mesh with the id {:08x}", static_cast<uint32_t>(id)));
+    return entry;
 }
 
-const Material& Meshes::Find(MaterialId id) {
-    static const Material plain;
-    const auto found = All().Materials.find(id);
-    return found == All().Materials.end() ? plain : found->second;
+const Meshes::Entry* Meshes::FindFar(MeshId id) {
+    const Slot* slot = SlotOf(id);
+    return slot ? MadeOf(SlotOf(slot->Far)) : nullptr;
+}
+
+void Meshes::MoveVertices(MeshId id, std::span<const Vec3> positions) {
+    Slot* slot = SlotOf(id);
+    if (!MadeOf(slot) || positions.size() != slot->Made->Shape.Vertices.size())
+        throw std::invalid_argument(fmt::format("{} positions do not fit the vertices of the mesh", positions.size()));
+    if (slot->Made.use_count() > 1) slot->Made = std::make_shared<Entry>(*slot->Made);
+    Entry& entry = *slot->Made;
+    for (size_t i = 0; i < positions.size(); ++i) entry.Shape.Vertices[i].Position = positions[i];
+    RecalculateNormals(entry.Shape);
+    entry.Bounds = BoundsOf(entry.Shape);
+    ++entry.Version;
+}
+
+MeshCopy::MeshCopy(MeshId original) : id_(NextCopyId<MeshId>(Meshes::Has)), original_(original) {
+    if (!Meshes::Find(original)) return;
+    const Slot& source = *SlotOf(original);
+    Slot& slot = (*copies->All)[id_];
+    slot.Made = source.Made;
+    slot.Far = source.Far;
+    registration_ = {nullptr, [all = copies->All, id = id_](void*) { all->erase(id); }};
 }
 
 }  // namespace engine

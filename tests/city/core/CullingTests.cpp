@@ -6,7 +6,7 @@
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
-#include "engine/frame/SceneCamera.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 
 #include <gtest/gtest.h>

@@ -43,6 +43,7 @@ TEST(Renderer, DrawsWithoutADisplay) {
     add("Board", {0, 0, 0}, 0xFF0000);
     add("Board", {3, 0, 0}, 0x00FF00);
     add("Stripe", {3, 0, 0}, 0xFFFFFF);  // in the plane of the board's side: still in front of it
+    list.Finish();
     renderer.Draw(list, {200, 200});
 
     DrawList shapes;

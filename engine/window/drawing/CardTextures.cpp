@@ -48,6 +48,12 @@ GLuint CardTextures::Bind(const Texture* texture, int unit) {
     return copy.Id;
 }
 
+GLuint CardTextures::BindToDrawInto(const Texture& texture) {
+    const GLuint id = Bind(&texture);
+    copies_[texture.Identity()].HasMipmaps = false;
+    return id;
+}
+
 void CardTextures::Update(Copy& copy, const Texture& texture) {
     const Layout layout = LayoutOf(texture.Format());
     const Texture::Rows rows = texture.ChangedSince(copy.Version);

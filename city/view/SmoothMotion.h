@@ -1,13 +1,12 @@
 #pragma once
 
-#include "city/view/LayoutView.h"
+#include "city/City.h"
 #include "engine/base/Clock.h"
+#include "engine/base/Maths.h"
 #include "engine/entities/Component.h"
-#include "engine/render/MeshList.h"
 
-namespace engine {
-class EntityManager;
-}
+#include <atomic>
+#include <vector>
 
 namespace city {
 
@@ -19,6 +18,7 @@ public:
         Quat Rotation = Identity;
     };
     void BeginFrame(double now, float step);  // every frame of the game
+    // Threads may ask at the same time, for different entities. One that is new has its place from the next frame on.
     Place At(Entity entity, const Place& latest);
 
 private:
@@ -28,24 +28,11 @@ private:
         Place Last, Latest;
     };
     std::vector<Track> tracks_;  // by the entities' indexes
+    std::atomic<size_t> neededTracks_ = 0;
     FixedSteps steps_;
     double lastStep_ = 0;  // when everything was at its last place
     uint32_t frame_ = 0;   // counts those with steps
     float share_ = 1;      // of the way from the last place to the latest
-};
-
-// What a city looks like. All of it is read from the entities, and nothing is written to them. The meshes of the world's layout
-// are made when one appears, and let go with it.
-class CityView {
-public:
-    void AddTo(MeshList& list, EntityManager& entities, double now, float step);
-
-private:
-    void AddLayout(MeshList& list, EntityManager& entities);
-    void AddCars(MeshList& list, EntityManager& entities);
-
-    std::optional<LayoutView> layout_;
-    SmoothMotion motion_;
 };
 
 }  // namespace city

@@ -1,4 +1,4 @@
-#include "city/view/CityView.h"
+#include "city/view/SmoothMotion.h"
 
 #include <gtest/gtest.h>
 

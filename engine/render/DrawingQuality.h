@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+
+namespace engine {
+
+// How much a picture may cost.
+struct DrawingQuality {
+    int Samples = 4;          // per pixel: smooth borders
+    int ShadowPixels = 2048;  // 0: no shadows
+    bool SoftShadows = true;
+    float Scale = 1;  // of a picture's width and height to those of the window
+
+    // From 0, the fastest, to 4, the most beautiful. Other numbers count as the nearer end.
+    static constexpr int Levels = 5;
+    static DrawingQuality OfLevel(int level);
+
+    // The level of the current peer: the next picture has it. Until somebody chooses, it is what suits the machine.
+    static int Level();
+    static void SetLevel(int level);
+    static std::optional<int> ChosenLevel();
+    static void SuggestLevel(int level);  // by the renderer, which knows the machine
+
+    friend bool operator==(const DrawingQuality&, const DrawingQuality&) = default;
+};
+
+}  // namespace engine

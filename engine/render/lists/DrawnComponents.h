@@ -1,0 +1,27 @@
+#pragma once
+
+#include "engine/base/Workers.h"
+#include "engine/render/MeshList.h"
+#include "engine/scene/SceneObject.h"
+
+namespace engine {
+
+// Also on a stage that is being edited.
+inline bool IsShown(const Component& component) {
+    const SceneObject& object = component.Owner();
+    return component.Enabled() && object.IsActiveInHierarchy() && !object.IsTemplate();
+}
+
+// Visits the components of a type that a list is to show, on all cores in parts of `grain`. The type must be final.
+template <typename T, typename Visit>
+void ForShown(const MeshList& list, size_t grain, const Visit& visit) {
+    const std::span<Component* const> all = *TypeInfo::Of<T>().Living;
+    Workers::Shared().Run(static_cast<int>((all.size() + grain - 1) / grain), [&](int part) {
+        const size_t first = static_cast<size_t>(part) * grain;
+        for (const Component* component : all.subspan(first, std::min(grain, all.size() - first))) {
+            if (IsShown(*component) && list.Shows(component->Owner().Layer())) visit(static_cast<const T&>(*component));
+        }
+    });
+}
+
+}  // namespace engine

@@ -1,0 +1,127 @@
+// How named values get into an instance, and out again.
+#include "engine/render/lists/MeshListParts.h"
+#include "engine/render/materials/MaterialLibrary.h"
+
+namespace engine {
+
+namespace {
+
+constexpr float AngleStep = Pi / 32768;
+
+int16_t PackAngle(float radians) {
+    const float steps = radians / AngleStep;
+    return std::abs(steps) < 1e18f ? static_cast<int16_t>(static_cast<int64_t>(steps)) : 0;  // whole turns wrap away
+}
+
+std::array<uint8_t, 4> PackEmission(const Color& color) {
+    const float brightest = std::max({color.R, color.G, color.B}) / DrawnInstance::BrightestEmission;
+    const uint8_t share = PackShare(std::ceil(brightest * 255) / 255);
+    if (share == 0) return {0, 0, 0, 0};
+    const float strength = share * DrawnInstance::BrightestEmission / 255;
+    return {PackShare(color.R / strength), PackShare(color.G / strength), PackShare(color.B / strength), share};
+}
+
+void SetStandard(DrawnInstance& drawn, StandardValue name, const NamedValue& value) {
+    using enum StandardValue;
+    if (name == BaseColor) drawn.Tint = PackTint(value.AsColor());
+    else if (name == EmissionColor) drawn.Emission = PackEmission(value.AsColor());
+    else if (name == Glow) drawn.Glow = PackShare(value.AsNumber());
+    else if (name == WheelTurn) drawn.WheelTurn = PackAngle(value.AsNumber());
+    else if (name == Steering) drawn.Steering = PackAngle(value.AsNumber());
+    else if (name == Braking) drawn.Braking = PackShare(value.AsNumber());
+    else if (name == PaneOpacity) drawn.Opacity = PackShare(value.AsNumber());
+}
+
+std::optional<NamedValue> GetStandard(const DrawnInstance& drawn, ValueId name) {
+    using enum StandardValue;
+    const auto shares = [](const std::array<uint8_t, 4>& bytes) {
+        return Vec4(bytes[0], bytes[1], bytes[2], bytes[3]) / 255.0f;
+    };
+    const Vec4 emission = shares(drawn.Emission);
+    if (name == BaseColor) return shares(drawn.Tint);
+    if (name == EmissionColor) return Vec3(emission) * emission.w * DrawnInstance::BrightestEmission;
+    if (name == Glow) return drawn.Glow / 255.0f;
+    if (name == WheelTurn) return drawn.WheelTurn * AngleStep;
+    if (name == Steering) return drawn.Steering * AngleStep;
+    if (name == Braking) return drawn.Braking / 255.0f;
+    if (name == PaneOpacity) return drawn.Opacity / 255.0f;
+    return std::nullopt;
+}
+
+}  // namespace
+
+InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, MaterialId material)
+    : InstanceDraft(list, mesh, static_cast<uintptr_t>(material) << 1 | 1, nullptr) {}
+
+InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, const Material& material)
+    : InstanceDraft(list, mesh, std::bit_cast<uintptr_t>(&material), &material) {}
+
+InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const Material* material)
+    : list_(list), part_(list.PartOfThisThread()), look_(part_.LookOf(mesh, key)) {
+    if (look_.Filling == list.filling_ && look_.Mesh == mesh && look_.MaterialKey == key) {
+        drawn_ = look_.Drawn;
+        if (look_.State.Shader) numbers_ = look_.Numbers;
+        return;
+    }
+    look_.Filling = list.filling_;
+    look_.Mesh = mesh;
+    look_.MaterialKey = key;
+    Resolve(material ? *material : list.materials_->Find(static_cast<MaterialId>(key >> 1)));
+}
+
+void InstanceDraft::Resolve(const Material& material) {
+    DrawState& state = look_.State;
+    state = {.Mesh = Meshes::Find(look_.Mesh),
+             .Shader = material.shader.empty() ? nullptr : ShaderPiece::Find(material.shader)};
+    if (!state.Mesh) return;
+    const Blend blend = material.Blending();
+    look_.Far = Meshes::FindFar(look_.Mesh);
+    look_.Bounds = state.Mesh->Bounds;
+    look_.IsOpaque = blend == Blend::Opaque;
+    look_.IsDecal = state.Mesh->Shape.Decal > 0;
+    look_.Batches = {};
+    state.Textures[0] = material.GetTexture(StandardValue::MainTexture);
+    if (const ShaderPiece* shader = state.Shader) {
+        look_.Bounds.Radius += shader->Written().Reach;
+        for (size_t i = 0; i < shader->Textures().size(); ++i)
+            state.Textures[1 + i] = material.GetTexture(shader->Textures()[i]);
+        numbers_ = {};
+    }
+    if (blend == Blend::AddsLight) drawn_.Style = DrawnInstance::AddsLight;
+    for (const auto& [name, value] : *list_.globals_) Set(name, value);
+    for (const auto& [name, value] : material.values) Set(name, value);
+    look_.Drawn = drawn_;
+    if (state.Shader) look_.Numbers = numbers_;
+}
+
+MeshId InstanceDraft::Mesh() const { return look_.Mesh; }
+
+void InstanceDraft::Set(ValueId name, const NamedValue& value) {
+    if (name.Index() < static_cast<size_t>(StandardValue::Count))
+        SetStandard(drawn_, static_cast<StandardValue>(name.Index()), value);
+    if (!look_.State.Shader) return;
+    const ShaderPiece::Slot slot = look_.State.Shader->SlotOf(name);
+    for (int i = 0; i < slot.Count; ++i) numbers_[static_cast<size_t>(slot.First + i)] = value.Numbers[i];
+}
+
+void InstanceDraft::Paint(const Color& color) {
+    drawn_.Tint = PackTint({color.R, color.G, color.B, color.A * drawn_.Tint[3] / 255});
+}
+
+bool InstanceDraft::IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }
+
+void InstanceDraft::AddAt(const Placement& place) {
+    drawn_.Place = place;
+    if (look_.State.Mesh) list_.Add(*this);
+}
+
+std::optional<NamedValue> MeshList::Listed::Get(ValueId name) const {
+    const ShaderPiece::Slot slot = State->Shader ? State->Shader->SlotOf(name) : ShaderPiece::Slot();
+    if (slot.Count == 0) return GetStandard(*Drawn, name);
+    NamedValue value;
+    value.Count = slot.Count;
+    for (int i = 0; i < slot.Count; ++i) value.Numbers[i] = Numbers[slot.First + i];
+    return value;
+}
+
+}  // namespace engine

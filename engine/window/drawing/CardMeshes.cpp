@@ -1,0 +1,88 @@
+#include "engine/window/drawing/CardMeshes.h"
+
+#include "engine/render/MeshList.h"
+
+#include <cstddef>
+
+namespace engine {
+
+namespace {
+
+// The locations are those of shaders::Attributes.
+constexpr GLuint TexturePointLocation = 5, FirstInstanceLocation = 6, Locations = 14;
+
+const void* At(size_t offset) { return reinterpret_cast<const void*>(offset); }
+
+template <typename T>
+GLsizeiptr BytesIn(const std::vector<T>& list) {
+    return static_cast<GLsizeiptr>(list.size() * sizeof(T));
+}
+
+void PointAtVertices() {
+    constexpr GLsizei Stride = sizeof(MeshVertex);
+    glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, Stride, At(offsetof(MeshVertex, Position)));
+    glVertexAttribPointer(1, 3, GL_BYTE, GL_TRUE, Stride, At(offsetof(MeshVertex, Normal)));
+    glVertexAttribIPointer(2, 1, GL_UNSIGNED_BYTE, Stride, At(offsetof(MeshVertex, Surface)));
+    glVertexAttribPointer(3, 4, GL_UNSIGNED_BYTE, GL_TRUE, Stride, At(offsetof(MeshVertex, Color)));
+    glVertexAttribPointer(4, 3, GL_FLOAT, GL_FALSE, Stride, At(offsetof(MeshVertex, Detail)));
+}
+
+void PointAtInstances(size_t first) {
+    constexpr GLsizei Stride = sizeof(DrawnInstance);
+    const size_t start = first * sizeof(DrawnInstance);
+    for (GLuint column = 0; column < 4; ++column)
+        glVertexAttribPointer(FirstInstanceLocation + column, 3, GL_FLOAT, GL_FALSE, Stride, At(start + column * sizeof(Vec3)));
+    glVertexAttribPointer(10, 4, GL_UNSIGNED_BYTE, GL_TRUE, Stride, At(start + offsetof(DrawnInstance, Tint)));
+    glVertexAttribPointer(11, 4, GL_UNSIGNED_BYTE, GL_TRUE, Stride, At(start + offsetof(DrawnInstance, Emission)));
+    glVertexAttribPointer(12, 4, GL_UNSIGNED_BYTE, GL_TRUE, Stride, At(start + offsetof(DrawnInstance, Glow)));
+    glVertexAttribPointer(13, 2, GL_SHORT, GL_FALSE, Stride, At(start + offsetof(DrawnInstance, WheelTurn)));
+}
+
+}  // namespace
+
+CardMeshes::Copy::Copy(const Meshes::Entry& mesh) : Of(mesh.weak_from_this()), Version(mesh.Version) {
+    const auto upload = [this](GLenum kind, const auto& list) {
+        GraphicsBuffer buffer = Make<GraphicsBuffer>(glGenBuffers);
+        glBindBuffer(kind, buffer);
+        glBufferData(kind, BytesIn(list), list.data(), GL_STATIC_DRAW);
+        Bytes += static_cast<size_t>(BytesIn(list));
+        return buffer;
+    };
+    glBindVertexArray(Arrays);
+    Triangles = upload(GL_ELEMENT_ARRAY_BUFFER, mesh.Shape.Triangles);
+    Vertices = upload(GL_ARRAY_BUFFER, mesh.Shape.Vertices);
+    PointAtVertices();
+    for (GLuint location = 0; location < Locations; ++location) {
+        if (location != TexturePointLocation) glEnableVertexAttribArray(location);
+        if (location >= FirstInstanceLocation) glVertexAttribDivisor(location, 1);
+    }
+    if (mesh.Shape.TexturePoints.empty()) return;
+    TexturePoints = upload(GL_ARRAY_BUFFER, mesh.Shape.TexturePoints);
+    glVertexAttribPointer(TexturePointLocation, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(TexturePointLocation);
+}
+
+void CardMeshes::Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count) {
+    Copy& copy = copies_.try_emplace(&mesh, mesh).first->second;
+    if (std::exchange(copy.Version, mesh.Version) != mesh.Version) {
+        glBindBuffer(GL_ARRAY_BUFFER, copy.Vertices);
+        glBufferSubData(GL_ARRAY_BUFFER, 0, BytesIn(mesh.Shape.Vertices), mesh.Shape.Vertices.data());
+    }
+    glBindVertexArray(copy.Arrays);
+    glBindBuffer(GL_ARRAY_BUFFER, instances);
+    PointAtInstances(first);
+    glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(mesh.Shape.Triangles.size()), GL_UNSIGNED_INT, nullptr,
+                            static_cast<GLsizei>(count));
+}
+
+void CardMeshes::ForgetTheDead() {
+    std::erase_if(copies_, [](const auto& copy) { return copy.second.Of.expired(); });
+}
+
+size_t CardMeshes::Bytes() const {
+    size_t bytes = 0;
+    for (const auto& [mesh, copy] : copies_) bytes += copy.Bytes;
+    return bytes;
+}
+
+}  // namespace engine

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "engine/render/Mesh.h"
+#include "engine/window/Graphics.h"
+
+#include <unordered_map>
+
+namespace engine {
+
+// The copies of meshes on the graphics card.
+class CardMeshes {
+public:
+    // The instances lie in that buffer, from `first` on.
+    void Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count);
+    // Before each picture: a new mesh may lie where a dead one lay.
+    void ForgetTheDead();
+    size_t Bytes() const;
+
+private:
+    struct Copy {
+        explicit Copy(const Meshes::Entry& mesh);
+
+        std::weak_ptr<const Meshes::Entry> Of;
+        uint64_t Version;
+        size_t Bytes = 0;
+        VertexArrays Arrays = Make<VertexArrays>(glGenVertexArrays);
+        GraphicsBuffer Vertices, TexturePoints, Triangles;
+    };
+    std::unordered_map<const Meshes::Entry*, Copy> copies_;
+};
+
+}  // namespace engine

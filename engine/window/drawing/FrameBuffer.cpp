@@ -1,0 +1,59 @@
+#include "engine/window/drawing/FrameBuffer.h"
+
+namespace engine {
+
+namespace {
+
+// To the bound target.
+Renderbuffer Attach(GLenum attachment, GLenum format, Int2 size, int samples) {
+    Renderbuffer buffer = Make<Renderbuffer>(glGenRenderbuffers);
+    glBindRenderbuffer(GL_RENDERBUFFER, buffer);
+    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples > 1 ? samples : 0, format, size.x, size.y);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, buffer);
+    return buffer;
+}
+
+DrawTarget BoundTarget() {
+    DrawTarget target = Make<DrawTarget>(glGenFramebuffers);
+    glBindFramebuffer(GL_FRAMEBUFFER, target);
+    return target;
+}
+
+void Blit(GLuint from, Int2 fromSize, GLuint to, Int2 toSize, bool upsideDown) {
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, from);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
+    glBlitFramebuffer(0, 0, fromSize.x, fromSize.y, 0, upsideDown ? toSize.y : 0, toSize.x, upsideDown ? 0 : toSize.y,
+                      GL_COLOR_BUFFER_BIT, fromSize == toSize ? GL_NEAREST : GL_LINEAR);
+}
+
+}  // namespace
+
+void FrameBuffer::Reset(const Format& format) {
+    if (format == format_) return;
+    *this = FrameBuffer();
+    format_ = format;
+    GLint most = 1;
+    glGetIntegerv(GL_MAX_SAMPLES, &most);
+    const int samples = std::min(format.Samples, static_cast<int>(most));
+    target_ = BoundTarget();
+    color_ = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, format.Size, samples);
+    if (format.HasDepth) depth_ = Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT32F, format.Size, samples);
+}
+
+void FrameBuffer::Bind() const {
+    glBindFramebuffer(GL_FRAMEBUFFER, target_);
+    glViewport(0, 0, Size().x, Size().y);
+}
+
+void FrameBuffer::CopyTo(GLuint target, Int2 size, bool upsideDown) {
+    // A blit that resolves can do nothing else.
+    if (format_.Samples <= 1 || (size == Size() && !upsideDown)) return Blit(target_, Size(), target, size, upsideDown);
+    if (!resolved_) {
+        resolved_ = BoundTarget();
+        resolvedColor_ = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, Size(), 1);
+    }
+    Blit(target_, Size(), resolved_, Size(), /*upsideDown=*/false);
+    Blit(resolved_, Size(), target, size, upsideDown);
+}
+
+}  // namespace engine

@@ -1,0 +1,74 @@
+#include "engine/window/drawing/MeshPrograms.h"
+
+#include "engine/base/Log.h"
+#include "engine/window/drawing/Shaders.h"
+
+namespace engine {
+
+namespace {
+
+using Purpose = MeshPrograms::Purpose;
+
+// "vec2 _Offset = vec2(Number(3), Number(4));"
+std::string Declaration(const ShaderPiece& piece, const ShaderPiece::Declared& value) {
+    const ShaderPiece::Slot slot = piece.SlotOf(value.Name);
+    const std::string type = slot.Count == 1 ? "float" : fmt::format("vec{}", slot.Count);
+    std::string numbers;
+    for (int i = 0; i < slot.Count; ++i) numbers += fmt::format("{}Number({})", i ? ", " : "", slot.First + i);
+    return fmt::format("{0} {1} = {0}({2});\n", type, value.Name, numbers);
+}
+
+std::string MoveFunction(const ShaderPiece* piece) {
+    constexpr const char* Head = "void Move(inout vec3 position, inout vec3 normal) {\n";
+    if (!piece) return fmt::format("{}}}\n", Head);
+    std::string text = fmt::format(
+        "uniform samplerBuffer instanceNumbers;\nuniform int firstNumber;\n"
+        "float Number(int i) {{ return texelFetch(instanceNumbers, firstNumber + gl_InstanceID * {} + i).r; }}\n",
+        piece->Numbers());
+    for (const std::string& name : piece->Written().Textures) text += fmt::format("uniform sampler2D {};\n", name);
+    text += Head;
+    for (const ShaderPiece::Declared& value : piece->Written().Values) text += Declaration(*piece, value);
+    return text + "#line 1\n" + piece->Written().Text + "\n}\n";
+}
+
+ShaderProgram Compile(const MeshPrograms::Variant& variant) {
+    using namespace shaders;
+    if (variant.For == Purpose::Sky) return MakeProgram({Header, SkyCorners}, {Header, SkyPixels});
+    if (variant.For == Purpose::Sprite)
+        return MakeProgram({Header, Attributes, SpriteCorners}, {Header, Lighting, SpritePixels});
+    const std::string switches =
+        fmt::format("{}{}{}", variant.IsTextured ? "#define TEXTURED\n" : "", variant.HasSoftShadows ? "#define SOFT\n" : "",
+                    variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
+    const std::string move = MoveFunction(variant.Piece);
+    return MakeProgram({Header, switches.c_str(), Attributes, move.c_str(), MeshCorners},
+                       {Header, switches.c_str(), Lighting, variant.For == Purpose::Shadow ? ShadowPixels : MeshPixels});
+}
+
+Program WithUnits(ShaderProgram id, const ShaderPiece* piece) {
+    Program program(std::move(id));
+    program.Use();
+    program.Set("shadows", MeshPrograms::ShadowUnit);
+    program.Set("instanceNumbers", MeshPrograms::NumbersUnit);
+    if (!piece) return program;
+    int unit = 1;
+    for (const std::string& name : piece->Written().Textures) program.Set(name.c_str(), unit++);
+    return program;
+}
+
+}  // namespace
+
+Program& MeshPrograms::Of(const Variant& wanted) {
+    Variant variant = wanted;
+    if (std::ranges::count(broken_, variant.Piece) > 0) variant.Piece = nullptr;
+    if (const auto found = programs_.find(variant); found != programs_.end()) return found->second;
+    try {
+        return programs_.emplace(variant, WithUnits(Compile(variant), variant.Piece)).first->second;
+    } catch (const std::runtime_error& error) {
+        if (!variant.Piece) throw;
+        Log::Error("The shader piece {} is left out. {}", variant.Piece->Name(), error.what());
+        broken_.push_back(variant.Piece);
+        return Of(variant);
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,185 @@
+#include "engine/window/Renderer.h"
+
+#include "engine/entities/World.h"
+#include "engine/render/DebugLayers.h"
+#include "engine/render/Font.h"
+#include "engine/render/Portrait.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/render/SceneView.h"
+#include "engine/window/OverlayPass.h"
+#include "engine/window/ShapePass.h"
+#include "engine/window/drawing/ScenePass.h"
+
+namespace engine {
+
+namespace {
+
+std::vector<std::unique_ptr<OverlayPass> (*)()>& OverlayMakers() {
+    static std::vector<std::unique_ptr<OverlayPass> (*)()> makers;
+    return makers;
+}
+
+DrawingQuality QualityOfTheMachine() {
+    if (Renderer::IsSoftware()) DrawingQuality::SuggestLevel(1);
+    return DrawingQuality::OfLevel(DrawingQuality::Level());
+}
+
+Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels) {
+    return {.Eyes = camera.View(), .Layers = camera.cullingMask, .Background = camera.background, .ShadowPixels = shadowPixels};
+}
+
+// For what lies on top of a picture.
+void BindFlat(const FrameBuffer& target) {
+    target.Bind();
+    glDisable(GL_DEPTH_TEST);
+    glEnable(GL_BLEND);
+    glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+}
+
+DrawList OnGlass(std::span<const std::string> lines) {
+    constexpr float Height = 12, Step = 20;
+    DrawList glass;
+    float y = 16;
+    for (const std::string& line : lines) {
+        glass.Text({12 + TextWidth(line) * Height / 2, y, 0}, line, Rgb(0xFFFFFF), Height);
+        y += Step;
+    }
+    return glass;
+}
+
+}  // namespace
+
+OverlayPass::Entry::Entry(std::unique_ptr<OverlayPass> (*make)()) { OverlayMakers().push_back(make); }
+
+struct Renderer::Inside {
+    DrawingQuality Quality;
+    CardTextures Textures;
+    ScenePass Scenes{Textures};
+    ShapePass Shapes;
+    std::vector<std::unique_ptr<OverlayPass>> Overlays;
+
+    SceneView View;
+    MeshList List, SideList;  // of the main camera, and of the others
+
+    // The scene is drawn with several samples a pixel, or smaller. Then it is copied into the picture.
+    FrameBuffer Scene, Picture;
+    bool IsCopied = false;
+    std::vector<FrameBuffer> Sides;  // one for each camera with a target
+    DrawTarget IntoTexture = Make<DrawTarget>(glGenFramebuffers);
+
+    void DrawScene(const MeshList& meshes, Int2 sceneSize, Int2 size) {
+        Scene.Reset({.Size = glm::max(sceneSize, Int2(1)), .Samples = Quality.Samples, .HasDepth = true});
+        Picture.Reset({.Size = glm::max(size, Int2(1))});
+        Scenes.Draw(meshes, Scene, Quality.SoftShadows);
+        IsCopied = false;
+    }
+
+    FrameBuffer& Copied() {
+        if (!std::exchange(IsCopied, true)) Scene.CopyTo(Picture);
+        return Picture;
+    }
+    const FrameBuffer& Top() const { return IsCopied ? Picture : Scene; }
+
+    // Through a buffer of its own, so that the texture may be seen in its own picture.
+    void DrawSideList(const Texture& texture, FrameBuffer& buffer, int samples) {
+        buffer.Reset({.Size = texture.Size(), .Samples = samples, .HasDepth = true});
+        Scenes.Draw(SideList, buffer, /*softShadows=*/false);
+        glBindFramebuffer(GL_FRAMEBUFFER, IntoTexture);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, Textures.BindToDrawInto(texture), 0);
+        buffer.CopyTo(IntoTexture, texture.Size(), /*upsideDown=*/true);
+        glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, 0, 0);
+    }
+
+    void DrawIntoTextures(const DrawnScene& scene) {
+        for (const Portrait& portrait : Portrait::TakeOrders()) {
+            FrameBuffer once;
+            portrait.Fill(SideList);
+            DrawSideList(*portrait.Into, once, /*samples=*/4);
+        }
+        const std::vector<SceneCamera*> cameras = SceneCamera::WithTarget(scene.Objects);
+        Sides.resize(cameras.size());
+        for (size_t i = 0; i < cameras.size(); ++i) {
+            if (cameras[i]->target->IsEmpty()) continue;
+            View.Fill(SideList, ViewpointOf(*cameras[i], /*shadowPixels=*/0), scene);
+            DrawSideList(*cameras[i]->target, Sides[i], Quality.Samples);
+        }
+    }
+};
+
+std::string Renderer::DriverName() { return reinterpret_cast<const char*>(glGetString(GL_RENDERER)); }
+bool Renderer::IsSoftware() {
+    const std::string name = DriverName();
+    return name.find("llvmpipe") != std::string::npos || name.find("softpipe") != std::string::npos;
+}
+
+Renderer::Renderer() : Renderer(QualityOfTheMachine()) {}
+Renderer::Renderer(const DrawingQuality& quality) : inside_(std::make_unique<Inside>()) {
+    inside_->Quality = quality;
+    for (const auto make : OverlayMakers()) inside_->Overlays.push_back(make());
+}
+Renderer::~Renderer() = default;
+
+const DrawingQuality& Renderer::Quality() const { return inside_->Quality; }
+
+void Renderer::Draw(Stage& stage, Int2 size, std::span<const std::string> lines) {
+    Inside& in = *inside_;
+    if (const std::optional<int> level = DrawingQuality::ChosenLevel()) in.Quality = DrawingQuality::OfLevel(*level);
+    size = glm::max(size, Int2(1));
+    const DrawnScene scene = DrawnScene::Of(stage);
+    in.DrawIntoTextures(scene);
+
+    const SceneCamera* camera = SceneCamera::Main(stage);
+    Viewpoint viewpoint = camera ? ViewpointOf(*camera, in.Quality.ShadowPixels) : Viewpoint{.Layers = 0, .ShadowPixels = 0};
+    viewpoint.Eyes.Aspect = static_cast<float>(size.x) / static_cast<float>(size.y);
+    in.View.Fill(in.List, viewpoint, scene);
+    in.DrawScene(in.List, Int2(Vec2(size) * in.Quality.Scale), size);
+
+    LayerCanvas canvas{.Lines = {lines.begin(), lines.end()}};
+    for (const DebugLayer& layer : DebugLayers()) {
+        if (layer.IsOn && World::FindDefault()) layer.Draw(canvas, World::Default(), viewpoint.Eyes);
+    }
+    if (!canvas.Shapes.IsEmpty()) Draw(canvas.Shapes, viewpoint.Eyes);
+    if (!canvas.Lines.empty()) DrawOnGlass(OnGlass(canvas.Lines));
+    for (const auto& overlay : in.Overlays) {
+        BindFlat(in.Copied());
+        overlay->Draw({stage, size, viewpoint.Eyes, in.Textures});
+    }
+}
+
+void Renderer::Draw(const MeshList& meshes, Int2 size) { inside_->DrawScene(meshes, size, size); }
+
+void Renderer::Draw(const DrawList& shapes, const Camera& camera) {
+    BindFlat(inside_->Top());
+    inside_->Shapes.Draw(TrianglesInWorld(shapes, camera, inside_->Top().Size()));
+}
+
+void Renderer::DrawOnGlass(const DrawList& shapes) {
+    BindFlat(inside_->Top());
+    inside_->Shapes.Draw(TrianglesOnGlass(shapes, inside_->Top().Size()));
+}
+
+void Renderer::Show() { inside_->Copied().CopyTo(0, inside_->Picture.Size()); }
+
+Picture Renderer::Read() {
+    inside_->Copied().Bind();
+    const Int2 size = inside_->Picture.Size();
+    Picture picture(size.x, size.y, {});
+    const std::span<uint32_t> pixels = picture.Pixels();
+    glReadPixels(0, 0, size.x, size.y, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    const auto width = static_cast<size_t>(size.x);
+    for (size_t top = 0, bottom = static_cast<size_t>(size.y) - 1; top < bottom; ++top, --bottom)
+        std::swap_ranges(&pixels[top * width], &pixels[top * width] + width, &pixels[bottom * width]);
+    return picture;
+}
+
+Picture Renderer::Read(const Texture& texture) {
+    const Int2 size = texture.IsEmpty() ? Int2(1) : texture.Size();
+    Picture picture(size.x, size.y, {});
+    inside_->Textures.Bind(&texture);
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, picture.Pixels().data());
+    return picture;
+}
+
+size_t Renderer::BytesOnCard() const { return inside_->Scenes.MeshBytes() + inside_->Textures.Bytes(); }
+
+}  // namespace engine

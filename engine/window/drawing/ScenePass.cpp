@@ -1,0 +1,204 @@
+#include "engine/window/drawing/ScenePass.h"
+
+namespace engine {
+
+namespace {
+
+using Purpose = MeshPrograms::Purpose;
+
+bool IsShadow(MeshList::View view) { return view != MeshList::Eye && view != MeshList::SeeThrough; }
+
+// A buffer that is written anew, from its beginning on.
+template <typename T>
+class Stream {
+public:
+    Stream(GLenum kind, GLuint buffer, size_t count) : kind_(kind) {
+        const auto bytes = static_cast<GLsizeiptr>(std::max<size_t>(count, 1) * sizeof(T));
+        glBindBuffer(kind, buffer);
+        glBufferData(kind, bytes, nullptr, GL_STREAM_DRAW);
+        next_ = static_cast<T*>(glMapBufferRange(kind, 0, bytes, GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT));
+        if (!next_) throw std::runtime_error("The graphics card has no memory left");
+    }
+    ~Stream() { glUnmapBuffer(kind_); }
+    Stream(const Stream&) = delete;
+
+    void Write(const T* values, size_t count) { next_ = std::copy_n(values, count, next_); }
+
+private:
+    GLenum kind_;
+    T* next_;
+};
+
+GraphicsTexture MakeShadowMaps(int pixels) {
+    GraphicsTexture maps = Make<GraphicsTexture>(glGenTextures);
+    glBindTexture(GL_TEXTURE_2D_ARRAY, maps);
+    glTexImage3D(GL_TEXTURE_2D_ARRAY, 0, GL_DEPTH_COMPONENT24, pixels, pixels, MeshList::ShadowMaps, 0, GL_DEPTH_COMPONENT,
+                 GL_FLOAT, nullptr);
+    const auto set = [](GLenum name, GLint value) { glTexParameteri(GL_TEXTURE_2D_ARRAY, name, value); };
+    set(GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    set(GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    set(GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    set(GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    set(GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+    set(GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
+    return maps;
+}
+
+void SetDaylight(Program& program, const Viewpoint& from) {
+    const Daylight& light = from.Light;
+    program.Set("eye", from.Eyes.Position);
+    program.Set("toSun", Normalized(light.ToSun));
+    program.Set("sunColor", Vec3(light.Sun.R, light.Sun.G, light.Sun.B) * light.SunStrength);
+    program.Set("hazeDistance", light.HazeDistance);
+}
+
+void SetShadows(Program& program, const MeshList& list) {
+    const int pixels = list.From().ShadowPixels;
+    program.Set("shadowPixel", pixels > 0 ? 1.0f / static_cast<float>(pixels) : 0.0f);
+    glUniformMatrix4fv(program["shadowMatrices"], MeshList::ShadowMaps, GL_FALSE, &list.Matrix(MeshList::FirstShadow)[0][0]);
+    const float reaches[] = {list.ShadowReach(0), list.ShadowReach(1)};
+    glUniform1fv(program["shadowReaches"], MeshList::ShadowMaps, reaches);
+}
+
+void SetLamps(Program& program, std::span<const DrawnLamp> lamps) {
+    std::array<Vec4, MeshList::MostLamps> places{};
+    std::array<Vec3, MeshList::MostLamps> lights{};
+    for (size_t i = 0; i < lamps.size(); ++i) {
+        places[i] = Vec4(lamps[i].Position, lamps[i].Range);
+        lights[i] = lamps[i].Light;
+    }
+    program.Set("lampCount", static_cast<int>(lamps.size()));
+    glUniform4fv(program["lampPlaces"], places.size(), &places[0].x);
+    glUniform3fv(program["lampLights"], lights.size(), &lights[0].x);
+}
+
+void UseFor(Program& program, const MeshList& list, MeshList::View view) {
+    program.Use();
+    program.Set("viewProjection", list.Matrix(IsShadow(view) ? view : MeshList::Eye));
+    if (IsShadow(view)) return;
+    SetDaylight(program, list.From());
+    SetShadows(program, list);
+    SetLamps(program, list.Lamps());
+}
+
+void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
+
+// Decals lie flat on the ground: never behind it, and later ones cover earlier ones.
+void SetRasterState(const DrawState& state, MeshList::View view) {
+    const bool isDecal = state.Mesh->Shape.Decal > 0;
+    glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
+    Switch(GL_CULL_FACE, !state.IsSprite);
+    Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
+    isDecal ? glPolygonOffset(-2, -8) : glPolygonOffset(1.5f, 2);
+    glDepthMask(!isDecal && view != MeshList::SeeThrough);
+}
+
+}  // namespace
+
+void ScenePass::Draw(const MeshList& list, const FrameBuffer& target, bool softShadows) {
+    softShadows_ = softShadows;
+    meshes_.ForgetTheDead();
+    textures_.ForgetTheDead();
+    Upload(list);
+    glDisable(GL_BLEND);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_LEQUAL);
+    if (list.From().ShadowPixels > 0) DrawShadows(list);
+
+    target.Bind();
+    const std::optional<Color>& background = list.From().Background;
+    if (background) glClearColor(background->R, background->G, background->B, background->A);
+    glClear(GL_DEPTH_BUFFER_BIT | (background ? GL_COLOR_BUFFER_BIT : 0));
+    DrawCalls(list, MeshList::Eye);
+    if (!background) DrawSky(list);
+
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    DrawCalls(list, MeshList::SeeThrough);
+    glActiveTexture(GL_TEXTURE0);
+}
+
+void ScenePass::Upload(const MeshList& list) {
+    Start end;
+    for (int view = 0; view < MeshList::Views; ++view) {
+        starts_[static_cast<size_t>(view)] = end;
+        for (const MeshList::Call& call : list.Calls(static_cast<MeshList::View>(view))) {
+            end.Instance += call.Count;
+            end.Number += call.Count * call.State->Numbers();
+        }
+    }
+    Stream<DrawnInstance> instances(GL_ARRAY_BUFFER, instances_, end.Instance);
+    Stream<float> numbers(GL_TEXTURE_BUFFER, numbers_, end.Number);
+    for (int view = 0; view < MeshList::Views; ++view) {
+        for (const MeshList::Call& call : list.Calls(static_cast<MeshList::View>(view))) {
+            for (const MeshList::Run& run : call.Runs) {
+                instances.Write(run.Instances.data(), run.Instances.size());
+                numbers.Write(run.Numbers, run.Instances.size() * call.State->Numbers());
+            }
+        }
+    }
+    glActiveTexture(GL_TEXTURE0 + MeshPrograms::NumbersUnit);
+    glBindTexture(GL_TEXTURE_BUFFER, numbersTexture_);
+    glTexBuffer(GL_TEXTURE_BUFFER, GL_R32F, numbers_);
+}
+
+void ScenePass::DrawShadows(const MeshList& list) {
+    const int pixels = list.From().ShadowPixels;
+    glActiveTexture(GL_TEXTURE0 + MeshPrograms::ShadowUnit);
+    if (std::exchange(shadowPixels_, pixels) != pixels) shadowMaps_ = MakeShadowMaps(pixels);
+    glBindTexture(GL_TEXTURE_2D_ARRAY, shadowMaps_);
+    glBindFramebuffer(GL_FRAMEBUFFER, shadowTarget_);
+    glDrawBuffer(GL_NONE);
+    glReadBuffer(GL_NONE);
+    glViewport(0, 0, pixels, pixels);
+    glEnable(GL_DEPTH_CLAMP);
+    for (int map = 0; map < MeshList::ShadowMaps; ++map) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, shadowMaps_, 0, map);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        DrawCalls(list, static_cast<MeshList::View>(MeshList::FirstShadow + map));
+    }
+    glDisable(GL_DEPTH_CLAMP);
+}
+
+void ScenePass::DrawSky(const MeshList& list) {
+    Program& sky = programs_.Of({.For = Purpose::Sky});
+    sky.Use();
+    SetDaylight(sky, list.From());
+    sky.Set("toWorld", glm::inverse(list.Matrix(MeshList::Eye)));
+    glBindVertexArray(nothing_);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+}
+
+MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::View view) const {
+    if (state.IsSprite) return {.For = Purpose::Sprite};
+    if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader};
+    return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
+            .Piece = state.Shader,
+            .IsTextured = state.Textures[0] != nullptr,
+            .HasSoftShadows = softShadows_};
+}
+
+void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
+    Start next = starts_[view];
+    const Program* used = nullptr;
+    for (const MeshList::Call& call : list.Calls(view)) {
+        const DrawState& state = *call.State;
+        Program& program = programs_.Of(VariantOf(state, view));
+        if (std::exchange(used, &program) != &program) UseFor(program, list, view);
+        if (state.Textures[0]) textures_.Bind(state.Textures[0]);
+        if (state.Shader) {
+            program.Set("firstNumber", static_cast<int>(next.Number));
+            for (size_t unit = 1; unit <= state.Shader->Textures().size(); ++unit)
+                textures_.Bind(state.Textures[unit], static_cast<int>(unit));
+        }
+        SetRasterState(state, view);
+        meshes_.Draw(*state.Mesh, instances_, next.Instance, call.Count);
+        next.Instance += call.Count;
+        next.Number += call.Count * state.Numbers();
+    }
+    glDisable(GL_CULL_FACE);
+    glDisable(GL_POLYGON_OFFSET_FILL);
+    glDepthMask(GL_TRUE);
+}
+
+}  // namespace engine

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "engine/render/MeshList.h"
+#include "engine/window/CardTextures.h"
+#include "engine/window/drawing/CardMeshes.h"
+#include "engine/window/drawing/FrameBuffer.h"
+#include "engine/window/drawing/MeshPrograms.h"
+
+namespace engine {
+
+// Draws a finished MeshList: shadows, what is opaque, decals, the sky, and what is see-through.
+class ScenePass {
+public:
+    explicit ScenePass(CardTextures& textures) : textures_(textures) {}
+
+    void Draw(const MeshList& list, const FrameBuffer& target, bool softShadows);
+    size_t MeshBytes() const { return meshes_.Bytes(); }
+
+private:
+    // Where the instances of a view begin in the buffers.
+    struct Start {
+        size_t Instance = 0, Number = 0;
+    };
+
+    void Upload(const MeshList& list);
+    void DrawShadows(const MeshList& list);
+    void DrawSky(const MeshList& list);
+    void DrawCalls(const MeshList& list, MeshList::View view);
+    MeshPrograms::Variant VariantOf(const DrawState& state, MeshList::View view) const;
+
+    CardTextures& textures_;
+    CardMeshes meshes_;
+    MeshPrograms programs_;
+    bool softShadows_ = false;
+
+    GraphicsBuffer instances_ = Make<GraphicsBuffer>(glGenBuffers), numbers_ = Make<GraphicsBuffer>(glGenBuffers);
+    GraphicsTexture numbersTexture_ = Make<GraphicsTexture>(glGenTextures);
+    std::array<Start, MeshList::Views> starts_;
+    VertexArrays nothing_ = Make<VertexArrays>(glGenVertexArrays);
+
+    int shadowPixels_ = 0;
+    GraphicsTexture shadowMaps_;
+    DrawTarget shadowTarget_ = Make<DrawTarget>(glGenFramebuffers);
+};
+
+}  // namespace engine

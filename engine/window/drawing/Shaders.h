@@ -1,0 +1,344 @@
+#pragma once
+
+// What surfaces look like. The numbers at the top are those of Surface, WallLook, DrawnInstance::StyleBits and SpriteShape.
+// Variants are chosen by SOFT (shadows), TEXTURED and SEE_THROUGH. What is see-through has premultiplied alpha.
+namespace engine::shaders {
+
+inline constexpr const char* Header = R"(#version 330 core
+const int Plain = 0, Paint = 1, Glass = 2, Lamp = 3, TailLight = 4, Wheel = 5, SteeredWheel = 6, Wall = 7, Asphalt = 8,
+          Grass = 9, Leaves = 10, Cloth = 11, Pane = 12;
+const int Bands = 1, NarrowWindows = 2, WithoutShops = 3, Blank = 4;
+const int AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4;
+const int Puff = 0, Glow = 1, Ribbon = 2;
+uniform mat4 viewProjection;
+uniform vec3 eye;
+uniform vec3 toSun;
+uniform vec3 sunColor;
+uniform float hazeDistance;
+
+vec3 Linear(vec3 color) { return color * color * (0.7 * color + 0.3); }
+
+// The sky in a direction; haze takes the colour of the sky behind it.
+vec3 Sky(vec3 way) {
+    float up = max(way.y, 0.0);
+    vec3 sky = mix(vec3(0.66, 0.80, 0.92), vec3(0.16, 0.38, 0.74), 1.0 - exp(-up * 3.2));
+    float toward = max(dot(way, toSun), 0.0);
+    return sky + sunColor * (0.06 * pow(toward, 6.0) + 0.18 * pow(toward, 200.0));
+}
+
+// Bright colours bend before they are cut off.
+vec3 Developed(vec3 light) {
+    vec3 color = clamp(light * (2.51 * light + 0.03) / (light * (2.43 * light + 0.59) + 0.14), 0.0, 1.0);
+    color = mix(vec3(dot(color, vec3(0.25, 0.65, 0.10))), color, 0.88);
+    return pow(color, vec3(1.0 / 2.2));
+}
+)";
+
+inline constexpr const char* Attributes = R"(
+layout(location = 0) in vec3 position;
+layout(location = 1) in vec3 normal;
+layout(location = 2) in int surface;
+layout(location = 3) in vec4 color;
+layout(location = 4) in vec3 detail;
+layout(location = 5) in vec2 texturePoint;
+layout(location = 6) in mat4x3 place;
+layout(location = 10) in vec4 tint;
+layout(location = 11) in vec4 emission;
+layout(location = 12) in vec4 state;   // glow, braking, opacity, style
+layout(location = 13) in vec2 turned;  // wheels and steering, in 32768ths of half a turn
+int Style() { return int(state.w * 255.0 + 0.5); }
+)";
+
+// Before it stands `void Move(inout vec3 position, inout vec3 normal)`, with the text of a shader piece or without.
+inline constexpr const char* MeshCorners = R"(
+out vec3 seenAt;
+out vec3 seenNormal;
+out vec3 seenDetail;
+out vec4 seenColor;
+out vec3 shine;
+flat out int material;
+#ifdef TEXTURED
+out vec2 seenPoint;
+#endif
+#ifdef SEE_THROUGH
+flat out int style;
+#endif
+
+vec3 Rotated(vec4 q, vec3 v) { return v + 2.0 * cross(q.xyz, cross(q.xyz, v) + q.w * v); }
+
+void TurnWheel(inout vec3 at, inout vec3 up) {
+    vec2 halves = turned * (3.14159265 / 65536.0);
+    vec4 turn = vec4(sin(halves.x), 0.0, 0.0, cos(halves.x));
+    at = Rotated(turn, at - detail);
+    up = Rotated(turn, up);
+    if (surface == SteeredWheel) {
+        vec4 steer = vec4(0.0, sin(halves.y), 0.0, cos(halves.y));
+        at = Rotated(steer, at);
+        up = Rotated(steer, up);
+    }
+    at += detail;
+}
+
+// By the cofactors, so that it stays upright on stretched and mirrored surfaces.
+vec3 NormalInWorld(vec3 up) {
+    vec3 x = cross(place[1], place[2]), y = cross(place[2], place[0]), z = cross(place[0], place[1]);
+    return normalize(x * up.x + y * up.y + z * up.z) * (dot(x, place[0]) < 0.0 ? -1.0 : 1.0);
+}
+
+void main() {
+    vec3 at = position, up = normal;
+    if (surface == Wheel || surface == SteeredWheel) TurnWheel(at, up);
+    Move(at, up);
+    seenAt = place * vec4(at, 1.0);
+    seenNormal = NormalInWorld(up);
+    seenDetail = detail;
+    material = surface == Pane ? Glass : surface;
+
+    bool takesPaint = surface == Paint || surface == Cloth || surface == Wall || state.x > 0.0;
+    seenColor = vec4(Linear(color.rgb) * (takesPaint ? Linear(tint.rgb) : vec3(1.0)), color.a * tint.a);
+#ifdef SEE_THROUGH
+    style = Style();
+    bool panesOnly = (style & PanesOnly) != 0;
+    bool isLeftOut = panesOnly && surface != Pane;
+    if (panesOnly) seenColor.a = state.z;
+    // A ghost has one colour all over, and keeps only the light and dark of its own.
+    float dye = 1.0 - min(tint.r, min(tint.g, tint.b));
+    if (!panesOnly && !takesPaint)
+        seenColor.rgb = mix(seenColor.rgb, Linear(tint.rgb) * (0.4 + 0.6 * dot(seenColor.rgb, vec3(0.3, 0.6, 0.1))), dye);
+#else
+    bool isLeftOut = surface == Pane && state.z < 1.0;
+#endif
+#ifdef TEXTURED
+    seenPoint = texturePoint;
+#endif
+    float glow = state.x + (surface == Lamp ? 1.0 : 0.0) + (surface == TailLight ? state.y : 0.0);
+    vec3 emitted = emission.rgb * emission.a * 16.0;
+    shine = (seenColor.rgb * glow + Linear(min(emitted, 1.0)) * max(emitted, 1.0)) * 2.4;
+    gl_Position = isLeftOut ? vec4(2.0, 2.0, 2.0, 1.0) : viewProjection * vec4(seenAt, 1.0);
+}
+)";
+
+// For the pixels of meshes and of sprites.
+inline constexpr const char* Lighting = R"(
+uniform int lampCount;
+uniform vec4 lampPlaces[8];  // position, range
+uniform vec3 lampLights[8];
+
+float Random(vec2 of) {
+    vec3 mixed = fract(of.xyx * 0.1031);
+    mixed += dot(mixed, mixed.yzx + 33.33);
+    return fract((mixed.x + mixed.y) * mixed.z);
+}
+float Cloudy(vec2 at) {
+    vec2 cell = floor(at), part = fract(at);
+    part = part * part * (3.0 - 2.0 * part);
+    return mix(mix(Random(cell), Random(cell + vec2(1, 0)), part.x),
+               mix(Random(cell + vec2(0, 1)), Random(cell + vec2(1, 1)), part.x), part.y);
+}
+
+vec3 Ambient(vec3 normal) { return mix(vec3(0.27, 0.25, 0.23), vec3(0.42, 0.48, 0.57), normal.y * 0.5 + 0.5); }
+
+vec3 Lamplight(vec3 at, vec3 normal) {
+    vec3 light = vec3(0.0);
+    for (int i = 0; i < lampCount; ++i) {
+        vec3 toLamp = lampPlaces[i].xyz - at;
+        float distance = max(length(toLamp), 1e-3), left = max(1.0 - distance / lampPlaces[i].w, 0.0);
+        light += lampLights[i] * (left * left * 4.0 * clamp(dot(normal, toLamp) / distance * 0.8 + 0.2, 0.0, 1.0));
+    }
+    return light;
+}
+
+vec3 Hazy(vec3 light, vec3 toEye, float distance) {
+    float haze = 1.0 - exp(-pow(distance / hazeDistance, 1.7) * 2.0);
+    return mix(light, Sky(normalize(vec3(-toEye.x, 0.04, -toEye.z))), haze);
+}
+
+vec4 Premultiplied(vec3 color, float alpha, int style) { return vec4(color * alpha, (style & AddsLight) != 0 ? 0.0 : alpha); }
+)";
+
+inline constexpr const char* MeshPixels = R"(
+in vec3 seenAt;
+in vec3 seenNormal;
+in vec3 seenDetail;
+in vec4 seenColor;
+in vec3 shine;
+flat in int material;
+#ifdef TEXTURED
+in vec2 seenPoint;
+uniform sampler2D mainTexture;
+#endif
+#ifdef SEE_THROUGH
+flat in int style;
+#endif
+uniform sampler2DArrayShadow shadows;
+uniform mat4 shadowMatrices[2];
+uniform float shadowReaches[2];
+uniform float shadowPixel;  // 0: no shadows
+out vec4 result;
+
+float ShadowOf(int map, vec3 at) {
+    vec3 inMap = (shadowMatrices[map] * vec4(at, 1.0)).xyz;
+    vec3 sampled = inMap * 0.5 + 0.5;
+    float lit = 0.0;
+#ifdef SOFT
+    for (int x = -1; x <= 1; ++x)
+        for (int y = -1; y <= 1; ++y)
+            lit += texture(shadows, vec4(sampled.xy + vec2(x, y) * shadowPixel * 1.2, map, sampled.z));
+    lit /= 9.0;
+#else
+    lit = texture(shadows, vec4(sampled.xy, map, sampled.z));
+#endif
+    vec2 border = abs(inMap.xy);
+    return mix(lit, 1.0, smoothstep(0.85, 1.0, max(border.x, border.y)));
+}
+float Sunlit(vec3 normal) {
+    if (shadowPixel == 0.0) return 1.0;
+    for (int map = 0; map < 2; ++map) {
+        vec3 at = seenAt + normal * shadowReaches[map] * shadowPixel * 3.0;
+        vec2 border = abs((shadowMatrices[map] * vec4(at, 1.0)).xy);
+        if (map == 1 || max(border.x, border.y) < 0.85) return ShadowOf(map, at);
+    }
+    return 1.0;
+}
+
+// How much of a step from 0 to 1 at `edge` a pixel sees.
+float Edge(float edge, float at, float width) { return clamp((at - edge) / max(width, 1e-4) + 0.5, 0.0, 1.0); }
+
+// Windows in rows, or shops on the ground floor. Far away they blend into one even tone.
+void Windows(inout vec3 color, inout float mirror) {
+    int look = int(seenDetail.z + 0.5);
+    if (look == Blank) return;
+    vec2 at = seenDetail.xy, pixel = fwidth(at);
+    vec2 cell = floor(at), part = fract(at);
+    vec2 low = vec2(0.24, 0.26), high = vec2(0.76, 0.80);
+    if (look == Bands) { low = vec2(0.05, 0.28); high = vec2(0.95, 0.86); }
+    if (look == NarrowWindows) { low = vec2(0.34, 0.12); high = vec2(0.66, 0.82); }
+    bool shop = cell.y < 0.5 && look != WithoutShops;
+    if (shop) { low = vec2(0.06, 0.10); high = vec2(0.94, 0.74); }
+    vec2 frame = vec2(0.035, 0.03);
+    vec2 inside = vec2(0.0), framed = vec2(0.0);
+    for (int i = 0; i < 2; ++i) {
+        inside[i] = Edge(low[i], part[i], pixel[i]) * (1.0 - Edge(high[i], part[i], pixel[i]));
+        framed[i] = Edge(low[i] - frame[i], part[i], pixel[i]) * (1.0 - Edge(high[i] + frame[i], part[i], pixel[i]));
+    }
+    vec2 share = high - low;
+    float far = smoothstep(0.35, 0.9, max(pixel.x, pixel.y));
+    float glass = mix(inside.x * inside.y, share.x * share.y, far);
+    float border = mix(framed.x * framed.y, share.x * share.y, far);
+    float one = Random(cell + floor(seenAt.xz / 40.0));
+    vec3 pane = mix(vec3(0.05, 0.08, 0.11), vec3(0.16, 0.19, 0.21), mix(one, 0.5, far));
+    if (one > 0.8 && !shop) pane = mix(vec3(0.42, 0.38, 0.32), pane, far * 0.8);  // curtains
+    if (shop) pane = mix(pane, vec3(0.35, 0.27, 0.16), 0.35);
+    color = mix(color, color * 0.35 + 0.42, (border - glass) * 0.9);
+    color = mix(color, pane, glass);
+    mirror = glass * 0.55;
+    if (shop) color = mix(color, vec3(0.13), (1.0 - border) * Edge(0.80, part.y, pixel.y) * (1.0 - far) * 0.6);
+}
+
+void main() {
+    vec3 normal = normalize(seenNormal), toEye = eye - seenAt;
+    float distance = length(toEye);
+    toEye /= distance;
+    vec3 color = seenColor.rgb;
+    float alpha = seenColor.a;
+#ifdef TEXTURED
+    vec4 texel = texture(mainTexture, seenPoint);
+    color *= Linear(texel.rgb);
+    alpha *= texel.a;
+#endif
+    float mirror = 0.0, gloss = 0.0;
+    if (material == Wall) Windows(color, mirror);
+    if (material == Paint) { mirror = 0.08; gloss = 0.5; }
+    if (material == Glass) { mirror = 0.45; gloss = 1.0; }
+    if (material == Asphalt) color *= 0.90 + 0.12 * Cloudy(seenAt.xz * 0.35) + 0.08 * Cloudy(seenAt.xz * 2.3);
+    if (material == Grass) color *= 0.78 + 0.30 * Cloudy(seenAt.xz * 0.12) + 0.14 * Cloudy(seenAt.xz * 1.7);
+    if (material == Leaves) color *= 0.80 + 0.40 * Cloudy(seenAt.xz * 1.3 + seenAt.y);
+
+    float facing = dot(normal, toSun);
+    float sun = facing > 0.0 ? facing * Sunlit(normal) : 0.0;
+    if (material == Leaves) sun = sun * 0.8 + 0.12;
+    vec3 lit = color * (sunColor * sun + Ambient(normal) + Lamplight(seenAt, normal));
+    if (mirror > 0.0) {
+        vec3 way = reflect(-toEye, normal);
+        float graze = pow(1.0 - max(dot(normal, toEye), 0.0), 4.0);
+        lit = mix(lit, Sky(vec3(way.x, abs(way.y), way.z)) * 0.8, mirror * (0.35 + 0.65 * graze));
+        lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
+    }
+    result = vec4(Developed(Hazy(lit + shine, toEye, distance)), 1.0);
+#ifdef SEE_THROUGH
+    result = Premultiplied(result.rgb, alpha, style);
+#endif
+}
+)";
+
+inline constexpr const char* SpriteCorners = R"(
+out vec3 seenAt;
+out vec2 seenPoint;  // from -1 to 1
+out vec4 seenColor;
+flat out vec3 seenRight;
+flat out vec3 seenUp;
+flat out vec2 look;  // glow, pattern
+flat out int style;
+void main() {
+    seenAt = place * vec4(position, 1.0);
+    seenPoint = vec2(position.x + position.z, position.y * 2.0 - 1.0);
+    seenColor = vec4(Linear(tint.rgb), mix(tint.a, state.z, position.y));
+    seenRight = normalize(place[0] + place[2]);
+    seenUp = normalize(place[1]);
+    look = vec2(state.x, turned.x * 0.01);
+    style = Style();
+    gl_Position = viewProjection * vec4(seenAt, 1.0);
+}
+)";
+
+inline constexpr const char* SpritePixels = R"(
+in vec3 seenAt;
+in vec2 seenPoint;
+in vec4 seenColor;
+flat in vec3 seenRight;
+flat in vec3 seenUp;
+flat in vec2 look;
+flat in int style;
+out vec4 result;
+void main() {
+    int shape = style / FirstShapeBit;
+    vec3 toEye = eye - seenAt;
+    float distance = length(toEye);
+    toEye /= distance;
+
+    float outwards = shape == Ribbon ? abs(seenPoint.x) : length(seenPoint);
+    float cover = 1.0 - smoothstep(0.0, 1.0, outwards), lumps = 0.5;
+    if (shape == Puff) {
+        lumps = 0.65 * Cloudy(seenPoint * 1.9 + look.y) + 0.35 * Cloudy(seenPoint * 4.3 - look.y);
+        cover = 1.0 - smoothstep(0.45, 1.0, outwards + 0.42 * (1.0 - lumps) * min(outwards * 2.0, 1.0));
+    }
+    if (cover <= 0.0) discard;
+
+    // It is lit like a ball that lets some light through.
+    vec3 normal = normalize(seenRight * seenPoint.x + seenUp * seenPoint.y + toEye * (0.25 + lumps * 0.6));
+    vec3 light = sunColor * (0.38 + 0.34 * dot(normal, toSun)) + Ambient(normal) + Lamplight(seenAt, normal);
+    float heat = 0.7 + 2.2 * cover * lumps;
+    vec3 lit = seenColor.rgb * mix(light, vec3(heat), look.x);
+    result = Premultiplied(Developed(Hazy(lit, toEye, distance)), cover * seenColor.a, style);
+}
+)";
+
+inline constexpr const char* ShadowPixels = "void main() {}\n";
+
+inline constexpr const char* SkyCorners = R"(
+uniform mat4 toWorld;
+out vec3 way;
+void main() {
+    vec2 corner = vec2(gl_VertexID == 1 ? 3.0 : -1.0, gl_VertexID == 2 ? 3.0 : -1.0);
+    vec4 far = toWorld * vec4(corner, 1.0, 1.0);
+    way = far.xyz / far.w - eye;
+    gl_Position = vec4(corner, 1.0, 1.0);
+}
+)";
+inline constexpr const char* SkyPixels = R"(
+in vec3 way;
+out vec4 result;
+void main() { result = vec4(Developed(Sky(normalize(way))), 1.0); }
+)";
+
+}  // namespace engine::shaders
