@@ -1,0 +1,190 @@
+#include "engine/base/Log.h"
+#include "engine/render/Effects.h"
+#include "engine/render/Portrait.h"
+#include "engine/window/Renderer.h"
+#include "engine/window/Window.h"
+#include "tests/engine/render/Looking.h"
+
+#include <malloc.h>
+
+namespace engine {
+namespace {
+
+SHADER_PIECE(Shifted, {.Values = {{"_Shift", 3}},
+                       .Textures = {"_Factor"},
+                       .Reach = 10,
+                       .Text = "position += _Shift * texelFetch(_Factor, ivec2(0), 0).x;"});
+MATERIAL("Shifted", {.Shader = "Shifted"});
+SHADER_PIECE(Broken, {.Text = "no shader text"});
+MATERIAL("Broken", {.Tint = Rgb(0xFF0000), .Shader = "Broken"});
+
+constexpr Int2 Size{96, 96};
+
+char Hue(const Color& color) { return color.R > color.G && color.R > color.B ? 'r' : color.G > color.B ? 'g' : 'b'; }
+
+class ScenePictures : public Looking {
+protected:
+    ScenePictures() { camera.aspect = 1; }
+
+    // Of a new picture.
+    Color ColorAt(const Vec3& point) {
+        renderer.Draw(stage, Size);
+        const Vec3 seen = camera.ToViewport(point);
+        return renderer.Read().At(static_cast<int>(seen.x * Size.x), static_cast<int>((1 - seen.y) * Size.y));
+    }
+    void PutFloor() {
+        Put("Box", {0, -0.5f, 0}).Owner().SetLocalScale({40, 1, 40});
+        camera.Owner().SetPositionAndRotation({0, 20, 0}, FromEuler({90, 0, 0}));
+    }
+
+    Window window = Window::Hidden();
+    Renderer renderer{{.Samples = 1, .ShadowPixels = 256, .SoftShadows = false}};
+};
+
+TEST_F(ScenePictures, MirroredAndStretchedThingsAreLitLikeOthers) {
+    MeshRenderer& box = Put("Box");
+    box.tint = Rgb(0x804020);
+    const Color plain = ColorAt(Zero);
+    for (const Vec3& scale : {Vec3(-1, 1, 1), Vec3(1, 1, -1), Vec3(5, 2, 1)}) {
+        box.Owner().SetLocalScale(scale);
+        EXPECT_NEAR(ColorAt(Zero).R, plain.R, 0.02f);
+    }
+}
+
+TEST_F(ScenePictures, ATextureStandsUprightAndFollowsItsPixels) {
+    Texture texture({2, 2}, PixelFormat::Rgba);
+    texture.filter = TextureFilter::Nearest;
+    texture.Write({0, 0}, {1, 1}, PackTint(Rgb(0xFF0000)));
+    MeshRenderer& square = Put("Square");
+    square.Owner().SetLocalScale(Vec3(8));
+    square.OwnMaterial().SetTexture("_MainTex", &texture);
+    EXPECT_EQ(Hue(ColorAt({-2, 2, 0})), 'r');
+    texture.Write({1, 1}, {1, 1}, PackTint(Rgb(0x00FF00)));
+    EXPECT_EQ(Hue(ColorAt({2, -2, 0})), 'g');
+}
+
+TEST_F(ScenePictures, TheNearerOfTwoSeeThroughThingsCoversTheOther) {
+    Put("Sphere", {0, 0, 2}, "Ghost").values["_BaseColor"] = Rgb(0xFF0000, 0.8f);
+    Put("Square", Zero, "Ghost").values["_BaseColor"] = Rgb(0x00FF00, 0.8f);
+    EXPECT_EQ(Hue(ColorAt(Zero)), 'g');
+    camera.Owner().SetPositionAndRotation({0, 0, 10}, FromEuler({0, 180, 0}));
+    EXPECT_EQ(Hue(ColorAt(Zero)), 'r');
+}
+
+TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
+    PutFloor();
+    Texture factor({1, 1}, PixelFormat::Floats);
+    factor.Write({0, 0}, {1, 1}, std::vector{Vec4(-2)});
+    MeshRenderer& box = Put("Box", {0, 5, 0}, "Shifted");
+    box.Owner().SetLocalScale(Vec3(2));
+    box.SharedMaterial().SetTexture("_Factor", &factor);
+    const Vec3 toSun = Daylight().ToSun, shadow = Vec3(0, 5, 0) - toSun * (5 / toSun.y), shifted = shadow + Vec3(-8, 0, 0);
+    EXPECT_LT(ColorAt(shadow).R, ColorAt(shifted).R - 0.1f);
+    box.values["_Shift"] = Vec3(2, 0, 0);
+    EXPECT_GT(ColorAt(shadow).R, ColorAt(shifted).R + 0.1f);
+}
+
+TEST_F(ScenePictures, ABrokenShaderPieceIsNamedOnceAndLeftOut) {
+    const LogCapture log;
+    Put("Box", Zero, "Broken");
+    EXPECT_EQ(Hue(ColorAt(Zero)), 'r');
+    EXPECT_EQ(log.Count(LogLevel::Error), 1);
+    EXPECT_TRUE(log.Contains("Broken"));
+}
+
+TEST_F(ScenePictures, LampsAndEmissionShine) {
+    MeshRenderer& wall = Put("Square");
+    wall.Owner().SetLocalScale(Vec3(12));
+    wall.tint = Rgb(0x404050);
+    PointLamp& lamp = stage.Create("Lamp").Add<PointLamp>();
+    lamp.Owner().SetPosition({0, 0, -1});
+    lamp.color = Rgb(0xFF0000);
+    lamp.range = 4;
+    EXPECT_EQ(Hue(ColorAt(Zero)), 'r');
+    EXPECT_EQ(Hue(ColorAt({5, 0, 0})), 'b');
+    wall.OwnMaterial().Set("_EmissionColor", Rgb(0x00FF00));
+    EXPECT_EQ(Hue(ColorAt({5, 0, 0})), 'g');
+}
+
+TEST_F(ScenePictures, ASecondCameraDrawsAMapWhileItIsOn) {
+    Texture map({20, 20}, PixelFormat::Rgba);
+    auto& above = stage.Create("Map").Add<SceneCamera>();
+    above.Owner().SetPositionAndRotation({0, 20, 0}, FromEuler({90, 0, 0}));
+    above.orthographic = true;
+    above.cullingMask = ~(1u << 4);
+    above.background = Rgb(0x0000FF);
+    above.target = map;
+    MeshRenderer& north = Put("Box", {-3, 0, 3});
+    north.tint = Rgb(0xFF0000);
+    MeshRenderer& hidden = Put("Box", {3, 0, -3});
+    hidden.Owner().SetLayer(4);
+    renderer.Draw(stage, Size);
+    EXPECT_EQ(Hue(renderer.Read(map).At(4, 4)), 'r');
+    EXPECT_EQ(renderer.Read(map).At(16, 16), Rgb(0x0000FF));
+
+    north.tint = Rgb(0x00FF00);
+    above.SetEnabled(false);
+    renderer.Draw(stage, Size);
+    EXPECT_EQ(Hue(renderer.Read(map).At(4, 4)), 'r');
+}
+
+TEST_F(ScenePictures, APortraitShowsATemplateOnAClearBackground) {
+    auto& ball = stage.CreateTemplate("Ball").Add<MeshRenderer>();
+    ball.mesh = "Sphere";
+    ball.tint = Rgb(0x00FF00);
+    ball.Owner().SetPosition({100, 0, 0});
+    Texture icon({32, 32}, PixelFormat::Rgba);
+    Portrait{.Of = ball.Owner(), .Into = icon}.Order();
+    renderer.Draw(stage, Size);
+    Picture picture = renderer.Read(icon);
+    EXPECT_EQ(Hue(picture.At(16, 4)), 'g');
+    EXPECT_EQ(picture.Pixels()[4 * 32 + 16] >> 24, 255u);
+    EXPECT_EQ(picture.Pixels()[0], 0u);
+}
+
+TEST(DrawingQuality, ChangesWhileTheGameRuns) {
+    Peer peer("player");
+    const Peer::Scope as(peer);
+    const Window window = Window::Hidden();
+    Renderer renderer;
+    Stage stage;
+    stage.Create("Camera").Add<SceneCamera>().Owner().SetTag("MainCamera");
+    for (const int level : {0, 2, 1}) {
+        DrawingQuality::SetLevel(level);
+        renderer.Draw(stage, Size);
+        EXPECT_EQ(renderer.Quality(), DrawingQuality::OfLevel(level));
+        EXPECT_EQ(renderer.Read().Width(), Size.x);
+        EXPECT_EQ(Hue(renderer.Read().At(95, 0)), 'b');
+    }
+}
+
+TEST_F(ScenePictures, DentsAndCopiesLeaveNothingBehind) {
+    Renderer quick({.Samples = 1, .ShadowPixels = 0});
+    const auto churn = [&](int frames) {
+        MeshRenderer& car = Put("Sphere");
+        Texture paint({16, 16}, PixelFormat::Rgba);
+        car.OwnMaterial().SetTexture("_MainTex", &paint);
+        std::vector<Vec3> positions;
+        for (const MeshVertex& vertex : Meshes::Find(car.OwnMesh())->Shape.Vertices) positions.push_back(vertex.Position);
+        size_t bytes = 0;
+        for (int frame = 0; frame < frames; ++frame) {
+            positions[static_cast<size_t>(frame) % positions.size()] *= 0.99f;
+            Meshes::MoveVertices(car.OwnMesh(), positions);
+            for (int i = 0; i < 50; ++i) car.SetMaterial(*car.SharedMaterial().Copy());
+            quick.Draw(stage, {8, 8});
+            quick.Read();  // the driver keeps its work until somebody wants the picture
+            ASSERT_EQ(frame == 0 ? bytes = quick.BytesOnCard() : bytes, quick.BytesOnCard());
+        }
+        Destroy(&car.Owner());
+        stage.Frame();
+    };
+    churn(50);
+    const size_t before = mallinfo2().uordblks;
+    churn(200);
+    EXPECT_LT(mallinfo2().uordblks, before + 300'000) << "10,000 materials or 200 meshes are 3 MB";
+    quick.Draw(stage, {8, 8});
+    EXPECT_EQ(quick.BytesOnCard(), 0u);
+}
+
+}  // namespace
+}  // namespace engine
