@@ -8,7 +8,9 @@
 
 namespace engine {
 
+class Baker;
 class InstanceDraft;
+class MeshList;
 
 // Gives its object a mesh, which is drawn while this is on and the object is active. Baked, the object's entity gets a
 // MeshReference; that is drawn in the object's place for templates and below a SubScene.
@@ -31,8 +33,9 @@ public:
     bool IsVisible() const;     // it is in the view of a camera that is on, hidden by something or not
 
     // For those who draw it: its look, without a place.
-    InstanceDraft DraftFor(class MeshList& list) const;
+    InstanceDraft DraftFor(MeshList& list) const;
 
+    void Bake(Baker& baker) const;
     void OnPlaceChanged() override;
 
 private:

@@ -23,6 +23,12 @@ namespace {
 
 constexpr Color Unpainted{1, 1, 1, 1};
 
+// An entity outlives the renderer that it was baked from.
+struct KeptCopies {
+    std::shared_ptr<Material> OfMaterial;
+    std::optional<MeshCopy> OfMesh;
+};
+
 class MeshRenderers : public SceneDrawer {
     void AddTo(MeshList& list, const DrawnScene&) override {
         ForShown<MeshRenderer>(
@@ -42,17 +48,21 @@ std::optional<Placement> StretchOf(const SceneObject& object, const LocalToWorld
 
 }  // namespace
 
-BAKER(MeshRenderer) {
+BAKER(MeshRenderer) { authoring.Bake(baker); }
+
+void MeshRenderer::Bake(Baker& baker) const {
     const SceneObject& object = baker.Object();
     // Copies of a template may go anywhere. What stands in a scene moves only if another of its components wants that.
     const Entity entity = baker.Self(object.IsTemplate() ? Place::Moving : Place::Fixed);
     EntityManager& entities = baker.Entities();
-    baker.Add(entity, MeshReference{.Mesh = MeshNamed(authoring.mesh), .Material = authoring.SharedMaterial().Id()});
-    if (!authoring.Enabled()) entities.Switch<MeshReference>(entity, false);
-    if (authoring.tint != Unpainted) baker.Add(entity, MeshTint{authoring.tint});
+    const MaterialId materialId = sharedMaterial_ ? sharedMaterial_->Id() : MaterialNamed(material);
+    baker.Add(entity, MeshReference{.Mesh = SharedMesh(), .Material = materialId});
+    if (keptMaterial_ || ownMesh_) baker.Add(entity, KeptCopies{keptMaterial_, ownMesh_});
+    if (!Enabled()) entities.Switch<MeshReference>(entity, false);
+    if (tint != Unpainted) baker.Add(entity, MeshTint{tint});
     if (object.Layer() != 0) baker.Add(entity, MeshLayer{object.Layer()});
     if (const auto stretch = StretchOf(object, entities.Get<LocalToWorld>(entity))) baker.Add(entity, MeshStretch{*stretch});
-    for (const auto& [name, value] : authoring.values) {
+    for (const auto& [name, value] : values) {
         baker.Add<MeshValue>(entity);
         entities.Buffer<MeshValue>(entity).Add({.Name = name, .Value = value});
     }

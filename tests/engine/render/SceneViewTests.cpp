@@ -67,9 +67,12 @@ TEST_F(SceneObjects, AreDrawnOnceWhenTheyAreBaked) {
     leaves.Owner().SetLocalScale({-1, 2, 3});
     leaves.Owner().SetLayer(3);
     leaves.values["_Steering"] = 0.5f;
+    leaves.OwnMaterial();
+    leaves.OwnMesh();
     LoadBaked(Entities(), Bake(stage.ActiveScene().Roots()));
     UpdateSections(Entities());
     DestroyNow(&leaves.Owner());
+    stage.Frame();
 
     EXPECT_EQ(See().size(), 1u);
     const MeshList::Listed entity = See(MeshList::SeeThrough).at(0);
