@@ -64,5 +64,21 @@ TEST(CityCamera, FollowsACarUntilItIsGone) {
     EXPECT_GT(viewer.Eyes.View(1).Position.z, 50) << "and stays where it was";
 }
 
+TEST(CityCamera, FollowsCarsByItselfUntilThePersonLetsGo) {
+    Viewer viewer;
+    viewer.Eyes.FollowCars();
+    viewer.Frames(1);  // there is none yet
+    const Entity far = viewer.Entities.Create(CarTag(), LocalToWorld{.Position = {0, 0, 200}});
+    const Entity behind = viewer.Entities.Create(CarTag(), LocalToWorld{.Position = {0, 0, -20}});
+    viewer.Frames(1);
+    EXPECT_EQ(viewer.Eyes.Followed(), behind);
+    viewer.Entities.Destroy(behind);
+    viewer.Frames(1);
+    EXPECT_EQ(viewer.Eyes.Followed(), far);
+    viewer.Press(Key::G);
+    viewer.Frames(1);
+    EXPECT_EQ(viewer.Eyes.CurrentMode(), CityCamera::Mode::Fly);
+}
+
 }  // namespace
 }  // namespace city
