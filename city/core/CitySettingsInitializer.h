@@ -17,8 +17,16 @@ public:
     }
     virtual void SetSettings(SettingsAsset* settings) = 0;  // an asset of another type counts as none
 
+    void OnDestroy() override;
+
 protected:
     virtual SettingsAsset* SettingsObject() const = 0;
+    // Puts a record in the place of the baked one. The asset may have been replaced, or first assigned, since the baking.
+    template <typename T>
+    void Publish(const T& reference);
+
+private:
+    std::vector<Entity> published_;  // hold records that were not baked, and go with this component
 };
 template <typename T>
 class CitySettingsInitializerBase : public CitySettingsInitializerRoot {

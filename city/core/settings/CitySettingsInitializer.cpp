@@ -31,13 +31,6 @@ void ForRecords(const GeneralSettingDataSimulation& settings, Visit visit) {
     visit(TrafficGeneralSettingsReference{MakeRecord(TrafficGeneralSettingsData(settings))});
 }
 
-// The asset may have been replaced since the scene was baked: systems and start-up must see the same settings.
-constexpr auto Publish = []<typename T>(const T& reference) {
-    EntityManager& entities = DefaultWorldUtils::EntityManager();
-    if (entities.HasSingle<T>()) entities.EditSingle<T>() = reference;
-    else entities.Create(reference);
-};
-
 template <typename T>
 const T* SettingsOf(const Component& asking, const Ref<CitySettingsInitializerRoot>& initializer) {
     const T* settings = initializer ? initializer->GetSettings<T>() : nullptr;
@@ -56,12 +49,23 @@ BAKER(CitySettingsSimulationInitializer) {
         ForRecords(*authoring.settings, [&](const auto& reference) { baker.Add(baker.Extra(), reference); });
 }
 
+template <typename T>
+void CitySettingsInitializerRoot::Publish(const T& reference) {
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    if (entities.HasSingle<T>()) entities.EditSingle<T>() = reference;
+    else published_.push_back(entities.Create(reference));
+}
+
+void CitySettingsInitializerRoot::OnDestroy() {
+    if (World* world = World::FindDefault()) world->Entities().Destroy(published_);
+}
+
 void CitySettingsCoreInitializer::Initialize() {
     if (!settings) {
         Log::Error("CitySettingsCoreInitializer {}. No settings are assigned", Name());
         return;
     }
-    ForCoreRecords(*settings, Publish);
+    ForCoreRecords(*settings, [this](const auto& reference) { Publish(reference); });
     InitializeStatic(*settings);
 }
 
@@ -78,7 +82,7 @@ void CitySettingsSimulationInitializer::Initialize() {
         Log::Error("CitySettingsSimulationInitializer {}. No settings are assigned", Name());
         return;
     }
-    ForRecords(*settings, Publish);
+    ForRecords(*settings, [this](const auto& reference) { Publish(reference); });
     CitySettingsCoreInitializer::InitializeStatic(*settings);
 }
 

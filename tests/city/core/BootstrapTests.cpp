@@ -87,8 +87,11 @@ TEST(SceneBootstrap, SettingsThatAMenuPutsInReachRecordsAndInitializers) {
         ++raised;
         game.stage.FindFirst<CitySettingsSimulationInitializer>()->settings = chosen;
     });
-    // The bootstrap lies after the settings in the scene.
-    game.furnish = [&](SceneObject& root) { root.FindChild("Bootstrap")->SetParent(&game.stage.Create("Last", &root)); };
+    // The scene names no settings, and its bootstrap lies after their initializer.
+    game.furnish = [&](SceneObject& root) {
+        root.GetInChildren<CitySettingsSimulationInitializer>()->settings = nullptr;
+        root.FindChild("Bootstrap")->SetParent(&game.stage.Create("Last", &root));
+    };
     Scene& scene = game.Load();
     SceneBootstrapBase::OnInitStarted->Remove(listener);
     ASSERT_TRUE(game.RunUntilStarted());
@@ -96,6 +99,9 @@ TEST(SceneBootstrap, SettingsThatAMenuPutsInReachRecordsAndInitializers) {
     EXPECT_EQ(raised, 1);
     EXPECT_EQ(scene.GetServices().Find<GeneralSettingDataSimulation>(), &chosen);
     EXPECT_FALSE(game.Entities().Single<PedestrianGeneralSettingsReference>().Config->HasPedestrian);
+    game.stage.UnloadScene(scene);
+    game.Run(0.1);
+    EXPECT_FALSE(game.Entities().HasSingle<PedestrianGeneralSettingsReference>());
 }
 
 TEST(SceneBootstrap, DoesNotStartByItselfWhenOtherCodeWill) {
