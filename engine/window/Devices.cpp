@@ -143,7 +143,7 @@ void Devices::ReportFinger(const SDL_TouchFingerEvent& event, Input& input) {
     auto place = std::ranges::find(fingers_, std::optional(event.fingerId));
     if (place == fingers_.end()) {
         if (event.type != SDL_FINGERDOWN) return;
-        place = std::ranges::find(fingers_, std::optional<SDL_FingerID>());
+        place = std::ranges::find_if(fingers_, [](const auto& finger) { return !finger; });
         if (place == fingers_.end()) place = fingers_.emplace(place);
         *place = event.fingerId;
     }
