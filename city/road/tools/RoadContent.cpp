@@ -160,8 +160,9 @@ private:
         config.pedestrianLightPrefab = pedestrianLight_;
         config.laneWidth = 4;
         // Cars wait in front of the crosswalk.
-        config.crossWalkOffset = {2, 0, -3};
-        config.pedestrianRouteWidth = 3;
+        config.crossWalkOffset = {2.6f, 0, -3};
+        // Half the side of the square in which walkers choose their aim. All of it lies on the pavement, a metre from the kerb.
+        config.pedestrianRouteWidth = 0.6f;
         // Without them, turns begin and end along their lanes.
         config.pathCorner1Offset = config.pathCorner2Offset = Zero;
         Save(config, configs_ + "RoadSegmentCreatorConfig");

@@ -1,5 +1,6 @@
 #include "city/road/CityRoads.h"
 
+#include "TestCities.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/TrafficLightCrossroad.h"
@@ -17,10 +18,6 @@
 #include <set>
 
 namespace city {
-
-static void PrintTo(const CityRoadsPlan& plan, std::ostream* out) {
-    *out << plan.Columns << " x " << plan.Rows << ", " << plan.Lanes << " lanes, " << plan.SideLanes << " in side streets";
-}
 
 namespace {
 
@@ -70,7 +67,7 @@ void Drive(const Side& side, const std::function<void(const Side&)>& visit) {
     });
 }
 
-// From line to line. A car is 2 m wide; so is a walker's pavement beside a lane, and nobody keeps to the middle.
+// From line to line. A car is 2 m wide, and none keeps to the middle.
 constexpr float Clearance = 3.5f;
 
 float GapBetween(const std::vector<Vec3>& line, const std::vector<Vec3>& other) {
@@ -190,6 +187,7 @@ TEST_P(CityRoadsTests, PathsCrossOrKeepApart) {
 }
 
 TEST_P(CityRoadsTests, PedestriansMeetCarsOnCrosswalksOnly) {
+    constexpr float FromLane = 3.2f;  // from its middle: 2.2 m to the kerb, and one more
     const Roads roads(GetParam());
     std::vector<std::vector<Vec3>> lines;
     for (const bool external : {false, true}) {
@@ -200,21 +198,20 @@ TEST_P(CityRoadsTests, PedestriansMeetCarsOnCrosswalksOnly) {
         node->IterateConnectedNodes([&](const PedestrianNode& other) {
             if (node->GetCrosswalk() && node->GetCrosswalk() == other.GetCrosswalk()) return;
             const Vec3 end = other.Owner().Position();
+            // Walkers aim at any point of a square around each node; its half side is the node's width.
             for (const std::vector<Vec3>& line : lines) {
-                EXPECT_GT(GapBetween({start, end}, line), Clearance)
-                    << "between " << start.x << ", " << start.z << " and " << end.x << ", " << end.z;
+                if (GapBetween({start, end}, line) > FromLane + 2 * std::max(node->maxPathWidth, other.maxPathWidth)) continue;
+                for (const Vec3 corner : {Vec3(1, 0, 1), Vec3(1, 0, -1), Vec3(-1, 0, 1), Vec3(-1, 0, -1)}) {
+                    EXPECT_GT(GapBetween({start + corner * node->maxPathWidth, end + corner * other.maxPathWidth}, line),
+                              FromLane)
+                        << "between " << start.x << ", " << start.z << " and " << end.x << ", " << end.z;
+                }
             }
         });
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Cities, CityRoadsTests,
-    testing::Values(CityRoadsPlan{.Columns = 3, .Rows = 3, .Lanes = 1}, CityRoadsPlan{.Columns = 4, .Rows = 3, .Lanes = 2},
-                    CityRoadsPlan{.Columns = 3, .Rows = 4, .Lanes = 3},
-                    CityRoadsPlan{.Columns = 5, .Rows = 5, .Lanes = 1, .MissingStreets = 1},
-                    CityRoadsPlan{.Columns = 7, .Rows = 6, .Lanes = 2, .SideLanes = 1, .MissingStreets = 1},
-                    CityRoadsPlan{.Columns = 5, .Rows = 5, .Lanes = 3, .SideLanes = 2, .AvenueEvery = 2}));
+INSTANTIATE_TEST_SUITE_P(Cities, CityRoadsTests, testing::ValuesIn(TestCities));
 
 TEST(SmallCityTests, HasEveryLane) {
     const Roads roads({.Columns = 3, .Rows = 3, .Lanes = 1});
