@@ -91,7 +91,7 @@ struct BlockLayout {
     BlockKind Kind = BlockKind::Houses;
     Extent Bounds;     // around its land and all that stands on it
     float Height = 0;  // of the tallest solid
-    Ring Land;         // to the pavement's edge; empty for a square
+    city::Land Land;   // to the pavement's edge; empty for a square
     std::vector<Ring> ParkLawns;
     std::vector<House> Houses;
     std::vector<Thing> Things;

@@ -16,7 +16,7 @@ enum class SpotKind : uint8_t {
 
 struct SpotRequest {
     SpotKind Where = SpotKind::AtKerb;
-    Vec2 Size{1, 1};           // metres wide (x) and deep (z); on the pavement, more than a metre deep reaches into the walkway
+    Vec2 Size{1, 1};  // metres wide (x) and deep (z); beyond 1.5 m at the kerb and 0.9 m at a wall it narrows the walkway
     std::optional<Vec3> Near;  // the free spot nearest to this; without it, spots spread over the whole city
     float Within = INFINITY;   // metres from `Near` to the kerb, wall or path at the spot
 };

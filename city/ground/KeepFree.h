@@ -3,6 +3,8 @@
 #include "city/ground/Outline.h"
 #include "engine/scene/Component.h"
 
+#include <span>
+
 namespace city {
 
 // Keeps houses, trees and lamps off a rectangle around its object: for a station, a car park, a building placed by hand. No
@@ -12,6 +14,7 @@ public:
     Vec2 size{20, 20};  // along the object's x and z
 
     Footprint Area() const;
+    static std::vector<Footprint> AreasIn(std::span<SceneObject* const> roots);  // of those that are on
 };
 
 }  // namespace city

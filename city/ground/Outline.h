@@ -10,6 +10,8 @@ namespace city {
 
 // A closed outline that does not repeat its first point. What it encloses lies to the left of its way.
 using Ring = std::vector<Vec2>;
+// One piece of ground: its outline first, then its holes, which turn the other way.
+using Land = std::vector<Ring>;
 
 constexpr Vec2 FromAbove(const Vec3& point) { return {point.x, point.z}; }
 constexpr Vec3 AtHeight(Vec2 point, float height = 0) { return {point.x, height, point.y}; }

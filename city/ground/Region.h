@@ -18,6 +18,7 @@ public:
 
     static Region Of(std::span<const Ring> rings);  // what lies in any of them
     static Region Of(const Ring& ring) { return Of({&ring, 1}); }
+    static Region OfLand(const Land& land);
     static Region Rectangle(Vec2 low, Vec2 high);
     // Everything nearer to the line than half the width; it ends straight.
     static std::vector<Ring> Ribbon(std::span<const Vec3> line, float width);
@@ -27,8 +28,8 @@ public:
     Region Closed(float metres) const { return Grown(metres / 2).Grown(-metres / 2); }
     Region And(const Region& other) const;
     Region Without(const Region& other) const;
-    Region Filled() const;  // without its holes
-    Region Holes() const;
+    Region Filled() const;            // without its holes
+    std::vector<Land> Holes() const;  // each without the pieces of the region that lie inside it
 
     bool IsEmpty() const;
     std::vector<Ring> Pieces() const;  // cut where it has holes, so that none has any

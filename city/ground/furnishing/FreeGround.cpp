@@ -34,16 +34,19 @@ void FreeGround::Add(const CityLayout& layout) {
     }
     for (const GroundTile& tile : layout.Tiles) {
         for (const GroundArea& area : tile.Areas) {
-            if (area.Kind == AreaKind::Country)
-                EachEdge(area.Outline, [&](const Edge& edge) { Reserve(Footprint::Around(edge, 0)); });
+            if (area.Kind == AreaKind::Country) ReserveBorder(area.Outline);
         }
     }
     for (const BlockLayout& block : layout.Blocks) AddBlock(block);
 }
 
+void FreeGround::ReserveBorder(const Ring& ring) {
+    EachEdge(ring, [&](const Edge& edge) { Reserve(Footprint::Around(edge, 0)); });
+}
+
 void FreeGround::AddBlock(const BlockLayout& block) {
     constexpr float DoorHalfWidth = 1.2f, BeforeDoor = PavementWidth / 2;
-    EachEdge(block.Land, [&](const Edge& edge) { Reserve(Footprint::Around(edge, 0)); });
+    for (const Ring& border : block.Land) ReserveBorder(border);
     for (const Solid& solid : block.Solids) AddObstacle(FootprintOf(solid));
     for (const House& house : block.Houses) {
         const Door& door = house.Door;
@@ -55,10 +58,8 @@ void FreeGround::AddBlock(const BlockLayout& block) {
         });
     }
     for (const Ring& lawn : block.ParkLawns) {
-        EachEdge(lawn, [&](const Edge& edge) {
-            BordersOf(SpotKind::InPark).Add(edge);
-            Reserve(Footprint::Around(edge, 0));
-        });
+        ReserveBorder(lawn);
+        EachEdge(lawn, [&](const Edge& edge) { BordersOf(SpotKind::InPark).Add(edge); });
     }
 }
 
@@ -85,14 +86,14 @@ std::optional<Spot> FreeGround::Take(const SpotRequest& request) {
     return Spot{AtHeight(area.Center), LookRotation(AtHeight(area.Across())), request.Size};
 }
 
-bool FreeGround::IsClear(const Edge& way) const {
-    // The way may begin at a wall.
-    if (way.Length() <= WayHalfWidth) return true;
+bool FreeGround::IsClear(const Edge& way, Avoiding avoiding) const {
+    // The way may begin at a wall, so its first step does not count.
+    if (avoiding == Avoiding::Nothing || way.Length() <= WayHalfWidth) return true;
     const Footprint strip = Footprint::Around(Edge{way.At(WayHalfWidth), way.To}, WayHalfWidth);
-    const auto blocks = [&](const Footprint& spot) {
-        return spot.Overlaps(strip) && !spot.Grown(WayHalfWidth).Contains(way.From);
-    };
-    return !obstacles_.Overlaps(strip) && std::ranges::none_of(spots_.Touching(strip.Bounds()), blocks);
+    if (obstacles_.Overlaps(strip)) return false;
+    return avoiding == Avoiding::Obstacles || std::ranges::none_of(spots_.Touching(strip.Bounds()), [&](const Footprint& spot) {
+               return spot.Overlaps(strip) && !spot.Grown(WayHalfWidth).Contains(way.From);
+           });
 }
 
 }  // namespace city

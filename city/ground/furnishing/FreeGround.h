@@ -7,6 +7,9 @@
 
 namespace city {
 
+// What a way keeps clear of.
+enum class Avoiding : uint8_t { Nothing, Obstacles, ObstaclesAndSpots };
+
 // What is taken of a city's ground, and the edges along which spots lie.
 class FreeGround {
 public:
@@ -18,9 +21,10 @@ public:
 
     std::optional<Spot> Take(const SpotRequest& request);
     // Whether a walker gets from one end to the other. The spot in which the way begins does not count.
-    bool IsClear(const Edge& way) const;
+    bool IsClear(const Edge& way, Avoiding avoiding) const;
 
 private:
+    void ReserveBorder(const Ring& ring);
     void AddBlock(const BlockLayout& block);
     Lines& BordersOf(SpotKind kind) { return borders_[static_cast<size_t>(kind)]; }
 

@@ -3,7 +3,6 @@
 #include "city/ground/KeepFree.h"
 #include "city/ground/Walkways.h"
 #include "city/ground/furnishing/FreeGround.h"
-#include "city/road/RoadPicture.h"
 #include "city/road/TrafficLightObject.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
@@ -38,11 +37,11 @@ struct Furnisher::Inside {
         Lines.Add(walkway.Line());
     }
 
-    std::optional<PlaceAtLine> FindJunction(Vec2 point, float within, bool needsClearWay) const {
+    std::optional<PlaceAtLine> FindJunction(Vec2 point, float within, Avoiding avoiding) const {
         return Lines.FindNearest(point, within, [&](const PlaceAtLine& place) {
             const Walkway& walkway = Walkways[place.Line];
             if (!walkway.From || !walkway.To || !walkway.From->ConnectedTo(*walkway.To)) return false;  // a part took it away
-            return !needsClearWay || Ground.IsClear({point, Lines[place.Line].At(place.Metres)});
+            return Ground.IsClear({point, Lines[place.Line].At(place.Metres)}, avoiding);
         });
     }
 
@@ -80,10 +79,8 @@ Furnisher::Furnisher(const CityLayout* layout, std::span<SceneObject* const> roo
     inside_->Parent = parent;
     FreeGround& ground = inside_->Ground;
     if (layout) ground.Add(*layout);
+    for (const Footprint& area : KeepFree::AreasIn(roots)) ground.Reserve(area);
     for (const SceneObject* root : roots) {
-        for (const KeepFree* free : root->GetAllInChildren<KeepFree>()) {
-            if (free->Enabled()) ground.Reserve(free->Area());
-        }
         for (const TrafficLightObject* post : root->GetAllInChildren<TrafficLightObject>())
             ground.AddObstacle({.Center = FromAbove(post->Owner().Position()), .Half = {PostRadius, PostRadius}});
     }
@@ -100,13 +97,15 @@ std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) { return ins
 bool Furnisher::JoinToWalkway(PedestrianNode& node) {
     constexpr float LongestDetour = 30;  // metres that a clear way may be longer than the shortest one
     const Vec2 point = FromAbove(node.Owner().Position());
-    const std::optional<PlaceAtLine> nearest = inside_->FindJunction(point, INFINITY, /*needsClearWay=*/false);
+    const std::optional<PlaceAtLine> nearest = inside_->FindJunction(point, INFINITY, Avoiding::Nothing);
     if (!nearest) {
         Log::Error("{}: the city has no walkway to join this node to", node.Name());
         return false;
     }
     const float within = nearest->Distance + LongestDetour;
-    const PlaceAtLine place = inside_->FindJunction(point, within, /*needsClearWay=*/true).value_or(*nearest);
+    std::optional<PlaceAtLine> clear = inside_->FindJunction(point, within, Avoiding::ObstaclesAndSpots);
+    if (!clear) clear = inside_->FindJunction(point, within, Avoiding::Obstacles);
+    const PlaceAtLine place = clear.value_or(*nearest);
     node.GenerateId();
     if (place.Distance < SamePlace) {
         inside_->Split(place.Line, node);

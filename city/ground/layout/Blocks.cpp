@@ -48,7 +48,7 @@ std::vector<Ring> PartsBeside(const Ring& lot, const Footprint& free) {
 
 class BlockPlanner {
 public:
-    BlockPlanner(const Ring& land, const FootprintGrid& keptFree, float central, uint32_t seed)
+    BlockPlanner(const Land& land, const FootprintGrid& keptFree, float central, uint32_t seed)
         : land_(land), keptFree_(keptFree), central_(central), random_(RandomGenerator::FromIndex(seed)) {}
 
     PlannedBlock Plan() {
@@ -64,7 +64,7 @@ private:
     void PlanPark() {
         constexpr float Border = 2.5f, PathWidth = 3, PlaceRadius = 9;
         constexpr int PlaceCorners = 24;
-        const Footprint frame = Footprint::Around(land_);
+        const Footprint frame = Footprint::Around(land_.front());
         const Ring corners = frame.Corners();
         std::vector<Ring> paths{Footprint::Around(Edge{corners[0], corners[2]}, PathWidth / 2).Corners(),
                                 Footprint::Around(Edge{corners[1], corners[3]}, PathWidth / 2).Corners(),
@@ -73,7 +73,7 @@ private:
             const float angle = 2 * Pi * static_cast<float>(i) / PlaceCorners;
             paths.back().push_back(frame.Center + Vec2(std::cos(angle), std::sin(angle)) * PlaceRadius);
         }
-        const Region land = Region::Of(land_), lawns = land.Grown(-Border).Without(Region::Of(paths));
+        const Region land = Region::OfLand(land_), lawns = land.Grown(-Border).Without(Region::Of(paths));
         planned_.Block.Kind = BlockKind::Park;
         planned_.Block.ParkLawns = lawns.Rings();
         AddAreas(land.Without(lawns), AreaKind::ParkPath);
@@ -82,8 +82,9 @@ private:
     }
 
     void PlanHouses() {
+        const Region land = Region::OfLand(land_);
         std::vector<Ring> lots, built;
-        Divide(land_, random_, lots);
+        for (const Ring& piece : land.Pieces()) Divide(piece, random_, lots);
         for (Ring& lot : lots) {
             // The lot draws its numbers whatever is kept free of it, so that the other houses stay as they are.
             const RandomGenerator before = random_;
@@ -93,7 +94,7 @@ private:
             if (house) planned_.Block.Houses.push_back(std::move(*house));
             built.push_back(std::move(lot));
         }
-        const Region land = Region::Of(land_), gardens = land.Without(Region::Of(built));
+        const Region gardens = land.Without(Region::Of(built));
         AddAreas(land.Without(gardens), AreaKind::Yard);
         AddAreas(gardens, AreaKind::Lawn);
         Plant(gardens.Grown(-3), 10);
@@ -141,7 +142,7 @@ private:
         }
     }
 
-    const Ring& land_;
+    const Land& land_;
     const FootprintGrid& keptFree_;
     float central_;
     RandomGenerator random_;
@@ -150,7 +151,7 @@ private:
 
 }  // namespace
 
-PlannedBlock PlanBlock(const Ring& land, const FootprintGrid& keptFree, float central, uint32_t seed) {
+PlannedBlock PlanBlock(const Land& land, const FootprintGrid& keptFree, float central, uint32_t seed) {
     return BlockPlanner(land, keptFree, central, seed).Plan();
 }
 

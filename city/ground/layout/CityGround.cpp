@@ -20,7 +20,7 @@ void EachShape(const DrawList& shapes, int layer, const Visit& visit) {
 
 // False, too, for what is not a number or too far out for outlines in millimetres.
 bool LiesOnThePlane(const Vec3& point) {
-    constexpr float Tolerance = 0.05f, Farthest = 100'000;
+    constexpr float Tolerance = 0.05f, Farthest = 500'000;
     return std::abs(point.y) < Tolerance && std::abs(point.x) < Farthest && std::abs(point.z) < Farthest;
 }
 

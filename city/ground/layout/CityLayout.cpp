@@ -9,6 +9,7 @@
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNode.h"
 #include "engine/base/Cells.h"
+#include "engine/base/Memory.h"
 #include "engine/base/Workers.h"
 #include "engine/scene/SceneObject.h"
 
@@ -23,11 +24,7 @@ constexpr float CountryWidth = 3000, SquareSize = 200;
 // Footpaths that were laid through a block count, too.
 FootprintGrid FindKeptFree(std::span<SceneObject* const> roots) {
     FootprintGrid keptFree;
-    for (const SceneObject* root : roots) {
-        for (const KeepFree* free : root->GetAllInChildren<KeepFree>()) {
-            if (free->Enabled()) keptFree.Add(free->Area());
-        }
-    }
+    for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
     for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), Walkway::HalfWidth));
     return keptFree;
 }
@@ -35,28 +32,28 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots) {
 void AddSolidsAndBounds(BlockLayout& block) {
     for (const House& house : block.Houses) AddSolids(house, block.Solids);
     for (const Thing& thing : block.Things) block.Solids.push_back(SolidOf(thing));
-    block.Bounds = ExtentOf(block.Land);
+    if (!block.Land.empty()) block.Bounds = ExtentOf(block.Land.front());
     for (const Solid& solid : block.Solids) {
         block.Bounds.Include(FootprintOf(solid).Bounds());
         block.Height = std::max(block.Height, solid.Center.y + solid.Half.y + solid.Radius);
     }
 }
 
-// The lands that streets enclose. A land that has streets of its own inside is cut open around them.
-std::vector<Ring> FindLands(const Region& streets) {
-    const Region holes = streets.Holes();
-    const std::vector<Ring> rings = streets.Rings();
-    const bool isOnePiece = std::ranges::count_if(rings, [](const Ring& ring) { return AreaOf(ring) > 0; }) == 1;
-    return isOnePiece ? holes.Rings() : streets.Filled().Without(streets).Pieces();
+void ExpectMemoryFor(const std::vector<Land>& lands) {
+    constexpr double BytesOfSquareMetre = 1.5;  // measured
+    double area = 0;
+    for (const Land& land : lands) area += AreaOf(land.front());
+    ExpectMemory(BytesOfSquareMetre * area, "the blocks of this city");
 }
 
 std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const CitySights& sights) {
-    const std::vector<Ring> lands = FindLands(streets);
+    const std::vector<Land> lands = streets.Holes();
+    ExpectMemoryFor(lands);
     std::vector<PlannedBlock> blocks(lands.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
         const float central =
-            1 - std::min(1.0f, Distance(AtHeight(ExtentOf(lands[i]).Middle()), sights.Middle) / sights.Radius);
+            1 - std::min(1.0f, Distance(AtHeight(ExtentOf(lands[i].front()).Middle()), sights.Middle) / sights.Radius);
         blocks[i] = PlanBlock(lands[i], keptFree, central, static_cast<uint32_t>(number) + 1);
         AddSolidsAndBounds(blocks[i].Block);
     });
@@ -130,12 +127,14 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
 std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
     const CityGround ground = CityGround::Of(roots);
     if (ground.Streets.IsEmpty()) return std::nullopt;
-    CityLayout layout{.Tiles = ground.Tiles(), .Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
+    CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
     const FootprintGrid keptFree = FindKeptFree(roots);
+    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, layout.Sights);
+    layout.Tiles = ground.Tiles();
 
     std::vector<Vec2> middles;
     for (const GroundTile& tile : layout.Tiles) middles.push_back(tile.Bounds.Middle());
-    for (PlannedBlock& planned : PlanBlocks(ground.Streets, keptFree, layout.Sights)) {
+    for (PlannedBlock& planned : blocks) {
         AddToNearestTile(planned.Areas, planned.Block.Bounds, layout.Tiles, middles);
         layout.Blocks.push_back(std::move(planned.Block));
     }

@@ -19,28 +19,33 @@ const T& OneOf(const T (&choices)[N], RandomGenerator& random) {
     return choices[random.NextInt(0, static_cast<int>(N))];
 }
 
-// Without the short edges of rounded corners, which no builder would build. A corner that points inwards stays, or the wall
-// would leave the lot.
-Ring Straightened(Ring ring) {
+// Whether a builder would leave out a corner: it hardly turns, or it is part of a rounding or the tip of a spike. A corner that
+// points inwards stays, or the wall would leave the lot.
+bool IsNeedless(const Ring& ring, size_t corner) {
     constexpr float Shortest = 2.5f, LeastTurn = 0.05f, Bulge = 0.02f;
-    for (bool changed = true; changed && ring.size() > 4;) {
+    constexpr float Spike = -0.5f;  // the cosine of the turn
+    const Edge in = EdgeOf(ring, (corner + ring.size() - 1) % ring.size()), out = EdgeOf(ring, corner);
+    const float turn = Dot(LeftOf(in.Direction()), out.Direction());
+    if (turn < 0) return Edge{in.From, out.To}.DistanceTo(ring[corner]) <= Bulge;
+    if (Dot(in.Direction(), out.Direction()) < Spike && std::min(in.Length(), out.Length()) < 2 * Shortest) return true;
+    const float following = EdgeOf(ring, (corner + 1) % ring.size()).Length();
+    return turn < LeastTurn || (out.Length() < Shortest && in.Length() < Shortest + following);
+}
+
+Ring Straightened(Ring ring) {
+    for (bool changed = true; changed;) {
         changed = false;
         for (size_t i = 0; i < ring.size() && ring.size() > 4; ++i) {
-            const Edge in = EdgeOf(ring, (i + ring.size() - 1) % ring.size()), out = EdgeOf(ring, i);
-            const float turn = Dot(LeftOf(in.Direction()), out.Direction());
-            if (turn < 0 && Edge{in.From, out.To}.DistanceTo(ring[i]) > Bulge) continue;
-            const float following = EdgeOf(ring, (i + 1) % ring.size()).Length();
-            if (turn < LeastTurn || (out.Length() < Shortest && in.Length() < Shortest + following)) {
-                ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(i));
-                changed = true;
-            }
+            if (!IsNeedless(ring, i)) continue;
+            ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(i));
+            changed = true;
         }
     }
     return ring;
 }
 
 // The longest wall that has the pavement before it.
-std::optional<Edge> FindFront(const Ring& outline, const Ring& land) {
+std::optional<Edge> FindFront(const Ring& outline, const Land& land) {
     constexpr float Step = 0.3f;
     std::optional<Edge> front;
     for (size_t i = 0; i < outline.size(); ++i) {
@@ -128,7 +133,7 @@ int CountWindowColumns(Facade facade, float wallLength) {
                                         : std::max(1, static_cast<int>(wallLength / (facade == Facade::Bands ? 4.0f : 2.9f)));
 }
 
-std::optional<House> PlanHouse(const Ring& lot, const Ring& land, float central, RandomGenerator& random) {
+std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central, RandomGenerator& random) {
     constexpr float SmallestArea = 60, NarrowestSide = 4, Plinth = 0.8f, FloorHeight = 3.2f;
     Ring outline = Straightened(lot);
     const std::optional<Edge> front = FindFront(outline, land);

@@ -14,4 +14,14 @@ Footprint KeepFree::Area() const {
     return {FromAbove(Owner().Position()), along, Vec2(std::abs(scale.x), std::abs(scale.y)) * size * 0.5f};
 }
 
+std::vector<Footprint> KeepFree::AreasIn(std::span<SceneObject* const> roots) {
+    std::vector<Footprint> areas;
+    for (const SceneObject* root : roots) {
+        for (const KeepFree* free : root->GetAllInChildren<KeepFree>()) {
+            if (free->Enabled()) areas.push_back(free->Area());
+        }
+    }
+    return areas;
+}
+
 }  // namespace city

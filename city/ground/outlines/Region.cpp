@@ -56,6 +56,8 @@ Region Region::Of(std::span<const Ring> rings) {
     return Inside::Combine(paths, ClipperLib::ctUnion, {});
 }
 
+Region Region::OfLand(const Land& land) { return Of(land.front()).Without(Of(std::span(land).subspan(1))); }
+
 Region Region::Rectangle(Vec2 low, Vec2 high) { return Of(Ring{low, {high.x, low.y}, high, {low.x, high.y}}); }
 
 std::vector<Ring> Region::Ribbon(std::span<const Vec3> line, float width) {
@@ -95,14 +97,24 @@ Region Region::Filled() const {
     return Region(std::move(result));
 }
 
-Region Region::Holes() const {
-    auto result = std::make_unique<Inside>();
-    for (const ClipperLib::Path& ring : inside_->Rings) {
-        if (Orientation(ring)) continue;
-        result->Rings.push_back(ring);
-        ReversePath(result->Rings.back());
+std::vector<Land> Region::Holes() const {
+    std::vector<Land> holes;
+    std::vector<Ring> pieces;
+    for (const ClipperLib::Path& path : inside_->Rings) {
+        Ring ring = ToRing(path);
+        std::ranges::reverse(ring);
+        if (Orientation(path)) pieces.push_back(std::move(ring));
+        else holes.push_back({std::move(ring)});
     }
-    return Region(std::move(result));
+    for (Ring& piece : pieces) {
+        Land* smallest = nullptr;
+        for (Land& hole : holes) {
+            if (IsInside(hole.front(), piece.front()) && (!smallest || AreaOf(hole.front()) < AreaOf(smallest->front())))
+                smallest = &hole;
+        }
+        if (smallest) smallest->push_back(std::move(piece));
+    }
+    return holes;
 }
 
 bool Region::IsEmpty() const { return inside_->Rings.empty(); }

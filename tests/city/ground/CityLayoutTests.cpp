@@ -1,0 +1,164 @@
+#include "LaidCity.h"
+#include "city/ground/KeepFree.h"
+#include "city/ground/Walkways.h"
+#include "tests/city/road/TestCities.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+testing::Message At(Vec2 point) { return testing::Message() << "at " << point.x << ", " << point.y; }
+
+FootprintGrid KerbsOf(const CityLayout& layout) {
+    FootprintGrid kerbs;
+    for (const Ring& ring : layout.Kerbs) {
+        for (size_t i = 0; i < ring.size(); ++i) kerbs.Add(Footprint::Around(EdgeOf(ring, i), 0));
+    }
+    return kerbs;
+}
+
+float DistanceToKerb(const FootprintGrid& kerbs, Vec2 point) {
+    float nearest = 10;
+    for (const Footprint& kerb : kerbs.Touching(Extent{point, point}.Grown(nearest)))
+        nearest = std::min(nearest, Edge{kerb.At(-kerb.Half.x, 0), kerb.At(kerb.Half.x, 0)}.DistanceTo(point));
+    return nearest;
+}
+
+void ExpectAreasToCoverThePlane(const CityLayout& layout) {
+    double sum = 0;
+    for (const GroundTile& tile : layout.Tiles) {
+        for (const GroundArea& area : tile.Areas) sum += AreaOf(area.Outline);
+    }
+    const Vec2 size = layout.Tiles.back().Bounds.High - layout.Tiles.back().Bounds.Low;
+    EXPECT_NEAR(sum, static_cast<double>(size.x) * size.y, 60) << "square metres, of 40 million";
+}
+
+void ExpectStreetsToBeClear(LaidCity& city, const CityLayout& layout) {
+    const FootprintGrid kerbs = KerbsOf(layout), solids = SolidsOf(layout);
+    for (const BlockLayout& block : layout.Blocks) {
+        for (const Solid& solid : block.Solids) {
+            const Footprint foot = FootprintOf(solid);
+            ASSERT_TRUE(!kerbs.Overlaps(foot) && !IsInside(layout.Kerbs, foot.Center)) << "on the asphalt " << At(foot.Center);
+        }
+    }
+    for (const Walkway& walkway : FindWalkways(city.Roots()))
+        ASSERT_FALSE(solids.Overlaps(Footprint::Around(walkway.Line(), 0.95f))) << "on a walkway " << At(walkway.Line().From);
+}
+
+void ExpectSolidsToHugHouses(const CityLayout& layout) {
+    const FootprintGrid solids = SolidsOf(layout);
+    for (const BlockLayout& block : layout.Blocks) {
+        for (const House& house : block.Houses) {
+            const Vec2 step = FromAbove(house.Door.Position + house.Door.Outward * 0.4f);
+            ASSERT_EQ(AreaAt(layout, step), AreaKind::Pavement) << "a door " << At(step);
+            ASSERT_FALSE(solids.Overlaps({.Center = step, .Half = {0.2f, 0.2f}})) << "before a door " << At(step);
+            const Ring inside = Shifted(house.Outline, 0.1f);
+            for (size_t i = 0; i < inside.size(); ++i) {
+                const Vec2 wall = (EdgeOf(inside, i).From + EdgeOf(inside, i).To) * 0.5f;
+                ASSERT_TRUE(solids.Overlaps({.Center = wall, .Half = {0.01f, 0.01f}})) << "a wall is open " << At(wall);
+            }
+        }
+        for (const Solid& box : block.Solids) {
+            if (box.Radius > 0) continue;
+            const auto holdsIt = [corners = FootprintOf(box).Grown(-0.06f).Corners()](const House& house) {
+                return std::ranges::all_of(corners, [&](Vec2 corner) { return IsInside(house.Outline, corner); });
+            };
+            ASSERT_TRUE(std::ranges::any_of(block.Houses, holdsIt)) << "a box sticks out " << At(FromAbove(box.Center));
+        }
+    }
+}
+
+void ExpectRoomToWalk(LaidCity& city, const CityLayout& layout) {
+    const FootprintGrid kerbs = KerbsOf(layout);
+    for (const PedestrianNode* node : city.Stage.FindAll<PedestrianNode>()) {
+        const Footprint aims{.Center = FromAbove(node->Owner().Position()), .Half = Vec2(node->maxPathWidth)};
+        for (const Vec2 corner : aims.Corners()) {
+            ASSERT_EQ(AreaAt(layout, corner), AreaKind::Pavement) << At(corner);
+            ASSERT_GE(DistanceToKerb(kerbs, corner), 1) << At(corner);
+        }
+    }
+}
+
+void ExpectEverythingInItsPlace(LaidCity& city) {
+    const CityLayout layout = city.Layout();
+    ExpectAreasToCoverThePlane(layout);
+    ExpectStreetsToBeClear(city, layout);
+    ExpectSolidsToHugHouses(layout);
+    ExpectRoomToWalk(city, layout);
+}
+
+class CityLayoutTests : public testing::TestWithParam<CityRoadsPlan> {};
+
+TEST_P(CityLayoutTests, EverythingHasItsPlace) {
+    LaidCity city(GetParam());
+    ExpectEverythingInItsPlace(city);
+}
+INSTANTIATE_TEST_SUITE_P(Cities, CityLayoutTests, testing::ValuesIn(TestCities));
+
+TEST(CityLayout, FollowsStreetsOfAnyDirectionAndLength) {
+    for (const auto& [degrees, street] : {std::pair(30.0f, 100.0f), std::pair(45.0f, 20.0f), std::pair(-3.0f, 333.0f)}) {
+        SCOPED_TRACE(degrees);
+        LaidCity city({.Columns = 3, .Rows = 3, .StreetLength = street});
+        city.Roads.Owner().SetPositionAndRotation({1500, 0, -700}, AngleAxis(degrees, Up));
+        ExpectEverythingInItsPlace(city);
+    }
+}
+
+TEST(CityLayout, AVillageInsideARingRoadKeepsItsStreets) {
+    LaidCity city({.Columns = 2, .Rows = 2, .StreetLength = 500});
+    city.Roads.Owner().SetPosition({0, 0, 2000});  // out of sight while the village is connected
+    BuildCityRoads(city.Stage, {.Columns = 2, .Rows = 2});
+    city.Roads.Owner().SetPosition(Zero);
+    ExpectEverythingInItsPlace(city);
+}
+
+TEST(CityLayout, ThereIsNoneForRoadsWithSlopes) {
+    LaidCity city({});
+    city.Roads.Owner().SetRotation(AngleAxis(3, Right));
+    EXPECT_FALSE(CityLayout::Of(city.Roots()));
+    EXPECT_FALSE(CityLayout::Of({}));
+}
+
+const BlockLayout& FirstWithHouses(const CityLayout& layout) {
+    return *std::ranges::find(layout.Blocks, BlockKind::Houses, &BlockLayout::Kind);
+}
+
+TEST(KeepFree, LeavesAGapInTheFrontOfABlockAndNoMore) {
+    LaidCity city({});
+    const CityLayout before = city.Layout();
+    const Extent land = ExtentOf(FirstWithHouses(before).Land.front());
+    KeepFree& free = city.Stage.Create("Car park").Add<KeepFree>();
+    free.size = {12, 90};
+    free.Owner().SetPosition({land.Middle().x, 0, land.Low.y + 40});
+    ASSERT_TRUE(SolidsOf(before).Overlaps(free.Area()));
+
+    ExpectEverythingInItsPlace(city);
+    const CityLayout after = city.Layout();
+    const FootprintGrid solids = SolidsOf(after);
+    EXPECT_FALSE(solids.Overlaps(free.Area()));
+    for (const float side : {-1.0f, 1.0f})
+        EXPECT_TRUE(solids.Overlaps({.Center = {land.Middle().x + side * 13, land.Low.y + 1}, .Half = {1, 1}}))
+            << "a neighbour";
+    for (const House& house : FirstWithHouses(before).Houses) {
+        const auto isSame = [&](const House& other) { return other.Outline == house.Outline && other.Height == house.Height; };
+        EXPECT_NE(std::ranges::any_of(FirstWithHouses(after).Houses, isSame), free.Area().Overlaps(house.Outline));
+    }
+}
+
+TEST(CityLayout, AFootpathThroughABlockStaysOpen) {
+    LaidCity city({});
+    const Extent land = ExtentOf(FirstWithHouses(city.Layout()).Land.front()).Grown(2);
+    const auto nodeAt = [&](Vec2 place) {
+        SceneObject& object = city.Stage.Create("Footpath");
+        object.SetPosition(AtHeight(place));
+        return &object.Add<PedestrianNode>();
+    };
+    nodeAt({land.Low.x, land.Low.y + 30})->AddConnection(nodeAt({land.High.x, land.High.y - 40}));
+    const CityLayout layout = city.Layout();
+    ExpectStreetsToBeClear(city, layout);
+    ExpectSolidsToHugHouses(layout);
+}
+
+}  // namespace
+}  // namespace city
