@@ -9,6 +9,7 @@
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/TrafficNode.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
@@ -43,13 +44,6 @@ CullConfig& Overridden(CullConfig& shared, const CityValues& plan) {
     return culling;
 }
 
-template <typename T>
-std::vector<T*> FindAllIn(const Scene& scene) {
-    std::vector<T*> found = Stage::Current().FindAll<T>();
-    std::erase_if(found, [&](const T* component) { return component->Owner().GetScene() != &scene; });
-    return found;
-}
-
 }  // namespace
 
 CityPart::CityPart(std::string_view name, int order, bool changesRoads, void (*add)(CityBuilder&, const CityPlan&))
@@ -67,6 +61,7 @@ CityBuilder* CityBuilder::Of(const Scene& scene) {
     return first == builders.end() ? nullptr : *first;
 }
 
+RoadParent& CityBuilder::Roads() const { return *roads_; }
 CityBootstrapBase& CityBuilder::Bootstrap() const { return *bootstrap_; }
 GeneralSettingDataSimulation& CityBuilder::Settings() const { return *settings_; }
 CullConfig& CityBuilder::Culling() const { return *culling_; }
@@ -132,20 +127,25 @@ void CityBuilder::AddCulling() {
 }
 
 void CityBuilder::LayRoads() {
-    if (plan->HasGrid()) {
-        if (!Find<RoadSegment>()) LayCityRoads(Stage(), plan->Roads).Owner().SetParent(subScene_.Get());
-    } else {
+    if (!plan->HasGrid()) {
         if (!Stage().LoadBelow(plan->RoadsFile, *subScene_))
             throw std::runtime_error(fmt::format("there is no scene \"{}\"", plan->RoadsFile));
-        if (!Find<RoadSegment>()) throw std::runtime_error(fmt::format("the scene \"{}\" holds no roads", plan->RoadsFile));
+        if (!Find<TrafficNode>()) throw std::runtime_error(fmt::format("the scene \"{}\" holds no roads", plan->RoadsFile));
     }
     roads_ = Find<RoadParent>();
-    if (!roads_) roads_ = Stage().Create("Roads", subScene_.Get()).Add<RoadParent>();
+    if (!roads_) {
+        roads_ = plan->HasGrid() ? LayCityRoads(Stage(), plan->Roads) : Stage().Create("Roads").Add<RoadParent>();
+        roads_->Owner().SetParent(subScene_.Get());
+    }
 }
 
-// Links that a file or a part brought stay as they are.
+// Segments that lie below no RoadParent join the city's. Links that a file or a part brought stay as they are.
 void CityBuilder::ConnectRoads() {
-    for (RoadParent* roads : FindAllIn<RoadParent>(*Owner().GetScene())) {
+    const Scene& scene = *Owner().GetScene();
+    for (const RoadSegment* segment : FindAllIn<RoadSegment>(scene)) {
+        if (!segment->Owner().GetInParents<RoadParent>()) segment->Owner().SetParent(&roads_->Owner());
+    }
+    for (RoadParent* roads : FindAllIn<RoadParent>(scene)) {
         roads->AddCrossroads();
         roads->ConnectSegments();
         for (PedestrianNode* node : roads->Owner().GetAllInChildren<PedestrianNode>()) {

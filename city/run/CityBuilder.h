@@ -20,7 +20,7 @@ class RuntimeConfigManager;
 // Builds the city of a plan when its scene loads, in this order:
 //
 //   1. the bootstrap and the core's settings
-//   2. the roads: the plan's file, or those that the scene has, or the plan's grid
+//   2. the roads: the plan's file, or the scene's own RoadParent, or the plan's grid
 //   3. every CITY_ROADS_PART; then the roads are connected
 //   4. the layout
 //   5. every CITY_PART; then the paths' data are baked
@@ -39,7 +39,7 @@ public:
     SceneObject& Root() const { return Owner(); }
     // The roads and all else that only becomes entities lie below this object, and go once they have.
     SceneObject& SubScene() const { return *subScene_; }
-    RoadParent& Roads() const { return *roads_; }  // segments below it are connected and baked with the others
+    RoadParent& Roads() const;  // a CITY_ROADS_PART puts its segments below it
 
     CityBootstrapBase& Bootstrap() const;
     GeneralSettingDataSimulation& Settings() const;
@@ -73,10 +73,8 @@ public:
     }
     template <typename T>
     T* Find() const {
-        for (T* component : GetStage().FindAll<T>()) {
-            if (component->Owner().GetScene() == Owner().GetScene()) return component;
-        }
-        return nullptr;
+        const std::vector<T*> found = FindAllIn<T>(*Owner().GetScene());
+        return found.empty() ? nullptr : found.front();
     }
 
     // For a CITY_PART that furnishes the city: see Furnisher. It puts what it places below SubScene().
@@ -84,6 +82,12 @@ public:
     bool JoinToWalkway(PedestrianNode& node) { return Furnishing().JoinToWalkway(node); }
 
 private:
+    template <typename T>
+    static std::vector<T*> FindAllIn(const Scene& scene) {
+        std::vector<T*> found = engine::Stage::Current().FindAll<T>();
+        std::erase_if(found, [&](const T* component) { return component->Owner().GetScene() != &scene; });
+        return found;
+    }
     void AddCore();
     void AddSettings();
     void AddCulling();

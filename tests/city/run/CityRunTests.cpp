@@ -1,6 +1,7 @@
 #include "city/run/CityRun.h"
 
 #include "city/core/GeneralSettings.h"
+#include "city/ground/Components.h"
 #include "engine/base/Log.h"
 #include "engine/entities/World.h"
 #include "engine/entities/WorldHash.h"
@@ -37,6 +38,21 @@ TEST(CityRun, DesignedRoadsTakeThePlaceOfGeneratedOnes) {
     CityRun city({.RoadsFile = "Scenes/SmallCity"});
     EXPECT_TRUE(city.SubScene().FindChild("Roads"));
     EXPECT_TRUE(city.Start());
+    EXPECT_TRUE(city.Entities().HasSingle<CityLayoutReference>());
+}
+
+TEST(CityRun, RefusesACityThatCannotBeBuilt) {
+    const LogCapture log;
+    for (const char* roads : {"Scenes/Nowhere", "Scenes/City"}) EXPECT_THROW(CityRun({.RoadsFile = roads}), std::runtime_error);
+    EXPECT_THROW(CityRun("Scenes/City", [](CityPlan& plan) { plan.settings = nullptr; }), std::runtime_error);
+    EXPECT_THROW(CityRun("Scenes/Nowhere", {}), std::runtime_error);
+    EXPECT_FALSE(World::FindDefault());
+}
+
+TEST(CityRun, OpensASceneThatIsNoCity) {
+    CityRun run("Scenes/SmallCity", {});
+    EXPECT_FALSE(run.Builder());
+    EXPECT_TRUE(run.Start());
 }
 
 }  // namespace
