@@ -97,7 +97,7 @@ public:
     // The node of the neighbouring segment that it looks at.
     TrafficNode* CastConnectedNode(AutoConnectionSettings settings, bool flipDirection = false) const;
     // Makes one external path for each lane to the facing node, unless there are some that still lead to their neighbour.
-    // What the paths they replace allowed stays allowed.
+    // What the paths they replace allowed stays allowed. Paths and pavements to a neighbour that has left are removed.
     void ConnectSegments(const AutoConnectionSettings& settings = {});
     void ForceConnectSegments(bool report = true);
     void ResetNode();                      // lets the next connection make the external paths anew

@@ -23,6 +23,11 @@ void TrafficNodeCrosswalk::Connect(TrafficNodeCrosswalk& other) {
     if (pedestrianNode2) pedestrianNode2->AddConnection(other.pedestrianNode1.Get());
 }
 
+void TrafficNodeCrosswalk::Disconnect(TrafficNodeCrosswalk& other) {
+    if (pedestrianNode1) pedestrianNode1->RemoveConnection(other.pedestrianNode2.Get());
+    if (pedestrianNode2) pedestrianNode2->RemoveConnection(other.pedestrianNode1.Get());
+}
+
 void TrafficNodeCrosswalk::SwitchConnectionState(bool hasConnection) {
     if (!pedestrianNode1 || !pedestrianNode2) {
         Log::Error("Assign pedestrian nodes");

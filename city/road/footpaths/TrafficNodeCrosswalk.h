@@ -12,8 +12,9 @@ public:
     Ref<PedestrianNode> pedestrianNode2;  // to its right
     Vec3 crossWalkOffset{0};              // x: away from the road's edge
 
-    bool NodesEnabled() const;                       // both ends are there and active
-    void Connect(TrafficNodeCrosswalk& other);       // to the crosswalk of a facing node, along both pavements
+    bool NodesEnabled() const;                  // both ends are there and active
+    void Connect(TrafficNodeCrosswalk& other);  // to the crosswalk of a facing node, along both pavements
+    void Disconnect(TrafficNodeCrosswalk& other);
     void SwitchConnectionState(bool hasConnection);  // whether one can cross here
     void Connect() { SwitchConnectionState(true); }
     void Disconnect() { SwitchConnectionState(false); }

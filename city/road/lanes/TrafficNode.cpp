@@ -256,11 +256,36 @@ static bool LeadsAstray(const Path& path) {
     return end && Distance(path.EndPosition(), end->Owner().Position()) > end->CalculatedRouteWidth() + 1;
 }
 
+// The node that a street from here would lead to. Null: there is none.
+static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnectionSettings& settings) {
+    TrafficNode* facing = node.CastConnectedNode(settings);
+    if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing, false, false)) return nullptr;
+    return node.trafficLightCrossroad && facing->trafficLightCrossroad == node.trafficLightCrossroad ? nullptr : facing;
+}
+
+// The pavements that ran along a path go with it.
+static void DisconnectCrosswalks(const TrafficNode& node, const Path& path) {
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    if (end && node.trafficNodeCrosswalk && end->trafficNodeCrosswalk)
+        node.trafficNodeCrosswalk->Disconnect(*end->trafficNodeCrosswalk);
+}
+
+static void RemoveStrayPaths(TrafficNode& node) {
+    std::vector<Path*> stray;
+    TrafficNodeExtension::IterateExternalPaths(node, [&](Path& path) {
+        if (LeadsAstray(path)) stray.push_back(&path);
+    });
+    for (Path* path : stray) {
+        DisconnectCrosswalks(node, *path);
+        node.TryToRemovePath(*path);
+        PathHelper::DestroyPath(path);
+    }
+}
+
 void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     if (lockPathAutoCreation || !HasLeftLanes()) return;
-    TrafficNode* facing = CastConnectedNode(settings);
-    if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(*this, *facing, false, false)) return;
-    if (trafficLightCrossroad && facing->trafficLightCrossroad == trafficLightCrossroad) return;
+    TrafficNode* facing = FindFacingNode(*this, settings);
+    if (!facing) return RemoveStrayPaths(*this);
 
     if (settings.ConnectCrosswalks && CanConnectCrosswalkTo(facing)) {
         trafficNodeCrosswalk->Connect(*facing->trafficNodeCrosswalk);
@@ -273,6 +298,7 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
         return;
     }
 
+    if (present && present->connectedTrafficNode != facing) DisconnectCrosswalks(*this, *present);
     std::vector<LaneArray> old = std::exchange(externalLanes, {});
     for (int lane = 0; lane < laneCount; ++lane) {
         Path& path = GetStage().Copy(*pathPrefab);

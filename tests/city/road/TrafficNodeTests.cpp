@@ -14,6 +14,14 @@ struct TrafficNodes : TestRoads {
         near.laneCount = lanes;
         return Node(Segment({0, 0, gap}), {0, 0, 0}, 180, lanes);
     }
+    void AddCrosswalk(TrafficNode& node) {
+        auto& crosswalk = node.Owner().Add<TrafficNodeCrosswalk>();
+        node.trafficNodeCrosswalk = crosswalk;
+        crosswalk.crossWalkOffset = {1, 0, -2};
+        crosswalk.pedestrianNode1 = Pedestrian(Zero, &node.Owner());
+        crosswalk.pedestrianNode2 = Pedestrian(Zero, &node.Owner());
+        node.Resize();
+    }
 };
 
 TEST_F(TrafficNodes, LanesLieOnTheRightOfTheirTraffic) {
@@ -239,14 +247,8 @@ TEST_F(TrafficNodes, BakingReportsWhatIsMissing) {
 
 TEST_F(TrafficNodes, CrosswalksFollowTheRoadAndMeetTheNeighbours) {
     TrafficNode& far = Far(30);
-    for (TrafficNode* node : {&near, &far}) {
-        auto& crosswalk = node->Owner().Add<TrafficNodeCrosswalk>();
-        node->trafficNodeCrosswalk = crosswalk;
-        crosswalk.crossWalkOffset = {1, 0, -2};
-        crosswalk.pedestrianNode1 = Pedestrian(Zero, &node->Owner());
-        crosswalk.pedestrianNode2 = Pedestrian(Zero, &node->Owner());
-        node->Resize();
-    }
+    AddCrosswalk(near);
+    AddCrosswalk(far);
     auto& crosswalk = *near.trafficNodeCrosswalk;
     EXPECT_EQ(near.GetColliderSize(), (Vec3{8, 2, 1}));
     EXPECT_THAT(crosswalk.pedestrianNode2->Owner().Position(), IsNear(Vec3{5, 0, -2}));
@@ -260,6 +262,27 @@ TEST_F(TrafficNodes, CrosswalksFollowTheRoadAndMeetTheNeighbours) {
     EXPECT_TRUE(crosswalk.pedestrianNode1->HasDoubleConnection(*crosswalk.pedestrianNode2));
     crosswalk.Disable();
     EXPECT_FALSE(near.CanConnectCrosswalkTo(&far));
+}
+
+TEST_F(TrafficNodes, PathsAndPavementsToANeighbourThatLeftAreRemoved) {
+    TrafficNode& far = Far(30, 2);
+    AddCrosswalk(near);
+    AddCrosswalk(far);
+    roads.connectCrosswalks = true;
+    const auto isPaved = [&] {
+        return near.trafficNodeCrosswalk->pedestrianNode2->ConnectedTo(*far.trafficNodeCrosswalk->pedestrianNode1);
+    };
+    for (const bool force : {false, true}) {
+        far.Owner().Parent()->SetPosition({0, 0, 30});
+        roads.ConnectSegments();
+        ASSERT_TRUE(near.GetAnyPath(true) && isPaved());
+
+        far.Owner().Parent()->SetPosition({200, 0, 30});
+        force ? roads.ForceConnectSegments() : roads.ConnectSegments();
+        EXPECT_THAT(near.externalLanes, IsEmpty());
+        EXPECT_THAT(roads.Owner().GetAllInChildren<Path>(), IsEmpty());
+        EXPECT_FALSE(isPaved());
+    }
 }
 
 }  // namespace
