@@ -221,7 +221,8 @@ private:
     void TryToCreateStraightPath(int position, int laneIndex, int customNext, Paths& paths);
     void TryToCreateLeftTurnPath(int position, int laneIndex, int customNext, Paths& paths);
     void TryToCreateRightPath(int position, int laneIndex, int customNext, Paths& paths);
-    void Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
+    void MakeStraightAhead(Path& path, int laneIndex) const;
+    Path* Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
     static TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end);
 
     template <typename Action>

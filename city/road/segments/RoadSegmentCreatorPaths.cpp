@@ -9,6 +9,8 @@ namespace city {
 
 using Kind = RoadSegmentType;
 
+constexpr float StraightAheadAngle = 30;  // degrees; a way that bends less is no turn
+
 float RoadSegmentCreator::GetSignedAngleRelativeNextTrafficNode(int position, int nextPosition) const {
     const TrafficNode* node = TryToGetNode(position);
     const TrafficNode* next = TryToGetNode(nextPosition);
@@ -58,7 +60,7 @@ void RoadSegmentCreator::TryToCreateStraightPath(int position, int laneIndex, in
     } else {
         next = customNext >= 0 ? customNext : count == 3 && position == 2 ? 0 : (position + 2) % count;
         const float angle = std::abs(GetSignedAngleRelativeNextTrafficNode(position, next));
-        if (angle >= 30) return;
+        if (angle >= StraightAheadAngle) return;
         bent = angle >= 10;
     }
     const TrafficNode* target = TryToGetNode(next);
@@ -66,8 +68,18 @@ void RoadSegmentCreator::TryToCreateStraightPath(int position, int laneIndex, in
     const int fanOut = roadSegmentType == Kind::MergeStraightRoad ? target->laneCount : 1;
     for (int i = 0; i < fanOut; ++i) {
         const int lane = std::clamp(laneIndex + i, 0, target->laneCount - 1);
-        Join(bent ? PathDirectionType::Right : PathDirectionType::Forward, position, next, laneIndex, lane, paths);
+        Path* path = Join(bent ? PathDirectionType::Right : PathDirectionType::Forward, position, next, laneIndex, lane, paths);
+        if (path && bent) MakeStraightAhead(*path, laneIndex);
     }
+}
+
+// Over a skewed crossing the way ahead has the shape of a turn, and nothing else of one.
+void RoadSegmentCreator::MakeStraightAhead(Path& path, int laneIndex) const {
+    path.Owner().SetName(fmt::format("PathStraight_{}", laneIndex));
+    path.pathRoadType = PathRoadType::StraightRoad;
+    path.priority = straightRoadPriority;
+    path.pathSpeedLimit = straightRoadPathSpeedLimit;
+    path.ResetSpeedLimit();
 }
 
 void RoadSegmentCreator::TryToCreateLeftTurnPath(int position, int laneIndex, int customNext, Paths& paths) {
@@ -81,6 +93,7 @@ void RoadSegmentCreator::TryToCreateLeftTurnPath(int position, int laneIndex, in
     if (roadSegmentType != Kind::TurnRoad) {
         const float angle = GetSignedAngleRelativeNextTrafficNode(position, next);
         if (angle <= -120 || angle >= -20) return;
+        if (customNext >= 0 && count > 2 && -angle < StraightAheadAngle) return;  // the straight path joins these lanes
     }
     const int fanOut = std::clamp(turns.LaneLeftTurnConnectionCount, 0, target->laneCount);
     for (int i = 0; i < fanOut; ++i) {
@@ -106,14 +119,14 @@ void RoadSegmentCreator::TryToCreateRightPath(int position, int laneIndex, int c
     for (int i = 0; i < fanOut; ++i) Join(PathDirectionType::Right, position, next, laneIndex, lane - i, paths);
 }
 
-// Joins two lanes, once. Lanes that the target does not have are left out.
-void RoadSegmentCreator::Join(PathDirectionType direction, int position, int next, int laneIndex, int nextLane, Paths& paths) {
+// Joins two lanes, once. Lanes that the target does not have are left out: null.
+Path* RoadSegmentCreator::Join(PathDirectionType direction, int position, int next, int laneIndex, int nextLane, Paths& paths) {
     TrafficNode& source = *TryToGetNode(position);
     TrafficNode& target = *TryToGetNode(next);
-    if (nextLane < 0 || nextLane >= target.laneCount) return;
-    if (!addedConnections_.insert({position, next, laneIndex, nextLane}).second) return;
+    if (nextLane < 0 || nextLane >= target.laneCount) return nullptr;
+    if (!addedConnections_.insert({position, next, laneIndex, nextLane}).second) return nullptr;
     Path* path = CreatePath(direction, source, target);
-    if (!path) return;
+    if (!path) return nullptr;
     const bool turn = direction != PathDirectionType::Forward;
     const char* name = "PathStraight";
     if (direction == PathDirectionType::Left) name = "PathLeftTurn";
@@ -122,6 +135,7 @@ void RoadSegmentCreator::Join(PathDirectionType direction, int position, int nex
     path->pathSpeedLimit = turn ? turnRoadPathSpeedLimit : straightRoadPathSpeedLimit;
     SetPathConnection(position, next, laneIndex, nextLane, *path, turn);
     paths.push_back(path);
+    return path;
 }
 
 CustomTurnData RoadSegmentCreator::GetTurnData(int position) const {

@@ -79,6 +79,25 @@ TEST_F(RoadSegmentCreatorTests, KindsOfSegments) {
     }
 }
 
+TEST_F(RoadSegmentCreatorTests, StraightAheadOverASkewedCrossingIsNoTurn) {
+    for (const float degrees : {15.0f, -25.0f}) {
+        RoadSegmentCreator& segment = Segment();
+        segment.Create(RoadSegmentType::DefaultCrossRoad);
+        SceneObject& across = segment.TryToGetNode(2)->Owner();
+        const Quat skew = AngleAxis(degrees, Up);
+        across.SetPositionAndRotation(skew * across.Position(), skew * across.Rotation());
+        segment.ClearAutoPaths();
+        segment.CreateAutoPaths(/*autoIndex=*/false);
+
+        const Path* path = segment.TryToGetNode(0)->TryToGetPath(0, 0, *segment.TryToGetNode(2), false);
+        ASSERT_TRUE(path);
+        EXPECT_EQ(path->Name(), "PathStraight_0");
+        EXPECT_EQ(path->pathRoadType, PathRoadType::StraightRoad);
+        EXPECT_NE(path->pathCurveType, PathCurveType::StraightLine);
+        EXPECT_EQ(path->wayPoints[1]->speedLimit, segment.straightRoadPathSpeedLimit);
+    }
+}
+
 TEST_F(RoadSegmentCreatorTests, CustomSegmentsGrow) {
     RoadSegmentCreator& segment = Segment();
     segment.Create(RoadSegmentType::StraightRoad);
