@@ -2,6 +2,7 @@
 
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficNode.h"
+#include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/scene/SceneObject.h"
@@ -29,6 +30,33 @@ PedestrianNode* PedestrianNodeUtils::TryToFindConnectedObjects(const PedestrianN
         if (found && found != &source) return found;
     }
     return nullptr;
+}
+
+void PedestrianNodeUtils::RegenerateIds(const std::vector<PedestrianNode*>& nodes) {
+    // Nodes keep what they know of a connection under the other node's id, also those beyond the segment.
+    struct Connection {
+        PedestrianNode* From;
+        PedestrianNode* To;
+        CustomConnectionData Data;
+    };
+    std::vector<PedestrianNode*> holders = nodes;
+    for (const PedestrianNode* node : nodes) {
+        node->IterateConnectedNodes([&](PedestrianNode& other) { holders.push_back(&other); });
+    }
+    std::ranges::sort(holders);
+    holders.erase(std::ranges::unique(holders).begin(), holders.end());
+
+    std::vector<Connection> connections;
+    for (PedestrianNode* holder : holders) {
+        holder->IterateConnectedNodes([&](PedestrianNode& other) {
+            if (const auto* data = holder->TryToGetConnectionData(&other)) connections.push_back({holder, &other, *data});
+        });
+        holder->ClearCustomConnectionData();
+    }
+    for (PedestrianNode* node : nodes) node->uniqueId = UniqueIdUtils::GetRandomID(*node);
+    for (const Connection& connection : connections) {
+        if (auto* data = connection.From->AddConnectionData(connection.To)) *data = connection.Data;
+    }
 }
 
 }  // namespace city

@@ -15,7 +15,7 @@ struct PointerRay {
 
 }  // namespace city
 
-// What a tool's pointer is at.
+// What tools do with pedestrian nodes.
 namespace city::PedestrianNodeUtils {
 
 inline constexpr float OVERLAP_RADIUS = 0.6f;  // how far beside a node one may point
@@ -25,5 +25,8 @@ std::vector<Hit> GetColliders(const PointerRay& pointer, Vec3& hitPoint, bool in
 // The pedestrian node to connect with the source. Pointing at a traffic node means the nearer end of its crosswalk.
 PedestrianNode* TryToFindConnectedObjects(const PedestrianNode& source, const PointerRay& pointer,
                                           bool allowConnectTrafficNode);
+
+// Gives the nodes new ids. Their connections keep their settings.
+void RegenerateIds(const std::vector<PedestrianNode*>& nodes);
 
 }  // namespace city::PedestrianNodeUtils

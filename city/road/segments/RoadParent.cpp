@@ -5,6 +5,9 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNode.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/UniqueIdUtils.h"
+#include "city/road/footpaths/PedestrianNodeUtils.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Layers.h"
@@ -53,6 +56,26 @@ void RoadParent::ResetSegments() {
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ResetNodes();
 }
 
+// Scene objects find lanes, spawn nodes and pedestrian nodes by their ids, which are hashes and may collide in a large city.
+// The first holder of an id keeps it.
+static void MakeIdsUnique(Stage& stage) {
+    std::unordered_set<int> ids;
+    const auto isTaken = [&](int id) { return id != 0 && !ids.insert(id).second; };
+    const auto mend = [&](int& id, const Component& holder) {
+        while (isTaken(id)) id = UniqueIdUtils::GetRandomID(holder);
+    };
+    for (TrafficNode* node : stage.FindAll<TrafficNode>()) {
+        for (const bool external : {false, true})
+            for (LaneArray& lane : node->Lanes(external)) mend(lane.UniqueID, *node);
+        if (!node->HasSubNodes()) continue;
+        const auto mendWaypoint = [&](PathNode& waypoint) { mend(waypoint.uniqueId, waypoint); };
+        TrafficNodeExtension::IterateAllPaths(
+            *node, [&](Path& path) { path.IterateWaypoints(mendWaypoint); }, true);
+    }
+    for (PedestrianNode* node : stage.FindAll<PedestrianNode>())
+        while (isTaken(node->uniqueId)) PedestrianNodeUtils::RegenerateIds({node});
+}
+
 void RoadParent::BakePathData() {
     std::unordered_set<int> crossroadIds;
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) {
@@ -71,6 +94,7 @@ void RoadParent::BakePathData() {
     if (city && city->ChildCount() > 1) {
         for (IBakeRoad* object : city->Child(1)->GetAllInChildren<IBakeRoad>()) object->Bake();
     }
+    MakeIdsUnique(GetStage());
     ProcessPedestrianNodes();
     Log::Information("Baking complete.");
 }

@@ -4,6 +4,7 @@
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
+#include "city/road/footpaths/PedestrianNodeUtils.h"
 #include "city/road/lanes/PathHelper.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
@@ -97,33 +98,6 @@ void RoadSegment::BakeIntersections() {
     for (const PathLine& line : lines) line.Source->SortIntersectsByDistance();
 }
 
-static void RegeneratePedestrianIds(const std::vector<PedestrianNode*>& nodes) {
-    // Nodes keep what they know of a connection under the other node's id, also those beyond the segment.
-    struct Connection {
-        PedestrianNode* From;
-        PedestrianNode* To;
-        CustomConnectionData Data;
-    };
-    std::vector<PedestrianNode*> holders = nodes;
-    for (const PedestrianNode* node : nodes) {
-        node->IterateConnectedNodes([&](PedestrianNode& other) { holders.push_back(&other); });
-    }
-    std::ranges::sort(holders);
-    holders.erase(std::ranges::unique(holders).begin(), holders.end());
-
-    std::vector<Connection> connections;
-    for (PedestrianNode* holder : holders) {
-        holder->IterateConnectedNodes([&](PedestrianNode& other) {
-            if (const auto* data = holder->TryToGetConnectionData(&other)) connections.push_back({holder, &other, *data});
-        });
-        holder->ClearCustomConnectionData();
-    }
-    for (PedestrianNode* node : nodes) node->uniqueId = UniqueIdUtils::GetRandomID(*node);
-    for (const Connection& connection : connections) {
-        if (auto* data = connection.From->AddConnectionData(connection.To)) *data = connection.Data;
-    }
-}
-
 void RoadSegment::RegenerateIds() {
     constexpr bool includeInactive = true;
     if (auto* crossroad = Owner().Get<TrafficLightCrossroad>()) crossroad->TryToGenerateID(true);
@@ -135,7 +109,7 @@ void RoadSegment::RegenerateIds() {
     for (PathNode* waypoint : Owner().GetAllInChildren<PathNode>(includeInactive)) {
         if (waypoint->spawnNode) waypoint->uniqueId = UniqueIdUtils::GetRandomID(*waypoint);
     }
-    RegeneratePedestrianIds(Owner().GetAllInChildren<PedestrianNode>(includeInactive));
+    PedestrianNodeUtils::RegenerateIds(Owner().GetAllInChildren<PedestrianNode>(includeInactive));
 }
 
 }  // namespace city

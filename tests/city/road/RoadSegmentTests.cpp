@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 namespace city {
 namespace {
@@ -116,6 +117,16 @@ TEST_F(RoadSegments, ACopiedSegmentGetsIdsOfItsOwn) {
     log.Clear();
     roads.BakePathData();
     EXPECT_FALSE(log.Contains("regenerated"));
+}
+
+TEST_F(RoadSegments, TheSecondHolderOfAnIdGetsANewOne) {
+    LaneArray& first = PathFrom(Crossing({0, 0, 0}), 0).sourceTrafficNode->lanes[0];
+    LaneArray& second = PathFrom(Crossing({200, 0, 0}), 0).sourceTrafficNode->lanes[0];
+    PedestrianNode& walker = Pedestrian({0, 0, 90}, &roads.Owner());
+    first.UniqueID = second.UniqueID = walker.uniqueId = 7;
+    roads.BakePathData();
+    EXPECT_EQ(first.UniqueID, 7);
+    EXPECT_THAT((std::set{0, first.UniqueID, second.UniqueID, walker.uniqueId}), SizeIs(4));
 }
 
 TEST_F(RoadSegments, ASavedRoadIsTheSameRoadWhenLoaded) {
