@@ -16,6 +16,16 @@ COMPONENT(SectionObjectAuthoring) {
     field("customSectionObject", &SectionObjectAuthoring::customSectionObject);
 }
 
+std::vector<Entity> EntitiesOfTree(Baker& baker, const SceneObject& root) {
+    std::vector<Entity> entities;
+    const auto add = [&](const auto& self, const SceneObject& object) -> void {
+        if (const Entity entity = baker.Of(&object, Place::None)) entities.push_back(entity);
+        for (const SceneObject* child : object.Children()) self(self, *child);
+    };
+    add(add, root);
+    return entities;
+}
+
 BAKER(SectionObjectAuthoring) {
     const SceneObject* related = authoring.customSectionObject.Get();
     if (authoring.sectionObjectType == SectionObjectType::ProviderObject) {
@@ -31,12 +41,8 @@ BAKER(SectionObjectAuthoring) {
     SectionObjectBakingData data{.SectionObjectType = authoring.sectionObjectType,
                                  .RelatedObject = baker.Of(related, Place::None),
                                  .Position = authoring.Owner().Position()};
-    const auto add = [&](const auto& self, const SceneObject& object) -> void {
-        if (const Entity entity = baker.Of(&object, Place::None)) data.ChildEntities.push_back(entity);
-        if (!authoring.includeChilds) return;
-        for (const SceneObject* child : object.Children()) self(self, *child);
-    };
-    add(add, authoring.Owner());
+    if (authoring.includeChilds) data.ChildEntities = EntitiesOfTree(baker, authoring.Owner());
+    else data.ChildEntities = {baker.Self(Place::None)};
     baker.Add(baker.Self(Place::None), data);
 }
 

@@ -3,6 +3,10 @@
 #include "city/graph/BakingRecords.h"
 #include "engine/scene/Component.h"
 
+namespace engine {
+class Baker;
+}
+
 namespace city {
 
 // Lets an object come and go with a section of the roads. Without it, an object is always there.
@@ -12,5 +16,8 @@ public:
     bool includeChilds = true;
     Ref<SceneObject> customSectionObject;
 };
+
+// Those of an object and of all objects below it.
+std::vector<Entity> EntitiesOfTree(Baker& baker, const SceneObject& root);
 
 }  // namespace city

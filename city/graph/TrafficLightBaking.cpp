@@ -4,6 +4,7 @@
 #include "city/graph/Components.h"
 #include "city/graph/Configs.h"
 #include "city/graph/LightCycle.h"
+#include "city/graph/SectionObjectAuthoring.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightHandler.h"
@@ -117,12 +118,7 @@ TrafficLightHandler* HandlerOf(const TrafficLightObject& post, int index) {
 BAKER(TrafficLightObject) {
     const Entity self = baker.Self(Place::Fixed);
     std::vector<LightFrameEntityHolderElement> frames;
-    std::vector<Entity> all{self};
-    const auto entityOf = [&](const auto& object) {
-        const Entity entity = baker.Of(object, Place::Fixed);
-        if (entity) all.push_back(entity);
-        return entity;
-    };
+    const auto entityOf = [&](const auto& object) { return baker.Of(object, Place::Fixed); };
 
     for (const auto& [index, data] : authoring.trafficLightFrameData) {
         const Entity handler = baker.Of(HandlerOf(authoring, index), Place::None);
@@ -148,7 +144,7 @@ BAKER(TrafficLightObject) {
     if (!baker.Entities().Has<SectionObjectBakingData>(self))  // unless somebody chose another section
         baker.Add(self, SectionObjectBakingData{.SectionObjectType = SectionObjectType::ProviderObject,
                                                 .RelatedObject = baker.Of(authoring.RelatedObject(), Place::None),
-                                                .ChildEntities = std::move(all)});
+                                                .ChildEntities = EntitiesOfTree(baker, authoring.Owner())});
 }
 
 // Lamps start dark, until the first state of their handler.

@@ -3,6 +3,7 @@
 #include "city/graph/RoadConfigAuthoring.h"
 #include "city/graph/SectionObjectAuthoring.h"
 #include "city/road/TrafficLightCrossroad.h"
+#include "city/road/TrafficLightObject.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
@@ -87,6 +88,13 @@ TEST_F(SectionRoad, ThingsJoinTheSectionsOfTheRoads) {
     EXPECT_EQ(Sections(), (std::vector<std::set<float>>{
                               {10, 20, 210, 400, 401}, {11, 21, 55, 240}, {192, 212, 213}, {258}, {75, 90}, {152}}));
     EXPECT_TRUE(log.Contains("doesn't have a component that implements 'IRelatedObjectProvider'"));
+}
+
+TEST_F(SectionRoad, AllThatHangsOnALightPostFollowsIt) {
+    SceneObject& post = Thing(11);
+    post.Add<TrafficLightObject>().trafficLightCrossroad = Crossroad(10);
+    Thing(13, &Thing(12, &post));
+    EXPECT_EQ(Sections(), (std::vector<std::set<float>>{{10}, {11, 12, 13}}));
 }
 
 TEST_F(SectionRoad, WithoutStreamingThereAreNone) {
