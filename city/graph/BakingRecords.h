@@ -58,6 +58,12 @@ struct TrafficNodeScopeBakingData : BuildTime {
     }
 };
 
+// On the traffic node's own entity: the indexes of the lanes that other bakers want watched.
+struct WatchedLanesBakingData : BuildTime {
+    std::vector<int> RightLanes;
+    std::vector<int> LeftLanes;
+};
+
 // Where a traffic node belongs: on its own entity, and on its lanes and sub nodes once TrafficNodeConversionSystem has run.
 struct TrafficNodeCrossroadRef : BuildTime {
     Entity RelatedCrossroadEntity;

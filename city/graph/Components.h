@@ -46,7 +46,8 @@ struct TrafficNodeCapacityComponent {
     bool HasCar() const { return static_cast<bool>(CarEntity); }
     bool HasSlots() const { return Capacity > 0 || Capacity == -1; }
 };
-// No car stands on it. Only where cars stop for a while: on all but default nodes.
+// No car stands on it. Only watched lanes have this record: all but default ones, and those that a baker asked for with
+// TrafficNodes::Watch. A lane without it is not watched, which says nothing about cars on it.
 struct TrafficNodeAvailableComponent {
     bool IsAvailable = true;
 };

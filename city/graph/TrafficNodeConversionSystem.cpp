@@ -46,6 +46,7 @@ public:
             ForLanes(scope, [&](TrafficNodeTempData& lane) {
                 for (PathTempSettingsData& path : lane.Paths) Connect(lane.Entity, path);
             });
+        for (const Entity scope : scopes) WatchLanes(scope);
         entities_.Create(paths_);
         if (entities_.HasSingle<RoadStatConfig>()) WriteStatistics(entities_.EditSingle<RoadStatConfig>());
     }
@@ -98,6 +99,16 @@ private:
             "TrafficLightCrossroad{1}",
             instanceId, TrafficObjectFinderMessage::GetMessage());
         node.LightEntity = {};
+    }
+
+    void WatchLanes(Entity scope) {
+        const auto* watched = entities_.TryGet<const WatchedLanesBakingData>(scope);
+        if (!watched) return;
+        const auto& node = entities_.Get<TrafficNodeScopeBakingData>(scope);
+        for (const int lane : watched->RightLanes)
+            entities_.Add<TrafficNodeAvailableComponent>(node.RightLaneEntities[lane].Entity);
+        for (const int lane : watched->LeftLanes)
+            entities_.Add<TrafficNodeAvailableComponent>(node.LeftLaneEntities[lane].Entity);
     }
 
     // The lane or sub node joins its segment, and will load and unload with it.

@@ -1,6 +1,10 @@
 #include "city/graph/TrafficNodes.h"
 
 #include "city/core/CullComponents.h"
+#include "city/graph/BakingRecords.h"
+#include "city/road/TrafficNode.h"
+#include "engine/baking/Baker.h"
+#include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
 
 namespace city {
@@ -22,6 +26,19 @@ Entity TrafficNodes::Create(EntityManager& entities, const Vec3& position, const
     entities.Set(node, LocalTransform{.Position = position, .Rotation = rotation});
     entities.Set(node, LocalToWorld{.Position = position, .Rotation = rotation});
     return node;
+}
+
+void TrafficNodes::Watch(Baker& baker, const TrafficNode& node, Lane lane) {
+    if (lane.Index < 0 || lane.Index >= node.GetLaneCount(lane.IsExternal)) {
+        Log::Error("Traffic node '{}' of '{}' has no {} lane {} that could be watched", node.Name(), node.CrossroadName(),
+                   lane.IsExternal ? "external" : "own", lane.Index);
+        return;
+    }
+    const Entity scope = baker.Of(&node, Place::None);
+    if (!scope) return;
+    if (!baker.Entities().Has<WatchedLanesBakingData>(scope)) baker.Add<WatchedLanesBakingData>(scope);
+    auto& watched = baker.Entities().Edit<WatchedLanesBakingData>(scope);
+    (lane.IsExternal ? watched.LeftLanes : watched.RightLanes).push_back(lane.Index);
 }
 
 }  // namespace city
