@@ -9,9 +9,10 @@ CITY_PART(Roads, 10) {
     city.AddConfig<TrafficRoadOverlapConfigAuthoring>();
     city.AddConfig<CitySpawnConfigAuthoring>();
     city.AddConfig<RoadStreamingConfigAuthoring>([&](auto& streaming) {
-        // Whoever lives has roads around it, also in the far corner of a section.
+        // A living car has roads around it, also in the far corner of a section.
         streaming.distanceForStreamingIn = city.Culling().maxDistance + 1.5f * streaming.sectionCellSize;
         streaming.distanceForStreamingOut = streaming.distanceForStreamingIn + 25;
+        streaming.addsPathReach = true;
         streaming.ignoreY = true;  // the cull point may fly high above those who live
     });
     SceneObject& roads = city.Stage().Create("Roads", &city.Root());

@@ -33,6 +33,8 @@ COMPONENT(RoadStreamingConfigAuthoring) {
         .Range(0, 10000)
         .Unit("m")
         .Help("More than the distance at which a section comes, or it comes and goes all the time");
+    field("addsPathReach", &RoadStreamingConfigAuthoring::addsPathReach)
+        .Help("Both distances grow with the longest paths, so that a car within them always has its next path");
     field("sectionCellSize", &RoadStreamingConfigAuthoring::sectionCellSize).Range(1, 10000).Unit("m");
     field("nodeCellSize", &RoadStreamingConfigAuthoring::nodeCellSize)
         .Range(0.01f, 10)
@@ -64,6 +66,7 @@ RoadStreamingConfig RoadStreamingConfigAuthoring::CreateConfigBlob() const {
             .IgnoreY = ignoreY,
             .DistanceForStreamingInSQ = distanceForStreamingIn * distanceForStreamingIn,
             .DistanceForStreamingOutSQ = distanceForStreamingOut * distanceForStreamingOut,
+            .AddsPathReach = addsPathReach,
             .SectionCellSize = sectionCellSize,
             .NodeCellSize = nodeCellSize};
 }

@@ -33,6 +33,7 @@ public:
     bool ignoreY = false;
     float distanceForStreamingIn = 100;
     float distanceForStreamingOut = 120;
+    bool addsPathReach = false;
     float sectionCellSize = 50;
     float nodeCellSize = 0.25f;
 

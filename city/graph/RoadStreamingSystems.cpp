@@ -1,6 +1,7 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
 #include "city/graph/Configs.h"
+#include "city/graph/PathGraph.h"
 #include "city/graph/RoadLinks.h"
 #include "engine/baking/Sections.h"
 #include "engine/entities/System.h"
@@ -8,23 +9,48 @@
 
 namespace city {
 
+// How far ahead of a car the lanes lie that it needs: to the end of its path, and over a crossing to the end of the street
+// behind that.
+static float ReachOf(const PathGraph& graph) {
+    float reach = 0;
+    for (int path = 0; path < graph.Count(); ++path) {
+        const float length = graph.GetPathData(path).PathLength;
+        reach = std::max(reach, length);
+        for (const int next : graph.GetConnectedPaths(path))
+            reach = std::max(reach, length + graph.GetPathData(next).PathLength);
+    }
+    return reach;
+}
+
 // Loads the roads around the cull point, section by section, and lets go of those far behind it. Between the two distances a
 // section stays as it is.
 struct TrafficRoadStreamingSystem : System {
     Query<const RoadSectionData, Touch<SectionRequest>> sections_{Required};
     Query<On<CullPointTag>, const LocalToWorld> cullPoint_{Required};
     Setting<RoadStreamingConfigReference> config_;
+    MaybeSingleton<PathGraph> graph_;
+    Entity measured_;  // the graph that the reach belongs to
+    float reach_ = 0;
+
+    float SquareWithReach(float square) {
+        if (!config_->AddsPathReach || !graph_) return square;
+        if (std::exchange(measured_, graph_.Carrier()) != graph_.Carrier()) reach_ = ReachOf(*graph_);
+        const float distance = std::sqrt(square) + reach_;
+        return distance * distance;
+    }
 
     void OnUpdate() override {
         const RoadStreamingConfig& config = *config_;
         if (!config.StreamingIsEnabled) return;  // an earlier scene of this world has made the system
         const Vec3 center = Entities().Get<LocalToWorld>(cullPoint_.Snapshot().front()).Position;
+        const float in = SquareWithReach(config.DistanceForStreamingInSQ);
+        const float out = SquareWithReach(config.DistanceForStreamingOutSQ);
         sections_.Each([&](const RoadSectionData& section, Touch<SectionRequest> request) {
             Vec3 way = section.Position - center;
             if (config.IgnoreY) way.y = 0;
             const float distance = glm::dot(way, way);
-            if (distance > config.DistanceForStreamingOutSQ) request.Switch(false);
-            else if (distance < config.DistanceForStreamingInSQ) request.Switch(true);
+            if (distance > out) request.Switch(false);
+            else if (distance < in) request.Switch(true);
         });
     }
 };
