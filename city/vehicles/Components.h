@@ -2,6 +2,7 @@
 
 #include "city/core/Components.h"
 #include "city/core/Health.h"
+#include "engine/base/Flags.h"
 #include "engine/entities/Component.h"
 
 #include <vector>
@@ -11,7 +12,8 @@ namespace city {
 
 constexpr float KmhPerMps = 3.6f;
 
-enum class FactionType : int32_t { All = 7 };
+enum class FactionType : int32_t { Player = 1, City = 2, Mafia = 4, All = 7 };
+FLAGS(FactionType);
 enum class CarType : int32_t { None, Player, Police, Mafia, Traffic };
 
 struct CarTag {};

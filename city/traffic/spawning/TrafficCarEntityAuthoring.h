@@ -8,7 +8,10 @@ namespace city {
 // Makes its object a car that drives in traffic.
 class TrafficCarEntityAuthoring : public CarEntityAuthoringBase {
 public:
-    TrafficCarEntityAuthoring() { carType = CarType::Traffic; }
+    TrafficCarEntityAuthoring() {
+        carType = CarType::Traffic;
+        factionType = FactionType::City;
+    }
     TrafficGroupType trafficGroup = TrafficGroupType::Default;  // lanes may be closed to it
     float baseOffset = 0;                                       // height of its origin above the road
 
