@@ -40,6 +40,7 @@ bool Figures::Save(const CityRun& city, const std::string& path) const {
     add("stuck", traffic.IsCounted, traffic.Stuck);
     add("removed_stuck", traffic.IsCounted, traffic.RemovedStuck);
     add("not_a_number", traffic.IsCounted, traffic.NotANumber);
+    add("hardest_braking", traffic.IsCounted, traffic.HardestBraking, 2);
     text += fmt::format("  \"hash\": \"{:016x}\"\n}}\n", WorldHash::Of(city.Entities()).Total);
 
     if (!path.empty()) return OutputFile::Write(path, text);

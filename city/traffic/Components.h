@@ -4,6 +4,7 @@
 #include "city/vehicles/Components.h"
 #include "engine/base/Flags.h"
 
+#include <algorithm>
 #include <limits>
 
 // A traffic car, as data. Its tags are on it from its template on and are only switched: a request is switched on by who
@@ -51,7 +52,7 @@ struct TrafficPathComponent {
     Vec3 DestinationWayPoint{0, 0, 0};
     Vec3 PreviousDestination{0, 0, 0};  // the waypoint before; zero until there was one
     int LocalPathNodeIndex = 0;         // of the waypoint on the path; at least 1 once it drives
-    int CurrentGlobalPathIndex = 0;     // negative: no path yet
+    int CurrentGlobalPathIndex = -1;    // negative: no path yet
     PathForwardType PathDirection = PathForwardType::Forward;
     int Priority = 0;  // at crossings; -2 while it waits to change lanes
 
@@ -133,10 +134,31 @@ struct TrafficStateComponent {
 };
 struct TrafficIdleTag : Switchable {};
 
+// "Room" is how many metres a car may still drive before it has to stand.
+inline constexpr float EndlessRoom = 1e6f;
+
+// What lies ahead of a car, up to the start of its next path. It is looked up when the route changes: doing so in every
+// frame would mean several cache misses for each car.
+struct TrafficWayAheadComponent {
+    int Path = -1;  // these three say which route it was looked up for
+    Entity Node, NextNode;
+    Vec3 End{0, 0, 0};                // of the path
+    bool HasSlowerWaypoints = false;  // the limit falls somewhere along the path
+    Entity LaneLight;                 // of the node; null: none
+    Entity Light;                     // of the car's way on from there: the connection's own, else the lane's
+    Entity NextLaneLight;
+    float CustomAchieveDistance = 0;  // of the node; 0: none
+    float ToNextNode = 0;             // from the node, in a straight line
+    float NextSpeedLimit = 0;         // 0: none, or the next path is not known
+};
+
 struct TrafficLightDataComponent {
     Entity CurrentLightEntity;  // it obeys this one now; null: none is near
     LightState LightStateOfTargetNode = LightState::Uninitialized;
     bool NextNodeState = false;  // that light stands at the node after the destination
+    float Room = EndlessRoom;    // up to where the light holds it
+
+    bool StopsAtLight() const { return Room < EndlessRoom; }
 };
 
 // --- what is in its way, and how fast it may come near ---
@@ -164,6 +186,7 @@ struct TrafficObstacleComponent {
     Entity ObstacleEntity;
     city::ObstacleType ObstacleType = ObstacleType::Undefined;
     city::IgnoreType IgnoreType = IgnoreType::None;
+    float Room = EndlessRoom;  // up to where the nearest car or closed gate becomes its obstacle
 
     bool HasObstacle() const { return ObstacleEntity && IgnoreType == IgnoreType::None; }
 };
@@ -173,11 +196,15 @@ struct TrafficApproachDataComponent {
     float ApproachSpeed = -1;  // -1: as fast as the lane allows
 };
 
-// The nearest car ahead, while one is looked for.
+// The nearest car ahead and the room that is left, while a car looks around.
 struct ApproachData {
     float Speed = -1;
     city::ApproachType ApproachType = ApproachType::None;
     float Distance = std::numeric_limits<float>::max();
+    float Horizon = 0;  // room beyond this does not matter yet
+    float Room = EndlessRoom;
+
+    void LimitRoom(float room) { Room = std::min(Room, room); }
 };
 
 // --- how it moves ---
@@ -268,6 +295,10 @@ struct TrafficAvoidanceComponent {
 struct TrafficStuckInfoComponent {
     float SavedRemainDistance = 0;
     float SavedTimestamp = 0;  // 0: none yet
+    // These outlast red phases, which renew the two above.
+    float HeldRemainDistance = 0;  // where it last got on
+    float HeldSeconds = 0;         // that it was held up since, while its light let it drive
+    bool IsRemoved = false;
 };
 
 // --- who else may drive it ---

@@ -6,15 +6,16 @@
 namespace city {
 
 // What a run has to tell about its traffic: a singleton of every world, counted from the creation of TrafficFiguresSystem on.
-// All but the distance should stay 0.
+// The counts should stay 0.
 struct TrafficFigures : Unhashed {
     bool IsCounted = false;  // until then the others mean nothing
     double DistanceKm = 0;   // that all cars drove together
     int Overlaps = 0;        // of two cars' bodies, each time anew
     int RedLightRuns = 0;    // a car's centre passed the line
-    int Stuck = 0;           // stood for over three minutes; parked cars don't count
+    int Stuck = 0;           // got less than 5 m further in three minutes; parked and abandoned cars don't count
     int RemovedStuck = 0;
     int NotANumber = 0;
+    float HardestBraking = 0;  // m/s², of any driven car in any fixed step
 
     // Of whom something was counted last, and the other one of an overlap: to look at them.
     Entity LastCar, LastOther;

@@ -1,16 +1,96 @@
 #include "city/core/Components.h"
-#include "city/core/EntityPools.h"
+#include "city/core/Groups.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/TrafficFigures.h"
+#include "city/traffic/obstacles/TrafficLights.h"
 #include "city/vehicles/CarHashMap.h"
 #include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
 
-#include <iterator>
+#include <optional>
 
 namespace city {
+
+namespace {
+
+// What is remembered of each car, by the index of its entity.
+template <typename T>
+class PerCar {
+public:
+    T& Of(Entity car, const T& atFirst) {
+        if (static_cast<size_t>(car.Index) >= cars_.size()) cars_.resize(car.Index + 1);
+        auto& [owner, value] = cars_[car.Index];
+        if (std::exchange(owner, car) != car) value = atFirst;
+        return value;
+    }
+
+private:
+    std::vector<std::pair<Entity, T>> cars_;
+};
+
+// Where a car last made progress.
+struct Progress {
+    Vec3 Place{0, 0, 0};
+    double Time = 0;
+    bool IsCounted = false;
+};
+
+// True once for each time that the car does not get on.
+bool GetsStuck(Progress& progress, const Vec3& position, bool isParked, double now) {
+    constexpr float LeastWay = 5;
+    constexpr double LongestTime = 180;
+    if (isParked || DistanceSquared(position, progress.Place) >= LeastWay * LeastWay) progress = {position, now};
+    return now - progress.Time > LongestTime && !std::exchange(progress.IsCounted, true);
+}
+
+// The line that a car comes to, and the lane that it wants behind it.
+struct Line {
+    Entity Lane, Next;
+};
+
+// From the car's centre; negative once that has passed. None when the lane is not near.
+std::optional<float> DistanceTo(const EntityManager& entities, Entity lane, const LocalTransform& car) {
+    constexpr float Near = 12;
+    const auto* place = entities.TryGet<const LocalToWorld>(lane);
+    if (!place || DistanceSquared(place->Position, car.Position) > Near * Near) return std::nullopt;
+    return Dot(place->Position - car.Position, car.Forward());
+}
+
+// Goes by places alone, not by what the car believes. A slow frame may carry it over the line before it takes the next path.
+bool RunsRed(const EntityManager& entities, Line& line, const LocalTransform& at, const TrafficDestinationComponent& to) {
+    const Line watched = line;
+    const auto isBefore = [&](Entity lane) { return DistanceTo(entities, lane, at).value_or(0) > 0; };
+    if (isBefore(to.PreviousNode)) line = {to.PreviousNode, to.DestinationNode};
+    else if (isBefore(to.DestinationNode)) line = {to.DestinationNode, to.NextDestinationNode};
+    else line = {};
+    if (line.Lane == watched.Lane || DistanceTo(entities, watched.Lane, at).value_or(1) > 0) return false;
+    const Entity light = TrafficLights::FindLight(entities, watched.Lane, watched.Next);
+    const auto* handler = entities.TryGet<const LightHandlerComponent>(light);
+    return handler && (handler->State == LightState::Red || handler->State == LightState::RedYellow);
+}
+
+}  // namespace
+
+// Measures braking step by step: the mean of a frame would hide a jolt.
+struct TrafficBrakingFiguresSystem : System {
+    Query<const SpeedComponent, On<TrafficTag, HasDriverTag>, On<AliveTag>> cars_;
+    PerCar<std::pair<float, int64_t>> before_;  // speed, step
+    int64_t step_ = 0;
+
+    void OnUpdate() override {
+        float& hardest = Entities().EditSingle<TrafficFigures>().HardestBraking;
+        ++step_;
+        cars_.Each([&](Entity car, const SpeedComponent& speed) {
+            const float now = std::abs(speed.Value);
+            const auto [before, step] = std::exchange(before_.Of(car, {now, step_}), {now, step_});
+            if (step + 1 == step_) hardest = std::max(hardest, (before - now) / Time().Delta);
+        });
+    }
+};
+SYSTEM(TrafficBrakingFiguresSystem).In<FixedStepPhase>().Last();
 
 // Carries the figures, counted or not: an entity that came with the counting would change the indexes of all later ones, and
 // with them the run.
@@ -26,18 +106,14 @@ SYSTEM(TrafficFiguresHolder).In<PresentationPhase>().WithWorld();
 // Counts what must not happen. It costs time, so only the runs that want the figures create it.
 struct TrafficFiguresSystem : System {
     Query<const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficStateComponent,
-          const TrafficDestinationComponent, Touch<PooledEventTag>, On<TrafficTag>>
+          const TrafficDestinationComponent, Maybe<const TrafficStuckInfoComponent>, On<TrafficTag>>
         cars_;
 
-    // What is remembered of a car.
     struct Watched {
-        Entity Car;
-        double StandsSince = 0;
-        bool HasStoodLong = false;
-        Entity Line;  // of the light that it passes
-        bool IsBeforeLine = false;
+        city::Progress Progress;
+        city::Line Line;
     };
-    std::vector<Watched> watched_;  // by the entity's index
+    PerCar<Watched> watched_;
 
     static constexpr float LongestCar = 20;
     std::vector<CarHashEntityComponent> all_;
@@ -45,46 +121,30 @@ struct TrafficFiguresSystem : System {
     using Pair = std::pair<Entity, Entity>;
     std::vector<Pair> overlaps_;  // in order
 
-    void OnCreate() override { Entities().EditSingle<TrafficFigures>().IsCounted = true; }
+    void OnCreate() override {
+        Entities().EditSingle<TrafficFigures>().IsCounted = true;
+        GetWorld().CreateSystem<TrafficBrakingFiguresSystem>();
+    }
 
     void OnUpdate() override {
         TrafficFigures& figures = Entities().EditSingle<TrafficFigures>();
         all_.clear();
         cars_.Each([&](Entity car, const LocalTransform& at, const BoundsComponent& bounds, const SpeedComponent& speed,
                        const TrafficStateComponent& state, const TrafficDestinationComponent& to,
-                       Touch<PooledEventTag> pooled) {
+                       const TrafficStuckInfoComponent* stuck) {
             all_.push_back({.Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = bounds.Size});
             const auto count = [&](int& figure) { ++figure, figures.LastCar = car, figures.LastOther = {}; };
             if (!std::isfinite(speed.Value + at.Position.x + at.Position.z + at.Rotation.w)) count(figures.NotANumber);
             else figures.DistanceKm += std::abs(speed.Value) * Time().Delta / 1000;
 
-            if (static_cast<size_t>(car.Index) >= watched_.size()) watched_.resize(car.Index + 1);
-            Watched& watched = watched_[car.Index];
-            if (watched.Car != car) watched = {.Car = car, .StandsSince = Time().Elapsed};
-            if (HasPassedRed(watched, at, to)) count(figures.RedLightRuns);
-
-            const bool isParked = HasAny(state.TrafficIdleState, TrafficIdleState::Parking);
-            if (std::abs(speed.Value) > 0.1f || isParked) {
-                watched.StandsSince = Time().Elapsed;
-                watched.HasStoodLong = false;
-            }
-            const double stood = Time().Elapsed - watched.StandsSince;
-            if (stood > 180 && !std::exchange(watched.HasStoodLong, stood > 180)) count(figures.Stuck);
-            if (pooled.IsOn() && stood > 10) count(figures.RemovedStuck);
+            Watched& watched = watched_.Of(car, {.Progress = {at.Position, Time().Elapsed}});
+            if (RunsRed(Entities(), watched.Line, at, to)) count(figures.RedLightRuns);
+            const bool isParked =
+                HasAny(state.TrafficIdleState, TrafficIdleState::Parking) || !Entities().Has<HasDriverTag>(car);
+            if (GetsStuck(watched.Progress, at.Position, isParked, Time().Elapsed)) count(figures.Stuck);
+            if (stuck && stuck->IsRemoved) count(figures.RemovedStuck);
         });
         CountNewOverlaps(figures);
-    }
-
-    bool HasPassedRed(Watched& watched, const LocalTransform& at, const TrafficDestinationComponent& to) const {
-        const auto* line = std::as_const(Entities()).TryGet<const LocalToWorld>(to.PreviousNode);
-        const bool isBefore = line && Dot(line->Position - at.Position, at.Forward()) > 0;
-        const bool hasPassed = watched.Line == to.PreviousNode && watched.IsBeforeLine && !isBefore;
-        watched.Line = to.PreviousNode;
-        watched.IsBeforeLine = isBefore;
-        if (!hasPassed) return false;
-        const auto* node = std::as_const(Entities()).TryGet<const TrafficNodeComponent>(to.PreviousNode);
-        const auto* light = node ? std::as_const(Entities()).TryGet<const LightHandlerComponent>(node->LightEntity) : nullptr;
-        return light && light->State == LightState::Red;
     }
 
     // Of pairs that did not overlap in the frame before.

@@ -10,6 +10,7 @@ namespace city {
 struct CarSimpleWheelSystem;
 struct TrafficCullStuckedSystem;
 struct TrafficSimpleMovementSystem;
+struct TrafficStandstillSystem;
 struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
@@ -53,6 +54,7 @@ constexpr Row trafficSystems[] = {
     Row::Always<TrafficSpeedLimitSystem>(),
     Row::When<TrafficSpeedRotationSystem>([](auto& on) { return on.Driving.HasRotationLerp; }),
     Row::When<TrafficSimpleMovementSystem>([](auto& on) { return on.MovesWithoutPhysics(); }),
+    Row::When<TrafficStandstillSystem>([](auto& on) { return on.Common.EntityType == EntityType::PureEntityNoPhysics; }),
     Row::When<CarSimpleWheelSystem>([](auto& on) { return on.Settings.wheelSystemSupport; }),
     Row::When<TrafficCullStuckedSystem>([](auto& on) { return on.Settings.antiStuckSupport; }),
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),

@@ -18,8 +18,8 @@ struct TrafficSpawnParams {
     float Speed = 0;
     bool HasDriver = true;
     int Health = 0;  // 0: that of its model
-    // Left alone, they make a car that goes nowhere.
-    TrafficPathComponent Path{.CurrentGlobalPathIndex = -1};
+    // Left alone, they make a car that stands until it is given a path.
+    TrafficPathComponent Path;
     TrafficDestinationComponent Destination;
     float SpeedLimit = 0;
 };

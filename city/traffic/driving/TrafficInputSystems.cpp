@@ -18,11 +18,13 @@ struct TrafficInputSystem : System {
                                  const TrafficPathComponent& path, const SpeedComponent& speed,
                                  Touch<TrafficBackwardMovementTag> backward) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
-            float throttle = obstacle.HasObstacle() ? 0.0f : 1.0f;
-            if (speed.CurrentLimit > 0 && speed.Value > speed.CurrentLimit) throttle = -braking;
+            const bool hasNowhereToGo = path.CurrentGlobalPathIndex < 0 && path.DestinationWayPoint == Zero;
+            const bool mustStop = obstacle.HasObstacle() || hasNowhereToGo;
+            float throttle = mustStop ? 0.0f : 1.0f;
+            if (!mustStop && speed.CurrentLimit > 0 && speed.Value > speed.CurrentLimit) throttle = -braking;
             if (!isForward) throttle = -throttle;
 
-            input.HandbrakeInput = obstacle.HasObstacle();
+            input.HandbrakeInput = mustStop;
             if (throttle == input.Throttle) return;
             input.Throttle = throttle;
             if (!isForward) backward.Switch(true);

@@ -4,7 +4,6 @@ namespace city::TrafficMovement {
 namespace {
 
 constexpr float FullReverse = -0.9899f;
-constexpr float MaxSpeedDiff = 0.5f;       // a speed this close to its target takes it over
 constexpr float MinSteeringFactor = 0.2f;  // of the turning speed, however straight the wheels are
 
 Vec3 TurnAboutUp(const Vec3& v, float angle) {
@@ -17,25 +16,18 @@ Vec3 TurnAboutUp(const Vec3& v, float angle) {
 float DirectionOf(float throttle) { return throttle > FullReverse ? 1.0f : -1.0f; }
 
 float GetTargetSpeed(const SpeedComponent& speed, float throttle, float targetSpeed) {
+    if (throttle < 0 && throttle > FullReverse) return std::min(speed.Value, speed.CurrentLimit);
     const float lowest = throttle >= 0 ? 0 : -speed.CurrentLimit;
     return std::max(std::min(targetSpeed, speed.CurrentLimit), lowest);
 }
 
-float CalculateNewCurrentSpeed(const TrafficSettingsComponent& settings, float throttle, float speed, float deltaTime,
-                               float targetSpeed, float deaccelerationMultiplier) {
-    if (throttle > 0 && speed < targetSpeed) {
-        speed += (speed < 0 ? settings.BrakePower : settings.Acceleration) * deltaTime;
-        speed = std::min(speed, targetSpeed);
-    } else if (throttle < 0 && speed > targetSpeed) {
-        speed -= (speed > 0 ? settings.BrakePower : settings.BackwardAcceleration) * deltaTime;
-        speed = std::max(speed, targetSpeed);
-    } else if (std::abs(speed) - std::abs(targetSpeed) < MaxSpeedDiff) {
-        speed = targetSpeed;
-    } else {
-        const float brake = settings.BrakePower * deaccelerationMultiplier * deltaTime;
-        speed = std::max(speed > 0 ? speed - brake : speed + brake, 0.0f);
-    }
-    return throttle >= 0 ? std::min(speed, settings.MaxSpeed) : std::max(speed, -settings.MaxSpeed);
+float CalculateNewCurrentSpeed(const TrafficSettingsComponent& settings, float speed, float deltaTime, float targetSpeed) {
+    const auto towards = [=](float target, float rate) {
+        return std::clamp(target, speed - rate * deltaTime, speed + rate * deltaTime);
+    };
+    if (speed * targetSpeed < 0) return towards(0, settings.BrakePower);
+    if (std::abs(targetSpeed) < std::abs(speed)) return towards(targetSpeed, settings.BrakePower);
+    return towards(targetSpeed, targetSpeed > 0 ? settings.Acceleration : settings.BackwardAcceleration);
 }
 
 float SteerTowards(const TrafficSettingsComponent& settings, const Vec3& carForward, const Vec3& targetDirection,
@@ -51,14 +43,14 @@ float SteerTowards(const TrafficSettingsComponent& settings, const Vec3& carForw
 void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, SpeedComponent& speed, VelocityComponent& velocity,
           TrafficMovementComponent& movement) {
     const TrafficSettingsComponent& settings = car.Settings;
-    const float direction = DirectionOf(car.Throttle);
+    // A car that brakes goes on steering the way it rolls.
+    const float direction = car.Throttle == 0 && speed.Value < 0 ? -1 : DirectionOf(car.Throttle);
     const Vec3 forward = car.At.Forward();
     movement.CurrentMovementDirection = Dot(forward, velocity.Value) > 0 ? 1 : -1;
 
+    speed.Value = Length(velocity.Value) * static_cast<float>(movement.CurrentMovementDirection);
     movement.TargetSpeed = GetTargetSpeed(speed, car.Throttle, car.Throttle * settings.MaxSpeed);
-    const float signedSpeed = Length(velocity.Value) * static_cast<float>(movement.CurrentMovementDirection);
-    speed.Value = CalculateNewCurrentSpeed(settings, car.Throttle, signedSpeed, deltaTime, movement.TargetSpeed,
-                                           car.Throttle > 0 ? car.Throttle : 1);
+    speed.Value = CalculateNewCurrentSpeed(settings, speed.Value, deltaTime, movement.TargetSpeed);
 
     movement.TargetDirection = NormalizedSafe(car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0)));
     movement.DesiredSteeringAngle = SteerTowards(settings, forward, movement.TargetDirection, direction);
@@ -67,7 +59,7 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
 
     const bool turnsSlowly = settings.Has(TrafficAdditionalSettings::HasRotationLerp);
     movement.CurrentCalculatedRotation = car.At.Rotation;
-    if (car.Throttle != 0 && movement.TargetDirection != Zero) {
+    if ((car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero) {
         const Quat heading = LookRotation(movement.TargetDirection * direction);
         float turn = car.RotationSpeed;
         if (type == SimplePhysicsSimulationType::CarInput) {
@@ -78,8 +70,10 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     }
 
     if (type == SimplePhysicsSimulationType::CarInput) {
-        velocity.Value = TurnAboutUp(forward, direction * movement.SteeringAngle) * speed.Value;
-        velocity.Value.y = movement.TargetDirection.y * speed.Value;
+        Vec3 heading = TurnAboutUp(forward, direction * movement.SteeringAngle);
+        heading.y = movement.TargetDirection.y;
+        // Of unit length: the next step reads the speed back from the velocity.
+        velocity.Value = NormalizedSafe(heading) * speed.Value;
     } else {
         velocity.Value = movement.TargetDirection * std::abs(speed.Value);
     }

@@ -6,13 +6,13 @@
 // How a driver's input becomes motion, one step at a time.
 namespace city::TrafficMovement {
 
-// 1, or -1 for a driver who wants to go backwards with all his might. Less only brakes.
+// 1, or -1 for a driver who wants to go backwards with all his might. Less only brakes, down to the limit.
 float DirectionOf(float throttle);
 
 // What the throttle asks for, within the limit in force.
 float GetTargetSpeed(const SpeedComponent& speed, float throttle, float targetSpeed);
-float CalculateNewCurrentSpeed(const TrafficSettingsComponent& settings, float throttle, float speed, float deltaTime,
-                               float targetSpeed, float deaccelerationMultiplier);
+// One step towards the target. No car loses speed faster than its BrakePower allows.
+float CalculateNewCurrentSpeed(const TrafficSettingsComponent& settings, float speed, float deltaTime, float targetSpeed);
 
 // Angle of the wheels towards the target, positive to the right.
 float SteerTowards(const TrafficSettingsComponent& settings, const Vec3& carForward, const Vec3& targetDirection,

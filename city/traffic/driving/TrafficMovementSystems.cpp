@@ -81,4 +81,23 @@ struct TrafficSimpleMovementSystem : System {
 };
 SYSTEM(TrafficSimpleMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
 
+// Without physics, a car that loses its driver or its life stops dead. Its records have to say so: other cars read them.
+struct TrafficStandstillSystem : System {
+    template <typename Reason>
+    using Cars = Query<SpeedComponent, VelocityComponent, TrafficMovementComponent, On<TrafficTag>, Reason,
+                       NotOn<TrafficCustomMovementTag>, Absent<TrafficCustomLocomotion>>;
+    Cars<Absent<HasDriverTag>> abandoned_;
+    Cars<NotOn<AliveTag>> wrecks_;
+
+    void OnUpdate() override {
+        const auto stand = [](SpeedComponent& speed, VelocityComponent& velocity, TrafficMovementComponent& movement) {
+            speed.Value = movement.TargetSpeed = 0;
+            velocity.Value = movement.LinearVelocity = Zero;
+        };
+        abandoned_.Each(stand);
+        wrecks_.Each(stand);
+    }
+};
+SYSTEM(TrafficStandstillSystem).In<EarlyJobGroup>();
+
 }  // namespace city

@@ -66,8 +66,9 @@ bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroup
     const PathData& lane = view.Graph.GetPathData(path);
     if (lane.HasOption(PathOptions::HasCustomNode) && !view.Graph.GetPathNodeData(lane, point.NodeIndex - 1).IsAvailable(group))
         return false;
-    // Who is about to come in from a crossing is not on the lane yet.
+    // A car that is about to come in from a crossing is not on the lane yet.
     if (Distance(point.Position, view.Graph.GetStartPosition(lane)) < view.Config.MaxTargetLaneCarDistance) return false;
+    if (Distance(point.Position, view.Graph.GetEndPosition(lane)) < view.Config.MaxDistanceToEndOfPath) return false;
     if (!view.Config.CheckTheIntersectedPaths) return true;
     return std::ranges::none_of(view.Graph.GetIntersectedPaths(lane), [&](const IntersectPathInfo& crossing) {
         const bool isEmpty = view.Cars.On(crossing.IntersectedPathIndex).empty();
@@ -90,8 +91,12 @@ struct TrafficChangeLaneSystem : System {
     Setting<TrafficChangeLaneConfigReference> laneChange_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
     Setting<TrafficObstacleConfigReference> obstacleConfig_;
+    // Frames take turns between the two directions. Else two cars could set out for one gap from both sides, neither seeing
+    // the other.
+    bool isTurnToRight_ = false;
 
     void OnUpdate() override {
+        isTurnToRight_ = !isTurnToRight_;
         const RuntimePathDataRef& nodes = *pathNodes_;
         const View view{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
         const TrafficCrossroads& crossroads = *obstacles_->Crossroads;
@@ -117,10 +122,15 @@ struct TrafficChangeLaneSystem : System {
             if (lane < 0 || crossroads.IsFull(road, lane, bounds.Size.z)) return;
             const auto point =
                 GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position, speed.Value, lane);
+            ApproachData approach;
             if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) ||
-                !IsFree(view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
-                CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position).HasObstacle())
+                !IsFree(view.Graph, view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
+                CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position, approach).HasObstacle())
                 return;
+            if ((SideOf(at, point->Position) > 0) != isTurnToRight_) {
+                changeLane.CheckTimeStamp = now;
+                return;
+            }
             Start({lane, *point, nodes.TryToGetSourceNode(lane)}, at, destination, path, changeLane, direction);
             changing.Switch(true);
         });
@@ -190,13 +200,14 @@ struct TrafficChangeLaneReachSystem : System {
 };
 SYSTEM(TrafficChangeLaneReachSystem).In<LateEventGroup>();
 
-// Lets those who were sent onto a lane go as soon as there is a gap.
+// Lets cars that were sent onto a lane go as soon as there is a gap.
 struct TrafficWaitForChangeLaneEventSystem : System {
     Query<const TrafficChangeLaneRequestedPositionComponent, TrafficDestinationComponent, TrafficPathComponent,
           TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficStateComponent, const LocalTransform,
           Touch<TrafficIdleTag>, Touch<TrafficChangingLaneEventTag>, On<TrafficWaitForChangeLaneTag>,
           Off<TrafficChangingLaneEventTag>>
         cars_{Required};
+    Singleton<PathGraph> graph_;
     Singleton<TrafficObstacles> obstacles_;
     Setting<TrafficChangeLaneConfigReference> laneChange_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
@@ -210,8 +221,12 @@ struct TrafficWaitForChangeLaneEventSystem : System {
                        TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                        TrafficStateComponent& state, const LocalTransform& at, Touch<TrafficIdleTag> idle,
                        Touch<TrafficChangingLaneEventTag> changing) {
-            if (!IsFree(others, *laneChange_, laneSpeed, car, request.TargetPathKey, request.Destination)) return;
-            const LanePoint point{request.Destination, request.TargetPathNodeIndex};
+            LanePoint point{request.Destination, request.TargetPathNodeIndex};
+            // While it braked, the car may have rolled up to its point.
+            if (Dot(point.Position - at.Position, at.Forward()) < laneChange_->MinChangeLaneOffset)
+                point = GetTargetLanePositionAndIndex(*graph_, *laneChange_, laneSpeed, at.Position, 0, request.TargetPathKey)
+                            .value_or(point);
+            if (!IsFree(*graph_, others, *laneChange_, laneSpeed, car, request.TargetPathKey, point.Position)) return;
             Start({request.TargetPathKey, point, request.TargetSourceLaneEntity}, at, destination, path, changeLane, direction);
             changing.Switch(true);
             commands.Remove<TrafficChangeLaneRequestedPositionComponent>(car);

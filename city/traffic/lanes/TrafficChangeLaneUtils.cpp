@@ -31,17 +31,22 @@ std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, c
     return std::nullopt;
 }
 
-bool IsFree(const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed, Entity car, int targetPath,
-            const Vec3& point) {
-    for (const CarHashData& other : cars.On(targetPath)) {
-        if (other.Entity == car) continue;
+bool IsFree(const PathGraph& graph, const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed,
+            Entity car, int targetPath, const Vec3& point) {
+    const auto isTooNear = [&](const CarHashData& other) {
         const Vec3 offset = point - other.Position;
         float gap = config.MinTargetLaneCarDistance;
         if (Dot(offset, other.Forward) > 0)
-            gap = Lerp(gap, config.MaxTargetLaneCarDistance, ShareOf(other.Speed, defaultLaneSpeed));
-        if (Length(offset) - other.Length * 0.5f < gap) return false;
-    }
-    return true;
+            gap = std::max(Lerp(gap, config.MaxTargetLaneCarDistance, ShareOf(other.Speed, defaultLaneSpeed)),
+                           gap + cars.DetailsOf(other).Horizon);
+        return other.Entity != car && Length(offset) - other.Length * 0.5f < gap;
+    };
+    const auto isClear = [&](int path) { return std::ranges::none_of(cars.On(path), isTooNear); };
+    return isClear(targetPath) && std::ranges::all_of(graph.GetConnectedByPaths(targetPath), isClear);
+}
+
+int SideOf(const LocalTransform& car, const Vec3& point) {
+    return Cross(car.Forward(), Flat(point - car.Position)).y < 0 ? -1 : 1;
 }
 
 void Start(const LaneChange& change, const LocalTransform& car, TrafficDestinationComponent& destination,
@@ -51,7 +56,7 @@ void Start(const LaneChange& change, const LocalTransform& car, TrafficDestinati
     changeLane.TargetPathGlobalIndex = change.TargetPath;
     changeLane.TargetLocalNodeIndex = change.Point.NodeIndex;
     changeLane.Destination = change.Point.Position;
-    direction.Direction = Cross(car.Forward(), Flat(change.Point.Position - car.Position)).y < 0 ? -1 : 1;
+    direction.Direction = SideOf(car, change.Point.Position);
 }
 
 bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,
@@ -62,7 +67,10 @@ bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeO
         GetTargetLanePositionAndIndex(graph, config, defaultLaneSpeed, transform.Position, speed, order.ChangeLane);
     if (!point) return false;
     path.PreviousDestination = path.DestinationWayPoint;
-    path.DestinationWayPoint = destination.Destination = point->Position;
+    // It brakes in a straight line: the other lane may be taken.
+    constexpr float FarAhead = 1000;
+    path.DestinationWayPoint = transform.Position + transform.Forward() * FarAhead;
+    destination.Destination = point->Position;
     path.LocalPathNodeIndex = order.SourceNodeIndex;
     path.CurrentGlobalPathIndex = order.SourceLane;
     path.PathDirection = PathForwardType::Forward;

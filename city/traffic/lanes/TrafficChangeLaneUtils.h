@@ -22,9 +22,12 @@ struct LanePoint {
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
                                                        float defaultLaneSpeed, const Vec3& position, float speed, int lane);
 
-// Whether no other car on the lane is, or soon will be, too near to the point.
-bool IsFree(const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed, Entity car, int targetPath,
-            const Vec3& point);
+// Whether no other car on the lane, or on its way there, is too near to the point, or too fast to stop well before it.
+bool IsFree(const PathGraph& graph, const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed,
+            Entity car, int targetPath, const Vec3& point);
+
+// -1 when the point lies to the left of the car, else 1.
+int SideOf(const LocalTransform& car, const Vec3& point);
 
 // The lane change that a car sets out on.
 struct LaneChange {

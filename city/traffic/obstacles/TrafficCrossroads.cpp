@@ -8,34 +8,40 @@
 namespace city {
 
 using TrafficObstacleUtils::ObstacleResult;
+using TrafficObstacleUtils::StandingDistance;
 
-// Turns that come so near to each other that long vehicles may touch others.
+// Finds the pairs of turns that do not cross, but come so close that long vehicles could touch. A sweep along x.
 void TrafficCrossroads::FindTurnsBeside(const PathGraph& graph) {
-    constexpr float maxDistance = 6, longestTurn = 40;
+    constexpr float maxDistance = 6;
+    // Other rules keep the cars on these apart.
+    constexpr RelationType apart[] = {RelationType::Intersected, RelationType::Connected, RelationType::ConnectedBy};
     struct Turn {
         int Path;
-        std::array<Vec3, 5> Points;
+        Vec3 Min, Max;
     };
     std::vector<Turn> turns;
     for (int path = 0; path < graph.Count(); ++path) {
-        const PathData& data = graph.GetPathData(path);
-        if (data.PathRoadType != PathRoadType::TurnRoad) continue;
-        Turn& turn = turns.emplace_back(path);
-        for (size_t i = 0; i < turn.Points.size(); ++i)
-            turn.Points[i] = graph.GetPositionOnRoad(path, data.PathLength * static_cast<float>(i) / 4).Position;
+        if (graph.GetPathData(path).PathRoadType != PathRoadType::TurnRoad) continue;
+        Turn& turn = turns.emplace_back(path, graph.GetStartPosition(path), graph.GetStartPosition(path));
+        for (const RouteNodeData& node : graph.GetRouteNodes(path)) {
+            turn.Min = glm::min(turn.Min, node.Position);
+            turn.Max = glm::max(turn.Max, node.Position);
+        }
     }
-    std::ranges::sort(turns, {}, [](const Turn& turn) { return turn.Points[0].x; });
+    std::ranges::sort(turns, {}, [](const Turn& turn) { return std::pair(turn.Min.x, turn.Path); });
     beside_.clear();
     for (size_t i = 0; i < turns.size(); ++i) {
         const Turn& turn = turns[i];
-        for (size_t j = i + 1; j < turns.size() && turns[j].Points[0].x < turn.Points[0].x + longestTurn; ++j) {
+        for (size_t j = i + 1; j < turns.size() && turns[j].Min.x < turn.Max.x + maxDistance; ++j) {
             const Turn& other = turns[j];
-            if (DistanceSquared(turn.Points[0], other.Points[0]) > longestTurn * longestTurn ||
-                turn.Points[0] == other.Points[0] || graph.HasRelatedPath(turn.Path, other.Path, RelationType::Intersected))
+            if (other.Min.z > turn.Max.z + maxDistance || turn.Min.z > other.Max.z + maxDistance ||
+                graph.GetStartPosition(turn.Path) == graph.GetStartPosition(other.Path) ||
+                std::ranges::any_of(
+                    apart, [&](RelationType relation) { return graph.HasRelatedPath(turn.Path, other.Path, relation); }))
                 continue;
             float distance = maxDistance;
-            for (const Vec3& a : turn.Points)
-                for (const Vec3& b : other.Points) distance = std::min(distance, Distance(a, b));
+            for (const RouteNodeData& node : graph.GetRouteNodes(turn.Path))
+                distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(other.Path, node.Position)));
             if (distance == maxDistance) continue;
             beside_.push_back({turn.Path, other.Path, distance});
             beside_.push_back({other.Path, turn.Path, distance});
@@ -55,7 +61,7 @@ void TrafficCrossroads::Build(const PathGraph& graph) {
         return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) || !TurnsBeside(path).empty();
     };
 
-    // Paths that cross, or leave one lane, are of one crossing. Each names another one of it, the first itself.
+    // Union-find over paths: two paths belong to one crossing if they intersect, leave the same lane or turn side by side.
     std::vector<int> other(graph.Count());
     std::iota(other.begin(), other.end(), 0);
     const auto firstOf = [&](int path) {
@@ -100,15 +106,15 @@ struct TrafficCrossroads::Arrival {
     bool IsImpatient = false;
 };
 
-// Who is at a crossing. Kept to reuse its memory.
+// The cars at one crossing. The lists are reused from crossing to crossing.
 struct TrafficCrossroads::Traffic {
-    std::vector<Arrival> Coming;    // not there yet
-    std::vector<Arrival> Waiting;   // wants to know whether it may enter
-    std::vector<Arrival> Passing;   // may enter, or has waited for so long that nobody else may before it
-    std::vector<Arrival> Claiming;  // has found no room yet: the next is kept for it, also while it has red
+    std::vector<Arrival> Coming;    // too far away to ask yet
+    std::vector<Arrival> Waiting;   // ask to enter
+    std::vector<Arrival> Passing;   // admitted, or so impatient that no conflicting car is admitted before them
+    std::vector<Arrival> Claiming;  // found no room: the next free place is kept for them, also while they have red
 };
 
-constexpr float SecondsToDecide = 0.5f;  // before it would have to brake
+constexpr float SecondsToDecide = 0.5f;  // a car asks this long before it would have to brake
 constexpr float StandingSpeed = 0.5f;
 constexpr float SpaceBetweenCars = 0.7f;
 
@@ -117,7 +123,14 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
     return found == arrivals.end() ? nullptr : found->Car;
 }
 
-// Somebody on another path of the crossing, or about to be, who is to pass first.
+// Whether a car on a crossing has still to clear a point of its path. An abandoned one blocks only where it stands.
+static bool Blocks(const CarHashData& car, const Vec3& point, float pointToEnd, float margin) {
+    const float reach = car.Length * 0.5f + margin;
+    if (car.HasState(CarHashData::IsAbandoned)) return Distance(car.Position, point) < reach;
+    return car.DistanceToEnd + reach > pointToEnd;
+}
+
+// A car on a conflicting path, or about to enter one, that passes first.
 ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) {
     const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
@@ -127,7 +140,7 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
             const float margin = arrival.Car->Width * 0.5f + road.Config.SizeOffsetToIntersectPoint;
             const float fromPoint = Distance(crossing.IntersectPosition, road.Graph.GetEndPosition(other));
             for (const CarHashData& car : cars)
-                if (car.DistanceToEnd + car.Length * 0.5f + margin > fromPoint)
+                if (Blocks(car, crossing.IntersectPosition, fromPoint, margin))
                     return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         }
         if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
@@ -139,17 +152,17 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
     return {};
 }
 
-// The last car for which there is room on a path, when there is none for one more. `others(path, add)` names who is about to
-// enter a path that leads there.
+// Null while the path has room for one more car of this length; else the car that takes the last place. `others(path, add)`
+// names the cars that are about to enter a path which leads there.
 static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
     const PathData& data = road.Graph.GetPathData(exit);
     const CarHashData* last = nullptr;
     float room = data.PathLength;
-    const auto roomFor = [&](float length) { return length * 0.5f + road.Config.MaxDistanceToObstacle; };
+    const auto roomFor = [&](float length) { return length * 0.5f + StandingDistance(road.Config, length); };
     float wanted = roomFor(length);
     const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
     for (const CarHashData& car : road.Cars.On(exit) | std::views::reverse) {
-        // Who still moves will close up to the first one that stands.
+        // Cars that still move will close up to the first one that stands.
         if (car.Speed >= StandingSpeed) {
             add(car);
             continue;
@@ -165,13 +178,13 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
     return wanted > room ? last : nullptr;
 }
 
-// How far a car reaches from the middle of its lane in a turn: the longer it is, the more.
+// Half the swept width of a car in a turn: it grows with the square of the length.
 static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int path) {
     const float width = Distance(graph.GetStartPosition(path), graph.GetEndPosition(path));
     return car.Width * 0.5f + car.Length * car.Length / (4 * std::max(width, car.Length));
 }
 
-// Somebody in a turn beside the car's who would touch it.
+// A car in an adjacent turn that would touch this one.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
     const auto turns = TurnsBeside(car.NextPathIndex);
     if (turns.empty()) return {};
@@ -186,7 +199,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
         for (const Arrival& arrival : traffic.Passing)
             if (arrival.Car->NextPathIndex == turn.Other && touches(*arrival.Car))
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};
-        // Nor is there space beside who has just left it, where both come out side by side.
+        // Where both turns come out side by side, a car that has just left the other one is in the way too.
         for (const int exit : road.Graph.GetConnectedPaths(turn.Other)) {
             if (road.Cars.On(exit).empty()) continue;
             const CarHashData& last = road.Cars.On(exit).back();
@@ -199,7 +212,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
     return {};
 }
 
-// Somebody behind the crossing, or on the way there, who leaves no room for one more.
+// A car behind the crossing, or on its way there, that leaves no room for one more.
 ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) {
     const auto others = [&](int path, auto&& add) {
         for (const Arrival& passing : traffic.Passing)
@@ -238,54 +251,76 @@ void TrafficCrossroads::Update(const Road& road, float time) {
     });
 }
 
-void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const {
+// An open gate that its car does not use closes again, so that a car that cannot start holds up no other street.
+static void GiveBackUnused(TrafficCrossroads::Gate& gate, const CarHashData& car, float time, float patience) {
+    constexpr float Rolling = 0.05f;  // m/s
+    if (car.Speed > Rolling) {
+        gate.UsedAt = time;
+        gate.IsGivenBack = false;
+    } else if (gate.IsOpen && time - gate.UsedAt > std::max(patience, 1.0f)) {
+        gate = {.Path = gate.Path, .Car = gate.Car, .NextPath = gate.NextPath, .IsGivenBack = true};
+    }
+}
+
+// Brings a gate up to date with the first car of its path, and puts that car on the list where it belongs.
+void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic& traffic) {
     const TrafficObstacleConfig& config = road.Config;
+    const auto cars = road.Cars.On(gate.Path);
+    const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
+    if (first == cars.end() || first->HasState(CarHashData::IsAbandoned)) {
+        gate = {.Path = gate.Path};
+        return;
+    }
+    if (gate.Car != first->Entity) gate = {.Path = gate.Path, .Car = first->Entity};
+    if (std::exchange(gate.NextPath, first->NextPathIndex) != first->NextPathIndex) gate.IsOpen = false;
+    gate.Obstacle = {};
+    gate.ShouldTakeOtherWay = false;
+    GiveBackUnused(gate, *first, time, config.CrossroadPatience);
+    if (first->NextPathIndex < 0 || gate.IsGivenBack) return;
+
+    const Arrival arrival{&gate, &*first, time - gate.ClosedSince > config.CrossroadPatience};
+    if (first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight)) {
+        gate.IsOpen = false;
+        if (gate.IsJammed) traffic.Claiming.push_back(arrival);
+        return;
+    }
+    if (gate.IsOpen) return traffic.Passing.push_back(arrival);
+    const float toBraking = DistanceToLine(*first) - road.Cars.DetailsOf(*first).Horizon;
+    if (toBraking < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide) traffic.Waiting.push_back(arrival);
+    else if (toBraking < config.CalculateDistanceToIntersectPoint) traffic.Coming.push_back(arrival);
+}
+
+void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arrival, Traffic& traffic) const {
+    Gate& gate = *arrival.At;
+    if (road.Config.AvoidCrossroadJam) gate.Obstacle = FindJam(road, arrival, traffic);
+    if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
+    if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
+    gate.IsOpen = !gate.Obstacle.HasObstacle();
+    if (gate.IsOpen) gate.UsedAt = time;
+    else gate.ClosedSince = std::min(gate.ClosedSince, time);
+
+    gate.IsJammed = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
+    gate.ShouldTakeOtherWay = gate.IsJammed && arrival.IsImpatient &&
+                              std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
+                                                  [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
+    if (gate.IsJammed) traffic.Claiming.push_back(arrival);
+    else if (gate.IsOpen || arrival.IsImpatient) traffic.Passing.push_back(arrival);
+}
+
+void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const {
     traffic.Coming.clear();
     traffic.Waiting.clear();
     traffic.Passing.clear();
     traffic.Claiming.clear();
-    for (Gate& gate : gates) {
-        const auto cars = road.Cars.On(gate.Path);
-        const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
-        if (first == cars.end()) {
-            gate = {.Path = gate.Path};
-            continue;
-        }
-        if (gate.Car != first->Entity) gate = {.Path = gate.Path, .Car = first->Entity};
-        gate.Obstacle = {};
-        gate.ShouldTakeOtherWay = false;
-        if (first->NextPathIndex < 0) continue;
-        const Arrival arrival{&gate, &*first, time - gate.ClosedSince > config.CrossroadPatience};
-        if (first->HasState(CarHashData::IsIdle)) {
-            gate.IsOpen = false;
-            if (gate.IsJammed) traffic.Claiming.push_back(arrival);
-        } else if (gate.IsOpen) traffic.Passing.push_back(arrival);
-        else if (DistanceToLine(*first) < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide)
-            traffic.Waiting.push_back(arrival);
-        else if (DistanceToLine(*first) < config.CalculateDistanceToIntersectPoint) traffic.Coming.push_back(arrival);
-    }
+    for (Gate& gate : gates) Queue(road, time, gate, traffic);
 
-    // Who has waited for too long comes first, then who has the right of way, then who was here first.
+    // Impatient cars are judged first, then those with the right of way, then those that have waited longest.
     const auto rank = [&](const Arrival& arrival) {
         const int priority = road.Graph.GetPathData(arrival.Car->NextPathIndex).Priority;
         return std::tuple(!arrival.IsImpatient, arrival.IsImpatient ? 0 : -priority, arrival.At->ClosedSince, arrival.At->Path);
     };
     std::ranges::sort(traffic.Waiting, {}, rank);
-    for (const Arrival& arrival : traffic.Waiting) {
-        Gate& gate = *arrival.At;
-        if (config.AvoidCrossroadJam) gate.Obstacle = FindJam(road, arrival, traffic);
-        if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
-        if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
-        gate.IsOpen = !gate.Obstacle.HasObstacle();
-        if (!gate.IsOpen) gate.ClosedSince = std::min(gate.ClosedSince, time);
-
-        gate.IsJammed = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
-        gate.ShouldTakeOtherWay = gate.IsJammed && arrival.IsImpatient &&
-                                  std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
-                                                      [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
-        if (gate.IsJammed) traffic.Claiming.push_back(arrival);
-        else if (gate.IsOpen || arrival.IsImpatient) traffic.Passing.push_back(arrival);
-    }
+    for (const Arrival& arrival : traffic.Waiting) Judge(road, time, arrival, traffic);
 }
 
 }  // namespace city

@@ -4,22 +4,25 @@
 
 namespace city {
 
-// Decides who may drive onto a crossing: only who can cross without stopping, since nobody is in the way and behind the
-// crossing is room, also for all who are there already. So a crossing always empties, and streets that are full never
-// block each other for ever.
+// Admission control for crossings. Each lane that leads onto one has a gate, which opens for its first car only when that car
+// can cross without stopping: no other car is in its way, and the street behind has room for it and for all cars admitted
+// before. So a crossing always empties. A car asks while it can still stop, and an open gate is a reservation.
 class TrafficCrossroads {
 public:
     using Road = TrafficObstacleUtils::Road;
 
-    // Where a path leads onto a crossing: about the first car on it.
+    // The end of a path that leads onto a crossing, and the request of the first car on it.
     struct Gate {
         int Path = -1;
-        city::Entity Car;  // null: none is near
+        city::Entity Car;   // null: none is near
+        int NextPath = -1;  // that it was judged for
         bool IsOpen = false;
         TrafficObstacleUtils::ObstacleResult Obstacle;  // why it is closed, once the car is close enough to ask
         float ClosedSince = std::numeric_limits<float>::max();
+        float UsedAt = 0;                 // when it opened, or its car last moved since
+        bool IsGivenBack = false;         // its car did not go, and asks again only when it moves
         bool IsJammed = false;            // there was no room when it asked last
-        bool ShouldTakeOtherWay = false;  // behind the crossing is no room where the car wants to go, but elsewhere
+        bool ShouldTakeOtherWay = false;  // the street that the car wants is full, and another one is not
     };
 
     void Build(const PathGraph& graph);
@@ -40,6 +43,8 @@ private:
     struct Arrival;
     struct Traffic;
 
+    static void Queue(const Road& road, float time, Gate& gate, Traffic& traffic);
+    void Judge(const Road& road, float time, const Arrival& arrival, Traffic& traffic) const;
     void Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const;
     TrafficObstacleUtils::ObstacleResult FindSwingingCar(const Road& road, const CarHashData& car,
                                                          const Traffic& traffic) const;
@@ -50,7 +55,7 @@ private:
     // A turn beside another one.
     struct Beside {
         int Path, Other;
-        float Distance;  // between their middles
+        float Distance;  // between their centre lines
     };
     void FindTurnsBeside(const PathGraph& graph);
     std::span<const Beside> TurnsBeside(int path) const;

@@ -136,4 +136,24 @@ ObstacleResult CheckForIntersectionPath(const Road& road, const CarHashData& car
     return {};
 }
 
+void ApproachIntersections(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
+    const TrafficObstacleConfig& config = road.Config;
+    const PathData& data = road.Graph.GetPathData(path);
+    if (data.HasOption(PathOptions::EnterOfCrossroad)) return;
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(data)) {
+        const Vec3& point = crossing.IntersectPosition;
+        const float distance = Distance(car.Position, point);
+        const float room = distance - (car.Width + car.Length) * 0.5f - config.SizeOffsetToIntersectPoint;
+        // Nearer than that, CheckForIntersectionPath has decided which car goes first.
+        if (distance < config.StopDistanceBeforeIntersection || room > approach.Horizon) continue;
+        if (Dot(point - car.Position, car.Forward) < 0) continue;
+        const auto isNear = [&](const CarHashData& other) {
+            const Vec3 way = point - other.Position;
+            const float reach = config.CalculateDistanceToIntersectPoint + road.Cars.DetailsOf(other).Horizon;
+            return Dot(way, other.Forward) > -other.Length && LengthSquared(way) < reach * reach;
+        };
+        if (std::ranges::any_of(road.Cars.On(crossing.IntersectedPathIndex), isNear)) approach.LimitRoom(room);
+    }
+}
+
 }  // namespace city::TrafficObstacleUtils

@@ -1,74 +1,141 @@
 #include "city/core/Groups.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/obstacles/TrafficLights.h"
 #include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
 
 namespace city {
+namespace {
 
-static LightState StateOf(const EntityManager& entities, Entity light) {
-    const LightHandlerComponent* handler = entities.TryGet<LightHandlerComponent>(light);
+// A car heeds a light this far beyond its stopping distance: gates must know early which cars will not come.
+constexpr float Notice = 30;
+
+struct Road {
+    const EntityManager& Entities;
+    double Now;
+};
+
+struct Car {
+    const TrafficDestinationComponent& To;
+    const TrafficWayAheadComponent& Way;
+    const LocalTransform& At;
+    city::Braking Braking;
+    float Acceleration;
+    float Speed;
+    float HoldDistance;  // from its centre to the line, when it waits
+};
+
+// The next line with a light on a car's way.
+struct Line {
+    Entity Light;  // null: none is near
+    float Distance = 0;
+    float SpeedLimit = 0;  // behind it; 0: none, or not known
+    bool IsAtIt = false;   // near enough to wait there
+};
+
+LightState StateOf(const EntityManager& entities, Entity light) {
+    const auto* handler = light ? entities.TryGet<LightHandlerComponent>(light) : nullptr;
     return handler ? handler->State : LightState::Uninitialized;
 }
 
-static LightState StateAt(const EntityManager& entities, Entity node) {
-    const TrafficNodeComponent* lane = entities.TryGet<TrafficNodeComponent>(node);
-    return lane ? StateOf(entities, lane->LightEntity) : LightState::Uninitialized;
+void ReadTargetLight(const EntityManager& entities, const Car& car, TrafficLightDataComponent& light) {
+    const LightState own = StateOf(entities, car.Way.LaneLight);
+    const bool looksOn = own == LightState::Uninitialized && car.To.NextShortPath;
+    light.LightStateOfTargetNode = looksOn ? StateOf(entities, car.Way.NextLaneLight) : own;
+    light.NextNodeState = looksOn && light.LightStateOfTargetNode != LightState::Uninitialized;
 }
 
-// Some ways on from a lane have a light of their own.
-static Entity FindLight(const EntityManager& entities, Entity node, Entity next) {
-    for (const PathConnectionElement& way : entities.TryGet<PathConnectionElement>(node)) {
-        if (way.ConnectedNodeEntity != next) continue;
-        if (way.CustomLightEntity) return way.CustomLightEntity;
-        break;
-    }
-    return entities.Get<TrafficNodeComponent>(node).LightEntity;
+// A car takes the next path some metres before the line. The light counts until its centre has passed that.
+Line LineAtStart(const Road& road, const Car& car) {
+    const TrafficDestinationComponent& to = car.To;
+    if (!to.CurrentNode || to.CurrentNode != to.PreviousNode) return {};
+    const auto* line = road.Entities.TryGet<LocalToWorld>(to.CurrentNode);
+    const float distance = line ? Dot(line->Position - car.At.Position, car.At.Forward()) : 0;
+    if (distance <= 0) return {};
+    return {.Light = TrafficLights::FindLight(road.Entities, to.CurrentNode, to.DestinationNode),
+            .Distance = distance,
+            .IsAtIt = true};
 }
 
-// Yellow is for those who are so near that they would stop on the line. They must have passed it before red.
-static bool MayPass(const LightHandlerComponent& light, double now, float distance, float speed) {
-    if (light.State != LightState::Yellow) return light.State == LightState::Green || light.State == LightState::Uninitialized;
-    constexpr float secondsToStart = 1;
-    return distance < (static_cast<float>(light.NextSwitchTime - now) - secondsToStart) * speed;
+// At the end of the car's path, or of the next one.
+Line LineAhead(const Car& car) {
+    const TrafficDestinationComponent& to = car.To;
+    const float horizon = car.Braking.Horizon(car.Speed) + car.HoldDistance;
+    if (to.DistanceToEndOfPath > horizon + Notice) return {};
+    if (car.Way.Light)
+        return {car.Way.Light, to.DistanceToEndOfPath, car.Way.NextSpeedLimit, to.CurrentNode == to.DestinationNode};
+    const float toNext = to.DistanceToEndOfPath + car.Way.ToNextNode;
+    return toNext < horizon + Notice ? Line{.Light = car.Way.NextLaneLight, .Distance = toNext} : Line();
 }
 
-// Tells cars what the lights ahead show, and holds them at red.
+// A car may have to slow down for a turn. One that has just left its waiting place gains speed: it had better go on than
+// stand with its nose on the line, where long vehicles swing by.
+float MeanSpeedTo(const Car& car, const Line& line) {
+    constexpr float Rolling = 0.5f;
+    float speed = std::max(car.Speed, 0.0f);
+    if (line.Distance < car.HoldDistance && speed > Rolling)
+        speed = (speed + std::sqrt(speed * speed + car.Acceleration * line.Distance)) / 2;
+    return line.SpeedLimit > 0 ? std::min(speed, line.SpeedLimit) : speed;
+}
+
+bool StopsAt(const Road& road, const Car& car, const Line& line, bool wasStopping) {
+    if (!line.Light) return false;
+    return TrafficLights::ShouldStop(TrafficLights::Read(road.Entities, line.Light, road.Now),
+                                     {.Braking = car.Braking,
+                                      .Speed = std::max(car.Speed, 0.0f),
+                                      .MeanSpeed = MeanSpeedTo(car, line),
+                                      .ToLine = line.Distance,
+                                      .ToHold = line.Distance - car.HoldDistance,
+                                      .WasStopping = wasStopping});
+}
+
+TrafficLightCarState RangeOf(const TrafficDestinationComponent& to) {
+    if (!to.CurrentNode || to.CurrentNode != to.DestinationNode) return TrafficLightCarState::FarFromLight;
+    return to.NextDestinationNode ? TrafficLightCarState::InRangeAndInitialized : TrafficLightCarState::InRange;
+}
+
+// Whether the light holds the car now.
+bool Obey(const Road& road, const Car& car, TrafficLightDataComponent& light) {
+    ReadTargetLight(road.Entities, car, light);
+    Line line = LineAtStart(road, car);
+    if (!line.Light) line = LineAhead(car);
+    const bool stops = StopsAt(road, car, line, light.StopsAtLight());
+    light.CurrentLightEntity = line.IsAtIt ? line.Light : Entity();
+    light.Room = stops ? line.Distance - car.HoldDistance : EndlessRoom;
+    return stops && line.IsAtIt;
+}
+
+}  // namespace
+
+// Tells cars what the lights ahead show and how much room these leave them, and holds them at the line.
 struct TrafficLightStateSystem : System {
-    Query<const TrafficDestinationComponent, const TrafficObstacleComponent, TrafficLightDataComponent, TrafficStateComponent,
-          Touch<TrafficIdleTag>, On<TrafficTag, HasDriverTag>, NotOn<TrafficChangingLaneEventTag>,
+    Query<const TrafficDestinationComponent, const TrafficWayAheadComponent, const LocalTransform, const SpeedComponent,
+          const TrafficSettingsComponent, Maybe<const TrafficDestinationSharedConfig>, TrafficLightDataComponent,
+          TrafficStateComponent, Touch<TrafficIdleTag>, On<TrafficTag, HasDriverTag>, NotOn<TrafficChangingLaneEventTag>,
           Absent<TrafficWagonComponent>>
         cars_{Required};
-    Setting<TrafficApproachConfigReference> config_;
+    Setting<TrafficDestinationConfigReference> navigation_;
 
     void OnUpdate() override {
-        const EntityManager& entities = Entities();
-        const double now = Time().Elapsed;
-        const float speed = config_->OnComingToRedLightSpeed;
-        cars_.Parallel([&](const TrafficDestinationComponent& to, const TrafficObstacleComponent& obstacle,
-                           TrafficLightDataComponent& light, TrafficStateComponent& state, Touch<TrafficIdleTag> idle) {
-            const bool isPassing = state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized &&
-                                   state.TrafficState == TrafficState::Default && !obstacle.ObstacleEntity;
-            light.LightStateOfTargetNode = StateAt(entities, to.DestinationNode);
-            light.NextNodeState = light.LightStateOfTargetNode == LightState::Uninitialized && to.NextShortPath &&
-                                  StateAt(entities, to.NextDestinationNode) != LightState::Uninitialized;
-            if (light.NextNodeState) light.LightStateOfTargetNode = StateAt(entities, to.NextDestinationNode);
-
-            // Who is past the line clears the crossing, whatever the light shows by now.
-            const bool isNear = to.CurrentNode && to.CurrentNode == to.DestinationNode;
-            const bool knowsWay = entities.Has<TrafficNodeComponent>(to.CurrentNode) &&
-                                  entities.Has<TrafficNodeComponent>(to.NextDestinationNode);
-            light.CurrentLightEntity =
-                isNear && knowsWay ? FindLight(entities, to.CurrentNode, to.NextDestinationNode) : Entity();
-            if (!isNear) state.TrafficLightCarState = TrafficLightCarState::FarFromLight;
-            else if (!knowsWay) state.TrafficLightCarState = TrafficLightCarState::InRange;
-            else state.TrafficLightCarState = TrafficLightCarState::InRangeAndInitialized;
-
-            const auto* handler = entities.TryGet<LightHandlerComponent>(light.CurrentLightEntity);
-            const bool mayGo = !handler || ((isPassing || handler->State != LightState::Yellow) &&
-                                            MayPass(*handler, now, to.DistanceToEndOfPath, speed));
-            state.TrafficState = mayGo ? TrafficState::Default : TrafficState::IsWaitingForGreenLight;
-            if (mayGo) TrafficStateExtension::RemoveIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);
-            else TrafficStateExtension::AddIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);
+        const Road road{Entities(), Time().Elapsed};
+        const float frame = Time().Delta, holdDistance = navigation_->MinDistanceToNewLight;
+        cars_.Parallel([&](const TrafficDestinationComponent& to, const TrafficWayAheadComponent& way, const LocalTransform& at,
+                           const SpeedComponent& speed, const TrafficSettingsComponent& settings,
+                           const TrafficDestinationSharedConfig* own, TrafficLightDataComponent& light,
+                           TrafficStateComponent& state, Touch<TrafficIdleTag> idle) {
+            const Car car{to,
+                          way,
+                          at,
+                          {settings.BrakePower, frame},
+                          settings.Acceleration,
+                          speed.Value,
+                          own ? own->MinDistanceToNewLight : holdDistance};
+            const bool isHeld = Obey(road, car, light);
+            state.TrafficLightCarState = RangeOf(to);
+            state.TrafficState = isHeld ? TrafficState::IsWaitingForGreenLight : TrafficState::Default;
+            if (isHeld) TrafficStateExtension::AddIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);
+            else TrafficStateExtension::RemoveIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);
         });
     }
 };

@@ -1,27 +1,45 @@
 #include "city/core/Components.h"
 #include "city/core/Groups.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+
+#include <optional>
 
 namespace city {
 
 using namespace TrafficObstacleUtils;
 
-// Tells each car what it has to stop for, and how fast it may come near the car ahead. What it knows about the obstacles of
+static uint8_t StatesOf(const TrafficStateComponent& state, const TrafficObstacleComponent& obstacle,
+                        const TrafficLightDataComponent& light) {
+    uint8_t states = 0;
+    if (state.IsIdle()) states |= CarHashData::IsIdle;
+    if (obstacle.ObstacleEntity) states |= CarHashData::HasObstacle;
+    if (state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized) states |= CarHashData::InRangeOfSemaphore;
+    if (light.StopsAtLight()) states |= CarHashData::StopsAtLight;
+    return states;
+}
+
+// Tells each car what it has to stop for, and how much room it has until then. What it knows about the obstacles of
 // others is a frame old.
 struct TrafficObstacleSystem : System {
-    Query<const TrafficPathComponent, const TrafficDestinationComponent, const LocalTransform, const BoundsComponent,
-          const SpeedComponent, const TrafficStateComponent, const TrafficObstacleComponent,
-          Maybe<const TrafficNodeLinkedComponent>, On<TrafficTag>>
+    Query<TrafficObstacleComponent, const TrafficPathComponent, const TrafficDestinationComponent, const LocalTransform,
+          const BoundsComponent, const SpeedComponent, const TrafficStateComponent, const TrafficLightDataComponent,
+          const TrafficSettingsComponent, On<TrafficTag>>
         cars_{Required};
+    template <typename... Terms>
+    using Marked = Query<const TrafficPathComponent, On<TrafficTag>, Terms...>;
+    Marked<On<TrafficNodeLinkedComponent, TrafficIdleTag>> parked_;
+    Marked<Absent<HasDriverTag>> driverless_;
+    Marked<NotOn<AliveTag>> wrecks_;
+    Marked<On<TrafficWagonComponent>> wagons_;
+    Marked<On<TrafficChangingLaneEventTag>> leaving_;
     Query<const LocalTransform, const TrafficChangeLaneComponent, const TrafficPathComponent,
           On<TrafficTag, TrafficChangingLaneEventTag>>
         changing_;
-    Query<const TrafficPathComponent, TrafficObstacleComponent, On<TrafficTag, HasDriverTag>, NotOn<TrafficIdleTag>,
-          NotOn<TrafficChangingLaneEventTag>, Absent<TrafficWagonComponent>>
-        drivers_;
     Query<const TrafficChangeLaneComponent, TrafficObstacleComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         changingDrivers_;
     Singleton<PathGraph> graph_;
@@ -32,6 +50,7 @@ struct TrafficObstacleSystem : System {
 
     std::vector<CarsOnPaths::Place> places_;
     CarsOnPaths onPaths_;
+    std::vector<std::optional<TrafficObstacleComponent>> found_;  // by slot; none: the car has not looked
     TrafficCrossroads crossroads_;
     Entity builtFor_;  // the graph that the crossroads were worked out from
 
@@ -51,45 +70,43 @@ struct TrafficObstacleSystem : System {
         crossroads_.Update(road, static_cast<float>(Time().Elapsed));
         for (const TrafficCrossroads::Gate& gate : crossroads_.Gates())
             if (gate.ShouldTakeOtherWay) TakeOtherWay(road, gate.Car);
-        drivers_.Parallel([&](Entity car, const TrafficPathComponent& path, TrafficObstacleComponent& obstacle) {
-            if (graph.Exist(path.CurrentGlobalPathIndex))
-                Look(road, *onPaths_.Find(path.CurrentGlobalPathIndex, car), path.CurrentGlobalPathIndex, obstacle);
-        });
+        LookForAll(road);
         const float laneChangeSpeed = laneChange_ ? laneChange_->ChangeLaneCarSpeed : 0;
         changingDrivers_.Parallel(
             [&](Entity car, const TrafficChangeLaneComponent& change, TrafficObstacleComponent& obstacle) {
                 const int path = change.TargetPathGlobalIndex;
-                ApproachData approach;
-                const ObstacleResult found = CheckTargetLane(road, *onPaths_.Find(path, car), path, approach);
+                const CarHashData& self = *onPaths_.Find(path, car);
+                ApproachData approach{.Horizon = onPaths_.DetailsOf(self).Horizon};
+                const ObstacleResult found = CheckTargetLane(road, self, path, approach);
+                // It learns of the new lane's light and gate only when it has arrived there.
+                approach.LimitRoom(RoomToGate(road, self));
                 obstacle = {.ApproachType = ApproachType::Default,
                             .ApproachSpeed = approach.Speed < 0 ? laneChangeSpeed : std::min(approach.Speed, laneChangeSpeed),
                             .ObstacleEntity = found.ObstacleEntity,
-                            .ObstacleType = found.ObstacleType};
+                            .ObstacleType = found.ObstacleType,
+                            .Room = approach.Room};
             });
     }
 
-    // Each on its path, and who is changing lanes also on the one it comes into.
+    // Each on its path, and a car that is changing lanes also on the one it comes into.
     void FileCars(const PathGraph& graph) {
         places_.resize(cars_.Count());
-        cars_.Parallel([&](Step at, const TrafficPathComponent& path, const TrafficDestinationComponent& to, auto&&...) {
-            places_[at.Index] = {path.CurrentGlobalPathIndex,
-                                 CarsOnPaths::OrderOf(path.LocalPathNodeIndex, to.DistanceToEndOfPath)};
-        });
+        cars_.Parallel(
+            [&](Step at, auto&&, const TrafficPathComponent& path, const TrafficDestinationComponent& to, auto&&...) {
+                places_[at.Index] = {path.CurrentGlobalPathIndex,
+                                     CarsOnPaths::OrderOf(path.LocalPathNodeIndex, to.DistanceToEndOfPath)};
+            });
         changing_.Each([&](const LocalTransform& place, const TrafficChangeLaneComponent& change, auto&&...) {
             const float distance = Distance(place.Position, graph.GetEndPosition(change.TargetPathGlobalIndex));
             places_.push_back({change.TargetPathGlobalIndex, CarsOnPaths::OrderOf(change.TargetLocalNodeIndex, distance)});
         });
         onPaths_.Arrange(graph.Count(), places_);
 
-        cars_.Parallel([&](Step at, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
-                           const LocalTransform& place, const BoundsComponent& bounds, const SpeedComponent& speed,
-                           const TrafficStateComponent& state, const TrafficObstacleComponent& obstacle,
-                           const TrafficNodeLinkedComponent* linked) {
-            uint8_t states = 0;
-            if (state.IsIdle()) states |= linked ? CarHashData::IsIdle | CarHashData::ParkingCar : CarHashData::IsIdle;
-            if (obstacle.ObstacleEntity) states |= CarHashData::HasObstacle;
-            if (state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized)
-                states |= CarHashData::InRangeOfSemaphore;
+        const float frame = Time().Delta;
+        cars_.Parallel([&](Step at, const TrafficObstacleComponent& obstacle, const TrafficPathComponent& path,
+                           const TrafficDestinationComponent& to, const LocalTransform& place, const BoundsComponent& bounds,
+                           const SpeedComponent& speed, const TrafficStateComponent& state,
+                           const TrafficLightDataComponent& light, const TrafficSettingsComponent& settings) {
             onPaths_.Car(at.Index) = {.Position = place.Position,
                                       .Speed = speed.Value,
                                       .Forward = place.Forward(),
@@ -101,27 +118,44 @@ struct TrafficObstacleSystem : System {
                                       .NextPathIndex = to.NextGlobalPathIndex,
                                       .LocalPathNodeIndex = static_cast<int16_t>(path.LocalPathNodeIndex),
                                       .Priority = static_cast<int8_t>(path.Priority),
-                                      .States = states};
+                                      .States = StatesOf(state, obstacle, light)};
             onPaths_.Details(at.Index) = {.Destination = to.Destination,
                                           .PathIndex = path.CurrentGlobalPathIndex,
                                           .CurrentNodeIndex = to.CurrentNode.Index,
-                                          .DestinationNodeIndex = to.DestinationNode.Index};
+                                          .DestinationNodeIndex = to.DestinationNode.Index,
+                                          .Horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value)};
         });
+        Mark(parked_, CarHashData::ParkingCar);
+        Mark(driverless_, CarHashData::IsAbandoned | CarHashData::IsIdle);
+        Mark(wrecks_, CarHashData::IsAbandoned | CarHashData::IsIdle);
+        Mark(wagons_, CarHashData::IsLed);
+        Mark(leaving_, CarHashData::IsLed);
         size_t index = cars_.Count();
         changing_.Each([&](Entity self, const LocalTransform& place, const TrafficChangeLaneComponent& change,
                            const TrafficPathComponent& path) {
             CarHashData& car = onPaths_.Car(index);
-            car = *onPaths_.Find(path.CurrentGlobalPathIndex, self);
+            const CarHashData& leaving = *onPaths_.Find(path.CurrentGlobalPathIndex, self);
+            car = leaving;
+            car.NextPathIndex = -1;
             car.States = (car.States & (CarHashData::IsIdle | CarHashData::HasObstacle)) | CarHashData::ChangingLane;
             car.DistanceToEnd = Distance(place.Position, graph.GetEndPosition(change.TargetPathGlobalIndex));
             car.LocalPathNodeIndex = static_cast<int16_t>(change.TargetLocalNodeIndex);
-            onPaths_.Details(index++) = {.Destination = change.Destination, .PathIndex = path.CurrentGlobalPathIndex};
+            onPaths_.Details(index++) = {.Destination = change.Destination,
+                                         .PathIndex = path.CurrentGlobalPathIndex,
+                                         .Horizon = onPaths_.DetailsOf(leaving).Horizon};
         });
     }
 
-    // Behind the crossing is no room where the car wants to go.
+    void Mark(auto& cars, uint8_t states) {
+        cars.Each([&](Entity car, const TrafficPathComponent& path) {
+            onPaths_.AddStates(path.CurrentGlobalPathIndex, car, states);
+        });
+    }
+
+    // The street that the car wants is full. A vehicle on a route of its own waits instead.
     void TakeOtherWay(const Road& road, Entity car) {
         EntityManager& entities = Entities();
+        if (!entities.Has<TrafficDefaultTag>(car)) return;
         TrafficDestinationComponent& to = entities.Edit<TrafficDestinationComponent>(car);
         const NodeChooser chooser{car.Index, static_cast<float>(Time().Elapsed),
                                   entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
@@ -137,28 +171,65 @@ struct TrafficObstacleSystem : System {
         to.NextShortPath = path.PathLength < road.Config.ShortPathLength;
     }
 
-    void Look(const Road& road, const CarHashData& car, int path, TrafficObstacleComponent& obstacle) const {
-        ApproachData approach;
-        ObstacleResult found = CheckPathForObstacle(road, car, path, approach);
-        if (!found.HasObstacle() && !road.RaycastMode) found = CheckPathForChangeLaneObstacle(road, car, path);
-        if (!found.HasObstacle()) found = CheckCrossroad(road, car, path, approach);
-        if (!found.HasObstacle() && car.DistanceToEnd < road.Config.MinDistanceToCheckNextPath)
-            found = CheckNextPaths(road, car, path, approach);
-        if (!found.HasObstacle() && !road.RaycastMode) found = CheckForNeighbourPath(road, car, path);
-        if (!found.HasObstacle()) found = CheckForIntersectionPath(road, car, path);
-        obstacle.ObstacleEntity = found.ObstacleEntity;
-        obstacle.ObstacleType = found.ObstacleType;
-        obstacle.ApproachSpeed = approach.Speed;
-        obstacle.ApproachType = approach.ApproachType;
+    // Cars look in the order of their paths, not of their entities: neighbours then find the same paths and cars in the cache.
+    void LookForAll(const Road& road) {
+        constexpr size_t partSize = 512;
+        constexpr auto blind = CarHashData::State(CarHashData::IsIdle | CarHashData::IsLed | CarHashData::ChangingLane);
+        found_.resize(onPaths_.Count());
+        Workers::Shared().Run(static_cast<int>((found_.size() + partSize - 1) / partSize), [&](int part) {
+            for (size_t slot = part * partSize; slot < std::min((part + 1) * partSize, found_.size()); ++slot) {
+                const CarHashData& car = onPaths_.InSlot(slot);
+                const int path = onPaths_.DetailsOf(car).PathIndex;
+                if (car.HasState(blind) || !road.Graph.Exist(path)) found_[slot].reset();
+                else found_[slot] = Look(road, car, path);
+            }
+        });
+        cars_.Parallel([&](Step at, TrafficObstacleComponent& obstacle, auto&&...) {
+            std::optional<TrafficObstacleComponent> found = found_[onPaths_.SlotOf(at.Index)];
+            if (!found) return;
+            found->IgnoreType = obstacle.IgnoreType;
+            obstacle = *found;
+        });
     }
 
-    // A closed crossing is like a car that stands on the line.
+    TrafficObstacleComponent Look(const Road& road, const CarHashData& car, int path) const {
+        ApproachData approach{.Horizon = onPaths_.DetailsOf(car).Horizon};
+        ObstacleResult found = CheckPathForObstacle(road, car, path, approach);
+        if (!found.HasObstacle() && !road.RaycastMode) found = CheckPathForChangeLaneObstacle(road, car, path);
+        if (!found.HasObstacle()) found = CheckNextPaths(road, car, path, approach);
+        if (!found.HasObstacle()) found = CheckCrossroad(road, car, path, approach);
+        if (!found.HasObstacle() && !road.RaycastMode) found = CheckForNeighbourPath(road, car, path, approach);
+        if (!found.HasObstacle()) found = CheckForIntersectionPath(road, car, path);
+        if (!found.HasObstacle()) LookAhead(road, car, path, approach);
+        return {.ApproachType = approach.ApproachType,
+                .ApproachSpeed = approach.Speed,
+                .ObstacleEntity = found.ObstacleEntity,
+                .ObstacleType = found.ObstacleType,
+                .Room = approach.Room};
+    }
+
+    static float RoomToGate(const Road& road, const CarHashData& car) {
+        return TrafficCrossroads::DistanceToLine(car) - road.Config.StopDistanceBeforeCrossroad;
+    }
+
+    // A closed gate is like a car that stands on the line.
     ObstacleResult CheckCrossroad(const Road& road, const CarHashData& car, int path, ApproachData& approach) const {
         const TrafficCrossroads::Gate* gate = crossroads_.GateOf(path);
         if (!gate || gate->Car != car.Entity || !gate->Obstacle.HasObstacle()) return {};
-        const float distance = TrafficCrossroads::DistanceToLine(car);
-        CheckApproachState({}, distance, road.Config, approach);
-        return distance < road.Config.StopDistanceBeforeCrossroad ? gate->Obstacle : ObstacleResult();
+        CheckApproachState({}, TrafficCrossroads::DistanceToLine(car), road.Config, approach);
+        approach.LimitRoom(RoomToGate(road, car));
+        return RoomToGate(road, car) < 0 ? gate->Obstacle : ObstacleResult();
+    }
+
+    // Places where the car may have to wait, and will only learn so when it is too near to stop from full speed.
+    void LookAhead(const Road& road, const CarHashData& car, int path, ApproachData& approach) const {
+        ApproachIntersections(road, car, path, approach);
+        const int next = car.NextPathIndex;
+        if (next < 0 || RoomToGate(road, car) > approach.Horizon) return;
+        ApproachIntersections(road, car, next, approach);
+        if (crossroads_.GateOf(next))
+            approach.LimitRoom(RoomToGate(road, car) +
+                               Distance(road.Graph.GetEndPosition(path), road.Graph.GetEndPosition(next)));
     }
 };
 SYSTEM(TrafficObstacleSystem).In<TrafficSimulationGroup>().WithWorld();

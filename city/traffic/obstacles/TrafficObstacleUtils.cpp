@@ -18,7 +18,9 @@ void CheckApproachState(const CarHashData& other, float distance, const TrafficO
 static bool IsInTheWay(const Road& road, const CarHashData& car, const CarHashData& other, ApproachData& approach) {
     const float distance = Distance(car.Position, other.BackwardPoint());
     CheckApproachState(other, distance, road.Config, approach);
-    return distance < road.Config.MaxDistanceToObstacle && !road.RaycastMode;
+    const float room = distance - StandingDistance(road.Config, car.Length);
+    approach.LimitRoom(room);
+    return room < 0 && !road.RaycastMode;
 }
 
 ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
@@ -31,24 +33,72 @@ ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, in
     return {};
 }
 
-static ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int carPath, int path, ApproachData& approach,
-                                     bool isFirst) {
+// Paths that leave one lane run together for their first metres.
+static bool IsAtFork(const Road& road, const CarHashData& other, int path) {
+    constexpr float ForkLength = 8;
+    return Dot(other.BackwardPoint() - road.Graph.GetStartPosition(path), other.Forward) < ForkLength;
+}
+
+// The last car of a path that the car comes onto.
+static ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
+    for (const CarHashData& other : road.Cars.On(path) | std::views::reverse) {
+        if (other.Entity == car.Entity) continue;
+        if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
+        if (!other.HasState(CarHashData::ChangingLane)) break;
+    }
+    return {};
+}
+
+// How far before the start of a path a car has to look at it. The rear of a long vehicle on it may hang back over the start.
+static float ReachOf(const Road& road, const CarHashData& car, const ApproachData& approach) {
+    constexpr float Overhang = 9;
+    return std::max(road.Config.MinDistanceToCheckNextPath,
+                    approach.Horizon + StandingDistance(road.Config, car.Length) + Overhang);
+}
+
+// `distance`: from the car to the end of `path`, which lies `depth` paths ahead of its own.
+static ObstacleResult CheckPathsAfter(const Road& road, const CarHashData& car, int carPath, int path, float distance,
+                                      int depth, ApproachData& approach) {
+    constexpr int Deepest = 4;
     for (const int next : road.Graph.GetConnectedPaths(path)) {
         if (next == carPath) continue;
+        const auto cars = road.Cars.On(next);
+        const bool mayTakeIt = depth > 0 || car.NextPathIndex < 0 || next == car.NextPathIndex;
+        if (!mayTakeIt && (cars.empty() || !IsAtFork(road, cars.back(), next))) continue;
         const PathData& data = road.Graph.GetPathData(next);
-        if (!isFirst && data.PathConnectionType == PathConnectionType::PathPoint) continue;
-        for (const CarHashData& other : road.Cars.On(next) | std::views::reverse) {
-            if (other.Entity == car.Entity) continue;
-            if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
-        }
-        if (isFirst && data.PathLength <= road.Config.ShortPathLength)
-            if (const auto found = CheckNextPaths(road, car, carPath, next, approach, false); found.HasObstacle()) return found;
+        if (depth > 0 && data.PathConnectionType == PathConnectionType::PathPoint) continue;
+        ObstacleResult found = CheckLastCar(road, car, next, approach);
+        const bool isShort = depth == 0 && data.PathLength <= road.Config.ShortPathLength;
+        const float toEnd = distance + data.PathLength;
+        const bool seesPast = mayTakeIt && cars.empty() && depth < Deepest && toEnd < ReachOf(road, car, approach);
+        if (!found.HasObstacle() && (isShort || seesPast))
+            found = CheckPathsAfter(road, car, carPath, next, toEnd, depth + 1, approach);
+        if (found.HasObstacle()) return found;
+    }
+    return {};
+}
+
+// The car's path ends in the middle of another one: the nearest car on that beyond the place.
+static ObstacleResult CheckJoinedPath(const Road& road, const CarHashData& car, const PathData& path, ApproachData& approach) {
+    const int joined = path.ConnectedPathIndex;
+    const float fromJoin = Distance(road.Graph.GetEndPosition(path), road.Graph.GetEndPosition(joined));
+    for (const CarHashData& other : road.Cars.On(joined) | std::views::reverse) {
+        if (other.DistanceToEnd > fromJoin) continue;
+        if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
+        break;
     }
     return {};
 }
 
 ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
-    return CheckNextPaths(road, car, path, path, approach, true);
+    // A car ahead on the own path is nearer than any of these, unless it is about to leave the lane.
+    const bool followsAnother = approach.Room < EndlessRoom;
+    if (car.DistanceToEnd >= (followsAnother ? road.Config.MinDistanceToCheckNextPath : ReachOf(road, car, approach)))
+        return {};
+    const PathData& data = road.Graph.GetPathData(path);
+    if (data.ConnectedPathIndex >= 0)
+        if (const auto found = CheckJoinedPath(road, car, data, approach); found.HasObstacle()) return found;
+    return CheckPathsAfter(road, car, path, path, car.DistanceToEnd, 0, approach);
 }
 
 // The route node that the car's corridor leads to.
@@ -67,33 +117,43 @@ static ObstacleLayout GroundBetween(const Vec3& start, const Vec3& end, float ha
     return {start + ahead, NormalizedSafe(Vec3(ahead.z, 0, -ahead.x)) * halfWidth, ahead};
 }
 
-// Somebody on the path who reaches into the corridor between the car's front and the point that `getEnd()` gives.
-static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& getEnd) {
+// A car on the path that reaches into the corridor between this car's front and the point that `getEnd()` gives.
+static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& getEnd, ApproachData& approach) {
     constexpr float sideSpace = 0.5f;
     for (const CarHashData& other : road.Cars.On(path)) {
         const Vec3 offset = other.Position - car.Position;
-        const float reach = road.Config.MaxDistanceToObstacle + other.Length * 0.5f, ahead = Dot(offset, car.Forward);
-        if (ahead <= 0 || LengthSquared(offset) >= reach * reach || other.HasState(CarHashData::ParkingCar)) continue;
+        const float ahead = Dot(offset, car.Forward);
+        const float reach = road.Config.MaxDistanceToObstacle + other.Length * 0.5f;
+        if (ahead <= 0 || ahead >= reach + approach.Horizon || other.HasState(CarHashData::ParkingCar)) continue;
+        const float halfWidth = car.Width * 0.5f + sideSpace;
+        if (LengthSquared(offset) >= reach * reach) {
+            // From afar it is enough to see whether its rear stands in the car's line.
+            const Vec3 rear = other.BackwardPoint() - car.Position;
+            if (std::abs(rear.x * car.Forward.z - rear.z * car.Forward.x) < halfWidth + other.Width * 0.5f)
+                approach.LimitRoom(Length(offset) - reach);
+            continue;
+        }
         if (ahead <= road.Config.InFrontOfViewDot * Length(offset)) continue;
-        const ObstacleLayout corridor = GroundBetween(car.ForwardPoint(), getEnd(), car.Width * 0.5f + sideSpace);
+        const ObstacleLayout corridor = GroundBetween(car.ForwardPoint(), getEnd(), halfWidth);
         if (corridor.Intersects(GroundBetween(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f)))
             return {other.Entity, ObstacleType::NeighborPath};
     }
     return {};
 }
 
-ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path) {
+ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
     const PathData& data = road.Graph.GetPathData(path);
     const auto getEnd = [&] { return GetWaypointPoint(road, car, path); };
-    // On lanes beside, who has just changed lanes or turned may still reach into this one.
+    // On lanes beside, a car that has just changed lanes or turned may still reach into this one.
     for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)})
         for (const int lane : lanes)
-            if (const auto found = CheckCorridor(road, car, lane, getEnd); found.HasObstacle()) return found;
+            if (const auto found = CheckCorridor(road, car, lane, getEnd, approach); found.HasObstacle()) return found;
     return {};
 }
 
-ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point) {
-    return CheckCorridor(road, car, path, [&] { return point; });
+ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point, ApproachData& approach) {
+    return CheckCorridor(
+        road, car, path, [&] { return point; }, approach);
 }
 
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path) {
@@ -120,14 +180,16 @@ ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int pat
         const float distance = Distance(car.Position, other.BackwardPoint());
         CheckApproachState(other, distance, config, approach);
         const bool isChanging = other.HasState(CarHashData::ChangingLane);
-        // Who waits for this car is no reason to wait.
-        if (distance < stopDistance && other.ObstacleEntity != car.Entity)
-            return {other.Entity, isChanging ? ObstacleType::FewChangeLaneCars : ObstacleType::DefaultPath};
+        // A car that waits for this one is no reason to wait.
+        if (other.ObstacleEntity != car.Entity) {
+            approach.LimitRoom(distance - stopDistance);
+            if (distance < stopDistance)
+                return {other.Entity, isChanging ? ObstacleType::FewChangeLaneCars : ObstacleType::DefaultPath};
+        }
         if (!isChanging) break;
     }
-    if (car.DistanceToEnd < config.MinDistanceToCheckNextPath)
-        if (const auto found = CheckNextPaths(road, car, path, approach); found.HasObstacle()) return found;
-    return CheckWayOut(road, car, details.PathIndex, details.Destination);
+    if (const auto found = CheckNextPaths(road, car, path, approach); found.HasObstacle()) return found;
+    return CheckWayOut(road, car, details.PathIndex, details.Destination, approach);
 }
 
 }  // namespace city::TrafficObstacleUtils

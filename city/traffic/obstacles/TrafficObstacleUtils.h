@@ -5,7 +5,8 @@
 #include "city/traffic/obstacles/TrafficObstacles.h"
 
 // What is in a car's way. Each check looks at cars on other paths; the caller asks one after the other until one finds
-// something.
+// something. What is no obstacle yet, but will be within the car's horizon, limits its room. A car never counts on the one
+// ahead to roll on: that one may crash.
 namespace city::TrafficObstacleUtils {
 
 // What there is to see.
@@ -24,21 +25,29 @@ struct ObstacleResult {
     bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
 };
 
+// From a car's centre to the rear of the one ahead, when both stand.
+inline float StandingDistance(const TrafficObstacleConfig& config, float length) {
+    constexpr float LeastGap = 2;
+    return std::max(config.MaxDistanceToObstacle, length * 0.5f + LeastGap);
+}
+
 // Keeps the nearest car ahead.
 void CheckApproachState(const CarHashData& other, float distance, const TrafficObstacleConfig& config, ApproachData& approach);
 
 ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach);
-// The paths that follow the car's, and those after short ones.
+// The paths that follow the car's, as far as it has to look.
 ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // Cars on lanes beside, when they are within the car's own corridor.
-ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path);
+ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // Cars on the path that are in the way when the car leaves it for a point on another lane.
-ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point);
+ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point, ApproachData& approach);
 // Cars that come into the car's lane just ahead.
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path);
 // For a car that is changing lanes, as it is found on the path that it comes into.
 ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // Cars on paths that cross the car's, or join it.
 ObstacleResult CheckForIntersectionPath(const Road& road, const CarHashData& car, int path);
+// Where no gate decides, a car slows down for a point where paths meet while another car is near that.
+void ApproachIntersections(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 
 }  // namespace city::TrafficObstacleUtils

@@ -18,6 +18,9 @@ struct CarHashData {
         HasObstacle = 4,   // stands behind another, or waits for one
         InRangeOfSemaphore = 8,
         ParkingCar = 16,
+        StopsAtLight = 32,  // brakes for the light ahead, or stands there
+        IsAbandoned = 64,   // has no driver, or is a wreck
+        IsLed = 128,        // does not look along this path: a wagon, or a car that is leaving the lane
     };
 
     Vec3 Position{0, 0, 0};
@@ -45,6 +48,7 @@ struct CarHashDetails {
     int PathIndex = -1;         // that it drives on
     int CurrentNodeIndex = 0;   // of the lanes' entities; 0: none
     int DestinationNodeIndex = 0;
+    float Horizon = 0;  // what it needs to stop, see Braking
 };
 
 // All cars, path by path, and on each path the one nearest to its end first.
@@ -64,6 +68,10 @@ public:
     void Arrange(int pathCount, std::span<const Place> cars);
     CarHashData& Car(size_t index) { return cars_[slots_[index]]; }
     CarHashDetails& Details(size_t index) { return details_[slots_[index]]; }
+    // For what few cars are, once all are written.
+    void AddStates(int path, city::Entity car, uint8_t states) {
+        if (const CarHashData* found = Find(path, car)) cars_[found - cars_.data()].States |= states;
+    }
 
     // None before the first frame has filed them.
     std::span<const CarHashData> On(int path) const {
@@ -71,6 +79,10 @@ public:
         return {cars_.data() + starts_[path], cars_.data() + starts_[path + 1]};
     }
     const CarHashDetails& DetailsOf(const CarHashData& car) const { return details_[&car - cars_.data()]; }
+    // Cars have the slots from 0 to Count(), in the order of their paths.
+    size_t Count() const { return cars_.size(); }
+    size_t SlotOf(size_t index) const { return slots_[index]; }
+    const CarHashData& InSlot(size_t slot) const { return cars_[slot]; }
     // The cars ahead of one on its path, the nearest last.
     std::span<const CarHashData> AheadOf(const CarHashData& car, int path) const {
         return {cars_.data() + starts_[path], &car};

@@ -29,13 +29,45 @@ int SegmentOf(std::span<const RouteNodeData> nodes, const Vec3& place) {
     return last;
 }
 
+// A car's place in the road network.
+struct Route {
+    TrafficDestinationComponent& To;
+    TrafficPathComponent& Path;
+
+    bool KnowsNextPath(const PathGraph& graph) const {
+        return To.NextDestinationNode && To.NextDestinationNode != To.DestinationNode && graph.Exist(To.NextGlobalPathIndex);
+    }
+};
+
+// Moves the route on to its next path: at its start, or where the present one joins it. Gives the speed limit there.
+float EnterNextPath(const PathGraph& graph, const Vec3& position, Route route) {
+    auto& [to, path] = route;
+    const PathData& next = graph.GetPathData(to.NextGlobalPathIndex);
+    const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(next);
+    const bool joins = to.PathConnectionType == PathConnectionType::PathPoint;
+    const int passed = joins ? SegmentOf(nodes, to.Destination) : 0;
+
+    path.LocalPathNodeIndex = joins ? std::min(passed + 1, static_cast<int>(nodes.size()) - 1) : 0;
+    path.PreviousDestination = joins ? nodes[passed].Position : path.DestinationWayPoint;
+    path.DestinationWayPoint = nodes[path.LocalPathNodeIndex].Position;
+    path.CurrentGlobalPathIndex = std::exchange(to.NextGlobalPathIndex, -1);
+    path.PathDirection = PathForwardType::Forward;
+    path.Priority = next.Priority;
+
+    to.DestinationNode = std::exchange(to.NextDestinationNode, {});
+    to.Destination = nodes.back().Position;
+    to.PathConnectionType = next.PathConnectionType;
+    // Other systems read these before they are measured again.
+    to.DistanceToEndOfPath = Distance(position, to.Destination);
+    to.DistanceToWaypoint = Distance(position, path.DestinationWayPoint);
+    return nodes[passed].SpeedLimit;
+}
+
 }  // namespace
 
 // Puts cars that reached their node onto the path that was chosen for them.
 struct TrafficSwitchTargetNodeSystem : System {
-    Query<TrafficDestinationComponent, TrafficPathComponent, TrafficStateComponent, SpeedComponent,
-          TrafficTargetDirectionComponent, const LocalTransform, Touch<TrafficSwitchTargetNodeRequestTag>,
-          Touch<TrafficNextTrafficNodeRequestTag>, Touch<TrafficEnteringTriggerNodeTag>, Touch<TrafficIdleTag>,
+    Query<TrafficDestinationComponent, TrafficPathComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
           On<TrafficSwitchTargetNodeRequestTag, TrafficDefaultTag, HasDriverTag>, Off<TrafficNextTrafficNodeRequestTag>>
         cars_{Required};
     Singleton<PathGraph> graph_;
@@ -46,69 +78,50 @@ struct TrafficSwitchTargetNodeSystem : System {
     Setting<TrafficChangeLaneConfigReference> laneChange_;
 
     void OnUpdate() override {
-        const EntityManager& entities = Entities();
-        const PathGraph& graph = *graph_;
-        const int linkedNodes = roadConfig_->LinkedNodeFlags;
-        const bool hasRails = features_->RailSupport;
+        EntityManager& entities = Entities();
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-
-        cars_.Each([&](Entity car, TrafficDestinationComponent& destination, TrafficPathComponent& path,
-                       TrafficStateComponent& state, SpeedComponent& speed, TrafficTargetDirectionComponent& direction,
-                       const LocalTransform& at, Touch<TrafficSwitchTargetNodeRequestTag> request,
-                       Touch<TrafficNextTrafficNodeRequestTag> nextRequest, Touch<TrafficEnteringTriggerNodeTag> entering,
+        cars_.Each([&](Entity car, TrafficDestinationComponent& to, TrafficPathComponent& path, TrafficStateComponent& state,
                        Touch<TrafficIdleTag> idle) {
-            if (!destination.NextDestinationNode || !graph.Exist(destination.NextGlobalPathIndex) ||
-                destination.NextDestinationNode == destination.DestinationNode)
-                return nextRequest.Switch(true);
-            if (!entities.Has<TrafficNodeSettingsComponent>(destination.DestinationNode)) return;
+            const Route route{to, path};
+            if (!route.KnowsNextPath(*graph_)) return entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
+            if (!entities.Has<TrafficNodeSettingsComponent>(to.DestinationNode)) return;
 
-            request.Switch(false);
-            destination.PreviousNode = destination.DestinationNode;
-            destination.ChangeLanePathIndex = destination.NextChangeLanePathIndex;
-            if (destination.NextChangeLanePathIndex > 0) {
-                const TrafficChangeLaneUtils::LaneChangeOrder order{
-                    destination.NextGlobalPathIndex, destination.NextChangeLanePathIndex, 0, destination.PreviousNode};
-                if (!TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, speed.Value, path, destination,
-                                                                  state, idle, graph, *laneChange_, common_->DefaultLaneSpeed))
-                    TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
-                return;
-            }
-
-            destination.DestinationNode = destination.NextDestinationNode;
-            const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(destination.DestinationNode);
-            if (settings && (settings->TrafficNodeTypeFlag() & linkedNodes)) entering.Switch(true);
-
-            const int nextIndex = destination.NextGlobalPathIndex;
-            const PathData& next = graph.GetPathData(nextIndex);
-            const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(next);
-            const Vec3 end = nodes.back().Position;
-            direction.Direction = TurnOf(next, end, at);
-
-            if (destination.PathConnectionType == PathConnectionType::PathPoint) {
-                destination.NextDestinationNode = {};
-                const int from = SegmentOf(nodes, destination.Destination);
-                path.LocalPathNodeIndex = std::min(from + 1, static_cast<int>(nodes.size()) - 1);
-                path.PreviousDestination = nodes[from].Position;
-                speed.LaneLimit = nodes[from].SpeedLimit;
-            } else {
-                nextRequest.Switch(true);
-                path.LocalPathNodeIndex = 0;
-                path.PreviousDestination = path.DestinationWayPoint;
-                speed.LaneLimit = nodes.front().SpeedLimit;
-            }
-            path.DestinationWayPoint = nodes[path.LocalPathNodeIndex].Position;
-            path.CurrentGlobalPathIndex = nextIndex;
-            path.PathDirection = PathForwardType::Forward;
-            path.Priority = next.Priority;
-            destination.Destination = end;
-            destination.DistanceToEndOfPath = Distance(at.Position, end);  // others look before it is measured again
-            destination.PathConnectionType = destination.NextPathConnectionType;
-
-            const bool isOnRails = entities.Has<TrafficRailMovementTag>(car);
-            if (!hasRails || next.HasOption(PathOptions::Rail) == isOnRails) return;
-            if (isOnRails) commands.Remove<TrafficRailMovementTag>(car);
-            else commands.Add<TrafficRailMovementTag>(car);
+            entities.Switch<TrafficSwitchTargetNodeRequestTag>(car, false);
+            to.PreviousNode = to.DestinationNode;
+            to.ChangeLanePathIndex = to.NextChangeLanePathIndex;
+            if (to.ChangeLanePathIndex > 0) OrderLaneChange(commands, car, route, state, idle);
+            else DriveOn(commands, car, route);
         });
+    }
+
+    // The next path is closed to the car, and the one beside it is not.
+    void OrderLaneChange(CommandBuffer& commands, Entity car, Route route, TrafficStateComponent& state,
+                         Touch<TrafficIdleTag> idle) const {
+        const TrafficChangeLaneUtils::LaneChangeOrder order{.SourceLane = route.To.NextGlobalPathIndex,
+                                                            .ChangeLane = route.To.ChangeLanePathIndex,
+                                                            .PathEntity = route.To.PreviousNode};
+        if (!TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, Entities().Get<LocalTransform>(car),
+                                                          Entities().Get<SpeedComponent>(car).Value, route.Path, route.To,
+                                                          state, idle, *graph_, *laneChange_, common_->DefaultLaneSpeed))
+            TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
+    }
+
+    void DriveOn(CommandBuffer& commands, Entity car, Route route) const {
+        EntityManager& entities = Entities();
+        const LocalTransform& at = entities.Get<LocalTransform>(car);
+        entities.Edit<SpeedComponent>(car).LaneLimit = EnterNextPath(*graph_, at.Position, route);
+        entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
+
+        const PathData& path = graph_->GetPathData(route.Path.CurrentGlobalPathIndex);
+        entities.Edit<TrafficTargetDirectionComponent>(car).Direction = TurnOf(path, route.To.Destination, at);
+        const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(route.To.DestinationNode);
+        if (node && (node->TrafficNodeTypeFlag() & roadConfig_->LinkedNodeFlags))
+            entities.Switch<TrafficEnteringTriggerNodeTag>(car, true);
+
+        const bool isOnRails = entities.Has<TrafficRailMovementTag>(car);
+        if (!features_->RailSupport || path.HasOption(PathOptions::Rail) == isOnRails) return;
+        if (isOnRails) commands.Remove<TrafficRailMovementTag>(car);
+        else commands.Add<TrafficRailMovementTag>(car);
     }
 };
 SYSTEM(TrafficSwitchTargetNodeSystem).In<TrafficProcessNodeGroup>().After<TrafficTargetAchievedSystem>().WithWorld();

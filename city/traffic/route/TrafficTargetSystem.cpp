@@ -20,6 +20,7 @@ struct Road {
 // What a car looks at and changes.
 struct Tracked {
     const LocalTransform& At;
+    const TrafficWayAheadComponent& Way;
     TrafficGroupType Group;
     bool OnRails;
     SpeedComponent& Speed;
@@ -68,7 +69,9 @@ bool CheckOutOfPath(const Road& road, Tracked& car, float toWaypoint) {
     return false;
 }
 
-void AdvanceWaypoint(const Road& road, Tracked& car, const PathData& path, std::span<const RouteNodeData> nodes) {
+void AdvanceWaypoint(const Road& road, Tracked& car) {
+    const PathData& path = road.Graph.GetPathData(car.Path.CurrentGlobalPathIndex);
+    const std::span<const RouteNodeData> nodes = road.Graph.GetRouteNodes(path);
     const int next = std::clamp(car.Path.LocalPathNodeIndex + 1, 0, static_cast<int>(nodes.size()) - 1);
     const RouteNodeData& passed = nodes[std::max(next - 1, 0)];
     car.Speed.LaneLimit = passed.SpeedLimit;
@@ -84,32 +87,34 @@ void AdvanceWaypoint(const Road& road, Tracked& car, const PathData& path, std::
 }
 
 void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
-    if (!road.Graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
-    const PathData& path = road.Graph.GetPathData(car.Path.CurrentGlobalPathIndex);
-    const std::span<const RouteNodeData> nodes = road.Graph.GetRouteNodes(path);
+    const int path = car.Path.CurrentGlobalPathIndex;
+    if (!road.Graph.Exist(path)) return;
+    const Vec3& end = car.Way.Path == path ? car.Way.End : road.Graph.GetEndPosition(path);
     const TrafficDestinationConfig& config = road.Config;
     TrafficDestinationComponent& destination = car.Destination;
     const Vec3& position = car.At.Position;
-    const auto* node = road.Entities.TryGet<const TrafficNodeSettingsComponent>(destination.DestinationNode);
 
     LetGoOfPassedNode(road, car);
     const bool joinsPath = destination.PathConnectionType == PathConnectionType::PathPoint;
     const float toDestination = Distance(position, destination.Destination);
-    destination.DistanceToEndOfPath = joinsPath ? toDestination : Distance(position, nodes.back().Position);
+    destination.DistanceToEndOfPath = joinsPath ? toDestination : Distance(position, end);
     destination.DistanceToWaypoint = Distance(position, car.Path.DestinationWayPoint);
 
+    // The node is looked up only when the car is there: that costs more than all the rest.
+    const auto findNode = [&] { return road.Entities.TryGet<const TrafficNodeSettingsComponent>(destination.DestinationNode); };
     if (!joinsPath && destination.DistanceToEndOfPath < (own ? own->MinDistanceToNewLight : config.MinDistanceToNewLight) &&
         destination.CurrentNode != destination.DestinationNode) {
         destination.CurrentNode = destination.DestinationNode;
-        if (!node) return car.Report(AchieveState::NoTarget);
+        if (!findNode()) return car.Report(AchieveState::NoTarget);
         if (!destination.NextDestinationNode) car.NextRequest.Switch(true);
     }
 
     float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;
     if (joinsPath) reach = own ? own->MinDistanceToPathPointTarget : config.MinDistanceToPathPointTarget;
-    else if (node && node->CustomAchieveDistance != 0) reach = node->CustomAchieveDistance;
-    const bool isOnLastSegment = car.Path.LocalPathNodeIndex >= static_cast<int>(nodes.size()) - 1;
-    if (toDestination < reach && (!joinsPath || isOnLastSegment)) {
+    else if (car.Way.CustomAchieveDistance != 0) reach = car.Way.CustomAchieveDistance;
+    const auto isOnLastSegment = [&] { return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(path).NodeCount - 1; };
+    if (toDestination < reach && (!joinsPath || isOnLastSegment())) {
+        const TrafficNodeSettingsComponent* node = findNode();
         if (!node) car.Report(AchieveState::NoTarget);
         else if (node->TrafficNodeType == TrafficNodeType::Default) car.SwitchRequest.Switch(true);
         else car.Report(AchieveState::Success);
@@ -121,7 +126,7 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     const bool isBehind = CheckOutOfPath(road, car, destination.DistanceToWaypoint);
     if (config.HighSpeedRouteNodeCalc && road.DefaultLaneSpeed > 0 && car.Speed.Value > road.DefaultLaneSpeed)
         toPass *= car.Speed.Value / road.DefaultLaneSpeed * config.HighSpeedRouteNodeMult;
-    if (destination.DistanceToWaypoint < toPass || isBehind) AdvanceWaypoint(road, car, path, nodes);
+    if (destination.DistanceToWaypoint < toPass || isBehind) AdvanceWaypoint(road, car);
 }
 
 }  // namespace
@@ -129,8 +134,9 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
 // Measures every car against its route: moves its waypoint on, and reports or requests what the start of the next frame
 // has to deal with.
 struct TrafficTargetSystem : System {
-    Query<const LocalTransform, const TrafficTypeComponent, SpeedComponent, TrafficDestinationComponent, TrafficPathComponent,
-          Touch<TrafficAchievedTag>, Touch<TrafficSwitchTargetNodeRequestTag>, Touch<TrafficNextTrafficNodeRequestTag>,
+    Query<const LocalTransform, const TrafficWayAheadComponent, const TrafficTypeComponent, SpeedComponent,
+          TrafficDestinationComponent, TrafficPathComponent, Touch<TrafficAchievedTag>,
+          Touch<TrafficSwitchTargetNodeRequestTag>, Touch<TrafficNextTrafficNodeRequestTag>,
           Maybe<const TrafficDestinationSharedConfig>, Maybe<const TrafficRailMovementTag>, On<TrafficTag, HasDriverTag>,
           Off<TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>, Absent<TrafficCustomDestinationComponent>,
           Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
@@ -144,13 +150,13 @@ struct TrafficTargetSystem : System {
     void OnUpdate() override {
         const EntityManager& entities = Entities();
         const Road road{entities, *graph_, *config_, common_->DefaultLaneSpeed, features_->ChangeLaneSupport};
-        cars_.Parallel([&](const LocalTransform& at, const TrafficTypeComponent& type, SpeedComponent& speed,
-                           TrafficDestinationComponent& destination, TrafficPathComponent& path,
+        cars_.Parallel([&](const LocalTransform& at, const TrafficWayAheadComponent& way, const TrafficTypeComponent& type,
+                           SpeedComponent& speed, TrafficDestinationComponent& destination, TrafficPathComponent& path,
                            Touch<TrafficAchievedTag> achieved, Touch<TrafficSwitchTargetNodeRequestTag> switchRequest,
                            Touch<TrafficNextTrafficNodeRequestTag> nextRequest, const TrafficDestinationSharedConfig* own,
                            const TrafficRailMovementTag* rails) {
-            Tracked car{at,   type.TrafficGroup, rails != nullptr, speed,      destination,
-                        path, achieved,          switchRequest,    nextRequest};
+            Tracked car{at,          way,  type.TrafficGroup, rails != nullptr, speed,
+                        destination, path, achieved,          switchRequest,    nextRequest};
             Track(road, car, own);
         });
     }

@@ -2,6 +2,7 @@
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
 #include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/route/TrafficNodeChoice.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -25,12 +26,13 @@ struct TrafficWaitForResolveNodeSystem : System {
             if (!entities.Has<PathConnectionElement>(node)) return;
             if (node == destination.CurrentNode) {
                 // It stands there already, so somewhere to go from the node is needed.
-                const bool hasRoute = entities.Has<TrafficFixedRouteTag>(car);
+                const auto isLoaded = [&](const PathConnectionElement& exit) {
+                    return entities.Has<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
+                };
                 const bool leadsOn =
-                    std::ranges::any_of(entities.TryGet<PathConnectionElement>(node), [&](const PathConnectionElement& exit) {
-                        return entities.Has<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity) &&
-                               (hasRoute || graph.GetPathData(exit.GlobalPathIndex).IsAvailable(type.TrafficGroup));
-                    });
+                    entities.Has<TrafficFixedRouteTag>(car)
+                        ? std::ranges::any_of(entities.TryGet<PathConnectionElement>(node), isLoaded)
+                        : ChooseNextNode(entities, graph, node, {.Group = type.TrafficGroup, .MayPark = true}) != nullptr;
                 if (!leadsOn) return;
                 commands.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
             }

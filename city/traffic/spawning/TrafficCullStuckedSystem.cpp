@@ -8,18 +8,31 @@ namespace city {
 
 namespace {
 
-// Whether the car has been kept from getting on for too long. While it is not, its progress is noted.
-bool IsStuck(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, float now, const TrafficAntistuckConfig& config) {
-    const bool isWatched = info.SavedTimestamp != 0;
-    if (isHeldUp && isWatched && info.SavedRemainDistance - remaining <= config.StuckDistanceDiff)
-        return now - info.SavedTimestamp > config.ObstacleStuckTime;
-    if (remaining == 0) return false;
-
-    // With a long way to go it gets some patience more.
+// With a long way to go a car gets some patience more.
+float GraceFor(float remaining, const TrafficAntistuckConfig& config) {
     constexpr float Pace = 5;
+    return std::clamp(remaining / Pace, 0.0f, config.ObstacleStuckTime);
+}
+
+// Notes since when the car has been held up without a break.
+void SaveTimestamp(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, float now,
+                   const TrafficAntistuckConfig& config) {
+    const bool stays = isHeldUp && info.SavedTimestamp != 0 && info.SavedRemainDistance - remaining <= config.StuckDistanceDiff;
+    if (stays || remaining == 0) return;
     info.SavedRemainDistance = remaining;
-    info.SavedTimestamp = now + std::clamp(remaining / Pace, 0.0f, config.ObstacleStuckTime);
-    return false;
+    info.SavedTimestamp = now + GraceFor(remaining, config);
+}
+
+// Adds up the time that the car is held up at one place, over all green phases, and says whether that is too long.
+bool IsStuck(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, float seconds,
+             const TrafficAntistuckConfig& config) {
+    if (std::abs(info.HeldRemainDistance - remaining) > config.StuckDistanceDiff) {
+        info.HeldRemainDistance = remaining;
+        info.HeldSeconds = 0;
+    }
+    if (!isHeldUp || remaining == 0) return false;
+    info.HeldSeconds += seconds;
+    return info.HeldSeconds > config.ObstacleStuckTime + GraceFor(remaining, config);
 }
 
 }  // namespace
@@ -34,16 +47,18 @@ struct TrafficCullStuckedSystem : System {
     Setting<TrafficAntistuckConfigReference> config_;
 
     void OnUpdate() override {
-        const float now = static_cast<float>(Time().Elapsed);
+        const float now = static_cast<float>(Time().Elapsed), seconds = Time().Delta;
         cars_.Parallel([&](TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
                            Touch<PooledEventTag> pooled, const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView) {
             const bool mayDrive =
                 light.LightStateOfTargetNode == LightState::Green || light.LightStateOfTargetNode == LightState::Uninitialized;
             const bool isHeldUp = (obstacle.HasObstacle() || noTarget) && mayDrive;
-            if (IsStuck(info, isHeldUp, destination.DistanceToEndOfPath, now, *config_) &&
-                !(config_->CullOutOfTheCameraOnly && inView))
-                pooled.Switch(true);
+            const float remaining = destination.DistanceToEndOfPath;
+            SaveTimestamp(info, isHeldUp, remaining, now, *config_);
+            info.IsRemoved =
+                IsStuck(info, isHeldUp, remaining, seconds, *config_) && !(config_->CullOutOfTheCameraOnly && inView);
+            if (info.IsRemoved) pooled.Switch(true);
         });
     }
 };

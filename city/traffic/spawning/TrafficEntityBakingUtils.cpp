@@ -20,12 +20,12 @@ void Choose(EntityManager& entities, Entity car, bool wanted) {
 }  // namespace
 
 void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType group) {
-    entities.Add(
-        car,
-        ComponentSet::Of<TrafficTag, TrafficDefaultTag, HasDriverTag, CarEngineStartedTag, TrafficSettingsComponent,
-                         TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, TrafficLightDataComponent,
-                         TrafficObstacleComponent, TrafficApproachDataComponent, TrafficMovementComponent,
-                         TrafficRotationSpeedComponent, TrafficTargetDirectionComponent, SpeedComponent, VehicleInputReader>());
+    entities.Add(car,
+                 ComponentSet::Of<TrafficTag, TrafficDefaultTag, HasDriverTag, CarEngineStartedTag, TrafficSettingsComponent,
+                                  TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent,
+                                  TrafficLightDataComponent, TrafficWayAheadComponent, TrafficObstacleComponent,
+                                  TrafficApproachDataComponent, TrafficMovementComponent, TrafficRotationSpeedComponent,
+                                  TrafficTargetDirectionComponent, SpeedComponent, VehicleInputReader>());
     entities.Add(car, TrafficTypeComponent{group});
     AddSwitchedOff<TrafficIdleTag, TrafficAchievedTag, TrafficSwitchTargetNodeRequestTag, TrafficNextTrafficNodeRequestTag,
                    TrafficEnteringTriggerNodeTag, TrafficEnteredTriggerNodeTag, TrafficBackwardMovementTag,

@@ -1,9 +1,12 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
 #include "city/graph/Configs.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficSpawnUtils.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/vehicles/CarHashMap.h"
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -20,12 +23,35 @@ struct Range {
     float MinSQ = -1;
     float MaxSQ = std::numeric_limits<float>::max();
 
+    float DistanceSquaredTo(const Vec3& place) const { return LengthSquared(IgnoreY ? Flat(place - Center) : place - Center); }
     bool Contains(const Vec3& place) const {
-        const Vec3 way = place - Center;
-        const float distance = LengthSquared(IgnoreY ? Flat(way) : way);
+        const float distance = DistanceSquaredTo(place);
         return distance > MinSQ && distance < MaxSQ;
     }
 };
+
+// No car appears where paths meet, or in a bend, where long cars need both lanes.
+bool IsStreet(const PathData& path) {
+    return path.IntersectedCount == 0 && path.NeighbourCount == 0 && path.PathRoadType != PathRoadType::TurnRoad;
+}
+
+// How many cars could queue on the streets within the range, one every `spacing` metres.
+int CountPlaces(const PathGraph& graph, Range range, float spacing) {
+    range.MinSQ = -1;
+    const float radius = std::sqrt(range.MaxSQ);
+    int count = 0;
+    for (int index = 0; index < graph.Count(); ++index) {
+        const PathData& path = graph.GetPathData(index);
+        if (!IsStreet(path)) continue;
+        const int places = std::max(static_cast<int>(path.PathLength / spacing), 1);
+        const float distance = std::sqrt(range.DistanceSquaredTo(graph.GetStartPosition(path)));
+        if (distance + path.PathLength < radius) count += places;
+        else if (distance - path.PathLength < radius)
+            for (int i = 0; i < places; ++i)
+                count += range.Contains(graph.GetPositionOnRoad(index, (static_cast<float>(i) + 0.5f) * spacing).Position);
+    }
+    return count;
+}
 
 struct Model {
     Entity Prefab;
@@ -44,26 +70,39 @@ struct Coming {
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
 class SpawnPass {
 public:
-    SpawnPass(EntityManager& entities, std::span<const Entity> nodes, const Range& range)
+    SpawnPass(EntityManager& entities, std::span<const Entity> nodes, const Range& range, float frame)
         : entities_(entities),
           graph_(entities.Single<PathGraph>()),
           minDistance_(entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MinSpawnCarDistance),
           cars_(*entities.Single<CarHashMap>().Cars),
           nodes_(nodes),
-          range_(range) {
+          range_(range),
+          frame_(frame) {
         float sum = 0;
         for (const TrafficPrefabData& prefab : TrafficSpawnUtils::GetPrefabs(entities)) {
             const Entity car = prefab.PrefabEntity;
             if (!entities.Has<TrafficDefaultTag>(car) || prefab.Weight <= 0) continue;
             models_.push_back({car, sum += prefab.Weight, entities.Get<TrafficTypeComponent>(car).TrafficGroup,
                                entities.Get<BoundsComponent>(car).Size});
+            const auto& driving = entities.Get<TrafficSettingsComponent>(car);
+            longestStop_ = std::max(longestStop_, Braking(driving.BrakePower, frame).Horizon(driving.MaxSpeed));
         }
+    }
+
+    // How many cars the streets in range take and still flow.
+    int Capacity(const TrafficObstacleConfig& config) const {
+        constexpr float FlowingShare = 0.8f;
+        float length = 0, before = 0;
+        for (const Model& model : models_)
+            length += model.Size.z * (model.WeightUpTo - std::exchange(before, model.WeightUpTo)) / models_.back().WeightUpTo;
+        const float spacing = length / 2 + TrafficObstacleUtils::StandingDistance(config, length);
+        return static_cast<int>(std::ceil(FlowingShare * static_cast<float>(CountPlaces(graph_, range_, spacing))));
     }
 
     void Add(int count) {
         if (models_.empty()) return;
         // When several in a row find no place, the city is full.
-        constexpr int MostFailures = 3;
+        constexpr int MostFailures = 6;
         for (int failures = 0; count > 0 && failures < MostFailures;) {
             const bool isAdded = AddOne();
             failures = isAdded ? 0 : failures + 1;
@@ -90,19 +129,16 @@ private:
         const PathConnectionElement& exit = exits[random_.NextInt(0, static_cast<int>(exits.size()))];
         const auto* target = entities_.TryGet<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
         const PathData& path = graph_.GetPathData(exit.GlobalPathIndex);
-        // Nobody appears where paths meet, or in a bend, where long cars need both lanes.
-        if (!target || !target->IsAvailableForSpawnTarget || !path.IsAvailable(model.Group) || path.IntersectedCount > 0 ||
-            path.PathRoadType == PathRoadType::TurnRoad || path.NeighbourCount > 0)
-            return false;
+        if (!target || !target->IsAvailableForSpawnTarget || !path.IsAvailable(model.Group) || !IsStreet(path)) return false;
 
         // The whole car stands on the path, and has some way to go.
-        const float first = model.Size.z / 2, last = path.PathLength - std::max(first, minDistance_);
+        const float first = model.Size.z / 2, last = path.PathLength - first - minDistance_;
         if (last < first) return false;
         const float distance = settings.AllowedRouteRandomizeSpawning ? random_.NextFloat(first, last) : first;
         if (IsTaken(exit.GlobalPathIndex, distance, model)) return false;
         const PositionOnRoad at = graph_.GetPositionOnRoad(exit.GlobalPathIndex, distance);
         if (!range_.Contains(at.Position) || !graph_.GetPathNodeData(path, at.PathNodeIndex).IsAvailable(model.Group) ||
-            IsBlocked(at, model))
+            IsPromised(exit.GlobalPathIndex, model) || IsBlocked(at, distance, model))
             return false;
 
         coming_.push_back({&model, exit.GlobalPathIndex, distance});
@@ -122,16 +158,32 @@ private:
         });
     }
 
-    // By a car that is there: ahead or behind, not on the lane beside, unless it is about to leave that.
-    bool IsBlocked(const PositionOnRoad& at, const Model& model) const {
+    // A gate has let cars into the crossing before the path, and these need the room that is left.
+    bool IsPromised(int path, const Model& model) const {
+        const auto* traffic = entities_.TrySingle<TrafficObstacles>();
+        const auto* config = entities_.TrySingle<TrafficObstacleConfigReference>();
+        if (!traffic || !config || path >= traffic->Crossroads->PathCount()) return false;
+        return traffic->Crossroads->IsFull({*traffic->Cars, graph_, *config->Config}, path, model.Size.z);
+    }
+
+    // By a car that is there, or that comes too fast to stop. One on the lane beside does not count, unless it is about to
+    // leave that; one that has not reached the path yet may still turn into it.
+    bool IsBlocked(const PositionOnRoad& at, float fromStart, const Model& model) const {
         constexpr float LongestCar = 20, Gap = 0.3f;
-        return cars_.Near(at.Position, MinDistance(model.Size.z, LongestCar), [&](const CarHashEntityComponent& car) {
+        const float reach = MinDistance(model.Size.z, LongestCar) + longestStop_;
+        return cars_.Near(at.Position, reach, [&](const CarHashEntityComponent& car) {
             const Vec3 way = car.Position - at.Position;
             const float ahead = Dot(way, at.Direction), beside = Length(way - at.Direction * ahead);
-            return std::abs(ahead) <= MinDistance(model.Size.z, car.BoundsSize.z) &&
-                   (beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap ||
-                    entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity));
+            const bool comes = ahead < 0 && Dot(way, car.Velocity) < 0;
+            const float least = MinDistance(model.Size.z, car.BoundsSize.z) + (comes ? StoppingDistanceOf(car) : 0);
+            if (std::abs(ahead) > least || beside > least) return false;
+            return beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap || (comes && -ahead > fromStart) ||
+                   entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
         });
+    }
+    float StoppingDistanceOf(const CarHashEntityComponent& car) const {
+        const auto* driving = entities_.TryGet<const TrafficSettingsComponent>(car.Entity);
+        return driving ? Braking(driving->BrakePower, frame_).Horizon(Length(car.Velocity)) : longestStop_;
     }
 
     // All cars of a model are copied at once.
@@ -155,6 +207,8 @@ private:
     const CarGrid& cars_;
     const std::span<const Entity> nodes_;
     const Range range_;
+    const float frame_;  // seconds
+    float longestStop_ = 0;
     std::vector<Model> models_;
     std::vector<Coming> coming_;
     std::unordered_multimap<int, size_t> onPath_;  // places in `coming_`
@@ -163,8 +217,8 @@ private:
 
 }  // namespace
 
-// Keeps as many cars in the city as its settings say. The first ones appear all at once and everywhere, later ones out of
-// sight and a few at a time.
+// Keeps as many cars in the city as its settings say and its streets can take. The first ones appear all at once and
+// everywhere, later ones out of sight and a few at a time.
 struct TrafficSpawnerSystem : System {
     using Nodes = Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>>;
     Nodes allNodes_, nodes_;
@@ -174,8 +228,10 @@ struct TrafficSpawnerSystem : System {
     Singleton<RuntimePathDataRef> pathNodes_;
     Setting<TrafficSpawnerConfigBlobReference> spawner_;
     Setting<CullSystemConfigReference> culling_;
+    Setting<TrafficObstacleConfigReference> obstacleConfig_;
     CullState spawnState_ = CullState::CloseToCamera;
     bool isFirst_ = true;
+    bool hasSaidFull_ = false;
     double nextSpawnTime_ = 0;
 
     void OnCreate() override {
@@ -198,7 +254,11 @@ struct TrafficSpawnerSystem : System {
         const std::vector<Entity> near = nodes.Snapshot();
         const std::optional<Range> range = GetRange();
         if (near.empty() || !range) return;
-        SpawnPass(Entities(), near, *range).Add(missing);
+        SpawnPass pass(Entities(), near, *range, Time().Delta);
+        const int capacity = pass.Capacity(*obstacleConfig_);
+        if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
+            Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
+        pass.Add(std::min(missing, capacity - cars_.Count()));
         isFirst_ = false;
         nextSpawnTime_ =
             Time().Elapsed + static_cast<double>(SharedRandom().NextFloat(config.MinSpawnDelay, config.MaxSpawnDelay));

@@ -3,6 +3,7 @@
 #include "city/core/GeneralSettings.h"
 #include "city/graph/Configs.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficInitializer.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/traffic/spawning/TrafficEntityBakingUtils.h"
@@ -11,6 +12,8 @@
 #include "tests/city/graph/SmallRoads.h"
 
 namespace city {
+
+struct TrafficFiguresSystem;
 
 // A few roads drawn by hand and the cars on them, for tests of how cars behave. All settings have their defaults, and all
 // systems of traffic run that these ask for. It is the default world.
@@ -23,12 +26,12 @@ namespace city {
 //     EXPECT_GT(city.Position(slow).z - city.Position(fast).z, 4);
 class TestCity {
 public:
-    TestCity() {
+    explicit TestCity(float brakePower = TrafficSettingsConfigBlob().BrakePower) {
         const GeneralSettingDataSimulation settings;
         Config<GeneralCoreSettingsDataReference>(GeneralCoreSettingsData(settings));
         Config<CommonGeneralSettingsReference>(CommonGeneralSettingsData(settings));
         Config<TrafficGeneralSettingsReference>(TrafficGeneralSettingsData(settings));
-        Config<TrafficSettingsConfigBlobReference>(TrafficSettingsConfigBlob());
+        Config<TrafficSettingsConfigBlobReference>(TrafficSettingsConfigBlob{.BrakePower = brakePower});
         Config<TrafficSpawnerConfigBlobReference>(TrafficSpawnerConfigBlob());
         Config<TrafficCommonSettingsConfigBlobReference>(TrafficCommonSettingsConfigBlob());
         Config<TrafficDestinationConfigReference>(TrafficDestinationConfig());
@@ -47,6 +50,7 @@ public:
         TrafficEntityBakingUtils::Bake(Entities, saloon);
         Entities.Create(TrafficPrefabData{saloon, EntityType::PureEntityNoPhysics, 1});
         TrafficInitializer::CreateSystems(settings);
+        World.CreateSystem<TrafficFiguresSystem>();
     }
     ~TestCity() { engine::World::DisposeDefault(); }
     TestCity(const TestCity&) = delete;
@@ -78,9 +82,11 @@ public:
         return car;
     }
 
-    void Run(float seconds) {
-        for (int frame = 0; static_cast<float>(frame) < seconds * 60; ++frame) World.Frame();
+    void Run(float seconds, float framesPerSecond = 60) {
+        for (int frame = 0; static_cast<float>(frame) < seconds * framesPerSecond; ++frame) World.Frame(1 / framesPerSecond);
     }
+    const TrafficFigures& Figures() const { return Entities.Single<TrafficFigures>(); }
+    int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
     Vec3 Position(Entity car) const { return Entities.Get<LocalTransform>(car).Position; }
     float Speed(Entity car) const { return Entities.Get<SpeedComponent>(car).Value; }
 };

@@ -9,7 +9,7 @@ namespace {
 // A road with two lanes, 4 m apart.
 struct Road : TestCity {
     int Left, Right;
-    Road() {
+    Road() : TestCity(8) {
         const auto lane = [&](float x) {
             std::vector<Vec3> points;
             for (int i = 0; i <= 20; ++i) points.push_back({x, 0, 20.0f * static_cast<float>(i)});
@@ -46,6 +46,18 @@ TEST(TrafficChangeLane, NobodyCutsIn) {
     EXPECT_LT(road.Position(fast).z, road.Position(slow).z);
     EXPECT_EQ(road.LaneOf(beside), road.Right);
     EXPECT_EQ(road.LaneOf(behind), road.Right);
+}
+
+TEST(TrafficChangeLane, AQueuePassesACarThatWasAbandonedAtTheLine) {
+    Road road;
+    for (const int lane : {road.Left, road.Right})
+        road.Entities.Edit<TrafficNodeSettingsComponent>(road.Roads.EndLane(lane)).TrafficNodeType =
+            TrafficNodeType::DestroyVehicle;
+    road.ParkedCar(road.Left, 393.6f);
+    const Entity second = road.Car(road.Left, 382.7f), third = road.Car(road.Left, 371.8f);
+    road.Run(30);
+    EXPECT_FALSE(road.Entities.Exists(second) || road.Entities.Exists(third));
+    EXPECT_EQ(road.Figures().Overlaps, 0);
 }
 
 TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {

@@ -41,6 +41,18 @@ TEST(TrafficCullStucked, TakesACarThatDoesNotGetOn) {
     EXPECT_TRUE(city.IsGone());
 }
 
+TEST(TrafficCullStucked, AddsUpGreenPhases) {
+    HeldUpCar city;
+    for (int phase = 0; phase < 3; ++phase) {
+        EXPECT_FALSE(city.IsGone());
+        for (const LightState state : {LightState::Red, LightState::Green}) {
+            city.Entities.Edit<TrafficLightDataComponent>(city.Car).LightStateOfTargetNode = state;
+            city.Wait(10);
+        }
+    }
+    EXPECT_TRUE(city.IsGone());
+}
+
 TEST(TrafficCullStucked, IsPatient) {
     const struct {
         const char* Why;

@@ -30,7 +30,7 @@ TEST(TrafficObstacles, ACarStopsBehindAStandingOneAndGoesOnWithIt) {
 // Two streets that cross.
 struct Crossing : TestCity {
     int West, East, South, North, WestToEast, SouthToNorth, SouthToEast;
-    Crossing() {
+    explicit Crossing(float brakePower = 8) : TestCity(brakePower) {
         West = Roads.Path({{-100, 0, 0}, {-12, 0, 0}});
         South = Roads.Path({{0, 0, -100}, {0, 0, -12}});
         WestToEast = Roads.Path({{-12, 0, 0}, {12, 0, 0}});
@@ -41,7 +41,6 @@ struct Crossing : TestCity {
         for (const int path : {WestToEast, SouthToNorth, SouthToEast}) Roads[path].Options = PathOptions::EnterOfCrossroad;
         Roads.Build();
     }
-    int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
     ObstacleType ObstacleOf(Entity car) const { return Entities.Get<const TrafficObstacleComponent>(car).ObstacleType; }
     // Sends it there, whatever the lot says.
     void Send(Entity car, int path) {
@@ -65,7 +64,7 @@ TEST(TrafficObstacles, CarsCrossOneAfterTheOther) {
             return ObstacleLayout(at.Position, at.Rotation, {1, 0, 2});
         };
         ASSERT_FALSE(layout(first).Intersects(layout(second)));
-        hasWaited |= city.Speed(second) == 0;
+        hasWaited |= city.Speed(second) < 3;
     }
     EXPECT_TRUE(hasWaited);
     EXPECT_EQ(city.PathOf(first), city.East);
@@ -78,7 +77,7 @@ TEST(TrafficObstacles, NobodyBlocksACrossing) {
     const Entity straight = city.Car(city.West, 50, 10), turning = city.Car(city.South, 50, 10);
     city.Send(straight, city.WestToEast);
     city.Send(turning, city.SouthToEast);
-    city.Run(5);
+    city.Run(6);
     EXPECT_EQ(city.PathOf(straight), city.West);
     EXPECT_EQ(city.ObstacleOf(straight), ObstacleType::JamCase_1);
     EXPECT_EQ(city.PathOf(turning), city.South);
@@ -87,6 +86,92 @@ TEST(TrafficObstacles, NobodyBlocksACrossing) {
     city.Run(10);
     EXPECT_EQ(city.PathOf(straight), city.West);
     EXPECT_EQ(city.PathOf(turning), city.North);
+}
+
+TEST(TrafficObstacles, AVehicleOnAFixedRouteWaitsForItsStreet) {
+    Crossing city;
+    for (const float distance : {2.0f, 13.0f, 24.0f}) city.ParkedCar(city.East, distance);
+    const Entity bus = city.Car(city.South, 50, 10);
+    city.Send(bus, city.SouthToEast);
+    city.Entities.Remove<TrafficDefaultTag>(bus);
+    city.Run(20);
+    EXPECT_EQ(city.Entities.Get<TrafficDestinationComponent>(bus).NextGlobalPathIndex, city.SouthToEast);
+}
+
+TEST(TrafficObstacles, AGateJudgesAnewWhenItsCarWantsAnotherWay) {
+    Crossing city;
+    for (const float distance : {2.0f, 13.0f, 24.0f}) city.ParkedCar(city.East, distance);
+    const Entity car = city.Car(city.South, 81);
+    city.Send(car, city.SouthToNorth);
+    city.Run(0.1f);
+    city.Send(car, city.SouthToEast);
+    city.Run(4);
+    EXPECT_EQ(city.PathOf(car), city.South);
+}
+
+TEST(TrafficObstacles, ACarThatWillNotGoHoldsUpNoCrossingTraffic) {
+    const struct {
+        const char* Why;
+        std::function<void(EntityManager&, Entity)> Stop;
+    } cases[] = {
+        {"its driver left", [](EntityManager& entities, Entity car) { entities.Remove<HasDriverTag>(car); }},
+        {"it is a wreck", [](EntityManager& entities, Entity car) { entities.Switch<AliveTag>(car, false); }},
+        {"it cannot move",
+         [](EntityManager& entities, Entity car) { entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0; }},
+    };
+    for (const auto& [why, stop] : cases) {
+        Crossing city;
+        const Entity broken = city.Car(city.West, 81);
+        city.Run(0.3f);  // its gate is open
+        stop(city.Entities, broken);
+        const Entity crossing = city.Car(city.South, 50, 10);
+        city.Send(crossing, city.SouthToNorth);
+        city.Run(12);
+        EXPECT_EQ(city.Speed(broken), 0) << why;
+        EXPECT_EQ(city.PathOf(crossing), city.North) << why;
+    }
+}
+
+TEST(TrafficObstacles, ACarWaitsBeforeACrossingWhoseStreetsAreNotLoaded) {
+    Crossing city;
+    const Entity car = city.Car(city.West, 20, 16);
+    const auto loadEast = [&](Entity end) {
+        city.Entities.Buffer<PathConnectionElement>(city.Roads.Lane(city.East))[0].ConnectedNodeEntity = end;
+    };
+    loadEast({});
+    city.Run(30);
+    EXPECT_LT(city.Position(car).x, -16);
+    loadEast(city.Roads.EndLane(city.East));
+    city.Run(6);
+    EXPECT_EQ(city.PathOf(car), city.East);
+}
+
+TEST(TrafficObstacles, ACarThatJoinsAStreetKeepsOutOfAFullCrossing) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}}), across = city.Roads.Path({{0, 0, 100}, {0, 0, 124}});
+    const int behind = city.Roads.Path({{0, 0, 124}, {0, 0, 200}}), ramp = city.Roads.Path({{20, 0, 0}, {0, 0, 60}});
+    city.Roads[across].Options = PathOptions::EnterOfCrossroad;
+    city.Roads[ramp].PathConnectionType = PathConnectionType::PathPoint;
+    city.Roads[ramp].ConnectedPathIndex = street;
+    city.Roads.Build();
+    city.ParkedCar(behind, 3);
+    const Entity car = city.Car(ramp, 5);
+    city.Entities.Edit<TrafficDestinationComponent>(car).DestinationNode = city.Roads.Lane(street);
+    city.Run(20);
+    EXPECT_EQ(city.PathOf(car), street);
+    EXPECT_GT(city.Position(car).z, 90);
+}
+
+TEST(TrafficObstacles, FastCarsMissEachOtherWhereNoGateDecides) {
+    for (float lead = -24; lead <= 24; lead += 3) {
+        TestCity city(5);
+        const int east = city.Roads.Path({{-100, 0, 0}, {200, 0, 0}}), north = city.Roads.Path({{0, 0, -100}, {0, 0, 200}});
+        city.Roads.Build();
+        const Entity one = city.Car(east, 25, 16), other = city.Car(north, 25 + lead, 16);
+        city.Run(20, 20);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << lead;
+        EXPECT_GT(std::min(city.Position(one).x, city.Position(other).z), 10) << lead;
+    }
 }
 
 // Where nobody regulates a crossing, two cars may get into each other's way.

@@ -68,11 +68,14 @@ TEST(TrafficSpawner, KeepsTheNumberOfCarsOnARingRoad) {
     EXPECT_EQ(city.Cars.Count(), 10);
 }
 
-// As many as fit, and not one into another.
+// Four fifths of the 72 that could queue there, and not one into another.
 TEST(TrafficSpawner, AFullRoadTakesNoMore) {
+    LogCapture log;
     RingRoad city({.PreferableCount = 1000, .MaxSpawnCountByIteration = 500, .MinSpawnDelay = 0, .MaxSpawnDelay = 0});
     for (int frame = 0; frame < 20; ++frame) city.World.Frame();
     EXPECT_GT(city.Cars.Count(), 40);
+    EXPECT_LE(city.Cars.Count(), 58);
+    EXPECT_EQ(log.Count(LogLevel::Warning), 1);
     EXPECT_GT(city.ShortestGap(), 4);
 }
 
@@ -85,8 +88,10 @@ TEST(TrafficSpawner, CountsPlacesInASmallTown) {
 TEST(TrafficSpawner, PutsACarWhereItIsWanted) {
     RingRoad city;
     const Entity left = TrafficSpawnUtils::Spawn(city.Entities, 0, {.Position = {3, 0, 4}, .HasDriver = false});
+    const Entity pathless = TrafficSpawnUtils::Spawn(city.Entities, 0, {.Position = {30, 0, 4}});
     city.Run(1);
     EXPECT_EQ(city.Position(left), Vec3(3, 0, 4));
+    EXPECT_EQ(city.Position(pathless), Vec3(30, 0, 4));
     EXPECT_EQ(city.Speed(left), 0);
 
     LogCapture log;

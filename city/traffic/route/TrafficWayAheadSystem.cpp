@@ -1,0 +1,80 @@
+#include "city/core/Groups.h"
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Configs.h"
+#include "city/traffic/obstacles/TrafficLights.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+struct TrafficLightStateSystem;
+
+namespace {
+
+// What the next path allows where it begins; 0: no limit. A very short one is looked through.
+float LimitAhead(const TrafficApproachConfig& config, const PathGraph& graph, const PathData& next) {
+    if (next.PathLength >= config.SkipBrakingPathLength || next.NodeCount > 2)
+        return graph.GetRouteNodes(next).front().SpeedLimit;
+    float lowest = 0;
+    for (const int after : graph.GetConnectedPaths(next)) {
+        const float limit = graph.GetRouteNodes(after).front().SpeedLimit;
+        if (limit > 0 && (lowest == 0 || limit < lowest)) lowest = limit;
+    }
+    return lowest;
+}
+
+bool HasSlowerWaypoints(std::span<const RouteNodeData> nodes) {
+    const auto falls = [](const RouteNodeData& before, const RouteNodeData& after) {
+        return after.SpeedLimit > 0 && (after.SpeedLimit < before.SpeedLimit || before.SpeedLimit == 0);
+    };
+    return std::ranges::adjacent_find(nodes, falls) != nodes.end();
+}
+
+// A path that joins another one ends at no line, so no light counts there.
+TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& graph, const TrafficApproachConfig& config,
+                                int path, const TrafficDestinationComponent& to) {
+    TrafficWayAheadComponent way{.Path = path, .Node = to.DestinationNode, .NextNode = to.NextDestinationNode};
+    if (!graph.Exist(path)) return way;
+    way.End = graph.GetEndPosition(path);
+    way.HasSlowerWaypoints = HasSlowerWaypoints(graph.GetRouteNodes(path));
+    if (const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node))
+        way.CustomAchieveDistance = node->CustomAchieveDistance;
+    if (to.PathConnectionType == PathConnectionType::TrafficNode) {
+        way.LaneLight = TrafficLights::FindLight(entities, way.Node, {});
+        way.Light = TrafficLights::FindLight(entities, way.Node, way.NextNode);
+    }
+    if (!way.NextNode || !graph.Exist(to.NextGlobalPathIndex)) return way;
+    const PathData& next = graph.GetPathData(to.NextGlobalPathIndex);
+    if (next.PathConnectionType == PathConnectionType::TrafficNode)
+        way.NextLaneLight = TrafficLights::FindLight(entities, way.NextNode, {});
+    way.ToNextNode = Distance(way.End, graph.GetEndPosition(next));
+    way.NextSpeedLimit = LimitAhead(config, graph, next);
+    return way;
+}
+
+}  // namespace
+
+// Looks up the lights and the speed limits ahead of each car whose route has changed, whatever system changed it. All
+// other cars take turns, so that they notice a change to the road itself.
+struct TrafficWayAheadSystem : System {
+    Query<TrafficWayAheadComponent, const TrafficPathComponent, const TrafficDestinationComponent> cars_{Required};
+    Singleton<PathGraph> graph_;
+    Setting<TrafficApproachConfigReference> config_;
+    uint32_t frame_ = 0;
+
+    void OnUpdate() override {
+        constexpr uint32_t FramesPerRound = 32;
+        const uint32_t turn = ++frame_ % FramesPerRound;
+        const EntityManager& entities = Entities();
+        cars_.Parallel([&](Entity car, TrafficWayAheadComponent& way, const TrafficPathComponent& path,
+                           const TrafficDestinationComponent& to) {
+            const bool isItsTurn = static_cast<uint32_t>(car.Index) % FramesPerRound == turn;
+            if (isItsTurn || way.Path != path.CurrentGlobalPathIndex || way.Node != to.DestinationNode ||
+                way.NextNode != to.NextDestinationNode)
+                way = LookUp(entities, *graph_, *config_, path.CurrentGlobalPathIndex, to);
+        });
+    }
+};
+SYSTEM(TrafficWayAheadSystem).In<PreEarlyJobGroup>().Before<TrafficLightStateSystem>().WithWorld();
+
+}  // namespace city
