@@ -7,8 +7,10 @@
 
 namespace engine {
 
+class Collider;
 class SceneObject;
 class Stage;
+struct Contact;
 struct TypeInfo;
 template <typename T>
 class FieldList;
@@ -31,11 +33,21 @@ public:
     virtual void OnFrame() {}
     virtual void OnLateFrame() {}  // after the entities' simulation
     virtual void OnDestroy() {}
+    // After a step of physics, on the object of a collider and on that of its body. See engine/physics/Contact.h.
+    virtual void OnContactEnter(const Contact&) {}
+    virtual void OnContactStay(const Contact&) {}
+    virtual void OnContactExit(const Contact&) {}
+    // The same where one of the two colliders is a trigger. Both sides hear of the other one.
+    virtual void OnTriggerEnter(Collider&) {}
+    virtual void OnTriggerStay(Collider&) {}
+    virtual void OnTriggerExit(Collider&) {}
     // Tools call it after they changed fields while the game does not run.
     virtual void OnValidate() {}
     // Once when it came to its object. Then, while the object is watched (SceneObject::WatchPlace), whenever that moved,
     // turned, was scaled or laid on another layer. At once and in every mode: take note here, and act later.
     virtual void OnPlaceChanged() {}
+    // In the same way whenever `IsActiveAndEnabled` may have changed, also when the component is being destroyed.
+    virtual void OnActivityChanged() {}
 
     SceneObject& Owner() const { return *owner_; }
     Stage& GetStage() const;

@@ -14,6 +14,12 @@ enum Hook : uint32_t {
     HookFrame = 32,
     HookLateFrame = 64,
     HookDestroy = 128,
+    HookContactEnter = 1 << 8,
+    HookContactStay = 1 << 9,
+    HookContactExit = 1 << 10,
+    HookTriggerEnter = 1 << 11,
+    HookTriggerStay = 1 << 12,
+    HookTriggerExit = 1 << 13,
 };
 
 // The hooks that T or one of its bases overrides.
@@ -21,11 +27,11 @@ template <typename T>
 constexpr uint32_t HooksOf() {
     uint32_t hooks = 0;
     // Naming a hook that T hides (private, or overloaded) fails; it is overridden then, too.
-#define ENGINE_HOOK_(name)                                                                                 \
-    if constexpr (requires { &T::On##name; }) {                                                            \
-        if constexpr (!std::is_same_v<decltype(&T::On##name), void (Component::*)()>) hooks |= Hook##name; \
-    } else {                                                                                               \
-        hooks |= Hook##name;                                                                               \
+#define ENGINE_HOOK_(name)                                                                                          \
+    if constexpr (requires { &T::On##name; }) {                                                                     \
+        if constexpr (!std::is_same_v<decltype(&T::On##name), decltype(&Component::On##name)>) hooks |= Hook##name; \
+    } else {                                                                                                        \
+        hooks |= Hook##name;                                                                                        \
     }
     ENGINE_HOOK_(Create)
     ENGINE_HOOK_(Enable)
@@ -35,8 +41,27 @@ constexpr uint32_t HooksOf() {
     ENGINE_HOOK_(Frame)
     ENGINE_HOOK_(LateFrame)
     ENGINE_HOOK_(Destroy)
+    ENGINE_HOOK_(ContactEnter)
+    ENGINE_HOOK_(ContactStay)
+    ENGINE_HOOK_(ContactExit)
+    ENGINE_HOOK_(TriggerEnter)
+    ENGINE_HOOK_(TriggerStay)
+    ENGINE_HOOK_(TriggerExit)
 #undef ENGINE_HOOK_
     return hooks;
+}
+
+// Logs the exception that is being handled as the failure of a component's hook.
+void ReportFailedHook(const Component& component, std::string_view hook);
+
+// What fails is logged, and everybody else goes on.
+template <typename Work>
+void GuardHook(const Component& component, std::string_view hook, const Work& work) {
+    try {
+        work();
+    } catch (...) {
+        ReportFailedHook(component, hook);
+    }
 }
 
 }  // namespace engine

@@ -12,24 +12,9 @@ namespace engine {
 
 namespace {
 
-// What fails is logged, and everybody else goes on.
-template <typename Work>
-void Guard(const Component& component, std::string_view name, const Work& work) {
-    const auto report = [&](std::string_view why) {
-        Log::Error("{}: {}.{} failed: {}", component.Name(), component.Type().Name, name, why);
-    };
-    try {
-        work();
-    } catch (const std::exception& error) {
-        report(error.what());
-    } catch (...) {
-        report("unknown exception");
-    }
-}
-
 template <void (Component::*Hook)()>
 void Call(Component& component, std::string_view name) {
-    Guard(component, name, [&] { (component.*Hook)(); });
+    GuardHook(component, name, [&] { (component.*Hook)(); });
 }
 
 constexpr uint32_t FrameHooks = HookStep | HookFrame | HookLateFrame;
@@ -43,6 +28,19 @@ void SortByOrder(std::vector<Component*>& components) {
 
 }  // namespace
 
+void ReportFailedHook(const Component& component, std::string_view hook) {
+    const auto report = [&](std::string_view why) {
+        Log::Error("{}: {}.{} failed: {}", component.Name(), component.Type().Name, hook, why);
+    };
+    try {
+        throw;
+    } catch (const std::exception& error) {
+        report(error.what());
+    } catch (...) {
+        report("unknown exception");
+    }
+}
+
 void Stage::Inside::Settle(std::span<SceneObject* const> roots, bool everything) {
     std::vector<Component*> affected, asking;
     const auto spread = [&](const auto& self, SceneObject& object) -> void {
@@ -50,6 +48,7 @@ void Stage::Inside::Settle(std::span<SceneObject* const> roots, bool everything)
         if (active == object.activeInHierarchy_ && !everything) return;
         object.activeInHierarchy_ = active;
         for (Component* component : object.components_) {
+            object.ReportActivity(*component);
             if (component->type_->Hooks || component->hasRoutines_) affected.push_back(component);
             if (component->type_->Inject && !component->injected_) asking.push_back(component);
         }
@@ -109,7 +108,7 @@ void Stage::Inside::Build(Stage& stage, Scene& scene, std::vector<SceneObject*>&
     for (Component* builder : builders) {
         if (builder->dying_ || !builder->enabled_) continue;
         scene.isBuilt_ = true;
-        Guard(*builder, "BuildScene", [&] { static_cast<SceneBuilder*>(builder)->BuildScene(); });
+        GuardHook(*builder, "BuildScene", [&] { static_cast<SceneBuilder*>(builder)->BuildScene(); });
     }
     findSleeping();
 
@@ -127,14 +126,14 @@ void Stage::Inside::Install(Scene& scene, std::span<SceneObject* const> roots) {
     SortByOrder(installers);
     for (Component* component : installers) {
         auto* installer = static_cast<Installer*>(As(*component, CastOf<Installer>()));
-        Guard(*component, "InstallBindings", [&] { installer->InstallBindings(scene.GetServices()); });
+        GuardHook(*component, "InstallBindings", [&] { installer->InstallBindings(scene.GetServices()); });
     }
 }
 
 void Stage::Inside::Inject(Component& component) {
     if (component.injected_ || !component.type_->Inject || !component.owner_->scene_ || Mode != StageMode::Playing) return;
     component.injected_ = true;
-    Guard(component, "Inject", [&] { component.type_->Inject(component, component.owner_->scene_->GetServices()); });
+    GuardHook(component, "Inject", [&] { component.type_->Inject(component, component.owner_->scene_->GetServices()); });
 }
 
 void Stage::Inside::Attach(std::span<SceneObject* const> roots, Scene* scene) {
@@ -198,6 +197,7 @@ bool Stage::Inside::RunLastHooks(std::span<SceneObject* const> leaving, std::vec
     const auto switchOff = [&](const auto& self, SceneObject& object) -> void {
         object.activeInHierarchy_ = false;
         for (Component* component : object.components_) {
+            object.ReportActivity(*component);
             const bool hears = component->created_ && component->type_->Hooks;
             if (hears || component->hasRoutines_) below.push_back(component);
         }
@@ -217,6 +217,7 @@ bool Stage::Inside::RunLastHooks(std::span<SceneObject* const> leaving, std::vec
 void Stage::Inside::Remove(Component& component) {
     if (component.dying_) return;
     component.dying_ = true;
+    component.owner_->ReportActivity(component);
     Settle(component);
     End(component);
     Detach(component);
@@ -239,6 +240,7 @@ void Stage::Inside::Forget(Component& component) {
     if (component.hasRoutines_) StopRoutines(component);
     component.dying_ = true;
     component.running_ = false;
+    component.owner_->ReportActivity(component);
     TicksStale |= component.listed_;
     component.Object::Forget();
     // Nothing is left to do when it went with its object, from inside its own destruction hook.

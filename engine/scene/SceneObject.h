@@ -52,7 +52,7 @@ public:
     Mat4 LocalToWorld() const;
     Vec3 ToWorld(const Vec3& localPoint) const;
     Vec3 ToLocal(const Vec3& worldPoint) const;
-    void WatchPlace();  // from now on its components hear `OnPlaceChanged`
+    void WatchPlace();  // from now on its components hear `OnPlaceChanged` and `OnActivityChanged`
 
     SceneObject* Parent() const { return parent_; }
     // Null puts it at the root of its scene. A parent below itself is refused.
@@ -131,6 +131,9 @@ private:
             ReportPlace();
     }
     void ReportPlace();
+    void ReportActivity(Component& component) const {
+        if (placeWatched_) component.OnActivityChanged();
+    }
 
     bool active_ : 1 = true;
     bool activeInHierarchy_ : 1 = true;

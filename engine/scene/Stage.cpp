@@ -275,11 +275,13 @@ void Stage::BeginFrame(float realSeconds) {
 void Stage::RunSteps() {
     if (!IsPlaying()) return;
     inside_->RunStarts();
+    OnStepsBegin();
     while (inside_->Steps.Next(Time.Now().Elapsed, Time.FixedStep)) {
         inside_->RunStarts();
         inside_->RunHooks<HookStep, &Component::OnStep>();
         if (AfterStep) AfterStep(Time.FixedStep);
     }
+    OnStepsEnd(std::clamp(static_cast<float>(Time.Now().Elapsed - inside_->Steps.Elapsed()) / Time.FixedStep, 0.0f, 1.0f));
 }
 
 void Stage::RunFrame() {

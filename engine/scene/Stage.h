@@ -129,6 +129,9 @@ public:
     void EndFrame();    // end-of-frame routines, deferred destruction
     void Frame(float realSeconds = 1 / 60.0f);
     std::function<void(float step)> AfterStep;
+    // Around a frame's steps, also when it has none. The second tells how much of the next step has passed, 0 to 1.
+    Event<> OnStepsBegin;
+    Event<float> OnStepsEnd;
     Event<> OnDrawing;  // everything stands where this frame shows it
 
 private:
