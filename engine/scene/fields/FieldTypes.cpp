@@ -1,5 +1,6 @@
 #include "engine/scene/FieldTypes.h"
 
+#include "engine/base/ColorText.h"
 #include "engine/scene/files/Content.h"
 
 #include <algorithm>
@@ -87,6 +88,21 @@ public:
 protected:
     const NumberKind number_;
     const int count_;
+};
+
+// Four numbers from 0 to 1, or "#RRGGBB" as colours are written elsewhere.
+class ColorNumbers final : public Numbers {
+public:
+    ColorNumbers() : Numbers(Kind::Color, "color", NumberKind::Float, 4) {}
+
+    bool Load(void* value, TextReader& in) const override {
+        if (!in.Rest().starts_with('#')) return Numbers::Load(value, in);
+        const std::string_view word = in.Word();
+        const std::optional<Color> color = ReadHexColor(word);
+        if (!color) return in.Misfit(word, "a colour such as #F2C230");
+        *static_cast<Color*>(value) = *color;
+        return true;
+    }
 };
 
 class Enumeration final : public Numbers {
@@ -531,7 +547,7 @@ const FieldType& MeasuredType(Measure measure) {
     static const Measured types[] = {Measured(Measure::KmPerHour), Measured(Measure::Degrees), Measured(Measure::Metres)};
     return types[static_cast<size_t>(measure)];
 }
-const FieldType& ColorType() { return Keep<Numbers>(FieldType::Kind::Color, "color", NumberKind::Float, 4); }
+const FieldType& ColorType() { return Keep<ColorNumbers>(); }
 const FieldType& BoolType() { return Keep<Bool>(); }
 const FieldType& TextType() { return Keep<Text>(); }
 const FieldType& CurveType() { return Keep<CurveText>(); }
