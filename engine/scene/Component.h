@@ -74,6 +74,7 @@ private:
     bool listed_ : 1 = false;  // the stage calls its frame and step hooks
     bool hasRoutines_ : 1 = false;
     bool injected_ : 1 = false;
+    bool hasParts_ : 1 = false;  // see TypeInfo::MakeParts
     static constexpr uint32_t NotLiving = ~0u;
     uint32_t livingIndex_ = NotLiving;  // in TypeInfo::Living
     SceneObject* owner_ = nullptr;

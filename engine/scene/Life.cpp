@@ -95,7 +95,7 @@ void Stage::Inside::Build(Stage& stage, Scene& scene, std::vector<SceneObject*>&
         roots = scene.roots_;
         std::erase_if(roots, [&](const SceneObject* root) { return std::ranges::find(awake, root) != awake.end(); });
     };
-    const StageMode mode = std::exchange(Mode, StageMode::Editing);
+    const Silence silence(*this);
     Scene* const active = std::exchange(Active, &scene);
     Scene* const outer = std::exchange(Building, &scene);
 
@@ -112,7 +112,6 @@ void Stage::Inside::Build(Stage& stage, Scene& scene, std::vector<SceneObject*>&
     }
     findSleeping();
 
-    Mode = mode;
     Active = active;
     Building = outer;
 }
@@ -134,6 +133,20 @@ void Stage::Inside::Inject(Component& component) {
     if (component.injected_ || !component.type_->Inject || !component.owner_->scene_ || Mode != StageMode::Playing) return;
     component.injected_ = true;
     GuardHook(component, "Inject", [&] { component.type_->Inject(component, component.owner_->scene_->GetServices()); });
+}
+
+bool Stage::Inside::MakeParts(Component& component) {
+    if (!component.type_->MakeParts || component.hasParts_ || (Mode != StageMode::Playing && !HoldsHooks)) return false;
+    component.hasParts_ = true;
+    const Silence silence(*this);
+    Guard(component, "MakeParts", [&] { component.type_->MakeParts(component); });
+    return true;
+}
+
+void Stage::Inside::MakePartsBelow(std::vector<SceneObject*> roots) {
+    for (const SceneObject* root : roots) {
+        for (Component* component : root->GetAllInChildren<Component>(true)) MakeParts(*component);
+    }
 }
 
 void Stage::Inside::Attach(std::span<SceneObject* const> roots, Scene* scene) {

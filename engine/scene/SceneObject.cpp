@@ -256,6 +256,8 @@ Component& SceneObject::AddComponent(const TypeInfo& type) {
     Stage::Inside& stage = *GetStage().inside_;
     Component& component = Attach(type);
     component.OnPlaceChanged();
+    SceneObject* self = this;
+    if (stage.MakeParts(component)) stage.Settle({&self, 1}, /*everything=*/true);
     stage.Inject(component);
     if (stage.Lives(*this)) stage.Settle(component);
     if (IsForgotten()) stage.Remove(component);

@@ -64,6 +64,8 @@ void Stage::Play() {
     inside_->Mode = StageMode::Playing;
     std::vector<Scene*> edited;  // hooks may make further scenes
     for (const auto& scene : inside_->Scenes) edited.push_back(scene.get());
+    inside_->MakePartsBelow(inside_->Templates);
+    for (Scene* scene : edited) inside_->MakePartsBelow(scene->roots_);
     for (Scene* scene : edited) {
         const std::vector<SceneObject*> roots(scene->roots_.begin(), scene->roots_.end());
         OnSceneBuilt(*scene);
@@ -195,6 +197,7 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
         for (const Component* component : from.components_) {
             Component& copy = to.Attach(*component->type_);
             copy.enabled_ = component->enabled_;
+            copy.hasParts_ = component->hasParts_;
             remember(*component, copy);
             components.emplace_back(component, &copy);
         }

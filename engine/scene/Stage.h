@@ -138,6 +138,7 @@ private:
     friend class SceneObject;
     friend class Component;
     friend class Assets;
+    friend class ContentFile;
     friend void Destroy(Object* target);
     friend void DestroyNow(Object* target);
     void CheckPeer() const;

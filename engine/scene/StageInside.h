@@ -21,9 +21,29 @@ struct Stage::Inside {
     Scene* Active = nullptr;
     Scene* Kept = nullptr;
     Scene* Building = nullptr;  // its builders are running
+    bool HoldsHooks = false;    // it plays, and behaves as an editing stage only while something is being built
     std::vector<SceneObject*> Templates;
     FixedSteps Steps;
     std::shared_ptr<Services> Bound;  // made on first use
+
+    // While it lives no hook runs, so that none sees a half-built tree.
+    class Silence {
+    public:
+        explicit Silence(Inside& stage) : stage_(stage), mode_(stage.Mode), heldHooks_(stage.HoldsHooks) {
+            stage.HoldsHooks |= mode_ == StageMode::Playing;
+            stage.Mode = StageMode::Editing;
+        }
+        ~Silence() {
+            stage_.Mode = mode_;
+            stage_.HoldsHooks = heldHooks_;
+        }
+        Silence(const Silence&) = delete;
+
+    private:
+        Inside& stage_;
+        StageMode mode_;
+        bool heldHooks_;
+    };
 
     // Life. Each brings hooks up to date with flags that have already changed.
     bool Lives(const SceneObject& object) const {
@@ -34,6 +54,8 @@ struct Stage::Inside {
     void Build(Stage& stage, Scene& scene, std::vector<SceneObject*>& roots);  // appends the roots that builders make
     void Install(Scene& scene, std::span<SceneObject* const> roots);
     void Inject(Component& component);
+    bool MakeParts(Component& component);  // runs no hooks; false when there was nothing to make
+    void MakePartsBelow(std::vector<SceneObject*> roots);
     void Attach(std::span<SceneObject* const> roots, Scene* scene);  // runs no hooks
     static void Unlink(std::span<SceneObject* const> objects);
     void Remove(std::span<SceneObject* const> objects);

@@ -41,6 +41,9 @@ struct TypeInfo {
     uint32_t Hooks = 0;  // which hooks the type overrides, see Hooks.h
     // Hands a component the services that it asked for. Null when it asks for none.
     void (*Inject)(Component& receiver, Services& services) = nullptr;
+    // Makes the objects that a component needs below its own, such as the elements of a screen. It runs once, when the
+    // component's fields are read and before any hook; a copy takes over the result. Not while a tool edits.
+    void (*MakeParts)(Component& component) = nullptr;
 
     // Own and inherited fields in the order in which they are declared, bases first.
     std::span<const Field> Fields() const;

@@ -118,6 +118,7 @@ void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset) {
     info.Base = &base;
     if (!info.Order) info.Order = base.Order;
     if (!info.Inject) info.Inject = base.Inject;
+    if (!info.MakeParts) info.MakeParts = base.MakeParts;
     auto& fields = info.Private->Fields;
     const auto inherited = fields.insert(fields.begin(), base.Fields().begin(), base.Fields().end());
     for (auto field = inherited; field != inherited + static_cast<std::ptrdiff_t>(base.Fields().size()); ++field) {

@@ -3,7 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/FieldTypes.h"
-#include "engine/scene/Stage.h"
+#include "engine/scene/StageInside.h"
 
 #include <filesystem>
 #include <fstream>
@@ -150,7 +150,8 @@ void ContentFile::ReadObject(SceneObject& object) {
 void ContentFile::ReadComponent(SceneObject& object, std::string_view typeName) {
     const TypeInfo* type = FindType(in_, typeName, TypeInfo::Category::Component);
     if (!type) return;
-    Component& component = object.AddComponent(*type);
+    Component& component = object.Attach(*type);  // not built before its fields are read
+    component.OnPlaceChanged();
     if (in_.Rest() == "disabled") {
         in_.Word();
         component.SetEnabled(false);
@@ -178,6 +179,9 @@ void ContentFile::ReadFields() {
     for (const Unread& unread : unread_) {
         in_.Return(unread.At);
         LoadFields(*unread.Type, unread.Value, in_);
+    }
+    for (const Unread& read : unread_) {
+        if (read.Type->MakeParts) Stage::Current().inside_->MakeParts(*static_cast<Component*>(read.Value));
     }
     unread_.clear();
 }
