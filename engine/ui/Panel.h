@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/ui/Elements.h"
+
+namespace engine::ui {
+
+// Fades its element in whenever that becomes active, and out on request. It goes by real time, so also in a pause.
+class Panel : public Component {
+public:
+    bool isModal = false;  // when it appears, a control outside of it loses the focus
+
+    void Show();
+    void Hide();  // the pointer passes it at once; its object is deactivated when it has faded
+    void SetShown(bool isShown) { isShown ? Show() : Hide(); }
+    bool IsShown() const { return Owner().IsActive() && !isLeaving_; }
+    bool IsLeaving() const { return isLeaving_; }
+    bool IsFading() const { return IsActiveAndEnabled() && (isLeaving_ || faded_ < 1); }
+    float Opacity() const;
+
+    void OnEnable() override;
+    void OnDisable() override { isLeaving_ = false; }
+    void OnFrame() override;
+
+private:
+    float faded_ = 1;  // 0 is gone
+    bool isLeaving_ = false;
+};
+
+// A short message that goes by itself.
+class Toast final : public Panel {
+public:
+    Ref<Label> label;
+
+    void Say(std::string text);
+    void OnFrame() override;
+
+private:
+    std::optional<float> secondsLeft_;  // none when it was not shown by Say
+};
+
+}  // namespace engine::ui

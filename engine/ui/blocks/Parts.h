@@ -1,0 +1,42 @@
+#pragma once
+
+#include "engine/ui/Blocks.h"
+
+// What blocks are put together from.
+namespace engine::ui {
+
+inline constexpr Color Invisible{1, 1, 1, 0};
+
+SceneObject& AddCanvas(SceneObject& parent, std::string name, int order);
+Rect& AddRect(SceneObject& parent, std::string name);              // fills its parent, or is empty in a layout
+Rect& AddFitting(SceneObject& parent, std::string name);           // as large as its content
+Rect& AddFixed(SceneObject& parent, std::string name, Vec2 size);  // in its parent's middle
+SceneObject& AddGroup(SceneObject& parent, std::string name, const Arrangement& arrangement);
+SceneObject& AddScrollView(SceneObject& parent, std::string name, const Arrangement& arrangement);
+Arrangement InRow(float padding = 0);  // centred in its height, with small gaps
+
+Image& AddShape(SceneObject& object, const Color& color);  // with the theme's corners
+Image& AddPill(SceneObject& object, const Color& color);   // with round ends
+Label& AddLabel(SceneObject& parent, std::string text, float size, Tone tone, Typeface face = Typeface::Regular);
+
+bool StandsBeforeScene(const SceneObject& element);  // on no panel
+
+// The fixed places of a page or dialog.
+struct Frame final : Component {
+    Ref<SceneObject> header, footer;
+};
+
+// Keeps a note active while a list has no active row.
+struct EmptyNote final : Widget {
+    Ref<SceneObject> list, note;
+    void Present() override;
+};
+
+// Shows its parts while its label has a text, and turns its spinner. Otherwise it takes no room.
+struct Notice final : Widget {
+    Ref<Label> label;
+    Ref<SceneObject> spinner;
+    void Present() override;
+};
+
+}  // namespace engine::ui

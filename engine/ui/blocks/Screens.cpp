@@ -1,0 +1,194 @@
+// Where screens begin: pages, dialogs, corners and what floats in front of them.
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/blocks/Parts.h"
+
+namespace engine::ui {
+
+namespace {
+
+// The screen without its margin.
+SceneObject& AddSafeArea(SceneObject& canvas) {
+    Rect& rect = AddRect(canvas, "Safe area");
+    rect.size = Vec2(-2 * Theme::Current().largeGap);
+    return rect.Owner();
+}
+
+Image& AddCover(SceneObject& canvas, std::string name, const Color& color) {
+    Image& cover = AddRect(canvas, std::move(name)).Owner().Add<Image>();
+    cover.color = color;
+    return cover;
+}
+
+// A panel with a header, a body that scrolls when it must, and a footer that shows once it has a button. Gives the body.
+Box AddFrame(SceneObject& canvas, std::string title, Label& (Box::*heading)(std::string) const) {
+    const Theme& theme = Theme::Current();
+    const Box panel(AddGroup(AddSafeArea(canvas), "Panel", {.gap = theme.gap, .padding = Vec2(theme.largeGap)}));
+    AddShape(panel.Object(), theme.panel);
+    panel.Get<Rect>().size.x = theme.narrowestPage;
+    panel.Get<Rect>().maxSize.x = theme.widestPage;
+
+    const Box header = panel.Row().Named("Header");
+    header.Get<Layout>().gap = theme.largeGap;
+    Box((header.*heading)(std::move(title)).Owner()).Wide();
+    const Box body(AddScrollView(panel.Object(), "Body", {.gap = theme.gap}));
+    const Box footer = panel.Row().Named("Footer");
+    footer.Spacer();
+    footer.Object().SetActive(false);
+
+    Frame& frame = panel.Object().Add<Frame>();
+    frame.header = header;
+    frame.footer = footer;
+    return body;
+}
+
+Box FooterAround(const Box& box) {
+    const Frame* frame = box.Object().GetInParents<Frame>(/*includeInactive=*/true);
+    if (!frame) return box;
+    frame->footer->SetActive(true);
+    return Box(*frame->footer);
+}
+
+Vec2 AnchorOf(Corner corner) {
+    const int index = static_cast<int>(corner);
+    return {static_cast<float>(index % 3) / 2, index < 3 ? 1 : 0};
+}
+
+}  // namespace
+
+void RegisterScreen(const TypeInfo* type, std::string_view name, void (*build)(Component&)) {
+    if (!type) {
+        Log::Error("SCREEN({0}) must stand after COMPONENT({0}), in the same file", name);
+        std::abort();
+    }
+    const_cast<TypeInfo*>(type)->MakeParts = build;
+}
+
+Panel& Box::Panel() const { return *Ref(object_->GetInParents<ui::Panel>(/*includeInactive=*/true)); }
+
+Box Box::Header() const { return Box(*Ref(object_->GetInParents<Frame>(/*includeInactive=*/true))->header); }
+
+Button& Box::BackButton(std::string text) const {
+    ui::Button& button = FooterAround(*this).Button(std::move(text), "arrow_back");
+    button.Owner().SetSiblingIndex(0);
+    return button;
+}
+
+Button& Box::MainButton(std::string text) const {
+    const Theme& theme = Theme::Current();
+    ui::Button& button = FooterAround(*this).Button(std::move(text));
+    button.Owner().Get<Rect>()->size.x = theme.fieldWidth;
+    button.Owner().Get<Image>()->color = theme.accent;
+    button.label->color = theme.panel;
+    return button;
+}
+
+Box ScreenBuilder::Page(std::string title, const PageOptions& options) {
+    const Theme& theme = Theme::Current();
+    SceneObject& canvas = AddCanvas(owner_, "Page", Canvas::PageOrder);
+    canvas.Add<Panel>().isModal = true;
+    if (!options.ShowsScene) {
+        const float light = 1 - theme.shade.A;
+        Image& backdrop = AddCover(canvas, "Backdrop", {light, light, light, 1});
+        backdrop.texture = theme.backdrop;
+        backdrop.covers = true;
+    }
+    const Box body = AddFrame(canvas, std::move(title), &Box::Title);
+    Rect& panel = *body.Object().Parent()->Get<Rect>();
+    if (options.IsFull) {
+        panel.fitsWidth = panel.fitsHeight = false;
+        panel.size = {0, 0};
+    }
+    return body;
+}
+
+Box ScreenBuilder::Dialog(std::string title) {
+    SceneObject& canvas = AddCanvas(owner_, "Dialog", Canvas::DialogOrder);
+    canvas.SetActive(false);
+    canvas.Add<Panel>().isModal = true;
+    AddCover(canvas, title, Theme::Current().shade);  // a script says that this covers what lies behind
+    return AddFrame(canvas, std::move(title), &Box::Heading);
+}
+
+Box ScreenBuilder::Corner(ui::Corner where) {
+    const Theme& theme = Theme::Current();
+    const Vec2 anchor = AnchorOf(where);
+    const Align side = anchor.x == 0 ? Align::Start : anchor.x == 1 ? Align::End : Align::Center;
+    SceneObject& area = AddSafeArea(Shared(view_, "View", Canvas::ViewOrder));
+    const Box corner(AddGroup(area, "Corner", {.gap = theme.smallGap, .across = side}));
+    corner.Get<Rect>().Anchor(anchor);
+    corner.Get<Rect>().maxSize.x = theme.cornerWidth;
+    corner.Object().Add<Panel>();
+    return corner;
+}
+
+Toast& ScreenBuilder::Toast(std::string icon) {
+    const Theme& theme = Theme::Current();
+    const Box plate = Box(AddSafeArea(AddCanvas(owner_, "Toasts", Canvas::ToastOrder))).Plate().Named("Toast");
+    plate.Object().SetActive(false);
+    plate.Get<Image>().color = theme.control;  // it may lie on a panel
+    Rect& rect = plate.Get<Rect>();
+    rect.Anchor(AnchorOf(Corner::Top));
+    rect.maxSize.x = theme.cornerWidth;
+    rect.letsPointerThrough = true;
+
+    const Box row = plate.Row();
+    row.Icon(std::move(icon), Tone::Blue);
+    ui::Toast& toast = plate.Object().Add<ui::Toast>();
+    toast.label = row.Paragraph({});
+    return toast;
+}
+
+Box ScreenBuilder::Tooltip() {
+    const Theme& theme = Theme::Current();
+    const Box plate = Box(Shared(front_, "Front", Canvas::FrontOrder)).Plate().Named("Tooltip");
+    plate.Object().SetActive(false);
+    plate.Get<Image>().color = theme.tooltip;
+    Rect& rect = plate.Get<Rect>();
+    rect.Anchor({0, 1});
+    rect.maxSize.x = 2 * theme.fieldWidth;
+    rect.staysOnScreen = rect.letsPointerThrough = true;
+    plate.Object().Add<Panel>();
+    return plate;
+}
+
+Image& ScreenBuilder::DragImage() {
+    Rect& rect = AddFixed(Shared(front_, "Front", Canvas::FrontOrder), "Drag image", Vec2(Theme::Current().slotSize));
+    rect.letsPointerThrough = true;
+    rect.Owner().SetActive(false);
+    Image& image = rect.Owner().Add<Image>();
+    image.hasShape = false;
+    return image;
+}
+
+Box ScreenBuilder::InWorld() {
+    SceneObject& canvas = AddCanvas(owner_, "In the world", Canvas::ViewOrder);
+    canvas.Get<Canvas>()->isInWorld = true;
+    const Box middle = Box(canvas).Column();
+    middle.Get<Layout>().across = Align::Center;
+    middle.Get<Rect>().maxSize.x = Theme::Current().cornerWidth;
+    middle.Object().Add<Panel>();
+    return middle;
+}
+
+Box ScreenBuilder::Here() {
+    if (!owner_.Get<Rect>()) {
+        Rect& rect = owner_.Add<Rect>();
+        rect.fitsWidth = rect.fitsHeight = true;
+        owner_.Add<Layout>().gap = Theme::Current().smallGap;
+    }
+    return Box(owner_);
+}
+
+Box ScreenBuilder::Templates() {
+    if (!templates_) templates_ = owner_.GetStage().Create("Templates", &owner_);
+    templates_->SetActive(false);
+    return Box(*templates_);
+}
+
+SceneObject& ScreenBuilder::Shared(Ref<SceneObject>& canvas, std::string name, int order) {
+    if (!canvas) canvas = AddCanvas(owner_, std::move(name), order);
+    return *canvas;
+}
+
+}  // namespace engine::ui

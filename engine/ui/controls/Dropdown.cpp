@@ -1,0 +1,99 @@
+#include "engine/input/Input.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/Controls.h"
+#include "engine/ui/OnScreen.h"
+#include "engine/ui/blocks/Parts.h"
+#include "engine/ui/layout/Sheets.h"
+
+namespace engine::ui {
+
+namespace {
+
+constexpr float MostOptionsInView = 6.5f;  // the half row shows that there are more
+
+// The list opens below the control, or above it when there is more room there.
+void PlaceList(Rect& list, const Area& control) {
+    const Theme& theme = Theme::Current();
+    const Area units{control.Low / ScreenScale(), control.High / ScreenScale()};
+    const float above = WholeScreen().High.y / ScreenScale() - units.High.y, tallest = MostOptionsInView * theme.controlHeight;
+    const bool opensDown = units.Low.y >= std::min(above, tallest + 2 * theme.largeGap);
+    list.Anchor({0, 0});
+    list.pivot.y = opensDown ? 1 : 0;
+    list.position = {units.Low.x, opensDown ? units.Low.y - theme.smallGap / 2 : units.High.y + theme.smallGap / 2};
+    list.size.x = units.Size().x;
+    list.maxSize = {std::max(list.size.x, theme.cornerWidth), tallest + 2 * theme.smallGap};
+    list.staysOnScreen = true;
+}
+
+}  // namespace
+
+COMPONENT(Dropdown) {
+    field.Base<Control>();
+    field("label", &Dropdown::label);
+    field("options", &Dropdown::options_);
+    field("value", &Dropdown::value_);
+}
+
+void Dropdown::SetValue(int value) {
+    value = std::clamp(value, -1, std::max(static_cast<int>(options_.size()) - 1, 0));
+    if (std::exchange(value_, value) != value) Changed(value);
+}
+
+void Dropdown::SetOptions(std::vector<std::string> options) {
+    Close();
+    options_ = std::move(options);
+    SetValue(value_);
+}
+
+void Dropdown::Present() {
+    if (label) label->text = value_ >= 0 && value_ < std::ssize(options_) ? std::string_view(options_[value_]) : "";
+}
+
+void Dropdown::OnKey(const Keystroke& stroke) {
+    if (stroke.Pressed != Key::Up && stroke.Pressed != Key::Down) return Clickable::OnKey(stroke);
+    Close();
+    SetValue(std::max(0, value_ + (stroke.Pressed == Key::Down ? 1 : -1)));
+}
+
+void Dropdown::OnDisable() {
+    Control::OnDisable();
+    Close();
+}
+
+void Dropdown::Act() {
+    if (list_) Close();
+    else if (!options_.empty()) Open();
+}
+
+// The list has a canvas of its own, so that no mask cuts it. The rest of that canvas takes the click that closes it.
+void Dropdown::Open() {
+    Focus();
+    const Theme& theme = Theme::Current();
+    SceneObject& canvas = AddCanvas(Owner(), "Options", Canvas::PopupOrder);
+    list_ = canvas;
+    AddShape(canvas, Invisible);
+    canvas.Add<Button>().Clicked.Add(this, [this] { Unfocus(); });
+
+    SceneObject& plate = AddGroup(canvas, "List", {.padding = {0, theme.smallGap}});
+    AddShape(plate, theme.control);
+    PlaceList(*plate.Get<Rect>(), ScreenArea(Owner()));
+    const Box rows(AddScrollView(plate, "Rows", {}));
+    plate.Get<Layout>()->padding.x = std::ssize(options_) > MostOptionsInView ? theme.gap : theme.smallGap;
+    for (int i = 0; i < std::ssize(options_); ++i) {
+        Button& row = rows.ListRow(options_[i]).Get<Button>();
+        row.isChosen = i == value_;
+        row.Clicked.Add(this, [this, i] {
+            Unfocus();
+            SetValue(i);
+        });
+    }
+    if (const SceneObject* chosen = rows.Object().Child(value_)) ScrollIntoView(*chosen);
+}
+
+void Dropdown::Close() {
+    if (!list_) return;
+    list_->SetActive(false);
+    Destroy(std::exchange(list_, nullptr).Get());
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,80 @@
+#include "engine/ui/layout/Sheets.h"
+
+#include "engine/base/Screen.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Theme.h"
+
+namespace engine::ui {
+
+namespace {
+
+bool IsShown(const Component& canvas) { return canvas.IsActiveAndEnabled() && !canvas.Owner().IsTemplate(); }
+
+// Orders objects as a walk through all scenes meets them.
+std::vector<int> PlaceInStage(const SceneObject& object) {
+    std::vector<int> path;
+    for (const SceneObject* at = &object; at; at = at->Parent()) path.push_back(at->SiblingIndex());
+    const auto scenes = object.GetStage().Scenes();
+    const auto scene = std::ranges::find(scenes, object.GetScene(), &std::unique_ptr<Scene>::get);
+    path.push_back(static_cast<int>(scene - scenes.begin()));
+    std::ranges::reverse(path);
+    return path;
+}
+
+bool LiesBehind(const Canvas* a, const Canvas* b) {
+    const auto layerOf = [](const Canvas* canvas) {
+        return std::tuple(!canvas->isInWorld, canvas->order, -canvas->GetSheet().View().Depth.value_or(0));
+    };
+    if (layerOf(a) != layerOf(b)) return layerOf(a) < layerOf(b);
+    return PlaceInStage(a->Owner()) < PlaceInStage(b->Owner());
+}
+
+bool Update(Canvas& canvas) {
+    const std::optional<CanvasView> view = IsShown(canvas) ? ViewOf(canvas) : std::nullopt;
+    if (view) canvas.GetSheet().Update(canvas.Owner(), *view);
+    return view.has_value();
+}
+
+}  // namespace
+
+Area WholeScreen() { return {{0, 0}, Vec2(Screen::Size())}; }
+
+float ScreenScale() {
+    const Vec2 scales = WholeScreen().Size() / Theme::Current().smallestCanvas;
+    return std::min(scales.x, scales.y);
+}
+
+std::optional<CanvasView> ViewOf(const Canvas& canvas) {
+    CanvasView view{.Size = WholeScreen().Size() / ScreenScale(), .Scale = ScreenScale()};
+    if (!canvas.isInWorld) return view;
+
+    const SceneCamera* main = SceneCamera::Main(canvas.GetStage());
+    if (!main) return std::nullopt;
+    const Vec3 seen = main->ToScreen(canvas.Owner().Position());
+    if (!(seen.z > main->nearPlane && std::isfinite(seen.x + seen.y))) return std::nullopt;
+    view.Scale *= std::max(canvas.worldScaleRange.x, std::min(canvas.fullSizeDistance / seen.z, canvas.worldScaleRange.y));
+    view.Origin = Vec2(seen) - view.Size * view.Scale / 2.0f;
+    view.Depth = seen.z;
+    return view;
+}
+
+std::vector<Canvas*> LaidOutCanvases() {
+    std::vector<Canvas*> shown;
+    for (Component* component : *TypeInfo::Of<Canvas>().Living) shown.push_back(static_cast<Canvas*>(component));
+    std::erase_if(shown, [](Canvas* canvas) { return !Update(*canvas); });
+    std::ranges::sort(shown, LiesBehind);
+    return shown;
+}
+
+Canvas* LaidOutCanvasOf(const SceneObject& object) {
+    Canvas* canvas = object.IsActiveInHierarchy() ? object.GetInParents<Canvas>() : nullptr;
+    return canvas && Update(*canvas) ? canvas : nullptr;
+}
+
+const Node* LaidOut(const SceneObject& object) {
+    const Canvas* canvas = LaidOutCanvasOf(object);
+    return canvas ? canvas->GetSheet().Find(object) : nullptr;
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,90 @@
+// Joins the quads of all canvases with what is shown for one frame.
+#include "engine/base/FramePoints.h"
+#include "engine/ui/OnScreen.h"
+#include "engine/ui/OneFrame.h"
+#include "engine/ui/Theme.h"
+#include "engine/ui/elements/ColorMarks.h"
+#include "engine/ui/layout/Sheets.h"
+#include "engine/ui/painting/Brush.h"
+
+namespace engine::ui {
+
+namespace {
+
+struct Easel {
+    std::vector<std::function<void(QuadList&)>> OneFrame;  // painted only when somebody looks
+    QuadList OneFrameQuads;
+    std::vector<uint64_t> Versions;  // of the lists that All was joined from
+    QuadList All;
+};
+PerPeer<Easel> easel;
+
+void ForgetLastFrame() { easel->OneFrame.clear(); }
+AT_FRAME_POINT(Begin, -100, ForgetLastFrame);
+
+struct SetText {
+    TextBlock Lines;
+    std::vector<ColorChange> Colors;
+};
+SetText Set(const LabelLook& look) {
+    MarkedText text = LettersOf(look);
+    return {ShapedText(std::move(text.Letters), look.face, look.digits).Arrange(), std::move(text.Colors)};
+}
+
+FlatPlace UnitsFrom(Vec2 screenPoint) { return FlatPlace().At(screenPoint, ScreenScale()); }
+
+void PaintLabel(QuadList& quads, const FlatPlace& place, const LabelLook& look, Vec2 pivot) {
+    const SetText text = Set(look);
+    const Vec2 size = text.Lines.Size * look.size;
+    Brush{quads, place.At(-size * pivot), size}.Paint(look, text.Lines, text.Colors, 0, WholeScreen().High.y);
+}
+
+std::vector<const QuadList*> PaintAll(std::span<Canvas* const> canvases) {
+    std::vector<const QuadList*> lists;
+    for (const Canvas* canvas : canvases) lists.push_back(&canvas->GetSheet().Quads());
+    if (easel->OneFrame.empty()) return lists;
+    easel->OneFrameQuads.Clear();
+    for (const auto& paint : easel->OneFrame) paint(easel->OneFrameQuads);
+    lists.insert(lists.begin() + std::ranges::count(canvases, true, &Canvas::isInWorld), &easel->OneFrameQuads);
+    return lists;
+}
+
+}  // namespace
+
+void ShowLabel(Vec2 screenPoint, const LabelLook& look, Vec2 pivot) {
+    easel->OneFrame.emplace_back([=](QuadList& quads) { PaintLabel(quads, UnitsFrom(screenPoint), look, pivot); });
+}
+
+void ShowImage(const Area& area, const ImageLook& look) {
+    easel->OneFrame.emplace_back([=](QuadList& quads) {
+        Brush{quads, UnitsFrom(area.Low), area.Size() / ScreenScale()}.Paint(look);
+    });
+}
+
+Vec2 MeasureLabel(const LabelLook& look) { return Set(look).Lines.Size * look.size * ScreenScale(); }
+
+QuadList PaintNotes(std::span<const std::string> lines) {
+    QuadList quads;
+    const Theme& theme = Theme::Current();
+    LabelLook look{.color = theme.text, .size = theme.noteSize, .face = Typeface::SemiBold, .hasRim = true};
+    for (const std::string& line : lines) look.text += line + '\n';
+    PaintLabel(quads, UnitsFrom({0, WholeScreen().High.y}).At({theme.largeGap, -theme.largeGap}), look, {0, 1});
+    return quads;
+}
+
+const QuadList& Painted() {
+    const std::vector<Canvas*> canvases = LaidOutCanvases();
+    std::vector<const QuadList*> lists = PaintAll(canvases);
+    if (std::ranges::any_of(lists, &QuadList::IsStale)) lists = PaintAll(canvases);
+
+    if (std::ranges::equal(lists, easel->Versions, {}, &QuadList::Version)) return easel->All;
+    easel->Versions.clear();
+    easel->All.Clear();
+    for (const QuadList* list : lists) {
+        easel->Versions.push_back(list->Version());
+        easel->All.Append(*list);
+    }
+    return easel->All;
+}
+
+}  // namespace engine::ui

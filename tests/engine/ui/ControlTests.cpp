@@ -1,0 +1,217 @@
+#include "Player.h"
+#include "engine/render/DebugLayers.h"
+
+namespace engine::ui {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct Controls : Player {
+    const Box page = screen.Page("Settings");
+
+    template <typename T>
+    std::vector<std::remove_cvref_t<T>>& Record(Event<T>& event) {
+        const auto values = std::make_shared<std::vector<std::remove_cvref_t<T>>>();
+        event.Add([values](T value) { values->push_back(value); });
+        return *values;
+    }
+};
+
+TEST_F(Controls, ASliderClampsFirstAndReportsOnlyChanges) {
+    Slider& slider = page.FormRow("Cars").Slider(0, 10);
+    const auto& changes = Record(slider.Changed);
+    for (const float value : {0.0f, -3.0f, 2.5f, 50.0f, 60.0f, NAN}) slider.SetValue(value);
+    slider.SetRange(0, 8);
+    slider.SetWholeNumbers(true);
+    Click(At("Cars"));
+    Drag(At("Cars"), {0, 0});
+    EXPECT_THAT(changes, ElementsAre(2.5f, 10, 8, 4, 0));
+}
+
+TEST_F(Controls, AToggleAndTabsReportOnlyChanges) {
+    Tabs& tabs = page.Tabs({"Game", "Sound"});
+    Toggle& toggle = Box(*tabs.pages[1]).Toggle("Music");
+    const auto& pages = Record(tabs.Changed);
+    const auto& states = Record(toggle.Changed);
+    Frames();
+    EXPECT_EQ(FindElement("Music"), nullptr);
+    Click(At("Sound"));
+    Click(At("Sound"));
+    Click(At("Music"));
+    toggle.SetOn(true);
+    toggle.SetOn(false);
+    EXPECT_THAT(pages, ElementsAre(1));
+    EXPECT_THAT(states, ElementsAre(true, false));
+}
+
+TEST_F(Controls, ADropdownOpensInFrontAndClosesOnAnyClick) {
+    std::vector<std::string> options;
+    for (int i = 0; i < 30; ++i) options.push_back(fmt::format("Option {}", i));
+    Dropdown& dropdown = page.FormRow("Quality").Dropdown(options);
+    Button& apply = page.MainButton("Apply");
+    apply.Clicked.Add([] { ADD_FAILURE() << "the click only closes the list"; });
+    const auto& changes = Record(dropdown.Changed);
+
+    Click(At("Quality"));
+    EXPECT_THAT(LayoutFaults(), IsEmpty());
+    ScrollIntoView(*Ref(FindElement("Option 25")));
+    Click(At("Option 25"));
+    EXPECT_EQ(FindElement("Option 24"), nullptr);
+    Click(At("Quality"));
+    EXPECT_EQ(WhyNotClickable(*Ref(FindElement("Option 24"))), "") << "it opens at what is chosen";
+    Click({5, 5});
+    EXPECT_EQ(FindElement("Option 24"), nullptr);
+    dropdown.SetValue(25);
+    dropdown.SetOptions({"Low", "High"});
+    dropdown.SetValue(-1);
+    EXPECT_THAT(changes, ElementsAre(25, 1, -1));
+}
+
+TEST_F(Controls, AFieldEditsWholeLetters) {
+    TextField& field = page.FormRow("Name").Field();
+    const auto& changes = Record(field.Changed);
+    Click(At("Name"));
+    Type("Zoë Жанна");
+    Press({Key::Backspace});
+    Press({Key::Control, Key::Shift, Key::Left});
+    Press({Key::Control, Key::X});
+    Press({Key::Home});
+    Press({Key::Control, Key::V});
+    Press({Key::Control, Key::Z});
+    field.SetText("Zoë ");
+    field.SetText("Ann");
+    Type("e");
+    EXPECT_THAT(changes, ElementsAre("Zoë Жанна", "Zoë Жанн", "Zoë ", "ЖаннZoë ", "Zoë ", "Ann", "Anne"));
+
+    Click(ScreenArea(field.Owner()).Low + Vec2(17, 20));
+    field.mostLetters = 9;
+    input.SetClipboard("a\r\nb\x01\xFFxyz");
+    Press({Key::Control, Key::V});
+    EXPECT_EQ(field.Text(), "a b□xAnne");
+}
+
+TEST_F(Controls, TheCaretOfALongTextStaysInView) {
+    TextField& field = page.Field();
+    Click(At(field));
+    Type(std::string(200, 'W'));
+    EXPECT_FALSE(ScreenArea(field.caret->Owner()).IsEmpty());
+    Press({Key::Home});
+    EXPECT_FALSE(ScreenArea(field.caret->Owner()).IsEmpty());
+    EXPECT_THAT(LayoutFaults(), IsEmpty());
+}
+
+TEST_F(Controls, AFormIsFilledInWithTheKeyboardAlone) {
+    TextField& name = page.Field();
+    page.Field().interactable = false;
+    TextField& password = page.Password();
+    bool wasSent = false;
+    page.MainButton("Sign in").Clicked.Add([&] { wasSent = true; });
+    name.Focus();
+    Type("Ann");
+    Press({Key::Tab});
+    Type("secret");
+    Press({Key::Control, Key::A});
+    Press({Key::Control, Key::C});
+    EXPECT_EQ(input.Clipboard(), "");
+    EXPECT_THAT(TextsOnScreen(), ElementsAre("Settings", "Ann", "••••••", "Sign in"));
+    Press({Key::Tab});
+    Press({Key::Return});
+    EXPECT_EQ(password.Text(), "secret");
+    EXPECT_TRUE(wasSent);
+}
+
+TEST_F(Controls, TypingMovesNothingUntilTheFocusEnds) {
+    TextField& field = page.Field();
+    const std::function<void()> ends[] = {[&] { Press({Key::Escape}); }, [&] { Press({Key::Return}); },
+                                          [&] {
+                                              Click({5, 5});
+                                          },
+                                          [&] { page.Panel().Hide(); }, [&] { DestroyNow(&field.Owner()); }};
+    for (const auto& end : ends) {
+        page.Panel().Show();
+        field.Focus();
+        input.Press(Key::W);
+        Type("w");
+        EXPECT_EQ(input.RawAxis("Vertical"), 0);
+        input.Release(Key::W);
+        end();
+        input.Press(Key::W);
+        EXPECT_EQ(input.RawAxis("Vertical"), 1);
+        input.Release(Key::W);
+        Frames();
+    }
+}
+
+TEST_F(Controls, AListScrollsByWheelDragAndBarAndADragIsNoClick) {
+    const Box list = page.List("No servers");
+    EXPECT_NE(FindElement("No servers"), nullptr);
+    for (int i = 0; i < 100; ++i) list.ListRow(fmt::format("Server {}", i)).Get<Button>().Clicked.Add([] { ADD_FAILURE(); });
+    EXPECT_EQ(FindElement("No servers"), nullptr);
+    ScrollView& view = list.Get<ScrollView>();
+    const float top = At("Server 5").y;
+
+    input.TurnWheel(-1);
+    Point(At(view));
+    EXPECT_NEAR(At("Server 5").y, top + 66, 0.1f);
+    Drag(At(view), At(view) + Vec2(0, 34));
+    EXPECT_NEAR(At("Server 5").y, top + 100, 0.1f);
+    const Vec2 bar = ScreenArea(view.Owner()).High + Vec2(8, -20);
+    Drag(bar, {bar.x, 0});
+    EXPECT_EQ(view.Position(), 0);
+    EXPECT_EQ(WhyNotClickable(*Ref(FindElement("Server 99"))), "");
+    EXPECT_EQ(WhyNotClickable(*Ref(FindElement("Server 0"))), "is not on the screen");
+    EXPECT_THAT(LayoutFaults(), IsEmpty());
+}
+
+TEST_F(Controls, ALogFollowsItsEndUnlessThePlayerReadsFurtherUp) {
+    Label& log = page.Log();
+    ScrollView& view = *log.Owner().GetInParents<ScrollView>();
+    const auto addLines = [&] {
+        for (int i = 0; i < 20; ++i) log.text += "line\n";
+        Painted();
+    };
+    addLines();
+    addLines();
+    EXPECT_EQ(view.Position(), 0);
+    view.ScrollBy(-100);
+    const float offset = view.Offset();
+    addLines();
+    EXPECT_NEAR(view.Offset(), offset, 0.01f);
+}
+
+TEST_F(Controls, PanelsFadeInAPauseToo) {
+    stage.Time.Scale = 0;
+    Toast& toast = screen.Toast();
+    toast.Say("Saved");
+    Frames(8);
+    EXPECT_TRUE(IsFading());
+    Frames(2);
+    EXPECT_FALSE(IsFading());
+    Frames(245);
+    EXPECT_FALSE(toast.Owner().IsActive());
+}
+
+void DrawNothing(LayerCanvas&, World&, const Camera&) {}
+DEBUG_LAYER("nothing", "Draws nothing", DrawNothing);
+
+TEST_F(Controls, F3OpensAPanelThatPausesAndSwitchesLayers) {
+    const DebugLayer& layer = *std::ranges::find(DebugLayers(), "nothing", &DebugLayer::Name);
+    stage.Time.Scale = 2;
+    Press({Key::F3});
+    Frames(40);
+    EXPECT_NE(FindElement("60 frames a second"), nullptr);
+    EXPECT_THAT(LayoutFaults(), IsEmpty());
+    for (const bool isOn : {true, false}) {
+        Click(At("Pause"));
+        Click(At("nothing"));
+        EXPECT_EQ(stage.Time.Scale, isOn ? 0 : 2);
+        EXPECT_EQ(layer.IsOn, isOn);
+    }
+    Press({Key::F3});
+    Frames(10);
+    EXPECT_EQ(FindElement("Pause"), nullptr);
+}
+
+}  // namespace
+}  // namespace engine::ui

@@ -1,0 +1,91 @@
+#include "Player.h"
+#include "tests/engine/scene/TestContent.h"
+
+namespace engine::ui {
+namespace {
+
+std::string told;
+
+struct Line final : Component {
+    Ref<Label> label;
+    void OnCreate() override { told += "line " + label->text + ", "; }
+};
+COMPONENT(Line) { field("label", &Line::label); }
+
+struct Greeting final : Component {
+    std::string title = "Hello";
+    Ref<SceneObject> lines;
+    Ref<Line> lineTemplate;
+    void OnCreate() override { told += lines ? "create, " : "too early, "; }
+};
+COMPONENT(Greeting) {
+    field("title", &Greeting::title);
+    field("lines", &Greeting::lines);
+    field("lineTemplate", &Greeting::lineTemplate);
+}
+SCREEN(Greeting) {
+    told += "build " + self.title + ", ";
+    const Box page = screen.Page(self.title);
+    const auto addLine = [](const Box& to, std::string text) -> Line& {
+        const Box row = to.Row();
+        Line& line = row.Object().Add<Line>();
+        line.label = row.Text(std::move(text));
+        return line;
+    };
+    addLine(page, "first");
+    self.lines = page.Column();
+    self.lineTemplate = addLine(screen.Templates(), "copied");
+}
+
+struct Screens : Player {
+    Screens() { told.clear(); }
+};
+
+TEST_F(Screens, AreBuiltOnceBeforeAnyHookAndCopiesAreNot) {
+    Greeting& greeting = stage.Create("Greeting").Add<Greeting>();
+    EXPECT_EQ(std::exchange(told, ""), "build Hello, create, line first, ");
+    Greeting& copy = stage.Copy(greeting);
+    DestroyNow(&greeting.Owner());
+    stage.Copy(*copy.lineTemplate, copy.lines.Get());
+    EXPECT_EQ(told, "create, line first, line copied, ");
+    EXPECT_THAT(TextsOnScreen(), testing::ElementsAre("Hello", "first", "copied"));
+}
+
+struct ScreensInFiles : TestContent {
+    ScreensInFiles() : TestContent(StageMode::Playing) {
+        std::filesystem::copy("content/Interface", File("Interface"));
+        told.clear();
+    }
+};
+
+TEST_F(ScreensInFiles, AreBuiltFromTheirDataAlsoWhenInactiveOrATemplate) {
+    Write("Menu.scene", "object \"Menu\" inactive\n  Greeting\n    title \"Menu\"\n");
+    Write("Banner.template", "object \"Banner\"\n  Greeting\n    title \"Banner\"\n");
+    stage->LoadScene("Menu");
+    const SceneObject& banner = *Assets::LoadTemplate("Banner");
+    EXPECT_EQ(std::exchange(told, ""), "build Menu, build Banner, ");
+    stage->Copy(banner);
+    EXPECT_EQ(told, "create, line first, ");
+}
+
+TEST(ScreensInATool, StayDataUntilTheStagePlays) {
+    Stage stage(StageMode::Editing);
+    const Greeting& greeting = stage.Create("Greeting").Add<Greeting>();
+    EXPECT_EQ(greeting.Owner().ChildCount(), 0);
+    stage.Play();
+    EXPECT_NE(FindElement("Hello"), nullptr);
+}
+
+TEST_F(Screens, LoadNoFontWhileNobodyLooks) {
+    const int before = LoadedFontCount();  // 0, unless other tests ran in this process
+    stage.Create("Greeting").Add<Greeting>();
+    const Box page = screen.Page("Server");
+    page.Log().text = "Ann has joined";
+    page.Field().SetText("Ann");
+    page.Monospaced("Players: 1/16");
+    Frames(30);
+    EXPECT_EQ(LoadedFontCount(), before);
+}
+
+}  // namespace
+}  // namespace engine::ui
