@@ -2,6 +2,7 @@
 
 #include "engine/render/Camera.h"
 #include "engine/render/DrawList.h"
+#include "engine/render/QuadList.h"
 
 namespace engine {
 
@@ -10,9 +11,8 @@ struct ShapeCorner {
     Color Tint;
 };
 
-// The shapes of a draw list as triangles for a picture of `size` pixels: seen through a camera, whose nearer side of
-// everything is in front, or lying on the glass, with x and y in pixels from the upper left.
+// The shapes of a draw list for a picture of `size` pixels, seen through a camera: its texts, and all else as triangles.
 std::vector<ShapeCorner> TrianglesInWorld(const DrawList& shapes, const Camera& camera, Int2 size);
-std::vector<ShapeCorner> TrianglesOnGlass(const DrawList& shapes, Int2 size);
+QuadList TextsInWorld(const DrawList& shapes, const Camera& camera, Int2 size);
 
 }  // namespace engine

@@ -33,10 +33,8 @@ public:
 
     // A new picture of a finished list, at exactly that size.
     void Draw(const MeshList& meshes, Int2 size);
-    // On top of the picture: shapes in the world ...
+    // On top of the picture: shapes in the world.
     void Draw(const DrawList& shapes, const Camera& camera);
-    // ... or on the glass, in pixels: x from the left, y from the top.
-    void DrawOnGlass(const DrawList& shapes);
 
     void Show();  // in the window, which has the picture's size
     Picture Read();

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// Draws flat shapes on top of what the bound target holds: explanations and text.
+// Draws flat shapes on top of what the bound target holds, for the debug layers.
 class ShapePass {
 public:
     ShapePass();

@@ -1,6 +1,8 @@
 #include "engine/render/pictures/Outlines.h"
 
-#include "engine/render/Font.h"
+#include "engine/render/text/Fonts.h"
+
+#include <glm/common.hpp>
 
 namespace engine {
 namespace {
@@ -58,10 +60,10 @@ void Outlines::Add(const DrawList& list, const DrawShape& shape) {
         case ShapeKind::Text: {
             const float height = shape.Size > 0 ? shape.Size * camera_.PixelsPerMetre : SmallText;
             if (height < SmallestText) return;
-            const float pen = std::max(height * PenWidth, 1.2f);
-            AddText(camera_.PixelAt(points[0]), list.Text(shape), height, pen + 3);
+            const TextBlock text = ShapedText(DecodeUtf8(list.Text(shape)), Typeface::SemiBold).Arrange();
+            AddText(camera_.PixelAt(points[0]), text, height, /*isRim=*/true);
             Finish({background_.R, background_.G, background_.B, 0.8f * shape.Tint.A});
-            AddText(camera_.PixelAt(points[0]), list.Text(shape), height, pen);
+            AddText(camera_.PixelAt(points[0]), text, height, /*isRim=*/false);
             break;
         }
     }
@@ -159,23 +161,19 @@ void Outlines::AddDisc(const Vec3& center, float radius) {
     AddArea(corners_);
 }
 
-void Outlines::AddText(Vec2 center, std::string_view text, float height, float pen) {
-    height = std::round(height);
-    Vec2 next = center + Vec2(-TextWidth(text), 1) * (height / 2);
-    for (const char letter : text) {
-        const Vec2 at = glm::floor(next) + 0.5f;  // whole pixels keep letters crisp
-        const Glyph& glyph = GlyphOf(letter);
-        for (const std::vector<Vec2>& stroke : glyph.Strokes) {
-            points_.clear();
-            for (const Vec2 point : stroke) points_.push_back(at + Vec2(point.x, -point.y) * height);
-            if (points_.front() != points_.back()) {  // a pen has a width at the ends, too
-                points_.front() -= Unit(points_[1] - points_[0]) * (pen / 2);
-                points_.back() += Unit(points_.back() - points_[points_.size() - 2]) * (pen / 2);
+void Outlines::AddText(Vec2 center, const TextBlock& text, float height, bool isRim) {
+    // Whole pixels for the base line and the height of capitals keep letters crisp.
+    const Vec2 em = Vec2(1, -1) * (std::round(height) / CapitalHeightOf(text.Face));
+    for (size_t row = 0; row < text.Lines.size(); ++row) {
+        const Vec2 start = glm::round(center + text.StartAroundMiddle(row) * em);
+        for (const Glyph& glyph : text.GlyphsOf(text.Lines[row])) {
+            const Vec2 pen = Vec2(glyph.Pen, 0) + glyph.Offset;
+            for (const Contour& contour : ContoursOf({text.Face, glyph.Index, isRim})) {
+                corners_.clear();
+                for (const Vec2 point : contour) corners_.push_back(start + (pen + point) * em);
+                AddArea(corners_);
             }
-            FindSides(points_, pen / 2, sides_);
-            AddStroke(points_, sides_);
         }
-        next.x += (glyph.Width + GlyphGap) * height;
     }
 }
 

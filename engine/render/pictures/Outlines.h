@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/render/DrawList.h"
+#include "engine/render/Text.h"
 
 namespace engine {
 
@@ -44,7 +45,7 @@ private:
     void AddLine(std::span<const Vec3> points, float width);
     void AddArrow(const Vec3& from, const Vec3& to, float width);
     void AddDisc(const Vec3& center, float radius);
-    void AddText(Vec2 center, std::string_view text, float height, float pen);
+    void AddText(Vec2 center, const TextBlock& text, float height, bool isRim);
     void Finish(const Color& color);
 
     PictureCamera camera_;

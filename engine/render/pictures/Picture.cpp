@@ -2,7 +2,6 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/OutputFile.h"
-#include "engine/render/Font.h"
 #include "engine/render/pictures/Filler.h"
 
 #include <thread>

@@ -1,6 +1,5 @@
 #include "engine/render/ShapeTriangles.h"
 
-#include "engine/render/Font.h"
 #include "engine/render/Triangulate.h"
 
 #include <optional>
@@ -9,7 +8,7 @@ namespace engine {
 
 namespace {
 
-constexpr float ThinnestLine = 1.5f, LabelHeight = 13, DotRadius = 3;  // pixels
+constexpr float ThinnestLine = 1.5f, LabelHeight = 11, DotRadius = 3;  // pixels
 
 // A point of the picture, and how many pixels a metre takes there.
 struct Spot {
@@ -43,29 +42,9 @@ public:
         };
         for (int i = 0; i < Sides; ++i) Triangle(center, rim(i), rim(i + 1), color);
     }
-    void Text(Vec2 center, std::string_view text, float height, const Color& color) {
-        const float luminance = 0.3f * color.R + 0.6f * color.G + 0.1f * color.B;
-        const Color rim = luminance > 0.5f ? Rgb(0x101418, 0.6f) : Rgb(0xFFFFFF, 0.6f);
-        for (const bool isRim : {true, false}) {
-            Vec2 pen = center + Vec2(-TextWidth(text) / 2, 0.5f) * height;
-            const float width = std::max(height * PenWidth, 1.4f) + (isRim ? 2.5f : 0);
-            for (const char letter : text) {
-                const Glyph& glyph = GlyphOf(letter);
-                for (const auto& stroke : glyph.Strokes) {
-                    for (size_t i = 1; i < stroke.size(); ++i) {
-                        const Vec2 from = pen + Vec2(stroke[i - 1].x, -stroke[i - 1].y) * height;
-                        const Vec2 to = pen + Vec2(stroke[i].x, -stroke[i].y) * height;
-                        const Vec2 way = (to - from) / std::max(std::sqrt(Dot(to - from, to - from)), 1e-3f) * width * 0.4f;
-                        Stroke(from - way, to + way, width, width, isRim ? rim : color);
-                    }
-                }
-                pen.x += (glyph.Width + GlyphGap) * height;
-            }
-        }
-    }
 
     // `spots` are a shape's points in the picture.
-    void Add(const DrawList& list, const DrawShape& shape, std::span<const Spot> spots, float flatness) {
+    void Add(const DrawShape& shape, std::span<const Spot> spots, float flatness) {
         const auto width = [&](const Spot& spot) { return std::max(ThinnestLine, shape.Size * spot.Scale); };
         switch (shape.Kind) {
             case ShapeKind::Arrow: {
@@ -96,8 +75,7 @@ public:
                 Disc(spots[0].At, {radius, shape.Size > 0 ? std::max(radius * flatness, 1.0f) : radius}, shape.Tint);
                 break;
             }
-            case ShapeKind::Text:
-                Text(spots[0].At, list.Text(shape), shape.Size > 0 ? shape.Size * spots[0].Scale : LabelHeight, shape.Tint);
+            case ShapeKind::Text:  // see TextsInWorld
                 break;
         }
     }
@@ -106,12 +84,29 @@ private:
     Vec2 size_;
 };
 
+void AddText(QuadList& quads, const FlatPlace& middle, std::string_view text, GlyphLook look) {
+    const TextBlock block = ShapedText(DecodeUtf8(text), look.Face).Arrange();
+    const Color color = look.Tint;
+    const bool isLight = 0.3f * color.R + 0.6f * color.G + 0.1f * color.B > 0.5f;
+    for (const bool isRim : {true, false}) {
+        look.IsRim = isRim;
+        look.Tint = isRim ? Rgb(isLight ? 0x101418 : 0xFFFFFF, 0.7f * color.A) : color;
+        for (size_t row = 0; row < block.Lines.size(); ++row) {
+            quads.AddGlyphs(middle.At(block.StartAroundMiddle(row)), block.GlyphsOf(block.Lines[row]), look);
+        }
+    }
+}
+
+float PixelsPerMetreAtOneMetre(const Camera& camera, Int2 size) {
+    return static_cast<float>(size.y) / (2 * std::tan(camera.FieldOfView * DegreesToRadians / 2));
+}
+
 }  // namespace
 
 std::vector<ShapeCorner> TrianglesInWorld(const DrawList& shapes, const Camera& camera, Int2 size) {
     Flattener flat(size);
     const Mat4 matrix = camera.ViewProjection();
-    const float scale = static_cast<float>(size.y) / (2 * std::tan(camera.FieldOfView * DegreesToRadians / 2));
+    const float scale = PixelsPerMetreAtOneMetre(camera, size);
     const auto spotOf = [&](const Vec4& seen) {
         return Spot{{(seen.x / seen.w + 1) * 0.5f * static_cast<float>(size.x),
                      (1 - seen.y / seen.w) * 0.5f * static_cast<float>(size.y)},
@@ -133,23 +128,26 @@ std::vector<ShapeCorner> TrianglesInWorld(const DrawList& shapes, const Camera& 
             const bool isLine = shape.Kind == ShapeKind::Line || shape.Kind == ShapeKind::Arrow;
             if (spots.size() < (isLine ? 2 : shape.Kind == ShapeKind::Polygon ? 3 : 1)) continue;
             const Vec3 toShape = Normalized(shapes.Points(shape)[0] - camera.Position);
-            flat.Add(shapes, shape, spots, std::abs(toShape.y));
+            flat.Add(shape, spots, std::abs(toShape.y));
         }
     }
     return std::move(flat.Corners);
 }
 
-std::vector<ShapeCorner> TrianglesOnGlass(const DrawList& shapes, Int2 size) {
-    Flattener flat(size);
-    std::vector<Spot> spots;
+QuadList TextsInWorld(const DrawList& shapes, const Camera& camera, Int2 size) {
+    constexpr Typeface Face = Typeface::SemiBold;
+    QuadList quads;
     for (const auto& [layer, list] : shapes.Layers()) {
         for (const DrawShape& shape : list) {
-            spots.clear();
-            for (const Vec3& point : shapes.Points(shape)) spots.push_back({{point.x, point.y}, 1});
-            flat.Add(shapes, shape, spots, 1);
+            if (shape.Kind != ShapeKind::Text) continue;
+            const Vec3 seen = camera.ToViewport(shapes.Points(shape)[0]);
+            if (seen.z < camera.Near || std::abs(seen.x - 0.5f) > 1 || std::abs(seen.y - 0.5f) > 1) continue;
+            const float height = shape.Size > 0 ? shape.Size * PixelsPerMetreAtOneMetre(camera, size) / seen.z : LabelHeight;
+            AddText(quads, FlatPlace().At(Vec2(seen) * Vec2(size), height / CapitalHeightOf(Face)), shapes.Text(shape),
+                    {.Face = Face, .Tint = shape.Tint, .IsSteady = shape.Size == 0});
         }
     }
-    return std::move(flat.Corners);
+    return quads;
 }
 
 }  // namespace engine

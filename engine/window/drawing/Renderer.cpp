@@ -2,12 +2,13 @@
 
 #include "engine/entities/World.h"
 #include "engine/render/DebugLayers.h"
-#include "engine/render/Font.h"
 #include "engine/render/Portrait.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/SceneView.h"
+#include "engine/ui/OneFrame.h"
 #include "engine/window/OverlayPass.h"
 #include "engine/window/ShapePass.h"
+#include "engine/window/drawing/QuadPass.h"
 #include "engine/window/drawing/ScenePass.h"
 
 namespace engine {
@@ -36,17 +37,6 @@ void BindFlat(const FrameBuffer& target) {
     glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
 }
 
-DrawList OnGlass(std::span<const std::string> lines) {
-    constexpr float Height = 12, Step = 20;
-    DrawList glass;
-    float y = 16;
-    for (const std::string& line : lines) {
-        glass.Text({12 + TextWidth(line) * Height / 2, y, 0}, line, Rgb(0xFFFFFF), Height);
-        y += Step;
-    }
-    return glass;
-}
-
 }  // namespace
 
 OverlayPass::Entry::Entry(std::unique_ptr<OverlayPass> (*make)()) { OverlayMakers().push_back(make); }
@@ -56,6 +46,7 @@ struct Renderer::Inside {
     CardTextures Textures;
     ScenePass Scenes{Textures};
     ShapePass Shapes;
+    QuadPass Texts;
     std::vector<std::unique_ptr<OverlayPass>> Overlays;
 
     SceneView View;
@@ -79,6 +70,13 @@ struct Renderer::Inside {
         return Picture;
     }
     const FrameBuffer& Top() const { return IsCopied ? Picture : Scene; }
+
+    // At the picture's full size, so that letters are sharp.
+    void DrawTexts(const QuadList& texts) {
+        if (texts.Quads().empty()) return;
+        BindFlat(Copied());
+        Texts.Draw(texts, Picture.Size(), Textures);
+    }
 
     // Through a buffer of its own, so that the texture may be seen in its own picture.
     void DrawSideList(const Texture& texture, FrameBuffer& buffer, int samples) {
@@ -139,7 +137,7 @@ void Renderer::Draw(Stage& stage, Int2 size, std::span<const std::string> lines)
         if (layer.IsOn && World::FindDefault()) layer.Draw(canvas, World::Default(), viewpoint.Eyes);
     }
     if (!canvas.Shapes.IsEmpty()) Draw(canvas.Shapes, viewpoint.Eyes);
-    if (!canvas.Lines.empty()) DrawOnGlass(OnGlass(canvas.Lines));
+    if (!canvas.Lines.empty()) in.DrawTexts(ui::PaintNotes(canvas.Lines));
     for (const auto& overlay : in.Overlays) {
         BindFlat(in.Copied());
         overlay->Draw({stage, size, viewpoint.Eyes, in.Textures});
@@ -151,11 +149,7 @@ void Renderer::Draw(const MeshList& meshes, Int2 size) { inside_->DrawScene(mesh
 void Renderer::Draw(const DrawList& shapes, const Camera& camera) {
     BindFlat(inside_->Top());
     inside_->Shapes.Draw(TrianglesInWorld(shapes, camera, inside_->Top().Size()));
-}
-
-void Renderer::DrawOnGlass(const DrawList& shapes) {
-    BindFlat(inside_->Top());
-    inside_->Shapes.Draw(TrianglesOnGlass(shapes, inside_->Top().Size()));
+    inside_->DrawTexts(TextsInWorld(shapes, camera, inside_->Picture.Size()));
 }
 
 void Renderer::Show() { inside_->Copied().CopyTo(0, inside_->Picture.Size()); }

@@ -48,10 +48,8 @@ TEST(Renderer, DrawsWithoutADisplay) {
 
     DrawList shapes;
     shapes.Disc({-3, 0, 0}, 1, Rgb(0xFF0000));
+    shapes.Text({0, 5, 0}, "H", Rgb(0x00FF00), 1.5f);
     renderer.Draw(shapes, camera);
-    DrawList label;
-    label.Line({0, 10, 0}, {200, 10, 0}, Rgb(0x00FF00), 4);
-    renderer.DrawOnGlass(label);
 
     const Picture picture = renderer.Read();
     EXPECT_EQ(ColorAt(picture, 100, 100), 'r');
@@ -59,7 +57,7 @@ TEST(Renderer, DrawsWithoutADisplay) {
     EXPECT_EQ(ColorAt(picture, 152, 100), 'b') << "the stripe";
     EXPECT_EQ(ColorAt(picture, 100, 50), 'b') << "the sky";
     EXPECT_EQ(ColorAt(picture, 48, 100), 'r') << "the disc";
-    EXPECT_EQ(ColorAt(picture, 100, 10), 'g') << "the line, from the top";
+    EXPECT_EQ(ColorAt(picture, 100, 13), 'g') << "the bar of the letter, from the top";
 }
 
 }  // namespace

@@ -1,0 +1,149 @@
+#include "engine/window/drawing/QuadPass.h"
+
+#include "engine/render/QuadList.h"
+#include "engine/window/CardTextures.h"
+
+#include <cstddef>
+
+namespace engine {
+
+namespace {
+
+constexpr const char* Header = R"(#version 330 core
+const uint Rightwards = 0u, Upwards = 1u;  // FillWay
+const uint Glyphs = 1u, Picture = 2u;      // Quad::Source
+)";
+
+constexpr const char* Corners = R"(
+layout(location = 0) in vec2 origin;
+layout(location = 1) in vec4 sides;
+layout(location = 2) in vec4 uvs;
+layout(location = 3) in vec4 color;
+layout(location = 4) in vec3 form;  // radius, ring, fraction
+layout(location = 5) in uvec2 kinds;  // way of the fill, source
+layout(location = 6) in vec4 bounds;
+layout(location = 7) in vec4 roundBounds;
+layout(location = 8) in float clipRadius;
+uniform vec2 screen;
+out vec2 inside;  // pixels from the quad's middle
+out vec2 uv;
+flat out vec4 tint, clip, roundClip, shape;
+flat out vec2 halfSize;
+flat out uvec2 kind;
+
+void main() {
+    vec2 size = vec2(length(sides.xy), length(sides.zw));
+    vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1);
+    // A turned shape needs a pixel around it for its smooth border.
+    if (kinds.y != Glyphs && sides.y != 0.0) corner += (corner * 2.0 - 1.0) / size;
+    gl_Position = vec4((origin + sides.xy * corner.x + sides.zw * corner.y) / screen * 2.0 - 1.0, 0, 1);
+    inside = (corner - 0.5) * size;
+    uv = mix(uvs.xy, uvs.zw, corner);
+    tint = color;
+    clip = bounds;
+    roundClip = roundBounds;
+    shape = vec4(form, clipRadius);
+    halfSize = size / 2.0;
+    kind = kinds;
+}
+)";
+
+constexpr const char* Pixels = R"(
+uniform sampler2D glyphs, picture;
+in vec2 inside;
+in vec2 uv;
+flat in vec4 tint, clip, roundClip, shape;
+flat in vec2 halfSize;
+flat in uvec2 kind;
+out vec4 result;
+
+// The signed distance from a box with round corners: below 0 inside.
+float FromBox(vec2 point, vec2 halfSides, float radius) {
+    radius = min(radius, min(halfSides.x, halfSides.y));
+    vec2 beyond = abs(point) - halfSides + radius;
+    return length(max(beyond, 0.0)) + min(max(beyond.x, beyond.y), 0.0) - radius;
+}
+
+float Covered(float pixelsOutside) { return clamp(0.5 - pixelsOutside, 0.0, 1.0); }
+
+float Filled(float fraction) {
+    if (fraction >= 1.0) return 1.0;
+    vec2 beyond = inside - halfSize * (fraction * 2.0 - 1.0);
+    if (kind.x == Rightwards) return Covered(beyond.x);
+    if (kind.x == Upwards) return Covered(beyond.y);
+    const float Turn = 6.2831853;
+    return Covered((fract(atan(inside.x, inside.y) / Turn) - fraction) * Turn * length(inside));
+}
+
+float Unclipped(vec2 pixel) {
+    vec2 within = step(clip.xy, pixel) * step(pixel, clip.zw);
+    vec2 middle = (roundClip.xy + roundClip.zw) / 2.0;
+    return within.x * within.y * Covered(FromBox(pixel - middle, roundClip.zw - middle, shape.w));
+}
+
+void main() {
+    result = tint;
+    if (kind.y == Glyphs) {
+        // Blending ignores gamma, which makes light letters on a dark ground too thin. This gives them their weight back.
+        float coverage = textureLod(glyphs, uv, 0.0).a;
+        result.a *= coverage + coverage * (1.0 - coverage) * 0.5 * tint.g;
+    } else {
+        float outside = FromBox(inside, halfSize, shape.x);
+        result.a *= Covered(outside) - (shape.y > 0.0 ? Covered(outside + shape.y) : 0.0);
+        if (kind.y == Picture) result *= texture(picture, uv);
+    }
+    result.a *= Filled(shape.z) * Unclipped(gl_FragCoord.xy);
+}
+)";
+
+constexpr GLuint AttributeCount = 9;
+constexpr int GlyphUnit = 1, PictureUnit = 0;
+
+// The instances lie in the bound buffer, from `first` on.
+void PointAtQuads(size_t first) {
+    const auto at = [first](size_t offset) { return reinterpret_cast<const void*>(first * sizeof(Quad) + offset); };
+    const auto floats = [&](GLuint attribute, GLint count, size_t offset) {
+        glVertexAttribPointer(attribute, count, GL_FLOAT, GL_FALSE, sizeof(Quad), at(offset));
+    };
+    floats(0, 2, offsetof(Quad, Place.Origin));
+    floats(1, 4, offsetof(Quad, Place.X));
+    floats(2, 4, offsetof(Quad, Uv));
+    floats(3, 4, offsetof(Quad, Tint));
+    floats(4, 3, offsetof(Quad, Radius));
+    glVertexAttribIPointer(5, 2, GL_UNSIGNED_BYTE, sizeof(Quad), at(offsetof(Quad, Way)));
+    floats(6, 4, offsetof(Quad, Clip.Bounds));
+    floats(7, 4, offsetof(Quad, Clip.RoundBounds));
+    floats(8, 1, offsetof(Quad, Clip.Radius));
+}
+
+}  // namespace
+
+QuadPass::QuadPass() : program_(MakeProgram({Header, Corners}, {Header, Pixels})) {
+    glUseProgram(program_);
+    glUniform1i(glGetUniformLocation(program_, "glyphs"), GlyphUnit);
+    glUniform1i(glGetUniformLocation(program_, "picture"), PictureUnit);
+    glBindVertexArray(arrays_);
+    for (GLuint attribute = 0; attribute < AttributeCount; ++attribute) {
+        glEnableVertexAttribArray(attribute);
+        glVertexAttribDivisor(attribute, 1);
+    }
+}
+
+void QuadPass::Draw(const QuadList& list, Int2 size, CardTextures& textures) {
+    if (list.Quads().empty()) return;
+    glUseProgram(program_);
+    glUniform2f(glGetUniformLocation(program_, "screen"), static_cast<float>(size.x), static_cast<float>(size.y));
+    glBindVertexArray(arrays_);
+    glBindBuffer(GL_ARRAY_BUFFER, quads_);
+    if (std::exchange(uploaded_, list.Version()) != list.Version()) {
+        glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(list.Quads().size_bytes()), list.Quads().data(), GL_STREAM_DRAW);
+    }
+    textures.Bind(list.Glyphs(), GlyphUnit);
+    for (const QuadList::Run& run : list.Runs()) {
+        textures.Bind(run.Picture.Get(), PictureUnit);
+        PointAtQuads(run.First);
+        glDrawArraysInstanced(GL_TRIANGLE_STRIP, 0, 4, static_cast<GLsizei>(run.Count));
+    }
+}
+
+}  // namespace engine

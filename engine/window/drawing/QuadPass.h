@@ -1,0 +1,25 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/window/Graphics.h"
+
+namespace engine {
+
+class CardTextures;
+class QuadList;
+
+// Draws quad lists: one shader gives all of them their round corners, fills, clips and smooth borders.
+class QuadPass {
+public:
+    QuadPass();
+    // Into the bound target of that size, with blending on. A list that has not changed is not uploaded again.
+    void Draw(const QuadList& list, Int2 size, CardTextures& textures);
+
+private:
+    ShaderProgram program_;
+    VertexArrays arrays_ = Make<VertexArrays>(glGenVertexArrays);
+    GraphicsBuffer quads_ = Make<GraphicsBuffer>(glGenBuffers);
+    uint64_t uploaded_ = 0;
+};
+
+}  // namespace engine
