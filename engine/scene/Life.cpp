@@ -139,7 +139,7 @@ bool Stage::Inside::MakeParts(Component& component) {
     if (!component.type_->MakeParts || component.hasParts_ || (Mode != StageMode::Playing && !HoldsHooks)) return false;
     component.hasParts_ = true;
     const Silence silence(*this);
-    Guard(component, "MakeParts", [&] { component.type_->MakeParts(component); });
+    GuardHook(component, "MakeParts", [&] { component.type_->MakeParts(component); });
     return true;
 }
 
