@@ -30,42 +30,81 @@ Placement PlaceOf(const ParticleEffect::Particle& particle, float stretch, const
     const float length = Length(way);
     const Vec3 up = length > 1e-4f ? way / length : eyes.Rotation * Up;
     const Vec3 right = length > 1e-4f ? Cross(toEye, up) : eyes.Rotation * Right;
-    // It stands on the near side of its ball, where the ground and the car below it cut off less.
-    const Vec3 center = particle.Position + toEye * (half * 0.6f);
-    return {right * half, up * (2 * half + length), right * half, center - up * (half + length / 2)};
+    return {right * half, up * (2 * half + length), right * half, particle.Position - up * (half + length / 2)};
 }
 
-void AddParticles(MeshList& list, const ParticleEffect& effect, double now) {
-    const std::optional<MeshBounds> bounds = effect.Bounds(now);
-    if (!bounds || !list.Sees(bounds->Center, bounds->Radius)) return;
-    thread_local std::vector<ParticleEffect::Particle> particles;
-    thread_local std::vector<std::pair<float, uint32_t>> order;
-    thread_local std::vector<DrawnInstance> sprites;
-    particles.clear();
-    order.clear();
-    sprites.clear();
-
-    effect.CollectParticles(now, particles);
-    for (uint32_t i = 0; i < particles.size(); ++i) {
-        const float distance = DistanceSquared(particles[i].Position, list.Eyes().Position);
-        if (distance < INFINITY) order.emplace_back(-distance, i);
-    }
-    std::ranges::sort(order);
-    for (const auto& [distance, index] : order) {
-        const ParticleEffect::Particle& particle = particles[index];
-        DrawnInstance& sprite = sprites.emplace_back(SpriteOf(effect.shape, particle.Tint, effect.glow, effect.addsLight));
-        sprite.Place = PlaceOf(particle, effect.stretch, list.Eyes());
-        sprite.WheelTurn = particle.Pattern;
-    }
-    list.AddSprites(sprites, bounds->Center);
+// Unlike the lookups of SceneObject, this writes nothing: threads may ask.
+const ParticleEffect* AsShownEffect(const Component& component) {
+    const bool isEffect = &component.Type() == &TypeInfo::Of<ParticleEffect>();
+    return isEffect && IsShown(component) ? static_cast<const ParticleEffect*>(&component) : nullptr;
 }
+
+// The effect that draws this one: the first on the highest object that has one.
+const ParticleEffect& HeadOf(const ParticleEffect& effect) {
+    const ParticleEffect* head = &effect;
+    for (const SceneObject* object = &effect.Owner(); object; object = object->Parent()) {
+        const auto found =
+            std::ranges::find_if(object->Components(), [](auto* component) { return AsShownEffect(*component); });
+        if (found != object->Components().end()) head = AsShownEffect(**found);
+    }
+    return *head;
+}
+
+// The particles of an effect and of those below it, sorted together: the fire of an explosion is inside its smoke.
+class Cloud {
+public:
+    void AddTo(MeshList& list, const ParticleEffect& head, double now) {
+        sprites_.clear();
+        order_.clear();
+        sum_ = Zero;
+        CollectBelow(list, head.Owner(), now);
+        if (order_.empty()) return;
+        std::ranges::sort(order_);
+        sorted_.clear();
+        for (const auto& [distance, index] : order_) sorted_.push_back(sprites_[index]);
+        list.AddSprites(sorted_, sum_ / static_cast<float>(sorted_.size()));
+    }
+
+private:
+    void CollectBelow(const MeshList& list, const SceneObject& object, double now) {
+        for (const Component* component : object.Components()) {
+            if (const ParticleEffect* effect = AsShownEffect(*component); effect && list.Shows(object.Layer()))
+                Collect(list, *effect, now);
+        }
+        for (const SceneObject* child : object.Children()) CollectBelow(list, *child, now);
+    }
+
+    void Collect(const MeshList& list, const ParticleEffect& effect, double now) {
+        const std::optional<MeshBounds> bounds = effect.Bounds(now);
+        if (!bounds || !list.Sees(bounds->Center, bounds->Radius)) return;
+        particles_.clear();
+        effect.CollectParticles(now, particles_);
+        for (const ParticleEffect::Particle& particle : particles_) {
+            const float distance = DistanceSquared(particle.Position, list.Eyes().Position);
+            if (!(distance < INFINITY)) continue;
+            order_.emplace_back(-distance, sprites_.size());
+            sum_ += particle.Position;
+            DrawnInstance& sprite = sprites_.emplace_back(SpriteOf(effect.shape, particle.Tint, effect.glow, effect.addsLight));
+            sprite.Place = PlaceOf(particle, effect.stretch, list.Eyes());
+            sprite.WheelTurn = particle.Pattern;
+        }
+    }
+
+    std::vector<ParticleEffect::Particle> particles_;
+    std::vector<DrawnInstance> sprites_, sorted_;
+    std::vector<std::pair<float, uint32_t>> order_;  // the farthest first
+    Vec3 sum_ = Zero;                                // of the positions
+};
 
 class Effects : public SceneDrawer {
     void AddTo(MeshList& list, const DrawnScene& scene) override {
         const double now = scene.Objects.Time.Now().Elapsed;
-        ForShown<ParticleEffect>(list, 4, [&](const ParticleEffect& effect) { AddParticles(list, effect, now); });
-        ForShown<Trail>(list, 32, [&](const Trail& trail) { trail.AddTo(list, now); });
-        ForShown<PointLamp>(list, 256, [&](const PointLamp& lamp) {
+        ForShown<ParticleEffect>(/*grain=*/4, [&](const ParticleEffect& effect) {
+            thread_local Cloud cloud;
+            if (&HeadOf(effect) == &effect) cloud.AddTo(list, effect, now);
+        });
+        ForShown<Trail>(list, /*grain=*/32, [&](const Trail& trail) { trail.AddTo(list, now); });
+        ForShown<PointLamp>(list, /*grain=*/256, [&](const PointLamp& lamp) {
             list.AddLamp(
                 {lamp.Owner().Position(), lamp.range, Vec3(lamp.color.R, lamp.color.G, lamp.color.B) * lamp.intensity});
         });

@@ -31,8 +31,9 @@ struct KeptCopies {
 
 class MeshRenderers : public SceneDrawer {
     void AddTo(MeshList& list, const DrawnScene&) override {
-        ForShown<MeshRenderer>(
-            list, 256, [&](const MeshRenderer& renderer) { renderer.DraftFor(list).AddAt(Placement::Of(renderer.Owner())); });
+        ForShown<MeshRenderer>(list, /*grain=*/256, [&](const MeshRenderer& renderer) {
+            renderer.DraftFor(list).AddAt(Placement::Of(renderer.Owner()));
+        });
     }
 };
 SCENE_DRAWER(MeshRenderers);

@@ -56,4 +56,22 @@ void FrameBuffer::CopyTo(GLuint target, Int2 size, bool upsideDown) {
     Blit(resolved_, Size(), target, size, upsideDown);
 }
 
+void FrameBuffer::BindDepthCopy() {
+    if (!depthCopy_) {
+        depthCopy_ = Make<GraphicsTexture>(glGenTextures);
+        glBindTexture(GL_TEXTURE_2D, depthCopy_);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT32F, Size().x, Size().y, 0, GL_DEPTH_COMPONENT, GL_FLOAT, nullptr);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        depthTarget_ = BoundTarget();
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, depthCopy_, 0);
+        glDrawBuffer(GL_NONE);
+        glReadBuffer(GL_NONE);
+    }
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, target_);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, depthTarget_);
+    glBlitFramebuffer(0, 0, Size().x, Size().y, 0, 0, Size().x, Size().y, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    glBindTexture(GL_TEXTURE_2D, depthCopy_);
+    Bind();
+}
+
 }  // namespace engine

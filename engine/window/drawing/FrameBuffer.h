@@ -22,10 +22,13 @@ public:
     // Both resolve the samples. A copy of another size is scaled; `target` 0 is the window.
     void CopyTo(GLuint target, Int2 size, bool upsideDown = false);
     void CopyTo(const FrameBuffer& other) { CopyTo(other.target_, other.Size()); }
+    // Binds the depth as it is now to the active texture unit. This stays the target.
+    void BindDepthCopy();
 
 private:
     Format format_;
-    DrawTarget target_, resolved_;
+    DrawTarget target_, resolved_, depthTarget_;
+    GraphicsTexture depthCopy_;
     Renderbuffer color_, depth_, resolvedColor_;
 };
 

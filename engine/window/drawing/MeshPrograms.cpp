@@ -49,6 +49,7 @@ Program WithUnits(ShaderProgram id, const ShaderPiece* piece) {
     program.Use();
     program.Set("shadows", MeshPrograms::ShadowUnit);
     program.Set("instanceNumbers", MeshPrograms::NumbersUnit);
+    program.Set("sceneDepth", MeshPrograms::DepthUnit);
     if (!piece) return program;
     int unit = 1;
     for (const std::string& name : piece->Written().Textures) program.Set(name.c_str(), unit++);

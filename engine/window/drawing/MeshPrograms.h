@@ -33,7 +33,7 @@ private:
 class MeshPrograms {
 public:
     // The textures of a DrawState lie on the units before these.
-    static constexpr int ShadowUnit = 1 + ShaderPiece::MostTextures, NumbersUnit = ShadowUnit + 1;
+    static constexpr int ShadowUnit = 1 + ShaderPiece::MostTextures, NumbersUnit = ShadowUnit + 1, DepthUnit = ShadowUnit + 2;
 
     enum class Purpose : uint8_t { Opaque, SeeThrough, Shadow, Sprite, Sky };
     struct Variant {

@@ -79,6 +79,7 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
     SetDaylight(program, list.From());
     SetShadows(program, list);
     SetLamps(program, list.Lamps());
+    program.Set("depthRange", Vec3(list.Eyes().Near, list.Eyes().Far, list.Eyes().OrthographicSize ? 1 : 0));
 }
 
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
@@ -95,7 +96,7 @@ void SetRasterState(const DrawState& state, MeshList::View view) {
 
 }  // namespace
 
-void ScenePass::Draw(const MeshList& list, const FrameBuffer& target, bool softShadows) {
+void ScenePass::Draw(const MeshList& list, FrameBuffer& target, bool softShadows) {
     softShadows_ = softShadows;
     meshes_.ForgetTheDead();
     textures_.ForgetTheDead();
@@ -112,6 +113,11 @@ void ScenePass::Draw(const MeshList& list, const FrameBuffer& target, bool softS
     DrawCalls(list, MeshList::Eye);
     if (!background) DrawSky(list);
 
+    if (std::ranges::any_of(list.Calls(MeshList::SeeThrough),
+                            [](const MeshList::Call& call) { return call.State->IsSprite; })) {
+        glActiveTexture(GL_TEXTURE0 + MeshPrograms::DepthUnit);
+        target.BindDepthCopy();
+    }
     glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     DrawCalls(list, MeshList::SeeThrough);

@@ -13,7 +13,7 @@ class ScenePass {
 public:
     explicit ScenePass(CardTextures& textures) : textures_(textures) {}
 
-    void Draw(const MeshList& list, const FrameBuffer& target, bool softShadows);
+    void Draw(const MeshList& list, FrameBuffer& target, bool softShadows);
     size_t MeshBytes() const { return meshes_.Bytes(); }
 
 private:

@@ -277,7 +277,7 @@ out vec2 seenPoint;  // from -1 to 1
 out vec4 seenColor;
 flat out vec3 seenRight;
 flat out vec3 seenUp;
-flat out vec2 look;  // glow, pattern
+flat out vec3 look;  // glow, pattern, half of the width
 flat out int style;
 void main() {
     seenAt = place * vec4(position, 1.0);
@@ -285,7 +285,7 @@ void main() {
     seenColor = vec4(Linear(tint.rgb), mix(tint.a, state.z, position.y));
     seenRight = normalize(place[0] + place[2]);
     seenUp = normalize(place[1]);
-    look = vec2(state.x, turned.x * 0.01);
+    look = vec3(state.x, turned.x * 0.01, length(place[0] + place[2]) * 0.5);
     style = Style();
     gl_Position = viewProjection * vec4(seenAt, 1.0);
 }
@@ -297,9 +297,23 @@ in vec2 seenPoint;
 in vec4 seenColor;
 flat in vec3 seenRight;
 flat in vec3 seenUp;
-flat in vec2 look;
+flat in vec3 look;
 flat in int style;
+uniform sampler2D sceneDepth;
+uniform vec3 depthRange;  // near, far, and 1 without perspective
 out vec4 result;
+
+float Metres(float depth) {
+    return depthRange.z > 0.5 ? mix(depthRange.x, depthRange.y, depth)
+                              : depthRange.x * depthRange.y / mix(depthRange.y, depthRange.x, depth);
+}
+
+// Soft particles: a sprite fades where it would cut into something, or into the camera.
+float Room() {
+    float here = Metres(gl_FragCoord.z), behind = Metres(texelFetch(sceneDepth, ivec2(gl_FragCoord.xy), 0).r);
+    return smoothstep(0.0, look.z * 0.7, min(behind - here, here - depthRange.x));
+}
+
 void main() {
     int shape = style / FirstShapeBit;
     vec3 toEye = eye - seenAt;
@@ -310,16 +324,17 @@ void main() {
     float cover = 1.0 - smoothstep(0.0, 1.0, outwards), lumps = 0.5;
     if (shape == Puff) {
         lumps = 0.65 * Cloudy(seenPoint * 1.9 + look.y) + 0.35 * Cloudy(seenPoint * 4.3 - look.y);
-        cover = 1.0 - smoothstep(0.45, 1.0, outwards + 0.42 * (1.0 - lumps) * min(outwards * 2.0, 1.0));
+        cover = 1.0 - smoothstep(0.6, 1.0, outwards + 0.5 * (1.0 - lumps) * min(outwards * 2.0, 1.0));
     }
     if (cover <= 0.0) discard;
 
     // It is lit like a ball that lets some light through.
     vec3 normal = normalize(seenRight * seenPoint.x + seenUp * seenPoint.y + toEye * (0.25 + lumps * 0.6));
-    vec3 light = sunColor * (0.38 + 0.34 * dot(normal, toSun)) + Ambient(normal) + Lamplight(seenAt, normal);
+    vec3 light = sunColor * (0.4 + 0.4 * dot(normal, toSun)) + Ambient(normal) + Lamplight(seenAt, normal);
+    light *= 0.7 + 0.6 * Random(look.yy);
     float heat = 0.7 + 2.2 * cover * lumps;
     vec3 lit = seenColor.rgb * mix(light, vec3(heat), look.x);
-    result = Premultiplied(Developed(Hazy(lit, toEye, distance)), cover * seenColor.a, style);
+    result = Premultiplied(Developed(Hazy(lit, toEye, distance)), cover * seenColor.a * Room(), style);
 }
 )";
 
