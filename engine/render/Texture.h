@@ -31,7 +31,8 @@ enum class TextureFilter : uint8_t {
 // Fields refer to a texture as to any asset: an .asset file that names the PNG.
 class Texture : public SettingsAsset {
 public:
-    std::string file;  // a PNG below the content folder, without the ending; read when the pixels are first asked for
+    std::string file;      // a PNG below the content folder, without the ending; read when the pixels are first asked for
+    Int2 blankSize{0, 0};  // without a file it begins as so many clear pixels, for a camera to draw into
     TextureFilter filter = TextureFilter::Linear;
     bool repeats = false;
 

@@ -19,6 +19,7 @@ namespace engine {
 
 ASSET(Texture) {
     field("file", &Texture::file).Help("A PNG below the content folder, without the ending");
+    field("blankSize", &Texture::blankSize).Range(0, Texture::LongestSide).Help("Without a file: for a camera to draw into");
     field("filter", &Texture::filter);
     field("repeats", &Texture::repeats).Help("Beyond its borders it begins anew");
 }
@@ -69,7 +70,7 @@ std::shared_ptr<Texture::Pixels> Texture::ReadPng(const std::string& path) {
 }
 
 Texture::Pixels& Texture::Data() const {
-    if (!pixels_) pixels_ = file.empty() ? Blank({0, 0}, PixelFormat::Rgba) : ReadPng(file);
+    if (!pixels_) pixels_ = file.empty() ? Blank(blankSize, PixelFormat::Rgba) : ReadPng(file);
     return *pixels_;
 }
 

@@ -10,7 +10,7 @@ constexpr float Half = 0.5f;
 // One upright square for each of the turns, as far from the middle as `depth` says.
 Mesh Sides(std::initializer_list<Vec3> turns, float depth) {
     MeshBuilder build;
-    build.SetColor(Rgb(0xFFFFFF), Surface::Paint);
+    build.SetColor(Rgb(0xFFFFFF), Surface::Cloth);  // the sun would dazzle in a wide, flat face
     for (const Vec3& turn : turns) {
         build.SetPlace(Zero, FromEuler(turn));
         build.TexturedQuad({-Half, -Half, -depth}, {-Half, Half, -depth}, {Half, Half, -depth}, {Half, -Half, -depth});

@@ -1,0 +1,41 @@
+// What Scenes/Showroom needs beyond content.
+#include "city/view/LayoutMeshes.h"
+#include "engine/render/Effects.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+// Lets the lamp and the mesh of its object pulse.
+struct ShowroomBeacon : Component {
+    void OnFrame() override {
+        const auto pulse = static_cast<float>(std::abs(std::sin(GetStage().Time.Now().Elapsed * 1.5)));
+        auto* lamp = Owner().Get<PointLamp>();
+        auto* bulb = Owner().Get<MeshRenderer>();
+        if (!lamp || !bulb) return;
+        lamp->intensity = 2 * pulse;
+        bulb->values[StandardValue::EmissionColor] = Vec3(lamp->color.R, lamp->color.G, lamp->color.B) * pulse;
+    }
+};
+COMPONENT(ShowroomBeacon) {}
+
+namespace {
+
+// White, so that it takes any tint. The door is to one side, so that one sees when it is mirrored.
+Mesh SmallHouse() {
+    const House house{.Outline = {{-5, -4}, {5, -4}, {5, 4}, {-5, 4}},
+                      .Height = 7,
+                      .Look = {.Facade = Facade::WithoutShops,
+                               .Floors = 2,
+                               .Walls = Rgb(0xFFFFFF),
+                               .Roof = Rgb(0xA8503A),
+                               .RoofHeight = 2.6f},
+                      .Door = {.Position = {-3.33f, 0, -4}, .Outward = -Forward}};
+    return MakeHouseMesh({&house, 1});
+}
+MESH("SmallHouse", SmallHouse);
+
+}  // namespace
+
+}  // namespace city
