@@ -11,6 +11,7 @@
 
 namespace engine {
 
+class InstanceDraft;
 class Material;
 class MaterialLibrary;
 class Texture;
@@ -135,15 +136,20 @@ public:
 private:
     friend class InstanceDraft;
     struct Look;
+    struct Block;
     struct Batch;
     struct Layer;
     struct Part;
+    struct Group;
+    struct Sorting;
 
     Part& PartOfThisThread() const;
-    void Add(const class InstanceDraft& draft);
+    void Add(const InstanceDraft& draft);
+    void ForgetOrder();
     void FinishOpaque();
     void FinishSeeThrough();
-    void Append(View view, const Batch& batch, size_t first, size_t count);
+    void AppendBlocks(const DrawState& state, const Batch& batch);
+    void Append(int view, const DrawState& state, const Run& run);
 
     Viewpoint from_;
     std::array<Mat4, SeeThrough> matrices_;
@@ -155,6 +161,7 @@ private:
     const MaterialLibrary* materials_ = nullptr;
     const NamedValues* globals_ = nullptr;
     std::vector<std::unique_ptr<Part>> parts_;  // one for each thread
+    std::unique_ptr<Sorting> sorting_;
     std::array<std::vector<Run>, Views> runs_;
     std::array<std::vector<Call>, Views> calls_;
     std::vector<DrawnLamp> lamps_;
@@ -171,7 +178,14 @@ public:
     InstanceDraft(MeshList& list, MeshId mesh, const Material& material);
 
     MeshId Mesh() const;
-    void Set(ValueId name, const NamedValue& value);
+    void Set(ValueId name, const NamedValue& value) { SetNumbers(name, {&value.Numbers.x, static_cast<size_t>(value.Count)}); }
+    void SetNumbers(ValueId name, std::span<const float> numbers) {
+        if (name.Index() < static_cast<size_t>(StandardValue::Count)) SetStandard(name, NamedValue(numbers));
+        if (!shader_) return;
+        const ShaderPiece::Slot slot = shader_->SlotOf(name);
+        for (size_t i = 0; i < static_cast<size_t>(slot.Count); ++i)
+            numbers_[slot.First + i] = i < numbers.size() ? numbers[i] : 0;
+    }
     void Paint(const Color& color);  // in place of the material's colour, but no more opaque than that
     bool IsPainted() const;          // in any colour but white
     void AddAt(const Placement& place);
@@ -180,10 +194,14 @@ private:
     friend class MeshList;
     InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const Material* material);
     void Resolve(const Material& material);
+    void SetStandard(ValueId name, const NamedValue& value);
+    uint32_t BatchIndex(bool isFar) const;
+    void WriteInto(MeshList::Block& block) const;
 
     MeshList& list_;
     MeshList::Part& part_;
     MeshList::Look& look_;
+    const ShaderPiece* shader_ = nullptr;
     DrawnInstance drawn_;
     std::array<float, ShaderPiece::MostNumbers> numbers_;
 };

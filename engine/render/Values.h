@@ -4,7 +4,9 @@
 #include "engine/base/Maths.h"
 #include "engine/entities/Component.h"
 
+#include <bit>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -58,6 +60,7 @@ struct NamedValue {
     NamedValue(const Vec3& vector) : Numbers(vector, 0), Count(3) {}
     NamedValue(const Vec4& vector) : Numbers(vector), Count(4) {}
     NamedValue(const Color& color) : Numbers(color.R, color.G, color.B, color.A), Count(4) {}
+    explicit NamedValue(std::span<const float> numbers);  // the first four
 
     float AsNumber() const { return Numbers.x; }
     Color AsColor() const { return {Numbers.x, Numbers.y, Numbers.z, Count == 4 ? Numbers.w : 1}; }
@@ -76,18 +79,21 @@ NamedValues& GlobalValues();
 //     INSTANCE_VALUE(ShaderPlaybackTime, "_PlaybackTime");
 #define INSTANCE_VALUE(Type, name) static const ::engine::BoundValue valueOf##Type(std::type_identity<Type>(), name)
 
+// `Value` is a float, a vector or a colour.
 struct BoundValue {
-    template <typename T>
+    template <typename T, typename Numbers = decltype(T::Value)>
     BoundValue(std::type_identity<T>, std::string_view name)
-        : Id(name), Type(TypeOf<T>), Read([](const void* record) { return NamedValue(static_cast<const T*>(record)->Value); }) {
+        : Id(name), Type(TypeOf<T>), Offset(std::bit_cast<size_t>(&T::Value)), Count(NamedValue(Numbers()).Count) {
         static_assert(KindOf<T> == ComponentKind::Record && !std::is_base_of_v<Switchable, T>);
+        static_assert(std::is_same_v<Numbers, float> || !std::is_arithmetic_v<Numbers>);
         All().push_back(this);
     }
     static std::vector<const BoundValue*>& All();
 
     ValueId Id;
     const ComponentType& (*Type)();
-    NamedValue (*Read)(const void* record);
+    size_t Offset;  // of `Value` in the record
+    int Count;
 };
 
 }  // namespace engine

@@ -5,6 +5,7 @@
 #include "city/traffic/Components.h"
 #include "city/view/CityCamera.h"
 #include "engine/baking/Baking.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
 #include "engine/render/MeshRenderer.h"
@@ -42,12 +43,15 @@ struct City {
                             MeshReference{.Mesh = Models[i % 4]}, CarWheelsComponent(), SpeedComponent{10},
                             TrafficMovementComponent{.TargetSpeed = 10});
         }
+        Stage.UnloadScene(Stage.ActiveScene());  // as after baking
+        Stage.EndFrame();
     }
 };
 
-// `step` is the game's own work that counts too.
+// The first argument is the number of threads. `step` is the game's own work that counts too.
 void Measure(
     benchmark::State& state, const Camera& eyes, DrawnScene scene, const std::function<void()>& step = [] {}) {
+    Workers::Shared().SetCount(static_cast<int>(state.range(0)));
     SceneView view;
     MeshList list;
     const auto frame = [&] {
@@ -62,10 +66,10 @@ void Measure(
 }
 
 void DrawList(benchmark::State& state) {
-    City city(static_cast<int>(state.range(0)));
+    City city(static_cast<int>(state.range(1)));
     Measure(state, city.Eyes, {city.Stage, &city.Entities});
 }
-BENCHMARK(DrawList)->Arg(0)->Arg(20'000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DrawList)->ArgsProduct({{1, 8}, {0, 20'000}})->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // The others stand on a square of 200 m, all in view and in the reach of the shadows.
 const Camera OverTheSquare{.Position = {0, 150, -150}, .Rotation = FromEuler({45, 0, 0})};
@@ -114,9 +118,9 @@ void EntitiesWithFiveValues(benchmark::State& state) {
     }
     Measure(state, OverTheSquare, {stage, &entities});
 }
-BENCHMARK(EntitiesWithFiveValues)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(EntitiesWithFiveValues)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Ten to a parent. With the argument 1 each has a material of its own.
+// Ten to a parent. In the variant 1 each has a material of its own.
 void SceneObjects(benchmark::State& state) {
     constexpr int Count = 10'000;
     engine::Stage stage;
@@ -126,11 +130,11 @@ void SceneObjects(benchmark::State& state) {
         auto& storey = stage.Create("Storey", parent).Add<MeshRenderer>();
         storey.mesh = i % 3 ? "Box" : "Cylinder";
         storey.Owner().SetPosition(OnTheSquare(i, Count));
-        if (state.range(0)) storey.OwnMaterial().Set("Color_Main", Rgb(static_cast<uint32_t>(i)));
+        if (state.range(1)) storey.OwnMaterial().Set("Color_Main", Rgb(static_cast<uint32_t>(i)));
     }
     Measure(state, OverTheSquare, {stage});
 }
-BENCHMARK(SceneObjects)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(SceneObjects)->ArgsProduct({{1, 8}, {0, 1}})->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // Smoke on things that move, with the stage's frame.
 void RunningEffects(benchmark::State& state) {
@@ -145,7 +149,7 @@ void RunningEffects(benchmark::State& state) {
     for (int frame = 0; frame < 300; ++frame) step();
     Measure(state, OverTheSquare, {stage}, step);
 }
-BENCHMARK(RunningEffects)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(RunningEffects)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace city

@@ -20,11 +20,14 @@ Mat4 Camera::ViewProjection() const {
 
 ViewVolume::ViewVolume(const Mat4& m) {
     const auto row = [&](int i) { return Vec4(m[0][i], m[1][i], m[2][i], m[3][i]); };
-    for (int axis = 0; axis < 3; ++axis) {
-        Planes[2 * axis] = row(3) + row(axis);
-        Planes[2 * axis + 1] = row(3) - row(axis);
+    for (size_t i = 0; i < 6; ++i) {
+        Vec4 plane = row(3) + row(static_cast<int>(i / 2)) * (i % 2 ? -1.0f : 1.0f);
+        plane /= std::max(Length(Vec3(plane)), 1e-9f);
+        x_[i] = plane.x;
+        y_[i] = plane.y;
+        z_[i] = plane.z;
+        w_[i] = plane.w;
     }
-    for (Vec4& plane : Planes) plane /= std::max(Length(Vec3(plane)), 1e-9f);
 }
 
 }  // namespace engine

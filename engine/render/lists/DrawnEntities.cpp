@@ -16,7 +16,8 @@ public:
     ChunkExtras(const EntityManager& entities, Entity first, std::span<const std::unique_ptr<SceneDrawer>> drawers) {
         for (const BoundValue* bound : BoundValue::All()) {
             if (const void* record = entities.TryGet(first, bound->Type()))
-                columns_.push_back({bound, static_cast<const std::byte*>(record), bound->Type().Size});
+                columns_.push_back({bound->Id, static_cast<size_t>(bound->Count),
+                                    static_cast<const std::byte*>(record) + bound->Offset, bound->Type().Size});
         }
         for (const auto& drawer : drawers) {
             const ComponentType* mark = drawer->DressesEntitiesWith();
@@ -26,14 +27,15 @@ public:
     // Rows count from that of the first entity.
     void SetValues(InstanceDraft& draft, size_t row) const {
         for (const Column& column : columns_)
-            draft.Set(column.Bound->Id, column.Bound->Read(column.First + row * column.Stride));
+            draft.SetNumbers(column.Name, {reinterpret_cast<const float*>(column.First + row * column.Stride), column.Count});
     }
 
     std::vector<SceneDrawer*> Dressers;
 
 private:
     struct Column {
-        const BoundValue* Bound;
+        ValueId Name;
+        size_t Count;
         const std::byte* First;
         size_t Stride;
     };

@@ -21,17 +21,6 @@ std::array<uint8_t, 4> PackEmission(const Color& color) {
     return {PackShare(color.R / strength), PackShare(color.G / strength), PackShare(color.B / strength), share};
 }
 
-void SetStandard(DrawnInstance& drawn, StandardValue name, const NamedValue& value) {
-    using enum StandardValue;
-    if (name == BaseColor) drawn.Tint = PackTint(value.AsColor());
-    else if (name == EmissionColor) drawn.Emission = PackEmission(value.AsColor());
-    else if (name == Glow) drawn.Glow = PackShare(value.AsNumber());
-    else if (name == WheelTurn) drawn.WheelTurn = PackAngle(value.AsNumber());
-    else if (name == Steering) drawn.Steering = PackAngle(value.AsNumber());
-    else if (name == Braking) drawn.Braking = PackShare(value.AsNumber());
-    else if (name == PaneOpacity) drawn.Opacity = PackShare(value.AsNumber());
-}
-
 std::optional<NamedValue> GetStandard(const DrawnInstance& drawn, ValueId name) {
     using enum StandardValue;
     const auto shares = [](const std::array<uint8_t, 4>& bytes) {
@@ -57,10 +46,11 @@ InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, const Material& materi
     : InstanceDraft(list, mesh, std::bit_cast<uintptr_t>(&material), &material) {}
 
 InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const Material* material)
-    : list_(list), part_(list.PartOfThisThread()), look_(part_.LookOf(mesh, key)) {
+    : list_(list), part_(list.PartOfThisThread()), look_(part_.LookOf(mesh, key, list.filling_)) {
     if (look_.Filling == list.filling_ && look_.Mesh == mesh && look_.MaterialKey == key) {
         drawn_ = look_.Drawn;
-        if (look_.State.Shader) numbers_ = look_.Numbers;
+        shader_ = look_.State.Shader;
+        if (shader_) numbers_ = look_.Numbers;
         return;
     }
     look_.Filling = list.filling_;
@@ -78,13 +68,14 @@ void InstanceDraft::Resolve(const Material& material) {
     look_.Far = Meshes::FindFar(look_.Mesh);
     look_.Bounds = state.Mesh->Bounds;
     look_.IsOpaque = blend == Blend::Opaque;
-    look_.IsDecal = state.Mesh->Shape.Decal > 0;
-    look_.Batches = {};
+    look_.Decal = state.Mesh->Shape.Decal;
+    look_.Batches.fill(NoIndex);
     state.Textures[0] = material.GetTexture(StandardValue::MainTexture);
-    if (const ShaderPiece* shader = state.Shader) {
-        look_.Bounds.Radius += shader->Written().Reach;
-        for (size_t i = 0; i < shader->Textures().size(); ++i)
-            state.Textures[1 + i] = material.GetTexture(shader->Textures()[i]);
+    shader_ = state.Shader;
+    if (shader_) {
+        look_.Bounds.Radius += shader_->Written().Reach;
+        for (size_t i = 0; i < shader_->Textures().size(); ++i)
+            state.Textures[1 + i] = material.GetTexture(shader_->Textures()[i]);
         numbers_ = {};
     }
     if (blend == Blend::AddsLight) drawn_.Style = DrawnInstance::AddsLight;
@@ -96,12 +87,15 @@ void InstanceDraft::Resolve(const Material& material) {
 
 MeshId InstanceDraft::Mesh() const { return look_.Mesh; }
 
-void InstanceDraft::Set(ValueId name, const NamedValue& value) {
-    if (name.Index() < static_cast<size_t>(StandardValue::Count))
-        SetStandard(drawn_, static_cast<StandardValue>(name.Index()), value);
-    if (!look_.State.Shader) return;
-    const ShaderPiece::Slot slot = look_.State.Shader->SlotOf(name);
-    for (int i = 0; i < slot.Count; ++i) numbers_[static_cast<size_t>(slot.First + i)] = value.Numbers[i];
+void InstanceDraft::SetStandard(ValueId name, const NamedValue& value) {
+    using enum StandardValue;
+    if (name == BaseColor) drawn_.Tint = PackTint(value.AsColor());
+    else if (name == EmissionColor) drawn_.Emission = PackEmission(value.AsColor());
+    else if (name == Glow) drawn_.Glow = PackShare(value.AsNumber());
+    else if (name == WheelTurn) drawn_.WheelTurn = PackAngle(value.AsNumber());
+    else if (name == Steering) drawn_.Steering = PackAngle(value.AsNumber());
+    else if (name == Braking) drawn_.Braking = PackShare(value.AsNumber());
+    else if (name == PaneOpacity) drawn_.Opacity = PackShare(value.AsNumber());
 }
 
 void InstanceDraft::Paint(const Color& color) {
@@ -118,10 +112,7 @@ void InstanceDraft::AddAt(const Placement& place) {
 std::optional<NamedValue> MeshList::Listed::Get(ValueId name) const {
     const ShaderPiece::Slot slot = State->Shader ? State->Shader->SlotOf(name) : ShaderPiece::Slot();
     if (slot.Count == 0) return GetStandard(*Drawn, name);
-    NamedValue value;
-    value.Count = slot.Count;
-    for (int i = 0; i < slot.Count; ++i) value.Numbers[i] = Numbers[slot.First + i];
-    return value;
+    return NamedValue(std::span(Numbers + slot.First, static_cast<size_t>(slot.Count)));
 }
 
 }  // namespace engine

@@ -60,7 +60,7 @@ void SortAroundPanes(std::vector<Layer>& layers) {
 
 }  // namespace
 
-MeshList::MeshList() = default;
+MeshList::MeshList() : sorting_(std::make_unique<Sorting>()) {}
 MeshList::~MeshList() = default;
 
 void MeshList::Begin(const Viewpoint& viewpoint) {
@@ -93,27 +93,61 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
 
     ++filling_;
     while (parts_.size() < static_cast<size_t>(Workers::Shared().Count())) parts_.push_back(std::make_unique<Part>());
-    for (const auto& part : parts_) part->Clear(filling_);
+    for (const auto& part : parts_) part->Clear();
+    ForgetOrder();
+}
+
+void MeshList::ForgetOrder() {
     for (auto& calls : calls_) calls.clear();
     for (auto& runs : runs_) runs.clear();
     lamps_.clear();
 }
 
-// Batches keep their memory for the next frames, and go when nobody has used them for a few.
-void MeshList::Part::Clear(uint32_t filling) {
-    constexpr uint32_t Patience = 8;
+void MeshList::Part::Clear() {
+    Batches.Clear();
+    Blocks.clear();
     Layers.clear();
     Lamps.clear();
-    for (auto entry = Batches.begin(); entry != Batches.end();) {
-        Batch& batch = entry->second;
-        batch.Reach = INFINITY;
-        batch.Next = nullptr;
-        for (Batch::Instances& instances : batch.In) {
-            instances.Drawn.clear();
-            instances.Numbers.clear();
-        }
-        entry = filling - batch.Filling > Patience ? Batches.erase(entry) : std::next(entry);
-    }
+    UsedInstances = UsedNumbers = 0;
+}
+
+MeshList::Block MeshList::Part::Allocate(uint32_t capacity, size_t numbersEach) {
+    const Block block{.First = UsedInstances, .FirstNumber = UsedNumbers, .Count = 0, .Capacity = capacity};
+    UsedInstances += capacity;
+    UsedNumbers += capacity * static_cast<uint32_t>(numbersEach);
+    if (Instances.size() < UsedInstances) Instances.resize(UsedInstances);
+    if (Numbers.size() < UsedNumbers) Numbers.resize(UsedNumbers);
+    return block;
+}
+
+// Each block of a batch is larger than the one before.
+MeshList::Block& MeshList::Part::BlockWithRoom(Batch& batch, int view) {
+    constexpr uint32_t Largest = 256;
+    uint32_t& last = batch.LastBlocks[static_cast<size_t>(view)];
+    if (last != NoIndex && Blocks[last].Count < Blocks[last].Capacity) return Blocks[last];
+    const uint32_t capacity = last == NoIndex ? 1 : std::min(Blocks[last].Capacity * 4, Largest);
+    Block& block = Blocks.emplace_back(Allocate(capacity, batch.State.Numbers()));
+    block.Previous = std::exchange(last, static_cast<uint32_t>(Blocks.size() - 1));
+    return block;
+}
+
+inline uint32_t InstanceDraft::BatchIndex(bool isFar) const {
+    const bool isMirrored = drawn_.Place.IsMirrored();
+    uint32_t& index = look_.Batches[isFar * 2u + isMirrored];
+    if (index != NoIndex) return index;
+    DrawState state = look_.State;
+    if (isFar) state.Mesh = look_.Far;
+    state.IsMirrored = isMirrored;
+    index = part_.Batches.IndexOf(state);
+    part_.Batches.Items[index].Decal = look_.Decal;
+    return index;
+}
+
+inline void InstanceDraft::WriteInto(MeshList::Block& block) const {
+    const size_t count = look_.State.Numbers();
+    part_.Instances[block.First + block.Count] = drawn_;
+    std::copy_n(numbers_.data(), count, part_.Numbers.data() + block.FirstNumber + block.Count * count);
+    ++block.Count;
 }
 
 MeshList::Part& MeshList::PartOfThisThread() const { return *parts_[static_cast<size_t>(Workers::ThisThread())]; }
@@ -126,59 +160,49 @@ void MeshList::Add(MeshId mesh, const MeshInstance& instance) {
 }
 
 void MeshList::Add(const InstanceDraft& draft) {
-    Look& look = draft.look_;
+    const Look& look = draft.look_;
     const Placement& place = draft.drawn_.Place;
     const Vec3 center = place.ToWorld(look.Bounds.Center);
     const float radius = look.Bounds.Radius * place.LargestScale();
     const float distance = Distance(center, from_.Eyes.Position);
     if (!(distance + radius < INFINITY)) return;
     const bool isFar = look.Far && radius < farRadius_ + farRatio_ * distance;
-    const bool isMirrored = place.IsMirrored();
-
-    const auto put = [&](int view, bool far) -> Batch& {
-        Batch*& batch = look.Batches[far][isMirrored];
-        if (!batch) {
-            DrawState state = look.State;
-            if (far) state.Mesh = look.Far;
-            state.IsMirrored = isMirrored;
-            batch = &draft.part_.BatchOf(state, filling_);
-        }
-        Batch::Instances& instances = batch->In[view];
-        instances.Drawn.push_back(draft.drawn_);
-        if (const size_t count = look.State.Numbers())
-            instances.Numbers.insert(instances.Numbers.end(), draft.numbers_.data(), draft.numbers_.data() + count);
-        return *batch;
+    Part& part = draft.part_;
+    const auto addOpaque = [&](int view, bool looksSimple) -> Batch& {
+        const uint32_t index = draft.BatchIndex(looksSimple);
+        Batch& batch = part.Batches.Items[index];
+        draft.WriteInto(part.BlockWithRoom(batch, view));
+        return batch;
     };
 
-    if (Sees(center, radius)) {
-        if (look.IsOpaque) {
-            Batch& batch = put(Eye, isFar);
-            batch.Reach = std::min(batch.Reach, distance + radius);
-        }
-        if (!look.IsOpaque || draft.drawn_.Opacity < 255) {
-            Batch& batch = put(SeeThrough, isFar);
-            std::vector<DrawnInstance>& drawn = batch.In[SeeThrough].Drawn;
-            if (look.IsOpaque) drawn.back().Style |= DrawnInstance::PanesOnly;
-            const Vec3 facing = FacingOf(place, look.Bounds.Size, from_.Eyes.Position - center);
-            draft.part_.Layers.push_back(
-                {distance, radius, center, facing, &batch, static_cast<uint32_t>(drawn.size() - 1), 1});
-        }
+    const bool isSeen = Sees(center, radius);
+    if (isSeen && (!look.IsOpaque || draft.drawn_.Opacity < 255)) {
+        Block block = part.Allocate(1, look.State.Numbers());
+        draft.WriteInto(block);
+        if (look.IsOpaque) part.Instances[block.First].Style |= DrawnInstance::PanesOnly;
+        const Vec3 facing = FacingOf(place, look.Bounds.Size, from_.Eyes.Position - center);
+        part.Layers.push_back({distance, radius, center, facing, &part, draft.BatchIndex(isFar), block});
     }
-    if (!look.IsOpaque || look.IsDecal || from_.ShadowPixels == 0) return;
+    if (!look.IsOpaque) return;
+    if (isSeen) {
+        Batch& batch = addOpaque(Eye, isFar);
+        batch.Reach = std::min(batch.Reach, distance + radius);
+    }
+    if (look.Decal > 0 || from_.ShadowPixels == 0) return;
     for (int view = FirstShadow; view < FirstShadow + ShadowMaps; ++view) {
         // Coarse shadows need no details.
-        if (volumes_[view].Touches(center, radius)) put(view, isFar || (look.Far && view > FirstShadow));
+        if (volumes_[view].Touches(center, radius)) addOpaque(view, isFar || (look.Far && view > FirstShadow));
     }
 }
 
 void MeshList::AddSprites(std::span<const DrawnInstance> farToNear, const Vec3& center) {
     if (farToNear.empty()) return;
     Part& part = PartOfThisThread();
-    Batch& batch = part.BatchOf({.Mesh = Meshes::Find(MeshNamed("Sprite")), .IsSprite = true}, filling_);
-    std::vector<DrawnInstance>& drawn = batch.In[SeeThrough].Drawn;
-    part.Layers.push_back({Sortable(Distance(center, from_.Eyes.Position)), 0, center, Zero, &batch,
-                           static_cast<uint32_t>(drawn.size()), static_cast<uint32_t>(farToNear.size())});
-    drawn.insert(drawn.end(), farToNear.begin(), farToNear.end());
+    const uint32_t batch = part.Batches.IndexOf({.Mesh = Meshes::Find(MeshNamed("Sprite")), .IsSprite = true});
+    Block block = part.Allocate(static_cast<uint32_t>(farToNear.size()), 0);
+    block.Count = block.Capacity;
+    std::ranges::copy(farToNear, &part.Instances[block.First]);
+    part.Layers.push_back({Sortable(Distance(center, from_.Eyes.Position)), 0, center, Zero, &part, batch, block});
 }
 
 void MeshList::AddLamp(const DrawnLamp& lamp) {
@@ -187,6 +211,7 @@ void MeshList::AddLamp(const DrawnLamp& lamp) {
 }
 
 void MeshList::Finish() {
+    ForgetOrder();
     FinishOpaque();
     FinishSeeThrough();
     for (const auto& part : parts_) lamps_.insert(lamps_.end(), part->Lamps.begin(), part->Lamps.end());
@@ -197,41 +222,52 @@ void MeshList::Finish() {
 }
 
 void MeshList::FinishOpaque() {
-    // The batches of the first thread take those of the others along.
-    Part& first = *parts_.front();
-    size_t count = 0;
+    ByDrawState<Group>& groups = sorting_->Groups;
+    groups.Clear();
+    size_t blocks = 0;
     for (const auto& part : parts_) {
-        count += part->Batches.size();
-        if (part.get() == &first) continue;
-        for (auto& [state, batch] : part->Batches) {
-            if (batch.Filling != filling_) continue;
-            Batch& head = first.BatchOf(state, filling_);
-            head.Reach = std::min(head.Reach, batch.Reach);
-            batch.Next = std::exchange(head.Next, &batch);
+        blocks += part->Blocks.size();
+        for (Batch& batch : part->Batches.Items) {
+            const uint32_t index = groups.IndexOf(batch.State);
+            Group& group = groups.Items[index];
+            group.Decal = batch.Decal;
+            group.Reach = std::min(group.Reach, batch.Reach);
+            batch.Owner = part.get();
+            batch.Next = std::exchange(group.First, &batch);
         }
     }
-    std::vector<std::tuple<int, float, const Batch*>> order;
-    order.reserve(first.Batches.size());
-    for (const auto& [state, batch] : first.Batches) {
-        if (batch.Filling == filling_) order.emplace_back(state.Mesh->Shape.Decal, batch.Reach, &batch);
+    // Positive floats sort as their bits do. Decals follow them all.
+    std::vector<uint64_t>& order = sorting_->Order;
+    order.clear();
+    for (const Group& group : groups.Items) {
+        const uint64_t rank =
+            group.Decal > 0 ? 1u << 31 | static_cast<uint32_t>(group.Decal) : std::bit_cast<uint32_t>(group.Reach);
+        order.push_back(rank << 32 | order.size());
     }
     std::ranges::sort(order);
 
-    for (int view = Eye; view < SeeThrough; ++view) runs_[view].reserve(count);  // calls point into them
-    for (const auto& [decal, reach, head] : order) {
-        for (int view = Eye; view < SeeThrough; ++view) {
-            for (const Batch* batch = head; batch; batch = batch->Next)
-                Append(static_cast<View>(view), *batch, 0, batch->In[view].Drawn.size());
-        }
+    for (int view = Eye; view < SeeThrough; ++view) runs_[view].reserve(blocks);  // calls point into them
+    for (const uint64_t key : order) {
+        const Group& group = groups.Items[static_cast<uint32_t>(key)];
+        for (const Batch* batch = group.First; batch; batch = batch->Next) AppendBlocks(group.State, *batch);
+    }
+}
+
+void MeshList::AppendBlocks(const DrawState& state, const Batch& batch) {
+    const Part& part = *batch.Owner;
+    for (int view = Eye; view < SeeThrough; ++view) {
+        for (uint32_t block = batch.LastBlocks[view]; block != NoIndex; block = part.Blocks[block].Previous)
+            Append(view, state, part.RunOf(part.Blocks[block]));
     }
 }
 
 void MeshList::FinishSeeThrough() {
-    std::vector<Layer> layers;
+    std::vector<Layer>& layers = sorting_->Layers;
+    layers.clear();
     for (const auto& part : parts_) layers.insert(layers.end(), part->Layers.begin(), part->Layers.end());
     // Equal distances must not be left to the threads, or the picture would flicker.
     const auto key = [](const Layer& layer) {
-        const DrawnInstance& drawn = layer.In->In[SeeThrough].Drawn[layer.First];
+        const DrawnInstance& drawn = layer.Owner->Instances[layer.Instances.First];
         return std::tuple(layer.Radius, drawn.Style, drawn.Tint, std::bit_cast<std::array<uint32_t, 3>>(layer.Center));
     };
     std::ranges::sort(layers, [&](const Layer& a, const Layer& b) {
@@ -239,27 +275,23 @@ void MeshList::FinishSeeThrough() {
     });
     SortAroundPanes(layers);
     runs_[SeeThrough].reserve(layers.size());
-    for (const Layer& layer : layers) Append(SeeThrough, *layer.In, layer.First, layer.Count);
+    for (const Layer& layer : layers)
+        Append(SeeThrough, layer.Owner->Batches.Items[layer.Batch].State, layer.Owner->RunOf(layer.Instances));
 }
 
 // What can be drawn with the call before it joins that.
-void MeshList::Append(View view, const Batch& batch, size_t first, size_t count) {
-    if (count == 0) return;
-    const Batch::Instances& instances = batch.In[view];
-    const Run& run = runs_[view].emplace_back(
-        Run{{&instances.Drawn[first], count}, instances.Numbers.data() + first * batch.State->Numbers()});
+void MeshList::Append(int view, const DrawState& state, const Run& run) {
+    const Run& kept = runs_[view].emplace_back(run);
     std::vector<Call>& calls = calls_[view];
-    if (calls.empty() || *calls.back().State != *batch.State) calls.push_back({batch.State, {&run, 0}, 0});
+    if (calls.empty() || *calls.back().State != state) calls.push_back({&state, {&kept, 0}, 0});
     Call& call = calls.back();
     call.Runs = {call.Runs.data(), call.Runs.size() + 1};
-    call.Count += count;
+    call.Count += run.Instances.size();
 }
 
 size_t MeshList::Count(View view) const {
     size_t count = 0;
-    for (const auto& part : parts_) {
-        for (const auto& [state, batch] : part->Batches) count += batch.In[view].Drawn.size();
-    }
+    for (const Call& call : calls_[view]) count += call.Count;
     return count;
 }
 

@@ -59,13 +59,7 @@ std::vector<float> NumbersOf(const NamedValue& value) {
     for (int i = 0; i < value.Count; ++i) numbers.push_back(value.Numbers[i]);
     return numbers;
 }
-NamedValue ValueOf(const std::vector<float>& numbers) {
-    NamedValue value;
-    const int count = std::min(static_cast<int>(numbers.size()), 4);
-    for (int i = 0; i < count; ++i) value.Numbers[i] = numbers[static_cast<size_t>(i)];
-    value.Count = std::max(count, 1);
-    return value;
-}
+NamedValue ValueOf(const std::vector<float>& numbers) { return NamedValue(numbers); }
 
 }  // namespace
 
@@ -83,6 +77,10 @@ ValueId::ValueId(std::string_view name) {
 std::string ValueId::Name() const {
     const std::lock_guard lock(Table().Lock);
     return Table().Names[index_];
+}
+
+NamedValue::NamedValue(std::span<const float> numbers) : Count(std::clamp(static_cast<int>(numbers.size()), 1, 4)) {
+    for (size_t i = 0; i < std::min<size_t>(numbers.size(), 4); ++i) Numbers[static_cast<int>(i)] = numbers[i];
 }
 
 NamedValues& GlobalValues() {

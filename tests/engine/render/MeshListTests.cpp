@@ -27,6 +27,7 @@ TEST(MeshList, KeepsWhatIsInViewAndWhatThrowsShadowsIntoIt) {
         for (const Vec3& at : {Vec3(0, 0, 20), Vec3(0, 0, -5), Vec3(0, 0, -900)})
             list.Add(MeshNamed("Crate"), {.Position = at});
         list.Add(MeshNamed("Nobody made this"), {.Position = {0, 0, 20}});
+        list.Finish();
         EXPECT_EQ(list.Count(MeshList::Eye), 1u);
         EXPECT_EQ(list.Count(MeshList::FirstShadow), 2u) << "just behind the camera, but maybe between sun and view";
     }
