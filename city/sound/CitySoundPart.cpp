@@ -5,7 +5,7 @@
 #include "city/sound/SoundLevelInitializer.h"
 #include "city/sound/SoundManager.h"
 #include "engine/audio/AudioSource.h"
-#include "engine/frame/SceneCamera.h"
+#include "engine/render/SceneCamera.h"
 
 namespace city {
 

@@ -8,7 +8,7 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/entities/WorldHash.h"
-#include "engine/frame/SceneCamera.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/render/SceneView.h"
 #include "engine/scene/Scenes.h"
 

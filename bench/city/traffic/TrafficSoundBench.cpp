@@ -4,7 +4,7 @@
 #include "engine/base/FramePoints.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/World.h"
-#include "engine/frame/SceneCamera.h"
+#include "engine/render/SceneCamera.h"
 
 #include <benchmark/benchmark.h>
 

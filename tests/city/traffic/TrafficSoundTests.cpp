@@ -1,7 +1,7 @@
 #include "city/core/CullComponents.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
-#include "engine/frame/SceneCamera.h"
+#include "engine/render/SceneCamera.h"
 #include "tests/city/sound/SoundScene.h"
 #include "tests/engine/audio/Heard.h"
 
