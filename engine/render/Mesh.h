@@ -122,7 +122,10 @@ public:
     // Null, after one line in the log, when nobody has named it. Stays where it is until it is removed or changed.
     // While a list is being filled, any thread may ask.
     static const Entry* Find(MeshId id);
-    static const Entry* FindFar(MeshId id);  // its simpler look; null when it has none
+    struct Looks {
+        const Entry *Near = nullptr, *Far = nullptr;
+    };
+    static Looks LooksOf(MeshId id);  // without a word when there is none
     static bool Has(MeshId id);
     static void Add(MeshId id, Mesh mesh);  // in place of the one before
     static void Remove(MeshId id);

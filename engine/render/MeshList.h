@@ -178,6 +178,7 @@ public:
     InstanceDraft(MeshList& list, MeshId mesh, const Material& material);
 
     MeshId Mesh() const;
+    bool HasToWarn() const;  // its mesh or material is missing, and adding it will say so
     void Set(ValueId name, const NamedValue& value) { SetNumbers(name, {&value.Numbers.x, static_cast<size_t>(value.Count)}); }
     void SetNumbers(ValueId name, std::span<const float> numbers) {
         if (name.Index() < static_cast<size_t>(StandardValue::Count)) SetStandard(name, NamedValue(numbers));

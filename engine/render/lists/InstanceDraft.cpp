@@ -1,6 +1,7 @@
 // How named values get into an instance, and out again.
 #include "engine/render/lists/MeshListParts.h"
 #include "engine/render/materials/MaterialLibrary.h"
+#include "engine/render/meshes/Libraries.h"
 
 namespace engine {
 
@@ -56,16 +57,20 @@ InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const M
     look_.Filling = list.filling_;
     look_.Mesh = mesh;
     look_.MaterialKey = key;
-    Resolve(material ? *material : list.materials_->Find(static_cast<MaterialId>(key >> 1)));
+    const auto id = static_cast<MaterialId>(key >> 1);
+    if (!material) material = list.materials_->TryFind(id);
+    look_.MissingMaterial = material ? MaterialId::None : id;
+    Resolve(material ? *material : list.materials_->Find(MaterialId::None));
+    look_.HasToWarn = !material || (!look_.State.Mesh && mesh != MeshId::None);
 }
 
 void InstanceDraft::Resolve(const Material& material) {
     DrawState& state = look_.State;
-    state = {.Mesh = Meshes::Find(look_.Mesh),
-             .Shader = material.shader.empty() ? nullptr : ShaderPiece::Find(material.shader)};
+    const Meshes::Looks looks = Meshes::LooksOf(look_.Mesh);
+    state = {.Mesh = looks.Near, .Shader = material.shader.empty() ? nullptr : ShaderPiece::Find(material.shader)};
     if (!state.Mesh) return;
     const Blend blend = material.Blending();
-    look_.Far = Meshes::FindFar(look_.Mesh);
+    look_.Far = looks.Far;
     look_.Bounds = state.Mesh->Bounds;
     look_.IsOpaque = blend == Blend::Opaque;
     look_.Decal = state.Mesh->Shape.Decal;
@@ -86,6 +91,7 @@ void InstanceDraft::Resolve(const Material& material) {
 }
 
 MeshId InstanceDraft::Mesh() const { return look_.Mesh; }
+bool InstanceDraft::HasToWarn() const { return look_.HasToWarn; }
 
 void InstanceDraft::SetStandard(ValueId name, const NamedValue& value) {
     using enum StandardValue;
@@ -105,6 +111,11 @@ void InstanceDraft::Paint(const Color& color) {
 bool InstanceDraft::IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }
 
 void InstanceDraft::AddAt(const Placement& place) {
+    if (look_.HasToWarn) [[unlikely]] {
+        look_.HasToWarn = false;
+        if (!look_.State.Mesh) WarnOfMissing(look_.Mesh);
+        if (look_.MissingMaterial != MaterialId::None) WarnOfMissing(look_.MissingMaterial);
+    }
     drawn_.Place = place;
     if (look_.State.Mesh) list_.Add(*this);
 }

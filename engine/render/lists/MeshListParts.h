@@ -56,6 +56,8 @@ struct MeshList::Look {
     DrawState State;  // its mesh is null when there is none
     const Meshes::Entry* Far = nullptr;
     MeshBounds Bounds;
+    MaterialId MissingMaterial = MaterialId::None;
+    bool HasToWarn = false;
     bool IsOpaque = true;
     int Decal = 0;
     std::array<uint32_t, 4> Batches{};  // near and far, each plain and mirrored; NoIndex until needed

@@ -7,6 +7,7 @@
 #include "engine/render/lists/DrawnComponents.h"
 #include "engine/render/lists/DrawnEntities.h"
 #include "engine/render/materials/ValueFields.h"
+#include "engine/render/meshes/Libraries.h"
 #include "engine/scene/Stage.h"
 
 namespace engine {
@@ -22,6 +23,11 @@ COMPONENT(MeshRenderer) {
 namespace {
 
 constexpr Color Unpainted{1, 1, 1, 1};
+
+void NoteNames(const MeshRenderer& renderer) {
+    NoteName(renderer.mesh);
+    NoteName(renderer.material);
+}
 
 // An entity outlives the renderer that it was baked from.
 struct KeptCopies {
@@ -56,6 +62,7 @@ void MeshRenderer::Bake(Baker& baker) const {
     // Copies of a template may go anywhere. What stands in a scene moves only if another of its components wants that.
     const Entity entity = baker.Self(object.IsTemplate() ? Place::Moving : Place::Fixed);
     EntityManager& entities = baker.Entities();
+    NoteNames(*this);
     const MaterialId materialId = sharedMaterial_ ? sharedMaterial_->Id() : MaterialNamed(material);
     baker.Add(entity, MeshReference{.Mesh = SharedMesh(), .Material = materialId});
     if (keptMaterial_ || ownMesh_) baker.Add(entity, KeptCopies{keptMaterial_, ownMesh_});
@@ -124,6 +131,7 @@ InstanceDraft MeshRenderer::DraftFor(MeshList& list) const {
     const Material* shared = sharedMaterial_.Get();
     InstanceDraft draft =
         shared ? InstanceDraft(list, SharedMesh(), *shared) : InstanceDraft(list, SharedMesh(), MaterialNamed(material));
+    if (draft.HasToWarn()) NoteNames(*this);
     if (tint != Unpainted) draft.Paint(tint);
     for (const auto& [name, value] : values) draft.Set(name, value);
     return draft;

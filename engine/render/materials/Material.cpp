@@ -2,8 +2,6 @@
 #include "engine/render/materials/ValueFields.h"
 #include "engine/render/meshes/Libraries.h"
 
-#include <fmt/core.h>
-
 #include <filesystem>
 #include <map>
 #include <set>
@@ -80,7 +78,7 @@ Material* MaterialLibrary::TryFind(MaterialId id) const {
 
 Material& MaterialLibrary::Find(MaterialId id) const {
     if (Material* material = TryFind(id)) return *material;
-    WarnOnce(fmt::format("Materials. There is no material with the id {:08x}", static_cast<uint32_t>(id)));
+    WarnOfMissing(id);
     return *materials_.at(MaterialId::None);
 }
 
@@ -102,8 +100,8 @@ Material::~Material() {
 
 Material& Material::Find(std::string_view name) {
     if (Material* material = MaterialLibrary::Current().TryFind(MaterialNamed(name))) return *material;
-    WarnOnce(fmt::format("Materials. There is no material \"{0}\": name it in code, or add Materials/{0}.asset", name));
-    return Find(MaterialId::None);
+    NoteName(name);
+    return Find(MaterialNamed(name));
 }
 
 Material& Material::Find(MaterialId id) { return MaterialLibrary::Current().Find(id); }

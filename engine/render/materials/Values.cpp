@@ -2,6 +2,7 @@
 
 #include "engine/base/Peer.h"
 #include "engine/render/materials/ValueFields.h"
+#include "engine/scene/Misfit.h"
 
 #include <map>
 #include <mutex>
@@ -29,7 +30,7 @@ NameTable& Table() {
 }
 
 // A type whose text is that of another.
-template <typename T, typename Written, Written (*Write)(const T&), T (*Read)(const Written&)>
+template <typename T, typename Written, Written (*Write)(const T&), std::optional<T> (*Read)(const Written&)>
 class WrittenAs final : public FieldType {
 public:
     explicit WrittenAs(std::string name) : FieldType(Text().What, std::move(name), Text().OneWord) {}
@@ -40,9 +41,11 @@ public:
     }
     bool Load(void* value, TextReader& in) const override {
         Written written;
-        const bool fits = Text().Load(&written, in);
-        *static_cast<T*>(value) = Read(written);
-        return fits;
+        if (!Text().Load(&written, in)) return false;
+        const std::optional<T> read = Read(written);
+        if (!read) return ReportMisfit(in, "this is not " + Name);
+        *static_cast<T*>(value) = *read;
+        return true;
     }
     bool Equal(const void* a, const void* b) const override { return *static_cast<const T*>(a) == *static_cast<const T*>(b); }
     void Assign(void* target, const void* source) const override { *static_cast<T*>(target) = *static_cast<const T*>(source); }
@@ -52,14 +55,17 @@ private:
 };
 
 std::string NameOf(const ValueId& id) { return id.Name(); }
-ValueId IdOf(const std::string& name) { return name; }
+std::optional<ValueId> IdOf(const std::string& name) { return name; }
 
 std::vector<float> NumbersOf(const NamedValue& value) {
     std::vector<float> numbers;
     for (int i = 0; i < value.Count; ++i) numbers.push_back(value.Numbers[i]);
     return numbers;
 }
-NamedValue ValueOf(const std::vector<float>& numbers) { return NamedValue(numbers); }
+std::optional<NamedValue> ValueOf(const std::vector<float>& numbers) {
+    if (numbers.empty() || numbers.size() > 4) return std::nullopt;
+    return NamedValue(numbers);
+}
 
 }  // namespace
 

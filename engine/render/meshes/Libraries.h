@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/Peer.h"
+#include "engine/render/MeshComponents.h"
 #include "engine/scene/Stage.h"
 
 #include <string>
@@ -10,6 +11,11 @@ namespace engine {
 
 // What is missing is missing in every frame: once is enough to say so. Any thread may call.
 void WarnOnce(const std::string& text);
+
+// An id does not tell its name. Who knows one notes it, so that warnings can say it. Any thread may call.
+void NoteName(std::string_view name);
+void WarnOfMissing(MeshId mesh);
+void WarnOfMissing(MaterialId material);
 
 // A value for each peer that starts anew with each of its stages, as content does.
 template <typename T>

@@ -104,14 +104,13 @@ void Meshes::Remove(MeshId id) { NamedSlots().erase(id); }
 
 const Meshes::Entry* Meshes::Find(MeshId id) {
     const Entry* entry = MadeOf(SlotOf(id));
-    if (!entry && id != MeshId::None)
-        WarnOnce(fmt::format("Meshes. There is no mesh with the id {:08x}", static_cast<uint32_t>(id)));
+    if (!entry) WarnOfMissing(id);
     return entry;
 }
 
-const Meshes::Entry* Meshes::FindFar(MeshId id) {
-    const Slot* slot = SlotOf(id);
-    return slot ? MadeOf(SlotOf(slot->Far)) : nullptr;
+Meshes::Looks Meshes::LooksOf(MeshId id) {
+    Slot* slot = SlotOf(id);
+    return slot ? Looks{MadeOf(slot), MadeOf(SlotOf(slot->Far))} : Looks();
 }
 
 void Meshes::MoveVertices(MeshId id, std::span<const Vec3> positions) {

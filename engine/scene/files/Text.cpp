@@ -1,6 +1,7 @@
 #include "engine/scene/files/Text.h"
 
 #include "engine/base/Log.h"
+#include "engine/scene/Misfit.h"
 
 #include <cstring>
 
@@ -196,5 +197,7 @@ bool TextReader::ReportAt(int line, fmt::string_view format, fmt::format_args ar
     if (problems_ == MostReports) Log::Warning("{}: further problems are not listed", file_);
     return false;
 }
+
+bool ReportMisfit(TextReader& in, std::string_view complaint) { return in.Report("{}", complaint); }
 
 }  // namespace engine

@@ -5,6 +5,11 @@
 #include "engine/base/Screen.h"
 #include "engine/entities/Transforms.h"
 
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
 namespace engine {
 namespace {
 
@@ -148,6 +153,35 @@ TEST_F(Materials, ACopyGoesWithItsLastOwner) {
 
     const LogCapture log;
     EXPECT_EQ(Material::Find(id).Id(), MaterialId::None) << "who still has the id is drawn plain";
+}
+
+TEST_F(Materials, WhatIsMissingIsNamedOnce) {
+    const LogCapture log;
+    Put("Boxx");
+    Put("Box", Zero, "Ghots");
+    See();
+    EXPECT_EQ(See().size(), 1u);
+    EXPECT_EQ(log.Lines().size(), 2u);
+    EXPECT_TRUE(log.Contains("Boxx") && log.Contains("Ghots"));
+}
+
+TEST_F(Materials, AreSavedAndAWrongLineIsNamed) {
+    const auto folder = std::filesystem::temp_directory_path() / fmt::format("materials-{}", getpid());
+    std::filesystem::create_directories(folder);
+    Assets::SetRoot(folder);
+    Material& made = Assets::Create<Material>("Made");
+    const NamedValues values = made.values = {{"_Color", Rgb(0xFF0000, 0.5f)}, {"_Lean", Vec2(1, -2)}, {"_Height", 3}};
+    Assets::Save(made, "Made");
+    std::ofstream(folder / "Made.asset", std::ios::app) << "    - _Height = 1 2 3 4 5\n";
+    Assets::Clear();
+
+    const LogCapture log;
+    const Material& loaded = *Assets::Load<Material>("Made");
+    EXPECT_EQ(loaded.Get("_BaseColor"), *values.Find("_Color"));
+    EXPECT_EQ(loaded.Get("_Lean"), *values.Find("_Lean"));
+    EXPECT_TRUE(log.Contains("Made.asset:6")) << log.Lines().at(0).Text;
+    Assets::SetRoot("content");
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(Materials, SwitchesMeanSeeThrough) {
