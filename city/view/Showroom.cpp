@@ -1,4 +1,4 @@
-// What Scenes/Showroom needs beyond content.
+// What Scenes/Showroom and Scenes/StreetEffects need beyond content.
 #include "city/view/LayoutMeshes.h"
 #include "engine/render/Effects.h"
 #include "engine/render/MeshRenderer.h"
@@ -19,6 +19,26 @@ struct ShowroomBeacon : Component {
     }
 };
 COMPONENT(ShowroomBeacon) {}
+
+// Puts a copy of an effect at its place, and starts it again whenever it has ended.
+struct ShowroomEffect : Component {
+    Ref<SceneObject> effect;
+    float delay = 0;
+
+    void OnStart() override { StartRoutine(Show()); }
+    Routine Show() {
+        co_await Seconds(delay);
+        const Ref<ParticleEffect> copy = GetStage().Copy(*effect, &Owner()).Get<ParticleEffect>();
+        while (true) {
+            if (!copy->IsPlaying()) copy->Play();
+            co_await Seconds(1);
+        }
+    }
+};
+COMPONENT(ShowroomEffect) {
+    field("effect", &ShowroomEffect::effect);
+    field("delay", &ShowroomEffect::delay).Range(0, 3600).Unit("s");
+}
 
 namespace {
 
