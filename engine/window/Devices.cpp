@@ -114,8 +114,15 @@ void Devices::Report(const SDL_Event& event, Input& input) {
 }
 
 void Devices::Obey(Input& input) {
-    if (std::exchange(isCursorLocked_, input.CursorLocked) != input.CursorLocked)
-        SDL_SetRelativeMouseMode(input.CursorLocked ? SDL_TRUE : SDL_FALSE);
+    if (input.CursorLocked && !lockedAt_) {
+        Int2& at = lockedAt_.emplace(0);
+        SDL_GetMouseState(&at.x, &at.y);
+        SDL_SetRelativeMouseMode(SDL_TRUE);
+    } else if (!input.CursorLocked && lockedAt_) {
+        SDL_WarpMouseInWindow(&window_, lockedAt_->x, lockedAt_->y);  // while it is locked, this is no motion
+        SDL_SetRelativeMouseMode(SDL_FALSE);
+        lockedAt_.reset();
+    }
     SDL_ShowCursor(input.CursorVisible ? SDL_ENABLE : SDL_DISABLE);
     if (const std::optional<std::string> copied = input.TakeCopied()) SDL_SetClipboardText(copied->c_str());
 }

@@ -5,6 +5,7 @@
 
 #include <SDL2/SDL.h>
 
+#include <optional>
 #include <vector>
 
 namespace engine {
@@ -31,7 +32,7 @@ private:
     SDL_Window& window_;
     SDL_GameController* pad_ = nullptr;                 // the first one that is connected
     std::vector<std::optional<SDL_FingerID>> fingers_;  // by our id, which is the lowest free one
-    bool isCursorLocked_ = false;
+    std::optional<Int2> lockedAt_;                      // where the cursor comes back
 };
 
 }  // namespace engine
