@@ -1,10 +1,8 @@
-// The program: the game, and everything else that can be started from a shell by name. What there is to start registers
-// itself: see COMMAND.
-#include "Play.h"
-#include "PlayOptions.h"
+// The program: the game, and everything else that can be started from a shell by name. Rooms register what they add to
+// either: see RUN_PART and COMMAND.
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
-#include "engine/render/DebugLayers.h"
+#include "engine/play/Play.h"
 #include "engine/scene/Assets.h"
 
 #include <cerrno>
@@ -18,11 +16,11 @@ namespace {
 void PrintUsage(const Command& command) { fmt::print("  ./run {} {}\n      {}\n", command.Name, command.Usage, command.Help); }
 
 void PrintHelp() {
-    // The layers stand where the text mentions them.
-    const size_t middle = city::PlayOptions::Help.find("\n\n", city::PlayOptions::Help.find("--layers")) + 1;
-    fmt::print("{}", city::PlayOptions::Help.substr(0, middle));
-    for (const DebugLayer& layer : DebugLayers()) fmt::print("      {:13} {}\n", layer.Name, layer.Help);
-    fmt::print("{}\nWhat else can be started:\n\n", city::PlayOptions::Help.substr(middle));
+    fmt::print(
+        "./run [OPTIONS] opens the game. Without a display, or with --headless, it runs as fast as it can and tells how it went.\n"
+        "The log goes to standard error. The exit code is 1 after an error in it, 2 after a mistake in the options, 130 after Ctrl-C.\n"
+        "\n{}\nWhat else can be started:\n\n",
+        PlayHelp());
     std::sort(Commands().begin(), Commands().end(), [](auto& a, auto& b) { return a.Name < b.Name; });
     for (const Command& command : Commands()) PrintUsage(command);
 }
@@ -38,7 +36,7 @@ void ExpectContent() {
 int Run(std::vector<std::string> arguments) {
     if (arguments.empty() || (arguments[0].starts_with("-") && !Options(arguments).Flag("--help") && arguments[0] != "-h")) {
         ExpectContent();
-        return city::Play(arguments);
+        return Play(arguments);
     }
     const std::string name = arguments[0];
     if (name.starts_with("-") || name == "help") {

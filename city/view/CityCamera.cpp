@@ -69,11 +69,10 @@ void CityCamera::BeginToFollow(Entity car, EntityManager& entities) {
     carYaw_ = ToEuler(entities.Get<LocalToWorld>(car).Rotation).y;
 }
 
-void CityCamera::Update(const Input& input, float seconds, EntityManager& entities) {
-    const bool isTurning = input.IsHeld(MouseButton::Left) || input.IsHeld(MouseButton::Right);
-    if (isTurning && mode_ != Mode::Above) {
-        yaw_ = ShorterTurn(yaw_ + input.MouseMotion().x * 0.2f);
-        pitch_ = std::clamp(pitch_ - input.MouseMotion().y * 0.2f, -85.0f, 89.0f);
+void CityCamera::Update(const Input& input, float seconds, EntityManager& entities, const Mouse& mouse) {
+    if (mouse.Drag != Vec2(0) && mode_ != Mode::Above) {
+        yaw_ = ShorterTurn(yaw_ + mouse.Drag.x * 0.2f);
+        pitch_ = std::clamp(pitch_ - mouse.Drag.y * 0.2f, -85.0f, 89.0f);
     }
     if (input.WasPressed(Key::F)) BeginToFollow(NextCar(entities), entities);
     if (input.WasPressed(Key::G) || input.WasPressed(Key::T)) wantsCar_ = false;
@@ -88,7 +87,7 @@ void CityCamera::Update(const Input& input, float seconds, EntityManager& entiti
         else LookFromAbove(Flat(position_), std::max(position_.y, 150.0f));
     }
     if (mode_ == Mode::Follow) {
-        distance_ = std::clamp(distance_ * std::pow(0.88f, input.Wheel()), 4.0f, 150.0f);
+        distance_ = std::clamp(distance_ * std::pow(0.88f, mouse.Wheel), 4.0f, 150.0f);
         Follow(seconds, entities);
         return;
     }
@@ -101,8 +100,8 @@ void CityCamera::Update(const Input& input, float seconds, EntityManager& entiti
     const Vec3 way = AngleAxis(yaw_, Up) * Vec3(right, 0, ahead) + Up * up;
     velocity_ = Lerp(velocity_, way * speed, Share(seconds, 10));
     position_ += velocity_ * seconds;
-    if (mode_ == Mode::Above) position_.y *= std::pow(0.88f, input.Wheel());
-    else position_ += View(1).Rotation * Forward * (input.Wheel() * speed * 0.25f);
+    if (mode_ == Mode::Above) position_.y *= std::pow(0.88f, mouse.Wheel);
+    else position_ += View(1).Rotation * Forward * (mouse.Wheel * speed * 0.25f);
     position_.y = std::clamp(position_.y, Lowest, 4000.0f);
 }
 

@@ -13,20 +13,22 @@ namespace city {
 
 // How a person looks at the city: flies over it, follows a car, or looks straight down.
 //
-// W A S D and the arrows move, Q and E sink and rise, Shift is fast; a held mouse button turns the view, the wheel goes
+// W A S D and the arrows move, Q and E sink and rise, Shift is fast; a drag turns the view, the wheel goes
 // nearer. F follows the car that is nearest to the middle of the view, then the next one; G lets go. T looks from above.
 class CityCamera {
 public:
-    static constexpr std::string_view Help =
-        "W A S D Q E move   drag turns   wheel goes nearer   F follow a car   G let go   T from above";
-
     enum class Mode : uint8_t { Fly, Follow, Above };
+    // What of the mouse is meant for the camera in this frame.
+    struct Mouse {
+        Vec2 Drag{0, 0};  // pixels right and up
+        float Wheel = 0;
+    };
 
     void LookFrom(const Vec3& position, float yaw, float pitch);  // degrees; a positive pitch looks down
     void LookFromAbove(const Vec3& middle, float height);
     // Follows the nearest car as soon as there is one, and another whenever that is gone, until the person lets go.
     void FollowCars() { wantsCar_ = true; }
-    void Update(const Input& input, float seconds, EntityManager& entities);
+    void Update(const Input& input, float seconds, EntityManager& entities, const Mouse& mouse);
     Camera View(float aspect) const;
 
     Mode CurrentMode() const { return mode_; }

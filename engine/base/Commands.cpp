@@ -6,6 +6,17 @@
 
 namespace engine {
 
+namespace {
+
+std::optional<int> WholeNumber(std::string_view text, int least, int most) {
+    int value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    const bool fits = error == std::errc() && end == text.data() + text.size() && value >= least && value <= most;
+    return fits ? std::optional(value) : std::nullopt;
+}
+
+}  // namespace
+
 std::vector<Command>& Commands() {
     static std::vector<Command> commands;
     return commands;
@@ -37,12 +48,19 @@ int Options::Number(std::string_view name, int otherwise, int least, int most) {
 std::optional<int> Options::MaybeNumber(std::string_view name, int least, int most) {
     if (!Has(name)) return {};
     const std::string text = Text(name, "");
-    int value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size() || value < least || value > most) {
-        throw UsageError(fmt::format("{} takes a whole number from {} to {}, not \"{}\"", name, least, most, text));
-    }
-    return value;
+    if (const std::optional<int> value = WholeNumber(text, least, most)) return value;
+    throw UsageError(fmt::format("{} takes a whole number from {} to {}, not \"{}\"", name, least, most, text));
+}
+
+std::optional<Int2> Options::MaybePair(std::string_view name, int least, int most) {
+    if (!Has(name)) return {};
+    const std::string text = Text(name, "");
+    const size_t cross = std::min(text.find('x'), text.size());
+    const std::optional<int> x = WholeNumber(text.substr(0, cross), least, most);
+    const std::optional<int> y = WholeNumber(text.substr(std::min(cross + 1, text.size())), least, most);
+    if (x && y) return Int2(*x, *y);
+    throw UsageError(
+        fmt::format("{} takes two numbers from {} to {} with an x between them, not \"{}\"", name, least, most, text));
 }
 
 std::string Options::Next(std::string_view what) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/base/Maths.h"
+
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -46,6 +48,7 @@ public:
     std::string Text(std::string_view name, std::string_view otherwise);
     int Number(std::string_view name, int otherwise, int least, int most);
     std::optional<int> MaybeNumber(std::string_view name, int least, int most);
+    std::optional<Int2> MaybePair(std::string_view name, int least, int most);  // "6x6"
     std::string Next(std::string_view what);  // the next one that belongs to no option; ask for options first
     std::string NextOr(std::string_view otherwise);
     void ExpectNoMore() const;

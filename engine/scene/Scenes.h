@@ -41,6 +41,9 @@ int Count();
 std::string PathAt(int index);  // empty when there is none
 std::string NameAt(int index);
 std::optional<int> IndexOf(std::string_view name);  // the lowest
+bool HasFile(std::string_view path);                // listed or not
+// What a person means on the command line: a name of the list, a scene in content/Scenes, or else a path.
+std::string PathOfTyped(std::string_view name);
 Scene* FindOpen(std::string_view name);
 
 // Null, after one error line, when the list has no such scene or its file is missing. Nothing changes then.

@@ -34,9 +34,8 @@ std::span<const std::string> Paths() {
     return list ? list->scenes : std::span<const std::string>();
 }
 
-bool HasFile(std::string_view path) {
-    std::error_code error;
-    if (std::filesystem::is_regular_file(ContentFile::FileName(path, ContentFile::SceneEnding), error)) return true;
+bool ExpectFile(std::string_view path) {
+    if (HasFile(path)) return true;
     Log::Error("{}.asset lists {}, but {} has no such scene", ListPath, path, Assets::Root());
     return false;
 }
@@ -49,7 +48,7 @@ std::shared_ptr<SceneChange> Ask(std::string scene, std::optional<LoadMode> mode
 void CarryOut(const Request& request, Stage& stage) {
     if (!request.Mode) {
         if (Scene* scene = FindOpen(request.Scene)) stage.UnloadSceneNow(*scene);
-    } else if (HasFile(request.Scene)) {
+    } else if (ExpectFile(request.Scene)) {
         if (request.Mode == LoadMode::Replace) stage.UnloadAllScenesNow();
         stage.LoadScene(request.Scene);
     }
@@ -93,6 +92,17 @@ std::optional<int> IndexOf(std::string_view name) {
     return std::nullopt;
 }
 
+bool HasFile(std::string_view path) {
+    std::error_code error;
+    return std::filesystem::is_regular_file(ContentFile::FileName(path, ContentFile::SceneEnding), error);
+}
+
+std::string PathOfTyped(std::string_view name) {
+    if (const std::optional<int> index = IndexOf(name)) return PathAt(*index);
+    const std::string usual = fmt::format("Scenes/{}", name);
+    return HasFile(usual) ? usual : std::string(name);
+}
+
 Scene* FindOpen(std::string_view name) {
     for (const auto& scene : Stage::Current().Scenes()) {
         if (scene->Name() == name) return scene.get();
@@ -102,7 +112,7 @@ Scene* FindOpen(std::string_view name) {
 
 std::shared_ptr<SceneChange> Load(int index, LoadMode mode) {
     std::string path = PathAt(index);
-    if (!path.empty()) return HasFile(path) ? Ask(std::move(path), mode) : nullptr;
+    if (!path.empty()) return ExpectFile(path) ? Ask(std::move(path), mode) : nullptr;
     Log::Error("{}.asset has no scene with the index {}", ListPath, index);
     return nullptr;
 }

@@ -17,7 +17,7 @@ struct Viewer {
 
     void Frames(int count) {
         for (int i = 0; i < count; ++i) {
-            Eyes.Update(Hands, 1 / 60.0f, Entities);
+            Eyes.Update(Hands, 1 / 60.0f, Entities, {});
             Hands.EndFrame();
         }
     }

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "city/play/Sightseer.h"
+#include "city/run/CityPlan.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace engine {
+class Options;
+}
+
+namespace city {
+
+// What the options say about the city. What they leave open stays as the scene's plan has it.
+struct CityOptions {
+    std::optional<Int2> Grid;
+    std::optional<int> Lanes, Street, Cars, Seed, Living, Visible;
+    std::optional<std::string> Roads;
+    std::optional<CullMethod> Cull;
+    std::optional<StartView> View;
+    bool Fast = false;  // without looking for mistakes of the traffic
+
+    static constexpr std::string_view Help =
+        R"(For a city. The scene is City unless said, and these change its plan, content/City/Plan.asset:
+
+  --grid 6x6          crossings from west to east and from south to north
+  --lanes 1           each way, up to 3
+  --street 100        metres of street between the edges of two crossings
+  --roads NAME        roads from content/, like Scenes/SmallCity, in place of these three
+  --cars 200          that drive at the same time
+  --seed 1            another number, another city life
+  --view crossing     where the camera stands: crossing, street, car (follows one), above (the whole city lives, unless
+                      --living is given), or X,Y,Z,TURN,DOWN in metres and degrees
+  --cull distance     what counts as far: distance (from the camera alone) or view (also what it shows)
+  --living 500        metres around the camera in which the city lives: cars that drive farther vanish
+  --visible 120       metres around the camera in which no new car appears once the city has started
+                      (the defaults of these three lie in content/City/CullConfig.asset)
+  --fast              to measure speed: counts neither the distance nor the traffic's mistakes, whose figures are null
+
+W A S D or the arrows move, Q and E sink and rise, Shift is fast. Dragging with the left or right mouse button turns the
+view, the wheel goes nearer. F follows a car, G lets go, T looks from above, H hides the keys, Escape ends.
+)";
+
+    static CityOptions Read(Options& options);  // throws a UsageError
+    void WriteInto(CityValues& plan) const;
+    bool operator==(const CityOptions&) const = default;
+};
+
+}  // namespace city

@@ -1,0 +1,115 @@
+// The city's share in a run of the game: its options, a camera for those without a player, and the traffic's figures.
+#include "city/core/CullConfig.h"
+#include "city/core/SceneBootstrap.h"
+#include "city/play/CityOptions.h"
+#include "city/play/SightseerKeys.h"
+#include "city/run/CityBuilder.h"
+#include "city/traffic/TrafficFigures.h"
+#include "city/vehicles/Components.h"
+#include "engine/base/Commands.h"
+#include "engine/base/Peer.h"
+#include "engine/base/RunPart.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/World.h"
+#include "engine/render/SceneCamera.h"
+
+namespace city {
+
+struct TrafficFiguresSystem;
+
+namespace {
+
+// None outside a run: tests and benchmarks move camera and cull point themselves.
+struct Visitor {
+    StartView View;
+    bool HasWindow;
+};
+PerPeer<std::optional<Visitor>> visitor;
+
+int CountCars() {
+    World* world = World::FindDefault();
+    return world ? Query<On<CarTag>>(world->Entities()).Count() : 0;
+}
+
+class CityVisit : public RunPart {
+public:
+    ~CityVisit() override { visitor->reset(); }
+
+    void ReadOptions(Options& options, RunPlan& plan) override {
+        options_ = CityOptions::Read(options);
+        if (plan.Scene.empty()) plan.Scene = "City";
+    }
+
+    void BeforeLoad(const RunPlan& plan) override {
+        scene_ = plan.Scene;
+        *visitor = {options_.View.value_or(StartView()), plan.HasWindow};
+        listener_ = Stage::Current().OnSceneBuilding.Add([this](Scene& scene) {
+            city_ = CityBuilder::Of(scene);
+            if (city_ && city_->plan) options_.WriteInto(*city_->plan);
+        });
+    }
+
+    void AfterLoad() override {
+        Stage::Current().OnSceneBuilding.Remove(listener_);
+        if (!city_ && options_ != CityOptions())
+            throw UsageError(fmt::format("The options of a city do not apply to {}, which has no CityBuilder", scene_));
+        if (!city_) return;
+        if (!city_->IsBuilt()) throw std::runtime_error(fmt::format("The city of \"{}\" could not be built", scene_));
+        if (options_.View && !city_->HasAddedCamera())
+            throw UsageError(fmt::format("--view does not apply to {}, which has a camera of its own", scene_));
+    }
+
+    bool IsStarting() const override { return city_ && city_->Bootstrap().Progress() < 1; }
+
+    void AfterStart() override {
+        if (city_ && !options_.Fast) World::Default().CreateSystem<TrafficFiguresSystem>();
+    }
+
+    void AfterFrame() override { carUpdates_ += CountCars(); }
+    std::string Progress() const override { return city_ ? fmt::format("{} cars", CountCars()) : ""; }
+
+    std::vector<Figure> Figures(double seconds) const override {
+        World* world = World::FindDefault();
+        const TrafficFigures* traffic = world ? world->Entities().TrySingle<TrafficFigures>() : nullptr;
+        if (!traffic || !Stage::Current().FindFirst<CityBuilder>()) return {};
+        const auto counted = [&](double value) { return traffic->IsCounted ? std::optional(value) : std::nullopt; };
+        return {{"cars", CountCars()},
+                {"car_updates_per_second", seconds > 0 ? std::optional(carUpdates_ / seconds) : std::nullopt},
+                {"distance_km", counted(traffic->DistanceKm), 3},
+                {"overlaps", counted(traffic->Overlaps)},
+                {"red_light_runs", counted(traffic->RedLightRuns)},
+                {"stuck", counted(traffic->Stuck)},
+                {"removed_stuck", counted(traffic->RemovedStuck)},
+                {"not_a_number", counted(traffic->NotANumber)},
+                {"hardest_braking", counted(traffic->HardestBraking), 2}};
+    }
+
+private:
+    CityOptions options_;
+    std::string scene_;
+    int listener_ = 0;
+    Ref<CityBuilder> city_;  // of the scene that the run opened
+    double carUpdates_ = 0;
+};
+
+}  // namespace
+
+RUN_PART(CityVisit, 10, CityOptions::Help);
+
+// After all other parts, any of which may bring a camera or a cull point.
+CITY_PART(Visitor, 1000) {
+    if (!*visitor) return;
+    SceneObject& camera = city.Camera().Owner();
+    if (city.HasAddedCamera()) {
+        camera.Add<Sightseer>().LookFrom((*visitor)->View, city.Sights());
+        if ((*visitor)->HasWindow) city.Stage().Create("Keys", &city.Root()).Add<SightseerKeys>();
+        city.Culling().ignoreY = true;  // the city lives below the camera, however high that flies
+    }
+    if (city.Find<CullPointEntityAuthoring>()) return;
+    SceneObject& point = city.Stage().Create("Cull point", &city.Root());
+    point.SetPosition(camera.Position());
+    point.Add<CullPointEntityAuthoring>();
+    camera.Add<CullPointCarrier>();
+}
+
+}  // namespace city

@@ -1,0 +1,78 @@
+#include "city/play/Sightseer.h"
+
+#include "city/core/CullComponents.h"
+#include "city/ground/CityLayout.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/OnScreen.h"
+
+namespace city {
+
+COMPONENT(Sightseer) {}
+COMPONENT(CullPointCarrier) { field.Order(1); }  // after whatever moves its object
+
+namespace {
+
+// A drag that begins beside the interface takes the cursor until it ends.
+CityCamera::Mouse TakeMouse(Input& input) {
+    const bool isPressed = input.WasPressed(MouseButton::Left) || input.WasPressed(MouseButton::Right);
+    const bool isHeld = input.IsHeld(MouseButton::Left) || input.IsHeld(MouseButton::Right);
+    const Vec2 drag = input.CursorLocked ? input.MouseMotion() : Vec2(0);
+    const bool isOurs = input.CursorLocked || ((isPressed || input.Wheel() != 0) && !ui::IsPointerOverElement());
+    input.CursorLocked = isOurs && isHeld;
+    return {drag, isOurs ? input.Wheel() : 0};
+}
+
+}  // namespace
+
+void Sightseer::LookFrom(const StartView& view, const CitySights& sights) {
+    // Over a street, and towards the crossing.
+    const Vec3 away = Normalized(sights.Street), right(-away.z, 0, away.x);
+    const Vec3 begin = sights.Crossing + sights.Street + right * 2.0f;
+    const float yaw = std::atan2(-away.x, -away.z) * RadiansToDegrees;
+
+    using enum StartView::Kind;
+    if (view.Is == Given) camera_.LookFrom(view.Position, view.Turn, view.Down);
+    else if (view.Is == Above) camera_.LookFrom(sights.Middle + Vec3(0, 0.75f, -1.05f) * sights.Radius, 0, 38);
+    else if (view.Is == Crossing) camera_.LookFrom(begin + away * 8.0f + Up * 11.0f, yaw - 9, 25);
+    else camera_.LookFrom(begin + away * 40.0f + Up * 7.5f, yaw, 10);
+    if (view.Is == Car) camera_.FollowCars();
+    MoveCamera();
+}
+
+void Sightseer::OnFrame() {
+    constexpr float LongestMove = 0.1f;  // seconds: the camera does not leap after a slow frame
+    Input& input = Input::Current();
+    if (input.WasPressed(Key::Escape)) Application::Current().Quit();
+    World* world = World::FindDefault();
+    if (!world) return;
+    camera_.Update(input, std::min(GetStage().Time.Now().UnscaledDelta, LongestMove), world->Entities(), TakeMouse(input));
+    MoveCamera();
+}
+
+void Sightseer::OnDisable() { Input::Current().CursorLocked = false; }
+
+void Sightseer::MoveCamera() {
+    const Camera view = camera_.View(/*aspect=*/1);  // the scene's camera takes that of the screen
+    Owner().SetPositionAndRotation(view.Position, view.Rotation);
+    SceneCamera& camera = *Owner().Get<SceneCamera>();
+    camera.fieldOfView = view.FieldOfView;
+    camera.nearPlane = view.Near;
+    camera.farPlane = view.Far;
+}
+
+void CullPointCarrier::OnFrame() {
+    World* world = World::FindDefault();
+    if (!world) return;
+    Query<LocalTransform, On<CullPointTag>>(world->Entities()).Each([&](LocalTransform& at) {
+        at.Position = Owner().Position();
+    });
+}
+
+}  // namespace city

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "city/view/CityCamera.h"
+#include "engine/scene/Component.h"
+
+namespace city {
+
+struct CitySights;
+
+// Where the camera stands at first.
+struct StartView {
+    enum class Kind : uint8_t { Crossing, Street, Above, Car, Given };
+    Kind Is = Kind::Crossing;
+    Vec3 Position{0, 0, 0};    // of a given one
+    float Turn = 0, Down = 0;  // degrees
+
+    bool operator==(const StartView&) const = default;
+};
+
+// Flies the SceneCamera on its object through a city that has no player. Escape ends the game.
+class Sightseer : public Component {
+public:
+    void LookFrom(const StartView& view, const CitySights& sights);
+    void OnFrame() override;
+    void OnDisable() override;
+
+private:
+    void MoveCamera();
+    CityCamera camera_;
+};
+
+// The city lives around this object.
+class CullPointCarrier : public Component {
+public:
+    void OnFrame() override;
+};
+
+}  // namespace city

@@ -1,0 +1,219 @@
+// The one loop of the game.
+#include "engine/play/Play.h"
+
+#include "engine/base/Commands.h"
+#include "engine/base/Guarded.h"
+#include "engine/base/OutputFile.h"
+#include "engine/base/Peer.h"
+#include "engine/entities/World.h"
+#include "engine/frame/FrameLoop.h"
+#include "engine/play/Viewer.h"
+#include "engine/play/loop/EndSignals.h"
+#include "engine/play/loop/Figures.h"
+#include "engine/play/loop/PlayOptions.h"
+#include "engine/play/loop/ProgressLine.h"
+#include "engine/play/loop/ScriptFile.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
+#include "engine/script/Script.h"
+
+#include <csignal>
+#include <thread>
+
+namespace engine {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Time = std::chrono::steady_clock;
+using Duration = std::chrono::duration<double>;
+using Parts = std::vector<std::unique_ptr<RunPart>>;
+
+constexpr float FixedFrame = Script::FrameSeconds;
+
+std::string PathOfScene(const std::string& name) {
+    const std::string path = name.empty() ? Scenes::PathAt(Scenes::StartMenu) : Scenes::PathOfTyped(name);
+    if (Scenes::HasFile(path)) return path;
+    std::string names;
+    for (int i = 0; i < Scenes::Count(); ++i) names += Scenes::NameAt(i).empty() ? "" : Scenes::NameAt(i) + ", ";
+    throw UsageError(fmt::format("There is no scene \"{}\". --scene takes {}or a path in {}/", name, names, Assets::Root()));
+}
+
+struct DefaultWorld {
+    DefaultWorld() { World::CreateDefault(); }
+    ~DefaultWorld() { World::DisposeDefault(); }
+};
+
+class Run {
+public:
+    Run(const PlayOptions& options, const Parts& parts, Viewer& viewer) : options_(options), parts_(parts), viewer_(viewer) {}
+
+    int ToItsEnd() {
+        if (options_.Plan.IsScripted && !OpenScript()) return 1;
+        Load();
+        if (!Start()) return 1;
+        Loop();
+        Finish();
+        // A server is meant to be ended by a signal; anything else was cut short, and says so as shells do.
+        const bool wasCutShort = signal_ == SIGINT || (signal_ && (options_.Seconds || script_));
+        return wasCutShort ? 128 + *signal_ : 0;
+    }
+
+private:
+    bool OpenScript() {
+        file_.emplace(options_.Script);
+        script_.emplace(file_->Name(), file_->Read(0ms));
+        script_->SavePicture = [this](const std::string& file) { return viewer_.SavePicture(file); };
+        return !script_->HasFailed();
+    }
+
+    void Load() {
+        const std::string path = PathOfScene(options_.Plan.Scene);
+        for (const auto& part : parts_) part->BeforeLoad(options_.Plan);
+        if (!stage_.LoadScene(path)) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path));
+        for (const auto& part : parts_) part->AfterLoad();
+    }
+
+    bool Start() {
+        constexpr double Longest = 60;
+        const auto isStarting = [&] { return std::ranges::any_of(parts_, &RunPart::IsStarting); };
+        while (isStarting() && stage_.Time.Now().UnscaledElapsed < Longest) loop_.Frame(FixedFrame);
+        if (isStarting()) {
+            Log::Error("The scene has not started after {} s", Longest);
+            return false;
+        }
+        for (const auto& part : parts_) part->AfterStart();
+        return true;
+    }
+
+    void Loop() {
+        EndSignals signals;
+        ProgressLine progress(options_.Seconds.value_or(0));
+        const Application& application = Application::Current();
+        for (Time::time_point last = Time::now(); !IsTimeUp();) {
+            const Duration real = Time::now() - last;
+            last += std::chrono::duration_cast<Time::duration>(real);
+            const float seconds = options_.Plan.IsRealTime ? static_cast<float>(real.count()) : FixedFrame;
+
+            Listen(signals);
+            if (application.IsQuitting()) break;
+            const Turn turn = script_ ? StepScript(seconds) : Turn::Frame;
+            if (turn == Turn::End) break;
+            if (turn == Turn::Frame) Frame(seconds);
+            if (!application.IsPaused()) viewer_.Show();
+            if (turn == Turn::Frame) Count(Time::now() - last, progress);
+            if (const std::optional<int> rate = HighestFrameRate()) std::this_thread::sleep_until(last + Duration(1.0 / *rate));
+        }
+    }
+
+    bool IsTimeUp() const { return options_.Seconds && played_ + FixedFrame / 2 >= *options_.Seconds; }
+
+    void Listen(EndSignals& signals) {
+        viewer_.Poll();
+        if (const std::optional<int> signal = signals.Take()) {
+            signal_ = signal;
+            Application::Current().Quit();
+        }
+    }
+
+    enum class Turn : uint8_t { Frame, StandStill, End };
+
+    // While the next line has not come the game stands still, unless it runs in real time.
+    Turn StepScript(float seconds) {
+        Script::State state = script_->Step(seconds);
+        while (state == Script::State::Done && !file_->HasEnded()) {
+            const std::string lines = file_->Read(options_.Plan.IsRealTime ? 0ms : 50ms);
+            if (lines.empty()) return options_.Plan.IsRealTime ? Turn::Frame : Turn::StandStill;
+            script_->Add(lines);
+            state = script_->Step(seconds);
+        }
+        return state == Script::State::Running ? Turn::Frame : Turn::End;
+    }
+
+    void Frame(float seconds) {
+        loop_.Frame(seconds);
+        played_ += seconds;
+    }
+
+    void Count(Duration work, ProgressLine& progress) {
+        if (options_.Figures) figures_.AddFrame(work.count());
+        for (const auto& part : parts_) part->AfterFrame();
+        if (!options_.Seconds || viewer_.IsOpen() || !progress.IsDue()) return;
+        std::string more;
+        for (const auto& part : parts_) {
+            if (const std::string words = part->Progress(); !words.empty()) more += ", " + words;
+        }
+        progress.Show(played_, more);
+    }
+
+    // None for a run that goes as fast as it can, and for a player's window, which waits for its display.
+    std::optional<int> HighestFrameRate() const {
+        constexpr int Usual = 60;
+        const RunPlan& plan = options_.Plan;
+        const Application& application = Application::Current();
+        if (!plan.IsRealTime) return plan.HasWindow ? std::optional(Usual) : std::nullopt;
+        if (application.TargetFrameRate > 0) return application.TargetFrameRate;
+        return plan.HasWindow && !application.IsPaused() ? std::nullopt : std::optional(Usual);
+    }
+
+    void Finish() {
+        if (script_ && !signal_) script_->Interrupt(IsTimeUp() ? "the time of --seconds is up" : "the game has ended");
+        if (options_.Figures) figures_.Save(*options_.Figures, parts_);
+        if (!options_.Picture.empty()) viewer_.SavePicture(options_.Picture);
+        RunGuarded("A listener to the quit", [] { Application::Current().OnQuit(); });
+        for (const auto& part : parts_) part->Finish();
+    }
+
+    const PlayOptions& options_;
+    const Parts& parts_;
+    Viewer& viewer_;
+    Stage stage_;
+    FrameLoop loop_{stage_};
+    DefaultWorld world_;
+    std::optional<ScriptFile> file_;
+    std::optional<Script> script_;
+    Figures figures_;
+    double played_ = 0;  // seconds since the scene had started
+    std::optional<int> signal_;
+};
+
+// A long run must not end in vain.
+void TryOutputs(const PlayOptions& options, const Viewer& viewer) {
+    if (options.Figures && options.Figures != "-") OutputFile::ExpectWritable(*options.Figures);
+    if (options.Picture.empty()) return;
+    OutputFile::ExpectWritable(options.Picture);
+    if (!viewer.IsOpen()) Viewer::ExpectHidden();
+}
+
+void TryToOpen(Viewer& viewer) {
+    try {
+        viewer.Open("A living city");
+    } catch (const std::runtime_error& error) {
+        Log::Information("{}\nSo the game runs without a window.", error.what());
+    }
+}
+
+}  // namespace
+
+int Play(std::span<const std::string> arguments) {
+    Options typed(arguments);
+    PlayOptions options = PlayOptions::Read(typed);
+    Parts parts;
+    for (const RunPartType* type : RunPartType::All()) parts.emplace_back(type->Make())->ReadOptions(typed, options.Plan);
+    typed.ExpectNoMore();
+
+    Viewer viewer;
+    if (options.Plan.HasWindow) TryToOpen(viewer);
+    options.Settle(viewer.IsOpen());
+    TryOutputs(options, viewer);
+    Peer::Current().SetDataFolder(*options.DataFolder);
+    return Run(options, parts, viewer).ToItsEnd();
+}
+
+std::string PlayHelp() {
+    std::string help = PlayOptions::Help();
+    for (const RunPartType* type : RunPartType::All()) help += type->Help.empty() ? "" : fmt::format("\n{}", type->Help);
+    return help;
+}
+
+}  // namespace engine
