@@ -119,11 +119,27 @@ bool IsRectangle(const Ring& outline, const Footprint& frame) {
            });
 }
 
-// How far a wall of this thickness must stay from a corner, so that it does not stick out of the next wall. 0 unless the
-// corner is acute.
-float CornerGap(const Edge& in, const Edge& out, float thickness) {
-    const float cosine = -Dot(in.Direction(), out.Direction()), sine = Dot(LeftOf(in.Direction()), out.Direction());
-    return cosine > 0 && sine > 0 ? thickness * cosine / sine : 0;
+// The base of one wall, inside the outline. It ends early where the house is thinner than a wall: towards a sharp corner.
+std::optional<Footprint> WallBase(const Ring& outline, size_t index) {
+    constexpr float Thickness = 0.5f, Step = 0.1f, Tolerance = 0.03f;
+    const Edge wall = EdgeOf(outline, index);
+    const Vec2 inward = LeftOf(wall.Direction()) * Thickness;
+    float from = 0, to = wall.Length();
+    while (from < to && !IsInside(outline, wall.At(from + Tolerance) + inward)) from += Step;
+    while (from < to && !IsInside(outline, wall.At(to - Tolerance) + inward)) to -= Step;
+    if (from >= to) return std::nullopt;
+    return Footprint::Around(Edge{wall.At(from) + inward / 2.0f, wall.At(to) + inward / 2.0f}, Thickness / 2);
+}
+
+// Too narrow as a whole, or it runs out into a needle that its walls cannot fill.
+bool IsTooThin(const Ring& outline) {
+    constexpr float NarrowestSide = 4, LongestTip = 1;
+    for (size_t i = 0; i < outline.size(); ++i) {
+        const std::optional<Footprint> base = WallBase(outline, i);
+        if (!base || EdgeOf(outline, i).Length() - 2 * base->Half.x > LongestTip) return true;
+    }
+    const Vec2 half = Footprint::Around(outline).Half;
+    return 2 * std::min(half.x, half.y) < NarrowestSide;
 }
 
 }  // namespace
@@ -134,11 +150,10 @@ int CountWindowColumns(Facade facade, float wallLength) {
 }
 
 std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central, RandomGenerator& random) {
-    constexpr float SmallestArea = 60, NarrowestSide = 4, Plinth = 0.8f, FloorHeight = 3.2f;
+    constexpr float SmallestArea = 60, Plinth = 0.8f, FloorHeight = 3.2f;
     Ring outline = Straightened(lot);
     const std::optional<Edge> front = FindFront(outline, land);
-    if (!front || AreaOf(outline) < SmallestArea) return std::nullopt;
-    if (const Vec2 half = Footprint::Around(outline).Half; 2 * std::min(half.x, half.y) < NarrowestSide) return std::nullopt;
+    if (!front || AreaOf(outline) < SmallestArea || IsTooThin(outline)) return std::nullopt;
 
     HouseLook look = DrawLook(outline, central, random);
     const Door door = DoorIn(*front, look.Facade);
@@ -146,20 +161,13 @@ std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central,
 }
 
 void AddSolids(const House& house, std::vector<Solid>& solids) {
-    constexpr float Thickness = 0.5f;
     const Ring& outline = house.Outline;
     if (const Footprint frame = Footprint::Around(outline); IsRectangle(outline, frame)) {
         solids.push_back(BoxOn(frame, house.Height));
         return;
     }
     for (size_t i = 0; i < outline.size(); ++i) {
-        const Edge wall = EdgeOf(outline, i);
-        const float from = CornerGap(EdgeOf(outline, (i + outline.size() - 1) % outline.size()), wall, Thickness);
-        const float to = wall.Length() - CornerGap(wall, EdgeOf(outline, (i + 1) % outline.size()), Thickness);
-        if (to <= from) continue;
-        Footprint base = Footprint::Around(Edge{wall.At(from), wall.At(to)}, Thickness / 2);
-        base.Center += base.Across() * (Thickness / 2);
-        solids.push_back(BoxOn(base, house.Height));
+        if (const std::optional<Footprint> base = WallBase(outline, i)) solids.push_back(BoxOn(*base, house.Height));
     }
 }
 
