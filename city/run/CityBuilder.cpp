@@ -68,6 +68,8 @@ CullConfig& CityBuilder::Culling() const { return *culling_; }
 
 void CityBuilder::BuildScene() {
     if (Of(*Owner().GetScene()) != this) throw std::runtime_error("a scene is one city. Remove this second CityBuilder");
+    if (Owner().GetInParents<engine::SubScene>())
+        throw std::runtime_error("move it out of the SubScene, which goes once it is baked");
     if (!plan) throw std::runtime_error("it names no plan. Give it one, like @City/Plan.asset");
     SharedRandom() = RandomGenerator::FromIndex(static_cast<uint32_t>(plan->Seed));
 
