@@ -14,12 +14,13 @@ namespace city {
 using namespace TrafficObstacleUtils;
 
 static uint8_t StatesOf(const TrafficStateComponent& state, const TrafficObstacleComponent& obstacle,
-                        const TrafficLightDataComponent& light) {
+                        const TrafficLightDataComponent& light, float distanceToEnd) {
     uint8_t states = 0;
     if (state.IsIdle()) states |= CarHashData::IsIdle;
     if (obstacle.ObstacleEntity) states |= CarHashData::HasObstacle;
     if (state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized) states |= CarHashData::InRangeOfSemaphore;
-    if (light.StopsAtLight()) states |= CarHashData::StopsAtLight;
+    // A red light beyond the end of its path does not keep the car from the gate there.
+    if (light.Room < distanceToEnd) states |= CarHashData::StopsAtLight;
     return states;
 }
 
@@ -118,7 +119,7 @@ struct TrafficObstacleSystem : System {
                                       .NextPathIndex = to.NextGlobalPathIndex,
                                       .LocalPathNodeIndex = static_cast<int16_t>(path.LocalPathNodeIndex),
                                       .Priority = static_cast<int8_t>(path.Priority),
-                                      .States = StatesOf(state, obstacle, light)};
+                                      .States = StatesOf(state, obstacle, light, to.DistanceToEndOfPath)};
             onPaths_.Details(at.Index) = {.Destination = to.Destination,
                                           .PathIndex = path.CurrentGlobalPathIndex,
                                           .CurrentNodeIndex = to.CurrentNode.Index,

@@ -18,7 +18,7 @@ struct CarHashData {
         HasObstacle = 4,   // stands behind another, or waits for one
         InRangeOfSemaphore = 8,
         ParkingCar = 16,
-        StopsAtLight = 32,  // brakes for the light ahead, or stands there
+        StopsAtLight = 32,  // brakes for the light at the end of its path, or stands there
         IsAbandoned = 64,   // has no driver, or is a wreck
         IsLed = 128,        // does not look along this path: a wagon, or a car that is leaving the lane
     };

@@ -17,6 +17,8 @@ struct Sample {
     CityValues Plan;
     float FramesPerSecond;
     float CullPointSpeed = 0;  // m/s, in a circle
+
+    friend void PrintTo(const Sample& sample, std::ostream* out) { *out << sample.Name; }
 };
 
 class SoundTraffic : public testing::TestWithParam<Sample> {
@@ -55,12 +57,12 @@ TEST_P(SoundTraffic, NothingIsCountedWithAnyNumberOfThreads) { EXPECT_EQ(Run(Get
 const Sample samples[] = {
     {"LargerThanItLives",
      {.Roads = {.Columns = 5, .Rows = 5, .StreetLength = 150}, .Cars = 50, .LivingDistance = 200, .VisibleDistance = 60},
-     20,
+     15,
      10},
-    {"FullStreets", {.Roads = {.Columns = 3, .Rows = 3, .StreetLength = 60}, .Cars = 1000}, 20},
+    {"FullStreets", {.Roads = {.Columns = 3, .Rows = 3, .StreetLength = 60}, .Cars = 1000}, 15},
     {"TenFramesASecond", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 3, .StreetLength = 60}, .Cars = 100}, 10},
 };
-INSTANTIATE_TEST_SUITE_P(Cities, SoundTraffic, testing::ValuesIn(samples), [](const auto& info) { return info.param.Name; });
+INSTANTIATE_TEST_SUITE_P(Cities, SoundTraffic, testing::ValuesIn(samples));
 
 // Two cars come to a red light.
 TEST(TrafficFigures, EachCountRisesWhenItsRuleIsOff) {

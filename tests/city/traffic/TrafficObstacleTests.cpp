@@ -132,6 +132,30 @@ TEST(TrafficObstacles, ACarThatWillNotGoHoldsUpNoCrossingTraffic) {
     }
 }
 
+TEST(TrafficObstacles, ACarBehindAnAbandonedOneAtALightIsRemoved) {
+    Crossing city;
+    const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
+    city.ParkedCar(city.West, 81.5f);
+    const Entity behind = city.Car(city.West, 40);
+    for (int cycle = 0; cycle < 10; ++cycle) {
+        EXPECT_TRUE(city.Entities.Exists(behind));
+        for (const LightState state : {LightState::Red, LightState::Green}) {
+            city.Entities.Edit<LightHandlerComponent>(light).State = state;
+            city.Run(20, 5);
+        }
+    }
+    EXPECT_FALSE(city.Entities.Exists(behind));
+}
+
+TEST(TrafficObstacles, ARedLightBehindACrossingDoesNotLetACarPastItsGate) {
+    Crossing city;
+    city.Roads.Light(city.East, LightState::Red);
+    city.ParkedCar(city.SouthToNorth, 12);
+    const Entity car = city.Car(city.West, 40, 10);
+    city.Run(15);
+    EXPECT_EQ(city.PathOf(car), city.West);
+}
+
 TEST(TrafficObstacles, ACarWaitsBeforeACrossingWhoseStreetsAreNotLoaded) {
     Crossing city;
     const Entity car = city.Car(city.West, 20, 16);
