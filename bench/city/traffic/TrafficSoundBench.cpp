@@ -1,8 +1,10 @@
 #include "city/core/CullConfig.h"
 #include "city/run/CityRun.h"
+#include "city/vehicles/Components.h"
 #include "engine/audio/AudioPlayer.h"
 #include "engine/base/FramePoints.h"
 #include "engine/base/Workers.h"
+#include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/render/SceneCamera.h"
 
@@ -64,6 +66,25 @@ void TrafficSound(benchmark::State& state) {
     audio.CloseOutput();
 }
 BENCHMARK(TrafficSound)->Arg(2000)->Arg(20000)->Iterations(300)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// An hour of a city, with a camera that flies in circles: no engine sound may be lost or left over.
+void AnHourOfSound(benchmark::State& state) {
+    Workers::Shared().SetCount(1);
+    CityRun city({.Roads = {.Columns = 6, .Rows = 6}, .Cars = 200});
+    city.Start();
+    const Query<On<CarTag, HasDriverTag, InViewOfCameraTag>> inView(city.Entities());
+    const auto surplus = [&] { return AudioPlayer::Current().LivingCount() - /*the crowd*/ 1 - inView.Count(); };
+    int second = 0, worst = 0;
+    for (auto _ : state) {
+        city.SetCullPoint(Vec3(300, 2, 300) + AngleAxis(static_cast<float>(second++), Up) * Vec3(200, 0, 0));
+        city.Run(1);
+        worst = std::max(worst, std::abs(surplus()));
+    }
+    state.counters["cars in view"] = inView.Count();
+    state.counters["surplus sounds"] = surplus();
+    state.counters["largest difference"] = worst;
+}
+BENCHMARK(AnHourOfSound)->Iterations(3600)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace city

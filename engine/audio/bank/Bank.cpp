@@ -48,6 +48,7 @@ ASSET(AudioEvent) {
     field("near", &AudioEvent::Near).Range(0.1, 10000).Unit("m").Help("Within this it has its full volume");
     field("far", &AudioEvent::Far).Range(0.1, 10000).Unit("m").Help("Here it has died away");
     field("fadeOut", &AudioEvent::FadeOut).Range(0, 60).Unit("s");
+    field("startsAnywhere", &AudioEvent::StartsAnywhere).ShowIf("loop").Help("So that many of it do not play in step");
     field("parameters", &AudioEvent::Parameters);
 }
 

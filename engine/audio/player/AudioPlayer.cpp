@@ -153,7 +153,7 @@ void AudioPlayer::Start(AudioInstance instance) {
     if (!sound->IsPlaying) sound->MoveParameters(0);
     sound->ClipIndex = static_cast<uint32_t>(Choose(sound->Event->Clips.size()));
     sound->Length = sound->Event->Clips[sound->ClipIndex]->Length();
-    sound->Time = 0;
+    sound->Time = sound->Loop && sound->Event->StartsAnywhere ? sound->Length * random_.NextFloat() : 0;
     sound->Take = ++lastTake_;
     sound->Fade = 1;
     sound->IsFading = false;
