@@ -74,13 +74,14 @@ void AnHourOfSound(benchmark::State& state) {
     city.Start();
     const Query<On<CarTag, HasDriverTag, InViewOfCameraTag>> inView(city.Entities());
     const auto surplus = [&] { return AudioPlayer::Current().LivingCount() - /*the crowd*/ 1 - inView.Count(); };
-    int second = 0, worst = 0;
+    int second = 0, worst = 0, seen = 0;
     for (auto _ : state) {
-        city.SetCullPoint(Vec3(300, 2, 300) + AngleAxis(static_cast<float>(second++), Up) * Vec3(200, 0, 0));
+        city.SetCullPoint(city.Builder()->Sights().Middle + AngleAxis(static_cast<float>(second++), Up) * Vec3(200, 0, 0));
         city.Run(1);
+        seen += inView.Count();
         worst = std::max(worst, std::abs(surplus()));
     }
-    state.counters["cars in view"] = inView.Count();
+    state.counters["cars in view"] = seen / second;
     state.counters["surplus sounds"] = surplus();
     state.counters["largest difference"] = worst;
 }
