@@ -3,6 +3,7 @@
 #include "city/core/SystemTable.h"
 #include "city/sound/entities/OmbrelSoundDataProviderSystem.h"
 #include "city/sound/entities/SoundEventPlaybackSystem.h"
+#include "engine/audio/AudioPlayer.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -61,10 +62,11 @@ void SoundLevelInitializer::Initialize() {
 
 void SoundLevelInitializer::LateInitialize() { EnableSound(); }
 
-// The world may outlive the scene, whose player goes with it. And a scene that is left while it starts must not leave the
-// next one mute.
+// The world may outlive the scene, whose player and one-shots go with it. And a scene that is left while it starts must not
+// leave the next one mute.
 void SoundLevelInitializer::Dispose() {
     if (World* world = World::FindDefault()) world->CreateSystem<SoundEventPlaybackSystem>()->Forget(soundPlayer_);
+    if (HasSounds()) AudioPlayer::Current().StopReleased();
     EnableSound();
 }
 

@@ -23,7 +23,7 @@ struct AudioReach {
 
 struct AudioEventSettings : AudioReach {
     float Loudness = 1;
-    float FadeOut = 0.2f;  // seconds
+    float FadeOut = 0.2f;         // seconds
     bool StartsAnywhere = false;  // for loops
     std::vector<AudioParameter> Parameters;
 };

@@ -185,6 +185,16 @@ TEST_F(Sounds, AReloadedSceneLeavesNoSoundBehindAndStartsSilent) {
     EXPECT_LT(mallinfo2().uordblks, memory + 20'000);
 }
 
+TEST_F(Sounds, ASceneTakesItsSoundsOutOfAWorldThatStays) {
+    Scene& scene = Start();
+    Make(SoundType::Default, horn);
+    Queue().PlayOneShot(crash, Up);
+    Run(0.1);
+    game.stage.UnloadScene(scene);
+    Run(0.04);
+    EXPECT_EQ(audio.LivingCount(), 0);
+}
+
 TEST_F(Sounds, ASceneThatIsLeftWhileItStartsDoesNotLeaveTheGameMute) {
     Scene& scene = game.Load();
     Run(0.04);
