@@ -20,6 +20,9 @@ find_package(Freetype REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(HarfBuzz REQUIRED IMPORTED_TARGET harfbuzz)
 find_package(SDL2 REQUIRED)
+# CMake's own module finds only the build of Bullet with floats.
+find_path(BULLET_INCLUDE_DIR btBulletDynamicsCommon.h PATH_SUFFIXES bullet REQUIRED)
+set(BULLET_LIBRARIES BulletDynamics-float64 BulletCollision-float64 LinearMath-float64)
 find_package(OpenGL REQUIRED COMPONENTS OpenGL)
 
 add_library(build_options INTERFACE)

@@ -1,25 +1,24 @@
 #pragma once
 
-#include "engine/physics/Solid.h"
+#include "engine/physics/PhysicsShape.h"
 #include "engine/scene/Component.h"
+
+#include <memory>
 
 namespace engine {
 
-class Collider;
+class RigidBody;
+namespace physics {
+class StagePhysics;
+struct ColliderState;
+}  // namespace physics
 
-// Where the last query found a collider.
-struct PlacedCollider {
-    Collider* Owner = nullptr;
-    Solid Shape;
-    bool IsTrigger = false;
-    int Leaf = -1;       // in the tree of bounds
-    uint64_t Order = 0;  // of creation
-};
-
-// A shape of a scene object that queries find (Queries.h), from its creation on and wherever the object is right now.
-// Inactive objects and colliders that are switched off don't answer. Scaled objects have scaled colliders.
+// A shape of a scene object that queries find (Queries.h) and bodies bump into, from its creation on and wherever the object
+// is right now. It belongs to the nearest RigidBody on or above its object, and stands still without one. Inactive objects and
+// colliders that are switched off don't answer. Scaled objects have scaled colliders.
 class Collider : public Component {
 public:
+    Collider();
     ~Collider() override;
 
     const Vec3& Center() const { return center_; }  // seen from the object
@@ -27,21 +26,36 @@ public:
     // Only there to notice who comes by: nothing bumps into it, and queries can leave it out.
     bool IsTrigger() const { return isTrigger_; }
     void SetTrigger(bool isTrigger);
+    // Two colliders rub with the geometric mean of theirs.
+    float Friction() const { return friction_; }
+    void SetFriction(float friction);
+
+    RigidBody* AttachedBody() const;
+    // These three also answer while it is switched off. The shape has the object's scale, but not its place.
+    const PhysicsShape& Shape() const;
+    SolidBounds Bounds() const;
+    Vec3 NearestPoint(const Vec3& point) const;  // the point itself when it lies inside
+
+    // The two pass through each other from the next step on, and raise no hooks.
+    void Ignore(Collider& other, bool ignores = true);
 
 protected:
-    // Size and rounding on an object of this scale.
-    virtual void Measure(const Vec3& scale, Vec3& half, float& radius) const = 0;
+    virtual PhysicsShape MakeShape(const Vec3& scale) const = 0;
     void Changed();
+    physics::ColliderState& State() const;
 
 private:
-    friend class ColliderWorld;
+    friend class physics::StagePhysics;
     friend void DescribeFields(FieldList<Collider>&);
-    void OnPlaceChanged() override { Changed(); }
+    void OnPlaceChanged() override;
+    void OnActivityChanged() override;
 
     Vec3 center_{0, 0, 0};
+    float friction_ = 0.6f;
     bool isTrigger_ = false;
-    bool changed_ = false;  // waits for the next query to be placed anew
-    PlacedCollider placed_;
+    bool noted_ = false;                                     // waits for the next query or step to be placed anew
+    uint64_t order_ = 0;                                     // of creation
+    mutable std::unique_ptr<physics::ColliderState> state_;  // made on first use
 };
 
 class BoxCollider final : public Collider {
@@ -51,7 +65,7 @@ public:
 
 private:
     friend void DescribeFields(FieldList<BoxCollider>&);
-    void Measure(const Vec3& scale, Vec3& half, float& radius) const override;
+    PhysicsShape MakeShape(const Vec3& scale) const override;
     Vec3 size_{1, 1, 1};
 };
 
@@ -62,13 +76,15 @@ public:
 
 private:
     friend void DescribeFields(FieldList<SphereCollider>&);
-    void Measure(const Vec3& scale, Vec3& half, float& radius) const override;
+    PhysicsShape MakeShape(const Vec3& scale) const override;
     float radius_ = 0.5f;
 };
 
 // Upright along the object's y axis.
-class CapsuleCollider final : public Collider {
+class CapsuleCollider : public Collider {
 public:
+    explicit CapsuleCollider(float height = 1) : height_(height) {}
+
     float Radius() const { return radius_; }
     void SetRadius(float radius);
     float Height() const { return height_; }  // with both round ends
@@ -76,9 +92,38 @@ public:
 
 private:
     friend void DescribeFields(FieldList<CapsuleCollider>&);
-    void Measure(const Vec3& scale, Vec3& half, float& radius) const override;
+    PhysicsShape MakeShape(const Vec3& scale) const override;
     float radius_ = 0.5f;
-    float height_ = 1;
+    float height_;
+};
+
+// Endless ground that faces along the object's y axis. Everything below it is inside.
+class PlaneCollider final : public Collider {
+    PhysicsShape MakeShape(const Vec3& scale) const override;
+};
+
+// On a body that forces move, it acts as its convex hull.
+class MeshCollider final : public Collider {
+public:
+    const CollisionMesh& Mesh() const { return mesh_; }
+    void SetMesh(CollisionMesh mesh);
+
+private:
+    friend void DescribeFields(FieldList<MeshCollider>&);
+    PhysicsShape MakeShape(const Vec3& scale) const override;
+    CollisionMesh mesh_;
+};
+
+// Many solids that count as one collider, like the houses and trees of a block. They are seen from the object.
+class SolidsCollider final : public Collider {
+public:
+    const std::vector<Solid>& Solids() const { return solids_; }
+    void SetSolids(std::vector<Solid> solids);
+
+private:
+    friend void DescribeFields(FieldList<SolidsCollider>&);
+    PhysicsShape MakeShape(const Vec3& scale) const override;
+    std::vector<Solid> solids_;
 };
 
 }  // namespace engine

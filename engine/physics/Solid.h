@@ -2,9 +2,16 @@
 
 #include "engine/base/Maths.h"
 
-#include <optional>
-
 namespace engine {
+
+// A place and a turn, without scale.
+struct RigidTransform {
+    Vec3 Position{0, 0, 0};
+    Quat Rotation{1, 0, 0, 0};
+
+    Vec3 ToWorld(const Vec3& localPoint) const { return Position + Rotation * localPoint; }
+    friend bool operator==(const RigidTransform&, const RigidTransform&) = default;
+};
 
 struct SolidBounds {
     Vec3 Min{0, 0, 0};
@@ -24,33 +31,16 @@ struct SolidBounds {
     }
 };
 
-// Every shape there is: a box whose surface is moved outwards by a radius. Without one it is a box, without a size a
-// sphere, with a height only a capsule. So one piece of geometry answers for all of them.
+// A box whose surface is moved outwards by a radius. Without one it is a box, without a size a sphere, with a height only
+// a capsule.
 struct Solid {
     Vec3 Center{0, 0, 0};
     Quat Rotation{1, 0, 0, 0};
     Vec3 Half{0, 0, 0};
     float Radius = 0;
 
-    SolidBounds GetBounds() const;
+    SolidBounds GetBounds() const;  // with a centimetre of room for rounding
+    friend bool operator==(const Solid&, const Solid&) = default;
 };
-
-// What moves through the world: the points around a line (a capsule), around a point (a sphere), or a point.
-struct Probe {
-    Vec3 End1{0, 0, 0};
-    Vec3 End2{0, 0, 0};
-    float Radius = 0;
-};
-
-struct Contact {
-    Vec3 Point{0, 0, 0};   // on the solid
-    Vec3 Normal{0, 0, 0};  // away from it
-    float Distance = 0;    // that the probe went
-};
-
-bool Overlap(const Solid& solid, const Probe& probe);
-// The first touch of a probe that moves along a direction of length 1. One that touches from the start gives distance
-// 0.
-std::optional<Contact> Sweep(const Solid& solid, const Probe& probe, const Vec3& direction, float length);
 
 }  // namespace engine

@@ -136,6 +136,36 @@ TEST_F(Queries, SurviveObjectsThatGotLost) {
     EXPECT_EQ(First(), "lost");
 }
 
+TEST_F(Queries, OfLinesBoxesAndIntoBuffers) {
+    for (const char* name : {"a", "b", "c"}) Add<BoxCollider>(name, {0, 0, 3 * (name[0] - 'a' + 1)});
+    EXPECT_FALSE(CastLine(Zero, {0, 0, 2.4f}));
+    EXPECT_EQ(CastLine({0, 0, 20}, Zero)->Object->Name(), "c");
+    EXPECT_TRUE(SphereTouches({0, 1, 3}, 0.5f));
+    EXPECT_FALSE(SphereTouches({0.9f, 0.9f, 3}, 0.5f));
+    EXPECT_THAT(Names(OverlapBox({{0, 0, 4.5f}, {1.1f, 0.1f, 0.1f}, AngleAxis(90, Up)})), ElementsAre("a", "b"));
+    EXPECT_TRUE(BoxTouches({{0, 0.49f, 3}, {2, -0.02f, 2}}));
+    EXPECT_FALSE(BoxTouches({{0, 0.51f, 3}, {2, -0.02f, 2}}));
+
+    std::vector<Hit> hits(2);
+    EXPECT_EQ(CastRayAll(hits, {0, 0, 20}, -Forward), 3);
+    EXPECT_THAT(Names(hits), ElementsAre("c", "b"));
+    std::vector<Collider*> colliders(1);
+    EXPECT_EQ(OverlapSphere(colliders, {0, 0, 8}, 2), 2);
+    EXPECT_THAT(Names(colliders), ElementsAre("b"));
+
+    // They start inside the first box, and get ever wider.
+    std::vector<BoxCast> casts;
+    for (int i = 0; i < 200; ++i) casts.push_back({{{1.5f, 0, 3}, {0.005f + i * 0.01f, 0.2f, 0.01f}}, Forward, 10});
+    const std::vector<std::optional<Hit>> found = CastBoxes(casts);
+    for (int i = 0; i < 200; ++i) {
+        ASSERT_EQ(found[i].has_value(), i >= 100) << i;
+        if (!found[i]) continue;
+        EXPECT_NEAR(found[i]->Distance, 2.49f, 1e-4f);
+        EXPECT_NEAR(found[i]->Point.z, 5.5f, 1e-3f);
+        EXPECT_NEAR(found[i]->Normal.z, -1, 1e-4f);
+    }
+}
+
 struct QueriesOfContent : TestContent {};
 
 TEST_F(QueriesOfContent, KnowItsCollidersAndLayers) {
@@ -173,14 +203,16 @@ TEST_F(Queries, FindTheSameInACrowd) {
         DestroyNow(spheres[gone].first);
         spheres.erase(spheres.begin() + gone);
 
-        const Vec3 origin = vector(60), direction = vector(1);
+        const Vec3 origin = vector(60), direction = Normalized(vector(1));
         const SceneObject* nearest = nullptr;
         float distance = Endless;
         std::vector<std::string> near;
         for (const auto& [object, solid] : spheres) {
-            const auto touch = Sweep(solid, {origin, origin, 0}, direction, distance);
-            if (touch && touch->Distance > 0) nearest = object, distance = touch->Distance;
-            if (Overlap(solid, {origin, origin, 4})) near.push_back(object->Name());
+            const Vec3 toCenter = solid.Center - origin;
+            const float along = Dot(toCenter, direction), aside = Distance(toCenter, direction * along);
+            const float entry = along - std::sqrt(solid.Radius * solid.Radius - aside * aside);  // no number: it misses
+            if (entry > 0 && entry < distance) nearest = object, distance = entry;
+            if (Length(toCenter) <= solid.Radius + 4) near.push_back(object->Name());
         }
         const auto hit = CastRay(origin, direction);
         ASSERT_EQ(hit ? hit->Object : nullptr, nearest) << round;

@@ -1,23 +1,29 @@
 #include "engine/base/Random.h"
-#include "engine/physics/Solid.h"
-
-#include <gtest/gtest.h>
+#include "engine/physics/Queries.h"
+#include "tests/engine/physics/TestYard.h"
 
 #include <glm/common.hpp>
-
-#include <limits>
 
 namespace engine {
 namespace {
 
-constexpr float Far = std::numeric_limits<float>::infinity();
+// The points around a line (a capsule), around a point (a sphere), or a point.
+struct Probe {
+    Vec3 End1, End2;
+    float Radius;
+};
 
-void ExpectNear(const Vec3& actual, const Vec3& expected, const char* what) {
-    EXPECT_LT(Distance(actual, expected), 1e-4f) << what << ": " << actual.x << ", " << actual.y << ", " << actual.z
-                                                 << " is not " << expected.x << ", " << expected.y << ", " << expected.z;
-}
+struct Solids : TestYard {
+    SolidsCollider& list = Put<SolidsCollider>(Zero);
 
-TEST(Solid, IsTouchedWhereItShouldBe) {
+    static std::optional<Hit> Sweep(const Probe& probe, const Vec3& direction, float length) {
+        if (probe.Radius == 0) return CastRay(probe.End1, direction, length);
+        const std::vector<Hit> hits = CastCapsuleAll(probe.End1, probe.End2, probe.Radius, direction, length);
+        return hits.empty() ? std::nullopt : std::optional(hits[0]);
+    }
+};
+
+TEST_F(Solids, AreTouchedWhereTheyShouldBe) {
     const Solid box{.Center = {10, 0, 0}, .Half = {1, 2, 3}};
     const Solid turned{.Center = {10, 0, 0}, .Rotation = AngleAxis(90, Up), .Half = {1, 2, 3}};
     const Solid sphere{.Center = {10, 0, 0}, .Radius = 2};
@@ -49,20 +55,24 @@ TEST(Solid, IsTouchedWhereItShouldBe) {
         {"no direction", box, point({0, 0, 0}), {0, 0, 0}, -1, {}, {}},
     };
     for (const auto& c : cases) {
-        const auto touch = Sweep(c.Target, c.Moving, c.Direction, Far);
-        ASSERT_EQ(touch.has_value(), c.Distance >= 0) << c.What;
-        if (!touch) continue;
-        EXPECT_NEAR(touch->Distance, c.Distance, 1e-4f) << c.What;
+        SCOPED_TRACE(c.What);
+        list.SetSolids({c.Target});
+        const auto hit = Sweep(c.Moving, c.Direction, Endless);
+        ASSERT_EQ(hit.has_value(), c.Distance >= 0);
+        if (!hit) continue;
+        EXPECT_NEAR(hit->Distance, c.Distance, 1e-4f);
         // Where a whole line touches, any point of it will do.
-        if (c.Moving.End1 == c.Moving.End2 || c.Target.Half.x == 0) ExpectNear(touch->Point, c.Point, c.What);
-        ExpectNear(touch->Normal, c.Normal, c.What);
-        EXPECT_TRUE(Sweep(c.Target, c.Moving, c.Direction, touch->Distance)) << c.What << ", just as far";
-        EXPECT_EQ(Sweep(c.Target, c.Moving, c.Direction, c.Distance - 0.001f).has_value(), c.Distance == 0) << c.What;
+        if (c.Moving.End1 == c.Moving.End2 || c.Target.Half.x == 0) {
+            EXPECT_THAT(hit->Point, IsNear(c.Point, 1e-3f));
+        }
+        EXPECT_THAT(hit->Normal, IsNear(c.Normal, 1e-4f));
+        EXPECT_TRUE(Sweep(c.Moving, c.Direction, hit->Distance)) << "just as far";
+        EXPECT_EQ(Sweep(c.Moving, c.Direction, std::max(0.0f, c.Distance - 0.001f)).has_value(), c.Distance == 0);
     }
 }
 
-// Walks each way in small steps and compares.
-TEST(Solid, SweepsAgreeWithOverlaps) {
+// Walks each way in small steps, and compares with the distances that plain geometry gives.
+TEST_F(Solids, SweepsAgreeWithGeometry) {
     RandomGenerator random(7);
     const auto vector = [&](float reach) {
         const float x = random.NextFloat(-reach, reach), y = random.NextFloat(-reach, reach);
@@ -75,19 +85,52 @@ TEST(Solid, SweepsAgreeWithOverlaps) {
                           .Half = i % 3 ? glm::abs(vector(2)) : Zero,
                           .Radius = i % 2 ? random.NextFloat(0.1f, 1) : 0};
         const Vec3 start = vector(8);
-        const Probe probe{start, i % 4 ? start + vector(2) : start, i % 5 ? random.NextFloat(0.1f, 1) : 0.05f};
+        const Probe probe{start, i % 4 && i % 5 ? start + vector(2) : start, i % 5 ? random.NextFloat(0.1f, 1) : 0};
         const Vec3 way = Normalized(vector(1) - start * 0.2f);
-        const auto touch = Sweep(solid, probe, way, 20);
-        const auto overlaps = [&](float went) {
-            return Overlap(solid, {probe.End1 + way * went, probe.End2 + way * went, probe.Radius});
+        const auto gapAfter = [&](float went) {
+            float gap = Endless;
+            for (float along = 0; along <= 1; along += probe.End1 == probe.End2 ? 2 : 1 / 32.0f) {
+                const Vec3 local =
+                    Conjugate(solid.Rotation) * (Lerp(probe.End1, probe.End2, along) + way * went - solid.Center);
+                gap = std::min(gap, Distance(local, glm::clamp(local, -solid.Half, solid.Half)) - solid.Radius - probe.Radius);
+            }
+            return gap;
         };
-        const float end = touch ? touch->Distance : 20;
-        for (float went = 0; went < end - 0.001f; went += 0.1f) ASSERT_FALSE(overlaps(went)) << i << " at " << went;
-        if (!touch) continue;
+        list.SetSolids({solid});
+        const auto hit = Sweep(probe, way, 20);
+        if (gapAfter(0) <= 0) {
+            ASSERT_TRUE(probe.Radius == 0 ? !hit : hit && hit->Distance == 0) << i;
+            continue;
+        }
+        for (float went = 0; went < (hit ? hit->Distance - 0.001f : 20); went += 0.25f)
+            ASSERT_GT(gapAfter(went), 0) << i << " at " << went;
+        if (!hit) continue;
         ++touched;
-        ASSERT_TRUE(overlaps(touch->Distance + 0.0001f) || overlaps(touch->Distance + 0.01f)) << i;
+        ASSERT_NEAR(gapAfter(hit->Distance), 0, probe.End1 == probe.End2 ? 1e-4f : 0.02f) << i;
     }
-    EXPECT_GT(touched, 500);
+    EXPECT_GT(touched, 400);
+}
+
+TEST_F(Solids, MeshesAndPlanesAnswerToo) {
+    auto& mesh = Put<MeshCollider>({0, 1, 0});
+    mesh.SetMesh(FloorMesh(10, 5));
+    mesh.Owner().SetRotation(AngleAxis(45, Forward));
+    auto& plane = Put<PlaneCollider>({0, -10, 0});
+    EXPECT_THAT(CastRay({1, 9, 1}, -Up)->Point, IsNear(Vec3(1, 2, 1), 1e-3f));
+    EXPECT_THAT(CastRay({0, 9, 1}, -Up)->Normal, IsNear(Normalized(Vec3(-1, 1, 0)), 1e-4f));
+    EXPECT_THAT(CastRay({1, -9, 1}, Up)->Normal, IsNear(Normalized(Vec3(1, -1, 0)), 1e-4f));
+    EXPECT_THAT(mesh.NearestPoint({0, 1, 30}), IsNear(Vec3(0, 1, 5), 1e-3f));
+    EXPECT_THAT(CastRay({9000, 0, 0}, {1, -1, 0})->Point, IsNear(Vec3(9010, -10, 0), 1e-3f));
+    EXPECT_FALSE(CastRay({0, -11, 0}, -Up));
+    EXPECT_EQ(plane.NearestPoint({3, 0, 4}), Vec3(3, -10, 4));
+
+    CollisionMesh broken = CubeMesh(2);
+    broken.Triangles.insert(broken.Triangles.end(), {0, 1, 99, 2, 2, 2, 5});
+    mesh.SetMesh(broken);
+    EXPECT_NEAR(CastRay({0, 9, 0}, -Up)->Point.y, 1 + std::sqrt(2.0f), 1e-3f);
+    EXPECT_THAT(mesh.Bounds().Max, IsNear(Vec3(std::sqrt(2.0f), 1 + std::sqrt(2.0f), 1), 1e-3f));
+    mesh.SetMesh({});
+    EXPECT_EQ(CastRay({0, 9, 0}, -Up)->Collider, &plane);
 }
 
 }  // namespace

@@ -1,0 +1,189 @@
+#include "engine/physics/WalkingCapsule.h"
+
+#include "engine/physics/objects/StagePhysics.h"
+#include "engine/scene/Describe.h"
+
+#include <glm/geometric.hpp>
+
+namespace engine {
+
+using namespace physics;
+
+namespace {
+
+constexpr float Tiny = 1e-5f;  // m
+constexpr int MostSlides = 5;
+
+// What remains of a way that runs into surfaces: along the last one, or along the crease between two, or nothing.
+Vec3 Deflected(const Vec3& way, std::span<const Vec3> normals) {
+    const auto isFree = [&](const Vec3& other) {
+        return std::ranges::all_of(normals, [&](const Vec3& normal) { return Dot(other, normal) > -1e-5f * Length(way); });
+    };
+    const Vec3& last = normals.back();
+    if (const Vec3 along = way - last * Dot(way, last); isFree(along)) return along;
+    for (const Vec3& earlier : normals.first(normals.size() - 1)) {
+        const Vec3 crease = Normalized(Cross(earlier, last));
+        if (const Vec3 along = crease * Dot(way, crease); crease != Zero && isFree(along)) return along;
+    }
+    return Zero;
+}
+
+// One move in the making: collide and slide. A copy can try another way.
+class Walk {
+public:
+    Walk(const Space& space, const Probe& capsule, const Choice& obstacles, float stepHeight, float slopeLimit)
+        : space_(&space),
+          capsule_(capsule),
+          obstacles_(obstacles),
+          stepHeight_(std::max(0.0f, stepHeight)),
+          leastUp_(std::cos(std::clamp(slopeLimit, 0.0f, 89.0f) * DegreesToRadians) - 1e-4f),
+          sole_(capsule.Shape.BoundsAt({Zero, capsule.Rotation}).Min.y) {}
+
+    const Exact& Position() const { return capsule_.Position; }
+    bool IsGrounded() const { return isGrounded_; }
+    std::span<const Strike> Touched() const { return touched_; }
+
+    // Somebody has put it into something, or something has moved into it.
+    void GetFree() {
+        for (int i = 0; i < MostSlides; ++i) {
+            const std::optional<Strike> deepest = space_->Deepest(capsule_, Clearance / 2, obstacles_);
+            if (!deepest) return;
+            capsule_.Position += Exact(deepest->Normal * (Clearance - deepest->Distance));
+        }
+    }
+
+    void Go(const Vec3& way, bool wasGrounded) {
+        const bool rises = way.y > 0;
+        if (rises) Slide(Up * way.y, Steep::Guides);
+        GoAcross(Flat(way));
+        if (rises) return;
+        Slide(Up * way.y, Steep::Guides);
+        if (!isGrounded_) FindGround(wasGrounded ? stepHeight_ + Clearance : Clearance);
+    }
+
+private:
+    enum class Steep : uint8_t { IsWall, Guides };
+
+    std::optional<Strike> Advance(const Vec3& way) {
+        const float length = Length(way);
+        if (length < Tiny) return std::nullopt;
+        const std::optional<Strike> hit = space_->CastNearest({capsule_, way, length, AtStart::Slides}, obstacles_);
+        capsule_.Position += Exact(way) * static_cast<double>(hit ? hit->Distance / length : 1);
+        return hit;
+    }
+
+    // The round foot meets the edge of a step at a steep angle. What counts is the surface just behind the edge.
+    bool IsFooting(const Strike& hit) const {
+        if (hit.Normal.y >= leastUp_) return true;
+        if (hit.Normal.y < 0.01f) return false;
+        constexpr float Behind = 0.02f, Above = 0.05f;
+        const Probe over{hit.Point + Exact(Up * Above - Normalized(Flat(hit.Normal)) * Behind)};
+        const std::optional<Strike> top = space_->CastNearest({over, -Up, 2 * Above}, obstacles_);
+        return top && top->Normal.y >= leastUp_;
+    }
+
+    // True when it met a wall.
+    bool Slide(Vec3 way, Steep steep) {
+        std::vector<Vec3> normals;
+        bool metWall = false;
+        for (int i = 0; i < MostSlides; ++i) {
+            const float length = Length(way);
+            const std::optional<Strike> hit = Advance(way);
+            if (!hit) break;
+            touched_.push_back(*hit);
+            way *= 1 - hit->Distance / length;
+            Vec3 normal = hit->Normal;
+            if (steep == Steep::Guides) {
+                // It stands on footing, and also where it is wedged between steep sides.
+                normals.push_back(normal);
+                const Vec3 further = Deflected(way, normals);
+                if (way.y < 0 && (IsFooting(*hit) || (further == Zero && normal.y > 0))) isGrounded_ = true;
+                way = isGrounded_ ? Zero : further;
+            } else if (normal.y >= leastUp_ && normals.empty()) {
+                way.y = -Dot(Flat(way), normal) / normal.y;  // up the slope, without being turned aside or slowed
+                normals.push_back(normal);
+            } else {
+                if (normal.y < leastUp_) {
+                    metWall = true;
+                    if (Dot(Flat(normal), way) < 0) normal = Normalized(Flat(normal));
+                }
+                normals.push_back(normal);
+                way = Deflected(way, normals);
+            }
+        }
+        return metWall;
+    }
+
+    void GoAcross(const Vec3& way) {
+        const Walk start = *this;
+        if (!Slide(way, Steep::IsWall)) return;
+
+        // Up, across and down again: it may be a step.
+        Walk over = start;
+        over.Advance(Up * stepHeight_);
+        const auto lifted = static_cast<float>(over.Position().y - start.Position().y);
+        over.Slide(way, Steep::IsWall);
+        const std::optional<Strike> landing = over.Advance(-Up * lifted);
+        if (landing && (!IsFooting(*landing) || landing->Point.y > start.GroundHeight() + stepHeight_ + 2 * Clearance)) return;
+        if (landing) over.touched_.push_back(*landing);
+        const auto progress = [&](const Walk& walk) {
+            return glm::dot(walk.Position() - start.Position(), Exact(Normalized(way)));
+        };
+        if (progress(over) > progress(*this) + Tiny) *this = over;
+    }
+
+    double GroundHeight() const { return Position().y + sole_; }
+
+    void FindGround(float within) {
+        Walk down = *this;
+        const std::optional<Strike> hit = down.Advance(-Up * within);
+        if (!hit || !IsFooting(*hit)) return;
+        capsule_ = down.capsule_;
+        touched_.push_back(*hit);
+        isGrounded_ = true;
+    }
+
+    const Space* space_;
+    Probe capsule_;
+    Choice obstacles_;
+    float stepHeight_;
+    float leastUp_;  // of the normal of ground that it can stand on
+    float sole_;     // its lowest point, from its position
+    bool isGrounded_ = false;
+    std::vector<Strike> touched_;
+};
+
+}  // namespace
+
+COMPONENT(WalkingCapsule) {
+    field.Base<CapsuleCollider>();
+    field("StepHeight", &WalkingCapsule::stepHeight_).Range(0, 10).Unit("m");
+    field("SlopeLimit", &WalkingCapsule::slopeLimit_).Range(0, 89).Unit("degrees");
+}
+
+void WalkingCapsule::Move(const Vec3& way) {
+    if (!IsActiveAndEnabled() || Owner().IsTemplate() || !std::isfinite(LengthSquared(way))) return;
+    StagePhysics& physics = StagePhysics::Current();
+    physics.Settle();
+    if (Vec3(exact_) != Owner().Position()) exact_ = Exact(Owner().Position());
+
+    const auto isInTheWay = [&](const Fixture& fixture) {
+        const SceneObject& object = ColliderOf(fixture).Owner();
+        return &object != &Owner() && !object.IsBelow(Owner()) && !State().Placed.Ignores(fixture);
+    };
+    Walk walk(*physics.SpaceOf(&Owner()), {exact_, Shape(), Owner().Rotation()}, {.Triggers = false, .Accepts = isInTheWay},
+              stepHeight_, slopeLimit_);
+    walk.GetFree();
+    const Exact start = walk.Position();
+    walk.Go(way, isGrounded_);
+
+    exact_ = walk.Position();
+    isGrounded_ = walk.IsGrounded();
+    const float seconds = physics.SecondsPassing();
+    velocity_ = seconds > 0 ? Vec3(exact_ - start) / seconds : Zero;
+    touched_.clear();
+    for (const Strike& strike : walk.Touched()) touched_.push_back(HitOf(strike));
+    if (Vec3(exact_) != Owner().Position()) Owner().SetPosition(Vec3(exact_));
+}
+
+}  // namespace engine

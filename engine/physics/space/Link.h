@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/physics/space/Body.h"
+
+class btGeneric6DofSpring2Constraint;
+
+namespace engine::physics {
+
+struct LinkSettings {
+    RigidTransform InFirst;   // where the joint lies in each of the two bodies
+    RigidTransform InSecond;  // in the world without a second body
+    Vec3 Lowest{0, 0, 0};     // radians that the first may turn about each of the joint's axes
+    Vec3 Highest{0, 0, 0};
+    float Friction = 0;  // N m
+
+    friend bool operator==(const LinkSettings&, const LinkSettings&) = default;
+};
+
+// A ball joint with limits between two bodies, which do not collide with each other, or between one and the world.
+class Link {
+public:
+    Link();
+    Link(const Link&) = delete;
+    ~Link();
+
+    // Both bodies are in the same space.
+    void Join(Body& first, Body* second, const LinkSettings& settings);
+    void Leave();
+    bool IsJoined() const { return first_ != nullptr; }
+    Body* Other(const Body& body) const { return first_ == &body ? second_ : first_; }
+
+private:
+    friend class Body;
+    friend struct SpaceInside;
+    void PlaceFrames();  // after a centre of mass has moved
+
+    std::unique_ptr<btGeneric6DofSpring2Constraint> constraint_;
+    LinkSettings settings_;
+    Body* first_ = nullptr;
+    Body* second_ = nullptr;
+    uint64_t solved_ = 0;
+};
+
+}  // namespace engine::physics
