@@ -53,6 +53,7 @@ SimulationPhase
       PhysicsInitializationPhase
       RaycastGroup
       PhysicsSimulationPhase
+        BeforeBodyExportPhase
     PhysicsTriggerGroup
   BeforeTransformGroup
   TransformPhase
