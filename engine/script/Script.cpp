@@ -25,6 +25,11 @@ std::string_view Trimmed(std::string_view text) {
     return first == std::string_view::npos ? "" : text.substr(first, text.find_last_not_of(" \t\r") + 1 - first);
 }
 
+// What is typed may be a password.
+std::string ForTheLog(std::string_view line) {
+    return line.starts_with("type") ? std::string("type …") : std::string(line.substr(0, 200));
+}
+
 std::string DescribeScreen() {
     std::string texts;
     for (const std::string& text : ui::TextsOnScreen()) {
@@ -48,7 +53,7 @@ void Script::Add(std::string_view lines) {
         const size_t end = std::min(lines.find('\n'), lines.size() - 1) + 1;
         const std::string_view whole = std::exchange(lines, lines.substr(end)).substr(0, end);
         const std::string_view text = Trimmed(whole.substr(0, whole.find('\n')));
-        std::string place = fmt::format("{}:{}: {}", name_, ++linesRead_, text.substr(0, 200));
+        std::string place = fmt::format("{}:{}: {}", name_, ++linesRead_, ForTheLog(text));
         try {
             Steps steps = StepsOf(text);
             if (!steps.empty()) lines_.push_back(std::make_unique<Line>(Line{std::move(place), std::move(steps)}));

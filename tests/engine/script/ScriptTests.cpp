@@ -114,7 +114,7 @@ TEST_F(Scripts, AFailureNamesTheLineAndTheScreen) {
         {"\nsee \"Bank\"", "test:2: see \"Bank\": after 10 s, \"Bank\" is not there\nOn the screen: \"Post office\""},
         {"gone \"Post\"", "is still there"},
         {"click \"Closed\"", "\"Closed\" is disabled"},
-        {"type \"Slot 1\" \"x\"", "takes no text"},
+        {"type \"Slot 1\" \"x\"", "test:1: type …: \"Slot 1\" takes no text"},
         {"click Send", "must be a number"},
         {"see \"Post", "closing quote"},
         {"hold W", "the time in seconds is missing"},
