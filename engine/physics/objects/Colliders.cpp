@@ -95,8 +95,10 @@ void Collider::SetFriction(float friction) {
 }
 
 RigidBody* Collider::AttachedBody() const {
-    for (const SceneObject* object = &Owner(); object; object = object->Parent())
-        if (auto* body = object->Get<RigidBody>(); body && body->Enabled()) return body;
+    for (const SceneObject* object = &Owner(); object; object = object->Parent()) {
+        auto* body = object->Get<RigidBody>();
+        if (body && (object->IsActiveInHierarchy() ? body->IsActiveAndEnabled() : body->Enabled())) return body;
+    }
     return nullptr;
 }
 

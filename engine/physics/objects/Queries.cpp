@@ -3,7 +3,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/objects/StagePhysics.h"
 #include "engine/physics/space/Batches.h"
-#include "engine/scene/SceneObject.h"
+#include "engine/scene/Stage.h"
 
 #include <glm/gtc/quaternion.hpp>
 
@@ -21,6 +21,8 @@ Hit physics::HitOf(const Strike& strike) {
 namespace {
 
 const Space& SpaceFor(const QueryFilter& filter) {
+    static const Space nowhere;
+    if (!Stage::FindCurrent()) return nowhere;
     StagePhysics& physics = StagePhysics::Current();
     physics.Settle();
     return *physics.SpaceOf(filter.WorldOf);

@@ -65,8 +65,11 @@ void StagePhysics::TakePoses(std::span<const std::shared_ptr<Space>> spaces) {
     for (const Ref<RigidBody>& body : smoothed_)
         if (body) body->state_->Before = body->state_->After;
     smoothed_.clear();
-    for (const Ref<RigidBody>& body : std::exchange(jumped_, {}))
-        if (body) Queue(*body);
+    for (const Ref<RigidBody>& body : std::exchange(jumped_, {})) {
+        if (!body) continue;
+        body->state_->HasJumped = false;
+        Queue(*body);
+    }
     for (const auto& space : spaces) {
         for (const Body* moved : space->Moved()) {
             RigidBody& body = *static_cast<RigidBody*>(moved->Owner);

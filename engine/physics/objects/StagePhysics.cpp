@@ -118,7 +118,7 @@ void StagePhysics::NoteMove(RigidBody& body) {
 
 void StagePhysics::NoteJump(RigidBody& body) {
     body.state_->Before = body.state_->After = body.state_->Moving.Pose();
-    if (jumped_.empty() || jumped_.back() != &body) jumped_.emplace_back(body);
+    if (!std::exchange(body.state_->HasJumped, true)) jumped_.emplace_back(body);
 }
 
 void StagePhysics::Remove(Collider& collider) {

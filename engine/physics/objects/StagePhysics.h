@@ -32,6 +32,7 @@ struct BodyState {
     RigidTransform Before, After;    // the last step
     RigidTransform Shown;            // where the object was left: if it is elsewhere, somebody moved it
     bool IsUnweighed = true;         // its mass, or what its colliders and wheels are, has changed
+    bool HasJumped = false;          // since the last step
     bool IsToBeShown = false;
 };
 
