@@ -41,7 +41,9 @@ void Body::Leave() {
 }
 
 void Body::Set(const BodySettings& settings) {
-    if (settings == settings_ || !IsFinite(settings.Mass.Frame) || std::isinf(settings.Mass.InverseMass)) return;
+    if (settings == settings_ || !IsFinite(settings.Mass.Frame) ||
+        !std::isfinite(settings.Mass.InverseMass + settings.GravityFactor))
+        return;
     const BodySettings before = std::exchange(settings_, settings);
     const bool reframed = before.Mass.Frame != settings.Mass.Frame, switched = (before.Mass.InverseMass > 0) != IsDynamic();
     if (reframed) {

@@ -113,8 +113,7 @@ void SpaceInside::FindPairs() {
     Parted.clear();
     for (const Fixture* seeker : Seekers) {
         for (Pair* pair : seeker->pairs_) {
-            if (std::exchange(pair->Sought, StepNumber) == StepNumber) continue;
-            Parted.push_back(pair);
+            if (std::exchange(pair->Sought, StepNumber) != StepNumber) Parted.push_back(pair);
         }
     }
 }

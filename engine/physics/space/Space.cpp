@@ -82,7 +82,7 @@ void SpaceInside::File(Fixture& fixture) {
     Unfile(fixture);
     Tree& tree = *Trees[index];
     fixture.tree_ = index;
-    fixture.leaf_ = tree.Leaves.insert(ToBullet(fixture.bounds_), &fixture);
+    fixture.leaf_ = tree.Leaves.insert(Moves(fixture) ? RoomFor(fixture) : ToBullet(fixture.bounds_), &fixture);
     // Bullet does not balance while it inserts, and a city comes in rows.
     if (++tree.Inserted < 64 + tree.Leaves.m_leaves / 2) return;
     Rebalance(tree.Leaves);
@@ -95,12 +95,15 @@ void SpaceInside::Unfile(Fixture& fixture) {
     fixture.tree_ = -1;
 }
 
+// What moved once will move again: its leaf leaves it some room, most of it ahead.
+Volume SpaceInside::RoomFor(const Fixture& fixture) const {
+    return Swept(ToBullet(fixture.bounds_), TravelOf(fixture.body_) * 8, 0.2);
+}
+
 void SpaceInside::FitLeaf(Fixture& fixture) {
-    const Volume bounds = ToBullet(fixture.bounds_);
-    if (fixture.leaf_->volume.Contain(bounds)) return;
-    // What moved once will move again: leave it some room, most of it ahead.
-    Volume roomy = Swept(bounds, TravelOf(fixture.body_) * 4, 0.2);
-    Trees[fixture.tree_]->Leaves.update(fixture.leaf_, roomy);
+    if (fixture.leaf_->volume.Contain(ToBullet(fixture.bounds_)) || !fixture.bounds_.IsFinite()) return;
+    Volume room = RoomFor(fixture);
+    Trees[fixture.tree_]->Leaves.update(fixture.leaf_, room);
 }
 
 void SpaceInside::Disturb(Fixture& fixture) {

@@ -71,6 +71,7 @@ struct SpaceInside {
     static bool Moves(const Fixture& fixture) { return fixture.body_ || fixture.settings_.Walks; }
     void File(Fixture& fixture);  // after its settings or its body's pose were changed
     void Unfile(Fixture& fixture);
+    Volume RoomFor(const Fixture& fixture) const;
     void FitLeaf(Fixture& fixture);
     void Disturb(Fixture& fixture);
     void WakeWheelsOn(const Fixture& fixture);
@@ -95,8 +96,10 @@ struct SpaceInside {
     void Step(float seconds);
     void Prepare(Body& body);
     void ApplyGravity(Body& body) const;
+    void WakeInStep(Body* body) const;
     void BuildIslands();
     void GrowIsland(Body& seed);
+    void SolveIslands() const;
     void Solve(const Island& island) const;
     void Integrate(Body& body, double seconds) const;
     double FreeShare(const Fixture& fixture, double seconds) const;

@@ -12,6 +12,8 @@ namespace {
 // An island falls asleep when all its bodies were slower than this for so long.
 constexpr double StillSpeed = 0.03, StillAngularSpeed = 0.1;
 constexpr float StillSeconds = 0.5f;
+// Bodies rest this far inside each other, where detectors find them.
+constexpr double RestingDepth = 0.001;
 
 // Small steps hold chains and stacks together far better than many iterations do. A chain needs the more, the harder it may
 // hit something.
@@ -27,16 +29,19 @@ std::span<T* const> Within(const std::vector<T*>& all, const Island::Range& rang
     return std::span(all).subspan(range.Begin, range.End - range.Begin);
 }
 
-btContactSolverInfo SolverSettings(double seconds) {
+btContactSolverInfo SolverSettings(double seconds, double deepest) {
     btContactSolverInfo settings;
     settings.m_timeStep = seconds;
     settings.m_solverMode = SOLVER_USE_WARMSTARTING | SOLVER_USE_2_FRICTION_DIRECTIONS;
     settings.m_warmstartingFactor = 1;
     settings.m_erp = 0.8;  // of joints
-    // Bodies rest a millimetre inside each other, where detectors find them. What lies deeper is pushed out without gaining
-    // speed.
-    settings.m_linearSlop = 0.001;
+    settings.m_leastSquaresResidualThreshold = 1e-10;
+    settings.m_linearSlop = RestingDepth;
+    // Split impulses push out without giving speed. They double the solver's work, and count in a global that all cores
+    // would fight over, so they are only used where something has really sunk in.
+    settings.m_splitImpulse = deepest > 2 * RestingDepth;
     settings.m_splitImpulsePenetrationThreshold = 0;
+    if (!settings.m_splitImpulse) settings.m_erp2 = 0;
     return settings;
 }
 
@@ -69,9 +74,7 @@ void SpaceInside::Step(float seconds) {
     FindPairs();
     InBatches(Near, [this](Pair* pair, int) { Collide(*pair); });
     BuildIslands();
-    if (IslandBodies.size() < BatchSize)
-        for (const Island& island : Islands) Solve(island);
-    else Workers::Shared().Run(static_cast<int>(Islands.size()), [this](int island) { Solve(Islands[island]); });
+    SolveIslands();
     RefitMoved();
     ReportTouches();
     for (const Island& island : Islands) LetSleep(island);
@@ -109,15 +112,16 @@ void SpaceInside::ApplyGravity(Body& body) const {
     body.rigid_->applyCentralForce(Gravity * (body.settings_.GravityFactor * body.rigid_->getMass()));
 }
 
+void SpaceInside::WakeInStep(Body* body) const {
+    if (!body || !body->IsDynamic() || body->IsAwake()) return;
+    body->Wake();
+    ApplyGravity(*body);
+}
+
 void SpaceInside::BuildIslands() {
-    const auto wake = [&](Body* body) {
-        if (!body || !body->IsDynamic() || body->IsAwake()) return;
-        body->Wake();
-        ApplyGravity(*body);
-    };
     for (Pair* pair : Parted) {
         if (!pair->Patches.empty())
-            for (const Fixture* side : pair->Sides) wake(side->body_);
+            for (const Fixture* side : pair->Sides) WakeInStep(side->body_);
         pair->Patches.clear();
         pair->Overlaps = false;
         pair->Impulse = 0;
@@ -128,7 +132,7 @@ void SpaceInside::BuildIslands() {
             return side->sought_ == StepNumber && !(side->body_ && side->body_->IsDynamic());
         };
         if (pair->Patches.empty() || std::ranges::none_of(pair->Sides, intrudes)) continue;
-        for (const Fixture* side : pair->Sides) wake(side->body_);
+        for (const Fixture* side : pair->Sides) WakeInStep(side->body_);
     }
 
     Islands.clear();
@@ -144,10 +148,7 @@ void SpaceInside::GrowIsland(Body& seed) {
     Island island{{sizeOf(IslandBodies)}, {sizeOf(IslandPairs)}, {sizeOf(IslandLinks)}};
     const auto join = [&](Body* body) {
         if (!body || body->solved_ == StepNumber || (!body->IsDynamic() && !body->IsAwake())) return;
-        if (!body->IsAwake()) {
-            body->Wake();
-            ApplyGravity(*body);
-        }
+        WakeInStep(body);
         body->solved_ = StepNumber;
         IslandBodies.push_back(body);
     };
@@ -175,6 +176,16 @@ void SpaceInside::GrowIsland(Body& seed) {
     Islands.push_back(island);
 }
 
+void SpaceInside::SolveIslands() const {
+    // Islands differ much in size, so there are several parts for each thread.
+    const size_t parts = std::min({Islands.size(), IslandBodies.size() / 8 + 1, size_t{64}});
+    const auto solve = [&](int part) {
+        for (size_t i = Islands.size() * part / parts; i < Islands.size() * (part + 1) / parts; ++i) Solve(Islands[i]);
+    };
+    if (parts == 1) solve(0);
+    else if (parts > 1) Workers::Shared().Run(static_cast<int>(parts), solve);
+}
+
 // Writes only what belongs to the island, so several can be solved at once.
 void SpaceInside::Solve(const Island& island) const {
     thread_local btSequentialImpulseConstraintSolver solver;
@@ -195,10 +206,14 @@ void SpaceInside::Solve(const Island& island) const {
         pair->Impulse = 0;
     }
 
-    const btContactSolverInfo settings = SolverSettings(Seconds / substeps);
     for (int substep = 0; substep < substeps; ++substep) {
-        if (substep > 0)
-            for (const Pair* pair : pairs) ForPoints(*pair, FollowBodies);
+        double deepest = 0;
+        for (const Pair* pair : pairs) {
+            if (substep > 0) ForPoints(*pair, FollowBodies);
+            ForPoints(*pair,
+                      [&](const btManifoldPoint& point, const auto&) { deepest = std::max(deepest, -point.getDistance()); });
+        }
+        const btContactSolverInfo settings = SolverSettings(Seconds / substeps, deepest);
         solver.solveGroup(rigids.data(), static_cast<int>(rigids.size()), manifolds.data(), static_cast<int>(manifolds.size()),
                           constraints.data(), static_cast<int>(constraints.size()), settings, nullptr, nullptr);
         for (Pair* pair : pairs)
