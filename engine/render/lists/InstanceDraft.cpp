@@ -40,6 +40,7 @@ std::optional<NamedValue> GetStandard(const DrawnInstance& drawn, ValueId name) 
 
 }  // namespace
 
+// The key of an id is odd, that of an address even.
 InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, MaterialId material)
     : InstanceDraft(list, mesh, static_cast<uintptr_t>(material) << 1 | 1, nullptr) {}
 
