@@ -16,12 +16,17 @@ constexpr float StillSeconds = 0.5f;
 constexpr double RestingDepth = 0.001;
 
 // Small steps hold chains and stacks together far better than many iterations do. A chain needs the more, the harder it may
-// hit something.
+// hit something; a stack, the more its masses differ.
 int SubstepsFor(std::span<Body* const> bodies, bool areLinked) {
-    if (!areLinked) return bodies.size() > 2 ? 2 : 1;
-    float speed = 0;
-    for (const Body* body : bodies) speed = std::max(speed, Length(body->Velocity()));
-    return static_cast<int>(std::min(6 + 4 * speed, 40.0f));
+    float speed = 0, least = std::numeric_limits<float>::max(), most = 0;
+    for (const Body* body : bodies) {
+        speed = std::max(speed, Length(body->Velocity()));
+        if (!body->IsDynamic()) continue;
+        least = std::min(least, body->Settings().Mass.InverseMass);
+        most = std::max(most, body->Settings().Mass.InverseMass);
+    }
+    if (areLinked) return static_cast<int>(std::min(6 + 4 * speed, 40.0f));
+    return static_cast<int>(std::clamp(std::sqrt(most / least), bodies.size() > 2 ? 2.0f : 1.0f, 12.0f));
 }
 
 template <typename T>

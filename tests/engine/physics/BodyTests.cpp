@@ -61,6 +61,16 @@ TEST_F(Bodies, TenStackedBoxesStandForAMinuteEvenAwake) {
     EXPECT_TRUE(top->IsSleeping());
 }
 
+TEST_F(Bodies, ALightOneCarriesAHeavyOne) {
+    Ground();
+    Crate({0, 0.5f, 0});
+    RigidBody& heavy = Crate({0.1f, 1.5f, 0});
+    heavy.SetMass(100);
+    Run(5);
+    EXPECT_THAT(heavy.Position(), IsNear(Vec3(0.1f, 1.5f, 0), 0.02f));
+    EXPECT_TRUE(heavy.IsSleeping());
+}
+
 TEST_F(Bodies, NeverPassAWall) {
     Block({0, 0, 20}, {200, 200, 0.1f});
     auto& sheet = Put<MeshCollider>({0, 0, -20});
