@@ -60,7 +60,7 @@ struct RoadStreamingConfig {
     bool IgnoreY = false;
     float DistanceForStreamingInSQ = 100 * 100;
     float DistanceForStreamingOutSQ = 120 * 120;
-    bool AddsPathReach = false;  // both grow by the longest way from a path's start to the end of the next one
+    bool AddsPathReach = false;  // both grow by the length of the longest three paths in a row
     float SectionCellSize = 50;
     float NodeCellSize = 0.25f;  // of the keys that tell single nodes apart
     friend bool operator==(const RoadStreamingConfig&, const RoadStreamingConfig&) = default;

@@ -9,16 +9,18 @@
 
 namespace city {
 
-// How far ahead of a car the lanes lie that it needs: to the end of its path, and over a crossing to the end of the street
-// behind that.
+// How far ahead of a car the lanes lie that it needs when it chooses its way: along its street, over the crossing, and to the
+// end of the street behind that.
 static float ReachOf(const PathGraph& graph) {
+    const auto longestOf = [&](std::span<const int> paths) {
+        float longest = 0;
+        for (const int path : paths) longest = std::max(longest, graph.GetPathData(path).PathLength);
+        return longest;
+    };
     float reach = 0;
-    for (int path = 0; path < graph.Count(); ++path) {
-        const float length = graph.GetPathData(path).PathLength;
-        reach = std::max(reach, length);
-        for (const int next : graph.GetConnectedPaths(path))
-            reach = std::max(reach, length + graph.GetPathData(next).PathLength);
-    }
+    for (int path = 0; path < graph.Count(); ++path)
+        reach = std::max(reach, longestOf(graph.GetConnectedByPaths(path)) + graph.GetPathData(path).PathLength +
+                                    longestOf(graph.GetConnectedPaths(path)));
     return reach;
 }
 

@@ -82,7 +82,7 @@ struct TrafficFindNextTrafficNodeSystem : System {
     // No way on from this lane, but perhaps from the one beside: the car changes over at the node.
     bool ContinueOnParallelPath(const PathGraph& graph, TrafficGroupType group, TrafficDestinationComponent& destination) {
         for (const PathConnectionElement& exit : Entities().TryGet<PathConnectionElement>(destination.DestinationNode)) {
-            if (!exit.ConnectedNodeEntity) continue;
+            if (!exit.ConnectedNodeEntity || IsCutOff(Entities(), graph, exit)) continue;
             const PathData& path = graph.GetPathData(exit.GlobalPathIndex);
             for (const int parallel : graph.GetParallelPaths(path)) {
                 if (!graph.GetPathData(parallel).IsAvailable(group)) continue;

@@ -8,12 +8,6 @@ namespace {
 constexpr int MaxSearchAttemptCount = 17;
 constexpr uint32_t SeedStep = 1337;
 
-// The streets behind a lane are not loaded. A car that crossed over to it would have to wait in the crossing.
-bool IsCutOff(const EntityManager& entities, Entity lane) {
-    const auto exits = entities.TryGet<PathConnectionElement>(lane);
-    return !exits.empty() && std::ranges::none_of(exits, [](auto& exit) { return bool(exit.ConnectedNodeEntity); });
-}
-
 bool IsOpen(const EntityManager& entities, const PathGraph& graph, const PathConnectionElement& exit,
             const NodeChooser& chooser) {
     const auto* capacity = entities.TryGet<const TrafficNodeCapacityComponent>(exit.ConnectedNodeEntity);
@@ -23,12 +17,16 @@ bool IsOpen(const EntityManager& entities, const PathGraph& graph, const PathCon
         const auto* available = entities.TryGet<const TrafficNodeAvailableComponent>(exit.ConnectedNodeEntity);
         if (!chooser.MayPark || !available || !available->IsAvailable) return false;
     }
-    const PathData& path = graph.GetPathData(exit.GlobalPathIndex);
-    if (path.HasOption(PathOptions::EnterOfCrossroad) && IsCutOff(entities, exit.ConnectedNodeEntity)) return false;
-    return path.IsAvailable(chooser.Group);
+    return graph.GetPathData(exit.GlobalPathIndex).IsAvailable(chooser.Group) && !IsCutOff(entities, graph, exit);
 }
 
 }  // namespace
+
+bool IsCutOff(const EntityManager& entities, const PathGraph& graph, const PathConnectionElement& exit) {
+    if (!graph.GetPathData(exit.GlobalPathIndex).HasOption(PathOptions::EnterOfCrossroad)) return false;
+    const auto streets = entities.TryGet<PathConnectionElement>(exit.ConnectedNodeEntity);
+    return !streets.empty() && std::ranges::none_of(streets, [](auto& street) { return bool(street.ConnectedNodeEntity); });
+}
 
 const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const PathGraph& graph, Entity node,
                                             const NodeChooser& chooser,

@@ -16,6 +16,9 @@ struct NodeChooser {
     bool MayPark = false;
 };
 
+// The path leads over a crossing, and the streets behind that are not loaded: a car would have to wait in the middle.
+bool IsCutOff(const EntityManager& entities, const PathGraph& graph, const PathConnectionElement& exit);
+
 // Draws one of the paths that leave a node, by the weights of the nodes they lead to, among those that the car may take and
 // that have a free place at their end. Null: there is none. `admits` may refuse further ones.
 const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const PathGraph& graph, Entity node,
