@@ -21,6 +21,7 @@ struct Overlay {
 class OverlayPass {
 public:
     virtual ~OverlayPass() = default;
+    virtual void Prepare() {}  // before anything of the picture is drawn: portraits that are ordered now are in it
     virtual void Draw(const Overlay& overlay) = 0;
 
     struct Entry {

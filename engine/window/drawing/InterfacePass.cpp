@@ -9,10 +9,12 @@ namespace {
 // The interface is drawn last and at the window's full size, however small the scene was drawn.
 class InterfacePass final : public OverlayPass {
 public:
-    void Draw(const Overlay& overlay) override { quads_.Draw(ui::Painted(), overlay.Size, overlay.Textures); }
+    void Prepare() override { painted_ = &ui::Painted(); }
+    void Draw(const Overlay& overlay) override { quads_.Draw(*painted_, overlay.Size, overlay.Textures); }
 
 private:
     QuadPass quads_;
+    const QuadList* painted_ = nullptr;
 };
 OVERLAY_PASS(InterfacePass);
 

@@ -124,6 +124,7 @@ void Renderer::Draw(Stage& stage, Int2 size, std::span<const std::string> lines)
     if (const std::optional<int> level = DrawingQuality::ChosenLevel()) in.Quality = DrawingQuality::OfLevel(*level);
     size = glm::max(size, Int2(1));
     const DrawnScene scene = DrawnScene::Of(stage);
+    for (const auto& overlay : in.Overlays) overlay->Prepare();
     in.DrawIntoTextures(scene);
 
     const SceneCamera* camera = SceneCamera::Main(stage);
