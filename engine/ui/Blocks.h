@@ -78,7 +78,7 @@ public:
 
     ui::Button& Button(std::string text, std::string icon = {}) const;
     ui::Button& IconButton(std::string icon, std::string name) const;
-    ui::Toggle& Toggle(std::string text = {}) const;
+    ui::Toggle& Toggle(std::string text = {}, std::string note = {}) const;
     ui::Slider& Slider(float min = 0, float max = 1) const;
     ui::Dropdown& Dropdown(std::vector<std::string> options) const;
     TextField& Field(std::string placeholder = {}) const;

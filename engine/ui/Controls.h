@@ -42,7 +42,7 @@ protected:
 class Button : public Clickable {
 public:
     Ref<Label> label;
-    bool isChosen = false;  // of tabs, list rows and slots
+    bool isChosen = false;
     Ref<SceneObject> mark;  // is active while it is chosen
     Event<> Clicked;
 

@@ -14,15 +14,15 @@ class Theme : public SettingsAsset {
 public:
     static const Theme& Current();
 
-    Color panel, card, tooltip, control, text, note, accent, good, bad, blue;
-    Color shade, rim, hovered, pressed;
+    Color panel, card, popup, control, text, note, accent, good, bad, blue;
+    Color shade, backdropTint, rim, hovered, pressed;
     float disabledOpacity = 0;
     Dictionary<std::string, Tone> colorNames;
 
     float noteSize = 0, textSize = 0, headingSize = 0, titleSize = 0, iconSize = 0;
     float smallGap = 0, gap = 0, largeGap = 0;
     float corner = 0, stroke = 0, controlHeight = 0, barHeight = 0, slotSize = 0, mapSize = 0, logHeight = 0;
-    float captionWidth = 0, fieldWidth = 0, cornerWidth = 0, narrowestPage = 0, widestPage = 0;
+    float captionWidth = 0, fieldWidth = 0, cornerWidth = 0, dialogWidth = 0, narrowestPage = 0, widestPage = 0;
     Vec2 smallestCanvas{1, 1};
     float fadeSeconds = 0, toastSeconds = 0;
     Ref<Texture> backdrop;

@@ -4,19 +4,6 @@ namespace engine::ui {
 
 namespace {
 
-// The accent's stroke on what is chosen, along the lower or the left side.
-SceneObject& AddMark(SceneObject& parent, bool isBelow) {
-    const Theme& theme = Theme::Current();
-    Rect& rect = AddRect(parent, "Mark");
-    rect.floats = true;
-    rect.anchorMax = isBelow ? Vec2(1, 0) : Vec2(0, 1);
-    rect.pivot = isBelow ? Vec2(0.5f, 0) : Vec2(0, 0.5f);
-    rect.size = isBelow ? Vec2(-2 * theme.corner, theme.stroke) : Vec2(2 * theme.stroke, -2 * theme.corner);
-    AddPill(rect.Owner(), theme.accent);
-    rect.Owner().SetActive(false);
-    return rect.Owner();
-}
-
 // A button that has no face until the pointer comes.
 Button& AddChoice(SceneObject& parent, std::string name, std::string text, Typeface face) {
     const Theme& theme = Theme::Current();
@@ -95,7 +82,7 @@ Box Box::List(std::string whenEmpty) const {
 Box Box::ListRow(std::string text) const {
     ui::Button& button = AddChoice(*object_, "List row", std::move(text), Typeface::Regular);
     Box(button.label->Owner()).Wide();
-    button.mark = AddMark(button.Owner(), /*isBelow=*/false);
+    button.mark = AddMark(button.Owner(), MarkSide::Left, Theme::Current().corner);
     button.Owner().Get<Layout>()->gap = Theme::Current().gap;
     return Box(button.Owner());
 }
@@ -122,7 +109,7 @@ Tabs& Box::Tabs(const std::vector<std::string>& names) const {
     std::vector<Ref<SceneObject>> pages;
     for (const std::string& name : names) {
         ui::Button& button = AddChoice(bar.Object(), "Tab", name, Typeface::SemiBold);
-        button.mark = AddMark(button.Owner(), /*isBelow=*/true);
+        button.mark = AddMark(button.Owner(), MarkSide::Below, /*inset=*/0);
         button.isChosen = buttons.empty();
         buttons.emplace_back(button);
         pages.emplace_back(AddScrollView(frame.Object(), "Tab page", {.gap = theme.gap}))->SetActive(button.isChosen);

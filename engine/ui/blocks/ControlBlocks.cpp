@@ -48,6 +48,7 @@ Button& Box::Button(std::string text, std::string icon) const {
     if (!icon.empty()) face.Icon(std::move(icon));
     ui::Button& button = face.Object().Add<ui::Button>();
     button.label = AddLabel(face.Object(), std::move(text), theme.textSize, Tone::Text, Typeface::SemiBold);
+    button.mark = AddMark(face.Object(), MarkSide::Below, theme.corner);
     return button;
 }
 
@@ -56,16 +57,22 @@ Button& Box::IconButton(std::string icon, std::string name) const {
     face.Get<Rect>().size.x = face.Get<Rect>().maxSize.x = Theme::Current().controlHeight;
     face.Get<Layout>().along = Align::Center;
     face.Icon(std::move(icon));
-    return face.Object().Add<ui::Button>();
+    ui::Button& button = face.Object().Add<ui::Button>();
+    button.mark = AddMark(face.Object(), MarkSide::Below, Theme::Current().corner);
+    return button;
 }
 
-Toggle& Box::Toggle(std::string text) const {
+Toggle& Box::Toggle(std::string text, std::string note) const {
     const Theme& theme = Theme::Current();
     const Box row = AddControlRow(*this, "Toggle", 0);
     const float inset = 2 * theme.stroke;
     const Box track(AddGroup(row.Object(), "Track", InRow(inset)));
     track.Get<Rect>().size = {theme.controlHeight, theme.iconSize};
-    if (!text.empty()) row.Text(std::move(text));
+    const Box words(AddGroup(row.Object(), "Words", {}));
+    if (!text.empty()) words.Text(std::move(text));
+    if (!note.empty()) words.Note(std::move(note));
+    row.Get<Rect>().maxSize.y = INFINITY;
+    row.Get<Layout>().gap = theme.gap;
     AddShape(row.Object(), Invisible);  // the whole row takes the click
 
     ui::Toggle& toggle = row.Object().Add<ui::Toggle>();

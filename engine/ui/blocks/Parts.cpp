@@ -66,6 +66,19 @@ Label& AddLabel(SceneObject& parent, std::string text, float size, Tone tone, Ty
     return label;
 }
 
+SceneObject& AddMark(SceneObject& parent, MarkSide side, float inset) {
+    const Theme& theme = Theme::Current();
+    const bool isBelow = side == MarkSide::Below;
+    Rect& rect = AddRect(parent, "Mark");
+    rect.floats = true;
+    rect.anchorMax = isBelow ? Vec2(1, 0) : Vec2(0, 1);
+    rect.pivot = rect.anchorMax / 2.0f;
+    rect.size = isBelow ? Vec2(-2 * inset, theme.stroke) : Vec2(2 * theme.stroke, -2 * inset);
+    AddPill(rect.Owner(), theme.accent);
+    rect.Owner().SetActive(false);
+    return rect.Owner();
+}
+
 // A row template does not know yet where its copies will stand, and is taken to be for a panel.
 bool StandsBeforeScene(const SceneObject& element) {
     return element.GetInParents<Canvas>(/*includeInactive=*/true) && !element.GetInParents<Image>(/*includeInactive=*/true);

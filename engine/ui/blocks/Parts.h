@@ -19,6 +19,10 @@ Image& AddShape(SceneObject& object, const Color& color);  // with the theme's c
 Image& AddPill(SceneObject& object, const Color& color);   // with round ends
 Label& AddLabel(SceneObject& parent, std::string text, float size, Tone tone, Typeface face = Typeface::Regular);
 
+// The accent's stroke along one side of what is chosen. It is inactive.
+enum class MarkSide : uint8_t { Below, Left };
+SceneObject& AddMark(SceneObject& parent, MarkSide side, float inset);
+
 bool StandsBeforeScene(const SceneObject& element);  // on no panel
 
 // The fixed places of a page or dialog.

@@ -20,14 +20,18 @@ Image& AddCover(SceneObject& canvas, std::string name, const Color& color) {
     return cover;
 }
 
-// A panel with a header, a body that scrolls when it must, and a footer that shows once it has a button. Gives the body.
-Box AddFrame(SceneObject& canvas, std::string title, Label& (Box::*heading)(std::string) const) {
+Box AddPanel(SceneObject& canvas, const Color& color, float leastWidth) {
     const Theme& theme = Theme::Current();
     const Box panel(AddGroup(AddSafeArea(canvas), "Panel", {.gap = theme.gap, .padding = Vec2(theme.largeGap)}));
-    AddShape(panel.Object(), theme.panel);
-    panel.Get<Rect>().size.x = theme.narrowestPage;
+    AddShape(panel.Object(), color);
+    panel.Get<Rect>().size.x = leastWidth;
     panel.Get<Rect>().maxSize.x = theme.widestPage;
+    return panel;
+}
 
+// A header, a body that scrolls when it must, and a footer that shows once it has a button. Gives the body.
+Box AddFrame(const Box& panel, std::string title, Label& (Box::*heading)(std::string) const) {
+    const Theme& theme = Theme::Current();
     const Box header = panel.Row().Named("Header");
     header.Get<Layout>().gap = theme.largeGap;
     Box((header.*heading)(std::move(title)).Owner()).Wide();
@@ -88,26 +92,22 @@ Box ScreenBuilder::Page(std::string title, const PageOptions& options) {
     SceneObject& canvas = AddCanvas(owner_, "Page", Canvas::PageOrder);
     canvas.Add<Panel>().isModal = true;
     if (!options.ShowsScene) {
-        const float light = 1 - theme.shade.A;
-        Image& backdrop = AddCover(canvas, "Backdrop", {light, light, light, 1});
+        Image& backdrop = AddCover(canvas, "Backdrop", theme.backdropTint);
         backdrop.texture = theme.backdrop;
         backdrop.covers = true;
     }
-    const Box body = AddFrame(canvas, std::move(title), &Box::Title);
-    Rect& panel = *body.Object().Parent()->Get<Rect>();
-    if (options.IsFull) {
-        panel.fitsWidth = panel.fitsHeight = false;
-        panel.size = {0, 0};
-    }
-    return body;
+    const Box panel = AddPanel(canvas, theme.panel, options.IsFull ? 0 : theme.narrowestPage);
+    panel.Get<Rect>().fitsWidth = panel.Get<Rect>().fitsHeight = !options.IsFull;
+    return AddFrame(panel, std::move(title), &Box::Title);
 }
 
 Box ScreenBuilder::Dialog(std::string title) {
+    const Theme& theme = Theme::Current();
     SceneObject& canvas = AddCanvas(owner_, "Dialog", Canvas::DialogOrder);
     canvas.SetActive(false);
     canvas.Add<Panel>().isModal = true;
-    AddCover(canvas, title, Theme::Current().shade);  // a script says that this covers what lies behind
-    return AddFrame(canvas, std::move(title), &Box::Heading);
+    AddCover(canvas, title, theme.shade);  // a script says that this covers what lies behind
+    return AddFrame(AddPanel(canvas, theme.card, theme.dialogWidth), std::move(title), &Box::Heading);
 }
 
 Box ScreenBuilder::Corner(ui::Corner where) {
@@ -143,7 +143,7 @@ Box ScreenBuilder::Tooltip() {
     const Theme& theme = Theme::Current();
     const Box plate = Box(Shared(front_, "Front", Canvas::FrontOrder)).Plate().Named("Tooltip");
     plate.Object().SetActive(false);
-    plate.Get<Image>().color = theme.tooltip;
+    plate.Get<Image>().color = theme.popup;
     Rect& rect = plate.Get<Rect>();
     rect.Anchor({0, 1});
     rect.maxSize.x = 2 * theme.fieldWidth;

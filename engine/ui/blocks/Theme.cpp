@@ -5,9 +5,9 @@
 namespace engine::ui {
 
 ASSET(Theme) {
-    field("panel", &Theme::panel).Help("Pages, dialogs and plates");
-    field("card", &Theme::card).Help("A group on a panel");
-    field("tooltip", &Theme::tooltip);
+    field("panel", &Theme::panel).Help("Pages and plates");
+    field("card", &Theme::card).Help("A group on a panel, and dialogs");
+    field("popup", &Theme::popup).Help("Tooltips and the lists of dropdowns");
     field("control", &Theme::control);
     field("text", &Theme::text);
     field("note", &Theme::note);
@@ -15,7 +15,8 @@ ASSET(Theme) {
     field("good", &Theme::good);
     field("bad", &Theme::bad);
     field("blue", &Theme::blue);
-    field("shade", &Theme::shade).Help("Darkens what lies behind a dialog, and the backdrop");
+    field("shade", &Theme::shade).Help("Darkens what lies behind a dialog");
+    field("backdropTint", &Theme::backdropTint);
     field("rim", &Theme::rim).Help("Around text that stands on no panel");
     field("hovered", &Theme::hovered).Help("Is laid over a control");
     field("pressed", &Theme::pressed).Help("Is laid over a control");
@@ -41,6 +42,7 @@ ASSET(Theme) {
     length("captionWidth", &Theme::captionWidth).Help("Of the words on the left of a form");
     length("fieldWidth", &Theme::fieldWidth).Help("The least of fields, sliders and bars");
     length("cornerWidth", &Theme::cornerWidth).Help("The most of what sits in a corner, so that the middle stays free");
+    length("dialogWidth", &Theme::dialogWidth);
     length("narrowestPage", &Theme::narrowestPage);
     length("widestPage", &Theme::widestPage);
     field("smallestCanvas", &Theme::smallestCanvas).Range(1, 4096);

@@ -53,8 +53,10 @@ Label& Box::Log() const {
     const Theme& theme = Theme::Current();
     const Box view(AddScrollView(*object_, "Log", {.along = Align::End}));
     Rect& rect = view.Get<Rect>();
-    rect.size = rect.maxSize = {theme.cornerWidth - 2 * theme.gap, theme.logHeight};
-    rect.maxSize.x = INFINITY;
+    // In a corner it has its full width from the start, and does not grow with each line.
+    const bool isOnPage = object_->GetInParents<Frame>(/*includeInactive=*/true);
+    rect.size = {isOnPage ? theme.fieldWidth : theme.cornerWidth - 2 * theme.gap, theme.logHeight};
+    rect.maxSize.y = theme.logHeight;
     view.Get<ScrollView>().SetPosition(0);
     Label& label = view.Paragraph({});
     label.hasColorMarks = true;

@@ -11,17 +11,18 @@ namespace {
 
 constexpr float MostOptionsInView = 6.5f;  // the half row shows that there are more
 
-// The list opens below the control, or above it when there is more room there.
-void PlaceList(Rect& list, const Area& control) {
+// The list opens below the control, unless it does not fit there and there is more room above.
+void PlaceList(Rect& list, const Area& control, size_t options) {
     const Theme& theme = Theme::Current();
     const Area units{control.Low / ScreenScale(), control.High / ScreenScale()};
-    const float above = WholeScreen().High.y / ScreenScale() - units.High.y, tallest = MostOptionsInView * theme.controlHeight;
-    const bool opensDown = units.Low.y >= std::min(above, tallest + 2 * theme.largeGap);
+    const float height = std::min(static_cast<float>(options), MostOptionsInView) * theme.controlHeight + 2 * theme.smallGap;
+    const float above = WholeScreen().High.y / ScreenScale() - units.High.y;
+    const bool opensDown = units.Low.y >= std::min(above, height + theme.gap);
     list.Anchor({0, 0});
     list.pivot.y = opensDown ? 1 : 0;
     list.position = {units.Low.x, opensDown ? units.Low.y - theme.smallGap / 2 : units.High.y + theme.smallGap / 2};
     list.size.x = units.Size().x;
-    list.maxSize = {std::max(list.size.x, theme.cornerWidth), tallest + 2 * theme.smallGap};
+    list.maxSize = {std::max(list.size.x, theme.cornerWidth), height};
     list.staysOnScreen = true;
 }
 
@@ -74,11 +75,11 @@ void Dropdown::Open() {
     AddShape(canvas, Invisible);
     canvas.Add<Button>().Clicked.Add(this, [this] { Unfocus(); });
 
-    SceneObject& plate = AddGroup(canvas, "List", {.padding = {0, theme.smallGap}});
-    AddShape(plate, theme.control);
-    PlaceList(*plate.Get<Rect>(), ScreenArea(Owner()));
+    const bool needsRoomForBar = static_cast<float>(options_.size()) > MostOptionsInView;
+    SceneObject& plate = AddGroup(canvas, "List", {.padding = {needsRoomForBar ? theme.gap : theme.smallGap, theme.smallGap}});
+    AddShape(plate, theme.popup);
+    PlaceList(*plate.Get<Rect>(), ScreenArea(Owner()), options_.size());
     const Box rows(AddScrollView(plate, "Rows", {}));
-    plate.Get<Layout>()->padding.x = std::ssize(options_) > MostOptionsInView ? theme.gap : theme.smallGap;
     for (int i = 0; i < std::ssize(options_); ++i) {
         Button& row = rows.ListRow(options_[i]).Get<Button>();
         row.isChosen = i == value_;

@@ -58,13 +58,13 @@ SCREEN(DebugPanel) {
     corner.Object().GetInParents<Canvas>()->order = Canvas::ToastOrder + 1;
     const Box plate = corner.Plate();
     self.panel = corner.Panel();
-    self.rate = plate.Counter("speed", "Counting frames");
+    self.rate = plate.Heading("Counting frames");
+    self.rate->digits = Digits::OfOneWidth;
     self.pause = plate.Toggle("Pause");
-    plate.Note("Layers");
     const Box list = plate.List("This program has no layers");
+    list.Get<Layout>().gap = Theme::Current().smallGap;
     for (const DebugLayer& layer : DebugLayers()) {
-        self.layers.emplace_back(list.Toggle(std::string(layer.Name)));
-        list.Note(std::string(layer.Help));
+        self.layers.emplace_back(list.Toggle(std::string(layer.Name), std::string(layer.Help)));
     }
 }
 

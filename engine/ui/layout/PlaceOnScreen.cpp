@@ -66,7 +66,6 @@ void Inherit(Node& node, const Node& parent) {
 void PlaceOnScreen(std::span<Node> nodes, const CanvasView& view) {
     Node screen;
     screen.Place = {view.Origin, {view.Scale, 0}, {0, view.Scale}};
-    screen.IsSteady = !view.Depth;
     for (Node& node : nodes) {
         const Node& parent = node.Parent < 0 ? screen : nodes[node.Parent];
         Inherit(node, parent);

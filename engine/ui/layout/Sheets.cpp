@@ -53,8 +53,12 @@ std::optional<CanvasView> ViewOf(const Canvas& canvas) {
     if (!main) return std::nullopt;
     const Vec3 seen = main->ToScreen(canvas.Owner().Position());
     if (!(seen.z > main->nearPlane && std::isfinite(seen.x + seen.y))) return std::nullopt;
-    view.Scale *= std::max(canvas.worldScaleRange.x, std::min(canvas.fullSizeDistance / seen.z, canvas.worldScaleRange.y));
-    view.Origin = Vec2(seen) - view.Size * view.Scale / 2.0f;
+    // Whole pixels and a few steps of size keep its letters sharp while the camera moves.
+    constexpr float SizeSteps = 32;
+    const float scale =
+        std::max(canvas.worldScaleRange.x, std::min(canvas.fullSizeDistance / seen.z, canvas.worldScaleRange.y));
+    view.Scale *= std::round(scale * SizeSteps) / SizeSteps;
+    view.Origin = glm::round(Vec2(seen)) - view.Size * view.Scale / 2.0f;
     view.Depth = seen.z;
     return view;
 }

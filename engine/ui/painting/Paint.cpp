@@ -15,11 +15,10 @@ Color Over(const Color& below, const Color& above) {
 
 void PaintFace(const Brush& brush, ImageLook face, Mood mood) {
     const Theme& theme = Theme::Current();
-    const Color ring = face.color == theme.accent ? theme.text : theme.accent;
     if (HasAny(mood, Mood::Pressed)) face.color = Over(face.color, theme.pressed);
     else if (HasAny(mood, Mood::Hovered)) face.color = Over(face.color, theme.hovered);
     brush.Paint(face);
-    if (HasAny(mood, Mood::Focused)) brush.Paint(ImageLook{.color = ring, .corner = face.corner, .ring = theme.stroke});
+    if (HasAny(mood, Mood::Focused)) brush.Paint(ImageLook{.color = theme.text, .corner = face.corner, .ring = theme.stroke});
 }
 
 void PaintScrollBar(const Node& view, QuadList& quads) {

@@ -64,11 +64,14 @@ void ShowImage(const Area& area, const ImageLook& look) {
 Vec2 MeasureLabel(const LabelLook& look) { return Set(look).Lines.Size * look.size * ScreenScale(); }
 
 QuadList PaintNotes(std::span<const std::string> lines) {
-    QuadList quads;
     const Theme& theme = Theme::Current();
-    LabelLook look{.color = theme.text, .size = theme.noteSize, .face = Typeface::SemiBold, .hasRim = true};
+    LabelLook look{.color = theme.text, .size = theme.noteSize, .face = Typeface::Mono};
     for (const std::string& line : lines) look.text += line + '\n';
-    PaintLabel(quads, UnitsFrom({0, WholeScreen().High.y}).At({theme.largeGap, -theme.largeGap}), look, {0, 1});
+    const Vec2 size = MeasureLabel(look) / ScreenScale() + 2 * theme.smallGap;
+    const FlatPlace plate = UnitsFrom({0, WholeScreen().High.y}).At({theme.largeGap, -theme.largeGap - size.y});
+    QuadList quads;
+    quads.AddShape(plate, size, {theme.panel, theme.corner});
+    PaintLabel(quads, plate.At(size / 2.0f), look, {0.5f, 0.5f});
     return quads;
 }
 

@@ -1,6 +1,8 @@
 #include "Player.h"
 #include "engine/render/DebugLayers.h"
 
+#include <random>
+
 namespace engine::ui {
 namespace {
 
@@ -190,6 +192,44 @@ TEST_F(Controls, PanelsFadeInAPauseToo) {
     EXPECT_FALSE(IsFading());
     Frames(245);
     EXPECT_FALSE(toast.Owner().IsActive());
+}
+
+TEST_F(Controls, RandomInputBreaksNothing) {
+    const Tabs& tabs = page.Tabs({"One", "Two"});
+    for (const Ref<SceneObject>& tab : tabs.pages) {
+        Box(*tab).FormRow("Name").Field().mostLetters = 2000;
+        Box(*tab).Password();
+        Box(*tab).Dropdown(std::vector<std::string>(12, "Option"));
+        Box(*tab).Slider();
+        const Box list = Box(*tab).List("");
+        for (int i = 0; i < 12; ++i) list.Toggle("Row");
+    }
+    constexpr Key Keys[] = {Key::Tab, Key::Left, Key::Right, Key::Down,   Key::Home, Key::Backspace, Key::Delete,
+                            Key::A,   Key::X,    Key::V,     Key::Return, Key::Y,    Key::Z};
+    input.SetClipboard(std::string(700, 'x'));
+    std::minstd_rand random;
+    const auto point = [&] { return Vec2(340 + random() % 600, random() % 720); };
+    const std::function<void()> acts[] = {
+        [&] { Click(point()); },
+        [&] { Drag(point(), point()); },
+        [&] { input.Touch(static_cast<int>(random() % 3), point()); },
+        [&] { input.Lift(static_cast<int>(random() % 3)); },
+        [&] { input.TurnWheel(static_cast<float>(random() % 7) - 3); },
+        [&] { Type("e\u0301 Ж\xFF"); },
+        [&] { Press({Keys[random() % std::size(Keys)]}); },
+        [&] {
+            Press({Key::Shift, Keys[random() % std::size(Keys)]});
+        },
+        [&] {
+            Press({Key::Control, Keys[random() % std::size(Keys)]});
+        },
+    };
+    for (int step = 0; step < 3000; ++step) {
+        acts[random() % std::size(acts)]();
+        Painted();
+        if (step % 50 != 0) continue;
+        ASSERT_THAT(LayoutFaults(), IsEmpty()) << "step " << step;
+    }
 }
 
 void DrawNothing(LayerCanvas&, World&, const Camera&) {}

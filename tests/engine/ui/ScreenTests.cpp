@@ -37,6 +37,12 @@ SCREEN(Greeting) {
     self.lineTemplate = addLine(screen.Templates(), "copied");
 }
 
+struct Banner final : Component {
+    Ref<Label> label;
+};
+COMPONENT(Banner) { field("label", &Banner::label); }
+SCREEN(Banner) { self.label = screen.Here().Plate().Text(""); }
+
 struct Screens : Player {
     Screens() { told.clear(); }
 };
@@ -49,6 +55,15 @@ TEST_F(Screens, AreBuiltOnceBeforeAnyHookAndCopiesAreNot) {
     stage.Copy(*copy.lineTemplate, copy.lines.Get());
     EXPECT_EQ(told, "create, line first, line copied, ");
     EXPECT_THAT(TextsOnScreen(), testing::ElementsAre("Hello", "first", "copied"));
+}
+
+TEST_F(Screens, PartsWithScreensOfTheirOwnLineUpInAnother) {
+    const Banner& original = stage.CreateTemplate("Banner").Add<Banner>();
+    const Box corner = screen.Corner(Corner::Top);
+    for (const char* text : {"Ann has won", "Omar has left"}) stage.Copy(original, &corner.Object()).label->text = text;
+    Frames();
+    EXPECT_FLOAT_EQ(At("Ann has won").y - At("Omar has left").y, 64);
+    EXPECT_THAT(LayoutFaults(), testing::IsEmpty());
 }
 
 struct ScreensInFiles : TestContent {
