@@ -22,6 +22,7 @@ struct AudioInstanceState {
     std::optional<Vec3> Place;  // none: it is heard alike everywhere
     AudioReach Reach;
     bool Loop = false;
+    bool IsRealTime = false;  // the game's speed and its pause leave it alone
     bool IsPlaying = false;
     bool IsReleased = false;
 };
@@ -69,6 +70,7 @@ public:
     void SetParameter(AudioInstance instance, int parameter, float value);
     void SetReach(AudioInstance instance, const AudioReach& reach);
     void SetLoop(AudioInstance instance, bool loop);
+    void SetRealTime(AudioInstance instance, bool isRealTime);
     void SetTime(AudioInstance instance, double seconds);  // of one that plays
 
     void SetListener(const Vec3& position, const Quat& rotation);
@@ -83,7 +85,7 @@ public:
     void OpenSink(Sink sink);
     void CloseOutput();
 
-    // The game's seconds move the sounds on. Where they differ from the real ones, all is heard slower or faster.
+    // The game's seconds move the sounds on. Where they differ from the real ones, they are heard slower or faster.
     void Update(float seconds, float realSeconds);
     void Update(float seconds) { Update(seconds, seconds); }
 

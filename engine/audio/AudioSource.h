@@ -7,6 +7,7 @@ namespace engine {
 
 // Plays clips at its object, or alike everywhere. Its fields can change at any time and are heard from that frame on; only
 // another `clip` waits for the next `Play`. It stops when it is switched off, and plays nothing while it is.
+// One that is not `positional` is music or belongs to the interface: it keeps real time, and so goes on in a pause.
 class AudioSource : public Component {
 public:
     Ref<AudioClip> clip;

@@ -73,6 +73,7 @@ struct AudioPlayer::Instance : AudioInstanceState {
         const float doppler = Reach.Doppler > 0 ? Doppler.Factor(Reach.Doppler) : 1;
         return std::min(Pitch * EventPitch * doppler, MostPitch);
     }
+    float SpeedInRealTime(float gameSpeed) const { return IsRealTime ? Speed() : Speed() * gameSpeed; }
 
     // While it does not play, its parameters jump.
     void MoveParameters(float seconds) {
@@ -219,6 +220,10 @@ void AudioPlayer::SetLoop(AudioInstance instance, bool loop) {
     if (Instance* sound = Lookup(instance)) sound->Loop = loop;
 }
 
+void AudioPlayer::SetRealTime(AudioInstance instance, bool isRealTime) {
+    if (Instance* sound = Lookup(instance)) sound->IsRealTime = isRealTime;
+}
+
 void AudioPlayer::SetTime(AudioInstance instance, double seconds) {
     Instance* sound = Lookup(instance);
     if (!sound || !sound->IsPlaying || !std::isfinite(seconds)) return;
@@ -258,9 +263,10 @@ void AudioPlayer::Open(std::unique_ptr<Mixer> mixer) {
 
 void AudioPlayer::Update(float seconds, float realSeconds) {
     if (mixer_ && realSeconds > 0) Mix(seconds / realSeconds, realSeconds);
-    if (!(seconds > 0)) return;
-    for (Instance& sound : instances_)
-        if (sound.IsPlaying) Advance(sound, seconds);
+    for (Instance& sound : instances_) {
+        const float passed = sound.IsRealTime ? realSeconds : seconds;
+        if (sound.IsPlaying && passed > 0) Advance(sound, passed);
+    }
 }
 
 void AudioPlayer::Advance(Instance& sound, float seconds) {
@@ -285,7 +291,7 @@ void AudioPlayer::ChooseVoices(float speed) {
     candidates_.clear();
     for (Instance& sound : instances_) {
         const bool hadVoice = std::exchange(sound.HasVoice, false);
-        if (!sound.IsPlaying || !isOutputOn_ || sound.Speed() * speed < LeastPitch) continue;
+        if (!sound.IsPlaying || !isOutputOn_ || sound.SpeedInRealTime(speed) < LeastPitch) continue;
         const float volume = sound.VolumeAt(listenerPosition_);
         if (volume >= Inaudible)
             candidates_.push_back({hadVoice ? volume * Hysteresis : volume, sound.Handle.Serial, sound.Handle.Slot});
@@ -308,7 +314,7 @@ void AudioPlayer::Mix(float speed, float realSeconds) {
                            .Time = sound.Time,
                            .Loop = sound.Loop,
                            .Volume = sound.VolumeAt(listenerPosition_),
-                           .Pitch = sound.Speed() * speed,
+                           .Pitch = sound.SpeedInRealTime(speed),
                            .Offset = sound.Place ? Conjugate(listenerRotation_) * (*sound.Place - listenerPosition_) : Zero});
     }
     mixer_->Play(orders_, realSeconds);

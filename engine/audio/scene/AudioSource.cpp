@@ -14,7 +14,7 @@ COMPONENT(AudioSource) {
     field("volume", &AudioSource::volume).Range(0, 1);
     field("pitch", &AudioSource::pitch).Range(0, 16);
     field("mute", &AudioSource::mute);
-    field("positional", &AudioSource::positional).Help("Off: it is heard alike everywhere");
+    field("positional", &AudioSource::positional).Help("Off: it is heard alike everywhere, and also in a pause");
     field("nearDistance", &AudioSource::nearDistance).Range(0.01, 10000).Unit("m").ShowIf("positional");
     field("farDistance", &AudioSource::farDistance).Range(0.01, 10000).Unit("m").ShowIf("positional");
     field("dopplerLevel", &AudioSource::dopplerLevel).Range(0, 5).ShowIf("positional");
@@ -95,6 +95,7 @@ void AudioSource::Send(AudioInstance instance, float volumeScale) const {
     audio.SetVolume(instance, mute ? 0 : volume * volumeScale);
     audio.SetPitch(instance, pitch);
     audio.SetPlace(instance, positional ? std::optional(Owner().Position()) : std::nullopt);
+    audio.SetRealTime(instance, !positional);
     audio.SetReach(instance, {nearDistance, farDistance, dopplerLevel});
 }
 

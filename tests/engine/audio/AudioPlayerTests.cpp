@@ -144,6 +144,21 @@ TEST_F(Audio, EventsGoOnWhileTheOutputIsOffAndWaitWhileTheGameIsPaused) {
     EXPECT_NEAR(heard.Tone(1.95, 2.05, 100, 500), 400, 3);
 }
 
+TEST_F(Audio, MusicAndTheInterfaceKeepRealTime) {
+    AudioSource& source = stage.Create("Menu").Add<AudioSource>();
+    source.positional = false;
+    for (const float scale : {0.0f, 0.25f}) {
+        const Heard heard;
+        stage.Time.Scale = scale;
+        source.PlayOneShot(&Tone(1));
+        Run(0.9f);
+        EXPECT_GT(heard.Level(0.5, 0.9), 0.1);
+        EXPECT_EQ(heard.Tone(0.5, 0.9, 40, 250), 200);
+        Run(0.2f);
+        EXPECT_FALSE(source.IsPlaying());
+    }
+}
+
 // Slow waves change by little from sample to sample, so any cut would stand out.
 TEST_F(Audio, TheWaveNeitherJumpsNorClipsHoweverSoundsComeAndGo) {
     for (const float frame : {1 / 240.0f, 1 / 60.0f, 0.1f}) {
