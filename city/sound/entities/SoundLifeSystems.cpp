@@ -64,6 +64,8 @@ struct OmbrelInitSoundSystem : System {
         const SoundVolume* wanted = entities.TryGet<SoundVolume>(sound);
         const float volume = wanted ? wanted->Volume : 1;
         audio.SetVolume(instance, volume == 0 ? AlmostSilent : volume);
+        // Left at 0, the cache would swallow a volume of 0 that is written later in this frame.
+        if (auto* sent = entities.TryEdit<SoundCacheVolume>(sound)) sent->PreviousVolume = volume;
         if (const std::optional<Vec3> place = FirstPlaceOf(entities, sound)) audio.SetPlace(instance, place);
 
         entities.Add(sound, OmbrelSound{.Event = instance});

@@ -149,6 +149,20 @@ TEST_F(CarSounds, AStoppedEngineRunsDownAndThenIsOffOrParks) {
     }
 }
 
+TEST_F(CarSounds, ACarThatComesIntoViewWithItsEngineRunDownIsSilent) {
+    StartWithCars();
+    const Entity car = EmptyCar();
+    Entities().Edit<LocalTransform>(car).Position.x = 50;
+    Run(0.5);
+    Add<HasDriverTag, CarEngineStartedTag>(car);
+    Stop(car);
+    Run(1.1);
+    ASSERT_EQ(audio.LivingCount(), 0);
+    Entities().Edit<LocalTransform>(car).Position.x = 3;
+    Run(0.3);
+    EXPECT_EQ(Engine().Volume, 0);
+}
+
 TEST_F(CarSounds, WhoGetsInWhileTheEngineIsBeingStoppedCanDrive) {
     StartWithCars();
     for (const bool resetsState : {false, true})
