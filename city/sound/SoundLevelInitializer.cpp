@@ -52,6 +52,7 @@ void SoundLevelInitializer::Initialize() {
     World& world = DefaultWorldUtils::DefaultWorld();
     auto& queue = *world.CreateSystem<SoundEventPlaybackSystem>();
     world.SwitchSystem<SoundLoopSystem>(HasSounds());
+    world.SwitchSystem<OmbrelInitSoundSystem>(HasSounds());  // an earlier level may have left it in the world
     if (!HasSounds()) return queue.Discard();
 
     soundService_->Initialize();

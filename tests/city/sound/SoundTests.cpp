@@ -193,6 +193,12 @@ TEST_F(Sounds, ASceneTakesItsSoundsOutOfAWorldThatStays) {
     game.stage.UnloadScene(scene);
     Run(0.04);
     EXPECT_EQ(audio.LivingCount(), 0);
+
+    level.hasSounds = false;
+    Start();
+    Make(SoundType::Default, horn);
+    Run(0.1);
+    EXPECT_EQ(audio.LivingCount(), 0) << "the next level is a silent one";
 }
 
 TEST_F(Sounds, ASceneThatIsLeftWhileItStartsDoesNotLeaveTheGameMute) {
