@@ -310,7 +310,7 @@ void Stage::Inside::DestroyDoomed(Stage& stage) {
         Remove(objects);
 
         for (Scene* scene : std::exchange(Leaving, {})) {
-            stage.OnSceneUnloading(*scene);
+            RunGuarded("A listener to OnSceneUnloading", [&] { stage.OnSceneUnloading(*scene); });
             if (Active == scene) Active = nullptr;
             if (Kept == scene) Kept = nullptr;
             // A hook may save an object from a dying parent by putting it at the root.

@@ -1,6 +1,7 @@
 #include "engine/scene/Stage.h"
 
 #include "engine/base/FramePoints.h"
+#include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/scene/Assets.h"
@@ -278,13 +279,14 @@ void Stage::BeginFrame(float realSeconds) {
 void Stage::RunSteps() {
     if (!IsPlaying()) return;
     inside_->RunStarts();
-    OnStepsBegin();
+    RunGuarded("A listener to OnStepsBegin", [&] { OnStepsBegin(); });
     while (inside_->Steps.Next(Time.Now().Elapsed, Time.FixedStep)) {
         inside_->RunStarts();
         inside_->RunHooks<HookStep, &Component::OnStep>();
-        if (AfterStep) AfterStep(Time.FixedStep);
+        if (AfterStep) RunGuarded("The step of physics", [&] { AfterStep(Time.FixedStep); });
     }
-    OnStepsEnd(std::clamp(static_cast<float>(Time.Now().Elapsed - inside_->Steps.Elapsed()) / Time.FixedStep, 0.0f, 1.0f));
+    const float share = static_cast<float>(Time.Now().Elapsed - inside_->Steps.Elapsed()) / Time.FixedStep;
+    RunGuarded("A listener to OnStepsEnd", [&] { OnStepsEnd(std::clamp(share, 0.0f, 1.0f)); });
 }
 
 void Stage::RunFrame() {
@@ -300,7 +302,7 @@ void Stage::RunLateFrame() {
 
 void Stage::RunDrawing() {
     RunFramePoint(FramePoint::BeforeDrawing);
-    OnDrawing();
+    RunGuarded("A listener to OnDrawing", [&] { OnDrawing(); });
 }
 
 void Stage::EndFrame() {

@@ -1,5 +1,6 @@
 #include "engine/scene/Assets.h"
 
+#include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/scene/StageInside.h"
@@ -168,7 +169,7 @@ Scene* Stage::LoadScene(std::string_view path) {
     file->ReadFields();
     Scene& scene = CreateScene(LastPart(path));
     Wake(scene, roots);
-    OnSceneLoaded(scene);
+    RunGuarded("A listener to OnSceneLoaded", [&] { OnSceneLoaded(scene); });
     return &scene;
 }
 

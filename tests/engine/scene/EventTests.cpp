@@ -1,5 +1,6 @@
 #include "engine/scene/Event.h"
 
+#include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
 #include <gmock/gmock.h>
@@ -54,6 +55,24 @@ TEST(Events, AListenerMayDestroyTheEvent) {
     event->Add([&] { ++count; });
     (*event)();
     EXPECT_EQ(count, 1);
+}
+
+TEST(Events, AListenerThatFollowsAnEmptyRefEndsNeitherTheFrameNorTheProgram) {
+    const LogCapture log;
+    {
+        Stage stage;
+        const auto fail = [](auto&&...) { Ref<SceneObject>()->SetActive(false); };
+        stage.OnStepsBegin.Add(fail);
+        stage.OnStepsEnd.Add(fail);
+        stage.OnDrawing.Add(fail);
+        stage.OnSceneUnloading.Add(fail);
+        const Ref<SceneObject> leaving = stage.Create("Leaving");
+        stage.UnloadScene(*leaving->GetScene());
+        stage.Frame();
+        EXPECT_FALSE(leaving);
+        stage.Create("Unloaded by the destructor of the stage");
+    }
+    EXPECT_EQ(log.Count(LogLevel::Error), 5);
 }
 
 }  // namespace
