@@ -34,7 +34,8 @@ bool Options::Flag(std::string_view name) { return std::erase(rest_, name) > 0; 
 std::string Options::Text(std::string_view name, std::string_view otherwise) {
     const auto option = std::find(rest_.begin(), rest_.end(), name);
     if (option == rest_.end()) return std::string(otherwise);
-    if (option + 1 == rest_.end() || option[1].starts_with("--")) throw UsageError(fmt::format("{} needs a value", name));
+    if (option + 1 == rest_.end() || option[1].empty() || option[1].starts_with("--"))
+        throw UsageError(fmt::format("{} needs a value", name));
     std::string value = option[1];
     rest_.erase(option, option + 2);
     if (Has(name)) throw UsageError(fmt::format("{} is given twice", name));
