@@ -83,6 +83,7 @@ int GenerateCity(std::span<const std::string> arguments) {
     plan.Columns = options.Number("--columns", 3, 2, 200);
     plan.Rows = options.Number("--rows", plan.Columns, 2, 200);
     plan.Lanes = options.Number("--lanes", 1, 1, 3);
+    if (plan.Lanes == 1) options.Refuse({"--side-lanes"}, "without --lanes 2 or 3");
     plan.SideLanes = options.Number("--side-lanes", 0, 0, plan.Lanes - 1);
     plan.AvenueEvery = options.Number("--avenue-every", 3, 1, 200);
     plan.StreetLength = static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));

@@ -167,6 +167,7 @@ Scene* Stage::LoadScene(std::string_view path) {
     if (!file) return nullptr;
     const std::vector<SceneObject*> roots = file->MakeObjects();
     file->ReadFields();
+    if (roots.empty()) Log::Warning("The scene {} holds no objects", path);
     Scene& scene = CreateScene(LastPart(path));
     Wake(scene, roots);
     RunGuarded("A listener to OnSceneLoaded", [&] { OnSceneLoaded(scene); });
