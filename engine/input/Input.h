@@ -84,11 +84,11 @@ public:
     void GiveKeyboardBack(const Object& field);
     bool IsKeyboardTaken() const { return static_cast<bool>(field_); }
     std::span<const Keystroke> Keystrokes() const { return keystrokes_; }         // this frame's, in order
-    bool IsShiftDown() const { return down_[DeviceButton(Key::Shift).Index()]; }  // whoever has the keyboard
-    const std::string& Clipboard() const { return clipboard_; }  // a window fetches the desktop's when somebody pastes
+    bool IsShiftDown() const { return down_[DeviceButton(Key::Shift).Index()]; }  // also in a text field
+    const std::string& Clipboard() const { return clipboard_; }  // a window fetches the desktop's when the player pastes
     void Copy(std::string text);
 
-    // For devices, and for whoever stands in for them.
+    // For devices, and for the scripts and tests that stand in for them.
 
     void Press(DeviceButton button);  // pressing a held key again is the keyboard's repeat
     void Release(DeviceButton button);

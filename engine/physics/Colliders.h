@@ -23,7 +23,7 @@ public:
 
     const Vec3& Center() const { return center_; }  // seen from the object
     void SetCenter(const Vec3& center);
-    // Only there to notice who comes by: nothing bumps into it, and queries can leave it out.
+    // A trigger only reports what enters it: nothing bumps into it, and queries can leave it out.
     bool IsTrigger() const { return isTrigger_; }
     void SetTrigger(bool isTrigger);
     // Two colliders rub with the geometric mean of theirs.

@@ -27,7 +27,7 @@ enum class Axes : uint8_t { None, X, Y, XY, Z, XZ, YZ, All };
 FLAGS(Axes);
 
 // Gives an object weight. Its shape is that of the colliders on and below it. Each step writes its pose to the object, and it
-// jumps to wherever somebody else puts the object. No body is too fast for a wall.
+// jumps to wherever other code puts the object. No body is too fast for a wall.
 class RigidBody final : public Component {
 public:
     RigidBody();

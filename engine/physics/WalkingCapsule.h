@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// An upright capsule that code moves, and that never gets into anything. It has no weight: whoever moves it adds gravity.
+// An upright capsule that code moves, and that never gets into anything. It has no weight: the caller adds gravity.
 // Triggers notice it, and bodies bump into it as into a wall.
 class WalkingCapsule final : public CapsuleCollider {
 public:

@@ -15,7 +15,7 @@ struct DrawingQuality {
     static constexpr int Levels = 5;
     static DrawingQuality OfLevel(int level);
 
-    // The level of the current peer: the next picture has it. Until somebody chooses, it is what suits the machine.
+    // The level of the current peer: the next picture has it. Until one is set, it is what suits the machine.
     static int Level();
     static void SetLevel(int level);
     static std::optional<int> ChosenLevel();

@@ -12,7 +12,7 @@ namespace engine {
 // play and stop with it, and count for its times.
 //
 // Nothing is simulated. Where a particle is follows from its number and the time, so an effect that nobody sees costs only
-// a note of where it was, and looks the same whenever somebody begins to look.
+// a note of where it was, and looks the same whenever it comes into view.
 class ParticleEffect final : public Component {
 public:
     static constexpr int MostParticles = 2000;  // at a time, of one effect; the oldest are left out

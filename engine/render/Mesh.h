@@ -45,7 +45,7 @@ std::array<int8_t, 3> PackNormal(const Vec3& normal);
 
 struct Mesh {
     std::vector<MeshVertex> Vertices;
-    std::vector<uint32_t> Triangles;  // three indexes each, clockwise for who sees them
+    std::vector<uint32_t> Triangles;  // three indexes each, clockwise seen from the front
     int Decal = 0;                    // above 0: lies flat on what is below, like paint on a road; higher ones cover lower ones
     std::vector<Vec2> TexturePoints;  // one for each vertex, or none; 0, 0 is a texture's upper left corner
 };
@@ -64,7 +64,7 @@ public:
     void SetPlace(const Vec3& position, const Quat& rotation = Identity);
 
     void Triangle(const Vec3& a, const Vec3& b, const Vec3& c);
-    // Corners in turn, clockwise for who sees it. `details` are those of the corners.
+    // Corners in turn, clockwise seen from the front. `details` are those of the corners.
     void Quad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d);
     void Quad(const std::array<Vec3, 4>& corners, const std::array<Vec3, 4>& details);
     // A quad that shows a whole texture, upright when it begins at the lower left corner.

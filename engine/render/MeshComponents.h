@@ -37,7 +37,7 @@ struct MeshTint {
     Color Value{1, 1, 1, 1};
 };
 
-// Below 1 one sees through this entity's windows, and who sits behind them.
+// Below 1 this entity's windows are transparent, and show the people behind them.
 struct MeshPaneOpacity {
     float Value = 1;
 };

@@ -32,7 +32,7 @@ public:
     MeshBounds Bounds() const;  // in the world
     bool IsVisible() const;     // it is in the view of a camera that is on, hidden by something or not
 
-    // For those who draw it: its look, without a place.
+    // For drawers: its look, without a place.
     InstanceDraft DraftFor(MeshList& list) const;
 
     void Bake(Baker& baker) const;

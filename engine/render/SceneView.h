@@ -11,7 +11,7 @@ class EntityManager;
 class Stage;
 struct LocalToWorld;
 
-// What is looked at. Drawing only reads it, so a run is the same whether or not somebody looks.
+// What is looked at. Drawing only reads it, so a run is the same whether or not it is drawn.
 struct DrawnScene {
     const Stage& Objects;
     EntityManager* Entities = nullptr;  // null while there is no world
@@ -21,7 +21,7 @@ struct DrawnScene {
 };
 
 // What a room adds to every picture. Say it in a .cpp file: SCENE_DRAWER(CarLooks);
-// One is made for each viewer and world when somebody first looks. It is asked once for each camera.
+// One is made for each viewer and world when that is first drawn. It is asked once for each camera.
 class SceneDrawer {
 public:
     virtual ~SceneDrawer() = default;
@@ -40,7 +40,7 @@ public:
     static const ::engine::SceneDrawer::Entry drawer##Type( \
         []() -> std::unique_ptr<::engine::SceneDrawer> { return std::make_unique<Type>(); })
 
-// Somebody who looks at scenes: fills lists with their objects, entities and effects, and with what the rooms add.
+// Fills draw lists with the objects of a scene, its entities and effects, and with what the rooms add.
 class SceneView {
 public:
     void Fill(MeshList& list, const Viewpoint& viewpoint, const DrawnScene& scene);

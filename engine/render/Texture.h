@@ -21,7 +21,7 @@ enum class TextureFilter : uint8_t {
     Mipmaps,  // linear, and calm from far away
 };
 
-// Pixels for materials and the interface. Rows go from the top down, and so does v in texture coordinates. Whoever draws
+// Pixels for materials and the interface. Rows go from the top down, and so does v in texture coordinates. A renderer
 // keeps a copy on the graphics card, which follows every change and goes with the texture.
 //
 //     Texture atlas({512, 512}, PixelFormat::Alpha);
@@ -55,7 +55,7 @@ public:
     std::span<const uint8_t> Bytes() const { return Data().Bytes; }
     Color At(int x, int y) const;  // what a camera draws into the texture is on the card only
 
-    // For those who keep copies. The identity expires with the texture, and with each Reset.
+    // For renderers, which keep copies. The identity expires with the texture, and with each Reset.
     std::weak_ptr<const void> Identity() const;
     uint64_t Version() const { return Data().Version; }
     struct Rows {

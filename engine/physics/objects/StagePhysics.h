@@ -30,7 +30,7 @@ struct BodyState {
     std::vector<Collider*> Colliders;
     std::vector<Ref<Joint>> Joints;  // that hang on it
     RigidTransform Before, After;    // the last step
-    RigidTransform Shown;            // where the object was left: if it is elsewhere, somebody moved it
+    RigidTransform Shown;            // where the object was left: if it is elsewhere, other code moved it
     bool IsUnweighed = true;         // its mass, or what its colliders and wheels are, has changed
     bool HasJumped = false;          // since the last step
     bool IsToBeShown = false;

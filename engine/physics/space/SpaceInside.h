@@ -76,7 +76,7 @@ struct SpaceInside {
     void Disturb(Fixture& fixture);
     void WakeWheelsOn(const Fixture& fixture);
 
-    // Pairs.cpp: who touches whom.
+    // Pairs.cpp: which fixtures touch.
     void FindPairs();
     void Seek(Fixture& seeker, std::vector<Find>& finds) const;
     static bool MayTouch(const Fixture& a, const Fixture& b);

@@ -12,7 +12,7 @@ namespace engine {
 // What is missing is missing in every frame: once is enough to say so. Any thread may call.
 void WarnOnce(const std::string& text);
 
-// An id does not tell its name. Who knows one notes it, so that warnings can say it. Any thread may call.
+// An id does not tell its name. Code that knows one notes it, so that warnings can say it. Any thread may call.
 void NoteName(std::string_view name);
 void WarnOfMissing(MeshId mesh);
 void WarnOfMissing(MaterialId material);
