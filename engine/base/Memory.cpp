@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -11,15 +12,20 @@ namespace engine {
 
 namespace {
 
-// What the machine has free, and the limits of the process and of its container.
+// What the machine has free, and what the process has left of its own limit and of its container's.
 double AvailableBytes() {
     double least = INFINITY, value = 0;
     std::ifstream machine("/proc/meminfo");
     for (std::string word; machine >> word;)
         if (word == "MemAvailable:" && machine >> value) least = value * 1024;
-    if (std::ifstream("/sys/fs/cgroup/memory.max") >> value) least = std::min(least, value);
-    if (rlimit limit; getrlimit(RLIMIT_AS, &limit) == 0) least = std::min(least, static_cast<double>(limit.rlim_cur));
-    return least;
+
+    const auto page = static_cast<double>(sysconf(_SC_PAGESIZE));
+    double mappedPages = 0, residentPages = 0;
+    std::ifstream("/proc/self/statm") >> mappedPages >> residentPages;
+    if (std::ifstream("/sys/fs/cgroup/memory.max") >> value) least = std::min(least, value - residentPages * page);
+    if (rlimit limit; getrlimit(RLIMIT_AS, &limit) == 0)
+        least = std::min(least, static_cast<double>(limit.rlim_cur) - mappedPages * page);
+    return std::max(least, 0.0);
 }
 
 }  // namespace
