@@ -131,12 +131,14 @@ std::optional<Footprint> WallBase(const Ring& outline, size_t index) {
     return Footprint::Around(Edge{wall.At(from) + inward / 2.0f, wall.At(to) + inward / 2.0f}, Thickness / 2);
 }
 
-// Too narrow as a whole, or it runs out into a needle that its walls cannot fill.
+// Too narrow as a whole, or it runs out into a needle or a stub that its walls cannot fill.
 bool IsTooThin(const Ring& outline) {
-    constexpr float NarrowestSide = 4, LongestTip = 1;
+    constexpr float NarrowestSide = 4, ShortestWall = 0.15f;
+    constexpr float LongestTip = 1, LargestTipShare = 0.4f;  // of a wall, without a solid behind it
     for (size_t i = 0; i < outline.size(); ++i) {
         const std::optional<Footprint> base = WallBase(outline, i);
-        if (!base || EdgeOf(outline, i).Length() - 2 * base->Half.x > LongestTip) return true;
+        const float length = EdgeOf(outline, i).Length(), solid = base ? 2 * base->Half.x : 0;
+        if (solid < ShortestWall || length - solid > std::min(LongestTip, length * LargestTipShare)) return true;
     }
     const Vec2 half = Footprint::Around(outline).Half;
     return 2 * std::min(half.x, half.y) < NarrowestSide;

@@ -1,6 +1,7 @@
 #include "LaidCity.h"
 #include "city/ground/KeepFree.h"
 #include "city/ground/Walkways.h"
+#include "city/ground/layout/Houses.h"
 #include "tests/city/road/TestCities.h"
 
 #include <gtest/gtest.h>
@@ -144,6 +145,13 @@ TEST(KeepFree, LeavesAGapInTheFrontOfABlockAndNoMore) {
         const auto isSame = [&](const House& other) { return other.Outline == house.Outline && other.Height == house.Height; };
         EXPECT_NE(std::ranges::any_of(FirstWithHouses(after).Houses, isSame), free.Area().Overlaps(house.Outline));
     }
+}
+
+TEST(Houses, NoneIsBuiltWithAStubOfAWallThatNoSolidCanFill) {
+    const Ring lots[] = {{{0, 0}, {10.18f, 3.83f}, {7.65f, 10.53f}, {-17.4f, 14.05f}, {-17.27f, 13.72f}},
+                         {{0, 0}, {-15.68f, 0}, {-15.68f, -0.05f}, {0, -16.56f}}};
+    RandomGenerator random = RandomGenerator::FromIndex(1);
+    for (const Ring& lot : lots) EXPECT_FALSE(PlanHouse(lot, {lot}, 0, random));
 }
 
 TEST(CityLayout, AFootpathThroughABlockStaysOpen) {
