@@ -8,8 +8,29 @@ namespace city {
 
 namespace {
 
+// Sutherland-Hodgman clipping, which is right for a line that crosses the ring twice and touches no corner. None for any other.
+std::optional<Ring> OnlyPartBeyond(const Ring& ring, Vec2 onLine, Vec2 inward) {
+    constexpr float Touching = 0.01f;
+    const auto depthOf = [&](Vec2 point) { return Dot(point - onLine, inward); };
+    Ring part;
+    int crossings = 0;
+    for (size_t i = 0; i < ring.size(); ++i) {
+        const Edge edge = EdgeOf(ring, i);
+        const float from = depthOf(edge.From), to = depthOf(edge.To);
+        if (std::abs(from) < Touching) return std::nullopt;
+        if (from > 0) part.push_back(edge.From);
+        if ((from > 0) == (to > 0)) continue;
+        const Vec2 crossing = edge.From + (edge.To - edge.From) * (from / (from - to));
+        part.push_back(crossing - inward * depthOf(crossing));  // rounding must not tilt a cut along x or z
+        ++crossings;
+    }
+    if (crossings != 2) return std::nullopt;
+    return part;
+}
+
 // What lies of a ring on one side of a line: on the side that `inward` points to.
 std::vector<Ring> PartsBeyond(const Ring& ring, Vec2 onLine, Vec2 inward) {
+    if (std::optional<Ring> part = OnlyPartBeyond(ring, onLine, inward)) return {std::move(*part)};
     const Extent extent = ExtentOf(ring);
     const float reach = LengthOf(extent.High - extent.Low) + LengthOf(extent.Middle() - onLine);
     const Footprint side{onLine + inward * reach, inward, {reach, reach}};

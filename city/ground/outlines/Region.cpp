@@ -2,6 +2,8 @@
 
 #include <polyclipping/clipper.hpp>
 
+#include <optional>
+
 namespace city {
 
 using ClipperLib::Clipper;
@@ -23,6 +25,16 @@ Ring ToRing(const ClipperLib::Path& path) {
         ring.emplace_back(static_cast<float>(static_cast<double>(point.X) / Units),
                           static_cast<float>(static_cast<double>(point.Y) / Units));
     return ring;
+}
+
+// Most lanes and markings are straight, and need no offsetting.
+std::optional<Edge> AsStraightEdge(std::span<const Vec3> line) {
+    constexpr float Tolerance = 0.002f;
+    if (line.empty()) return std::nullopt;
+    const Edge chord{FromAbove(line.front()), FromAbove(line.back())};
+    const auto isOnChord = [&](const Vec3& point) { return chord.DistanceTo(FromAbove(point)) < Tolerance; };
+    if (chord.Length() < Tolerance || !std::ranges::all_of(line, isOnChord)) return std::nullopt;
+    return chord;
 }
 
 }  // namespace
@@ -61,6 +73,7 @@ Region Region::OfLand(const Land& land) { return Of(land.front()).Without(Of(std
 Region Region::Rectangle(Vec2 low, Vec2 high) { return Of(Ring{low, {high.x, low.y}, high, {low.x, high.y}}); }
 
 std::vector<Ring> Region::Ribbon(std::span<const Vec3> line, float width) {
+    if (const std::optional<Edge> straight = AsStraightEdge(line)) return {Footprint::Around(*straight, width / 2).Corners()};
     ClipperLib::Path path;
     for (const Vec3& point : line) path.push_back(ToPoint({point.x, point.z}));
     ClipperOffset offset(2, 0.02 * Units);
