@@ -68,7 +68,7 @@ void CityOptions::WriteInto(CityValues& plan) const {
     if (Roads) plan.RoadsFile = *Roads;
     if (Cars) plan.Cars = *Cars;
     if (Seed) plan.Seed = plan.Roads.Seed = *Seed;
-    if (Cull) plan.CullMethod = Cull;
+    if (Cull) plan.CullMethod = *Cull;
     if (View && View->Is == StartView::Kind::Above) plan.LivingDistance = WholeCity;
     if (Living) plan.LivingDistance = static_cast<float>(*Living);
     if (Visible) plan.VisibleDistance = static_cast<float>(*Visible);

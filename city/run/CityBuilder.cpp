@@ -28,18 +28,17 @@ std::vector<const CityPart*>& Parts() {
     return parts;
 }
 
-// Assets are shared with later loads, so the plan's distances go into a copy.
-CullConfig& Overridden(CullConfig& shared, const CityValues& plan) {
-    if (!plan.CullMethod && !plan.VisibleDistance && !plan.LivingDistance) return shared;
+// Assets are shared with later loads, so what the plan and the parts change goes into a copy.
+CullConfig& Overridden(const CullConfig& shared, const CityValues& plan) {
     CullConfig& culling = Assets::Create<CullConfig>(shared.Name());
     static_cast<CullDistances&>(culling) = shared;
     culling.hasCull = shared.hasCull;
-    culling.cullMethod = plan.CullMethod.value_or(culling.cullMethod);
-    if (plan.VisibleDistance) {
-        culling.visibleDistance = *plan.VisibleDistance;
+    if (plan.CullMethod.IsOn) culling.cullMethod = plan.CullMethod.Value;
+    if (plan.VisibleDistance.IsOn) {
+        culling.visibleDistance = plan.VisibleDistance.Value;
         culling.ValidateVisibleDistance();
     }
-    culling.maxDistance = plan.LivingDistance.value_or(culling.maxDistance);
+    if (plan.LivingDistance.IsOn) culling.maxDistance = plan.LivingDistance.Value;
     culling.ValidateMaxDistance();
     return culling;
 }
@@ -71,6 +70,7 @@ void CityBuilder::BuildScene() {
     if (Owner().GetInParents<engine::SubScene>())
         throw std::runtime_error("move it out of the SubScene, which goes once it is baked");
     if (!plan) throw std::runtime_error("it names no plan. Give it one, like @City/Plan.asset");
+    plan->ClampToRanges();
     SharedRandom() = RandomGenerator::FromIndex(static_cast<uint32_t>(plan->Seed));
 
     // The initializers that the scene's own bootstrap lists, and that no part asks for, run after those of the parts.

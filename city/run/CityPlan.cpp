@@ -2,6 +2,7 @@
 
 #include "city/core/CullConfig.h"
 #include "city/core/GeneralSettings.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -24,9 +25,23 @@ ASSET(CityPlan) {
     grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Help("Decides which streets are left out");
     field("cars", &CityPlan::Cars).Range(0, 100'000).Help("That drive at the same time");
     field("seed", &CityPlan::Seed).Range(0, 1'000'000).Help("Another number, another city life");
-    field("cullMethod", &CityPlan::CullMethod).Help("In place of that of `culling`");
-    field("livingDistance", &CityPlan::LivingDistance).Range(10, 1e6).Unit("m").Help("In place of that of `culling`");
-    field("visibleDistance", &CityPlan::VisibleDistance).Range(0, 9999).Unit("m").Help("In place of that of `culling`");
+
+    const auto overriding = [&]<typename T>(std::string_view switchName, std::string_view name,
+                                            Override<T> CityValues::*member) {
+        field(switchName, member, &Override<T>::IsOn).Help("In place of that of `culling`");
+        return field(name, member, &Override<T>::Value).ShowIf(switchName);
+    };
+    overriding("overrideCullMethod", "cullMethod", &CityPlan::CullMethod);
+    overriding("overrideLivingDistance", "livingDistance", &CityPlan::LivingDistance).Range(10, 1e6).Unit("m");
+    overriding("overrideVisibleDistance", "visibleDistance", &CityPlan::VisibleDistance).Range(0, 9999).Unit("m");
+}
+
+void CityPlan::ClampToRanges() {
+    SettingsAsset* owner = this;
+    for (const Field& field : Type().Fields()) {
+        if (field.HasRange() && field.Type->Clamp(field.In(owner), field.Min, field.Max))
+            Log::Warning("{}: {} must lie between {} and {}, and now does", Name(), field.Name, field.Min, field.Max);
+    }
 }
 
 }  // namespace city

@@ -4,13 +4,21 @@
 #include "city/road/CityRoads.h"
 #include "engine/scene/Assets.h"
 
-#include <optional>
 #include <string>
 
 namespace city {
 
 class CullConfig;
 class GeneralSettingDataSimulation;
+
+// A value that can take the place of another. It is no std::optional, because a menu shows only plain numbers and switches.
+template <typename T>
+struct Override {
+    Override(T value, bool isOn = true) : Value(value), IsOn(isOn) {}
+
+    T Value;
+    bool IsOn;
+};
 
 // The numbers and switches of a plan, as code writes them down.
 struct CityValues {
@@ -20,10 +28,10 @@ struct CityValues {
     int Seed = 1;           // of all that is random in the city's life
 
     // How far the city lives around the cull point, in metres, and how much of that is in view: no car appears there.
-    // What is left empty comes from the plan's `culling`; CityBuilder::Culling() has the values in force.
-    std::optional<city::CullMethod> CullMethod;
-    std::optional<float> LivingDistance;
-    std::optional<float> VisibleDistance;
+    // What is not switched on comes from the plan's `culling`; CityBuilder::Culling() has the values in force.
+    Override<city::CullMethod> CullMethod{city::CullMethod::CalculateDistance, /*isOn=*/false};
+    Override<float> LivingDistance{500, /*isOn=*/false};
+    Override<float> VisibleDistance{120, /*isOn=*/false};
 };
 
 // What kind of city is wanted: content/City/Plan.asset is one. Content and menus see each value as a field of the plan itself.
@@ -33,6 +41,8 @@ public:
     Ref<CullConfig> culling;
 
     bool HasGrid() const { return RoadsFile.empty(); }
+    // Brings each number into its range, with a warning. Loading does so too, but a menu can write any number.
+    void ClampToRanges();
 };
 
 }  // namespace city

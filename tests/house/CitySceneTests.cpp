@@ -87,7 +87,7 @@ TEST_F(CityScene, TheNextLoadFollowsThePlan) {
     const size_t small = Draw();
 
     Plan.Roads.Columns = 5;
-    Plan.LivingDistance.reset();
+    Plan.LivingDistance.IsOn = false;
     Load();
     EXPECT_EQ(countBlocks(), 8);
     EXPECT_GT(Draw(), small);

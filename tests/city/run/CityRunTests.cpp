@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/entities/World.h"
 #include "engine/entities/WorldHash.h"
+#include "engine/scene/Fields.h"
 
 #include <gtest/gtest.h>
 
@@ -47,6 +48,21 @@ TEST(CityRun, RefusesACityThatCannotBeBuilt) {
     EXPECT_THROW(CityRun("Scenes/City", [](CityPlan& plan) { plan.settings = nullptr; }), std::runtime_error);
     EXPECT_THROW(CityRun("Scenes/Nowhere", {}), std::runtime_error);
     EXPECT_FALSE(World::FindDefault());
+}
+
+TEST(CityPlan, AMenuCanShowEveryNumberAndSwitch) {
+    using enum FieldType::Kind;
+    for (const Field& field : TypeInfo::Of<CityPlan>().Fields())
+        EXPECT_TRUE(field.Type->What != Optional && field.Type->What != Record) << field.Name;
+}
+
+TEST(CityPlan, NumbersOutOfRangeGiveTheNearestCity) {
+    const LogCapture log;
+    CityRun city({.Roads = {.Columns = 0, .Rows = 1, .Lanes = 7, .StreetLength = 0}});
+    EXPECT_EQ(log.Count(LogLevel::Warning), 4);
+    EXPECT_TRUE(city.Builder()->Layout());
+    EXPECT_TRUE(city.Start());
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
 TEST(CityRun, OpensASceneThatIsNoCity) {
