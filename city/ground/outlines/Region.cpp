@@ -27,6 +27,13 @@ Ring ToRing(const ClipperLib::Path& path) {
     return ring;
 }
 
+// What rounding leaves between two edges that should be one.
+bool IsSliver(const ClipperLib::Path& path) {
+    constexpr double Widest = 0.005 * Units;
+    const Extent extent = ExtentOf(ToRing(path));
+    return std::abs(ClipperLib::Area(path)) < Widest * Units * LengthOf(extent.High - extent.Low);
+}
+
 // Most lanes and markings are straight, and need no offsetting.
 std::optional<Edge> AsStraightEdge(std::span<const Vec3> line) {
     constexpr float Tolerance = 0.002f;
@@ -87,7 +94,10 @@ std::vector<Ring> Region::Ribbon(std::span<const Vec3> line, float width) {
 
 Region Region::Grown(float metres) const {
     ClipperOffset offset(2, 0.03 * Units);
-    offset.AddPaths(inside_->Rings, ClipperLib::jtRound, ClipperLib::etClosedPolygon);
+    // Clipper tells outlines from holes by how the outermost ring turns. A sliver there would turn the region inside out.
+    for (const ClipperLib::Path& ring : inside_->Rings) {
+        if (!IsSliver(ring)) offset.AddPath(ring, ClipperLib::jtRound, ClipperLib::etClosedPolygon);
+    }
     auto result = std::make_unique<Inside>();
     offset.Execute(result->Rings, static_cast<double>(metres) * Units);
     CleanPolygons(result->Rings, Smallest);

@@ -114,6 +114,15 @@ TEST(CityLayout, AVillageInsideARingRoadKeepsItsStreets) {
     ExpectEverythingInItsPlace(city);
 }
 
+TEST(CityLayout, EveryGardenHasTrees) {
+    for (const float degrees : {0.0f, 30.0f}) {
+        LaidCity city({.Columns = 6, .Rows = 6});
+        city.Roads.Owner().SetRotation(AngleAxis(degrees, Up));
+        const CityLayout layout = city.Layout();
+        for (const BlockLayout& block : layout.Blocks) EXPECT_FALSE(block.Things.empty()) << At(block.Bounds.Middle());
+    }
+}
+
 TEST(CityLayout, ThereIsNoneForRoadsWithSlopes) {
     LaidCity city({});
     city.Roads.Owner().SetRotation(AngleAxis(3, Right));
