@@ -225,7 +225,7 @@ void Windows(inout vec3 color, inout float mirror) {
     float far = smoothstep(0.35, 0.9, max(pixel.x, pixel.y));
     float glass = mix(inside.x * inside.y, share.x * share.y, far);
     float border = mix(framed.x * framed.y, share.x * share.y, far);
-    float one = Random(cell + floor(seenAt.xz / 40.0));
+    float one = Random(cell + floor(seenColor.rb * 61.0 + 0.37));  // the wall's colour tells houses apart
     vec3 pane = mix(vec3(0.05, 0.08, 0.11), vec3(0.16, 0.19, 0.21), mix(one, 0.5, far));
     if (one > 0.8 && !shop) pane = mix(vec3(0.42, 0.38, 0.32), pane, far * 0.8);  // curtains
     if (shop) pane = mix(pane, vec3(0.35, 0.27, 0.16), 0.35);
