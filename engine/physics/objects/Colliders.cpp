@@ -61,8 +61,10 @@ Collider::~Collider() = default;
 
 physics::ColliderState& Collider::State() const {
     if (!state_) {
+        auto& self = const_cast<Collider&>(*this);
+        if (order_ == 0) StagePhysics::Current().Note(self);  // it was never switched on, and has no order yet
         state_ = std::make_unique<physics::ColliderState>();
-        state_->Placed.Owner = const_cast<Collider*>(this);
+        state_->Placed.Owner = &self;
         state_->Placed.Order = order_;
         state_->Placed.Reports = physics::Reporting::WhileAwake;
     }
