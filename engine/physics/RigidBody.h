@@ -91,6 +91,7 @@ private:
     void OnPlaceChanged() override;
     void OnActivityChanged() override;
     void Changed();
+    void SwitchKinematic();
     void Reweigh();              // a change that also concerns its mass or its colliders
     physics::Body& Now() const;  // with all noted changes carried out
     RigidTransform Pose() const;

@@ -23,7 +23,7 @@ COMPONENT(RigidBody) {
     field("Drag", &T::drag_).Range(0, 1e6).Unit("1/s").OnChange<&T::Changed>();
     field("AngularDrag", &T::angularDrag_).Range(0, 1e6).Unit("1/s").OnChange<&T::Changed>();
     field("UsesGravity", &T::usesGravity_).OnChange<&T::Changed>();
-    field("IsKinematic", &T::isKinematic_).Help("Only code moves it").OnChange<&T::Reweigh>();
+    field("IsKinematic", &T::isKinematic_).Help("Only code moves it").OnChange<&T::SwitchKinematic>();
     field("DetectsCollisions", &T::detectsCollisions_).OnChange<&T::Reweigh>();
     field("Interpolates", &T::interpolates_).Help("Is drawn between two steps");
     field("FrozenPosition", &T::frozenPosition_).OnChange<&T::Changed>();
@@ -43,7 +43,6 @@ void RigidBody::OnActivityChanged() {
 void RigidBody::Changed() { StagePhysics::Current().Note(*this); }
 
 void RigidBody::Reweigh() {
-    if (isKinematic_ && state_->Moving.IsDynamic()) state_->Moving.Sleep();  // which ends its motion
     state_->IsUnweighed = true;
     for (Collider* collider : state_->Colliders) StagePhysics::Current().Note(*collider);
     Changed();
@@ -80,7 +79,11 @@ void RigidBody::SetUsesGravity(bool uses) {
     Changed();
 }
 void RigidBody::SetKinematic(bool isKinematic) {
-    if (std::exchange(isKinematic_, isKinematic) != isKinematic) Reweigh();
+    if (std::exchange(isKinematic_, isKinematic) != isKinematic) SwitchKinematic();
+}
+void RigidBody::SwitchKinematic() {
+    if (isKinematic_) state_->Moving.Sleep();  // which ends its motion
+    Reweigh();
 }
 void RigidBody::Freeze(Axes position, Axes rotation) {
     frozenPosition_ = position;
