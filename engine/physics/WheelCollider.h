@@ -9,7 +9,8 @@ struct Wheel;
 }
 
 // A sprung wheel of the body above it. It rolls along its object's z axis, and has its centre at the object when the spring
-// is half way in. It is a ray, not a shape: nothing bumps into it, it raises no hooks, and it does not climb walking capsules.
+// is half way in. It is a ray, not a shape: nothing bumps into it, and it does not climb walking capsules. While its
+// body is awake, the contact hooks of its own object, and of no other, are told what it stands on.
 class WheelCollider final : public Collider {
 public:
     WheelCollider();

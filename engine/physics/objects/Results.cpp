@@ -115,10 +115,11 @@ void StagePhysics::RaiseHooks(const Space& space, const Touching& touch) {
     Collider* const sides[] = {&ColliderOf(*touch.First), &ColliderOf(*touch.Second)};
     // Asked once: a bullet that switches its collider off when it hits must still be felt by its target.
     if (!sides[0]->IsActiveAndEnabled() || !sides[1]->IsActiveAndEnabled()) return;
-    RigidBody* const bodies[] = {sides[0]->state_->Carrier, sides[1]->state_->Carrier};
+    // A wheel's ground is no news to its car, which would take it for a crash, nor the wheel to the ground.
+    RigidBody* const bodies[] = {touch.IsWheel ? nullptr : sides[0]->state_->Carrier, sides[1]->state_->Carrier};
     const auto phase = static_cast<size_t>(touch.Phase);
 
-    for (int side = 0; side < 2; ++side) {
+    for (int side = 0; side < (touch.IsWheel ? 1 : 2); ++side) {
         Collider &own = *sides[side], &other = *sides[!side];
         if (touch.IsTrigger) {
             Tell(Listeners(own, bodies[side], TriggerHooks[phase].Bit), TriggerHooks[phase], other);

@@ -6,13 +6,20 @@
 
 namespace engine {
 
+namespace {
+
+// Harder springs overshoot within one step, and throw the body into the air.
+constexpr float MostStiffness = 200, MostDamping = 10;
+
+}  // namespace
+
 COMPONENT(WheelCollider) {
     using T = WheelCollider;
     field.Base<Collider>();
     field("Radius", &T::radius_).Range(0.01, 100).Unit("m").OnChange<&T::Refit>();
     field("Travel", &T::travel_).Range(0, 10).Unit("m").OnChange<&T::Refit>();
-    field("Stiffness", &T::stiffness_).Range(0, 200).Unit("N/m for each kg").OnChange<&T::Refit>();
-    field("Damping", &T::damping_).Range(0, 10).Unit("N s/m for each kg").OnChange<&T::Refit>();
+    field("Stiffness", &T::stiffness_).Range(0, MostStiffness).Unit("N/m for each kg").OnChange<&T::Refit>();
+    field("Damping", &T::damping_).Range(0, MostDamping).Unit("N s/m for each kg").OnChange<&T::Refit>();
     field("Grip", &T::grip_).Range(0, 10).OnChange<&T::Refit>();
 }
 
@@ -24,8 +31,8 @@ physics::Wheel& WheelCollider::FitInto(const RigidTransform& placeInBody) {
     wheel_->Place = {placeInBody.ToWorld(Center() * scale), placeInBody.Rotation};
     wheel_->Radius = std::max(0.01f, radius_ * std::abs(scale.y));
     wheel_->Travel = std::max(0.0f, travel_ * std::abs(scale.y));
-    wheel_->Stiffness = stiffness_;
-    wheel_->Damping = damping_;
+    wheel_->Stiffness = std::min(std::max(0.0f, stiffness_), MostStiffness);
+    wheel_->Damping = std::min(std::max(0.0f, damping_), MostDamping);
     wheel_->Grip = std::max(0.0f, grip_);
     wheel_->Identity = &State().Placed;
     return *wheel_;
@@ -62,7 +69,7 @@ void WheelCollider::SetBrakeTorque(float torque) { Control(wheel_->BrakeTorque, 
 float WheelCollider::SteerAngle() const { return wheel_->SteerAngle; }
 void WheelCollider::SetSteerAngle(float degrees) { Control(wheel_->SteerAngle, std::remainder(degrees, 360.0f)); }
 
-bool WheelCollider::IsGrounded() const { return wheel_->IsGrounded; }
+bool WheelCollider::IsGrounded() const { return wheel_->Ground != nullptr; }
 float WheelCollider::Rpm() const { return wheel_->SpinSpeed * 60 / (2 * Pi); }
 
 RigidTransform WheelCollider::WorldPose() const {

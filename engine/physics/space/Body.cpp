@@ -1,6 +1,5 @@
+#include "engine/physics/space/BallJoint.h"
 #include "engine/physics/space/SpaceInside.h"
-
-#include <BulletDynamics/ConstraintSolver/btGeneric6DofSpring2Constraint.h>
 
 namespace engine::physics {
 
@@ -53,12 +52,11 @@ void Body::Set(const BodySettings& settings) {
     }
     ApplySettings();
     Wake();
-    if (!reframed && !switched) return;
-    target_.reset();
-    hadTarget_ = false;
-    for (Fixture* fixture : fixtures_)
-        for (Pair* pair : fixture->pairs_) pair->Patches.clear();
-    Disturb();
+    if (switched) {
+        target_.reset();
+        hadTarget_ = false;
+    }
+    if (reframed || switched) Disturb();
 }
 
 void Body::ApplySettings() {
@@ -75,6 +73,7 @@ void Body::ApplySettings() {
 }
 
 void Body::Disturb() {
+    for (Fixture* fixture : fixtures_) fixture->DropContacts();
     // Backwards, since one that has no place any more leaves.
     for (size_t i = fixtures_.size(); i-- > 0;) space_->Inside().File(*fixtures_[i]);
     for (Link* link : links_)
@@ -156,25 +155,13 @@ Link::~Link() { Leave(); }
 void Link::Join(Body& first, Body* second, const LinkSettings& settings) {
     if (&first == first_ && second == second_ && settings == settings_) return;
     Leave();
+    if (!IsFinite(settings.InFirst) || !IsFinite(settings.InSecond) || !IsFinite(settings.Lowest + settings.Highest)) return;
     first_ = &first;
     second_ = second;
     settings_ = settings;
-    const btTransform& unset = btTransform::getIdentity();
-    constraint_ =
-        std::make_unique<btGeneric6DofSpring2Constraint>(*first.rigid_, first.space_->Inside().RigidOf(second), unset, unset);
+    joint_ = std::make_unique<BallJoint>(*first.rigid_, first.space_->Inside().RigidOf(second), settings.Lowest,
+                                         settings.Highest, settings.Friction);
     PlaceFrames();
-
-    // The angles are Euler angles with y in the middle, which have their poles at a quarter turn about it.
-    const btVector3 most(SIMD_PI - 0.01, SIMD_HALF_PI - 0.1, SIMD_PI - 0.01);
-    for (int axis = 0; axis < 3; ++axis) {
-        const double lowest = std::clamp<double>(settings.Lowest[axis], -most[axis], most[axis]);
-        const double highest = std::clamp<double>(settings.Highest[axis], lowest, most[axis]);
-        constraint_->setLimit(axis, 0, 0);
-        constraint_->setLimit(3 + axis, lowest, highest);
-        // A weak motor that wants to stand still is the joint's friction.
-        constraint_->enableMotor(3 + axis, settings.Friction > 0 && lowest < highest);
-        constraint_->setMaxMotorForce(3 + axis, settings.Friction);
-    }
     for (Body* body : {first_, second_}) {
         if (!body) continue;
         body->links_.push_back(this);
@@ -190,16 +177,24 @@ void Link::Leave() {
         body->ApplySettings();
         body->Wake();
     }
-    constraint_.reset();
+    joint_.reset();
 }
 
 void Link::PlaceFrames() {
     const auto fromCenter = [](const Body& body, const RigidTransform& place) {
         return ToBullet(body.settings_.Mass.Frame).inverseTimes(ToBullet(place));
     };
-    constraint_->setFrames(fromCenter(*first_, settings_.InFirst), second_
-                                                                       ? fromCenter(*second_, settings_.InSecond)
-                                                                       : first_->space_->Inside().ToInside(settings_.InSecond));
+    joint_->SetFrames(fromCenter(*first_, settings_.InFirst), second_ ? fromCenter(*second_, settings_.InSecond)
+                                                                      : first_->space_->Inside().ToInside(settings_.InSecond));
+}
+
+// From the root outwards: moving a body changes the errors of what hangs on it.
+void Link::Project() {
+    if (std::exchange(projected_, solved_) == solved_) return;
+    if (second_ && second_->IsDynamic())
+        for (Link* above : second_->links_)
+            if (above->first_ == second_) above->Project();
+    joint_->Project();
 }
 
 }  // namespace engine::physics

@@ -60,6 +60,7 @@ private:
     friend class Body;
     friend struct SpaceInside;
     friend struct Pair;
+    void DropContacts();  // and wakes whoever leaned on it
 
     FixtureSettings settings_;
     Space* space_ = nullptr;
@@ -139,7 +140,9 @@ private:
     std::optional<RigidTransform> target_;
     bool hadTarget_ = false;  // in the last step
     int slot_ = -1, awakeSlot_ = -1;
-    uint64_t solved_ = 0;  // the last step in which it was part of an island
+    uint64_t solved_ = 0;           // the last step in which it was part of an island
+    Vec3 expectedTravel_{0, 0, 0};  // of this step: contacts were looked for along it
+    Vec3 start_{0, 0, 0};           // of its centre of mass, when it was last solved
     float stillSeconds_ = 0;
 };
 

@@ -2,9 +2,9 @@
 
 #include "engine/physics/space/Body.h"
 
-class btGeneric6DofSpring2Constraint;
-
 namespace engine::physics {
+
+class BallJoint;
 
 struct LinkSettings {
     RigidTransform InFirst;   // where the joint lies in each of the two bodies
@@ -23,7 +23,7 @@ public:
     Link(const Link&) = delete;
     ~Link();
 
-    // Both bodies are in the same space.
+    // Both bodies are in the same space. Settings that are not numbers join nothing.
     void Join(Body& first, Body* second, const LinkSettings& settings);
     void Leave();
     bool IsJoined() const { return first_ != nullptr; }
@@ -33,12 +33,13 @@ private:
     friend class Body;
     friend struct SpaceInside;
     void PlaceFrames();  // after a centre of mass has moved
+    void Project();
 
-    std::unique_ptr<btGeneric6DofSpring2Constraint> constraint_;
+    std::unique_ptr<BallJoint> joint_;
     LinkSettings settings_;
     Body* first_ = nullptr;
     Body* second_ = nullptr;
-    uint64_t solved_ = 0;
+    uint64_t solved_ = 0, projected_ = 0;  // the last step in which it was
 };
 
 }  // namespace engine::physics

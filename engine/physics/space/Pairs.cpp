@@ -84,8 +84,10 @@ void SpaceInside::Seek(Fixture& seeker, std::vector<Find>& finds) const {
 }
 
 void SpaceInside::FindPairs() {
-    for (const Body* body : Awake)
+    for (Body* body : Awake) {
+        body->expectedTravel_ = FromBullet(TravelOf(body));
         for (Fixture* fixture : body->fixtures_) Disturbed.Add(*fixture);
+    }
     Seekers.assign(Disturbed.begin(), Disturbed.end());
     Disturbed.Clear();
     InBatches(Seekers, [&](Fixture* seeker, int) {
@@ -179,7 +181,7 @@ void SpaceInside::CollidePieces(Pair& pair, std::pair<int, int> indexes, const P
     if (patch == pair.Patches.end()) {
         if (gaps.empty()) return;
         auto fresh = std::make_unique<btPersistentManifold>(&RigidOf(first), &RigidOf(second), 0, Skin, BT_LARGE_FLOAT);
-        patch = pair.Patches.insert(patch, {.Pieces = indexes, .Points = std::move(fresh)});
+        patch = pair.Patches.insert(patch, {.Pieces = indexes, .Radii = {a.Radius, b.Radius}, .Points = std::move(fresh)});
     }
     patch->Seen = StepNumber;
     btPersistentManifold& manifold = *patch->Points;
@@ -197,6 +199,29 @@ void SpaceInside::CollidePieces(Pair& pair, std::pair<int, int> indexes, const P
         if (const int same = manifold.getCacheEntry(point); same >= 0) manifold.getContactPoint(same) = point;
         else manifold.addManifoldPoint(point, /*isPredictive=*/true);
     }
+}
+
+// After the solver. What went right through a trigger within the step counts as having been inside for this one.
+void SpaceInside::NoticeCrossing(Pair& pair) const {
+    if (pair.Overlaps || !pair.IsTrigger()) return;
+    const auto wayBack = [&](const Body* body) {
+        const bool flew = body && body->IsDynamic() && body->solved_ == StepNumber;
+        return flew ? ToBullet(body->start_) - body->rigid_->getCenterOfMassPosition() : AllAxes(0);
+    };
+    const Fixture &first = *pair.Sides[0], &second = *pair.Sides[1];
+    const btVector3 back = wayBack(first.body_) - wayBack(second.body_);
+    const double length = back.length();
+    if (length < Skin) return;
+
+    bool isInside = false, met = false;
+    const ShapeAt b = ShapeOf(second);
+    ShapeOf(first).ForPiecesWithin(Swept(ToBullet(second.bounds_), -back, 0), [&](int, const Piece& pieceA) {
+        b.ForPiecesWithin(Swept(pieceA.Bounds(), back, 0), [&](int, const Piece& pieceB) {
+            if (const std::optional<Approach> hit = Sweep(pieceA, pieceB, back / length, length))
+                (hit->Went == 0 ? isInside : met) = true;
+        });
+    });
+    pair.Overlaps = met && !isInside;  // the next step finds what is inside
 }
 
 void SpaceInside::ReportTouches() {

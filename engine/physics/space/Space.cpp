@@ -110,12 +110,9 @@ void SpaceInside::Disturb(Fixture& fixture) {
     // Where nothing moves, there is nobody to find. Whoever comes later looks for itself.
     const auto holdsMovers = [](const auto& tree) { return tree->What == Tree::Kind::Moving && !tree->Leaves.empty(); };
     if (Moves(fixture) || std::ranges::any_of(Trees, holdsMovers)) Disturbed.Add(fixture);
-    if (fixture.leaf_) WakeWheelsOn(fixture);
-}
-
-void SpaceInside::WakeWheelsOn(const Fixture& fixture) {
+    if (!fixture.leaf_) return;
     for (Suspension* suspension : Suspensions)
-        if (suspension->StandsOn(fixture.Order)) suspension->body_->Wake();
+        if (suspension->StandsOn(fixture)) suspension->body_->Wake();
 }
 
 void Fixture::Set(Space& space, Body* body, const FixtureSettings& settings) {
@@ -127,20 +124,24 @@ void Fixture::Set(Space& space, Body* body, const FixtureSettings& settings) {
     if (!space_ && body) body->fixtures_.push_back(this);
     space_ = &space;
     body_ = body;
+    DropContacts();
+    if (body) body->Wake();
+    space.Inside().File(*this);
+}
+
+void Fixture::DropContacts() {
     for (Pair* pair : pairs_) {
         if (pair->Patches.empty()) continue;
         pair->Patches.clear();
         if (Body* other = pair->Other(*this).body_) other->Wake();
     }
-    if (body) body->Wake();
-    space.Inside().File(*this);
 }
 
 void Fixture::Leave() {
     if (!space_) return;
     SpaceInside& space = space_->Inside();
     while (!pairs_.empty()) space.RemovePair(*pairs_.back());
-    space.WakeWheelsOn(*this);
+    for (Suspension* suspension : space.Suspensions) suspension->Forget(*this);
     space.Disturbed.Remove(*this);
     space.Unfile(*this);
     if (body_) std::erase(body_->fixtures_, this);

@@ -59,18 +59,19 @@ struct TouchPoint {
 
 // What happened between two fixtures in a step. Triggers and exits have no points.
 struct Touching {
-    Fixture* First;
-    Fixture* Second;
+    const Fixture* First;
+    const Fixture* Second;
     TouchPhase Phase;
     bool IsTrigger;
     float Impulse;          // N s, summed over the points
     Vec3 RelativeVelocity;  // of the first, seen from the second, before the step
     uint32_t FirstPoint, PointCount;
+    bool IsWheel = false;  // the first stands for a wheel, and the second is its ground
 };
 
 // One world of physics, for either kind. Nothing crosses from one to another.
 //
-// Bullet's trees, detectors, manifolds, bodies, joints and solver do the work; its btDiscreteDynamicsWorld does not join them.
+// Bullet's trees, detectors, manifolds, bodies and solver do the work; its btDiscreteDynamicsWorld does not join them.
 // That one visits every object in each step, searches all pairs to remove one body, and cannot tell the colliders of a body
 // apart. Here a step starts from what is awake, so whatever stands or sleeps costs nothing.
 //
@@ -85,7 +86,7 @@ public:
     void Step(float seconds);
     // Of the last step. They point to fixtures and bodies that may have ended since.
     std::span<Body* const> Moved() const;
-    std::span<const Touching> Touches() const;  // by the orders of their fixtures
+    std::span<const Touching> Touches() const;  // those of wheels, then the others by the orders of their fixtures
     std::span<const TouchPoint> PointsOf(const Touching& touch) const;
 
     // Any number of threads may ask at once, while none changes the space. A fixture is hit once at most.

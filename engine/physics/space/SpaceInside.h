@@ -17,7 +17,8 @@ namespace engine::physics {
 // The contact points between two pieces.
 struct Patch {
     std::pair<int, int> Pieces;
-    uint64_t Seen = 0;  // the step
+    double Radii[2] = {};  // of the two pieces
+    uint64_t Seen = 0;     // the step
     std::unique_ptr<btPersistentManifold> Points;
 };
 
@@ -74,7 +75,6 @@ struct SpaceInside {
     Volume RoomFor(const Fixture& fixture) const;
     void FitLeaf(Fixture& fixture);
     void Disturb(Fixture& fixture);
-    void WakeWheelsOn(const Fixture& fixture);
 
     // Pairs.cpp: which fixtures touch.
     void FindPairs();
@@ -85,6 +85,7 @@ struct SpaceInside {
     void Collide(Pair& pair) const;
     void CollidePieces(Pair& pair, std::pair<int, int> indexes, const Piece& a, const Piece& b, const btVector3& travel,
                        double reach) const;
+    void NoticeCrossing(Pair& pair) const;
     void ReportTouches();
     void Report(Pair& pair);
     // How far a body would go in this step if nothing were in its way, and how far its fixture would swing besides.

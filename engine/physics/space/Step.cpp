@@ -1,8 +1,7 @@
 // One step of a space, from top to bottom.
+#include "engine/physics/space/BallJoint.h"
 #include "engine/physics/space/SpaceInside.h"
 
-#include <BulletDynamics/ConstraintSolver/btGeneric6DofSpring2Constraint.h>
-#include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
 #include <LinearMath/btTransformUtil.h>
 
 namespace engine::physics {
@@ -25,8 +24,8 @@ int SubstepsFor(std::span<Body* const> bodies, bool areLinked) {
         least = std::min(least, body->Settings().Mass.InverseMass);
         most = std::max(most, body->Settings().Mass.InverseMass);
     }
-    if (areLinked) return static_cast<int>(std::min(6 + 4 * speed, 40.0f));
-    return static_cast<int>(std::clamp(std::sqrt(most / least), bodies.size() > 2 ? 2.0f : 1.0f, 12.0f));
+    const float forStack = std::max(std::sqrt(most / least), bodies.size() > 2 ? 2.0f : 1.0f);
+    return static_cast<int>(std::min(std::max(forStack, areLinked ? 4 + speed / 2 : 0), 12.0f));
 }
 
 template <typename T>
@@ -34,12 +33,12 @@ std::span<T* const> Within(const std::vector<T*>& all, const Island::Range& rang
     return std::span(all).subspan(range.Begin, range.End - range.Begin);
 }
 
-btContactSolverInfo SolverSettings(double seconds, double deepest) {
+btContactSolverInfo SolverSettings(double seconds, double deepest, bool areLinked) {
     btContactSolverInfo settings;
     settings.m_timeStep = seconds;
     settings.m_solverMode = SOLVER_USE_WARMSTARTING | SOLVER_USE_2_FRICTION_DIRECTIONS;
     settings.m_warmstartingFactor = 1;
-    settings.m_erp = 0.8;  // of joints
+    settings.m_numIterations = areLinked ? 12 : 10;
     settings.m_leastSquaresResidualThreshold = 1e-10;
     settings.m_linearSlop = RestingDepth;
     // Split impulses push out without giving speed. They double the solver's work, and count in a global that all cores
@@ -53,14 +52,31 @@ btContactSolverInfo SolverSettings(double seconds, double deepest) {
 template <typename Visit>
 void ForPoints(const Pair& pair, const Visit& visit) {
     for (const Patch& patch : pair.Patches)
-        for (int i = 0; i < patch.Points->getNumContacts(); ++i) visit(patch.Points->getContactPoint(i), *patch.Points);
+        for (int i = 0; i < patch.Points->getNumContacts(); ++i) visit(patch.Points->getContactPoint(i));
+}
+
+// Where a contact point is after its body has moved for so long. On a round piece it does not turn along, but stays on the
+// side that faces `outwards`.
+btVector3 FollowBody(btVector3& local, const btCollisionObject& body, const btVector3& outwards, double radius,
+                     double seconds) {
+    btVector3 point = body.getWorldTransform() * local;
+    if (radius == 0) return point;
+    const btVector3 turn = btRigidBody::upcast(&body)->getAngularVelocity() * seconds;
+    point += (outwards - (outwards + turn.cross(outwards)).normalized()) * radius;
+    local = body.getWorldTransform().invXform(point);
+    return point;
 }
 
 // Unlike btPersistentManifold::refreshContactPoints, it keeps the points that lie apart.
-void FollowBodies(btManifoldPoint& point, const btPersistentManifold& manifold) {
-    point.m_positionWorldOnA = manifold.getBody0()->getWorldTransform() * point.m_localPointA;
-    point.m_positionWorldOnB = manifold.getBody1()->getWorldTransform() * point.m_localPointB;
-    point.m_distance1 = (point.m_positionWorldOnA - point.m_positionWorldOnB).dot(point.m_normalWorldOnB);
+void FollowBodies(const Patch& patch, double seconds) {
+    btPersistentManifold& manifold = *patch.Points;
+    for (int i = 0; i < manifold.getNumContacts(); ++i) {
+        btManifoldPoint& point = manifold.getContactPoint(i);
+        const btVector3& normal = point.m_normalWorldOnB;
+        point.m_positionWorldOnA = FollowBody(point.m_localPointA, *manifold.getBody0(), -normal, patch.Radii[0], seconds);
+        point.m_positionWorldOnB = FollowBody(point.m_localPointB, *manifold.getBody1(), normal, patch.Radii[1], seconds);
+        point.m_distance1 = (point.m_positionWorldOnA - point.m_positionWorldOnB).dot(normal);
+    }
 }
 
 }  // namespace
@@ -73,6 +89,8 @@ void SpaceInside::Step(float seconds) {
     ++StepNumber;
     Seconds = seconds;
 
+    for (const Suspension* suspension : Suspensions)
+        if (suspension->StandsOnMover()) suspension->body_->Wake();
     for (int i = Awake.size(); i-- > 0;) Prepare(Awake[i]);  // backwards, since some fall asleep
     for (Suspension* suspension : Suspensions)
         if (suspension->body_->IsAwake()) suspension->Update(seconds);
@@ -81,6 +99,7 @@ void SpaceInside::Step(float seconds) {
     BuildIslands();
     SolveIslands();
     RefitMoved();
+    InBatches(Near, [this](Pair* pair, int) { NoticeCrossing(*pair); });
     ReportTouches();
     for (const Island& island : Islands) LetSleep(island);
 }
@@ -120,6 +139,7 @@ void SpaceInside::ApplyGravity(Body& body) const {
 void SpaceInside::WakeInStep(Body* body) const {
     if (!body || !body->IsDynamic() || body->IsAwake()) return;
     body->Wake();
+    body->expectedTravel_ = Zero;
     ApplyGravity(*body);
 }
 
@@ -193,36 +213,39 @@ void SpaceInside::SolveIslands() const {
 
 // Writes only what belongs to the island, so several can be solved at once.
 void SpaceInside::Solve(const Island& island) const {
-    thread_local btSequentialImpulseConstraintSolver solver;
+    thread_local Solver solver;
     thread_local std::vector<btCollisionObject*> rigids;
     thread_local std::vector<btPersistentManifold*> manifolds;
-    thread_local std::vector<btTypedConstraint*> constraints;
-    rigids.clear(), manifolds.clear(), constraints.clear();
+    thread_local std::vector<BallJoint*> joints;
+    rigids.clear(), manifolds.clear(), joints.clear();
 
     const auto bodies = Within(IslandBodies, island.Bodies);
     const auto pairs = Within(IslandPairs, island.Pairs);
-    for (const Link* link : Within(IslandLinks, island.Links)) constraints.push_back(link->constraint_.get());
-    const int substeps = SubstepsFor(bodies, !constraints.empty());
-    for (const Body* body : bodies) rigids.push_back(body->rigid_.get());
+    const auto links = Within(IslandLinks, island.Links);
+    for (const Link* link : links) joints.push_back(link->joint_.get());
+    const int substeps = SubstepsFor(bodies, !links.empty());
+    for (Body* body : bodies) {
+        rigids.push_back(body->rigid_.get());
+        body->start_ = FromBullet(body->rigid_->getCenterOfMassPosition());
+    }
     for (Pair* pair : pairs) {
         for (const Patch& patch : pair->Patches) manifolds.push_back(patch.Points.get());
         const double share = static_cast<double>(std::exchange(pair->Substeps, substeps)) / substeps;
-        ForPoints(*pair, [&](btManifoldPoint& point, const auto&) { point.m_appliedImpulse *= share; });
+        ForPoints(*pair, [&](btManifoldPoint& point) { point.m_appliedImpulse *= share; });
         pair->Impulse = 0;
     }
 
     for (int substep = 0; substep < substeps; ++substep) {
         double deepest = 0;
         for (const Pair* pair : pairs) {
-            if (substep > 0) ForPoints(*pair, FollowBodies);
-            ForPoints(*pair,
-                      [&](const btManifoldPoint& point, const auto&) { deepest = std::max(deepest, -point.getDistance()); });
+            if (substep > 0)
+                for (const Patch& patch : pair->Patches) FollowBodies(patch, Seconds / substeps);
+            ForPoints(*pair, [&](const btManifoldPoint& point) { deepest = std::max(deepest, -point.getDistance()); });
         }
-        const btContactSolverInfo settings = SolverSettings(Seconds / substeps, deepest);
-        solver.solveGroup(rigids.data(), static_cast<int>(rigids.size()), manifolds.data(), static_cast<int>(manifolds.size()),
-                          constraints.data(), static_cast<int>(constraints.size()), settings, nullptr, nullptr);
+        const btContactSolverInfo settings = SolverSettings(Seconds / substeps, deepest, !links.empty());
+        solver.Solve(rigids, manifolds, joints, settings);
         for (Pair* pair : pairs)
-            ForPoints(*pair, [&](const btManifoldPoint& point, const auto&) { pair->Impulse += point.m_appliedImpulse; });
+            ForPoints(*pair, [&](const btManifoldPoint& point) { pair->Impulse += point.m_appliedImpulse; });
         for (Body* body : bodies) Integrate(*body, settings.m_timeStep);
     }
     for (Body* body : bodies) {
@@ -231,6 +254,7 @@ void SpaceInside::Solve(const Island& island) const {
             body->rigid_->setCenterOfMassTransform(ToInside(*body->target_) * ToBullet(body->settings_.Mass.Frame));
         body->target_.reset();
     }
+    for (Link* link : links) link->Project();
 }
 
 void SpaceInside::Integrate(Body& body, double seconds) const {
@@ -244,19 +268,21 @@ void SpaceInside::Integrate(Body& body, double seconds) const {
     rigid.setCenterOfMassTransform(next);
 }
 
-// Contacts were looked for along the way that a body had before the solver, which may have thrown it elsewhere. So a fast one
-// goes only as far as the middles of its pieces stay clear of what stands still.
+// Contacts were looked for along the way that a body had before the solver, which may have thrown it elsewhere. Then it goes
+// only as far as the middles of its pieces stay clear of what stands still.
 double SpaceInside::FreeShare(const Fixture& fixture, double seconds) const {
     const btRigidBody& rigid = *fixture.body_->rigid_;
-    const double speed = rigid.getLinearVelocity().length(), length = speed * seconds;
-    if (fixture.settings_.IsTrigger || speed * Seconds < Skin / 2) return 1;
+    const btVector3 travel = rigid.getLinearVelocity() * Seconds;
+    const double unforeseen = std::min(travel.length(), travel.distance(ToBullet(fixture.body_->expectedTravel_)));
+    if (fixture.settings_.IsTrigger || unforeseen < Skin / 2) return 1;
+    const double length = rigid.getLinearVelocity().length() * seconds;
     const auto stands = [&](const Fixture& other) {
         return (!other.body_ || (!other.body_->IsDynamic() && !other.body_->IsAwake())) && MayTouch(fixture, other);
     };
     double share = 1;
     ShapeOf(fixture).ForPiecesWithin(Volume::FromCR(rigid.getCenterOfMassPosition(), Vast), [&](int, const Piece& piece) {
         const double radius = piece.InnerRadius() / 2;
-        if (speed * Seconds < radius) return;
+        if (unforeseen < radius) return;
         const Probe middle{ExactFromBullet(piece.Place.getOrigin() + Origin),
                            PhysicsShape::Sphere(static_cast<float>(radius) - Clearance)};
         const Cast cast{middle, FromBullet(rigid.getLinearVelocity()), static_cast<float>(length), AtStart::Slides};
@@ -278,11 +304,11 @@ void SpaceInside::RefitMoved() {
 
 void SpaceInside::LetSleep(const Island& island) {
     const auto bodies = Within(IslandBodies, island.Bodies);
-    // What nothing holds may drift ever so slowly.
-    const bool isHeld = island.Pairs.End > island.Pairs.Begin || island.Links.End > island.Links.Begin;
+    const bool touches = island.Pairs.End > island.Pairs.Begin, isLinked = island.Links.End > island.Links.Begin;
+    // What nothing holds may drift ever so slowly. A ragdoll on the ground would go on sagging for seconds.
+    const double share = touches && isLinked ? 3 : touches || isLinked || bodies[0]->suspension_ ? 1 : 1e-3;
     float stillFor = StillSeconds;
     for (Body* body : bodies) {
-        const double share = isHeld || body->suspension_ ? 1 : 1e-3;
         const bool still = body->IsDynamic() && body->rigid_->getLinearVelocity().length() < StillSpeed * share &&
                            body->rigid_->getAngularVelocity().length() < StillAngularSpeed * share;
         body->stillSeconds_ = still ? body->stillSeconds_ + static_cast<float>(Seconds) : 0;

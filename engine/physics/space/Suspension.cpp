@@ -14,6 +14,7 @@ constexpr int TyreIterations = 12;
 struct Tyre {
     btVector3 Arm;  // from the centre of mass
     btVector3 Ahead, Aside;
+    btVector3 GroundVelocity;
     double Most;  // impulse, by its grip and load
     double Drive, Brake;
     double Along = 0, Across = 0;  // applied so far
@@ -31,12 +32,19 @@ public:
     }
 
     void Update(double seconds) {
-        for (int i = 0; i < getNumWheels(); ++i) Describe(*wheels_[i], m_wheelInfo[i]);
+        groundsBefore_.clear();
+        for (int i = 0; i < getNumWheels(); ++i) {
+            Describe(*wheels_[i], m_wheelInfo[i]);
+            groundsBefore_.push_back(wheels_[i]->Ground);
+        }
         casts_ = 0;
         if (body_.IsDynamic()) updateVehicle(seconds);
         else
             for (int i = 0; i < getNumWheels(); ++i) rayCast(m_wheelInfo[i]);
-        for (int i = 0; i < getNumWheels(); ++i) Follow(*wheels_[i], m_wheelInfo[i], seconds);
+        for (int i = 0; i < getNumWheels(); ++i) {
+            Follow(*wheels_[i], m_wheelInfo[i], seconds);
+            if (body_.IsDynamic()) Report(*wheels_[i], m_wheelInfo[i], groundsBefore_[i], seconds);
+        }
     }
 
 private:
@@ -58,17 +66,41 @@ private:
         return info.m_raycastInfo.m_wheelAxleWS.cross(info.m_raycastInfo.m_contactNormalWS).safeNormalize();
     }
 
+    btVector3 GroundVelocity(const Wheel& wheel, const btWheelInfo& info) const {
+        const btRigidBody& below = body_.space_->Inside().RigidOf(wheel.Ground->GetBody());
+        return below.getVelocityInLocalPoint(info.m_raycastInfo.m_contactPointWS - below.getCenterOfMassPosition());
+    }
+
+    btVector3 VelocityOverGround(const Wheel& wheel, const btWheelInfo& info) const {
+        const btVector3 arm = info.m_raycastInfo.m_contactPointWS - getRigidBody()->getCenterOfMassPosition();
+        return getRigidBody()->getVelocityInLocalPoint(arm) - GroundVelocity(wheel, info);
+    }
+
+    void Report(const Wheel& wheel, const btWheelInfo& info, const Fixture* before, double seconds) const {
+        SpaceInside& space = body_.space_->Inside();
+        const auto first = static_cast<uint32_t>(space.TouchPoints.size());
+        if (before && before != wheel.Ground)
+            space.Touches.push_back({.First = wheel.Identity, .Second = before, .Phase = TouchPhase::Exit, .IsWheel = true});
+        if (!wheel.Ground) return;
+        const btWheelInfo::RaycastInfo& ray = info.m_raycastInfo;
+        space.TouchPoints.push_back({FromBullet(ray.m_contactPointWS + space.Origin), FromBullet(ray.m_contactNormalWS)});
+        space.Touches.push_back({.First = wheel.Identity,
+                                 .Second = wheel.Ground,
+                                 .Phase = before == wheel.Ground ? TouchPhase::Stay : TouchPhase::Enter,
+                                 .Impulse = static_cast<float>(info.m_wheelsSuspensionForce * seconds),
+                                 .RelativeVelocity = FromBullet(VelocityOverGround(wheel, info)),
+                                 .FirstPoint = first,
+                                 .PointCount = 1,
+                                 .IsWheel = true});
+    }
+
     void Follow(Wheel& wheel, const btWheelInfo& info, double seconds) const {
         const btWheelInfo::RaycastInfo& ray = info.m_raycastInfo;
-        wheel.IsGrounded = ray.m_isInContact;
         wheel.Lift = wheel.Travel / 2 - static_cast<float>(std::max(0.0, ray.m_suspensionLength));
-        if (wheel.IsGrounded) {
-            const btVector3 arm = ray.m_contactPointWS - getRigidBody()->getCenterOfMassPosition();
-            wheel.SpinSpeed =
-                static_cast<float>(getRigidBody()->getVelocityInLocalPoint(arm).dot(AheadOf(info))) / wheel.Radius;
-        }
-        const bool locks = wheel.IsGrounded ? wheel.BrakeTorque > info.m_wheelsSuspensionForce * wheel.Grip * wheel.Radius
-                                            : wheel.BrakeTorque > 0;
+        if (wheel.Ground)
+            wheel.SpinSpeed = static_cast<float>(VelocityOverGround(wheel, info).dot(AheadOf(info))) / wheel.Radius;
+        const bool locks =
+            wheel.Ground ? wheel.BrakeTorque > info.m_wheelsSuspensionForce * wheel.Grip * wheel.Radius : wheel.BrakeTorque > 0;
         if (locks) wheel.SpinSpeed = 0;
         wheel.Spin = std::remainder(wheel.Spin + wheel.SpinSpeed * static_cast<float>(seconds), 2 * Pi);
     }
@@ -83,9 +115,8 @@ private:
         const auto length = static_cast<float>(from.distance(to));
         const auto hit = body_.space_->CastNearest({{ExactFromBullet(from + origin)}, FromBullet(to - from), length},
                                                    {.Triggers = false, .Accepts = carries});
-        wheel.Ground = hit ? hit->Target->Order : 0;
+        wheel.Ground = hit ? hit->Target : nullptr;
         if (!hit) return nullptr;
-        if (const Body* below = hit->Target->GetBody(); below && below->IsAwake()) body_.Wake();
         result.m_hitPointInWorld = ToBullet(hit->Point) - origin;
         result.m_hitNormalInWorld = ToBullet(hit->Normal);
         result.m_distFraction = hit->Distance / length;
@@ -104,7 +135,7 @@ private:
             // No motor beats an infinite brake.
             const double drive = impulseOf(std::clamp(wheel.MotorTorque, -1e12f, 1e12f)), brake = impulseOf(wheel.BrakeTorque);
             tyres.push_back({arm - normal * (arm.dot(normal) * TyreLever), ahead, normal.cross(ahead),
-                             info.m_wheelsSuspensionForce * wheel.Grip * seconds, drive, brake});
+                             GroundVelocity(wheel, info), info.m_wheelsSuspensionForce * wheel.Grip * seconds, drive, brake});
         }
         return tyres;
     }
@@ -116,7 +147,7 @@ private:
         std::vector<Tyre> tyres = TyresOnTheGround(seconds);
         for (int iteration = 0; iteration < TyreIterations; ++iteration) {
             for (Tyre& tyre : tyres) {
-                const btVector3 slip = rigid.getVelocityInLocalPoint(tyre.Arm) + coming;
+                const btVector3 slip = rigid.getVelocityInLocalPoint(tyre.Arm) + coming - tyre.GroundVelocity;
                 const auto toStop = [&](const btVector3& axis) {
                     return -slip.dot(axis) / rigid.computeImpulseDenominator(rigid.getCenterOfMassPosition() + tyre.Arm, axis);
                 };
@@ -138,6 +169,7 @@ private:
 
     Body& body_;
     std::span<Wheel* const> wheels_;
+    std::vector<const Fixture*> groundsBefore_;
     int casts_ = 0;
 };
 
@@ -145,6 +177,7 @@ Suspension::Suspension() = default;
 Suspension::~Suspension() { Leave(); }
 
 void Suspension::Mount(Body& body, std::vector<Wheel*> wheels) {
+    if (&body == body_ && wheels == wheels_) return;
     Leave();
     if (wheels.empty()) return;
     body_ = &body;
@@ -162,13 +195,26 @@ void Suspension::Leave() {
     body_->Wake();
     body_ = nullptr;
     vehicle_.reset();
-    wheels_.clear();
+    for (Wheel* wheel : std::exchange(wheels_, {})) wheel->Ground = nullptr;
 }
 
 void Suspension::Update(float seconds) { vehicle_->Update(seconds); }
 
-bool Suspension::StandsOn(uint64_t order) const {
-    return std::ranges::any_of(wheels_, [&](const Wheel* wheel) { return wheel->Ground == order; });
+bool Suspension::StandsOn(const Fixture& fixture) const { return std::ranges::count(wheels_, &fixture, &Wheel::Ground) > 0; }
+
+bool Suspension::StandsOnMover() const {
+    return std::ranges::any_of(wheels_, [](const Wheel* wheel) {
+        const Body* below = wheel->Ground ? wheel->Ground->GetBody() : nullptr;
+        return below && (below->Target() || below->Velocity() != Zero || below->AngularVelocity() != Zero);
+    });
+}
+
+void Suspension::Forget(const Fixture& leaving) {
+    for (Wheel* wheel : wheels_) {
+        if (wheel->Ground != &leaving) continue;
+        wheel->Ground = nullptr;
+        body_->Wake();
+    }
 }
 
 }  // namespace engine::physics

@@ -11,7 +11,7 @@ struct Wheel {
     float Stiffness = 0;  // for each kilogram of the body
     float Damping = 0;
     float Grip = 0;
-    const Fixture* Identity = nullptr;  // says what the wheel ignores
+    const Fixture* Identity = nullptr;  // says what the wheel ignores, and stands for it in touches
 
     float MotorTorque = 0;  // N m
     float BrakeTorque = 0;
@@ -21,8 +21,7 @@ struct Wheel {
     float Lift = 0;       // m above `Place`
     float Spin = 0;       // radians
     float SpinSpeed = 0;  // radians a second
-    bool IsGrounded = false;
-    uint64_t Ground = 0;  // the order of the fixture that it stands on
+    const Fixture* Ground = nullptr;
 };
 
 // The wheels of one body, on Bullet's ray-cast vehicle.
@@ -37,10 +36,13 @@ public:
     void Leave();
 
 private:
+    friend class Fixture;
     friend struct SpaceInside;
     class Vehicle;
     void Update(float seconds);
-    bool StandsOn(uint64_t order) const;
+    bool StandsOn(const Fixture& fixture) const;
+    bool StandsOnMover() const;
+    void Forget(const Fixture& leaving);
 
     std::unique_ptr<Vehicle> vehicle_;
     Body* body_ = nullptr;

@@ -1,6 +1,8 @@
 #include "engine/base/Random.h"
+#include "engine/physics/Joint.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/ScenePhysics.h"
+#include "engine/physics/WheelCollider.h"
 #include "tests/engine/physics/TestYard.h"
 #include "tests/engine/scene/TestContent.h"
 
@@ -213,6 +215,93 @@ TEST_F(Bodies, AKinematicOneMovesWithTheNextStepAndCarriesOthers) {
     EXPECT_THAT(crate.Position(), IsNear(Vec3(2, 2, 0), 0.1f));
     Run(1);
     EXPECT_THAT(platform.Owner().Position(), IsNear(Vec3(2, 1, 0), 1e-5f));
+}
+
+TEST_F(Bodies, AKinematicOneStandsWhenNobodyMovesIt) {
+    RigidBody& lift = Crate(Zero);
+    lift.SetKinematic(true);
+    BoxCollider& door = Block(Right, Vec3(1));
+    door.Owner().SetParent(&lift.Owner());
+    lift.MovePosition(Up);
+    Steps(1);
+    lift.MovePosition(Up * 2.0f);
+    door.SetEnabled(false);  // which shifts the centre of mass
+    Steps(5);
+    EXPECT_THAT(lift.Position(), IsNear(Up * 2.0f, 1e-4f));
+
+    lift.SetKinematic(false);
+    lift.SetVelocity(Right);
+    lift.SetKinematic(true);
+    Steps(5);
+    EXPECT_THAT(lift.Position(), IsNear(Up * 2.0f, 1e-4f));
+}
+
+TEST_F(Bodies, WakeWhateverHappensToTheirSupport) {
+    const std::function<void(BoxCollider&)> changes[] = {
+        [](BoxCollider& table) { DestroyNow(&table.Owner()); },
+        [](BoxCollider& table) { table.SetEnabled(false); },
+        [](BoxCollider& table) { table.Owner().SetActive(false); },
+        [](BoxCollider& table) { table.SetTrigger(true); },
+        [](BoxCollider& table) {
+            table.SetSize({4, 0.5f, 4});
+        },
+        [](BoxCollider& table) { table.SetSize(Vec3(NAN)); },
+        [](BoxCollider& table) { table.Owner().SetLocalScale(Zero); },
+        [](BoxCollider& table) { table.Owner().SetPosition(Right * 50.0f); },
+        [](BoxCollider& table) { table.Owner().SetPosition(Up * -0.03f); },
+        [](BoxCollider& table) { table.Owner().SetRotation(AngleAxis(-30, Forward)); },
+        [&](BoxCollider& table) { table.Ignore(*stage.Find("crate")->Get<Collider>()); }};
+    enum class Table { Standing, Kinematic, Frozen };
+    for (const Table kind : {Table::Standing, Table::Kinematic, Table::Frozen}) {
+        for (size_t i = 0; i < std::size(changes); ++i) {
+            BoxCollider& table = Block(Zero, {4, 1, 4});
+            const Ref<SceneObject> object = table.Owner();
+            if (kind != Table::Standing) object->Add<RigidBody>().Freeze(Axes::All, Axes::All);
+            if (kind == Table::Kinematic) object->Get<RigidBody>()->SetKinematic(true);
+            RigidBody &below = Crate({1.4f, 1, 0}), &above = Crate({1.4f, 2, 0});
+            Run(1);
+            ASSERT_TRUE(above.IsSleeping());
+            changes[i](table);
+            Run(0.2f);
+            EXPECT_LT(above.Position().y, 1.98f) << "table " << static_cast<int>(kind) << ", change " << i;
+            for (SceneObject* made : {object.Get(), &below.Owner(), &above.Owner()}) DestroyNow(made);
+        }
+    }
+}
+
+TEST_F(Bodies, SurviveNumbersThatMakeNoSense) {
+    Ground();
+    const std::function<void(RigidBody&, float)> abuses[] = {
+        [](RigidBody& body, float bad) { body.SetMass(bad); },
+        [](RigidBody& body, float bad) { body.SetDrag(bad), body.SetAngularDrag(bad); },
+        [](RigidBody& body, float bad) { body.SetCenterOfMass(Vec3(bad)); },
+        [](RigidBody& body, float bad) { body.SetVelocity(Vec3(bad)), body.SetAngularVelocity(Vec3(bad)); },
+        [](RigidBody& body, float bad) { body.SetPosition(Vec3(bad)), body.MoveRotation(Quat(bad, 0, 0, 0)); },
+        [](RigidBody& body, float bad) { body.AddExplosionForce(bad, body.Position(), bad, bad); },
+        [](RigidBody& body, float bad) { body.Owner().Get<BoxCollider>()->SetSize(Vec3(bad)); },
+        [](RigidBody& body, float bad) {
+            body.Owner().Get<BoxCollider>()->SetSize({1, bad, 1});
+        },
+        [](RigidBody& body, float bad) { body.Owner().Get<BoxCollider>()->SetFriction(bad); },
+        [](RigidBody& body, float bad) { body.Owner().Add<Joint>().SetAnchor(Vec3(bad)); },
+        [](RigidBody& body, float bad) { body.Owner().Add<Joint>().SetLimits(Vec3(bad), Vec3(bad)); },
+        [](RigidBody& body, float bad) { body.Owner().Add<Joint>().SetFriction(bad); },
+        [](RigidBody& body, float bad) { body.Owner().Add<WheelCollider>().SetSuspension(1, bad, bad); },
+        [](RigidBody& body, float bad) { body.Owner().Add<WheelCollider>().SetSuspension(bad, 18, 2); },
+        [](RigidBody& body, float bad) { body.Owner().Add<WheelCollider>().SetRadius(bad); },
+        [](RigidBody& body, float bad) { body.Owner().Add<WheelCollider>().SetGrip(bad); }};
+    for (const float bad : {NAN, INFINITY, 0.0f, -1.0f}) {
+        for (size_t i = 0; i < std::size(abuses); ++i) {
+            RigidBody &abused = Crate({0, 0.5f, 0}), &neighbour = Crate({0, 1.5f, 0});
+            Steps(2);
+            abuses[i](abused, bad);
+            Steps(10);
+            for (RigidBody* body : {&abused, &neighbour}) {
+                EXPECT_LT(Length(body->Owner().Position()), 100) << bad << ", case " << i;
+                DestroyNow(&body->Owner());
+            }
+        }
+    }
 }
 
 TEST_F(Bodies, AreDrawnBetweenTwoSteps) {

@@ -1,5 +1,6 @@
 #include "engine/physics/ScenePhysics.h"
 #include "engine/physics/WalkingCapsule.h"
+#include "engine/physics/WheelCollider.h"
 #include "engine/scene/Describe.h"
 #include "tests/engine/physics/TestYard.h"
 
@@ -114,6 +115,55 @@ TEST_F(TouchHooks, ATriggerNoticesABodyThatCrossesIt) {
     EXPECT_THAT(ofTrigger.Letters, MatchesRegex("es{15}x|es{14}x"));
     EXPECT_EQ(ofBall.Letters, ofTrigger.Letters);
     EXPECT_EQ(ball.Velocity(), Right * 5.0f);
+}
+
+TEST_F(TouchHooks, NoBodyIsTooFastForATrigger) {
+    TouchDiary &before = Diary(Trigger({0, 0, 9}, {4, 4, 0.1f})), &behind = Diary(Trigger({0, 0, 10.5f}, {4, 4, 0.1f}));
+    Block({0, 0, 10}, {4, 4, 0.1f});
+    Ball(Zero, 0.02f).SetVelocity(Forward * 200.0f);
+    Steps(8);
+    EXPECT_EQ(before.Letters, "ex");
+    EXPECT_EQ(behind.Letters, "") << "the wall stops it first";
+}
+
+TEST_F(TouchHooks, AWheelTellsOnlyItsOwnObjectWhatItStandsOn) {
+    Collider &ground = Ground(), &litter = Block(Zero, {1, 0.2f, 1});
+    RigidBody& car = Crate(Up, Vec3(0.5f));
+    car.Freeze(Axes::XZ, Axes::All);
+    auto& wheel = Put<WheelCollider>(Up * 0.5f);
+    wheel.Owner().SetParent(&car.Owner());
+    wheel.SetSuspension(0.3f, 80, 8);
+    TouchDiary &ofWheel = Diary(wheel), &ofCar = Diary(car);
+    Steps(5);
+    EXPECT_EQ(ofWheel.Last.Other, &litter);
+    EXPECT_THAT(ofWheel.Normal, IsNear(Up, 1e-3f));
+    ofWheel.Last.Own->Ignore(litter);
+    Run(1);
+    EXPECT_EQ(ofWheel.Last.Other, &ground);
+    DestroyNow(&ground.Owner());
+    Steps(2);
+    EXPECT_THAT(ofWheel.Letters, MatchesRegex("ES+XES+"));
+    EXPECT_EQ(ofCar.Letters, "");
+}
+
+TEST_F(TouchHooks, CollidersMayIgnoreEachOtherBeforeTheyWereEverSwitchedOn) {
+    SceneObject& shelf = stage.Create("shelf");
+    shelf.SetActive(false);
+    std::vector<Collider*> balls;
+    for (int i = 0; i < 3; ++i) {
+        SceneObject& ball = stage.Create("ball");
+        ball.SetParent(&shelf);
+        ball.SetPosition(Right * (0.1f * i));
+        ball.Add<RigidBody>();
+        balls.push_back(&ball.Add<SphereCollider>());
+    }
+    balls[0]->Ignore(*balls[1]);
+    balls[2]->Ignore(*balls[1]);
+    TouchDiary &ofFirst = Diary(*balls[0]), &ofSecond = Diary(*balls[1]);
+    shelf.SetActive(true);
+    Steps(1);
+    EXPECT_EQ(ofFirst.Letters, "E");
+    EXPECT_EQ(ofSecond.Letters, "");
 }
 
 TEST_F(TouchHooks, ATriggerThatIsSwitchedRaisesEnterButNoExit) {

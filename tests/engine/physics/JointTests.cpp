@@ -53,11 +53,32 @@ TEST_F(Joints, AThrownChainHoldsTogetherAndComesToRest) {
             }
         }
         EXPECT_LT(opening, 0.02f) << seed;
-        EXPECT_LT(excess, 1) << seed;
+        EXPECT_LT(excess, 0.01f) << seed;
         EXPECT_GT(lowest, -0.02f) << seed;
         EXPECT_TRUE(bones[0]->IsSleeping()) << seed;
         DestroyNow(&bones[0]->Owner());
     }
+}
+
+TEST_F(Joints, CarryAHeavyLoadAndFollowWhatTheyHangOn) {
+    RigidBody& hook = Ball(Zero, 0.1f);
+    hook.SetKinematic(true);
+    RigidBody* last = &hook;
+    for (int i = 1; i <= 6; ++i) {
+        RigidBody& link = Ball(Up * (-0.3f * i), 0.1f);
+        link.SetMass(i < 6 ? 1 : 15);
+        link.SetDrag(2);
+        Joint& joint = link.Owner().Add<Joint>();
+        joint.Connect(std::exchange(last, &link));
+        joint.SetAnchor(Up * 0.15f);
+        joint.SetFriction(0);
+    }
+    Run(2);
+    EXPECT_THAT(last->Position(), IsNear(Up * -1.8f, 0.02f));
+    ASSERT_TRUE(last->IsSleeping());
+    hook.SetPosition(Right * 3.0f);
+    Run(10);
+    EXPECT_THAT(last->Position(), IsNear(Vec3(3, -1.8f, 0), 0.03f));
 }
 
 TEST_F(Joints, TurnTheRightWayUpToTheLimitOfEachAxis) {
@@ -93,7 +114,7 @@ TEST_F(Joints, OfACopyKeepTheLimitsOfTheTemplateWhateverItsPose) {
     copy.SetActive(true);
     for (RigidBody* bone : knee.Owner().GetAllInChildren<RigidBody>()) bone->SetKinematic(false);
     Run(3);
-    EXPECT_LT(Excess(knee), 1);
+    EXPECT_LT(Excess(knee), 0.01f);
     EXPECT_GT(knee.Angles().x, 100) << "it hangs from the bone that stayed kinematic";
     EXPECT_THAT(knee.AnchorInWorld(), IsNear(Up * 0.3f, 0.01f));
 

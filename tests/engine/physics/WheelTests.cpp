@@ -79,6 +79,22 @@ TEST_F(Wheels, HoldACarOnASlopeWhileTheBrakeIsOn) {
     }
 }
 
+TEST_F(Wheels, LetAPlatformCarryASleepingCar) {
+    RigidBody& ferry = Crate(-Up, {10, 2, 10});
+    ferry.SetKinematic(true);
+    RigidBody& car = Car();
+    Brake(Endless);
+    Run(3);
+    ASSERT_TRUE(car.IsSleeping());
+    for (int step = 0; step < 100; ++step) {
+        ferry.MovePosition(ferry.Position() + Vec3(0.01f, -0.01f, 0.02f));
+        Steps(1);
+    }
+    Run(3);
+    EXPECT_THAT(car.Position(), IsNear(Vec3(1, -0.2f, 2), 0.1f));
+    EXPECT_TRUE(car.IsSleeping());
+}
+
 TEST_F(Wheels, TakeInfiniteTorquesAndNoticeTheGroundGo) {
     Collider& ground = Ground();
     RigidBody& car = Car();
