@@ -188,6 +188,11 @@ public:
     }
     // Hooks of components with lower numbers run first; 0 unless said.
     void Order(int order) { info_.Order = order; }
+    // The method that makes the objects below the component's own, see TypeInfo: field.Parts<&Person::Build>();
+    template <auto Method>
+    void Parts() {
+        info_.MakeParts = [](Component& component) { std::invoke(Method, static_cast<T&>(component)); };
+    }
     // The method that takes the services which the component needs, see Injection.h: field.Inject<&SoundLevel::Construct>();
     template <auto Method>
     void Inject() {

@@ -205,6 +205,14 @@ SceneObject* SceneObject::FindChild(std::string_view path) const {
     return nullptr;
 }
 
+SceneObject* SceneObject::FindBelow(std::string_view path) const {
+    if (SceneObject* found = FindChild(path)) return found;
+    for (const SceneObject* child : children_) {
+        if (SceneObject* found = child->FindBelow(path)) return found;
+    }
+    return nullptr;
+}
+
 int SceneObject::SiblingIndex() const {
     if (IsForgotten() && !parent_) return 0;  // the top of what was destroyed
     const std::vector<SceneObject*>& siblings = Siblings();

@@ -53,6 +53,12 @@ public:
     Vec3 ToWorld(const Vec3& localPoint) const;
     Vec3 ToLocal(const Vec3& worldPoint) const;
     void WatchPlace();  // from now on its components hear `OnPlaceChanged` and `OnActivityChanged`
+    // For parallel loops, in which each thread moves objects of its own. Nobody hears of it until the main thread calls
+    // `ReportMove` on the object, or on one above it.
+    void MoveSilently(const Vec3& localPosition, const Quat& localRotation, const Vec3& localScale) {
+        localPosition_ = localPosition, localRotation_ = localRotation, localScale_ = localScale;
+    }
+    void ReportMove() { PlaceChanged(); }
 
     SceneObject* Parent() const { return parent_; }
     // Null puts it at the root of its scene. A parent below itself is refused.
@@ -62,6 +68,7 @@ public:
     int ChildCount() const { return static_cast<int>(children_.size()); }
     SceneObject* Child(int index) const;
     SceneObject* FindChild(std::string_view path) const;  // "a/b": a direct child's direct child
+    SceneObject* FindBelow(std::string_view path) const;  // the same, but the path may begin at any depth
     int SiblingIndex() const;
     void SetSiblingIndex(int index);
     bool IsBelow(const SceneObject& ancestor) const;  // the object itself does not count

@@ -296,6 +296,7 @@ void Stage::RunFrame() {
 }
 
 void Stage::RunLateFrame() {
+    RunFramePoint(FramePoint::BeforeLateHooks);
     inside_->RunHooks<HookLateFrame, &Component::OnLateFrame>();
     RunFramePoint(FramePoint::AfterLateHooks);
 }
