@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -43,11 +44,20 @@ struct MeshVertex {
 static_assert(sizeof(MeshVertex) == 32);
 std::array<int8_t, 3> PackNormal(const Vec3& normal);
 
+// A bone of a skinned mesh, and where it lay in the mesh's own space when the vertices were made: its bind pose.
+struct MeshBone {
+    std::string Name;
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;
+};
+
 struct Mesh {
     std::vector<MeshVertex> Vertices;
     std::vector<uint32_t> Triangles;  // three indexes each, clockwise seen from the front
     int Decal = 0;                    // above 0: lies flat on what is below, like paint on a road; higher ones cover lower ones
     std::vector<Vec2> TexturePoints;  // one for each vertex, or none; 0, 0 is a texture's upper left corner
+    // Of a skinned mesh, parents first. A vertex's Detail then holds the indexes of two bones, and the share of the second.
+    std::vector<MeshBone> Bones;
 };
 
 // Puts a mesh together from simple shapes. Everything that follows gets the colour that was set last.
