@@ -7,11 +7,11 @@ namespace engine {
 
 // The places in a frame at which a room can do its work, without the frame loop knowing the room.
 enum class FramePoint : uint8_t {
-    Begin,           // the clocks have advanced, nothing else has run: input, arriving messages
+    Begin,            // the clocks have advanced, nothing else has run: input, arriving messages
     BeforeLateHooks,  // hooks, routines and the entities' simulation have said what they want: animation
-    AfterLateHooks,  // scene objects stand where they will be seen; the entities' presentation follows
-    BeforeDrawing,   // after the presentation: layout of the interface
-    End,             // after deferred destruction: leaving messages
+    AfterLateHooks,   // scene objects stand where they will be seen; the entities' presentation follows
+    BeforeDrawing,    // after the presentation: layout of the interface
+    End,              // after deferred destruction: leaving messages
 };
 
 // Says in a .cpp file that a function runs at a point of every frame, once for each peer and with that peer current.
