@@ -73,8 +73,11 @@ struct DrawState {
     std::array<const Texture*, 1 + ShaderPiece::MostTextures> Textures{};  // the main one, and those of the shader piece
     bool IsMirrored = false;
     bool IsSprite = false;
+    uint32_t Bones = 0;  // of instances that are skinned
 
-    size_t Numbers() const { return Shader ? static_cast<size_t>(Shader->Numbers()) : 0; }  // for each instance
+    // For each instance: those of the shader piece, and then a Placement for each bone.
+    size_t PieceNumbers() const { return Shader ? static_cast<size_t>(Shader->Numbers()) : 0; }
+    size_t Numbers() const { return PieceNumbers() + Bones * sizeof(Placement) / sizeof(float); }
     friend bool operator==(const DrawState&, const DrawState&) = default;
 };
 
@@ -189,7 +192,8 @@ public:
     }
     void Paint(const Color& color);  // in place of the material's colour, but no more opaque than that
     bool IsPainted() const;          // in any colour but white
-    void AddAt(const Placement& place);
+    // `skin` bends a mesh that has bones, before it is placed: a SkinPlacement for each.
+    void AddAt(const Placement& place, std::span<const Placement> skin = {});
 
 private:
     friend class MeshList;
@@ -204,6 +208,7 @@ private:
     MeshList::Look& look_;
     const ShaderPiece* shader_ = nullptr;
     DrawnInstance drawn_;
+    std::span<const Placement> skin_;
     std::array<float, ShaderPiece::MostNumbers> numbers_;
 };
 

@@ -29,6 +29,13 @@ struct Placement {
         return {ToWorld(bounds.Center), std::min(bounds.Radius * LargestScale(), Length(size) / 2), size};
     }
 
+    // Takes the world to where the mesh is. Not a number for what is squashed flat.
+    Placement Inverse() const {
+        const float share = 1 / Dot(Cross(X, Y), Z);
+        const Vec3 x = Cross(Y, Z) * share, y = Cross(Z, X) * share, z = Cross(X, Y) * share;
+        return {{x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z}, -Vec3(Dot(x, Position), Dot(y, Position), Dot(z, Position))};
+    }
+
     bool IsMirrored() const { return Dot(Cross(X, Y), Z) < 0; }
     // No length grows by more than this; it is exact without shear.
     float LargestScale() const {

@@ -111,13 +111,14 @@ void InstanceDraft::Paint(const Color& color) {
 
 bool InstanceDraft::IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }
 
-void InstanceDraft::AddAt(const Placement& place) {
+void InstanceDraft::AddAt(const Placement& place, std::span<const Placement> skin) {
     if (look_.HasToWarn) [[unlikely]] {
         look_.HasToWarn = false;
         if (!look_.State.Mesh) WarnOfMissing(look_.Mesh);
         if (look_.MissingMaterial != MaterialId::None) WarnOfMissing(look_.MissingMaterial);
     }
     drawn_.Place = place;
+    skin_ = skin;
     if (look_.State.Mesh) list_.Add(*this);
 }
 

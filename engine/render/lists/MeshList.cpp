@@ -3,6 +3,7 @@
 #include "engine/render/materials/MaterialLibrary.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace engine {
 
@@ -133,20 +134,22 @@ MeshList::Block& MeshList::Part::BlockWithRoom(Batch& batch, int view) {
 
 inline uint32_t InstanceDraft::BatchIndex(bool isFar) const {
     const bool isMirrored = drawn_.Place.IsMirrored();
-    uint32_t& index = look_.Batches[isFar * 2u + isMirrored];
+    uint32_t& index = look_.Batches[!skin_.empty() * 4u + isFar * 2u + isMirrored];
     if (index != NoIndex) return index;
     DrawState state = look_.State;
     if (isFar) state.Mesh = look_.Far;
     state.IsMirrored = isMirrored;
+    state.Bones = static_cast<uint32_t>(skin_.size());
     index = part_.Batches.IndexOf(state);
     part_.Batches.Items[index].Decal = look_.Decal;
     return index;
 }
 
 inline void InstanceDraft::WriteInto(MeshList::Block& block) const {
-    const size_t count = look_.State.Numbers();
+    const size_t ofPiece = look_.State.PieceNumbers(), ofSkin = skin_.size_bytes() / sizeof(float);
     part_.Instances[block.First + block.Count] = drawn_;
-    std::copy_n(numbers_.data(), count, part_.Numbers.data() + block.FirstNumber + block.Count * count);
+    float* next = std::copy_n(numbers_.data(), ofPiece, part_.Numbers.data() + block.FirstNumber + block.Count * (ofPiece + ofSkin));
+    if (ofSkin > 0) std::memcpy(next, skin_.data(), skin_.size_bytes());
     ++block.Count;
 }
 
@@ -175,13 +178,16 @@ void MeshList::Add(const InstanceDraft& draft) {
         return batch;
     };
 
-    const bool isSeen = Sees(center, radius);
+    constexpr float LimbsReach = 1.7f;  // times the radius of the bind pose
+    const float reach = draft.skin_.empty() ? radius : radius * LimbsReach;
+    const bool isSeen = Sees(center, reach);
     if (isSeen && (!look.IsOpaque || draft.drawn_.Opacity < 255)) {
-        Block block = part.Allocate(1, look.State.Numbers());
+        const uint32_t batch = draft.BatchIndex(isFar);
+        Block block = part.Allocate(1, part.Batches.Items[batch].State.Numbers());
         draft.WriteInto(block);
         if (look.IsOpaque) part.Instances[block.First].Style |= DrawnInstance::PanesOnly;
         const Vec3 facing = FacingOf(place, look.Bounds.Size, from_.Eyes.Position - center);
-        part.Layers.push_back({distance, radius, center, facing, &part, draft.BatchIndex(isFar), block});
+        part.Layers.push_back({distance, radius, center, facing, &part, batch, block});
     }
     if (!look.IsOpaque) return;
     if (isSeen) {
@@ -191,7 +197,7 @@ void MeshList::Add(const InstanceDraft& draft) {
     if (look.Decal > 0 || from_.ShadowPixels == 0) return;
     for (int view = FirstShadow; view < FirstShadow + ShadowMaps; ++view) {
         // Coarse shadows need no details.
-        if (volumes_[view].Touches(center, radius)) addOpaque(view, isFar || (look.Far && view > FirstShadow));
+        if (volumes_[view].Touches(center, reach)) addOpaque(view, isFar || (look.Far && view > FirstShadow));
     }
 }
 

@@ -60,7 +60,7 @@ struct MeshList::Look {
     bool HasToWarn = false;
     bool IsOpaque = true;
     int Decal = 0;
-    std::array<uint32_t, 4> Batches{};  // near and far, each plain and mirrored; NoIndex until needed
+    std::array<uint32_t, 8> Batches{};  // by skinned, far and mirrored; NoIndex until needed
     DrawnInstance Drawn;
     std::array<float, ShaderPiece::MostNumbers> Numbers{};
 };

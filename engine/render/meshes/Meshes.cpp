@@ -41,8 +41,15 @@ bool IsSound(const Mesh& mesh) {
            std::ranges::all_of(mesh.Triangles, [count](uint32_t corner) { return corner < count; });
 }
 
+bool NamesItsBones(const Mesh& mesh) {
+    const auto isBone = [&](float index) { return index >= 0 && index < static_cast<float>(mesh.Bones.size()); };
+    const auto isBound = [&](const MeshVertex& vertex) { return isBone(vertex.Detail.x) && isBone(vertex.Detail.y); };
+    return mesh.Bones.empty() || std::ranges::all_of(mesh.Vertices, isBound);
+}
+
 std::shared_ptr<Meshes::Entry> EntryOf(Mesh mesh) {
     if (!IsSound(mesh)) throw std::invalid_argument("The triangles or texture coordinates of a mesh do not fit its vertices");
+    if (!NamesItsBones(mesh)) throw std::invalid_argument("A vertex of a skinned mesh names a bone that the mesh lacks");
     const auto entry = std::make_shared<Meshes::Entry>();
     entry->Bounds = BoundsOf(mesh);
     entry->Shape = std::move(mesh);

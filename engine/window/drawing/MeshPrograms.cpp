@@ -21,10 +21,7 @@ std::string Declaration(const ShaderPiece& piece, const ShaderPiece::Declared& v
 std::string MoveFunction(const ShaderPiece* piece) {
     constexpr const char* Head = "void Move(inout vec3 position, inout vec3 normal) {\n";
     if (!piece) return fmt::format("{}}}\n", Head);
-    std::string text = fmt::format(
-        "uniform samplerBuffer instanceNumbers;\nuniform int firstNumber;\n"
-        "float Number(int i) {{ return texelFetch(instanceNumbers, firstNumber + gl_InstanceID * {} + i).r; }}\n",
-        piece->Numbers());
+    std::string text;
     for (const std::string& name : piece->Written().Textures) text += fmt::format("uniform sampler2D {};\n", name);
     text += Head;
     for (const ShaderPiece::Declared& value : piece->Written().Values) text += Declaration(*piece, value);
@@ -37,10 +34,10 @@ ShaderProgram Compile(const MeshPrograms::Variant& variant) {
     if (variant.For == Purpose::Sprite)
         return MakeProgram({Header, Attributes, SpriteCorners}, {Header, Lighting, SpritePixels});
     const std::string switches =
-        fmt::format("{}{}{}", variant.IsTextured ? "#define TEXTURED\n" : "", variant.HasSoftShadows ? "#define SOFT\n" : "",
+        fmt::format("{}{}{}{}", variant.IsSkinned ? "#define SKINNED\n" : "", variant.IsTextured ? "#define TEXTURED\n" : "", variant.HasSoftShadows ? "#define SOFT\n" : "",
                     variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
     const std::string move = MoveFunction(variant.Piece);
-    return MakeProgram({Header, switches.c_str(), Attributes, move.c_str(), MeshCorners},
+    return MakeProgram({Header, switches.c_str(), Attributes, InstanceNumbers, move.c_str(), MeshCorners},
                        {Header, switches.c_str(), Lighting, variant.For == Purpose::Shadow ? ShadowPixels : MeshPixels});
 }
 

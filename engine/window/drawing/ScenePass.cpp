@@ -177,11 +177,12 @@ void ScenePass::DrawSky(const MeshList& list) {
 
 MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::View view) const {
     if (state.IsSprite) return {.For = Purpose::Sprite};
-    if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader};
+    if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader, .IsSkinned = state.Bones > 0};
     return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
             .Piece = state.Shader,
             .IsTextured = state.Textures[0] != nullptr,
-            .HasSoftShadows = softShadows_};
+            .HasSoftShadows = softShadows_,
+            .IsSkinned = state.Bones > 0};
 }
 
 void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
@@ -192,8 +193,12 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
         Program& program = programs_.Of(VariantOf(state, view));
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);
         if (state.Textures[0]) textures_.Bind(state.Textures[0]);
-        if (state.Shader) {
+        if (state.Numbers() > 0) {
             program.Set("firstNumber", static_cast<int>(next.Number));
+            program.Set("numbersEach", static_cast<int>(state.Numbers()));
+            program.Set("firstBone", static_cast<int>(state.PieceNumbers()));
+        }
+        if (state.Shader) {
             for (size_t unit = 1; unit <= state.Shader->Textures().size(); ++unit)
                 textures_.Bind(state.Textures[unit], static_cast<int>(unit));
         }

@@ -1,7 +1,7 @@
 #pragma once
 
 // What surfaces look like. The numbers at the top are those of Surface, WallLook, DrawnInstance::StyleBits and SpriteShape.
-// Variants are chosen by SOFT (shadows), TEXTURED and SEE_THROUGH. What is see-through has premultiplied alpha.
+// Variants are chosen by SOFT (shadows), SKINNED, TEXTURED and SEE_THROUGH. What is see-through has premultiplied alpha.
 namespace engine::shaders {
 
 inline constexpr const char* Header = R"(#version 330 core
@@ -49,6 +49,20 @@ layout(location = 13) in vec2 turned;  // wheels and steering, in 32768ths of ha
 int Style() { return int(state.w * 255.0 + 0.5); }
 )";
 
+// What each instance has beyond its attributes: the numbers of a shader piece, and from `firstBone` on 12 for each bone.
+inline constexpr const char* InstanceNumbers = R"(
+uniform samplerBuffer instanceNumbers;
+uniform int firstNumber;
+uniform int numbersEach;
+uniform int firstBone;
+float Number(int i) { return texelFetch(instanceNumbers, firstNumber + gl_InstanceID * numbersEach + i).r; }
+vec3 Axis(int i) { return vec3(Number(i), Number(i + 1), Number(i + 2)); }
+mat4x3 Bone(float index) {
+    int first = firstBone + int(index) * 12;
+    return mat4x3(Axis(first), Axis(first + 3), Axis(first + 6), Axis(first + 9));
+}
+)";
+
 // Before it stands `void Move(inout vec3 position, inout vec3 normal)`, with the text of a shader piece or without.
 inline constexpr const char* MeshCorners = R"(
 out vec3 seenAt;
@@ -89,6 +103,11 @@ void main() {
     vec3 at = position, up = normal;
     if (surface == Wheel || surface == SteeredWheel) TurnWheel(at, up);
     Move(at, up);
+#ifdef SKINNED
+    mat4x3 skin = Bone(detail.x) * (1.0 - detail.z) + Bone(detail.y) * detail.z;
+    at = skin * vec4(at, 1.0);
+    up = skin * vec4(up, 0.0);
+#endif
     seenAt = place * vec4(at, 1.0);
     seenNormal = NormalInWorld(up);
     seenDetail = detail;
