@@ -21,6 +21,13 @@ struct OwnSpace {
 
 bool IsPresent(const Component& component) { return component.IsActiveAndEnabled() && !component.Owner().IsTemplate(); }
 
+// A bone of a ragdoll that is off. It stays out of the space and its object is not watched, so animating it costs nothing here.
+bool IsDormant(const RigidBody& body) {
+    if (!body.IsKinematic() || body.DetectsCollisions()) return false;
+    const Collider* collider = body.Owner().Get<Collider>();
+    return collider && !collider->Enabled();
+}
+
 // By the local places alone: those in the world would differ by rounding each time the body moves.
 RigidTransform PlaceBelow(const SceneObject& object, const SceneObject& above) {
     RigidTransform place;
@@ -106,11 +113,11 @@ void StagePhysics::Note(Joint& joint) {
 }
 
 void StagePhysics::NoteMove(Collider& collider) {
-    if (!showing_) Note(collider);  // else it only went along with its body
+    if (!showing_ && collider.Enabled()) Note(collider);  // else it only went along with its body
 }
 
 void StagePhysics::NoteMove(RigidBody& body) {
-    if (&body == showing_) return;
+    if (&body == showing_ || IsDormant(body)) return;
     // Another body has moved the parent. That takes a kinematic body along, while the others stay where physics has them.
     if (showing_ && !body.isKinematic_ && body.state_->Moving.GetSpace()) Queue(body);
     else Note(body);
@@ -143,8 +150,9 @@ void StagePhysics::Settle() {
 }
 
 void StagePhysics::Place(RigidBody& body) {
-    body.Owner().WatchPlace();
     body.noted_ = false;
+    if (IsDormant(body)) return Remove(body);
+    body.Owner().WatchPlace();
     if (!IsPresent(body)) return Remove(body);
 
     Body& moving = body.state_->Moving;
@@ -182,7 +190,7 @@ void StagePhysics::FollowObject(RigidBody& body) {
 
 void StagePhysics::Place(Collider& collider) {
     SceneObject& owner = collider.Owner();
-    owner.WatchPlace();
+    if (collider.Enabled()) owner.WatchPlace();
     collider.noted_ = false;
     if (!IsPresent(collider)) return Remove(collider);
 
@@ -239,9 +247,9 @@ void StagePhysics::Weigh(RigidBody& body) {
 }
 
 void StagePhysics::Place(Joint& joint) {
-    joint.Owner().WatchPlace();
     joint.noted_ = false;
     RigidBody *own = joint.Owner().Get<RigidBody>(), *other = joint.ConnectedBody();
+    if (!own || !IsDormant(*own)) joint.Owner().WatchPlace();
     if (other && std::ranges::count(other->state_->Joints, Ref(joint)) == 0) other->state_->Joints.emplace_back(joint);
 
     const Space* space = own ? own->state_->Moving.GetSpace() : nullptr;
