@@ -38,7 +38,7 @@ private:
     bool Bind() const;
     Placement Pose(std::span<Placement> skin) const;
 
-    // Found when it is first drawn, and again when mesh or skeleton change.
+    // Found when it is first drawn, and again for another mesh or skeleton. Bones must keep their parents meanwhile.
     mutable std::vector<BoundBone> bones_;
     mutable std::weak_ptr<const Meshes::Entry> boundMesh_;
     mutable MeshId boundId_ = MeshId::None;

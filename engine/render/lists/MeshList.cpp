@@ -148,7 +148,8 @@ inline uint32_t InstanceDraft::BatchIndex(bool isFar) const {
 inline void InstanceDraft::WriteInto(MeshList::Block& block) const {
     const size_t ofPiece = look_.State.PieceNumbers(), ofSkin = skin_.size_bytes() / sizeof(float);
     part_.Instances[block.First + block.Count] = drawn_;
-    float* next = std::copy_n(numbers_.data(), ofPiece, part_.Numbers.data() + block.FirstNumber + block.Count * (ofPiece + ofSkin));
+    float* next =
+        std::copy_n(numbers_.data(), ofPiece, part_.Numbers.data() + block.FirstNumber + block.Count * (ofPiece + ofSkin));
     if (ofSkin > 0) std::memcpy(next, skin_.data(), skin_.size_bytes());
     ++block.Count;
 }
@@ -186,7 +187,7 @@ void MeshList::Add(const InstanceDraft& draft) {
         Block block = part.Allocate(1, part.Batches.Items[batch].State.Numbers());
         draft.WriteInto(block);
         if (look.IsOpaque) part.Instances[block.First].Style |= DrawnInstance::PanesOnly;
-        const Vec3 facing = FacingOf(place, look.Bounds.Size, from_.Eyes.Position - center);
+        const Vec3 facing = look.Decal > 0 ? Zero : FacingOf(place, look.Bounds.Size, from_.Eyes.Position - center);
         part.Layers.push_back({distance, radius, center, facing, &part, batch, block});
     }
     if (!look.IsOpaque) return;

@@ -43,7 +43,8 @@ bool SkinnedRenderer::Bind() const {
             return false;
         }
         const auto parent = std::ranges::find(bones_, Ref(object->Parent()), &BoundBone::Object);
-        bones_.push_back({object, parent == bones_.end() ? -1 : static_cast<int>(parent - bones_.begin()), SkinPlacement(bone, {})});
+        bones_.push_back(
+            {object, parent == bones_.end() ? -1 : static_cast<int>(parent - bones_.begin()), SkinPlacement(bone, {})});
     }
     if (bones_.empty()) {
         WarnOnce(fmt::format("{}: the mesh {} has no bones. Draw it with a MeshRenderer", Name(), mesh));
@@ -65,12 +66,13 @@ std::vector<Placement> SkinnedRenderer::PosedBones() const {
 // The instance goes with the first bone, so that its bounds follow a ragdoll that flies from its object. `skin` is seen from
 // the instance, whose place is returned.
 Placement SkinnedRenderer::Pose(std::span<Placement> skin) const {
+    for (const BoundBone& bone : bones_) __builtin_prefetch(&bone.Object->LocalRotation());  // they lie all over the memory
     const Placement place = Placement::Of(*bones_[0].Object).ToWorld(bones_[0].FromMesh);
     skin[0] = bones_[0].FromMesh.Inverse();
     for (size_t i = 1; i < bones_.size(); ++i) {
         const SceneObject& object = *bones_[i].Object;
         const int parent = bones_[i].Parent;
-        if (parent < 0 || bones_[parent].Object != object.Parent()) skin[i] = place.Inverse().ToWorld(Placement::Of(object));
+        if (parent < 0) skin[i] = place.Inverse().ToWorld(Placement::Of(object));
         else skin[i] = skin[parent].ToWorld(Placement::Of(object.LocalPosition(), object.LocalRotation(), object.LocalScale()));
     }
     for (size_t i = 0; i < bones_.size(); ++i) skin[i] = skin[i].ToWorld(bones_[i].FromMesh);
