@@ -119,6 +119,10 @@ void DrivenObjects::BindLayers(const ControllerGraph& graph, const SceneObject& 
 
 void DrivenObjects::Mix(const StateMachines& machines) {
     thread_local std::vector<Sum> sums;
+    // The objects lie all over the memory. They are fetched while the pose is mixed.
+    for (const Moved& moved : moved_) {
+        if (const SceneObject* object = moved.Object.Get()) __builtin_prefetch(&object->LocalRotation(), /*for writing*/ 1);
+    }
     pose_ = rest_;
     for (size_t index = 0; index < machines.Layers.size(); ++index) {
         const StateMachines::Layer& layer = machines.Layers[index];

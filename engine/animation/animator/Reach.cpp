@@ -32,8 +32,10 @@ void Reach(Limb limb, SceneObject& end, const LimbGoal& goal) {
     const Vec3 root = upper->Position(), middle = lower->Position(), tip = end.Position(), to = Lerp(tip, *wanted, weight);
     const Quat turn =
         goal.Target && goal.TurnsLikeTarget ? Slerp(end.Rotation(), goal.Target->Rotation(), weight) : end.Rotation();
-    lower->SetLocalRotation(
-        AngleAxis(HingeAngle(limb, Distance(root, middle), Distance(middle, tip), Distance(root, to)), Right));
+    const Vec3 along = lower->LocalRotation() * Up;
+    const float bent = std::atan2(along.z, along.y) * RadiansToDegrees;
+    const float needed = HingeAngle(limb, Distance(root, middle), Distance(middle, tip), Distance(root, to));
+    lower->SetLocalRotation(AngleAxis(needed - bent, Right) * lower->LocalRotation());
     // First back onto the line on which the limb lay, so that the hinge does not swing round when it bends much.
     const Quat swing = ShortestArc(tip - root, to - root) * ShortestArc(end.Position() - root, tip - root);
     upper->SetRotation(swing * upper->Rotation());
