@@ -1,0 +1,253 @@
+#include "engine/animation/Animator.h"
+#include "engine/people/Person.h"
+#include "engine/people/PersonClips.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Joint.h"
+#include "engine/render/SceneView.h"
+#include "engine/render/Skinning.h"
+#include "tests/engine/scene/TestContent.h"
+
+namespace engine {
+
+namespace {
+
+using enum Bone;
+
+struct People : testing::Test {
+    static std::vector<PersonRecipe*> Everybody() {
+        std::vector<PersonRecipe*> all = PersonRecipe::AllIn("People/PassersBy");
+        std::ranges::copy(PersonRecipe::AllIn("People"), std::back_inserter(all));
+        return all;
+    }
+    static std::vector<AnimationClip*> AllClips() {
+        std::vector<AnimationClip*> clips;
+        for (const auto& file : std::filesystem::directory_iterator("content/People/Clips"))
+            clips.push_back(Assets::Load<AnimationClip>("People/Clips/" + file.path().stem().string()));
+        return clips;
+    }
+    static const Mesh& MeshCalled(const std::string& name) { return Meshes::Find(MeshNamed(name))->Shape; }
+    static std::vector<SkinnedVertex> SkinOf(const Person& person) {
+        return Skin(MeshCalled(person.Renderer().mesh), person.Renderer().PosedBones());
+    }
+    static auto HeightsOf(const Person& person) {
+        const auto [low, high] = std::ranges::minmax(SkinOf(person), {}, [](const SkinnedVertex& at) { return at.Position.y; });
+        return std::pair(low.Position.y, high.Position.y);
+    }
+    static Animator& AnimatorOf(const Person& person) { return *person.Owner().Get<Animator>(); }
+
+    Person& Put(const PersonRecipe& recipe, AnimationClip* clip = nullptr) {
+        Person& person = *stage.Copy(recipe.Template()).Get<Person>();
+        Ref<AnimatorController>& controller = AnimatorOf(person).controller = Assets::Create<AnimatorController>("OneClip");
+        controller->layers = {{.States = {{.Name = "Only", .Clip = clip}}}};
+        return person;
+    }
+    void Pass(float seconds) {
+        for (int frame = 0; frame < std::lround(seconds * 50); ++frame) stage.Frame(0.02f);
+    }
+
+    Stage stage;
+    PersonRecipe& shortest = *Assets::Load<PersonRecipe>("People/PassersBy/Nora");
+    PersonRecipe& tallest = *Assets::Load<PersonRecipe>("People/PassersBy/Ivo");
+};
+
+TEST_F(People, AreOfTrueSizeAndWithinTheirBudgets) {
+    LogCapture log;
+    EXPECT_EQ(PersonRecipe::AllIn("People/PassersBy").size(), 24u);
+    for (const PersonRecipe* recipe : Everybody()) {
+        SCOPED_TRACE(recipe->Name());
+        const Mesh &crowd = MeshCalled(recipe->CrowdMesh()), &far = MeshCalled(recipe->CrowdMesh() + "/far");
+        EXPECT_THAT(MeshCalled(recipe->NearMesh()).Triangles.size() / 3,
+                    testing::AllOf(testing::Gt(1500u), testing::Lt(2600u)));
+        EXPECT_LT(crowd.Vertices.size(), 800u);
+        EXPECT_LT(far.Triangles.size() / 3, 100u);
+        EXPECT_EQ(far.Vertices.size(), crowd.Vertices.size());
+        const auto [sole, crown] = HeightsOf(Put(*recipe));
+        EXPECT_NEAR(sole, 0, 0.002f);
+        EXPECT_NEAR(crown, recipe->Height, recipe->Headwear == Headwear::None ? 0.025f : 0.05f);
+    }
+    for (const LogLine& line : log.Lines()) ADD_FAILURE() << line.Text;
+}
+
+TEST_F(People, PlantTheirFeetInEveryWalkAndRun) {
+    constexpr int Steps = 150;
+    for (AnimationClip* clip : AllClips()) {
+        if (clip->Data()->Travel == Zero) continue;
+        for (const PersonRecipe* recipe : {&shortest, &tallest}) {
+            Person& person = Put(*recipe, clip);
+            const float step = AnimatorOf(person).CurrentState().Length * 1.5f / Steps;
+            std::array<std::optional<Vec3>, 4> planted;  // heel and ball of each foot
+            float slide = 0, lowest = 0;
+            int touches = 0;
+            for (int i = 0; i < Steps; ++i) {
+                person.Owner().SetPosition(person.Owner().Position() + clip->Data()->Travel * step);
+                AnimatorOf(person).Advance(step);
+                for (size_t point = 0; point < planted.size(); ++point) {
+                    const SceneObject& foot = person.BoneObject(point < 2 ? LeftFoot : RightFoot);
+                    const Vec3 at = foot.ToWorld({0, -skeleton::AnkleHeight, point % 2 ? skeleton::Ball : skeleton::Heel});
+                    if (at.y > 0.003f) planted[point].reset();
+                    else if (!planted[point]) planted[point] = at;
+                    else slide = std::max(slide, Length(Flat(at - *planted[point]))), ++touches;
+                    lowest = std::min(lowest, at.y);
+                }
+                if (i % 5 == 0) lowest = std::min(lowest, HeightsOf(person).first);
+            }
+            EXPECT_LT(slide, 0.02f) << clip->Name() << ", " << recipe->Name();
+            EXPECT_GT(lowest, -0.01f) << clip->Name() << ", " << recipe->Name();
+            EXPECT_GT(touches, Steps / 3) << clip->Name() << ", " << recipe->Name();
+        }
+    }
+}
+
+TEST_F(People, HaveClipsWhoseLoopsCloseAndWhoseJointsBendTheRightWay) {
+    LogCapture log;
+    for (const AnimationClip* clip : AllClips()) {
+        SCOPED_TRACE(clip->Name());
+        const Motion& motion = *clip->Data();
+        const auto change = [&](double from, double to) {
+            const PerBone<Placement> a = tallest.BonesIn(PoseAt(motion, from)), b = tallest.BonesIn(PoseAt(motion, to));
+            float most = 0;
+            for (const Bone bone : AllBones) most = std::max(most, Distance(a[bone].Position, b[bone].Position));
+            return most;
+        };
+        EXPECT_TRUE(!motion.Loops || change(0.99999, 0) < 0.001f);
+        for (double time = 0; time < 1; time += 0.05) {
+            const BodyPose pose = PoseAt(motion, time);
+            for (const BodySide side : BothSides) {
+                EXPECT_LE((pose.Turns[OnSide(side, RightShin)] * -Up).z, 0);
+                EXPECT_GE((pose.Turns[OnSide(side, RightForearm)] * -Up).z, 0);
+            }
+        }
+    }
+    for (const LogLine& line : log.Lines()) ADD_FAILURE() << line.Text;
+}
+
+TEST_F(People, RunAndAimAtOnce) {
+    for (const PersonRecipe* recipe : {&shortest, &tallest}) {
+        Person& person = Put(*recipe);
+        Animator& animator = AnimatorOf(person);
+        animator.controller = Assets::Load<AnimatorController>("People/Controllers/OnFoot");
+        SceneObject& grip = stage.Create("Grip", &person.HandAnchor());
+        grip.SetLocalPosition({-0.05f, 0, 0.22f});
+        animator.Goal(Limb::LeftHand) = {.Weight = 1, .Target = grip};
+        animator.SetBool("IsAiming", true);
+        person.Owner().SetRotation(AngleAxis(70, Up));
+        for (const Vec2 velocity : {Vec2(0, 4), Vec2(-4, 0), Vec2(1, -2)}) {
+            animator.SetFloat("VelocityX", velocity.x);
+            animator.SetFloat("VelocityZ", velocity.y);
+            Pass(0.3f);
+            float widestStep = 0;
+            for (int frame = 0; frame < 40; ++frame) {
+                stage.Frame();
+                EXPECT_GT(Dot(person.HandAnchor().Forward(), person.Owner().Forward()), std::cos(3 * DegreesToRadians));
+                EXPECT_LT(Distance(person.BoneObject(LeftHand).Position(), grip.Position()), 0.01f);
+                widestStep = std::max(
+                    widestStep, Distance(person.BoneObject(LeftFoot).Position(), person.BoneObject(RightFoot).Position()));
+            }
+            EXPECT_GT(widestStep, 0.35f);
+        }
+    }
+}
+
+TEST_F(People, SitUnderTheRoofOfASaloonWithTheirFeetOnThePedals) {
+    constexpr float Floor = 0.28f, Roof = 1.4f;
+    for (const PersonRecipe* recipe : Everybody()) {
+        Person& person = Put(*recipe, Assets::Load<AnimationClip>("People/Clips/Driving"));
+        person.Owner().SetPosition(Up * Floor);
+        const Vec3 left(-0.18f, Floor + 0.1f, 0.55f), right(0.1f, Floor + 0.14f, 0.68f);
+        AnimatorOf(person).Goal(Limb::LeftFoot) = {.Weight = 1, .Position = left};
+        AnimatorOf(person).Goal(Limb::RightFoot) = {.Weight = 1, .Position = right};
+        stage.Frame();
+        EXPECT_LT(Distance(person.BoneObject(LeftFoot).Position(), left), 0.01f);
+        EXPECT_LT(Distance(person.BoneObject(RightFoot).Position(), right), 0.01f);
+        EXPECT_GT(person.BoneObject(LeftShin).Position().y, person.BoneObject(LeftThigh).Position().y);
+        EXPECT_LT(HeightsOf(person).second, Roof) << recipe->Name();
+        EXPECT_EQ(person.groundSpot, 0);
+    }
+}
+
+TEST_F(People, AreListedWithTheBonesThatThePlainFunctionUses) {
+    Person& person = Put(tallest, Assets::Load<AnimationClip>("People/Clips/Running"));
+    person.Owner().SetPositionAndRotation({1, 0, 5}, AngleAxis(40, Up));
+    person.Renderer().SetEnabled(false);
+    SkinnedRenderer& outfit = person.AddOutfit(shortest);
+    outfit.Owner().SetActive(true);
+    Pass(0.2f);
+    MeshList list;
+    SceneView().Fill(list, {}, DrawnScene::Of(stage));
+    EXPECT_EQ(list.Count(MeshList::FirstShadow), 1u);
+    EXPECT_EQ(list.Count(MeshList::SeeThrough), 1u) << "the spot on the ground";
+    const std::vector<MeshList::Listed> seen = list.Read(MeshList::Eye);
+    ASSERT_EQ(seen.size(), 1u);
+    const Mesh& mesh = MeshCalled(shortest.NearMesh());
+    const std::vector<Placement> posed = outfit.PosedBones();
+    for (size_t bone = 0; bone < BoneCount; ++bone) {
+        const Placement& listed = reinterpret_cast<const Placement*>(seen[0].Numbers)[bone];
+        EXPECT_LT(Distance(seen[0].Drawn->Place.ToWorld(listed.ToWorld(Up)),
+                           SkinPlacement(mesh.Bones[bone], posed[bone]).ToWorld(Up)),
+                  1e-4f);
+    }
+}
+
+TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
+    auto& ground = stage.Create("Ground").Add<BoxCollider>();
+    ground.SetSize({900, 2, 900});
+    ground.SetCenter(-Up);
+    std::vector<Person*> people;
+    const std::vector<PersonRecipe*> recipes = Everybody();
+    for (size_t i = 0; i < 25; ++i) {
+        people.push_back(&Put(*recipes[i], i % 2 ? Assets::Load<AnimationClip>("People/Clips/Running") : nullptr));
+        people.back()->Owner().SetPosition(AngleAxis(14.4f * i, Up) * Forward * 30.0f);
+    }
+    Pass(0.3f);
+    for (size_t i = 0; i < people.size(); ++i) {
+        const Vec3 foot = people[i]->BoneObject(LeftShin).Position();
+        people[i]->SetLimp(true);
+        const std::vector<RigidBody*> bodies = people[i]->Owner().GetAllInChildren<RigidBody>();
+        ASSERT_EQ(bodies.size(), 11u);
+        EXPECT_LT(Distance(people[i]->BoneObject(LeftShin).Get<RigidBody>()->Position(), foot), 1e-3f)
+            << "from the pose it had";
+        for (RigidBody* body : bodies)
+            body->AddForce(FromEuler({-10.0f * (i % 4), 14.4f * i, 0}) * Forward * 50.0f, ForceMode::Impulse);
+    }
+    float opening = 0;
+    for (int frame = 0; frame < 200; ++frame) {
+        stage.Frame(0.02f);
+        for (const Joint* joint : stage.FindAll<Joint>())
+            opening = std::max(opening, Distance(joint->AnchorInWorld(), joint->ConnectedAnchorInWorld()));
+    }
+    EXPECT_LT(opening, 0.02f);
+    for (Person* person : people) {
+        SCOPED_TRACE(person->Name());
+        for (const RigidBody* body : person->Owner().GetAllInChildren<RigidBody>()) {
+            EXPECT_GT(body->WorldCenterOfMass().y, 0.03f);
+            EXPECT_TRUE(body->IsSleeping());
+        }
+        EXPECT_LT(HeightsOf(*person).second, 0.9f);
+    }
+
+    people[1]->SetLimp(false);
+    Pass(0.1f);
+    EXPECT_GT(people[1]->BoneObject(Head).Position().y, 1.3f) << "runs again";
+    EXPECT_NEAR(Length(people[1]->BoneObject(LeftShin).LocalPosition()), skeleton::Thigh, 1e-4f);
+}
+
+struct HandMadePeople : TestContent {
+    HandMadePeople() : TestContent(StageMode::Playing) {}
+};
+
+TEST_F(HandMadePeople, AppearInASceneThoughSomeLinesAreWrong) {
+    Write("Bob.asset", "PersonRecipe\n  height 1.6\n  top Toga\n  legs Shorts\n");
+    Write("Wave.asset", "PoseClip\n  like @Wave.asset\n  keys\n    - rightHand 0.3 1.7 0.1\n      nose 1 2 3\n    - time 9\n");
+    Write("Waving.asset", "AnimatorController\n  layers\n    - states\n        - clip @Wave.asset\n");
+    Write("Square.scene", "object Bob\n  Person\n    recipe @Bob.asset\n  Animator\n    controller @Waving.asset\n");
+    LogCapture log;
+    stage->LoadScene("Square");
+    stage->Frame();
+    const Person& bob = *stage->FindFirst<Person>();
+    EXPECT_NEAR(bob.BoneObject(RightHand).Position().y, 1.7f * 1.6f / 1.75f, 0.01f);
+    EXPECT_EQ(bob.recipe->Legs, LegGarment::Shorts);
+    for (const char* named : {"Bob.asset:3", "Wave.asset:5", "9 s"}) EXPECT_TRUE(log.Contains(named)) << named;
+}
+
+}  // namespace
+}  // namespace engine
