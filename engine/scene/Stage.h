@@ -64,7 +64,8 @@ public:
     // Reads a scene's file into the scene of `parent`, below that object. The file's builders do not run. False when there is
     // no such file.
     bool LoadBelow(std::string_view path, SceneObject& parent);
-    // False, after a log line, when nothing was written: a scene that was built while it loaded is not saved.
+    // False, after a log line, when nothing was written: a scene that was built while it loaded is not saved, nor one
+    // whose screens have made their elements.
     bool SaveScene(const Scene& scene, std::string_view path) const;
     void UnloadScene(Scene& scene);  // at the end of the frame
     // Only where no hook runs, as between two frames. The game changes its scenes through Scenes.h.

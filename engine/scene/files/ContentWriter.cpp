@@ -73,6 +73,12 @@ private:
         if (object.contentId_ && !ids_.insert(object.contentId_).second) object.contentId_ = 0;
         lastId_ = std::max(lastId_, object.contentId_);
         for (Component* component : object.Components()) {
+            if (component->hasParts_) {
+                Log::Error(
+                    "{} is not saved: the {} of '{}' has made its parts, and the next load would make them twice. Save from a stage that edits",
+                    name_, component->Type().Name, object.Name());
+                return false;
+            }
             for (const Field& field : component->Type().Fields()) {
                 if (!field.Type->HasReferences()) continue;
                 field.Type->MapReferences(field.In(component), [&](Object* target) {

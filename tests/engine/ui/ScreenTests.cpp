@@ -83,6 +83,13 @@ TEST_F(ScreensInFiles, AreBuiltFromTheirDataAlsoWhenInactiveOrATemplate) {
     EXPECT_EQ(told, "create, line first, ");
 }
 
+TEST_F(ScreensInFiles, AreNeverSavedWithTheirElements) {
+    Write("Menu.scene", "object \"Menu\"\n  Greeting\n");
+    const LogCapture log;
+    EXPECT_FALSE(stage->SaveScene(*stage->LoadScene("Menu"), "Saved"));
+    EXPECT_FALSE(std::filesystem::exists(File("Saved.scene")));
+}
+
 TEST(ScreensInATool, StayDataUntilTheStagePlays) {
     Stage stage(StageMode::Editing);
     const Greeting& greeting = stage.Create("Greeting").Add<Greeting>();
