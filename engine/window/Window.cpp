@@ -50,12 +50,15 @@ struct Window::Inside {
     // As the screen had them after the last poll. A difference is the game's wish.
     Int2 KnownSize = Screen::Size();
     bool KnownFullScreen = false;
+    std::optional<Int2> WishedSize;  // waits while the window fills the screen
 
     void FollowScreen() {
         if (Screen::IsFullScreen() != KnownFullScreen)
             SDL_SetWindowFullscreen(Frame, Screen::IsFullScreen() ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
-        if (Screen::Size() != KnownSize && !Screen::IsFullScreen())
-            SDL_SetWindowSize(Frame, Screen::Size().x, Screen::Size().y);
+        if (Screen::Size() != KnownSize) WishedSize = Screen::Size();
+        if (!WishedSize || Screen::IsFullScreen()) return;
+        SDL_SetWindowSize(Frame, WishedSize->x, WishedSize->y);
+        WishedSize.reset();
     }
 
     void TellScreen() {
