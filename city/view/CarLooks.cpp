@@ -1,4 +1,5 @@
 #include "city/traffic/Components.h"
+#include "city/view/CarPaint.h"
 #include "city/view/SmoothMotion.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
@@ -8,16 +9,6 @@
 namespace city {
 
 namespace {
-
-// Nobody told a car its colour: then it is one that people buy.
-Color PaintOf(Entity car, MeshId model) {
-    constexpr Color Bought[] = {Rgb(0xE4E4E0), Rgb(0xE4E4E0), Rgb(0x26292D), Rgb(0x3B3F45), Rgb(0xA9AEB3),
-                                Rgb(0xA9AEB3), Rgb(0x8F1D22), Rgb(0xC23B2E), Rgb(0x24487E), Rgb(0x3F78B5),
-                                Rgb(0x2C5E48), Rgb(0xC9B48A), Rgb(0x7A4B2C)};
-    if (model == MeshNamed("Taxi")) return Rgb(0xF2C230);
-    if (model == MeshNamed("Bus")) return Rgb(0xC8402E);
-    return Bought[static_cast<uint32_t>(car.Index) * 2654435761u / 256 % std::size(Bought)];
-}
 
 bool IsBraking(float speed, float targetSpeed) {
     constexpr float TooFast = 0.4f, Standing = 0.1f;  // metres a second
@@ -35,7 +26,8 @@ class CarLooks : public SceneDrawer {
         const SmoothMotion::Place place = motion_.At(car, {at.Position, at.Rotation});
         at.Position = place.Position;
         at.Rotation = place.Rotation;
-        if (!draft.IsPainted() && !entities.Has<MeshTint>(car)) draft.Paint(PaintOf(car, draft.Mesh()));
+        if (!draft.IsPainted() && !entities.Has<MeshTint>(car))
+            draft.Paint(UsualPaint(draft.Mesh(), static_cast<uint32_t>(car.Index)));
         if (const auto* wheels = entities.TryGet<CarWheelsComponent>(car)) {
             draft.Set(StandardValue::WheelTurn, wheels->Spin);
             draft.Set(StandardValue::Steering, wheels->Steering);

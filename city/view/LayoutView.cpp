@@ -65,20 +65,29 @@ MeshId LayoutView::Keep(Mesh mesh) {
 }
 
 void LayoutView::AddTo(MeshList& list, EntityManager& entities) const {
-    constexpr float Near = 200;  // metres
-    Workers::Shared().Run(static_cast<int>(plane_.size()), [&](int i) { list.Add(plane_[static_cast<size_t>(i)], {}); });
+    AddPlane(list);
     Query<const CityBlockComponent> loaded(entities);
-    loaded.Parallel([&](const CityBlockComponent& entity) {
-        const auto index = static_cast<size_t>(entity.Index);
-        const Block& block = blocks_.at(index);
-        list.Add(block.Houses, {});
-        if (Distance(block.Things.Center, list.Eyes().Position) > block.Things.Radius + Near)
-            return list.Add(block.FarThings, {});
-        for (const Thing& thing : layout_->Blocks[index].Things) {
-            list.Add(ThingMeshes[static_cast<size_t>(thing.Kind)],
-                     {.Position = thing.Position, .Scale = thing.Scale, .Rotation = thing.Rotation});
-        }
-    });
+    loaded.Parallel([&](const CityBlockComponent& entity) { AddBlock(list, static_cast<size_t>(entity.Index)); });
+}
+
+void LayoutView::AddAllTo(MeshList& list) const {
+    AddPlane(list);
+    for (size_t index = 0; index < blocks_.size(); ++index) AddBlock(list, index);
+}
+
+void LayoutView::AddPlane(MeshList& list) const {
+    Workers::Shared().Run(static_cast<int>(plane_.size()), [&](int i) { list.Add(plane_[static_cast<size_t>(i)], {}); });
+}
+
+void LayoutView::AddBlock(MeshList& list, size_t index) const {
+    constexpr float Near = 200;  // metres
+    const Block& block = blocks_.at(index);
+    list.Add(block.Houses, {});
+    if (Distance(block.Things.Center, list.Eyes().Position) > block.Things.Radius + Near) return list.Add(block.FarThings, {});
+    for (const Thing& thing : layout_->Blocks[index].Things) {
+        list.Add(ThingMeshes[static_cast<size_t>(thing.Kind)],
+                 {.Position = thing.Position, .Scale = thing.Scale, .Rotation = thing.Rotation});
+    }
 }
 
 }  // namespace city

@@ -20,6 +20,7 @@ public:
     const RecordRef<CityLayout>& Layout() const { return layout_; }
     // All of the plane, and the blocks whose entity is loaded.
     void AddTo(MeshList& list, EntityManager& entities) const;
+    void AddAllTo(MeshList& list) const;
 
 private:
     struct Block {
@@ -28,6 +29,8 @@ private:
         MeshBounds Things;
     };
 
+    void AddPlane(MeshList& list) const;
+    void AddBlock(MeshList& list, size_t index) const;
     MeshId Keep(Mesh mesh);  // none for an empty one
 
     RecordRef<CityLayout> layout_;

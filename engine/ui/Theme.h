@@ -2,7 +2,7 @@
 
 #include "engine/base/Dictionary.h"
 #include "engine/base/Maths.h"
-#include "engine/render/Texture.h"
+#include "engine/scene/Assets.h"
 
 namespace engine::ui {
 
@@ -22,10 +22,10 @@ public:
     float noteSize = 0, textSize = 0, headingSize = 0, titleSize = 0, iconSize = 0;
     float smallGap = 0, gap = 0, largeGap = 0;
     float corner = 0, stroke = 0, controlHeight = 0, barHeight = 0, slotSize = 0, mapSize = 0, logHeight = 0;
-    float captionWidth = 0, fieldWidth = 0, cornerWidth = 0, dialogWidth = 0, narrowestPage = 0, widestPage = 0;
+    float captionWidth = 0, longCaptionWidth = 0, fieldWidth = 0, numberWidth = 0;
+    float cornerWidth = 0, dialogWidth = 0, narrowestPage = 0, widestPage = 0;
     Vec2 smallestCanvas{1, 1};
     float fadeSeconds = 0, toastSeconds = 0;
-    Ref<Texture> backdrop;
 
     Color Of(Tone tone) const;
 };

@@ -1,5 +1,6 @@
 #include "engine/ui/blocks/Parts.h"
 
+#include "engine/render/Backdrop.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -87,6 +88,12 @@ bool StandsBeforeScene(const SceneObject& element) {
 COMPONENT(Frame) {
     field("header", &Frame::header);
     field("footer", &Frame::footer);
+}
+
+COMPONENT(ShowsBackdrop) {}
+
+void ShowsBackdrop::Present() {
+    if (Image* image = Owner().Get<Image>()) image->texture = Backdrop::Picture();
 }
 
 COMPONENT(EmptyNote) {

@@ -30,6 +30,11 @@ struct Frame final : Component {
     Ref<SceneObject> header, footer;
 };
 
+// Gives the image on its object the picture behind pages, once somebody looks.
+struct ShowsBackdrop final : Widget {
+    void Present() override;
+};
+
 // Keeps a note active while a list has no active row.
 struct EmptyNote final : Widget {
     Ref<SceneObject> list, note;

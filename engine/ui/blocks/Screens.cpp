@@ -93,8 +93,8 @@ Box ScreenBuilder::Page(std::string title, const PageOptions& options) {
     canvas.Add<Panel>().isModal = true;
     if (!options.ShowsScene) {
         Image& backdrop = AddCover(canvas, "Backdrop", theme.backdropTint);
-        backdrop.texture = theme.backdrop;
         backdrop.covers = true;
+        backdrop.Owner().Add<ShowsBackdrop>();
     }
     const Box panel = AddPanel(canvas, theme.panel, options.IsFull ? 0 : theme.narrowestPage);
     panel.Get<Rect>().fitsWidth = panel.Get<Rect>().fitsHeight = !options.IsFull;

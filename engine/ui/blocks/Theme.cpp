@@ -16,7 +16,7 @@ ASSET(Theme) {
     field("bad", &Theme::bad);
     field("blue", &Theme::blue);
     field("shade", &Theme::shade).Help("Darkens what lies behind a dialog");
-    field("backdropTint", &Theme::backdropTint);
+    field("backdropTint", &Theme::backdropTint).Help("Darkens the picture behind a page that does not show the scene");
     field("rim", &Theme::rim).Help("Around text that stands on no panel");
     field("hovered", &Theme::hovered).Help("Is laid over a control");
     field("pressed", &Theme::pressed).Help("Is laid over a control");
@@ -48,7 +48,6 @@ ASSET(Theme) {
     field("smallestCanvas", &Theme::smallestCanvas).Range(1, 4096);
     field("fadeSeconds", &Theme::fadeSeconds).Range(0, 10).Unit("s");
     field("toastSeconds", &Theme::toastSeconds).Range(0, 60).Unit("s");
-    field("backdrop", &Theme::backdrop).Help("Behind a page that does not show the scene");
 }
 
 const Theme& Theme::Current() {

@@ -1,6 +1,8 @@
 #include "engine/window/Renderer.h"
 
+#include "engine/base/Guarded.h"
 #include "engine/entities/World.h"
+#include "engine/render/Backdrop.h"
 #include "engine/render/DebugLayers.h"
 #include "engine/render/Portrait.h"
 #include "engine/render/SceneCamera.h"
@@ -88,7 +90,17 @@ struct Renderer::Inside {
         glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, 0, 0);
     }
 
+    void DrawBackdrop() {
+        const std::unique_ptr<Backdrop> backdrop = Backdrop::TakeOrder();
+        if (!backdrop) return;
+        const Texture& picture = *Backdrop::Picture();
+        FrameBuffer once;
+        backdrop->Fill(SideList, static_cast<float>(picture.Size().x) / static_cast<float>(picture.Size().y));
+        DrawSideList(picture, once, Quality.Samples);
+    }
+
     void DrawIntoTextures(const DrawnScene& scene) {
+        RunGuarded("The picture behind pages", [this] { DrawBackdrop(); });
         for (const Portrait& portrait : Portrait::TakeOrders()) {
             FrameBuffer once;
             portrait.Fill(SideList);

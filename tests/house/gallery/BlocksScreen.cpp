@@ -1,5 +1,6 @@
 // Every block in every state.
 #include "engine/input/Input.h"
+#include "engine/render/Backdrop.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 #include "engine/ui/OnScreen.h"
@@ -83,7 +84,7 @@ void AddWords(const Box& page) {
     pictures.Picture().model = CarModel("Taxi", Tone::Accent);
     const Box middle = pictures.Row();
     middle.Spacer();
-    middle.RoundPicture().texture = ui::Theme::Current().backdrop;
+    middle.RoundPicture().texture = Backdrop::Picture();
     middle.Spacer();
 }
 
