@@ -35,7 +35,9 @@ bool IsPointerOverElement();  // the mouse, or any finger
 std::string WhyNotClickable(const SceneObject& element);
 
 // The texts of all active labels from back to front, whole and without colour marks. A password appears as its dots.
+// What lies behind a page with a backdrop is not on the screen.
 std::vector<std::string> TextsOnScreen();
+bool IsOnScreen(std::string_view textOrName);  // a part of one of those texts, or the whole name of an element
 // One sentence for each text that leaves its box, and for elements that overlap or leave the screen.
 std::vector<std::string> LayoutFaults();
 // A panel is still fading in or out. A picture looks better when it waits for that.

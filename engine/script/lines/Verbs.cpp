@@ -100,11 +100,6 @@ Steps Typing(std::string_view text) {
     return steps;
 }
 
-bool IsOnScreen(const std::string& text) {
-    const auto holdsIt = [&](const std::string& shown) { return shown.find(text) != std::string::npos; };
-    return std::ranges::any_of(ui::TextsOnScreen(), holdsIt) || ui::FindElement(text);
-}
-
 // The verbs
 
 Steps Click(Words& words) {
@@ -175,7 +170,7 @@ Steps Wait(Words& words) {
 
 Steps Expect(const std::string& text, bool isThere) {
     return {[=](const Attempt&) -> Outcome {
-        if (IsOnScreen(text) == isThere) return Outcome::Done;
+        if (ui::IsOnScreen(text) == isThere) return Outcome::Done;
         return {Outcome::Blocked, fmt::format("\"{}\" is {}", text, isThere ? "not there" : "still there")};
     }};
 }

@@ -3,6 +3,7 @@
 #include "engine/input/Input.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/Panel.h"
+#include "engine/ui/blocks/Parts.h"
 #include "engine/ui/inspection/Names.h"
 #include "engine/ui/layout/Sheets.h"
 
@@ -31,6 +32,18 @@ bool IsBehindAnotherCanvas(const SceneObject& element) {
     while (shown && ScreenArea(*shown).IsEmpty()) shown = shown->Parent();
     const SceneObject* top = shown ? ElementAt(ScreenArea(*shown).Center()) : nullptr;
     return top && top->GetInParents<Canvas>() != element.GetInParents<Canvas>();
+}
+
+bool HidesAllBehindIt(const Canvas* canvas) {
+    return std::ranges::any_of(canvas->GetSheet().Nodes(),
+                               [](const Node& node) { return node.Opacity >= 1 && node.Object->Get<ShowsBackdrop>(); });
+}
+
+std::vector<Canvas*> CanvasesInSight() {
+    std::vector<Canvas*> canvases = LaidOutCanvases();
+    const auto page = std::ranges::find_if(std::views::reverse(canvases), HidesAllBehindIt);
+    if (page != canvases.rend()) canvases.erase(canvases.begin(), std::prev(page.base()));
+    return canvases;
 }
 
 }  // namespace
@@ -101,12 +114,21 @@ std::string WhyNotClickable(const SceneObject& element) {
 
 std::vector<std::string> TextsOnScreen() {
     std::vector<std::string> texts;
-    for (const Canvas* canvas : LaidOutCanvases()) {
+    for (const Canvas* canvas : CanvasesInSight()) {
         for (const Node& node : canvas->GetSheet().Nodes()) {
             if (node.Words && !node.Words->text.empty()) texts.push_back(node.Words->PlainText());
         }
     }
     return texts;
+}
+
+bool IsOnScreen(std::string_view textOrName) {
+    const auto isMeant = [&](const Node& node) {
+        return node.Object->Name() == textOrName ||
+               (node.Words && node.Words->PlainText().find(textOrName) != std::string::npos);
+    };
+    return std::ranges::any_of(CanvasesInSight(),
+                               [&](const Canvas* canvas) { return std::ranges::any_of(canvas->GetSheet().Nodes(), isMeant); });
 }
 
 bool IsFading() {

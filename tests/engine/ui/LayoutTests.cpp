@@ -135,6 +135,19 @@ TEST_F(Layouts, FaultsAreNamed) {
     EXPECT_THAT(LayoutFaults(), testing::Contains(HasSubstr("\"Two\" leaves the screen")));
 }
 
+TEST_F(Layouts, APageOrADialogMayCoverAnother) {
+    screen.Page("Menu").MainButton("Load");
+    const Box loading = screen.Page("Loading");
+    for (const char* title : {"Leave?", "Really?"}) screen.Dialog(title).Panel().Show();
+    Frames(15);
+    EXPECT_THAT(LayoutFaults(), IsEmpty());
+    EXPECT_THAT(TextsOnScreen(), testing::ElementsAre("Loading", "Leave?", "Really?"));
+    EXPECT_FALSE(IsOnScreen("Menu"));
+    loading.Panel().Hide();
+    Frames(15);
+    EXPECT_TRUE(IsOnScreen("Menu"));
+}
+
 TEST_F(Layouts, NothingIsPaintedAnewUntilSomethingChanges) {
     Label& label = screen.Corner(Corner::Top).Text("Score");
     Frames(20);
