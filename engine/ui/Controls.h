@@ -15,8 +15,11 @@ namespace engine::ui {
 class Control : public Widget, public PressListener {
 public:
     bool interactable = true;
+    bool looksFocused = false;  // whoever has the keyboard: a picture can then show several that way
 
     static Control* Focused();  // null while none has the focus
+    // This frame's Escape has closed a list or left a field. The game hears it too, and need not go back for it as well.
+    static bool TookEscape();
     bool HasFocus() const { return Focused() == this; }
     void Focus();
     void Unfocus();

@@ -13,6 +13,7 @@ COMPONENT(Control) { field("interactable", &Control::interactable); }
 namespace {
 
 PerPeer<Ref<Control>> focused;
+PerPeer<bool> tookEscape;
 
 // Goes round the controls of its canvas, in the order in which they were made.
 void FocusNext(const Control& from, bool goesBack) {
@@ -31,6 +32,7 @@ void FocusNext(const Control& from, bool goesBack) {
 }
 
 void HandleKeys() {
+    *tookEscape = false;
     if (*focused && !(*focused)->interactable) (*focused)->Unfocus();
     if (!*focused) return;
     // A field that takes the keyboard changes the input's list.
@@ -38,6 +40,7 @@ void HandleKeys() {
     for (const Keystroke& stroke : strokes) {
         Control* control = focused->Get();
         if (!control) return;
+        *tookEscape |= stroke.Pressed == Key::Escape;
         if (stroke.Pressed == Key::Tab) FocusNext(*control, /*goesBack=*/stroke.Shift);
         else if (stroke.Pressed == Key::Escape) control->Unfocus();
         else control->OnKey(stroke);
@@ -48,6 +51,7 @@ AT_FRAME_POINT(Begin, 11, HandleKeys);
 }  // namespace
 
 Control* Control::Focused() { return focused->Get(); }
+bool Control::TookEscape() { return *tookEscape; }
 
 void Control::Focus() {
     if (HasFocus() || !interactable || !IsActiveAndEnabled()) return;

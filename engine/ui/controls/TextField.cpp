@@ -89,6 +89,7 @@ void TextField::OnKey(const Keystroke& stroke) {
     }
     lastEdit_ = Now();
     if (stroke.Control) UseClipboard(stroke.Pressed);
+    else if (stroke.Shift && stroke.Pressed == Key::Insert) UseClipboard(Key::V);
     editor_->Insert(DecodeUtf8(stroke.Text), static_cast<size_t>(mostLetters));
     editor_->Press(stroke);
     SetText(EncodeUtf8(editor_->Letters()));

@@ -70,6 +70,16 @@ TEST_F(Controls, ADropdownOpensInFrontAndClosesOnAnyClick) {
     EXPECT_THAT(changes, ElementsAre(25, 1, -1));
 }
 
+TEST_F(Controls, TheGameCanTellAnEscapeThatOnlyClosedAList) {
+    page.FormRow("Scene").Dropdown({"City", "Race"});
+    Click(At("Scene"));
+    Press({Key::Escape});
+    EXPECT_TRUE(Control::TookEscape());
+    EXPECT_FALSE(IsOnScreen("Race"));
+    Press({Key::Escape});
+    EXPECT_FALSE(Control::TookEscape());
+}
+
 TEST_F(Controls, AFieldEditsWholeLetters) {
     TextField& field = page.FormRow("Name").Field();
     const auto& changes = Record(field.Changed);
@@ -79,7 +89,7 @@ TEST_F(Controls, AFieldEditsWholeLetters) {
     Press({Key::Control, Key::Shift, Key::Left});
     Press({Key::Control, Key::X});
     Press({Key::Home});
-    Press({Key::Control, Key::V});
+    Press({Key::Shift, Key::Insert});
     Press({Key::Control, Key::Z});
     field.SetText("Zoë ");
     field.SetText("Ann");
