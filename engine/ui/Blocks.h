@@ -23,6 +23,8 @@
 
 namespace engine::ui {
 
+enum class Caption : uint8_t { Short, Long };  // a word or two, or the name of a setting
+
 // An element that blocks are added to, one after the other. Blocks take their look from the theme, so a screen names no
 // colour, font size or pixel. A Box is a handle for the time of building; a component keeps Refs.
 class Box {
@@ -44,13 +46,15 @@ public:
     Box Row() const;
     Box Column() const;
     Box Columns() const;              // a row whose children are equally tall and stand further apart
+    Box Scrolling() const;            // a column that takes what is left, and scrolls while its neighbours stay
     Box Grid(int columns = 0) const;  // 0 is as many as fit
     void Spacer() const;              // pushes what follows to the end
     Box Card(std::string heading = {}) const;
     Box Plate() const;                      // for things that stand before the scene
     Box List(std::string whenEmpty) const;  // scrolls; its children are only the rows
     Box ListRow(std::string text) const;    // a Button; what is added to it stands at its right end
-    Box FormRow(std::string caption) const;
+    Box FormRow(std::string caption, Caption length = Caption::Short) const;
+    Box Tab(std::string text) const;  // a Button, for a row of tabs that the game fills and chooses from itself
     ui::Tabs& Tabs(const std::vector<std::string>& names) const;  // fill them with Box(*tabs.pages[i])
 
     // Words and pictures. Outside of any panel they get a dark rim.
@@ -83,6 +87,7 @@ public:
     ui::Dropdown& Dropdown(std::vector<std::string> options) const;
     TextField& Field(std::string placeholder = {}) const;
     TextField& Password(std::string placeholder = {}) const;
+    TextField& NumberField() const;  // a short one, as beside a slider
     ui::Slot& Slot() const;
 
     // Of the page, dialog, corner or tooltip that this box lies in
@@ -90,6 +95,7 @@ public:
     ui::Panel& Panel() const;                                 // shows and hides it
     Box Header() const;                                       // right of the title
     ui::Button& BackButton(std::string text = "Back") const;  // at the bottom left
+    ui::Button& FooterButton(std::string text) const;         // left of a main button that is added after it
     ui::Button& MainButton(std::string text) const;           // at the bottom right; outside of a page, right here
 
 private:

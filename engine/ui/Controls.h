@@ -46,6 +46,7 @@ class Button : public Clickable {
 public:
     Ref<Label> label;
     bool isChosen = false;
+    bool isMain = false;    // it has the accent's colour while it can be clicked
     Ref<SceneObject> mark;  // is active while it is chosen
     Event<> Clicked;
 

@@ -44,6 +44,8 @@ Box Box::Column() const { return Box(AddGroup(*object_, "Column", {.gap = Theme:
 
 Box Box::Columns() const { return Box(AddGroup(*object_, "Columns", {.flow = Flow::Row, .gap = Theme::Current().largeGap})); }
 
+Box Box::Scrolling() const { return Box(AddScrollView(*object_, "Scrolling column", {.gap = Theme::Current().smallGap})); }
+
 Box Box::Grid(int columns) const {
     const Arrangement grid{.flow = Flow::Grid, .gap = Theme::Current().smallGap, .columns = columns};
     return Box(AddGroup(*object_, "Grid", grid));
@@ -87,7 +89,7 @@ Box Box::ListRow(std::string text) const {
     return Box(button.Owner());
 }
 
-Box Box::FormRow(std::string caption) const {
+Box Box::FormRow(std::string caption, Caption length) const {
     const Theme& theme = Theme::Current();
     const Box row = Row().Named("Form row");
     row.Get<Rect>().size.y = theme.controlHeight;
@@ -96,9 +98,15 @@ Box Box::FormRow(std::string caption) const {
     label.overflow = Overflow::Wrap;
     Rect& rect = *label.Owner().Get<Rect>();
     rect.fitsWidth = false;
-    rect.size.x = theme.captionWidth;
+    rect.size.x = length == Caption::Long ? theme.longCaptionWidth : theme.captionWidth;
     row.Object().Add<ui::FormRow>().caption = label;
     return row;
+}
+
+Box Box::Tab(std::string text) const {
+    ui::Button& button = AddChoice(*object_, "Tab", std::move(text), Typeface::SemiBold);
+    button.mark = AddMark(button.Owner(), MarkSide::Below, /*inset=*/0);
+    return Box(button.Owner());
 }
 
 Tabs& Box::Tabs(const std::vector<std::string>& names) const {
@@ -108,8 +116,7 @@ Tabs& Box::Tabs(const std::vector<std::string>& names) const {
     std::vector<Ref<ui::Button>> buttons;
     std::vector<Ref<SceneObject>> pages;
     for (const std::string& name : names) {
-        ui::Button& button = AddChoice(bar.Object(), "Tab", name, Typeface::SemiBold);
-        button.mark = AddMark(button.Owner(), MarkSide::Below, /*inset=*/0);
+        ui::Button& button = bar.Tab(name).Get<ui::Button>();
         button.isChosen = buttons.empty();
         buttons.emplace_back(button);
         pages.emplace_back(AddScrollView(frame.Object(), "Tab page", {.gap = theme.gap}))->SetActive(button.isChosen);

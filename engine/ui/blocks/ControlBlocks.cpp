@@ -96,7 +96,12 @@ Slider& Box::Slider(float min, float max) const {
     slider.track = AddRect(rail.Object(), "Track");
     slider.track->size.x = -knob;  // so that the knob stays inside at both ends
     slider.knob = AddFixed(slider.track->Owner(), "Knob", Vec2(knob));
-    AddPill(slider.knob->Owner(), theme.note).isFace = true;
+    AddPill(slider.knob->Owner(), theme.note);
+    // The knob is too light to show the pointer or the focus itself.
+    Rect& halo = AddRect(slider.knob->Owner(), "Halo");
+    halo.size = Vec2(2 * theme.smallGap);
+    halo.letsPointerThrough = true;
+    AddPill(halo.Owner(), Invisible).isFace = true;
     slider.SetRange(min, max);
     return slider;
 }
@@ -128,6 +133,13 @@ TextField& Box::Field(std::string placeholder) const {
 TextField& Box::Password(std::string placeholder) const {
     TextField& field = Field(std::move(placeholder));
     field.isPassword = true;
+    return field;
+}
+
+TextField& Box::NumberField() const {
+    TextField& field = Field();
+    Box(field.Owner()).Wide(0).Get<Rect>().size.x = Theme::Current().numberWidth;
+    field.label->digits = Digits::OfOneWidth;
     return field;
 }
 

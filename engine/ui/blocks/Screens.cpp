@@ -78,12 +78,12 @@ Button& Box::BackButton(std::string text) const {
     return button;
 }
 
+Button& Box::FooterButton(std::string text) const { return FooterAround(*this).Button(std::move(text)); }
+
 Button& Box::MainButton(std::string text) const {
-    const Theme& theme = Theme::Current();
-    ui::Button& button = FooterAround(*this).Button(std::move(text));
-    button.Owner().Get<Rect>()->size.x = theme.fieldWidth;
-    button.Owner().Get<Image>()->color = theme.accent;
-    button.label->color = theme.panel;
+    ui::Button& button = FooterButton(std::move(text));
+    button.Owner().Get<Rect>()->size.x = Theme::Current().fieldWidth;
+    button.isMain = true;
     return button;
 }
 

@@ -40,6 +40,8 @@ ASSET(Theme) {
     length("mapSize", &Theme::mapSize);
     length("logHeight", &Theme::logHeight);
     length("captionWidth", &Theme::captionWidth).Help("Of the words on the left of a form");
+    length("longCaptionWidth", &Theme::longCaptionWidth);
+    length("numberWidth", &Theme::numberWidth).Help("Of a field for a number");
     length("fieldWidth", &Theme::fieldWidth).Help("The least of fields, sliders and bars");
     length("cornerWidth", &Theme::cornerWidth).Help("The most of what sits in a corner, so that the middle stays free");
     length("dialogWidth", &Theme::dialogWidth);

@@ -20,10 +20,16 @@ COMPONENT(Button) {
     field.Base<Control>();
     field("label", &Button::label);
     field("isChosen", &Button::isChosen);
+    field("isMain", &Button::isMain);
     field("mark", &Button::mark);
 }
 
 void Button::Present() {
+    if (Image* face = isMain ? Owner().Get<Image>() : nullptr; face && label) {
+        const Theme& theme = Theme::Current();
+        face->color = interactable ? theme.accent : theme.control;
+        label->color = interactable ? theme.panel : theme.text;
+    }
     if (!mark || mark->IsActive() == isChosen) return;
     mark->SetActive(isChosen);
     if (label) label->color = Theme::Current().Of(isChosen ? Tone::Accent : Tone::Text);

@@ -33,7 +33,7 @@ bool TakeChange(const T* part) {
 
 Mood MoodOf(const Control& control) {
     if (!control.interactable) return Mood::Disabled;
-    return PointerMoodOf(control.Owner()) | (control.HasFocus() ? Mood::Focused : Mood::None);
+    return PointerMoodOf(control.Owner()) | (control.HasFocus() || control.looksFocused ? Mood::Focused : Mood::None);
 }
 
 // False when the object has only parts that need no further look.
