@@ -13,50 +13,54 @@ namespace {
 using ui::Box;
 using ui::Tone;
 
-void AddStates(BlocksScreen& self, const Box& page) {
-    const std::pair<const char*, std::function<ui::Control&(const Box&)>> controls[] = {
-        {"Button", [](const Box& to) -> auto& {return to.Button("Garage", "directions_car");
-}
-}  // namespace
-, {"Toggle", [](const Box& to) -> auto& {return to.Toggle("Music");
-}  // namespace gallery
-}
-, {"Slider", [](const Box& to) -> auto& {return to.Slider();
-}
-}
-, {"Dropdown", [](const Box& to) -> auto& {return to.Dropdown({"Europe", "Asia"});
-}
-}
-, {"Field", [](const Box& to) -> auto& {return to.Field("Your name");
-}
-}
-, {"List row", [](const Box& to) -> auto& {return to.ListRow("Harbour").Get<ui::Button>();
-}
-}
-, {"Slot", [](const Box& to) -> auto& {return to.Slot();
-}
-}
-,
-}
-;
-const Box grid = page.Grid(6);
-for (const char* state : {"", "At rest", "Hovered", "Pressed", "Chosen or focused", "Disabled"}) grid.Note(state);
-for (const auto& [name, add] : controls) {
-    grid.Text(name, Tone::Note);
-    add(grid);
-    self.hovered.emplace_back(add(grid));
-    self.pressed.emplace_back(add(grid));
-    ui::Control& chosen = add(grid);
-    add(grid).interactable = false;
+using AddControl = ui::Control& (*)(const Box&);
 
-    if (auto* button = dynamic_cast<ui::Button*>(&chosen)) button->isChosen = true;
-    if (auto* toggle = dynamic_cast<ui::Toggle*>(&chosen)) toggle->SetOn(true);
-    if (auto* slider = dynamic_cast<ui::Slider*>(&chosen)) slider->SetValue(0.8f);
-    if (auto* field = dynamic_cast<ui::TextField*>(&chosen)) {
-        field->SetText("Zoë");
-        self.focused = field;
-    }
+ui::Control& AddButton(const Box& to) { return to.Button("Button", "directions_car"); }
+ui::Control& AddIconButton(const Box& to) { return to.IconButton("map", "Map"); }
+ui::Control& AddTab(const Box& to) { return to.Row().Tab("Tab").Get<ui::Button>(); }
+ui::Control& AddListRow(const Box& to) { return to.ListRow("List row").Get<ui::Button>(); }
+ui::Control& AddSlot(const Box& to) { return to.Slot(); }
+ui::Control& AddToggle(const Box& to) { return to.Toggle("Toggle"); }
+ui::Control& AddSlider(const Box& to) { return to.Slider(); }
+ui::Control& AddDropdown(const Box& to) { return to.Dropdown({"Dropdown", "Asia"}); }
+ui::Control& AddField(const Box& to) { return to.Field("Field"); }
+ui::Control& AddPassword(const Box& to) { return to.Password("Password"); }
+
+ui::Control& AddNumberField(const Box& to) {
+    ui::TextField& field = to.Row().NumberField();
+    field.SetText("0");
+    return field;
 }
+
+// A page would put it into its footer.
+ui::Control& AddMainButton(const Box& to) {
+    ui::Button& button = to.MainButton("Main button");
+    button.Owner().SetParent(&to.Object());
+    return button;
+}
+
+void Choose(ui::Control& control) {
+    if (auto* button = dynamic_cast<ui::Button*>(&control)) button->isChosen = true;
+    if (auto* toggle = dynamic_cast<ui::Toggle*>(&control)) toggle->SetOn(true);
+    if (auto* slider = dynamic_cast<ui::Slider*>(&control)) slider->SetValue(0.8f);
+    if (auto* dropdown = dynamic_cast<ui::Dropdown*>(&control)) dropdown->SetValue(1);
+    if (auto* field = dynamic_cast<ui::TextField*>(&control)) field->SetText("1280");
+}
+
+void AddStates(BlocksScreen& self, const Box& page, std::initializer_list<AddControl> controls) {
+    const Box grid = page.Grid(6);
+    for (const char* state : {"At rest", "Hovered", "Pressed", "Focused", "Chosen or set", "Disabled"}) grid.Note(state);
+    for (const AddControl add : controls) {
+        add(grid);
+        self.hovered.emplace_back(add(grid));
+        self.pressed.emplace_back(add(grid));
+        ui::Control& focused = add(grid);
+        focused.looksFocused = true;
+        if (add == AddField) self.typedInto = static_cast<ui::TextField&>(focused);
+        if (add == AddMainButton) grid.Spacer();  // it is never chosen
+        else Choose(add(grid));
+        add(grid).interactable = false;
+    }
 }
 
 void AddWords(const Box& page) {
@@ -77,8 +81,9 @@ void AddWords(const Box& page) {
     figures.KeyHint("Shift", "Run");
     figures.Waiting("Looking for a match");
     figures.Error("The server does not answer.");
-    const Box buttons = figures.Row();
-    for (const char* icon : {"settings", "map", "close"}) buttons.IconButton(icon, icon);
+    figures.Bar().fill = 0.6f;
+    const Box icons = figures.Row();
+    for (const Tone tone : {Tone::Text, Tone::Note, Tone::Accent, Tone::Good, Tone::Bad, Tone::Blue}) icons.Icon("place", tone);
 
     const Box pictures = columns.Card("Pictures").Wide();
     pictures.Picture().model = CarModel("Taxi", Tone::Accent);
@@ -100,17 +105,36 @@ void AddLists(const Box& page) {
     columns.List("No friends are online");
 }
 
+void AddSettings(const Box& page) {
+    page.Note("The rows scroll, and this line stays.");
+    const Box rows = page.Scrolling();
+    rows.FormRow("Cars change lanes", ui::Caption::Long).Toggle().SetOn(true);
+    int value = 0;
+    for (const char* name :
+         {"Cars", "Columns of streets", "Rows of streets", "Length of a street between two crossings, in metres", "Pedestrians",
+          "Buses", "Trams", "Parked cars", "Seed"}) {
+        const Box row = rows.FormRow(name, ui::Caption::Long);
+        value = (value + 370) % 1000;
+        row.Slider(0, 1000).SetValue(static_cast<float>(value));
+        row.NumberField().SetText(std::to_string(value));
+    }
+}
+
 }  // namespace
 
 COMPONENT(BlocksScreen) {}
 
 SCREEN(BlocksScreen) {
     const Box page = screen.Page("Blocks", {.IsFull = true});
-    const ui::Tabs& tabs = page.Tabs({"Controls", "Words and pictures", "Lists"});
-    AddStates(self, Box(*tabs.pages[0]));
-    AddWords(Box(*tabs.pages[1]));
-    AddLists(Box(*tabs.pages[2]));
+    const ui::Tabs& tabs = page.Tabs({"Buttons", "Controls", "Words and pictures", "Lists", "Settings"});
+    AddStates(self, Box(*tabs.pages[0]), {AddMainButton, AddButton, AddIconButton, AddTab, AddListRow, AddSlot});
+    AddStates(self, Box(*tabs.pages[1]), {AddToggle, AddSlider, AddDropdown, AddField, AddPassword, AddNumberField});
+    AddWords(Box(*tabs.pages[2]));
+    AddLists(Box(*tabs.pages[3]));
+    AddSettings(Box(*tabs.pages[4]));
+    self.typedInto->SetText("Zoë");
     self.back = page.BackButton();
+    page.FooterButton("Another button");
     page.MainButton("Main button");
     self.page = page.Panel();
 }
@@ -123,8 +147,11 @@ void BlocksScreen::OnCreate() {
 void BlocksScreen::PutFingersDown() const {
     Input& input = Input::Current();
     int finger = 0;
-    for (const Ref<ui::Control>& control : pressed) input.Touch(finger++, ui::ScreenArea(control->Owner()).Center());
+    for (const Ref<ui::Control>& control : pressed) {
+        if (control->IsActiveAndEnabled()) input.Touch(finger++, ui::ScreenArea(control->Owner()).Center());
+    }
     for (const Ref<ui::Control>& control : hovered) {
+        if (!control->IsActiveAndEnabled()) continue;
         input.Touch(finger, {0, 0});
         input.Touch(finger++, ui::ScreenArea(control->Owner()).Center());
     }

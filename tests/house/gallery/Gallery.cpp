@@ -28,6 +28,7 @@ void Gallery::OnCreate() {
 
 void Gallery::BetweenFrames() const {
     if (Input::Current().WasPressed(Key::P)) blocks_->PutFingersDown();
+    if (Input::Current().WasPressed(Key::L)) Input::Current().ReleaseAll();
 }
 
 void Gallery::OnFrame() {
@@ -35,7 +36,7 @@ void Gallery::OnFrame() {
     if (input.WasPressed(Key::O)) signIn_->page->Show();
     if (input.WasPressed(Key::I)) inventory_->page->Show();
     if (input.WasPressed(Key::B)) blocks_->page->Show();
-    if (std::ranges::any_of(input.Fingers(), &Finger::Began)) blocks_->focused->Focus();
+    if (std::ranges::any_of(input.Fingers(), &Finger::Began)) blocks_->typedInto->Focus();
     play_->Owner().SetActive(!signIn_->page->IsShown() && !inventory_->page->IsShown() && !blocks_->page->IsShown());
 }
 

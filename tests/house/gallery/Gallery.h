@@ -31,6 +31,7 @@ public:
     Ref<ui::Toast> toast;
 
     void OnCreate() override;
+    void OnFrame() override;
     void Greet(const std::string& player);
 };
 
@@ -68,13 +69,13 @@ public:
     Ref<ui::Panel> page;
     Ref<ui::Button> back;
     std::vector<Ref<ui::Control>> hovered, pressed;
-    Ref<ui::Control> focused;
+    Ref<ui::TextField> typedInto;
 
     void OnCreate() override;
     void PutFingersDown() const;  // on the controls that are to be hovered and pressed
 };
 
-// Opens the screens by their keys: I, B, and O to sign out. P puts the controls into their states.
+// Opens the screens by their keys: I, B, and O to sign out. P puts the controls into their states, L lets them go.
 class Gallery final : public Component {
 public:
     void OnCreate() override;

@@ -50,7 +50,9 @@ TEST_F(GalleryWalk, OneScriptOperatesAllScreensAtEverySize) {
 // The first picture of the README.
 struct Crossing : city::CityRun {
     Crossing() : CityRun({.Roads = {.Lanes = 2}, .Cars = 300}) {
-        Camera().Owner().Add<city::Sightseer>().LookFrom({}, Builder()->Sights());
+        city::Sightseer& sightseer = Camera().Owner().Add<city::Sightseer>();
+        sightseer.LookFrom({}, Builder()->Sights());
+        sightseer.SetEnabled(false);  // the keys are the gallery's
         SetCullPoint(Camera().Owner().Position());
         Culling().ignoreY = true;
         EXPECT_TRUE(Start());

@@ -1,7 +1,10 @@
+#include "engine/base/Screen.h"
+#include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/OneFrame.h"
 #include "tests/house/gallery/Gallery.h"
 
 namespace gallery {
@@ -35,6 +38,7 @@ SCREEN(PlayScreen) {
 
     const ui::Box keys = screen.Corner(ui::Corner::BottomRight).Plate();
     keys.KeyHint("E", "Enter the car");
+    keys.KeyHint("T", "Chat");
     keys.KeyHint("I", "Inventory");
     keys.KeyHint("B", "All blocks");
     self.toast = screen.Toast("waving_hand");
@@ -49,6 +53,19 @@ void PlayScreen::OnCreate() {
         history->text += fmt::format("<color=yellow>{}:</color> {}\n", ui::Harmless(name->text), ui::Harmless(line));
         message->SetText("");
     });
+}
+
+void PlayScreen::OnFrame() {
+    if (Input::Current().WasPressed(Key::T)) message->Focus();
+
+    // A waypoint, as a game shows it anew in each frame.
+    const ui::Theme& theme = ui::Theme::Current();
+    const Vec2 at = Vec2(Screen::Size()) * Vec2(0.42f, 0.62f);
+    const ui::LabelLook distance{.text = "Station, 240 m", .color = theme.text, .size = theme.textSize, .hasRim = true};
+    const float side = 1.5f * ui::MeasureLabel(distance).y;
+    ui::ShowLabel(at, distance, /*pivot=*/{0.5f, 1});
+    ui::ShowImage({at - Vec2(side / 2, 0), at + Vec2(side / 2, side)},
+                  {.color = theme.accent, .icon = "place", .hasRim = true});
 }
 
 void PlayScreen::Greet(const std::string& player) {
