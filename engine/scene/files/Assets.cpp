@@ -35,12 +35,14 @@ void ReadFields(std::unique_ptr<ContentFile> file) {
     store.Unread.push_back(std::move(file));
     if (store.Reading) return;
     store.Reading = true;
+    std::vector<std::unique_ptr<ContentFile>> read;
     while (!store.Unread.empty()) {
-        const auto next = std::move(store.Unread.back());
+        read.push_back(std::move(store.Unread.back()));
         store.Unread.pop_back();
-        next->ReadFields();
+        read.back()->ReadFields();
     }
     store.Reading = false;
+    for (auto last = read.rbegin(); last != read.rend(); ++last) (*last)->MakeParts();  // what is named, before what names it
 }
 
 // Null when there is no such file, which is said the first time.
@@ -167,6 +169,7 @@ Scene* Stage::LoadScene(std::string_view path) {
     if (!file) return nullptr;
     const std::vector<SceneObject*> roots = file->MakeObjects();
     file->ReadFields();
+    file->MakeParts();
     if (roots.empty()) Log::Warning("The scene {} holds no objects", path);
     Scene& scene = CreateScene(LastPart(path));
     Wake(scene, roots);
@@ -179,6 +182,7 @@ bool Stage::LoadBelow(std::string_view path, SceneObject& parent) {
     if (!file) return false;
     const std::vector<SceneObject*> roots = file->MakeObjects();
     file->ReadFields();
+    file->MakeParts();
     Inside::Unlink(roots);
     for (SceneObject* root : roots) {
         root->LinkTo(&parent, parent.scene_);

@@ -180,6 +180,9 @@ void ContentFile::ReadFields() {
         in_.Return(unread.At);
         LoadFields(*unread.Type, unread.Value, in_);
     }
+}
+
+void ContentFile::MakeParts() {
     for (const Unread& read : unread_) {
         if (read.Type->MakeParts) Stage::Current().inside_->MakeParts(*static_cast<Component*>(read.Value));
     }

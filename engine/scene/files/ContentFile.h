@@ -34,6 +34,7 @@ public:
     SettingsAsset* MakeAsset();               // null when its type is unknown
     // ... then its fields are read, so that references find what they mean.
     void ReadFields();
+    void MakeParts();  // of its components, when the files that they name are read too
 
     // False, after a log line, when nothing was written.
     static bool Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending);
