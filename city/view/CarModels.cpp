@@ -105,7 +105,7 @@ void AddWheels(MeshBuilder& build, float radius, float width, std::initializer_l
 void AddEnds(MeshBuilder& build, float back, float front, float width, float height) {
     for (const float side : {-1.0f, 1.0f}) {
         build.SetColor(HeadLight, Surface::Glass);
-        build.Box({side * (width / 2 - 0.26f), height, front - 0.03f}, {0.34f, 0.14f, 0.1f});
+        build.Box({side * (width / 2 - 0.26f), height, front - 0.02f}, {0.34f, 0.14f, 0.1f});
         build.SetColor(TailLight, Surface::TailLight);
         build.Box({side * (width / 2 - 0.22f), height + 0.1f, back + 0.02f}, {0.3f, 0.16f, 0.08f});
     }
