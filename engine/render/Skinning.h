@@ -16,6 +16,10 @@ struct SkinnedVertex {
 // Throws std::invalid_argument when the count is wrong.
 std::vector<SkinnedVertex> Skin(const Mesh& mesh, std::span<const Placement> posed);
 
+// One skinned mesh of several. Bones of the same name become one, with the bind pose of the first part that has it; the
+// vertices of the others are moved to fit. Texture coordinates are kept if all parts have some.
+Mesh MergeSkinned(std::span<const Mesh> parts);
+
 // Draws a skinned mesh by the objects that have the names of its bones. Several may share one skeleton, and be switched.
 class SkinnedRenderer final : public Component {
 public:

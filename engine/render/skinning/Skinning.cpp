@@ -25,4 +25,30 @@ std::vector<SkinnedVertex> Skin(const Mesh& mesh, std::span<const Placement> pos
     return moved;
 }
 
+Mesh MergeSkinned(std::span<const Mesh> parts) {
+    Mesh merged;
+    for (const Mesh& part : parts) {
+        std::vector<float> indexes;
+        std::vector<Placement> posed;
+        for (const MeshBone& bone : part.Bones) {
+            auto known = std::ranges::find(merged.Bones, bone.Name, &MeshBone::Name);
+            if (known == merged.Bones.end()) known = merged.Bones.insert(known, bone);
+            indexes.push_back(static_cast<float>(known - merged.Bones.begin()));
+            posed.push_back(Placement::Of(known->Position, known->Rotation));
+        }
+        for (const uint32_t corner : part.Triangles)
+            merged.Triangles.push_back(corner + static_cast<uint32_t>(merged.Vertices.size()));
+        const std::vector<SkinnedVertex> moved = Skin(part, posed);
+        for (size_t i = 0; i < moved.size(); ++i) {
+            const MeshVertex& was = part.Vertices[i];
+            const Vec3 bound(indexes[static_cast<size_t>(was.Detail.x)], indexes[static_cast<size_t>(was.Detail.y)],
+                             was.Detail.z);
+            merged.Vertices.push_back({moved[i].Position, PackNormal(moved[i].Normal), was.Surface, was.Color, bound});
+        }
+        merged.TexturePoints.insert(merged.TexturePoints.end(), part.TexturePoints.begin(), part.TexturePoints.end());
+    }
+    if (merged.TexturePoints.size() != merged.Vertices.size()) merged.TexturePoints.clear();
+    return merged;
+}
+
 }  // namespace engine
