@@ -56,6 +56,7 @@ public:
 
 private:
     friend void DescribeFields(FieldList<Person>&);
+    void Relax();
     Ref<SceneObject> body_, handAnchor_;
     std::vector<Ref<SceneObject>> bones_;
 };

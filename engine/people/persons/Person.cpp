@@ -20,31 +20,39 @@ COMPONENT(Person) {
 
 void Person::Build() {
     constexpr Vec3 Palm{-0.022f, -0.085f, 0};
-    if (body_ || !recipe) return;
+    if (!recipe) return;
+    const std::string& mesh = recipe->NearMesh();  // a body that came from a file needs it too
+    if (body_) return;
     Stage& stage = GetStage();
     body_ = stage.Create("Body", &Owner());
     body_->SetLocalScale(Vec3(recipe->Scale()));
 
-    const BodyPose pose = RelaxedPose();
     bones_.clear();
     for (const Bone bone : AllBones) {
         SceneObject& parent = bone == Bone::Hips ? *body_ : BoneObject(skeleton::ParentOf(bone));
-        SceneObject& object = *bones_.emplace_back(stage.Create(std::string(skeleton::NameOf(bone)), &parent));
-        object.SetLocalPosition(bone == Bone::Hips ? pose.Hips : skeleton::OffsetOf(bone, ShoulderOf(*recipe)));
-        object.SetLocalRotation(pose.Turns[bone]);
+        bones_.emplace_back(stage.Create(std::string(skeleton::NameOf(bone)), &parent))->SetLayer(Owner().Layer());
     }
+    Relax();
     handAnchor_ = stage.Create("HandAnchor", &BoneObject(Bone::RightHand));
     handAnchor_->SetLocalPosition(Palm);
     handAnchor_->SetLocalRotation(AimInHand());
     handAnchor_->SetLocalScale(Vec3(1 / recipe->Scale()));
-    for (const Ref<SceneObject>& part : bones_) part->SetLayer(Owner().Layer());
+
     body_->SetLayer(Owner().Layer());
 
-    body_->Add<SkinnedRenderer>().mesh = recipe->NearMesh();
+    body_->Add<SkinnedRenderer>().mesh = mesh;
     AddRagdoll(*this);
     Animator* animator = Owner().Get<Animator>();
     (animator ? *animator : Owner().Add<Animator>()).stride = recipe->Scale();
     if (animator) animator->Rebind();
+}
+
+void Person::Relax() {
+    const BodyPose pose = RelaxedPose();
+    for (const Bone bone : AllBones) {
+        BoneObject(bone).SetLocalPosition(bone == Bone::Hips ? pose.Hips : skeleton::OffsetOf(bone, ShoulderOf(*recipe)));
+        BoneObject(bone).SetLocalRotation(pose.Turns[bone]);
+    }
 }
 
 SceneObject& Person::BoneObject(Bone bone) const {
@@ -67,6 +75,7 @@ SkinnedRenderer& Person::AddOutfit(const PersonRecipe& outfit) {
 void Person::SetLimp(bool limp) {
     if (Animator* animator = Owner().Get<Animator>()) animator->SetEnabled(!limp);
     SwitchRagdoll(*this, limp);
+    if (!limp) Relax();  // physics has moved the bones, and clips only turn them
 }
 
 }  // namespace engine

@@ -50,8 +50,8 @@ constexpr RagdollPart Parts[] = {
     {Neck, 5, 0.09f, 0.04f, 0.27f, {-40, -55, -28}, {45, 55, 28}, 3},
     {RightUpperArm, 4, 0.05f, -0.31f, 0, {-140, -50, -20}, {75, 50, 75}, 2},
     {RightForearm, 4, 0.045f, -0.4f, 0, {-125, -50, 0}, {14, 50, 0}, 1.5f},
-    {RightThigh, 8, 0.08f, -0.45f, -0.02f, {-105, -30, -18}, {38, 30, 45}, 4},
-    {RightShin, 5, 0.06f, -0.5f, 0, {-5, 0, 0}, {130, 0, 0}, 3},
+    {RightThigh, 8, 0.08f, -0.45f, -0.02f, {-85, -30, -18}, {38, 30, 45}, 4},
+    {RightShin, 5, 0.06f, -0.5f, 0, {-5, 0, 0}, {110, 0, 0}, 1.5f},
 };
 
 RagdollPart Mirrored(const RagdollPart& right) {
