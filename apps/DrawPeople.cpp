@@ -193,8 +193,8 @@ Picture DrawStreet(Renderer& renderer, const Request& request, const StreetView&
         const char* Name;
         float X, Z, Turn, Time;
     };
-    constexpr Walker Walkers[] = {{"Chidi", -1.75f, 1.0f, -90, 0.27f}, {"Hana", -1.3f, 1.8f, -94, 0.72f},
-                                  {"Emil", 0.1f, 0.87f, -90, 0.2f},    {"Ada", -0.45f, 2.3f, -90, 0.22f},
+    constexpr Walker Walkers[] = {{"Chidi", -1.25f, 0.7f, -90, 0.27f}, {"Hana", -1.1f, 1.8f, -94, 0.72f},
+                                  {"Emil", 0.45f, 0.8f, -90, 0.2f},    {"Ada", -0.35f, 2.35f, -90, 0.22f},
                                   {"Farah", 2.0f, 1.05f, 90, 0.7f},    {"Bruno", 0.3f, 2.9f, -88, 0.7f},
                                   {"June", 3.5f, 1.9f, -90, 0.2f},     {"Dana", 1.5f, 3.3f, -90, 0.76f},
                                   {"Ivo", 6.2f, 2.4f, -90, 0.2f},      {"Gus", 4.6f, 3.4f, 90, 0.23f}};
@@ -208,8 +208,10 @@ Picture DrawStreet(Renderer& renderer, const Request& request, const StreetView&
     AnimationClip& walk = Load<AnimationClip>("People/Clips", "Walking");
     for (const auto& [name, x, z, turn, time] : Walkers)
         Put(*Cast({.People = {name}}).front(), {pavement.ToWorld({x, 0, z}), facing + turn, &walk, time}, request.Look);
-    Put(Load<PersonRecipe>("People", "Player"), {pavement.ToWorld({-7, 0, 2.2f}), facing + 90, &walk, 0.2f}, request.Look);
-    PutMesh("Saloon", Rgb(0x2F5D8C), pavement.ToWorld({6, 0, 5.4f}), Vec3(1)).Owner().SetRotation(AngleAxis(facing - 90, Up));
+    Put(Load<PersonRecipe>("People", "Player"), {pavement.ToWorld({-5, 0, 2.2f}), facing + 90, &walk, 0.2f}, request.Look);
+    PutMesh("Saloon", Rgb(0x2F5D8C), pavement.ToWorld({6.2f, 0, 5.15f}), Vec3(1))
+        .Owner()
+        .SetRotation(AngleAxis(facing - 90, Up));
 
     run.Camera().Owner().SetPositionAndRotation(pavement.ToWorld(view.From), LookRotation(pavement.Along(view.To - view.From)));
     run.Camera().fieldOfView = view.FieldOfView;
@@ -221,8 +223,8 @@ Picture DrawView(Renderer& renderer, const Request& request, std::string_view vi
     if (view == "row") return DrawEverybody(renderer, request);
     if (view == "faces") return DrawFaces(renderer, request);
     if (view == "fallen") return DrawFallen(renderer, request);
-    if (view == "street") return DrawStreet(renderer, request, {{-4, 1.62f, 5.4f}, {0.7f, 0.98f, 2.4f}, 40});
-    if (view == "shoulder") return DrawStreet(renderer, request, {{-9.5f, 1.7f, 1.65f}, {0, 0.3f, 1.65f}});
+    if (view == "street") return DrawStreet(renderer, request, {{-4, 1.62f, 5.4f}, {0.7f, 1.05f, 2.5f}, 42});
+    if (view == "shoulder") return DrawStreet(renderer, request, {{-7.5f, 1.7f, 1.65f}, {0, 0.25f, 1.65f}});
     if (view == "distant") return DrawStreet(renderer, request, {{-57, 1.7f, 18}, {0, 1.7f, 2}});
     throw UsageError(fmt::format("--view takes row, faces, fallen, street, shoulder or distant, not \"{}\"", view));
 }

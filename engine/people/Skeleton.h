@@ -49,9 +49,9 @@ inline constexpr PerBone<Bone> AllBones = [] {  // parents first
 enum class BodySide : uint8_t { Left, Right };
 inline constexpr std::array BothSides{BodySide::Left, BodySide::Right};
 constexpr float SignOf(BodySide side) { return side == BodySide::Left ? -1 : 1; }  // along x
+inline constexpr int BonesOfASide = static_cast<int>(Bone::RightUpperArm) - static_cast<int>(Bone::LeftUpperArm);
 // The counterpart of a bone of the right side.
 constexpr Bone OnSide(BodySide side, Bone right) {
-    constexpr int BonesOfASide = static_cast<int>(Bone::RightUpperArm) - static_cast<int>(Bone::LeftUpperArm);
     return side == BodySide::Left && right >= Bone::RightUpperArm ? static_cast<Bone>(static_cast<int>(right) - BonesOfASide)
                                                                   : right;
 }

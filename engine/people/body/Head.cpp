@@ -133,8 +133,7 @@ void AddHalfOfGlasses(Tailor& tailor) {
     hull.Triangle(hinge, below, hull.Add({OnSkull(tailor, 95, Eyes + 0.012f, 0.005f), {Head}}), Frame);
 }
 
-// Returns the ring of the jaw.
-Ring AddSkull(Tailor& tailor, const Ring& neck) {
+void AddSkull(Tailor& tailor, const Ring& neck) {
     Hull& hull = tailor.Hull;
     std::vector<Ring> rings{neck};
     const auto grow = [&](bool isJaw, const Binding& bound, const std::function<Vec3(float degrees)>& at) {
@@ -153,21 +152,20 @@ Ring AddSkull(Tailor& tailor, const Ring& neck) {
         if (tailor.IsNear || !row.Cut.IsNearOnly)
             grow(row.OnHead == 1, {Neck, Head, row.OnHead}, [&](float degrees) { return OnJaw(tailor, row, degrees); });
     }
-    const size_t cheeks = rings.size();
+
     for (const Section& cut : std::span(Skull).first(std::size(Skull) - 1)) {
         if (tailor.IsNear || !cut.IsNearOnly)
             grow(&cut == Skull, {Head}, [&](float degrees) { return OnSkull(tailor, degrees, cut.Y); });
     }
     hull.CloseAbove(rings.back(), {OnSkull(tailor, 0, Crown), {Head}}, PaintOf(tailor, 180, Crown, Crown, /*isJaw=*/false));
-    return rings[cheeks - 1];
 }
 
-// From far the head is a block from the jaw to the outside of hair or hat.
-void AddFarHead(Tailor& tailor, const Ring& shoulders, const Ring& jaw) {
-    Ring top = jaw;
+// From far the head is a block from the collar to the outside of hair or hat.
+void AddFarHead(Tailor& tailor, const Ring& neck) {
+    Ring top = neck;
     for (const size_t column : tailor.FarColumns())
         top[column] = tailor.Hull.Nearest(OnSkull(tailor, Tailor::AngleIn(tailor.Angles, column), 1.715f, 0.035f));
-    tailor.Hull.FarTube(std::array{shoulders, jaw, top}, tailor.FarColumns(), /*closed=*/true);
+    tailor.Hull.FarTube(std::array{neck, top}, tailor.FarColumns(), /*closed=*/true);
 }
 
 }  // namespace
@@ -178,8 +176,8 @@ Vec3 OnSkull(const Tailor& tailor, float degrees, float y, float ease) {
     return Placed(tailor, OnCut({y + ease * dome, cut.Side + wider, cut.Front + wider, cut.Back + wider}, degrees, Fullness));
 }
 
-void AddHead(Tailor& tailor, const Trunk& trunk) {
-    const Ring jaw = AddSkull(tailor, trunk.Neck);
+void AddHead(Tailor& tailor, const Ring& neck) {
+    AddSkull(tailor, neck);
     for (const BodySide half : BothSides) {
         tailor.Hull.SetSide(half);
         AddEye(tailor);
@@ -190,7 +188,7 @@ void AddHead(Tailor& tailor, const Trunk& trunk) {
     AddNose(tailor);
     AddHair(tailor);
     AddHeadwear(tailor);
-    AddFarHead(tailor, trunk.Shoulders, jaw);
+    AddFarHead(tailor, neck);
 }
 
 }  // namespace engine::body

@@ -59,7 +59,9 @@ std::vector<Layer> Sleeve(const Tailor& tailor) {
     const Layer bare{0, tailor.Skin};
     if (top == TopGarment::TShirt) return {bare, {1.235f, tailor.Top, 0.005f}};
     if (top == TopGarment::Shirt) return {bare, {1.03f, tailor.Top, 0.005f}};  // rolled up
-    return {bare, {Wrist + 0.004f, tailor.Top, EaseOfTop(tailor.Look) * 0.6f, top == TopGarment::Sweater ? 0.029f : 0.034f}};
+    const float ease = EaseOfTop(tailor.Look) * 0.6f;
+    if (!tailor.HasRibbing()) return {bare, {Wrist + 0.004f, tailor.Top, ease, 0.033f}};
+    return {bare, {Wrist + 0.004f, tailor.Top.Shaded(0.8f), 0.002f}, {Wrist + 0.04f, tailor.Top, ease, 0.033f}};
 }
 
 // Towards the shoulder the rings tip over, from level round the arm to upright in the armhole. The fingers curl inwards.
@@ -157,7 +159,7 @@ void AddArm(Tailor& tailor, const Ring& armhole) {
     const PointId tip = tailor.Hull.CloseBelow(rings.front(), {axis + OnArm({0.699f, 0, 0, 0}, 0), {RightHand}}, tailor.Skin);
     AddThumb(tailor, axis, size);
     const std::array far{Ring(armhole.size(), tip), RingNearest(rings, stations, Wrist), RingNearest(rings, stations, Elbow),
-                         armhole};
+                         rings.back()};
     tailor.Hull.FarTube(far, std::array<size_t, 3>{2, 5, 7});
 }
 

@@ -41,9 +41,7 @@ Link LinkOf(Bone bone, float shoulder) {
         default:
             break;
     }
-    const Link right = LinkOf(*std::ranges::find_if(AllBones.rbegin(), AllBones.rend(),
-                                                    [&](Bone other) { return OnSide(BodySide::Left, other) == bone; }),
-                              shoulder);
+    const Link right = LinkOf(static_cast<Bone>(static_cast<int>(bone) + BonesOfASide), shoulder);
     return {OnSide(BodySide::Left, right.Parent), right.Offset * Vec3(-1, 1, 1)};
 }
 

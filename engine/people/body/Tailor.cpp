@@ -56,6 +56,10 @@ Tailor::Tailor(const PersonLook& look, bool isNear)
       Legs{look.LegColor, look.Tinted == TintedGarment::Legs},
       Hat{look.HeadwearColor, look.Tinted == TintedGarment::Headwear} {}
 
+bool Tailor::HasRibbing() const {
+    return IsNear && (Look.Top == TopGarment::Sweater || Look.Top == TopGarment::Hoodie || Look.Top == TopGarment::Jacket);
+}
+
 float Tailor::AngleIn(std::span<const float> half, size_t column) {
     return column < half.size() ? half[column] : -half[2 * half.size() - 1 - column];
 }
@@ -148,7 +152,7 @@ Hull Sew(const PersonLook& look, bool isNear) {
     Tailor tailor(look, isNear);
     const Trunk trunk = AddTrunk(tailor);
     AddTrimmings(tailor);
-    AddHead(tailor, trunk);
+    AddHead(tailor, trunk.Neck);
     for (const BodySide side : BothSides) {
         tailor.Hull.SetSide(side);
         AddArm(tailor, trunk.Armholes[static_cast<size_t>(side)]);

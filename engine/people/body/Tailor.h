@@ -51,6 +51,8 @@ struct Tailor {
     // A closed, rounded shape of its own, about an upright axis through x and z.
     void Lump(std::span<const Section> upwards, Vec2 axis, const Binding& bound, const Paint& paint, float fullness = 2);
 
+    bool HasRibbing() const;  // darker bands at the hem and the cuffs
+
     // The angle of a point in a ring that has `half` on its right side and their mirror images on the left.
     static float AngleIn(std::span<const float> half, size_t column);
     size_t Mirror(BodySide side, size_t column) const { return side == BodySide::Right ? column : Columns() - 1 - column; }
@@ -71,7 +73,7 @@ struct Tailor {
 
 // Where the other parts join the trunk. The rings of a side are as its mirrored hull sees them.
 struct Trunk {
-    Ring Neck, Shoulders;
+    Ring Neck;
     std::array<Ring, 2> Armholes, LegHoles;  // by side; there are no leg holes in a skirt
 };
 
@@ -83,7 +85,7 @@ Trunk AddTrunk(Tailor& tailor);
 void AddTrimmings(Tailor& tailor);  // collar, tie, pockets, bag: before the arms are in the way
 void AddArm(Tailor& tailor, const Ring& armhole);
 void AddLeg(Tailor& tailor, const Ring& hole);
-void AddHead(Tailor& tailor, const Trunk& trunk);
+void AddHead(Tailor& tailor, const Ring& neck);
 
 // On the skull, or so far off it.
 Vec3 OnSkull(const Tailor& tailor, float degrees, float y, float ease = 0);

@@ -37,7 +37,12 @@ void AddCollar(Tailor& tailor, const Paint& paint, float height) {
             return Point{OnCut(cut, degrees) + Vec3(0, -drop * front, tailor.Stoop * 0.6f), {Chest, Neck, 0.25f}};
         });
     };
-    const auto open = [&](size_t column) { return column + 1 < tailor.Columns() ? std::optional(paint) : std::nullopt; };
+    const auto open = [&](size_t column) -> std::optional<Paint> {
+        if (column + 1 == tailor.Columns()) return std::nullopt;
+        const bool isBehind = std::min(column, tailor.Columns() - 2 - column) + 1 >= tailor.SideColumn;
+        return tailor.Look.Top == TopGarment::Suit && isBehind ? tailor.Top.Shaded(0.85f)
+                                                               : paint;  // the jacket's covers the shirt's
+    };
     const Ring fold = ring(1.492f + height, 0, 14, 0.022f + height);
     tailor.Hull.Band(ring(1.474f, 0.02f, 30, 0.044f), fold, open);
     if (tailor.IsNear) tailor.Hull.Band(fold, ring(1.485f, -0.012f, 14, 0.022f), open);

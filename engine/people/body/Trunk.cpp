@@ -56,7 +56,8 @@ std::vector<Layer> Layers(const Tailor& tailor) {
     if (IsTuckedIn(look)) return {legs, {1.005f, {Rgb(0x1E1B19)}, 0.004f}, {1.04f, tailor.Top, ease}};
     const bool isShort = look.Sex == Sex::Woman && look.Top != TopGarment::Suit && look.Top != TopGarment::Hoodie;
     const float hem = isShort ? 0.99f : look.Top == TopGarment::Suit ? 0.908f : 0.94f;
-    return {legs, {hem, tailor.Top, ease + 0.003f}};
+    if (!tailor.HasRibbing()) return {legs, {hem, tailor.Top, ease + 0.003f}};
+    return {legs, {hem, tailor.Top.Shaded(0.8f), ease}, {hem + 0.035f, tailor.Top, ease + 0.003f}};
 }
 
 // The first points of a ring, to both sides of the front, lie on the edges of what the top leaves open.
@@ -181,17 +182,18 @@ Trunk AddTrunk(Tailor& tailor) {
                 return row >= hem ? OpeningAt(tailor, stations[row].Cut.Y).Shows.value_or(stations[row].Painted)
                                   : stations[row].Painted;
             if ((row == armpit || row == armpit + 1) && (onRight == side - 1 || onRight == side)) return std::nullopt;
-            return stations[row].Painted;
+            const bool isYoke = tailor.Look.Top == TopGarment::Jacket && row > armpit && onRight > side;
+            return stations[row].Painted.Shaded(isYoke ? 0.84f : 1);
         });
     }
 
-    Trunk trunk{.Neck = rings.back(), .Shoulders = rings[armpit + 2]};
+    Trunk trunk{.Neck = rings.back()};
     for (const BodySide arm : BothSides)
         trunk.Armholes[static_cast<size_t>(arm)] = Armhole(tailor, std::span(rings).subspan(armpit), arm);
     if (HasSkirt(tailor.Look)) LineSkirt(tailor, rings.front(), stations.front().Painted.Shaded(0.6f));
     else trunk.LegHoles = PartLegs(tailor, rings.front());
 
-    const std::array far{rings.front(), rings[hem > 0 ? hem : rowAt(Seat)], trunk.Shoulders};
+    const std::array far{rings.front(), rings[hem > 0 ? hem : rowAt(Seat)], rings[armpit + 2], trunk.Neck};
     tailor.Hull.FarTube(far, tailor.FarColumns());
     return trunk;
 }

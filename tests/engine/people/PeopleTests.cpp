@@ -1,4 +1,5 @@
 #include "engine/animation/Animator.h"
+#include "engine/base/Random.h"
 #include "engine/people/Person.h"
 #include "engine/people/PersonClips.h"
 #include "engine/physics/Colliders.h"
@@ -66,6 +67,42 @@ TEST_F(People, AreOfTrueSizeAndWithinTheirBudgets) {
         EXPECT_NEAR(crown, recipe->Height, recipe->Headwear == Headwear::None ? 0.025f : 0.05f);
     }
     for (const LogLine& line : log.Lines()) ADD_FAILURE() << line.Text;
+}
+
+TEST_F(People, CanWearAnyGarmentsTogether) {
+    RandomGenerator random(7);
+    const auto any = [&]<typename T>(T last) { return static_cast<T>(random.NextInt(0, static_cast<int>(last) + 1)); };
+    for (int i = 0; i < 150; ++i) {
+        const PersonMeshes meshes = MakeMeshes({.Sex = any(Sex::Woman),
+                                                .Build = random.NextFloat(),
+                                                .Age = random.NextFloat(16, 100),
+                                                .Hair = any(HairStyle::Bun),
+                                                .FacialHair = any(FacialHair::Beard),
+                                                .Glasses = any(true),
+                                                .Top = any(TopGarment::Uniform),
+                                                .Tie = any(true) ? std::optional(Color()) : std::nullopt,
+                                                .Legs = any(LegGarment::Skirt),
+                                                .Shoes = any(Footwear::Boots),
+                                                .Headwear = any(Headwear::Hood),
+                                                .Bag = any(Bag::Satchel)});
+        EXPECT_LT(meshes.Crowd.Vertices.size(), 800u) << i;
+        EXPECT_LT(meshes.Far.Triangles.size() / 3, 100u) << i;
+        EXPECT_TRUE(std::ranges::all_of(meshes.Near.Vertices, [](const MeshVertex& at) {
+            return Length(at.Position) < 1.85f && at.Detail.z <= 1;
+        })) << i;
+    }
+}
+
+TEST_F(People, TakeAHatThatIsMergedOntoTheirBones) {
+    MeshBuilder build;
+    build.Box(Up * 0.2f, Vec3(0.1f));
+    std::array parts{MeshCalled(tallest.NearMesh()), build.Take()};
+    parts[1].Bones = {{"Head"}};
+    const Mesh merged = MergeSkinned(parts);
+    const PerBone<Placement> bones = tallest.BonesIn(PoseAt(*Assets::Load<AnimationClip>("People/Clips/Land")->Data(), 0.3));
+    EXPECT_LT(Distance(Skin(merged, bones).at(merged.Triangles.back()).Position,
+                       bones[Head].ToWorld(parts[1].Vertices[parts[1].Triangles.back()].Position)),
+              1e-4f);
 }
 
 TEST_F(People, PlantTheirFeetInEveryWalkAndRun) {
@@ -228,20 +265,20 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
     people[1]->SetLimp(false);
     Pass(0.1f);
     EXPECT_GT(people[1]->BoneObject(Head).Position().y, 1.3f) << "runs again";
-    EXPECT_NEAR(Length(people[1]->BoneObject(LeftShin).LocalPosition()), skeleton::Thigh, 1e-4f);
+    EXPECT_EQ(people[1]->BoneObject(Chest).LocalPosition(), skeleton::OffsetOf(Chest));
 }
 
 struct HandMadePeople : TestContent {
     HandMadePeople() : TestContent(StageMode::Playing) {}
 };
 
-TEST_F(HandMadePeople, AppearInASceneThoughSomeLinesAreWrong) {
+TEST_F(HandMadePeople, AppearInATemplateThoughSomeLinesAreWrong) {
     Write("Bob.asset", "PersonRecipe\n  height 1.6\n  top Toga\n  legs Shorts\n");
     Write("Wave.asset", "PoseClip\n  like @Wave.asset\n  keys\n    - rightHand 0.3 1.7 0.1\n      nose 1 2 3\n    - time 9\n");
     Write("Waving.asset", "AnimatorController\n  layers\n    - states\n        - clip @Wave.asset\n");
-    Write("Square.scene", "object Bob\n  Person\n    recipe @Bob.asset\n  Animator\n    controller @Waving.asset\n");
+    Write("Bob.template", "object Bob\n  Person\n    recipe @Bob.asset\n  Animator\n    controller @Waving.asset\n");
     LogCapture log;
-    stage->LoadScene("Square");
+    stage->Copy(*Assets::LoadTemplate("Bob"));
     stage->Frame();
     const Person& bob = *stage->FindFirst<Person>();
     EXPECT_NEAR(bob.BoneObject(RightHand).Position().y, 1.7f * 1.6f / 1.75f, 0.01f);
