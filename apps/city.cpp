@@ -2,6 +2,7 @@
 // either: see RUN_PART and COMMAND.
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
+#include "engine/hosting/Servers.h"
 #include "engine/play/Play.h"
 #include "engine/scene/Assets.h"
 
@@ -59,6 +60,7 @@ int Run(std::vector<std::string> arguments) {
 
 int main(int count, char** arguments) {
     try {
+        LocalServers::SetProgram(std::filesystem::read_symlink("/proc/self/exe"));
         const int code = Run({arguments + 1, arguments + count});
         if (std::fflush(stdout) != 0) Log::Error("The standard output cannot be written: {}", std::strerror(errno));
         return code == 0 && Log::ErrorCount() > 0 ? 1 : code;

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace engine {
+
+class Options;
+
+// What every server's command takes: --port, --listen and --data, and --local when a front end has started it.
+struct ServerOptions {
+    int Port = 0;  // 0: a free one
+    std::string Host;
+    std::string DataFolder;
+    bool IsLocal = false;
+
+    // Without --data, the folder is "servers/<command>" in the user's data folder. It becomes that of the current peer.
+    static ServerOptions Read(Options& options, std::string_view command, int usualPort);
+};
+
+// Prints "<command> listens on <address>", with " key <key>" if it has one. Call it once the server answers.
+void AnnounceServer(std::string_view command, std::string_view address, std::string_view key = {});
+
+// For a server without frames: blocks until Ctrl-C or a polite end signal, which no longer end the process before that.
+// Make it before any thread starts.
+class ServerEnd {
+public:
+    ServerEnd();
+    void Wait();
+};
+
+// A server in a process of its own. It ends with this object, and with this process however that ends. Main thread only.
+class ServerProcess {
+public:
+    // `arguments` begin with the command. Blocks until the server has announced itself; throws a std::runtime_error when
+    // it ends first or takes more than 20 s.
+    ServerProcess(const std::string& program, const std::vector<std::string>& arguments);
+    ~ServerProcess();
+    ServerProcess(const ServerProcess&) = delete;
+
+    const std::string& Address() const { return address_; }
+    const std::string& Key() const { return key_; }
+    bool IsRunning();
+    void Kill();  // as a crash would
+
+private:
+    bool ReadAnnouncement();
+    void End(int signal);
+
+    int id_ = -1, output_ = -1;
+    std::string address_, key_;
+};
+
+// The servers that a front end starts for itself. They end with the current peer.
+namespace LocalServers {
+
+// The program that has the servers' commands. While none is set, as in tests, nothing is started.
+void SetProgram(std::string path);
+
+// Starts the command if the http address lies on this machine and nothing answers there. Its data lies in
+// "servers/<command>" of the peer's data folder. The result is the address to use: port 0 becomes the one that the server
+// took. A server that does not start is an error in the log.
+std::string Ensure(std::string_view command, const std::string& url);
+// The same without the question, for a server that does not speak HTTP. Null after an error line.
+const ServerProcess* Start(std::string_view command, const std::string& host, int port);
+
+}  // namespace LocalServers
+
+}  // namespace engine

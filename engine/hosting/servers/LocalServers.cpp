@@ -1,0 +1,72 @@
+#include "engine/base/Log.h"
+#include "engine/base/Peer.h"
+#include "engine/hosting/Servers.h"
+#include "engine/hosting/Url.h"
+
+#include <netdb.h>
+#include <unistd.h>
+
+#include <map>
+#include <memory>
+
+namespace engine::LocalServers {
+
+namespace {
+
+std::string program;
+PerPeer<std::map<std::string, std::unique_ptr<ServerProcess>>> started;  // by command and port, as they were asked for
+
+bool Accepts(const addrinfo& address) {
+    const int socket = ::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, 0);
+    const timeval patience{.tv_sec = 1};
+    ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    const bool accepts = ::connect(socket, address.ai_addr, address.ai_addrlen) == 0;
+    ::close(socket);
+    return accepts;
+}
+
+bool Answers(const Url& url) {
+    const addrinfo wish{.ai_socktype = SOCK_STREAM};
+    addrinfo* found = nullptr;
+    if (url.Port == 0 || ::getaddrinfo(url.Host.c_str(), std::to_string(url.Port).c_str(), &wish, &found) != 0) return false;
+    bool answers = false;
+    for (const addrinfo* one = found; one && !answers; one = one->ai_next) answers = Accepts(*one);
+    ::freeaddrinfo(found);
+    return answers;
+}
+
+// The server of a peer that keeps nothing keeps nothing either.
+std::string DataFolderOf(std::string_view command) {
+    const std::string& folder = Peer::Current().DataFolder();
+    return folder.empty() ? "" : fmt::format("{}/servers/{}", folder, command);
+}
+
+}  // namespace
+
+void SetProgram(std::string path) { program = std::move(path); }
+
+std::string Ensure(std::string_view command, const std::string& url) {
+    const std::optional<Url> parts = Url::Parse(url);
+    if (program.empty() || !parts || parts->IsSecure || !parts->IsOnThisMachine() || Answers(*parts)) return url;
+    const ServerProcess* server = Start(command, parts->Host, parts->Port);
+    if (!server || parts->Port != 0) return url;
+    return server->Address() + (parts->Path == "/" ? "" : parts->Path);
+}
+
+const ServerProcess* Start(std::string_view command, const std::string& host, int port) {
+    if (program.empty()) return nullptr;
+    std::unique_ptr<ServerProcess>& server = (*started)[fmt::format("{} {}", command, port)];
+    if (server && server->IsRunning()) return server.get();
+    try {
+        const std::vector<std::string> arguments{std::string(command), "--local", "--listen",           host, "--port",
+                                                 std::to_string(port), "--data",  DataFolderOf(command)};
+        server = std::make_unique<ServerProcess>(program, arguments);
+        Log::Information("The local server \"{}\" runs at {}", command, server->Address());
+        return server.get();
+    } catch (const std::runtime_error& error) {
+        Log::Error("{}", error.what());
+        return nullptr;
+    }
+}
+
+}  // namespace engine::LocalServers

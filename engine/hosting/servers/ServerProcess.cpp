@@ -1,0 +1,142 @@
+// Both ends of a server's life: the command that runs it, and the process that started it.
+#include "engine/base/Commands.h"
+#include "engine/base/Peer.h"
+#include "engine/hosting/Servers.h"
+#include "engine/storage/DataFiles.h"
+
+#include <fcntl.h>
+#include <fmt/core.h>
+#include <poll.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <system_error>
+#include <thread>
+
+namespace engine {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Time = std::chrono::steady_clock;
+
+constexpr std::string_view BeforeAddress = " listens on ", BeforeKey = " key ";
+
+sigset_t PoliteSignals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    return signals;
+}
+
+// Runs between fork and exec, where nothing may allocate.
+[[noreturn]] void BecomeServer(char* const* words, int output, pid_t parent) {
+    ::setsid();  // Ctrl-C is for the front end, which still has to save
+    ::prctl(PR_SET_PDEATHSIG, SIGTERM);
+    if (::getppid() != parent) ::_exit(1);
+    ::dup2(::open("/dev/null", O_RDONLY), STDIN_FILENO);
+    ::dup2(output, STDOUT_FILENO);
+    ::close_range(3, ~0u, 0);
+    ::execv(words[0], words);
+    ::_exit(127);
+}
+
+std::optional<std::string> ReadLine(int file, Time::time_point until) {
+    std::string line;
+    for (char letter = 0; Time::now() < until;) {
+        pollfd wish{.fd = file, .events = POLLIN};
+        if (::poll(&wish, 1, 100) <= 0) continue;
+        if (::read(file, &letter, 1) != 1) break;
+        if (letter == '\n') return line;
+        line += letter;
+    }
+    return std::nullopt;
+}
+
+// The word that follows a mark, or nothing.
+std::string WordAfter(std::string_view line, std::string_view mark) {
+    const size_t at = line.find(mark);
+    if (at == std::string_view::npos) return {};
+    line.remove_prefix(at + mark.size());
+    return std::string(line.substr(0, line.find(' ')));
+}
+
+}  // namespace
+
+ServerOptions ServerOptions::Read(Options& options, std::string_view command, int usualPort) {
+    const std::string home = DataFiles::FolderOfUser();
+    if (home.empty() && !options.Has("--data")) throw UsageError("This user has no home folder. Name a folder with --data");
+    const ServerOptions server{.Port = options.Number("--port", usualPort, 0, 65535),
+                               .Host = options.Text("--listen", "127.0.0.1"),
+                               .DataFolder = options.Text("--data", fmt::format("{}/servers/{}", home, command)),
+                               .IsLocal = options.Flag("--local")};
+    Peer::Current().SetDataFolder(server.DataFolder);
+    return server;
+}
+
+void AnnounceServer(std::string_view command, std::string_view address, std::string_view key) {
+    fmt::print("{}{}{}{}{}\n", command, BeforeAddress, address, key.empty() ? "" : BeforeKey, key);
+    std::fflush(stdout);
+}
+
+ServerEnd::ServerEnd() {
+    const sigset_t signals = PoliteSignals();
+    ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void ServerEnd::Wait() {
+    const sigset_t signals = PoliteSignals();
+    int signal = 0;
+    ::sigwait(&signals, &signal);
+}
+
+ServerProcess::ServerProcess(const std::string& program, const std::vector<std::string>& arguments) {
+    std::vector<char*> words{const_cast<char*>(program.c_str())};
+    for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
+    words.push_back(nullptr);
+
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) throw std::system_error(errno, std::generic_category(), "A server cannot be started");
+    const pid_t parent = ::getpid();
+    id_ = ::fork();
+    if (id_ == 0) BecomeServer(words.data(), ends[1], parent);
+    ::close(ends[1]);
+    output_ = ends[0];
+    if (ReadAnnouncement()) return;
+    End(SIGKILL);
+    throw std::runtime_error(fmt::format("The server \"{}\" has not started", arguments.at(0)));
+}
+
+ServerProcess::~ServerProcess() { End(SIGTERM); }
+
+bool ServerProcess::IsRunning() {
+    if (id_ > 0 && ::waitpid(id_, nullptr, WNOHANG) != 0) id_ = -1;
+    return id_ > 0;
+}
+
+void ServerProcess::Kill() { End(SIGKILL); }
+
+bool ServerProcess::ReadAnnouncement() {
+    const Time::time_point until = Time::now() + 20s;
+    while (const std::optional<std::string> line = ReadLine(output_, until)) {
+        address_ = WordAfter(*line, BeforeAddress);
+        key_ = WordAfter(*line, BeforeKey);
+        if (!address_.empty()) return true;
+    }
+    return false;
+}
+
+void ServerProcess::End(int signal) {
+    if (IsRunning()) ::kill(id_, signal);
+    for (const Time::time_point until = Time::now() + 3s; IsRunning(); std::this_thread::sleep_for(1ms)) {
+        if (Time::now() > until) ::kill(id_, SIGKILL);
+    }
+    if (output_ >= 0) ::close(std::exchange(output_, -1));
+}
+
+}  // namespace engine

@@ -1,0 +1,59 @@
+#include "engine/base/Log.h"
+#include "engine/base/Peer.h"
+#include "engine/hosting/Secrets.h"
+#include "engine/storage/DataFiles.h"
+
+#include <gtest/gtest.h>
+
+namespace engine::Secrets {
+
+TEST(Secrets, MatchThePublishedVectors) {
+    EXPECT_EQ(ToHex(Sha256("abc")), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+    EXPECT_EQ(ToHex(Pbkdf2Sha1("password", "salt", 2, 20)), "ea6c014dc72d6f8ccd1ed92ace1d41f0d8de8957");
+    const std::string zeros(16, 0);
+    EXPECT_EQ(ToHex(EncryptCbc(zeros, zeros, zeros)->substr(0, 16)), "66e94bd4ef8a2c3b884cfa59ca342b2e");
+    for (const auto& [bytes, text] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foobar", "Zm9vYmFy"}}) {
+        EXPECT_EQ(ToBase64(bytes), text);
+        EXPECT_EQ(FromBase64(text), bytes);
+    }
+    for (const char* text : {"Zg=", "Z===", "Zg==Zg==", "Z!==", "Zm9v----"}) EXPECT_FALSE(FromBase64(text)) << text;
+}
+
+TEST(Secrets, APasswordFitsOnlyItsOwnSaltedHash) {
+    const std::string hash = HashPassword("open sesame", 4);
+    EXPECT_NE(hash, HashPassword("open sesame", 4));
+    EXPECT_TRUE(IsPassword("open sesame", hash));
+    EXPECT_FALSE(IsPassword("open sesamE", hash));
+    for (const char* broken : {"", "scrypt$99$00$00", "scrypt$4$00"}) EXPECT_FALSE(IsPassword("", broken));
+}
+
+TEST(Secrets, WhatIsSealedOpensOnlyUnchangedAndWithItsKey) {
+    const std::string key = RandomBytes(32);
+    std::string sealed = Seal(key, "open sesame");
+    EXPECT_EQ(Unseal(key, sealed), "open sesame");
+    EXPECT_EQ(Unseal(key, Seal(key, "")), "");
+    EXPECT_FALSE(Unseal(RandomBytes(32), sealed));
+    EXPECT_FALSE(Unseal(key, "open sesame"));
+    sealed[40] = sealed[40] == 'A' ? 'B' : 'A';
+    EXPECT_FALSE(Unseal(key, sealed));
+
+    const std::string iv = RandomBytes(16), cipher = EncryptCbc(key, iv, "text").value();
+    EXPECT_EQ(DecryptCbc(key, iv, cipher), "text");
+    EXPECT_FALSE(DecryptCbc(key, iv, cipher.substr(1)));
+    EXPECT_FALSE(EncryptCbc("short", iv, "text"));
+}
+
+TEST(Secrets, AKeyFileIsMadeOnceAndADamagedOneIsKept) {
+    Peer peer("Ann");
+    const Peer::Scope as(peer);
+    const std::optional<std::string> key = KeyFile("keys/one");
+    EXPECT_EQ(KeyFile("keys/one"), key);
+    EXPECT_NE(KeyFile("keys/other"), key);
+
+    const LogCapture log;
+    DataFiles::Write("keys/one", "short");
+    EXPECT_EQ(KeyFile("keys/one").value().size(), 32u);
+    EXPECT_EQ(DataFiles::Read("keys/one.unreadable-1"), "short");
+}
+
+}  // namespace engine::Secrets

@@ -1,0 +1,61 @@
+#include "engine/hosting/RateLimit.h"
+#include "engine/hosting/Store.h"
+#include "engine/hosting/Tokens.h"
+
+#include <gtest/gtest.h>
+
+namespace engine {
+
+TEST(Store, ValuesAreNeverStatements) {
+    Store store("");
+    store.Define("CREATE TABLE notes (text, number, part, nothing_)");
+    const std::string hostile("'); DROP TABLE notes; --\0more", 29);
+    EXPECT_EQ(store.Run("INSERT INTO notes VALUES (?, ?, ?, ?)", {hostile, 7, 0.5, {}}), 1);
+    EXPECT_EQ(store.Find("SELECT * FROM notes WHERE text = ?", {hostile})->Columns,
+              (std::vector<Store::Value>{hostile, 7, 0.5, {}}));
+}
+
+TEST(Store, AFullDatabaseRefusesTheWholeTransactionAndGoesOn) {
+    Store store("", 100'000);
+    store.Define("CREATE TABLE notes (text)");
+    const auto writeTwo = [&](size_t size) {
+        store.Transaction([&] {
+            store.Run("INSERT INTO notes VALUES ('first')");
+            store.Run("INSERT INTO notes VALUES (?)", {std::string(size, 'x')});
+        });
+    };
+    EXPECT_THROW(writeTwo(200'000), std::runtime_error);
+    writeTwo(10);
+    EXPECT_EQ(store.Query("SELECT * FROM notes").size(), 2u);
+}
+
+TEST(Tokens, RunOutAndAreKeptHashed) {
+    Store store("");
+    Tokens codes(store, "code", 60, 2), others(store, "other", 60);
+    const std::string token = codes.Issue("Ann", 1000);
+    EXPECT_FALSE(store.Find("SELECT 1 FROM tokens WHERE hash = ?", {token}));
+    EXPECT_EQ(codes.OwnerOf(token, 1059), "Ann");
+    EXPECT_FALSE(codes.Redeem(token, 1060));
+    EXPECT_FALSE(others.OwnerOf(token, 1000));
+    EXPECT_EQ(codes.Redeem(token, 1001), "Ann");
+    EXPECT_FALSE(codes.Redeem(token, 1001));
+
+    const std::string three[] = {codes.Issue("Bob", 1000), codes.Issue("Bob", 1000), codes.Issue("Bob", 1000)};
+    EXPECT_FALSE(codes.OwnerOf(three[0], 1000));
+    EXPECT_TRUE(codes.OwnerOf(three[1], 1000));
+}
+
+TEST(RateLimit, CountsEachSenderInASlidingWindow) {
+    RateLimit limit({.Tries = 2, .Seconds = 10});
+    EXPECT_TRUE(limit.Take("Ann", 100));
+    EXPECT_TRUE(limit.Take("Ann", 105));
+    EXPECT_FALSE(limit.Take("Ann", 109));
+    EXPECT_TRUE(limit.Take("Bob", 109));
+    EXPECT_TRUE(limit.Take("Ann", 110));
+    EXPECT_FALSE(limit.Take("Ann", 111));
+    limit.GiveBack("Ann");
+    EXPECT_TRUE(limit.Take("Ann", 111));
+    EXPECT_TRUE(limit.Take("Ann", 20)) << "the clock was set back";
+}
+
+}  // namespace engine
