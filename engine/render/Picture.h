@@ -32,6 +32,7 @@ public:
     Color At(int x, int y) const;  // from the upper left
     std::span<uint32_t> Pixels() { return pixels_; }
 
+    std::string Png() const;  // empty when it cannot be encoded
     // Writes a PNG. False, and a line in the log, when that fails.
     bool Save(const std::string& path) const;
 

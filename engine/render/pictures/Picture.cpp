@@ -13,6 +13,8 @@
 #include <stb/stb_image_write.h>
 #pragma GCC diagnostic pop
 
+#include <mutex>
+
 namespace engine {
 namespace {
 
@@ -189,7 +191,7 @@ void Picture::DrawLegend(const PictureView& view, const PictureCamera& camera) {
     Draw(legend, {.UpperLeft = {0, height}}, paper);
 }
 
-bool Picture::Save(const std::string& path) const {
+std::string Picture::Png() const {
     std::vector<uint8_t> bytes(pixels_.size() * 3);
     for (size_t i = 0; i < pixels_.size(); ++i) {
         for (int channel = 0; channel < 3; ++channel) {
@@ -197,13 +199,21 @@ bool Picture::Save(const std::string& path) const {
         }
     }
     // Drawings with plain areas become smaller without filters, and are written in a third of the time.
-    stbi_write_force_png_filter = 0;
-    stbi_write_png_compression_level = 5;
+    static std::once_flag once;
+    std::call_once(once, [] {
+        stbi_write_force_png_filter = 0;
+        stbi_write_png_compression_level = 5;
+    });
     std::string png;
     const auto append = [](void* to, void* data, int size) {
         static_cast<std::string*>(to)->append(static_cast<char*>(data), size);
     };
-    if (stbi_write_png_to_func(append, &png, width_, height_, 3, bytes.data(), width_ * 3)) return OutputFile::Write(path, png);
+    stbi_write_png_to_func(append, &png, width_, height_, 3, bytes.data(), width_ * 3);
+    return png;
+}
+
+bool Picture::Save(const std::string& path) const {
+    if (const std::string png = Png(); !png.empty()) return OutputFile::Write(path, png);
     Log::Error("Cannot encode the picture {}", path);
     return false;
 }
