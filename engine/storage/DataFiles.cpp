@@ -125,6 +125,8 @@ bool SetAside(std::string_view name) {
     });
 }
 
+void ReplaceAt(const std::string& path, std::string_view bytes) { Replace(path, bytes); }
+
 std::string FolderOfUser() {
     constexpr std::string_view Name = "living-city";
     const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");

@@ -17,6 +17,9 @@ bool Remove(std::string_view name);
 // Keeps a file that its reader cannot make sense of as "<name>.unreadable-1", and says so in a warning.
 bool SetAside(std::string_view name);
 
+// Writes in the same way at any path, and on any thread. Throws a std::system_error.
+void ReplaceAt(const std::string& path, std::string_view bytes);
+
 // The data folder of a player who names none, by the rules of XDG. Empty when the user has no home.
 std::string FolderOfUser();
 
