@@ -23,6 +23,7 @@ std::string Pbkdf2Sha1(std::string_view password, std::string_view salt, int ite
 constexpr int PasswordCost = 14;  // the binary logarithm of scrypt's N
 std::string HashPassword(std::string_view password, int cost = PasswordCost);
 bool IsPassword(std::string_view password, std::string_view hash);
+std::string HashOfNoPassword(int cost = PasswordCost);  // made at once; nothing fits it, and trying takes as long
 
 // AES-256-GCM with a fresh nonce, as Base64 text. The key has 32 bytes. None: another key, or the text was changed.
 std::string Seal(std::string_view key, std::string_view plain);

@@ -120,6 +120,8 @@ std::string Pbkdf2Sha1(std::string_view password, std::string_view salt, int ite
 
 std::string HashPassword(std::string_view password, int cost) { return PasswordHash(password, RandomToken(16), cost); }
 
+std::string HashOfNoPassword(int cost) { return fmt::format("scrypt${}${}$", cost, RandomToken(16)); }
+
 bool IsPassword(std::string_view password, std::string_view hash) {
     int cost = 0;
     char salt[33] = "";
