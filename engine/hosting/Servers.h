@@ -8,11 +8,11 @@ namespace engine {
 
 class Options;
 
-// What every server's command takes: --port, --listen and --data, and --local when a front end has started it.
+// What every server's command takes: --port, --listen, --data or --in-memory, and --local when a front end has started it.
 struct ServerOptions {
     int Port = 0;  // 0: a free one
     std::string Host;
-    std::string DataFolder;
+    std::string DataFolder;  // empty: nothing is kept
     bool IsLocal = false;
 
     // Without --data, the folder is "servers/<command>" in the user's data folder. It becomes that of the current peer.

@@ -36,9 +36,12 @@ bool Answers(const Url& url) {
 }
 
 // The server of a peer that keeps nothing keeps nothing either.
-std::string DataFolderOf(std::string_view command) {
+std::vector<std::string> ArgumentsOf(std::string_view command, const std::string& host, int port) {
+    std::vector<std::string> arguments{std::string(command), "--local", "--listen", host, "--port", std::to_string(port)};
     const std::string& folder = Peer::Current().DataFolder();
-    return folder.empty() ? "" : fmt::format("{}/servers/{}", folder, command);
+    if (folder.empty()) arguments.push_back("--in-memory");
+    else arguments.insert(arguments.end(), {"--data", fmt::format("{}/servers/{}", folder, command)});
+    return arguments;
 }
 
 }  // namespace
@@ -58,9 +61,7 @@ const ServerProcess* Start(std::string_view command, const std::string& host, in
     std::unique_ptr<ServerProcess>& server = (*started)[fmt::format("{} {}", command, port)];
     if (server && server->IsRunning()) return server.get();
     try {
-        const std::vector<std::string> arguments{std::string(command), "--local", "--listen",           host, "--port",
-                                                 std::to_string(port), "--data",  DataFolderOf(command)};
-        server = std::make_unique<ServerProcess>(program, arguments);
+        server = std::make_unique<ServerProcess>(program, ArgumentsOf(command, host, port));
         Log::Information("The local server \"{}\" runs at {}", command, server->Address());
         return server.get();
     } catch (const std::runtime_error& error) {

@@ -66,14 +66,22 @@ std::string WordAfter(std::string_view line, std::string_view mark) {
     return std::string(line.substr(0, line.find(' ')));
 }
 
+std::string ReadDataFolder(Options& options, std::string_view command) {
+    if (options.Flag("--in-memory")) {
+        options.Refuse({"--data"}, "beside --in-memory");
+        return {};
+    }
+    const std::string home = DataFiles::FolderOfUser();
+    if (home.empty() && !options.Has("--data")) throw UsageError("This user has no home folder. Name a folder with --data");
+    return options.Text("--data", fmt::format("{}/servers/{}", home, command));
+}
+
 }  // namespace
 
 ServerOptions ServerOptions::Read(Options& options, std::string_view command, int usualPort) {
-    const std::string home = DataFiles::FolderOfUser();
-    if (home.empty() && !options.Has("--data")) throw UsageError("This user has no home folder. Name a folder with --data");
     const ServerOptions server{.Port = options.Number("--port", usualPort, 0, 65535),
                                .Host = options.Text("--listen", "127.0.0.1"),
-                               .DataFolder = options.Text("--data", fmt::format("{}/servers/{}", home, command)),
+                               .DataFolder = ReadDataFolder(options, command),
                                .IsLocal = options.Flag("--local")};
     Peer::Current().SetDataFolder(server.DataFolder);
     return server;
