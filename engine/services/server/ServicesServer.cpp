@@ -1,0 +1,65 @@
+#include "engine/services/ServicesServer.h"
+
+#include "engine/base/Commands.h"
+#include "engine/hosting/Servers.h"
+#include "engine/services/server/Accounts.h"
+#include "engine/services/server/Profiles.h"
+
+namespace engine {
+
+struct ServicesServer::Parts {
+    const ServicesServerSettings Settings;
+    Store Database{Settings.DataFolder.empty() ? "" : Settings.DataFolder + "/services.db",
+                   int64_t{Settings.MostMegabytes} << 20};
+    std::promise<std::string> Origin{};
+    Accounts AccountApi{Settings, Database, Origin.get_future()};
+    Users SignIns{Settings, Database};
+    Profiles Records{Database, SignIns};
+    HttpListener Listener{{.Host = Settings.Host, .Port = Settings.Port}, Routes()};  // the last, so that it ends first
+
+    std::vector<HttpRoute> Routes() {
+        std::vector<HttpRoute> all;
+        for (const auto& some : {AccountApi.Routes(), SignIns.Routes(), Records.Routes()})
+            all.insert(all.end(), some.begin(), some.end());
+        return all;
+    }
+};
+
+ServicesServer::ServicesServer(ServicesServerSettings settings) : parts_(new Parts{std::move(settings)}) {
+    parts_->Origin.set_value(parts_->Settings.PublicUrl.empty() ? Address() : parts_->Settings.PublicUrl);
+}
+
+ServicesServer::~ServicesServer() = default;
+
+std::string ServicesServer::Address() const { return parts_->Listener.Address(); }
+
+void ServicesServer::ConfirmAccount(const std::string& username) { parts_->AccountApi.Confirm(username); }
+
+static int RunServices(std::span<const std::string> arguments) {
+    constexpr int UsualPort = 5226, Many = 1'000'000;
+    Options options(arguments);
+    const ServerOptions server = ServerOptions::Read(options, "services", UsualPort);
+    ServicesServerSettings settings{.Host = server.Host,
+                                    .Port = server.Port,
+                                    .DataFolder = server.DataFolder,
+                                    .PublicUrl = options.Text("--public-url", ""),
+                                    .ConfirmsByItself = server.IsLocal};
+    const auto read = [&](std::string_view name, int& value) { value = options.Number(name, value, 1, Many); };
+    read("--wrong-tries", settings.WrongTries.Tries);
+    read("--sign-ins", settings.SignIns.Tries);
+    read("--new-accounts", settings.NewAccounts.Tries);
+    read("--megabytes", settings.MostMegabytes);
+    options.ExpectNoMore();
+
+    ServerEnd end;
+    const ServicesServer services(settings);
+    AnnounceServer("services", services.Address());
+    end.Wait();
+    return 0;
+}
+COMMAND("services",
+        "[--port N] [--listen ADDRESS] [--data FOLDER | --in-memory] [--local] [--public-url URL]\n"
+        "                 [--wrong-tries A_MINUTE] [--sign-ins A_MINUTE] [--new-accounts AN_HOUR] [--megabytes N]",
+        "Serves accounts, sign-in and profiles. --local confirms new accounts without their mail", RunServices);
+
+}  // namespace engine

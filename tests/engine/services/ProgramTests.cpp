@@ -1,0 +1,116 @@
+// These start the program that was built beside them.
+#include "engine/base/Log.h"
+#include "engine/base/Peer.h"
+#include "engine/hosting/Servers.h"
+#include "engine/hosting/Store.h"
+#include "tests/engine/services/TestServices.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <future>
+#include <random>
+
+namespace engine {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string Program() { return std::filesystem::read_symlink("/proc/self/exe").replace_filename("city"); }
+
+bool Answers(const std::string& address) { return Fetch({.Url = address}).Status != 0; }
+
+// It spans several pages of the database, each of which would show a torn write.
+std::string RecordNumber(int number) { return fmt::format("[{}, \"{}\"]", number, std::string(20000, 'a' + number % 26)); }
+
+// Both go on until the server is gone, and give the first number that it has not answered.
+int WriteRecords(const Caller& caller, int number) {
+    while (!caller.Write("Stats", RecordNumber(number)).Failed()) ++number;
+    return number;
+}
+int MakeAccounts(const Caller& caller, int number) {
+    while (!caller.SignUp(std::to_string(number), "word").Failed()) ++number;
+    return number;
+}
+
+// Tells the address of its server, and waits to be killed.
+[[noreturn]] void PlayFrontEnd(int pipe) noexcept {
+    const ServerProcess server(Program(), {"services", "--port", "0", "--in-memory"});
+    if (::write(pipe, server.Address().data(), server.Address().size()) > 0) ::pause();
+    ::_exit(1);
+}
+
+}  // namespace
+
+// SERVICES_KILLS=200 makes it the long run.
+TEST(ServicesProgram, LosesNothingThatItAnsweredWhenItIsKilled) {
+    const char* wish = std::getenv("SERVICES_KILLS");
+    const int kills = wish ? std::atoi(wish) : 4;
+    const ScratchFolder folder;
+    std::mt19937 random(1);
+    int record = 0, account = 0;  // those that were on their way at the kill
+    for (int kill = 0; kill <= kills; ++kill) {
+        ServerProcess server(Program(), {"services", "--port", "0", "--local", "--data", folder.Path});
+        Caller caller{server.Address()};
+        caller.SignIn('a');
+        const std::string stored = caller.Read("Stats").Body;
+        if (stored == RecordNumber(record)) ++record;
+        ASSERT_TRUE(stored == (record == 0 ? "" : RecordNumber(record - 1))) << "after kill " << kill;
+
+        if (caller.Get(fmt::format("/api/AccountData/GetAccountIdFromUsername/{}", account)).Status == 200) ++account;
+        if (account > 0) {
+            ASSERT_EQ(caller.LogIn(std::to_string(account - 1), "word").Status, 200);
+            ASSERT_TRUE(std::filesystem::exists(fmt::format("{}/outbox/{}.eml", folder.Path, account)));
+        }
+        if (kill == kills) break;
+
+        auto records = std::async(std::launch::async, WriteRecords, caller, record);
+        auto accounts = std::async(std::launch::async, MakeAccounts, caller, account);
+        std::this_thread::sleep_for(1us * (random() % 200'000));
+        server.Kill();
+        record = records.get();
+        account = accounts.get();
+    }
+    Store store(folder.Path + "/services.db");
+    EXPECT_EQ(store.Find("PRAGMA integrity_check")->Text(0), "ok");
+    EXPECT_EQ(store.Find("SELECT count(*) FROM accounts")->Integer(0), account);
+    fmt::print("{} kills, {} records, {} accounts\n", kills, record, account);
+}
+
+TEST(ServicesProgram, IsStartedOnlyWhereNothingAnswersAndEndsWithItsPeer) {
+    const LogCapture log;
+    LocalServers::SetProgram(Program());
+    std::string api;
+    {
+        Peer ann("Ann"), bob("Bob");
+        const Peer::Scope asAnn(ann);
+        EXPECT_EQ(LocalServers::Ensure("services", "http://far.example/api"), "http://far.example/api");
+        api = LocalServers::Ensure("services", "http://127.0.0.1:0/api");
+        EXPECT_EQ(Fetch({.Url = api + "/EmailConfirmation/IsEmailConfirmed/Ann"}).Body, "false");
+        EXPECT_EQ(LocalServers::Ensure("services", "http://127.0.0.1:0/api"), api);
+        const Peer::Scope asBob(bob);
+        EXPECT_EQ(LocalServers::Ensure("services", api), api);
+        EXPECT_EQ(log.Lines().size(), 1u);
+        EXPECT_FALSE(LocalServers::Start("no-such-command", "127.0.0.1", 0));
+    }
+    EXPECT_FALSE(Answers(api));
+    LocalServers::SetProgram("");
+}
+
+TEST(ServicesProgram, EndsWhenItsFrontEndIsKilled) {
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    const pid_t frontEnd = ::fork();
+    if (frontEnd == 0) PlayFrontEnd(ends[1]);
+    ::close(ends[1]);
+    char address[64] = "";
+    EXPECT_TRUE(::read(ends[0], address, sizeof address - 1) > 0 && Answers(address));
+    ::close(ends[0]);
+    ::kill(frontEnd, SIGKILL);
+    ::waitpid(frontEnd, nullptr, 0);
+    for (int tries = 0; tries < 3000 && Answers(address); ++tries) std::this_thread::sleep_for(10ms);
+    EXPECT_FALSE(Answers(address));
+}
+
+}  // namespace engine
