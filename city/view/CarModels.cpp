@@ -255,22 +255,60 @@ Mesh Van() {
 }
 MESH("Van", Van);
 
+constexpr float BusEnd = 5.73f, BusWidth = 2.48f, BusFloor = 0.62f, BusCeiling = 2.6f, BusWall = 0.06f;
+
+// A piece of the bus's wall from floor to ceiling, with a window. Its middle is at `foot`, and `out` points to the street.
+void AddBusPanel(MeshBuilder& build, const Vec3& foot, const Vec3& out, float width, Vec2 window, float sill) {
+    const float post = (width - window.x) / 2, top = sill + window.y;
+    build.SetPlace(foot, LookRotation(-out));
+    build.SetColor(Paint, Surface::Paint);
+    const auto sheet = [&](float x, float across, float low, float high) {
+        if (across > 0 && high > low) build.Box({x, (low + high) / 2, BusWall / 2}, {across, high - low, BusWall});
+    };
+    sheet(0, window.x, BusFloor, sill);
+    sheet(0, window.x, top, BusCeiling);
+    for (const float side : {-1.0f, 1.0f}) sheet(side * (width - post) / 2, post, BusFloor, BusCeiling);
+    build.SetColor(Window, Surface::Pane);
+    const float half = window.x / 2, inset = 0.01f;
+    build.Quad({-half, sill, inset}, {-half, top, inset}, {half, top, inset}, {half, sill, inset});
+    build.SetPlace(Zero);
+}
+
+// Seven bays to a side, each with two rows of seats or a door. The driver sits in the last.
+void AddBusBays(MeshBuilder& build) {
+    constexpr int Bays = 7;
+    constexpr float Bay = 2 * (BusEnd - BusWall) / Bays;
+    for (const float side : {-1.0f, 1.0f}) {
+        for (int i = 0; i < Bays; ++i) {
+            const float z = Bay * static_cast<float>(i - Bays / 2);
+            const bool isFront = i == Bays - 1, isDoor = side > 0 && (i == Bays / 2 || isFront);
+            const Vec3 foot(side * BusWidth / 2, 0, z);
+            if (isDoor) AddBusPanel(build, foot, Right * side, Bay, {1.25f, 2.42f - BusFloor}, BusFloor);
+            else AddBusPanel(build, foot, Right * side, Bay, {1.46f, 0.95f}, 1.47f);
+            if (isDoor) continue;
+            build.SetColor(Rgb(0x35507A));
+            for (int row = 0; row < (isFront ? 1 : 2); ++row) {
+                const Vec3 seat(side * 0.72f, BusFloor, z + Bay * (static_cast<float>(row) - 0.5f) / 2);
+                build.Box(seat + Up * 0.22f, {0.88f, 0.44f, 0.42f});
+                build.Box(seat + Vec3(0, 0.72f, -0.24f), {0.88f, 0.6f, 0.06f});
+            }
+        }
+    }
+}
+
+// It is hollow, so that people are seen in it.
 Mesh Bus() {
     MeshBuilder build;
-    constexpr float Back = -5.73f, Front = 5.73f, Width = 2.48f;
+    constexpr float Back = -BusEnd, Front = BusEnd, Width = BusWidth;
     build.SetColor(Paint, Surface::Paint);
-    AddHull(build, {{Back, 2.4f, 0.4f, 3, 2.2f},
-                    {Back + 0.12f, Width, 0.32f, 3.06f, 2.3f},
-                    {Front - 0.25f, Width, 0.32f, 3.06f, 2.3f},
-                    {Front, 2.4f, 0.4f, 2.94f, 2.2f}});
-    build.SetColor(Window, Surface::Glass);
-    for (const float side : {-1.0f, 1.0f}) {
-        for (int i = 0; i < 7; ++i)
-            build.Box({side * 1.18f, 1.95f, Back + 1.05f + 1.52f * static_cast<float>(i)}, {0.1f, 0.95f, 1.38f});
-    }
-    build.Box({0, 1.85f, Front - 0.04f}, {2.1f, 1.5f, 0.12f});
-    build.Box({0, 2.1f, Back + 0.04f}, {1.9f, 0.8f, 0.12f});
-    for (const float z : {-0.6f, 4.6f}) build.Box({1.2f, 1.35f, z}, {0.1f, 1.85f, 1.2f});  // doors
+    AddHull(build, {{Back, Width, 0.32f, BusFloor, Width}, {Front, Width, 0.32f, BusFloor, Width}});
+    build.Block({0, BusCeiling, 0}, {Width, 2 * BusEnd}, {0, 2.94f, 0}, {Width - 0.06f, 2 * BusEnd});
+    build.Block({0, 2.94f, 0}, {Width - 0.06f, 2 * BusEnd}, {0, 3.06f, 0}, {Width - 0.24f, 2 * BusEnd - 0.4f});
+    AddBusBays(build);
+    AddBusPanel(build, {0, 0, Front}, Forward, Width, {2.2f, 1.5f}, 1.1f);
+    AddBusPanel(build, {0, 0, Back}, -Forward, Width, {1.9f, 0.8f}, 1.7f);
+    build.SetColor(Trim);
+    build.Box({0, BusFloor, 0}, {Width - 2 * BusWall, 0.02f, 2 * (BusEnd - BusWall)});
     build.SetColor(Rgb(0xFFC860), Surface::Lamp);
     build.Box({0, 2.78f, Front - 0.02f}, {1.5f, 0.22f, 0.1f});  // where it goes
     AddEnds(build, Back, Front, Width - 0.1f, 0.75f);
@@ -284,10 +322,9 @@ Mesh Lorry() {
     build.SetColor(Chassis);
     build.Box({0, 0.7f, -0.3f}, {1, 0.25f, 7.7f});
     build.SetColor(Paint, Surface::Paint);
-    AddHull(build, {{2.15f, 2.3f, 0.5f, 2.6f, 2.1f}, {3.7f, 2.3f, 0.45f, 2.6f, 2.1f}, {4.18f, 2.2f, 0.5f, 1.55f, 2.1f}});
-    build.SetColor(Window, Surface::Glass);
-    build.Quad({0.94f, 1.56f, 4.2f}, {0.92f, 2.5f, 3.77f}, {-0.92f, 2.5f, 3.77f}, {-0.94f, 1.56f, 4.2f});
-    for (const float side : {-1.0f, 1.0f}) build.Box({side * 1.08f, 1.95f, 3.1f}, {0.1f, 0.7f, 0.9f});
+    AddHull(build, {{2.15f, 2.3f, 0.5f, 2.6f, 2.1f}, {2.65f, 2.3f, 0.48f, 2.6f, 2.1f}});
+    AddHull(build, {{2.65f, 2.3f, 0.48f, 1.55f, 2.2f}, {3.7f, 2.3f, 0.45f, 1.55f, 2.2f}, {4.18f, 2.2f, 0.5f, 1.55f, 2.1f}});
+    AddCabin(build, {2.6f, 2.6f, 3.72f, 4.13f, 1.55f, 2.55f, 2.08f, 2.02f}, {});
     build.SetColor(Rgb(0xE9E6DC));
     build.Box({0, 2, -1.08f}, {2.38f, 2.2f, 6.2f});
     build.SetColor(Trim);
