@@ -23,9 +23,7 @@ class CarLooks : public SceneDrawer {
     const ComponentType* DressesEntitiesWith() const override { return &TypeOf<CarTag>(); }
 
     void Dress(const EntityManager& entities, Entity car, LocalToWorld& at, InstanceDraft& draft) override {
-        const SmoothMotion::Place place = motion_.At(car, {at.Position, at.Rotation});
-        at.Position = place.Position;
-        at.Rotation = place.Rotation;
+        motion_.Smooth(car, at);
         if (!draft.IsPainted() && !entities.Has<MeshTint>(car))
             draft.Paint(UsualPaint(draft.Mesh(), static_cast<uint32_t>(car.Index)));
         if (const auto* wheels = entities.TryGet<CarWheelsComponent>(car)) {

@@ -3,7 +3,7 @@
 #include "city/City.h"
 #include "engine/base/Clock.h"
 #include "engine/base/Maths.h"
-#include "engine/entities/Component.h"
+#include "engine/entities/Transforms.h"
 
 #include <atomic>
 #include <vector>
@@ -13,19 +13,15 @@ namespace city {
 // Cars move in fixed steps, which are not those of the screen. Here they have a place at any time, one step late.
 class SmoothMotion {
 public:
-    struct Place {
-        Vec3 Position{0, 0, 0};
-        Quat Rotation = Identity;
-    };
     void BeginFrame(double now, float step);  // every frame of the game
     // Threads may ask at the same time, for different entities. One that is new has its place from the next frame on.
-    Place At(Entity entity, const Place& latest);
+    void Smooth(Entity entity, LocalToWorld& latest);
 
 private:
     struct Track {
         uint32_t Version = 0;
         uint32_t Frame = 0;  // that noted the latest place
-        Place Last, Latest;
+        LocalToWorld Last, Latest;
     };
     std::vector<Track> tracks_;  // by the entities' indexes
     std::atomic<size_t> neededTracks_ = 0;
