@@ -14,8 +14,6 @@ namespace city {
 class LayoutView {
 public:
     explicit LayoutView(RecordRef<CityLayout> layout);
-    ~LayoutView();
-    LayoutView(const LayoutView&) = delete;
 
     const RecordRef<CityLayout>& Layout() const { return layout_; }
     // All of the plane, and the blocks whose entity is loaded.
@@ -24,18 +22,15 @@ public:
 
 private:
     struct Block {
-        MeshId Houses;
-        MeshId FarThings;  // from far away, its trees and lamps are one mesh
-        MeshBounds Things;
+        Scenery Houses;
+        Scenery FarThings;  // from far away, its trees and lamps are one mesh
     };
 
     void AddPlane(MeshList& list) const;
     void AddBlock(MeshList& list, size_t index) const;
-    MeshId Keep(Mesh mesh);  // none for an empty one
 
     RecordRef<CityLayout> layout_;
-    std::vector<MeshId> meshes_;  // all that were made
-    std::vector<MeshId> plane_;
+    std::vector<Scenery> plane_;
     std::vector<Block> blocks_;  // as in the layout
 };
 

@@ -2,7 +2,6 @@
 
 #include "engine/base/Maths.h"
 
-#include <array>
 #include <optional>
 
 namespace engine {
@@ -41,20 +40,5 @@ struct Camera {
 };
 
 constexpr bool HasLayer(uint32_t mask, int layer) { return layer >= 0 && layer < 32 && (mask >> layer & 1); }
-
-// A part of space, bounded by planes that face inwards.
-class ViewVolume {
-public:
-    explicit ViewVolume(const Mat4& viewProjection = Mat4(1));
-    bool Touches(const Vec3& center, float radius) const {
-        int outside = 0;
-        for (size_t i = 0; i < Planes; ++i) outside |= x_[i] * center.x + y_[i] * center.y + z_[i] * center.z + w_[i] < -radius;
-        return !outside;
-    }
-
-private:
-    static constexpr size_t Planes = 8;  // six, and two that hold everything: so the loop is two vector operations
-    std::array<float, Planes> x_{}, y_{}, z_{}, w_{};
-};
 
 }  // namespace engine

@@ -139,6 +139,7 @@ public:
     static bool Has(MeshId id);
     static void Add(MeshId id, Mesh mesh);  // in place of the one before
     static void Remove(MeshId id);
+    static std::shared_ptr<const Entry> Unnamed(Mesh mesh);  // see Scenery
     // Gives every vertex a new position, and works out normals and bounds anew. Copies made before keep the old shape.
     // Throws std::invalid_argument when there is no such mesh or the count is wrong.
     static void MoveVertices(MeshId id, std::span<const Vec3> positions);

@@ -3,6 +3,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/Placement.h"
 #include "engine/render/ShaderPiece.h"
+#include "engine/render/ViewVolume.h"
 
 #include <array>
 #include <memory>
@@ -15,6 +16,7 @@ class InstanceDraft;
 class Material;
 class MaterialLibrary;
 class Texture;
+struct LocalToWorld;
 
 // A mesh in its own colours, somewhere in the world.
 struct MeshInstance {
@@ -24,13 +26,28 @@ struct MeshInstance {
     std::array<uint8_t, 4> Tint{255, 255, 255, 255};
 };
 
+// An opaque mesh that lies where its vertices say, like a street. It has no name and goes with its owner, so a list adds it
+// without looking anything up: a city has thousands.
+class Scenery {
+public:
+    Scenery() = default;
+    explicit Scenery(Mesh mesh);
+    const MeshBounds& Bounds() const { return bounds_; }
+
+private:
+    friend class MeshList;
+    std::shared_ptr<const Meshes::Entry> mesh_;  // null when it is empty
+    MeshBounds bounds_;
+    int decal_ = 0;
+};
+
 // The soft shapes of effects. A sprite is a quad from its position to the tip of its y, as wide to each side as its x where
 // it begins and as its z where it ends.
 enum class SpriteShape : uint8_t { Puff, Glow, Ribbon };
 
 // One thing to be drawn, as the graphics card reads it. Bytes are shares of 255.
 struct DrawnInstance {
-    static constexpr float BrightestEmission = 16;
+    static constexpr float BrightestEmission = 16, AngleStep = Pi / 32768;
     enum StyleBits : uint8_t { AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4 };
 
     Placement Place;
@@ -39,7 +56,13 @@ struct DrawnInstance {
     uint8_t Glow = 0, Braking = 0;
     uint8_t Opacity = 255;  // of a mesh's panes, or of a sprite's far end
     uint8_t Style = 0;
-    int16_t WheelTurn = 0, Steering = 0;  // 32768 is half a turn; a sprite takes its pattern from the first
+    int16_t WheelTurn = 0, Steering = 0;  // in AngleSteps; a sprite takes its pattern from the first
+
+    static int16_t PackAngle(float radians) {
+        const float steps = radians * (1 / AngleStep);
+        return std::abs(steps) < 1e18f ? static_cast<int16_t>(static_cast<int64_t>(steps)) : 0;  // whole turns wrap away
+    }
+    static std::array<uint8_t, 4> PackEmission(const Color& color);
 };
 static_assert(sizeof(DrawnInstance) == 64);
 
@@ -101,6 +124,7 @@ public:
     void Begin(const Camera& camera) { Begin(Viewpoint{.Eyes = camera}); }
     // Only what is in view is kept. An InstanceDraft adds meshes with materials and values.
     void Add(MeshId mesh, const MeshInstance& instance);
+    void Add(const Scenery& scenery);
     void AddSprites(std::span<const DrawnInstance> farToNear, const Vec3& center);  // they stay together
     void AddLamp(const DrawnLamp& lamp);
     void Finish();
@@ -108,7 +132,7 @@ public:
     const Viewpoint& From() const { return from_; }
     const Camera& Eyes() const { return from_.Eyes; }
     bool Shows(int layer) const { return HasLayer(from_.Layers, layer); }
-    bool Sees(const Vec3& center, float radius) const { return volumes_[Eye].Touches(center, radius); }
+    bool Sees(const Vec3& center, float radius) const { return seen_.Touches(center, radius); }
     const Mat4& Matrix(int view) const { return matrices_[view]; }
     float ShadowReach(int map) const { return reaches_[map]; }  // metres from the middle of the map to its border
 
@@ -138,6 +162,7 @@ public:
 
 private:
     friend class InstanceDraft;
+    using ViewSet = uint32_t;  // a bit for each view
     struct Look;
     struct Block;
     struct Batch;
@@ -147,16 +172,16 @@ private:
     struct Sorting;
 
     Part& PartOfThisThread() const;
-    void Add(const InstanceDraft& draft);
+    ViewSet ViewsOf(const Vec3& center, float radius, bool throwsShadow) const;
     void ForgetOrder();
+    void GroupBatches();
     void FinishOpaque();
     void FinishSeeThrough();
-    void AppendBlocks(const DrawState& state, const Batch& batch);
-    void Append(int view, const DrawState& state, const Run& run);
 
     Viewpoint from_;
     std::array<Mat4, SeeThrough> matrices_;
-    std::array<ViewVolume, SeeThrough> volumes_;
+    ViewVolume seen_;
+    std::array<ViewBox, ShadowMaps> sunlit_;
     std::array<float, ShadowMaps> reaches_{};
     // A thing looks simple when its radius is below farRadius_ + farRatio_ * its distance.
     float farRadius_ = 0, farRatio_ = 0;
@@ -180,32 +205,52 @@ public:
     InstanceDraft(MeshList& list, MeshId mesh, MaterialId material = MaterialId::None);
     InstanceDraft(MeshList& list, MeshId mesh, const Material& material);
 
-    MeshId Mesh() const;
+    MeshId Mesh() const { return mesh_; }
+    const ShaderPiece* Shader() const { return shader_; }
     bool HasToWarn() const;  // its mesh or material is missing, and adding it will say so
-    void Set(ValueId name, const NamedValue& value) { SetNumbers(name, {&value.Numbers.x, static_cast<size_t>(value.Count)}); }
-    void SetNumbers(ValueId name, std::span<const float> numbers) {
-        if (name.Index() < static_cast<size_t>(StandardValue::Count)) SetStandard(name, NamedValue(numbers));
-        if (!shader_) return;
-        const ShaderPiece::Slot slot = shader_->SlotOf(name);
-        for (size_t i = 0; i < static_cast<size_t>(slot.Count); ++i)
-            numbers_[slot.First + i] = i < numbers.size() ? numbers[i] : 0;
+    [[gnu::always_inline]] void Set(ValueId name, const NamedValue& value) {
+        if (name.IsStandard()) SetStandard(name, value);
+        if (shader_) SetNumbers(shader_->SlotOf(name), value);
     }
-    void Paint(const Color& color);  // in place of the material's colour, but no more opaque than that
-    bool IsPainted() const;          // in any colour but white
+    // For loops that look up the slots of the shader piece once for many instances.
+    void SetNumber(int index, float number) { numbers_[static_cast<size_t>(index)] = number; }
+    // In place of the material's colour, but no more opaque than that.
+    void Paint(const Color& color) { drawn_.Tint = PackTint({color.R, color.G, color.B, color.A * drawn_.Tint[3] / 255}); }
+    bool IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }  // in any colour but white
+
     // `skin` bends a mesh that has bones, before it is placed: a SkinPlacement for each.
     void AddAt(const Placement& place, std::span<const Placement> skin = {});
+    void AddAt(const LocalToWorld& at);  // cheaper, since nothing is stretched
 
 private:
     friend class MeshList;
     InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const Material* material);
+    void LookUp(uintptr_t key, const Material* material);
     void Resolve(const Material& material);
-    void SetStandard(ValueId name, const NamedValue& value);
-    uint32_t BatchIndex(bool isFar) const;
-    void WriteInto(MeshList::Block& block) const;
+    // Inlined with a constant name, only one line of it is left.
+    [[gnu::always_inline]] void SetStandard(ValueId name, const NamedValue& value) {
+        using enum StandardValue;
+        if (name == BaseColor) drawn_.Tint = PackTint(value.AsColor());
+        else if (name == EmissionColor) drawn_.Emission = DrawnInstance::PackEmission(value.AsColor());
+        else if (name == Glow) drawn_.Glow = PackShare(value.AsNumber());
+        else if (name == WheelTurn) drawn_.WheelTurn = DrawnInstance::PackAngle(value.AsNumber());
+        else if (name == Steering) drawn_.Steering = DrawnInstance::PackAngle(value.AsNumber());
+        else if (name == Braking) drawn_.Braking = PackShare(value.AsNumber());
+        else if (name == PaneOpacity) drawn_.Opacity = PackShare(value.AsNumber());
+    }
+    void SetNumbers(ShaderPiece::Slot slot, const NamedValue& value);
+
+    void Add(float largestScale, bool isMirrored);
+    void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
+    void Warn();
+    uint32_t BatchIndex(bool isFar, bool isMirrored) const;
+    uint32_t MakeBatch(bool isFar, bool isMirrored) const;
+    DrawnInstance& WriteInto(MeshList::Block& block) const;
 
     MeshList& list_;
     MeshList::Part& part_;
     MeshList::Look& look_;
+    MeshId mesh_;
     const ShaderPiece* shader_ = nullptr;
     DrawnInstance drawn_;
     std::span<const Placement> skin_;

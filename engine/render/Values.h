@@ -41,6 +41,7 @@ public:
     ValueId(const std::string& name) : ValueId(std::string_view(name)) {}
 
     constexpr size_t Index() const { return index_; }  // differs from run to run
+    constexpr bool IsStandard() const { return index_ < static_cast<uint32_t>(StandardValue::Count); }
     std::string Name() const;
     friend bool operator==(const ValueId&, const ValueId&) = default;
 

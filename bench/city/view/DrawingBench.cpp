@@ -69,7 +69,8 @@ void DrawList(benchmark::State& state) {
     City city(static_cast<int>(state.range(1)));
     Measure(state, city.Eyes, {city.Stage, &city.Entities});
 }
-BENCHMARK(DrawList)->ArgsProduct({{1, 8}, {0, 20'000}})->Unit(benchmark::kMillisecond)->UseRealTime();
+// With a fixed count, the city is built only once.
+BENCHMARK(DrawList)->ArgsProduct({{1, 8}, {0, 20'000}})->Iterations(1000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // The others stand on a square of 200 m, all in view and in the reach of the shadows.
 const Camera OverTheSquare{.Position = {0, 150, -150}, .Rotation = FromEuler({45, 0, 0})};

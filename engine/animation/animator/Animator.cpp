@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Workers.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/render/ViewVolume.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 

@@ -18,16 +18,4 @@ Mat4 Camera::ViewProjection() const {
     return Mat4(Vec4(scale / Aspect, 0, 0, 0), Vec4(0, scale, 0, 0), along, shift) * view;
 }
 
-ViewVolume::ViewVolume(const Mat4& m) {
-    const auto row = [&](int i) { return Vec4(m[0][i], m[1][i], m[2][i], m[3][i]); };
-    for (size_t i = 0; i < 6; ++i) {
-        Vec4 plane = row(3) + row(static_cast<int>(i / 2)) * (i % 2 ? -1.0f : 1.0f);
-        plane /= std::max(Length(Vec3(plane)), 1e-9f);
-        x_[i] = plane.x;
-        y_[i] = plane.y;
-        z_[i] = plane.z;
-        w_[i] = plane.w;
-    }
-}
-
 }  // namespace engine

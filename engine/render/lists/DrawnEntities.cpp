@@ -15,9 +15,10 @@ class ChunkExtras {
 public:
     ChunkExtras(const EntityManager& entities, Entity first, std::span<const std::unique_ptr<SceneDrawer>> drawers) {
         for (const BoundValue* bound : BoundValue::All()) {
-            if (const void* record = entities.TryGet(first, bound->Type()))
-                columns_.push_back({bound->Id, static_cast<size_t>(bound->Count),
-                                    static_cast<const std::byte*>(record) + bound->Offset, bound->Type().Size});
+            const auto* record = static_cast<const std::byte*>(entities.TryGet(first, bound->Type()));
+            if (!record) continue;
+            const Column column{bound->Id, bound->Count, {record + bound->Offset, bound->Type().Size}};
+            (bound->Id.IsStandard() ? standard_ : ofPieces_).push_back(column);
         }
         for (const auto& drawer : drawers) {
             const ComponentType* mark = drawer->DressesEntitiesWith();
@@ -25,21 +26,50 @@ public:
         }
     }
     // Rows count from that of the first entity.
-    void SetValues(InstanceDraft& draft, size_t row) const {
-        for (const Column& column : columns_)
-            draft.SetNumbers(column.Name, {reinterpret_cast<const float*>(column.First + row * column.Stride), column.Count});
+    void SetValues(InstanceDraft& draft, size_t row) {
+        for (const Column& column : standard_)
+            draft.Set(column.Name, NamedValue(std::span(column.Cells.At(row), static_cast<size_t>(column.Count))));
+        if (!draft.Shader()) return;
+        if (draft.Shader() != plannedFor_) Plan(*draft.Shader());
+        for (const Copy& copy : plan_) draft.SetNumber(copy.To, *copy.From.At(row));
     }
 
     std::vector<SceneDrawer*> Dressers;
 
 private:
-    struct Column {
-        ValueId Name;
-        size_t Count;
+    struct Floats {
         const std::byte* First;
         size_t Stride;
+        const float* At(size_t row) const { return reinterpret_cast<const float*>(First + row * Stride); }
     };
-    std::vector<Column> columns_;
+    struct Column {
+        ValueId Name;
+        int Count;
+        Floats Cells;
+    };
+    struct Copy {
+        Floats From;
+        int To;
+    };
+
+    // Where each number comes from that the piece reads. Neighbours mostly have the same piece.
+    void Plan(const ShaderPiece& piece) {
+        static constexpr float Missing = 0;
+        plannedFor_ = &piece;
+        plan_.clear();
+        for (const auto& [name, count, cells] : ofPieces_) {
+            const ShaderPiece::Slot slot = piece.SlotOf(name);
+            for (int i = 0; i < slot.Count; ++i) {
+                const Floats from = i < count ? Floats{cells.First + static_cast<size_t>(i) * sizeof(float), cells.Stride}
+                                              : Floats{reinterpret_cast<const std::byte*>(&Missing), 0};
+                plan_.push_back({from, slot.First + i});
+            }
+        }
+    }
+
+    std::vector<Column> standard_, ofPieces_;
+    const ShaderPiece* plannedFor_ = nullptr;
+    std::vector<Copy> plan_;
 };
 
 }  // namespace
@@ -51,16 +81,17 @@ void AddEntities(MeshList& list, EntityManager& entities, std::span<const std::u
     seen.ParallelInRuns([&](Entity first) {
         return [&, extras = ChunkExtras(entities, first, drawers), firstPlace = &entities.Get<LocalToWorld>(first)](
                    Entity entity, const LocalToWorld& stored, const MeshReference& look, const MeshTint* tint,
-                   const MeshLayer* layer, const MeshStretch* stretch, std::span<const MeshValue> values) {
+                   const MeshLayer* layer, const MeshStretch* stretch, std::span<const MeshValue> values) mutable {
             if (!list.Shows(layer ? layer->Value : 0)) return;
             InstanceDraft draft(list, look.Mesh, look.Material);
             if (tint) draft.Paint(tint->Value);
             for (const MeshValue& value : values) draft.Set(value.Name, value.Value);
-            LocalToWorld at = stored;
-            for (SceneDrawer* dresser : extras.Dressers) dresser->Dress(entities, entity, at, draft);
+            LocalToWorld dressed = stored;
+            for (SceneDrawer* dresser : extras.Dressers) dresser->Dress(entities, entity, dressed, draft);
+            const LocalToWorld& at = extras.Dressers.empty() ? stored : dressed;  // a fresh copy is slow to read
             extras.SetValues(draft, static_cast<size_t>(&stored - firstPlace));
-            const Placement place = Placement::Of(at.Position, at.Rotation, Vec3(at.Scale));
-            draft.AddAt(stretch ? place.ToWorld(stretch->Value) : place);
+            if (stretch) draft.AddAt(Placement::Of(at.Position, at.Rotation, Vec3(at.Scale)).ToWorld(stretch->Value));
+            else draft.AddAt(at);
         };
     });
 }

@@ -1,4 +1,5 @@
-// How named values get into an instance, and out again.
+// How an instance and its named values get into a list, and out again. This runs for each thing in each frame.
+#include "engine/entities/Transforms.h"
 #include "engine/render/lists/MeshListParts.h"
 #include "engine/render/materials/MaterialLibrary.h"
 #include "engine/render/meshes/Libraries.h"
@@ -7,19 +8,16 @@ namespace engine {
 
 namespace {
 
-constexpr float AngleStep = Pi / 32768;
-
-int16_t PackAngle(float radians) {
-    const float steps = radians / AngleStep;
-    return std::abs(steps) < 1e18f ? static_cast<int16_t>(static_cast<int64_t>(steps)) : 0;  // whole turns wrap away
-}
-
-std::array<uint8_t, 4> PackEmission(const Color& color) {
-    const float brightest = std::max({color.R, color.G, color.B}) / DrawnInstance::BrightestEmission;
-    const uint8_t share = PackShare(std::ceil(brightest * 255) / 255);
-    if (share == 0) return {0, 0, 0, 0};
-    const float strength = share * DrawnInstance::BrightestEmission / 255;
-    return {PackShare(color.R / strength), PackShare(color.G / strength), PackShare(color.B / strength), share};
+// The side of a pane, or of anything as thin, that is turned to the eye. Zero for what has a body.
+Vec3 FacingOf(const Placement& place, const Vec3& size, const Vec3& toEye) {
+    const Vec3 axes[] = {place.X * size.x, place.Y * size.y, place.Z * size.z};
+    for (int thin = 0; thin < 3; ++thin) {
+        const Vec3 &one = axes[(thin + 1) % 3], &other = axes[(thin + 2) % 3];
+        if (LengthSquared(axes[thin]) * 25 >= std::min(LengthSquared(one), LengthSquared(other))) continue;
+        const Vec3 normal = Cross(one, other);
+        return Dot(normal, toEye) < 0 ? -normal : normal;
+    }
+    return Zero;
 }
 
 std::optional<NamedValue> GetStandard(const DrawnInstance& drawn, ValueId name) {
@@ -31,14 +29,22 @@ std::optional<NamedValue> GetStandard(const DrawnInstance& drawn, ValueId name) 
     if (name == BaseColor) return shares(drawn.Tint);
     if (name == EmissionColor) return Vec3(emission) * emission.w * DrawnInstance::BrightestEmission;
     if (name == Glow) return drawn.Glow / 255.0f;
-    if (name == WheelTurn) return drawn.WheelTurn * AngleStep;
-    if (name == Steering) return drawn.Steering * AngleStep;
+    if (name == WheelTurn) return drawn.WheelTurn * DrawnInstance::AngleStep;
+    if (name == Steering) return drawn.Steering * DrawnInstance::AngleStep;
     if (name == Braking) return drawn.Braking / 255.0f;
     if (name == PaneOpacity) return drawn.Opacity / 255.0f;
     return std::nullopt;
 }
 
 }  // namespace
+
+std::array<uint8_t, 4> DrawnInstance::PackEmission(const Color& color) {
+    const float brightest = std::max({color.R, color.G, color.B}) / BrightestEmission;
+    const uint8_t share = PackShare(std::ceil(brightest * 255) / 255);
+    if (share == 0) return {0, 0, 0, 0};
+    const float strength = share * BrightestEmission / 255;
+    return {PackShare(color.R / strength), PackShare(color.G / strength), PackShare(color.B / strength), share};
+}
 
 // The key of an id is odd, that of an address even.
 InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, MaterialId material)
@@ -48,78 +54,147 @@ InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, const Material& materi
     : InstanceDraft(list, mesh, std::bit_cast<uintptr_t>(&material), &material) {}
 
 InstanceDraft::InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const Material* material)
-    : list_(list), part_(list.PartOfThisThread()), look_(part_.LookOf(mesh, key, list.filling_)) {
-    if (look_.Filling == list.filling_ && look_.Mesh == mesh && look_.MaterialKey == key) {
-        drawn_ = look_.Drawn;
-        shader_ = look_.State.Shader;
-        if (shader_) numbers_ = look_.Numbers;
-        return;
-    }
-    look_.Filling = list.filling_;
-    look_.Mesh = mesh;
+    : list_(list),
+      part_(list.PartOfThisThread()),
+      look_(part_.LookOf(mesh, key, list.filling_)),
+      mesh_(mesh),
+      shader_(look_.State.Shader),
+      drawn_(look_.Drawn) {
+    if (look_.Filling == list.filling_ && look_.Mesh == mesh && look_.MaterialKey == key) [[likely]]
+        CopyNumbers(look_.Numbers.data(), look_.PieceNumbers, numbers_.data());
+    else LookUp(key, material);
+}
+
+[[gnu::noinline]] void InstanceDraft::LookUp(uintptr_t key, const Material* material) {
+    look_.Filling = list_.filling_;
+    look_.Mesh = mesh_;
     look_.MaterialKey = key;
     const auto id = static_cast<MaterialId>(key >> 1);
-    if (!material) material = list.materials_->TryFind(id);
+    if (!material) material = list_.materials_->TryFind(id);
     look_.MissingMaterial = material ? MaterialId::None : id;
-    Resolve(material ? *material : list.materials_->Find(MaterialId::None));
-    look_.HasToWarn = !material || (!look_.State.Mesh && mesh != MeshId::None);
+    Resolve(material ? *material : list_.materials_->Find(MaterialId::None));
+    look_.IsSound = material && look_.State.Mesh;
+    look_.HasToWarn = !material || (!look_.State.Mesh && mesh_ != MeshId::None);
 }
 
 void InstanceDraft::Resolve(const Material& material) {
     DrawState& state = look_.State;
-    const Meshes::Looks looks = Meshes::LooksOf(look_.Mesh);
-    state = {.Mesh = looks.Near, .Shader = material.shader.empty() ? nullptr : ShaderPiece::Find(material.shader)};
+    const Meshes::Looks looks = part_.LooksOf(mesh_, list_.filling_);
+    shader_ = material.shader.empty() ? nullptr : ShaderPiece::Find(material.shader);
+    state = {.Mesh = looks.Near, .Shader = shader_};
+    look_.PieceNumbers = static_cast<uint32_t>(state.PieceNumbers());
     if (!state.Mesh) return;
     const Blend blend = material.Blending();
     look_.Far = looks.Far;
     look_.Bounds = state.Mesh->Bounds;
     look_.IsOpaque = blend == Blend::Opaque;
-    look_.Decal = state.Mesh->Shape.Decal;
+    look_.ThrowsShadow = look_.IsOpaque && state.Mesh->Shape.Decal <= 0;
     look_.Batches.fill(NoIndex);
     state.Textures[0] = material.GetTexture(StandardValue::MainTexture);
-    shader_ = state.Shader;
     if (shader_) {
         look_.Bounds.Radius += shader_->Written().Reach;
         for (size_t i = 0; i < shader_->Textures().size(); ++i)
             state.Textures[1 + i] = material.GetTexture(shader_->Textures()[i]);
         numbers_ = {};
     }
+    drawn_ = {};
     if (blend == Blend::AddsLight) drawn_.Style = DrawnInstance::AddsLight;
     for (const auto& [name, value] : *list_.globals_) Set(name, value);
     for (const auto& [name, value] : material.values) Set(name, value);
     look_.Drawn = drawn_;
-    if (state.Shader) look_.Numbers = numbers_;
+    CopyNumbers(numbers_.data(), look_.PieceNumbers, look_.Numbers.data());
 }
 
-MeshId InstanceDraft::Mesh() const { return look_.Mesh; }
 bool InstanceDraft::HasToWarn() const { return look_.HasToWarn; }
 
-void InstanceDraft::SetStandard(ValueId name, const NamedValue& value) {
-    using enum StandardValue;
-    if (name == BaseColor) drawn_.Tint = PackTint(value.AsColor());
-    else if (name == EmissionColor) drawn_.Emission = PackEmission(value.AsColor());
-    else if (name == Glow) drawn_.Glow = PackShare(value.AsNumber());
-    else if (name == WheelTurn) drawn_.WheelTurn = PackAngle(value.AsNumber());
-    else if (name == Steering) drawn_.Steering = PackAngle(value.AsNumber());
-    else if (name == Braking) drawn_.Braking = PackShare(value.AsNumber());
-    else if (name == PaneOpacity) drawn_.Opacity = PackShare(value.AsNumber());
+void InstanceDraft::SetNumbers(ShaderPiece::Slot slot, const NamedValue& value) {
+    for (int i = 0; i < slot.Count; ++i) SetNumber(slot.First + i, i < value.Count ? value.Numbers[i] : 0);
 }
 
-void InstanceDraft::Paint(const Color& color) {
-    drawn_.Tint = PackTint({color.R, color.G, color.B, color.A * drawn_.Tint[3] / 255});
+void InstanceDraft::Warn() {
+    if (!std::exchange(look_.HasToWarn, false)) return;
+    if (!look_.State.Mesh) WarnOfMissing(mesh_);
+    if (look_.MissingMaterial != MaterialId::None) WarnOfMissing(look_.MissingMaterial);
 }
 
-bool InstanceDraft::IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }
+uint32_t InstanceDraft::MakeBatch(bool isFar, bool isMirrored) const {
+    DrawState state = look_.State;
+    if (isFar) state.Mesh = look_.Far;
+    state.IsMirrored = isMirrored;
+    state.Bones = static_cast<uint32_t>(skin_.size());
+    const uint32_t index = part_.Batches.IndexOf(state);
+    part_.Batches.Items[index].Decal = look_.State.Mesh->Shape.Decal;
+    return index;
+}
+
+[[gnu::always_inline]] inline uint32_t InstanceDraft::BatchIndex(bool isFar, bool isMirrored) const {
+    uint32_t& index = look_.Batches[!skin_.empty() * 4u + isFar * 2u + isMirrored];
+    if (index == NoIndex) [[unlikely]]
+        index = MakeBatch(isFar, isMirrored);
+    return index;
+}
+
+[[gnu::always_inline]] inline DrawnInstance& InstanceDraft::WriteInto(MeshList::Block& block) const {
+    constexpr size_t Ahead = 4;  // else the next instance would wait for the memory that this one goes to
+    const size_t ofPiece = look_.PieceNumbers, ofSkin = skin_.size_bytes() / sizeof(float), row = block.Count++;
+    float* numbers = part_.Numbers.data() + block.FirstNumber + row * (ofPiece + ofSkin);
+    CopyNumbers(numbers_.data(), ofPiece, numbers);
+    if (ofSkin > 0) std::memcpy(numbers + ofPiece, skin_.data(), skin_.size_bytes());
+    DrawnInstance* drawn = &part_.Instances[block.First + row];
+    if (row + Ahead < block.Capacity) {
+        __builtin_prefetch(drawn + Ahead, /*forWriting=*/1);
+        __builtin_prefetch(numbers + Ahead * ofPiece, /*forWriting=*/1);
+    }
+    return *drawn = drawn_;
+}
+
+void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const {
+    MeshList::Block block = part_.Allocate(batch, 1 << MeshList::SeeThrough, 1);
+    DrawnInstance& drawn = WriteInto(block);
+    if (look_.IsOpaque) drawn.Style |= DrawnInstance::PanesOnly;
+    const bool isDecal = look_.State.Mesh->Shape.Decal > 0;
+    const Vec3 facing = isDecal ? Zero : FacingOf(drawn_.Place, look_.Bounds.Size, list_.Eyes().Position - center);
+    part_.Layers.push_back({distance, radius, center, facing, &part_, block});
+}
+
+[[gnu::always_inline]] inline void InstanceDraft::Add(float largestScale, bool isMirrored) {
+    constexpr float LimbsReach = 1.7f;  // times the radius of the bind pose
+    constexpr MeshList::ViewSet Seen = 1 << MeshList::Eye, CoarseShadow = 1 << (MeshList::FirstShadow + 1);
+    if (!look_.IsSound) [[unlikely]] {
+        Warn();
+        if (!look_.State.Mesh) return;
+    }
+    const Vec3 center = drawn_.Place.ToWorld(look_.Bounds.Center);
+    const float radius = look_.Bounds.Radius * largestScale, distance = Distance(center, list_.Eyes().Position);
+    MeshList::ViewSet views = list_.ViewsOf(center, skin_.empty() ? radius : radius * LimbsReach, look_.ThrowsShadow);
+    if (views == 0 || !(distance + radius < INFINITY)) return;
+
+    const bool isFar = look_.Far && radius < list_.farRadius_ + list_.farRatio_ * distance;
+    if (isFar && look_.IsOpaque) {  // nobody looks through its windows from there
+        WriteInto(part_.BlockWithRoom(BatchIndex(/*isFar=*/true, isMirrored), views, distance + radius)).Opacity = 255;
+        return;
+    }
+    if (!look_.IsOpaque || drawn_.Opacity < 255) [[unlikely]] {
+        if (views & Seen) AddLayer(BatchIndex(isFar, isMirrored), center, radius, distance);
+        if (!look_.IsOpaque) return;
+    }
+    if (look_.Far && (views & CoarseShadow)) {  // that needs no details
+        WriteInto(part_.BlockWithRoom(BatchIndex(/*isFar=*/true, isMirrored), CoarseShadow, INFINITY));
+        views &= ~CoarseShadow;
+    }
+    if (views != 0) WriteInto(part_.BlockWithRoom(BatchIndex(/*isFar=*/false, isMirrored), views, distance + radius));
+}
 
 void InstanceDraft::AddAt(const Placement& place, std::span<const Placement> skin) {
-    if (look_.HasToWarn) [[unlikely]] {
-        look_.HasToWarn = false;
-        if (!look_.State.Mesh) WarnOfMissing(look_.Mesh);
-        if (look_.MissingMaterial != MaterialId::None) WarnOfMissing(look_.MissingMaterial);
-    }
     drawn_.Place = place;
     skin_ = skin;
-    if (look_.State.Mesh) list_.Add(*this);
+    Add(place.LargestScale(), place.IsMirrored());
+}
+
+void InstanceDraft::AddAt(const LocalToWorld& at) {
+    drawn_.Place = Placement::Of(at.Position, at.Rotation, Vec3(at.Scale));
+    skin_ = {};
+    Add(std::abs(at.Scale), /*isMirrored=*/at.Scale < 0);
 }
 
 std::optional<NamedValue> MeshList::Listed::Get(ValueId name) const {

@@ -1,9 +1,10 @@
 #include "engine/base/Workers.h"
+#include "engine/entities/Transforms.h"
 #include "engine/render/lists/MeshListParts.h"
 #include "engine/render/materials/MaterialLibrary.h"
 
 #include <algorithm>
-#include <cstring>
+#include <numeric>
 
 namespace engine {
 
@@ -23,16 +24,21 @@ Mat4 ShadowMatrix(const Vec3& center, const Vec3& toSun, float reach, float pixe
 // Not-a-number would break every sort.
 float Sortable(float distance) { return distance >= 0 ? distance : INFINITY; }
 
-// The side of a pane, or of anything as thin, that is turned to the eye. Zero for what has a body.
-Vec3 FacingOf(const Placement& place, const Vec3& size, const Vec3& toEye) {
-    const Vec3 axes[] = {place.X * size.x, place.Y * size.y, place.Z * size.z};
-    for (int thin = 0; thin < 3; ++thin) {
-        const Vec3 &one = axes[(thin + 1) % 3], &other = axes[(thin + 2) % 3];
-        if (LengthSquared(axes[thin]) * 25 >= std::min(LengthSquared(one), LengthSquared(other))) continue;
-        const Vec3 normal = Cross(one, other);
-        return Dot(normal, toEye) < 0 ? -normal : normal;
+template <typename Visit>
+void ForEachBit(uint32_t bits, const Visit& visit) {
+    for (; bits != 0; bits &= bits - 1) visit(std::countr_zero(bits));
+}
+
+// A radix sort, which leaves the lower halves in their order.
+void SortByUpperHalf(std::vector<uint64_t>& keys, std::vector<uint64_t>& spare) {
+    spare.resize(keys.size());
+    for (int shift = 32; shift < 64; shift += 8) {
+        std::array<uint32_t, 256> next{};
+        for (const uint64_t key : keys) ++next[key >> shift & 255];
+        std::exclusive_scan(next.begin(), next.end(), next.begin(), 0u);
+        for (const uint64_t key : keys) spare[next[key >> shift & 255]++] = key;
+        keys.swap(spare);
     }
-    return Zero;
 }
 
 // The distance of its middle says little about a wide pane: whatever is about as far goes before or behind its plane.
@@ -61,6 +67,12 @@ void SortAroundPanes(std::vector<Layer>& layers) {
 
 }  // namespace
 
+Scenery::Scenery(Mesh mesh) : decal_(mesh.Decal) {
+    if (mesh.Triangles.empty()) return;
+    mesh_ = Meshes::Unnamed(std::move(mesh));
+    bounds_ = mesh_->Bounds;
+}
+
 MeshList::MeshList() : sorting_(std::make_unique<Sorting>()) {}
 MeshList::~MeshList() = default;
 
@@ -68,6 +80,7 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
     from_ = viewpoint;
     const Camera& camera = from_.Eyes;
     matrices_[Eye] = camera.ViewProjection();
+    seen_ = ViewVolume(matrices_[Eye]);
 
     // Shadows are sharp where the camera looks at the ground, or in front of it when it looks up.
     const Vec3 ahead = camera.Rotation * Forward;
@@ -80,8 +93,8 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
         reaches_[map] = reach;
         const Vec3 center = camera.Position + ahead * std::min(toGround, reach * 0.75f);
         matrices_[FirstShadow + map] = ShadowMatrix(center, from_.Light.ToSun, reach, pixels);
+        sunlit_[map] = ViewBox(matrices_[FirstShadow + map]);
     }
-    for (size_t view = 0; view < volumes_.size(); ++view) volumes_[view] = ViewVolume(matrices_[view]);
 
     constexpr float FewPixels = 0.035f;  // of the picture's height
     farRadius_ = FewPixels * camera.HalfHeightAt(0);
@@ -100,7 +113,6 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
 
 void MeshList::ForgetOrder() {
     for (auto& calls : calls_) calls.clear();
-    for (auto& runs : runs_) runs.clear();
     lamps_.clear();
 }
 
@@ -112,104 +124,58 @@ void MeshList::Part::Clear() {
     UsedInstances = UsedNumbers = 0;
 }
 
-MeshList::Block MeshList::Part::Allocate(uint32_t capacity, size_t numbersEach) {
-    const Block block{.First = UsedInstances, .FirstNumber = UsedNumbers, .Count = 0, .Capacity = capacity};
+MeshList::Block MeshList::Part::Allocate(uint32_t batch, ViewSet views, uint32_t capacity) {
+    const Block block{
+        .First = UsedInstances, .FirstNumber = UsedNumbers, .Count = 0, .Capacity = capacity, .Batch = batch, .Views = views};
+    const auto numbersEach = static_cast<uint32_t>(Batches.Items[batch].State.Numbers());
     UsedInstances += capacity;
-    UsedNumbers += capacity * static_cast<uint32_t>(numbersEach);
+    if (numbersEach > 0) UsedNumbers += capacity * numbersEach + 3;  // for CopyNumbers
     if (Instances.size() < UsedInstances) Instances.resize(UsedInstances);
     if (Numbers.size() < UsedNumbers) Numbers.resize(UsedNumbers);
     return block;
 }
 
 // Each block of a batch is larger than the one before.
-MeshList::Block& MeshList::Part::BlockWithRoom(Batch& batch, int view) {
+MeshList::Block& MeshList::Part::OpenBlock(uint32_t index, ViewSet views) {
     constexpr uint32_t Largest = 256;
-    uint32_t& last = batch.LastBlocks[static_cast<size_t>(view)];
-    if (last != NoIndex && Blocks[last].Count < Blocks[last].Capacity) return Blocks[last];
-    const uint32_t capacity = last == NoIndex ? 1 : std::min(Blocks[last].Capacity * 4, Largest);
-    Block& block = Blocks.emplace_back(Allocate(capacity, batch.State.Numbers()));
-    block.Previous = std::exchange(last, static_cast<uint32_t>(Blocks.size() - 1));
-    return block;
+    Batch& batch = Batches.Items[index];
+    uint32_t& open = batch.OpenBlocks[views];
+    if (open == 0 || Blocks[open - 1].Count == Blocks[open - 1].Capacity) {
+        Blocks.push_back(Allocate(index, views, open == 0 ? 1 : std::min(Blocks[open - 1].Capacity * 4, Largest)));
+        open = static_cast<uint32_t>(Blocks.size());
+    }
+    batch.LastViews = views;
+    batch.LastBlock = open - 1;
+    return Blocks[batch.LastBlock];
 }
-
-inline uint32_t InstanceDraft::BatchIndex(bool isFar) const {
-    const bool isMirrored = drawn_.Place.IsMirrored();
-    uint32_t& index = look_.Batches[!skin_.empty() * 4u + isFar * 2u + isMirrored];
-    if (index != NoIndex) return index;
-    DrawState state = look_.State;
-    if (isFar) state.Mesh = look_.Far;
-    state.IsMirrored = isMirrored;
-    state.Bones = static_cast<uint32_t>(skin_.size());
-    index = part_.Batches.IndexOf(state);
-    part_.Batches.Items[index].Decal = look_.Decal;
-    return index;
-}
-
-inline void InstanceDraft::WriteInto(MeshList::Block& block) const {
-    const size_t ofPiece = look_.State.PieceNumbers(), ofSkin = skin_.size_bytes() / sizeof(float);
-    part_.Instances[block.First + block.Count] = drawn_;
-    float* next =
-        std::copy_n(numbers_.data(), ofPiece, part_.Numbers.data() + block.FirstNumber + block.Count * (ofPiece + ofSkin));
-    if (ofSkin > 0) std::memcpy(next, skin_.data(), skin_.size_bytes());
-    ++block.Count;
-}
-
-MeshList::Part& MeshList::PartOfThisThread() const { return *parts_[static_cast<size_t>(Workers::ThisThread())]; }
 
 void MeshList::Add(MeshId mesh, const MeshInstance& instance) {
     if (!Shows(0)) return;
     InstanceDraft draft(*this, mesh);
     draft.drawn_.Tint = instance.Tint;
-    draft.AddAt(Placement::Of(instance.Position, instance.Rotation, Vec3(instance.Scale)));
+    draft.AddAt(LocalToWorld{instance.Position, instance.Rotation, instance.Scale});
 }
 
-void MeshList::Add(const InstanceDraft& draft) {
-    const Look& look = draft.look_;
-    const Placement& place = draft.drawn_.Place;
-    const Vec3 center = place.ToWorld(look.Bounds.Center);
-    const float radius = look.Bounds.Radius * place.LargestScale();
-    const float distance = Distance(center, from_.Eyes.Position);
-    if (!(distance + radius < INFINITY)) return;
-    const bool isFar = look.Far && radius < farRadius_ + farRatio_ * distance;
-    Part& part = draft.part_;
-    const auto addOpaque = [&](int view, bool looksSimple) -> Batch& {
-        const uint32_t index = draft.BatchIndex(looksSimple);
-        Batch& batch = part.Batches.Items[index];
-        draft.WriteInto(part.BlockWithRoom(batch, view));
-        return batch;
-    };
-
-    constexpr float LimbsReach = 1.7f;  // times the radius of the bind pose
-    const float reach = draft.skin_.empty() ? radius : radius * LimbsReach;
-    const bool isSeen = Sees(center, reach);
-    if (isSeen && (!look.IsOpaque || draft.drawn_.Opacity < 255)) {
-        const uint32_t batch = draft.BatchIndex(isFar);
-        Block block = part.Allocate(1, part.Batches.Items[batch].State.Numbers());
-        draft.WriteInto(block);
-        if (look.IsOpaque) part.Instances[block.First].Style |= DrawnInstance::PanesOnly;
-        const Vec3 facing = look.Decal > 0 ? Zero : FacingOf(place, look.Bounds.Size, from_.Eyes.Position - center);
-        part.Layers.push_back({distance, radius, center, facing, &part, batch, block});
-    }
-    if (!look.IsOpaque) return;
-    if (isSeen) {
-        Batch& batch = addOpaque(Eye, isFar);
-        batch.Reach = std::min(batch.Reach, distance + radius);
-    }
-    if (look.Decal > 0 || from_.ShadowPixels == 0) return;
-    for (int view = FirstShadow; view < FirstShadow + ShadowMaps; ++view) {
-        // Coarse shadows need no details.
-        if (volumes_[view].Touches(center, reach)) addOpaque(view, isFar || (look.Far && view > FirstShadow));
-    }
+void MeshList::Add(const Scenery& scenery) {
+    if (!scenery.mesh_ || !Shows(0)) return;
+    const MeshBounds& bounds = scenery.bounds_;
+    const ViewSet views = ViewsOf(bounds.Center, bounds.Radius, /*throwsShadow=*/scenery.decal_ <= 0);
+    if (views == 0) return;
+    Part& part = PartOfThisThread();
+    const uint32_t batch = part.Batches.IndexOf({.Mesh = scenery.mesh_.get()});
+    part.Batches.Items[batch].Decal = scenery.decal_;
+    Block& block = part.BlockWithRoom(batch, views, Distance(bounds.Center, Eyes().Position) + bounds.Radius);
+    part.Instances[block.First + block.Count++] = {};
 }
 
 void MeshList::AddSprites(std::span<const DrawnInstance> farToNear, const Vec3& center) {
     if (farToNear.empty()) return;
     Part& part = PartOfThisThread();
     const uint32_t batch = part.Batches.IndexOf({.Mesh = Meshes::Find(MeshNamed("Sprite")), .IsSprite = true});
-    Block block = part.Allocate(static_cast<uint32_t>(farToNear.size()), 0);
+    Block block = part.Allocate(batch, 1 << SeeThrough, static_cast<uint32_t>(farToNear.size()));
     block.Count = block.Capacity;
     std::ranges::copy(farToNear, &part.Instances[block.First]);
-    part.Layers.push_back({Sortable(Distance(center, from_.Eyes.Position)), 0, center, Zero, &part, batch, block});
+    part.Layers.push_back({Sortable(Distance(center, from_.Eyes.Position)), 0, center, Zero, &part, block});
 }
 
 void MeshList::AddLamp(const DrawnLamp& lamp) {
@@ -228,43 +194,59 @@ void MeshList::Finish() {
     lamps_.resize(std::min(lamps_.size(), MostLamps));
 }
 
-void MeshList::FinishOpaque() {
-    ByDrawState<Group>& groups = sorting_->Groups;
-    groups.Clear();
-    size_t blocks = 0;
+// What other threads wrote lies in their caches, so it is only ever read from its beginning to its end.
+void MeshList::GroupBatches() {
+    Sorting& sorting = *sorting_;
+    sorting.Groups.Clear();
+    sorting.GroupOfBlock.clear();
     for (const auto& part : parts_) {
-        blocks += part->Blocks.size();
-        for (Batch& batch : part->Batches.Items) {
-            const uint32_t index = groups.IndexOf(batch.State);
-            Group& group = groups.Items[index];
+        sorting.GroupOfBatch.clear();
+        for (const Batch& batch : part->Batches.Items) {
+            Group& group = sorting.Groups.Items[sorting.GroupOfBatch.emplace_back(sorting.Groups.IndexOf(batch.State))];
             group.Decal = batch.Decal;
             group.Reach = std::min(group.Reach, batch.Reach);
-            batch.Owner = part.get();
-            batch.Next = std::exchange(group.First, &batch);
+        }
+        for (const Block& block : part->Blocks) {
+            Group& group = sorting.Groups.Items[sorting.GroupOfBlock.emplace_back(sorting.GroupOfBatch[block.Batch])];
+            ForEachBit(block.Views, [&](int view) {
+                ++group.In[view].Runs;
+                group.In[view].Instances += block.Count;
+            });
         }
     }
+}
+
+// A counting sort of the blocks by their groups.
+void MeshList::FinishOpaque() {
+    GroupBatches();
+    std::vector<Group>& groups = sorting_->Groups.Items;
     // Positive floats sort as their bits do. Decals follow them all.
     std::vector<uint64_t>& order = sorting_->Order;
     order.clear();
-    for (const Group& group : groups.Items) {
+    for (const Group& group : groups) {
         const uint64_t rank =
             group.Decal > 0 ? 1u << 31 | static_cast<uint32_t>(group.Decal) : std::bit_cast<uint32_t>(group.Reach);
         order.push_back(rank << 32 | order.size());
     }
-    std::ranges::sort(order);
+    SortByUpperHalf(order, sorting_->Spare);
 
-    for (int view = Eye; view < SeeThrough; ++view) runs_[view].reserve(blocks);  // calls point into them
+    for (int view = Eye; view < SeeThrough; ++view) runs_[view].resize(sorting_->GroupOfBlock.size());
+    std::array<uint32_t, SeeThrough> used{};
     for (const uint64_t key : order) {
-        const Group& group = groups.Items[static_cast<uint32_t>(key)];
-        for (const Batch* batch = group.First; batch; batch = batch->Next) AppendBlocks(group.State, *batch);
+        Group& group = groups[static_cast<uint32_t>(key)];
+        for (int view = Eye; view < SeeThrough; ++view) {
+            Group::InView& in = group.In[view];
+            if (in.Runs == 0) continue;
+            in.NextRun = std::exchange(used[view], used[view] + in.Runs);
+            calls_[view].push_back({&group.State, {&runs_[view][in.NextRun], in.Runs}, in.Instances});
+        }
     }
-}
-
-void MeshList::AppendBlocks(const DrawState& state, const Batch& batch) {
-    const Part& part = *batch.Owner;
-    for (int view = Eye; view < SeeThrough; ++view) {
-        for (uint32_t block = batch.LastBlocks[view]; block != NoIndex; block = part.Blocks[block].Previous)
-            Append(view, state, part.RunOf(part.Blocks[block]));
+    auto groupOfBlock = sorting_->GroupOfBlock.begin();
+    for (const auto& part : parts_) {
+        for (const Block& block : part->Blocks) {
+            Group& group = groups[*groupOfBlock++];
+            ForEachBit(block.Views, [&](int view) { runs_[view][group.In[view].NextRun++] = part->RunOf(block); });
+        }
     }
 }
 
@@ -281,19 +263,18 @@ void MeshList::FinishSeeThrough() {
         return a.Distance != b.Distance ? a.Distance > b.Distance : key(a) < key(b);
     });
     SortAroundPanes(layers);
-    runs_[SeeThrough].reserve(layers.size());
-    for (const Layer& layer : layers)
-        Append(SeeThrough, layer.Owner->Batches.Items[layer.Batch].State, layer.Owner->RunOf(layer.Instances));
-}
 
-// What can be drawn with the call before it joins that.
-void MeshList::Append(int view, const DrawState& state, const Run& run) {
-    const Run& kept = runs_[view].emplace_back(run);
-    std::vector<Call>& calls = calls_[view];
-    if (calls.empty() || *calls.back().State != state) calls.push_back({&state, {&kept, 0}, 0});
-    Call& call = calls.back();
-    call.Runs = {call.Runs.data(), call.Runs.size() + 1};
-    call.Count += run.Instances.size();
+    // What can be drawn with the call before it joins that.
+    std::vector<Call>& calls = calls_[SeeThrough];
+    runs_[SeeThrough].resize(layers.size());
+    Run* run = runs_[SeeThrough].data();
+    for (const Layer& layer : layers) {
+        const DrawState& state = layer.Owner->Batches.Items[layer.Instances.Batch].State;
+        if (calls.empty() || *calls.back().State != state) calls.push_back({&state, {run, 0}, 0});
+        *run++ = layer.Owner->RunOf(layer.Instances);
+        calls.back().Runs = {calls.back().Runs.data(), run};
+        calls.back().Count += layer.Instances.Count;
+    }
 }
 
 size_t MeshList::Count(View view) const {

@@ -1,7 +1,10 @@
 #pragma once
 
+#include "engine/base/Workers.h"
 #include "engine/render/Material.h"
 #include "engine/render/MeshList.h"
+
+#include <cstring>
 
 // What each thread keeps while it fills a list. A city has thousands of meshes with one instance each, so everything lies in
 // flat arrays that are reused: nothing is allocated, and nothing walked through to be cleared.
@@ -47,40 +50,45 @@ private:
 
 inline constexpr uint32_t NoIndex = ~0u;
 
-// A mesh with a material, looked up once for all instances that follow.
-struct MeshList::Look {
+// Four at a time, so both sides need room up to the next multiple of four.
+inline void CopyNumbers(const float* from, size_t count, float* to) {
+    for (size_t i = 0; i < ShaderPiece::MostNumbers && i < count; i += 4) std::memcpy(to + i, from + i, 4 * sizeof(float));
+}
+
+// A mesh with a material, looked up once for all instances that follow. What each of them reads comes first.
+struct alignas(64) MeshList::Look {
     uint32_t Filling = 0;
     MeshId Mesh = MeshId::None;
     uintptr_t MaterialKey = 0;  // its id, or its address
-
-    DrawState State;  // its mesh is null when there is none
     const Meshes::Entry* Far = nullptr;
     MeshBounds Bounds;
-    MaterialId MissingMaterial = MaterialId::None;
-    bool HasToWarn = false;
-    bool IsOpaque = true;
-    int Decal = 0;
+    uint32_t PieceNumbers = 0;
+    bool IsSound = false;  // its mesh and its material exist
+    bool IsOpaque = true, ThrowsShadow = true;
     std::array<uint32_t, 8> Batches{};  // by skinned, far and mirrored; NoIndex until needed
+    DrawState State;                    // its mesh is null when there is none
     DrawnInstance Drawn;
     std::array<float, ShaderPiece::MostNumbers> Numbers{};
+    MaterialId MissingMaterial = MaterialId::None;
+    bool HasToWarn = false;
 };
 
-// Room for instances of one batch, side by side.
+// Room for instances of one batch, side by side. They are written once, for all views that have them.
 struct MeshList::Block {
     uint32_t First, FirstNumber, Count, Capacity;
-    uint32_t Previous = NoIndex;  // of the same batch and view
+    uint32_t Batch;
+    ViewSet Views;
 };
 
 // What one thread has of one DrawState.
 struct MeshList::Batch {
     DrawState State;
     int Decal = 0;
-    float Reach = INFINITY;  // metres from the eye to the far side of the nearest instance
-    std::array<uint32_t, SeeThrough> LastBlocks{NoIndex, NoIndex, NoIndex};
-
-    // Finish chains the batches of all threads.
-    const Part* Owner = nullptr;
-    const Batch* Next = nullptr;
+    float Reach = INFINITY;                              // metres from the eye to the far side of the nearest instance
+    std::array<uint32_t, 1 << SeeThrough> OpenBlocks{};  // by their views: an index plus 1; 0 is none
+    // Neighbours mostly have the same views. Guessing that, the processor need not wait for the culling.
+    ViewSet LastViews = 0;
+    uint32_t LastBlock = 0;
 };
 
 // See-through instances that are sorted as one.
@@ -89,13 +97,12 @@ struct MeshList::Layer {
     Vec3 Center;
     Vec3 Facing;  // of something flat, towards the eye; else zero
     const Part* Owner;
-    uint32_t Batch;
     Block Instances;
 };
 
 struct alignas(64) MeshList::Part {
     ByDrawState<Batch> Batches;
-    std::vector<Block> Blocks;
+    std::vector<Block> Blocks;  // of what is opaque
     std::vector<Layer> Layers;
     std::vector<DrawnLamp> Lamps;
 
@@ -106,9 +113,24 @@ struct alignas(64) MeshList::Part {
     static constexpr int LookBits = 10;
     std::array<Look, 1 << LookBits> Looks;  // a cache
 
+    struct RecentMesh {
+        uint32_t Filling = 0;
+        MeshId Id = MeshId::None;
+        Meshes::Looks Looks;
+    };
+    std::array<RecentMesh, 64> RecentMeshes;  // a cache too, for a few meshes with thousands of materials
+
     void Clear();
-    Block Allocate(uint32_t capacity, size_t numbersEach);
-    Block& BlockWithRoom(Batch& batch, int view);
+    Block Allocate(uint32_t batch, ViewSet views, uint32_t capacity);
+    Block& OpenBlock(uint32_t batch, ViewSet views);
+    // For an opaque instance that ends `reach` metres from the eye.
+    Block& BlockWithRoom(uint32_t index, ViewSet views, float reach) {
+        Batch& batch = Batches.Items[index];
+        if (views & 1 << Eye) batch.Reach = std::min(batch.Reach, reach);
+        if (views == batch.LastViews && Blocks[batch.LastBlock].Count < Blocks[batch.LastBlock].Capacity) [[likely]]
+            return Blocks[batch.LastBlock];
+        return OpenBlock(index, views);
+    }
     Run RunOf(const Block& block) const { return {{&Instances[block.First], block.Count}, Numbers.data() + block.FirstNumber}; }
 
     // That one, or the entry to replace with it.
@@ -122,19 +144,40 @@ struct alignas(64) MeshList::Part {
         }
         return Looks[first];
     }
+
+    Meshes::Looks LooksOf(MeshId mesh, uint32_t filling) {
+        RecentMesh& recent = RecentMeshes[static_cast<size_t>(mesh) % RecentMeshes.size()];
+        if (recent.Filling != filling || recent.Id != mesh) recent = {filling, mesh, Meshes::LooksOf(mesh)};
+        return recent.Looks;
+    }
 };
+
+inline MeshList::Part& MeshList::PartOfThisThread() const { return *parts_[static_cast<size_t>(Workers::ThisThread())]; }
+
+[[gnu::always_inline]] inline MeshList::ViewSet MeshList::ViewsOf(const Vec3& center, float radius, bool throwsShadow) const {
+    static_assert(ShadowMaps == 2);
+    const ViewSet seen = ViewSet{Sees(center, radius)} << Eye;
+    if (!throwsShadow || from_.ShadowPixels == 0) return seen;
+    return seen | ViewSet{sunlit_[0].Touches(center, radius)} << FirstShadow |
+           ViewSet{sunlit_[1].Touches(center, radius)} << (FirstShadow + 1);
+}
 
 // The batches of all threads that have one DrawState.
 struct MeshList::Group {
     DrawState State;
     int Decal = 0;
     float Reach = INFINITY;
-    const Batch* First = nullptr;
+    struct InView {
+        uint32_t Runs = 0, Instances = 0;
+        uint32_t NextRun = 0;
+    };
+    std::array<InView, SeeThrough> In{};
 };
 
 struct MeshList::Sorting {
     ByDrawState<Group> Groups;
-    std::vector<uint64_t> Order;
+    std::vector<uint32_t> GroupOfBatch, GroupOfBlock;  // of one part, and of all in turn
+    std::vector<uint64_t> Order, Spare;
     std::vector<Layer> Layers;
 };
 

@@ -35,10 +35,28 @@ struct KeptCopies {
     std::optional<MeshCopy> OfMesh;
 };
 
+Placement InParent(const SceneObject& object) {
+    return Placement::Of(object.LocalPosition(), object.LocalRotation(), object.LocalScale());
+}
+
+// Siblings mostly follow each other, so the place of the last parent is kept.
+class Placer {
+public:
+    Placement PlaceOf(const SceneObject& object) {
+        if (!object.Parent()) return InParent(object);
+        if (std::exchange(parent_, object.Parent()) != object.Parent()) ofParent_ = Placement::Of(*parent_);
+        return ofParent_.ToWorld(InParent(object));
+    }
+
+private:
+    const SceneObject* parent_ = nullptr;
+    Placement ofParent_;
+};
+
 class MeshRenderers : public SceneDrawer {
     void AddTo(MeshList& list, const DrawnScene&) override {
-        ForShown<MeshRenderer>(list, /*grain=*/256, [&](const MeshRenderer& renderer) {
-            renderer.DraftFor(list).AddAt(Placement::Of(renderer.Owner()));
+        ForShown<MeshRenderer>(list, /*grain=*/256, [&, placer = Placer()](const MeshRenderer& renderer) mutable {
+            renderer.DraftFor(list).AddAt(placer.PlaceOf(renderer.Owner()));
         });
     }
 };
@@ -79,7 +97,7 @@ void MeshRenderer::Bake(Baker& baker) const {
 
 Placement Placement::Of(const SceneObject& object, const SceneObject* within) {
     if (&object == within) return {};
-    const Placement local = Of(object.LocalPosition(), object.LocalRotation(), object.LocalScale());
+    const Placement local = InParent(object);
     return object.Parent() ? Of(*object.Parent(), within).ToWorld(local) : local;
 }
 

@@ -105,6 +105,8 @@ void Meshes::Add(MeshId id, Mesh mesh) {
     slot.Make = nullptr;
 }
 
+std::shared_ptr<const Meshes::Entry> Meshes::Unnamed(Mesh mesh) { return EntryOf(std::move(mesh)); }
+
 bool Meshes::Has(MeshId id) { return SlotOf(id) != nullptr; }
 
 void Meshes::Remove(MeshId id) { NamedSlots().erase(id); }

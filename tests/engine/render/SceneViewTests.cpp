@@ -24,6 +24,8 @@ struct Lean {
 INSTANCE_VALUE(Lean, "_Lean");
 SHADER_PIECE(Leaning, {.Values = {{"_Height"}, {"_Lean", 2}, {"_TestTime"}}, .Text = "position.xz += _Lean * position.y;"});
 MATERIAL("Leaning", {.Shader = "Leaning"});
+SHADER_PIECE(Tilting, {.Values = {{"_Lean", 3}}});
+MATERIAL("Tilting", {.Shader = "Tilting"});
 
 Color ColorOf(const MeshList::Listed& seen) { return seen.Get("_BaseColor")->AsColor(); }
 
@@ -123,6 +125,22 @@ TEST_F(Materials, AThousandCopiesAndAThousandValuesShareTwoCalls) {
         ASSERT_EQ(seen.Get("_Lean"), NamedValue(Vec2(i, -i)));
         ASSERT_EQ(seen.Get("_Height"), NamedValue(7)) << "the material's value counts before the one for all";
         ASSERT_EQ(seen.Get("_TestTime"), NamedValue(3));
+    }
+}
+
+TEST_F(Materials, NeighboursWithDifferentPiecesKeepTheirValuesInEveryView) {
+    constexpr int Count = 600;
+    Material::Find("Tilting").Set("_Lean", Vec3(9));
+    for (int i = 0; i < Count; ++i) {
+        const Vec3 place(i % 7 * 25 - 75, i * 0.01f, i % 11 * 20 - 60);  // in and out of the view and of the shadows
+        Entities().Create(LocalToWorld{.Position = place}, Lean{Vec2(place)},
+                          MeshReference{.Mesh = MeshNamed("Box"), .Material = MaterialNamed(i % 3 ? "Leaning" : "Tilting")});
+    }
+    for (int which = MeshList::Eye; which < MeshList::SeeThrough; ++which) {
+        const auto all = See(static_cast<MeshList::View>(which));
+        EXPECT_GT(all.size(), 50u);
+        for (const MeshList::Listed& seen : all)
+            ASSERT_EQ(seen.Get("_Lean")->Numbers, Vec4(Vec2(seen.Drawn->Place.Position), 0, 0));
     }
 }
 
