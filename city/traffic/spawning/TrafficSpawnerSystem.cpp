@@ -30,25 +30,37 @@ struct Range {
     }
 };
 
-// No car appears where paths meet, or in a bend, where long cars need both lanes.
+// Of the cars that could queue on them, streets take this share and still flow.
+constexpr float FlowingShare = 0.8f;
+
+// No car appears on a crossing or where paths meet, nor in a bend, where long cars need both lanes.
 bool IsStreet(const PathData& path) {
-    return path.IntersectedCount == 0 && path.NeighbourCount == 0 && path.PathRoadType != PathRoadType::TurnRoad;
+    return path.IntersectedCount == 0 && path.NeighbourCount == 0 && path.PathRoadType != PathRoadType::TurnRoad &&
+           !path.HasOption(PathOptions::EnterOfCrossroad);
+}
+
+// How many cars could queue on a path, one every `spacing` metres. A single place counts less: a car enters it only when the
+// one before has left, so a gap needs a whole cycle of the lights to travel back by one car.
+float PlacesOn(const PathData& path, float spacing) {
+    constexpr float SinglePlace = 0.75f;
+    if (!IsStreet(path)) return 0;
+    return path.PathLength < 2 * spacing ? SinglePlace : std::floor(path.PathLength / spacing);
 }
 
 // How many cars could queue on the streets within the range, one every `spacing` metres.
-int CountPlaces(const PathGraph& graph, Range range, float spacing) {
+float CountPlaces(const PathGraph& graph, Range range, float spacing) {
     range.MinSQ = -1;
     const float radius = std::sqrt(range.MaxSQ);
-    int count = 0;
+    float count = 0;
     for (int index = 0; index < graph.Count(); ++index) {
         const PathData& path = graph.GetPathData(index);
-        if (!IsStreet(path)) continue;
-        const int places = std::max(static_cast<int>(path.PathLength / spacing), 1);
+        const float places = PlacesOn(path, spacing);
+        if (places == 0) continue;
         const float distance = std::sqrt(range.DistanceSquaredTo(graph.GetStartPosition(path)));
         if (distance + path.PathLength < radius) count += places;
         else if (distance - path.PathLength < radius)
-            for (int i = 0; i < places; ++i)
-                count += range.Contains(graph.GetPositionOnRoad(index, (static_cast<float>(i) + 0.5f) * spacing).Position);
+            for (float place = 0.5f; place < places; ++place)
+                if (range.Contains(graph.GetPositionOnRoad(index, place * spacing).Position)) count += std::min(places, 1.0f);
     }
     return count;
 }
@@ -60,6 +72,13 @@ struct Model {
     Vec3 Size;
 };
 
+float MeanLength(std::span<const Model> models) {
+    float length = 0, before = 0;
+    for (const Model& model : models)
+        length += model.Size.z * (model.WeightUpTo - std::exchange(before, model.WeightUpTo)) / models.back().WeightUpTo;
+    return length;
+}
+
 // A car that has its place, and is still to be made.
 struct Coming {
     const Model* Of;
@@ -70,8 +89,10 @@ struct Coming {
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
 class SpawnPass {
 public:
-    SpawnPass(EntityManager& entities, std::span<const Entity> nodes, const Range& range, float frame)
+    SpawnPass(EntityManager& entities, std::span<const Entity> nodes, const Range& range, const TrafficObstacleConfig& config,
+              float frame)
         : entities_(entities),
+          config_(config),
           graph_(entities.Single<PathGraph>()),
           minDistance_(entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MinSpawnCarDistance),
           cars_(*entities.Single<CarHashMap>().Cars),
@@ -87,17 +108,12 @@ public:
             const auto& driving = entities.Get<TrafficSettingsComponent>(car);
             longestStop_ = std::max(longestStop_, Braking(driving.BrakePower, frame).Horizon(driving.MaxSpeed));
         }
+        const float length = MeanLength(models_);
+        spacing_ = length / 2 + TrafficObstacleUtils::StandingDistance(config, length);
     }
 
     // How many cars the streets in range take and still flow.
-    int Capacity(const TrafficObstacleConfig& config) const {
-        constexpr float FlowingShare = 0.8f;
-        float length = 0, before = 0;
-        for (const Model& model : models_)
-            length += model.Size.z * (model.WeightUpTo - std::exchange(before, model.WeightUpTo)) / models_.back().WeightUpTo;
-        const float spacing = length / 2 + TrafficObstacleUtils::StandingDistance(config, length);
-        return static_cast<int>(std::ceil(FlowingShare * static_cast<float>(CountPlaces(graph_, range_, spacing))));
-    }
+    int Capacity() const { return static_cast<int>(std::ceil(FlowingShare * CountPlaces(graph_, range_, spacing_))); }
 
     void Add(int count) {
         if (models_.empty()) return;
@@ -138,7 +154,7 @@ private:
         if (IsTaken(exit.GlobalPathIndex, distance, model)) return false;
         const PositionOnRoad at = graph_.GetPositionOnRoad(exit.GlobalPathIndex, distance);
         if (!range_.Contains(at.Position) || !graph_.GetPathNodeData(path, at.PathNodeIndex).IsAvailable(model.Group) ||
-            IsPromised(exit.GlobalPathIndex, model) || IsBlocked(at, distance, model))
+            IsPromised(exit.GlobalPathIndex, model) || IsBlocked(at, distance, model) || IsOnFullRing(exit.GlobalPathIndex))
             return false;
 
         coming_.push_back({&model, exit.GlobalPathIndex, distance});
@@ -161,9 +177,26 @@ private:
     // A gate has let cars into the crossing before the path, and these need the room that is left.
     bool IsPromised(int path, const Model& model) const {
         const auto* traffic = entities_.TrySingle<TrafficObstacles>();
-        const auto* config = entities_.TrySingle<TrafficObstacleConfigReference>();
-        if (!traffic || !config || path >= traffic->Crossroads->PathCount()) return false;
-        return traffic->Crossroads->IsFull({*traffic->Cars, graph_, *config->Config}, path, model.Size.z);
+        if (!traffic || path >= traffic->Crossroads->PathCount()) return false;
+        return traffic->Crossroads->IsFull({*traffic->Cars, graph_, config_}, path, model.Size.z);
+    }
+
+    // A lane that comes back to itself without an exit, like the outer one around a city, locks when it is full, however
+    // empty the other streets are.
+    bool IsOnFullRing(int start) const {
+        constexpr int LongestRing = 200;  // paths; chance does not fill a longer one
+        const auto* traffic = entities_.TrySingle<TrafficObstacles>();
+        size_t cars = 1;
+        float places = 0;
+        for (int i = 0, path = start; i < LongestRing; ++i) {
+            const auto next = graph_.GetConnectedPaths(path);
+            if (next.size() != 1) return false;
+            cars += onPath_.count(path) + (traffic ? traffic->Cars->On(path).size() : 0);
+            places += PlacesOn(graph_.GetPathData(path), spacing_);
+            path = next.front();
+            if (path == start) return static_cast<float>(cars) > FlowingShare * places;
+        }
+        return false;
     }
 
     // By a car that is there, or that comes too fast to stop. One on the lane beside does not count, unless it is about to
@@ -202,6 +235,7 @@ private:
     }
 
     EntityManager& entities_;
+    const TrafficObstacleConfig& config_;
     const PathGraph graph_;  // creating cars may move the component
     const float minDistance_;
     const CarGrid& cars_;
@@ -209,6 +243,7 @@ private:
     const Range range_;
     const float frame_;  // seconds
     float longestStop_ = 0;
+    float spacing_ = 0;  // of cars in a queue
     std::vector<Model> models_;
     std::vector<Coming> coming_;
     std::unordered_multimap<int, size_t> onPath_;  // places in `coming_`
@@ -254,8 +289,8 @@ struct TrafficSpawnerSystem : System {
         const std::vector<Entity> near = nodes.Snapshot();
         const std::optional<Range> range = GetRange();
         if (near.empty() || !range) return;
-        SpawnPass pass(Entities(), near, *range, Time().Delta);
-        const int capacity = pass.Capacity(*obstacleConfig_);
+        SpawnPass pass(Entities(), near, *range, *obstacleConfig_, Time().Delta);
+        const int capacity = pass.Capacity();
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
         pass.Add(std::min(missing, capacity - cars_.Count()));

@@ -60,6 +60,7 @@ const Sample samples[] = {
      15,
      10},
     {"FullStreets", {.Roads = {.Columns = 3, .Rows = 3, .StreetLength = 60}, .Cars = 1000}, 15},
+    {"FullRingsWithoutExits", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 3, .StreetLength = 20}, .Cars = 900, .Seed = 4}, 10},
     {"TenFramesASecond", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 3, .StreetLength = 60}, .Cars = 100}, 10},
 };
 INSTANTIATE_TEST_SUITE_P(Cities, SoundTraffic, testing::ValuesIn(samples));

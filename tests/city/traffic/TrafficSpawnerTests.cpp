@@ -52,7 +52,7 @@ TEST(TrafficSpawner, KeepsTheNumberOfCarsOnARingRoad) {
     ASSERT_EQ(city.Cars.Count(), 10);
     EXPECT_GT(city.ShortestGap(), 8.5f);
 
-    city.Run(600);
+    city.Run(180, 15);  // three laps
     const Query<On<TrafficNoTargetTag>> lost(city.Entities);
     EXPECT_EQ(lost.Count(), 0);
     EXPECT_EQ(city.Cars.Count(), 10);
