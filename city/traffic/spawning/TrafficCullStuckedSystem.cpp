@@ -2,6 +2,7 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/obstacles/TrafficObstacles.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -23,13 +24,16 @@ void SaveTimestamp(TrafficStuckInfoComponent& info, bool isHeldUp, float remaini
     info.SavedTimestamp = now + GraceFor(remaining, config);
 }
 
-// Adds up the time that the car is held up at one place, over all green phases, and says whether that is too long.
+// Whether the car has moved since this was last true.
+bool HasMoved(TrafficStuckInfoComponent& info, float remaining, const TrafficAntistuckConfig& config) {
+    if (std::abs(info.HeldRemainDistance - remaining) <= config.StuckDistanceDiff) return false;
+    info.HeldRemainDistance = remaining;
+    return true;
+}
+
+// Adds up the time that the car is held up, over all green phases, and says whether that is too long.
 bool IsStuck(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, float seconds,
              const TrafficAntistuckConfig& config) {
-    if (std::abs(info.HeldRemainDistance - remaining) > config.StuckDistanceDiff) {
-        info.HeldRemainDistance = remaining;
-        info.HeldSeconds = 0;
-    }
     if (!isHeldUp || remaining == 0) return false;
     info.HeldSeconds += seconds;
     return info.HeldSeconds > config.ObstacleStuckTime + GraceFor(remaining, config);
@@ -45,10 +49,11 @@ struct TrafficCullStuckedSystem : System {
           Absent<TrafficPlayerControlTag>>
         cars_{Required};
     Setting<TrafficAntistuckConfigReference> config_;
+    MaybeSingleton<TrafficObstacles> obstacles_;
 
     void OnUpdate() override {
         const float now = static_cast<float>(Time().Elapsed), seconds = Time().Delta;
-        cars_.Parallel([&](TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
+        cars_.Parallel([&](Entity car, TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
                            Touch<PooledEventTag> pooled, const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView) {
             const bool mayDrive =
@@ -56,10 +61,22 @@ struct TrafficCullStuckedSystem : System {
             const bool isHeldUp = (obstacle.HasObstacle() || noTarget) && mayDrive;
             const float remaining = destination.DistanceToEndOfPath;
             SaveTimestamp(info, isHeldUp, remaining, now, *config_);
+            // Moving up behind an abandoned car is no progress. Else each removal would start the wait of the whole queue anew.
+            if (HasMoved(info, remaining, *config_) && info.HeldSeconds > 0 && !IsBehindAbandonedCar(car)) info.HeldSeconds = 0;
             info.IsRemoved =
                 IsStuck(info, isHeldUp, remaining, seconds, *config_) && !(config_->CullOutOfTheCameraOnly && inView);
             if (info.IsRemoved) pooled.Switch(true);
         });
+    }
+
+    bool IsBehindAbandonedCar(Entity car) const {
+        const auto* route = Entities().TryGet<const TrafficPathComponent>(car);
+        if (!obstacles_ || !route) return false;
+        const CarsOnPaths& cars = *obstacles_->Cars;
+        const int path = route->CurrentGlobalPathIndex;
+        const CarHashData* self = cars.Find(path, car);
+        const auto isAbandoned = [](const CarHashData& other) { return other.HasState(CarHashData::IsAbandoned); };
+        return self && std::ranges::any_of(cars.AheadOf(*self, path), isAbandoned);
     }
 };
 SYSTEM(TrafficCullStuckedSystem).In<LateEventGroup>();
