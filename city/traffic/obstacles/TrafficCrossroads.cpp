@@ -7,6 +7,7 @@
 
 namespace city {
 
+using TrafficObstacleUtils::IsAtFork;
 using TrafficObstacleUtils::ObstacleResult;
 using TrafficObstacleUtils::StandingDistance;
 
@@ -123,11 +124,30 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
     return found == arrivals.end() ? nullptr : found->Car;
 }
 
-// Whether a car on a crossing has still to clear a point of its path. An abandoned one blocks only where it stands.
-static bool Blocks(const CarHashData& car, const Vec3& point, float pointToEnd, float margin) {
-    const float reach = car.Length * 0.5f + margin;
-    if (car.HasState(CarHashData::IsAbandoned)) return Distance(car.Position, point) < reach;
-    return car.DistanceToEnd + reach > pointToEnd;
+static bool Stands(const CarHashData& car) { return car.Speed < StandingSpeed; }
+
+// Whether a car on a conflicting path has still to clear the point where the two meet. An abandoned one blocks only where it
+// stands.
+static bool Blocks(const TrafficCrossroads::Road& road, const CarHashData& other, const IntersectPathInfo& crossing,
+                   float width) {
+    const float reach = (other.Length + width) * 0.5f + road.Config.SizeOffsetToIntersectPoint;
+    const Vec3& point = crossing.IntersectPosition;
+    if (other.HasState(CarHashData::IsAbandoned)) return Distance(other.Position, point) < reach;
+    return other.DistanceToEnd + reach > Distance(point, road.Graph.GetEndPosition(crossing.IntersectedPathIndex));
+}
+
+// A car that stands within the crossing, on the way that this one wants or across it. It may never go on.
+static ObstacleResult FindStandingCar(const TrafficCrossroads::Road& road, const CarHashData& car) {
+    const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
+    for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
+        if (Stands(other)) return {other.Entity, ObstacleType::JamCase_1};
+    for (const int neighbour : road.Graph.GetNeighbourPaths(path))
+        for (const CarHashData& other : road.Cars.On(neighbour))
+            if (Stands(other) && IsAtFork(road, other, neighbour)) return {other.Entity, ObstacleType::JamCase_1};
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path))
+        for (const CarHashData& other : road.Cars.On(crossing.IntersectedPathIndex))
+            if (Stands(other) && Blocks(road, other, crossing, car.Width)) return {other.Entity, ObstacleType::JamCase_1};
+    return {};
 }
 
 // A car on a conflicting path, or about to enter one, that passes first.
@@ -135,14 +155,9 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
     const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
         const int other = crossing.IntersectedPathIndex;
-        const auto cars = road.Cars.On(other);
-        if (!cars.empty()) {
-            const float margin = arrival.Car->Width * 0.5f + road.Config.SizeOffsetToIntersectPoint;
-            const float fromPoint = Distance(crossing.IntersectPosition, road.Graph.GetEndPosition(other));
-            for (const CarHashData& car : cars)
-                if (Blocks(car, crossing.IntersectPosition, fromPoint, margin))
-                    return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
-        }
+        for (const CarHashData& car : road.Cars.On(other))
+            if (Blocks(road, car, crossing, arrival.Car->Width))
+                return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
             return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         if (arrival.IsImpatient || road.Graph.GetPathData(other).Priority <= path.Priority) continue;
@@ -163,7 +178,7 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
     const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
     for (const CarHashData& car : road.Cars.On(exit) | std::views::reverse) {
         // Cars that still move will close up to the first one that stands.
-        if (car.Speed >= StandingSpeed) {
+        if (!Stands(car)) {
             add(car);
             continue;
         }
@@ -190,12 +205,15 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
     if (turns.empty()) return {};
     const float reach = ReachInTurn(road.Graph, car, car.NextPathIndex);
     const Vec3 end = road.Graph.GetEndPosition(car.NextPathIndex);
+    const auto waitFor = [](const CarHashData& other) {
+        return ObstacleResult{other.Entity, Stands(other) ? ObstacleType::JamCase_1 : ObstacleType::NeighborPath};
+    };
     for (const Beside& turn : turns) {
         const auto touches = [&](const CarHashData& other) {
             return reach + ReachInTurn(road.Graph, other, turn.Other) + SpaceBetweenCars > turn.Distance;
         };
         for (const CarHashData& other : road.Cars.On(turn.Other))
-            if (touches(other)) return {other.Entity, ObstacleType::NeighborPath};
+            if (touches(other)) return waitFor(other);
         for (const Arrival& arrival : traffic.Passing)
             if (arrival.Car->NextPathIndex == turn.Other && touches(*arrival.Car))
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};
@@ -206,7 +224,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
             const Vec3 start = road.Graph.GetStartPosition(exit);
             if (reach + last.Width * 0.5f + SpaceBetweenCars > Distance(start, end) &&
                 Distance(last.Position, start) < (car.Length + last.Length) * 0.5f)
-                return {last.Entity, last.Speed < StandingSpeed ? ObstacleType::JamCase_1 : ObstacleType::NeighborPath};
+                return waitFor(last);
         }
     }
     return {};
@@ -292,19 +310,22 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
 
 void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arrival, Traffic& traffic) const {
     Gate& gate = *arrival.At;
-    if (road.Config.AvoidCrossroadJam) gate.Obstacle = FindJam(road, arrival, traffic);
+    const ObstacleResult standing = gate.Obstacle = FindStandingCar(road, *arrival.Car);
+    if (!gate.Obstacle.HasObstacle() && road.Config.AvoidCrossroadJam) gate.Obstacle = FindJam(road, arrival, traffic);
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
     gate.IsOpen = !gate.Obstacle.HasObstacle();
     if (gate.IsOpen) gate.UsedAt = time;
     else gate.ClosedSince = std::min(gate.ClosedSince, time);
 
-    gate.IsJammed = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
-    gate.ShouldTakeOtherWay = gate.IsJammed && arrival.IsImpatient &&
+    // A car whose way is blocked reserves neither that way nor a place behind it, or it would hold up all others in turn.
+    const bool hasNoWay = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
+    gate.IsJammed = hasNoWay && !standing.HasObstacle();
+    gate.ShouldTakeOtherWay = hasNoWay && arrival.IsImpatient &&
                               std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
                                                   [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
     if (gate.IsJammed) traffic.Claiming.push_back(arrival);
-    else if (gate.IsOpen || arrival.IsImpatient) traffic.Passing.push_back(arrival);
+    else if (gate.IsOpen || (arrival.IsImpatient && !hasNoWay)) traffic.Passing.push_back(arrival);
 }
 
 void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const {

@@ -22,7 +22,7 @@ public:
         float UsedAt = 0;                 // when it opened, or its car last moved since
         bool IsGivenBack = false;         // its car did not go, and asks again only when it moves
         bool IsJammed = false;            // there was no room when it asked last
-        bool ShouldTakeOtherWay = false;  // the street that the car wants is full, and another one is not
+        bool ShouldTakeOtherWay = false;  // the way that the car wants is full or blocked, and some street has room
     };
 
     void Build(const PathGraph& graph);

@@ -153,7 +153,7 @@ struct TrafficObstacleSystem : System {
         });
     }
 
-    // The street that the car wants is full. A vehicle on a route of its own waits instead.
+    // The way that the car wants is full or blocked. A vehicle on a route of its own waits instead.
     void TakeOtherWay(const Road& road, Entity car) {
         EntityManager& entities = Entities();
         if (!entities.Has<TrafficDefaultTag>(car)) return;

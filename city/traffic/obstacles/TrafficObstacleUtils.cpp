@@ -33,8 +33,7 @@ ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, in
     return {};
 }
 
-// Paths that leave one lane run together for their first metres.
-static bool IsAtFork(const Road& road, const CarHashData& other, int path) {
+bool IsAtFork(const Road& road, const CarHashData& other, int path) {
     constexpr float ForkLength = 8;
     return Dot(other.BackwardPoint() - road.Graph.GetStartPosition(path), other.Forward) < ForkLength;
 }

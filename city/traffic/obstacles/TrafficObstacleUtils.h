@@ -34,6 +34,9 @@ inline float StandingDistance(const TrafficObstacleConfig& config, float length)
 // Keeps the nearest car ahead.
 void CheckApproachState(const CarHashData& other, float distance, const TrafficObstacleConfig& config, ApproachData& approach);
 
+// Paths that leave one lane run together for their first metres: a car there is in the way on all of them.
+bool IsAtFork(const Road& road, const CarHashData& other, int path);
+
 ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // The paths that follow the car's, as far as it has to look.
 ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path, ApproachData& approach);

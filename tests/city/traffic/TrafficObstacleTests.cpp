@@ -132,11 +132,22 @@ TEST(TrafficObstacles, ACarThatWillNotGoHoldsUpNoCrossingTraffic) {
     }
 }
 
-TEST(TrafficObstacles, ACarBehindAnAbandonedOneAtALightIsRemoved) {
+TEST(TrafficObstacles, ACarAbandonedInACrossingClosesOnlyTheWaysThatItBlocks) {
+    Crossing city;
+    city.ParkedCar(city.WestToEast, 21);  // where SouthToEast comes out
+    const Entity straight = city.Car(city.West, 50, 10), turning = city.Car(city.South, 20, 10);
+    city.Send(straight, city.WestToEast);
+    city.Send(turning, city.SouthToEast);
+    city.Run(20);
+    EXPECT_EQ(city.PathOf(straight), city.West);
+    EXPECT_EQ(city.PathOf(turning), city.North);
+}
+
+TEST(TrafficObstacles, AQueueBehindAnAbandonedCarAtALightIsRemoved) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
     city.ParkedCar(city.West, 81.5f);
-    const Entity behind = city.Car(city.West, 40);
+    const Entity behind = city.Car(city.West, 60), last = city.Car(city.West, 40);
     for (int cycle = 0; cycle < 10; ++cycle) {
         EXPECT_TRUE(city.Entities.Exists(behind));
         for (const LightState state : {LightState::Red, LightState::Green}) {
@@ -145,6 +156,7 @@ TEST(TrafficObstacles, ACarBehindAnAbandonedOneAtALightIsRemoved) {
         }
     }
     EXPECT_FALSE(city.Entities.Exists(behind));
+    EXPECT_FALSE(city.Entities.Exists(last));
 }
 
 TEST(TrafficObstacles, ARedLightBehindACrossingDoesNotLetACarPastItsGate) {
