@@ -149,6 +149,7 @@ struct TrafficWayAheadComponent {
     Entity NextLaneLight;
     float CustomAchieveDistance = 0;  // of the node; 0: none
     float ToNextNode = 0;             // from the node, in a straight line
+    float ToStop = EndlessRoom;       // from the node to a parking place or an idle node: itself, or the next one
     float NextSpeedLimit = 0;         // 0: none, or the next path is not known
 };
 
@@ -169,7 +170,7 @@ enum class ObstacleType : uint8_t {
     Undefined,
     DefaultPath,   // ahead on its own path or the next ones
     NeighborPath,  // on a lane beside, within its own corridor
-    JamCase_1,     // no room behind the crossing
+    JamCase_1,     // no room behind the crossing, or a car stands in it
     FewChangeLaneCars,
     ChangingLane,
     Intersect_1_TargetCarCloseToIntersectPoint,

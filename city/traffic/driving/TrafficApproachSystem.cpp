@@ -74,6 +74,14 @@ void BeforeEndOfRoad(const Road& road, const TrafficDestinationComponent& to, fl
         approach.StopWithin(ApproachType::NoNextNode, to.DistanceToEndOfPath - holdDistance);
 }
 
+// The car is told to stand when it has reached the node, and must be slow by then.
+void BeforeStop(const Road& road, const TrafficDestinationComponent& to, const TrafficWayAheadComponent& way,
+                Approach& approach) {
+    const bool hasOwnReach = way.ToStop == 0 && way.CustomAchieveDistance != 0;
+    const float reach = hasOwnReach ? way.CustomAchieveDistance : road.Navigation.MinDistanceToTarget;
+    approach.StopWithin(ApproachType::Default, to.DistanceToEndOfPath + way.ToStop - reach);
+}
+
 void BeforeSlowerPath(const Road& road, const TrafficDestinationComponent& to, float limit, float laneLimit,
                       Approach& approach) {
     const TrafficApproachConfig& config = road.Config;
@@ -99,8 +107,8 @@ void BeforeSlowerWaypoints(const Road& road, const TrafficPathComponent& path, c
 
 }  // namespace
 
-// How fast a car may come near what lies ahead: the car in front, a closed gate, a light, the end of the road, a bend. The
-// lowest speed counts, and each is one from which the car's own brakes stop it in time.
+// How fast a car may come near what lies ahead: the car in front, a closed gate, a light, the end of the road, a stop, a
+// bend. The lowest speed counts, and each is one from which the car's own brakes stop it in time.
 struct TrafficApproachSystem : System {
     Query<TrafficApproachDataComponent, const TrafficObstacleComponent, const TrafficPathComponent,
           const TrafficDestinationComponent, const TrafficWayAheadComponent, const TrafficLightDataComponent,
@@ -125,6 +133,7 @@ struct TrafficApproachSystem : System {
                 BehindCar(road.Config, obstacle, approach);
                 BeforeLight(road.Config, light, holdDistance, approach);
                 BeforeEndOfRoad(road, to, holdDistance, approach);
+                BeforeStop(road, to, way, approach);
                 if (road.Config.AutoBrakeBeforeSpeedLimit) {
                     BeforeSlowerPath(road, to, way.NextSpeedLimit, speed.LaneLimit, approach);
                     if (way.HasSlowerWaypoints) BeforeSlowerWaypoints(road, path, to, approach);

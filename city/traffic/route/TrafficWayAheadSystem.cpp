@@ -30,6 +30,11 @@ bool HasSlowerWaypoints(std::span<const RouteNodeData> nodes) {
     return std::ranges::adjacent_find(nodes, falls) != nodes.end();
 }
 
+// Every car stops there. A public stop is not among them: only the vehicles of its line do.
+bool IsStop(const TrafficNodeSettingsComponent* node) {
+    return node && (node->TrafficNodeType == TrafficNodeType::Parking || node->TrafficNodeType == TrafficNodeType::Idle);
+}
+
 // A path that joins another one ends at no line, so no light counts there.
 TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& graph, const TrafficApproachConfig& config,
                                 int path, const TrafficDestinationComponent& to) {
@@ -37,18 +42,21 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
     if (!graph.Exist(path)) return way;
     way.End = graph.GetEndPosition(path);
     way.HasSlowerWaypoints = HasSlowerWaypoints(graph.GetRouteNodes(path));
-    if (const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node))
-        way.CustomAchieveDistance = node->CustomAchieveDistance;
+    const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node);
+    if (node) way.CustomAchieveDistance = node->CustomAchieveDistance;
     if (to.PathConnectionType == PathConnectionType::TrafficNode) {
+        if (IsStop(node)) way.ToStop = 0;
         way.LaneLight = TrafficLights::FindLight(entities, way.Node, {});
         way.Light = TrafficLights::FindLight(entities, way.Node, way.NextNode);
     }
     if (!way.NextNode || !graph.Exist(to.NextGlobalPathIndex)) return way;
     const PathData& next = graph.GetPathData(to.NextGlobalPathIndex);
-    if (next.PathConnectionType == PathConnectionType::TrafficNode)
-        way.NextLaneLight = TrafficLights::FindLight(entities, way.NextNode, {});
     way.ToNextNode = Distance(way.End, graph.GetEndPosition(next));
     way.NextSpeedLimit = LimitAhead(config, graph, next);
+    if (next.PathConnectionType != PathConnectionType::TrafficNode) return way;
+    way.NextLaneLight = TrafficLights::FindLight(entities, way.NextNode, {});
+    if (IsStop(entities.TryGet<const TrafficNodeSettingsComponent>(way.NextNode)))
+        way.ToStop = std::min(way.ToStop, way.ToNextNode);
     return way;
 }
 

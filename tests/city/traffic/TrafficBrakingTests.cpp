@@ -72,6 +72,24 @@ TEST(TrafficBraking, ALightHoldsACarUntilItsCentreHasPassedTheLine) {
     EXPECT_LT(city.Position(car).z, 200);
 }
 
+TEST(TrafficBraking, ACarDoesNotOvershootItsParkingPlace) {
+    for (const float driveway : {6.0f, 100.0f}) {
+        TestCity city(8);
+        const float place = 200 + driveway;
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 200}}), in = city.Roads.Path({{0, 0, 200}, {0, 0, place}});
+        city.Roads.Path({{0, 0, place}, {0, 0, 500}});
+        city.Roads.Build();
+        const Entity node = city.Roads.EndLane(in);
+        city.Entities.Edit<TrafficNodeSettingsComponent>(node).TrafficNodeType = TrafficNodeType::Parking;
+        city.Entities.Edit<TrafficNodeCapacityComponent>(node).Capacity = 1;
+        city.Entities.Add<TrafficNodeAvailableComponent>(node);
+        const Entity car = city.Car(street, 100, TopSpeed);
+        while (city.World.Time().Elapsed < 30 && !city.Entities.IsOn<TrafficIdleTag>(car)) city.World.Frame();
+        city.Run(3);
+        EXPECT_NEAR(city.Position(car).z, place - 3, 0.5f) << driveway;
+    }
+}
+
 TEST(TrafficBraking, AQueueLeavesAGreenLightBriskly) {
     constexpr float Green = 20;
     for (const float brakePower : {5.0f, 8.0f, 80.0f}) {
