@@ -8,6 +8,8 @@
 #include <cmath>
 #include <limits>
 
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"  // GCC 12 is wrong about the moves of the variant
+
 namespace engine {
 
 namespace {
@@ -103,6 +105,16 @@ private:
 };
 
 Json::Json(float value) : value_(WithShortestDigits(value)) {}
+
+Json::Json(const Json&) = default;
+Json::Json(Json&&) noexcept = default;
+Json::~Json() = default;
+
+// It takes a copy, so a value can be assigned one of its own members.
+Json& Json::operator=(Json other) noexcept {
+    value_ = std::move(other.value_);
+    return *this;
+}
 
 Json Json::Object(std::vector<Member> members) {
     Json object;

@@ -33,6 +33,11 @@ public:
     Json(std::string text) : value_(std::move(text)) {}
     Json(std::string_view text) : value_(std::string(text)) {}
     Json(const char* text) : value_(std::string(text)) {}
+    // These are compiled once. Inlined, they make GCC 12 warn of uninitialized bytes in the variant.
+    Json(const Json&);
+    Json(Json&&) noexcept;
+    Json& operator=(Json) noexcept;
+    ~Json();
     static Json Object(std::vector<Member> members = {});
     static Json Array(std::vector<Json> items = {});
 
