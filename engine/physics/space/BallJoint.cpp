@@ -163,8 +163,8 @@ void BallJoint::TurnIntoLimits() {
     if (allowed == angles || allowed.distance(angles) > MostTurnedBack) return;
     const btMatrix3x3 turn(btQuaternion({1, 0, 0}, allowed.x()) * btQuaternion({0, 1, 0}, allowed.y()) *
                            btQuaternion({0, 0, 1}, allowed.z()));
-    rigid.setCenterOfMassTransform(
-        btTransform((other * turn).timesTranspose(first_.Frame.getBasis()), rigid.getCenterOfMassPosition()));
+    rigid.getWorldTransform().setBasis((other * turn).timesTranspose(first_.Frame.getBasis()));
+    rigid.updateInertiaTensor();
 }
 
 void Solver::Solve(std::span<btCollisionObject*> bodies, std::span<btPersistentManifold*> manifolds,

@@ -56,7 +56,9 @@ void Body::Set(const BodySettings& settings) {
         target_.reset();
         hadTarget_ = false;
     }
-    if (reframed || switched) Disturb();
+    if (!reframed && !switched) return;
+    for (Fixture* fixture : fixtures_) fixture->DropContacts();
+    Disturb();
 }
 
 void Body::ApplySettings() {
@@ -73,7 +75,7 @@ void Body::ApplySettings() {
 }
 
 void Body::Disturb() {
-    for (Fixture* fixture : fixtures_) fixture->DropContacts();
+    for (const Fixture* fixture : fixtures_) fixture->WakeNeighbours();
     // Backwards, since one that has no place any more leaves.
     for (size_t i = fixtures_.size(); i-- > 0;) space_->Inside().File(*fixtures_[i]);
     for (Link* link : links_)

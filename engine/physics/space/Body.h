@@ -60,6 +60,7 @@ private:
     friend class Body;
     friend struct SpaceInside;
     friend struct Pair;
+    void WakeNeighbours() const;
     void DropContacts();  // and wakes whoever leaned on it
 
     FixtureSettings settings_;
@@ -140,9 +141,7 @@ private:
     std::optional<RigidTransform> target_;
     bool hadTarget_ = false;  // in the last step
     int slot_ = -1, awakeSlot_ = -1;
-    uint64_t solved_ = 0;           // the last step in which it was part of an island
-    Vec3 expectedTravel_{0, 0, 0};  // of this step: contacts were looked for along it
-    Vec3 start_{0, 0, 0};           // of its centre of mass, when it was last solved
+    uint64_t solved_ = 0;  // the last step in which it was part of an island
     float stillSeconds_ = 0;
 };
 

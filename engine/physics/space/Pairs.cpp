@@ -84,10 +84,8 @@ void SpaceInside::Seek(Fixture& seeker, std::vector<Find>& finds) const {
 }
 
 void SpaceInside::FindPairs() {
-    for (Body* body : Awake) {
-        body->expectedTravel_ = FromBullet(TravelOf(body));
+    for (const Body* body : Awake)
         for (Fixture* fixture : body->fixtures_) Disturbed.Add(*fixture);
-    }
     Seekers.assign(Disturbed.begin(), Disturbed.end());
     Disturbed.Clear();
     InBatches(Seekers, [&](Fixture* seeker, int) {
@@ -206,7 +204,7 @@ void SpaceInside::NoticeCrossing(Pair& pair) const {
     if (pair.Overlaps || !pair.IsTrigger()) return;
     const auto wayBack = [&](const Body* body) {
         const bool flew = body && body->IsDynamic() && body->solved_ == StepNumber;
-        return flew ? ToBullet(body->start_) - body->rigid_->getCenterOfMassPosition() : AllAxes(0);
+        return flew ? StartOf(*body).getOrigin() - body->rigid_->getCenterOfMassPosition() : AllAxes(0);
     };
     const Fixture &first = *pair.Sides[0], &second = *pair.Sides[1];
     const btVector3 back = wayBack(first.body_) - wayBack(second.body_);

@@ -129,12 +129,14 @@ void Fixture::Set(Space& space, Body* body, const FixtureSettings& settings) {
     space.Inside().File(*this);
 }
 
+void Fixture::WakeNeighbours() const {
+    for (const Pair* pair : pairs_)
+        if (Body* other = pair->Other(*this).body_; other && !pair->Patches.empty()) other->Wake();
+}
+
 void Fixture::DropContacts() {
-    for (Pair* pair : pairs_) {
-        if (pair->Patches.empty()) continue;
-        pair->Patches.clear();
-        if (Body* other = pair->Other(*this).body_) other->Wake();
-    }
+    WakeNeighbours();
+    for (Pair* pair : pairs_) pair->Patches.clear();
 }
 
 void Fixture::Leave() {

@@ -102,8 +102,10 @@ struct SpaceInside {
     void GrowIsland(Body& seed);
     void SolveIslands() const;
     void Solve(const Island& island) const;
-    void Integrate(Body& body, double seconds) const;
-    double FreeShare(const Fixture& fixture, double seconds) const;
+    void Finish(Body& body, double deepest) const;
+    void KeepBeforeWalls(const Fixture& fixture, double deepest) const;
+    // Where its centre of mass was before it was last solved.
+    static const btTransform& StartOf(const Body& body) { return body.rigid_->getInterpolationWorldTransform(); }
     void LetSleep(const Island& island);
     void RefitMoved();
 

@@ -55,6 +55,21 @@ void ForPoints(const Pair& pair, const Visit& visit) {
         for (int i = 0; i < patch.Points->getNumContacts(); ++i) visit(patch.Points->getContactPoint(i));
 }
 
+double DeepestOf(std::span<Pair* const> pairs) {
+    double deepest = 0;
+    for (const Pair* pair : pairs)
+        ForPoints(*pair, [&](const btManifoldPoint& point) { deepest = std::max(deepest, -point.getDistance()); });
+    return deepest;
+}
+
+// Unlike btRigidBody::setCenterOfMassTransform, it leaves the interpolation transform, which holds the start of the step.
+void Integrate(btRigidBody& rigid, double seconds) {
+    btTransform next;
+    rigid.predictIntegratedTransform(seconds, next);
+    rigid.setWorldTransform(next);
+    rigid.updateInertiaTensor();
+}
+
 // Where a contact point is after its body has moved for so long. On a round piece it does not turn along, but stays on the
 // side that faces `outwards`.
 btVector3 FollowBody(btVector3& local, const btCollisionObject& body, const btVector3& outwards, double radius,
@@ -139,7 +154,6 @@ void SpaceInside::ApplyGravity(Body& body) const {
 void SpaceInside::WakeInStep(Body* body) const {
     if (!body || !body->IsDynamic() || body->IsAwake()) return;
     body->Wake();
-    body->expectedTravel_ = Zero;
     ApplyGravity(*body);
 }
 
@@ -224,9 +238,9 @@ void SpaceInside::Solve(const Island& island) const {
     const auto links = Within(IslandLinks, island.Links);
     for (const Link* link : links) joints.push_back(link->joint_.get());
     const int substeps = SubstepsFor(bodies, !links.empty());
-    for (Body* body : bodies) {
+    for (const Body* body : bodies) {
         rigids.push_back(body->rigid_.get());
-        body->start_ = FromBullet(body->rigid_->getCenterOfMassPosition());
+        body->rigid_->setInterpolationWorldTransform(body->rigid_->getWorldTransform());
     }
     for (Pair* pair : pairs) {
         for (const Patch& patch : pair->Patches) manifolds.push_back(patch.Points.get());
@@ -235,61 +249,55 @@ void SpaceInside::Solve(const Island& island) const {
         pair->Impulse = 0;
     }
 
+    const double seconds = Seconds / substeps;
+    double deepestOfAll = 0;
     for (int substep = 0; substep < substeps; ++substep) {
-        double deepest = 0;
-        for (const Pair* pair : pairs) {
-            if (substep > 0)
-                for (const Patch& patch : pair->Patches) FollowBodies(patch, Seconds / substeps);
-            ForPoints(*pair, [&](const btManifoldPoint& point) { deepest = std::max(deepest, -point.getDistance()); });
-        }
-        const btContactSolverInfo settings = SolverSettings(Seconds / substeps, deepest, !links.empty());
-        solver.Solve(rigids, manifolds, joints, settings);
+        if (substep > 0)
+            for (const Pair* pair : pairs)
+                for (const Patch& patch : pair->Patches) FollowBodies(patch, seconds);
+        const double deepest = DeepestOf(pairs);
+        deepestOfAll = std::max(deepestOfAll, deepest);
+        solver.Solve(rigids, manifolds, joints, SolverSettings(seconds, deepest, !links.empty()));
         for (Pair* pair : pairs)
             ForPoints(*pair, [&](const btManifoldPoint& point) { pair->Impulse += point.m_appliedImpulse; });
-        for (Body* body : bodies) Integrate(*body, settings.m_timeStep);
-    }
-    for (Body* body : bodies) {
-        body->rigid_->clearForces();
-        if (body->target_)
-            body->rigid_->setCenterOfMassTransform(ToInside(*body->target_) * ToBullet(body->settings_.Mass.Frame));
-        body->target_.reset();
+        for (const Body* body : bodies) Integrate(*body->rigid_, seconds);
     }
     for (Link* link : links) link->Project();
+    for (Body* body : bodies) Finish(*body, deepestOfAll);
 }
 
-void SpaceInside::Integrate(Body& body, double seconds) const {
-    btRigidBody& rigid = *body.rigid_;
-    double share = 1;
-    if (body.IsDynamic())
-        for (const Fixture* fixture : body.fixtures_) share = std::min(share, FreeShare(*fixture, seconds));
-    btTransform next;
-    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() * share,
-                                        rigid.getAngularVelocity(), seconds, next);
-    rigid.setCenterOfMassTransform(next);
+void SpaceInside::Finish(Body& body, double deepest) const {
+    body.rigid_->clearForces();
+    if (const std::optional<RigidTransform> target = std::exchange(body.target_, std::nullopt))
+        body.rigid_->setCenterOfMassTransform(ToInside(*target) * ToBullet(body.settings_.Mass.Frame));
+    if (!body.IsDynamic()) return;
+    for (const Fixture* fixture : body.fixtures_)
+        if (!fixture->settings_.IsTrigger) KeepBeforeWalls(*fixture, deepest);
 }
 
-// Contacts were looked for along the way that a body had before the solver, which may have thrown it elsewhere. Then it goes
-// only as far as the middles of its pieces stay clear of what stands still.
-double SpaceInside::FreeShare(const Fixture& fixture, double seconds) const {
-    const btRigidBody& rigid = *fixture.body_->rigid_;
-    const btVector3 travel = rigid.getLinearVelocity() * Seconds;
-    const double unforeseen = std::min(travel.length(), travel.distance(ToBullet(fixture.body_->expectedTravel_)));
-    if (fixture.settings_.IsTrigger || unforeseen < Skin / 2) return 1;
-    const double length = rigid.getLinearVelocity().length() * seconds;
+// Contacts were looked for along the way that a body had before the solver, which may have thrown it elsewhere, or let it spin
+// into a wall and then pushed it out on the far side. So whatever happened, the middle of a piece never crosses the surface of
+// what stands still.
+void SpaceInside::KeepBeforeWalls(const Fixture& fixture, double deepest) const {
+    btRigidBody& rigid = *fixture.body_->rigid_;
     const auto stands = [&](const Fixture& other) {
         return (!other.body_ || (!other.body_->IsDynamic() && !other.body_->IsAwake())) && MayTouch(fixture, other);
     };
-    double share = 1;
-    ShapeOf(fixture).ForPiecesWithin(Volume::FromCR(rigid.getCenterOfMassPosition(), Vast), [&](int, const Piece& piece) {
-        const double radius = piece.InnerRadius() / 2;
-        if (unforeseen < radius) return;
-        const Probe middle{ExactFromBullet(piece.Place.getOrigin() + Origin),
-                           PhysicsShape::Sphere(static_cast<float>(radius) - Clearance)};
-        const Cast cast{middle, FromBullet(rigid.getLinearVelocity()), static_cast<float>(length), AtStart::Slides};
-        if (const auto hit = fixture.space_->CastNearest(cast, {fixture.settings_.Filter, /*Triggers=*/false, stands}))
-            share = std::min(share, hit->Distance / length);
+    const btTransform end = rigid.getWorldTransform();
+    ShapeOf(fixture).ForPiecesWithin(Volume::FromCR(end.getOrigin(), Vast), [&](int, const Piece& piece) {
+        const btVector3 middle = end.invXform(piece.Place.getOrigin()), from = StartOf(*fixture.body_) * middle;
+        const btVector3 way = rigid.getWorldTransform() * middle - from;
+        const double length = way.length();
+        if (length + deepest < piece.InnerRadius() / 2) return;
+        const Cast ray{{ExactFromBullet(from + Origin)}, FromBullet(way), static_cast<float>(length + RestingDepth)};
+        const auto hit = fixture.space_->CastNearest(ray, {fixture.settings_.Filter, /*Triggers=*/false, stands});
+        if (!hit) return;
+        const double allowed = std::max(0.0, hit->Distance - std::max(piece.InnerRadius(), RestingDepth));
+        const btVector3 normal = ToBullet(hit->Normal) * rigid.getLinearFactor();
+        // Also a little away from the surface: a ray that grazes it would start on it next time, and skip it.
+        rigid.translate(way * (std::min(allowed / length, 1.0) - 1) + normal * (RestingDepth / 2));
+        rigid.setLinearVelocity(rigid.getLinearVelocity() - normal * std::min(0.0, rigid.getLinearVelocity().dot(normal)));
     });
-    return share;
 }
 
 void SpaceInside::RefitMoved() {

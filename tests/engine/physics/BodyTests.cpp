@@ -95,6 +95,26 @@ TEST_F(Bodies, NeverPassAWall) {
     }
 }
 
+TEST_F(Bodies, ThatAreThinAndSpinStayInARoomOfTriangles) {
+    Put<MeshCollider>(Zero).SetMesh(CubeMesh(10));
+    RandomGenerator random(3);
+    const auto within = [&](float most) {
+        return Vec3{random.NextFloat(-most, most), random.NextFloat(-most, most), random.NextFloat(-most, most)};
+    };
+    for (int i = 0; i < 60; ++i) {
+        SceneObject& thing = stage.Create("thing");
+        if (i % 3 == 0) thing.Add<BoxCollider>().SetSize({0.03f, 0.6f, 0.3f});
+        if (i % 3 == 1) thing.Add<CapsuleCollider>().SetRadius(0.04f);
+        if (i % 3 == 2) thing.Add<MeshCollider>().SetMesh(CubeMesh(0.2f));
+        thing.SetRotation(FromEuler(within(180)));
+        thing.Add<RigidBody>().SetVelocity(within(150));
+        Steps(30);
+        const Vec3 place = thing.Position();
+        EXPECT_LT(std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)}), 5) << i;
+        DestroyNow(&thing);
+    }
+}
+
 TEST_F(Bodies, AreNotKnockedThroughAWallNorStoppedByWhatTheyPass) {
     Block({0, 0, 1.5f}, {10, 10, 0.1f});
     RigidBody &light = Ball({0, 0, 1}, 0.1f), &heavy = Ball({0, 0, -1}, 0.1f), &passing = Ball({5.15f, 0, -1}, 0.1f);
