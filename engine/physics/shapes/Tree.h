@@ -25,8 +25,9 @@ inline Volume Swept(Volume volume, const btVector3& way, double room) {
     return volume;
 }
 
-// Builds the tree anew, top down. Bullet's bottom-up pass over the last leaves takes cubic time, so it gets hardly any.
-inline void Rebalance(btDbvt& tree) { tree.optimizeTopDown(2); }
+// Builds the tree anew, halving it along its longest side. Bullet's own rebuild takes whichever axis divides most evenly, which
+// cuts a flat city into layers and strips.
+void Rebalance(btDbvt& tree);
 
 // Bounds on their way along a direction of length 1; a zero direction stands still.
 class MovingVolume {
@@ -61,8 +62,12 @@ void Walk(const btDbvt& tree, const double& length, const Reaches& reaches, cons
     const auto consider = [&](const btDbvtNode* node) {
         double distance = 0;
         const bool meets = reaches(node->volume, distance) && distance <= length;
-        if (meets) waiting.push_back({node, distance});
-        return meets;
+        if (!meets) return false;
+        waiting.push_back({node, distance});
+        // A large tree is mostly waiting for memory. In a leaf, the first of these is what it stands for.
+        __builtin_prefetch(node->childs[0]);
+        __builtin_prefetch(node->childs[1]);
+        return true;
     };
     if (tree.m_root) consider(tree.m_root);
     while (waiting.size() > 0) {
