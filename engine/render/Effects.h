@@ -91,9 +91,11 @@ private:
         Source SourceAt(double time) const;
     };
 
+    struct Nozzle;
+
     Source CurrentSource() const;
     void CollectParticles(const Run& run, double now, std::vector<Particle>& particles) const;
-    std::optional<Particle> ParticleOf(const Source& source, uint32_t seed, float age) const;
+    std::optional<Particle> ParticleOf(const Nozzle& nozzle, const Source& source, uint32_t seed, float age) const;
     float LongestOf(float ParticleEffect::*seconds) const;
     bool Emits() const;
     void Start();

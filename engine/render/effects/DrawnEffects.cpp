@@ -50,6 +50,13 @@ const ParticleEffect& HeadOf(const ParticleEffect& effect) {
     return *head;
 }
 
+// The bounds of a moving effect take long to work out, so they are asked last.
+bool MayBeSeen(const MeshList& list, const ParticleEffect& effect, double now) {
+    if (list.Sees(effect.Owner().Position(), 0)) return true;
+    const std::optional<MeshBounds> bounds = effect.Bounds(now);
+    return bounds && list.Sees(bounds->Center, bounds->Radius);
+}
+
 // The particles of an effect and of those below it, sorted together: the fire of an explosion is inside its smoke.
 class Cloud {
 public:
@@ -75,8 +82,7 @@ private:
     }
 
     void Collect(const MeshList& list, const ParticleEffect& effect, double now) {
-        const std::optional<MeshBounds> bounds = effect.Bounds(now);
-        if (!bounds || !list.Sees(bounds->Center, bounds->Radius)) return;
+        if (!MayBeSeen(list, effect, now)) return;
         particles_.clear();
         effect.CollectParticles(now, particles_);
         for (const ParticleEffect::Particle& particle : particles_) {

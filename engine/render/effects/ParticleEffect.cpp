@@ -38,12 +38,11 @@ namespace {
 
 constexpr double Instant = 1e-4;  // seconds: frame times do not add up exactly
 
-// Evenly spread over a cone around `axis`.
-Vec3 InCone(const Vec3& axis, float degrees, RandomGenerator& random) {
-    const float along = Lerp(1, std::cos(degrees * DegreesToRadians), random.NextFloat());
+// Evenly spread over a cone around z, whose half angle has that cosine.
+Vec3 InCone(float cosine, RandomGenerator& random) {
+    const float along = Lerp(1, cosine, random.NextFloat());
     const float across = std::sqrt(std::max(1 - along * along, 0.0f)), turn = random.NextFloat(0, 2 * Pi);
-    const Vec3 side = NormalizedSafe(Cross(std::abs(axis.y) < 0.9f ? Up : Right, axis));
-    return axis * along + (side * std::cos(turn) + Cross(axis, side) * std::sin(turn)) * across;
+    return {std::cos(turn) * across, std::sin(turn) * across, along};
 }
 
 // After some seconds of linear drag, a particle has gone Speed * its first velocity + Force * the force.
@@ -76,6 +75,18 @@ void ForEvents(double interval, double from, double to, int most, const Visit& v
 }
 
 }  // namespace
+
+// What all particles of an effect share of their direction.
+struct ParticleEffect::Nozzle {
+    Placement Axes;  // in the object; z is the middle of the cone
+    float Cosine;
+
+    Nozzle(const Vec3& direction, float spread) : Cosine(std::cos(spread * DegreesToRadians)) {
+        Axes.Z = NormalizedSafe(direction);
+        Axes.X = NormalizedSafe(Cross(std::abs(Axes.Z.y) < 0.9f ? Up : Right, Axes.Z));
+        Axes.Y = Cross(Axes.Z, Axes.X);
+    }
+};
 
 bool ParticleEffect::Run::IsOver(double now) const { return now + Instant >= End + static_cast<double>(LongestLife); }
 
@@ -169,15 +180,16 @@ void ParticleEffect::OnLateFrame() {
     }
 }
 
-std::optional<ParticleEffect::Particle> ParticleEffect::ParticleOf(const Source& source, uint32_t seed, float age) const {
+std::optional<ParticleEffect::Particle> ParticleEffect::ParticleOf(const Nozzle& nozzle, const Source& source, uint32_t seed,
+                                                                   float age) const {
     RandomGenerator random = RandomGenerator::FromIndex(seed);
     const auto varied = [&](float most) { return most * (1 - variety * random.NextFloat()); };
     const float share = age / varied(source.Lifetime);
     if (!(share >= 0 && share < 1)) return std::nullopt;
 
-    const Vec3 way = InCone(source.Rotation * NormalizedSafe(direction), spread, random);
+    const Vec3 way = source.Rotation * nozzle.Axes.Along(InCone(nozzle.Cosine, random));
     const Vec3 velocity = way * varied(speed);
-    const Vec3 born = radius > 0 ? InCone(Up, 180, random) * (radius * std::sqrt(random.NextFloat())) : Zero;
+    const Vec3 born = radius > 0 ? InCone(/*cosine=*/-1, random) * (radius * std::sqrt(random.NextFloat())) : Zero;
     const Flight flight = FlightOf(age, drag);
     const Color& first = source.Tint;
     const float opacity = Ramp(share, fadeIn) * Ramp(1 - share, fadeOut);
@@ -190,10 +202,12 @@ std::optional<ParticleEffect::Particle> ParticleEffect::ParticleOf(const Source&
 }
 
 void ParticleEffect::CollectParticles(const Run& run, double now, std::vector<Particle>& particles) const {
+    const Nozzle nozzle(direction, spread);
     const auto add = [&](uint32_t number, double born) {
         const Source source = run.Marks.empty() ? CurrentSource() : run.SourceAt(run.Start + born);
         const auto age = static_cast<float>(std::max(now - run.Start - born, 0.0));
-        if (const std::optional<Particle> particle = ParticleOf(source, run.Seed + number, age)) particles.push_back(*particle);
+        if (const std::optional<Particle> particle = ParticleOf(nozzle, source, run.Seed + number, age))
+            particles.push_back(*particle);
     };
     const double from = now - run.Start - static_cast<double>(run.LongestLife);
     const double to = std::max(std::min(now, run.End - Instant) - run.Start, 0.0);
