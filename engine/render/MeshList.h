@@ -176,6 +176,7 @@ private:
     void ForgetOrder();
     void GroupBatches();
     void FinishOpaque();
+    void SortLayers();
     void FinishSeeThrough();
 
     Viewpoint from_;

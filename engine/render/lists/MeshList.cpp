@@ -250,20 +250,40 @@ void MeshList::FinishOpaque() {
     }
 }
 
-void MeshList::FinishSeeThrough() {
+// From far to near.
+void MeshList::SortLayers() {
+    std::vector<const Layer*>& unsorted = sorting_->Unsorted;
+    std::vector<uint64_t>& order = sorting_->Order;
+    unsorted.clear();
+    order.clear();
+    for (const auto& part : parts_) {
+        for (const Layer& layer : part->Layers) {
+            order.push_back(uint64_t{~std::bit_cast<uint32_t>(layer.Distance)} << 32 | unsorted.size());
+            unsorted.push_back(&layer);
+        }
+    }
+    SortByUpperHalf(order, sorting_->Spare);
     std::vector<Layer>& layers = sorting_->Layers;
     layers.clear();
-    for (const auto& part : parts_) layers.insert(layers.end(), part->Layers.begin(), part->Layers.end());
+    for (const uint64_t key : order) layers.push_back(*unsorted[static_cast<uint32_t>(key)]);
+
     // Equal distances must not be left to the threads, or the picture would flicker.
-    const auto key = [](const Layer& layer) {
+    const auto tieBreak = [](const Layer& layer) {
         const DrawnInstance& drawn = layer.Owner->Instances[layer.Instances.First];
         return std::tuple(layer.Radius, drawn.Style, drawn.Tint, std::bit_cast<std::array<uint32_t, 3>>(layer.Center));
     };
-    std::ranges::sort(layers, [&](const Layer& a, const Layer& b) {
-        return a.Distance != b.Distance ? a.Distance > b.Distance : key(a) < key(b);
-    });
+    for (auto first = layers.begin(); first != layers.end();) {
+        const auto end =
+            std::find_if(first + 1, layers.end(), [&](const Layer& next) { return next.Distance != first->Distance; });
+        if (end - first > 1) std::ranges::sort(first, end, {}, tieBreak);
+        first = end;
+    }
     SortAroundPanes(layers);
+}
 
+void MeshList::FinishSeeThrough() {
+    SortLayers();
+    const std::vector<Layer>& layers = sorting_->Layers;
     // What can be drawn with the call before it joins that.
     std::vector<Call>& calls = calls_[SeeThrough];
     runs_[SeeThrough].resize(layers.size());

@@ -178,6 +178,7 @@ struct MeshList::Sorting {
     ByDrawState<Group> Groups;
     std::vector<uint32_t> GroupOfBatch, GroupOfBlock;  // of one part, and of all in turn
     std::vector<uint64_t> Order, Spare;
+    std::vector<const Layer*> Unsorted;
     std::vector<Layer> Layers;
 };
 
