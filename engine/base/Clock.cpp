@@ -1,5 +1,7 @@
 #include "engine/base/Clock.h"
 
+#include "engine/base/Date.h"
+
 #include <algorithm>
 
 namespace engine {
@@ -12,6 +14,10 @@ void Clock::Advance(float realSeconds) {
     now_.Delta = real * Scale;
     now_.Elapsed += now_.Delta;
 }
+
+Date Clock::DateNow() const { return date_ ? *date_ : DateOfMachine(); }
+
+void Clock::SetDate(const Date& date) { date_ = std::make_shared<Date>(date); }
 
 bool FixedSteps::Next(double now, float step) {
     // Half a microsecond of grace, or a sum of frames that should equal a sum of steps loses one to rounding.

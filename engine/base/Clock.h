@@ -1,8 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 namespace engine {
+
+struct Date;
 
 // The time of one frame. It stands still until the next frame begins.
 struct FrameTime {
@@ -23,8 +26,13 @@ public:
     void Advance(float realSeconds);
     const FrameTime& Now() const { return now_; }
 
+    // The machine's date and time, until a test sets one. That one stands still.
+    Date DateNow() const;
+    void SetDate(const Date& date);
+
 private:
     FrameTime now_;
+    std::shared_ptr<const Date> date_;
 };
 
 // A fixed-timestep accumulator: says how many steps a frame owes, and the time of each. A frame runs at most `MostSteps`; the
