@@ -45,6 +45,8 @@ public:
 
     // All pixels are zero afterwards. Throws std::invalid_argument for a side below 0 or above LongestSide.
     void Reset(Int2 size, PixelFormat format);
+    // Takes the pixels of a PNG that came from outside. False, and nothing changes, when it is none or has a longer side.
+    bool Decode(std::string_view png, int longestSide);
     // Replaces a rectangle, row by row. Throws std::invalid_argument when it, the format or the count does not fit.
     void Write(Int2 corner, Int2 size, std::span<const uint8_t> bytes);
     void Write(Int2 corner, Int2 size, std::span<const Vec4> pixels);

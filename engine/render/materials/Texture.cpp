@@ -26,6 +26,8 @@ ASSET(Texture) {
 
 namespace {
 
+using Decoded = std::unique_ptr<uint8_t, decltype([](uint8_t* bytes) { stbi_image_free(bytes); })>;
+
 bool StaysInContent(const std::filesystem::path& path) {
     return path.is_relative() && std::find(path.begin(), path.end(), "..") == path.end();
 }
@@ -57,8 +59,7 @@ std::shared_ptr<Texture::Pixels> Texture::ReadPng(const std::string& path) {
     const std::string name = fmt::format("{}/{}.png", Assets::Root(), path);
     Int2 size{0, 0};
     const bool isAllowed = StaysInContent(path);
-    const std::unique_ptr<uint8_t, void (*)(void*)> bytes(
-        isAllowed ? stbi_load(name.c_str(), &size.x, &size.y, nullptr, 4) : nullptr, stbi_image_free);
+    const Decoded bytes(isAllowed ? stbi_load(name.c_str(), &size.x, &size.y, nullptr, 4) : nullptr);
     if (!bytes) {
         const char* reason = isAllowed ? stbi_failure_reason() : "it lies outside the content folder";
         Log::Error("Cannot read the texture {}: {}", name, reason ? reason : "it is damaged");
@@ -75,6 +76,19 @@ Texture::Pixels& Texture::Data() const {
 }
 
 void Texture::Reset(Int2 size, PixelFormat format) { pixels_ = Blank(size, format); }
+
+bool Texture::Decode(std::string_view png, int longestSide) {
+    const auto* begin = reinterpret_cast<const uint8_t*>(png.data());
+    const auto length = static_cast<int>(png.size());
+    Int2 size{0, 0};
+    if (!stbi_info_from_memory(begin, length, &size.x, &size.y, nullptr) || std::max(size.x, size.y) > longestSide)
+        return false;
+    const Decoded bytes(stbi_load_from_memory(begin, length, &size.x, &size.y, nullptr, 4));
+    if (!bytes) return false;
+    Reset(size, PixelFormat::Rgba);
+    std::copy_n(bytes.get(), pixels_->Bytes.size(), pixels_->Bytes.begin());
+    return true;
+}
 
 void Texture::Write(Int2 corner, Int2 size, std::span<const uint8_t> bytes) {
     Pixels& pixels = Data();
