@@ -70,9 +70,11 @@ public:
     Image& Icon(std::string name, Tone tone = Tone::Text) const;
     Image& Picture() const;                           // for a model or a texture, as large as a map
     Image& RoundPicture() const;                      // it masks what is added below it, such as the marks on a map
+    Image& Portrait() const;                          // a figure, until it is given a texture
     Image& Bar(Tone tone = Tone::Accent) const;       // set its fill
     Image& Meter(std::string icon, Tone tone) const;  // a bar behind an icon
     Label& Counter(std::string icon, std::string text, Tone tone = Tone::Accent) const;
+    Label& Figure(std::string caption, std::string icon = {}, Tone tone = Tone::Accent) const;  // a named number
     Label& KeyHint(std::string key, std::string text) const;
     // Both show only while their label has a text.
     Label& Waiting(std::string text = {}) const;
@@ -114,6 +116,7 @@ class ScreenBuilder {
 public:
     explicit ScreenBuilder(SceneObject& owner) : owner_(owner) {}
 
+    void Backdrop();  // the darkened picture of the city, behind all corners and pages
     Box Page(std::string title, const PageOptions& options = {});
     Box Dialog(std::string title);  // hidden until its panel is shown; nothing behind it can be clicked
     Box Corner(ui::Corner where);

@@ -20,6 +20,12 @@ Image& AddCover(SceneObject& canvas, std::string name, const Color& color) {
     return cover;
 }
 
+void AddBackdrop(SceneObject& canvas) {
+    Image& backdrop = AddCover(canvas, "Backdrop", Theme::Current().backdropTint);
+    backdrop.covers = true;
+    backdrop.Owner().Add<ShowsBackdrop>();
+}
+
 Box AddPanel(SceneObject& canvas, const Color& color, float leastWidth) {
     const Theme& theme = Theme::Current();
     const Box panel(AddGroup(AddSafeArea(canvas), "Panel", {.gap = theme.gap, .padding = Vec2(theme.largeGap)}));
@@ -87,15 +93,13 @@ Button& Box::MainButton(std::string text) const {
     return button;
 }
 
+void ScreenBuilder::Backdrop() { AddBackdrop(AddCanvas(owner_, "Behind", Canvas::ViewOrder - 1)); }
+
 Box ScreenBuilder::Page(std::string title, const PageOptions& options) {
     const Theme& theme = Theme::Current();
     SceneObject& canvas = AddCanvas(owner_, "Page", Canvas::PageOrder);
     canvas.Add<Panel>().isModal = true;
-    if (!options.ShowsScene) {
-        Image& backdrop = AddCover(canvas, "Backdrop", theme.backdropTint);
-        backdrop.covers = true;
-        backdrop.Owner().Add<ShowsBackdrop>();
-    }
+    if (!options.ShowsScene) AddBackdrop(canvas);
     const Box panel = AddPanel(canvas, theme.panel, options.IsFull ? 0 : theme.narrowestPage);
     panel.Get<Rect>().fitsWidth = panel.Get<Rect>().fitsHeight = !options.IsFull;
     return AddFrame(panel, std::move(title), &Box::Title);

@@ -94,6 +94,16 @@ Image& Box::RoundPicture() const {
     return image;
 }
 
+Image& Box::Portrait() const {
+    const Theme& theme = Theme::Current();
+    SceneObject& object = AddFixed(*object_, "Portrait", Vec2(theme.slotSize)).Owner();
+    object.Add<Mask>().corner = theme.slotSize;
+    Image& image = object.Add<Image>();
+    image.icon = "account_circle";
+    image.covers = true;
+    return image;
+}
+
 Image& Box::Bar(Tone tone) const {
     const Theme& theme = Theme::Current();
     Rect& track = AddFitting(*object_, "Bar");
@@ -118,6 +128,15 @@ Label& Box::Counter(std::string icon, std::string text, Tone tone) const {
     Label& label = row.Number(std::move(text));
     label.face = Typeface::SemiBold;
     Box(label.Owner()).Wide();
+    return label;
+}
+
+Label& Box::Figure(std::string caption, std::string icon, Tone tone) const {
+    const Box row = Row().Named("Figure");
+    if (!icon.empty()) row.Icon(std::move(icon), tone);
+    Box(row.Text(std::move(caption), Tone::Note).Owner()).Wide();
+    Label& label = row.Number("0");
+    label.face = Typeface::SemiBold;
     return label;
 }
 

@@ -75,7 +75,7 @@ void AddWords(const Box& page) {
 
     const Box figures = columns.Card("Figures").Wide();
     figures.Counter("paid", "$12,480");
-    figures.Counter("star", "1,111", Tone::Blue);
+    figures.Figure("Stars", "star", Tone::Blue).text = "1,111";
     figures.Meter("favorite", Tone::Bad).fill = 0.72f;
     figures.Meter("bolt", Tone::Good).fill = 0.3f;
     figures.KeyHint("Shift", "Run");
