@@ -122,10 +122,12 @@ function(finish_house)
   test_program(house_tests tests/house ${rooms})
   foreach(folder ${rooms})
     get_filename_component(name ${folder} NAME)
-    if(folder MATCHES "^game/")  # both halves have rooms of the same name
-      set(name game_${name})
+    set(tested ${folder})
+    if(folder MATCHES "^game/")
+      set(name game_${name})             # both halves have rooms of the same name
+      list(APPEND tested engine/script)  # the game is tested through its screens
     endif()
-    test_program(${name}_tests tests/${folder} ${folder})
+    test_program(${name}_tests tests/${folder} ${tested})
     claim_sources(benches bench/${folder})
     if(benches)
       program(${name}_bench SOURCES ${benches} ROOMS ${folder} LIBRARIES benchmark::benchmark benchmark::benchmark_main)

@@ -1,0 +1,55 @@
+#include "engine/scene/Application.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/accounts/AccountManager.h"
+
+#include <fmt/core.h>
+
+namespace game {
+
+// What the scene "MainMenu" shows of the account.
+struct AccountPage : Component {
+    Ref<ui::Label> greeting, level, wins, kills, deaths, money;
+    Ref<SceneObject> figures;
+    Ref<ui::Button> quit, logIn;
+
+    void OnCreate() override {
+        quit->Clicked.Add(this, [] { Application::Current().Quit(); });
+        logIn->Clicked.Add(this, [] { Scenes::Load("Login"); });
+    }
+
+    void OnStart() override {
+        const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
+        figures->SetActive(accounts != nullptr);
+        logIn->Owner().SetActive(accounts == nullptr);
+        if (accounts) Show(accounts->setupAccountData);
+    }
+
+    void Show(const PulledAccountData& account) {
+        greeting->text = fmt::format("Signed in as {}", account.username);
+        level->text = std::to_string(account.playerData.level);
+        wins->text = std::to_string(account.playerData.wins);
+        kills->text = std::to_string(account.playerData.kills);
+        deaths->text = std::to_string(account.playerData.deaths);
+        money->text = std::to_string(account.playerData.moneyEarned);
+    }
+};
+COMPONENT(AccountPage) {}
+
+SCREEN(AccountPage) {
+    const ui::Box page = screen.Page("Main menu");
+    self.greeting = page.Heading("Nobody is signed in");
+    const ui::Box card = page.Card();
+    self.figures = card;
+    self.level = card.Figure("Level");
+    self.wins = card.Figure("Matches won");
+    self.kills = card.Figure("Kills");
+    self.deaths = card.Figure("Deaths");
+    self.money = card.Figure("Money earned");
+    self.quit = page.BackButton("Quit");
+    self.logIn = page.MainButton("Log in");
+}
+
+}  // namespace game

@@ -1,0 +1,138 @@
+#include "game/accounts/AuthenticationManager.h"
+
+#include "engine/base/Log.h"
+#include "engine/hosting/Secrets.h"
+#include "engine/scene/Describe.h"
+#include "engine/storage/Preferences.h"
+#include "engine/ui/Blocks.h"
+
+namespace game {
+
+namespace {
+
+constexpr std::string_view UsernameKey = "PlayerUsername", PasswordKey = "PlayerPassword", IdKey = "PlayerId";
+constexpr std::string_view DeviceKeyFile = "keys/device";
+constexpr const char *Ticked = "check_box", *Unticked = "check_box_outline_blank";
+
+std::optional<std::string> RememberedPassword() {
+    const std::optional<std::string> key = Secrets::KeyFile(DeviceKeyFile);
+    return key ? Secrets::Unseal(*key, Preferences::GetText(PasswordKey)) : std::nullopt;
+}
+
+AuthenticationManager::Form AddForm(const ui::Box& page, std::string send, std::string otherWay) {
+    return {.Waiting = page.Waiting(),
+            .Failure = page.Error(),
+            .Send = page.MainButton(std::move(send)),
+            .OtherWay = page.BackButton(std::move(otherWay))};
+}
+
+// A form that waits for something cannot be sent again.
+void ShowState(const AuthenticationManager::Form& form, std::string waiting, std::string failure) {
+    form.Send->interactable = waiting.empty();
+    form.Waiting->text = std::move(waiting);
+    form.Failure->text = std::move(failure);
+}
+
+}  // namespace
+
+COMPONENT(AuthenticationManager) { field("playerAccountManager", &AuthenticationManager::playerAccountManager); }
+
+SCREEN(AuthenticationManager) {
+    const ui::Box login = screen.Page("Welcome back");
+    login.Note("Enter the name and the password that you signed up with.");
+    self.lUsernameField = login.FormRow("Name").Field("Your player name");
+    self.lPasswordField = login.FormRow("Password").Password("Your password");
+    const ui::Box remember = login.FormRow("Next time");
+    self.rememberMeButton = remember.Button("Remember me", Unticked);
+    remember.Note("Logs you in by itself.");
+    self.LoginForm = AddForm(login, "Log in", "New account");
+    self.invalidUserPass = self.LoginForm.Failure->Owner().Parent();
+    self.loginPanel = login.Panel().Owner();
+
+    const ui::Box signUp = screen.Page("Create an account");
+    signUp.Note("We send you a mail with a link that confirms your account.");
+    self.sUsernameField = signUp.FormRow("Name").Field("What other players call you");
+    self.sEmailField = signUp.FormRow("Mail").Field("you@example.org");
+    self.sPasswordField = signUp.FormRow("Password").Password("One that you use nowhere else");
+    self.SignUpForm = AddForm(signUp, "Sign up", "I have an account");
+    self.signUpPanel = signUp.Panel().Owner();
+    self.signUpPanel->SetActive(false);
+
+    const ui::Box signedIn = screen.Page("Signed in");
+    signedIn.Waiting("Opening the menu");
+    self.mainMenuPanel = signedIn.Panel().Owner();
+    self.mainMenuPanel->SetActive(false);
+}
+
+void AuthenticationManager::OnCreate() {
+    playerAccountManager->OnFailed.Add(this, [this](WayIn way, const std::string& sentence) { ShowFailure(way, sentence); });
+    LoginForm.Send->Clicked.Add(this, [this] { OnLoginButton(); });
+    LoginForm.OtherWay->Clicked.Add(this, [this] { ShowSignUpPanel(); });
+    SignUpForm.Send->Clicked.Add(this, [this] { OnSignUpButton(); });
+    SignUpForm.OtherWay->Clicked.Add(this, [this] { ShowLoginPanel(); });
+    rememberMeButton->Clicked.Add(this, [this] { OnRememberMe(); });
+    lUsernameField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
+    lPasswordField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
+    lPasswordField->Submitted.Add(this, [this](const std::string&) { OnLoginButton(); });
+    sPasswordField->Submitted.Add(this, [this](const std::string&) { OnSignUpButton(); });
+}
+
+void AuthenticationManager::OnStart() {
+    if (!Preferences::Has(UsernameKey) || !Preferences::Has(PasswordKey)) return ShowSignUpPanel();
+    const std::string username = Preferences::GetText(UsernameKey);
+    lUsernameField->SetText(username);
+    if (const std::optional<std::string> password = RememberedPassword()) return LogIn(username, *password);
+    Log::Warning("The remembered password does not open with this machine's key");
+    ShowFailure(WayIn::Login, "Enter your password again.");
+}
+
+void AuthenticationManager::OnLoginButton() {
+    if (LoginForm.Send->interactable) LogIn(lUsernameField->Text(), lPasswordField->Text());
+}
+
+void AuthenticationManager::LogIn(const std::string& username, const std::string& password) {
+    ShowState(LoginForm, "Logging in", {});
+    playerAccountManager->AttemptLogin(username, password);
+}
+
+void AuthenticationManager::OnSignUpButton() {
+    if (!SignUpForm.Send->interactable) return;
+    ShowState(SignUpForm, "Creating your account", {});
+    playerAccountManager->CreateAccount(sEmailField->Text(), sPasswordField->Text(), sUsernameField->Text());
+}
+
+void AuthenticationManager::ShowFailure(WayIn way, const std::string& sentence) {
+    ShowState(way == WayIn::Login ? LoginForm : SignUpForm, {}, sentence);
+    if (way == WayIn::Login) invalidUserPass->SetActive(true);
+}
+
+void AuthenticationManager::OnRetryLogin() { invalidUserPass->SetActive(false); }
+
+void AuthenticationManager::OnRememberMe() {
+    rememberMe = !rememberMe;
+    ui::Image& tick = *rememberMeButton->Owner().FindChild("Icon")->Get<ui::Image>();
+    tick.icon = rememberMe ? Ticked : Unticked;
+    tick.color = rememberMe ? Color{0, 1, 0, 1} : Color{1, 1, 1, 1};
+}
+
+void AuthenticationManager::ShowOnly(const Ref<SceneObject>& panel) {
+    for (const Ref<SceneObject>& one : {loginPanel, signUpPanel, mainMenuPanel}) one->SetActive(one == panel);
+}
+
+void AuthenticationManager::ShowEmailVerificationArea() {
+    Log::Information("Show the area for please confirm email");
+    ShowState(SignUpForm, "Follow the link in your mail. The game goes on by itself.", {});
+}
+
+void AuthenticationManager::RememberMe(const std::string& username, const std::string& password) const {
+    const std::optional<std::string> key = rememberMe ? Secrets::KeyFile(DeviceKeyFile) : std::nullopt;
+    if (!key) return;
+    Preferences::SetText(UsernameKey, username);
+    Preferences::SetText(PasswordKey, Secrets::Seal(*key, password));
+}
+
+void AuthenticationManager::RememberID(int id) const {
+    if (rememberMe) Preferences::SetInt(IdKey, id);
+}
+
+}  // namespace game

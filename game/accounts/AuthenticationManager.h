@@ -1,0 +1,49 @@
+#pragma once
+
+#include "engine/ui/Controls.h"
+#include "game/accounts/AccountManager.h"
+
+namespace game {
+
+// The panels of the login scene, and the login without a key pressed for a player who wanted to be remembered.
+class AuthenticationManager : public Component {
+public:
+    Ref<AccountManager> playerAccountManager;
+    bool rememberMe = false;
+
+    Ref<SceneObject> loginPanel, signUpPanel, mainMenuPanel;
+    Ref<SceneObject> invalidUserPass;
+    Ref<ui::Button> rememberMeButton;
+    Ref<ui::TextField> sEmailField, sPasswordField, sUsernameField;
+    Ref<ui::TextField> lUsernameField, lPasswordField;
+
+    // The end of a panel, which sends it and tells how that goes.
+    struct Form {
+        Ref<ui::Label> Waiting, Failure;
+        Ref<ui::Button> Send, OtherWay;
+    };
+    Form LoginForm, SignUpForm;
+
+    void OnLoginButton();
+    void OnSignUpButton();
+    void OnRetryLogin();
+    void OnRememberMe();
+    void ShowSignUpPanel() { ShowOnly(signUpPanel); }
+    void ShowLoginPanel() { ShowOnly(loginPanel); }
+    void ShowMainMenuPanel() { ShowOnly(mainMenuPanel); }
+    void ShowEmailVerificationArea();
+
+    // Both do nothing unless `rememberMe` is on.
+    void RememberMe(const std::string& username, const std::string& password) const;
+    void RememberID(int id) const;
+
+    void OnCreate() override;
+    void OnStart() override;
+
+private:
+    void LogIn(const std::string& username, const std::string& password);
+    void ShowFailure(WayIn way, const std::string& sentence);
+    void ShowOnly(const Ref<SceneObject>& panel);
+};
+
+}  // namespace game
