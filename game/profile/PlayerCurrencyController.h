@@ -1,0 +1,72 @@
+#pragma once
+
+#include "engine/base/Curve.h"
+#include "engine/base/Peer.h"
+#include "engine/scene/Event.h"
+#include "engine/ui/Elements.h"
+#include "game/Game.h"
+
+#include <map>
+
+namespace game {
+
+// A component that shows an advertisement after a match derives from this.
+class IInterstitialAds {
+public:
+    virtual void ShowInterstitialAd() = 0;
+
+protected:
+    ~IInterstitialAds() = default;
+};
+
+// Holds the player's passports, coins, experience and level while the menu is open. They come with the currency record.
+class PlayerCurrencyController : public Component {
+public:
+    static inline PerPeer<Ref<PlayerCurrencyController>> Instance;
+    // The preference in which a match leaves its coins. It stays until a record that has them is stored.
+    static constexpr std::string_view MatchRewardKey = "PlayerExpToIncrease";
+
+    int playerMaxPassport = 3;
+    Curve experienceCurve;  // from a level to the experience at which it begins; the last key caps both
+    std::vector<Ref<ui::Label>> coinTextList;
+    Ref<ui::Label> passportText;
+
+    int PlayerPassportCount = 0, PlayerCoinCount = 0, PlayerExperienceCount = 0, PlayerCurrentLevel = 0;
+    int PreviousLevelExp = 0, NextLevelExp = 0;  // where this level begins, and the next
+    std::map<int, bool> ClaimedRewards;
+    Event<> OnExpChanged;
+
+    void IncreasePlayerCoinCount(int value);
+    void DecreasePlayerCoinCount(int value);
+    void SetPlayerCoinCount(int value);
+    void IncreasePassportCount(int amount);
+    void DecreasePassportCount(int amount);
+    void SetPlayerPassportCount(int value);
+    void IncreaseExperienceCount(int amount);  // raises the level by one at most
+    void SetExperienceCount(int amount);       // leaves the level as it is
+    void UpdateLevel();
+    void CheckForLevelUp();
+    const Curve& ExperienceCurve() const { return experienceCurve; }
+
+    void UpdateCoinText(int coins);
+    void UpdatePassportText(int passports);
+    void RefreshCurrencyUI();
+
+    void DataSaver_OnPlayerDataLoaded();
+    bool HasRecord() const { return hasRecord_; }
+    bool HasUnsavedReward() const { return hasUnsavedReward_; }
+    // Whoever saves the coins as they are now calls the result once they are stored, also when the holder has gone by then.
+    std::function<void()> RewardReceipt();
+
+    void OnCreate() override;
+    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    int ExperienceCap() const;
+    void AddMatchReward();
+
+    bool hasRecord_ = false, hasUnsavedReward_ = false;
+};
+
+}  // namespace game

@@ -1,0 +1,162 @@
+#include "game/profile/UIDataSaver.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/accounts/LoginManager.h"
+#include "game/profile/LoadoutOverlay.h"
+#include "game/profile/PassportTimer.h"
+#include "game/profile/PlayerCurrencyController.h"
+#include "game/profile/PlayerInfoController.h"
+#include "game/profile/saving/JsonDataService.h"
+
+namespace game {
+
+COMPONENT(UIDataSaver) {
+    field("useCloudSave", &UIDataSaver::useCloudSave).Help("The profile lies in the services' database, not in files");
+    field("playerCurrencyController", &UIDataSaver::playerCurrencyController);
+    field("passportTimer", &UIDataSaver::passportTimer);
+    field("playerStatsController", &UIDataSaver::playerStatsController);
+    field("loadoutOverlay", &UIDataSaver::loadoutOverlay);
+    field("loginManager", &UIDataSaver::loginManager);
+}
+
+namespace {
+
+std::string LocationOf(std::string_view user, std::string_view child) { return fmt::format("users/{}/{}", user, child); }
+
+}  // namespace
+
+void UIDataSaver::OnCreate() {
+    loginManager->OnSkyvaultAuthSuccess.Add(this, [this] {
+        LoadPlayerEquipmentData();
+        LoadPlayerCurrencyData();
+        LoadPlayerStatsData();
+    });
+    Application::Current().OnQuit.Add(this, [this] { SaveAll(); });
+    Application::Current().OnPause.Add(this, [this](bool isPaused) {
+        if (isPaused) SaveAll();
+    });
+}
+
+// Loading
+
+// `fresh` is the record of a player who has none yet.
+template <typename Record>
+void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
+    shelf.Reading.Stop();
+    if (useCloudSave) {
+        if (!loginManager->userID.empty())
+            shelf.Reading = StartRoutine(LoadDataEnum(shelf, std::move(fresh), std::move(publish)));
+        return;
+    }
+    const std::optional<Record> record = JsonDataService::LoadData<Record>(shelf.Path);
+    if (record) Log::Information("{}", shelf.Loaded);
+    else Log::Warning("{}", shelf.NotLoaded);
+    const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
+    shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
+    publish(record.value_or(std::move(fresh)));
+}
+
+template <typename Record>
+Routine UIDataSaver::LoadDataEnum(Shelf& shelf, Record fresh, Publish<Record> publish) {
+    const std::string user = loginManager->userID;
+    const Task<std::optional<std::string>> read = ProfileDatabase::Read(LocationOf(user, shelf.Child));
+    co_await Until([&] { return read.IsDone(); });
+
+    std::string why = read.IsCancelled() ? "the read was cancelled" : read.Error();
+    std::optional<Record> record;
+    if (read.IsCompleted()) {
+        Log::Information("Load data process complete");
+        Log::Information("{}", read.Result() ? "server data found" : "server data not found");
+        record = read.Result() ? ReadRecord<Record>(*read.Result(), why) : fresh;
+    }
+    if (!record) co_return Log::Error("The record {} cannot be loaded, and stays as it is stored: {}", shelf.Child, why);
+    shelf.LoadedFor = user;
+    publish(std::move(*record));
+}
+
+void UIDataSaver::LoadPlayerCurrencyData() {
+    const PlayerCurrencyInfoData fresh{.PlayerPassportCount = playerCurrencyController->playerMaxPassport,
+                                       .passportSaveTime = GetStage().Time.DateNow(),
+                                       .lastRecordedTimer = passportTimer->Period()};
+    Load<PlayerCurrencyInfoData>(currency_, fresh, [this](PlayerCurrencyInfoData record) {
+        *currentPlayerCurrencyInfoData = std::move(record);
+        OnPlayerCurrencyLoaded->Raise();
+        if (playerCurrencyController->HasUnsavedReward()) SavePlayerCurrencyData();
+    });
+}
+
+void UIDataSaver::LoadPlayerStatsData() {
+    Load<PlayerStatsInfoData>(stats_, {{.Rank = 1}, GetStage().Time.DateNow()}, [](PlayerStatsInfoData record) {
+        *currentPlayerStatsInfoData = record;
+        OnPlayerStatsLoaded->Raise();
+    });
+}
+
+void UIDataSaver::LoadPlayerEquipmentData() {
+    const std::vector<EquipmentSaveInfo> nothing;
+    const PlayerEquipmentInfoData fresh{std::vector<std::string>(), nothing, nothing, nothing};
+    Load<PlayerEquipmentInfoData>(equipment_, fresh, [](PlayerEquipmentInfoData record) {
+        *currentPlayerEquipmentInfoData = std::move(record);
+        OnPlayerEquipmentLoaded->Raise();
+    });
+}
+
+// Saving
+
+bool UIDataSaver::MaySave(const Shelf& shelf) const {
+    return !shelf.LoadedFor.empty() && shelf.LoadedFor == loginManager->userID;
+}
+
+// `onStored` may be called when this component has gone.
+template <typename Record>
+void UIDataSaver::Save(const Shelf& shelf, const Record& record, std::function<void()> onStored) {
+    if (useCloudSave) {
+        const std::string text = WriteRecord(record, Json::Layout::Indented);
+        ProfileDatabase::Write(LocationOf(shelf.LoadedFor, shelf.Child), text)
+            .Then([onStored, child = shelf.Child](const auto& write) {
+                if (write.IsCompleted()) onStored();
+                else Log::Warning("The record {} was not saved. {}", child, write.Error());
+            });
+    } else if (JsonDataService::SaveData(shelf.Path, record)) {
+        Log::Information("{}", shelf.Saved);
+        onStored();
+    } else {
+        Log::Warning("{}", shelf.NotSaved);
+    }
+}
+
+void UIDataSaver::SavePlayerCurrencyData() {
+    if (!MaySave(currency_) || !playerCurrencyController->HasRecord()) return;
+    PlayerCurrencyController& holder = *playerCurrencyController;
+    const PlayerCurrencyInfoData record{.PlayerPassportCount = holder.PlayerPassportCount,
+                                        .PlayerCoinCount = holder.PlayerCoinCount,
+                                        .PlayerExperienceCount = holder.PlayerExperienceCount,
+                                        .PlayerCurrentLevel = holder.PlayerCurrentLevel,
+                                        .ClaimedRewards = holder.ClaimedRewards,
+                                        .passportSaveTime = GetStage().Time.DateNow(),
+                                        .lastRecordedTimer = passportTimer->PassportCountTimer};
+    Save(currency_, record, holder.RewardReceipt());
+}
+
+void UIDataSaver::SavePlayerStatsData() {
+    if (!MaySave(stats_) || !playerStatsController->HasRecord()) return;
+    Save(stats_, PlayerStatsInfoData{*playerStatsController, GetStage().Time.DateNow()});
+}
+
+void UIDataSaver::SavePlayerEquipmentData() {
+    if (!MaySave(equipment_)) return;
+    const LoadoutOverlay& loadout = *loadoutOverlay;
+    Save(equipment_, PlayerEquipmentInfoData{loadout.EquipmentsToSave(), loadout.PrimaryWeaponSaveInfo(),
+                                             loadout.SecondaryWeaponSaveInfo(), loadout.ItemSaveInfo()});
+}
+
+void UIDataSaver::SaveAll() {
+    SavePlayerCurrencyData();
+    SavePlayerStatsData();
+    SavePlayerEquipmentData();
+}
+
+}  // namespace game
