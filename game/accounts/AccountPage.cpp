@@ -18,9 +18,7 @@ struct AccountPage : Component {
     void OnCreate() override {
         quit->Clicked.Add(this, [] { Application::Current().Quit(); });
         logIn->Clicked.Add(this, [] { Scenes::Load("Login"); });
-    }
 
-    void OnStart() override {
         const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
         figures->SetActive(accounts != nullptr);
         logIn->Owner().SetActive(accounts == nullptr);

@@ -56,15 +56,14 @@ SCREEN(AuthenticationManager) {
     self.sPasswordField = signUp.FormRow("Password").Password("One that you use nowhere else");
     self.SignUpForm = AddForm(signUp, "Sign up", "I have an account");
     self.signUpPanel = signUp.Panel().Owner();
-    self.signUpPanel->SetActive(false);
 
     const ui::Box signedIn = screen.Page("Signed in");
     signedIn.Waiting("Opening the menu");
     self.mainMenuPanel = signedIn.Panel().Owner();
-    self.mainMenuPanel->SetActive(false);
 }
 
 void AuthenticationManager::OnCreate() {
+    ShowOnly(nullptr);  // the start hook chooses
     playerAccountManager->OnFailed.Add(this, [this](WayIn way, const std::string& sentence) { ShowFailure(way, sentence); });
     LoginForm.Send->Clicked.Add(this, [this] { OnLoginButton(); });
     LoginForm.OtherWay->Clicked.Add(this, [this] { ShowSignUpPanel(); });
@@ -79,6 +78,7 @@ void AuthenticationManager::OnCreate() {
 
 void AuthenticationManager::OnStart() {
     if (!Preferences::Has(UsernameKey) || !Preferences::Has(PasswordKey)) return ShowSignUpPanel();
+    ShowLoginPanel();
     const std::string username = Preferences::GetText(UsernameKey);
     lUsernameField->SetText(username);
     if (const std::optional<std::string> password = RememberedPassword()) return LogIn(username, *password);

@@ -84,6 +84,12 @@ TEST_F(Login, RemembersOnlyWhoAsksForIt) {
     EXPECT_FALSE(Log.Contains("horse"));
 }
 
+TEST_F(Login, TheMenuLeadsThereWhileNobodyIsSignedIn) {
+    GameRun game;
+    game.Stage.LoadScene("Scenes/MainMenu");
+    EXPECT_TRUE(game.Play("click \"Log in\"\nsee \"Create an account\""));
+}
+
 TEST_F(Login, SendsNothingWithoutAPasswordThatOpens) {
     for (const bool hasPassword : {false, true}) {
         GameRun game;
