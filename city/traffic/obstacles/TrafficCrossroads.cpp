@@ -126,13 +126,28 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
 
 static bool Stands(const CarHashData& car) { return car.Speed < StandingSpeed; }
 
+// Half the swept width of a car in a turn: it grows with the square of the length.
+static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int path) {
+    const float width = Distance(graph.GetStartPosition(path), graph.GetEndPosition(path));
+    return car.Width * 0.5f + car.Length * car.Length / (4 * std::max(width, car.Length));
+}
+
+// Whether the other car reaches into the car's next path. Paths that merge run close together long before they meet.
+static bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHashData& car) {
+    const float reach = ReachInTurn(graph, car, car.NextPathIndex) + other.Width * 0.5f + SpaceBetweenCars;
+    return std::ranges::any_of(std::array{other.ForwardPoint(), other.Position, other.BackwardPoint()}, [&](const Vec3& point) {
+        return Distance(point, graph.GetClosestPoint(car.NextPathIndex, point)) < reach;
+    });
+}
+
 // Whether a car on a conflicting path has still to clear the point where the two meet. An abandoned one blocks only where it
 // stands.
 static bool Blocks(const TrafficCrossroads::Road& road, const CarHashData& other, const IntersectPathInfo& crossing,
-                   float width) {
-    const float reach = (other.Length + width) * 0.5f + road.Config.SizeOffsetToIntersectPoint;
+                   const CarHashData& car) {
+    const float reach = (other.Length + car.Width) * 0.5f + road.Config.SizeOffsetToIntersectPoint;
     const Vec3& point = crossing.IntersectPosition;
-    if (other.HasState(CarHashData::IsAbandoned)) return Distance(other.Position, point) < reach;
+    if (other.HasState(CarHashData::IsAbandoned))
+        return Distance(other.Position, point) < reach || StandsOnWayOf(road.Graph, other, car);
     return other.DistanceToEnd + reach > Distance(point, road.Graph.GetEndPosition(crossing.IntersectedPathIndex));
 }
 
@@ -146,7 +161,7 @@ static ObstacleResult FindStandingCar(const TrafficCrossroads::Road& road, const
             if (Stands(other) && IsAtFork(road, other, neighbour)) return {other.Entity, ObstacleType::JamCase_1};
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path))
         for (const CarHashData& other : road.Cars.On(crossing.IntersectedPathIndex))
-            if (Stands(other) && Blocks(road, other, crossing, car.Width)) return {other.Entity, ObstacleType::JamCase_1};
+            if (Stands(other) && Blocks(road, other, crossing, car)) return {other.Entity, ObstacleType::JamCase_1};
     return {};
 }
 
@@ -156,7 +171,7 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
         const int other = crossing.IntersectedPathIndex;
         for (const CarHashData& car : road.Cars.On(other))
-            if (Blocks(road, car, crossing, arrival.Car->Width))
+            if (Blocks(road, car, crossing, *arrival.Car))
                 return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
             return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
@@ -191,12 +206,6 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         others(onto, add);
     }
     return wanted > room ? last : nullptr;
-}
-
-// Half the swept width of a car in a turn: it grows with the square of the length.
-static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int path) {
-    const float width = Distance(graph.GetStartPosition(path), graph.GetEndPosition(path));
-    return car.Width * 0.5f + car.Length * car.Length / (4 * std::max(width, car.Length));
 }
 
 // A car in an adjacent turn that would touch this one.

@@ -143,6 +143,14 @@ TEST(TrafficObstacles, ACarAbandonedInACrossingClosesOnlyTheWaysThatItBlocks) {
     EXPECT_EQ(city.PathOf(turning), city.North);
 }
 
+TEST(TrafficObstacles, NoCarDrivesThroughOneThatWasAbandonedWherePathsMerge) {
+    Crossing city;
+    city.ParkedCar(city.SouthToEast, 13);  // its nose is on WestToEast, 7 m before the two meet
+    city.Send(city.Car(city.West, 50, 10), city.WestToEast);
+    city.Run(10);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(TrafficObstacles, AQueueBehindAnAbandonedCarAtALightIsRemoved) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
