@@ -1,6 +1,7 @@
 #include "engine/scene/fields/Documentation.h"
 
 #include "engine/base/Commands.h"
+#include "engine/scene/SourceLine.h"
 #include "engine/scene/files/Content.h"
 
 #include <algorithm>
@@ -68,6 +69,7 @@ std::string Document(const TypeInfo& type) {
     if (type.Fields().empty()) return text;
     text += "| field | type | default | range | unit | meaning |\n|---|---|---|---|---|---|\n";
     for (const Field& field : type.Fields()) {
+        if (field.Type == &detail::SourceLineType()) continue;
         text += fmt::format("| {} | {} | {} | {} | {} | {} |\n", field.Name, TypeOf(field), InCell(DefaultOf(field, type)),
                             RangeOf(field), field.Unit, InCell(field.Help));
     }

@@ -1,6 +1,7 @@
 #include "engine/scene/FieldTypes.h"
 
 #include "engine/base/ColorText.h"
+#include "engine/scene/SourceLine.h"
 #include "engine/scene/files/Content.h"
 
 #include <algorithm>
@@ -498,6 +499,9 @@ public:
         out.Unindent();
     }
     bool Load(void* value, TextReader& in) const override {
+        const std::span<const Field> fields = Info().Fields();
+        if (const auto line = std::ranges::find(fields, &SourceLineType(), &Field::Type); line != fields.end())
+            static_cast<SourceLine*>(line->In(value))->Number = in.Line();
         LoadFields(Info(), value, in);
         return true;
     }
