@@ -3,6 +3,7 @@
 #include "engine/animation/Motion.h"
 #include "engine/base/Dictionary.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/SourceLine.h"
 
 #include <memory>
 
@@ -28,6 +29,7 @@ struct ClipKey {
     Dictionary<std::string, Vec3> Place, Turn, Scale;  // seen from the parent; turns in degrees
     Dictionary<std::string, bool> Active;
     Dictionary<std::string, std::vector<float>> Fields;  // "Lamp:PointLamp.intensity"; without "Lamp:" of the object itself
+    SourceLine Line;
 };
 
 // A clip for doors, landing gear and all else that is no person.

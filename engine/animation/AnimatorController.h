@@ -11,6 +11,7 @@ struct ControllerGraph;
 struct BlendedClip {
     Ref<AnimationClip> Clip;
     std::vector<float> At;  // the values of the blend's parameters at which it plays alone
+    SourceLine Line;
 };
 
 // It plays a clip, or blends several. With neither it is empty, and lets the layers below through.
@@ -21,6 +22,7 @@ struct ControllerState {
     std::vector<BlendedClip> Blend;
     float Speed = 1;
     std::string SpeedBy;  // a float that scales the speed
+    SourceLine Line;
 };
 
 struct ControllerTransition {
@@ -31,6 +33,7 @@ struct ControllerTransition {
     std::vector<std::string> When;  // all must hold: "Jump", "!Grounded", "Speed > 0.1", "Gear == 1", also < and !=
     std::optional<float> ExitTime;  // not before this normalised time; 1 for a transition without conditions
     float Fade = 0.15f;             // seconds
+    SourceLine Line;
 };
 
 struct ControllerLayer {
@@ -39,6 +42,7 @@ struct ControllerLayer {
     std::string Steady;                   // a bone that faces as in the layer's clips, however the layers below turn its parent
     std::vector<ControllerState> States;  // it begins in the first
     std::vector<ControllerTransition> Transitions;  // of several that are due, the first is taken
+    SourceLine Line;
 };
 
 // The state machines of an animator, one for each layer. Later layers cover earlier ones.

@@ -35,6 +35,7 @@ struct KeyPose {
     std::optional<Vec3> LeftAim, RightAim;      // the turn of what the hand would hold; none: the wrist is straight
     std::optional<Vec3> LeftFoot, RightFoot;    // where the ankles are
     std::optional<Vec3> LeftFootTurn, RightFootTurn;
+    SourceLine Line;
 };
 
 // A few key poses, eased. Hands and feet move along their own paths, so a foot that two keys agree on stays planted.

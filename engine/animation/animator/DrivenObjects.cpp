@@ -95,9 +95,9 @@ bool DrivenObjects::BindField(std::string_view address, uint32_t slot, const Sce
 }
 
 void DrivenObjects::BindLayers(const ControllerGraph& graph, const SceneObject& root, std::span<SceneObject* const> objects) {
-    const auto find = [&](const std::string& name) {
+    const auto find = [&](const ControllerGraph::Layer& layer, const std::string& name) {
         const SceneObject* bone = root.FindBelow(name);
-        if (!bone) Log::Warning("{}: a layer names the bone '{}', which {} does not have", graph.Source, name, root.Name());
+        if (!bone) Log::Warning("{}: a layer names the bone '{}', which {} does not have", layer.Source, name, root.Name());
         return bone;
     };
     const auto turnOf = [&](const SceneObject* object) {
@@ -111,8 +111,8 @@ void DrivenObjects::BindLayers(const ControllerGraph& graph, const SceneObject& 
             }
         };
         if (layer.Bones.empty()) allow(&root);
-        for (const std::string& name : layer.Bones) allow(find(name));
-        const SceneObject* steady = layer.Steady.empty() ? nullptr : find(layer.Steady);
+        for (const std::string& name : layer.Bones) allow(find(layer, name));
+        const SceneObject* steady = layer.Steady.empty() ? nullptr : find(layer, layer.Steady);
         steady_.push_back(steady ? Steady{turnOf(steady), turnOf(steady->Parent())} : Steady());
     }
 }

@@ -20,6 +20,7 @@ RECORD(ClipKey) {
     field("scale", &ClipKey::Scale);
     field("active", &ClipKey::Active);
     field("fields", &ClipKey::Fields).Help("Object:Component.field = one to four numbers");
+    field("line", &ClipKey::Line).Hidden();
 }
 
 ASSET(KeyedClip) {
@@ -49,7 +50,8 @@ Dictionary<Track, Keyframes> SortIntoTracks(const KeyedClip& clip) {
     Dictionary<Track, Keyframes> tracks;
     for (const ClipKey& key : clip.keys) {
         if (key.Time > clip.seconds) {
-            Log::Warning("{}.asset: the key at {} s lies after the end, and is left out", clip.Path(), key.Time);
+            Log::Warning("{}: the key at {} s lies after the end, and is left out", key.Line.In(clip.Path() + ".asset"),
+                         key.Time);
             continue;
         }
         const auto add = [&](const Track& track, const Vec4& value) {

@@ -11,6 +11,7 @@ namespace engine {
 RECORD(BlendedClip) {
     field("clip", &BlendedClip::Clip);
     field("at", &BlendedClip::At).Range(-1e6, 1e6).Help("The values of the blend's parameters at which it plays alone");
+    field("line", &BlendedClip::Line).Hidden();
 }
 
 RECORD(ControllerState) {
@@ -20,6 +21,7 @@ RECORD(ControllerState) {
     field("blend", &ControllerState::Blend);
     field("speed", &ControllerState::Speed).Range(-100, 100);
     field("speedBy", &ControllerState::SpeedBy).Help("A float that scales the speed");
+    field("line", &ControllerState::Line).Hidden();
 }
 
 RECORD(ControllerTransition) {
@@ -28,6 +30,7 @@ RECORD(ControllerTransition) {
     field("when", &ControllerTransition::When).Help(R"(All must hold: "Jump" "!Grounded" "Speed > 0.1" "Gear == 1")");
     field("exitTime", &ControllerTransition::ExitTime).Range(0, 1000).Help("Not before so many passes of the clip");
     field("fade", &ControllerTransition::Fade).Range(0, 60).Unit("s");
+    field("line", &ControllerTransition::Line).Hidden();
 }
 
 RECORD(ControllerLayer) {
@@ -36,6 +39,7 @@ RECORD(ControllerLayer) {
     field("steady", &ControllerLayer::Steady).Help("A bone that does not turn with what lower layers do to its parent");
     field("states", &ControllerLayer::States).Help("It begins in the first");
     field("transitions", &ControllerLayer::Transitions);
+    field("line", &ControllerLayer::Line).Hidden();
 }
 
 ASSET(AnimatorController) {
@@ -66,6 +70,7 @@ public:
         for (const auto& [name, start] : controller.bools) graph_.Parameters.push_back({name, start ? 1.0 : 0.0});
         for (const std::string& name : controller.triggers) graph_.Parameters.push_back({.Name = name, .IsTrigger = true});
         for (const ControllerLayer& layer : controller.layers) {
+            line_ = layer.Line;
             if (graph_.Layers.size() < Graph::MostLayers) graph_.Layers.push_back(Compile(layer));
             else LeaveOut("the layer", "there are too many");
         }
@@ -74,7 +79,7 @@ public:
 
 private:
     std::nullopt_t LeaveOut(std::string_view what, std::string_view why) const {
-        Log::Warning("{}, layer {}: {} is left out: {}", graph_.Source, graph_.Layers.size(), what, why);
+        Log::Warning("{}, layer {}: {} is left out: {}", line_.In(graph_.Source), graph_.Layers.size(), what, why);
         return std::nullopt;
     }
 
@@ -101,7 +106,8 @@ private:
             if (!parameter) return;
             compiled.BlendBy.push_back(*parameter);
         }
-        for (const auto& [clip, at] : state.Blend) {
+        for (const auto& [clip, at, line] : state.Blend) {
+            line_ = line;
             const Vec2 point(at.empty() ? 0 : at[0], at.size() < 2 ? 0 : at[1]);
             if (!clip) LeaveOut(member, "it names no clip");
             else if (at.size() != state.BlendBy.size()) LeaveOut(member, "'at' takes one number for each of blendBy");
@@ -135,7 +141,8 @@ private:
         return Graph::Condition{*parameter, *signs.Find(sign), value};
     }
 
-    void Add(const ControllerTransition& transition, Graph::Layer& layer) const {
+    void Add(const ControllerTransition& transition, Graph::Layer& layer) {
+        line_ = transition.Line;
         const std::string what = fmt::format("a transition to '{}'", transition.To);
         const auto to = layer.FindState(transition.To);
         if (!to) return void(LeaveOut(what, "there is no such state"));
@@ -155,8 +162,10 @@ private:
     }
 
     Graph::Layer Compile(const ControllerLayer& layer) {
-        Graph::Layer compiled{.Weight = layer.Weight, .Bones = layer.Bones, .Steady = layer.Steady};
+        Graph::Layer compiled{
+            .Weight = layer.Weight, .Bones = layer.Bones, .Steady = layer.Steady, .Source = layer.Line.In(graph_.Source)};
         for (const ControllerState& state : layer.States) {
+            line_ = state.Line;
             if (compiled.FindState(state.Name)) LeaveOut(fmt::format("the state '{}'", state.Name), "its name is taken");
             else compiled.States.push_back(Compile(state));
         }
@@ -166,6 +175,7 @@ private:
     }
 
     Graph graph_;
+    SourceLine line_;  // of what is being compiled
 };
 
 }  // namespace

@@ -47,6 +47,7 @@ struct ControllerGraph {
         float Weight = 1;
         std::vector<std::string> Bones;
         std::string Steady;
+        std::string Source;         // file and line
         std::vector<State> States;  // never none
         std::vector<Transition> Transitions;
 

@@ -37,6 +37,7 @@ RECORD(KeyPose) {
     field("time", &KeyPose::Time).Range(0, 600).Unit("s");
     field("like", &KeyPose::Like).Help("What is not said is as in the first key of this clip");
     for (const PartOfKey& part : PartsOfKey) field(part.Name, part.Member).Range(-720, 720).Unit(part.Unit);
+    field("line", &KeyPose::Line).Hidden();
 }
 
 ASSET(PoseClip) {
@@ -118,7 +119,9 @@ std::vector<Keyframes> Paths(const PoseClip& clip) {
     };
     for (const KeyPose& key : clip.keys) {
         if (key.Time <= clip.seconds) add(key);
-        else Log::Warning("{}.asset: the key at {} s lies after the end, and is left out", clip.Path(), key.Time);
+        else
+            Log::Warning("{}: the key at {} s lies after the end, and is left out", key.Line.In(clip.Path() + ".asset"),
+                         key.Time);
     }
     if (paths.empty()) add({});
     return paths;

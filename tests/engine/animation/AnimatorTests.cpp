@@ -259,7 +259,8 @@ TEST_F(Animating, AWrongLineCostsOnlyItself) {
 )");
     Pass(3);
     EXPECT_EQ(arm.Position().x, 5);
-    for (const char* named : {"secnds", "Tail", "Haste", "Missing", "Nowhere", "Mood"})
+    for (const char* named : {"secnds", "Tail", "Haste", "Missing", "Nowhere", "Mood", ".asset:4, layer 0: speedBy",
+                              ".asset:12, layer 0: a transition to 'B'"})
         EXPECT_TRUE(log.Contains(named)) << named;
 }
 
