@@ -48,6 +48,7 @@ public:
         seconds_ = usual / clip.cadence * (isReversed_ ? 0.84f : 1 - 0.16f * sideways_);
         stride_ = clip.speed * seconds_;
         duty_ = runs_ ? (0.56f + 0.06f * clip.speed) / (clip.speed * usual) : 0.66f - 0.05f * clip.speed;
+        if (runs_ && !isReversed_) duty_ *= 1 - 0.18f * sideways_;  // or the long reach would pull the hips into a crouch
         hips_ = RiseOfHips();
     }
 
@@ -72,6 +73,11 @@ private:
         return since - std::floor(since);
     }
     Quat Course() const { return AngleAxis(course_, Up); }
+    float PelvisYaw() const { return course_ * 0.58f; }
+    // Going sideways, one hip joint is ahead of the other along the course, and its foot steps as far ahead.
+    float LeadOf(BodySide side) const {
+        return (AngleAxis(PelvisYaw() - course_, Up) * OffsetOf(OnSide(side, Bone::RightThigh))).z;
+    }
     float FootYaw(BodySide side) const { return course_ * 0.72f + SignOf(side) * (runs_ ? 3.0f : 6.0f); }
 
     // The hip of the forward leg leads, the shoulders turn against it, and the head stays level.
@@ -81,7 +87,7 @@ private:
         const float twist = -Sine(phase) * (runs_ ? 7 : 4 * style_.speed), list = Cosine(phase - 0.08f) * style_.sway;
         Stance stance;
         stance.Hips = Up * height + Course() * Right * (-list * (runs_ ? 0.008f : 0.018f));
-        stance.Pelvis = {lean * 0.7f, course_ * 0.58f + twist, -3 * list};
+        stance.Pelvis = {lean * 0.7f, PelvisYaw() + twist, -3 * list};
         stance.Chest = {lean + (runs_ ? 1.5f : 0.6f) * Cosine(2 * phase - 0.1f),
                         course_ * 0.25f - twist * (runs_ ? 1.4f : 0.8f), 0.8f * list};
         stance.Head = {lean * 0.2f, 0, 0};
@@ -93,10 +99,12 @@ private:
         constexpr int Steps = 100;
         const float reach = (Thigh + Shin) * (runs_ ? 0.992f : 0.997f);
         std::vector<Vec2> ceiling;  // phase, height
-        for (int step = 0; step <= Steps; ++step) {
-            const float share = static_cast<float>(step) / Steps, phase = duty_ * (share - 0.5f);
-            const Vec3 way = Trunk(phase, 0).HipJoint(BodySide::Left) - Planted(BodySide::Left, share).Ankle;
-            ceiling.emplace_back(phase, std::sqrt(std::max(reach * reach - LengthSquared(Flat(way)), 0.1f)) - way.y);
+        for (const BodySide side : BothSides) {
+            for (int step = 0; step <= Steps; ++step) {
+                const float share = static_cast<float>(step) / Steps, phase = OwnPhase(side, duty_ * (share - 0.5f));
+                const Vec3 way = Trunk(phase, 0).HipJoint(side) - Planted(side, share).Ankle;
+                ceiling.emplace_back(phase, std::sqrt(std::max(reach * reach - LengthSquared(Flat(way)), 0.1f)) - way.y);
+            }
         }
         return ceiling;
     }
@@ -128,7 +136,7 @@ private:
         const float rising = std::max(share - flatUntil, 0.0f) / (1 - flatUntil);
         const float pitch = leaving * rising * rising - landing * (1 - Ease(share, -0.03f, runs_ ? 0.2f : 0.25f));
         const float lane = SignOf(side) * style_.width * ((runs_ ? 0.062f : 0.072f) + 0.03f * sideways_);
-        const Vec3 flat = Course() * Vec3(lane, 0, stride_ * duty_ * ((runs_ ? 0.35f : 0.405f) - share) - 0.02f);
+        const Vec3 flat = Course() * Vec3(lane, 0, stride_ * duty_ * ((runs_ ? 0.35f : 0.405f) - share) - 0.02f + LeadOf(side));
         const Vec3 pivot = Forward * (pitch < 0 ? Heel : Ball), turn(pitch, FootYaw(side), 0);
         return {flat + AngleAxis(turn.y, Up) * pivot + FromEuler(turn) * (Up * AnkleHeight - pivot), turn,
                 std::max(pitch, 0.0f)};
