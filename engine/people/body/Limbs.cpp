@@ -17,9 +17,8 @@ constexpr Section ArmSections[] = {
     {1.06f, .038f, .041f, .040f},        {Elbow, .037f, .036f, .040f},       {1.17f, .040f, .043f, .043f, true},
     {1.24f, .044f, .050f, .049f, true},  {1.3f, .048f, .053f, .054f},        {1.368f, .054f, .056f, .058f},
 };
-constexpr ChainJoint ArmJoints[] = {{RightHand, RightForearm, Wrist, 0.03f},
-                                    {RightForearm, RightUpperArm, Elbow, 0.055f},
-                                    {RightUpperArm, Chest, 1.455f, 0.11f}};
+constexpr ChainJoint ArmJoints[] = {
+    {RightHand, RightForearm, Wrist, 0.03f}, {RightForearm, RightUpperArm, Elbow, 0.055f}, {RightUpperArm, Chest, 1.4f, 0.13f}};
 
 constexpr Section LegSections[] = {
     {0.062f, .029f, .036f, .038f}, {0.115f, .028f, .031f, .034f, true}, {0.22f, .036f, .035f, .043f, true},
