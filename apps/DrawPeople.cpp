@@ -53,6 +53,7 @@ Person& Put(const PersonRecipe& recipe, const Posing& posing, std::string_view l
     SceneObject& object = Stage::Current().Copy(recipe.Template());
     object.SetPositionAndRotation(posing.Position, AngleAxis(posing.Turn, Up));
     Person& person = *object.Get<Person>();
+    person.Renderer().tint = Rgb(0xC03028);  // a team's colour, on the garment that takes one
     if (look != "near") person.Renderer().mesh = recipe.CrowdMesh() + (look == "far" ? "/far" : "");
     Animator& animator = *object.Get<Animator>();
     animator.controller = Assets::Create<AnimatorController>("Posing");
