@@ -8,25 +8,63 @@
 
 namespace engine {
 
-// On all parts of a ragdoll but those that it stands on. Once one lies on something and none moves much, all go to sleep:
-// round limbs would creep on for seconds. It listens to contacts, so it costs nothing while the ragdoll is off.
-class RagdollRest final : public Component {
-    void OnContactStay(const Contact& contact) override {
-        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f;
-        const Person* person = Owner().GetInParents<Person>();
-        const RigidBody* own = Owner().Get<RigidBody>();
-        if (!person || !own || own->IsKinematic() || own->IsSleeping()) return;
-        if (contact.Other->Owner().IsBelow(person->Owner())) return;
-        const std::vector<RigidBody*> bodies = person->BoneObject(Bone::Hips).GetAllInChildren<RigidBody>();
-        const double now = GetStage().Time.Now().Elapsed;
-        const auto moves = [](const RigidBody* body) { return Length(body->Velocity()) > CalmSpeed; };
-        if (now - std::exchange(lastContact_, now) > CalmSeconds || std::ranges::any_of(bodies, moves)) calmSince_ = now;
-        if (now - calmSince_ < CalmSeconds) return;
-        for (RigidBody* body : bodies) body->Sleep();
-        calmSince_ = now;
+// On the hips. It is switched on only while the ragdoll lies on something and is awake, and brings it to rest.
+class RagdollSettling final : public Component {
+public:
+    void NoteContact() {
+        SetEnabled(true);
+        sinceContact_ = 0;
     }
 
-    double lastContact_ = 0, calmSince_ = 0;
+private:
+    void OnDisable() override { sinceContact_ = INFINITY, seconds_ = calmSeconds_ = 0; }
+
+    // Once no part moves much, all go to sleep: round limbs would creep on for seconds.
+    void OnStep() override {
+        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f, TopplingSeconds = 2;
+        const float step = GetStage().Time.FixedStep;
+        const Person* person = Owner().GetInParents<Person>();
+        sinceContact_ += step;
+        if (!person || sinceContact_ > CalmSeconds) return SetEnabled(false);
+        seconds_ += step;
+        const std::vector<RigidBody*> bodies = Owner().GetAllInChildren<RigidBody>();
+        const auto moves = [](const RigidBody* body) { return body->IsKinematic() || Length(body->Velocity()) > CalmSpeed; };
+        const bool topples = seconds_ < TopplingSeconds && (Topple(*person, Bone::Hips, Bone::LeftShin, Bone::RightShin) ||
+                                                            Topple(*person, Bone::Neck, Bone::LeftThigh, Bone::RightThigh));
+        calmSeconds_ = topples || std::ranges::any_of(bodies, moves) ? 0 : calmSeconds_ + step;
+        if (calmSeconds_ < CalmSeconds) return;
+        for (RigidBody* body : bodies) body->Sleep();
+        SetEnabled(false);
+    }
+
+    // Joints at their limits would keep a body kneeling or sitting. So a part that stays well above the two that carry it is
+    // pushed over, to the side to which it leans. False when it is down.
+    static bool Topple(const Person& person, Bone top, Bone leftSupport, Bone rightSupport) {
+        constexpr float Raised = 0.2f, Fastest = 1, Push = 20;  // m, m/s, m/s²
+        const auto bodyOf = [&](Bone bone) { return person.BoneObject(bone).Get<RigidBody>(); };
+        const RigidBody *left = bodyOf(leftSupport), *right = bodyOf(rightSupport);
+        RigidBody* body = bodyOf(top);
+        if (!left || !right || !body || body->IsKinematic()) return false;
+        if (body->Position().y - std::min(left->Position().y, right->Position().y) < Raised) return false;
+        const Vec3 across = Flat(body->Rotation() * Right);
+        const float lean = Dot(body->Position() - Lerp(left->Position(), right->Position(), 0.5f), across);
+        if (Length(body->Velocity()) < Fastest) body->AddForce(across * std::copysign(Push, lean), ForceMode::Acceleration);
+        return true;
+    }
+
+    float sinceContact_ = INFINITY, seconds_ = 0, calmSeconds_ = 0;
+};
+COMPONENT(RagdollSettling) {}
+
+// On all parts of a ragdoll but those that it stands on. It listens to contacts, so it costs nothing while the ragdoll is off.
+class RagdollRest final : public Component {
+    void OnContactStay(const Contact& contact) override {
+        const RigidBody* own = Owner().Get<RigidBody>();
+        const Person* person = Owner().GetInParents<Person>();
+        if (!person || !own || own->IsKinematic() || own->IsSleeping()) return;
+        if (contact.Other->Owner().IsBelow(person->Owner())) return;
+        if (auto* settling = Owner().GetInParents<RagdollSettling>()) settling->NoteContact();
+    }
 };
 COMPONENT(RagdollRest) {}
 
@@ -84,7 +122,7 @@ void AddPart(SceneObject& bone, const RagdollPart& part) {
     body.SetInterpolates(true);
     Switch(bone, /*on=*/false);
     if (part.On != LeftShin && part.On != RightShin) bone.Add<RagdollRest>();
-    if (part.On == Hips) return;
+    if (part.On == Hips) return bone.Add<RagdollSettling>().SetEnabled(false);
     auto& joint = bone.Add<Joint>();
     joint.Connect(above);
     joint.SetAnchor(Up * part.Pivot);

@@ -42,6 +42,11 @@ struct People : testing::Test {
         controller->layers = {{.States = {{.Name = "Only", .Clip = clip}}}};
         return person;
     }
+    void LayGround() {
+        auto& ground = stage.Create("Ground").Add<BoxCollider>();
+        ground.SetSize({900, 2, 900});
+        ground.SetCenter(-Up);
+    }
     void Pass(float seconds) {
         for (int frame = 0; frame < std::lround(seconds * 50); ++frame) stage.Frame(0.02f);
     }
@@ -105,32 +110,60 @@ TEST_F(People, TakeAHatThatIsMergedOntoTheirBones) {
               1e-4f);
 }
 
-TEST_F(People, PlantTheirFeetInEveryWalkAndRun) {
+struct Footwork {
+    float Slide = 0, Lowest = 0;  // of a planted foot; of the soles
+    float Contacts = 0;           // heels and balls on the ground, on average
+};
+
+// Carries a person along for a stride and a half.
+Footwork WalkAlong(Person& person, const Vec3& velocity) {
     constexpr int Steps = 150;
+    Animator& animator = People::AnimatorOf(person);
+    const float step = animator.CurrentState().Length * 1.5f / Steps;
+    std::array<std::optional<Vec3>, 4> planted;  // heel and ball of each foot
+    Footwork feet;
+    for (int i = 0; i < Steps; ++i) {
+        person.Owner().SetPosition(person.Owner().Position() + velocity * step);
+        animator.Advance(step);
+        for (size_t point = 0; point < planted.size(); ++point) {
+            const SceneObject& foot = person.BoneObject(point < 2 ? LeftFoot : RightFoot);
+            const Vec3 at = foot.ToWorld({0, -skeleton::AnkleHeight, point % 2 ? skeleton::Ball : skeleton::Heel});
+            if (at.y > 0.003f) planted[point].reset();
+            else if (!planted[point]) planted[point] = at;
+            else feet.Slide = std::max(feet.Slide, Length(Flat(at - *planted[point]))), feet.Contacts += 1.0f / Steps;
+            feet.Lowest = std::min(feet.Lowest, at.y);
+        }
+        if (i % 5 == 0) feet.Lowest = std::min(feet.Lowest, People::HeightsOf(person).first);
+    }
+    return feet;
+}
+
+TEST_F(People, PlantTheirFeetInEveryWalkAndRun) {
     for (AnimationClip* clip : AllClips()) {
         if (clip->Data()->Travel == Zero) continue;
         for (const PersonRecipe* recipe : {&shortest, &tallest}) {
-            Person& person = Put(*recipe, clip);
-            const float step = AnimatorOf(person).CurrentState().Length * 1.5f / Steps;
-            std::array<std::optional<Vec3>, 4> planted;  // heel and ball of each foot
-            float slide = 0, lowest = 0;
-            int touches = 0;
-            for (int i = 0; i < Steps; ++i) {
-                person.Owner().SetPosition(person.Owner().Position() + clip->Data()->Travel * step);
-                AnimatorOf(person).Advance(step);
-                for (size_t point = 0; point < planted.size(); ++point) {
-                    const SceneObject& foot = person.BoneObject(point < 2 ? LeftFoot : RightFoot);
-                    const Vec3 at = foot.ToWorld({0, -skeleton::AnkleHeight, point % 2 ? skeleton::Ball : skeleton::Heel});
-                    if (at.y > 0.003f) planted[point].reset();
-                    else if (!planted[point]) planted[point] = at;
-                    else slide = std::max(slide, Length(Flat(at - *planted[point]))), ++touches;
-                    lowest = std::min(lowest, at.y);
-                }
-                if (i % 5 == 0) lowest = std::min(lowest, HeightsOf(person).first);
-            }
-            EXPECT_LT(slide, 0.02f) << clip->Name() << ", " << recipe->Name();
-            EXPECT_GT(lowest, -0.01f) << clip->Name() << ", " << recipe->Name();
-            EXPECT_GT(touches, Steps / 3) << clip->Name() << ", " << recipe->Name();
+            SCOPED_TRACE(clip->Name() + ", " + recipe->Name());
+            const Footwork feet = WalkAlong(Put(*recipe, clip), clip->Data()->Travel);
+            EXPECT_LT(feet.Slide, 0.02f);
+            EXPECT_GT(feet.Lowest, -0.01f);
+            EXPECT_GT(feet.Contacts, 1 / 3.0f);
+        }
+    }
+}
+
+// Between two clips a foot may skim the ground, but it is not dragged through it.
+TEST_F(People, LiftTheirFeetBetweenTheGaitsOfABlend) {
+    for (const float speed : {1.8f, 3.0f, 4.0f}) {
+        for (const float heading : {0.0f, 22.0f, -67.0f, 115.0f, -157.0f}) {
+            SCOPED_TRACE(fmt::format("{} m/s, {} degrees", speed, heading));
+            const Vec3 velocity = AngleAxis(heading, Up) * Forward * speed;
+            Person& person = Put(tallest);
+            AnimatorOf(person).controller = Assets::Load<AnimatorController>("People/Controllers/OnFoot");
+            AnimatorOf(person).SetFloat("VelocityX", velocity.x);
+            AnimatorOf(person).SetFloat("VelocityZ", velocity.z);
+            const Footwork feet = WalkAlong(person, velocity);
+            EXPECT_LT(feet.Slide, 0.2f);
+            EXPECT_GT(feet.Lowest, -0.025f);
         }
     }
 }
@@ -226,9 +259,7 @@ TEST_F(People, AreListedWithTheBonesThatThePlainFunctionUses) {
 }
 
 TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
-    auto& ground = stage.Create("Ground").Add<BoxCollider>();
-    ground.SetSize({900, 2, 900});
-    ground.SetCenter(-Up);
+    LayGround();
     std::vector<Person*> people;
     const std::vector<PersonRecipe*> recipes = Everybody();
     for (size_t i = 0; i < 25; ++i) {
@@ -268,6 +299,24 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
     EXPECT_EQ(people[1]->BoneObject(Chest).LocalPosition(), skeleton::OffsetOf(Chest));
 }
 
+TEST_F(People, DoNotStayOnTheirKneesWhenTheyCollapseWithoutAPush) {
+    LayGround();
+    std::vector<Person*> people;
+    for (const char* clip : {"Idle", "Walking", "PistolAim"}) {
+        for (const PersonRecipe* recipe : {&shortest, &tallest}) {
+            people.push_back(&Put(*recipe, Assets::Load<AnimationClip>(fmt::format("People/Clips/{}", clip))));
+            people.back()->Owner().SetPosition(Right * 5.0f * static_cast<float>(people.size()));
+        }
+    }
+    stage.Frame();
+    for (Person* person : people) person->SetLimp(true);
+    Pass(4);
+    for (const Person* person : people) {
+        EXPECT_LT(person->BoneObject(Hips).Position().y, 0.35f);
+        EXPECT_TRUE(person->BoneObject(Hips).Get<RigidBody>()->IsSleeping());
+    }
+}
+
 struct HandMadePeople : TestContent {
     HandMadePeople() : TestContent(StageMode::Playing) {}
 };
@@ -283,7 +332,8 @@ TEST_F(HandMadePeople, AppearInATemplateThoughSomeLinesAreWrong) {
     const Person& bob = *stage->FindFirst<Person>();
     EXPECT_NEAR(bob.BoneObject(RightHand).Position().y, 1.7f * 1.6f / 1.75f, 0.01f);
     EXPECT_EQ(bob.recipe->Legs, LegGarment::Shorts);
-    for (const char* named : {"Bob.asset:3", "Wave.asset:5", "9 s"}) EXPECT_TRUE(log.Contains(named)) << named;
+    for (const char* named : {"Bob.asset:3", "Wave.asset:5", "Wave.asset:6: the key at 9 s"})
+        EXPECT_TRUE(log.Contains(named)) << named;
 }
 
 }  // namespace
