@@ -47,12 +47,12 @@ float PlacesOn(const PathData& path, float spacing) {
     return path.PathLength < 2 * spacing ? SinglePlace : std::floor(path.PathLength / spacing);
 }
 
-// How many cars could queue on the streets within the range, one every `spacing` metres.
-float CountPlaces(const PathGraph& graph, Range range, float spacing) {
+// How many cars could queue on the streets within the range, one every `spacing` metres. Counting ends at `enough`.
+float CountPlaces(const PathGraph& graph, Range range, float spacing, float enough) {
     range.MinSQ = -1;
     const float radius = std::sqrt(range.MaxSQ);
     float count = 0;
-    for (int index = 0; index < graph.Count(); ++index) {
+    for (int index = 0; index < graph.Count() && count < enough; ++index) {
         const PathData& path = graph.GetPathData(index);
         const float places = PlacesOn(path, spacing);
         if (places == 0) continue;
@@ -112,8 +112,10 @@ public:
         spacing_ = length / 2 + TrafficObstacleUtils::StandingDistance(config, length);
     }
 
-    // How many cars the streets in range take and still flow.
-    int Capacity() const { return static_cast<int>(std::ceil(FlowingShare * CountPlaces(graph_, range_, spacing_))); }
+    // How many cars the streets in range take and still flow; exact only if that is fewer than wanted.
+    int Capacity(float wanted) const {
+        return static_cast<int>(std::ceil(FlowingShare * CountPlaces(graph_, range_, spacing_, wanted / FlowingShare)));
+    }
 
     void Add(int count) {
         if (models_.empty()) return;
@@ -290,7 +292,7 @@ struct TrafficSpawnerSystem : System {
         const std::optional<Range> range = GetRange();
         if (near.empty() || !range) return;
         SpawnPass pass(Entities(), near, *range, *obstacleConfig_, Time().Delta);
-        const int capacity = pass.Capacity();
+        const int capacity = pass.Capacity(wanted);
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
         pass.Add(std::min(missing, capacity - cars_.Count()));
