@@ -17,6 +17,26 @@ using Time = std::chrono::steady_clock;
 
 constexpr size_t RoomForHeaders = 16 << 10;
 
+// The library matches a Range header with a recursive regular expression before we can drop it. A long one takes megabytes
+// of the thread's stack.
+class RangeGuard {
+public:
+    bool Admits(std::string_view bytes) {
+        constexpr size_t LongestRange = 128;
+        for (const unsigned char letter : bytes) {
+            if (isInBody_) break;
+            line_ += static_cast<char>(std::tolower(letter));
+            if (line_.size() > LongestRange && line_.starts_with("range:")) return false;
+            if (letter == '\n') isInBody_ = std::exchange(line_, {}) == "\r\n";
+        }
+        return true;
+    }
+
+private:
+    std::string line_;
+    bool isInBody_ = false;
+};
+
 // A connection that delivers only so many bytes in so much time. The library by itself bounds neither headers nor chunked
 // bodies, and waits anew after every byte.
 class BoundedStream final : public httplib::Stream {
@@ -42,7 +62,7 @@ public:
         const size_t count = unread_.copy(bytes, std::min(most, bytesLeft_));
         unread_.remove_prefix(count);
         bytesLeft_ -= count;
-        return static_cast<ssize_t>(count);
+        return ranges_.Admits({bytes, count}) ? static_cast<ssize_t>(count) : -1;
     }
     ssize_t write(const char* bytes, size_t count) override {
         return Await(POLLOUT) ? ::send(socket_, bytes, count, MSG_NOSIGNAL | MSG_DONTWAIT) : -1;
@@ -69,6 +89,7 @@ private:
     Time::time_point deadline_;
     char block_[16384];
     std::string_view unread_;
+    RangeGuard ranges_;
 };
 
 std::string_view TakeSegment(std::string_view& path) {

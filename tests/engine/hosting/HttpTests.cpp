@@ -79,6 +79,8 @@ TEST(Http, NoBadRequestEndsTheListener) {
         {chunked + "fffffff\r\n" + std::string(30000, 'x'), "400"},
         {post + "Endless: " + std::string(30000, 'x'), "400"},
         {post + "Range: bytes=900-,5-7\r\n\r\n", "200"},
+        {post + "rAnge: bytes=" + std::string(8000, '1') + "-\r\n\r\n", "400"},
+        {post + "Content-Length: 900\r\n\r\nRange:" + std::string(894, '1'), "200"},
         {"GET /throws HTTP/1.1\r\n\r\n", "500"},
     };
     const LogCapture log;
