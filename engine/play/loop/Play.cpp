@@ -50,7 +50,8 @@ struct DefaultWorld {
 
 class Run {
 public:
-    Run(const PlayOptions& options, const Parts& parts, Viewer& viewer) : options_(options), parts_(parts), viewer_(viewer) {}
+    Run(const PlayOptions& options, const Parts& parts, Viewer& viewer, std::optional<EndSignals>& signals)
+        : options_(options), parts_(parts), viewer_(viewer), signals_(signals) {}
 
     int ToItsEnd() {
         if (options_.Plan.IsScripted && !OpenScript()) return 1;
@@ -91,7 +92,7 @@ private:
     }
 
     void Loop() {
-        EndSignals signals;
+        EndSignals& signals = signals_.emplace();
         ProgressLine progress(options_.Seconds.value_or(0));
         const Application& application = Application::Current();
         for (Time::time_point last = Time::now(); !IsTimeUp();) {
@@ -171,6 +172,7 @@ private:
     const PlayOptions& options_;
     const Parts& parts_;
     Viewer& viewer_;
+    std::optional<EndSignals>& signals_;
     Stage stage_;
     FrameLoop loop_{stage_};
     DefaultWorld world_;
@@ -202,6 +204,7 @@ void TryToOpen(Viewer& viewer) {
 int Play(std::span<const std::string> arguments) {
     Options typed(arguments);
     PlayOptions options = PlayOptions::Read(typed);
+    std::optional<EndSignals> signals;  // from the first frame until the parts have saved, so that no echo cuts that short
     Parts parts;
     for (const RunPartType* type : RunPartType::All()) parts.emplace_back(type->Make())->ReadOptions(typed, options.Plan);
     typed.ExpectNoMore();
@@ -211,7 +214,7 @@ int Play(std::span<const std::string> arguments) {
     options.Settle(viewer.IsOpen());
     TryOutputs(options, viewer);
     Peer::Current().SetDataFolder(*options.DataFolder);
-    return Run(options, parts, viewer).ToItsEnd();
+    return Run(options, parts, viewer, signals).ToItsEnd();
 }
 
 std::string PlayHelp() {
