@@ -89,9 +89,9 @@ void AccountManager::CreateAccount(std::string email, std::string password, std:
         SignUp({.Username = std::move(username), .TempEmailHold = std::move(email), .TempPasswordHold = std::move(password)}));
 }
 
-const std::string& AccountManager::Api() {
-    if (!api_) api_ = apiUrl.empty() ? HostedServices::Url() + "/api" : LocalServers::Ensure("services", apiUrl);
-    return *api_;
+// It asks anew for each request: the local server may have ended with another front end that had started it.
+std::string AccountManager::Api() const {
+    return apiUrl.empty() ? HostedServices::Url() + "/api" : LocalServers::Ensure("services", apiUrl);
 }
 
 bool AccountManager::MaySendPassword(WayIn way) {

@@ -5,8 +5,6 @@
 #include "game/Game.h"
 #include "game/accounts/AccountRecords.h"
 
-#include <optional>
-
 namespace game {
 
 class AuthenticationManager;
@@ -37,11 +35,10 @@ private:
     Routine PollConfirmation(std::string username);
     Routine FetchAccountId(std::string username);
     Routine FetchPlayerData(int accountId, WayIn way);
-    const std::string& Api();
+    std::string Api() const;
     bool MaySendPassword(WayIn way);
 
     Ref<AuthenticationManager> _authenticationManager;
-    std::optional<std::string> api_;
 };
 
 }  // namespace game
