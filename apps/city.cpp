@@ -62,6 +62,7 @@ int main(int count, char** arguments) {
     try {
         LocalServers::SetProgram(std::filesystem::read_symlink("/proc/self/exe"));
         const int code = Run({arguments + 1, arguments + count});
+        LocalServers::EndAll();
         if (std::fflush(stdout) != 0) Log::Error("The standard output cannot be written: {}", std::strerror(errno));
         return code == 0 && Log::ErrorCount() > 0 ? 1 : code;
     } catch (const std::bad_alloc&) {

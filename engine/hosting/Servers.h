@@ -20,6 +20,7 @@ struct ServerOptions {
 };
 
 // Prints "<command> listens on <address>", with " key <key>" if it has one. Call it once the server answers.
+// A front end reads no further, so all else belongs in the log.
 void AnnounceServer(std::string_view command, std::string_view address, std::string_view key = {});
 
 // For a server without frames: blocks until Ctrl-C or a polite end signal, which no longer end the process before that.
@@ -64,6 +65,8 @@ void SetProgram(std::string path);
 std::string Ensure(std::string_view command, const std::string& url);
 // The same without the question, for a server that does not speak HTTP. Null after an error line.
 const ServerProcess* Start(std::string_view command, const std::string& host, int port);
+// For the first peer, which is never destroyed. The ports are free when it returns, also those of servers that hang.
+void EndAll();
 
 }  // namespace LocalServers
 

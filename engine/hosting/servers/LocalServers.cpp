@@ -44,6 +44,15 @@ std::vector<std::string> ArgumentsOf(std::string_view command, const std::string
     return arguments;
 }
 
+// Throws a std::runtime_error when the server does not start.
+const ServerProcess& Running(std::string_view command, const std::string& host, int port) {
+    std::unique_ptr<ServerProcess>& server = (*started)[fmt::format("{} {}", command, port)];
+    if (server && server->IsRunning()) return *server;
+    server = std::make_unique<ServerProcess>(program, ArgumentsOf(command, host, port));
+    Log::Information("The local server \"{}\" runs at {}", command, server->Address());
+    return *server;
+}
+
 }  // namespace
 
 void SetProgram(std::string path) { program = std::move(path); }
@@ -51,23 +60,25 @@ void SetProgram(std::string path) { program = std::move(path); }
 std::string Ensure(std::string_view command, const std::string& url) {
     const std::optional<Url> parts = Url::Parse(url);
     if (program.empty() || !parts || parts->IsSecure || !parts->IsOnThisMachine() || Answers(*parts)) return url;
-    const ServerProcess* server = Start(command, parts->Host, parts->Port);
-    if (!server || parts->Port != 0) return url;
-    return server->Address() + (parts->Path == "/" ? "" : parts->Path);
+    try {
+        const ServerProcess& server = Running(command, parts->Host, parts->Port);
+        if (parts->Port == 0) return server.Address() + (parts->Path == "/" ? "" : parts->Path);
+    } catch (const std::runtime_error& error) {
+        if (!Answers(*parts)) Log::Error("{}", error.what());  // another front end may have been quicker
+    }
+    return url;
 }
 
 const ServerProcess* Start(std::string_view command, const std::string& host, int port) {
     if (program.empty()) return nullptr;
-    std::unique_ptr<ServerProcess>& server = (*started)[fmt::format("{} {}", command, port)];
-    if (server && server->IsRunning()) return server.get();
     try {
-        server = std::make_unique<ServerProcess>(program, ArgumentsOf(command, host, port));
-        Log::Information("The local server \"{}\" runs at {}", command, server->Address());
-        return server.get();
+        return &Running(command, host, port);
     } catch (const std::runtime_error& error) {
         Log::Error("{}", error.what());
         return nullptr;
     }
 }
+
+void EndAll() { started->clear(); }
 
 }  // namespace engine::LocalServers

@@ -36,7 +36,8 @@ sigset_t PoliteSignals() {
 
 // Runs between fork and exec, where nothing may allocate.
 [[noreturn]] void BecomeServer(char* const* words, int output, pid_t parent) {
-    ::setsid();  // Ctrl-C is for the front end, which still has to save
+    ::setsid();                  // Ctrl-C is for the front end, which still has to save
+    ::signal(SIGTERM, SIG_DFL);  // the front end's handler would swallow a signal that comes before the exec
     ::prctl(PR_SET_PDEATHSIG, SIGTERM);
     if (::getppid() != parent) ::_exit(1);
     ::dup2(::open("/dev/null", O_RDONLY), STDIN_FILENO);

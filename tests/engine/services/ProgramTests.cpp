@@ -98,6 +98,14 @@ TEST(ServicesProgram, IsStartedOnlyWhereNothingAnswersAndEndsWithItsPeer) {
     LocalServers::SetProgram("");
 }
 
+TEST(ServerProcess, LearnsTheAddressAndTheKeyThatWereAnnounced) {
+    testing::internal::CaptureStdout();
+    AnnounceServer("worlds", "127.0.0.1:7777", "c0ffee");
+    const ServerProcess server("/bin/echo", {"a line before\n" + testing::internal::GetCapturedStdout()});
+    EXPECT_EQ(server.Address(), "127.0.0.1:7777");
+    EXPECT_EQ(server.Key(), "c0ffee");
+}
+
 TEST(ServicesProgram, EndsWhenItsFrontEndIsKilled) {
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
