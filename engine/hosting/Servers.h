@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,7 +29,10 @@ void AnnounceServer(std::string_view command, std::string_view address, std::str
 class ServerEnd {
 public:
     ServerEnd();
-    void Wait();
+    void Wait();  // in a local server, after a signal from elsewhere: until the front end has ended too, 5 s at most
+
+private:
+    std::optional<int> frontEnd_;  // its process id
 };
 
 // A server in a process of its own. It ends with this object, and with this process however that ends. Main thread only.

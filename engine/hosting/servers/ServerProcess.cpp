@@ -47,6 +47,13 @@ sigset_t PoliteSignals() {
     ::_exit(127);
 }
 
+// The process that this one is to end with, if there is one.
+std::optional<pid_t> FrontEnd() {
+    int signal = 0;
+    ::prctl(PR_GET_PDEATHSIG, &signal);
+    return signal ? std::optional(::getppid()) : std::nullopt;
+}
+
 std::optional<std::string> ReadLine(int file, Time::time_point until) {
     std::string line;
     for (char letter = 0; Time::now() < until;) {
@@ -93,15 +100,18 @@ void AnnounceServer(std::string_view command, std::string_view address, std::str
     std::fflush(stdout);
 }
 
-ServerEnd::ServerEnd() {
+ServerEnd::ServerEnd() : frontEnd_(FrontEnd()) {
     const sigset_t signals = PoliteSignals();
     ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 void ServerEnd::Wait() {
     const sigset_t signals = PoliteSignals();
-    int signal = 0;
-    ::sigwait(&signals, &signal);
+    siginfo_t signal;
+    while (::sigwaitinfo(&signals, &signal) < 0) continue;
+    // A machine that shuts down signals all processes at once, and the front end still has to save.
+    const timespec patience{.tv_sec = 5};
+    if (frontEnd_ && signal.si_pid != *frontEnd_) ::sigtimedwait(&signals, nullptr, &patience);
 }
 
 ServerProcess::ServerProcess(const std::string& program, const std::vector<std::string>& arguments) {

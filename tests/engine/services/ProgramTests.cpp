@@ -106,6 +106,16 @@ TEST(ServerProcess, LearnsTheAddressAndTheKeyThatWereAnnounced) {
     EXPECT_EQ(server.Key(), "c0ffee");
 }
 
+TEST(ServicesProgram, StaysForItsFrontEndsLastSaveWhenTheMachineShutsDown) {
+    // The shell leaves its process id in a file, and becomes the server.
+    const ScratchFolder folder;
+    const char* script = R"(mkdir -p "$1"; echo $$ >"$1/id"; exec "$0" services --port 0 --in-memory)";
+    const ServerProcess server("/bin/sh", {"-c", script, Program(), folder.Path});
+    ASSERT_EQ(std::system(fmt::format("kill $(cat '{}/id')", folder.Path).c_str()), 0);
+    std::this_thread::sleep_for(100ms);
+    EXPECT_TRUE(Answers(server.Address()));
+}
+
 TEST(ServicesProgram, EndsWhenItsFrontEndIsKilled) {
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
