@@ -61,6 +61,17 @@ struct Store::Database {
     void Execute(const char* text) const { Check(sqlite3_exec(Handle.get(), text, nullptr, nullptr, nullptr)); }
     bool IsInTransaction() const { return !sqlite3_get_autocommit(Handle.get()); }
 
+    // The switch does not wait for another process that opens the new file at the same time.
+    void UseWriteAheadLog() const {
+        const auto ask = [&] { return sqlite3_exec(Handle.get(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr); };
+        int result = ask();
+        for (int tries = 0; result == SQLITE_BUSY && tries < 3; ++tries) {
+            sqlite3_sleep(100);
+            result = ask();
+        }
+        Check(result);
+    }
+
     // The statement is reset when the result goes, and stays prepared.
     Statement Use(Sql sql) {
         if (!Prepared.contains(sql.Text)) {
@@ -80,7 +91,8 @@ Store::Store(const std::string& path, int64_t mostBytes) : database_(std::make_u
     database_->Handle.reset(handle);
     database_->Check(result);
     sqlite3_busy_timeout(handle, 5000);
-    Define("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;");
+    database_->UseWriteAheadLog();
+    Define("PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;");
     // A pragma takes no parameters.
     database_->Execute(fmt::format("PRAGMA max_page_count = {}", mostBytes / Find("PRAGMA page_size")->Integer(0)).c_str());
 }
