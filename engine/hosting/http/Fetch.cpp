@@ -11,6 +11,56 @@ namespace {
 
 constexpr size_t LargestAnswer = 16 << 20;
 
+// The library matches status lines with a recursive regular expression, so a long one overflows the stack, and it bounds no
+// headers. This stream ends such an answer, and one that begins with 100, after which another status line would come.
+class GuardedStream final : public httplib::Stream {
+public:
+    GuardedStream(httplib::Stream& plain, SSL* secure) : plain_(plain), secure_(secure) {}
+
+    bool is_readable() const override { return (secure_ && SSL_pending(secure_) > 0) || plain_.is_readable(); }
+    bool is_writable() const override { return plain_.is_writable(); }
+    ssize_t read(char* bytes, size_t most) override {
+        const ssize_t count = secure_ ? SSL_read(secure_, bytes, static_cast<int>(most)) : plain_.read(bytes, most);
+        return count <= 0 || Admits({bytes, static_cast<size_t>(count)}) ? count : -1;
+    }
+    ssize_t write(const char* bytes, size_t count) override {
+        const ssize_t written = secure_ ? SSL_write(secure_, bytes, static_cast<int>(count)) : plain_.write(bytes, count);
+        return written > 0 ? written : -1;
+    }
+    void get_remote_ip_and_port(std::string&, int&) const override {}
+    void get_local_ip_and_port(std::string&, int&) const override {}
+    socket_t socket() const override { return plain_.socket(); }
+
+private:
+    bool Admits(std::string_view bytes) {
+        constexpr size_t LongestStatusLine = 256;
+        received_ += bytes.size();
+        if (statusLine_.ends_with('\n')) return received_ <= 2 * LargestAnswer;
+        const size_t end = bytes.find('\n');
+        statusLine_ += end == std::string_view::npos ? bytes : bytes.substr(0, end + 1);
+        return statusLine_.size() <= LongestStatusLine && statusLine_.find(" 100") != std::size("HTTP/1.1") - 1;
+    }
+
+    httplib::Stream& plain_;
+    SSL* const secure_;  // null without https
+    std::string statusLine_;
+    size_t received_ = 0;
+};
+
+template <typename Client>
+class Guarded final : public Client {
+    using Client::Client;
+
+    bool process_socket(const typename Client::Socket& socket, std::function<bool(httplib::Stream&)> exchange) override {
+        const auto guard = [&](httplib::Stream& plain) {
+            GuardedStream stream(plain, socket.ssl);
+            return exchange(stream);
+        };
+        return httplib::detail::process_client_socket(socket.sock, this->read_timeout_sec_, this->read_timeout_usec_,
+                                                      this->write_timeout_sec_, this->write_timeout_usec_, guard);
+    }
+};
+
 std::string ReasonOf(httplib::Error error) {
     switch (error) {
         case httplib::Error::Connection:
@@ -38,8 +88,9 @@ httplib::Request Translated(const HttpRequest& request, const Url& url) {
 }
 
 std::unique_ptr<httplib::ClientImpl> ClientFor(const Url& url, float timeout) {
-    auto client = url.IsSecure ? std::make_unique<httplib::SSLClient>(url.Host, url.Port)
-                               : std::make_unique<httplib::ClientImpl>(url.Host, url.Port);
+    std::unique_ptr<httplib::ClientImpl> client;
+    if (url.IsSecure) client = std::make_unique<Guarded<httplib::SSLClient>>(url.Host, url.Port);
+    else client = std::make_unique<Guarded<httplib::ClientImpl>>(url.Host, url.Port);
     const std::chrono::milliseconds patience(static_cast<int64_t>(timeout * 1000));
     client->set_connection_timeout(patience);
     client->set_read_timeout(patience);

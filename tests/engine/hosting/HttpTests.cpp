@@ -93,6 +93,27 @@ TEST(Http, NoBadRequestEndsTheListener) {
     EXPECT_EQ(Fetch({"POST", listener.Address() + "/echo", std::string(1 << 20, 'x')}).Status, 413);
 }
 
+TEST(Http, NoBadAnswerEndsTheClient) {
+    const int listening = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    auto* any = reinterpret_cast<sockaddr*>(&address);
+    ASSERT_TRUE(::bind(listening, any, length) == 0 && ::listen(listening, 1) == 0 &&
+                ::getsockname(listening, any, &length) == 0);
+
+    const std::string endless = "HTTP/1.1 200 " + std::string(200'000, 'x') + "\r\n\r\n";
+    for (const std::string& answer : {endless, "HTTP/1.1 100 Continue\r\n\r\n" + endless}) {
+        const HttpCall call({.Url = Url{.Host = "127.0.0.1", .Port = ntohs(address.sin_port)}.Origin()});
+        const int socket = ::accept(listening, nullptr, nullptr);
+        ::send(socket, answer.data(), answer.size(), MSG_NOSIGNAL);
+        WaitForHttpCalls();
+        RunFramePoint(FramePoint::Begin);
+        EXPECT_TRUE(call.IsDone() && call.Response().Failed());
+        ::close(socket);
+    }
+    ::close(listening);
+}
+
 TEST(Http, SlowAndSurplusConnectionsAreClosed) {
     const HttpListener impatient({.Patience = 0.05f}, Routes());
     EXPECT_EQ(RawClient(impatient.Port(), "GET /").Status(), "closed");
