@@ -41,7 +41,7 @@ TEST(Peers, SignTheirLogLinesWhileThereAreSeveral) {
 
 TEST(Peers, FindNothingOfEachOther) {
     Stage home;
-    const Ref<BoxCollider> wall = home.Create("Wall").Add<BoxCollider>();
+    [[maybe_unused]] const Ref<BoxCollider> wall = home.Create("Wall").Add<BoxCollider>();
     const auto rayHits = [] { return CastRay({0, 0, -5}, Forward).has_value(); };
 
     Peer guest("guest");

@@ -96,7 +96,7 @@ TEST_F(Saving, ADamagedFileIsKeptAndTheStartValuesApply) {
         DataFiles::Write(CurrencyFile, text);
         menu.SignIn();
         menu.Leave();
-        EXPECT_EQ(DataFiles::Read(std::string(CurrencyFile) + ".unreadable-1"), text);
+        EXPECT_EQ(DataFiles::Read(fmt::format("{}.unreadable-1", CurrencyFile)), text);
         EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile)).PlayerPassportCount, 3);
     }
 }
