@@ -6,6 +6,8 @@
 // Which systems a game scene gets, by its settings. The tables are in the .cpp file.
 namespace city {
 
+class EntityBindingConfigAuthoring;
+
 class CitySimulationInitializer : public InitializerBase {
 public:
     bool forceNoHybridEntities = false;
@@ -19,6 +21,8 @@ private:
 
 class CoreSimulationSystemsInitializer : public InitializerBase {
 public:
+    Ref<EntityBindingConfigAuthoring> entityBindingConfigAuthoring;  // none: the first in the loaded scenes
+
     void Initialize() override;
 };
 

@@ -30,7 +30,7 @@ GROUP(CleanupGroup)                                 .In<StructuralSystemGroup>()
 GROUP(EarlySimulationGroup)                 .In<SimulationPhase>().First().After<BeginSimulationPoint>().Before<FixedStepPhase>();
 GROUP(PreEarlyJobGroup)                         .In<EarlySimulationGroup>().First();
 GROUP(CullSimulationGroup)                          .In<PreEarlyJobGroup>().First().After<CopyTransformFromSceneObjectSystem>();
-GROUP(EarlyEventGroup)                              .In<PreEarlyJobGroup>().First();
+GROUP(EarlyEventGroup)                              .In<PreEarlyJobGroup>().First().After<CullSimulationGroup>();
 GROUP(HashMapGroup)                                 .In<PreEarlyJobGroup>();
 GROUP(EarlyJobGroup)                            .In<EarlySimulationGroup>().After<PreEarlyJobGroup>();
 GROUP(NavSimulationGroup)                           .In<EarlyJobGroup>();

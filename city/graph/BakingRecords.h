@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/core/EntityBinding.h"
 #include "city/graph/PathGraph.h"
 #include "engine/entities/Component.h"
 
@@ -76,11 +77,6 @@ struct TrafficNodeCrossroadRef : BuildTime {
 // Once TrafficNodeConversionSystem has run: the paths of the graph by the scene objects that they are made from.
 struct InstanceIdToGlobalIndexPathMap : BuildTime {
     std::unordered_map<int, int> Paths;
-};
-
-// The id by which scene objects will find the entity.
-struct EntityIDBakingData : BuildTime {
-    int Value = 0;
 };
 
 // --- crossroads ---

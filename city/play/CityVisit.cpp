@@ -105,7 +105,7 @@ CITY_PART(Visitor, 1000) {
         if ((*visitor)->HasWindow) city.Stage().Create("Keys", &city.Root()).Add<SightseerKeys>();
         city.Culling().ignoreY = true;  // the city lives below the camera, however high that flies
     }
-    if (city.Find<CullPointEntityAuthoring>()) return;
+    if (city.HasCullPoint()) return;
     SceneObject& point = city.Stage().Create("Cull point", &city.Root());
     point.SetPosition(camera.Position());
     point.Add<CullPointEntityAuthoring>();

@@ -1,6 +1,7 @@
 #include "city/run/CityBuilder.h"
 
 #include "city/core/CitySettingsInitializer.h"
+#include "city/core/CopyTransform.h"
 #include "city/core/CullConfig.h"
 #include "city/core/FeatureInitializers.h"
 #include "city/core/RuntimeConfigManager.h"
@@ -65,6 +66,8 @@ CityBootstrapBase& CityBuilder::Bootstrap() const { return *bootstrap_; }
 GeneralSettingDataSimulation& CityBuilder::Settings() const { return *settings_; }
 CullConfig& CityBuilder::Culling() const { return *culling_; }
 
+bool CityBuilder::HasCullPoint() const { return Find<CullPointEntityAuthoring>() || Find<CullPointRuntimeAuthoring>(); }
+
 void CityBuilder::BuildScene() {
     if (Of(*Owner().GetScene()) != this) throw std::runtime_error("a scene is one city. Remove this second CityBuilder");
     if (Owner().GetInParents<engine::SubScene>())
@@ -90,7 +93,7 @@ void CityBuilder::BuildScene() {
     BakeRoads();
 
     Camera();
-    if (!Find<CullPointEntityAuthoring>()) Stage().Create("Cull point", &Root()).Add<CullPointEntityAuthoring>();
+    if (!HasCullPoint()) Stage().Create("Cull point", &Root()).Add<CullPointEntityAuthoring>();
     for (const Ref<InitializerBase>& initializer : listed) {
         if (initializer) List(*initializer);
     }

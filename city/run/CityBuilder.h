@@ -44,7 +44,8 @@ public:
     CityBootstrapBase& Bootstrap() const;
     GeneralSettingDataSimulation& Settings() const;
     CullConfig& Culling() const;
-    SceneCamera& Camera();  // the scene's own, or one that is added now
+    SceneCamera& Camera();      // the scene's own, or one that is added now
+    bool HasCullPoint() const;  // one that is baked, or one that follows its object
     bool HasAddedCamera() const { return hasAddedCamera_; }
     const CityLayout* Layout() const { return layout_.Get(); }  // null before step 4, and for roads with slopes
     const CitySights& Sights() const { return sights_; }

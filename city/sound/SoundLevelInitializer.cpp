@@ -1,10 +1,14 @@
 #include "city/sound/SoundLevelInitializer.h"
 
+#include "city/core/CopyTransform.h"
 #include "city/core/SystemTable.h"
+#include "city/core/Trackers.h"
 #include "city/sound/entities/OmbrelSoundDataProviderSystem.h"
 #include "city/sound/entities/SoundEventPlaybackSystem.h"
 #include "engine/audio/AudioPlayer.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -21,6 +25,25 @@ struct OmbrelUpdateFloatParameterSystem;
 struct CrowdSoundSystem;
 
 COMPONENT(SoundLevelInitializer) { field.Inject<&SoundLevelInitializer::Construct>(); }
+
+// Keeps its object's listener at the player. While there is no player it is off, and the camera's ears count.
+class PlayerEars : public Component {
+    void OnCreate() override {
+        Owner().Add<AudioListener>().SetEnabled(false);
+        tracker_ = CreatePlayerTracker(DefaultWorldUtils::EntityManager(), Owner());
+    }
+    void OnLateFrame() override {
+        const World* world = World::FindDefault();
+        Owner().Get<AudioListener>()->SetEnabled(world && world->Entities().Exists(tracker_) &&
+                                                 world->Entities().HasSingle<PlayerTag>());
+    }
+    void OnDestroy() override {
+        if (World* world = World::FindDefault()) world->Entities().Destroy(tracker_);
+    }
+
+    Entity tracker_;
+};
+COMPONENT(PlayerEars) {}
 
 namespace {
 
@@ -59,6 +82,12 @@ void SoundLevelInitializer::Initialize() {
     queue.Initialize(soundPlayer_);
     CreateSystems(soundSystems, *soundLevelConfig_);
     world.CreateSystem<OmbrelSoundDataProviderSystem>()->Initialize(*soundService_);
+    if (soundLevelConfig_->CustomAudioListener()) CreateAudioListener();
+}
+
+void SoundLevelInitializer::CreateAudioListener() {
+    listener_ = GetStage().Create("AudioListener", &Owner());
+    listener_->Add<PlayerEars>();
 }
 
 void SoundLevelInitializer::LateInitialize() { EnableSound(); }
@@ -68,6 +97,7 @@ void SoundLevelInitializer::LateInitialize() { EnableSound(); }
 void SoundLevelInitializer::Dispose() {
     if (World* world = World::FindDefault()) world->CreateSystem<SoundEventPlaybackSystem>()->Forget(soundPlayer_);
     if (HasSounds()) AudioPlayer::Current().StopReleased();
+    Destroy(listener_.Get());
     EnableSound();
 }
 

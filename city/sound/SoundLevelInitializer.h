@@ -22,10 +22,12 @@ public:
 private:
     bool HasSounds() const { return soundLevelConfig_ && soundLevelConfig_->hasSounds; }
     void EnableSound();
+    void CreateAudioListener();
 
     ISoundService* soundService_ = nullptr;
     ISoundPlayer* soundPlayer_ = nullptr;
     Ref<SoundLevelConfig> soundLevelConfig_;
+    Ref<SceneObject> listener_;
     bool hasMuted_ = false;
 };
 

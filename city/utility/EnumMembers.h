@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/utility/EnumExtension.h"
+#include "engine/entities/Query.h"  // must come first: FieldTypes.h has a detail::TypeOf that would hide the one it means
 #include "engine/scene/FieldTypes.h"
 
 #include <array>
@@ -37,6 +38,14 @@ const std::vector<T>& GetAllFlags() {
     }
     (std::make_integer_sequence<int, detail::ProbeCount>());
     return members;
+}
+
+// As content spells it; a value without a name gives its number.
+template <typename T>
+std::string GetName(T value) {
+    const std::span<const std::string_view> names = engine::detail::ChoicesOfEnum<T>();
+    const uint64_t number = Bits(value);
+    return number < names.size() && !names[number].empty() ? std::string(names[number]) : std::to_string(number);
 }
 
 // The members that share a bit with the value; never the one without bits.

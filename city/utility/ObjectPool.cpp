@@ -66,7 +66,7 @@ SceneObject& ObjectPool::CreateNewObject() {
 }
 
 void ObjectPool::OnStart() {
-    Parent = Owner();
+    if (!Parent) Parent = Owner();
     for (int i = 0; i < preInstantiateCount; ++i) Push(CreateNewObject());
 }
 

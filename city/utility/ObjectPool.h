@@ -29,7 +29,7 @@ public:
     static constexpr Vec3 GO_POOL_POSITION{0, 0, -1000};
 
     Ref<SceneObject> prefab;
-    Ref<SceneObject> Parent;  // of parked copies; once the pool has started, it is the pool's own object
+    Ref<SceneObject> Parent;  // of parked copies; none: the pool's own object, once it has started
     int preInstantiateCount = 0;
     bool autoExtend = false;
 

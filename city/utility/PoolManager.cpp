@@ -40,6 +40,13 @@ ObjectPool& PoolManager::PoolForObject(SceneObject& prefab) {
     return pool;
 }
 
+ObjectPool& PoolManager::PoolForObject(SceneObject& prefab, int preInstantiateCount, SceneObject* parent) {
+    ObjectPool& pool = PoolForObject(prefab);
+    pool.preInstantiateCount = preInstantiateCount;
+    if (parent) pool.Parent = parent;
+    return pool;
+}
+
 void PoolManager::RemoveObjectPool(ObjectPool& pool) {
     std::erase_if(poolMap_, [&](const auto& entry) { return entry.second == &pool; });
 }

@@ -15,6 +15,8 @@ public:
     ObjectPool* FindPool(const SceneObject& prefab) const;
     // A new one may grow, and makes its first copies when it starts: set `preInstantiateCount` right after this call.
     ObjectPool& PoolForObject(SceneObject& prefab);
+    // The same for a factory, which also says where idle copies lie.
+    ObjectPool& PoolForObject(SceneObject& prefab, int preInstantiateCount, SceneObject* parent = nullptr);
     void RemoveObjectPool(ObjectPool& pool);
     SceneObject& PoolObjectsRoot();  // where copies are parked whose pool has not started
 

@@ -1,8 +1,7 @@
 #include "city/core/EntityPools.h"
 
-#include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
-#include "city/core/SystemBases.h"
+#include "city/core/entities/PoolSystemBase.h"
 #include "city/utility/ObjectPool.h"
 
 namespace city {
@@ -30,42 +29,16 @@ void DestroyEntity(CommandBuffer& commands, std::span<const Entity> targets) {
 
 }  // namespace PoolEntityUtils
 
-// Takes entities of one world type back.
-template <EntityWorldType Type, typename... More>
-struct PoolSystemBase : BeginInitSystemBase {
-    Query<On<PoolableTag>, Any<PooledEventTag, CulledEventTag>, const WorldEntitySharedType, More...> retiring_{Required};
+struct PoolEntitySystem : PoolSystemBase<EntityWorldType::PureEntity> {};
 
-    void OnCreate() override { retiring_.Filter(WorldEntitySharedType{.EntityWorldType = Type}); }
+struct PoolHybridEntitySystem : PoolSystemBase<EntityWorldType::HybridEntity> {
+    void Release(SceneObject& object) override { ObjectPoolHelper::ReturnToPool(object); }
 };
 
-struct PoolEntitySystem : PoolSystemBase<EntityWorldType::PureEntity> {
-    void OnUpdate() override {
-        CommandBuffer& commands = GetCommandBuffer();
-        retiring_.Each([&](Entity entity, const WorldEntitySharedType&) { commands.Destroy(entity); });
-    }
-};
-
-struct PoolHybridEntitySystem : PoolSystemBase<EntityWorldType::HybridEntity, const SceneObjectLink> {
-    void OnUpdate() override {
-        CommandBuffer& commands = GetCommandBuffer();
-        for (const Entity entity : retiring_.Snapshot()) {
-            if (SceneObject* object = Entities().Get<SceneObjectLink>(entity).Object.Get())
-                ObjectPoolHelper::ReturnToPool(*object);
-            commands.Destroy(entity);
-        }
-    }
-};
-
-struct PoolLinkedHybridEntitySystem : PoolSystemBase<EntityWorldType::LinkedHybridEntity, const SceneObjectLink> {
-    void OnUpdate() override {
-        CommandBuffer& commands = GetCommandBuffer();
-        for (const Entity entity : retiring_.Snapshot()) {
-            if (SceneObject* object = Entities().Get<SceneObjectLink>(entity).Object.Get()) {
-                if (auto* linked = object->Get<IHybridLinkEntity>()) linked->Destroy();
-                ObjectPoolHelper::ReturnToPool(*object);
-            }
-            commands.Destroy(entity);
-        }
+struct PoolLinkedHybridEntitySystem : PoolSystemBase<EntityWorldType::LinkedHybridEntity> {
+    void Release(SceneObject& object) override {
+        if (auto* linked = object.Get<IHybridLinkEntity>()) linked->Destroy();
+        ObjectPoolHelper::ReturnToPool(object);
     }
 };
 
@@ -83,7 +56,7 @@ struct LifeTimeEntitySystem : BeginInitSystemBase {
 
 SYSTEM(PoolEntitySystem).In<DestroyGroup>().First().WithWorld();
 SYSTEM(PoolHybridEntitySystem).In<DestroyGroup>().First();
-SYSTEM(PoolLinkedHybridEntitySystem).In<DestroyGroup>().First();
+SYSTEM(PoolLinkedHybridEntitySystem).In<DestroyGroup>().First().WithWorld();
 SYSTEM(LifeTimeEntitySystem).In<DestroyGroup>();
 
 }  // namespace city

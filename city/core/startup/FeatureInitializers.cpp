@@ -1,5 +1,6 @@
 #include "city/core/FeatureInitializers.h"
 
+#include "city/core/EntityBinding.h"
 #include "city/core/Groups.h"
 #include "city/core/SystemTable.h"
 #include "engine/scene/Describe.h"
@@ -7,13 +8,17 @@
 
 namespace city {
 
+struct EntityBindingCleanupSystem;
+struct EntityBindingSystem;
 struct PoolHybridEntitySystem;
 
 COMPONENT(CitySimulationInitializer) {
     field.Inject<&CitySimulationInitializer::Construct>();
     field("forceNoHybridEntities", &CitySimulationInitializer::forceNoHybridEntities);
 }
-COMPONENT(CoreSimulationSystemsInitializer) {}
+COMPONENT(CoreSimulationSystemsInitializer) {
+    field("entityBindingConfigAuthoring", &CoreSimulationSystemsInitializer::entityBindingConfigAuthoring);
+}
 
 namespace {
 
@@ -33,6 +38,11 @@ void CitySimulationInitializer::Initialize() {
 }
 
 void CoreSimulationSystemsInitializer::Initialize() {
+    if (!entityBindingConfigAuthoring) entityBindingConfigAuthoring = GetStage().FindFirst<EntityBindingConfigAuthoring>();
+    if (entityBindingConfigAuthoring && entityBindingConfigAuthoring->bindingAvailable && EntityBindingService::Instance()) {
+        DefaultWorldUtils::CreateAndAddSystemUnmanaged<EntityBindingSystem>();
+        DefaultWorldUtils::CreateAndAddSystemUnmanaged<EntityBindingCleanupSystem>();
+    }
     DefaultWorldUtils::DefaultWorld().SetFixedStep<BeforeObjectPhysicsFixedStepGroup>(GetStage().Time.FixedStep);
 }
 

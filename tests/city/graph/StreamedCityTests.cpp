@@ -1,3 +1,4 @@
+#include "city/core/EntityBinding.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
 #include "city/graph/RoadConfigAuthoring.h"
@@ -151,6 +152,35 @@ TEST_F(StreamedCity, NeedsNoMoreMemoryAfterAHundredCrossings) {
     };
     const size_t before = cross(2);
     EXPECT_LE(cross(100), before + 10'000);
+}
+
+TEST_F(StreamedCity, ASceneObjectHearsWhenItsLaneComesAndGoes) {
+    struct Watcher final : IEntityListener {
+        std::vector<Entity> Heard;
+        void OnInitialized(EntityWeakRef& lane) override { Heard.push_back(lane.Entity()); }
+        void OnUnload(EntityWeakRef& lane) override { Heard.push_back(lane.Entity()); }
+    } early, late;
+    city.Root().GetInChildren<EntityBindingConfigAuthoring>()->bindingAvailable = true;
+    const TrafficNode* eastmost = std::ranges::max(city.SubScene().GetAllInChildren<TrafficNode>(), {},
+                                                   [](const TrafficNode* node) { return node->Owner().Position().x; });
+    const Vec3 east = eastmost->Owner().Position(), west{-Edge, 0, 0};
+    EntityWeakRef first(eastmost->TryToGetLaneData(0, /*external=*/false)->UniqueID), second = first;
+    const auto visit = [&](const Vec3& place) {
+        city.SetCullPoint(place);
+        city.Run(2, 0.25f);
+    };
+    city.SetCullPoint(west);
+    Start();
+    visit(west);
+    first.SubscribeBinding(early);
+    visit(east);
+    second.SubscribeBinding(late);
+    EXPECT_LT(Distance(first.GetPosition(), east), 10);
+    visit(west);
+    visit(east);
+    ASSERT_EQ(early.Heard.size(), 3u);
+    EXPECT_TRUE(early.Heard[0] && !early.Heard[1] && early.Heard[2] && early.Heard[0] != early.Heard[2]);
+    EXPECT_EQ(late.Heard, early.Heard);
 }
 
 }  // namespace

@@ -20,9 +20,7 @@ void PooledFactory::OnCreate() {
 void PooledFactory::Populate() {
     SceneObject* pattern = PrefabObject();
     if (!pattern) return Log::Error("{}: its {} has no template. Give it a prefab.", Name(), Type().Name);
-    objectPool_ = PoolManager::Instance().PoolForObject(*pattern);
-    objectPool_->preInstantiateCount = poolSize;
-    objectPool_->Parent = parent ? parent.Get() : &Owner();
+    objectPool_ = PoolManager::Instance().PoolForObject(*pattern, poolSize, parent ? parent.Get() : &Owner());
 }
 
 SceneObject* PooledFactory::Pop() {

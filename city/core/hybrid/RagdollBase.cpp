@@ -1,0 +1,54 @@
+#include "city/core/RagdollBase.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(RagdollBase) {}
+
+namespace {
+
+void Simulate(RigidBody& body, bool on) {
+    body.SetKinematic(!on);
+    body.SetDetectsCollisions(on);
+}
+
+}  // namespace
+
+void RagdollBase::OnCreate() {
+    for (Collider* collider : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true)) {
+        const SceneObject& bone = collider->Owner();
+        if (&bone != &Owner()) shapes_.push_back({collider, bone.LocalPosition(), bone.LocalRotation()});
+    }
+    for (RigidBody* body : Owner().GetAllInChildren<RigidBody>(/*includeInactive=*/true))
+        if (&body->Owner() != &Owner()) bodies_.push_back(body);
+}
+
+void RagdollBase::SwitchActiveState(bool isActive, const Vec3& forceDirection, float forceMultiplier) {
+    impulse_ = forceDirection * (DEFAULT_RAGDOLL_FORCE * forceMultiplier);
+    SwitchActiveState(isActive);
+}
+
+void RagdollBase::SwitchActiveState(bool isActive, SceneObject*) {
+    if (auto* collider = Owner().Get<Collider>()) collider->SetEnabled(!isActive);
+    if (auto* body = Owner().Get<RigidBody>()) Simulate(*body, !isActive);
+    if (auto* animator = Owner().Get<Animator>()) animator->SetEnabled(!isActive);
+
+    for (const Ref<RigidBody>& body : bodies_)
+        if (body) Simulate(*body, isActive);
+    for (const BoneShape& shape : shapes_) {
+        if (!shape.Collider) continue;
+        shape.Collider->SetEnabled(isActive);
+        if (isActive) continue;
+        shape.Collider->Owner().SetLocalPosition(shape.LocalPosition);
+        shape.Collider->Owner().SetLocalRotation(shape.LocalRotation);
+    }
+    if (!isActive || impulse_ == Vec3(0)) return;
+    for (const Ref<RigidBody>& body : bodies_)
+        if (body) body->AddForce(impulse_, ForceMode::Impulse);
+}
+
+}  // namespace city
