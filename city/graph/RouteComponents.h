@@ -25,6 +25,8 @@ struct TrafficFixedRouteComponent {
     int RouteNodeIndex = 0;  // the element that the vehicle drives to
     bool LoopPath = false;   // the first element follows the last
     int RouteLength = 0;
+
+    bool HasEnded() const { return !LoopPath && RouteNodeIndex + 1 >= RouteLength; }
 };
 
 // Lets a route count its vehicle off after that is gone.

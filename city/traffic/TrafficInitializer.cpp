@@ -14,6 +14,7 @@ struct TrafficStandstillSystem;
 struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
+struct TrafficFixedRouteSwitchTargetNodeSystem;
 struct TrafficLightStateSystem;
 struct TrafficChangeLaneSystem;
 struct TrafficChangeLaneTargetSystem;
@@ -58,6 +59,7 @@ constexpr Row trafficSystems[] = {
     Row::When<CarSimpleWheelSystem>([](auto& on) { return on.Settings.wheelSystemSupport; }),
     Row::When<TrafficCullStuckedSystem>([](auto& on) { return on.Settings.antiStuckSupport; }),
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
+    Row::Always<TrafficFixedRouteSwitchTargetNodeSystem>(),
     Row::Always<TrafficLightStateSystem>(),
     Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
     Row::When<TrafficChangeLaneTargetSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),

@@ -90,7 +90,8 @@ void EntitySceneSelectorServiceBase::ShowEntities(EntityManager& entities, const
     }
 }
 
-void EntitySceneSelectorServiceBase::DrawButton(Entity entity, const Vec3& position, const std::function<void(Entity)>& onSelect) {
+void EntitySceneSelectorServiceBase::DrawButton(Entity entity, const Vec3& position,
+                                                const std::function<void(Entity)>& onSelect) {
     const auto [bound, isNew] = entityButtons_.try_emplace(entity);
     if (!isNew) return;
     bound->second = Get();
@@ -120,7 +121,9 @@ void EntitySceneSelectorServiceBase::ReleaseButtons(const std::function<bool(Ent
 }
 
 bool EntitySceneSelectorServiceBase::IsBound(int bindingId) const {
-    const auto lists = [&](const auto& list) { return std::ranges::count(list.second, bindingId, &SceneEntityData::BindingID) > 0; };
+    const auto lists = [&](const auto& list) {
+        return std::ranges::count(list.second, bindingId, &SceneEntityData::BindingID) > 0;
+    };
     const auto isOfEntity = [&](const auto& bound) { return bound.first.Index == bindingId; };
     return std::ranges::any_of(listed_, lists) || std::ranges::any_of(entityButtons_, isOfEntity);
 }

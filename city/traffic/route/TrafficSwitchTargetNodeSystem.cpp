@@ -4,6 +4,7 @@
 #include "city/graph/PathGraph.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/route/TrafficNoTargetUtils.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -65,6 +66,24 @@ float EnterNextPath(const PathGraph& graph, const Vec3& position, Route route) {
 
 }  // namespace
 
+void TrafficPathEntry::DriveOn(EntityManager& entities, CommandBuffer& commands, const Roads& roads, Entity car) {
+    const Route route{entities.Edit<TrafficDestinationComponent>(car), entities.Edit<TrafficPathComponent>(car)};
+    const LocalTransform& at = entities.Get<LocalTransform>(car);
+    entities.Edit<SpeedComponent>(car).LaneLimit = EnterNextPath(roads.Graph, at.Position, route);
+    entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
+
+    const PathData& path = roads.Graph.GetPathData(route.Path.CurrentGlobalPathIndex);
+    entities.Edit<TrafficTargetDirectionComponent>(car).Direction = TurnOf(path, route.To.Destination, at);
+    const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(route.To.DestinationNode);
+    if (node && (node->TrafficNodeTypeFlag() & roads.Config.LinkedNodeFlags))
+        entities.Switch<TrafficEnteringTriggerNodeTag>(car, true);
+
+    const bool isOnRails = entities.Has<TrafficRailMovementTag>(car);
+    if (!roads.HasRails || path.HasOption(PathOptions::Rail) == isOnRails) return;
+    if (isOnRails) commands.Remove<TrafficRailMovementTag>(car);
+    else commands.Add<TrafficRailMovementTag>(car);
+}
+
 // Puts cars that reached their node onto the path that was chosen for them.
 struct TrafficSwitchTargetNodeSystem : System {
     Query<TrafficDestinationComponent, TrafficPathComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
@@ -90,7 +109,7 @@ struct TrafficSwitchTargetNodeSystem : System {
             to.PreviousNode = to.DestinationNode;
             to.ChangeLanePathIndex = to.NextChangeLanePathIndex;
             if (to.ChangeLanePathIndex > 0) OrderLaneChange(commands, car, route, state, idle);
-            else DriveOn(commands, car, route);
+            else TrafficPathEntry::DriveOn(entities, commands, {*graph_, *roadConfig_, features_->RailSupport}, car);
         });
     }
 
@@ -104,24 +123,6 @@ struct TrafficSwitchTargetNodeSystem : System {
                                                           Entities().Get<SpeedComponent>(car).Value, route.Path, route.To,
                                                           state, idle, *graph_, *laneChange_, common_->DefaultLaneSpeed))
             TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
-    }
-
-    void DriveOn(CommandBuffer& commands, Entity car, Route route) const {
-        EntityManager& entities = Entities();
-        const LocalTransform& at = entities.Get<LocalTransform>(car);
-        entities.Edit<SpeedComponent>(car).LaneLimit = EnterNextPath(*graph_, at.Position, route);
-        entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
-
-        const PathData& path = graph_->GetPathData(route.Path.CurrentGlobalPathIndex);
-        entities.Edit<TrafficTargetDirectionComponent>(car).Direction = TurnOf(path, route.To.Destination, at);
-        const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(route.To.DestinationNode);
-        if (node && (node->TrafficNodeTypeFlag() & roadConfig_->LinkedNodeFlags))
-            entities.Switch<TrafficEnteringTriggerNodeTag>(car, true);
-
-        const bool isOnRails = entities.Has<TrafficRailMovementTag>(car);
-        if (!features_->RailSupport || path.HasOption(PathOptions::Rail) == isOnRails) return;
-        if (isOnRails) commands.Remove<TrafficRailMovementTag>(car);
-        else commands.Add<TrafficRailMovementTag>(car);
     }
 };
 SYSTEM(TrafficSwitchTargetNodeSystem).In<TrafficProcessNodeGroup>().After<TrafficTargetAchievedSystem>().WithWorld();

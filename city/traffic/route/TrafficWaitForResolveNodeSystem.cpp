@@ -1,6 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
+#include "city/graph/RouteComponents.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 #include "engine/entities/System.h"
@@ -25,6 +26,8 @@ struct TrafficWaitForResolveNodeSystem : System {
             const Entity node = paths.TryToGetConnectedNode(path.CurrentGlobalPathIndex);
             if (!entities.Has<PathConnectionElement>(node)) return;
             if (node == destination.CurrentNode) {
+                const auto* route = entities.TryGet<TrafficFixedRouteComponent>(car);
+                if (route && route->HasEnded()) return;
                 // It stands there already, so somewhere to go from the node is needed.
                 const auto isLoaded = [&](const PathConnectionElement& exit) {
                     return entities.Has<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);

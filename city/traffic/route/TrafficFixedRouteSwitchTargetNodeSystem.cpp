@@ -1,0 +1,117 @@
+#include "city/core/GeneralSettings.h"
+#include "city/core/Groups.h"
+#include "city/graph/RouteComponents.h"
+#include "city/traffic/Configs.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/route/TrafficPathEntry.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+struct TrafficEnteringLinkedNodeEventSystem;
+struct TrafficTargetAchievedSystem;
+
+namespace {
+
+// From the element that a vehicle drives to, to the one after it.
+struct Leg {
+    const FixedRouteNodeElement& From;
+    const FixedRouteNodeElement& To;
+    int ToIndex;
+};
+
+// None at the end of the route.
+std::optional<Leg> NextLeg(const EntityManager& entities, const TrafficFixedRouteComponent& place) {
+    const std::span<const FixedRouteNodeElement> route = entities.TryGet<FixedRouteNodeElement>(place.RouteEntity);
+    const auto from = static_cast<size_t>(place.RouteNodeIndex);
+    if (from >= route.size() || (from + 1 == route.size() && !place.LoopPath)) return std::nullopt;
+    const size_t to = (from + 1) % route.size();
+    if (!entities.Single<PathGraph>().Exist(route[from].PathKey)) return std::nullopt;
+    return Leg{route[from], route[to], static_cast<int>(to)};
+}
+
+// None while it is not loaded. A lane that was loaded after the route was written is found by the path that leads to it.
+Entity EndOf(const EntityManager& entities, const Leg& leg) {
+    if (entities.Has<TrafficNodeSettingsComponent>(leg.To.TrafficNodeEntity)) return leg.To.TrafficNodeEntity;
+    const RuntimePathDataRef& lanes = entities.Single<RuntimePathDataRef>();
+    const bool changesLane = leg.From.IsChangeLaneNode == 1 || leg.To.IsChangeLaneNode == 1;
+    return changesLane ? lanes.TryToGetSourceNode(leg.To.PathKey) : lanes.TryToGetConnectedNode(leg.From.PathKey);
+}
+
+}  // namespace
+
+void TrafficPathEntry::PlanByRoute(EntityManager& entities, Entity car) {
+    const std::optional<Leg> leg = NextLeg(entities, entities.Get<TrafficFixedRouteComponent>(car));
+    TrafficDestinationComponent& to = entities.Edit<TrafficDestinationComponent>(car);
+    to.NextDestinationNode = leg ? EndOf(entities, *leg) : Entity();
+    to.NextGlobalPathIndex = to.NextChangeLanePathIndex = -1;
+    entities.Switch<TrafficNextTrafficNodeRequestTag>(car, leg && !to.NextDestinationNode);
+    if (!to.NextDestinationNode) return;
+    const PathData& path = entities.Single<PathGraph>().GetPathData(leg->From.PathKey);
+    const auto* obstacles = entities.TrySingle<TrafficObstacleConfigReference>();
+    to.NextGlobalPathIndex = leg->From.PathKey;
+    to.NextPathConnectionType = path.PathConnectionType;
+    to.NextShortPath = obstacles && path.PathLength < obstacles->Config->ShortPathLength;
+}
+
+// Does for vehicles on a fixed route what choosing the next path and switching to it do for all others.
+struct TrafficFixedRouteSwitchTargetNodeSystem : System {
+    Query<TrafficFixedRouteComponent, TrafficStateComponent, Touch<TrafficIdleTag>, On<TrafficFixedRouteTag>,
+          Any<TrafficSwitchTargetNodeRequestTag, TrafficNextTrafficNodeRequestTag>, Absent<TrafficNoTargetTag>>
+        vehicles_{Required};
+    Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Setting<TrafficRoadConfigReference> roadConfig_;
+    Setting<TrafficGeneralSettingsReference> features_;
+
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        vehicles_.Each([&](Entity car, TrafficFixedRouteComponent& place, TrafficStateComponent& state,
+                           Touch<TrafficIdleTag> idle) {
+            TrafficPathEntry::PlanByRoute(entities, car);
+            if (!entities.IsOn<TrafficSwitchTargetNodeRequestTag>(car)) return;
+            if (!entities.Get<TrafficDestinationComponent>(car).NextDestinationNode) {
+                TrafficStateExtension::AddIdleState<TrafficNoTargetTag>(commands, car, state, idle, TrafficIdleState::NoTarget);
+                return;
+            }
+            const Leg leg = *NextLeg(entities, place);
+            EnterLeg(commands, car, leg);
+            if (leg.From.IsChangeLaneNode == 1)
+                TrafficStateExtension::AddIdleState<TrafficWaitForChangeLaneTag>(commands, car, state, idle,
+                                                                                 TrafficIdleState::WaitForChangeLane);
+            place.RouteNodeIndex = leg.ToIndex;
+            TrafficPathEntry::PlanByRoute(entities, car);
+        });
+    }
+
+    void EnterLeg(CommandBuffer& commands, Entity car, const Leg& leg) const {
+        EntityManager& entities = Entities();
+        TrafficDestinationComponent& to = entities.Edit<TrafficDestinationComponent>(car);
+        entities.Switch<TrafficSwitchTargetNodeRequestTag>(car, false);
+        to.PreviousNode = to.CurrentNode = to.DestinationNode;
+        TrafficPathEntry::DriveOn(entities, commands, {*graph_, *roadConfig_, features_->RailSupport}, car);
+        if (leg.To.IsChangeLaneNode == 1) to.Destination = leg.To.Position;
+        if (leg.From.IsChangeLaneNode == 1) AskForLaneChange(commands, car, leg, to.DestinationNode);
+    }
+
+    void AskForLaneChange(CommandBuffer& commands, Entity car, const Leg& leg, Entity targetLane) const {
+        constexpr int GivesWayToAll = -5;
+        commands.Add(car,
+                     TrafficChangeLaneRequestedPositionComponent{.Destination = leg.To.Position,
+                                                                 .TargetPathKey = leg.To.PathKey,
+                                                                 .TargetPathNodeIndex = leg.To.CustomLocalTargetWaypointIndex,
+                                                                 .TargetSourceLaneEntity = targetLane});
+        TrafficPathComponent& path = Entities().Edit<TrafficPathComponent>(car);
+        path.DestinationWayPoint = leg.To.Position;
+        path.PreviousDestination = Zero;
+        path.LocalPathNodeIndex = 1;
+        path.Priority = GivesWayToAll;
+        Entities().Edit<SpeedComponent>(car).LaneLimit = leg.From.CustomSpeedLimit;
+    }
+};
+SYSTEM(TrafficFixedRouteSwitchTargetNodeSystem)
+    .In<TrafficProcessNodeGroup>()
+    .After<TrafficTargetAchievedSystem, TrafficEnteringLinkedNodeEventSystem>();
+
+}  // namespace city

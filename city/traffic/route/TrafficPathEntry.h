@@ -1,0 +1,23 @@
+#pragma once
+
+#include "city/graph/Configs.h"
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Components.h"
+#include "engine/entities/CommandBuffer.h"
+#include "engine/entities/Transforms.h"
+
+// How a car gets from one path onto the next, whoever chose that.
+namespace city::TrafficPathEntry {
+
+struct Roads {
+    const PathGraph& Graph;
+    const TrafficRoadConfig& Config;
+    bool HasRails;
+};
+
+// The car's next path becomes its current one, and it asks for the one after.
+void DriveOn(EntityManager& entities, CommandBuffer& commands, const Roads& roads, Entity car);
+// Takes the next path of a car from its fixed route. It goes on asking while that path's end is not loaded.
+void PlanByRoute(EntityManager& entities, Entity car);
+
+}  // namespace city::TrafficPathEntry
