@@ -36,6 +36,13 @@ CullMethod CullMethodNamed(const std::string& text) {
     return text == "view" ? CullMethod::CameraView : CullMethod::CalculateDistance;
 }
 
+CarBodies BodiesNamed(const std::string& text) {
+    if (text == "none") return CarBodies::None;
+    if (text == "simple") return CarBodies::Simple;
+    if (text == "sprung") return CarBodies::Sprung;
+    throw UsageError(fmt::format("--bodies takes none, simple or sprung, not \"{}\"", text));
+}
+
 }  // namespace
 
 CityOptions CityOptions::Read(Options& options) {
@@ -46,6 +53,7 @@ CityOptions CityOptions::Read(Options& options) {
     city.Street = options.MaybeNumber("--street", 20, 2000);
     if (options.Has("--roads")) city.Roads = Scenes::PathOfTyped(options.Text("--roads", ""));
     city.Cars = options.MaybeNumber("--cars", 0, 100'000);
+    if (options.Has("--bodies")) city.Bodies = BodiesNamed(options.Text("--bodies", ""));
     city.Seed = options.MaybeNumber("--seed", 0, 1'000'000);
     if (options.Has("--view")) city.View = ViewNamed(options.Text("--view", ""));
     if (options.Has("--cull")) city.Cull = CullMethodNamed(options.Text("--cull", ""));
@@ -67,6 +75,7 @@ void CityOptions::WriteInto(CityValues& plan) const {
     if (Street) plan.Roads.StreetLength = static_cast<float>(*Street);
     if (Roads) plan.RoadsFile = *Roads;
     if (Cars) plan.Cars = *Cars;
+    if (Bodies) plan.Bodies = *Bodies;
     if (Seed) plan.Seed = plan.Roads.Seed = *Seed;
     if (Cull) plan.CullMethod = *Cull;
     if (View && View->Is == StartView::Kind::Above) plan.LivingDistance = WholeCity;

@@ -19,6 +19,7 @@ struct CityOptions {
     std::optional<int> Lanes, Street, Cars, Seed, Living, Visible;
     std::optional<std::string> Roads;
     std::optional<CullMethod> Cull;
+    std::optional<CarBodies> Bodies;
     std::optional<StartView> View;
     bool Fast = false;  // without looking for mistakes of the traffic
 
@@ -30,6 +31,7 @@ struct CityOptions {
   --street 100        metres of street between the edges of two crossings
   --roads NAME        roads from content/, like Scenes/SmallCity, in place of these three
   --cars 200          that drive at the same time
+  --bodies simple     what cars in view are: none (no physics), simple (boxes with weight) or sprung (on wheels that spring)
   --seed 1            another number, another city life
   --view crossing     where the camera stands: crossing, street, car (follows one), above (the whole city lives, unless
                       --living is given), or X,Y,Z,TURN,DOWN in metres and degrees

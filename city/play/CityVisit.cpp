@@ -81,6 +81,7 @@ public:
                 {"stuck", counted(traffic->Stuck)},
                 {"removed_stuck", counted(traffic->RemovedStuck)},
                 {"not_a_number", counted(traffic->NotANumber)},
+                {"off_road", counted(traffic->OffRoad)},
                 {"hardest_braking", counted(traffic->HardestBraking), 2}};
     }
 

@@ -34,6 +34,9 @@ ASSET(CityPlan) {
     overriding("overrideCullMethod", "cullMethod", &CityPlan::CullMethod);
     overriding("overrideLivingDistance", "livingDistance", &CityPlan::LivingDistance).Range(10, 1e6).Unit("m");
     overriding("overrideVisibleDistance", "visibleDistance", &CityPlan::VisibleDistance).Range(0, 9999).Unit("m");
+    field("overrideBodies", &CityPlan::Bodies, &Override<CarBodies>::IsOn)
+        .Help("In place of the type in the settings of traffic");
+    field("bodies", &CityPlan::Bodies, &Override<CarBodies>::Value).ShowIf("overrideBodies");
 }
 
 void CityPlan::ClampToRanges() {

@@ -20,6 +20,8 @@ struct Override {
     bool IsOn;
 };
 
+enum class CarBodies : int32_t { None, Simple, Sprung };
+
 // The numbers and switches of a plan, as code writes them down.
 struct CityValues {
     CityRoadsPlan Roads{.Columns = 6, .Rows = 6};
@@ -32,6 +34,9 @@ struct CityValues {
     Override<city::CullMethod> CullMethod{city::CullMethod::CalculateDistance, /*isOn=*/false};
     Override<float> LivingDistance{500, /*isOn=*/false};
     Override<float> VisibleDistance{120, /*isOn=*/false};
+
+    // What cars in view are. Unless it is switched on, the settings of traffic say.
+    Override<CarBodies> Bodies{CarBodies::Simple, /*isOn=*/false};
 };
 
 // What kind of city is wanted: content/City/Plan.asset is one. Content and menus see each value as a field of the plan itself.

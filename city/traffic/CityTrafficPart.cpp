@@ -16,10 +16,25 @@ static TrafficCarSpawnerConfig& SpawnerFor(int count) {
     return cars;
 }
 
+// A copy: the asset is shared with later loads.
+static TrafficCarSettingsConfig& WithBodies(const TrafficCarSettingsConfig& shared, CarBodies bodies) {
+    auto& cars = Assets::Create<TrafficCarSettingsConfig>(shared.Name());
+    static_cast<TrafficSettingsConfigBlob&>(cars) = shared;
+    static_cast<TrafficCommonSettingsConfigBlob&>(cars) = shared;
+    cars.rotationSpeed = shared.rotationSpeed;
+    cars.rotationSpeedCurve = shared.rotationSpeedCurve;
+    cars.EntityType = bodies == CarBodies::Sprung   ? EntityType::PureEntityCustomPhysics
+                      : bodies == CarBodies::Simple ? EntityType::PureEntitySimplePhysics
+                                                    : EntityType::PureEntityNoPhysics;
+    return cars;
+}
+
 CITY_PART(Traffic, 20) {
     auto& settings = city.Add<TrafficSettings>(city.Stage().Create("Traffic", &city.Root()));
     if (!settings.trafficCarSettingsConfig)
         settings.trafficCarSettingsConfig = Assets::Load<TrafficCarSettingsConfig>("City/TrafficCarSettings");
+    if (plan.Bodies.IsOn && settings.trafficCarSettingsConfig)
+        settings.trafficCarSettingsConfig = WithBodies(*settings.trafficCarSettingsConfig, plan.Bodies.Value);
     if (!settings.trafficCarSpawnerConfig) settings.trafficCarSpawnerConfig = SpawnerFor(plan.Cars);
 
     city.AddConfig<TrafficNavConfigAuthoring>();
@@ -33,7 +48,8 @@ CITY_PART(Traffic, 20) {
 
     auto& pool = city.Add<TrafficEntityPoolBakerRef>(city.Stage().Create("Cars", &city.SubScene()), [](auto& models) {
         models.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-        models.presets = {Assets::Load<TrafficCarPoolPreset>("City/TrafficCars")};
+        for (const char* preset : {"City/TrafficCars", "City/LightTrafficCars", "City/SprungTrafficCars"})
+            models.presets.emplace_back(Assets::Load<TrafficCarPoolPreset>(preset));
     });
     city.Add<VehicleDataHolder>(pool.Owner(), [&](auto& holder) { holder.vehicleDataCollection = pool.vehicleDataCollection; });
 }

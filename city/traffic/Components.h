@@ -21,6 +21,19 @@ enum class EntityType : int32_t {
     HybridEntityScenePhysics = 5,
 };
 
+// A body on wheels that spring, which the driver's input moves.
+constexpr bool IsSprung(EntityType type) {
+    return type == EntityType::HybridEntityCustomPhysics || type == EntityType::PureEntityCustomPhysics;
+}
+// A body that is given its velocity.
+constexpr bool IsSimpleBody(EntityType type) {
+    return type == EntityType::HybridEntitySimplePhysics || type == EntityType::PureEntitySimplePhysics;
+}
+// On a template that is of this type, whatever the rest of traffic is.
+struct VehicleOverrideTypeComponent {
+    city::EntityType EntityType{};
+};
+
 struct TrafficTag {};
 // Goes from node to node on its own. Not on who has a route, or a player.
 struct TrafficDefaultTag {};
@@ -227,7 +240,9 @@ struct TrafficBackwardMovementTag : Switchable {};
 // Something else moves the car for now: a rail, an alignment.
 struct TrafficCustomMovementTag : Switchable {};
 struct TrafficRailMovementTag {};
-struct TrafficCustomPhysicsTag {};
+struct TrafficCustomPhysicsTag {};  // it is sprung
+struct CullWheelTag {};             // its wheels rest while it is out of view
+struct TrafficWheelsEnabledTag : Switchable {};
 struct TrafficCustomLocomotion {};   // no turning speed of its own: wagons
 struct TrafficCustomApproachTag {};  // told how fast to approach: wagons
 struct TrafficWagonComponent {};     // pulled by a train's head

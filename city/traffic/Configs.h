@@ -29,6 +29,7 @@ struct TrafficSettingsConfigBlob {
     float MaxSteerAngle = 35 * DegreesToRadians;
     float MaxSteerDirectionAngle = 20 * DegreesToRadians;
     float SteeringDamping = 0.1f;
+    bool UseSteeringDamping = false;  // for sprung cars too, whose wheels take their time anyway
     bool HasRotationLerp = true;
     int HealthCount = 12;
 };
@@ -57,6 +58,7 @@ struct TrafficCommonSettingsConfigBlob {
     SimplePhysicsSimulationType SimplePhysicsType = SimplePhysicsSimulationType::CarInput;
     float DefaultLaneSpeed = 60 / KmhPerMps;
     bool CullPhysics = true;
+    bool CullWheels = true;
 };
 struct TrafficCommonSettingsConfigBlobReference {
     RecordRef<TrafficCommonSettingsConfigBlob> Reference;

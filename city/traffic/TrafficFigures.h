@@ -15,6 +15,7 @@ struct TrafficFigures : Unhashed {
     int Stuck = 0;           // got less than 5 m further in three minutes; parked and abandoned cars don't count
     int RemovedStuck = 0;
     int NotANumber = 0;
+    int OffRoad = 0;           // a driven body sank, hovered, tipped over or left its path, each time anew
     float HardestBraking = 0;  // m/s², of any driven car in any fixed step
 
     // Of whom something was counted last, and the other one of an overlap: to look at them.

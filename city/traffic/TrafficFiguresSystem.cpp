@@ -1,5 +1,7 @@
 #include "city/core/Components.h"
+#include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
+#include "city/graph/PathGraph.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/obstacles/TrafficLights.h"
@@ -72,6 +74,27 @@ bool RunsRed(const EntityManager& entities, Line& line, const LocalTransform& at
     return handler && (handler->State == LightState::Red || handler->State == LightState::RedYellow);
 }
 
+// The way from the nearest point of a path to a place. The path's ends are drawn out, because a car takes its next path a
+// little before that begins.
+Vec3 OffsetFromPath(std::span<const RouteNodeData> nodes, const Vec3& place) {
+    constexpr float DrawnOut = 8;
+    Vec3 nearest(EndlessRoom);
+    for (size_t i = 1; i < nodes.size(); ++i) {
+        const Vec3 way = nodes[i].Position - nodes[i - 1].Position, along = NormalizedSafe(way),
+                   from = place - nodes[i - 1].Position;
+        const float first = i == 1 ? -DrawnOut : 0, last = Length(way) + (i + 1 == nodes.size() ? DrawnOut : 0);
+        const Vec3 offset = from - along * std::clamp(Dot(from, along), first, last);
+        if (LengthSquared(offset) < LengthSquared(nearest)) nearest = offset;
+    }
+    return nearest;
+}
+
+// `strays`: it has a reason to be beside its path.
+bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays) {
+    constexpr float Aside = 3, Height = 0.3f, LeastUpright = 0.9f;
+    return (rotation * Up).y < LeastUpright || std::abs(offset.y) > Height || (!strays && Length(Flat(offset)) > Aside);
+}
+
 }  // namespace
 
 // Measures braking step by step: the mean of a frame would hide a jolt.
@@ -108,6 +131,10 @@ struct TrafficFiguresSystem : System {
     Query<const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficStateComponent,
           const TrafficDestinationComponent, Maybe<const TrafficStuckInfoComponent>, On<TrafficTag>>
         cars_;
+    LiveBodies<const LocalTransform, const TrafficPathComponent, const TrafficSettingsComponent, On<HasDriverTag, AliveTag>>
+        bodies_;
+    MaybeSingleton<PathGraph> graph_;
+    PerCar<bool> wasOffRoad_;
 
     struct Watched {
         city::Progress Progress;
@@ -145,6 +172,22 @@ struct TrafficFiguresSystem : System {
             if (stuck && stuck->IsRemoved) count(figures.RemovedStuck);
         });
         CountNewOverlaps(figures);
+        if (graph_) CountOffRoad(figures);
+    }
+
+    void CountOffRoad(TrafficFigures& figures) {
+        bodies_.Each([&](Entity car, const LocalTransform& at, const TrafficPathComponent& path,
+                         const TrafficSettingsComponent& settings) {
+            if (!graph_->Exist(path.CurrentGlobalPathIndex)) return;
+            const Vec3 offset =
+                OffsetFromPath(graph_->GetRouteNodes(path.CurrentGlobalPathIndex), at.Position - Up * settings.OffsetY);
+            const bool strays =
+                Entities().IsOn<TrafficChangingLaneEventTag>(car) || Entities().Has<TrafficCustomDestinationComponent>(car);
+            const bool isOff = IsOffRoad(offset, at.Rotation, strays);
+            if (std::exchange(wasOffRoad_.Of(car, false), isOff) || !isOff) return;
+            ++figures.OffRoad;
+            std::tie(figures.LastCar, figures.LastOther) = Pair(car, {});
+        });
     }
 
     // Of pairs that did not overlap in the frame before.

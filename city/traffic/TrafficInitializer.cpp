@@ -11,6 +11,9 @@ struct CarSimpleWheelSystem;
 struct TrafficCullStuckedSystem;
 struct TrafficSimpleMovementSystem;
 struct TrafficStandstillSystem;
+struct TrafficPhysicsMovementSystem;
+struct TrafficLooseBodySystem;
+struct RevertTrafficCulledPhysicsSystem;
 struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
@@ -44,8 +47,9 @@ struct TrafficChoice {
 
     // Buses change lanes to reach their stops, even where others may not.
     bool ChangeLaneOnOrder() const { return Settings.changeLaneSupport || Settings.trafficPublicSupport; }
-    // Cars whose physics rests while they are out of view go on without.
-    bool MovesWithoutPhysics() const { return Common.EntityType == EntityType::PureEntityNoPhysics || Common.CullPhysics; }
+    // Of whatever type: a template may have another than the rest of traffic, or no body.
+    bool HasBodies() const { return Settings.PellowPhysics(); }
+    bool ParksBodies() const { return HasBodies() && Settings.CullPhysics() && Common.CullPhysics; }
 };
 
 using Row = SystemRow<TrafficChoice>;
@@ -54,8 +58,11 @@ using Row = SystemRow<TrafficChoice>;
 constexpr Row trafficSystems[] = {
     Row::Always<TrafficSpeedLimitSystem>(),
     Row::When<TrafficSpeedRotationSystem>([](auto& on) { return on.Driving.HasRotationLerp; }),
-    Row::When<TrafficSimpleMovementSystem>([](auto& on) { return on.MovesWithoutPhysics(); }),
-    Row::When<TrafficStandstillSystem>([](auto& on) { return on.Common.EntityType == EntityType::PureEntityNoPhysics; }),
+    Row::When<TrafficSimpleMovementSystem>([](auto& on) { return on.Settings.PellowSimulation() || on.Common.CullPhysics; }),
+    Row::When<TrafficStandstillSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
+    Row::When<TrafficPhysicsMovementSystem>([](auto& on) { return on.HasBodies(); }),
+    Row::When<TrafficLooseBodySystem>([](auto& on) { return on.HasBodies(); }),
+    Row::When<RevertTrafficCulledPhysicsSystem>([](auto& on) { return on.ParksBodies(); }),
     Row::When<CarSimpleWheelSystem>([](auto& on) { return on.Settings.wheelSystemSupport; }),
     Row::When<TrafficCullStuckedSystem>([](auto& on) { return on.Settings.antiStuckSupport; }),
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),

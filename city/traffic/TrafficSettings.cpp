@@ -28,8 +28,10 @@ ASSET(TrafficCarSettingsConfig) {
         .Range(0, 40)
         .Help("Between a car's front and its target, from where on it steers with all its might");
     field("steeringDamping", &T::SteeringDamping).Range(0, 5).Help("How fast the wheels turn; from 1 on they follow at once");
+    field("useSteeringDamping", &T::UseSteeringDamping).Help("For sprung cars too, whose wheels take their time anyway");
     field("healthCount", &T::HealthCount).Range(0, 1000).Help("Hit points of a car");
     field("cullPhysics", &T::CullPhysics).Help("Cars out of sight go without physics");
+    field("cullWheels", &T::CullWheels).Help("The wheels of cars out of sight don't turn");
     field("hasRotationLerp", &T::HasRotationLerp).Help("Cars turn smoothly");
     field("rotationSpeed", &T::rotationSpeed).Range(0, 20).ShowIf("hasRotationLerp");
     field("rotationSpeedCurve", &T::rotationSpeedCurve)

@@ -12,6 +12,8 @@ class TrafficCarSettingsConfig : public SettingsAsset,
                                  public TrafficSettingsConfigBlob,
                                  public TrafficCommonSettingsConfigBlob {
 public:
+    TrafficCarSettingsConfig() { EntityType = city::EntityType::PureEntitySimplePhysics; }
+
     float rotationSpeed = 8;                               // less, and long vehicles swing into other lanes
     Curve rotationSpeedCurve = Curve::Linear(0, 2, 1, 2);  // over the share of the greatest speed; at 0 no car ever turns
 };

@@ -1,11 +1,17 @@
 #include "city/vehicles/CarEntityAuthoringBase.h"
 
+#include "city/core/CollisionCategories.h"
 #include "city/core/CullComponents.h"
 #include "city/core/EntityPools.h"
 #include "city/vehicles/CarComponents.h"
+#include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
+#include "engine/entities/System.h"
+#include "engine/physics/PhysicsAuthoring.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
+
+#include <glm/common.hpp>
 
 namespace city {
 
@@ -13,8 +19,12 @@ COMPONENT(CarEntityAuthoringBase) {
     field("id", &CarEntityAuthoringBase::id).Help("Its model, as in the collection of vehicles; empty: the name of its mesh");
     field("factionType", &CarEntityAuthoringBase::factionType);
     field("carType", &CarEntityAuthoringBase::carType);
+    field("boundsSourceType", &CarEntityAuthoringBase::boundsSourceType).Help("Without a shape, the custom bounds count");
     field("boundsSize", &CarEntityAuthoringBase::boundsSize).Range(0.1, 50).Unit("m");
     field("boundsCenter", &CarEntityAuthoringBase::boundsCenter).Range(-50, 50).Unit("m");
+}
+COMPONENT(SpeedComponentAuthoring) {
+    field("limit", &SpeedComponentAuthoring::limit).Range(-1, 500).Unit("km/h").Help("-1: none; 0: that of lanes without one");
 }
 RECORD(CarWheel) {
     field("position", &CarWheel::Position).Unit("m").Help("Of its centre, from the car's origin");
@@ -35,6 +45,18 @@ std::string_view CarEntityAuthoringBase::ID() const {
     return hull ? std::string_view(hull->mesh) : std::string_view();
 }
 
+BoundsComponent CarEntityAuthoringBase::GetBounds() const {
+    const auto* shape = Owner().GetInChildren<PhysicsShapeAuthoring>();
+    if (!shape || boundsSourceType == BoundsSourceType::Custom) return {boundsSize, boundsCenter};
+    const Quat inverse = Conjugate(Owner().Rotation());
+    const SceneObject& part = shape->Owner();
+    const Solid box =
+        shape->Shape({inverse * (part.Position() - Owner().Position()), inverse * part.Rotation()}, part.Scale()).Box();
+    const Vec3 half = glm::abs(box.Rotation * Right) * box.Half.x + glm::abs(box.Rotation * Up) * box.Half.y +
+                      glm::abs(box.Rotation * Forward) * box.Half.z;
+    return {(half + box.Radius) * 2.0f, box.Center};
+}
+
 void CarComponents::Add(EntityManager& entities, Entity car, const Kind& kind) {
     entities.Add(car, ComponentSet::Of<CarTag, AliveTag, ObstacleTag, VelocityComponent, CarModelComponent, CarIgnitionData>());
     entities.Add(car, FactionTypeComponent{kind.FactionType});
@@ -53,10 +75,26 @@ void CarComponents::Add(EntityManager& entities, Entity car, const Kind& kind) {
 
 void CarEntityAuthoringBase::Bake(Baker& baker) {
     const Entity car = baker.Self();
-    CarComponents::Add(baker.Entities(), car, {{boundsSize, boundsCenter}, carType, factionType});
+    CarComponents::Add(baker.Entities(), car, {GetBounds(), carType, factionType});
     baker.Add<CullStateBakingTag>(car);
     baker.Add(car, CarRelatedHullComponent{baker.Of(Owner().GetInChildren<MeshRenderer>())});
 }
+
+// Wheels would take a car in the ground's category for the road, and a shape belongs to all unless its author says otherwise.
+struct CarColliderBakingSystem : System {
+    Query<BodyCollider, On<CarTag>, IncludeTemplates> cars_{Required};
+
+    void OnUpdate() override {
+        cars_.Each([](BodyCollider& collider) {
+            uint32_t& categories = collider.Filter.BelongsTo;
+            if (categories & CollisionCategories::Ground)
+                categories = (categories & ~CollisionCategories::Ground) | CollisionCategories::Cars;
+        });
+    }
+};
+SYSTEM(CarColliderBakingSystem).In<BakingGroup>().WithWorld();
+
+BAKER(SpeedComponentAuthoring) { baker.Add(baker.Self(), SpeedComponent{.CurrentLimit = authoring.limit / KmhPerMps}); }
 
 BAKER(CarWheelAuthoring) {
     CarWheelLayout layout;

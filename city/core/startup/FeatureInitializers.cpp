@@ -8,9 +8,13 @@
 
 namespace city {
 
+struct CleanStaticPhysicsSystem;
+struct CullPhysicsSystem;
+struct CullStaticPhysicsSystem;
 struct EntityBindingCleanupSystem;
 struct EntityBindingSystem;
 struct PoolHybridEntitySystem;
+struct RevertCulledPhysicsSystem;
 
 COMPONENT(CitySimulationInitializer) {
     field.Inject<&CitySimulationInitializer::Construct>();
@@ -25,10 +29,18 @@ namespace {
 struct CityChoice {
     const GeneralSettingDataSimulation& Settings;
     bool HybridEntities;
+
+    bool ParksBodies() const { return Settings.PellowPhysics() && Settings.CullPhysics(); }
 };
 
 constexpr SystemRow<CityChoice> citySystems[] = {
     SystemRow<CityChoice>::When<PoolHybridEntitySystem>([](auto& on) { return on.HybridEntities; }),
+    SystemRow<CityChoice>::When<CullPhysicsSystem>([](auto& on) { return on.ParksBodies(); }),
+    SystemRow<CityChoice>::When<RevertCulledPhysicsSystem>([](auto& on) { return on.ParksBodies(); }),
+    SystemRow<CityChoice>::When<CullStaticPhysicsSystem>(
+        [](auto& on) { return on.ParksBodies() && on.Settings.CullStaticPhysics(); }),
+    SystemRow<CityChoice>::When<CleanStaticPhysicsSystem>(
+        [](auto& on) { return on.ParksBodies() && !on.Settings.CullStaticPhysics(); }),
 };
 
 }  // namespace

@@ -11,6 +11,14 @@ Vec3 TurnAboutUp(const Vec3& v, float angle) {
     return {v.x * cos + v.z * sin, v.y, v.z * cos - v.x * sin};
 }
 
+// The angular velocity, in the world, that turns one rotation into the other within the time.
+Vec3 TurnBetween(const Quat& from, const Quat& to, float seconds) {
+    const Quat turn = to * Conjugate(from);
+    const Vec3 axis = Vec3(turn.x, turn.y, turn.z) * std::copysign(1.0f, turn.w);
+    const float sine = Length(axis);
+    return sine > 0 ? axis * (2 * std::atan2(sine, std::abs(turn.w)) / (sine * seconds)) : Zero;
+}
+
 }  // namespace
 
 float DirectionOf(float throttle) { return throttle > FullReverse ? 1.0f : -1.0f; }
@@ -48,15 +56,17 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     const Vec3 forward = car.At.Forward();
     movement.CurrentMovementDirection = Dot(forward, velocity.Value) > 0 ? 1 : -1;
 
-    speed.Value = Length(velocity.Value) * static_cast<float>(movement.CurrentMovementDirection);
+    const bool isLeftToWheels = car.MovedBy == Mover::Wheels;
+    if (!isLeftToWheels) speed.Value = Length(velocity.Value) * static_cast<float>(movement.CurrentMovementDirection);
     movement.TargetSpeed = GetTargetSpeed(speed, car.Throttle, car.Throttle * settings.MaxSpeed);
-    speed.Value = CalculateNewCurrentSpeed(settings, speed.Value, deltaTime, movement.TargetSpeed);
 
     movement.TargetDirection = NormalizedSafe(car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0)));
     movement.DesiredSteeringAngle = SteerTowards(settings, forward, movement.TargetDirection, direction);
     const float share = std::min(settings.SteeringDamping, 1.0f);  // more would overshoot, and from 2 on without bound
     movement.SteeringAngle += (movement.DesiredSteeringAngle - movement.SteeringAngle) * share;
+    if (isLeftToWheels) return;
 
+    speed.Value = CalculateNewCurrentSpeed(settings, speed.Value, deltaTime, movement.TargetSpeed);
     const bool turnsSlowly = settings.Has(TrafficAdditionalSettings::HasRotationLerp);
     movement.CurrentCalculatedRotation = car.At.Rotation;
     if ((car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero) {
@@ -68,6 +78,9 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
         }
         movement.CurrentCalculatedRotation = turnsSlowly ? Slerp(car.At.Rotation, heading, turn * deltaTime) : heading;
     }
+    movement.AngularVelocity = turnsSlowly && car.MovedBy == Mover::Body
+                                   ? TurnBetween(car.At.Rotation, movement.CurrentCalculatedRotation, deltaTime)
+                                   : Zero;
 
     if (type == SimplePhysicsSimulationType::CarInput) {
         Vec3 heading = TurnAboutUp(forward, direction * movement.SteeringAngle);

@@ -18,12 +18,20 @@ float CalculateNewCurrentSpeed(const TrafficSettingsComponent& settings, float s
 float SteerTowards(const TrafficSettingsComponent& settings, const Vec3& carForward, const Vec3& targetDirection,
                    float direction);
 
+// What carries out a car's plan.
+enum class Mover : uint8_t {
+    Transform,
+    Body,    // which needs an angular velocity, too
+    Wheels,  // they only want to know where to steer: speed and velocity are what physics makes of them
+};
+
 struct Car {
     const TrafficSettingsComponent& Settings;
     const LocalTransform& At;
     float Throttle;
     const Vec3& WayPoint;
     float RotationSpeed;  // share of the way to the new heading that is turned in a second
+    Mover MovedBy = Mover::Transform;
 };
 // Plans the next step: sets the movement, the speed and the velocity.
 void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, SpeedComponent& speed, VelocityComponent& velocity,

@@ -1,4 +1,5 @@
 #include "city/core/BlobCurveUtils.h"
+#include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/traffic/driving/TrafficMovement.h"
 #include "engine/entities/System.h"
@@ -45,11 +46,17 @@ struct TrafficSpeedRotationSystem : System {
 };
 SYSTEM(TrafficSpeedRotationSystem).In<PreEarlyJobGroup>();
 
+static TrafficMovement::Mover MoverOf(const PhysicsWorldIndex* body, bool isSprung) {
+    using enum TrafficMovement::Mover;
+    return !IsLiveBody(body) ? Transform : isSprung ? Wheels : Body;
+}
+
 // Plans the next step of every car.
 struct TrafficProcessMovementDataSystem : System {
     Query<const LocalTransform, const VehicleInputReader, const TrafficPathComponent, const TrafficSettingsComponent,
           const TrafficRotationSpeedComponent, SpeedComponent, VelocityComponent, TrafficMovementComponent,
-          On<TrafficTag, HasDriverTag>, On<AliveTag>, Absent<TrafficCustomLocomotion>>
+          Maybe<const PhysicsWorldIndex>, Maybe<const TrafficCustomPhysicsTag>, On<TrafficTag, HasDriverTag>, On<AliveTag>,
+          Absent<TrafficCustomLocomotion>>
         cars_{Required};
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
 
@@ -58,39 +65,45 @@ struct TrafficProcessMovementDataSystem : System {
         cars_.Parallel([type, step = Time().Delta](const LocalTransform& at, const VehicleInputReader& input,
                                                    const TrafficPathComponent& path, const TrafficSettingsComponent& settings,
                                                    const TrafficRotationSpeedComponent& rotation, SpeedComponent& speed,
-                                                   VelocityComponent& velocity, TrafficMovementComponent& movement) {
-            TrafficMovement::Plan({settings, at, input.Throttle, path.DestinationWayPoint, rotation.Value}, type, step, speed,
-                                  velocity, movement);
+                                                   VelocityComponent& velocity, TrafficMovementComponent& movement,
+                                                   const PhysicsWorldIndex* body, const TrafficCustomPhysicsTag* sprung) {
+            TrafficMovement::Plan(
+                {settings, at, input.Throttle, path.DestinationWayPoint, rotation.Value, MoverOf(body, sprung != nullptr)},
+                type, step, speed, velocity, movement);
         });
     }
 };
 SYSTEM(TrafficProcessMovementDataSystem).In<TrafficFixedUpdateGroup>().WithWorld();
 
-// Moves cars as planned, without physics.
+// Moves cars as planned that have no body, or a parked one.
 struct TrafficSimpleMovementSystem : System {
-    Query<LocalTransform, const TrafficMovementComponent, On<TrafficTag, HasDriverTag>, On<AliveTag>,
-          NotOn<TrafficCustomMovementTag>>
+    Query<LocalTransform, const TrafficMovementComponent, Maybe<const PhysicsWorldIndex>, On<TrafficTag, HasDriverTag>,
+          On<AliveTag>, NotOn<TrafficCustomMovementTag>>
         cars_{Required};
 
     void OnUpdate() override {
-        cars_.Parallel([step = Time().Delta](LocalTransform& at, const TrafficMovementComponent& movement) {
-            at.Position += movement.LinearVelocity * step;
-            at.Rotation = movement.CurrentCalculatedRotation;
-        });
+        cars_.Parallel(
+            [step = Time().Delta](LocalTransform& at, const TrafficMovementComponent& movement, const PhysicsWorldIndex* body) {
+                if (IsLiveBody(body)) return;
+                at.Position += movement.LinearVelocity * step;
+                at.Rotation = movement.CurrentCalculatedRotation;
+            });
     }
 };
 SYSTEM(TrafficSimpleMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
 
-// Without physics, a car that loses its driver or its life stops dead. Its records have to say so: other cars read them.
+// Without a live body, a car that loses its driver or its life stops dead. Its records have to say so: other cars read them.
 struct TrafficStandstillSystem : System {
     template <typename Reason>
-    using Cars = Query<SpeedComponent, VelocityComponent, TrafficMovementComponent, On<TrafficTag>, Reason,
-                       NotOn<TrafficCustomMovementTag>, Absent<TrafficCustomLocomotion>>;
+    using Cars = Query<SpeedComponent, VelocityComponent, TrafficMovementComponent, Maybe<const PhysicsWorldIndex>,
+                       On<TrafficTag>, Reason, NotOn<TrafficCustomMovementTag>, Absent<TrafficCustomLocomotion>>;
     Cars<Absent<HasDriverTag>> abandoned_;
     Cars<NotOn<AliveTag>> wrecks_;
 
     void OnUpdate() override {
-        const auto stand = [](SpeedComponent& speed, VelocityComponent& velocity, TrafficMovementComponent& movement) {
+        const auto stand = [](SpeedComponent& speed, VelocityComponent& velocity, TrafficMovementComponent& movement,
+                              const PhysicsWorldIndex* body) {
+            if (IsLiveBody(body)) return;
             speed.Value = movement.TargetSpeed = 0;
             velocity.Value = movement.LinearVelocity = Zero;
         };

@@ -28,4 +28,7 @@ void TrafficCarEntityAuthoring::Bake(Baker& baker) {
 
 BAKER(TrafficCarNavigationOverride) { baker.Add<TrafficDestinationSharedConfig>(baker.Self(), authoring); }
 
+COMPONENT(VehicleOverrideTypeAuthoring) { field("EntityType", &VehicleOverrideTypeComponent::EntityType); }
+BAKER(VehicleOverrideTypeAuthoring) { baker.Add<VehicleOverrideTypeComponent>(baker.Self(), authoring); }
+
 }  // namespace city

@@ -21,4 +21,7 @@ public:
 // Gives it navigation distances of its own. Long vehicles want them.
 class TrafficCarNavigationOverride : public Component, public TrafficDestinationSharedConfig {};
 
+// Gives it a type of its own, whatever the rest of traffic has.
+class VehicleOverrideTypeAuthoring : public Component, public VehicleOverrideTypeComponent {};
+
 }  // namespace city

@@ -14,6 +14,7 @@ RECORD(CarPrefabPair) {
 ASSET(TrafficCarPoolPreset) {
     field("trafficEntityType", &TrafficCarPoolPreset::trafficEntityType);
     field("prefabDatas", &TrafficCarPoolPreset::prefabDatas);
+    field("sameCarsAs", &TrafficCarPoolPreset::sameCarsAs).Help("The list of that preset takes the place of its own");
 }
 COMPONENT(TrafficEntityPoolBakerRef) {
     field("vehicleDataCollection", &TrafficEntityPoolBakerRef::vehicleDataCollection);
@@ -30,8 +31,9 @@ BAKER(TrafficEntityPoolBakerRef) {
             Log::Error("TrafficEntityPoolBaker. {} lists a preset that does not exist", authoring.Name());
             continue;
         }
-        for (size_t i = 0; i < preset->prefabDatas.size(); ++i) {
-            const CarPrefabPair& pair = preset->prefabDatas[i];
+        const std::vector<CarPrefabPair>& cars = (preset->sameCarsAs ? preset->sameCarsAs : preset)->prefabDatas;
+        for (size_t i = 0; i < cars.size(); ++i) {
+            const CarPrefabPair& pair = cars[i];
             const auto* car = pair.EntityPrefab ? pair.EntityPrefab->Get<CarEntityAuthoringBase>() : nullptr;
             if (!car) {
                 Log::Error("TrafficEntityPoolBaker. Preset '{}', entry {} has no template of a car", preset->Name(), i);

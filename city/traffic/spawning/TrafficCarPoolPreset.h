@@ -14,8 +14,9 @@ struct CarPrefabPair {
 // The cars of a city, for one way of moving them.
 class TrafficCarPoolPreset : public SettingsAsset {
 public:
-    EntityType trafficEntityType = EntityType::PureEntityNoPhysics;
+    EntityType trafficEntityType = EntityType::PureEntitySimplePhysics;
     std::vector<CarPrefabPair> prefabDatas;
+    Ref<TrafficCarPoolPreset> sameCarsAs;  // the list of that one takes the place of its own
 };
 
 // Brings the cars of its presets into the scene, as templates.

@@ -1,5 +1,6 @@
 #include "city/traffic/spawning/TrafficEntityBakingUtils.h"
 
+#include "city/core/CullPhysics.h"
 #include "city/core/Health.h"
 #include "city/traffic/Configs.h"
 
@@ -15,6 +16,43 @@ void AddSwitchedOff(EntityManager& entities, Entity car) {
 template <typename... Ts>
 void Choose(EntityManager& entities, Entity car, bool wanted) {
     (wanted ? (entities.Add<Ts>(car), ...) : (entities.Remove<Ts>(car), ...));
+}
+
+// The type of one template. What it has no parts for, it cannot be.
+EntityType TypeOfTemplate(const EntityManager& entities, Entity car) {
+    const auto* own = entities.TryGet<VehicleOverrideTypeComponent>(car);
+    const EntityType type =
+        own ? own->EntityType : entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->EntityType;
+    const bool hasPhysics = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowPhysics();
+    return hasPhysics && entities.Has<BodyVelocity>(car) ? type : EntityType::PureEntityNoPhysics;
+}
+
+// A simple body slides on its box, which therefore reaches down to the road. Its speed is set anew in each step, and friction
+// would only leave it behind its plan.
+void MakeSliding(BodyCollider& collider, float offsetY) {
+    collider.Friction = 0;
+    Solid box = collider.Shape.Box();
+    const float gap = box.Center.y - box.Half.y - box.Radius + offsetY;
+    if (collider.Shape.What() != PhysicsShape::Kind::Solid || box.Rotation != Identity || gap <= 0) return;
+    box.Center.y -= gap / 2;
+    box.Half.y += gap / 2;
+    collider.Shape = PhysicsShape::Of(box);
+}
+
+void FitBody(EntityManager& entities, Entity car) {
+    const EntityType type = TypeOfTemplate(entities, car);
+    Choose<TrafficCustomPhysicsTag>(entities, car, IsSprung(type));
+    if (!IsSprung(type) && !IsSimpleBody(type)) return RemoveBody(entities, car);
+    if (auto* collider = entities.TryEdit<BodyCollider>(car); collider && IsSimpleBody(type))
+        MakeSliding(*collider, entities.Get<TrafficSettingsComponent>(car).OffsetY);
+
+    const bool isParked = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->CullPhysics &&
+                          entities.Single<GeneralCoreSettingsDataReference>().Config->CullPhysics &&
+                          !entities.Has<IgnoreCullPhysicsTag>(car);
+    Choose<CullPhysicsTag, CustomCullPhysicsTag>(entities, car, isParked);
+    entities.Add<BodyInterpolationBuffer>(car);  // without it, BodySmoothing would not come back
+    if (isParked) ParkBody(entities, car);
+    else RevertBody(entities, car);
 }
 
 }  // namespace
@@ -47,6 +85,8 @@ void Bake(EntityManager& entities, Entity car) {
     settings.SteeringDamping = driving.SteeringDamping;
     settings.AdditionalSettings =
         driving.HasRotationLerp ? TrafficAdditionalSettings::HasRotationLerp : TrafficAdditionalSettings::None;
+
+    FitBody(entities, car);
 
     // Wagons go where they are pulled. Cars that may not change lanes freely still do so on order.
     Choose<TrafficChangeLaneComponent, TrafficChangingLaneEventTag>(entities, car, !isWagon);

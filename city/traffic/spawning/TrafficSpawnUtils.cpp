@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
+#include "engine/physics/Components.h"
 
 namespace city::TrafficSpawnUtils {
 
@@ -43,6 +44,8 @@ void SetUp(EntityManager& entities, Entity car, const TrafficSpawnParams& params
     entities.Set(car,
                  TrafficMovementComponent{
                      .LinearVelocity = velocity, .CurrentCalculatedRotation = params.Rotation, .CurrentMovementDirection = 1});
+    if (auto* body = entities.TryEdit<BodyVelocity>(car)) *body = {.Linear = velocity};
+    if (auto* before = entities.TryEdit<BodyInterpolationBuffer>(car)) *before = {{position, params.Rotation}};
     entities.Set(car, params.Path);
     entities.Set(car, params.Destination);
     if (params.Destination.DestinationNode) entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+
+// What the colliders of a city's entities belong to, as masks. Content has the same numbers; docs/physics.md lists them.
+namespace city::CollisionCategories {
+
+constexpr uint32_t Ground = 1u << 0;  // with all that is built on it
+constexpr uint32_t Cars = 1u << 14;
+
+}  // namespace city::CollisionCategories

@@ -1,0 +1,50 @@
+// The ground and what stands on it, as bodies of both kinds of physics.
+#include "city/core/CollisionCategories.h"
+#include "city/ground/CityBlock.h"
+#include "city/run/CityBuilder.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "engine/physics/PhysicsAuthoring.h"
+
+namespace city {
+
+namespace {
+
+PhysicsShapeAuthoring& AddStandingShape(SceneObject& object, ShapeType type) {
+    auto& shape = object.Add<PhysicsShapeAuthoring>();
+    shape.type = type;
+    shape.belongsTo = CollisionCategories::Ground;
+    return shape;
+}
+
+std::vector<Solid> SeenFrom(const Vec3& origin, std::vector<Solid> solids) {
+    for (Solid& solid : solids) solid.Center -= origin;
+    return solids;
+}
+
+}  // namespace
+
+// Physics culling parks none of them. It would go by a block's centre, while a car in view may touch its far corner; and a
+// body that stands costs nothing in a step.
+CITY_PART(GroundBodies, 0) {
+    if (!city.Layout()) return;
+    Stage& stage = city.Stage();
+    SceneObject& baked = stage.Create("Ground", &city.SubScene());
+    SceneObject& ground = stage.Create("Ground", &city.Root());
+    for (SceneObject* plane : {&baked, &ground}) plane->SetPositionAndRotation(Zero, Identity);
+    AddStandingShape(baked, ShapeType::Plane);
+    ground.SetLayer(Layers::IndexOf("Ground"));
+    ground.Add<PlaneCollider>();
+
+    for (CityBlock* block : city.SubScene().GetAllInChildren<CityBlock>()) {
+        const Vec3 middle = block->Owner().Position();
+        const std::vector<Solid> solids = SeenFrom(middle, block->Share().Solids);
+        if (solids.empty()) continue;
+        AddStandingShape(block->Owner(), ShapeType::Solids).solids = solids;
+        SceneObject& standing = stage.Create(block->Name(), &ground);
+        standing.SetPosition(middle);
+        standing.Add<SolidsCollider>().SetSolids(solids);
+    }
+}
+
+}  // namespace city

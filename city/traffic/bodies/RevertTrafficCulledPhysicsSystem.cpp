@@ -1,0 +1,39 @@
+#include "city/core/CullPhysics.h"
+#include "city/core/Groups.h"
+#include "city/traffic/Components.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+namespace {
+
+// Without a body a car cuts the corners of a hill, and would come back inside the road.
+void LiftOntoPath(LocalTransform& at, const TrafficPathComponent& path, float offsetY) {
+    constexpr float HighestLift = 1, SteepestPitch = 40 * DegreesToRadians;
+    const Vec3 from = path.PreviousDestination, along = NormalizedSafe(path.DestinationWayPoint - from);
+    const float lift = from.y + along.y * Dot(at.Position - from, along) + offsetY - at.Position.y;
+    if (!(lift > 0 && lift < HighestLift)) return;
+    at.Position.y += lift;
+    const Vec3 seen = Conjugate(at.Rotation) * along;
+    const float pitch = std::atan2(-seen.y, seen.z);
+    if (std::abs(pitch) < SteepestPitch) at.Rotation = at.Rotation * AngleAxis(pitch * RadiansToDegrees, Right);
+}
+
+}  // namespace
+
+// Gives a car that comes into view its body back, on the road and at the speed that it has.
+struct RevertTrafficCulledPhysicsSystem : System {
+    BodiesToRevert<On<TrafficTag, CustomCullPhysicsTag>> cars_;
+
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        for (const Entity car : cars_.Snapshot()) {
+            LiftOntoPath(entities.Edit<LocalTransform>(car), entities.Get<TrafficPathComponent>(car),
+                         entities.Get<TrafficSettingsComponent>(car).OffsetY);
+            RevertBody(entities, car);
+        }
+    }
+};
+SYSTEM(RevertTrafficCulledPhysicsSystem).In<MainThreadEventGroup>();
+
+}  // namespace city

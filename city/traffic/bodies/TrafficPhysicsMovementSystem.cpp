@@ -1,0 +1,65 @@
+#include "city/core/CullPhysics.h"
+#include "city/core/Groups.h"
+#include "city/traffic/Components.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+struct TrafficProcessMovementDataSystem;
+
+namespace {
+
+Vec3 Shortened(const Vec3& v, float by) { return Length(v) > by ? v - Normalized(v) * by : Zero; }
+
+// A simple body has no friction. This stands in for its locked tyres.
+void Skid(BodyVelocity& velocity, float seconds) {
+    constexpr float Slowing = 7, SpinSlowing = 4;  // m/s², rad/s²
+    velocity.Linear = Shortened(Flat(velocity.Linear), Slowing * seconds) + Up * velocity.Linear.y;
+    velocity.Angular.y = Shortened(Up * velocity.Angular.y, SpinSlowing * seconds).y;
+}
+
+}  // namespace
+
+// Hands a car's plan to its simple body. The step of physics then moves it, as far as nothing is in the way.
+struct TrafficPhysicsMovementSystem : System {
+    LiveBodies<BodyVelocity, LocalTransform, const BodyMass, const TrafficMovementComponent, const TrafficSettingsComponent,
+               On<TrafficTag, HasDriverTag, AliveTag>, Absent<TrafficCustomPhysicsTag>, NotOn<TrafficCustomMovementTag>>
+        cars_{Required};
+
+    void OnUpdate() override {
+        cars_.Parallel([](BodyVelocity& velocity, LocalTransform& at, const BodyMass& mass,
+                          const TrafficMovementComponent& movement, const TrafficSettingsComponent& settings) {
+            velocity.Linear = movement.LinearVelocity;
+            SetAngularVelocityInWorld(velocity, mass, at.Rotation, movement.AngularVelocity);
+            if (!settings.Has(TrafficAdditionalSettings::HasRotationLerp)) at.Rotation = movement.CurrentCalculatedRotation;
+        });
+    }
+};
+SYSTEM(TrafficPhysicsMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
+
+// A body that nobody drives goes where it is pushed, and skids to a halt. Its records follow it: other cars read them.
+struct TrafficLooseBodySystem : System {
+    template <typename... Reason>
+    using Cars = LiveBodies<BodyVelocity, SpeedComponent, VelocityComponent, TrafficMovementComponent, const LocalTransform,
+                            Maybe<const TrafficCustomPhysicsTag>, On<TrafficTag>, Reason..., NotOn<TrafficCustomMovementTag>,
+                            Absent<TrafficCustomLocomotion>>;
+    Cars<Absent<HasDriverTag>, On<AliveTag>> abandoned_;
+    Cars<NotOn<AliveTag>> wrecks_;
+
+    void OnUpdate() override {
+        const auto follow = [step = Time().Delta](BodyVelocity& body, SpeedComponent& speed, VelocityComponent& velocity,
+                                                  TrafficMovementComponent& movement, const LocalTransform& at,
+                                                  const TrafficCustomPhysicsTag* sprung) {
+            constexpr float Resting = 0.01f;  // writing less than this would only keep the body awake
+            if (!sprung && Length(Flat(body.Linear)) + std::abs(body.Angular.y) > Resting) Skid(body, step);
+            velocity.Value = movement.LinearVelocity = Length(body.Linear) > Resting ? body.Linear : Zero;
+            speed.Value = Dot(velocity.Value, at.Forward());
+            movement.TargetSpeed = 0;
+        };
+        abandoned_.Each(follow);
+        wrecks_.Each(follow);
+    }
+};
+SYSTEM(TrafficLooseBodySystem).In<TrafficFixedUpdateGroup>();
+
+}  // namespace city
