@@ -103,6 +103,21 @@ struct PedestrianNodeBakingData : BuildTime {
     Vec3 Position{0, 0, 0};
 };
 
+// --- fixed routes ---
+
+// What an element of a route stands for.
+struct TrafficPublicRouteNodeTempData {
+    Entity TrafficNodeScopeEntity;  // the own entity of the traffic node that the path leaves
+    int PathInstanceId = 0;
+    int SourceLaneIndex = 0;
+    bool InitRotation = false;       // the element takes the lane's rotation
+    bool RightPathDirection = true;  // an own lane of the node, else an external one
+};
+// On a route's entity: one entry for each FixedRouteNodeElement.
+struct TrafficPublicRouteTempBakingData : BuildTime {
+    std::vector<TrafficPublicRouteNodeTempData> RouteNodes;
+};
+
 // --- objects that load and unload with a segment ---
 
 enum class SectionObjectType : int32_t {

@@ -13,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <set>
 
 namespace city {
@@ -20,11 +21,18 @@ namespace city {
 // Where a pedestrian will stand.
 struct SectionWalker : Component {
     Ref<TrafficLightCrossroad> crossroad;
+    std::vector<Ref<SectionWalker>> next;
 };
-COMPONENT(SectionWalker) { field("crossroad", &SectionWalker::crossroad); }
+COMPONENT(SectionWalker) {
+    field("crossroad", &SectionWalker::crossroad);
+    field("next", &SectionWalker::next);
+}
 BAKER(SectionWalker) {
     baker.Add(baker.Self(Place::Fixed), PedestrianNodeBakingData{.CrossroadEntity = baker.Of(authoring.crossroad, Place::None),
                                                                  .Position = authoring.Owner().Position()});
+    baker.Add(baker.Self(Place::Fixed), ComponentSet::Of<NodeConnectionDataElement>());
+    for (const Ref<SectionWalker>& next : authoring.next)
+        baker.Entities().Buffer<NodeConnectionDataElement>(baker.Self(Place::Fixed)).Add({.ConnectedEntity = baker.Of(next, Place::Fixed)});
 }
 
 namespace {
@@ -64,6 +72,34 @@ struct SectionRoad : testing::Test {
         return sections;
     }
 };
+
+TEST_F(SectionRoad, WalkwaysIntoOtherSectionsGetKeysAtBothEnds) {
+    SceneObject& parent = Thing(1000);
+    const auto walker = [&](float x) -> SectionWalker& { return Thing(x, &parent).Add<SectionWalker>(); };
+    SectionWalker &home = walker(10), &near = walker(12), &far = walker(210), &oneWayEnd = walker(210.01f);
+    home.next = {near, far, oneWayEnd};
+    near.next = far.next = {home};
+
+    const auto baked = Bake(stage.ActiveScene().Roots());
+    const EntityManager& entities = baked->Entities();
+    std::map<float, int> keys;
+    std::map<float, std::vector<int>> links;
+    size_t listed = 0;
+    for (const BakedScene::Part& part : baked->Parts()) {
+        for (const Entity entity : part.Entities) {
+            listed += entities.TryGet<SegmentPedestrianNodeData>(entity).size();
+            if (!entities.Has<PedestrianSectionData>(entity)) continue;
+            const float x = entities.Get<LocalToWorld>(entity).Position.x;
+            keys[x] = entities.Get<PedestrianSectionData>(entity).NodeHash;
+            for (const auto& link : entities.TryGet<NodeSectionConnectionDataElement>(entity)) links[x].push_back(link.ConnectedHash);
+        }
+    }
+    ASSERT_EQ(keys.size(), 3u);
+    EXPECT_EQ(listed, 3u);
+    const int farKey = keys[210], endKey = keys.rbegin()->second;
+    EXPECT_NE(farKey, endKey);  // though they lie in one cell
+    EXPECT_EQ(links, (std::map<float, std::vector<int>>{{10, {-1, farKey, endKey}}, {210, {keys[10]}}}));
+}
 
 TEST_F(SectionRoad, ThingsJoinTheSectionsOfTheRoads) {
     using enum SectionObjectType;
