@@ -1,8 +1,13 @@
 #include "city/core/CullConfig.h"
 #include "city/graph/RoadConfigAuthoring.h"
+#include "city/road/ParkingStreets.h"
 #include "city/run/CityBuilder.h"
 
 namespace city {
+
+CITY_ROADS_PART(ParkingStreets, 100) {
+    if (city.HasLaidGrid()) AddParkingStreets(city.Roads(), plan.ParkingStreets, plan.Roads.Seed);
+}
 
 CITY_PART(Roads, 10) {
     city.AddConfig<TrafficRoadConfigAuthoring>();

@@ -42,7 +42,8 @@ struct TrafficPublicRouteConversionSystem : System {
 
     static Entity FindLane(const TrafficNodeScopeBakingData& scope, const TrafficPublicRouteNodeTempData& source) {
         const auto& lanes = source.RightPathDirection ? scope.RightLaneEntities : scope.LeftLaneEntities;
-        if (source.SourceLaneIndex >= 0 && source.SourceLaneIndex < std::ssize(lanes)) return lanes[source.SourceLaneIndex].Entity;
+        if (source.SourceLaneIndex >= 0 && source.SourceLaneIndex < std::ssize(lanes))
+            return lanes[source.SourceLaneIndex].Entity;
         Log::Information(
             "TrafficPublicRouteConversionSystem {}LaneEntity not found. LaneCount {} LaneIndex {} TrafficNode InstanceId {}{}",
             source.RightPathDirection ? "Right" : "Left", lanes.size(), source.SourceLaneIndex, scope.TrafficNodeInstanceId,

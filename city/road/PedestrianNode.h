@@ -93,6 +93,7 @@ public:
     bool AddAutoConnection(PedestrianNode* other);
     bool RemoveConnection(PedestrianNode* other);
     bool TryToRemoveNode(PedestrianNode* other);
+    void Disconnect();  // from all that it lists
     void ConnectOrDisconnect(PedestrianNode& other);
     PedestrianNode* TryToGetConnectedNode(int index, bool defaultConnection) const;
     template <typename Action>

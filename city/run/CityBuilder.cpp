@@ -139,7 +139,8 @@ void CityBuilder::LayRoads() {
     }
     roads_ = Find<RoadParent>();
     if (!roads_) {
-        roads_ = plan->HasGrid() ? LayCityRoads(Stage(), plan->Roads) : Stage().Create("Roads").Add<RoadParent>();
+        hasLaidGrid_ = plan->HasGrid();
+        roads_ = hasLaidGrid_ ? LayCityRoads(Stage(), plan->Roads) : Stage().Create("Roads").Add<RoadParent>();
         roads_->Owner().SetParent(subScene_.Get());
     }
 }

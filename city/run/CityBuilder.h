@@ -39,7 +39,8 @@ public:
     SceneObject& Root() const { return Owner(); }
     // The roads and all else that only becomes entities lie below this object, and go once they have.
     SceneObject& SubScene() const { return *subScene_; }
-    RoadParent& Roads() const;  // a CITY_ROADS_PART puts its segments below it
+    RoadParent& Roads() const;                         // a CITY_ROADS_PART puts its segments below it
+    bool HasLaidGrid() const { return hasLaidGrid_; }  // the roads are the plan's grid, and no designer's
 
     CityBootstrapBase& Bootstrap() const;
     GeneralSettingDataSimulation& Settings() const;
@@ -111,7 +112,7 @@ private:
     RecordRef<CityLayout> layout_;
     CitySights sights_;
     std::optional<Furnisher> furnisher_;  // made on first use
-    bool canFurnish_ = false, hasAddedCamera_ = false, isBuilt_ = false;
+    bool canFurnish_ = false, hasAddedCamera_ = false, hasLaidGrid_ = false, isBuilt_ = false;
 };
 
 // What a room wants in the scene of every city. Say it in a .cpp file of the room; lower numbers come first.

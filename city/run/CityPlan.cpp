@@ -23,6 +23,10 @@ ASSET(CityPlan) {
     grid("streetLength", &Grid::StreetLength).Range(20, 2000).Unit("m").Help("Between the edges of two crossings");
     grid("missingStreets", &Grid::MissingStreets).Range(0, 1).Help("How many of the inner streets are left out");
     grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Help("Decides which streets are left out");
+    field("parkingStreets", &CityPlan::ParkingStreets)
+        .Range(0, 1)
+        .ShowIf(&CityPlan::HasGrid)
+        .Help("How many of the streets of 96 m or more have parking places");
     field("cars", &CityPlan::Cars).Range(0, 100'000).Help("That drive at the same time");
     field("seed", &CityPlan::Seed).Range(0, 1'000'000).Help("Another number, another city life");
 

@@ -25,9 +25,10 @@ enum class CarBodies : int32_t { None, Simple, Sprung };
 // The numbers and switches of a plan, as code writes them down.
 struct CityValues {
     CityRoadsPlan Roads{.Columns = 6, .Rows = 6};
-    std::string RoadsFile;  // roads that a designer has laid, as in "Scenes/SmallCity", in place of the grid
-    int Cars = 200;         // that drive at the same time
-    int Seed = 1;           // of all that is random in the city's life
+    std::string RoadsFile;     // roads that a designer has laid, as in "Scenes/SmallCity", in place of the grid
+    float ParkingStreets = 0;  // the share of the grid's streets that have parking places
+    int Cars = 200;            // that drive at the same time
+    int Seed = 1;              // of all that is random in the city's life
 
     // How far the city lives around the cull point, in metres, and how much of that is in view: no car appears there.
     // What is not switched on comes from the plan's `culling`; CityBuilder::Culling() has the values in force.

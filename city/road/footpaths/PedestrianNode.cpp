@@ -157,6 +157,13 @@ bool PedestrianNode::TryToRemoveNode(PedestrianNode* other) {
     return true;
 }
 
+void PedestrianNode::Disconnect() {
+    IterateConnectedNodes([this](PedestrianNode& other) { other.TryToRemoveNode(this); });
+    autoConnectedPedestrianNodes.clear();
+    defaultConnectedPedestrianNodes.clear();
+    ClearCustomConnectionData();
+}
+
 void PedestrianNode::ConnectOrDisconnect(PedestrianNode& other) {
     if (AddNode(&other)) {
         other.AddNode(this);

@@ -224,6 +224,14 @@ void Path::SetNodes(std::vector<Ref<SceneObject>> newNodes) {
     }
 }
 
+void Path::SetShape(const std::vector<Vec3>& points) {
+    CollectionExtension::ClearNullObjects(nodes);
+    for (; nodes.size() > points.size(); nodes.pop_back()) DestroyNow(nodes.back().Get());
+    while (nodes.size() < points.size()) AddNode();
+    for (size_t i = 0; i < points.size(); ++i) nodes[i]->SetPosition(points[i]);
+    CreatePath(false);
+}
+
 SceneObject& Path::AddNode() { return InsertNode(static_cast<int>(nodes.size())); }
 
 SceneObject& Path::AddNode(const Vec3& position) {

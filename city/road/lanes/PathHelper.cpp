@@ -144,6 +144,38 @@ void PathHelper::GetShiftedPositionByLane(Vec3& source, Vec3& target, float lane
     target += shift;
 }
 
+Vec3 PathHelper::NearestPoint(const Vec3& from, const Vec3& to, const Vec3& position) {
+    const Vec3 line = to - from;
+    return line == Zero ? from : from + line * std::clamp(Dot(position - from, line) / LengthSquared(line), 0.0f, 1.0f);
+}
+
+int PathHelper::NearestStretch(std::span<const Vec3> points, const Vec3& position) {
+    int nearest = 0;
+    float least = INFINITY;
+    for (int i = 0; i + 1 < std::ssize(points); ++i) {
+        const float distance = DistanceSquared(NearestPoint(points[i], points[i + 1], position), position);
+        if (distance >= least) continue;
+        least = distance;
+        nearest = i;
+    }
+    return nearest;
+}
+
+void PathHelper::PutEndsOnLanes(Path& path) {
+    if (path.nodes.size() < 2 || !path.nodes.front() || !path.nodes.back()) return;
+    const bool external = path.IsExternal();
+    if (const int lane = path.SourceLaneIndex(); lane >= 0)
+        path.nodes.front()->SetPosition(TrafficNodeExtension::GetLanePosition(*path.sourceTrafficNode, lane, external));
+    if (path.pathConnectionType == PathConnectionType::PathPoint) {
+        if (path.connectedPath) path.nodes.back()->SetPosition(GetAttachPoint(*path.connectedPath, path.EndPosition()));
+    } else if (path.connectedTrafficNode && path.connectedLaneIndex >= 0) {
+        const bool leftLane = external == path.ReversedConnectionSide();
+        path.nodes.back()->SetPosition(
+            TrafficNodeExtension::GetLanePosition(*path.connectedTrafficNode, path.connectedLaneIndex, leftLane));
+    }
+    path.CreatePath(false);
+}
+
 void PathHelper::DestroyPath(Path* path) {
     if (path) DestroyNow(&path->Owner());
 }

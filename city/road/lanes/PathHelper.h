@@ -29,6 +29,11 @@ std::optional<PathIntersection> GetPathIntersection(std::span<const Vec3> points
 
 // The point of the path where something at this position joins it.
 Vec3 GetAttachPoint(const Path& targetPath, const Vec3& sourcePosition);
+Vec3 NearestPoint(const Vec3& from, const Vec3& to, const Vec3& position);  // between the two
+// The index of the point that begins the stretch of the line which passes nearest to the position.
+int NearestStretch(std::span<const Vec3> points, const Vec3& position);
+// Moves the first control node to the lane that the path leaves, and the last to the lane or the path that it leads to.
+void PutEndsOnLanes(Path& path);
 // Moves a line sideways, to the right, by whole lanes.
 void GetShiftedPositionByLane(Vec3& source, Vec3& target, float laneOffset, int laneIndex);
 void DestroyPath(Path* path);

@@ -1,5 +1,7 @@
-#include "city/road/segments/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/tools/CityEditorBookmarks.h"
 #include "city/road/tools/PositionHelper.h"
@@ -81,12 +83,10 @@ COMPONENT(RoadSegmentCreator) {
     field("cornerPedestrianNodes", &RoadSegmentCreator::cornerPedestrianNodes).Hidden();
     field("createdLights", &RoadSegmentCreator::createdLights).Hidden();
     field("lightBinding", &RoadSegmentCreator::lightBinding).Hidden();
+    field("tempCustomPaths", &RoadSegmentCreator::tempCustomPaths).Hidden();
 }
 
-namespace {
-
-// A name that cannot lead out of its folder.
-std::string FileNameOf(std::string_view name) {
+std::string RoadSegmentCreator::FileNameOf(std::string_view name) {
     std::string result;
     for (const char c : name) {
         const bool unsafe =
@@ -95,8 +95,6 @@ std::string FileNameOf(std::string_view name) {
     }
     return result.empty() ? "RoadSegment" : result;
 }
-
-}  // namespace
 
 bool RoadSegmentCreator::FlagAt(std::vector<bool>& flags, int index) {
     const bool fill = flags.empty() || flags[0];
@@ -224,6 +222,7 @@ void RoadSegmentCreator::Create() {
     Owner().SetRotation(Identity);
 
     Clear();
+    InitializeCrossroad();  // crosswalks ask whether it has lights
     // Crossroads and turns: one direction after the other; straights: the opposite one.
     const int step = IsStraightRoad() || roadSegmentType == Kind::CustomSegment ? 2 : 1;
     for (int i = 0; i < GetDirectionCount(); ++i) {
@@ -240,11 +239,16 @@ void RoadSegmentCreator::Create() {
 void RoadSegmentCreator::Recalculate() {
     if (roadSegmentType != Kind::CustomSegment) return Create();
     for (const auto& node : createdTrafficNodes) {
-        if (node) SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, false);
+        if (node && !IsParkingPlace(*node)) SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, false);
     }
 }
 
 void RoadSegmentCreator::Clear() {
+    if (auto* parking = Owner().Get<ParkingLineBuilder>()) {
+        parking->DiscardDraft();
+        parking->ClearParkingLine(-1);
+    }
+    DestroyTempPath(-1);
     ClearCornerNodes();
     ClearLights();
     DestroyChildren(trafficNodeParent.Get());
@@ -258,6 +262,8 @@ void RoadSegmentCreator::Clear() {
 }
 
 void RoadSegmentCreator::ConvertToCustom() {
+    if (roadSegmentType == Kind::CustomSegment) return;
+    DestroyTempPath(-1);
     roadSegmentType = Kind::CustomSegment;
     customTrafficNodeSettings = true;
 }
@@ -277,7 +283,13 @@ void RoadSegmentCreator::InitializeCrossroad() {
     crossroad->Initialize(createdTrafficNodes);
 }
 
-TrafficNode* RoadSegmentCreator::CreateTrafficNode(int index, int side) {
+int RoadSegmentCreator::GetEmptyIndex() const {
+    int index = 0;
+    while (FindNode(index)) ++index;
+    return index;
+}
+
+TrafficNode* RoadSegmentCreator::CopyNodeTemplate(int index) {
     const TrafficNode* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->trafficNodePrefab.Get() : nullptr;
     if (!prefab) {
         Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no traffic node template", Name(), Owner().InstanceId());
@@ -286,22 +298,79 @@ TrafficNode* RoadSegmentCreator::CreateTrafficNode(int index, int side) {
     TrafficNode& node = GetStage().Copy(*prefab, trafficNodeParent ? trafficNodeParent.Get() : &Owner());
     node.tempCreatorLocalIndex = index;
     createdTrafficNodes.push_back(node);
-    if (IsSubLane(index)) createdSubLaneTrafficNodes.push_back(node);
     UpdateNames();
-    // The handler first: the crosswalk obeys the handlers of the other roads.
-    SetLightSettings(index, side, node);
-    SetTrafficNodeSettings(index, node, true);
     return &node;
+}
+
+TrafficNode* RoadSegmentCreator::CreateTrafficNode(int index, int side) {
+    TrafficNode* node = CopyNodeTemplate(index);
+    if (!node) return nullptr;
+    if (IsSubLane(index)) createdSubLaneTrafficNodes.push_back(node);
+    // The handler first: the crosswalk obeys the handlers of the other roads.
+    SetLightSettings(index, side, *node);
+    SetTrafficNodeSettings(index, *node, true);
+    return node;
+}
+
+TrafficNode* RoadSegmentCreator::CreateSimpleNode() {
+    TrafficNode* node = CopyNodeTemplate(GetEmptyIndex());
+    if (!node) return nullptr;
+    node->hasCrosswalk = false;
+    if (TrafficNodeCrosswalk* crosswalk = std::exchange(node->trafficNodeCrosswalk, nullptr).Get()) {
+        for (const auto& end : {crosswalk->pedestrianNode1, crosswalk->pedestrianNode2})
+            if (end) DestroyNow(&end->Owner());
+        DestroyNow(crosswalk);
+    }
+    node->trafficLightCrossroad = FindCrossroad();
+    if (trafficLightCrossroad) trafficLightCrossroad->AddNode(node);
+    return node;
+}
+
+void RoadSegmentCreator::DestroyNode(TrafficNode& node) {
+    for (TrafficNode* other : GetStage().FindAll<TrafficNode>()) {
+        std::vector<Path*> lost;
+        const auto collect = [&](Path& path) {
+            const bool joinsOneOfIts = path.connectedPath && path.connectedPath->sourceTrafficNode == &node;
+            if (path.connectedTrafficNode == &node || joinsOneOfIts) lost.push_back(&path);
+        };
+        TrafficNodeExtension::IterateAllPaths(*other, collect, /*includeExternal=*/true);
+        for (Path* path : lost) {
+            path->TryToRemoveCustomLight(/*destroyHandler=*/true);
+            other->TryToRemovePath(*path);
+            DestroyNow(&path->Owner());
+        }
+    }
+    for (PedestrianNode* end : node.Owner().GetAllInChildren<PedestrianNode>(/*includeInactive=*/true)) end->Disconnect();
+    if (auto* parking = Owner().Get<ParkingLineBuilder>()) parking->TryToRemoveNodeFromParkingLine(node);
+    if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->RemoveNode(&node, /*includeRemoveFromAllNodes=*/true);
+    CollectionExtension::TryToRemove(createdTrafficNodes, &node);
+    CollectionExtension::TryToRemove(createdSubLaneTrafficNodes, &node);
+    DestroyNow(&node.Owner());
+    UpdateNames();
+}
+
+ParkingLineBuilder& RoadSegmentCreator::Parking() {
+    ParkingLineBuilder* parking = Owner().Get<ParkingLineBuilder>();
+    return parking ? *parking : Owner().Add<ParkingLineBuilder>();
+}
+
+bool RoadSegmentCreator::IsParkingPlace(const TrafficNode& node) const {
+    const ParkingLineBuilder* parking = Owner().Get<ParkingLineBuilder>();
+    return parking && parking->FindLine(node) >= 0;
 }
 
 void RoadSegmentCreator::SetTrafficNodeSettings(int index, TrafficNode& node, bool changePositionAndRotation) {
     if (changePositionAndRotation) SetNodePositionAndRotation(node, index);
-    node.laneCount = GetLaneCount(index);
-    node.laneWidth = customSubLaneWidth && IsSubLaneTrafficNode(node) ? subLaneWidth : customLaneWidth;
-    node.dividerWidth = IsCustom(true) && !node.isOneWay ? dividerWidth : 0;
+    const bool keepsItsLanes =
+        roadSegmentType == Kind::CustomSegment && customTrafficNodeSettings && !changePositionAndRotation;
+    if (!keepsItsLanes) {
+        node.laneCount = GetLaneCount(index);
+        node.laneWidth = customSubLaneWidth && IsSubLaneTrafficNode(node) ? subLaneWidth : customLaneWidth;
+        TryToInitializeOneWaySettings(index, node);
+        node.dividerWidth = IsCustom(true) && !node.isOneWay ? dividerWidth : 0;
+    }
     node.ClearEmptyLanes();
     InitializeTrafficNodeCrosswalk(node);
-    TryToInitializeOneWaySettings(index, node);
     node.Resize();
     if (TrafficNodeCrosswalk* crosswalk = node.trafficNodeCrosswalk.Get()) {
         crosswalk->SwitchConnectionState(HasCrossWalkConnection(index));
@@ -366,9 +435,7 @@ TrafficNode* RoadSegmentCreator::AddTrafficNode() {
         settings = roadSegmentCreatorConfig->newNodeSettings;
     }
 
-    int index = 0;
-    while (FindNode(index)) ++index;
-
+    const int index = GetEmptyIndex();
     TrafficNode* node = CreateTrafficNode(index, -1);
     if (!node) return nullptr;
     if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->AddNode(node);

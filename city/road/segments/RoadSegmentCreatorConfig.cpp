@@ -1,4 +1,4 @@
-#include "city/road/segments/RoadSegmentCreatorConfig.h"
+#include "city/road/RoadSegmentCreatorConfig.h"
 
 #include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"

@@ -1,4 +1,4 @@
-#include "city/road/segments/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentCreator.h"
 
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -47,7 +47,7 @@ void RoadSegmentCreator::InitializeTrafficNodeCrosswalk(TrafficNode& node) {
 
     // Pedestrians walk while the other road drives. Where no light ever changes, they look for themselves.
     TrafficLightHandler* other = nullptr;
-    if (const TrafficLightCrossroad* crossroad = HasLights() ? node.trafficLightCrossroad.Get() : nullptr) {
+    if (const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get(); crossroad && crossroad->hasLights) {
         for (const auto& [index, handler] : crossroad->trafficLightHandlerData) {
             if (handler && handler != node.trafficLightHandler) {
                 other = handler.Get();
@@ -154,7 +154,7 @@ std::vector<Vec3> RoadSegmentCreator::FindCornerPoints(const PedestrianNode& end
 void RoadSegmentCreator::ClearCornerNodes() {
     for (const auto& corner : std::exchange(cornerPedestrianNodes, {})) {
         if (!corner) continue;
-        corner->IterateConnectedNodes([&](PedestrianNode& node) { node.TryToRemoveNode(corner.Get()); });
+        corner->Disconnect();
         DestroyNow(&corner->Owner());
     }
     IterateNeighbours([](PedestrianNode& end, PedestrianNode& next) { end.RemoveConnection(&next); });

@@ -1,4 +1,4 @@
-#include "city/road/segments/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentCreator.h"
 
 #include "city/road/TrafficLightHandler.h"
 #include "engine/base/Log.h"
@@ -27,7 +27,8 @@ void RoadSegmentCreator::SetLightSettings(int index, int side, TrafficNode& node
 
 void RoadSegmentCreator::TryToAddLights() {
     ClearLights();
-    if (!FindCrossroad() || CreateTrafficNodeCount() < minTrafficNodesCountForAddLight) return;
+    const auto isArm = [&](const Ref<TrafficNode>& node) { return node && !IsParkingPlace(*node); };
+    if (!FindCrossroad() || std::ranges::count_if(createdTrafficNodes, isArm) < minTrafficNodesCountForAddLight) return;
     CheckLightData();
     if (addPedestrianLights) CreatePedestrianLights();
     if (addTrafficLights && !IsCustom(true)) CreateTrafficLights();

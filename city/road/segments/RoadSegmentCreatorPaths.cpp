@@ -1,4 +1,4 @@
-#include "city/road/segments/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentCreator.h"
 
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/VectorExtensions.h"
@@ -249,6 +249,32 @@ void RoadSegmentCreator::UpdatePaths(TrafficNode& node) {
     if (node.isOneWay && node.isEndOfOneWay) TrafficNode::ClearPaths(node.lanes);
     TrafficNodeExtension::IterateAllPaths(
         node, [](Path& path) { path.CreatePath(false); }, true);
+}
+
+Path* RoadSegmentCreator::GetTempPath(int index) const {
+    Path* path = index >= 0 && index < std::ssize(tempCustomPaths) ? tempCustomPaths[index].Get() : nullptr;
+    const auto exists = [](const Ref<SceneObject>& node) { return static_cast<bool>(node); };
+    return path && path->nodes.size() >= 2 && std::ranges::all_of(path->nodes, exists) ? path : nullptr;
+}
+
+Path* RoadSegmentCreator::AddTempPath(TrafficNode& source, TrafficNode* target, int index) {
+    Path* path = CreatePath(PathDirectionType::Forward, source, source);
+    if (!path) return nullptr;
+    path->connectedTrafficNode = target;
+    path->wayPointsCountPerCurve = 2;  // a waypoint for each control node
+    path->Owner().SetParent(&Owner());
+    path->Owner().SetActive(false);
+    DestroyTempPath(index);
+    if (index >= std::ssize(tempCustomPaths)) tempCustomPaths.resize(index + 1);
+    tempCustomPaths[index] = path;
+    return path;
+}
+
+void RoadSegmentCreator::DestroyTempPath(int index) {
+    for (int i = 0; i < std::ssize(tempCustomPaths); ++i) {
+        if ((index < 0 || i == index) && tempCustomPaths[i]) DestroyNow(&tempCustomPaths[i]->Owner());
+    }
+    if (index < 0) tempCustomPaths.clear();
 }
 
 void RoadSegmentCreator::GeneratePathSpawnNodes() {

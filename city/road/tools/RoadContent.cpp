@@ -1,12 +1,14 @@
 #include "city/road/tools/RoadContent.h"
 
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/ParkingStreets.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/lights/LightStates.h"
 #include "city/road/tools/CityEditorBookmarks.h"
-#include "city/road/tools/RoadSegmentPlacer.h"
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Commands.h"
 #include "engine/physics/Colliders.h"
@@ -35,6 +37,7 @@ public:
         WriteRoadSegment();
         for (int lanes = 1; lanes <= 3; ++lanes) {
             for (int sideLanes = 1; sideLanes <= lanes; ++sideLanes) WriteSegments(lanes, sideLanes);
+            WriteParkingStreet(lanes);
         }
         return good_;
     }
@@ -253,6 +256,31 @@ private:
             });
         }
         Save(container, configs_ + "RoadGenerator" + suffix);
+    }
+
+    void WriteParkingStreet(int lanes) {
+        if (!segment_) return;
+        RoadSegmentCreator& creator = stage_.Copy(*segment_);
+        creator.Owner().SetName(fmt::format("ParkingStreet{}", lanes));
+        creator.Owner().Get<RoadSegment>()->shortTitleName = creator.Name();
+        creator.laneCount = lanes;
+        creator.crossroadWidth = ParkingStreetLength / 2;
+        creator.customCrossWalksData.assign(4, false);
+        creator.Create(RoadSegmentType::StraightRoad);
+
+        ParkingLineBuilder& parking = creator.Parking();
+        ParkingLineSettings& line = parking.tempParkingLineSettings;
+        line.placeCount = 6;
+        line.parkingPlaceSpacingOffset = 4;    // cars drive in and out forwards
+        line.parkingTrafficNodeWeight = 0.1f;  // most drive past
+        const float length = static_cast<float>(line.placeCount - 1) * (line.placeSize.z + line.parkingPlaceSpacingOffset);
+        for (const int end : {0, 1}) {
+            const TrafficNode& node = *creator.TryToGetNode(end);
+            parking.DraftBeside(*node.lanes.back().paths[0], node.Owner().Forward() * (length / 2), ParkingStyle::Parallel);
+            parking.CreateParkingLine(/*bakes=*/false);
+        }
+        creator.trafficLightCrossroad->uniqueId = 0;  // every copy gets its own
+        Save<RoadSegmentCreator>(creator.Owner(), ROADS_PATH + creator.Name());
     }
 
     const std::string components_ = CITY_EDITOR_COMPONENTS_PATH;

@@ -1,5 +1,6 @@
 #include "city/road/RoadPicture.h"
 
+#include "city/road/ParkingLineBuilder.h"
 #include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficLightCrossroad.h"
@@ -71,15 +72,19 @@ Color ColorOf(const Path& path) {
     return Dot(RightOf(in), path.EndPosition() - path.StartPosition()) > 0 ? RightColor : LeftColor;
 }
 
+bool IsPlace(const TrafficNode* node) { return node && node->isOneWay && node->trafficNodeType == TrafficNodeType::Parking; }
+
 void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
     if (!TrafficNodeExtension::ExpectSource(node, path)) return;
+    const TrafficNode* target = path.connectedTrafficNode.Get();
+    const float width = IsPlace(target) ? target->laneWidth : node.laneWidth;
     const Points points = WayOf(path);
     if (points.size() < 2) return;
     list.SetLayer(PavementLayer);
-    list.Line(points, PavementColor, node.laneWidth + 2 * PavementWidth);
+    list.Line(points, PavementColor, width + 2 * PavementWidth);
     list.SetLayer(AsphaltLayer);
-    list.Line(points, AsphaltColor, node.laneWidth * 1.1f);  // lanes drift apart a little in bends
-    if (markings) {
+    list.Line(points, AsphaltColor, width * 1.1f);  // lanes drift apart a little in bends
+    if (markings && !IsPlace(&node) && !IsPlace(target)) {
         list.SetLayer(MarkingLayer);
         const float side = node.laneWidth * 0.5f;
         const bool middle = lane == 0 && !node.isOneWay;
@@ -99,7 +104,8 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
 
 // The area between the arms of a junction, from kerb to kerb.
 void DrawJunction(DrawList& list, const TrafficLightCrossroad& crossroad) {
-    const auto& nodes = crossroad.trafficNodes;
+    auto nodes = crossroad.trafficNodes;
+    std::erase_if(nodes, [](const Ref<TrafficNode>& node) { return IsPlace(node.Get()); });
     if (nodes.size() < 3) return;
     Points kerb;
     for (size_t i = 0; i < nodes.size(); ++i) {
@@ -113,6 +119,37 @@ void DrawJunction(DrawList& list, const TrafficLightCrossroad& crossroad) {
     if (kerb.size() < 3) return;
     list.SetLayer(AsphaltLayer);
     list.Polygon(kerb, AsphaltColor);
+}
+
+// One bay for the whole row, and a box for each place.
+void DrawParkingLine(DrawList& list, const ParkingLineData& line, const Quat& rotation) {
+    constexpr float Rim = 0.15f;  // metres of asphalt around the boxes
+    const ParkingLineSettings& settings = line.ParkingLineSettings;
+    Points middles;
+    list.SetLayer(MarkingLayer);
+    for (const Ref<TrafficNode>& place : line.LineData) {
+        if (!place || !place->Owner().IsActiveInHierarchy()) continue;
+        const Vec3 middle = middles.emplace_back(place->Owner().Position());
+        const Vec3 x = place->Owner().Right() * (settings.placeSize.x / 2),
+                   z = place->Owner().Forward() * (settings.placeSize.z / 2);
+        const Vec3 corners[] = {middle - x - z, middle - x + z, middle + x + z, middle + x - z};
+        for (int i = 0; i < 4; ++i) list.Line(corners[i], corners[(i + 1) % 4], MarkingColor, 0.1f);
+    }
+    if (middles.empty()) return;
+    const Vec2 extent = settings.PlaceExtent() + 2 * Rim;
+    const Vec3 half = rotation * Normalized(settings.lineDirection) * (extent.x / 2);
+    middles.insert(middles.begin(), middles.front() - half);
+    middles.push_back(middles.back() + half);
+    list.SetLayer(PavementLayer);
+    list.Line(middles, PavementColor, extent.y + 2 * PavementWidth);
+    list.SetLayer(AsphaltLayer);
+    list.Line(middles, AsphaltColor, extent.y);
+}
+
+void DrawSegment(DrawList& list, const TrafficLightCrossroad& crossroad) {
+    DrawJunction(list, crossroad);
+    if (const auto* parking = crossroad.Owner().Get<ParkingLineBuilder>())
+        for (const ParkingLineData& line : parking->lineDatas) DrawParkingLine(list, line, crossroad.Owner().Rotation());
 }
 
 void DrawCrosswalk(DrawList& list, const TrafficNode& node) {
@@ -184,13 +221,13 @@ void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureS
 
 void DrawRoadSurfaces(std::span<SceneObject* const> roots, DrawList& list) {
     for (const SceneObject* root : roots) {
-        for (const auto* crossroad : root->GetAllInChildren<TrafficLightCrossroad>()) DrawJunction(list, *crossroad);
+        for (const auto* crossroad : root->GetAllInChildren<TrafficLightCrossroad>()) DrawSegment(list, *crossroad);
         for (const TrafficNode* node : root->GetAllInChildren<TrafficNode>()) DrawNode(list, *node, {.Paths = false});
     }
 }
 
 void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings) {
-    for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) DrawJunction(list, *crossroad);
+    for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) DrawSegment(list, *crossroad);
     for (const TrafficNode* node : stage.FindAll<TrafficNode>()) DrawNode(list, *node, settings);
     for (const TrafficLightObject* post : stage.FindAll<TrafficLightObject>()) DrawPost(list, *post, settings);
     if (!settings.Pedestrians) return;

@@ -1,8 +1,8 @@
-#include "city/road/tools/RoadSegmentPlacer.h"
+#include "city/road/RoadSegmentPlacer.h"
 
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
-#include "city/road/segments/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/tools/CityEditorBookmarks.h"
 #include "city/road/tools/PositionHelper.h"
 #include "city/utility/CollectionExtension.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/road/segments/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentCreator.h"
 
 namespace city {
 

@@ -32,12 +32,13 @@ struct TrafficFindNextTrafficNodeSystem : System {
     Setting<TrafficObstacleConfigReference> obstacleConfig_;
     Setting<TrafficSpawnerConfigBlobReference> spawner_;
     Setting<TrafficGeneralSettingsReference> features_;
+    MaybeSetting<PedestrianGeneralSettingsReference> people_;  // says whether parking is on
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
         const PathGraph& graph = *graph_;
         const float shortPath = obstacleConfig_->ShortPathLength;
-        const bool mayPark = parked_.Count() < spawner_->MaxParkingCarsCount;
+        const bool mayPark = (!people_ || people_->ParkingSupport) && parked_.Count() < spawner_->MaxParkingCarsCount;
         const bool canChangeLane = features_->ChangeLaneSupport;
         const float now = static_cast<float>(Time().Elapsed);
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);

@@ -27,5 +27,25 @@ TEST(GeneratedCity, CarsCouldDriveForEver) {
     }
 }
 
+TEST(GeneratedCity, EveryParkingPlaceCanBeReachedAndLeft) {
+    CityRun city({.Roads = {.Columns = 4, .Rows = 4, .Lanes = 2, .SideLanes = 1}, .ParkingStreets = 0.25f});
+    ASSERT_TRUE(city.Start());
+    const EntityManager& entities = city.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto isPlace = [&](Entity lane) {
+        return entities.Get<TrafficNodeSettingsComponent>(lane).TrafficNodeType == TrafficNodeType::Parking;
+    };
+    int entered = 0, left = 0;
+    for (int path = 0; path < graph.Count(); ++path) {
+        const RuntimePathData ends = (*entities.Single<RuntimePathDataRef>().PathDataHashMap)[path];
+        ASSERT_TRUE(ends.SourceNode && ends.ConnectedNode) << path;
+        EXPECT_TRUE(!graph.GetConnectedPaths(path).empty() || graph.GetPathData(path).ConnectedPathIndex >= 0) << path;
+        entered += isPlace(ends.ConnectedNode);
+        left += isPlace(ends.SourceNode);
+    }
+    EXPECT_EQ(entered, 6 * 12);
+    EXPECT_EQ(left, 6 * 12);
+}
+
 }  // namespace
 }  // namespace city

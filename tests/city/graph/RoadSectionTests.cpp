@@ -32,7 +32,9 @@ BAKER(SectionWalker) {
                                                                  .Position = authoring.Owner().Position()});
     baker.Add(baker.Self(Place::Fixed), ComponentSet::Of<NodeConnectionDataElement>());
     for (const Ref<SectionWalker>& next : authoring.next)
-        baker.Entities().Buffer<NodeConnectionDataElement>(baker.Self(Place::Fixed)).Add({.ConnectedEntity = baker.Of(next, Place::Fixed)});
+        baker.Entities()
+            .Buffer<NodeConnectionDataElement>(baker.Self(Place::Fixed))
+            .Add({.ConnectedEntity = baker.Of(next, Place::Fixed)});
 }
 
 namespace {
@@ -91,7 +93,8 @@ TEST_F(SectionRoad, WalkwaysIntoOtherSectionsGetKeysAtBothEnds) {
             if (!entities.Has<PedestrianSectionData>(entity)) continue;
             const float x = entities.Get<LocalToWorld>(entity).Position.x;
             keys[x] = entities.Get<PedestrianSectionData>(entity).NodeHash;
-            for (const auto& link : entities.TryGet<NodeSectionConnectionDataElement>(entity)) links[x].push_back(link.ConnectedHash);
+            for (const auto& link : entities.TryGet<NodeSectionConnectionDataElement>(entity))
+                links[x].push_back(link.ConnectedHash);
         }
     }
     ASSERT_EQ(keys.size(), 3u);

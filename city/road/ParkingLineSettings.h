@@ -20,7 +20,7 @@ struct ParkingLineSettings {
     float parkingTrafficNodeWeight = 1;
     float nodeCustomAchieveDistance = 0;
     int placeCount = 1;
-    Vec3 placeSize{1, 1, 1};
+    Vec3 placeSize{2.5f, 1, 5};
     float parkingPlaceStartOffset = 0;
     float parkingPlaceSpacingOffset = 0;  // added to the step between places
     HandleType parkingLineHandleType = HandleType::Position;
@@ -40,12 +40,17 @@ struct ParkingLineSettings {
     float parkingPedestrianNodeWeight = 0.05f;
     Vec3 parkingNodeOffset{0, 0, 0};
     Vec3 parkingEnterNodeOffset{0, 0, 0};
-    float initialPathSpeedLimit = 0;  // km/h
-    int nodeCloneCount = 1;           // leading control nodes of an enter path that all places share
-    int nodeSkipLastCount = 0;        // trailing control nodes of an exit path that all places share
+    float initialPathSpeedLimit = 15;  // km/h
+    int nodeCloneCount = 1;            // leading control nodes of an enter path that all places share
+    int nodeSkipLastCount = 0;         // trailing control nodes of an exit path that all places share
 
     bool IsRail(bool exitPath) const {
         return HasAny(railType, exitPath ? ParkingPathRailType::ExitOnly : ParkingPathRailType::EnterOnly);
+    }
+    // Metres that a place takes along the line (x) and across it (y).
+    Vec2 PlaceExtent() const {
+        const float along = std::min(1.0f, std::abs(Dot(Normalized(lineDirection), Normalized(NodeDirection()))));
+        return {std::lerp(placeSize.x, placeSize.z, along), std::lerp(placeSize.z, placeSize.x, along)};
     }
     // Forward when none was chosen.
     Vec3 NodeDirection() const { return LengthSquared(nodeDirection) < 9.9999994e-11f ? Forward : nodeDirection; }

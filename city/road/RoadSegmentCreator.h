@@ -2,10 +2,10 @@
 
 #include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"
+#include "city/road/RoadSegmentCreatorConfig.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/road/TrafficNode.h"
-#include "city/road/segments/RoadSegmentCreatorConfig.h"
 
 #include <optional>
 #include <set>
@@ -14,6 +14,8 @@
 #include <vector>
 
 namespace city {
+
+class ParkingLineBuilder;
 
 enum class RoadSegmentType : int {
     DefaultCrossRoad,
@@ -122,6 +124,8 @@ public:
     std::vector<Ref<TrafficLightObject>> createdLights;
     std::vector<LightObjectBindingData> lightBinding;  // of the lights, in the same order
 
+    std::vector<Ref<Path>> tempCustomPaths;  // switched off, and in no lane: a drawn road's line, or a parking line's templates
+
     // Takes over what the generators' shared settings say for new segments.
     void InstallSettings(const RoadSegmentCreatorConfig& config);
 
@@ -132,13 +136,18 @@ public:
     void Recalculate();
     void Clear();
     void ConvertToCustom();
-    TrafficNode* AddTrafficNode();  // to a custom segment
+    TrafficNode* AddTrafficNode();        // to a custom segment
+    TrafficNode* CreateSimpleNode();      // the same without light and crosswalk
+    void DestroyNode(TrafficNode& node);  // with the paths and walkways that lead to it
+    ParkingLineBuilder& Parking();        // is added to the segment on first use
+    bool IsParkingPlace(const TrafficNode& node) const;
     void SetTrafficNodeSettings(int index, TrafficNode& node, bool changePositionAndRotation);
     void UpdateNames();
     void ClearNullNodes();
     void Rotate(float angle);
     // Keeps it as a template named after the segment. The folder is that of the road templates.
     bool SaveToPrefab();
+    static std::string FileNameOf(std::string_view name);  // one that cannot lead out of its folder
 
     int GetNodeIndex(const TrafficNode& node) const;  // -1 when it is not ours
     int GetInternalIndex(int position) const;         // the local index of the node there, or -1
@@ -182,6 +191,11 @@ public:
     void ClearPathSpawnNodes();
     static void SetSpawnNodes(Path& path, float minSpawnNodeOffset);
 
+    // Temporary paths
+    Path* GetTempPath(int index) const;                                      // null when there is none
+    Path* AddTempPath(TrafficNode& source, TrafficNode* target, int index);  // in place of the one that is there
+    void DestroyTempPath(int index);                                         // -1: all
+
     // Crosswalks and pedestrian nodes
     bool GetPedestrianNodeEnabledState(int index);
     bool GetCrosswalkEnabledState(int index, bool relativePedestrianNodes);
@@ -190,6 +204,7 @@ public:
     void SetCrosswalkEnabledState(int index, bool value);
     void UpdateCrosswalk();
     void ProcessCrosswalkConnections();
+    PedestrianNode* CreatePedestrianNode();
 
     // Lights
     void TryToAddLights();  // anew; custom segments only get those of pedestrians
@@ -209,6 +224,8 @@ private:
     static void DestroyChildren(SceneObject* parent);
 
     TrafficNode* FindNode(int index) const;
+    int GetEmptyIndex() const;
+    TrafficNode* CopyNodeTemplate(int index);
     TrafficNode* CreateTrafficNode(int index, int side);
     void SetNodePositionAndRotation(TrafficNode& node, int index) const;
     void TryToInitializeOneWaySettings(int index, TrafficNode& node);
@@ -233,7 +250,6 @@ private:
     std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
     void ClearCornerNodes();
     void TryToCreatePedestrianLoopedConnection();
-    PedestrianNode* CreatePedestrianNode();
 
     void CreatePedestrianLights();
     void CreateTrafficLights();

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "city/road/segments/ParkingLineSettings.h"
-#include "city/road/segments/RoadSegmentSettings.h"
+#include "city/road/ParkingLineSettings.h"
+#include "city/road/RoadSegmentSettings.h"
 #include "engine/base/Dictionary.h"
 #include "engine/physics/Layers.h"
 

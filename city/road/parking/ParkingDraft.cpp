@@ -1,0 +1,344 @@
+#include "city/road/ParkingLineBuilder.h"
+
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/lanes/PathHelper.h"
+#include "city/road/tools/CityEditorBookmarks.h"
+#include "city/road/tools/PositionHelper.h"
+#include "engine/scene/SceneObject.h"
+
+// A line before it is created: its settings, its geometry and its two template paths.
+namespace city {
+
+using Source = ParkingConnectionSourceType;
+
+constexpr ParkingWay Ways[] = {ParkingWay::Enter, ParkingWay::Exit};
+
+RoadSegmentCreator& ParkingLineBuilder::Creator() const { return *Ref(Owner().Get<RoadSegmentCreator>()); }
+
+ParkingLineSettings* ParkingLineBuilder::CurrentParkingLineSettings() {
+    if (parkingConfigType == ParkingConfigType::Temp) return &tempParkingLineSettings;
+    const RoadSegmentCreatorConfig* config = Creator().roadSegmentCreatorConfig.Get();
+    ParkingLineSettingsContainer* preset = config ? config->GetParkingLineConfig() : nullptr;
+    return preset ? &preset->parkingLineSettings : nullptr;
+}
+
+ParkingLineSettings& ParkingLineBuilder::Settings() {
+    ParkingLineSettings* current = CurrentParkingLineSettings();
+    return current ? *current : tempParkingLineSettings;
+}
+
+bool ParkingLineBuilder::SaveParkingConfig() {
+    RoadSegmentCreatorConfig* config = Creator().roadSegmentCreatorConfig.Get();
+    if (configName.empty() || !config) return false;
+    const std::string name = RoadSegmentCreator::FileNameOf(configName);
+    const std::string folder = CityEditorBookmarks::PARKING_PRESETS_PATH;
+    // A preset of that name is replaced.
+    auto* preset = Assets::Exists(folder + name) ? Assets::Load<ParkingLineSettingsContainer>(folder + name) : nullptr;
+    if (!preset) preset = &Assets::Create<ParkingLineSettingsContainer>(name);
+    preset->parkingLineSettings = tempParkingLineSettings;
+    if (!Assets::Save(*preset, folder + name)) return false;
+    config->CheckForNullConfigs();
+    config->AddParkingConfig(preset);
+    return config->Path().empty() || Assets::Save(*config, config->Path());
+}
+
+// The source.
+
+bool ParkingLineBuilder::HasParkingConnectionData() const {
+    return EnterNode() && (parkingConnectionSourceType != Source::Node || targetTrafficNode);
+}
+
+TrafficNode* ParkingLineBuilder::EnterNode() const {
+    if (parkingConnectionSourceType != Source::Path) return sourceTrafficNode.Get();
+    return parkingSourcePath ? parkingSourcePath->sourceTrafficNode.Get() : nullptr;
+}
+
+int ParkingLineBuilder::EnterLane() const {
+    return parkingConnectionSourceType == Source::Path ? parkingSourcePath->SourceLaneIndex() : connectionLaneIndex;
+}
+
+TrafficNode* ParkingLineBuilder::ExitNode() const {
+    if (parkingConnectionSourceType == Source::Path) return nullptr;
+    return parkingConnectionSourceType == Source::Node ? targetTrafficNode.Get() : sourceTrafficNode.Get();
+}
+
+// Geometry.
+
+Vec3 ParkingLineBuilder::LineStartPointWorld() { return Owner().ToWorld(Settings().lineStartPointLocal); }
+
+Vec3 ParkingLineBuilder::GetLineDirection() { return Owner().Rotation() * Normalized(Settings().lineDirection); }
+
+Vec3 ParkingLineBuilder::GetNodeDirection() { return Owner().Rotation() * Normalized(Settings().NodeDirection()); }
+
+Quat ParkingLineBuilder::GetNodeRotation() { return LookRotation(-GetNodeDirection()); }
+
+Vec3 ParkingLineBuilder::GetLineOffset(int place) {
+    const ParkingLineSettings& settings = Settings();
+    const float step = settings.PlaceExtent().x + settings.parkingPlaceSpacingOffset;
+    return GetLineDirection() * (settings.parkingPlaceStartOffset + static_cast<float>(place) * step);
+}
+
+Vec3 ParkingLineBuilder::GetParkingPedestrianNodePosition(const Vec3& nodePosition) {
+    return nodePosition - GetNodeRotation() * Settings().parkingNodeOffset;
+}
+
+Vec3 ParkingLineBuilder::GetEnterParkingPedestrianNodePosition(const Vec3& nodePosition) {
+    return nodePosition - GetNodeRotation() * Settings().parkingEnterNodeOffset;
+}
+
+void ParkingLineBuilder::MoveLineStartPoint(const Vec3& position) {
+    ParkingLineSettings& settings = Settings();
+    Vec3 snapped = position;
+    if (settings.positionSnapType == ParkingPositionSnapType::Custom)
+        snapped = PositionHelper::RoundPositionToTile(position, {1, 1}, settings.positionSnap) + settings.snapOffset;
+    const Vec3 offset = snapped - LineStartPointWorld();
+    settings.lineStartPointLocal = Owner().ToLocal(snapped);
+    if (autoRecalculateParkingPaths) RecalcuteParkingPaths(offset);
+    else RecalcuteParkingPaths();
+}
+
+void ParkingLineBuilder::TurnLine(float degrees) {
+    ParkingLineSettings& settings = Settings();
+    if (settings.rotationSnapType != ParkingRotationSnapType::Disabled) {
+        const bool isCustom = settings.rotationSnapType == ParkingRotationSnapType::Custom;
+        const float step = isCustom ? static_cast<float>(settings.rotationSnapAngle) : 90;
+        degrees = std::round(degrees / step) * step;
+    }
+    const Quat turn = AngleAxis(degrees, Up);
+    if (settings.lineHandleObjectType == LineHandleObjectType::ParkingLine)
+        settings.lineDirection = turn * settings.lineDirection;
+    settings.nodeDirection = turn * settings.NodeDirection();
+}
+
+// Templates.
+
+Path* ParkingLineBuilder::Template(ParkingWay way) const { return Creator().GetTempPath(static_cast<int>(way)); }
+
+Path* ParkingLineBuilder::CreateTempParkingPaths(ParkingWay way) {
+    if (!HasParkingConnectionData()) return nullptr;
+    Creator().ConvertToCustom();
+    Path* path = Creator().AddTempPath(*EnterNode(), way == ParkingWay::Exit ? ExitNode() : nullptr, static_cast<int>(way));
+    if (!path) return nullptr;
+    parkingBuilderMode = true;
+    const Vec3 start = LineStartPointWorld();
+    if (way == ParkingWay::Enter) {
+        path->Owner().SetName("TempEnterPath");
+        Shape(way, {TrafficNodeExtension::GetLanePosition(*EnterNode(), EnterLane(), /*leftLane=*/false), start});
+    } else {
+        path->Owner().SetName("TempExitPath");
+        path->priority = Creator().turnRoadPriority;  // who leaves a place gives way
+        Shape(way,
+              {start, ExitNode() ? TrafficNodeExtension::GetLanePosition(*ExitNode(), connectionLaneIndex, /*leftLane=*/true)
+                                 : PathHelper::GetAttachPoint(*parkingSourcePath, start)});
+    }
+    InitConfig(*path, way);
+    OffsetsOf(way).assign(Settings().placeCount, {});
+    return path;
+}
+
+void ParkingLineBuilder::Shape(ParkingWay way, const std::vector<Vec3>& points) { Template(way)->SetShape(points); }
+
+void ParkingLineBuilder::InitConfig(Path& path, ParkingWay way) {
+    const ParkingLineSettings& settings = Settings();
+    path.rail = settings.IsRail(way == ParkingWay::Exit);
+    path.trafficGroupMask = settings.trafficGroupMask;
+    if (std::exchange(path.pathSpeedLimit, settings.initialPathSpeedLimit) != path.pathSpeedLimit) path.ResetSpeedLimit();
+}
+
+void ParkingLineBuilder::ParkingConfigChanged() {
+    for (const ParkingWay way : Ways) {
+        if (Path* path = Template(way)) InitConfig(*path, way);
+    }
+    PlaceCountChanged();
+    RecalcuteParkingPaths();
+}
+
+void ParkingLineBuilder::RecalcuteParkingPaths() {
+    for (const ParkingWay way : Ways) {
+        Path* path = Template(way);
+        if (!path) continue;
+        (way == ParkingWay::Enter ? path->nodes.back() : path->nodes.front())->SetPosition(LineStartPointWorld());
+        path->CreatePath(false);
+    }
+}
+
+void ParkingLineBuilder::RecalcuteParkingPaths(const Vec3& offset) {
+    const auto move = [&](ParkingWay way, int fixedFirst, int fixedLast) {
+        const Path* path = Template(way);
+        for (int i = fixedFirst; path && i < std::ssize(path->nodes) - fixedLast; ++i)
+            path->nodes[i]->SetPosition(path->nodes[i]->Position() + offset);
+    };
+    move(ParkingWay::Enter, std::max(1, Settings().nodeCloneCount), 0);
+    move(ParkingWay::Exit, 0, std::max(ExitNode() ? 1 : 0, Settings().nodeSkipLastCount));
+    RecalcuteParkingPaths();
+}
+
+void ParkingLineBuilder::DiscardDraft() {
+    if (std::exchange(parkingBuilderMode, false)) Creator().DestroyTempPath(-1);
+    enterPathOffsets.clear();
+    exitPathOffsets.clear();
+}
+
+TempParkingPathData ParkingLineBuilder::GetParkingPathData(const Path* path) const {
+    if (!path) return {};
+    TempParkingPathData saved{.trafficGroupMask = path->trafficGroupMask};
+    path->IterateWaypoints([&](const PathNode& waypoint) {
+        saved.Nodes.push_back({Owner().ToLocal(waypoint.Owner().Position()), waypoint.speedLimit, waypoint.backwardDirection,
+                               waypoint.trafficGroupMask});
+    });
+    return saved;
+}
+
+void ParkingLineBuilder::RestoreSavedPath(const TempParkingPathData& saved, ParkingWay way) {
+    Path* path = saved.Nodes.size() >= 2 ? CreateTempParkingPaths(way) : nullptr;
+    if (!path) return;
+    std::vector<Vec3> points;
+    for (const TempParkingPathNodeData& node : saved.Nodes) points.push_back(Owner().ToWorld(node.LocalPosition));
+    Shape(way, points);
+    path->IterateWaypoints([&](PathNode& waypoint, int i) {
+        waypoint.speedLimit = saved.Nodes[i].SpeedLimit;
+        waypoint.backwardDirection = saved.Nodes[i].BackwardDirection;
+        waypoint.trafficGroupMask = saved.Nodes[i].TrafficGroupMask;
+    });
+}
+
+// A draft that cars can drive.
+
+namespace {
+
+// Metres to the right of the lane's middle (x), and along it from the first place (y).
+struct Manoeuvre {
+    std::vector<Vec2> In, Out;  // `In` begins on the lane and `Out` ends there
+    int Reversing = 0;          // leading stretches of `Out` that are driven backwards
+};
+
+// An S-curve from the lane into the place, and another one back.
+Manoeuvre ParallelManoeuvre(float aside) {
+    constexpr int Steps = 4;
+    constexpr float Length = 9;
+    Manoeuvre way{.Out = {{aside, 0}}};
+    for (int i = 0; i <= Steps; ++i) {
+        const float t = static_cast<float>(i) / Steps, eased = t * t * (3 - 2 * t);
+        way.In.push_back({aside * eased, Length * (t - 1) - 1});
+        if (i > 0) way.Out.push_back({aside * (1 - eased), Length * t + 0.5f});
+    }
+    way.In.push_back({aside, 0});
+    return way;
+}
+
+// A quarter circle into the place. The car backs out the same way, and drives on.
+Manoeuvre AcrossManoeuvre(float aside) {
+    constexpr int Steps = 4;
+    constexpr float Radius = 4.5f;
+    Manoeuvre way;
+    for (int i = 0; i <= Steps; ++i) {
+        const float angle = Pi / 2 * static_cast<float>(i) / Steps;
+        way.In.push_back({Radius * (1 - std::cos(angle)), Radius * (std::sin(angle) - 1)});
+    }
+    way.In.push_back({aside, 0});
+    way.Out.assign(way.In.rbegin(), way.In.rend());
+    way.Out.push_back({0, -Radius - 2});
+    way.Reversing = static_cast<int>(way.Out.size()) - 1;
+    way.Out.push_back({0, 0});
+    return way;
+}
+
+}  // namespace
+
+void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle style) {
+    constexpr float Aisle = 3.5f;  // metres in which a car turns before a place across the road
+    constexpr float KerbToWalkway = 2.6f, KerbToDoor = 0.6f;
+    const std::vector<Vec3> road = lane.WaypointPositions();
+    if (road.size() < 2 || !lane.sourceTrafficNode || lane.IsExternal()) return;
+    const Vec3 foot = PathHelper::GetAttachPoint(lane, point);
+    const int next = PathHelper::NearestStretch(road, foot) + 1;
+    const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));
+
+    // A preset is shared, and where a line lies is the line's own business.
+    ParkingLineSettings& settings = tempParkingLineSettings = Settings();
+    parkingConfigType = ParkingConfigType::Temp;
+    parkingConnectionSourceType = Source::Path;
+    parkingSourcePath = lane;
+
+    const bool across = style == ParkingStyle::Across;
+    const float halfDepth = (across ? settings.placeSize.z : settings.placeSize.x) / 2;
+    const float aside = lane.sourceTrafficNode->laneWidth / 2 + (across ? Aisle : 0.15f) + halfDepth;
+    const Quat toLocal = Conjugate(Owner().Rotation());
+    settings.lineStartPointLocal = Owner().ToLocal(foot + right * aside);
+    settings.lineDirection = toLocal * along;
+    settings.nodeDirection = toLocal * (across ? right : along);
+    settings.parkingNodeOffset = (across ? Forward : Right) * (halfDepth + KerbToDoor);
+    settings.parkingEnterNodeOffset = (across ? Forward : Right) * (halfDepth + KerbToWalkway);
+    if (!CreateTempParkingPaths(ParkingWay::Enter) || !CreateTempParkingPaths(ParkingWay::Exit)) return;
+
+    const Manoeuvre way = across ? AcrossManoeuvre(aside) : ParallelManoeuvre(aside);
+    const auto place = [&](Vec2 at) { return foot + right * at.x + along * at.y; };
+    // Until it swings in, a car keeps to the lane and to its speed.
+    std::vector<Vec3> in(road.begin(), road.begin() + next), out;
+    while (in.size() > 1 && Dot(in.back() - place(way.In.front()), along) > -1) in.pop_back();
+    settings.nodeCloneCount = static_cast<int>(in.size());
+    settings.nodeSkipLastCount = 0;
+    std::ranges::transform(way.In, std::back_inserter(in), place);
+    std::ranges::transform(way.Out, std::back_inserter(out), place);
+    Shape(ParkingWay::Enter, in);
+    Shape(ParkingWay::Exit, out);
+    for (int i = 0; i < settings.nodeCloneCount; ++i)
+        Template(ParkingWay::Enter)->wayPoints[i]->speedLimit = lane.pathSpeedLimit;
+    for (int i = 0; i < way.Reversing; ++i) Template(ParkingWay::Exit)->wayPoints[i]->backwardDirection = true;
+}
+
+// Hand offsets.
+
+std::vector<TempParkingPathOffsetData>& ParkingLineBuilder::OffsetsOf(ParkingWay way) {
+    return way == ParkingWay::Enter ? enterPathOffsets : exitPathOffsets;
+}
+
+void ParkingLineBuilder::PlaceCountChanged() {
+    for (const ParkingWay way : Ways) OffsetsOf(way).resize(Settings().placeCount);
+}
+
+Vec3 ParkingLineBuilder::GetPathPoint(ParkingWay way, int place, int node) {
+    const Path& path = *Template(way);
+    const int count = static_cast<int>(path.nodes.size());
+    const bool isShared = way == ParkingWay::Enter ? node < std::min(Settings().nodeCloneCount, count - 1)
+                                                   : count - 1 - node < std::min(Settings().nodeSkipLastCount, count - 1);
+    return path.nodes[node]->Position() + (isShared ? Zero : GetLineOffset(place)) + GetHandleOffset(way, place, node);
+}
+
+Vec3 ParkingLineBuilder::GetHandleOffset(ParkingWay way, int place, int node) const {
+    const auto& places = way == ParkingWay::Enter ? enterPathOffsets : exitPathOffsets;
+    const bool exists = place < std::ssize(places) && node < std::ssize(places[place].Offsets);
+    return exists ? Owner().Rotation() * places[place].Offsets[node] : Zero;
+}
+
+void ParkingLineBuilder::SetHandleOffset(ParkingWay way, int place, int node, const Vec3& offset) {
+    PlaceCountChanged();
+    std::vector<Vec3>& offsets = OffsetsOf(way).at(place).Offsets;
+    if (node >= std::ssize(offsets)) offsets.resize(node + 1, Zero);
+    offsets[node] = Conjugate(Owner().Rotation()) * offset;
+}
+
+void ParkingLineBuilder::ResetOffsets(ParkingWay way) {
+    for (TempParkingPathOffsetData& place : OffsetsOf(way)) place.Offsets.clear();
+}
+
+void ParkingLineBuilder::ParkingAddPathNode(const Path& path, int index) {
+    for (const ParkingWay way : Ways) {
+        if (&path != Template(way)) continue;
+        for (auto& [offsets] : OffsetsOf(way))
+            if (index < std::ssize(offsets)) offsets.insert(offsets.begin() + index, Zero);
+        if (way == ParkingWay::Enter && index < Settings().nodeCloneCount) ++Settings().nodeCloneCount;
+    }
+}
+
+void ParkingLineBuilder::ParkingRemovePathNode(const Path& path, int index) {
+    for (const ParkingWay way : Ways) {
+        if (&path != Template(way)) continue;
+        for (auto& [offsets] : OffsetsOf(way))
+            if (index < std::ssize(offsets)) offsets.erase(offsets.begin() + index);
+        if (way == ParkingWay::Enter && index < Settings().nodeCloneCount) --Settings().nodeCloneCount;
+    }
+}
+
+}  // namespace city

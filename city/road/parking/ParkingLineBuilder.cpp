@@ -1,0 +1,237 @@
+#include "city/road/ParkingLineBuilder.h"
+
+#include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/lanes/PathHelper.h"
+#include "city/road/parking/PavementDetour.h"
+#include "city/utility/CollectionExtension.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+RECORD(TempParkingPathNodeData) {
+    field("LocalPosition", &TempParkingPathNodeData::LocalPosition);
+    field("SpeedLimit", &TempParkingPathNodeData::SpeedLimit).Unit("km/h");
+    field("BackwardDirection", &TempParkingPathNodeData::BackwardDirection);
+    field("TrafficGroupMask", &TempParkingPathNodeData::TrafficGroupMask);
+}
+
+RECORD(TempParkingPathData) {
+    field("Nodes", &TempParkingPathData::Nodes);
+    field("trafficGroupMask", &TempParkingPathData::trafficGroupMask);
+}
+
+RECORD(TempParkingPathOffsetData) { field("Offsets", &TempParkingPathOffsetData::Offsets); }
+
+RECORD(PavementDetour) {
+    field("From", &PavementDetour::From);
+    field("To", &PavementDetour::To);
+    field("Bypassed", &PavementDetour::Bypassed);
+}
+
+RECORD(ParkingLineData) {
+    field("ParkingLineSettings", &ParkingLineData::ParkingLineSettings);
+    field("SourceType", &ParkingLineData::SourceType);
+    field("SourceTrafficNode", &ParkingLineData::SourceTrafficNode);
+    field("TargetTrafficNode", &ParkingLineData::TargetTrafficNode);
+    field("ConnectionLaneIndex", &ParkingLineData::ConnectionLaneIndex).Range(0, 19);
+    field("SourcePath", &ParkingLineData::SourcePath);
+    field("SavedEnterPath", &ParkingLineData::SavedEnterPath);
+    field("SavedExitPath", &ParkingLineData::SavedExitPath);
+    field("EnterPathOffsets", &ParkingLineData::EnterPathOffsets);
+    field("ExitPathOffsets", &ParkingLineData::ExitPathOffsets);
+    field("LineData", &ParkingLineData::LineData);
+    field("Detour", &ParkingLineData::Detour);
+}
+
+COMPONENT(ParkingLineBuilder) {
+    using T = ParkingLineBuilder;
+    field("parkingBuilderMode", &T::parkingBuilderMode).Hidden();
+    field("tempParkingLineSettings", &T::tempParkingLineSettings).OnChange<&T::ParkingConfigChanged>();
+    field("parkingConfigType", &T::parkingConfigType).OnChange<&T::ParkingConfigChanged>();
+    field("parkingConnectionSourceType", &T::parkingConnectionSourceType);
+    field("parkingSourcePath", &T::parkingSourcePath);
+    field("sourceTrafficNode", &T::sourceTrafficNode);
+    field("targetTrafficNode", &T::targetTrafficNode);
+    field("connectionLaneIndex", &T::connectionLaneIndex).Range(0, 19);
+    field("autoRecalculateParkingPaths", &T::autoRecalculateParkingPaths).Help("The paths follow the line when it is moved");
+    field("configName", &T::configName).Help("The name under which the settings are saved as a preset");
+    field("enterPathOffsets", &T::enterPathOffsets).Hidden();
+    field("exitPathOffsets", &T::exitPathOffsets).Hidden();
+    field("lineDatas", &T::lineDatas).Hidden();
+}
+
+void ParkingLineBuilder::CreateParkingLine(bool bakes) {
+    const ParkingLineSettings* settings = CurrentParkingLineSettings();
+    if (!settings || settings->placeCount <= 0) return;
+    Creator().ConvertToCustom();
+    ParkingLineData line{.ParkingLineSettings = *settings,
+                         .SourceType = parkingConnectionSourceType,
+                         .SourceTrafficNode = sourceTrafficNode,
+                         .TargetTrafficNode = targetTrafficNode,
+                         .ConnectionLaneIndex = connectionLaneIndex,
+                         .SourcePath = parkingSourcePath,
+                         .SavedEnterPath = GetParkingPathData(Template(ParkingWay::Enter)),
+                         .SavedExitPath = GetParkingPathData(Template(ParkingWay::Exit)),
+                         .EnterPathOffsets = enterPathOffsets,
+                         .ExitPathOffsets = exitPathOffsets};
+    std::vector<PedestrianNode*> pavement;
+    for (int i = 0; i < settings->placeCount; ++i) {
+        TrafficNode* place = CreatePlace(i);
+        if (!place) return;
+        line.LineData.push_back(place);
+        if (HasParkingConnectionData()) CreateParkingPaths(i, *place);
+        PedestrianNode* node = settings->addParkingPedestrianNodes ? AddPedestrianNodes(*place) : nullptr;
+        if (node) pavement.push_back(node);
+    }
+    if (settings->autoConnectNodes && !pavement.empty()) {
+        line.Detour = MakeDetour(Creator(), *pavement.front(), *pavement.back(), GetLineDirection());
+        for (size_t i = 1; i < pavement.size(); ++i) pavement[i - 1]->AddConnection(pavement[i]);
+    }
+    lineDatas.push_back(std::move(line));
+    ReattachExitParkingPaths();
+    DiscardDraft();
+    if (auto* segment = Owner().Get<RoadSegment>(); segment && bakes) segment->BakeData();
+}
+
+TrafficNode* ParkingLineBuilder::CreatePlace(int index) {
+    TrafficNode* place = Creator().CreateSimpleNode();
+    if (!place) return nullptr;
+    const ParkingLineSettings& settings = Settings();
+    place->trafficNodeType = settings.placeTrafficNodeType;
+    place->laneCount = 1;
+    place->laneWidth = settings.placeSize.x;
+    place->weight = settings.parkingTrafficNodeWeight;
+    place->customAchieveDistance = settings.nodeCustomAchieveDistance;
+    place->isOneWay = place->lockPathAutoCreation = true;
+    place->Owner().SetPositionAndRotation(LineStartPointWorld() + GetLineOffset(index), GetNodeRotation());
+    place->SetColliderSize(settings.placeSize);
+    return place;
+}
+
+void ParkingLineBuilder::CreateParkingPaths(int index, TrafficNode& place) {
+    constexpr auto Straight = RoadSegmentCreator::PathDirectionType::Forward;
+    TrafficNode& source = *EnterNode();
+    if (Path* enter = Template(ParkingWay::Enter) ? Creator().CreatePath(Straight, source, place) : nullptr) {
+        enter->Owner().SetName(GetPathName("EnterPath", source, place));
+        enter->connectedLaneIndex = 0;
+        source.AddPath(*enter, EnterLane(), /*reparent=*/false, /*external=*/false);
+        CloneTempPath(index, ParkingWay::Enter, *enter);
+    }
+    if (Path* exit = Template(ParkingWay::Exit) ? Creator().CreatePath(Straight, place, source) : nullptr) {
+        exit->Owner().SetName("ExitPath");
+        exit->connectedTrafficNode = ExitNode();
+        exit->connectedLaneIndex = EnterLane();
+        if (!ExitNode()) {
+            exit->pathConnectionType = PathConnectionType::PathPoint;
+            exit->connectedPath = parkingSourcePath;
+        }
+        place.AddPath(*exit, 0, /*reparent=*/false, /*external=*/false);
+        CloneTempPath(index, ParkingWay::Exit, *exit);
+    }
+}
+
+void ParkingLineBuilder::CloneTempPath(int index, ParkingWay way, Path& target) {
+    const Path& source = *Template(way);
+    target.pathCurveType = source.pathCurveType;
+    target.pathRoadType = source.pathRoadType;
+    target.priority = source.priority;
+    target.wayPointsCountPerCurve = source.wayPointsCountPerCurve;
+    target.pathSpeedLimit = source.pathSpeedLimit;
+    target.rail = source.rail;
+    target.trafficGroupMask = source.trafficGroupMask;
+
+    std::vector<Vec3> points;
+    for (int i = 0; i < std::ssize(source.nodes); ++i) points.push_back(GetPathPoint(way, index, i));
+    // When the end at a node has moved along with the place, one more point leads to the node's lane.
+    const bool leadsIn = way == ParkingWay::Enter && Distance(points.front(), source.StartPosition()) > 0.01f;
+    const bool leadsOut = way == ParkingWay::Exit && ExitNode() && Distance(points.back(), source.EndPosition()) > 0.01f;
+    if (leadsIn) points.insert(points.begin(), source.StartPosition());
+    if (leadsOut) points.push_back(source.EndPosition());
+    target.SetShape(points);
+    source.IterateWaypoints([&](const PathNode& waypoint, int i) { target.wayPoints[i + leadsIn]->Copy(waypoint); });
+    PathHelper::PutEndsOnLanes(target);
+}
+
+std::string ParkingLineBuilder::GetPathName(std::string_view name, const TrafficNode& source, const TrafficNode& target) const {
+    return fmt::format("{}_{}_{}", name, Creator().GetNodeIndex(source) + 1, Creator().GetNodeIndex(target) + 1);
+}
+
+// One is where the driver gets in, and the other where he leaves the pavement to do so. Both move and go with their place.
+PedestrianNode* ParkingLineBuilder::AddPedestrianNodes(TrafficNode& place) {
+    const auto add = [&](const char* name, const Vec3& position) {
+        PedestrianNode* node = Creator().CreatePedestrianNode();
+        if (!node) return node;
+        node->Owner().SetName(name);
+        node->Owner().SetParent(&place.Owner());
+        node->Owner().SetPosition(position);
+        return node;
+    };
+    const Vec3 position = place.Owner().Position();
+    PedestrianNode* door = add("ParkingPedestrianNode", GetParkingPedestrianNodePosition(position));
+    if (!door) return nullptr;
+    door->ChangeNodeType(Settings().parkingPedestrianNodeType);
+    door->connectedTrafficNode = place;
+    door->priorityWeight = Settings().parkingPedestrianNodeWeight;
+    door->chanceToSpawn = 0;
+    door->hasMovementRandomOffset = false;
+    PedestrianNode* pavement = add("EnterParkingPedestrianNode", GetEnterParkingPedestrianNodePosition(position));
+    door->AddConnection(pavement);
+    return pavement;
+}
+
+void ParkingLineBuilder::EditParkingLine(int index) {
+    if (index < 0 || index >= std::ssize(lineDatas)) return;
+    const ParkingLineData line = lineDatas[index];
+    DiscardDraft();
+    ClearParkingLine(index);
+    parkingBuilderMode = true;
+    parkingConfigType = ParkingConfigType::Temp;
+    tempParkingLineSettings = line.ParkingLineSettings;
+    parkingConnectionSourceType = line.SourceType;
+    sourceTrafficNode = line.SourceTrafficNode;
+    targetTrafficNode = line.TargetTrafficNode;
+    connectionLaneIndex = line.ConnectionLaneIndex;
+    parkingSourcePath = line.SourcePath;
+    RestoreSavedPath(line.SavedEnterPath, ParkingWay::Enter);
+    RestoreSavedPath(line.SavedExitPath, ParkingWay::Exit);
+    enterPathOffsets = line.EnterPathOffsets;
+    exitPathOffsets = line.ExitPathOffsets;
+}
+
+void ParkingLineBuilder::ClearParkingLine(int index) {
+    if (index < 0) {
+        while (!lineDatas.empty()) ClearParkingLine(static_cast<int>(lineDatas.size()) - 1);
+    } else if (index < std::ssize(lineDatas)) {
+        const ParkingLineData line = std::move(lineDatas[index]);
+        lineDatas.erase(lineDatas.begin() + index);
+        for (const Ref<TrafficNode>& place : line.LineData) {
+            if (place) Creator().DestroyNode(*place);
+        }
+        CloseDetour(line.Detour);
+    }
+}
+
+int ParkingLineBuilder::FindLine(const TrafficNode& place) const {
+    const auto holds = [&](const ParkingLineData& line) {
+        return std::ranges::count(line.LineData, &place, &Ref<TrafficNode>::Get);
+    };
+    const auto found = std::ranges::find_if(lineDatas, holds);
+    return found == lineDatas.end() ? -1 : static_cast<int>(found - lineDatas.begin());
+}
+
+void ParkingLineBuilder::TryToRemoveNodeFromParkingLine(const TrafficNode& place) {
+    for (ParkingLineData& line : lineDatas) std::erase_if(line.LineData, [&](const auto& node) { return node == &place; });
+}
+
+void ParkingLineBuilder::ReattachExitParkingPaths() {
+    for (const ParkingLineData& line : lineDatas) {
+        for (const Ref<TrafficNode>& place : line.LineData) {
+            if (Path* exit = place ? place->GetAnyPath(/*external=*/false) : nullptr) PathHelper::PutEndsOnLanes(*exit);
+        }
+    }
+}
+
+}  // namespace city

@@ -1,0 +1,116 @@
+#include "TestRoads.h"
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/tools/CityEditorBookmarks.h"
+
+namespace city {
+namespace {
+
+// A street of 80 m that lies askew.
+struct ParkingLines : TestRoads {
+    RoadSegmentCreator& street =
+        stage.Copy(*Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH)->Get<RoadSegmentCreator>());
+    ParkingLineBuilder& parking = street.Parking();
+    ParkingLineSettings& settings = parking.tempParkingLineSettings;
+
+    ParkingLines() {
+        street.Owner().SetPositionAndRotation({10, 0, 20}, AngleAxis(30, Up));
+        street.laneCount = 2;
+        street.crossroadWidth = 40;
+        street.Create(RoadSegmentType::StraightRoad);
+        settings.placeCount = 4;
+        settings.parkingPlaceSpacingOffset = 0.5f;
+    }
+    TrafficNode& End(int index) { return *street.TryToGetNode(index); }
+    TrafficNode& Place(int index) { return *parking.lineDatas.back().LineData[index]; }
+    void Draft(ParkingStyle style) { parking.DraftBeside(*End(0).lanes[1].paths[0], street.Owner().Position(), style); }
+
+    std::string Described() {
+        std::string text;
+        for (const Path* path : stage.FindAll<Path>()) {
+            text += "\n" + path->Name();
+            path->IterateWaypoints([&](const PathNode& waypoint) {
+                const Vec3 at = waypoint.Owner().Position();
+                text += fmt::format(" {:.2f},{:.2f},{},{}", at.x, at.z, waypoint.speedLimit, waypoint.backwardDirection);
+            });
+        }
+        for (const PedestrianNode* node : stage.FindAll<PedestrianNode>())
+            text += fmt::format("\n{} {}", node->Name(), node->defaultConnectedPedestrianNodes.size());
+        return text;
+    }
+};
+
+TEST_F(ParkingLines, PlacesLieAsFarApartAsTheyAreWideOrLong) {
+    for (const auto& [style, step] : {std::pair(ParkingStyle::Across, 3.0f), {ParkingStyle::Parallel, 5.5f}}) {
+        Draft(style);
+        parking.CreateParkingLine();
+        EXPECT_NEAR(Distance(Place(2).Owner().Position(), Place(3).Owner().Position()), step, 0.001f);
+        parking.ClearParkingLine(-1);
+    }
+}
+
+TEST_F(ParkingLines, EveryPlaceIsEnteredFromTheLaneAndLeftOntoIt) {
+    Draft(ParkingStyle::Across);
+    parking.CreateParkingLine();
+    const Path& lane = *End(0).lanes[1].paths[0];
+    EXPECT_EQ(stage.FindAll<Path>().size(), 4u + 8u);
+    for (int i = 0; i < 4; ++i) {
+        const Path *enter = End(0).TryToGetPath(1, 0, Place(i), false), *exit = Place(i).GetAnyPath(false);
+        ASSERT_TRUE(enter && exit);
+        EXPECT_EQ(enter->Name(), fmt::format("EnterPath_1_{}", i + 3));
+        EXPECT_THAT(enter->StartPosition(), IsNear(lane.StartPosition()));
+        EXPECT_THAT(enter->EndPosition(), IsNear(Place(i).Owner().Position()));
+        EXPECT_EQ(exit->connectedPath, &lane);
+        EXPECT_EQ(lane.GetTargetWaypointIndexByPoint(exit->EndPosition()), 1);
+        EXPECT_EQ(Place(i).trafficLightCrossroad, street.trafficLightCrossroad);
+        EXPECT_FALSE(Place(i).trafficLightHandler || Place(i).trafficNodeCrosswalk);
+    }
+}
+
+TEST_F(ParkingLines, EditingALineAndCreatingItAgainChangesNothing) {
+    const std::string bare = Described();
+    Draft(ParkingStyle::Across);
+    parking.SetHandleOffset(ParkingWay::Enter, 2, 3, {0.3f, 0, 0});
+    parking.CreateParkingLine();
+    const std::string created = Described();
+
+    parking.EditParkingLine(0);
+    EXPECT_EQ(Described(), bare);
+    parking.CreateParkingLine();
+    EXPECT_EQ(Described(), created);
+}
+
+TEST_F(ParkingLines, PlacesBetweenTwoNodesBeginAndEndOnTheirLanes) {
+    for (const auto source : {ParkingConnectionSourceType::Node, ParkingConnectionSourceType::SingleNode}) {
+        parking.parkingConnectionSourceType = source;
+        parking.sourceTrafficNode = End(0);
+        parking.targetTrafficNode = End(1);
+        parking.connectionLaneIndex = 1;
+        settings.lineStartPointLocal = {12, 0, 0};
+        settings.nodeCloneCount = 0;
+        parking.CreateTempParkingPaths(ParkingWay::Enter);
+        parking.CreateTempParkingPaths(ParkingWay::Exit);
+        parking.CreateParkingLine();
+        const TrafficNode& target = End(source == ParkingConnectionSourceType::Node);
+        EXPECT_THAT(End(0).TryToGetPath(1, 0, Place(3), false)->StartPosition(),
+                    IsNear(TrafficNodeExtension::GetLanePosition(End(0), 1, false)));
+        EXPECT_THAT(Place(3).TryToGetPath(0, 1, target, false)->EndPosition(),
+                    IsNear(TrafficNodeExtension::GetLanePosition(target, 1, true)));
+    }
+}
+
+TEST_F(ParkingLines, RecalculatingLeavesPlacesAndHandMadeNodesAlone) {
+    Draft(ParkingStyle::Parallel);
+    parking.CreateParkingLine();
+    End(1).laneCount = 3;
+    street.Recalculate();
+    EXPECT_EQ(End(1).laneCount, 3);
+
+    street.customTrafficNodeSettings = false;
+    street.Recalculate();
+    EXPECT_EQ(End(1).laneCount, 2);
+    EXPECT_TRUE(Place(0).isOneWay && Place(0).laneCount == 1);
+}
+
+}  // namespace
+}  // namespace city
