@@ -47,7 +47,7 @@ std::string_view CarEntityAuthoringBase::ID() const {
 
 BoundsComponent CarEntityAuthoringBase::GetBounds() const {
     const auto* shape = Owner().GetInChildren<PhysicsShapeAuthoring>();
-    if (!shape || boundsSourceType == BoundsSourceType::Custom) return {boundsSize, boundsCenter};
+    if (!shape || hybridScene || boundsSourceType == BoundsSourceType::Custom) return {boundsSize, boundsCenter};
     const Quat inverse = Conjugate(Owner().Rotation());
     const SceneObject& part = shape->Owner();
     const Solid box =
@@ -77,7 +77,7 @@ void CarEntityAuthoringBase::Bake(Baker& baker) {
     const Entity car = baker.Self();
     CarComponents::Add(baker.Entities(), car, {GetBounds(), carType, factionType});
     baker.Add<CullStateBakingTag>(car);
-    baker.Add(car, CarRelatedHullComponent{baker.Of(Owner().GetInChildren<MeshRenderer>())});
+    if (!hybridScene) baker.Add(car, CarRelatedHullComponent{baker.Of(Owner().GetInChildren<MeshRenderer>())});
 }
 
 // Wheels would take a car in the ground's category for the road, and a shape belongs to all unless its author says otherwise.

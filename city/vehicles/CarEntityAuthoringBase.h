@@ -20,6 +20,8 @@ public:
     Vec3 boundsSize{2, 2, 4};
     Vec3 boundsCenter{0, 0.7f, 0};
 
+    bool hybridScene = false;  // a scene object shows and drives it: it has the custom bounds, and no hull among its entities
+
     std::string_view ID() const;
     BoundsComponent GetBounds() const;
     void Bake(Baker& baker) override;

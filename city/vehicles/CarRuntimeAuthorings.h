@@ -1,0 +1,54 @@
+#pragma once
+
+#include "city/core/HybridEntityRuntimeAuthoring.h"
+#include "city/vehicles/VehicleDataCollection.h"
+
+namespace engine {
+class RigidBody;
+}
+
+// What a car needs that gets its entity while the game runs, from a HybridEntityRuntimeAuthoring on the same object.
+// `Reset` fills a component from what its object has.
+namespace city {
+
+class BoundsRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider, public IRuntimeInitEntity {
+public:
+    Vec3 boundsSize{0, 0, 0};
+    Vec3 boundsCenter{0, 0, 0};
+    bool addObstacleComponent = true;
+    bool drawBounds = false;
+
+    void Reset();  // around all meshes
+    ComponentSet GetComponentSet() const override;
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+    void OnLateFrame() override;
+};
+
+class CarModelRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider, public IRuntimeInitEntity {
+public:
+    Ref<VehicleDataCollection> vehicleDataCollection;
+    int carModel = 0;  // its place there
+
+    void Reset();
+    ComponentSet GetComponentSet() const override;
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+};
+
+class VelocityRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider, public IRuntimeInitEntity {
+public:
+    Ref<RigidBody> rb;
+
+    void Reset();
+    ComponentSet GetComponentSet() const override;
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+};
+
+// The road graph does not know where this one is, so cars near it look for it with casts.
+struct TrafficCustomRaycastTargetTag {};
+
+class CustomRaycastTargetHybridComponent : public HybridComponentBase, public IRuntimeEntityComponentSetProvider {
+public:
+    ComponentSet GetComponentSet() const override { return ComponentSet::Of<TrafficCustomRaycastTargetTag>(); }
+};
+
+}  // namespace city
