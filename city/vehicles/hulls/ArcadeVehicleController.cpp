@@ -1,0 +1,220 @@
+#include "city/vehicles/ArcadeVehicleController.h"
+
+#include "engine/base/Log.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Placement.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+using WheelData = ArcadeVehicleController::WheelData;
+
+RECORD(WheelData) {
+    field("WheelTransform", &WheelData::WheelTransform).Help("Where its centre is when the spring carries nothing");
+    field("Driving", &WheelData::Driving);
+    field("Braking", &WheelData::Braking);
+}
+COMPONENT(ArcadeVehicleController) {
+    using T = ArcadeVehicleController;
+    field("m_ChassiMass", &T::m_ChassiMass).Range(1, 1e6).Unit("kg");
+    field("m_TireMass", &T::m_TireMass).Range(0, 1e4).Unit("kg");
+    field("wheelRadius", &T::wheelRadius).Range(0, 3).Unit("m");
+    field("raycastLayer", &T::raycastLayer).Help("The layers that the springs stand on, like \"Ground\"");
+    field("m_SpringRestLength", &T::m_SpringRestLength).Range(0, 5).Unit("m");
+    field("m_SpringStrength", &T::m_SpringStrength).Range(0, 1e7).Unit("N/m");
+    field("m_SpringDamper", &T::m_SpringDamper).Range(0, 1e6).Unit("N s/m");
+    field("m_AcceleratePower", &T::m_AcceleratePower).Range(0, 1e6).Unit("N").Help("Of each driving wheel");
+    field("m_BrakesPower", &T::m_BrakesPower).Range(0, 50).Unit("1/s").Help("Braking power");
+    field("m_HandBrakesPower", &T::m_HandBrakesPower).Range(0, 50).Unit("1/s").Help("Hand brake power");
+    field("m_StoppedBrakesPower", &T::m_StoppedBrakesPower)
+        .Range(0, 50)
+        .Unit("1/s")
+        .Help("Additional brake power when the car almost stopped");
+    field("m_MaxSpeed", &T::m_MaxSpeed).Range(0, 500).Help("Max speed in km/h");
+    field("m_MaxReverseSpeed", &T::m_MaxReverseSpeed).Range(0, 500).Help("Max reverse speed in km/h");
+    field("antiRollForce", &T::antiRollForce).Range(0, 1e7).Unit("N");
+    field("m_SteerAngle", &T::m_SteerAngle).Range(0, 60).Unit("°");
+    field("steeringPowerFactor", &T::steeringPowerFactor)
+        .Range(1, 2)
+        .Help("Auxiliary variable for the increase of the turning power");
+    field("m_FrontWheelsGripFactor", &T::m_FrontWheelsGripFactor).Range(0, 10).Unit("1/s").Help("Of the wheels that steer");
+    field("m_RearWheelsGripFactor", &T::m_RearWheelsGripFactor).Range(0, 10).Unit("1/s");
+    field("m_AirResistance", &T::m_AirResistance).Range(0, 1e4);
+    field("steeringWheels", &T::steeringWheels);
+    field("allWheels", &T::allWheels).Help("In pairs, left and right");
+}
+
+void ArcadeVehicleController::AddWheel(SceneObject& wheel, bool steering, bool driving, bool braking) {
+    if (steering && std::ranges::count(steeringWheels, Ref(wheel)) == 0) steeringWheels.push_back(wheel);
+    if (std::ranges::count(allWheels, Ref(wheel), &WheelData::WheelTransform) == 0)
+        allWheels.push_back({wheel, driving, braking});
+    if (body_) SetUp();
+}
+
+void ArcadeVehicleController::InitializeCollider(const MeshRenderer& renderer) {
+    const Meshes::Entry* mesh = Meshes::Find(renderer.SharedMesh());
+    if (!mesh) return;
+    const MeshBounds bounds = Placement::Of(renderer.Owner(), &Owner()).ToWorld(mesh->Bounds);
+    Box().SetSize(bounds.Size);
+    Box().SetCenter(bounds.Center);
+    colliderMagnitude_ = Length(bounds.Size);
+}
+
+BoxCollider& ArcadeVehicleController::Box() {
+    auto* box = Owner().Get<BoxCollider>();
+    return box ? *box : Owner().Add<BoxCollider>();
+}
+
+void ArcadeVehicleController::SetUp() {
+    input_ = Owner().Get<IVehicleInput>();
+    renderer_ = Owner().GetInChildren<MeshRenderer>();
+    colliderMagnitude_ = Length(Box().Size());
+    body_ = Owner().Get<RigidBody>();
+    if (!body_) {
+        body_ = Owner().Add<RigidBody>();
+        body_->SetCenterOfMass(Vec3(0, 0, Box().Center().z));
+        body_->SetAngularDrag(0);
+        body_->SetInterpolates(true);
+    }
+    body_->SetMass(Mass());
+    groundLayers_ = 0;
+    for (const std::string& layer : raycastLayer) groundLayers_ |= Layers::MaskOf(layer);
+
+    if (m_SpringRestLength == 0) Log::Error("Vehicle '{}' spring rest length is 0", Name());
+    if (wheelRadius == 0) Log::Error("Vehicle '{}' wheel radius is 0", Name());
+    wheels_.clear();
+    for (const WheelData& data : allWheels) {
+        const SceneObject* object = data.WheelTransform.Get();
+        if (!object) continue;
+        wheels_.push_back({data,
+                           Conjugate(Owner().Rotation()) * (object->Position() - Owner().Position()) + Up * m_SpringRestLength,
+                           object->LocalRotation(), std::ranges::count(steeringWheels, data.WheelTransform) > 0,
+                           (object->LocalRotation() * Right).x < 0 ? -1.0f : 1.0f, m_SpringRestLength});
+    }
+}
+
+float ArcadeVehicleController::FullAcceleration() const {
+    return m_AcceleratePower * static_cast<float>(std::ranges::count(allWheels, true, &WheelData::Driving)) / Mass();
+}
+
+Vec3 ArcadeVehicleController::Velocity() const { return body_ ? body_->Velocity() : Zero; }
+
+float ArcadeVehicleController::ForwardSpeed() const { return body_ ? Dot(body_->Rotation() * Forward, body_->Velocity()) : 0; }
+
+int ArcadeVehicleController::GroundedWheels() const {
+    return static_cast<int>(std::ranges::count_if(wheels_, [&](const Wheel& wheel) { return IsGrounded(wheel); }));
+}
+
+float ArcadeVehicleController::AxleOffset(bool steering) const {
+    float sum = 0, count = 0;
+    for (const Wheel& wheel : wheels_)
+        if (wheel.IsSteering == steering) sum += wheel.SpringOriginLocalPos.z, ++count;
+    return count > 0 ? sum / count : 0;
+}
+
+Vec3 ArcadeVehicleController::Step::RollDirection(const Wheel& wheel, float steeringPower) const {
+    const Vec3 forward = Rotation * Forward;
+    return wheel.IsSteering ? AngleAxis(SteerDegrees * steeringPower, engine::Up) * forward : forward;
+}
+
+// The wheels of the city's cars are parts of their mesh, so the renderer is told of them, too.
+void ArcadeVehicleController::OnFrame() {
+    if (wheelRadius > 0) spin_ = std::fmod(spin_ + ForwardSpeed() * GetStage().Time.Now().Delta / wheelRadius, 2 * Pi);
+    const float steering = SteerDegrees();
+    const Vec3 position = Owner().Position();
+    const Quat rotation = Owner().Rotation();
+    for (const Wheel& wheel : wheels_) {
+        SceneObject* object = wheel.WheelTransform.Get();
+        if (!object) continue;
+        object->SetPosition(position + rotation * (wheel.SpringOriginLocalPos - Up * wheel.CurrentSuspensionLength));
+        object->SetLocalRotation(AngleAxis(wheel.IsSteering ? steering : 0, Up) * wheel.RestRotation *
+                                 AngleAxis(spin_ / DegreesToRadians * wheel.InversionValue, Right));
+    }
+    if (!renderer_) return;
+    renderer_->values[StandardValue::WheelTurn] = spin_;
+    renderer_->values[StandardValue::Steering] = steering * DegreesToRadians;
+}
+
+void ArcadeVehicleController::OnStep() {
+    if (!body_) return;
+    const Step step{body_->Position(),
+                    body_->Rotation(),
+                    GetStage().Time.FixedStep,
+                    input_ ? std::clamp(input_->Throttle, -1.0f, 1.0f) : 0,
+                    SteerDegrees(),
+                    input_ && input_->Handbrake};
+    Suspend(step);
+    Grip(step);
+    Accelerate(step);
+    Brake(step);
+    body_->AddForce(-body_->Velocity() * m_AirResistance * colliderMagnitude_);
+    hasStepped_ = true;
+}
+
+// A last wheel without a partner gets none.
+float ArcadeVehicleController::AntiRoll(size_t wheel) const {
+    const size_t partner = wheel ^ 1;
+    if (partner >= wheels_.size() || m_SpringRestLength == 0) return 0;
+    const auto travel = [&](const Wheel& one) { return std::min(one.CurrentSuspensionLength / m_SpringRestLength, 1.0f); };
+    return (travel(wheels_[partner]) - travel(wheels_[wheel])) * antiRollForce;
+}
+
+void ArcadeVehicleController::Suspend(const Step& step) {
+    for (Wheel& wheel : wheels_) {
+        const Vec3 top = step.SpringTop(wheel);
+        const std::optional<Hit> ground =
+            CastRay(top, -step.Up(), m_SpringRestLength + wheelRadius, {.Layers = groundLayers_, .Triggers = false});
+        const float length = ground ? ground->Distance - wheelRadius : m_SpringRestLength;
+        // The length from before the car rested says nothing of how fast the spring moves now.
+        const float speed = hasStepped_ ? (length - wheel.CurrentSuspensionLength) / step.Seconds : 0;
+        wheel.CurrentSuspensionLength = length;
+        if (!ground) continue;
+        const float force =
+            SpringMath::CalculateForceDamped(length, speed, m_SpringRestLength, m_SpringStrength, m_SpringDamper);
+        body_->AddForceAt(step.Up() * force, top);
+    }
+    // Only now, so that both wheels of a pair go by the same lengths.
+    for (size_t i = 0; i < wheels_.size(); ++i)
+        if (const float force = AntiRoll(i); force != 0) body_->AddForceAt(step.Up() * force, step.SpringTop(wheels_[i]));
+}
+
+void ArcadeVehicleController::Resist(const Vec3& direction, const Vec3& point, float share) {
+    body_->AddForceAt(direction * (-share * Dot(direction, body_->VelocityAt(point)) * body_->Mass()), point,
+                      ForceMode::Impulse);
+}
+
+void ArcadeVehicleController::Grip(const Step& step) {
+    for (const Wheel& wheel : wheels_) {
+        if (!IsGrounded(wheel)) continue;
+        const float grip = wheel.IsSteering ? m_FrontWheelsGripFactor : m_RearWheelsGripFactor;
+        Resist(Cross(step.Up(), step.RollDirection(wheel, steeringPowerFactor)), step.SpringTop(wheel), step.Seconds * grip);
+    }
+}
+
+// The last step before the greatest speed only takes the car up to it.
+void ArcadeVehicleController::Accelerate(const Step& step) {
+    const float missing = step.Throttle > 0 ? MaxSpeed() - ForwardSpeed() : MaxReverseSpeed() + ForwardSpeed();
+    const float gain = FullAcceleration() * step.Seconds;
+    if (step.Throttle == 0 || missing <= 0 || gain <= 0) return;
+    const float force = std::clamp(step.Throttle, -missing / gain, missing / gain) * m_AcceleratePower;
+    for (const Wheel& wheel : wheels_)
+        if (wheel.Driving && IsGrounded(wheel)) body_->AddForceAt(step.RollDirection(wheel) * force, step.Hub(wheel));
+}
+
+void ArcadeVehicleController::Brake(const Step& step) {
+    const float speed = ForwardSpeed();
+    const bool isSlow = std::abs(speed) < AlmostStoppingSpeed;
+    float rate = step.Handbrake ? m_HandBrakesPower : 0;
+    if (step.Throttle == 0 && isSlow) rate += AlmostStoppingBrakingRatio * m_BrakesPower + m_StoppedBrakesPower;
+    else if (step.Throttle == 0) rate += NoAccelerationBrakingRatio * m_BrakesPower;
+    else if (!isSlow && step.Throttle * speed < 0) rate += std::abs(step.Throttle) * m_BrakesPower;
+    if (rate == 0) return;
+    for (const Wheel& wheel : wheels_)
+        if (wheel.Braking && IsGrounded(wheel)) Resist(step.RollDirection(wheel), step.Hub(wheel), step.Seconds * rate);
+}
+
+}  // namespace city

@@ -1,0 +1,90 @@
+#include "city/vehicles/ArcadeVehicleController.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Stage.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+// A hull of the city on an endless road.
+struct TestTrack {
+    explicit TestTrack(std::string_view model = "Saloon")
+        : Car(Objects.Copy(*Assets::LoadTemplate(fmt::format("City/ArcadeHulls/{}", model)))) {
+        SceneObject& ground = Objects.Create("Ground");
+        ground.SetLayer(Layers::IndexOf("Ground"));
+        ground.Add<PlaneCollider>();
+    }
+    void Run(float seconds) {
+        for (float time = 0; time < seconds; time += 0.02f) Objects.Frame(0.02f);
+    }
+    float ForwardSpeed() const { return Controller.Speed() * static_cast<float>(Controller.Direction()); }
+
+    Stage Objects;
+    SceneObject& Car;
+    ArcadeVehicleController& Controller = *Car.Get<ArcadeVehicleController>();
+    IVehicleInput& Input = *Car.Get<IVehicleInput>();
+};
+
+TEST(ArcadeCars, StandOnTheirWheelsLevelOffAtTheirGreatestSpeedsAndStop) {
+    for (const char* model : {"Saloon", "Hatchback", "Estate", "Pickup", "Taxi", "Van", "Lorry", "Bus"}) {
+        SCOPED_TRACE(model);
+        TestTrack track(model);
+        track.Run(2);
+        EXPECT_NEAR(track.Car.Position().y, 0, 0.02f);
+        EXPECT_EQ(track.Controller.GroundedWheels(), std::ssize(track.Controller.allWheels));
+        track.Input.Throttle = 1;
+        track.Run(10);
+        EXPECT_NEAR(track.ForwardSpeed(), 22.2f, 0.05f);
+        track.Input.Throttle = -1;
+        track.Run(10);
+        EXPECT_NEAR(track.ForwardSpeed(), -12.5f, 0.05f);
+        track.Input.Throttle = 0;
+        track.Input.Handbrake = true;
+        track.Run(3);
+        EXPECT_NEAR(track.ForwardSpeed(), 0, 0.01f);
+        EXPECT_GT(track.Car.Up().y, 0.999f);
+    }
+}
+
+TEST(ArcadeCars, TurnTheWayTheyAreSteeredAndShowIt) {
+    TestTrack track;
+    track.Input.Throttle = 0.3f;
+    track.Input.Steering = 0.5f;
+    track.Run(2);
+    EXPECT_GT(track.Car.Forward().x, 0.2f);
+    MeshRenderer& renderer = *track.Car.Get<MeshRenderer>();
+    EXPECT_FLOAT_EQ(renderer.values[StandardValue::Steering].AsNumber(), 22.5f * DegreesToRadians);
+    EXPECT_GT(renderer.values[StandardValue::WheelTurn].AsNumber(), 0);
+}
+
+TEST(ArcadeCars, RestWhileSwitchedOffAndKeepTheirAdapter) {
+    TestTrack track;
+    auto& scripts = *track.Car.Get<ScriptSwitcher>();
+    auto& physics = *track.Car.Get<PhysicsSwitcher>();
+    const auto listed = scripts.scripts;
+    scripts.Reset();
+    EXPECT_EQ(scripts.scripts, listed) << "the content keeps what Reset finds";
+
+    SceneObject& trailer = track.Objects.Create("Trailer", &track.Car);
+    trailer.SetLocalPosition({0, 1, -5});
+    trailer.Add<RigidBody>();
+    physics.Reset();
+    track.Input.Throttle = 1;
+    track.Run(1);
+    scripts.Disable();
+    physics.Disable();
+    const Vec3 parked = track.Car.Position();
+    track.Run(1);
+    EXPECT_LT(Distance(track.Car.Position(), parked), 0.2f);
+    EXPECT_LT(Distance(trailer.LocalPosition(), Vec3(0, 1, -5)), 0.2f);
+    EXPECT_TRUE(track.Car.Get<CarEntityAdapter>()->Enabled());
+    EXPECT_FALSE(track.Controller.Enabled() || track.Car.Get<BoxCollider>()->Enabled());
+}
+
+}  // namespace
+}  // namespace city
