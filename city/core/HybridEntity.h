@@ -9,6 +9,9 @@
 // that, see HybridEntityRuntimeAuthoring.h.
 namespace city {
 
+// On a template whose copies are linked hybrid entities: their objects hold further ones, as a train holds wagons.
+struct HybridLinkedEntityTag {};
+
 // On any scene object that is tied to an entity.
 struct IHybridEntityRef {
     Event<Entity> OnEntityInitialized;

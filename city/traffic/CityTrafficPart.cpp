@@ -1,5 +1,6 @@
 #include "city/run/CityBuilder.h"
 #include "city/traffic/ConfigAuthorings.h"
+#include "city/traffic/TrafficCarPool.h"
 #include "city/traffic/TrafficInitializer.h"
 #include "city/traffic/TrafficSettings.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
@@ -48,10 +49,16 @@ CITY_PART(Traffic, 20) {
 
     auto& pool = city.Add<TrafficEntityPoolBakerRef>(city.Stage().Create("Cars", &city.SubScene()), [](auto& models) {
         models.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-        for (const char* preset : {"City/TrafficCars", "City/LightTrafficCars", "City/SprungTrafficCars"})
+        for (const char* preset : {"City/TrafficCars", "City/LightTrafficCars", "City/SprungTrafficCars",
+                                   "City/HybridSimpleTrafficCars", "City/HybridSprungTrafficCars", "City/ArcadeTrafficCars"})
             models.presets.emplace_back(Assets::Load<TrafficCarPoolPreset>(preset));
     });
     city.Add<VehicleDataHolder>(pool.Owner(), [&](auto& holder) { holder.vehicleDataCollection = pool.vehicleDataCollection; });
+    city.Add<TrafficCarPoolGlobal>(city.Stage().Create("Hulls", &city.Root()), [&](auto& hulls) {
+        hulls.trafficSettings = settings;
+        hulls.vehicleDataCollection = pool.vehicleDataCollection;
+        hulls.presets = pool.presets;
+    });
 }
 
 }  // namespace city

@@ -6,6 +6,7 @@
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/vehicles/CarHashMap.h"
+#include "city/vehicles/HullAdapters.h"
 #include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/System.h"
@@ -133,6 +134,9 @@ struct TrafficFiguresSystem : System {
         cars_;
     LiveBodies<const LocalTransform, const TrafficPathComponent, const TrafficSettingsComponent, On<HasDriverTag, AliveTag>>
         bodies_;
+    Query<const LocalTransform, const TrafficPathComponent, const TrafficSettingsComponent, On<HasDriverTag, AliveTag>,
+          Off<TrafficSceneMovementDisabled>>
+        hulls_;
     MaybeSingleton<PathGraph> graph_;
     PerCar<bool> wasOffRoad_;
 
@@ -176,8 +180,8 @@ struct TrafficFiguresSystem : System {
     }
 
     void CountOffRoad(TrafficFigures& figures) {
-        bodies_.Each([&](Entity car, const LocalTransform& at, const TrafficPathComponent& path,
-                         const TrafficSettingsComponent& settings) {
+        const auto look = [&](Entity car, const LocalTransform& at, const TrafficPathComponent& path,
+                              const TrafficSettingsComponent& settings) {
             if (!graph_->Exist(path.CurrentGlobalPathIndex)) return;
             const Vec3 offset =
                 OffsetFromPath(graph_->GetRouteNodes(path.CurrentGlobalPathIndex), at.Position - Up * settings.OffsetY);
@@ -187,7 +191,9 @@ struct TrafficFiguresSystem : System {
             if (std::exchange(wasOffRoad_.Of(car, false), isOff) || !isOff) return;
             ++figures.OffRoad;
             std::tie(figures.LastCar, figures.LastOther) = Pair(car, {});
-        });
+        };
+        bodies_.Each(look);
+        hulls_.Each(look);
     }
 
     // Of pairs that did not overlap in the frame before.

@@ -1,9 +1,13 @@
 #include "city/traffic/TrafficInitializer.h"
 
+#include "city/core/Groups.h"
 #include "city/core/SystemTable.h"
 #include "city/sound/Configs.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/hulls/TrafficInitializeHybridHullSystem.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -18,6 +22,10 @@ struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
 struct TrafficFixedRouteSwitchTargetNodeSystem;
+struct HybridEntityAdapterSyncSystem;
+struct TrafficHybridSceneSyncSystem;
+struct TrainHybridSceneSyncSystem;
+struct TrainWagonHybridSceneSyncSystem;
 struct TrafficLightStateSystem;
 struct TrafficChangeLaneSystem;
 struct TrafficChangeLaneTargetSystem;
@@ -50,6 +58,7 @@ struct TrafficChoice {
     // Of whatever type: a template may have another than the rest of traffic, or no body.
     bool HasBodies() const { return Settings.PellowPhysics(); }
     bool ParksBodies() const { return HasBodies() && Settings.CullPhysics() && Common.CullPhysics; }
+    bool HullsDrive() const { return Common.EntityType == EntityType::HybridEntityScenePhysics; }
 };
 
 using Row = SystemRow<TrafficChoice>;
@@ -58,11 +67,14 @@ using Row = SystemRow<TrafficChoice>;
 constexpr Row trafficSystems[] = {
     Row::Always<TrafficSpeedLimitSystem>(),
     Row::When<TrafficSpeedRotationSystem>([](auto& on) { return on.Driving.HasRotationLerp; }),
-    Row::When<TrafficSimpleMovementSystem>([](auto& on) { return on.Settings.PellowSimulation() || on.Common.CullPhysics; }),
-    Row::When<TrafficStandstillSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
+    Row::Always<TrafficSimpleMovementSystem>(),
+    Row::Always<TrafficStandstillSystem>(),
     Row::When<TrafficPhysicsMovementSystem>([](auto& on) { return on.HasBodies(); }),
     Row::When<TrafficLooseBodySystem>([](auto& on) { return on.HasBodies(); }),
     Row::When<RevertTrafficCulledPhysicsSystem>([](auto& on) { return on.ParksBodies(); }),
+    Row::When<TrafficHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive(); }),
+    Row::When<TrainHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive() && on.Settings.trainSupport; }),
+    Row::When<TrainWagonHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive() && on.Settings.trainSupport; }),
     Row::When<CarSimpleWheelSystem>([](auto& on) { return on.Settings.wheelSystemSupport; }),
     Row::When<TrafficCullStuckedSystem>([](auto& on) { return on.Settings.antiStuckSupport; }),
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
@@ -92,6 +104,30 @@ void InitSound() {
     if (DefaultWorldUtils::TryToGetConfig(level) && level.Config->TrafficHasSounds) CreateSystems(soundSystems, *level.Config);
 }
 
+void SwitchSceneSync(bool on) {
+    World& world = DefaultWorldUtils::DefaultWorld();
+    world.SwitchSystem<SceneSyncGroup>(on);
+    world.SwitchSystem<BeforeObjectPhysicsFixedStepGroup>(on);
+    world.SwitchSystem<HybridEntityAdapterSyncSystem>(on);
+}
+
+void InitHulls(const Stage& stage, const GeneralSettingDataSimulation& settings) {
+    const EntityType type =
+        DefaultWorldUtils::EntityManager().Single<TrafficCommonSettingsConfigBlobReference>().Reference->EntityType;
+    const bool hullsDrive = type == EntityType::HybridEntityScenePhysics;
+    SwitchSceneSync(hullsDrive);
+    if (hullsDrive && settings.PellowSimulation())
+        Log::Information(
+            "TrafficEntityBakingUtils. Selected entity type 'HybridEntityScenePhysics', but Pellow simulation enabled in the "
+            "general settings.");
+    if (!IsHybrid(type)) return;
+    auto* pool = stage.FindFirst<TrafficCarPoolGlobal>();
+    if (!pool)
+        return Log::Error("TrafficInitializer. Hybrid cars need hulls. Add a TrafficCarPoolGlobal outside the SubScene.");
+    pool->InitPool(type);
+    DefaultWorldUtils::CreateAndAddSystemManaged<TrafficInitializeHybridHullSystem>()->Initialize(*pool);
+}
+
 }  // namespace
 
 void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& settings) {
@@ -101,8 +137,9 @@ void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& setti
 }
 
 void TrafficInitializer::Initialize() {
-    if (!generalSettings_ || !generalSettings_->hasTraffic) return;
+    if (!generalSettings_ || !generalSettings_->hasTraffic) return SwitchSceneSync(false);
     CreateSystems(*generalSettings_);
+    InitHulls(GetStage(), *generalSettings_);
     InitSound();
 }
 

@@ -1,8 +1,12 @@
+#include "city/core/EntityPools.h"
 #include "city/traffic/Components.h"
+#include "city/traffic/TrafficCarPool.h"
+#include "city/vehicles/HullAdapters.h"
 #include "city/view/CarPaint.h"
 #include "city/view/SmoothMotion.h"
-#include "engine/entities/EntityManager.h"
+#include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneView.h"
 #include "engine/scene/Stage.h"
 
@@ -10,9 +14,11 @@ namespace city {
 
 namespace {
 
-bool IsBraking(float speed, float targetSpeed) {
+bool IsBraking(const EntityManager& entities, Entity car) {
     constexpr float TooFast = 0.4f, Standing = 0.1f;  // metres a second
-    return speed > targetSpeed + TooFast || std::abs(speed) < Standing;
+    const auto* speed = entities.TryGet<SpeedComponent>(car);
+    const auto* movement = entities.TryGet<TrafficMovementComponent>(car);
+    return speed && movement && (speed->Value > movement->TargetSpeed + TooFast || std::abs(speed->Value) < Standing);
 }
 
 // Cars have paint, wheels that turn and tail lights, and move smoothly.
@@ -30,9 +36,7 @@ class CarLooks : public SceneDrawer {
             draft.Set(StandardValue::WheelTurn, wheels->Spin);
             draft.Set(StandardValue::Steering, wheels->Steering);
         }
-        const auto* speed = entities.TryGet<SpeedComponent>(car);
-        const auto* movement = entities.TryGet<TrafficMovementComponent>(car);
-        if (speed && movement && IsBraking(speed->Value, movement->TargetSpeed)) draft.Set(StandardValue::Braking, 1);
+        if (IsBraking(entities, car)) draft.Set(StandardValue::Braking, 1);
     }
 
     SmoothMotion motion_;
@@ -40,5 +44,25 @@ class CarLooks : public SceneDrawer {
 SCENE_DRAWER(CarLooks);
 
 }  // namespace
+
+// The hull of a hybrid car gets the looks that its entity would have had. One that drives turns its wheels itself.
+struct CarHullLooksSystem : System {
+    Query<const SceneObjectLink, Maybe<const MeshTint>, Maybe<const CarWheelsComponent>, On<TrafficTag>, Absent<MeshReference>,
+          Present<CarLoadHullTag>>
+        cars_{Required};
+
+    void OnUpdate() override {
+        cars_.Each([&](Entity car, const SceneObjectLink& hull, const MeshTint* tint, const CarWheelsComponent* wheels) {
+            auto* renderer = hull.Object ? hull.Object->GetInChildren<MeshRenderer>() : nullptr;
+            if (!renderer) return;
+            renderer->tint = tint ? tint->Value : UsualPaint(renderer->SharedMesh(), static_cast<uint32_t>(car.Index));
+            renderer->values[StandardValue::Braking] = IsBraking(Entities(), car);
+            if (!wheels || Entities().Has<CarEntityAdapterLink>(car)) return;
+            renderer->values[StandardValue::WheelTurn] = wheels->Spin;
+            renderer->values[StandardValue::Steering] = wheels->Steering;
+        });
+    }
+};
+SYSTEM(CarHullLooksSystem).In<PresentationPhase>().WithWorld();
 
 }  // namespace city

@@ -2,6 +2,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/traffic/driving/TrafficMovement.h"
+#include "city/vehicles/HullAdapters.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -55,39 +56,43 @@ static TrafficMovement::Mover MoverOf(const PhysicsWorldIndex* body, bool isSpru
 struct TrafficProcessMovementDataSystem : System {
     Query<const LocalTransform, const VehicleInputReader, const TrafficPathComponent, const TrafficSettingsComponent,
           const TrafficRotationSpeedComponent, SpeedComponent, VelocityComponent, TrafficMovementComponent,
-          Maybe<const PhysicsWorldIndex>, Maybe<const TrafficCustomPhysicsTag>, On<TrafficTag, HasDriverTag>, On<AliveTag>,
+          Maybe<const PhysicsWorldIndex>, Maybe<const TrafficCustomPhysicsTag>, Maybe<const SceneAdapterComponent>,
+          Maybe<const TrafficSceneMovementDisabled>, On<TrafficTag, HasDriverTag>, On<AliveTag>,
           Absent<TrafficCustomLocomotion>>
         cars_{Required};
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
 
     void OnUpdate() override {
         const auto type = common_->SimplePhysicsType;
-        cars_.Parallel([type, step = Time().Delta](const LocalTransform& at, const VehicleInputReader& input,
-                                                   const TrafficPathComponent& path, const TrafficSettingsComponent& settings,
-                                                   const TrafficRotationSpeedComponent& rotation, SpeedComponent& speed,
-                                                   VelocityComponent& velocity, TrafficMovementComponent& movement,
-                                                   const PhysicsWorldIndex* body, const TrafficCustomPhysicsTag* sprung) {
-            TrafficMovement::Plan(
-                {settings, at, input.Throttle, path.DestinationWayPoint, rotation.Value, MoverOf(body, sprung != nullptr)},
-                type, step, speed, velocity, movement);
+        cars_.Parallel([type, step = Time().Delta](
+                           const LocalTransform& at, const VehicleInputReader& input, const TrafficPathComponent& path,
+                           const TrafficSettingsComponent& settings, const TrafficRotationSpeedComponent& rotation,
+                           SpeedComponent& speed, VelocityComponent& velocity, TrafficMovementComponent& movement,
+                           const PhysicsWorldIndex* body, const TrafficCustomPhysicsTag* sprung,
+                           const SceneAdapterComponent* hull, const TrafficSceneMovementDisabled* resting) {
+            const auto mover = IsLedByHull(hull, resting) ? TrafficMovement::Mover::Wheels : MoverOf(body, sprung != nullptr);
+            TrafficMovement::Plan({settings, at, input.Throttle, path.DestinationWayPoint, rotation.Value, mover}, type, step,
+                                  speed, velocity, movement);
         });
     }
 };
 SYSTEM(TrafficProcessMovementDataSystem).In<TrafficFixedUpdateGroup>().WithWorld();
 
-// Moves cars as planned that have no body, or a parked one.
+// Moves cars as planned that have no body, or a parked one, unless their hull drives.
 struct TrafficSimpleMovementSystem : System {
-    Query<LocalTransform, const TrafficMovementComponent, Maybe<const PhysicsWorldIndex>, On<TrafficTag, HasDriverTag>,
-          On<AliveTag>, NotOn<TrafficCustomMovementTag>>
+    Query<LocalTransform, const TrafficMovementComponent, Maybe<const PhysicsWorldIndex>, Maybe<const SceneAdapterComponent>,
+          Maybe<const TrafficSceneMovementDisabled>, On<TrafficTag, HasDriverTag>, On<AliveTag>,
+          NotOn<TrafficCustomMovementTag>>
         cars_{Required};
 
     void OnUpdate() override {
-        cars_.Parallel(
-            [step = Time().Delta](LocalTransform& at, const TrafficMovementComponent& movement, const PhysicsWorldIndex* body) {
-                if (IsLiveBody(body)) return;
-                at.Position += movement.LinearVelocity * step;
-                at.Rotation = movement.CurrentCalculatedRotation;
-            });
+        cars_.Parallel([step = Time().Delta](LocalTransform& at, const TrafficMovementComponent& movement,
+                                             const PhysicsWorldIndex* body, const SceneAdapterComponent* hull,
+                                             const TrafficSceneMovementDisabled* resting) {
+            if (IsLiveBody(body) || IsLedByHull(hull, resting)) return;
+            at.Position += movement.LinearVelocity * step;
+            at.Rotation = movement.CurrentCalculatedRotation;
+        });
     }
 };
 SYSTEM(TrafficSimpleMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
@@ -96,14 +101,16 @@ SYSTEM(TrafficSimpleMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficP
 struct TrafficStandstillSystem : System {
     template <typename Reason>
     using Cars = Query<SpeedComponent, VelocityComponent, TrafficMovementComponent, Maybe<const PhysicsWorldIndex>,
-                       On<TrafficTag>, Reason, NotOn<TrafficCustomMovementTag>, Absent<TrafficCustomLocomotion>>;
+                       Maybe<const SceneAdapterComponent>, Maybe<const TrafficSceneMovementDisabled>, On<TrafficTag>, Reason,
+                       NotOn<TrafficCustomMovementTag>, Absent<TrafficCustomLocomotion>>;
     Cars<Absent<HasDriverTag>> abandoned_;
     Cars<NotOn<AliveTag>> wrecks_;
 
     void OnUpdate() override {
         const auto stand = [](SpeedComponent& speed, VelocityComponent& velocity, TrafficMovementComponent& movement,
-                              const PhysicsWorldIndex* body) {
-            if (IsLiveBody(body)) return;
+                              const PhysicsWorldIndex* body, const SceneAdapterComponent* hull,
+                              const TrafficSceneMovementDisabled* resting) {
+            if (IsLiveBody(body) || IsLedByHull(hull, resting)) return;
             speed.Value = movement.TargetSpeed = 0;
             velocity.Value = movement.LinearVelocity = Zero;
         };

@@ -87,7 +87,7 @@ struct TrafficTargetAchievedSystem : System {
 
         const bool isMine = capacity->CarEntity == car.Self;
         const bool isFree = isMine || (capacity->Capacity >= 1 && !capacity->HasCar());
-        const bool aligns = parking_ && parking_->AligmentAtNode;
+        const bool aligns = parking_ && parking_->AligmentAtNode && common_->EntityType != EntityType::HybridEntityScenePhysics;
         const auto takePlace = [&](bool aligned) {
             if (!aligned) return car.Entered.Switch(true);
             if (!isMine) car.Entering.Switch(true);

@@ -9,6 +9,7 @@ namespace city {
 
 RECORD(CarPrefabPair) {
     field("EntityPrefab", &CarPrefabPair::EntityPrefab);
+    field("HullPrefab", &CarPrefabPair::HullPrefab).Help("For the hybrid types: the scene object that shows the car");
     field("Weight", &CarPrefabPair::Weight).Range(0, 1).Help("How often it appears among the others");
 }
 ASSET(TrafficCarPoolPreset) {
@@ -21,6 +22,32 @@ COMPONENT(TrafficEntityPoolBakerRef) {
     field("presets", &TrafficEntityPoolBakerRef::presets);
 }
 
+std::string_view CarPrefabPair::ID() const {
+    const auto* car = EntityPrefab ? EntityPrefab->Get<CarEntityAuthoringBase>() : nullptr;
+    return car ? car->ID() : std::string_view();
+}
+
+CarPrefabPair* TrafficCarPoolPreset::GetPairByID(std::string_view id) {
+    const auto found = std::ranges::find(prefabDatas, id, &CarPrefabPair::ID);
+    return id.empty() || found == prefabDatas.end() ? nullptr : &*found;
+}
+
+void TrafficCarPoolPreset::AddEntry(std::string_view id, const CarPrefabPair& pair, bool allowOverride) {
+    if (id.empty()) return;
+    CarPrefabPair* present = GetPairByID(id);
+    if (!present) prefabDatas.push_back(pair);
+    else if (allowOverride) *present = pair;
+}
+
+void TrafficCarPoolPreset::RemoveEntry(size_t index) {
+    if (index < prefabDatas.size()) prefabDatas.erase(prefabDatas.begin() + static_cast<std::ptrdiff_t>(index));
+}
+
+void TrafficCarPoolPreset::ClearNulls(bool showMessage) {
+    const size_t cleared = std::erase_if(prefabDatas, [](const CarPrefabPair& pair) { return !pair.EntityPrefab; });
+    if (showMessage) Log::Information("Cleared {} null vehicles", cleared);
+}
+
 BAKER(TrafficEntityPoolBakerRef) {
     if (!authoring.vehicleDataCollection) {
         Log::Error("TrafficEntityPoolBaker. {} has no collection of vehicles", authoring.Name());
@@ -31,7 +58,7 @@ BAKER(TrafficEntityPoolBakerRef) {
             Log::Error("TrafficEntityPoolBaker. {} lists a preset that does not exist", authoring.Name());
             continue;
         }
-        const std::vector<CarPrefabPair>& cars = (preset->sameCarsAs ? preset->sameCarsAs : preset)->prefabDatas;
+        const std::vector<CarPrefabPair>& cars = preset->Cars();
         for (size_t i = 0; i < cars.size(); ++i) {
             const CarPrefabPair& pair = cars[i];
             const auto* car = pair.EntityPrefab ? pair.EntityPrefab->Get<CarEntityAuthoringBase>() : nullptr;

@@ -9,6 +9,9 @@ namespace city {
 struct CarPrefabPair {
     Ref<SceneObject> EntityPrefab;  // a template with a TrafficCarEntityAuthoring
     float Weight = 1;               // 0 to 1: how often it appears among the others
+    Ref<SceneObject> HullPrefab;    // for the hybrid types: the scene object that shows the car
+
+    std::string_view ID() const;  // of its model; empty without a template of a car
 };
 
 // The cars of a city, for one way of moving them.
@@ -17,6 +20,15 @@ public:
     EntityType trafficEntityType = EntityType::PureEntitySimplePhysics;
     std::vector<CarPrefabPair> prefabDatas;
     Ref<TrafficCarPoolPreset> sameCarsAs;  // the list of that one takes the place of its own
+
+    const std::vector<CarPrefabPair>& Cars() const { return (sameCarsAs ? *sameCarsAs : *this).prefabDatas; }
+
+    // For tools, which edit its own list.
+    CarPrefabPair* GetPairByID(std::string_view id);
+    bool HasEntry(std::string_view id) { return GetPairByID(id) != nullptr; }
+    void AddEntry(std::string_view id, const CarPrefabPair& pair, bool allowOverride);
+    void RemoveEntry(size_t index);
+    void ClearNulls(bool showMessage);  // the entries without an EntityPrefab
 };
 
 // Brings the cars of its presets into the scene, as templates.

@@ -3,6 +3,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Health.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/hulls/HybridCarBaking.h"
 
 namespace city::TrafficEntityBakingUtils {
 
@@ -23,6 +24,7 @@ EntityType TypeOfTemplate(const EntityManager& entities, Entity car) {
     const auto* own = entities.TryGet<VehicleOverrideTypeComponent>(car);
     const EntityType type =
         own ? own->EntityType : entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->EntityType;
+    if (type == EntityType::HybridEntityScenePhysics) return type;
     const bool hasPhysics = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowPhysics();
     return hasPhysics && entities.Has<BodyVelocity>(car) ? type : EntityType::PureEntityNoPhysics;
 }
@@ -87,6 +89,7 @@ void Bake(EntityManager& entities, Entity car) {
         driving.HasRotationLerp ? TrafficAdditionalSettings::HasRotationLerp : TrafficAdditionalSettings::None;
 
     FitBody(entities, car);
+    FitForHull(entities, car, TypeOfTemplate(entities, car));
 
     // Wagons go where they are pulled. Cars that may not change lanes freely still do so on order.
     Choose<TrafficChangeLaneComponent, TrafficChangingLaneEventTag>(entities, car, !isWagon);

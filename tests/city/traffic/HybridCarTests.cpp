@@ -1,0 +1,200 @@
+#include "city/core/EntityPools.h"
+#include "city/run/CityRun.h"
+#include "city/traffic/TrafficCarPool.h"
+#include "city/traffic/TrafficFigures.h"
+#include "city/traffic/TrafficSettings.h"
+#include "city/traffic/spawning/TrafficCarPoolPreset.h"
+#include "city/vehicles/HullAdapters.h"
+#include "engine/base/Log.h"
+#include "engine/base/Workers.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/render/MeshComponents.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+
+struct TrafficFiguresSystem;
+
+namespace {
+
+// Two by two corners are a ring.
+const CityValues Ring{.Roads = {.Columns = 2, .Rows = 2, .StreetLength = 200}, .Cars = 50, .VisibleDistance = 80};
+
+struct HybridCity : CityRun {
+    explicit HybridCity(const CityValues& values, std::string_view scene = "Scenes/HybridCity")
+        : CityRun(scene, [&](CityValues& plan) { plan = values; }) {}
+
+    TrafficSettings& Traffic() { return *Stage().FindFirst<TrafficSettings>(); }
+    std::vector<Entity> Cars() const { return Query<On<TrafficTag>>(Entities()).Snapshot(); }
+    const LocalTransform& Place(Entity car) const { return Entities().Get<LocalTransform>(car); }
+    float Speed(Entity car) const { return Entities().Get<SpeedComponent>(car).Value; }
+    SceneObject& Hull(Entity car) const { return *Entities().Get<SceneObjectLink>(car).Object; }
+    bool Drives(Entity car) const {
+        return Hull(car).Get<PhysicsHybridEntityAdapter>()->CurrentPhysicsState() == PhysicsState::FullEnabled;
+    }
+    size_t HullsInUse() { return Stage().FindAll<IVehicleEntityRef>().size(); }
+    // The cull point stays with the car.
+    void Watch(Entity car, float seconds) {
+        for (float time = 0; time < seconds; time += 0.02f) {
+            SetCullPoint(Place(car).Position);
+            Frame(0.02f);
+        }
+    }
+    // Changes the presets, which all cities of the stage share.
+    void EditPairs(const std::function<void(std::vector<CarPrefabPair>&)>& edit) {
+        edit(Stage().FindFirst<TrafficCarPoolGlobal>()->GetPreset(EntityType::HybridEntityScenePhysics)->prefabDatas);
+    }
+};
+
+TEST(HybridCars, NearHullsLeadAndFarOnesTrail) {
+    HybridCity city(Ring);
+    ASSERT_TRUE(city.Start());
+    World::Default().CreateSystem<TrafficFiguresSystem>();
+    city.Run(10);
+    ASSERT_EQ(city.Cars().size(), 50u);
+    struct Rest {
+        float Seconds = 0, Speed = 0;
+    };
+    std::map<Entity, Rest> rests;  // for how long a hull has followed at one speed
+    int led = 0, trailed = 0;
+    for (int frame = 0; frame < 1500; ++frame) {
+        city.SetCullPoint(city.Builder()->Sights().Middle + AngleAxis(static_cast<float>(frame) / 5, Up) * Vec3(100, 0, 0));
+        city.Frame();
+        for (const Entity car : city.Cars()) {
+            const float apart = Distance(city.Hull(car).Position(), city.Place(car).Position);
+            const float away = Distance(city.Place(car).Position, city.CullPoint());
+            ASSERT_TRUE(city.Drives(car) ? away < 95 : away > 75 || frame == 0) << away;
+            Rest& rest = rests[car];
+            if (city.Drives(car) || std::abs(city.Speed(car) - rest.Speed) > 0.1f) rest = {0, city.Speed(car)};
+            rest.Seconds += 1 / 60.0f;
+            if (city.Drives(car)) {
+                ASSERT_EQ(apart, 0);
+                ++led;
+            } else if (rest.Seconds > 1 && rest.Speed > 5) {
+                ASSERT_NEAR(apart / rest.Speed, 0.1f, 0.025f);
+                ++trailed;
+            }
+        }
+    }
+    EXPECT_GT(led, 5000);
+    EXPECT_GT(trailed, 5000);
+    EXPECT_EQ(city.Entities().Single<TrafficFigures>().OffRoad, 0);
+}
+
+TEST(HybridCars, AHullEndsInTheRightStateAndStaysNearAtAnyFrameRate) {
+    HybridCity city(Ring);
+    ASSERT_TRUE(city.Start());
+    city.SetCullPoint(city.Builder()->Sights().Middle);  // out of sight of the ring
+    city.Run(5);
+    const Entity car = city.Cars().front();
+    city.Watch(car, 0.06f);
+    ASSERT_TRUE(city.Drives(car));
+    city.SetCullPoint(city.Builder()->Sights().Middle);
+    city.Run(0.06);
+    EXPECT_TRUE(city.Drives(car)) << "too soon";
+    city.Run(0.2);
+    EXPECT_FALSE(city.Drives(car));
+    for (int frame = 0; frame < 50; ++frame) {
+        const Vec3 before = city.Place(car).Position;
+        city.Frame(0.3f);
+        ASSERT_EQ(city.Hull(car).Position(), before);
+    }
+}
+
+TEST(HybridCars, AllHullsReturnToTheirPools) {
+    HybridCity city(Ring);
+    ASSERT_TRUE(city.Start());
+    city.Run(2, 0.1f);
+    const size_t made = city.Stage().FindAll<IVehicleEntityRef>(/*includeInactive=*/true).size();
+    for (int round = 0; round < 5; ++round) {
+        EXPECT_EQ(city.HullsInUse(), 50u);
+        city.Traffic().ChangeDensity(0, /*destroyOnReduce=*/true);
+        city.Run(0.2, 0.1f);
+        EXPECT_EQ(city.HullsInUse() + city.Cars().size(), 0u);
+        city.Traffic().ChangeDensity(50, /*destroyOnReduce=*/false);
+        city.Run(5, 0.1f);
+    }
+    EXPECT_EQ(city.Stage().FindAll<IVehicleEntityRef>(/*includeInactive=*/true).size(), made);
+}
+
+TEST(HybridCars, AModelWithoutAHullIsReportedAndItsCarsGoLikeOthers) {
+    HybridCity city(Ring);
+    city.EditPairs([](std::vector<CarPrefabPair>& pairs) {
+        pairs[0].HullPrefab = nullptr;
+        pairs.push_back({pairs[1].EntityPrefab, 1, pairs[2].HullPrefab});
+    });
+    LogCapture log;
+    ASSERT_TRUE(city.Start());
+    city.Run(2, 0.1f);
+    EXPECT_EQ(log.Count(LogLevel::Error), 1);
+    EXPECT_TRUE(log.Contains("Hybrid hull type 'HybridEntityScenePhysics' Model '0' not found."));
+    for (const Entity car : city.Cars()) {
+        if (city.Entities().Get<CarModelComponent>(car).Value != 1) continue;
+        EXPECT_EQ(city.Hull(car).Name(), "Hatchback") << "of two entries the first counts";
+    }
+    city.Traffic().ChangeDensity(0, /*destroyOnReduce=*/true);
+    city.Run(0.2, 0.1f);
+    EXPECT_TRUE(city.Cars().empty());
+}
+
+TEST(HybridCars, AHullThatNobodySteersLeadsAndFollowsLikeATrain) {
+    HybridCity city(Ring);
+    city.Settings().trainSupport = true;
+    city.EditPairs([](std::vector<CarPrefabPair>& pairs) {
+        for (const CarPrefabPair& pair : pairs) {
+            DestroyNow(pair.HullPrefab->Get<CarEntityAdapter>());
+            pair.HullPrefab->Add<PhysicsHybridEntityAdapter>().Reset();
+        }
+    });
+    ASSERT_TRUE(city.Start());
+    city.SetCullPoint(city.Builder()->Sights().Middle);
+    city.Run(5);
+    const Entity head = city.Cars().front();
+    EXPECT_LT(Distance(city.Hull(head).Position(), city.Place(head).Position), 2.5f);
+    city.Watch(head, 0.5f);
+    EXPECT_TRUE(city.Drives(head));
+    EXPECT_EQ(city.Hull(head).Position(), city.Place(head).Position);
+}
+
+TEST(HybridCars, InTheEntityWorldHullsOnlyShowTheirCars) {
+    for (const EntityType type : {EntityType::HybridEntitySimplePhysics, EntityType::HybridEntityCustomPhysics}) {
+        HybridCity city(Ring, CityRun::DefaultScene);
+        city.Traffic().trafficCarSettingsConfig->EntityType = type;
+        ASSERT_TRUE(city.Start());
+        city.Run(3);
+        const Entity car = city.Cars().front();
+        const Vec3 before = city.Entities().Get<LocalToWorld>(car).Position;
+        city.Frame();
+        EXPECT_EQ(city.Hull(car).Position(), before);
+        EXPECT_EQ(city.Hull(car).Get<IHybridEntityRef>()->RelatedEntity(), car);
+        EXPECT_FALSE(city.Entities().Has<MeshReference>(car)) << "it would be drawn twice";
+        EXPECT_EQ(city.HullsInUse(), city.Cars().size());
+    }
+}
+
+TEST(HybridCars, KeepTheRulesOfTheRoadWithAnyNumberOfThreads) {
+    const int threadsBefore = Workers::Shared().Count();
+    const auto run = [](int threads) {
+        Workers::Shared().SetCount(threads);
+        HybridCity city({.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2, .StreetLength = 60}, .Cars = 40});
+        EXPECT_TRUE(city.Start());
+        World::Default().CreateSystem<TrafficFiguresSystem>();
+        city.SetCullPoint(city.Builder()->Sights().Middle);
+        city.Run(40, 1 / 30.0f);
+        const TrafficFigures& figures = city.Entities().Single<TrafficFigures>();
+        EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad + figures.NotANumber, 0);
+        EXPECT_GT(figures.DistanceKm, 3);
+        // Not the world's hash: the ids by which lanes are bound are drawn anew whenever roads are laid.
+        std::vector<Vec3> places;
+        for (const Entity car : city.Cars()) places.push_back(city.Place(car).Position);
+        return places;
+    };
+    EXPECT_EQ(run(1), run(3));
+    Workers::Shared().SetCount(threadsBefore);
+}
+
+}  // namespace
+}  // namespace city
