@@ -2,11 +2,13 @@
 
 #include "engine/base/ColorText.h"
 #include "engine/scene/SourceLine.h"
+#include "engine/scene/fields/JsonForm.h"
 #include "engine/scene/files/Content.h"
 
 #include <algorithm>
 #include <charconv>
 #include <memory>
+#include <utility>
 
 namespace engine::detail {
 
@@ -44,7 +46,29 @@ std::string NumbersName(NumberKind kind, int count) {
     return count == 1 ? name : fmt::format("{} {}s", count, name);
 }
 
-class Numbers : public FieldType {
+template <typename T>
+bool Take(T& value, std::optional<T> read) {
+    if (read) value = std::move(*read);
+    return read.has_value();
+}
+
+// Null leaves the number as it is: what is not finite is written that way.
+template <typename N>
+bool ReadNumber(N& number, const Json& json) {
+    if (json.IsNull()) return true;
+    if constexpr (std::is_same_v<N, float>) {
+        return Take(number, json.AsFloat());
+    } else if constexpr (std::is_same_v<N, double>) {
+        return Take(number, json.AsDouble());
+    } else {
+        const std::optional<int64_t> read = json.AsInt64();
+        const bool fits = read && (sizeof(N) == sizeof(int64_t) || std::in_range<N>(*read));  // Json keeps all 64 bits, signed
+        if (fits) number = static_cast<N>(*read);
+        return fits;
+    }
+}
+
+class Numbers : public FieldType, public JsonForm {
 public:
     Numbers(Kind kind, std::string name, NumberKind number, int count)
         : FieldType(kind, std::move(name), count == 1), number_(number), count_(count) {}
@@ -85,8 +109,30 @@ public:
             return outside;
         });
     }
+    Json Write(const void* value) const override {
+        return WithNumber(number_, [&]<typename N>(N) {
+            const N* numbers = static_cast<const N*>(value);
+            if (count_ == 1) return Json(*numbers);
+            Json json = Json::Object();
+            for (int i = 0; i < count_; ++i) json.Set(PartName(i), numbers[i]);
+            return json;
+        });
+    }
+    bool Read(void* value, const Json& json) const override {
+        return WithNumber(number_, [&]<typename N>(N) {
+            N* numbers = static_cast<N*>(value);
+            if (count_ == 1) return ReadNumber(*numbers, json);
+            bool fits = json.IsObject();
+            for (int i = 0; i < count_; ++i) fits &= ReadNumber(numbers[i], json[PartName(i)]);
+            return fits;
+        });
+    }
 
 protected:
+    std::string_view PartName(int index) const {
+        return std::string_view(What == Kind::Color ? "rgba" : "xyzw").substr(index, 1);
+    }
+
     const NumberKind number_;
     const int count_;
 };
@@ -142,7 +188,7 @@ public:
     void Assign(void* target, const void* source) const override { *static_cast<T*>(target) = *static_cast<const T*>(source); }
 };
 
-class Measured final : public Plain<float> {
+class Measured final : public Plain<float>, public JsonForm {
 public:
     explicit Measured(Measure measure) : Plain(Kind::Real, "float", true), measure_(measure) {}
 
@@ -160,6 +206,12 @@ public:
         if (shown >= min && shown <= max) return false;
         *static_cast<float*>(value) = Kept(static_cast<float>(shown > max ? max : min));
         return true;
+    }
+    Json Write(const void* value) const override { return Shown(*static_cast<const float*>(value)); }
+    bool Read(void* value, const Json& json) const override {
+        const std::optional<float> shown = json.AsFloat();
+        if (shown) *static_cast<float*>(value) = Kept(*shown);
+        return shown || json.IsNull();
     }
 
 private:
@@ -192,23 +244,25 @@ private:
     const Measure measure_;
 };
 
-class Bool final : public Plain<bool> {
+class Bool final : public Plain<bool>, public JsonForm {
 public:
     Bool() : Plain(Kind::Bool, "bool", true) {}
     void Save(const void* value, const void*, TextWriter& out) const override {
         out.Word(*static_cast<const bool*>(value) ? "true" : "false");
     }
-    bool Load(void* value, TextReader& in) const override { return Read(*static_cast<bool*>(value), in); }
-    static bool Read(bool& value, TextReader& in) {
+    bool Load(void* value, TextReader& in) const override { return ReadWord(*static_cast<bool*>(value), in); }
+    static bool ReadWord(bool& value, TextReader& in) {
         const std::string_view word = in.Word();
         if (word != "true" && word != "false") return in.Misfit(word, "true or false");
         value = word == "true";
         return true;
     }
+    Json Write(const void* value) const override { return *static_cast<const bool*>(value); }
+    bool Read(void* value, const Json& json) const override { return Take(*static_cast<bool*>(value), json.AsBool()); }
 };
 
 // Its elements have no addresses.
-class BoolList final : public Plain<std::vector<bool>> {
+class BoolList final : public Plain<std::vector<bool>>, public JsonForm {
 public:
     BoolList() : Plain(Kind::List, "list of bool") {}
     void Save(const void* value, const void*, TextWriter& out) const override {
@@ -218,15 +272,28 @@ public:
         std::vector<bool> read;
         while (!in.AtEnd()) {
             bool element = false;
-            if (!Bool::Read(element, in)) return false;
+            if (!Bool::ReadWord(element, in)) return false;
             read.push_back(element);
         }
         *static_cast<std::vector<bool>*>(value) = std::move(read);
         return true;
     }
+    Json Write(const void* value) const override {
+        const auto& list = *static_cast<const std::vector<bool>*>(value);
+        return Json::Array({list.begin(), list.end()});
+    }
+    bool Read(void* value, const Json& json) const override {
+        auto& list = *static_cast<std::vector<bool>*>(value);
+        list.clear();
+        for (const Json& item : json.Items()) {
+            if (!item.AsBool()) return false;
+            list.push_back(*item.AsBool());
+        }
+        return json.IsArray();
+    }
 };
 
-class Text final : public Plain<std::string> {
+class Text final : public Plain<std::string>, public JsonForm {
 public:
     Text() : Plain(Kind::Text, "text", true) {}
     void Save(const void* value, const void*, TextWriter& out) const override {
@@ -237,9 +304,11 @@ public:
         *static_cast<std::string*>(value) = in.Word();
         return true;
     }
+    Json Write(const void* value) const override { return *static_cast<const std::string*>(value); }
+    bool Read(void* value, const Json& json) const override { return Take(*static_cast<std::string*>(value), json.AsText()); }
 };
 
-class List final : public FieldType {
+class List final : public FieldType, public JsonForm {
 public:
     List(const FieldType& element, const ListAccess& access)
         : FieldType(Kind::List, "list of " + element.Name), element_(element), access_(access) {}
@@ -297,13 +366,28 @@ public:
             outside |= element_.Clamp(access_.At(list, i), min, max);
         return outside;
     }
+    bool AreItsPartsJson() const override { return Of(element_); }
+    Json Write(const void* list) const override {
+        Json json = Json::Array();
+        for (size_t i = 0, count = access_.Count(list); i < count; ++i)
+            json.Add(Of(element_)->Write(access_.At(const_cast<void*>(list), i)));
+        return json;
+    }
+    bool Read(void* list, const Json& json) const override {
+        access_.Resize(list, 0);
+        access_.Resize(list, json.Items().size());
+        for (size_t i = 0; i < json.Items().size(); ++i) {
+            if (!Of(element_)->Read(access_.At(list, i), json.Items()[i])) return false;
+        }
+        return json.IsArray();
+    }
 
 private:
     const FieldType& element_;
     const ListAccess access_;
 };
 
-class CurveText final : public Plain<Curve> {
+class CurveText final : public Plain<Curve>, public JsonForm {
 public:
     CurveText() : Plain(Kind::Curve, "curve") {}
     // A line for each key: time, value, slope before, slope after.
@@ -314,6 +398,13 @@ public:
         std::vector<CurveKey> keys;
         if (!Keys().Load(&keys, in)) return false;
         std::erase_if(keys, [](const CurveKey& key) { return std::isnan(key.Time); });
+        *static_cast<Curve*>(value) = Curve(std::move(keys));
+        return true;
+    }
+    Json Write(const void* value) const override { return Of(Keys())->Write(&static_cast<const Curve*>(value)->Keys()); }
+    bool Read(void* value, const Json& json) const override {
+        std::vector<CurveKey> keys;
+        if (!Of(Keys())->Read(&keys, json)) return false;
         *static_cast<Curve*>(value) = Curve(std::move(keys));
         return true;
     }
@@ -331,7 +422,7 @@ private:
     }
 };
 
-class DictionaryText final : public FieldType {
+class DictionaryText final : public FieldType, public JsonForm {
 public:
     DictionaryText(const FieldType& key, const FieldType& value, const DictionaryAccess& access)
         : FieldType(Kind::Dictionary, fmt::format("dictionary from {} to {}", key.Name, value.Name)),
@@ -399,6 +490,26 @@ public:
         }
         if (access_.KeysChanged && key_.HasReferences()) access_.KeysChanged(dictionary);
     }
+    bool AreItsPartsJson() const override { return Of(key_) && Of(value_); }
+    Json Write(const void* dictionary) const override {
+        Json keys = Json::Array(), values = Json::Array();
+        for (size_t i = 0, count = access_.Count(dictionary); i < count; ++i) {
+            keys.Add(Of(key_)->Write(At(dictionary, i).Key));
+            values.Add(Of(value_)->Write(At(dictionary, i).Value));
+        }
+        return Json::Object({{"keys", std::move(keys)}, {"values", std::move(values)}});
+    }
+    bool Read(void* dictionary, const Json& json) const override {
+        const std::span<const Json> keys = json["keys"].Items(), values = json["values"].Items();
+        bool fits = json.IsObject() && keys.size() == values.size();
+        access_.Clear(dictionary);
+        for (size_t i = 0; fits && i < keys.size(); ++i) {
+            access_.Add(dictionary, [&](EntryParts fresh) {
+                return fits = Of(key_)->Read(fresh.Key, keys[i]) && Of(value_)->Read(fresh.Value, values[i]);
+            });
+        }
+        return fits;
+    }
 
 private:
     EntryParts At(const void* dictionary, size_t index) const { return access_.At(const_cast<void*>(dictionary), index); }
@@ -407,7 +518,7 @@ private:
     const DictionaryAccess access_;
 };
 
-class Optional final : public FieldType {
+class Optional final : public FieldType, public JsonForm {
 public:
     Optional(const FieldType& value, const OptionalAccess& access)
         : FieldType(Kind::Optional, "optional " + value.Name), value_(value), access_(access) {}
@@ -443,6 +554,15 @@ public:
     bool Clamp(void* optional, double min, double max) const override {
         const void* value = access_.Value(optional);
         return value && value_.Clamp(const_cast<void*>(value), min, max);
+    }
+    bool AreItsPartsJson() const override { return Of(value_); }
+    Json Write(const void* optional) const override {
+        const void* value = access_.Value(optional);
+        return value ? Of(value_)->Write(value) : Json();
+    }
+    bool Read(void* optional, const Json& json) const override {
+        access_.Reset(optional);
+        return json.IsNull() || Of(value_)->Read(access_.Emplace(optional), json);
     }
 
 private:
@@ -489,7 +609,7 @@ private:
     const ReferenceAccess access_;
 };
 
-class Record final : public FieldType {
+class Record final : public FieldType, public JsonForm {
 public:
     Record(std::string_view name, const TypeInfo* const& info) : FieldType(Kind::Record, std::string(name)), info_(info) {}
 
@@ -524,6 +644,8 @@ public:
         for (const Field& field : Info().Fields()) field.Type->MapReferences(field.In(value), map);
     }
     const TypeInfo& Info() const { return Resolve(info_, Name); }
+    Json Write(const void* value) const override { return ToJson(Info(), value); }
+    bool Read(void* value, const Json& json) const override { return ReadMembers(Info(), value, json); }
 
 private:
     const TypeInfo* const& info_;  // filled in when the record's own .cpp registers it

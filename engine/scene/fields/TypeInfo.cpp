@@ -1,5 +1,6 @@
 #include "engine/scene/TypeInfo.h"
 
+#include "engine/base/InWords.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/files/Content.h"
@@ -129,23 +130,7 @@ void AddBase(TypeInfo& info, const TypeInfo& base, std::ptrdiff_t offset) {
 }  // namespace detail
 
 // "maxCarSpeed" -> "Max car speed"
-std::string Field::Title() const {
-    if (!Label.empty()) return std::string(Label);
-    std::string title;
-    for (size_t i = 0; i < Name.size(); ++i) {
-        const auto isUpper = [&](size_t at) { return at < Name.size() && Name[at] >= 'A' && Name[at] <= 'Z'; };
-        const char lower = static_cast<char>(Name[i] | 0x20);
-        if (i == 0) {
-            title += isUpper(0) ? Name[0] : static_cast<char>(Name[0] & ~0x20);
-        } else if (isUpper(i) && !isUpper(i - 1)) {
-            title += ' ';
-            title += isUpper(i + 1) ? Name[i] : lower;  // abbreviations stay large
-        } else {
-            title += Name[i];
-        }
-    }
-    return title;
-}
+std::string Field::Title() const { return Label.empty() ? InWords(Name) : std::string(Label); }
 
 bool Field::IsShown(const TypeInfo& type, const void* owner) const {
     if (Condition && !Condition(owner)) return false;

@@ -1,6 +1,7 @@
 #include "TestContent.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/FieldJson.h"
 #include "engine/scene/fields/Documentation.h"
 
 namespace engine {
@@ -177,6 +178,25 @@ TEST_F(Fields, EveryKindIsReadAndWrittenAlike) {
     std::string expected(Full);
     expected.replace(expected.find("@All.asset"), 10, "\"@Copy/Of all.asset\"");
     EXPECT_EQ(Read("Copy/Of all.asset"), expected);
+}
+
+TEST_F(Fields, EveryKindButReferencesComesBackFromJson) {
+    std::string text(Full);
+    text.erase(text.find("  other @"), text.find("  secret") - text.find("  other @"));
+    text.replace(text.find("inf"), 3, "2");  // JSON has no infinity
+    const std::string json = ToJson(*Load(text)).Write();
+    auto& copy = Assets::Create<Everyday>("Copy");
+    ASSERT_TRUE(FromJson(copy, *Json::Parse(json))) << json;
+    ASSERT_TRUE(Assets::Save(copy, "Copy"));
+    EXPECT_EQ(Read("Copy.asset"), text);
+
+    for (const char* misfit : {R"({"whole":1,"small":256})", R"({"whole":1,"numbers":[1,"2"]})", R"({"whole":1,"phase":3})",
+                               R"({"whole":1,"prices":{"keys":["a"],"values":[]}})"}) {
+        EXPECT_FALSE(FromJson(copy, *Json::Parse(misfit))) << misfit;
+        EXPECT_EQ(ToJson(copy).Write(), json) << misfit;
+    }
+    EXPECT_TRUE(FromJson(copy, *Json::Parse(R"({"whole":101,"unknown":1})")));
+    EXPECT_EQ(copy.whole, 100);
 }
 
 // What is wrong is named with file, line and field; everything else is read.
