@@ -15,32 +15,47 @@ ASSET(CityPlan) {
     field("settings", &CityPlan::settings).Help("What is simulated. A settings initializer in the scene may name its own");
     field("culling", &CityPlan::culling);
     field("roads", &CityPlan::RoadsFile).Help("A scene with roads, like Scenes/SmallCity, in place of the grid");
-    grid("columns", &Grid::Columns).Range(2, 200).Help("Crossings from west to east");
-    grid("rows", &Grid::Rows).Range(2, 200).Help("Crossings from south to north");
-    grid("lanes", &Grid::Lanes).Range(1, 3).Help("Each way");
-    grid("sideLanes", &Grid::SideLanes).Range(0, 2).Help("Of the streets between the avenues; 0: all streets are alike");
-    grid("avenueEvery", &Grid::AvenueEvery).Range(1, 200);
+    field("cars", &CityPlan::Cars).Range(0, 100'000).Help("How many drive at the same time, if the streets have room");
+    grid("columns", &Grid::Columns).Range(2, 200).Label("Crossings, west to east").Help("How wide the city is");
+    grid("rows", &Grid::Rows).Range(2, 200).Label("Crossings, south to north").Help("How deep the city is");
+    grid("lanes", &Grid::Lanes).Range(1, 3).Help("How many lanes a street has each way");
+    grid("sideLanes", &Grid::SideLanes)
+        .Range(0, 2)
+        .Label("Lanes of side streets")
+        .Help("Of the streets between the avenues; 0: all streets are alike");
+    grid("avenueEvery", &Grid::AvenueEvery)
+        .Range(1, 200)
+        .Label("Blocks between avenues")
+        .Help("Counts only where side streets have lanes of their own");
     grid("streetLength", &Grid::StreetLength).Range(20, 2000).Unit("m").Help("Between the edges of two crossings");
-    grid("missingStreets", &Grid::MissingStreets).Range(0, 1).Help("How many of the inner streets are left out");
-    grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Help("Decides which streets are left out");
+    grid("missingStreets", &Grid::MissingStreets).Range(0, 1).Help("The share of the inner streets that is left out");
+    grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Label("Street pattern").Help("Decides which streets are left out");
     field("parkingStreets", &CityPlan::ParkingStreets)
         .Range(0, 1)
+        .Label("Streets with parking")
         .ShowIf(&CityPlan::HasGrid)
-        .Help("How many of the streets of 96 m or more have parking places");
-    field("cars", &CityPlan::Cars).Range(0, 100'000).Help("That drive at the same time");
-    field("seed", &CityPlan::Seed).Range(0, 1'000'000).Help("Another number, another city life");
+        .Help("The share of the streets of 96 m or more that have parking places");
+    field("seed", &CityPlan::Seed).Range(0, 1'000'000).Label("Random seed").Help("Another number, another city life");
 
-    const auto overriding = [&]<typename T>(std::string_view switchName, std::string_view name,
+    const auto overriding = [&]<typename T>(std::string_view switchName, std::string_view switchLabel, std::string_view name,
                                             Override<T> CityValues::*member) {
-        field(switchName, member, &Override<T>::IsOn).Help("In place of that of `culling`");
+        field(switchName, member, &Override<T>::IsOn).Label(switchLabel).Help("In place of what the city's other settings say");
         return field(name, member, &Override<T>::Value).ShowIf(switchName);
     };
-    overriding("overrideCullMethod", "cullMethod", &CityPlan::CullMethod);
-    overriding("overrideLivingDistance", "livingDistance", &CityPlan::LivingDistance).Range(10, 1e6).Unit("m");
-    overriding("overrideVisibleDistance", "visibleDistance", &CityPlan::VisibleDistance).Range(0, 9999).Unit("m");
-    field("overrideBodies", &CityPlan::Bodies, &Override<CarBodies>::IsOn)
-        .Help("In place of the type in the settings of traffic");
-    field("bodies", &CityPlan::Bodies, &Override<CarBodies>::Value).ShowIf("overrideBodies");
+    overriding("overrideCullMethod", "Choose what counts as far", "cullMethod", &CityPlan::CullMethod)
+        .Label("What counts as far")
+        .Help("The distance from the camera alone, or also what the camera shows");
+    overriding("overrideLivingDistance", "Choose how far the city lives", "livingDistance", &CityPlan::LivingDistance)
+        .Range(10, 1e6)
+        .Unit("m")
+        .Help("Cars that drive farther from the camera vanish");
+    overriding("overrideVisibleDistance", "Choose where new cars appear", "visibleDistance", &CityPlan::VisibleDistance)
+        .Range(0, 9999)
+        .Unit("m")
+        .Help("No new car appears nearer to the camera than this");
+    overriding("overrideBodies", "Choose the physics of cars", "bodies", &CityPlan::Bodies)
+        .Label("Physics of cars")
+        .Help("None: they only follow their lanes. Simple: those in view collide. Sprung: they also ride on springs");
 }
 
 void CityPlan::ClampToRanges() {

@@ -7,14 +7,20 @@ namespace city {
 ASSET(GeneralSettingDataCore) {
     using T = GeneralSettingDataCore;
     field("worldSimulationType", &T::worldSimulationType).Hidden();
-    field("physicsSimulationType", &T::physicsSimulationType).ShowIf(&T::PellowSimulation);
+    field("physicsSimulationType", &T::physicsSimulationType)
+        .Label("Physics")
+        .ShowIf(&T::PellowSimulation)
+        .Help("Whether cars and people have bodies that collide");
     field("cullPhysics", &T::cullPhysics)
+        .Label("Rest far moving bodies")
         .ShowIf(&T::PellowSimulation)
         .Help("On/off culling of the physics of dynamic objects that are far from the player");
     field("cullStaticPhysics", &T::cullStaticPhysics)
+        .Label("Rest far fixed bodies")
         .ShowIf(&T::PellowSimulation)
         .Help("On/off culling of the physics of static objects that are far from the player");
     field("forceLegacyPhysics", &T::forceLegacyPhysics)
+        .Label("Always run object physics")
         .ShowIf(&T::PellowSimulation)
         .Help("Force enable built-in physics, otherwise built-in physics will be disabled when ragdoll is disabled");
 }
@@ -23,41 +29,66 @@ ASSET(GeneralSettingDataSimulation) {
     using T = GeneralSettingDataSimulation;
     field.Base<GeneralSettingDataCore>();
     field("carVisualDamageSystemSupport", &T::carVisualDamageSystemSupport)
+        .Label("Bullet marks on cars")
         .Help("On/off visual hit feature for traffic vehicles by bullets");
-    field("hasTraffic", &T::hasTraffic).Help("On/off traffic vehicle in the city");
+    field("hasTraffic", &T::hasTraffic).Label("Traffic").Help("On/off traffic vehicle in the city");
     field("trafficBakingType", &T::trafficBakingType).Hidden();
-    field("changeLaneSupport", &T::changeLaneSupport).ShowIf("hasTraffic").Help("On/off feature to change lanes for traffic");
+    field("changeLaneSupport", &T::changeLaneSupport)
+        .Label("Cars change lanes")
+        .ShowIf("hasTraffic")
+        .Help("On/off feature to change lanes for traffic");
     field("trafficPublicSupport", &T::trafficPublicSupport)
+        .Label("Public transport")
         .ShowIf("hasTraffic")
         .Help("On/off public traffic vehicle in the city");
-    field("trainSupport", &T::trainSupport).ShowIf("hasTraffic").Help("On/off built-in train systems");
+    field("trainSupport", &T::trainSupport).Label("Trains").ShowIf("hasTraffic").Help("On/off built-in train systems");
     field("trafficParkingSupport", &T::trafficParkingSupport)
+        .Label("Parking")
         .ShowIf("hasTraffic")
         .Help("On/off systems for parking vehicles in the city");
-    field("antiStuckSupport", &T::antiStuckSupport).ShowIf("hasTraffic").Help("On/off antistuck feature for vehicles");
-    field("avoidanceSupport", &T::avoidanceSupport).ShowIf("hasTraffic").Help("On/off avoidance of the vehicles");
+    field("antiStuckSupport", &T::antiStuckSupport)
+        .Label("Remove stuck cars")
+        .ShowIf("hasTraffic")
+        .Help("On/off antistuck feature for vehicles");
+    field("avoidanceSupport", &T::avoidanceSupport)
+        .Label("Cars avoid each other")
+        .ShowIf("hasTraffic")
+        .Help("On/off avoidance of the vehicles");
     field("railMovementSupport", &T::railMovementSupport)
+        .Label("Vehicles keep to rails")
         .ShowIf(&T::PellowTraffic)
         .Help("On/off rail movement for traffic on rail paths");
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
+        .Label("Cars react to crashes")
         .ShowIf(&T::PellowTraffic)
         .Help("On/off traffic collision reaction to other traffic cars");
     field("wheelSystemSupport", &T::wheelSystemSupport)
+        .Label("Turning wheels")
         .ShowIf(&T::PellowTraffic)
         .Help("On/off simple wheel system for traffic vehicles");
-    field("hasPedestrian", &T::hasPedestrian).Help("On/off pedestrians in the city");
+    field("hasPedestrian", &T::hasPedestrian).Label("Pedestrians").Help("On/off pedestrians in the city");
     field("pedestrianBakingType", &T::pedestrianBakingType).Hidden();
     field("pedestrianTriggerSystemSupport", &T::pedestrianTriggerSystemSupport)
+        .Label("People flee from danger")
         .ShowIf("hasPedestrian")
         .Help("On/off trigger feature for pedestrians (fear running due bullets etc...)");
-    field("navigationSupport", &T::navigationSupport).Help("On/off navigation systems for pedestrians");
-    field("talkingSupport", &T::talkingSupport).Help("On/off talking systems for pedestrians");
-    field("benchSystemSupport", &T::benchSystemSupport).Help("On/off bench systems for pedestrians");
-    field("propsPhysics", &T::propsPhysics).ShowIf(&T::PellowSimulation).Help("On/off physics for props");
+    field("navigationSupport", &T::navigationSupport)
+        .Label("People walk around obstacles")
+        .Help("On/off navigation systems for pedestrians");
+    field("talkingSupport", &T::talkingSupport).Label("People stop to talk").Help("On/off talking systems for pedestrians");
+    field("benchSystemSupport", &T::benchSystemSupport)
+        .Label("People sit on benches")
+        .Help("On/off bench systems for pedestrians");
+    field("propsPhysics", &T::propsPhysics)
+        .Label("Street furniture can fall")
+        .ShowIf(&T::PellowSimulation)
+        .Help("On/off physics for props");
     field("propsDamageSystemSupport", &T::propsDamageSystemSupport)
+        .Label("Street furniture can break")
         .ShowIf(&T::PellowSimulation)
         .Help("On/off damage systems for props");
     field("healthSystemSupport", &T::healthSystemSupport)
+        .Label("Health and damage")
         .ShowIf(&T::PellowSimulation)
         .Help("On/off health systems for all entities (vehicles, pedestrians, etc...)");
 }
