@@ -18,7 +18,7 @@ void PrintUsage(const Command& command) { fmt::print("  ./run {} {}\n      {}\n"
 
 void PrintHelp() {
     fmt::print(
-        "./run [OPTIONS] opens the game. Without a display, or with --headless, it runs as fast as it can and tells how it went.\n"
+        "./run [OPTIONS] opens the start menu. Without a display, or with --headless, it runs a city as fast as it can and tells how it went.\n"
         "The log goes to standard error. The exit code is 1 after an error in it, 2 after a mistake in the options, 130 after Ctrl-C.\n"
         "\n{}\nWhat else can be started:\n\n",
         PlayHelp());

@@ -31,6 +31,8 @@ public:
     bool PellowPhysics() const { return SimulationType() == PhysicsSimulationType::EntityPhysics; }
     bool CullPhysics() const { return cullPhysics && PellowSimulation(); }
     bool CullStaticPhysics() const { return cullStaticPhysics && PellowSimulation(); }
+
+    static constexpr bool PcPlatform() { return true; }  // there is no build for phones
 };
 
 class GeneralSettingDataSimulation : public GeneralSettingDataCore {

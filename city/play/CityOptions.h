@@ -24,7 +24,8 @@ struct CityOptions {
     bool Fast = false;  // without looking for mistakes of the traffic
 
     static constexpr std::string_view Help =
-        R"(For a city. The scene is City unless said, and these change its plan, content/City/Plan.asset:
+        R"(For a city. These go past the menu, as --headless without a script does. The scene is then City unless said, and they
+change its plan, content/City/Plan.asset:
 
   --grid 6x6          crossings from west to east and from south to north
   --lanes 1           each way, up to 3
@@ -42,7 +43,7 @@ struct CityOptions {
   --fast              to measure speed: counts neither the distance nor the traffic's mistakes, whose figures are null
 
 W A S D or the arrows move, Q and E sink and rise, Shift is fast. Dragging with the left or right mouse button turns the
-view, the wheel goes nearer. F follows a car, G lets go, T looks from above, H hides the keys, Escape ends.
+view, the wheel goes nearer. F follows a car, G lets go, T looks from above, H hides the keys, Escape leads to the menu.
 )";
 
     static CityOptions Read(Options& options);  // throws a UsageError

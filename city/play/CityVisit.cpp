@@ -37,7 +37,8 @@ public:
 
     void ReadOptions(Options& options, RunPlan& plan) override {
         options_ = CityOptions::Read(options);
-        if (plan.Scene.empty()) plan.Scene = "City";
+        plan.UnattendedScene = "City";
+        if (plan.Scene.empty() && options_ != CityOptions()) plan.Scene = plan.UnattendedScene;
     }
 
     void BeforeLoad(const RunPlan& plan) override {

@@ -2,14 +2,15 @@
 
 #include "city/core/CullComponents.h"
 #include "city/ground/CityLayout.h"
+#include "city/start/SceneService.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
-#include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
 
 namespace city {
@@ -49,7 +50,7 @@ void Sightseer::LookFrom(const StartView& view, const CitySights& sights) {
 void Sightseer::OnFrame() {
     constexpr float LongestMove = 0.1f;  // seconds: the camera does not leap after a slow frame
     Input& input = Input::Current();
-    if (input.WasPressed(Key::Escape)) Application::Current().Quit();
+    if (input.WasPressed(Key::Escape) && !ui::Control::TookEscape()) SceneService::LeaveToMenu();
     World* world = World::FindDefault();
     if (!world) return;
     camera_.Update(input, std::min(GetStage().Time.Now().UnscaledDelta, LongestMove), world->Entities(), TakeMouse(input));

@@ -17,7 +17,7 @@ struct StartView {
     bool operator==(const StartView&) const = default;
 };
 
-// Flies the SceneCamera on its object through a city that has no player. Escape ends the game.
+// Flies the SceneCamera on its object through a city that has no player. Escape leads to the start menu.
 class Sightseer : public Component {
 public:
     void LookFrom(const StartView& view, const CitySights& sights);

@@ -19,6 +19,7 @@ SCREEN(SightseerKeys) {
     keys.KeyHint("T", "From above");
     keys.KeyHint("F3", "Layers");
     keys.KeyHint("H", "Hide");
+    keys.KeyHint("Esc", "Menu");
     self.panel = corner.Panel();
 }
 

@@ -13,7 +13,8 @@ class Options;
 
 // What kind of run of the game this is.
 struct RunPlan {
-    std::string Scene;  // a name of the scene list, or a path in the content folder; empty: the start menu
+    std::string Scene;            // a name of the scene list, or a path in the content folder; empty: the start menu
+    std::string UnattendedScene;  // takes the place of the start menu when there is neither a window nor a script
     bool HasWindow = false;
     bool IsDrawn = false;     // in a window, or perhaps for a picture
     bool IsRealTime = false;  // otherwise every frame is 1/60 s, however long it takes

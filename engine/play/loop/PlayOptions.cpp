@@ -15,7 +15,7 @@ namespace engine {
 namespace {
 
 constexpr std::string_view CommonHelp =
-    R"(  --scene NAME        one that content/Scenes.asset lists, or the path of any scene in content/
+    R"(  --scene NAME        one that content/Scenes.asset lists, or the path of any scene in content/; else the start menu
   --headless          no window; Ctrl-C ends the run early, with the figures so far
   --script FILE       plays by its lines and ends with them (docs/scripts.md); - reads them as they come
   --real-time         other programs take part: frames follow the clock, as they do in a window without a script.
@@ -77,6 +77,7 @@ PlayOptions PlayOptions::Read(Options& options) {
 
 void PlayOptions::Settle(bool hasWindow) {
     Plan.HasWindow = hasWindow;
+    if (Plan.Scene.empty() && !hasWindow && !Plan.IsScripted) Plan.Scene = Plan.UnattendedScene;
     Plan.IsDrawn = hasWindow || Plan.IsScripted || !Picture.empty();
     Plan.IsRealTime = WantsRealTime || (hasWindow && !Plan.IsScripted);
     const bool isMeasurement = !Plan.IsRealTime && !Plan.IsScripted;

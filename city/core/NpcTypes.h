@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+
+namespace city {
+
+// Saved files hold these as numbers, so new members go at the end.
+enum class NpcId : uint8_t { Gangster, PoliceMan };
+enum class WeaponType : uint8_t { Default, Revolver, TommyGun };
+
+}  // namespace city

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/scene/Assets.h"
+
+#include <string>
+#include <vector>
+
+namespace city {
+
+// Keeps settings assets from run to run, each as "<persisterName>_<index>.pso" in the data folder. A file that cannot be read
+// is set aside, and its asset stays as it is.
+class DataSaver : public Component {
+public:
+    std::string persisterName;
+    std::vector<Ref<SettingsAsset>> objectsToPersist;
+
+    void Load();
+    void Save() const;
+    void OnEnable() override { Load(); }
+    void OnDisable() override { Save(); }
+
+private:
+    std::string FileName(size_t index) const;
+};
+
+}  // namespace city

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "city/start/LoadSceneDataConfig.h"
+#include "city/start/PlayerMenuSettings.h"
+#include "engine/base/Peer.h"
+#include "engine/scene/Event.h"
+
+namespace city {
+
+class MainMenuBottomView;
+class MainMenuConfigView;
+class MainMenuSceneSelectionView;
+class MainMenuToolbarView;
+
+// The start menu: a list of scenes, and the settings of the chosen one. Edits go into the loaded assets and the preferences,
+// never into content. It loads nothing itself: the GameBootstrapper listens.
+class MainMenuSceneSelectionController : public Component {
+public:
+    static inline PerPeer<bool> StartFromMenu;  // the menu has been open in this run
+
+    bool forceMobileConfigs = false;
+    std::vector<Ref<LoadSceneDataConfig>> loadSceneDataConfigs, loadSceneDataConfigsMobile;
+    Ref<MainMenuSceneSelectionView> mainMenuSceneSelectionView;
+    Ref<MainMenuToolbarView> mainMenuToolbarView;
+    Ref<MainMenuConfigView> mainMenuConfigView;
+    Ref<MainMenuBottomView> mainMenuBottomView;
+    Event<const LoadSceneDataConfig&> OnSceneLoad;
+
+    bool IsMobile() const { return forceMobileConfigs; }
+    std::span<const Ref<LoadSceneDataConfig>> LoadSceneDataConfigs() const {
+        return IsMobile() ? loadSceneDataConfigsMobile : loadSceneDataConfigs;
+    }
+
+    void OnCreate() override;
+    void OnFrame() override;
+
+private:
+    void LoadAll();
+    void SelectScene(int index);
+    void SelectTab(int index);
+    void Reset();
+    void SaveAndShow();
+    const LoadSceneDataConfig* SelectedEntry() const;
+    SettingsAsset* SelectedConfig() const;
+
+    PlayerMenuSettings settings_;
+};
+
+}  // namespace city

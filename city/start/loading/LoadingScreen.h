@@ -1,0 +1,28 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/ui/Elements.h"
+#include "engine/ui/Panel.h"
+
+namespace city {
+
+// The page of the loading scene.
+class LoadingScreen : public Component {
+public:
+    Ref<ui::Image> sliderImage;
+    Ref<ui::Label> progressText;
+    Ref<ui::Panel> panel;
+
+    static LoadingScreen* Instance();  // null while there is none
+    // Loads the loading scene beside the open ones, and ends when its page hides them. When there is no such page, it ends
+    // after an error line.
+    static Routine Open();
+
+    void UpdateProgress(float progress);  // from 0 to 1
+};
+
+// One change of scene runs at a time. It is that of the first component that asks here, for as long as that lives.
+bool ClaimSceneChange(Component& changer);
+bool IsSceneChanging();
+
+}  // namespace city

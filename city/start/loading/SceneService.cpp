@@ -1,0 +1,63 @@
+#include "city/start/SceneService.h"
+
+#include "city/start/loading/LoadingScreen.h"
+#include "engine/base/Guarded.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(SceneService) {
+    field.Inject<&SceneService::Construct>();
+    field("entityWorldService", &SceneService::entityWorldService);
+}
+
+void SceneService::LeaveToMenu() {
+    if (IsSceneChanging()) return;
+    Stage& stage = Stage::Current();
+    SceneService* service = stage.FindFirst<SceneService>();
+    (service ? *service : stage.Create("Scene service").Add<SceneService>()).LoadScene(Scenes::StartMenu);
+}
+
+void SceneService::Construct(IEntityWorldService* worlds) {
+    if (worlds) entityWorldService = worlds;
+}
+
+void SceneService::LoadScene(int sceneId) {
+    if (sceneId == -1) Log::Error("Request scene index {0} not found", sceneId);
+    else if (!IsSceneChanging()) Begin(Scenes::Load(sceneId));
+}
+
+void SceneService::LoadScene(std::string_view sceneName) {
+    if (!IsSceneChanging()) Begin(Scenes::Load(sceneName));
+}
+
+void SceneService::Begin(std::shared_ptr<SceneChange> load) {
+    if (!load) return;
+    load->IsHeld = true;
+    ClaimSceneChange(*this);
+    GetStage().Keep(Owner());
+    StartRoutine(Change(std::move(load)));
+}
+
+Routine SceneService::Change(std::shared_ptr<SceneChange> load) {
+    co_await LoadingScreen::Open();
+    RunGuarded("A listener to OnSceneUnloaded", [&] { OnSceneUnloaded(); });
+    try {
+        co_await Worlds().DisposeWorldRoutine(/*autoRecreateWorld=*/true);
+    } catch (const std::exception& failure) {
+        Log::Error("SceneService. The entity world could not be made anew: {}", failure.what());
+    }
+    if (LoadingScreen* screen = LoadingScreen::Instance()) screen->UpdateProgress(1);
+    load->IsHeld = false;  // it replaces the loading scene too
+    Destroy(&Owner());
+}
+
+IEntityWorldService& SceneService::Worlds() {
+    if (!entityWorldService) entityWorldService = EntityWorldService::InstanceIfExist();
+    if (!entityWorldService) entityWorldService = Owner().Add<EntityWorldService>();
+    return *entityWorldService;
+}
+
+}  // namespace city

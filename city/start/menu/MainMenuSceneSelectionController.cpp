@@ -1,0 +1,92 @@
+#include "city/start/MainMenuSceneSelectionController.h"
+
+#include "city/start/menu/MainMenuConfigView.h"
+#include "city/start/menu/MainMenuViews.h"
+#include "engine/input/Input.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(MainMenuSceneSelectionController) {
+    using T = MainMenuSceneSelectionController;
+    field("forceMobileConfigs", &T::forceMobileConfigs).Help("Shows the second list, and injects the settings for phones");
+    field("loadSceneDataConfigs", &T::loadSceneDataConfigs);
+    field("loadSceneDataConfigsMobile", &T::loadSceneDataConfigsMobile);
+}
+
+SCREEN(MainMenuSceneSelectionController) {
+    const ui::Box page = screen.Page("A living city", {.IsFull = true});
+    self.mainMenuSceneSelectionView = MainMenuSceneSelectionView::AddTo(page);
+    self.mainMenuToolbarView = MainMenuToolbarView::AddTo(page);
+    self.mainMenuConfigView = MainMenuConfigView::AddTo(page);
+    self.mainMenuBottomView = MainMenuBottomView::AddTo(page);
+}
+
+void MainMenuSceneSelectionController::OnCreate() {
+    *StartFromMenu = true;
+    settings_ = PlayerMenuSettings::LoadPrefs();
+    LoadAll();
+    SelectScene(mainMenuSceneSelectionView->Initialize(LoadSceneDataConfigs(), settings_.SelectedSceneIndex));
+
+    mainMenuSceneSelectionView->OnSelectedSceneChanged.Add(this, [this](int index) { SelectScene(index); });
+    mainMenuToolbarView->OnToolbarButtonClicked.Add(this, [this](int index) { SelectTab(index); });
+    mainMenuConfigView->OnConfigChanged.Add(this, [this](const ParamData& edit) {
+        settings_.SaveData(edit);
+        SaveAndShow();
+    });
+    mainMenuBottomView->OnQuitClicked.Add(this, [] { Application::Current().Quit(); });
+    mainMenuBottomView->OnResetClicked.Add(this, [this] { Reset(); });
+    mainMenuBottomView->OnLoadSceneButtonClicked.Add(this, [this] { OnSceneLoad(*SelectedEntry()); });
+}
+
+void MainMenuSceneSelectionController::OnFrame() {
+    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) Application::Current().Quit();
+}
+
+// Every entry gets its edits, since a door in one scene may lead to another.
+void MainMenuSceneSelectionController::LoadAll() {
+    for (const Ref<LoadSceneDataConfig>& entry : LoadSceneDataConfigs()) {
+        for (int tab = 0; entry && tab < entry->configDataDictionary.Count(); ++tab) {
+            if (SettingsAsset* config = entry->TryToGetConfig(tab, IsMobile()))
+                ApplyEdits(*config, settings_, &ParamData::Value);
+        }
+    }
+}
+
+void MainMenuSceneSelectionController::SelectScene(int index) {
+    settings_.SelectedSceneIndex = index;
+    mainMenuBottomView->SwitchLoadState(SelectedEntry() != nullptr);
+    SelectTab(mainMenuToolbarView->InitToolbarButtons(SelectedEntry(), IsMobile(), settings_.SelectedToolbarIndex));
+}
+
+void MainMenuSceneSelectionController::SelectTab(int index) {
+    settings_.SelectedToolbarIndex = index;
+    mainMenuConfigView->DrawConfig(SelectedConfig(), settings_);
+    SaveAndShow();
+}
+
+void MainMenuSceneSelectionController::Reset() {
+    SettingsAsset& config = *SelectedConfig();
+    ApplyEdits(config, settings_, &ParamData::InitialValue);
+    settings_.RemoveConfig(config.Path());
+    SelectTab(settings_.SelectedToolbarIndex);
+}
+
+void MainMenuSceneSelectionController::SaveAndShow() {
+    settings_.SavePrefs();
+    mainMenuToolbarView->ShowState(settings_);
+    mainMenuBottomView->SwitchResetState(SelectedConfig() && settings_.HasConfig(SelectedConfig()->Path()));
+}
+
+const LoadSceneDataConfig* MainMenuSceneSelectionController::SelectedEntry() const {
+    const std::span<const Ref<LoadSceneDataConfig>> entries = LoadSceneDataConfigs();
+    return settings_.SelectedSceneIndex < std::ssize(entries) ? entries[settings_.SelectedSceneIndex].Get() : nullptr;
+}
+
+SettingsAsset* MainMenuSceneSelectionController::SelectedConfig() const {
+    const LoadSceneDataConfig* entry = SelectedEntry();
+    return entry ? entry->TryToGetConfig(settings_.SelectedToolbarIndex, IsMobile()) : nullptr;
+}
+
+}  // namespace city

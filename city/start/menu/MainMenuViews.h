@@ -1,0 +1,65 @@
+#pragma once
+
+#include "city/start/LoadSceneDataConfig.h"
+#include "city/start/PlayerMenuSettings.h"
+#include "engine/ui/Blocks.h"
+
+// The small views of the start menu. They show what the controller gives them, and raise events only for what the player does.
+namespace city {
+
+// The list of scenes, and the line that says what the chosen one is.
+class MainMenuSceneSelectionView : public Component {
+public:
+    Event<int> OnSelectedSceneChanged;  // a place in the full list
+
+    static MainMenuSceneSelectionView& AddTo(const ui::Box& parent);
+    // Entries without a scene are left out. Gives the chosen place: `index` when that is listed, or else the first one that is.
+    int Initialize(std::span<const Ref<LoadSceneDataConfig>> entries, int index);
+
+private:
+    struct Option {
+        int Index;
+        std::string Description;
+    };
+
+    Ref<ui::Dropdown> dropdown_;
+    Ref<ui::Label> description_;
+    std::vector<Option> options_;
+};
+
+// A tab for each settings asset of an entry. Those with saved edits carry a mark.
+class MainMenuToolbarView : public Component {
+public:
+    Event<int> OnToolbarButtonClicked;  // a place in the entry's dictionary
+
+    static MainMenuToolbarView& AddTo(const ui::Box& parent);
+    // Gives the chosen place: `index` when that has a tab, or else the first one that has.
+    int InitToolbarButtons(const LoadSceneDataConfig* entry, bool isMobile, int index);
+    void ShowState(const PlayerMenuSettings& settings);
+
+private:
+    struct ToolbarButton {
+        int Index;
+        std::string ConfigName;
+        Ref<ui::Button> Button;
+        Ref<SceneObject> Indicator;
+    };
+
+    void AddButton(int index, std::string text, const SettingsAsset& config);
+
+    std::vector<ToolbarButton> toolbarButtons_;
+};
+
+class MainMenuBottomView : public Component {
+public:
+    Event<> OnQuitClicked, OnResetClicked, OnLoadSceneButtonClicked;
+
+    static MainMenuBottomView& AddTo(const ui::Box& page);
+    void SwitchResetState(bool isActive) { resetButton_->interactable = isActive; }
+    void SwitchLoadState(bool isActive) { loadSceneButton_->interactable = isActive; }
+
+private:
+    Ref<ui::Button> resetButton_, loadSceneButton_;
+};
+
+}  // namespace city
