@@ -38,6 +38,14 @@ public:
     void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
 };
 
+// Lets an object follow the entity of this one.
+class EntityHybridTrackerRuntimeAuthoring : public CopyTransformToSceneObjectAuthoring {
+public:
+    Ref<SceneObject> objectToTrack;  // none: its own
+
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+};
+
 // Makes its object the cull point, in place of a baked one. It adds the two components that it needs, if they are missing.
 class CullPointRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider {
 public:

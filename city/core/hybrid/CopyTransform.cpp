@@ -12,6 +12,10 @@ namespace city {
 
 COMPONENT(CopyTransformFromSceneObjectAuthoring) {}
 COMPONENT(CopyTransformToSceneObjectAuthoring) {}
+COMPONENT(EntityHybridTrackerRuntimeAuthoring) {
+    field("objectToTrack", &EntityHybridTrackerRuntimeAuthoring::objectToTrack)
+        .Help("It follows the entity; none: this object");
+}
 COMPONENT(CullPointRuntimeAuthoring) {}
 COMPONENT(PlayerTrackerAuthoring) {}
 
@@ -52,6 +56,10 @@ void CopyTransformFromSceneObjectAuthoring::Initialize(EntityManager& entities, 
 
 void CopyTransformToSceneObjectAuthoring::Initialize(EntityManager& entities, SceneObject& root, Entity entity) {
     entities.Add(entity, SceneObjectLink{.Object = root});
+}
+
+void EntityHybridTrackerRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject& root, Entity entity) {
+    CopyTransformToSceneObjectAuthoring::Initialize(entities, objectToTrack ? *objectToTrack : root, entity);
 }
 
 ComponentSet CullPointRuntimeAuthoring::GetComponentSet() const { return ComponentSet::Of<CullPointTag>(); }
