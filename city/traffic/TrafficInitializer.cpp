@@ -5,6 +5,7 @@
 #include "city/sound/Configs.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/hulls/TrafficInitializeHybridHullSystem.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -18,6 +19,11 @@ struct TrafficStandstillSystem;
 struct TrafficPhysicsMovementSystem;
 struct TrafficLooseBodySystem;
 struct RevertTrafficCulledPhysicsSystem;
+struct TrafficBendSpeedSystem;
+struct TrafficVehicleCustomInputSystem;
+struct TrafficCullWheelSystem;
+struct TrafficDisableWheelSystem;
+struct TrafficEnableWheelSystem;
 struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
@@ -75,6 +81,11 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive(); }),
     Row::When<TrainHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive() && on.Settings.trainSupport; }),
     Row::When<TrainWagonHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive() && on.Settings.trainSupport; }),
+    Row::When<TrafficBendSpeedSystem>([](auto& on) { return on.HasBodies(); }),
+    Row::When<TrafficVehicleCustomInputSystem>([](auto& on) { return on.HasBodies(); }),
+    Row::Always<TrafficCullWheelSystem>(),
+    Row::Always<TrafficDisableWheelSystem>(),
+    Row::Always<TrafficEnableWheelSystem>(),
     Row::When<CarSimpleWheelSystem>([](auto& on) { return on.Settings.wheelSystemSupport; }),
     Row::When<TrafficCullStuckedSystem>([](auto& on) { return on.Settings.antiStuckSupport; }),
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
@@ -134,7 +145,10 @@ void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& setti
     const EntityManager& entities = DefaultWorldUtils::EntityManager();
     city::CreateSystems(trafficSystems, {settings, *entities.Single<TrafficSettingsConfigBlobReference>().Reference,
                                          *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference});
+    if (settings.PellowPhysics()) InitCustomVehicleSystems();
 }
+
+void TrafficInitializer::InitCustomVehicleSystems() { VehiclePhysics::CreateSystems(); }
 
 void TrafficInitializer::Initialize() {
     if (!generalSettings_ || !generalSettings_->hasTraffic) return SwitchSceneSync(false);

@@ -14,6 +14,8 @@ public:
 
     // In the default world, whose settings records exist by now.
     static void CreateSystems(const GeneralSettingDataSimulation& settings);
+    // Only those that move sprung cars: for a scene that has such cars, and no traffic.
+    static void InitCustomVehicleSystems();
 
 private:
     Ref<GeneralSettingDataSimulation> generalSettings_;

@@ -1,6 +1,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/traffic/Components.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -30,6 +31,7 @@ struct RevertTrafficCulledPhysicsSystem : System {
         for (const Entity car : cars_.Snapshot()) {
             LiftOntoPath(entities.Edit<LocalTransform>(car), entities.Get<TrafficPathComponent>(car),
                          entities.Get<TrafficSettingsComponent>(car).OffsetY);
+            VehiclePhysics::Restart(entities, car, static_cast<float>(Time().Elapsed));
             RevertBody(entities, car);
         }
     }

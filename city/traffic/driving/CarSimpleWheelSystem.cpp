@@ -1,4 +1,3 @@
-#include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
 #include "city/traffic/Components.h"
 #include "engine/base/Maths.h"
@@ -8,9 +7,10 @@ namespace city {
 
 struct TrafficProcessMovementDataSystem;
 
-// Turns the wheels of the cars that somebody may see.
+// Turns the wheels that only look like it.
 struct CarSimpleWheelSystem : System {
-    Query<CarWheelsComponent, const CarWheelLayout, const SpeedComponent, const TrafficMovementComponent, On<InViewOfCameraTag>>
+    Query<CarWheelsComponent, const CarWheelLayout, const SpeedComponent, const TrafficMovementComponent,
+          On<TrafficWheelsEnabledTag>, Absent<TrafficCustomPhysicsTag>>
         cars_{Required};
 
     void OnUpdate() override {

@@ -4,6 +4,8 @@
 #include "city/core/Health.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/hulls/HybridCarBaking.h"
+#include "city/vehicles/VehiclePhysics.h"
+#include "engine/render/MeshComponents.h"
 
 namespace city::TrafficEntityBakingUtils {
 
@@ -26,7 +28,10 @@ EntityType TypeOfTemplate(const EntityManager& entities, Entity car) {
         own ? own->EntityType : entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->EntityType;
     if (type == EntityType::HybridEntityScenePhysics) return type;
     const bool hasPhysics = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowPhysics();
-    return hasPhysics && entities.Has<BodyVelocity>(car) ? type : EntityType::PureEntityNoPhysics;
+    if (!hasPhysics || !entities.Has<BodyVelocity>(car)) return EntityType::PureEntityNoPhysics;
+    if (!IsSprung(type) || entities.Has<VehicleWheel>(car)) return type;
+    return type == EntityType::PureEntityCustomPhysics ? EntityType::PureEntitySimplePhysics
+                                                       : EntityType::HybridEntitySimplePhysics;
 }
 
 // A simple body slides on its box, which therefore reaches down to the road. Its speed is set anew in each step, and friction
@@ -41,9 +46,21 @@ void MakeSliding(BodyCollider& collider, float offsetY) {
     collider.Shape = PhysicsShape::Of(box);
 }
 
+// Its driver plans with what the car can really do.
+void FitToSprings(EntityManager& entities, Entity car) {
+    const float pedal = entities.Single<TrafficSettingsConfigBlobReference>().Reference->BrakingRate;
+    TrafficSettingsComponent& settings = entities.Edit<TrafficSettingsComponent>(car);
+    settings.BrakePower = pedal * VehiclePhysics::BrakePowerOf(entities.TryGet<VehicleWheel>(car), entities.Get<BodyMass>(car));
+    settings.MaxSteerAngle = entities.Get<CustomSteeringData>(car).MaxSteeringAngle;
+    if (auto* hull = entities.TryEdit<MeshReference>(car); hull && hull->Material == MaterialId::None)
+        hull->Material = MaterialNamed("SprungCar");
+}
+
 void FitBody(EntityManager& entities, Entity car) {
     const EntityType type = TypeOfTemplate(entities, car);
     Choose<TrafficCustomPhysicsTag>(entities, car, IsSprung(type));
+    if (IsSprung(type)) FitToSprings(entities, car);
+    else VehiclePhysics::RemoveSprings(entities, car);
     if (!IsSprung(type) && !IsSimpleBody(type)) return RemoveBody(entities, car);
     if (auto* collider = entities.TryEdit<BodyCollider>(car); collider && IsSimpleBody(type))
         MakeSliding(*collider, entities.Get<TrafficSettingsComponent>(car).OffsetY);
@@ -55,6 +72,17 @@ void FitBody(EntityManager& entities, Entity car) {
     entities.Add<BodyInterpolationBuffer>(car);  // without it, BodySmoothing would not come back
     if (isParked) ParkBody(entities, car);
     else RevertBody(entities, car);
+}
+
+// Wheels that carry a car may rest only while its body does.
+void FitWheels(EntityManager& entities, Entity car) {
+    const bool isSprung = entities.Has<WheelHandlingTag>(car);
+    const bool areCulled = isSprung ? entities.Has<CullPhysicsTag>(car)
+                                    : entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->CullWheels;
+    Choose<CullWheelTag>(entities, car, areCulled);
+    entities.Add<TrafficWheelsEnabledTag>(car);
+    entities.Switch<TrafficWheelsEnabledTag>(car, !areCulled);
+    if (isSprung) entities.Switch<WheelHandlingTag>(car, !areCulled);
 }
 
 }  // namespace
@@ -90,6 +118,7 @@ void Bake(EntityManager& entities, Entity car) {
 
     FitBody(entities, car);
     FitForHull(entities, car, TypeOfTemplate(entities, car));
+    FitWheels(entities, car);
 
     // Wagons go where they are pulled. Cars that may not change lanes freely still do so on order.
     Choose<TrafficChangeLaneComponent, TrafficChangingLaneEventTag>(entities, car, !isWagon);

@@ -29,6 +29,7 @@ TEST(TrafficEntityBaking, WheelsTurnWhileSomebodyMaySeeThem) {
     EXPECT_EQ(spin(), 0);
 
     city.Entities.Switch<InViewOfCameraTag>(car, true);
+    city.World.Frame(0.001f);
     const float start = city.Position(car).z;
     city.Run(0.2f);
     EXPECT_NEAR(spin() * layout.Radius, city.Position(car).z - start, 0.01f);

@@ -43,7 +43,10 @@ protected:
         EXPECT_EQ(figures.Stuck, 0);
         EXPECT_EQ(figures.RemovedStuck, 0);
         EXPECT_EQ(figures.NotANumber, 0);
-        EXPECT_LE(figures.HardestBraking, 8.01f);
+        EXPECT_EQ(figures.OffRoad, 0);
+        if (sample.Plan.Bodies.Value != CarBodies::Sprung) {
+            EXPECT_LE(figures.HardestBraking, 8.01f);
+        }
         EXPECT_GT(figures.DistanceKm, 10);
         return WorldHash::Of(city.Entities()).Total;
     }
@@ -62,6 +65,10 @@ const Sample samples[] = {
     {"FullStreets", {.Roads = {.Columns = 3, .Rows = 3, .StreetLength = 60}, .Cars = 1000}, 15},
     {"FullRingsWithoutExits", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 3, .StreetLength = 20}, .Cars = 900, .Seed = 4}, 10},
     {"TenFramesASecond", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 3, .StreetLength = 60}, .Cars = 100}, 10},
+    {"SprungCars",
+     {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2, .StreetLength = 60}, .Cars = 60, .Bodies = CarBodies::Sprung},
+     25,
+     10},
 };
 INSTANTIATE_TEST_SUITE_P(Cities, SoundTraffic, testing::ValuesIn(samples));
 

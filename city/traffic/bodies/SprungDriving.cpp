@@ -1,0 +1,138 @@
+// A sprung car cannot turn on the spot, and its pedals take their time. Its driver therefore looks further ahead than others.
+#include "city/core/CullPhysics.h"
+#include "city/core/Groups.h"
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Braking.h"
+#include "city/traffic/Configs.h"
+#include "city/vehicles/VehiclePhysics.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+struct TrafficInputSystem;
+
+namespace {
+
+// The waypoints that a car has not reached yet, on into its next path.
+class WayAhead {
+public:
+    WayAhead(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to) {
+        if (!graph.Exist(path.CurrentGlobalPathIndex)) return;
+        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path.CurrentGlobalPathIndex);
+        const auto next = static_cast<size_t>(path.LocalPathNodeIndex);
+        if (next >= nodes.size() || nodes[next].Position != path.DestinationWayPoint) return;
+        own_ = nodes.subspan(next);
+        if (next > 0) passed_ = &nodes[next - 1];
+        if (to.PathConnectionType == PathConnectionType::TrafficNode && graph.Exist(to.NextGlobalPathIndex))
+            next_ = graph.GetRouteNodes(to.NextGlobalPathIndex).subspan(1);
+    }
+
+    size_t Count() const { return own_.size() + next_.size(); }  // 0: the car heads for a point beside its path
+    const Vec3& operator[](size_t i) const { return (i < own_.size() ? own_[i] : next_[i - own_.size()]).Position; }
+    const Vec3& PassedOr(const Vec3& other) const { return passed_ ? passed_->Position : other; }
+
+private:
+    std::span<const RouteNodeData> own_, next_;
+    const RouteNodeData* passed_ = nullptr;
+};
+
+// The point of the way that lies so far ahead of the car. Beyond its end the way goes straight on.
+Vec3 PointAhead(const WayAhead& way, const Vec3& car, float distance) {
+    Vec3 from = way.PassedOr(car);
+    distance += Dot(car - from, NormalizedSafe(way[0] - from));
+    for (size_t i = 0;; from = way[i++]) {
+        const float length = Distance(from, way[i]);
+        if (distance <= length || i + 1 == way.Count()) return from + NormalizedSafe(way[i] - from) * distance;
+        distance -= length;
+    }
+}
+
+// Pure pursuit: the angle of the wheels with which the car's origin drives through a point, given in the car's axes.
+float SteeringThrough(const Vec3& point, const CustomSteeringData& car) {
+    const float span = point.x * point.x + point.z * (point.z + 2 * car.RearAxle);
+    return std::atan2(2 * point.x * car.WheelBase, std::max(span, 0.01f));
+}
+
+// The highest speed from which the car takes the bends ahead without leaning too far.
+float SpeedForBends(const WayAhead& way, const Vec3& car, const Braking& braking, float speed) {
+    constexpr float Sideways = 5;                     // m/s²
+    constexpr float LongestBend = 6, LeastSpeed = 3;  // a corner between long straights is taken within so many metres
+    float lowest = INFINITY, distance = Distance(car, way[0]);
+    Vec3 before = Flat(way[0] - way.PassedOr(way[0]));
+    for (size_t i = 1; i < way.Count() && distance < braking.Horizon(speed); ++i) {
+        const Vec3 after = Flat(way[i] - way[i - 1]);
+        const float angle = std::atan2(std::abs(Cross(before, after).y), Dot(before, after));
+        if (angle > 0.01f && before != Zero && after != Zero) {
+            const float radius = std::min((Length(before) + Length(after)) / 2, LongestBend) / angle;
+            lowest = std::min(lowest, braking.SpeedBefore(distance, std::max(std::sqrt(Sideways * radius), LeastSpeed)));
+        }
+        distance += Length(after);
+        before = after;
+    }
+    return lowest;
+}
+
+// Others brake with all or nothing, which would make this car nod. A little over its limit, its tyres don't pull anyway.
+float GentleThrottle(float throttle, float tooFast) {
+    constexpr float Tolerated = 0.1f, FullBrakeAt = 0.8f;  // m/s
+    if (tooFast < Tolerated) return -std::copysign(1.0f, throttle);
+    return throttle * std::min(tooFast / FullBrakeAt, 1.0f);
+}
+
+template <typename... Terms>
+using DrivenCars = LiveBodies<Terms..., On<TrafficTag, TrafficCustomPhysicsTag, HasDriverTag, AliveTag>, Off<TrafficIdleTag>,
+                              Absent<CarStoppingEngineStartedTag>>;
+
+}  // namespace
+
+// Lowers the speed that TrafficApproachSystem allows: to the car's own greatest, and for bends.
+struct TrafficBendSpeedSystem : System {
+    DrivenCars<TrafficApproachDataComponent, const LocalTransform, const TrafficPathComponent,
+               const TrafficDestinationComponent, const SpeedComponent, const TrafficSettingsComponent>
+        cars_{Required};
+    Singleton<PathGraph> graph_;
+
+    void OnUpdate() override {
+        cars_.Parallel(
+            [&graph = *graph_, frame = Time().Delta](TrafficApproachDataComponent& approach, const LocalTransform& at,
+                                                     const TrafficPathComponent& path, const TrafficDestinationComponent& to,
+                                                     const SpeedComponent& speed, const TrafficSettingsComponent& settings) {
+                constexpr float Crawl = 0.01f;  // to the wheels, a limit of 0 is none
+                float limit = std::max(settings.MaxSpeed, Crawl);
+                if (const WayAhead way(graph, path, to); way.Count() > 0)
+                    limit = std::min(limit, SpeedForBends(way, at.Position, Braking(settings.BrakePower, frame), speed.Value));
+                if (speed.LaneLimit > 0 && limit >= speed.LaneLimit) return;
+                if (approach.ApproachSpeed < 0 || limit < approach.ApproachSpeed) approach = {ApproachType::BrakingLane, limit};
+            });
+    }
+};
+SYSTEM(TrafficBendSpeedSystem).In<TrafficInputGroup>();
+
+struct TrafficVehicleCustomInputSystem : System {
+    DrivenCars<VehicleInputReader, const LocalTransform, const TrafficPathComponent, const TrafficDestinationComponent,
+               const SpeedComponent, const TrafficMovementComponent, const CustomSteeringData, On<CarEngineStartedTag>>
+        cars_{Required};
+    Singleton<PathGraph> graph_;
+    Setting<TrafficSettingsConfigBlobReference> config_;
+
+    void OnUpdate() override {
+        cars_.Parallel([&graph = *graph_, isDamped = config_->UseSteeringDamping](
+                           VehicleInputReader& input, const LocalTransform& at, const TrafficPathComponent& path,
+                           const TrafficDestinationComponent& to, const SpeedComponent& speed,
+                           const TrafficMovementComponent& movement, const CustomSteeringData& car) {
+            constexpr float LeastLook = 2, LookSeconds = 0.3f;
+            const bool isForward = path.PathDirection == PathForwardType::Forward;
+            float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
+            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0) {
+                const Vec3 aim = PointAhead(way, at.Position, LeastLook + LookSeconds * speed.Value);
+                angle = SteeringThrough(Conjugate(at.Rotation) * (aim - at.Position), car);
+            }
+            input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
+            if (input.Throttle != 0 && (input.Throttle < 0) == isForward)
+                input.Throttle = GentleThrottle(input.Throttle, speed.Value - speed.CurrentLimit);
+        });
+    }
+};
+SYSTEM(TrafficVehicleCustomInputSystem).In<TrafficInputGroup>().Last().After<TrafficInputSystem>();
+
+}  // namespace city

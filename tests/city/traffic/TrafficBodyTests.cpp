@@ -1,0 +1,231 @@
+#include "city/core/CullPhysics.h"
+#include "city/core/SimpleRoute.h"
+#include "city/ground/CityBlock.h"
+#include "city/run/CityRun.h"
+#include "city/vehicles/EntitySelectionService.h"
+#include "city/vehicles/ObstacleAuthoring.h"
+#include "city/vehicles/VehicleAuthoring.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/PhysicsWorld.h"
+#include "engine/physics/RigidBody.h"
+#include "tests/city/traffic/TestCity.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+
+struct CullPhysicsSystem;
+
+namespace {
+
+constexpr EntityType Light = EntityType::PureEntityNoPhysics, Simple = EntityType::PureEntitySimplePhysics,
+                     Sprung = EntityType::PureEntityCustomPhysics;
+
+// Roads on a plane, and cars of any type.
+struct BodyCity : TestCity {
+    BodyCity() {
+        AddGround({});
+        World.CreateSystem<CullPhysicsSystem>();
+    }
+    void AddGround(const RigidTransform& place) {
+        Entities.Create(LocalTransform{place.Position, place.Rotation}, PhysicsWorldIndex{},
+                        BodyCollider{PhysicsShape::Plane(), {.BelongsTo = CollisionCategories::Ground}});
+    }
+
+    // It is in view.
+    Entity CarOf(EntityType type, int path, float distance, float speed = 0) {
+        const Entity car = Car(path, distance, speed);
+        const BodyCollider hull{PhysicsShape::Box({2, 1.2f, 4}, {{0, 0.85f, 0}}), {.BelongsTo = CollisionCategories::Cars}};
+        Entities.Add(car, ComponentSet::Of<PhysicsWorldIndex, BodyVelocity>());
+        Entities.Add(car, hull);
+        Entities.Add(car, MassOf(hull.Shape, 1500, Vec3(0, 0.45f, 0)));
+        Entities.Add(car, VehicleOverrideTypeComponent{type});
+        AddSprings(Entities, car,
+                   {.Radius = 0.3f,
+                    .Wheels = {{{-0.8f, 0.3f, 1.3f}, true},
+                               {{0.8f, 0.3f, 1.3f}, true},
+                               {{-0.8f, 0.3f, -1.3f}},
+                               {{0.8f, 0.3f, -1.3f}}}},
+                   {.ApplyImpulseOffset = 0, .LateralFriction = 9000});
+        TrafficEntityBakingUtils::Bake(Entities, car);
+        Show(car, true);
+        return car;
+    }
+    void Show(Entity car, bool isInView) {
+        Entities.Switch<InViewOfCameraTag>(car, isInView);
+        Entities.Switch<InPermittedRangeTag>(car, !isInView);
+    }
+    bool IsLive(Entity car) const { return IsLiveBody(Entities.TryGet<PhysicsWorldIndex>(car)); }
+    int Street(float x) {
+        Roads.Path({{x, 0, 400}, {x, 0, 500}});
+        return Roads.Path({{x, 0, 0}, {x, 0, 400}});
+    }
+};
+
+TEST(TrafficBodies, ASimpleBodyKeepsUpWithACarWithoutOne) {
+    BodyCity city;
+    const int left = city.Street(0), right = city.Street(20);
+    city.Roads.Build();
+    const Entity light = city.CarOf(Light, left, 0), body = city.CarOf(Simple, right, 0);
+    city.Run(10, 50);
+    EXPECT_FALSE(city.IsLive(light));
+    EXPECT_TRUE(city.IsLive(body));
+    EXPECT_NEAR(city.Position(light).z, 139, 1);
+    EXPECT_NEAR(city.Position(body).z, city.Position(light).z, 0.1f);
+}
+
+TEST(TrafficBodies, NobodySeesACarLoseItsBodyOrGetItBack) {
+    for (const EntityType type : {Simple, Sprung}) {
+        BodyCity city;
+        const int street = city.Street(0);
+        city.Roads.Build();
+        const Entity car = city.CarOf(type, street, 0);
+        city.Run(6, 50);
+        for (const bool isInView : {false, true}) {
+            city.Show(car, isInView);
+            for (int step = 0; step < 100; ++step) {
+                const Vec3 before = city.Position(car);
+                city.World.Frame(0.02f);
+                ASSERT_NEAR(Distance(before, city.Position(car)), 60 / KmhPerMps * 0.02f, 0.01f);
+                ASSERT_NEAR(city.Position(car).y, 0, 0.04f);
+            }
+            EXPECT_EQ(city.IsLive(car), isInView);
+        }
+    }
+}
+
+TEST(TrafficBodies, EveryTypeDrivesUpARamp) {
+    for (const EntityType type : {Light, Simple, Sprung}) {
+        BodyCity city;
+        city.AddGround({{0, 0, 30}, LookRotation({0, 1, 10})});
+        const int ramp = city.Roads.Path({{0, 0, 0}, {0, 0, 30}, {0, 20, 230}}, 8);
+        city.Roads.Build();
+        const Entity car = city.CarOf(type, ramp, 0);
+        city.Run(14, 50);
+        const Vec3 at = city.Position(car);
+        EXPECT_GT(at.z, 90);
+        EXPECT_NEAR(at.y, (at.z - 30) / 10, 0.2f);
+        EXPECT_NEAR(city.Entities.Get<LocalTransform>(car).Forward().y, 0.1f, 0.02f);
+    }
+}
+
+TEST(TrafficBodies, ASprungCarPlansWithItsOwnBrakes) {
+    BodyCity city;
+    const int street = city.Street(0);
+    city.Roads.Build();
+    const Entity parked = city.ParkedCar(street, 150), car = city.CarOf(Sprung, street, 0);
+    EXPECT_NEAR(city.Entities.Get<TrafficSettingsComponent>(car).BrakePower, 12, 0.01f);
+    city.Run(25);
+    EXPECT_NEAR(city.Position(parked).z - city.Position(car).z, 8, 3);
+    EXPECT_LT(city.Speed(car), 0.05f);
+}
+
+TEST(TrafficBodies, ASprungWreckSinksOntoItsHull) {
+    BodyCity city;
+    const int street = city.Street(0);
+    city.Roads.Build();
+    const Entity car = city.CarOf(Sprung, street, 0, 10);
+    city.Run(1);
+    city.Entities.Switch<AliveTag>(car, false);
+    city.Run(5);
+    EXPECT_NEAR(city.Position(car).y, -0.25f, 0.03f);
+    EXPECT_EQ(city.Speed(car), 0);
+}
+
+TEST(TrafficBodies, ACarThatLeavesItsPathIsCounted) {
+    BodyCity city;
+    const int street = city.Street(0);
+    city.Roads.Build();
+    const Entity car = city.CarOf(Simple, street, 0);
+    city.Run(1);
+    EXPECT_EQ(city.Figures().OffRoad, 0);
+    city.Entities.Edit<LocalTransform>(car).Position.x = 5;
+    city.Run(1);
+    EXPECT_EQ(city.Figures().OffRoad, 1);
+}
+
+TEST(CityGround, StopsACarAtAWallAndCarriesACrate) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 1, .VisibleDistance = 500});
+    Solid house;
+    for (CityBlock* block : city.SubScene().GetAllInChildren<CityBlock>())
+        for (const Solid& solid : block->Share().Solids)
+            if (solid.Half.x * solid.Half.z > house.Half.x * house.Half.z && solid.Half.y > 2) house = solid;
+    SceneObject& crate = city.Stage().Create("Crate");
+    crate.SetPosition({0, 3, 0});
+    crate.Add<BoxCollider>();
+    crate.Add<RigidBody>();
+    ASSERT_TRUE(city.Start());
+    city.Run(0.2);
+
+    EntityManager& entities = city.Entities();
+    const Entity car = Query<On<TrafficTag>>(entities).Single();
+    const Vec3 toWall = house.Rotation * Forward;
+    const auto gap = [&] {
+        const float front = entities.Get<BoundsComponent>(car).Size.z / 2;
+        return Dot(house.Center - entities.Get<LocalTransform>(car).Position, toWall) - house.Half.z - front;
+    };
+    entities.Remove<HasDriverTag>(car);
+    entities.Set(car, LocalTransform{Flat(house.Center) + Up * 0.2f, house.Rotation});
+    entities.Edit<LocalTransform>(car).Position += toWall * (gap() - 1);
+    entities.Set(car, BodyVelocity{.Linear = toWall * 20.0f});
+    city.Run(2);
+    EXPECT_NEAR(gap(), 0, 0.1f);
+    EXPECT_NEAR(crate.Position().y, 0.5f, 0.02f);
+}
+
+TEST(Obstacles, GoRoundTheirRouteAndAreFoundAmongTheCars) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0});
+    SceneObject& object = city.Stage().Create("Obstacle", &city.SubScene());
+    auto& route = object.Add<SimpleRoute>();
+    for (const Vec3& corner : {Vec3(10, 0, 0), Vec3(10, 0, 10), Vec3(0, 0, 10), Zero}) {
+        SceneObject& point = city.Stage().Create("Corner", &city.SubScene());
+        point.SetPosition(corner);
+        route.points.emplace_back(point);
+    }
+    object.SetPosition(Zero);
+    object.Add<PhysicsShapeAuthoring>();
+    object.Add<ObstacleAuthoring>();
+    object.Add<SimpleRouteFollowerAuthoring>().route = route;
+    ASSERT_TRUE(city.Start());
+
+    const Entity obstacle = Query<On<ObstacleTag>>(city.Entities()).Single();
+    const auto place = [&] { return city.Entities().Get<LocalTransform>(obstacle).Position; };
+    const Vec3 start = place();
+    city.Run(5);
+    EXPECT_GT(Distance(place(), start), 9);
+    city.Run(5);
+    EXPECT_LT(Distance(place(), start), 0.3f);
+
+    const EntitySelectionService& selection = *EntitySelectionService::Instance();
+    const Vec3 beside = place() + Right * 6.0f;
+    EXPECT_EQ(selection.SelectEntity(beside, SelectionType::Any), obstacle);
+    EXPECT_FALSE(selection.SelectEntity(beside, SelectionType::Any, 5));
+    EXPECT_FALSE(selection.SelectEntity(beside, SelectionType::Any, -7));
+    EXPECT_FALSE(selection.SelectEntity(beside, SelectionType::Pedestrian));
+    EXPECT_EQ(selection.SelectEntities(beside, SelectionType::Traffic, 7), std::vector{obstacle});
+}
+
+TEST(Obstacles, NoCarAppearsOnOne) {
+    const auto carsNear = [](std::optional<Vec3>& place) {
+        CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 40});
+        if (place) {
+            SceneObject& object = city.Stage().Create("Obstacle", &city.SubScene());
+            object.SetPosition(*place);
+            object.Add<PhysicsShapeAuthoring>().size = {2, 1, 2};
+            object.Add<ObstacleAuthoring>();
+        }
+        EXPECT_TRUE(city.Start());
+        int count = 0;
+        Query<const LocalTransform, On<TrafficTag>>(city.Entities()).Each([&](const LocalTransform& at) {
+            if (!place) place = at.Position;
+            count += Distance(at.Position, *place) < 3;
+        });
+        return count;
+    };
+    std::optional<Vec3> place;
+    EXPECT_EQ(carsNear(place), 1);
+    EXPECT_EQ(carsNear(place), 0);
+}
+
+}  // namespace
+}  // namespace city
