@@ -7,5 +7,7 @@ namespace city::CollisionCategories {
 
 constexpr uint32_t Ground = 1u << 0;  // with all that is built on it
 constexpr uint32_t Cars = 1u << 14;
+constexpr uint32_t CarsAndObstacles = Cars | 1u << 15 | 1u << 16;
+constexpr uint32_t People = 1u << 17;
 
 }  // namespace city::CollisionCategories

@@ -19,6 +19,7 @@ public:
     // The offsets turn with what is followed.
     void Play(Entity entityToTrack, float duration, const Vec3& offset);
     void Play(SceneObject& transformToTrack, float duration, const Vec3& offset);
+    void PlayAbove(Entity entityToTrack, float duration, float height);  // however that lies
     void Destroy() { ObjectPoolHelper::ReturnToPool(Owner()); }
 
     bool OutOfTime() const;
@@ -34,6 +35,7 @@ private:
     std::optional<double> destroyTime_;
     std::optional<Entity> entityToTrack_;
     Vec3 relativeOffset_{0, 0, 0};
+    bool offsetTurns_ = true;
     bool isCarried_ = false;  // it hangs below the object that it follows
 };
 

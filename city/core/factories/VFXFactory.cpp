@@ -36,6 +36,15 @@ void VFXBehaviour::Play(float duration, const Vec3& vfxPosition) {
 void VFXBehaviour::Play(Entity entityToTrack, float duration, const Vec3& offset) {
     entityToTrack_ = entityToTrack;
     relativeOffset_ = offset;
+    offsetTurns_ = true;
+    FollowEntity();
+    Start(duration);
+}
+
+void VFXBehaviour::PlayAbove(Entity entityToTrack, float duration, float height) {
+    entityToTrack_ = entityToTrack;
+    relativeOffset_ = Up * height;
+    offsetTurns_ = false;
     FollowEntity();
     Start(duration);
 }
@@ -63,7 +72,7 @@ bool VFXBehaviour::OutOfTime() const { return destroyTime_ && GetStage().Time.No
 bool VFXBehaviour::FollowEntity() {
     const World* world = World::FindDefault();
     const LocalToWorld* place = world ? world->Entities().TryGet<LocalToWorld>(*entityToTrack_) : nullptr;
-    if (place) Owner().SetPosition(place->Position + place->Rotation * relativeOffset_);
+    if (place) Owner().SetPosition(place->Position + (offsetTurns_ ? place->Rotation : Identity) * relativeOffset_);
     return place != nullptr;
 }
 

@@ -1,0 +1,28 @@
+#include "city/core/DamageEvents.h"
+#include "city/core/Groups.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+static void Apply(EntityManager& entities, const DamageHitData& hit) {
+    const Entity victim = hit.DamagedEntity;
+    HealthComponent* health = entities.TryEdit<HealthComponent>(victim);
+    if (!health) return;
+    health->Hit(hit.Damage, hit.HitDirection, hit.HitPosition);
+    health->ForceMultiplier = hit.ForceMultiplier;
+    if (entities.Has<ProcessHitReactionTag>(victim)) entities.Switch<ProcessHitReactionTag>(victim, health->IsAlive());
+    if (!health->IsAlive() && entities.Has<AliveTag>(victim)) entities.Switch<AliveTag>(victim, false);
+}
+
+// The one place where damage is done.
+struct EntityDamageEventConsumerSystem : System {
+    EventStream<DamageHitData> hits_;
+
+    void OnCreate() override { Entities().Add(Self(), DamageEvents{.Hits = &hits_}); }
+    void OnUpdate() override {
+        hits_.Consume([&](const DamageHitData& hit) { Apply(Entities(), hit); });
+    }
+};
+SYSTEM(EntityDamageEventConsumerSystem).In<PreEarlyJobGroup>().First().WithWorld();
+
+}  // namespace city
