@@ -18,6 +18,8 @@ enum class PathOptions : int32_t {
     EnterOfCrossroad = 1,  // leads over a crossing of more than two roads
     HasCustomNode = 2,     // some route nodes admit other vehicles than the path
     Rail = 4,
+    HasBays = 8,     // see FindBays
+    LeavesBay = 16,  // leads from a bay back onto its lane
 };
 FLAGS(PathOptions);
 
@@ -54,6 +56,7 @@ struct IntersectPathInfo {
 struct PathSettings {
     float PathLength = 0;
     int ConnectedPathIndex = -1;  // the path that it joins; -1: it ends at a lane
+    int BayLane = -1;             // of the way into a bay and the way out: the path beside which the bay lies
     int SourceLaneIndex = 0;      // on its side of the traffic node
     int Priority = 0;             // at crossings
     PathOptions Options = PathOptions::None;
@@ -74,6 +77,11 @@ struct PathBlobData : PathSettings {
     std::vector<int> NeighbourPathsIndexes;
     std::vector<int> ParallelPathsIndexes;
 };
+
+// A bay, such as a parking place, lies beside a path: the way in leaves the same lane as that path, and the way out leads back
+// onto it. Both share its asphalt for a while, so they are taken off its lists of crossing and parallel paths, and off each
+// other's. Call it when all lists are complete.
+void FindBays(std::span<PathBlobData> paths);
 
 // A path in the graph. Its lists lie behind it in memory, so keep it by reference and read them through the graph.
 struct PathData : PathSettings {

@@ -37,6 +37,7 @@ public:
         }
         for (const PathTempSettingsData* path : sources_)
             if (path->Path.PathConnectionType == PathConnectionType::PathPoint) Join(*path);
+        FindBays(paths_);
         return std::move(paths_);
     }
 

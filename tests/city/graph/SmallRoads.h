@@ -45,6 +45,12 @@ public:
         paths_[other].ParallelPathsIndexes.push_back(path);
     }
 
+    // The path ends in the middle of the other one.
+    void Join(int path, int other) {
+        paths_[path].PathConnectionType = PathConnectionType::PathPoint;
+        paths_[path].ConnectedPathIndex = other;
+    }
+
     // Makes the lanes, the graph and the map of lanes. Crossings are found by themselves.
     void Build() {
         for (const PathBlobData& path : paths_) LaneAt(path.RouteNodes[0].Position, path.RouteNodes[1].Position);
@@ -53,11 +59,13 @@ public:
             const std::vector<RouteNodeData>& nodes = paths_[i].RouteNodes;
             const Entity start = LaneAt(nodes[0].Position, nodes[1].Position);
             const Vec3 end = nodes.back().Position;
-            const Entity target = LaneAt(end, end + (end - nodes[nodes.size() - 2].Position));
+            const int joined = paths_[i].ConnectedPathIndex;
+            const Entity target = joined >= 0 ? Lane(joined) : LaneAt(end, end + (end - nodes[nodes.size() - 2].Position));
             entities_.Buffer<PathConnectionElement>(start).Add({.GlobalPathIndex = i, .ConnectedNodeEntity = target});
             loaded.PathDataHashMap->push_back({.SourceNode = start, .ConnectedNode = target});
         }
         for (int i = 0; i < Count(); ++i) Relate(i, *loaded.PathDataHashMap);
+        FindBays(paths_);
         entities_.Create(PathGraph(paths_));
         entities_.Create(loaded);
     }
@@ -70,6 +78,13 @@ public:
         const Entity light = entities_.Create(LightHandlerComponent{.State = state}, LightHandlerOverrideStateTag());
         entities_.Edit<TrafficNodeComponent>(Lane(path)) = {.CrossRoadIndex = 0, .LightEntity = light};
         return light;
+    }
+    // Makes the lane one that holds one car at a time, and gives it.
+    Entity Place(Entity lane, TrafficNodeType type) {
+        entities_.Edit<TrafficNodeSettingsComponent>(lane).TrafficNodeType = type;
+        entities_.Edit<TrafficNodeCapacityComponent>(lane).Capacity = 1;
+        entities_.Add<TrafficNodeAvailableComponent>(lane);
+        return lane;
     }
 
 private:
@@ -98,7 +113,8 @@ private:
         path.PathLength = 0;
         for (size_t i = 1; i < line.size(); ++i) path.PathLength += Distance(line[i - 1], line[i]);
         for (int i = 0; i < Count(); ++i) {
-            if (ends[i].SourceNode == ends[index].ConnectedNode) path.NextConnectedPathsIndexes.push_back(i);
+            if (ends[i].SourceNode == ends[index].ConnectedNode && path.ConnectedPathIndex < 0)
+                path.NextConnectedPathsIndexes.push_back(i);
             if (i == index) continue;
             if (ends[i].SourceNode == ends[index].SourceNode) {
                 path.NeighbourPathsIndexes.push_back(i);
