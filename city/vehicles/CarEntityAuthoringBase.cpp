@@ -81,6 +81,7 @@ void CarEntityAuthoringBase::Bake(Baker& baker) {
 }
 
 // Wheels would take a car in the ground's category for the road, and a shape belongs to all unless its author says otherwise.
+// Every car tells of its contacts.
 struct CarColliderBakingSystem : System {
     Query<BodyCollider, On<CarTag>, IncludeTemplates> cars_{Required};
 
@@ -89,6 +90,7 @@ struct CarColliderBakingSystem : System {
             uint32_t& categories = collider.Filter.BelongsTo;
             if (categories & CollisionCategories::Ground)
                 categories = (categories & ~CollisionCategories::Ground) | CollisionCategories::Cars;
+            if (collider.Response == CollisionResponse::Collides) collider.Response = CollisionResponse::RaisesContacts;
         });
     }
 };

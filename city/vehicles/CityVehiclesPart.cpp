@@ -1,4 +1,5 @@
 #include "city/run/CityBuilder.h"
+#include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarSoundAuthorings.h"
 
 namespace city {
@@ -13,6 +14,14 @@ CITY_PART(Vehicles, 16) {
     if (!common.soundLevelConfigHolder) common.soundLevelConfigHolder = city.Find<SoundLevelConfigHolder>();
     city.AddConfig<CarIgnitionConfigAuthoring>();
     city.AddConfig<CarStoppingEngineConfigAuthoring>();
+
+    city.AddConfig<CarHitReactConfigAuthoring>([](auto& hit) { hit.HitReactionMaterial = "HitCar"; });
+    city.AddConfig<CarEngineDamageSystemSettings>([](auto& engine) {
+        auto band = engine.Settings.begin();
+        for (const char* effect : {"Effects/EngineSteam", "Effects/EngineSmoke", "Effects/EngineFire"})
+            band++->Prefab = Assets::LoadTemplate(effect);
+    });
+    city.AddConfig<CarExplodeConfigAuthoring>();
 }
 
 }  // namespace city

@@ -127,6 +127,57 @@ struct CarWheelsComponent {
     float Steering = 0;  // to the right
 };
 
+// --- crashes, hits and explosions; times are seconds of the world ---
+
+enum class TrafficCollisionDirectionType : uint8_t { None, Left, Front, Right, Back };
+
+// The other car that it touches, or touched last.
+struct CarCollisionComponent {
+    float CollisionTime = 0;           // of the first touch
+    float LastCollisionEventTime = 0;  // of the latest
+    float LastIdleTime = 0;            // when it last went on after a collision
+    float LastCalculation = 0;         // when it last thought of backing off; later than now after it has
+    Entity LastCollisionEntity;
+    TrafficCollisionDirectionType SourceCollisionDirectionType = TrafficCollisionDirectionType::None;  // its own side
+    TrafficCollisionDirectionType TargetCollisionDirectionType = TrafficCollisionDirectionType::None;  // the other one's
+
+    bool HasCollision() const { return static_cast<bool>(LastCollisionEntity); }
+    float CollisionDuration() const { return LastCollisionEventTime - CollisionTime; }
+};
+
+// A car with this explodes when it dies. One without only vanishes.
+struct CarStartExplodeComponent {
+    bool ExplodeIsEnabled = false;  // it has begun
+    float EnableTimeStamp = 0;      // ... at this time
+    bool IsPooled = false;          // the wreck is to be cleared away
+};
+struct CarExplodeRequestedTag {};
+struct CarExplodeVfxProcessedTag {};
+
+// What rises from its engine.
+struct EngineDamageData {
+    int CurrentState = -1;  // among the settings' bands; -1: none
+    Entity RelatedEntity;   // that the band's effect follows
+    Vec3 SpawnOffset{0, 1.2f, 1.5f};
+};
+
+// On a hull while it shudders from a hit, together with the two values that its material reads.
+struct HitReactionStateComponent {
+    float ActivateTime = 0;  // after which it is over
+    int CarModel = 0;
+    uint32_t OwnMaterial = 0;  // the MaterialId that it gets back
+};
+struct HitReactionMaterialDataComponent {
+    bool IsForth = false;
+    float TValue = 0;
+};
+struct CarShaderDeviationData {
+    Vec3 Value{0, 0, 0};
+};
+struct CarShaderLerpData {
+    float Value = 0;
+};
+
 // --- where cars are ---
 
 // A car as others find it near a place.

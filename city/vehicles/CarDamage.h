@@ -1,0 +1,73 @@
+#pragma once
+
+#include "city/core/RuntimeConfig.h"
+#include "city/vehicles/Components.h"
+
+#include <span>
+#include <string>
+
+// The settings of what a hit does to a car: it shudders, its engine smokes, it explodes.
+namespace city {
+
+class VFXFactory;
+
+struct CarHitReactionConfig {
+    std::string HitReactionMaterial;  // reads "_Deviation" and "_LerpValue"; none: cars keep their shape
+    int PoolSize = 3;                 // cars of one model that shudder at a time
+    float EffectDuration = 0.2f;
+    float LerpSpeed = 10;
+    float MaxLerp = 1;
+    float DivHorizontalRate = 0.05f;
+    float DivVerticalRate = 0.0125f;
+};
+struct CarHitReactionConfigReference {
+    RecordRef<CarHitReactionConfig> Config;
+};
+class CarHitReactConfigAuthoring : public RecordConfig<CarHitReactionConfigReference, CarHitReactionConfig> {};
+
+// A band of the share of its health that a car has lost.
+struct EngineStateData {
+    float MinHp = 0, MaxHp = 0;
+    Ref<SceneObject> Prefab;  // the template of an effect; may be none
+};
+struct EngineStateSettings {
+    bool EngineDamageEnabled = true;
+    std::vector<EngineStateData> Settings{{0.05f, 0.2f}, {0.2f, 0.6f}, {0.6f, 1}};
+};
+struct EngineStateSettingsHolder {
+    RecordRef<EngineStateSettings> SettingsReference;
+};
+class CarEngineDamageSystemSettings : public RecordConfig<EngineStateSettingsHolder, EngineStateSettings> {};
+
+// On a car: its engine shows damage.
+class CarDamageEngineAuthoring : public Component, public EngineDamageData {};
+
+// The impulses, in N s and N m s, are those for a car of SourceMass. They grow with the mass, so all cars fly alike.
+struct CarExplodeConfig {
+    float InitialYForce = 20000;
+    float InitialForwardForce = 1000;
+    float VelocityMultiplier = 10;
+    float ApplyForceOffset = -1.6f;
+    float SourceMass = 2200;
+    bool ApplyAngularForce = true;
+    float ConstantAngularForce = 150;  // in each step
+    float InitialAngularForce = 20000;
+    float ApplyAngularForceTime = 1;
+};
+struct CarExplodeConfigReference {
+    RecordRef<CarExplodeConfig> Config;
+};
+class CarExplodeConfigAuthoring : public RecordConfig<CarExplodeConfigReference, CarExplodeConfig> {};
+
+namespace EngineDamageUtils {
+int GetDamagedState(float damagedPercent, std::span<const EngineStateData> bands);  // the first that holds it, or -1
+// Changes the effect when the car's health has come into another band. Not from within a loop.
+void ProcessCarEngineDamage(EntityManager& entities, Entity car, const EngineStateSettings& settings);
+}  // namespace EngineDamageUtils
+
+namespace BulletHitReactionUtils {
+// Sparks that fly back from a hit. Without a factory there are none.
+void CreateBulletVfx(VFXFactory* factory, const Vec3& hitPosition, const Vec3& hitDirection);
+}  // namespace BulletHitReactionUtils
+
+}  // namespace city
