@@ -14,6 +14,7 @@ static TrafficCarSpawnerConfig& SpawnerFor(int count) {
     cars.MaxSpawnCountByIteration = std::clamp(count / 20, 10, 500);
     cars.MinSpawnDelay = 0.1f;
     cars.MaxSpawnDelay = 0.3f;
+    cars.MaxParkingCarsCount = std::clamp(count / 5, 0, 200);
     return cars;
 }
 
@@ -45,6 +46,19 @@ CITY_PART(Traffic, 20) {
     city.AddConfig<TrafficObstacleConfigAuthoring>();
     city.AddConfig<TrafficAvoidanceConfigAuthoring>();
     city.AddConfig<TrafficAntistuckConfigAuthoring>();
+    city.AddConfig<TrafficCollisionConfigAuthoring>();
+    city.AddConfig<TrafficHornConfigAuthoring>();
+    city.AddConfig<TrafficParkingConfigAuthoring>([](auto& cars) { cars.ParkingIdleType = ParkingIdleType::TempIdleAndStart; });
+    city.AddConfig<TrafficRaycastConfigAuthoring>([](auto& casts) {
+        casts.MaxRayLength = 40;  // the city's brakes need 25 m at full speed, and the next cast may be 5 m away
+        casts.HybridModeLayer = casts.RaycastOnlyLayer = {"Car"};
+    });
+    // No wider than a lane, and not beside the car: people who wait at the kerb hold nobody up.
+    city.AddConfig<TrafficNpcObstacleConfigAuthoring>([](auto& people) {
+        people.SideOffsetX = 0.7f;
+        people.RateOffsetZ = 0.6f;
+        people.SquareLength = 4;
+    });
     city.AddInitializer<TrafficInitializer>();
 
     auto& pool = city.Add<TrafficEntityPoolBakerRef>(city.Stage().Create("Cars", &city.SubScene()), [](auto& models) {

@@ -205,6 +205,36 @@ struct TrafficObstacleComponent {
     bool HasObstacle() const { return ObstacleEntity && IgnoreType == IgnoreType::None; }
 };
 
+// What a car has found beside the cars on its paths: people, and whatever its casts hit. It stands when the room is used up.
+struct TrafficNpcObstacleComponent {
+    bool HasObstacle = false;  // somebody is right in front of it
+    float Room = EndlessRoom;  // up to where somebody further ahead will be
+};
+struct TrafficRaycastObstacleComponent {
+    bool HasObstacle = false;  // the last cast hit something that counts
+    Entity ObstacleEntity;     // null for a scene object
+    float NextCastTime = 0;
+    float Room = 0;  // with an obstacle: until that is only the shortest cast away
+
+    bool Stops() const { return HasObstacle && Room <= 0; }
+};
+inline bool IsHeldBy(const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
+    return (people && people->HasObstacle) || (cast && cast->Stops());
+}
+struct TrafficRaycastTag : Switchable {};  // a cast is due
+// On what does not keep to a path, like the player's car: traffic looks for it by casts.
+struct TrafficCustomRaycastTargetTag {};
+
+// It stands after a collision.
+struct TrafficCollidedTag {};
+// Of a car whose hull drives: whether it gets on while its throttle is open.
+struct TrafficSceneStuckInfoComponent {
+    float SavedTimestamp = 0;
+    float SavedRemainDistance = 0;  // to the end of its path at that time; 0: it is not being watched
+    float NextTime = 0;             // it is left alone until then
+    bool Activated = false;         // it was sent back
+};
+
 struct TrafficApproachDataComponent {
     city::ApproachType ApproachType = ApproachType::None;
     float ApproachSpeed = -1;  // -1: as fast as the lane allows
@@ -246,6 +276,7 @@ struct TrafficWheelsEnabledTag : Switchable {};
 struct TrafficCustomLocomotion {};   // no turning speed of its own: wagons
 struct TrafficCustomApproachTag {};  // told how fast to approach: wagons
 struct TrafficWagonComponent {};     // pulled by a train's head
+struct TrainTag {};                  // a head or a wagon
 
 // --- changing lanes ---
 
@@ -280,6 +311,28 @@ struct TrafficIdleNodeProcessComponent {
     bool Activated = false;
     float DeactivateTimestamp = 0;
 };
+// The same in a parking place.
+struct TrafficIdleParkingNodeProcessComponent {
+    bool Activated = false;
+    float DeactivateTimestamp = 0;
+};
+
+// Only vehicles with this halt at public stops.
+struct TrafficPublicIdleSettingsComponent {
+    float MinIdleTime = 5;
+    float MaxIdleTime = 10;
+    float IdleTimeAfterStop = 1;
+};
+enum class StationState : uint8_t { Default, WaitingForStop, InitIdleAfterStop, IdleAfterStop, StartExitting, Proccesing };
+// On a vehicle while it is at a stop. Outlives the vehicle, so that the stop is closed.
+struct TrafficPublicIdleComponent : CleanUp {
+    city::StationState StationState = StationState::Default;
+    float DeactivateTime = 0;
+    Entity NodeEntity;
+};
+
+// On a car that stands in line in an area.
+struct TrafficAreaAlignedTag {};
 // The node belongs to an area, such as a car park, which takes over who arrives.
 struct TrafficAreaNode {};
 struct TrafficAreaEntryNodeComponent {
@@ -295,6 +348,7 @@ struct TrafficCustomDestinationComponent {
     Vec3 PreviousDestination{0, 0, 0};
     float PreviousSpeedLimit = 0;
     bool Init = false;
+    bool CustomProcess = false;  // who sent the car takes this away again
     bool Passed = false;
     bool BackwardDirection = false;  // it was driving backwards before: goes to the point forwards
     float AchieveDistance = 0;       // 0: as configured

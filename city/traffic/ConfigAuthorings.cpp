@@ -187,9 +187,50 @@ COMPONENT(TrafficNpcObstacleConfigAuthoring) {
         .Help("Which pedestrians cars stop for, as a set of their states; -1: all");
     field("checkDistance", &T::CheckDistanceSQ).In(Measure::Metres).Range(0.1, 20);
     field("squareLength", &T::SquareLength).Range(0.1, 25).Unit("m").Help("Of the area in front of the car that is searched");
-    field("sideOffsetX", &T::SideOffsetX).Range(0.1, 25).Unit("m").Help("Its width");
-    field("rateOffsetZ", &T::RateOffsetZ).Range(-2, 2).Help("Its offset ahead, as a share of the car's length");
+    field("sideOffsetX", &T::SideOffsetX).Range(0.1, 25).Unit("m").Help("That it reaches beyond each side of the car");
+    field("rateOffsetZ", &T::RateOffsetZ).Range(-2, 2).Help("Where it begins: -1 at the car's rear, 1 at its front");
     field("maxYDiff", &T::MaxYDiff).Range(0.01, 10).Unit("m").Help("Greatest difference in height");
+}
+
+COMPONENT(TrafficRaycastConfigAuthoring) {
+    using T = RaycastConfig;
+    field("sideOffset", &T::SideOffset).Range(0.1, 2).Unit("m").Help("Half the width of the box that is cast");
+    field("maxRayLength", &T::MaxRayLength).Range(3, 100).Unit("m").Help("At full speed; more than a car needs to stop");
+    field("minRayLength", &T::MinRayLength).Range(3, 25).Unit("m").Help("At rest: the gap that a car leaves");
+    field("boxCastHeight", &T::BoxCastHeight).Range(0.01, 10).Unit("m").Help("Half the height of the box");
+    field("rayYaxisOffset", &T::RayYaxisOffset).Range(0.1, 2).Unit("m").Help("Height of its centre");
+    field("dotDirection", &T::DotDirection).Range(0.01, 1).Unit("m").Help("How far ahead a target must lie to be cast at");
+    field("boundsMultiplier", &T::BoundsMultiplier).Range(0.5, 1.2).Help("Where the cast starts, in lengths of the car");
+    field("raycastFrequency", &T::CastFrequency).Range(0, 2).Unit("s").Help("Shortest and longest time between two casts");
+    field("hybridModeFilter", &T::HybridModeFilter).Help("The categories that are hit among entities, in each mode");
+    field("raycastOnlyFilter", &T::RaycastOnlyFilter);
+    field("raycastNPCFilter", &T::RaycastNpcFilter);
+    field("hybridModeLayer", &T::HybridModeLayer).Help("The layers that are hit among scene objects, in each mode");
+    field("raycastOnlyLayer", &T::RaycastOnlyLayer);
+    field("raycastNpcLayer", &T::RaycastNpcLayer);
+}
+
+COMPONENT(TrafficCollisionConfigAuthoring) {
+    using T = TrafficCollisionConfig;
+    field("idleDuration", &T::IdleDuration).Range(0, 20).Unit("s").Help("That a car stands after it ran into another");
+    field("ignoreCollisionDuration", &T::IgnoreCollisionDuration).Range(0, 20).Unit("s").Help("After that, no touch stops it");
+    field("forwardDirectionValue", &T::ForwardDirectionValue).Range(0, 1).Help("Cosine above which two cars head the same way");
+    field("sideDirectionValue", &T::SideDirectionValue).Range(0, 1).Help("Cosine above which a hit comes from the side");
+    field("avoidStuckedCollision", &T::AvoidStuckedCollision).Help("A car that is stuck against something backs off");
+    const auto avoiding = [&](const char* name, float T::*member) {
+        return field(name, member).ShowIf("avoidStuckedCollision");
+    };
+    avoiding("avoidanceDistance", &T::AvoidanceDistance).Range(0, 5).Unit("m").Help("How far, beyond half its width");
+    avoiding("collisionDuration", &T::CollisionDuration).Range(0, 20).Unit("s").Help("That a touch must last before");
+    avoiding("calculationCollisionFrequency", &T::CalculationCollisionFrequency)
+        .Range(0, 20)
+        .Unit("s")
+        .Help("Between two looks");
+    avoiding("repeatAvoidanceFrequency", &T::RepeatAvoidanceFrequency).Range(0, 30).Unit("s").Help("Added after an attempt");
+    avoiding("stuckDistance", &T::StuckDistance).Range(0, 5).Unit("m").Help("A hull is stuck that gets less far than this ...");
+    avoiding("stuckDuration", &T::StuckDuration).Range(0, 10).Unit("s").Help("... in this time, with its throttle open");
+    avoiding("reverseDriveMaxDuration", &T::ReverseDriveMaxDuration).Range(0, 10).Unit("s").Help("That it backs off at most");
+    avoiding("postActivationDelay", &T::PostActivationDelay).Range(0, 10).Unit("s").Help("That it is left alone afterwards");
 }
 
 COMPONENT(TrafficAvoidanceConfigAuthoring) {

@@ -13,6 +13,8 @@ class TrafficCustomDestinationConfigAuthoring
 class TrafficChangeLaneConfigAuthoring : public RecordConfig<TrafficChangeLaneConfigReference, TrafficChangeLaneConfig> {};
 class TrafficObstacleConfigAuthoring : public RecordConfig<TrafficObstacleConfigReference, TrafficObstacleConfig> {};
 class TrafficNpcObstacleConfigAuthoring : public RecordConfig<TrafficNpcObstacleConfigReference, TrafficNpcObstacleConfig> {};
+class TrafficRaycastConfigAuthoring : public RecordConfig<RaycastConfigReference, RaycastConfig> {};
+class TrafficCollisionConfigAuthoring : public RecordConfig<TrafficCollisionConfigReference, TrafficCollisionConfig> {};
 class TrafficAvoidanceConfigAuthoring : public RecordConfig<TrafficAvoidanceConfigReference, TrafficAvoidanceConfig> {};
 class TrafficAntistuckConfigAuthoring : public RecordConfig<TrafficAntistuckConfigReference, TrafficAntistuckConfig> {};
 class TrafficParkingConfigAuthoring : public RecordConfig<TrafficParkingConfigReference, TrafficParkingConfig> {};

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "city/core/CollisionCategories.h"
 #include "city/core/GeneralSettings.h"
 #include "city/traffic/Components.h"
 #include "engine/entities/RecordRef.h"
 
+#include <string>
 #include <vector>
 
 // The settings of traffic, as systems read them: each record is immutable and held by one entity of the world. Where they
@@ -53,12 +55,18 @@ struct TrafficSpawnerConfigBlobReference {
 
 struct TrafficCommonSettingsConfigBlob {
     city::EntityType EntityType = EntityType::PureEntityNoPhysics;  // in force
-    city::DetectObstacleMode DetectObstacleMode = DetectObstacleMode::CalculateOnly;
-    city::DetectNpcMode DetectNpcMode = DetectNpcMode::Disabled;
+    city::DetectObstacleMode DetectObstacleMode = DetectObstacleMode::Hybrid;
+    city::DetectNpcMode DetectNpcMode = DetectNpcMode::Calculate;
     SimplePhysicsSimulationType SimplePhysicsType = SimplePhysicsSimulationType::CarInput;
     float DefaultLaneSpeed = 60 / KmhPerMps;
     bool CullPhysics = true;
     bool CullWheels = true;
+
+    // Every car casts, and every hit counts. Else cars cast only at what asks for it, if at all.
+    bool RaycastAlways() const {
+        return DetectObstacleMode == DetectObstacleMode::RaycastOnly || DetectNpcMode == DetectNpcMode::Raycast;
+    }
+    bool HasRaycast() const { return RaycastAlways() || DetectObstacleMode == DetectObstacleMode::Hybrid; }
 };
 struct TrafficCommonSettingsConfigBlobReference {
     RecordRef<TrafficCommonSettingsConfigBlob> Reference;
@@ -184,6 +192,47 @@ struct TrafficNpcObstacleConfig {
 };
 struct TrafficNpcObstacleConfigReference {
     RecordRef<TrafficNpcObstacleConfig> Config;
+};
+
+// The thin box that a car sweeps towards its waypoint.
+struct RaycastConfig {
+    float SideOffset = 0.6f;  // half its width
+    float MaxRayLength = 15;  // at full speed
+    float MinRayLength = 4;   // at rest
+    float BoxCastHeight = 1;  // half its height
+    float RayYaxisOffset = 0.5f;
+    float DotDirection = 0.35f;     // metres that a target must lie ahead to be worth a cast
+    float BoundsMultiplier = 0.6f;  // it starts this share of the car's length ahead of its centre
+    Vec2 CastFrequency{0.15f, 0.3f};
+    // What it hits in each mode: categories among entities, layers among scene objects.
+    uint32_t HybridModeFilter = CollisionCategories::CarsAndObstacles;
+    uint32_t RaycastOnlyFilter = CollisionCategories::CarsAndObstacles;
+    uint32_t RaycastNpcFilter = CollisionCategories::People;
+    std::vector<std::string> HybridModeLayer, RaycastOnlyLayer, RaycastNpcLayer;
+};
+struct RaycastConfigReference {
+    RecordRef<RaycastConfig> Config;
+};
+
+struct TrafficCollisionConfig {
+    bool AvoidStuckedCollision = true;
+    float AvoidanceDistance = 1;
+    // Bodies of entities
+    float IdleDuration = 3;
+    float IgnoreCollisionDuration = 2;
+    float CollisionDuration = 1;
+    float CalculationCollisionFrequency = 1;
+    float RepeatAvoidanceFrequency = 5;
+    float ForwardDirectionValue = 0.6f;
+    float SideDirectionValue = 0.8f;
+    // Hulls that drive
+    float StuckDistance = 1;
+    float StuckDuration = 2;
+    float PostActivationDelay = 3;
+    float ReverseDriveMaxDuration = 2;
+};
+struct TrafficCollisionConfigReference {
+    RecordRef<TrafficCollisionConfig> Config;
 };
 
 struct TrafficAvoidanceConfig {

@@ -12,7 +12,7 @@ struct TrafficFigures : Unhashed {
     double DistanceKm = 0;   // that all cars drove together
     int Overlaps = 0;        // of two cars' bodies, each time anew
     int RedLightRuns = 0;    // a car's centre passed the line
-    int Stuck = 0;           // got less than 5 m further in three minutes; parked and abandoned cars don't count
+    int Stuck = 0;           // got less than 5 m further in three minutes; empty cars count once their parking time is up
     int RemovedStuck = 0;
     int NotANumber = 0;
     int OffRoad = 0;           // a driven body sank, hovered, tipped over or left its path, each time anew

@@ -49,6 +49,12 @@ bool GetsStuck(Progress& progress, const Vec3& position, bool isParked, double n
     return now - progress.Time > LongestTime && !std::exchange(progress.IsCounted, true);
 }
 
+// It is parked, and should have got its driver by now.
+bool Overstays(const EntityManager& entities, Entity car, double now) {
+    const auto* rest = entities.TryGet<TrafficIdleParkingNodeProcessComponent>(car);
+    return entities.Has<ParkingDriverRequestTag>(car) || (rest && rest->Activated && now > rest->DeactivateTimestamp);
+}
+
 // The line that a car comes to, and the lane that it wants behind it.
 struct Line {
     Entity Lane, Next;
@@ -98,9 +104,10 @@ bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays) {
 
 }  // namespace
 
-// Measures braking step by step: the mean of a frame would hide a jolt.
+// Measures braking step by step: the mean of a frame would hide a jolt. A car that is eased into its place does not brake.
 struct TrafficBrakingFiguresSystem : System {
-    Query<const SpeedComponent, On<TrafficTag, HasDriverTag>, On<AliveTag>> cars_;
+    Query<const SpeedComponent, On<TrafficTag, HasDriverTag>, On<AliveTag>, Absent<TrafficAccurateAligmentCustomMovementTag>>
+        cars_;
     PerCar<std::pair<float, int64_t>> before_;  // speed, step
     int64_t step_ = 0;
 
@@ -129,8 +136,8 @@ SYSTEM(TrafficFiguresHolder).In<PresentationPhase>().WithWorld();
 
 // Counts what must not happen. It costs time, so only the runs that want the figures create it.
 struct TrafficFiguresSystem : System {
-    Query<const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficStateComponent,
-          const TrafficDestinationComponent, Maybe<const TrafficStuckInfoComponent>, On<TrafficTag>>
+    Query<const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficDestinationComponent,
+          Maybe<const TrafficStuckInfoComponent>, On<TrafficTag>>
         cars_;
     LiveBodies<const LocalTransform, const TrafficPathComponent, const TrafficSettingsComponent, On<HasDriverTag, AliveTag>>
         bodies_;
@@ -161,8 +168,7 @@ struct TrafficFiguresSystem : System {
         TrafficFigures& figures = Entities().EditSingle<TrafficFigures>();
         all_.clear();
         cars_.Each([&](Entity car, const LocalTransform& at, const BoundsComponent& bounds, const SpeedComponent& speed,
-                       const TrafficStateComponent& state, const TrafficDestinationComponent& to,
-                       const TrafficStuckInfoComponent* stuck) {
+                       const TrafficDestinationComponent& to, const TrafficStuckInfoComponent* stuck) {
             all_.push_back({.Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = bounds.Size});
             const auto count = [&](int& figure) { ++figure, figures.LastCar = car, figures.LastOther = {}; };
             if (!std::isfinite(speed.Value + at.Position.x + at.Position.z + at.Rotation.w)) count(figures.NotANumber);
@@ -170,8 +176,7 @@ struct TrafficFiguresSystem : System {
 
             Watched& watched = watched_.Of(car, {.Progress = {at.Position, Time().Elapsed}});
             if (RunsRed(Entities(), watched.Line, at, to)) count(figures.RedLightRuns);
-            const bool isParked =
-                HasAny(state.TrafficIdleState, TrafficIdleState::Parking) || !Entities().Has<HasDriverTag>(car);
+            const bool isParked = !Entities().Has<HasDriverTag>(car) && !Overstays(Entities(), car, Time().Elapsed);
             if (GetsStuck(watched.Progress, at.Position, isParked, Time().Elapsed)) count(figures.Stuck);
             if (stuck && stuck->IsRemoved) count(figures.RemovedStuck);
         });

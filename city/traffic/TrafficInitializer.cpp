@@ -2,6 +2,7 @@
 
 #include "city/core/Groups.h"
 #include "city/core/SystemTable.h"
+#include "city/graph/Configs.h"
 #include "city/sound/Configs.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/hulls/TrafficInitializeHybridHullSystem.h"
@@ -49,6 +50,30 @@ struct CarCullSoundSystem1;
 struct CarCullSoundSystem2;
 struct CarCullSoundSystem3;
 struct CarUpdateParamSoundSystem;
+struct TrafficEnteringLinkedNodeEventSystem;
+struct TrafficProcessEntereredTriggerTrafficNodeSystem;
+struct TrafficCleanLinkedNodeSystem;
+struct TrafficAlignmentAtNodeSystem;
+struct TrafficIdleAtParkingNodeSystem;
+struct EnterParkingCarSystem;
+struct TrafficEnableCustomMovementStateSystem;
+struct TrafficDisableCustomMovementStateSystem;
+struct TrafficNpcCalculateObstacleSystem;
+struct TrafficEnableRaycastSystem;
+struct TrafficRaycastObstacleSystem;
+struct TrafficSceneRaycastObstacleSystem;
+struct TrafficRaycastTargetSelectorSystem;
+struct TrafficCollisionEventSystem;
+struct TrafficCollisionStateSystem;
+struct TrafficSceneCollisionSystem;
+struct CarHealthSystem;
+struct CarImpulseExplodeSystem;
+struct CarImpulseExplodeNoPhysicsSystem;
+struct CarVfxExplodeSystem;
+struct TrafficPoolSystem;
+struct BulletHitReactionSystem;
+struct CarAnimateHitReactionSystem;
+struct TrafficHornSoundSystem;
 
 COMPONENT(TrafficInitializer) { field.Inject<&TrafficInitializer::Construct>(); }
 
@@ -59,6 +84,12 @@ struct TrafficChoice {
     const TrafficSettingsConfigBlob& Driving;
     const TrafficCommonSettingsConfigBlob& Common;
 
+    bool HasOtherPlaces;  // the roads have nodes that hold one car at a time, beside parking places and stops
+
+    bool HasPlaces() const { return Settings.trafficParkingSupport || Settings.trafficPublicSupport || HasOtherPlaces; }
+    bool HasCollisions() const { return Settings.carHitCollisionReaction && Settings.PellowPhysics(); }
+    bool HasExplosions() const { return Settings.healthSystemSupport && Settings.PellowSimulation(); }
+    bool ShowsHits() const { return Settings.carVisualDamageSystemSupport && Settings.PellowSimulation(); }
     // Buses change lanes to reach their stops, even where others may not.
     bool ChangeLaneOnOrder() const { return Settings.changeLaneSupport || Settings.trafficPublicSupport; }
     // Of whatever type: a template may have another than the rest of traffic, or no body.
@@ -98,16 +129,48 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficAvoidanceSystem>([](auto& on) { return on.Settings.avoidanceSupport; }),
     Row::When<CarStoppingEngineSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
     Row::When<CarIgnitionStateSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
+
+    Row::When<TrafficEnteringLinkedNodeEventSystem>([](auto& on) { return on.HasPlaces(); }),
+    Row::When<TrafficProcessEntereredTriggerTrafficNodeSystem>([](auto& on) { return on.HasPlaces(); }),
+    Row::When<TrafficCleanLinkedNodeSystem>([](auto& on) { return on.HasPlaces(); }),
+    Row::When<TrafficAlignmentAtNodeSystem>([](auto& on) { return on.HasPlaces(); }),
+    Row::When<TrafficIdleAtParkingNodeSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
+    Row::When<EnterParkingCarSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
+    Row::When<TrafficEnableCustomMovementStateSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
+    Row::When<TrafficDisableCustomMovementStateSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
+
+    Row::When<TrafficNpcCalculateObstacleSystem>([](auto& on) { return on.Common.DetectNpcMode == DetectNpcMode::Calculate; }),
+    Row::When<TrafficEnableRaycastSystem>([](auto& on) { return on.Common.HasRaycast(); }),
+    Row::When<TrafficRaycastObstacleSystem>([](auto& on) { return on.Common.HasRaycast() && on.Settings.PellowSimulation(); }),
+    Row::When<TrafficSceneRaycastObstacleSystem>(
+        [](auto& on) { return on.Common.HasRaycast() && !on.Settings.PellowSimulation(); }),
+    Row::When<TrafficRaycastTargetSelectorSystem>([](auto& on) { return on.Common.HasRaycast(); }),
+
+    Row::When<TrafficCollisionEventSystem>([](auto& on) { return on.HasCollisions(); }),
+    Row::When<TrafficCollisionStateSystem>([](auto& on) { return on.HasCollisions(); }),
+    Row::When<TrafficSceneCollisionSystem>([](auto& on) { return !on.Settings.PellowSimulation(); }),
+    Row::When<CarHealthSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
+    Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.HasExplosions(); }),
+    Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.HasExplosions(); }),
+    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.HasExplosions(); }),
+    Row::When<TrafficPoolSystem>([](auto& on) { return on.HasExplosions(); }),
+    Row::When<BulletHitReactionSystem>([](auto& on) { return on.ShowsHits(); }),
+    Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.ShowsHits(); }),
 };
 
 using SoundRow = SystemRow<SoundLevelConfigData>;
 
 // Of traffic that is heard.
 constexpr SoundRow soundSystems[] = {
-    SoundRow::Always<CarInitSoundSystem>(),  SoundRow::Always<CarEnableSoundSystem>(),
-    SoundRow::Always<CarSoundSystem>(),      SoundRow::Always<CarUpdateSoundSystem>(),
-    SoundRow::Always<CarCullSoundSystem1>(), SoundRow::Always<CarCullSoundSystem2>(),
-    SoundRow::Always<CarCullSoundSystem3>(), SoundRow::Always<CarUpdateParamSoundSystem>(),
+    SoundRow::Always<CarInitSoundSystem>(),
+    SoundRow::Always<CarEnableSoundSystem>(),
+    SoundRow::Always<CarSoundSystem>(),
+    SoundRow::Always<CarUpdateSoundSystem>(),
+    SoundRow::Always<CarCullSoundSystem1>(),
+    SoundRow::Always<CarCullSoundSystem2>(),
+    SoundRow::Always<CarCullSoundSystem3>(),
+    SoundRow::Always<CarUpdateParamSoundSystem>(),
+    SoundRow::When<TrafficHornSoundSystem>([](auto& level) { return level.RandomHornsSound; }),
 };
 
 void InitSound() {
@@ -143,8 +206,11 @@ void InitHulls(const Stage& stage, const GeneralSettingDataSimulation& settings)
 
 void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& settings) {
     const EntityManager& entities = DefaultWorldUtils::EntityManager();
-    city::CreateSystems(trafficSystems, {settings, *entities.Single<TrafficSettingsConfigBlobReference>().Reference,
-                                         *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference});
+    const auto* roads = entities.TrySingle<TrafficRoadConfigReference>();
+    const bool hasOtherPlaces = roads && roads->Config->LinkedNodeFlags != TrafficRoadConfig().LinkedNodeFlags;
+    city::CreateSystems(trafficSystems,
+                        {settings, *entities.Single<TrafficSettingsConfigBlobReference>().Reference,
+                         *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference, hasOtherPlaces});
     if (settings.PellowPhysics()) InitCustomVehicleSystems();
 }
 

@@ -17,7 +17,8 @@ struct TrafficSpawnParams {
     Quat Rotation = Identity;
     float Speed = 0;
     bool HasDriver = true;
-    int Health = 0;  // 0: that of its model
+    bool HasStoppingEngine = false;  // its driver has just left it
+    int Health = 0;                  // 0: that of its model
     // Left alone, they make a car that stands until it is given a path.
     TrafficPathComponent Path;
     TrafficDestinationComponent Destination;
@@ -40,6 +41,8 @@ void LaunchSpawner(World& world);
 
 // Sets up what was just copied from a car's template.
 void SetUp(EntityManager& entities, Entity car, const TrafficSpawnParams& params);
+// The same for a car that stands empty in the free parking place which the path leads out of.
+void SetUpParked(EntityManager& entities, Entity car, int path);
 
 }  // namespace TrafficSpawnUtils
 

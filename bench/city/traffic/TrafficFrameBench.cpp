@@ -12,8 +12,10 @@ namespace {
 void TrafficFrame(benchmark::State& state) {
     Workers::Shared().SetCount(static_cast<int>(state.range(1)));
     const int cars = static_cast<int>(state.range(0));
-    CityRun city(
-        {.Roads = {.Columns = 30, .Rows = 30, .Lanes = 2, .StreetLength = 200}, .Cars = cars, .LivingDistance = 10000});
+    CityRun city({.Roads = {.Columns = 30, .Rows = 30, .Lanes = 2, .StreetLength = 200},
+                  .ParkingStreets = 0.15f,
+                  .Cars = cars,
+                  .LivingDistance = 10000});
     city.Start();
     city.Run(60);
     World::Default().Times();

@@ -107,12 +107,13 @@ void BeforeSlowerWaypoints(const Road& road, const TrafficPathComponent& path, c
 
 }  // namespace
 
-// How fast a car may come near what lies ahead: the car in front, a closed gate, a light, the end of the road, a stop, a
-// bend. The lowest speed counts, and each is one from which the car's own brakes stop it in time.
+// How fast a car may come near what lies ahead: the car in front, a person, a closed gate, a light, the end of the road,
+// a stop, a bend. The lowest speed counts, and each is one from which the car's own brakes stop it in time.
 struct TrafficApproachSystem : System {
     Query<TrafficApproachDataComponent, const TrafficObstacleComponent, const TrafficPathComponent,
           const TrafficDestinationComponent, const TrafficWayAheadComponent, const TrafficLightDataComponent,
-          const SpeedComponent, const TrafficSettingsComponent, Maybe<const TrafficDestinationSharedConfig>, On<HasDriverTag>,
+          const SpeedComponent, const TrafficSettingsComponent, Maybe<const TrafficDestinationSharedConfig>,
+          Maybe<const TrafficNpcObstacleComponent>, Maybe<const TrafficRaycastObstacleComponent>, On<HasDriverTag>,
           Absent<TrafficCustomApproachTag>>
         cars_{Required};
     Singleton<PathGraph> graph_;
@@ -126,7 +127,8 @@ struct TrafficApproachSystem : System {
                            const TrafficPathComponent& path, const TrafficDestinationComponent& to,
                            const TrafficWayAheadComponent& way, const TrafficLightDataComponent& light,
                            const SpeedComponent& speed, const TrafficSettingsComponent& settings,
-                           const TrafficDestinationSharedConfig* own) {
+                           const TrafficDestinationSharedConfig* own, const TrafficNpcObstacleComponent* people,
+                           const TrafficRaycastObstacleComponent* cast) {
             Approach approach(Braking(settings.BrakePower, frame), speed.Value);
             const float holdDistance = own ? own->MinDistanceToNewLight : road.Navigation.MinDistanceToNewLight;
             if (road.Graph.Exist(path.CurrentGlobalPathIndex)) {
@@ -139,6 +141,8 @@ struct TrafficApproachSystem : System {
                     if (way.HasSlowerWaypoints) BeforeSlowerWaypoints(road, path, to, approach);
                 }
             }
+            if (people) approach.StopWithin(ApproachType::Default, people->Room);
+            if (cast && cast->HasObstacle) approach.StopWithin(ApproachType::Default, cast->Room);
             result = approach.Lowest();
         });
     }

@@ -8,6 +8,7 @@ namespace city {
 // A car on its way: goes, stops for what is in front of it, and brakes when it is faster than it may be.
 struct TrafficInputSystem : System {
     Query<VehicleInputReader, const TrafficObstacleComponent, const TrafficPathComponent, const SpeedComponent,
+          Maybe<const TrafficNpcObstacleComponent>, Maybe<const TrafficRaycastObstacleComponent>,
           Touch<TrafficBackwardMovementTag>, On<TrafficTag, HasDriverTag, CarEngineStartedTag>, Off<TrafficIdleTag>>
         cars_{Required};
     Setting<TrafficSettingsConfigBlobReference> config_;
@@ -16,10 +17,11 @@ struct TrafficInputSystem : System {
         const float braking = config_->BrakingRate;
         cars_.Parallel([braking](VehicleInputReader& input, const TrafficObstacleComponent& obstacle,
                                  const TrafficPathComponent& path, const SpeedComponent& speed,
+                                 const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast,
                                  Touch<TrafficBackwardMovementTag> backward) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             const bool hasNowhereToGo = path.CurrentGlobalPathIndex < 0 && path.DestinationWayPoint == Zero;
-            const bool mustStop = obstacle.HasObstacle() || hasNowhereToGo;
+            const bool mustStop = obstacle.HasObstacle() || IsHeldBy(people, cast) || hasNowhereToGo;
             float throttle = mustStop ? 0.0f : 1.0f;
             if (!mustStop && speed.CurrentLimit > 0 && speed.Value > speed.CurrentLimit) throttle = -braking;
             if (!isForward) throttle = -throttle;

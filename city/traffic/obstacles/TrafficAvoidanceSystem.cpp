@@ -20,10 +20,11 @@ std::optional<Vec3> FindPlaceBehind(const CarsOnPaths& cars, const CarHashData& 
 
 }  // namespace
 
-// Two cars on different paths that wait for each other would do so for ever: one of them backs up a little.
+// Two cars on different paths that wait for each other would do so for ever: one of them backs up a little. When
+// that is over, or backing off after a collision is, the car heeds its obstacle again.
 struct TrafficAvoidanceSystem : System {
     Query<TrafficObstacleComponent, TrafficAvoidanceComponent, const TrafficPathComponent,
-          Maybe<TrafficCustomDestinationComponent>, On<HasDriverTag>, NotOn<TrafficChangingLaneEventTag>>
+          Maybe<TrafficCustomDestinationComponent>, Maybe<const TrafficChangingLaneEventTag>, On<HasDriverTag>>
         cars_{Required};
     Singleton<TrafficObstacles> obstacles_;
     Setting<TrafficAvoidanceConfigReference> config_;
@@ -35,14 +36,18 @@ struct TrafficAvoidanceSystem : System {
         ParallelCommands commands = Commands(CommandPoint::BeginSimulation).Parallel();
 
         cars_.Parallel([&](Step at, TrafficObstacleComponent& obstacle, TrafficAvoidanceComponent& avoidance,
-                           const TrafficPathComponent& path, TrafficCustomDestinationComponent* detour) {
+                           const TrafficPathComponent& path, TrafficCustomDestinationComponent* detour,
+                           const TrafficChangingLaneEventTag* changing) {
             if (avoidance.State == AvoidanceState::WaitingForBackwardDestination) {
-                if (detour && !obstacle.ObstacleEntity) detour->DisableTimestamp = now;
+                const bool isOwn = detour && detour->CustomProcess;
+                if (isOwn && !obstacle.ObstacleEntity) detour->DisableTimestamp = now;
+                if (isOwn && detour->Passed) commands.At(at.SortKey).Remove<TrafficCustomDestinationComponent>(at.Self);
                 if (detour) return;
                 obstacle.IgnoreType = IgnoreType::None;
                 avoidance.State = AvoidanceState::Default;
                 return;
             }
+            if (changing || detour) return;
             // Room behind a crossing comes by itself.
             if (!obstacle.ObstacleEntity || obstacle.ObstacleType == ObstacleType::JamCase_1 || !config_->ResolveCyclicObstacle)
                 return;
@@ -62,6 +67,7 @@ struct TrafficAvoidanceSystem : System {
             avoidance.State = AvoidanceState::WaitingForBackwardDestination;
             commands.At(at.SortKey)
                 .Add(at.Self, TrafficCustomDestinationComponent{.Destination = *place,
+                                                                .CustomProcess = true,
                                                                 .AchieveDistance = config_->CustomAchieveDistance,
                                                                 .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
         });

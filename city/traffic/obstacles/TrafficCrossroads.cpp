@@ -22,7 +22,8 @@ void TrafficCrossroads::FindTurnsBeside(const PathGraph& graph) {
     };
     std::vector<Turn> turns;
     for (int path = 0; path < graph.Count(); ++path) {
-        if (graph.GetPathData(path).PathRoadType != PathRoadType::TurnRoad) continue;
+        const PathData& data = graph.GetPathData(path);
+        if (data.PathRoadType != PathRoadType::TurnRoad || data.BayLane >= 0) continue;
         Turn& turn = turns.emplace_back(path, graph.GetStartPosition(path), graph.GetStartPosition(path));
         for (const RouteNodeData& node : graph.GetRouteNodes(path)) {
             turn.Min = glm::min(turn.Min, node.Position);
@@ -187,20 +188,30 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
 static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
     const PathData& data = road.Graph.GetPathData(exit);
     const CarHashData* last = nullptr;
-    float room = data.PathLength;
+    float room = 0;
     const auto roomFor = [&](float length) { return length * 0.5f + StandingDistance(road.Config, length); };
     float wanted = roomFor(length);
     const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
-    for (const CarHashData& car : road.Cars.On(exit) | std::views::reverse) {
-        // Cars that still move will close up to the first one that stands.
-        if (!Stands(car)) {
-            add(car);
-            continue;
+    // Cars that still move will close up to the first one that stands.
+    const auto fill = [&](int path) {
+        for (const CarHashData& car : road.Cars.On(path) | std::views::reverse) {
+            if (!Stands(car)) {
+                add(car);
+                continue;
+            }
+            last = &car;
+            const Vec3 toRear = car.BackwardPoint() - road.Graph.GetStartPosition(path);
+            room += std::copysign(Length(toRear), Dot(toRear, car.Forward));
+            return false;
         }
-        last = &car;
-        room = Distance(road.Graph.GetStartPosition(data), car.BackwardPoint());
-        break;
-    }
+        room += road.Graph.GetPathData(path).PathLength;
+        return true;
+    };
+    // A street with bays is laid in pieces, and the first is short.
+    if (fill(exit))
+        for (const int next : road.Graph.GetConnectedPaths(data))
+            if (road.Graph.GetPathData(next).HasOption(PathOptions::HasBays)) fill(next);
+
     for (const int onto : road.Graph.GetConnectedByPaths(data)) {
         for (const CarHashData& car : road.Cars.On(onto)) add(car);
         others(onto, add);
@@ -306,7 +317,8 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     if (first->NextPathIndex < 0 || gate.IsGivenBack) return;
 
     const Arrival arrival{&gate, &*first, time - gate.ClosedSince > config.CrossroadPatience};
-    if (first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight)) {
+    const bool isHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld;
+    if (isHeld || first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight)) {
         gate.IsOpen = false;
         if (gate.IsJammed) traffic.Claiming.push_back(arrival);
         return;

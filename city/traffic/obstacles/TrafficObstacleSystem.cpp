@@ -1,6 +1,7 @@
 #include "city/core/Components.h"
 #include "city/core/Groups.h"
 #include "city/traffic/Braking.h"
+#include "city/traffic/obstacles/TrafficBays.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 #include "engine/base/Workers.h"
@@ -13,11 +14,11 @@ namespace city {
 
 using namespace TrafficObstacleUtils;
 
-static uint8_t StatesOf(const TrafficStateComponent& state, const TrafficObstacleComponent& obstacle,
-                        const TrafficLightDataComponent& light, float distanceToEnd) {
+static uint8_t StatesOf(const TrafficStateComponent& state, bool hasObstacle, const TrafficLightDataComponent& light,
+                        float distanceToEnd) {
     uint8_t states = 0;
     if (state.IsIdle()) states |= CarHashData::IsIdle;
-    if (obstacle.ObstacleEntity) states |= CarHashData::HasObstacle;
+    if (hasObstacle) states |= CarHashData::HasObstacle;
     if (state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized) states |= CarHashData::InRangeOfSemaphore;
     // A red light beyond the end of its path does not keep the car from the gate there.
     if (light.Room < distanceToEnd) states |= CarHashData::StopsAtLight;
@@ -29,7 +30,8 @@ static uint8_t StatesOf(const TrafficStateComponent& state, const TrafficObstacl
 struct TrafficObstacleSystem : System {
     Query<TrafficObstacleComponent, const TrafficPathComponent, const TrafficDestinationComponent, const LocalTransform,
           const BoundsComponent, const SpeedComponent, const TrafficStateComponent, const TrafficLightDataComponent,
-          const TrafficSettingsComponent, On<TrafficTag>>
+          const TrafficSettingsComponent, Maybe<const TrafficNpcObstacleComponent>,
+          Maybe<const TrafficRaycastObstacleComponent>, On<TrafficTag>>
         cars_{Required};
     template <typename... Terms>
     using Marked = Query<const TrafficPathComponent, On<TrafficTag>, Terms...>;
@@ -50,6 +52,8 @@ struct TrafficObstacleSystem : System {
     MaybeSetting<TrafficChangeLaneConfigReference> laneChange_;
 
     std::vector<CarsOnPaths::Place> places_;
+    std::vector<Entity> atBays_;                                           // beside `places_`; null for a car on any other path
+    std::vector<std::pair<size_t, TrafficBays::PlaceOnLane>> besideBays_;  // of those that are in their lane's way, by index
     CarsOnPaths onPaths_;
     std::vector<std::optional<TrafficObstacleComponent>> found_;  // by slot; none: the car has not looked
     TrafficCrossroads crossroads_;
@@ -85,46 +89,57 @@ struct TrafficObstacleSystem : System {
                             .ApproachSpeed = approach.Speed < 0 ? laneChangeSpeed : std::min(approach.Speed, laneChangeSpeed),
                             .ObstacleEntity = found.ObstacleEntity,
                             .ObstacleType = found.ObstacleType,
+                            .IgnoreType = obstacle.IgnoreType,
                             .Room = approach.Room};
             });
     }
 
-    // Each on its path, and a car that is changing lanes also on the one it comes into.
+    // Each on its path, a car that is changing lanes also on the one it comes into, and one at a bay also on its lane.
     void FileCars(const PathGraph& graph) {
         places_.resize(cars_.Count());
+        atBays_.resize(places_.size());
         cars_.Parallel(
             [&](Step at, auto&&, const TrafficPathComponent& path, const TrafficDestinationComponent& to, auto&&...) {
                 places_[at.Index] = {path.CurrentGlobalPathIndex,
                                      CarsOnPaths::OrderOf(path.LocalPathNodeIndex, to.DistanceToEndOfPath)};
+                const bool isAtBay =
+                    graph.Exist(path.CurrentGlobalPathIndex) && graph.GetPathData(path.CurrentGlobalPathIndex).BayLane >= 0;
+                atBays_[at.Index] = isAtBay ? at.Self : Entity();
             });
         changing_.Each([&](const LocalTransform& place, const TrafficChangeLaneComponent& change, auto&&...) {
             const float distance = Distance(place.Position, graph.GetEndPosition(change.TargetPathGlobalIndex));
             places_.push_back({change.TargetPathGlobalIndex, CarsOnPaths::OrderOf(change.TargetLocalNodeIndex, distance)});
         });
+        PlaceCarsAtBays(graph);
         onPaths_.Arrange(graph.Count(), places_);
 
         const float frame = Time().Delta;
         cars_.Parallel([&](Step at, const TrafficObstacleComponent& obstacle, const TrafficPathComponent& path,
                            const TrafficDestinationComponent& to, const LocalTransform& place, const BoundsComponent& bounds,
                            const SpeedComponent& speed, const TrafficStateComponent& state,
-                           const TrafficLightDataComponent& light, const TrafficSettingsComponent& settings) {
-            onPaths_.Car(at.Index) = {.Position = place.Position,
-                                      .Speed = speed.Value,
-                                      .Forward = place.Forward(),
-                                      .DistanceToEnd = to.DistanceToEndOfPath,
-                                      .Width = bounds.Size.x,
-                                      .Length = bounds.Size.z,
-                                      .Entity = at.Self,
-                                      .ObstacleEntity = obstacle.ObstacleEntity,
-                                      .NextPathIndex = to.NextGlobalPathIndex,
-                                      .LocalPathNodeIndex = static_cast<int16_t>(path.LocalPathNodeIndex),
-                                      .Priority = static_cast<int8_t>(path.Priority),
-                                      .States = StatesOf(state, obstacle, light, to.DistanceToEndOfPath)};
+                           const TrafficLightDataComponent& light, const TrafficSettingsComponent& settings,
+                           const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
+            const bool isHeld = IsHeldBy(people, cast);
+            onPaths_.Car(at.Index) = {
+                .Position = place.Position,
+                .Speed = speed.Value,
+                .Forward = place.Forward(),
+                .DistanceToEnd = to.DistanceToEndOfPath,
+                .Width = bounds.Size.x,
+                .Length = bounds.Size.z,
+                .Entity = at.Self,
+                .ObstacleEntity = obstacle.ObstacleEntity,
+                .NextPathIndex = to.NextGlobalPathIndex,
+                .LocalPathNodeIndex = static_cast<int16_t>(path.LocalPathNodeIndex),
+                .Priority = static_cast<int8_t>(path.Priority),
+                .States = StatesOf(state, obstacle.ObstacleEntity || isHeld, light, to.DistanceToEndOfPath)};
             onPaths_.Details(at.Index) = {.Destination = to.Destination,
                                           .PathIndex = path.CurrentGlobalPathIndex,
                                           .CurrentNodeIndex = to.CurrentNode.Index,
                                           .DestinationNodeIndex = to.DestinationNode.Index,
-                                          .Horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value)};
+                                          .Horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value),
+                                          .RayObstacleEntity = cast ? cast->ObstacleEntity : Entity(),
+                                          .IsHeld = isHeld};
         });
         Mark(parked_, CarHashData::ParkingCar);
         Mark(driverless_, CarHashData::IsAbandoned | CarHashData::IsIdle);
@@ -145,6 +160,38 @@ struct TrafficObstacleSystem : System {
                                          .PathIndex = path.CurrentGlobalPathIndex,
                                          .Horizon = onPaths_.DetailsOf(leaving).Horizon};
         });
+        for (const auto& [own, place] : besideBays_) FileOnLane(own, index++, place);
+    }
+
+    void PlaceCarsAtBays(const PathGraph& graph) {
+        constexpr float Rolling = 0.02f;
+        const EntityManager& entities = Entities();
+        besideBays_.clear();
+        for (size_t i = 0; i < atBays_.size(); ++i) {
+            const Entity car = atBays_[i];
+            if (!car) continue;
+            const bool isUnderWay =
+                !entities.IsOn<TrafficIdleTag>(car) && std::abs(entities.Get<SpeedComponent>(car).Value) > Rolling;
+            const auto place =
+                TrafficBays::FindPlaceOnLane(graph, {entities.Get<LocalTransform>(car), entities.Get<BoundsComponent>(car).Size,
+                                                     entities.Get<TrafficPathComponent>(car), isUnderWay});
+            if (!place) continue;
+            besideBays_.emplace_back(i, *place);
+            places_.push_back({place->Lane, CarsOnPaths::OrderOf(place->LocalPathNodeIndex, place->DistanceToEnd)});
+        }
+    }
+
+    void FileOnLane(size_t own, size_t index, const TrafficBays::PlaceOnLane& place) {
+        CarHashData& car = onPaths_.Car(index) = onPaths_.Car(own);
+        car.Position = place.Position;
+        car.Forward = place.Forward;
+        car.Speed = std::max(car.Speed, 0.0f);
+        car.DistanceToEnd = place.DistanceToEnd;
+        car.LocalPathNodeIndex = static_cast<int16_t>(place.LocalPathNodeIndex);
+        car.NextPathIndex = -1;
+        car.States |= CarHashData::ChangingLane;
+        CarHashDetails& details = onPaths_.Details(index) = onPaths_.Details(own);
+        details.Destination = place.Position;
     }
 
     void Mark(auto& cars, uint8_t states) {
@@ -195,6 +242,17 @@ struct TrafficObstacleSystem : System {
 
     TrafficObstacleComponent Look(const Road& road, const CarHashData& car, int path) const {
         ApproachData approach{.Horizon = onPaths_.DetailsOf(car).Horizon};
+        const bool isAtBay = road.Graph.GetPathData(path).BayLane >= 0;
+        const ObstacleResult found =
+            isAtBay ? TrafficBays::CheckFromBay(road, car, path, approach) : CheckRoad(road, car, path, approach);
+        return {.ApproachType = approach.ApproachType,
+                .ApproachSpeed = approach.Speed,
+                .ObstacleEntity = found.ObstacleEntity,
+                .ObstacleType = found.ObstacleType,
+                .Room = approach.Room};
+    }
+
+    ObstacleResult CheckRoad(const Road& road, const CarHashData& car, int path, ApproachData& approach) const {
         ObstacleResult found = CheckPathForObstacle(road, car, path, approach);
         if (!found.HasObstacle() && !road.RaycastMode) found = CheckPathForChangeLaneObstacle(road, car, path);
         if (!found.HasObstacle()) found = CheckNextPaths(road, car, path, approach);
@@ -202,11 +260,7 @@ struct TrafficObstacleSystem : System {
         if (!found.HasObstacle() && !road.RaycastMode) found = CheckForNeighbourPath(road, car, path, approach);
         if (!found.HasObstacle()) found = CheckForIntersectionPath(road, car, path);
         if (!found.HasObstacle()) LookAhead(road, car, path, approach);
-        return {.ApproachType = approach.ApproachType,
-                .ApproachSpeed = approach.Speed,
-                .ObstacleEntity = found.ObstacleEntity,
-                .ObstacleType = found.ObstacleType,
-                .Room = approach.Room};
+        return found;
     }
 
     static float RoomToGate(const Road& road, const CarHashData& car) {

@@ -38,8 +38,7 @@ bool IsAtFork(const Road& road, const CarHashData& other, int path) {
     return Dot(other.BackwardPoint() - road.Graph.GetStartPosition(path), other.Forward) < ForkLength;
 }
 
-// The last car of a path that the car comes onto.
-static ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
+ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
     for (const CarHashData& other : road.Cars.On(path) | std::views::reverse) {
         if (other.Entity == car.Entity) continue;
         if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
@@ -62,7 +61,8 @@ static ObstacleResult CheckPathsAfter(const Road& road, const CarHashData& car, 
     for (const int next : road.Graph.GetConnectedPaths(path)) {
         if (next == carPath) continue;
         const auto cars = road.Cars.On(next);
-        const bool mayTakeIt = depth > 0 || car.NextPathIndex < 0 || next == car.NextPathIndex;
+        const bool mayTakeIt = depth > 0 || car.NextPathIndex < 0 || next == car.NextPathIndex ||
+                               next == road.Graph.GetPathData(car.NextPathIndex).BayLane;
         if (!mayTakeIt && (cars.empty() || !IsAtFork(road, cars.back(), next))) continue;
         const PathData& data = road.Graph.GetPathData(next);
         if (depth > 0 && data.PathConnectionType == PathConnectionType::PathPoint) continue;
@@ -145,8 +145,11 @@ ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, i
     const auto getEnd = [&] { return GetWaypointPoint(road, car, path); };
     // On lanes beside, a car that has just changed lanes or turned may still reach into this one.
     for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)})
-        for (const int lane : lanes)
+        for (const int lane : lanes) {
+            // Who goes into a bay is found on the car's own path.
+            if (road.Cars.On(lane).empty() || road.Graph.GetPathData(lane).BayLane >= 0) continue;
             if (const auto found = CheckCorridor(road, car, lane, getEnd, approach); found.HasObstacle()) return found;
+        }
     return {};
 }
 
@@ -180,7 +183,7 @@ ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int pat
         CheckApproachState(other, distance, config, approach);
         const bool isChanging = other.HasState(CarHashData::ChangingLane);
         // A car that waits for this one is no reason to wait.
-        if (other.ObstacleEntity != car.Entity) {
+        if ((other.ObstacleEntity ? other.ObstacleEntity : road.Cars.DetailsOf(other).RayObstacleEntity) != car.Entity) {
             approach.LimitRoom(distance - stopDistance);
             if (distance < stopDistance)
                 return {other.Entity, isChanging ? ObstacleType::FewChangeLaneCars : ObstacleType::DefaultPath};

@@ -38,6 +38,8 @@ void CheckApproachState(const CarHashData& other, float distance, const TrafficO
 bool IsAtFork(const Road& road, const CarHashData& other, int path);
 
 ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach);
+// The last car of a path that the car comes onto.
+ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // The paths that follow the car's, as far as it has to look.
 ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path, ApproachData& approach);
 // Cars on lanes beside, when they are within the car's own corridor.

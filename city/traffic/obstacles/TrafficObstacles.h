@@ -14,7 +14,7 @@ namespace city {
 struct CarHashData {
     enum State : uint8_t {
         IsIdle = 1,
-        ChangingLane = 2,  // on its way into this path; it is also found on the one that it leaves
+        ChangingLane = 2,  // comes into this path, or to or from a bay beside it; it is also found on its own
         HasObstacle = 4,   // stands behind another, or waits for one
         InRangeOfSemaphore = 8,
         ParkingCar = 16,
@@ -48,7 +48,9 @@ struct CarHashDetails {
     int PathIndex = -1;         // that it drives on
     int CurrentNodeIndex = 0;   // of the lanes' entities; 0: none
     int DestinationNodeIndex = 0;
-    float Horizon = 0;  // what it needs to stop, see Braking
+    float Horizon = 0;               // what it needs to stop, see Braking
+    city::Entity RayObstacleEntity;  // what its last cast hit
+    bool IsHeld = false;             // by a person, or by what it has cast at
 };
 
 // All cars, path by path, and on each path the one nearest to its end first.

@@ -73,7 +73,7 @@ struct TrafficCustomDestinationSystem : System {
             const bool isOver = custom.DisableTimestamp > 0 && now >= custom.DisableTimestamp;
             if (left >= custom.AchieveDistance && !isOver) return;
             detour.End();
-            commands.At(step.SortKey).Remove<TrafficCustomDestinationComponent>(step.Self);
+            if (!custom.CustomProcess) commands.At(step.SortKey).Remove<TrafficCustomDestinationComponent>(step.Self);
         });
     }
 };

@@ -30,6 +30,13 @@ int SegmentOf(std::span<const RouteNodeData> nodes, const Vec3& place) {
     return last;
 }
 
+// Several cars may choose one place. The first to turn towards it books it, and the others choose again before they do.
+bool IsParkingPlaceTaken(const EntityManager& entities, Entity node) {
+    const auto* settings = entities.TryGet<TrafficNodeSettingsComponent>(node);
+    return settings && settings->TrafficNodeType == TrafficNodeType::Parking &&
+           !entities.Get<TrafficNodeCapacityComponent>(node).HasSlots();
+}
+
 // A car's place in the road network.
 struct Route {
     TrafficDestinationComponent& To;
@@ -102,6 +109,7 @@ struct TrafficSwitchTargetNodeSystem : System {
         cars_.Each([&](Entity car, TrafficDestinationComponent& to, TrafficPathComponent& path, TrafficStateComponent& state,
                        Touch<TrafficIdleTag> idle) {
             const Route route{to, path};
+            if (IsParkingPlaceTaken(entities, to.NextDestinationNode)) to.NextDestinationNode = {};
             if (!route.KnowsNextPath(*graph_)) return entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
             if (!entities.Has<TrafficNodeSettingsComponent>(to.DestinationNode)) return;
 

@@ -3,6 +3,7 @@
 #include "city/core/Groups.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
+#include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/route/TrafficNoTargetUtils.h"
 #include "engine/entities/System.h"
@@ -20,9 +21,9 @@ void TrafficNoTargetUtils::AddNoTarget(CommandBuffer& commands, Entity car, Traf
 struct TrafficTargetAchievedSystem : System {
     Query<TrafficDestinationComponent, TrafficPathComponent, TrafficStateComponent, const SpeedComponent,
           const TrafficTypeComponent, const LocalTransform, Touch<TrafficAchievedTag>, Touch<TrafficSwitchTargetNodeRequestTag>,
-          Touch<TrafficEnteredTriggerNodeTag>, Touch<TrafficEnteringTriggerNodeTag>, Touch<TrafficIdleTag>,
-          On<TrafficTag, HasDriverTag, TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>,
-          Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
+          Touch<TrafficEnteredTriggerNodeTag>, Touch<TrafficIdleTag>, On<TrafficTag, HasDriverTag, TrafficAchievedTag>,
+          Off<TrafficSwitchTargetNodeRequestTag>, Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>,
+          NotOn<TrafficChangingLaneEventTag>>
         cars_{Required};
     Singleton<RuntimePathDataRef> pathNodes_;
     Singleton<PathGraph> graph_;
@@ -41,7 +42,6 @@ struct TrafficTargetAchievedSystem : System {
         const LocalTransform& At;
         Touch<TrafficSwitchTargetNodeRequestTag> SwitchRequest;
         Touch<TrafficEnteredTriggerNodeTag> Entered;
-        Touch<TrafficEnteringTriggerNodeTag> Entering;
         Touch<TrafficIdleTag> Idle;
     };
 
@@ -51,8 +51,8 @@ struct TrafficTargetAchievedSystem : System {
                        TrafficStateComponent& state, const SpeedComponent& speed, const TrafficTypeComponent& type,
                        const LocalTransform& at, Touch<TrafficAchievedTag> achieved,
                        Touch<TrafficSwitchTargetNodeRequestTag> switchRequest, Touch<TrafficEnteredTriggerNodeTag> entered,
-                       Touch<TrafficEnteringTriggerNodeTag> entering, Touch<TrafficIdleTag> idle) {
-            Car car{self, destination, path, state, speed.Value, type.TrafficGroup, at, switchRequest, entered, entering, idle};
+                       Touch<TrafficIdleTag> idle) {
+            Car car{self, destination, path, state, speed.Value, type.TrafficGroup, at, switchRequest, entered, idle};
             achieved.Switch(false);
             switch (std::exchange(destination.AchieveState, AchieveState::Default)) {
                 case AchieveState::Default:
@@ -81,29 +81,25 @@ struct TrafficTargetAchievedSystem : System {
         const EntityManager& entities = Entities();
         const Entity node = car.Destination.CurrentNode;
         const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(node);
-        const auto* capacity = entities.TryGet<const TrafficNodeCapacityComponent>(node);
-        if (car.Destination.PathConnectionType != PathConnectionType::TrafficNode || !settings || !capacity)
+        if (car.Destination.PathConnectionType != PathConnectionType::TrafficNode || !settings)
             return car.SwitchRequest.Switch(true);
 
-        const bool isMine = capacity->CarEntity == car.Self;
-        const bool isFree = isMine || (capacity->Capacity >= 1 && !capacity->HasCar());
         const bool aligns = parking_ && parking_->AligmentAtNode && common_->EntityType != EntityType::HybridEntityScenePhysics;
         const auto takePlace = [&](bool aligned) {
-            if (!aligned) return car.Entered.Switch(true);
-            if (!isMine) car.Entering.Switch(true);
-            commands.Add<TrafficAccurateAligmentCustomMovementTag>(car.Self);
+            if (!TrafficPlaces::Take(Entities(), commands, car.Self, node)) return false;
+            if (aligned) commands.Add<TrafficAccurateAligmentCustomMovementTag>(car.Self);
+            else car.Entered.Switch(true);
+            return true;
         };
         switch (settings->TrafficNodeType) {
             case TrafficNodeType::Default:
             case TrafficNodeType::TrafficArea:
                 break;
             case TrafficNodeType::Parking:
-                if (!isFree) break;
-                TrafficStateExtension::AddIdleState(car.State, car.Idle, TrafficIdleState::Parking);
-                takePlace(aligns);
+                if (takePlace(aligns)) TrafficStateExtension::AddIdleState(car.State, car.Idle, TrafficIdleState::Parking);
                 break;
             case TrafficNodeType::TrafficPublicStop:
-                if (isFree) takePlace(aligns && car.Group != TrafficGroupType::Tram);
+                takePlace(aligns && car.Group != TrafficGroupType::Tram);
                 break;
             case TrafficNodeType::DestroyVehicle:
                 commands.Switch<PooledEventTag>(car.Self, true);

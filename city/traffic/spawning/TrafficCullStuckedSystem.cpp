@@ -45,8 +45,9 @@ bool IsStuck(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, fl
 struct TrafficCullStuckedSystem : System {
     Query<TrafficStuckInfoComponent, const TrafficObstacleComponent, const TrafficDestinationComponent,
           const TrafficLightDataComponent, Touch<PooledEventTag>, Maybe<const TrafficNoTargetTag>,
-          Maybe<const InViewOfCameraTag>, On<TrafficTag, HasDriverTag>, Off<PooledEventTag>, NotOn<CulledEventTag>,
-          Absent<TrafficPlayerControlTag>>
+          Maybe<const InViewOfCameraTag>, Maybe<const TrafficNpcObstacleComponent>,
+          Maybe<const TrafficRaycastObstacleComponent>, On<TrafficTag, HasDriverTag>, Off<PooledEventTag>,
+          NotOn<CulledEventTag>, Absent<TrafficPlayerControlTag>>
         cars_{Required};
     Setting<TrafficAntistuckConfigReference> config_;
     MaybeSingleton<TrafficObstacles> obstacles_;
@@ -55,10 +56,11 @@ struct TrafficCullStuckedSystem : System {
         const float now = static_cast<float>(Time().Elapsed), seconds = Time().Delta;
         cars_.Parallel([&](Entity car, TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
-                           Touch<PooledEventTag> pooled, const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView) {
+                           Touch<PooledEventTag> pooled, const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView,
+                           const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
             const bool mayDrive =
                 light.LightStateOfTargetNode == LightState::Green || light.LightStateOfTargetNode == LightState::Uninitialized;
-            const bool isHeldUp = (obstacle.HasObstacle() || noTarget) && mayDrive;
+            const bool isHeldUp = (obstacle.HasObstacle() || IsHeldBy(people, cast) || noTarget) && mayDrive;
             const float remaining = destination.DistanceToEndOfPath;
             SaveTimestamp(info, isHeldUp, remaining, now, *config_);
             // Moving up behind an abandoned car is no progress. Else each removal would start the wait of the whole queue anew.

@@ -1,10 +1,12 @@
 #include "city/traffic/spawning/TrafficEntityBakingUtils.h"
 
 #include "city/core/CullPhysics.h"
-#include "city/core/Health.h"
+#include "city/core/DamageEvents.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/casts/TrafficCasts.h"
 #include "city/traffic/hulls/HybridCarBaking.h"
 #include "city/vehicles/VehiclePhysics.h"
+#include "engine/base/Log.h"
 #include "engine/render/MeshComponents.h"
 
 namespace city::TrafficEntityBakingUtils {
@@ -85,6 +87,26 @@ void FitWheels(EntityManager& entities, Entity car) {
     if (isSprung) entities.Switch<WheelHandlingTag>(car, !areCulled);
 }
 
+// What a car needs to look beyond its paths, and to notice that it is stuck. A wagon needs none of it.
+void FitSenses(EntityManager& entities, Entity car, bool drives) {
+    const TrafficCommonSettingsConfigBlob& common = *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference;
+    const auto* people = entities.TrySingle<PedestrianGeneralSettingsReference>();
+    const bool casts = drives && common.HasRaycast(), hasPeople = people && people->Config->HasPedestrian;
+    Choose<TrafficRaycastObstacleComponent, TrafficRaycastTag>(entities, car, casts);
+    if (casts) entities.Switch<TrafficRaycastTag>(car, false);
+    Choose<TrafficNpcObstacleComponent>(entities, car, drives && hasPeople && common.DetectNpcMode == DetectNpcMode::Calculate);
+    Choose<TrafficSceneStuckInfoComponent>(entities, car, drives && common.EntityType == EntityType::HybridEntityScenePhysics);
+}
+
+void FitDamage(EntityManager& entities, Entity car) {
+    const bool isPellow = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
+    const bool showsHits = isPellow && entities.Single<TrafficGeneralSettingsReference>().Config->CarVisualDamageSystemSupport;
+    Choose<CarCollisionComponent, CarStartExplodeComponent>(entities, car, isPellow);
+    Choose<ProcessHitReactionTag>(entities, car, showsHits);
+    if (showsHits) entities.Switch<ProcessHitReactionTag>(car, false);
+    else entities.Remove<EngineDamageData>(car);
+}
+
 }  // namespace
 
 void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType group) {
@@ -125,12 +147,52 @@ void Bake(EntityManager& entities, Entity car) {
     if (!isWagon) entities.Switch<TrafficChangingLaneEventTag>(car, false);
     Choose<TrafficStuckInfoComponent>(entities, car, features.AntiStuckSupport && !isWagon);
     Choose<TrafficAvoidanceComponent>(entities, car, features.AvoidanceSupport && !isWagon);
+    FitSenses(entities, car, /*drives=*/!isWagon);
+    FitDamage(entities, car);
+    if (entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DetectObstacleMode ==
+        DetectObstacleMode::RaycastOnly)
+        CheckForPhysicsLayer(entities, car, "TrafficEntityBakingUtils", "traffic car");
 
     if (entities.Has<HealthComponent>(car)) {
         if (entities.Single<CommonGeneralSettingsReference>().Config->HealthSupport)
             entities.Set(car, HealthComponent(driving.HealthCount));
         else entities.Remove<HealthComponent>(car);
     }
+}
+
+void CheckForPhysicsLayer(const EntityManager& entities, Entity car, std::string_view source, std::string_view description) {
+    const auto* collider = entities.TryGet<BodyCollider>(car);
+    const auto* casts = entities.TrySingle<RaycastConfigReference>();
+    if (!collider || !casts) return;
+    const uint32_t filter =
+        TrafficCasts::CategoriesOf(*casts->Config, *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference);
+    if (filter & collider->Filter.BelongsTo) return;
+    std::string categories;
+    for (int bit = 0; bit < 32; ++bit)
+        if (filter >> bit & 1) categories += fmt::format("{}|", bit);
+    Log::Information("{}. Raycast config casting {} doesn't have {} Model {} layer {}", source, categories, description,
+                     entities.Get<CarModelComponent>(car).Value, std::nearbyint(std::log2(collider->Filter.BelongsTo)));
+}
+
+void SayWhatDoesNotFit(const EntityManager& entities) {
+    const GeneralCoreSettingsData& world = *entities.Single<GeneralCoreSettingsDataReference>().Config;
+    const TrafficCommonSettingsConfigBlob& common = *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference;
+    if (!world.PellowSimulation() || !entities.Single<TrafficGeneralSettingsReference>().Config->HasTraffic) return;
+
+    constexpr std::string_view NoPhysics = "physics is disabled in the general settings. Make sure physics is enabled.";
+    const auto say = [](std::string_view what, std::string_view but) {
+        Log::Information("TrafficEntityBakingUtils. Selected detect {} type is raycast, but {}", what, but);
+    };
+    if (common.DetectObstacleMode == DetectObstacleMode::RaycastOnly) {
+        if (!world.PellowPhysics()) say("obstacle", NoPhysics);
+        if (common.CullPhysics)
+            say("obstacle",
+                "culling physics is enabled. Make sure culling is disabled or select another detect obstacle type in the traffic "
+                "settings.");
+        if (common.EntityType == EntityType::PureEntityNoPhysics)
+            say("obstacle", "unsupported PureEntityNoPhysics type is selected for traffic.");
+    }
+    if (common.DetectNpcMode == DetectNpcMode::Raycast && !world.PellowPhysics()) say("npc", NoPhysics);
 }
 
 }  // namespace city::TrafficEntityBakingUtils

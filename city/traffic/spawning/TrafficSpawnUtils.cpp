@@ -1,6 +1,8 @@
 #include "city/traffic/TrafficSpawnUtils.h"
 
 #include "city/traffic/Configs.h"
+#include "city/traffic/TrafficPlaces.h"
+#include "city/vehicles/InteractCarUtils.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
@@ -54,6 +56,23 @@ void SetUp(EntityManager& entities, Entity car, const TrafficSpawnParams& params
         entities.Remove<HasDriverTag>(car);
         entities.Remove<CarEngineStartedTag>(car);
     }
+    if (params.HasStoppingEngine) {
+        entities.Add<CarEngineStartedTag>(car);
+        InteractCarUtils::StopEngine(entities, car, /*removeDriverAfter=*/true);
+    }
+}
+
+void SetUpParked(EntityManager& entities, Entity car, int path) {
+    TrafficSpawnParams params = OnPath(entities.Single<PathGraph>(), entities.Single<RuntimePathDataRef>(), path, 0);
+    const Entity place = params.Destination.CurrentNode;
+    params.Rotation = entities.Get<LocalToWorld>(place).Rotation;
+    params.HasDriver = false;
+    SetUp(entities, car, params);
+
+    CommandBuffer commands(entities);
+    TrafficPlaces::Take(entities, commands, car, place);
+    commands.Switch<TrafficEnteredTriggerNodeTag>(car, true);
+    commands.Play();
 }
 
 std::vector<TrafficPrefabData> GetPrefabs(EntityManager& entities) {

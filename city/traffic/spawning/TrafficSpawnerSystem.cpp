@@ -3,6 +3,7 @@
 #include "city/graph/Configs.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/vehicles/CarHashMap.h"
@@ -11,6 +12,9 @@
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+
+#include <ranges>
+#include <set>
 
 namespace city {
 
@@ -35,7 +39,8 @@ constexpr float FlowingShare = 0.8f;
 
 // No car appears on a crossing or where paths meet, nor in a bend, where long cars need both lanes.
 bool IsStreet(const PathData& path) {
-    return path.IntersectedCount == 0 && path.NeighbourCount == 0 && path.PathRoadType != PathRoadType::TurnRoad &&
+    const bool forks = path.NeighbourCount > 0 && !path.HasOption(PathOptions::HasBays);
+    return path.IntersectedCount == 0 && !forks && path.BayLane < 0 && path.PathRoadType != PathRoadType::TurnRoad &&
            !path.HasOption(PathOptions::EnterOfCrossroad);
 }
 
@@ -83,7 +88,8 @@ float MeanLength(std::span<const Model> models) {
 struct Coming {
     const Model* Of;
     int Path;
-    float Distance;  // along the path
+    float Distance;         // along the path
+    bool IsParked = false;  // in the place that the path leads out of
 };
 
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
@@ -117,8 +123,9 @@ public:
         return static_cast<int>(std::ceil(FlowingShare * CountPlaces(graph_, range_, spacing_, wanted / FlowingShare)));
     }
 
-    void Add(int count) {
+    void Add(int count, int mayPark) {
         if (models_.empty()) return;
+        mayPark_ = mayPark;
         // When several in a row find no place, the city is full.
         constexpr int MostFailures = 6;
         for (int failures = 0; count > 0 && failures < MostFailures;) {
@@ -147,7 +154,11 @@ private:
         const PathConnectionElement& exit = exits[random_.NextInt(0, static_cast<int>(exits.size()))];
         const auto* target = entities_.TryGet<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
         const PathData& path = graph_.GetPathData(exit.GlobalPathIndex);
-        if (!target || !target->IsAvailableForSpawnTarget || !path.IsAvailable(model.Group) || !IsStreet(path)) return false;
+        if (!target || !path.IsAvailable(model.Group)) return false;
+        if (settings.TrafficNodeType == TrafficNodeType::Parking) return TryToPark(model, node, exit.GlobalPathIndex);
+        if (!target->IsAvailableForSpawnTarget || !IsStreet(path) ||
+            entities_.Get<TrafficNodeCapacityComponent>(exit.ConnectedNodeEntity).HasCar())
+            return false;
 
         // The whole car stands on the path, and has some way to go.
         const float first = model.Size.z / 2, last = path.PathLength - first - minDistance_;
@@ -161,6 +172,15 @@ private:
 
         coming_.push_back({&model, exit.GlobalPathIndex, distance});
         onPath_.emplace(exit.GlobalPathIndex, coming_.size() - 1);
+        return true;
+    }
+
+    bool TryToPark(const Model& model, Entity place, int exit) {
+        if (mayPark_ <= 0 || entities_.Get<TrafficNodeCapacityComponent>(place).Capacity < 1 ||
+            !range_.Contains(graph_.GetStartPosition(exit)) || !placesTaken_.insert(place).second)
+            return false;
+        --mayPark_;
+        coming_.push_back({&model, exit, 0, /*IsParked=*/true});
         return true;
     }
 
@@ -191,8 +211,9 @@ private:
         size_t cars = 1;
         float places = 0;
         for (int i = 0, path = start; i < LongestRing; ++i) {
-            const auto next = graph_.GetConnectedPaths(path);
-            if (next.size() != 1) return false;
+            auto next = graph_.GetConnectedPaths(path) |
+                        std::views::filter([&](int way) { return graph_.GetPathData(way).BayLane < 0; });
+            if (std::ranges::distance(next) != 1) return false;
             cars += onPath_.count(path) + (traffic ? traffic->Cars->On(path).size() : 0);
             places += PlacesOn(graph_.GetPathData(path), spacing_);
             path = next.front();
@@ -212,10 +233,16 @@ private:
             const bool comes = ahead < 0 && Dot(way, car.Velocity) < 0;
             const float least = MinDistance(model.Size.z, car.BoundsSize.z) + (comes ? StoppingDistanceOf(car) : 0);
             if (std::abs(ahead) > least || beside > least) return false;
-            return beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap || (comes && -ahead > fromStart) ||
-                   entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
+            return IsPullingOut(car) || beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap ||
+                   (comes && -ahead > fromStart) || entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
         });
     }
+    bool IsPullingOut(const CarHashEntityComponent& car) const {
+        const auto* route = entities_.TryGet<const TrafficPathComponent>(car.Entity);
+        return route && entities_.Has<HasDriverTag>(car.Entity) && graph_.Exist(route->CurrentGlobalPathIndex) &&
+               graph_.GetPathData(route->CurrentGlobalPathIndex).HasOption(PathOptions::LeavesBay);
+    }
+
     float StoppingDistanceOf(const CarHashEntityComponent& car) const {
         const auto* driving = entities_.TryGet<const TrafficSettingsComponent>(car.Entity);
         return driving ? Braking(driving->BrakePower, frame_).Horizon(Length(car.Velocity)) : longestStop_;
@@ -229,10 +256,13 @@ private:
             made.resize(std::ranges::count(coming_, &model, &Coming::Of));
             entities_.Copy(model.Prefab, made);
             auto car = made.begin();
-            for (const Coming& coming : coming_)
-                if (coming.Of == &model)
+            for (const Coming& coming : coming_) {
+                if (coming.Of != &model) continue;
+                if (coming.IsParked) TrafficSpawnUtils::SetUpParked(entities_, *car++, coming.Path);
+                else
                     TrafficSpawnUtils::SetUp(entities_, *car++,
                                              TrafficSpawnUtils::OnPath(graph_, lanes, coming.Path, coming.Distance));
+            }
         }
     }
 
@@ -249,6 +279,8 @@ private:
     std::vector<Model> models_;
     std::vector<Coming> coming_;
     std::unordered_multimap<int, size_t> onPath_;  // places in `coming_`
+    int mayPark_ = 0;                              // how many more
+    std::set<Entity> placesTaken_;
     RandomGenerator& random_ = SharedRandom();
 };
 
@@ -260,6 +292,7 @@ struct TrafficSpawnerSystem : System {
     using Nodes = Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>>;
     Nodes allNodes_, nodes_;
     Query<On<TrafficTag>> cars_;
+    Query<On<TrafficTag, TrafficNodeLinkedComponent>> parked_;
     Query<On<CullPointTag>, const LocalTransform> cullPoint_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
@@ -295,7 +328,8 @@ struct TrafficSpawnerSystem : System {
         const int capacity = pass.Capacity(wanted);
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
-        pass.Add(std::min(missing, capacity - cars_.Count()));
+        pass.Add(std::min(missing, capacity - cars_.Count()),
+                 TrafficPlaces::IsParkingOn(Entities()) ? config.MaxParkingCarsCount - parked_.Count() : 0);
         isFirst_ = false;
         nextSpawnTime_ =
             Time().Elapsed + static_cast<double>(SharedRandom().NextFloat(config.MinSpawnDelay, config.MaxSpawnDelay));

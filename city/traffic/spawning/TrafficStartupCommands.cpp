@@ -28,6 +28,7 @@ bool WantsCars() {
 void LaunchTrafficConversionCommand(Component&) {
     EntityManager& entities = DefaultWorld().Entities();
     if (!entities.HasSingle<TrafficSettingsConfigBlobReference>()) return;
+    TrafficEntityBakingUtils::SayWhatDoesNotFit(entities);
     const Query<On<TrafficTag, TemplateTag>, IncludeTemplates> templates(entities);
     for (const Entity car : templates.Snapshot()) TrafficEntityBakingUtils::Bake(entities, car);
 }

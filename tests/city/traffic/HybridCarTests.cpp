@@ -10,6 +10,8 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "engine/render/MeshComponents.h"
 
 #include <gtest/gtest.h>
@@ -194,6 +196,57 @@ TEST(HybridCars, KeepTheRulesOfTheRoadWithAnyNumberOfThreads) {
     };
     EXPECT_EQ(run(1), run(3));
     Workers::Shared().SetCount(threadsBefore);
+}
+
+TEST(HybridCars, AllThatCastInOneFrameSeeTheirWall) {
+    HybridCity city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0});
+    ASSERT_TRUE(city.Start());
+    EntityManager& entities = city.Entities();
+    SceneObject& wall = city.Stage().Create("Wall");
+    wall.SetLayer(Layers::IndexOf("Car"));
+    wall.SetPosition({0, 50, 5});
+    wall.Add<BoxCollider>().SetSize({4000, 4, 1});
+    std::vector<Entity> cars;
+    for (float x = -1800; x < 1800; x += 3)
+        cars.push_back(entities.Create(TrafficTag(), HasDriverTag(), TrafficRaycastTag(), TrafficRaycastObstacleComponent(),
+                                       LocalTransform{{x, 50, 0}}, TrafficPathComponent{.DestinationWayPoint = {x, 50, 100}},
+                                       SpeedComponent(), TrafficSettingsComponent(), BoundsComponent{{2, 1.4f, 4}}));
+    city.Frame();
+    EXPECT_EQ(
+        std::ranges::count_if(cars, [&](Entity car) { return entities.Get<TrafficRaycastObstacleComponent>(car).Stops(); }),
+        1200);
+}
+
+TEST(HybridCars, OneThatPushesAgainstAWallBacksOffAgainAndAgainButNoneAtRed) {
+    for (const bool isRed : {false, true}) {
+        HybridCity city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = isRed ? 8 : 1, .VisibleDistance = 450});
+        ASSERT_TRUE(city.Start());
+        EntityManager& entities = city.Entities();
+        for (const Entity light : Query<On<LightHandlerComponent>>(entities).Snapshot()) {
+            entities.Add<LightHandlerOverrideStateTag>(light);
+            entities.Switch<LightHandlerInitTag>(light, false);
+            entities.Edit<LightHandlerComponent>(light).State = isRed ? LightState::Red : LightState::Green;
+        }
+        if (!isRed) {
+            const LocalTransform at = city.Place(city.Cars().front());
+            SceneObject& wall = city.Stage().Create("Wall");
+            wall.SetPositionAndRotation(
+                at.Position + at.Forward() * (entities.Get<BoundsComponent>(city.Cars().front()).Size.z / 2 + 0.7f),
+                at.Rotation);
+            wall.Add<BoxCollider>().SetSize({20, 8, 1});
+        }
+        std::vector<double> retreats;
+        bool backsOff = false;
+        for (double now = 0; now < 30; now += 0.02) {
+            city.Frame(0.02f);
+            if (!std::exchange(backsOff, !Query<On<TrafficCustomDestinationComponent>>(entities).IsEmpty()) && backsOff)
+                retreats.push_back(now);
+        }
+        EXPECT_EQ(retreats.empty(), isRed);
+        if (isRed) continue;
+        ASSERT_GE(retreats.size(), 4u);
+        EXPECT_NEAR(retreats.front(), 2, 0.2);
+    }
 }
 
 }  // namespace

@@ -26,8 +26,11 @@ struct TrafficFiguresSystem;
 //     EXPECT_GT(city.Position(slow).z - city.Position(fast).z, 4);
 class TestCity {
 public:
-    explicit TestCity(float brakePower = TrafficSettingsConfigBlob().BrakePower) {
-        const GeneralSettingDataSimulation settings;
+    explicit TestCity(float brakePower = TrafficSettingsConfigBlob().BrakePower,
+                      const std::function<void(GeneralSettingDataSimulation&)>& change = {}) {
+        GeneralSettingDataSimulation settings;
+        if (change) change(settings);
+        Config<PedestrianGeneralSettingsReference>(PedestrianGeneralSettingsData(settings));
         Config<GeneralCoreSettingsDataReference>(GeneralCoreSettingsData(settings));
         Config<CommonGeneralSettingsReference>(CommonGeneralSettingsData(settings));
         Config<TrafficGeneralSettingsReference>(TrafficGeneralSettingsData(settings));
@@ -43,6 +46,9 @@ public:
         Config<TrafficAvoidanceConfigReference>(TrafficAvoidanceConfig());
         Config<TrafficAntistuckConfigReference>(TrafficAntistuckConfig());
         Config<TrafficRoadConfigReference>(TrafficRoadConfig());
+        Config<TrafficNpcObstacleConfigReference>(TrafficNpcObstacleConfig());
+        Config<RaycastConfigReference>(RaycastConfig());
+        Config<TrafficCollisionConfigReference>(TrafficCollisionConfig());
 
         const Entity saloon = Entities.Create(TemplateTag(), LocalTransform(), LocalToWorld());
         CarComponents::Add(Entities, saloon, {.Bounds = {{2, 1.4f, 4}, {0, 0.7f, 0}}, .CarType = CarType::Traffic});

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "city/traffic/Configs.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+
+#include <optional>
+
+// What does not keep to a path is found by sweeping a box towards the waypoint.
+namespace city::TrafficCasts {
+
+// What the casts hit under these settings: among entities, and among scene objects.
+uint32_t CategoriesOf(const RaycastConfig& config, const TrafficCommonSettingsConfigBlob& common);
+uint32_t LayersOf(const RaycastConfig& config, const TrafficCommonSettingsConfigBlob& common);
+
+// What cars cast at unless they always cast: whatever asks for it, wrecks, which may have been thrown anywhere, and cars that
+// stand after a collision and will not back off.
+bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoidance);
+
+inline Vec3 HalfSizeOf(const RaycastConfig& config) { return {config.SideOffset, config.BoxCastHeight, 0.01f}; }
+
+// A car whose cast is due.
+struct Caster {
+    TrafficRaycastObstacleComponent& Found;
+    const LocalTransform& At;
+    const TrafficPathComponent& Path;
+    float Speed, MaxSpeed, Length;
+};
+struct Sweep {
+    Vec3 From, Direction;
+    float Length;
+};
+Sweep SweepOf(const RaycastConfig& config, const Caster& car);
+
+// `distance`: that the box went until it hit something that counts.
+void Note(const RaycastConfig& config, TrafficRaycastObstacleComponent& found, std::optional<float> distance, Entity hit = {});
+
+// The cars whose cast is due. Visiting them serves their requests.
+class DueCars : Query<Touch<TrafficRaycastTag>, TrafficRaycastObstacleComponent, const LocalTransform,
+                      const TrafficPathComponent, const SpeedComponent, const TrafficSettingsComponent, const BoundsComponent,
+                      On<TrafficRaycastTag, TrafficTag, HasDriverTag>> {
+public:
+    DueCars() : Query(Required) {}
+
+    using Query::Snapshot;
+    void Serve(auto&& visit) {
+        Parallel([&](Step step, Touch<TrafficRaycastTag> due, TrafficRaycastObstacleComponent& found, const LocalTransform& at,
+                     const TrafficPathComponent& path, const SpeedComponent& speed, const TrafficSettingsComponent& settings,
+                     const BoundsComponent& bounds) {
+            visit(step, Caster{found, at, path, speed.Value, settings.MaxSpeed, bounds.Size.z});
+            due.Switch(false);
+        });
+    }
+};
+
+}  // namespace city::TrafficCasts

@@ -1,0 +1,64 @@
+#include "city/core/Groups.h"
+#include "city/traffic/casts/TrafficCasts.h"
+#include "engine/entities/System.h"
+#include "engine/physics/PhysicsWorld.h"
+#include "engine/physics/Queries.h"
+
+namespace city {
+
+using namespace TrafficCasts;
+
+// Casts among the bodies of entities. Only the nearest hit is looked at: what lies behind another car is that one's business.
+struct TrafficRaycastObstacleSystem : System {
+    DueCars cars_;
+    Setting<RaycastConfigReference> config_;
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    Setting<TrafficGeneralSettingsReference> features_;
+
+    void OnUpdate() override {
+        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
+        const PhysicsShape box = PhysicsShape::Box(HalfSizeOf(*config_) * 2.0f);
+        const uint32_t categories = CategoriesOf(*config_, *common_);
+        cars_.Serve([&](Step at, const Caster& car) {
+            const auto [from, direction, length] = SweepOf(*config_, car);
+            const auto hit =
+                physics.CastShape(box, car.At.Rotation, from, from + direction * length, {{categories, categories}});
+            if (hit && Counts(at.Self, hit->Body)) Note(*config_, car.Found, hit->Fraction * length, hit->Body);
+            else Note(*config_, car.Found, std::nullopt);
+        });
+    }
+
+    // Two cars that both change lanes would wait for each other.
+    bool Counts(Entity car, Entity hit) const {
+        const EntityManager& entities = Entities();
+        if (!hit || hit == car) return false;
+        if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
+        return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport);
+    }
+};
+SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();
+
+// Casts among scene objects, all of a frame in one batch. Every hit counts.
+struct TrafficSceneRaycastObstacleSystem : System {
+    DueCars cars_;
+    Setting<RaycastConfigReference> config_;
+    Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    std::vector<BoxCast> casts_;
+
+    void OnUpdate() override {
+        const std::vector<Entity> cars = cars_.Snapshot();
+        const QueryFilter filter{.Layers = LayersOf(*config_, *common_), .Triggers = false};
+        casts_.resize(cars.size());
+        cars_.Serve([&](Step at, const Caster& car) {
+            const auto [from, direction, length] = SweepOf(*config_, car);
+            casts_[at.Index] = {{from, HalfSizeOf(*config_), car.At.Rotation}, direction, length, filter};
+        });
+        const std::vector<std::optional<Hit>> hits = CastBoxes(casts_);
+        for (size_t i = 0; i < cars.size(); ++i)
+            Note(*config_, Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]),
+                 hits[i] ? std::optional(hits[i]->Distance) : std::nullopt);
+    }
+};
+SYSTEM(TrafficSceneRaycastObstacleSystem).In<PreEarlyJobGroup>();
+
+}  // namespace city

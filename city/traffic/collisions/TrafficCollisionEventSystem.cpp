@@ -1,0 +1,102 @@
+#include "city/core/Groups.h"
+#include "city/traffic/collisions/TrafficCollisionUtils.h"
+#include "city/vehicles/Configs.h"
+#include "engine/entities/System.h"
+#include "engine/physics/Components.h"
+#include "engine/physics/PhysicsWorld.h"
+
+#include <map>
+
+namespace city {
+
+using namespace TrafficCollisionUtils;
+
+namespace {
+
+// Tells a bang from the pushing that follows it: two bodies sound again only after they have let go of each other.
+class HardContacts {
+public:
+    void Forget(float now) {
+        constexpr float CollisionFrequency = 0.1f;
+        std::erase_if(latest_, [=](const auto& contact) { return now - contact.second >= CollisionFrequency; });
+    }
+    bool IsNew(Entity one, Entity other, float now) { return latest_.insert_or_assign(std::minmax(one, other), now).second; }
+
+private:
+    std::map<std::pair<Entity, Entity>, float> latest_;
+};
+
+// A car's weight on the road is more than a crash needs.
+bool IsCarried(const BodyContact& contact) {
+    constexpr float Level = 0.7f;
+    return std::abs(contact.Normal.y) > Level;
+}
+
+void Note(CarCollisionComponent& collision, Entity other, Sides sides, float now) {
+    constexpr float Apart = 0.5f;  // seconds after which touching the same car is another collision
+    if (collision.LastCollisionEntity != other || now - collision.LastCollisionEventTime > Apart) {
+        collision.LastCollisionEntity = other;
+        collision.SourceCollisionDirectionType = sides.Source;
+        collision.TargetCollisionDirectionType = sides.Target;
+        collision.CollisionTime = now;
+    }
+    collision.LastCollisionEventTime = now;
+}
+
+}  // namespace
+
+// Turns the contacts of a step into bangs, and stops the cars that have touched each other.
+struct TrafficCollisionEventSystem : System {
+    Query<On<CarCollisionComponent>> cars_{Required};
+    Setting<TrafficCollisionConfigReference> config_;
+    Singleton<SoundEventQueue> sounds_;
+    MaybeSetting<CarSoundCommonConfigReference> soundIds_;
+    HardContacts hard_;
+
+    float Now() const { return static_cast<float>(Time().Elapsed); }
+
+    void OnUpdate() override {
+        const EntityManager& entities = Entities();
+        hard_.Forget(Now());
+        for (const BodyContact& contact : PhysicsWorld::Of(GetWorld()).Contacts()) {
+            const int cars = entities.Has<CarCollisionComponent>(contact.A) + entities.Has<CarCollisionComponent>(contact.B);
+            if (cars == 0 || (cars == 1 && IsCarried(contact))) continue;
+            Sound(contact);
+            if (cars == 1) continue;
+            const Sides sides =
+                CalculateDirection(*config_, entities.Get<LocalTransform>(contact.A), entities.Get<LocalTransform>(contact.B));
+            Collide(contact.A, contact.B, sides);
+            Collide(contact.B, contact.A, {sides.Target, sides.Source});
+        }
+    }
+
+    void Sound(const BodyContact& contact) {
+        constexpr float MinCollisionForce = 200, MaxCollisionForce = 1000;  // N s
+        if (contact.Impulse >= MinCollisionForce && hard_.IsNew(contact.A, contact.B, Now()) && soundIds_)
+            sounds_->PlayOneShot(soundIds_->CollisionSoundId, contact.Point,
+                                 std::min(contact.Impulse / MaxCollisionForce, 1.0f));
+    }
+
+    void Collide(Entity car, Entity other, Sides sides) const {
+        EntityManager& entities = Entities();
+        CarCollisionComponent& collision = entities.Edit<CarCollisionComponent>(car);
+        Note(collision, other, sides, Now());
+        if (!entities.Has<TrafficStateComponent>(car) || entities.Has<TrainTag>(car)) return;
+        if (Now() - collision.LastIdleTime < config_->IgnoreCollisionDuration) return;
+        if (!HasAny(entities.Get<TrafficStateComponent>(car).TrafficIdleState, TrafficIdleState::Collided))
+            AddCollisionState(entities, Commands(CommandPoint::EndSimulation), car, collision.CollisionTime);
+        LoseSpeed(car);
+    }
+
+    // A simple body goes by the speed in its records, and would plough on with that until its brakes had taken it away.
+    void LoseSpeed(Entity car) const {
+        EntityManager& entities = Entities();
+        const auto* body = entities.TryGet<BodyVelocity>(car);
+        if (!body || entities.Has<TrafficCustomPhysicsTag>(car)) return;
+        Vec3& planned = entities.Edit<VelocityComponent>(car).Value;
+        if (planned != Zero) planned *= std::clamp(Dot(body->Linear, planned) / LengthSquared(planned), 0.0f, 1.0f);
+    }
+};
+SYSTEM(TrafficCollisionEventSystem).In<PhysicsTriggerGroup>();
+
+}  // namespace city

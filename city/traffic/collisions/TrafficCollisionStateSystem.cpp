@@ -1,0 +1,68 @@
+#include "city/core/Groups.h"
+#include "city/graph/PathGraph.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/collisions/TrafficCollisionUtils.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+// Lets cars go on after a collision: who was hit at once, who ran into another after a while. A car whose front stays pressed
+// against one that will not get out of its way backs off.
+struct TrafficCollisionStateSystem : System {
+    Query<CarCollisionComponent, TrafficStateComponent, Touch<TrafficIdleTag>, On<TrafficTag, TrafficCollidedTag>> cars_{
+        Required};
+    Singleton<PathGraph> graph_;
+    Setting<TrafficCollisionConfigReference> config_;
+    MaybeSetting<TrafficAvoidanceConfigReference> avoidance_;
+
+    float Now() const { return static_cast<float>(Time().Elapsed); }
+
+    void OnUpdate() override {
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        cars_.Each([&](Entity car, CarCollisionComponent& collision, TrafficStateComponent& state, Touch<TrafficIdleTag> idle) {
+            const bool ranInto = collision.SourceCollisionDirectionType == TrafficCollisionDirectionType::Front;
+            const bool backsOff = ranInto && TryToBackOff(commands, car, collision);
+            if (ranInto && !backsOff && Now() - collision.CollisionTime <= config_->IdleDuration) return;
+            collision.LastCollisionEntity = {};
+            collision.LastIdleTime = Now();
+            TrafficStateExtension::RemoveIdleState<TrafficCollidedTag>(commands, car, state, idle, TrafficIdleState::Collided);
+        });
+    }
+
+    bool TryToBackOff(CommandBuffer& commands, Entity car, CarCollisionComponent& collision) const {
+        EntityManager& entities = Entities();
+        if (!config_->AvoidStuckedCollision || !avoidance_ || !MayManoeuvre(car)) return false;
+        if (collision.CollisionDuration() <= config_->CollisionDuration ||
+            Now() - collision.LastCalculation <= config_->CalculationCollisionFrequency)
+            return false;
+        collision.LastCalculation = Now();
+
+        const TrafficPathComponent& path = entities.Get<TrafficPathComponent>(car);
+        const auto* other = entities.TryGet<TrafficPathComponent>(collision.LastCollisionEntity);
+        const bool isHeadOn = collision.TargetCollisionDirectionType == TrafficCollisionDirectionType::Front;
+        if (!other || !(isHeadOn || Crosses(car, path.CurrentGlobalPathIndex, other->CurrentGlobalPathIndex))) return false;
+
+        collision.LastCalculation += config_->RepeatAvoidanceFrequency;
+        TrafficCollisionUtils::BackOff(entities, commands, *config_, car,
+                                       {.Reverses = isHeadOn || path.PathDirection == PathForwardType::Forward,
+                                        .AchieveDistance = avoidance_->CustomAchieveDistance});
+        return true;
+    }
+
+    // A second point beside its route would make it forget the route.
+    bool MayManoeuvre(Entity car) const {
+        const EntityManager& entities = Entities();
+        return entities.Has<TrafficAvoidanceComponent>(car) && entities.Has<HasDriverTag>(car) &&
+               entities.IsOn<AliveTag>(car) && !entities.Has<TrafficCustomDestinationComponent>(car) &&
+               !entities.IsOn<TrafficCustomMovementTag>(car);
+    }
+
+    // Behind a car that goes its own way, waiting is enough.
+    bool Crosses(Entity car, int path, int otherPath) const {
+        if (path == otherPath) return Entities().IsOn<TrafficChangingLaneEventTag>(car);
+        return graph_->Exist(path) && graph_->HasRelatedPath(path, otherPath, RelationType::Intersected);
+    }
+};
+SYSTEM(TrafficCollisionStateSystem).In<MainThreadEventGroup>();
+
+}  // namespace city

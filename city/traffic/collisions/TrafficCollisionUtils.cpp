@@ -1,0 +1,46 @@
+#include "city/traffic/collisions/TrafficCollisionUtils.h"
+
+namespace city::TrafficCollisionUtils {
+
+Sides CalculateDirection(const TrafficCollisionConfig& config, const LocalTransform& car, const LocalTransform& other) {
+    using enum TrafficCollisionDirectionType;
+    const Vec3 towards = NormalizedSafe(Flat(other.Position - car.Position));
+    const float heading = Dot(Flat(car.Forward()), other.Forward());
+    if (heading > config.ForwardDirectionValue)
+        return Dot(car.Forward(), towards) > 0 ? Sides{Front, Back} : Sides{Back, Front};
+    if (heading < -config.ForwardDirectionValue) return {Front, Front};
+
+    const auto sideOf = [&](const LocalTransform& one, const Vec3& way) {
+        const float aside = Dot(way, one.Right());
+        if (std::abs(aside) > config.SideDirectionValue) return aside > 0 ? Right : Left;
+        return Dot(way, one.Forward()) > 0 ? Front : Back;
+    };
+    return {sideOf(car, towards), sideOf(other, -towards)};
+}
+
+void AddCollisionState(EntityManager& entities, CommandBuffer& commands, Entity car, float time) {
+    TrafficIdleState& reasons = entities.Edit<TrafficStateComponent>(car).TrafficIdleState;
+    if (HasAny(reasons, TrafficIdleState::Collided)) return;
+    reasons |= TrafficIdleState::Collided;
+    entities.Switch<TrafficIdleTag>(car, true);
+    commands.Add<TrafficCollidedTag>(car);
+    entities.Edit<CarCollisionComponent>(car).CollisionTime = time;
+}
+
+void BackOff(EntityManager& entities, CommandBuffer& commands, const TrafficCollisionConfig& config, Entity car,
+             const Retreat& retreat) {
+    const LocalTransform& at = entities.Get<LocalTransform>(car);
+    const Vec3& size = entities.Get<BoundsComponent>(car).Size;
+    const float distance = (size.z + size.x) / 2 + config.AvoidanceDistance;
+    commands.Add(car, TrafficCustomDestinationComponent{
+                          .Destination = at.Position + at.Forward() * (retreat.Reverses ? -distance : distance),
+                          .BackwardDirection = !retreat.Reverses,
+                          .AchieveDistance = retreat.AchieveDistance,
+                          .CustomDuration = retreat.Duration,
+                          .VehicleBoundsPoint =
+                              retreat.Reverses ? VehicleBoundsPoint::BackwardPoint : VehicleBoundsPoint::ForwardPoint});
+    entities.Edit<TrafficObstacleComponent>(car).IgnoreType = IgnoreType::Collision;
+    entities.Edit<TrafficAvoidanceComponent>(car).State = AvoidanceState::WaitingForBackwardDestination;
+}
+
+}  // namespace city::TrafficCollisionUtils

@@ -1,0 +1,65 @@
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/sound/SoundExtension.h"
+#include "city/traffic/driving/TrafficHorn.h"
+#include "city/vehicles/CarSharedConfigUtils.h"
+#include "engine/base/Random.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+HornAttempt DrawHornAttempt(const TrafficHornConfig& config, float now, int entityIndex) {
+    constexpr uint32_t SeedStep = 1337;
+    const uint32_t seed = GetSeed(now, entityIndex);
+    RandomGenerator first(seed), second(seed + SeedStep * static_cast<uint32_t>(entityIndex));
+    first.NextUInt();
+    second.NextUInt();
+    return {.Delay = first.NextFloat(config.Delay.x, config.Delay.y),
+            .Sounds = first.NextFloat() < config.ChanceToStart,
+            .Duration = second.NextFloat(config.HornDuration.x, config.HornDuration.y)};
+}
+
+// A queue may reach back over several paths, from where its light is not known.
+static bool QueuesAtLight(const EntityManager& entities, Entity car) {
+    constexpr int LongestQueue = 32;
+    for (int i = 0; i < LongestQueue && entities.Has<HasDriverTag>(car); ++i) {
+        const auto* light = entities.TryGet<TrafficLightDataComponent>(car);
+        const auto* obstacle = entities.TryGet<TrafficObstacleComponent>(car);
+        if (!light || !obstacle) return false;
+        if (light->StopsAtLight()) return true;
+        car = obstacle->ObstacleEntity;
+    }
+    return false;
+}
+
+// Drivers in view who are held up honk now and then.
+struct TrafficHornSoundSystem : System {
+    Query<Touch<CarHornComponent>, const TrafficStuckInfoComponent, const CarModelComponent,
+          On<HasDriverTag, CarEngineStartedTag, AliveTag, InViewOfCameraTag>>
+        cars_{Required};
+    SoundQuery templates_{SoundType::TrackingAndLoop};
+    Setting<TrafficHornConfigReference> config_;
+    Setting<CarSharedDataConfigReference> models_;
+
+    void OnUpdate() override {
+        const float now = static_cast<float>(Time().Elapsed);
+        cars_.Each([&](Entity car, Touch<CarHornComponent> horn, const TrafficStuckInfoComponent& stuck,
+                       const CarModelComponent& model) {
+            const bool isImpatient = stuck.SavedTimestamp != 0 && now - stuck.SavedTimestamp >= config_->IdleTimeToStart;
+            if (!isImpatient || now <= horn->NextHornTime) return;
+            const HornAttempt attempt = DrawHornAttempt(*config_, now, car.Index);
+            horn.Edit().NextHornTime = now + attempt.Delay;
+            if (attempt.Sounds && !QueuesAtLight(Entities(), car)) Honk(car, model.Value, attempt.Duration);
+        });
+    }
+
+    void Honk(Entity car, int model, float seconds) const {
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        const int id = CarSharedConfigUtils::GetSoundID(*models_, model, CarSoundType::Horn);
+        if (const Entity sound = SoundExtension::CreateTrackedSoundEntity(commands, templates_.Template(), id, car))
+            commands.Set(sound, LoopSoundData{.Duration = seconds});
+    }
+};
+SYSTEM(TrafficHornSoundSystem).In<MainThreadEventGroup>();
+
+}  // namespace city

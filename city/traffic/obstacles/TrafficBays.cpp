@@ -1,0 +1,86 @@
+#include "city/traffic/obstacles/TrafficBays.h"
+
+namespace city::TrafficBays {
+
+using namespace TrafficObstacleUtils;
+
+namespace {
+
+bool ReachesInto(const PathGraph& graph, int lane, const Car& car) {
+    constexpr float HalfLane = 1.55f;  // that the widest vehicle needs
+    return std::ranges::any_of(std::array{0.5f, -0.5f}, [&](float share) {
+        const Vec3 end = car.At.Position + car.At.Forward() * (car.Size.z * share);
+        return Length(Flat(end - graph.GetClosestPoint(lane, end))) < HalfLane + car.Size.x / 2;
+    });
+}
+
+// A car that backs out of its bay claims the lane from where it will stop and go forwards.
+Vec3 FindClaim(const PathGraph& graph, int path, int waypoint, const Vec3& position) {
+    const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path);
+    Vec3 claim = position;
+    for (size_t i = std::max(waypoint, 1); i < nodes.size(); ++i)
+        if (!nodes[i - 1].ForwardNodeDirection) claim = nodes[i].Position;
+    return claim;
+}
+
+PlaceOnLane Project(const PathGraph& graph, int lane, const Vec3& position) {
+    const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(lane);
+    const auto heading = [&](size_t to) { return NormalizedSafe(nodes[to].Position - nodes[to - 1].Position); };
+    const Vec3 foot = graph.GetClosestPoint(lane, position);
+    const auto isOn = [&](size_t to) {
+        const Vec3 &from = nodes[to - 1].Position, &end = nodes[to].Position;
+        return Distance(from, foot) + Distance(foot, end) < Distance(from, end) + 0.01f;
+    };
+    size_t next = 1;
+    while (next + 1 < nodes.size() && !isOn(next)) ++next;
+    // Before the lane begins, the foot would lie ahead of the car.
+    const Vec3 beside = foot + heading(next) * Dot(position - foot, heading(next));
+    return {lane, beside, heading(next), static_cast<int>(next), Distance(beside, nodes.back().Position)};
+}
+
+// Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
+const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
+    constexpr float Gap = 2;
+    for (const CarHashData& other : road.Cars.On(path)) {
+        if (other.Entity == car.Entity) continue;
+        const bool isAhead = path == place.Lane && other.DistanceToEnd < place.DistanceToEnd;
+        const float needed =
+            isAhead ? StandingDistance(road.Config, car.Length) : car.Length / 2 + Gap + road.Cars.DetailsOf(other).Horizon;
+        if (Distance(other.Position, place.Position) - other.Length / 2 < needed) return &other;
+    }
+    if (depth == 0) return nullptr;
+    for (const int before : road.Graph.GetConnectedByPaths(path))
+        if (const CarHashData* other = FindCarInGap(road, car, place, before, depth - 1)) return other;
+    return nullptr;
+}
+
+}  // namespace
+
+std::optional<PlaceOnLane> FindPlaceOnLane(const PathGraph& graph, const Car& car) {
+    const int path = car.Path.CurrentGlobalPathIndex;
+    const PathData& bay = graph.GetPathData(path);
+    const bool leaves = bay.HasOption(PathOptions::LeavesBay);
+    if (!(leaves && car.IsUnderWay) && !ReachesInto(graph, bay.BayLane, car)) return std::nullopt;
+    return Project(graph, bay.BayLane, FindClaim(graph, path, car.Path.LocalPathNodeIndex, car.At.Position));
+}
+
+ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
+    constexpr int PathsBefore = 2;
+    const PathData& bay = road.Graph.GetPathData(path);
+    const bool leaves = bay.HasOption(PathOptions::LeavesBay);
+    ObstacleResult found = CheckPathForObstacle(road, car, path, approach);
+    if (!found.HasObstacle() && !leaves) found = CheckLastCar(road, car, road.Graph.GetConnectedPaths(bay).front(), approach);
+    if (found.HasObstacle()) return found;
+
+    if (const CarHashData* onLane = road.Cars.Find(bay.BayLane, car.Entity)) {
+        found = CheckPathForObstacle(road, *onLane, bay.BayLane, approach);
+        return found.HasObstacle() || !leaves ? found : CheckNextPaths(road, *onLane, bay.BayLane, approach);
+    }
+    if (!leaves) return {};
+    const PlaceOnLane place =
+        Project(road.Graph, bay.BayLane, FindClaim(road.Graph, path, car.LocalPathNodeIndex, car.Position));
+    const CarHashData* other = FindCarInGap(road, car, place, bay.BayLane, PathsBefore);
+    return other ? ObstacleResult{other->Entity, ObstacleType::JamCase_1} : ObstacleResult();
+}
+
+}  // namespace city::TrafficBays

@@ -1,0 +1,117 @@
+#include "city/core/Groups.h"
+#include "city/graph/Configs.h"
+#include "city/traffic/Configs.h"
+#include "city/traffic/TrafficPlaces.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "city/vehicles/InteractCarUtils.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+// A car books the place that it heads for, does there what the place is for, and frees it when it has left or is gone.
+namespace city {
+
+struct TrafficFindNextTrafficNodeSystem;
+
+struct TrafficEnteringLinkedNodeEventSystem : System {
+    Query<Touch<TrafficEnteringTriggerNodeTag>, const TrafficDestinationComponent,
+          On<TrafficTag, HasDriverTag, TrafficEnteringTriggerNodeTag>, Absent<TrafficNodeLinkedComponent>,
+          Absent<TrafficWagonComponent>>
+        cars_{Required};
+
+    void OnCreate() override { RequireSingleton<TrafficRoadConfigReference>(); }
+    void OnUpdate() override {
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        cars_.Each([&](Entity car, Touch<TrafficEnteringTriggerNodeTag> entering, const TrafficDestinationComponent& to) {
+            // It may have taken a place on its arrival in this frame. The next one waits until it has left that.
+            if (TrafficPlaces::Holds(Entities(), car, to.CurrentNode)) return;
+            entering.Switch(false);
+            TrafficPlaces::Take(Entities(), commands, car, to.DestinationNode);  // else it tries again when it is there
+        });
+    }
+};
+SYSTEM(TrafficEnteringLinkedNodeEventSystem).In<TrafficProcessNodeGroup>().After<TrafficFindNextTrafficNodeSystem>();
+
+struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
+    Query<Touch<TrafficEnteredTriggerNodeTag>, TrafficStateComponent, Touch<TrafficIdleTag>,
+          On<TrafficTag, TrafficEnteredTriggerNodeTag>>
+        cars_{Required};
+    Singleton<SoundEventQueue> sounds_;
+    MaybeSetting<CarSharedDataConfigReference> models_;
+    MaybeSetting<TrafficParkingConfigReference> parking_;
+    MaybeSetting<PedestrianGeneralSettingsReference> people_;
+
+    struct Arrival {
+        Entity Car, Place;
+        TrafficStateComponent& State;
+        Touch<TrafficIdleTag> Idle;
+    };
+
+    void OnCreate() override { RequireSingleton<TrafficRoadConfigReference>(); }
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        cars_.Each([&](Entity car, Touch<TrafficEnteredTriggerNodeTag> entered, TrafficStateComponent& state,
+                       Touch<TrafficIdleTag> idle) {
+            entered.Switch(false);
+            const Arrival arrival{car, TrafficPlaces::PlaceOf(entities, car), state, idle};
+            if (!TrafficPlaces::Take(entities, commands, car, arrival.Place)) {
+                TrafficStateExtension::RemoveIdleState(state, idle, TrafficIdleState::Parking);
+                return;
+            }
+            const TrafficNodeType type = entities.Get<TrafficNodeSettingsComponent>(arrival.Place).TrafficNodeType;
+            if (type == TrafficNodeType::TrafficPublicStop) StopAt(commands, arrival);
+            else if (type == TrafficNodeType::Parking) Park(commands, arrival);
+        });
+    }
+
+    void StopAt(CommandBuffer& commands, const Arrival& at) const {
+        TrafficStateExtension::AddIdleState<TrafficPublicIdleComponent>(commands, at.Car, at.State, at.Idle,
+                                                                        TrafficIdleState::PublicTransportStop);
+    }
+
+    // A car that has appeared in its place has no driver to get out.
+    void Park(CommandBuffer& commands, const Arrival& at) const {
+        EntityManager& entities = Entities();
+        if (entities.Has<HasDriverTag>(at.Car))
+            InteractCarUtils::ExitCar({models_.Get(), *sounds_, entities.Get<CarModelComponent>(at.Car).Value,
+                                       entities.Get<LocalTransform>(at.Car).Position});
+        commands.Remove<HasDriverTag>(at.Car);
+        commands.Remove<CarEngineStartedTag>(at.Car);
+        commands.Remove<CarCustomEnginePitchTag>(at.Car);
+        TrafficPlaces::HoldStill(entities, at.Car);
+        entities.Edit<TrafficDestinationComponent>(at.Car).CurrentNode = {};
+
+        TrafficStateExtension::AddIdleState(at.State, at.Idle, TrafficIdleState::Parking);
+        if (!WaitsForPedestrian(at.Place))
+            TrafficStateExtension::AddIdleState<TrafficIdleParkingNodeProcessComponent>(commands, at.Car, at.State, at.Idle,
+                                                                                        TrafficIdleState::IdleNode);
+    }
+
+    // Where nobody can come on foot, a car leaves after a while all the same.
+    bool WaitsForPedestrian(Entity place) const {
+        return parking_ && parking_->ParkingIdleType == ParkingIdleType::WaitForPedestrian && people_ &&
+               people_->HasPedestrian && Entities().Get<TrafficNodeCapacityComponent>(place).PedestrianNodeEntity;
+    }
+};
+SYSTEM(TrafficProcessEntereredTriggerTrafficNodeSystem)
+    .In<TrafficProcessNodeGroup>()
+    .After<TrafficEnteringLinkedNodeEventSystem>();
+
+// Frees the places of cars that are gone, and of those that have driven on or were sent elsewhere.
+struct TrafficCleanLinkedNodeSystem : System {
+    Query<const TrafficNodeLinkedComponent, Maybe<const TrafficDestinationComponent>, NotOn<TrafficIdleTag>,
+          Absent<TrafficAccurateAligmentCustomMovementTag>, NotOn<TrafficEnteredTriggerNodeTag>>
+        cars_{Required};
+
+    void OnUpdate() override {
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        cars_.Each([&](Entity car, const TrafficNodeLinkedComponent& link, const TrafficDestinationComponent* to) {
+            const bool needsIt =
+                to && (link.LinkedPlace == to->DestinationNode || TrafficPlaces::Holds(Entities(), car, to->CurrentNode));
+            if (!needsIt) TrafficPlaces::GiveBack(Entities(), commands, car);
+        });
+    }
+};
+SYSTEM(TrafficCleanLinkedNodeSystem).In<CleanupGroup>();
+
+}  // namespace city

@@ -1,0 +1,137 @@
+#include "city/core/HashMapHelper.h"
+#include "city/pedestrians/Components.h"
+#include "city/run/CityRun.h"
+#include "city/traffic/driving/TrafficHorn.h"
+#include "tests/city/sound/SoundScene.h"
+#include "tests/city/traffic/TestBodies.h"
+
+// What cars notice beside each other: people, and what keeps to no path.
+namespace city {
+namespace {
+
+// People who stand still, as the one record by which cars find them.
+struct Bystanders {
+    KeyedLists<NpcHashEntityComponent> map;
+
+    explicit Bystanders(EntityManager& entities) { entities.Create(NpcHashMap{.NpcMultiHashMap = &map}); }
+    void StandAt(const std::vector<Vec3>& places, bool isObstacle = true) {
+        std::vector<int> keys;
+        for (const Vec3& place : places) keys.push_back(HashMapHelper::GetHashMapPosition(Flat(place), 10));
+        map.File(keys, [&](int i) { return NpcHashEntityComponent{.Position = places[i], .IsObstacle = isObstacle}; });
+    }
+};
+
+TEST(Lookout, ACarStopsInTimeForAPersonOnItsRoadOnly) {
+    const struct {
+        const char* Where;
+        Vec3 Place;
+        bool IsObstacle, Stops;
+        float Length = 4;
+    } cases[] = {{"on the road", {0.5f, 0, 100}, true, true},
+                 {"before a bus", {0.5f, 0, 100}, true, true, 12},
+                 {"on a bridge", {0, 2, 100}, true, false},
+                 {"on the pavement", {2.5f, 0, 100}, true, false},
+                 {"in a state that does not count", {0, 0, 100}, false, false}};
+    for (const auto& [where, place, isObstacle, stops, length] : cases) {
+        SCOPED_TRACE(where);
+        TestCity city(8);
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}});
+        city.Roads.Build();
+        Bystanders people(city.Entities);
+        people.StandAt({place}, isObstacle);
+        const Entity car = city.Car(street, 10, 16);
+        city.Entities.Edit<BoundsComponent>(car).Size.z = length;
+        city.Run(12);
+        EXPECT_EQ(city.Speed(car) == 0, stops);
+        if (!stops) continue;
+        EXPECT_NEAR(place.z - city.Position(car).z - length / 2, 3.4f, 1.1f);
+        people.StandAt({});
+        city.Run(4);
+        EXPECT_GT(city.Position(car).z, place.z);
+    }
+}
+
+TEST(Lookout, ACarThatIsHeldBeforeTheLineGivesItsTurnBack) {
+    TestCity city(8);
+    const int north = city.Roads.Path({{0, 0, -60}, {0, 0, -8}}), east = city.Roads.Path({{-60, 0, 0}, {-8, 0, 0}});
+    for (const Vec3& way : {Forward, Right}) {
+        city.Roads[city.Roads.Path({way * -8.0f, way * 8.0f})].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Path({way * 8.0f, way * 200.0f});
+    }
+    city.Roads.Build();
+    Bystanders people(city.Entities);
+    people.StandAt({{0, 0, -8}});
+    city.Car(north, 44);
+    const Entity other = city.Car(east, 40);
+    city.Run(4.5f);
+    EXPECT_GT(city.Position(other).x, 0);
+}
+
+TEST(Lookout, ACarStopsBehindAMarkedCarAndGoesOnWhenThatIsGone) {
+    const struct { float BrakePower, Speed, MaxRayLength; } cases[] = {{80, 30 / KmhPerMps, 15}, {8, 60 / KmhPerMps, 40}};
+    for (const auto& [brakePower, speed, maxRayLength] : cases) {
+        for (const float start : {10.0f, 11.3f, 12.6f, 13.9f}) {
+            TestCity city(brakePower);
+            city.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = maxRayLength});
+            const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}, speed);
+            city.Roads.Build();
+            const Entity marked = AddMarkedCar(city.Entities, {0, 0, 80}), car = city.Car(street, start, speed);
+            city.Run(14);
+            EXPECT_EQ(city.Speed(car), 0);
+            EXPECT_NEAR(80 - city.Position(car).z, 8.3f, 0.1f) << speed;
+            city.Entities.Destroy(marked);
+            city.Run(4);
+            EXPECT_GT(city.Position(car).z, 80);
+        }
+    }
+}
+
+TEST(Lookout, ACarIsATargetWhileItGoesBackwards) {
+    TestCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}});
+    city.Roads.Build();
+    const Entity car = city.Car(street, 50);
+    city.Entities.Add(car, TrafficCustomDestinationComponent{.Destination = {0, 0, 45}});
+    city.Run(0.5f);
+    EXPECT_TRUE(city.Entities.Has<TrafficCustomRaycastTargetTag>(car));
+    city.Run(4);
+    EXPECT_FALSE(city.Entities.Has<TrafficCustomRaycastTargetTag>(car));
+}
+
+TEST(Horn, TakesItsSeedUnmixed) {
+    const HornAttempt attempt = DrawHornAttempt({}, 12, 5);
+    EXPECT_FLOAT_EQ(attempt.Delay, 5.500737f);
+    EXPECT_FLOAT_EQ(attempt.Duration, 2.072785f);
+    EXPECT_TRUE(attempt.Sounds);
+    EXPECT_FALSE(DrawHornAttempt({.ChanceToStart = 0}, 12, 5).Sounds);
+}
+
+TEST(Horn, WhoIsHeldUpHonksNowAndThenButNobodyAtRed) {
+    for (const bool isRed : {false, true}) {
+        CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = isRed ? 30 : 1, .VisibleDistance = 450});
+        Assets::Load<SoundLevelConfig>("City/SoundLevel")->crowdSound = false;
+        ASSERT_TRUE(city.Start());
+        EntityManager& entities = city.Entities();
+        for (const Entity light : Query<On<LightHandlerComponent>>(entities).Snapshot()) {
+            entities.Add<LightHandlerOverrideStateTag>(light);
+            entities.Switch<LightHandlerInitTag>(light, false);
+            entities.Edit<LightHandlerComponent>(light).State = isRed ? LightState::Red : LightState::Green;
+        }
+        if (!isRed) {
+            const LocalTransform at = entities.Get<LocalTransform>(Query<On<TrafficTag>>(entities).Single());
+            AddMarkedCar(entities, at.Position + at.Forward() * 8.0f, at.Rotation);
+        }
+        std::vector<double> horns;
+        bool honks = false;
+        for (double now = 0; now < 60; now += 0.1) {
+            city.Frame(0.1f);
+            if (!std::exchange(honks, !Playing("Horn").empty()) && honks) horns.push_back(now);
+        }
+        EXPECT_EQ(horns.empty(), isRed);
+        EXPECT_TRUE(isRed || horns.size() >= 4);
+        for (size_t i = 1; i < horns.size(); ++i) EXPECT_NEAR(horns[i] - horns[i - 1], 7.5, 2.7);
+    }
+}
+
+}  // namespace
+}  // namespace city

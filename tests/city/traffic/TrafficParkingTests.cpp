@@ -1,0 +1,145 @@
+#include "city/run/CityRun.h"
+#include "city/traffic/TrafficSettings.h"
+#include "engine/base/Random.h"
+#include "engine/entities/Query.h"
+#include "tests/city/traffic/TestCity.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+// A ring of four streets. The first has three places beside it, 12 m apart.
+struct ParkingRing : TestCity {
+    static constexpr float Aside = 3.4f, Slowly = 4;
+    int street = Roads.Path({{0, 0, 0}, {0, 0, 100}});
+    int before = Roads.Path({{-100, 0, 0}, {0, 0, 0}});
+    std::vector<int> ways;  // into each place
+    std::vector<Entity> places;
+
+    explicit ParkingRing(const std::function<void(GeneralSettingDataSimulation&)>& change = {}) : TestCity(8, change) {
+        Roads.Path({{0, 0, 100}, {-100, 0, 100}});
+        Roads.Path({{-100, 0, 100}, {-100, 0, 0}});
+        for (const float z : {40.0f, 52.0f, 64.0f}) {
+            ways.push_back(Roads.Path({{0, 0, 0}, {0, 0, z - 10}, {Aside, 0, z - 3}, {Aside, 0, z}}, Slowly));
+            Roads[ways.back()].RouteNodes[0].SpeedLimit = 14;
+            Roads.Join(Roads.Path({{Aside, 0, z}, {Aside, 0, z + 2}, {0, 0, z + 9}}, Slowly), street);
+        }
+        Roads.Build();
+        for (const int way : ways) places.push_back(Roads.Place(Roads.EndLane(way), TrafficNodeType::Parking));
+        Config<TrafficParkingConfigReference>(TrafficParkingConfig());
+    }
+    Entity HolderOf(Entity place) const { return Entities.Get<TrafficNodeCapacityComponent>(place).CarEntity; }
+};
+
+// The places wait for pedestrians, but none can come to them.
+TEST(Parking, FiveCarsShareThreePlacesAndEachStandsTrueForItsTime) {
+    ParkingRing city;
+    std::map<Entity, double> since;
+    for (int i = 0; i < 5; ++i) since[city.Car(city.before, 10 + 15 * static_cast<float>(i))] = 0;
+    int stays = 0;
+    for (double now = 0; now < 120; now += 0.02) {
+        city.World.Frame(0.02f);
+        for (auto& [car, parked] : since) {
+            if (city.Entities.Has<HasDriverTag>(car)) {
+                if (parked == 0) continue;
+                EXPECT_NEAR(now - std::exchange(parked, 0), 12.5, 2.6);
+                ++stays;
+            } else if (parked == 0) {
+                parked = now;
+                const Entity place = city.Entities.Get<TrafficNodeLinkedComponent>(car).LinkedPlace;
+                EXPECT_EQ(city.HolderOf(place), car);
+                EXPECT_LE(Distance(city.Position(car), city.Position(place)), 0.2f);
+                EXPECT_GT(city.Entities.Get<LocalTransform>(car).Forward().z, std::cos(2 * DegreesToRadians));
+            }
+        }
+    }
+    EXPECT_GE(stays, 6);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+    EXPECT_LE(city.Figures().HardestBraking, 8.01f);
+}
+
+TEST(Parking, WhoFindsItsPlaceTakenDrivesOnAndWhoIsGoneFreesIt) {
+    ParkingRing city;
+    const Entity first = city.Car(city.ways[0], 25), second = city.Car(city.ways[0], 5), place = city.places[0];
+    city.Run(12);
+    ASSERT_EQ(city.HolderOf(place), first);
+    city.Entities.Destroy(first);
+    city.Run(0.05f);
+    EXPECT_EQ(city.Entities.Get<TrafficNodeCapacityComponent>(place).Capacity, 1);
+    EXPECT_FALSE(city.Entities.Exists(first));
+
+    city.Entities.Set(place, TrafficNodeCapacityComponent{.Capacity = 0, .CarEntity = city.places[1]});
+    city.Run(10);
+    EXPECT_GT(city.Position(second).z, 55);
+    EXPECT_EQ(city.HolderOf(place), city.places[1]);
+}
+
+TEST(Parking, NobodyParksWhenItIsOff) {
+    ParkingRing city([](auto& settings) { settings.trafficParkingSupport = false; });
+    const Entity car = city.Car(city.ways[0], 25);
+    for (int second = 0; second < 90; ++second) {
+        city.Run(1, 20);
+        ASSERT_GT(city.Speed(car), 0.5f);
+    }
+}
+
+TEST(Stops, OnlyVehiclesThatHaltThereBookThem) {
+    for (const bool halts : {false, true}) {
+        TestCity city(8);
+        const int before = city.Roads.Path({{0, 0, 0}, {0, 0, 20}}, 3), to = city.Roads.Path({{0, 0, 20}, {0, 0, 40}}, 3);
+        city.Roads.Path({{0, 0, 40}, {0, 0, 300}});
+        city.Roads.Build();
+        city.Config<TrafficParkingConfigReference>(TrafficParkingConfig());
+        const Entity stop = city.Roads.Place(city.Roads.EndLane(to), TrafficNodeType::TrafficPublicStop),
+                     car = city.Car(before, 5);
+        if (halts) city.Entities.Add<TrafficPublicIdleSettingsComponent>(car);
+        for (const float seconds : {8.0f, 12.0f}) {
+            city.Run(seconds);
+            EXPECT_EQ(city.Entities.Get<TrafficNodeCapacityComponent>(stop).HasCar(), halts);
+        }
+        EXPECT_EQ(city.Entities.Has<TrafficPublicIdleComponent>(car), halts);
+        EXPECT_EQ(Distance(city.Position(car), city.Position(stop)) <= 0.2f, halts);
+    }
+}
+
+TEST(IdleNodes, ACarRestsForItsDrawnTimeAndGoesOn) {
+    EXPECT_FLOAT_EQ(GetRandomValue(5, 10, 20.4f, 7), 5.921886f);
+    EXPECT_FLOAT_EQ(GetRandomValue(10, 15, 20.4f, 7), 10.921886f);
+
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 40}});
+    city.Roads.Path({{0, 0, 40}, {0, 0, 300}});
+    city.Roads.Build();
+    city.Entities.Edit<TrafficNodeSettingsComponent>(city.Roads.EndLane(street)).TrafficNodeType = TrafficNodeType::Idle;
+    const Entity car = city.Car(street, 5);
+    float began = 0, rested = 0;
+    for (int frame = 1; frame <= 1000; ++frame) {
+        city.World.Frame(0.02f);
+        if (!city.Entities.IsOn<TrafficIdleTag>(car)) continue;
+        if (began == 0) began = 0.02f * static_cast<float>(frame);
+        rested += 0.02f;
+    }
+    EXPECT_NEAR(rested, GetRandomValue(5, 10, began, car.Index), 0.05f);
+    EXPECT_GT(city.Position(car).z, 50);
+}
+
+TEST(Parking, ACityStartsWithCarsInItsPlacesAndOnTheirStreets) {
+    CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .ParkingStreets = 1, .Cars = 60});
+    ASSERT_TRUE(city.Start());
+    city.Run(0.1);
+    EntityManager& entities = city.Entities();
+    Query<const TrafficNodeLinkedComponent, const LocalTransform, Absent<HasDriverTag>> parked(entities);
+    EXPECT_EQ(parked.Count(), entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MaxParkingCarsCount);
+    parked.Each([&](const TrafficNodeLinkedComponent& link, const LocalTransform& at) {
+        EXPECT_LT(Distance(at.Position, entities.Get<LocalToWorld>(link.LinkedPlace).Position), 0.05f);
+    });
+    EXPECT_EQ(Query<On<TrafficTag>>(entities).Count(), 60);
+
+    city.Stage().FindFirst<TrafficSettings>()->ChangeDensity(0, /*destroyOnReduce=*/true);
+    city.Run(0.1);
+    Query<const TrafficNodeCapacityComponent>(entities).Each([](auto& place) { EXPECT_TRUE(place.HasSlots()); });
+}
+
+}  // namespace
+}  // namespace city
