@@ -2,6 +2,7 @@
 #include "city/traffic/Components.h"
 #include "city/traffic/TrafficCarPool.h"
 #include "city/vehicles/HullAdapters.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "city/view/CarPaint.h"
 #include "city/view/SmoothMotion.h"
 #include "engine/entities/System.h"
@@ -61,7 +62,15 @@ struct CarHullLooksSystem : System {
             if (!wheels || Entities().Has<CarEntityAdapterLink>(car)) return;
             renderer->values[StandardValue::WheelTurn] = wheels->Spin;
             renderer->values[StandardValue::Steering] = wheels->Steering;
+            if (const auto* lift = Entities().TryGet<WheelLiftComponent>(car)) ShowSprings(*renderer, car, *lift);
         });
+    }
+
+    void ShowSprings(MeshRenderer& renderer, Entity car, const WheelLiftComponent& lift) const {
+        static const ValueId WheelLift("_WheelLift"), OuterAxles("_OuterAxles");
+        if (renderer.material.empty()) renderer.material = "SprungCar";
+        renderer.values[WheelLift] = lift.Value;
+        renderer.values[OuterAxles] = Entities().Get<OuterAxlesComponent>(car).Value;
     }
 };
 SYSTEM(CarHullLooksSystem).In<PresentationPhase>().WithWorld();
