@@ -30,6 +30,7 @@ struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
 struct TrafficFixedRouteSwitchTargetNodeSystem;
 struct HybridEntityAdapterSyncSystem;
+struct TrafficHullInputSystem;
 struct TrafficHybridSceneSyncSystem;
 struct TrainHybridSceneSyncSystem;
 struct TrainWagonHybridSceneSyncSystem;
@@ -110,10 +111,11 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficLooseBodySystem>([](auto& on) { return on.HasBodies(); }),
     Row::When<RevertTrafficCulledPhysicsSystem>([](auto& on) { return on.ParksBodies(); }),
     Row::When<TrafficHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive(); }),
+    Row::When<TrafficHullInputSystem>([](auto& on) { return on.HullsDrive(); }),
     Row::When<TrainHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive() && on.Settings.trainSupport; }),
     Row::When<TrainWagonHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive() && on.Settings.trainSupport; }),
-    Row::When<TrafficBendSpeedSystem>([](auto& on) { return on.HasBodies(); }),
-    Row::When<TrafficVehicleCustomInputSystem>([](auto& on) { return on.HasBodies(); }),
+    Row::When<TrafficBendSpeedSystem>([](auto& on) { return on.HasBodies() || on.HullsDrive(); }),
+    Row::When<TrafficVehicleCustomInputSystem>([](auto& on) { return on.HasBodies() || on.HullsDrive(); }),
     Row::Always<TrafficCullWheelSystem>(),
     Row::Always<TrafficDisableWheelSystem>(),
     Row::Always<TrafficEnableWheelSystem>(),

@@ -9,6 +9,8 @@ class MeshRenderer;
 
 namespace city {
 
+struct CustomSteeringData;
+
 namespace SpringMath {
 
 inline float CalculateForce(float currentLength, float restLength, float strength) {
@@ -68,11 +70,11 @@ public:
     float Mass() const { return m_ChassiMass + m_TireMass * static_cast<float>(allWheels.size()); }
     float FullAcceleration() const;  // m/s² at full throttle, in either direction
     Vec3 Velocity() const;
+    float ForwardSpeed() const;  // negative backwards
     float Speed() const { return std::abs(ForwardSpeed()); }
     int Direction() const { return ForwardSpeed() >= 0 ? 1 : -1; }
     int GroundedWheels() const;
-    // The mean place along the car of the wheels that steer, or of the others.
-    float AxleOffset(bool steering) const;
+    CustomSteeringData SteeringData() const;  // what a driver has to know to steer it
 
     void OnCreate() override { SetUp(); }
     void OnEnable() override { hasStepped_ = false; }
@@ -101,8 +103,8 @@ private:
     };
 
     void SetUp();
+    void ShowWheels(MeshRenderer& renderer) const;
     BoxCollider& Box();
-    float ForwardSpeed() const;
     float SteerDegrees() const { return input_ ? std::clamp(input_->Steering, -1.0f, 1.0f) * m_SteerAngle : 0; }
     bool IsGrounded(const Wheel& wheel) const { return wheel.CurrentSuspensionLength < m_SpringRestLength; }
     float AntiRoll(size_t wheel) const;

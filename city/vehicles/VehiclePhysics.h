@@ -152,6 +152,7 @@ void CreateSystems();
 void Restart(EntityManager& entities, Entity car, float now);
 // Takes away what AddSprings gave.
 void RemoveSprings(EntityManager& entities, Entity car);
+CustomSteeringData SteeringOf(const CarWheelLayout& layout, float maxAngle);
 // The m/s² that it loses with the brake fully pressed, and no help from the engine.
 float BrakePowerOf(std::span<const VehicleWheel> wheels, const BodyMass& mass);
 

@@ -4,6 +4,7 @@
 #include "city/graph/PathGraph.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
+#include "city/vehicles/HullAdapters.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/entities/System.h"
 
@@ -47,6 +48,9 @@ Vec3 PointAhead(const WayAhead& way, const Vec3& car, float distance) {
     }
 }
 
+// A driver who looks less far than the car goes until the wheel is turned again weaves.
+float LookSeconds(float frameSeconds) { return std::max(0.3f, 2 * frameSeconds); }
+
 // Pure pursuit: the angle of the wheels with which the car's origin drives through a point, given in the car's axes.
 float SteeringThrough(const Vec3& point, const CustomSteeringData& car) {
     const float span = point.x * point.x + point.z * (point.z + 2 * car.RearAxle);
@@ -79,9 +83,18 @@ float GentleThrottle(float throttle, float tooFast) {
     return throttle * std::min(tooFast / FullBrakeAt, 1.0f);
 }
 
+// Those that roll on springs now: their own, or their hull's.
 template <typename... Terms>
-using DrivenCars = LiveBodies<Terms..., On<TrafficTag, TrafficCustomPhysicsTag, HasDriverTag, AliveTag>, Off<TrafficIdleTag>,
-                              Absent<CarStoppingEngineStartedTag>>;
+struct DrivenCars {
+    using Driven = On<TrafficTag, HasDriverTag, AliveTag>;
+    LiveBodies<Terms..., Driven, On<TrafficCustomPhysicsTag>, Off<TrafficIdleTag>, Absent<CarStoppingEngineStartedTag>> Bodies;
+    Query<Terms..., Driven, Off<TrafficSceneMovementDisabled>, Off<TrafficIdleTag>, Absent<CarStoppingEngineStartedTag>> Hulls;
+
+    void Parallel(const auto& visit) {
+        Bodies.Parallel(visit);
+        Hulls.Parallel(visit);
+    }
+};
 
 }  // namespace
 
@@ -89,7 +102,7 @@ using DrivenCars = LiveBodies<Terms..., On<TrafficTag, TrafficCustomPhysicsTag, 
 struct TrafficBendSpeedSystem : System {
     DrivenCars<TrafficApproachDataComponent, const LocalTransform, const TrafficPathComponent,
                const TrafficDestinationComponent, const SpeedComponent, const TrafficSettingsComponent>
-        cars_{Required};
+        cars_;
     Singleton<PathGraph> graph_;
 
     void OnUpdate() override {
@@ -111,20 +124,20 @@ SYSTEM(TrafficBendSpeedSystem).In<TrafficInputGroup>();
 struct TrafficVehicleCustomInputSystem : System {
     DrivenCars<VehicleInputReader, const LocalTransform, const TrafficPathComponent, const TrafficDestinationComponent,
                const SpeedComponent, const TrafficMovementComponent, const CustomSteeringData, On<CarEngineStartedTag>>
-        cars_{Required};
+        cars_;
     Singleton<PathGraph> graph_;
     Setting<TrafficSettingsConfigBlobReference> config_;
 
     void OnUpdate() override {
-        cars_.Parallel([&graph = *graph_, isDamped = config_->UseSteeringDamping](
+        cars_.Parallel([&graph = *graph_, isDamped = config_->UseSteeringDamping, lookSeconds = LookSeconds(Time().Delta)](
                            VehicleInputReader& input, const LocalTransform& at, const TrafficPathComponent& path,
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
                            const TrafficMovementComponent& movement, const CustomSteeringData& car) {
-            constexpr float LeastLook = 2, LookSeconds = 0.3f;
+            constexpr float LeastLook = 2;
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
-            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0) {
-                const Vec3 aim = PointAhead(way, at.Position, LeastLook + LookSeconds * speed.Value);
+            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0 && car.WheelBase > 0) {
+                const Vec3 aim = PointAhead(way, at.Position, LeastLook + lookSeconds * speed.Value);
                 angle = SteeringThrough(Conjugate(at.Rotation) * (aim - at.Position), car);
             }
             input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;

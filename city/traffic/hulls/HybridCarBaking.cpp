@@ -5,6 +5,7 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficCarPool.h"
 #include "city/vehicles/HullAdapters.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/render/MeshComponents.h"
 #include "engine/scene/Describe.h"
 
@@ -19,6 +20,7 @@ COMPONENT(TrafficCarHybridSceneEntityAuthoring) {
 
 void TrafficCarHybridSceneEntityAuthoring::Bake(Baker& baker) {
     TrafficCarEntityAuthoring::Bake(baker);
+    baker.Add(baker.Self(), CustomSteeringData{.MaxSteeringAngle = maxSteeringAngle * DegreesToRadians});
     baker.Add(baker.Self(), SceneAdapterComponent{.Interpolate = interpolate});
     baker.Add<TrafficSceneMovementDisabled>(baker.Self());
 }

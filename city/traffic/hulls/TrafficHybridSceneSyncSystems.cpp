@@ -1,7 +1,6 @@
 // Carries poses between entities and their hulls at the start of each simulation. The side that has physics leads.
 #include "city/core/Groups.h"
-#include "city/traffic/hulls/HullDriver.h"
-#include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/HullAdapters.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -40,30 +39,26 @@ void ForHulls(EntityManager& entities, const std::vector<Entity>& linked, const 
         if (const Link* link = entities.TryGet<Link>(entity); link && link->Adapter) visit(entity, *link->Adapter);
 }
 
-// False when the entity is gone afterwards.
-bool SyncAndCull(EntityManager& entities, Entity entity, PhysicsHybridEntityAdapter& hull, float seconds) {
+void SyncAndCull(EntityManager& entities, Entity entity, PhysicsHybridEntityAdapter& hull, float seconds) {
     const auto sync = [&] {
         SyncPose(hull, entities.Edit<LocalTransform>(entity), entities.Edit<SceneAdapterComponent>(entity), seconds);
     };
     sync();
-    if (!hull.CheckCullState()) return true;
-    if (!entities.Has<SceneAdapterComponent>(entity)) return false;
-    if (Leads(hull)) sync();
-    return true;
+    if (hull.CheckCullState() && entities.Has<SceneAdapterComponent>(entity) && Leads(hull)) sync();
 }
 
 }  // namespace
 
 struct TrafficHybridSceneSyncSystem : System {
     Query<On<CarEntityAdapterLink, SceneAdapterComponent, LocalTransform, CullStateComponent>,
-          On<VehicleInputReader, SpeedComponent, VelocityComponent>>
+          On<SpeedComponent, VelocityComponent>>
         cars_{Required};
 
     void OnUpdate() override {
         EntityManager& entities = Entities();
         ForHulls<CarEntityAdapterLink>(entities, cars_.Snapshot(), [&](Entity car, CarEntityAdapter& hull) {
             if (Leads(hull)) TakeVelocity(car, hull);
-            if (SyncAndCull(entities, car, hull, Time().Delta) && Leads(hull)) hull.UpdateInput(InputFor(car, hull));
+            SyncAndCull(entities, car, hull, Time().Delta);
         });
     }
 
@@ -71,25 +66,6 @@ struct TrafficHybridSceneSyncSystem : System {
         const Vec3 velocity = hull.Velocity();
         Entities().Set(car, VelocityComponent{velocity});
         Entities().Edit<SpeedComponent>(car).Value = Length(velocity);
-    }
-
-    // Another controller, and a car that traffic does not drive, get the input as it is.
-    VehicleInputReader InputFor(Entity car, const CarEntityAdapter& adapter) const {
-        const EntityManager& entities = Entities();
-        const VehicleInputReader& wanted = entities.Get<VehicleInputReader>(car);
-        const auto* arcade = adapter.Owner().Get<ArcadeVehicleController>();
-        const auto* path = entities.TryGet<TrafficPathComponent>(car);
-        if (!arcade || !path) return wanted;
-
-        const HullDriver::Hull hull{arcade->Speed() * static_cast<float>(arcade->Direction()), arcade->FullAcceleration(),
-                                    arcade->m_SteerAngle * DegreesToRadians, arcade->AxleOffset(/*steering=*/true),
-                                    arcade->AxleOffset(/*steering=*/false)};
-        VehicleInputReader input = HullDriver::Pedals(hull, wanted, entities.Get<TrafficSettingsComponent>(car),
-                                                      entities.Get<SpeedComponent>(car).CurrentLimit, Time().Delta);
-        if (entities.Has<HasDriverTag>(car) && entities.IsOn<AliveTag>(car))
-            input.SteeringInput = HullDriver::Steering(hull, adapter.Owner().ToLocal(path->DestinationWayPoint),
-                                                       path->PathDirection == PathForwardType::Backward);
-        return input;
     }
 };
 

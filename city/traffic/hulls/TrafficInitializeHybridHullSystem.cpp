@@ -3,7 +3,8 @@
 #include "city/core/CopyTransform.h"
 #include "city/core/Groups.h"
 #include "city/utility/EnumMembers.h"
-#include "city/vehicles/HullAdapters.h"
+#include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
 
 namespace city {
@@ -39,6 +40,7 @@ bool TrafficInitializeHybridHullSystem::LinkAdapter(Entity car, SceneObject& hul
     if (!adapter->CullPhysics()) adapter->SetPhysicsState(CullState::InViewOfCamera);
     if (auto* driven = dynamic_cast<CarEntityAdapter*>(adapter)) {
         Entities().Add(car, CarEntityAdapterLink{.Adapter = driven});
+        if (const auto* arcade = hull.Get<ArcadeVehicleController>()) Entities().Add(car, arcade->SteeringData());
     } else {
         Entities().Add(car, PhysicsHybridEntityAdapterLink{.Adapter = adapter});
         Entities().Add(car, RigidBodyLink{.Body = adapter->rb});

@@ -58,8 +58,20 @@ void FitToSprings(EntityManager& entities, Entity car) {
         hull->Material = MaterialNamed("SprungCar");
 }
 
+// Of its body and springs, a car whose hull drives keeps only what its driver steers by.
+void LeaveBodyToHull(EntityManager& entities, Entity car) {
+    float& maxAngle = entities.Edit<TrafficSettingsComponent>(car).MaxSteerAngle;
+    const auto* own = entities.TryGet<CustomSteeringData>(car);
+    const CustomSteeringData steering = own ? *own : CustomSteeringData{.MaxSteeringAngle = maxAngle};
+    maxAngle = steering.MaxSteeringAngle;
+    VehiclePhysics::RemoveSprings(entities, car);
+    RemoveBody(entities, car);
+    entities.Add(car, steering);
+}
+
 void FitBody(EntityManager& entities, Entity car) {
     const EntityType type = TypeOfTemplate(entities, car);
+    if (type == EntityType::HybridEntityScenePhysics) return LeaveBodyToHull(entities, car);
     Choose<TrafficCustomPhysicsTag>(entities, car, IsSprung(type));
     if (IsSprung(type)) FitToSprings(entities, car);
     else VehiclePhysics::RemoveSprings(entities, car);

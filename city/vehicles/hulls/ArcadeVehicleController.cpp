@@ -1,5 +1,6 @@
 #include "city/vehicles/ArcadeVehicleController.h"
 
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
@@ -109,11 +110,15 @@ int ArcadeVehicleController::GroundedWheels() const {
     return static_cast<int>(std::ranges::count_if(wheels_, [&](const Wheel& wheel) { return IsGrounded(wheel); }));
 }
 
-float ArcadeVehicleController::AxleOffset(bool steering) const {
-    float sum = 0, count = 0;
-    for (const Wheel& wheel : wheels_)
-        if (wheel.IsSteering == steering) sum += wheel.SpringOriginLocalPos.z, ++count;
-    return count > 0 ? sum / count : 0;
+// Steered by its true measures, a bus sweeps the oncoming lane and the lamp posts with its nose. With a Cutting of 0, its
+// flank meets those on the inside.
+CustomSteeringData ArcadeVehicleController::SteeringData() const {
+    constexpr float Understeer = 1.3f;  // its tyres slide, so it turns like a longer car
+    constexpr float Cutting = 0.25f;    // a driver who takes the rear axle to be nearer keeps to the inside of a bend
+    CarWheelLayout layout;
+    for (const Wheel& wheel : wheels_) layout.Wheels.push_back({wheel.SpringOriginLocalPos, wheel.IsSteering});
+    const CustomSteeringData measured = VehiclePhysics::SteeringOf(layout, m_SteerAngle * DegreesToRadians);
+    return {measured.MaxSteeringAngle, measured.WheelBase * Understeer, measured.RearAxle * Cutting};
 }
 
 Vec3 ArcadeVehicleController::Step::RollDirection(const Wheel& wheel, float steeringPower) const {
@@ -121,7 +126,6 @@ Vec3 ArcadeVehicleController::Step::RollDirection(const Wheel& wheel, float stee
     return wheel.IsSteering ? AngleAxis(SteerDegrees * steeringPower, engine::Up) * forward : forward;
 }
 
-// The wheels of the city's cars are parts of their mesh, so the renderer is told of them, too.
 void ArcadeVehicleController::OnFrame() {
     if (wheelRadius > 0) spin_ = std::fmod(spin_ + ForwardSpeed() * GetStage().Time.Now().Delta / wheelRadius, 2 * Pi);
     const float steering = SteerDegrees();
@@ -134,9 +138,26 @@ void ArcadeVehicleController::OnFrame() {
         object->SetLocalRotation(AngleAxis(wheel.IsSteering ? steering : 0, Up) * wheel.RestRotation *
                                  AngleAxis(spin_ / DegreesToRadians * wheel.InversionValue, Right));
     }
-    if (!renderer_) return;
-    renderer_->values[StandardValue::WheelTurn] = spin_;
-    renderer_->values[StandardValue::Steering] = steering * DegreesToRadians;
+    if (renderer_) ShowWheels(*renderer_);
+}
+
+// The wheels of the city's cars are parts of their mesh, where they stand on height 0.
+void ArcadeVehicleController::ShowWheels(MeshRenderer& renderer) const {
+    static const ValueId WheelLift("_WheelLift"), OuterAxles("_OuterAxles");
+    if (wheels_.empty()) return;
+    const auto along = [](const Wheel& wheel) { return wheel.SpringOriginLocalPos.z; };
+    const auto [rear, front] = std::ranges::minmax_element(wheels_, {}, along);
+    WheelLiftComponent lift;
+    for (const Wheel& wheel : wheels_) {
+        const int side = wheel.SpringOriginLocalPos.x > 0;
+        const float height = wheel.SpringOriginLocalPos.y - wheel.CurrentSuspensionLength - wheelRadius;
+        if (along(wheel) == along(*front)) lift.Value[side] = height;
+        if (along(wheel) == along(*rear)) lift.Value[2 + side] = height;
+    }
+    renderer.values[WheelLift] = lift.Value;
+    renderer.values[OuterAxles] = Vec2(along(*front), along(*rear));
+    renderer.values[StandardValue::WheelTurn] = spin_;
+    renderer.values[StandardValue::Steering] = SteerDegrees() * DegreesToRadians;
 }
 
 void ArcadeVehicleController::OnStep() {

@@ -74,16 +74,6 @@ CurveRef Sampled(const Curve& curve) {
     return MakeRecord(AnimationCurveBlob::Build(curve, Intervals));
 }
 
-CustomSteeringData SteeringOf(const CarWheelLayout& layout, float maxAngle) {
-    const auto axle = [&](bool steers) {
-        float sum = 0, count = 0;
-        for (const CarWheel& wheel : layout.Wheels)
-            if (wheel.Steering == steers) sum += wheel.Position.z, ++count;
-        return count > 0 ? sum / count : 0;
-    };
-    return {maxAngle, axle(/*steers=*/true) - axle(/*steers=*/false), -axle(/*steers=*/false)};
-}
-
 OuterAxlesComponent OuterAxlesOf(const CarWheelLayout& layout) {
     if (layout.Wheels.empty()) return {};
     const auto [rear, front] = std::ranges::minmax(layout.Wheels, {}, [](const CarWheel& wheel) { return wheel.Position.z; });
@@ -125,6 +115,16 @@ void AddWheels(Elements<VehicleWheel> wheels, const CarWheelLayout& layout, cons
 
 }  // namespace
 
+CustomSteeringData VehiclePhysics::SteeringOf(const CarWheelLayout& layout, float maxAngle) {
+    const auto axle = [&](bool steers) {
+        float sum = 0, count = 0;
+        for (const CarWheel& wheel : layout.Wheels)
+            if (wheel.Steering == steers) sum += wheel.Position.z, ++count;
+        return count > 0 ? sum / count : 0;
+    };
+    return {maxAngle, axle(/*steers=*/true) - axle(/*steers=*/false), -axle(/*steers=*/false)};
+}
+
 void AddSprings(EntityManager& entities, Entity car, const CarWheelLayout& layout, const VehicleTuning& tuning,
                 const VehicleCurves& curves) {
     entities.Add(
@@ -140,7 +140,7 @@ void AddSprings(EntityManager& entities, Entity car, const CarWheelLayout& layou
                                       tuning.MaxLateralFrictionRate * tuning.LateralFriction, tuning.LateralRelaxMultiplier},
                           .SteeringLimitCurve = curves.CustomSteeringLimit ? Sampled(curves.SteeringLimitCurve) : CurveRef(),
                       });
-    entities.Add(car, SteeringOf(layout, tuning.MaxSteeringAngle));
+    entities.Add(car, VehiclePhysics::SteeringOf(layout, tuning.MaxSteeringAngle));
     entities.Add(car, OuterAxlesOf(layout));
     AddWheels(entities.Buffer<VehicleWheel>(car), layout, tuning, {Sampled(curves.Longitudinal), Sampled(curves.Lateral)});
 }

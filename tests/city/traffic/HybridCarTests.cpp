@@ -13,12 +13,19 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
 #include "engine/render/MeshComponents.h"
+#include "engine/scene/Describe.h"
 
 #include <gtest/gtest.h>
 
 namespace city {
 
 struct TrafficFiguresSystem;
+
+struct Bumper : Component {
+    int Bumps = 0;
+    void OnContactEnter(const Contact&) override { ++Bumps; }
+};
+COMPONENT(Bumper) {}
 
 namespace {
 
@@ -175,6 +182,21 @@ TEST(HybridCars, InTheEntityWorldHullsOnlyShowTheirCars) {
         EXPECT_FALSE(city.Entities().Has<MeshReference>(car)) << "it would be drawn twice";
         EXPECT_EQ(city.HullsInUse(), city.Cars().size());
     }
+}
+
+TEST(HybridCars, LongOnesTouchNothingInNarrowStreetsEvenWithLongFrames) {
+    HybridCity city({.Roads = {.Columns = 3, .Rows = 3, .StreetLength = 70}, .Cars = 24});
+    city.EditPairs([](std::vector<CarPrefabPair>& pairs) {
+        for (CarPrefabPair& pair : pairs) {
+            pair.Weight = pair.ID() == "Bus" || pair.ID() == "Lorry" ? 1 : 0.1f;
+            pair.HullPrefab->Add<Bumper>();
+        }
+    });
+    ASSERT_TRUE(city.Start());
+    city.SetCullPoint(city.Builder()->Sights().Middle + Vec3(20, 0, -20));
+    city.Run(60, 1 / 30.0f);
+    city.Run(60, 1 / 8.0f);
+    for (const Bumper* hull : city.Stage().FindAll<Bumper>()) EXPECT_EQ(hull->Bumps, 0) << hull->Name();
 }
 
 TEST(HybridCars, KeepTheRulesOfTheRoadWithAnyNumberOfThreads) {
