@@ -1,4 +1,5 @@
-// Legs are too thin for the shadow maps. A soft dark spot below them ties a person to the ground.
+#include "engine/people/GroundSpots.h"
+
 #include "engine/base/Workers.h"
 #include "engine/people/Person.h"
 #include "engine/render/Material.h"
@@ -9,7 +10,7 @@ namespace engine {
 namespace {
 
 // A black disc of radius 1 that fades towards its rim.
-Mesh GroundSpot() {
+Mesh Disc() {
     constexpr uint32_t Sides = 12;
     constexpr Vec2 Rings[] = {{0.35f, 0.8f}, {0.68f, 0.28f}, {1, 0}};  // radius, opacity
     Mesh mesh{.Decal = 1};
@@ -27,34 +28,24 @@ Mesh GroundSpot() {
     }
     return mesh;
 }
-MESH("GroundSpot", GroundSpot);
+MESH("GroundSpot", Disc);
 MATERIAL("GroundSpot", {.Blending = Blend::SeeThrough});
 
 constexpr float Radius = 0.4f;
 
 // It lies between the feet, and stretches with the stride.
-Placement SpotOfStride(const Person& person, const Vec3& belowHips) {
-    const Vec3 left = person.BoneObject(Bone::LeftToes).Position(), right = person.BoneObject(Bone::RightToes).Position();
+Placement SpotOfStride(const Vec3& left, const Vec3& right, const Vec3& belowHips) {
     const Vec3 stride = Flat(right - left), middle = belowHips + Flat(Lerp(left, right, 0.5f) - belowHips) * 0.4f;
     return Placement::Of(middle, LookRotation(stride), {Radius, 1, Radius + Length(stride) * 0.3f});
 }
 
-// Whoever lies has none.
 void AddSpot(MeshList& list, const Person& person) {
-    constexpr float Darkest = 0.42f, Near = 20, Farthest = 90, Fading = 20;
     const SceneObject& object = person.Owner();
     if (!person.IsActiveAndEnabled() || object.IsTemplate() || !person.HasBody() || !list.Shows(object.Layer())) return;
-    const Vec3 ground = object.Position();
-    const float distance = Distance(ground, list.Eyes().Position);
-    if (distance > Farthest || !list.Sees(ground, 1)) return;
-
-    const Vec3 hips = person.BoneObject(Bone::Hips).Position(), below(hips.x, ground.y + 0.01f, hips.z);
-    const float upright = std::clamp((hips.y - ground.y - 0.25f) * 4, 0.0f, 1.0f);
-    const float strength = person.groundSpot * upright * std::min((Farthest - distance) / Fading, 1.0f);
-    if (strength <= 0 || DistanceSquared(below, ground) > 1) return;
-    InstanceDraft draft(list, MeshNamed("GroundSpot"), MaterialNamed("GroundSpot"));
-    draft.Paint({1, 1, 1, Darkest * strength});
-    draft.AddAt(distance < Near ? SpotOfStride(person, below) : Placement::Of(below, Identity, Vec3(Radius * 1.15f)));
+    const GroundSpot spot(list, object.Position());
+    if (!spot.IsSeen()) return;
+    const auto toes = [&](Bone bone) { return spot.FollowsTheFeet() ? person.BoneObject(bone).Position() : Zero; };
+    spot.Add({person.BoneObject(Bone::Hips).Position(), toes(Bone::LeftToes), toes(Bone::RightToes)}, person.groundSpot);
 }
 
 class GroundSpots : public SceneDrawer {
@@ -70,5 +61,17 @@ class GroundSpots : public SceneDrawer {
 SCENE_DRAWER(GroundSpots);
 
 }  // namespace
+
+void GroundSpot::Add(const Footing& footing, float darkness) const {
+    constexpr float Darkest = 0.42f, Fading = 20;
+    const Vec3 below(footing.Hips.x, ground_.y + 0.01f, footing.Hips.z);
+    const float upright = std::clamp((footing.Hips.y - ground_.y - 0.25f) * 4, 0.0f, 1.0f);
+    const float strength = darkness * upright * std::min((Farthest - distance_) / Fading, 1.0f);
+    if (strength <= 0 || DistanceSquared(below, ground_) > 1) return;
+    InstanceDraft draft(list_, MeshNamed("GroundSpot"), MaterialNamed("GroundSpot"));
+    draft.Paint({1, 1, 1, Darkest * strength});
+    draft.AddAt(FollowsTheFeet() ? SpotOfStride(footing.LeftToes, footing.RightToes, below)
+                                 : Placement::Of(below, Identity, Vec3(Radius * 1.15f)));
+}
 
 }  // namespace engine
