@@ -4,6 +4,7 @@
 #include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
+#include "engine/base/Uptime.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/StageInside.h"
 
@@ -273,6 +274,7 @@ void DestroyNow(Object* target) {
 void Stage::BeginFrame(float realSeconds) {
     CheckPeer();
     Time.Advance(realSeconds);
+    AdvanceUptime(realSeconds);
     RunFramePoint(FramePoint::Begin);
 }
 
