@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/base/Uptime.h"
+#include "engine/net/Endpoints.h"
+#include "engine/net/transport/Budget.h"
+#include "engine/net/transport/Tls.h"
+
+namespace engine::net {
+
+// The working parts of a connection. In the stream and in a datagram alike, each message follows its length as a varint.
+struct Line {
+    struct Limits {
+        Budget Bytes{MessageServer::MostBytesPerSecond}, Messages{MessageServer::MostMessagesPerSecond};
+    };
+
+    std::optional<Tls> Encryption;
+    Ref<NetworkConnection> Twin;  // instead: the other end, on a host
+    std::optional<Limits> Allowed;
+    bool HasOpened = false;
+    bool HasPinged = false;
+    double Since = Uptime(), LastHeard = Uptime();
+
+    Bytes Inbox;  // of the stream: what has not been handled yet
+    NetWriter Outbox;
+    std::vector<NetWriter> Datagrams;
+};
+
+// A client's pings set its clock, and tell both sides that the other is still there.
+struct PingMessage {
+    static constexpr std::string_view WireName = "engine.Ping";
+    double ClientTime = 0;
+};
+struct PongMessage {
+    static constexpr std::string_view WireName = "engine.Pong";
+    double ClientTime = 0, ServerTime = 0;
+};
+
+// The last message of a stream. The transport's own farewell could overtake what was sent before it.
+struct GoodbyeMessage {
+    static constexpr std::string_view WireName = "engine.Goodbye";
+    std::string Reason;
+};
+
+}  // namespace engine::net

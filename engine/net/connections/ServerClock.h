@@ -1,0 +1,26 @@
+#pragma once
+
+#include <deque>
+
+namespace engine::net {
+
+// How far the server's clock is ahead of a client's, by Cristian's algorithm. Of the recent pings only the faster half counts,
+// and of those the median: so a long frame or a late packet changes nothing. Times are seconds.
+class ServerClock {
+public:
+    void Add(double sent, double serverTime, double received);
+    bool Advance(double now);  // true when a ping is due
+
+    double Offset() const { return offset_; }
+    double RoundTrip() const { return roundTrip_; }
+
+private:
+    struct Sample {
+        double RoundTrip, Offset;
+    };
+    std::deque<Sample> samples_;
+    double offset_ = 0, target_ = 0, roundTrip_ = 0;
+    double now_ = 0, lastPing_ = 0;
+};
+
+}  // namespace engine::net

@@ -1,0 +1,207 @@
+#include "engine/base/Uptime.h"
+#include "engine/net/transport/Budget.h"
+#include "engine/net/transport/Transport.h"
+
+#include <enet/enet.h>
+
+#include <cerrno>
+#include <map>
+
+namespace engine::net {
+
+namespace {
+
+constexpr uint8_t StreamChannel = 0, DatagramChannel = 1, Channels = 2;
+constexpr double LongestFarewell = 2;         // seconds in which a closed link may still deliver
+constexpr size_t MostBacklog = 16 << 20;      // bytes that the other side has not acknowledged
+constexpr size_t MostOutOfOrder = 256 << 10;  // bytes that wait for an earlier packet
+// Of all that reaches a server on one link, with headers, repeats and acknowledgements. It stops floods that never become
+// a message; the limits that a client meets first are its connection's.
+constexpr double MostRawBytesPerSecond = 500'000;
+
+// What a raw datagram counts against its link. None when it holds anything that this transport never sends: ENet would
+// allocate by the counts in a fragment, and queue empty or sequenced packets without a limit.
+std::optional<size_t> CostOf(ByteView datagram) {
+    constexpr size_t CostOfAPacket = 200;  // about what it takes in memory
+    if (datagram.size() < 2 || datagram[0] << 8 & ENET_PROTOCOL_HEADER_FLAG_COMPRESSED) return std::nullopt;
+    size_t cost = datagram.size();
+    for (size_t at = datagram[0] << 8 & ENET_PROTOCOL_HEADER_FLAG_SENT_TIME ? 4 : 2; at < datagram.size();) {
+        const uint8_t command = datagram[at] & ENET_PROTOCOL_COMMAND_MASK;
+        if (command == ENET_PROTOCOL_COMMAND_NONE || command >= ENET_PROTOCOL_COMMAND_COUNT ||
+            command == ENET_PROTOCOL_COMMAND_SEND_FRAGMENT || command == ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT ||
+            command == ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE) {
+            return std::nullopt;
+        }
+        at += enet_protocol_command_size(command);
+        if (at > datagram.size()) return std::nullopt;
+        if (command != ENET_PROTOCOL_COMMAND_SEND_RELIABLE && command != ENET_PROTOCOL_COMMAND_SEND_UNSEQUENCED) continue;
+        const size_t length = datagram[at - 2] << 8 | datagram[at - 1];  // the last field of both
+        if (length == 0) return std::nullopt;
+        at += length;
+        cost += CostOfAPacket;
+    }
+    return cost;
+}
+
+ENetAddress Resolve(const std::string& name, int port) {
+    ENetAddress address{.host = 0, .port = static_cast<uint16_t>(port)};
+    if (enet_address_set_host(&address, name.c_str()) != 0) throw std::runtime_error("there is no such address");
+    return address;
+}
+
+class UdpTransport final : public Transport {
+public:
+    UdpTransport(const ENetAddress* listensOn, size_t peers) : slots_(peers), isServer_(listensOn != nullptr) {
+        [[maybe_unused]] static const int once = enet_initialize();
+        host_ = enet_host_create(listensOn, peers, Channels, 0, 0);
+        if (!host_) throw std::runtime_error(std::strerror(errno));
+        host_->maximumPacketSize = Packet::MostBytes;
+        host_->maximumWaitingData = isServer_ ? MostOutOfOrder : MostBacklog;
+        host_->intercept = [](ENetHost*, ENetEvent*) { return receiving_->Lets() ? 0 : 1; };
+        // Hundreds of clients send between two frames. The system grants what its settings allow.
+        if (isServer_) enet_socket_set_option(host_->socket, ENET_SOCKOPT_RCVBUF, 4 << 20);
+    }
+    ~UdpTransport() override {
+        enet_host_flush(host_);
+        enet_host_destroy(host_);
+    }
+
+    void Connect(const ENetAddress& address) {
+        ENetPeer* peer = enet_host_connect(host_, &address, Channels, 0);
+        if (!peer) throw std::bad_alloc();
+        Adopt(*peer);
+    }
+
+    void Receive(std::vector<Packet>& arrived) override {
+        const double passed = Uptime() - std::exchange(lastReceive_, Uptime());
+        for (Slot& slot : slots_) slot.Raw.Refill(passed);
+        // ENet reads at most 256 datagrams in a call. A flood must not keep the frame from going on.
+        constexpr uint32_t MostDatagrams = 16384;
+        receiving_ = this;
+        host_->totalReceivedPackets = 0;
+        for (uint32_t before = ~0u; host_->totalReceivedPackets != before && host_->totalReceivedPackets < MostDatagrams;) {
+            before = host_->totalReceivedPackets;
+            ENetEvent event;
+            if (enet_host_service(host_, &event, 0) <= 0) continue;
+            do Report(event, arrived);
+            while (enet_host_check_events(host_, &event) > 0);
+        }
+        DropOverdue(arrived);
+    }
+
+    void Send(Packet packet) override {
+        const auto link = links_.find(packet.Link);
+        if (link == links_.end()) return;
+        ENetPeer& peer = *link->second;
+        if (packet.What == Packet::Kind::Closed) {
+            Forget(peer);
+            SlotOf(peer).EndsAt = Uptime() + LongestFarewell;
+            return enet_peer_disconnect_later(&peer, 0);
+        }
+        const bool isStream = packet.What == Packet::Kind::Stream;
+        ENetPacket* sent = enet_packet_create(packet.Data.data(), packet.Data.size(),
+                                              isStream ? ENET_PACKET_FLAG_RELIABLE : ENET_PACKET_FLAG_UNSEQUENCED);
+        if (!sent) throw std::bad_alloc();
+        SlotOf(peer).Backlog += sent->dataLength;
+        sent->userData = &SlotOf(peer);
+        sent->freeCallback = [](ENetPacket* done) { static_cast<Slot*>(done->userData)->Backlog -= done->dataLength; };
+        if (enet_peer_send(&peer, isStream ? StreamChannel : DatagramChannel, sent) != 0) enet_packet_destroy(sent);
+    }
+
+    void Flush() override { enet_host_flush(host_); }
+    int Port() const override { return host_->address.port; }
+
+private:
+    // What is kept beside each of ENet's peers.
+    struct Slot {
+        int Link = 0;  // 0: none
+        size_t Backlog = 0;
+        Budget Raw{MostRawBytesPerSecond};
+        bool IsFlooding = false;
+        std::optional<double> EndsAt;
+    };
+
+    Slot& SlotOf(const ENetPeer& peer) { return slots_[peer.incomingPeerID]; }
+
+    void Adopt(ENetPeer& peer) {
+        Slot& slot = SlotOf(peer);
+        slot = {.Link = ++lastLink_, .Backlog = slot.Backlog};
+        links_[slot.Link] = &peer;
+        enet_peer_timeout(&peer, 0, 15'000, 20'000);  // later than a connection gives up by itself
+    }
+
+    int Forget(ENetPeer& peer) {
+        const int link = std::exchange(SlotOf(peer).Link, 0);
+        links_.erase(link);
+        return link;
+    }
+
+    // Looks at the datagram that ENet is about to read.
+    bool Lets() {
+        const ByteView datagram(host_->receivedData, host_->receivedDataLength);
+        const std::optional<size_t> cost = CostOf(datagram);
+        if (!cost || !isServer_) return cost.has_value();
+        const size_t index = (datagram[0] << 8 | datagram[1]) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
+        if (index >= slots_.size()) return true;
+        const ENetAddress &from = host_->receivedAddress, &known = host_->peers[index].address;
+        if (from.host != known.host || from.port != known.port) return false;  // nobody spends another's budget
+        slots_[index].IsFlooding |= !slots_[index].Raw.Spend(static_cast<double>(*cost));
+        return !slots_[index].IsFlooding;
+    }
+
+    void Report(const ENetEvent& event, std::vector<Packet>& arrived) {
+        ENetPeer& peer = *event.peer;
+        if (event.type == ENET_EVENT_TYPE_CONNECT) {
+            if (isServer_) Adopt(peer);
+            peer.packetThrottleDeceleration = 0;  // or ENet drops datagrams by itself when the round trip wobbles
+            char address[64] = "";
+            enet_address_get_host_ip(&peer.address, address, sizeof(address));
+            arrived.push_back({Packet::Kind::Opened, SlotOf(peer).Link, Bytes(address, address + std::strlen(address))});
+        } else if (event.type == ENET_EVENT_TYPE_RECEIVE) {
+            arrived.push_back({event.channelID == StreamChannel ? Packet::Kind::Stream : Packet::Kind::Datagram,
+                               SlotOf(peer).Link, Bytes(event.packet->data, event.packet->data + event.packet->dataLength)});
+            enet_packet_destroy(event.packet);
+        } else {
+            End(peer, arrived);
+        }
+    }
+
+    void DropOverdue(std::vector<Packet>& arrived) {
+        for (ENetPeer& peer : std::span(host_->peers, host_->peerCount)) {
+            const Slot& slot = SlotOf(peer);
+            if (!slot.IsFlooding && slot.Backlog <= MostBacklog && Uptime() < slot.EndsAt.value_or(Uptime() + 1)) continue;
+            // After a farewell the slot may already be a newcomer's, who is then still connecting.
+            if (slot.IsFlooding || peer.state != ENET_PEER_STATE_ACKNOWLEDGING_CONNECT) enet_peer_disconnect_now(&peer, 0);
+            End(peer, arrived);
+        }
+    }
+
+    void End(ENetPeer& peer, std::vector<Packet>& arrived) {
+        if (const int link = Forget(peer)) arrived.push_back({Packet::Kind::Closed, link, {}});
+        SlotOf(peer) = {.Backlog = SlotOf(peer).Backlog};
+    }
+
+    static inline UdpTransport* receiving_ = nullptr;  // ENet's callback has no argument for it
+    std::vector<Slot> slots_;
+    bool isServer_;
+    ENetHost* host_ = nullptr;
+    std::map<int, ENetPeer*> links_;
+    int lastLink_ = 0;
+    double lastReceive_ = Uptime();
+};
+
+}  // namespace
+
+std::unique_ptr<Transport> ListenOnUdp(const std::string& address, int port, int mostLinks) {
+    const ENetAddress local = Resolve(address, port);
+    // Those who are still connecting, or saying farewell, need a place too.
+    return std::make_unique<UdpTransport>(&local, std::min<size_t>(mostLinks * 3 / 2 + 16, ENET_PROTOCOL_MAXIMUM_PEER_ID));
+}
+
+std::unique_ptr<Transport> ConnectOverUdp(const std::string& address, int port) {
+    auto transport = std::make_unique<UdpTransport>(nullptr, 1);
+    transport->Connect(Resolve(address, port));
+    return transport;
+}
+
+}  // namespace engine::net
