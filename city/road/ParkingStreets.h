@@ -2,7 +2,7 @@
 
 #include "city/road/RoadTypes.h"
 
-// The parking street: a straight segment with six places on either side. Lay it before the roads are connected.
+// The parking street: a straight segment with five places on either side. Lay it before the roads are connected.
 namespace city {
 
 constexpr float ParkingStreetLength = 72;  // metres between its two nodes

@@ -270,8 +270,8 @@ private:
 
         ParkingLineBuilder& parking = creator.Parking();
         ParkingLineSettings& line = parking.tempParkingLineSettings;
-        line.placeCount = 6;
-        line.parkingPlaceSpacingOffset = 4;    // cars drive in and out forwards
+        line.placeCount = 5;
+        line.parkingPlaceSpacingOffset = 6;    // cars drive in and out forwards, also a van between two vans
         line.parkingTrafficNodeWeight = 0.1f;  // most drive past
         line.nodeCustomAchieveDistance = 1;    // a car is off the lane when it has arrived
         line.trafficGroupMask = {
