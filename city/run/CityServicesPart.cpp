@@ -7,7 +7,7 @@ namespace city {
 // A later part that needs binding switches it on: city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;
 CITY_PART(Services, 0) {
     constexpr std::pair<VFXType, std::string_view> Effects[] = {{VFXType::DefaultCarExplosion, "Effects/Explosion"},
-                                                                {VFXType::DefaultCarSmoke, "Effects/Smoke"},
+                                                                {VFXType::DefaultCarSmoke, "Effects/BurningWreck"},
                                                                 {VFXType::DefaultBulletSparks, "Effects/Sparks"},
                                                                 {VFXType::HydrantWater, "Effects/WaterJet"}};
     SceneObject& services = city.Stage().Create("Services", &city.Root());

@@ -21,7 +21,11 @@ CITY_PART(Vehicles, 16) {
         for (const char* effect : {"Effects/EngineSteam", "Effects/EngineSmoke", "Effects/EngineFire"})
             band++->Prefab = Assets::LoadTemplate(effect);
     });
-    city.AddConfig<CarExplodeConfigAuthoring>();
+    // With more spin, a car's nose strikes the road and vaults it twice as high.
+    city.AddConfig<CarExplodeConfigAuthoring>([](auto& explosion) {
+        explosion.ApplyForceOffset = -0.5f;
+        explosion.InitialAngularForce = 4000;
+    });
 }
 
 }  // namespace city

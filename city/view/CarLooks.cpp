@@ -33,7 +33,7 @@ class CarLooks : public SceneDrawer {
         motion_.Smooth(car, at);
         if (!draft.IsPainted() && !entities.Has<MeshTint>(car))
             draft.Paint(UsualPaint(draft.Mesh(), static_cast<uint32_t>(car.Index)));
-        if (entities.Has<CarExplodeVfxProcessedTag>(car)) return draft.Paint(Rgb(0x26221F));  // burnt out
+        if (entities.Has<CarExplodeVfxProcessedTag>(car)) return draft.Paint(Rgb(0x40342C));  // burnt out
         if (const auto* wheels = entities.TryGet<CarWheelsComponent>(car)) {
             draft.Set(StandardValue::WheelTurn, wheels->Spin);
             draft.Set(StandardValue::Steering, wheels->Steering);

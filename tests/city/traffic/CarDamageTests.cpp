@@ -2,7 +2,6 @@
 #include "city/core/VFXFactory.h"
 #include "city/run/CityRun.h"
 #include "city/vehicles/CarDamage.h"
-#include "engine/entities/Phases.h"
 #include "engine/render/MeshComponents.h"
 #include "tests/city/sound/SoundScene.h"
 #include "tests/city/traffic/TestBodies.h"
@@ -68,26 +67,24 @@ TEST(Damage, ADeadCarFliesUpBurnsAndIsClearedAwayWhileTrafficWaits) {
     Hit(entities, Entity(), 1);
     city.Frame(0.02f);
     EXPECT_FALSE(entities.IsOn<AliveTag>(car));
-    // The throw alone. In the step that follows, its nose strikes the road and adds to it.
-    World::Default().SwitchSystem<PhysicsPhase>(false);
     city.Frame(0.02f);
-    World::Default().SwitchSystem<PhysicsPhase>(true);
-    EXPECT_NEAR(entities.Get<BodyVelocity>(car).Linear.y, 9.1f, 0.05f);
+    EXPECT_NEAR(entities.Get<BodyVelocity>(car).Linear.y, 9.1f - 0.2f, 0.05f);  // after one step of falling
     EXPECT_GT(Length(entities.Get<BodyVelocity>(car).Angular), 1);
 
     city.Run(0.5, 0.02f);
     EXPECT_GT(city.Position(car).y, 2);
     EXPECT_EQ(city.Effects("Explosion").size(), 1u);
     EXPECT_EQ(Playing("Explosion").size(), 1u);
-    ASSERT_EQ(city.Effects("Smoke").size(), 1u);
-    EXPECT_LT(Distance(city.Effects("Smoke")[0], city.Position(car) + Up * 2.0f), 0.01f);
+    ASSERT_EQ(city.Effects("BurningWreck").size(), 1u);
+    EXPECT_LT(Distance(city.Effects("BurningWreck")[0], city.Position(car) + Up * 2.0f), 0.01f);
 
     city.Run(9.4, 0.02f);
+    EXPECT_GT(Distance(city.Position(car), city.Position(behind)), 6);
     ASSERT_TRUE(entities.Exists(car));
     EXPECT_LT(entities.Get<SpeedComponent>(behind).Value, 0.1f);
     city.Run(0.2, 0.02f);
     EXPECT_FALSE(entities.Exists(car));
-    EXPECT_TRUE(city.Effects("Smoke").empty());
+    EXPECT_TRUE(city.Effects("BurningWreck").empty());
     city.Run(2);
     EXPECT_GT(entities.Get<SpeedComponent>(behind).Value, 5);
 }
