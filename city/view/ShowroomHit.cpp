@@ -1,0 +1,40 @@
+#include "city/core/DamageEvents.h"
+#include "city/vehicles/Components.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+// Hits the living car that is nearest to its object, once: for scenes that show what damage looks like.
+class ShowroomHit : public Component {
+public:
+    float delay = 0;
+    int damage = 1;
+
+    void OnStart() override { StartRoutine(HitLater()); }
+
+private:
+    Routine HitLater() {
+        co_await Seconds(delay);
+        if (World* world = World::FindDefault()) Hit(world->Entities());
+    }
+    void Hit(EntityManager& entities) const {
+        std::pair<float, Entity> nearest{std::numeric_limits<float>::max(), {}};
+        Query<const LocalToWorld, On<CarTag, AliveTag>>(entities).Each([&](Entity car, const LocalToWorld& place) {
+            nearest = std::min(nearest, {DistanceSquared(place.Position, Owner().Position()), car});
+        });
+        const auto* car = entities.TryGet<LocalToWorld>(nearest.second);
+        if (!car) return;
+        entities.Single<DamageEvents>().CreateConsumerWriter().Write(
+            {nearest.second, damage, NormalizedSafe(car->Position - Owner().Position()), car->Position});
+    }
+};
+COMPONENT(ShowroomHit) {
+    field("delay", &ShowroomHit::delay).Range(0, 3600).Unit("s");
+    field("damage", &ShowroomHit::damage).Range(0, 1000);
+}
+
+}  // namespace city
