@@ -175,7 +175,7 @@ struct TrafficFiguresSystem : System {
             else figures.DistanceKm += std::abs(speed.Value) * Time().Delta / 1000;
 
             Watched& watched = watched_.Of(car, {.Progress = {at.Position, Time().Elapsed}});
-            if (RunsRed(Entities(), watched.Line, at, to)) count(figures.RedLightRuns);
+            if (RunsRed(Entities(), watched.Line, at, to) && Entities().IsOn<AliveTag>(car)) count(figures.RedLightRuns);
             const bool isParked = !Entities().Has<HasDriverTag>(car) && !Overstays(Entities(), car, Time().Elapsed);
             if (GetsStuck(watched.Progress, at.Position, isParked, Time().Elapsed)) count(figures.Stuck);
             if (stuck && stuck->IsRemoved) count(figures.RemovedStuck);

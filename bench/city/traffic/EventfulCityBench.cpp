@@ -86,7 +86,7 @@ void TwentyMinutesOfParking(benchmark::State& state) {
     }
 }
 
-// Here wrecks land on other cars, which counts as overlaps. Nobody must get stuck.
+// Here a wreck may land on another car, which counts as overlaps. Nobody must get stuck.
 void TenMinutesOfExplosions(benchmark::State& state) {
     for (auto _ : state) {
         WatchedCity city(state);

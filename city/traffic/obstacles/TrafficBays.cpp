@@ -38,15 +38,23 @@ PlaceOnLane Project(const PathGraph& graph, int lane, const Vec3& position) {
     return {lane, beside, heading(next), static_cast<int>(next), Distance(beside, nodes.back().Position)};
 }
 
+PlaceOnLane PlaceWanted(const PathGraph& graph, const CarHashData& leaving, int path) {
+    return Project(graph, graph.GetPathData(path).BayLane,
+                   FindClaim(graph, path, leaving.LocalPathNodeIndex, leaving.Position));
+}
+
+bool CanStopBefore(const Road& road, const CarHashData& car, const CarHashData& leaving, const PlaceOnLane& place) {
+    constexpr float Gap = 2;
+    return Distance(car.Position, place.Position) >= (car.Length + leaving.Length) / 2 + Gap + road.Cars.DetailsOf(car).Horizon;
+}
+
 // Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
 const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
-    constexpr float Gap = 2;
     for (const CarHashData& other : road.Cars.On(path)) {
-        if (other.Entity == car.Entity) continue;
         const bool isAhead = path == place.Lane && other.DistanceToEnd < place.DistanceToEnd;
-        const float needed =
-            isAhead ? StandingDistance(road.Config, car.Length) : car.Length / 2 + Gap + road.Cars.DetailsOf(other).Horizon;
-        if (Distance(other.Position, place.Position) - other.Length / 2 < needed) return &other;
+        if (isAhead ? Distance(other.Position, place.Position) < other.Length / 2 + StandingDistance(road.Config, car.Length)
+                    : !CanStopBefore(road, other, car, place))
+            return &other;
     }
     if (depth == 0) return nullptr;
     for (const int before : road.Graph.GetConnectedByPaths(path))
@@ -74,13 +82,32 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
 
     if (const CarHashData* onLane = road.Cars.Find(bay.BayLane, car.Entity)) {
         found = CheckPathForObstacle(road, *onLane, bay.BayLane, approach);
+        if (!found.HasObstacle()) found = LetOut(road, *onLane, bay.BayLane, approach);
         return found.HasObstacle() || !leaves ? found : CheckNextPaths(road, *onLane, bay.BayLane, approach);
     }
     if (!leaves) return {};
-    const PlaceOnLane place =
-        Project(road.Graph, bay.BayLane, FindClaim(road.Graph, path, car.LocalPathNodeIndex, car.Position));
-    const CarHashData* other = FindCarInGap(road, car, place, bay.BayLane, PathsBefore);
+    const CarHashData* other = FindCarInGap(road, car, PlaceWanted(road.Graph, car, path), bay.BayLane, PathsBefore);
     return other ? ObstacleResult{other->Entity, ObstacleType::JamCase_1} : ObstacleResult();
+}
+
+ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, ApproachData& approach) {
+    constexpr float QueueSpeed = 7;
+    const PathData& data = road.Graph.GetPathData(lane);
+    if (!data.HasOption(PathOptions::HasBays) || car.Speed > QueueSpeed) return {};
+    for (const int in : road.Graph.GetNeighbourPaths(data)) {
+        if (road.Graph.GetPathData(in).BayLane != lane) continue;
+        const int out = road.Graph.GetConnectedPaths(in).front();
+        for (const CarHashData& leaving : road.Cars.On(out)) {
+            if (leaving.HasState(CarHashData::IsIdle) || !leaving.ObstacleEntity || leaving.Entity == car.Entity) continue;
+            const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
+            if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) continue;
+            const float room =
+                Distance(car.Position, place.Position) - leaving.Length / 2 - StandingDistance(road.Config, car.Length);
+            approach.LimitRoom(room);
+            if (room < 0) return {leaving.Entity, ObstacleType::JamCase_1};
+        }
+    }
+    return {};
 }
 
 }  // namespace city::TrafficBays

@@ -37,6 +37,7 @@ struct TrafficObstacleSystem : System {
     using Marked = Query<const TrafficPathComponent, On<TrafficTag>, Terms...>;
     Marked<On<TrafficNodeLinkedComponent, TrafficIdleTag>> parked_;
     Marked<Absent<HasDriverTag>> driverless_;
+    Marked<On<CarIgnitionStartedTag>, Absent<CarEngineStartedTag>> starting_;
     Marked<NotOn<AliveTag>> wrecks_;
     Marked<On<TrafficWagonComponent>> wagons_;
     Marked<On<TrafficChangingLaneEventTag>> leaving_;
@@ -142,8 +143,10 @@ struct TrafficObstacleSystem : System {
                                           .IsHeld = isHeld};
         });
         Mark(parked_, CarHashData::ParkingCar);
+        Mark(starting_, CarHashData::IsIdle);
         Mark(driverless_, CarHashData::IsAbandoned | CarHashData::IsIdle);
-        Mark(wrecks_, CarHashData::IsAbandoned | CarHashData::IsIdle);
+        wrecks_.Each(
+            [&](Entity car, const TrafficPathComponent& path) { FileAsWreck(graph, car, path.CurrentGlobalPathIndex); });
         Mark(wagons_, CarHashData::IsLed);
         Mark(leaving_, CarHashData::IsLed);
         size_t index = cars_.Count();
@@ -194,9 +197,20 @@ struct TrafficObstacleSystem : System {
         details.Destination = place.Position;
     }
 
+    // While it tumbles through the air it takes up the road below, or the next car would move up and be hit.
+    void FileAsWreck(const PathGraph& graph, Entity car, int path) {
+        CarHashData* wreck = onPaths_.Edit(path, car);
+        if (!wreck) return;
+        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path);
+        wreck->Position.y = graph.GetClosestPoint(path, wreck->Position).y;
+        wreck->Forward = NormalizedSafe(nodes.back().Position - nodes.front().Position);
+        wreck->Speed = 0;
+        wreck->States |= CarHashData::IsAbandoned | CarHashData::IsIdle;
+    }
+
     void Mark(auto& cars, uint8_t states) {
         cars.Each([&](Entity car, const TrafficPathComponent& path) {
-            onPaths_.AddStates(path.CurrentGlobalPathIndex, car, states);
+            if (CarHashData* filed = onPaths_.Edit(path.CurrentGlobalPathIndex, car)) filed->States |= states;
         });
     }
 
@@ -259,6 +273,7 @@ struct TrafficObstacleSystem : System {
         if (!found.HasObstacle()) found = CheckCrossroad(road, car, path, approach);
         if (!found.HasObstacle() && !road.RaycastMode) found = CheckForNeighbourPath(road, car, path, approach);
         if (!found.HasObstacle()) found = CheckForIntersectionPath(road, car, path);
+        if (!found.HasObstacle()) found = TrafficBays::LetOut(road, car, path, approach);
         if (!found.HasObstacle()) LookAhead(road, car, path, approach);
         return found;
     }

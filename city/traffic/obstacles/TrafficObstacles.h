@@ -71,9 +71,7 @@ public:
     CarHashData& Car(size_t index) { return cars_[slots_[index]]; }
     CarHashDetails& Details(size_t index) { return details_[slots_[index]]; }
     // For what few cars are, once all are written.
-    void AddStates(int path, city::Entity car, uint8_t states) {
-        if (const CarHashData* found = Find(path, car)) cars_[found - cars_.data()].States |= states;
-    }
+    CarHashData* Edit(int path, city::Entity car) { return const_cast<CarHashData*>(Find(path, car)); }
 
     // None before the first frame has filed them.
     std::span<const CarHashData> On(int path) const {

@@ -137,9 +137,9 @@ struct TrafficTargetSystem : System {
     Query<const LocalTransform, const TrafficWayAheadComponent, const TrafficTypeComponent, SpeedComponent,
           TrafficDestinationComponent, TrafficPathComponent, Touch<TrafficAchievedTag>,
           Touch<TrafficSwitchTargetNodeRequestTag>, Touch<TrafficNextTrafficNodeRequestTag>,
-          Maybe<const TrafficDestinationSharedConfig>, Maybe<const TrafficRailMovementTag>, On<TrafficTag, HasDriverTag>,
-          Off<TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>, Absent<TrafficCustomDestinationComponent>,
-          Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
+          Maybe<const TrafficDestinationSharedConfig>, Maybe<const TrafficRailMovementTag>,
+          On<TrafficTag, HasDriverTag, AliveTag>, Off<TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>,
+          Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
         cars_{Required};
     Singleton<RuntimePathDataRef> pathNodes_;
     Singleton<PathGraph> graph_;

@@ -86,6 +86,21 @@ TEST(Lookout, ACarStopsBehindAMarkedCarAndGoesOnWhenThatIsGone) {
     }
 }
 
+TEST(Lookout, CarsThatAlwaysCastStopForAnyBodyButTheGround) {
+    for (const auto mode : {DetectObstacleMode::RaycastOnly, DetectObstacleMode::CalculateOnly}) {
+        TestCity city;
+        city.Config<TrafficCommonSettingsConfigBlobReference>(
+            TrafficCommonSettingsConfigBlob{.DetectObstacleMode = mode, .DetectNpcMode = DetectNpcMode::Raycast});
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}, 8);
+        city.Roads.Build();
+        AddGround(city.Entities);
+        city.Entities.Remove<TrafficCustomRaycastTargetTag>(AddMarkedCar(city.Entities, {0, 0, 50}));
+        const Entity car = GiveBody(city.Entities, city.Car(street, 10));
+        city.Run(10);
+        EXPECT_NEAR(50 - city.Position(car).z, 8.3f, 0.1f);
+    }
+}
+
 TEST(Lookout, ACarIsATargetWhileItGoesBackwards) {
     TestCity city;
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}});

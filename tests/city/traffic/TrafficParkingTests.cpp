@@ -75,6 +75,41 @@ TEST(Parking, WhoFindsItsPlaceTakenDrivesOnAndWhoIsGoneFreesIt) {
     EXPECT_EQ(city.HolderOf(place), city.places[1]);
 }
 
+TEST(Parking, AQueueLetsOutWhoWaitsForAGap) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[2], 50);
+    for (const Entity place : {city.places[0], city.places[1]})
+        city.Entities.Edit<TrafficNodeSettingsComponent>(place).Weight = 0;
+    city.Run(8);
+    for (float distance = 55; distance > -100; distance -= 11.5f) {
+        const Entity car = distance > 0 ? city.Car(city.street, distance) : city.Car(city.before, 100 + distance);
+        city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 2;
+    }
+    city.Run(32);
+    EXPECT_GT(city.Position(parker).z, 72);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
+TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8), before = city.Roads.Path({{0, 0, -400}, {0, 0, 0}}, 8);
+    const int in = city.Roads.Path({{0, 0, 0}, {0, 0, 45.5f}, {1.3f, 0, 48.7f}, {4.5f, 0, 50}, {8, 0, 50}}, 4);
+    const int out = city.Roads.Path({{8, 0, 50}, {4.5f, 0, 50}, {1.3f, 0, 48.7f}, {0, 0, 45.5f}, {0, 0, 43.5f}, {0, 0, 50}}, 4);
+    for (int node = 0; node < 4; ++node) city.Roads[out].RouteNodes[node].ForwardNodeDirection = false;
+    city.Roads.Join(out, street);
+    city.Roads.Build();
+    const Entity place = city.Roads.Place(city.Roads.EndLane(in), TrafficNodeType::Parking), parker = city.Car(in, 35);
+    city.Entities.Edit<LocalTransform>(place).Rotation = LookRotation(Right);
+    city.Entities.Edit<TrafficNodeSettingsComponent>(place).Weight = 0;
+    city.Config<TrafficParkingConfigReference>(TrafficParkingConfig());
+    for (float distance = 380; distance > 100; distance -= 35) city.Car(before, distance, 8);
+    city.Run(12);
+    EXPECT_FALSE(city.Entities.Has<HasDriverTag>(parker));
+    city.Run(35);
+    EXPECT_EQ(city.PathOf(parker), street);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(Parking, NobodyParksWhenItIsOff) {
     ParkingRing city([](auto& settings) { settings.trafficParkingSupport = false; });
     const Entity car = city.Car(city.ways[0], 25);
