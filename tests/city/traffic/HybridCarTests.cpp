@@ -113,6 +113,24 @@ TEST(HybridCars, AHullEndsInTheRightStateAndStaysNearAtAnyFrameRate) {
     }
 }
 
+TEST(HybridCars, AHullBacksUpToAPointAndDrivesOn) {
+    CityValues alone = Ring;
+    alone.Cars = 1;
+    HybridCity city(alone);
+    ASSERT_TRUE(city.Start());
+    city.Run(1);
+    const Entity car = city.Cars().front();
+    city.Watch(car, 0.1f);
+    const LocalTransform start = city.Place(car);
+    const Vec3 point = start.Position + start.Rotation * Vec3(0.8f, 0, -8);
+    city.Entities().Add(car, TrafficCustomDestinationComponent{.Destination = point, .CustomDuration = 30});
+    for (int i = 0; i < 200 && city.Entities().Has<TrafficCustomDestinationComponent>(car); ++i) city.Watch(car, 0.1f);
+    EXPECT_LT(Distance(city.Place(car).Position, point), 2.5f);
+    EXPECT_GT(Dot(city.Place(car).Forward(), start.Forward()), 0.9f);
+    city.Watch(car, 8);
+    EXPECT_GT(Distance(city.Place(car).Position, point), 30);
+}
+
 TEST(HybridCars, AllHullsReturnToTheirPools) {
     HybridCity city(Ring);
     ASSERT_TRUE(city.Start());
