@@ -57,13 +57,15 @@ struct AnimatorCustomWaitForSkinSystem : System {
 
     void OnUpdate() override {
         const auto now = static_cast<float>(Time().Elapsed);
-        seenAgain_.Each([&](AnimationStateComponent& animation, Touch<WaitForCustomAnimationTag> waits,
+        seenAgain_.Each([&](Entity pedestrian, AnimationStateComponent& animation, Touch<WaitForCustomAnimationTag> waits,
                             Touch<HasCustomAnimationTag> shown, Touch<UpdateCustomAnimationTag> asked) {
+            waits.Switch(false);
+            shown.Switch(true);
+            // A request that waited for the skin has started this walk. Another would play it twice.
+            if (Entities().IsOn<HasAnimTransitionTag>(pedestrian)) return;
             const HeldAnimation held = HeldCustomState(animation, now);
             animation.NewAnimationState = held.State;
             animation.NewStartPlaybacktime = held.Seconds;
-            waits.Switch(false);
-            shown.Switch(true);
             asked.Switch(true);
         });
     }

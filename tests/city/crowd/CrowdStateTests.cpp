@@ -1,4 +1,5 @@
 #include "Shown.h"
+#include "city/core/EntityPools.h"
 
 namespace city {
 namespace {
@@ -59,6 +60,24 @@ TEST_P(EachSkin, SitDownGetUpAndWalkOnWhetherOrNotTheCameraLooksAway) {
         one.Watch(1);
         if (one.seen.front() == "Walking") one.seen.erase(one.seen.begin());  // while the request is on its way
         EXPECT_EQ(one.seen, (Names{"StandToSit", "SittingIdle", "SitToStand", "Idle", "Walking"})) << "away from " << from;
+    }
+}
+
+TEST_P(EachSkin, WhoIsAskedToSitJustAsTheSkinAppearsSitsDownOnce) {
+    one.square.Run(1);
+    for (const bool isInView : {false, true}) {
+        for (int frames = 0; frames < 3; ++frames) {
+            PoolEntityUtils::DestroyEntity(one.square.Entities(), std::exchange(one.person, one.square.Add(0, Zero)));
+            one.square.SetInView(one.person, isInView);
+            one.square.Run(0.02f * frames);
+            one.Ask(AnimationState::StandToSit);
+            one.square.Frame();
+            one.square.SetInView(one.person, true);
+            one.seen.clear();
+            one.Watch(3);
+            std::erase(one.seen, "Walking");
+            EXPECT_EQ(one.seen, (Names{"StandToSit", "SittingIdle"})) << frames;
+        }
     }
 }
 
