@@ -48,6 +48,7 @@ public:
     // Makes the skins of `crowd`, unless there are some. It also runs when the component is created.
     void CreateFactory();
     void OnCreate() override;
+    void OnDestroy() override;  // takes the templates of the ragdolls along
 
     int SkinCount() const { return static_cast<int>(characterAnimationContainer.size()); }
     const SkinData* GetSkinData(int skinIndex) const;  // null outside the list

@@ -139,12 +139,18 @@ void PedestrianSkins::Build() {
     auto& crowdSkins = Owner().Add<PedestrianCrowdSkinFactory>();
     crowdSkins.crowd = crowd;
     crowdSkins.CreateFactory();
-    Owner().Add<PedestrianSkinFactory>().pedestrianSkinFactoryData = MakeRigs(crowdSkins, *crowd);
+    PedestrianSkinFactoryData& rigs = MakeRigs(crowdSkins, *crowd);
+    Owner().Add<PedestrianSkinFactory>().pedestrianSkinFactoryData = rigs;
+    for (const auto& [name, entry] : rigs.ragdollPrefabDataDictionary) templates_.push_back(entry.Skin);
 
     auto& tables = Owner().Add<PedestrianAnimationStateAuthoring>();
     tables.animationCollectionContainer = crowd->animations;
     tables.pedestrianAnimatorDataPreset = crowd->states;
     Owner().Add<CrowdGPUAnimatorAuthoring>().animatorContainer = crowd->graph;
+}
+
+void PedestrianSkins::OnDestroy() {
+    for (const Ref<SceneObject>& rig : templates_) Destroy(rig.Get());
 }
 
 PedestrianSkins& AddPedestrianSkins(SceneObject& object) {

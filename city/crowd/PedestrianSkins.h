@@ -21,10 +21,14 @@ public:
     Ref<CrowdRecipe> crowd;
 
     void Build();  // for code that added the component; nothing when it has been built
+    void OnDestroy() override;
 
-    // Null until then.
+    // Null until it is built.
     PedestrianCrowdSkinFactory* CrowdSkins() const { return Owner().Get<PedestrianCrowdSkinFactory>(); }
     PedestrianSkinFactory* Rigs() const { return Owner().Get<PedestrianSkinFactory>(); }
+
+private:
+    std::vector<Ref<SceneObject>> templates_;  // of the rigs; they belong to no scene
 };
 
 // Of the passers-by.

@@ -78,6 +78,10 @@ void CrowdSkinFactory::OnCreate() {
     if (crowd) CreateFactory();
 }
 
+void CrowdSkinFactory::OnDestroy() {
+    for (const SkinData& skin : characterAnimationContainer) Destroy(skin.Ragdoll.Get());
+}
+
 const SkinData* CrowdSkinFactory::GetSkinData(int skinIndex) const {
     return skinIndex >= 0 && skinIndex < SkinCount() ? &characterAnimationContainer[skinIndex] : nullptr;
 }

@@ -1,7 +1,7 @@
 #include "Shown.h"
+#include "city/crowd/MeshCombiner.h"
 #include "city/crowd/graph/AnimatorGraph.h"
 #include "engine/base/Log.h"
-#include "engine/render/Skinning.h"
 
 #include <set>
 
@@ -103,6 +103,13 @@ TEST(CrowdBaking, AnAddedClipIsFoundByGuidOrByALikeName) {
         EXPECT_EQ(clip.MaxMeshIndex - clip.MinMeshIndex, count) << name;
     }
     EXPECT_EQ(square.Skins().CrowdSkins()->GetSavedAnimationHash(1, 2), AnimUtils::StringToHash("Running"));
+}
+
+TEST(CrowdBaking, CombinedMeshesShareTheirBones) {
+    const Mesh parts[] = {MakeMeshes({}).Crowd, MakeMeshes({.Top = TopGarment::Coat}).Crowd};
+    const Mesh combined = MeshCombiner::CombineFast(parts);
+    EXPECT_EQ(combined.Vertices.size(), parts[0].Vertices.size() + parts[1].Vertices.size());
+    EXPECT_EQ(combined.Bones.size(), BoneCount);
 }
 
 TEST(CrowdBaking, BrokenContentIsReportedOnceAndTheRestGoesOn) {

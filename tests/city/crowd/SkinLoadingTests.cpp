@@ -12,6 +12,7 @@
 namespace city {
 
 struct UnloadOnRequestHybridGPUSkinSystem;
+struct UpdatePermamentGPUSkinSystem;
 
 // Has a template baked.
 struct DummyTemplateHolder : Component {
@@ -19,6 +20,12 @@ struct DummyTemplateHolder : Component {
 };
 COMPONENT(DummyTemplateHolder) {}
 BAKER(DummyTemplateHolder) { baker.Of(authoring.pedestrian); }
+
+struct Fainting : Component, INpcHitReaction {
+    void HandleHitReaction(const Vec3&, const Vec3&) override {}
+    void ActivateDeathEffect(const Vec3&) override { OnDeathEffectFinished(); }
+};
+COMPONENT(Fainting) {}
 
 namespace {
 
@@ -64,6 +71,57 @@ TEST(CrowdSkins, InstancesAreTakenInTurnAndSharedWhenNoneIsLeft) {
     EXPECT_FALSE(square.Entities().Exists(people[0]));
     for (const TakenInstanceElement& instance : square.Entities().Single<TakenInstanceElement>())
         EXPECT_EQ(instance.Holders, 0);
+}
+
+// As a stress scene does it: no pedestrians, no tables, and two systems.
+TEST(CrowdSkins, PlayOnEntitiesThatWerePutTogetherByHand) {
+    CrowdSquare square({.SkinType = NpcSkinType::NoSkin}, FewPeople);
+    CrowdSkinFactory& factory = *square.Skins().CrowdSkins();
+    World::Default().CreateSystem<UpdatePermamentGPUSkinSystem>();
+    auto& provider = *World::Default().CreateSystem<CrowdSkinProviderSystem>();
+    provider.crowdSkinFactory = factory;
+    provider.CreateBlobEntity();
+    CommandBuffer commands(square.Entities());
+    const Entity entity =
+        commands.Create(SkinUpdateComponent{factory.GetSavedAnimationHash(1, 2)}, SkinAnimatorData{1}, GPUSkinTag(),
+                        UpdateSkinTag(), HasSkinTag(), DisableUnloadSkinTag(), LocalToWorld(), MeshReference());
+    ShaderUtils::AddShaderComponents(commands, entity, /*includeTransition=*/true);
+    commands.Play();
+    square.Run(1);
+    const std::vector<MeshList::Listed> drawn = PeopleDrawn(square);
+    ASSERT_EQ(drawn.size(), 1u);
+    EXPECT_EQ(drawn[0].Get("_ClipLength")->AsNumber(), factory.GetSkinData(1)->Animations[2].ClipLength);
+    EXPECT_EQ(drawn[0].Get("_GlobalTime")->AsNumber(), square.Now());
+}
+
+TEST(BothSkins, WorkAgainInTheNextSceneAndLeaveNoTemplatesBehind) {
+    CrowdSquare square(BothSkins, FewPeople);
+    Stage& stage = square.Stage();
+    const Entity first = square.Add(0, Zero);
+    square.SetCustomState(first, AnimationState::StandToSit);
+    square.SetInView(first, false);
+    square.Run(0.6f);
+    square.Look();
+    const Ref<SceneObject> rig = square.Skins().Rigs()->GetEntry(0)->Skin,
+                           ragdoll = square.Skins().CrowdSkins()->GetSkinData(0)->Ragdoll;
+    square.Entities().Destroy(first);
+    square.Camera().Owner().SetParent(nullptr);
+    stage.Keep(square.Camera().Owner());
+    stage.UnloadAllScenesNow();
+    square.Frame();
+    EXPECT_FALSE(rig || ragdoll);
+
+    SceneObject* root = &stage.CreateTemplate("Next");
+    const PedestrianSkins& skins = AddPedestrianSkins(*root);
+    stage.Wake(stage.CreateScene("Next"), {&root, 1});
+    CreateSkinSystems(BothSkins, skins);
+    const Entity near = square.Add(0, Zero), far = square.Add(1, Right);
+    square.SetInView(far, false);
+    square.SetCustomState(far, AnimationState::StandToSit);
+    square.Run(1.2f);
+    EXPECT_TRUE(RigOf(square, near));
+    EXPECT_EQ(square.Entities().Get<SkinAnimatorData>(far).CurrentAnimationHash, AnimUtils::StringToHash("SittingIdle"));
+    EXPECT_EQ(PeopleDrawn(square).size(), 2u);
 }
 
 TEST(BothSkins, TheRigGoesOnWhereTheCrowdSkinWasAndNobodyIsSeenTwice) {
@@ -131,6 +189,17 @@ TEST(Rigs, OneWithoutItsReferenceIsGivenBackAndTheNextTryMaySucceed) {
         square.Run(0.44f);
         EXPECT_TRUE(RigOf(square, person));
     }
+}
+
+TEST(Rigs, WhoseDeathHasBeenPlayedGoBackWithTheirEntity) {
+    CrowdSquare square(AlwaysRig, FewPeople);
+    square.Skins().Rigs()->GetEntry(0)->Skin->Add<Fainting>();
+    const Entity person = square.Add(0, Zero);
+    square.Run(1);
+    RigOf(square, person)->Owner().Get<Fainting>()->ActivateDeathEffect(Forward);
+    square.Frame();
+    EXPECT_FALSE(square.Entities().Exists(person));
+    EXPECT_TRUE(PeopleDrawn(square).empty());
 }
 
 // The same at full size is in crowd_bench.
