@@ -51,7 +51,7 @@ void PutTwins(CrowdSquare& square) {
 int DrawCrowd(std::span<const std::string> arguments) {
     Options options(arguments);
     const std::string view = options.Text("--view", "square"), file = options.Text("--picture", "crowd.png");
-    const auto seconds = static_cast<float>(options.Number("--seconds", 5, 0.5, 3600));
+    const auto seconds = static_cast<float>(options.Number("--seconds", 5, 1, 3600));
     options.ExpectNoMore();
     if (view != "square" && view != "twins" && view != "above")
         throw UsageError(fmt::format("--view takes square, twins or above, not \"{}\"", view));
@@ -65,7 +65,7 @@ int DrawCrowd(std::span<const std::string> arguments) {
         Aim(square.Camera(), {0.6f, 1.7f, -5.5f}, {0, 0.9f, 4}, 42);
     } else if (view == "twins") {
         PutTwins(square);
-        Aim(square.Camera(), {0, 4, -30}, {0, 0.9f, 0}, 10);
+        Aim(square.Camera(), {0, 2.6f, -17}, {0, 0.9f, 0}, 17.5f);
     } else {
         PutCrowd(square, 20000, 160, 1.1f);
         Aim(square.Camera(), {0, 30, -22}, {0, 0, 32}, 55);
