@@ -116,10 +116,7 @@ void Playback::Reset(const Pose& pose) {
 
 void Playback::Add(const MotionSample& sample, double now) {
     constexpr size_t MostSamples = 64;
-    if (!sample.IsAtRest) {
-        const double age = now - sample.Time, lag = lag_.value_or(age);
-        lag_ = lag + (age - lag) * (age > lag ? 0.3 : 0.03);  // follows the later ones
-    }
+    age_ = sample.IsAtRest ? std::nullopt : std::optional(now - sample.Time);
     // What was at rest has stood there until just before this sample.
     if (MotionSample last = samples_.back(); last.IsAtRest && last.Time < sample.Time - MotionInterval) {
         last.Time = sample.Time - MotionInterval;
@@ -133,6 +130,10 @@ void Playback::Add(const MotionSample& sample, double now) {
 std::optional<Pose> Playback::Advance(double now, float seconds) {
     constexpr double LongestCatchUp = 1, LongestStride = 0.25;
     if (isSettled_) return std::nullopt;
+    if (const std::optional<double> age = std::exchange(age_, std::nullopt)) {
+        const double lag = lag_.value_or(*age);
+        lag_ = lag + (*age - lag) * (*age > lag ? 0.3 : 0.03);  // follows the later ones
+    }
     const double behind = Target(now) - (playhead_ + seconds);
     playhead_ += behind > LongestCatchUp ? behind : seconds * (1 + std::clamp(behind * 2, -0.5, 0.5));
     playhead_ = std::min(playhead_, samples_.back().Time);

@@ -59,11 +59,12 @@ public:
     const Vec3& Velocity() const { return velocity_; }
 
 private:
-    double Target(double now) const { return now - lag_.value_or(0) - 2 * MotionInterval; }
+    double Target(double now) const { return now - lag_.value_or(age_.value_or(0)) - 2 * MotionInterval; }
 
     std::deque<MotionSample> samples_{1};  // the first is at or before the playhead
     double playhead_ = 0;
     std::optional<double> lag_;
+    std::optional<double> age_;  // of this frame's newest sample: after a long frame the older ones say nothing of the line
     bool isSettled_ = true;
     Vec3 velocity_{0, 0, 0};
 };
