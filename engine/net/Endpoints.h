@@ -39,6 +39,7 @@ public:
         handlers_.erase(MessageId<T>);
     }
     NetworkConnection* Sender() const { return sender_; }  // of the message that is being handled
+    ByteCounts Traffic() const;                            // on its socket since it started, with the headers of UDP and IP
 
 protected:
     struct Handler {

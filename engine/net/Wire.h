@@ -19,6 +19,10 @@ namespace engine {
 using Bytes = std::vector<uint8_t>;
 using ByteView = std::span<const uint8_t>;
 
+struct ByteCounts {
+    uint64_t Sent = 0, Received = 0;
+};
+
 // What arrived is not what an honest peer sends. Any handler may throw it: the sender's connection is closed.
 struct BadMessage : std::out_of_range {
     using std::out_of_range::out_of_range;

@@ -47,6 +47,8 @@ void Endpoint::Refuse(NetworkConnection& connection, std::string reason) {
     connection.Close(std::move(reason));
 }
 
+ByteCounts Endpoint::Traffic() const { return transport_ ? transport_->Traffic() : ByteCounts(); }
+
 // Receiving. Any handler may stop the endpoint and start it again, so whoever calls one holds on to the connection.
 
 void Endpoint::Receive() {

@@ -72,6 +72,7 @@ public:
     }
     void Flush() override { SendUntil(Uptime()); }
     int Port() const override { return inner_->Port(); }
+    ByteCounts Traffic() override { return inner_->Traffic(); }
 
 private:
     void SendUntil(double time) {

@@ -30,6 +30,7 @@ public:
     virtual void Send(Packet packet) = 0;
     virtual void Flush() = 0;
     virtual int Port() const = 0;
+    virtual ByteCounts Traffic() { return {}; }
 };
 
 // These throw a std::runtime_error when the address or the port cannot be had. Port 0 listens on a free one.

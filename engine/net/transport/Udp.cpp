@@ -78,7 +78,7 @@ public:
         // ENet reads at most 256 datagrams in a call. A flood must not keep the frame from going on.
         constexpr uint32_t MostDatagrams = 16384;
         receiving_ = this;
-        host_->totalReceivedPackets = 0;
+        Traffic();
         for (uint32_t before = ~0u; host_->totalReceivedPackets != before && host_->totalReceivedPackets < MostDatagrams;) {
             before = host_->totalReceivedPackets;
             ENetEvent event;
@@ -110,6 +110,15 @@ public:
 
     void Flush() override { enet_host_flush(host_); }
     int Port() const override { return host_->address.port; }
+
+    // Takes over ENet's counts, which would soon overflow, and sets them to 0.
+    ByteCounts Traffic() override {
+        constexpr uint64_t Headers = 28;
+        traffic_.Sent += std::exchange(host_->totalSentData, 0) + Headers * std::exchange(host_->totalSentPackets, 0);
+        traffic_.Received +=
+            std::exchange(host_->totalReceivedData, 0) + Headers * std::exchange(host_->totalReceivedPackets, 0);
+        return traffic_;
+    }
 
 private:
     // What is kept beside each of ENet's peers.
@@ -187,6 +196,7 @@ private:
     ENetHost* host_ = nullptr;
     std::map<int, ENetPeer*> links_;
     int lastLink_ = 0;
+    ByteCounts traffic_;
     double lastReceive_ = Uptime();
 };
 

@@ -1,4 +1,4 @@
-#include "engine/scene/Scenes.h"
+#include "engine/net/Networked.h"
 #include "tests/engine/net/TestGame.h"
 
 #include <gmock/gmock.h>

@@ -5,17 +5,16 @@
 #include "engine/net/NetworkManager.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/NetworkTransform.h"
-#include "engine/net/Networked.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/RigidBody.h"
 #include "tests/engine/net/BareClient.h"
 #include "tests/engine/net/TestNetwork.h"
 
-// A small game: a client names a room and gets a pawn in it. Each file that includes it has types of its own.
+// A small game: a client names a room and gets a pawn in it.
 namespace engine {
-namespace {
+inline namespace test_game {
 
-PerPeer<std::vector<std::string>> diary;  // what a peer has lived through
+inline PerPeer<std::vector<std::string>> diary;  // what a peer has lived through
 
 struct Pawn : NetworkComponent {
     SyncVar<std::string> name;
@@ -46,28 +45,10 @@ struct Pawn : NetworkComponent {
     void OnStopAuthority() override { Note("was mine"); }
     void OnStopClient() override { Note("stops"); }
 };
-COMPONENT(Pawn) { field("name", &Pawn::name); }
-NETWORKED(Pawn, "Test.Pawn") {
-    net.Variable(&Pawn::name);
-    net.Variable(&Pawn::health, &Pawn::OnHealth);
-    net.Variable(&Pawn::target);
-    net.Collection(&Pawn::scores);
-    net.Collection(&Pawn::timers);
-    net.Command<&Pawn::CmdSay>();
-    net.Command<&Pawn::CmdAim>();
-    net.Call<&Pawn::RpcHear>();
-    net.CallToOthers<&Pawn::RpcWave>();
-    net.CallToOne<&Pawn::TargetWhisper>();
-}
 
 struct Purse : NetworkComponent {
     SyncVar<int> coins;
 };
-COMPONENT(Purse) {}
-NETWORKED(Purse, "Test.Purse") {
-    net.StateToOwnerOnly();
-    net.Variable(&Purse::coins);
-}
 
 struct Knock {
     static constexpr std::string_view WireName = "Test.Knock";
@@ -77,7 +58,7 @@ struct Answer {
     static constexpr std::string_view WireName = "Test.Answer";
     bool isWelcome = false;
 };
-constexpr const char* Password = "open sesame, and nothing like it";
+inline constexpr const char* Password = "open sesame, and nothing like it";
 
 struct Doorman : NetworkAuthenticator {
     Knock Mine;
@@ -99,7 +80,6 @@ struct Doorman : NetworkAuthenticator {
         NetworkClient::Messages().Send(Mine);
     }
 };
-COMPONENT(Doorman) {}
 
 struct TestManager : NetworkManager {
     Ref<SceneObject> Crate;  // a pawn with a body, which the server moves
@@ -151,7 +131,6 @@ struct TestManager : NetworkManager {
     }
     void OnClientDisconnect(const std::string& reason) override { diary->push_back("disconnected: " + reason); }
 };
-COMPONENT(TestManager) { field.Base<NetworkManager>(); }
 
 // These ask the current peer.
 inline TestManager& Manager() { return *Stage::Current().FindFirst<TestManager>(); }
@@ -201,5 +180,5 @@ inline void Introduce(BareClient& client, Knock knock) {
     client.Messages.Handle<Answer>(nullptr, [](const Answer&) {});
 }
 
-}  // namespace
+}  // namespace test_game
 }  // namespace engine

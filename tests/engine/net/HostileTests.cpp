@@ -1,0 +1,190 @@
+#include "engine/net/transport/Tls.h"
+#include "tests/engine/net/Fuzzer.h"
+
+#include <gmock/gmock.h>
+
+namespace engine {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr int32_t Say = FunctionHash("Test.Pawn", "CmdSay"), Aim = FunctionHash("Test.Pawn", "CmdAim");
+
+// Ann plays in one room and Dan in another. Eve comes to Ann's.
+struct Hostile : testing::Test, TestGame {
+    TestPeer &server = Serve(), &ann = Join("Ann"), &dan = Join("Dan", "Beta"), &den = Add("Eve");
+    std::optional<BareClient> eve;
+    LogCapture log;
+
+    ~Hostile() override {
+        den.Do([&] { eve.reset(); });
+    }
+    void Come(bool knocks = true) {
+        den.Do([&] {
+            eve.emplace();
+            if (knocks) Introduce(*eve, {Password, "Eve", "Alpha"});
+            eve->Messages.Connect(Address);
+        });
+        Play(0.25f);
+    }
+    void Play(
+        float seconds, const std::function<void()>& eachFrame = [] {}) {
+        for (long frame = std::lround(seconds * 60); frame > 0; --frame) {
+            Frame();
+            den.Do([&] { eve->Messages.Receive(), eachFrame(), eve->Messages.Flush(); });
+        }
+    }
+    uint32_t IdOf(std::string_view name) {
+        return server.Do([&] { return ThePawn(name).NetId(); });
+    }
+    Vec3 PlaceOf(std::string_view name) {
+        return server.Do([&] { return ThePawn(name).Owner().Position() - ThePawn(name).Place()->Origin(); });
+    }
+};
+
+TEST_F(Hostile, ALieClosesOnlyTheLiarsConnection) {
+    const auto repeat = [&](int times, const std::string& text) {
+        for (int i = 0; i < times; ++i) eve->Command(eve->Player, 0, Say, text);
+    };
+    const std::pair<std::string, std::function<void()>> lies[] = {
+        {"has no handler", [&] { eve->Messages.Send(net::DestroyMessage{1}); }},
+        {"has no method", [&] { eve->Command(eve->Player, 0, 1234); }},
+        {"the wrong way", [&] { eve->Command(eve->Player, 0, FunctionHash("Test.Pawn", "RpcWave")); }},
+        {"ends too early", [&] { eve->Command(eve->Player, 0, Say, uint16_t{500}); }},
+        {"longer than its fields", [&] { eve->Command(eve->Player, 0, Say, std::string("a"), 1); }},
+        {"not finite", [&] { eve->Command(eve->Player, 0, Aim, 0, NAN, 0); }},
+        {"longer than its message", [&] { eve->Command(eve->Player, 0, Aim, 0, 1.0f, INT32_MAX); }},
+        {"knocks twice",
+         [&] {
+             eve->Messages.Send(Knock{Password, "Ann", "Alpha"});
+         }},
+        {"500 messages", [&] { repeat(520, ""); }},
+        {"50 KB", [&] { repeat(3, std::string(18000, 'a')); }},
+    };
+    for (const auto& [reason, lie] : lies) {
+        Come();
+        den.Do(lie);
+        Play(0.1f);
+        EXPECT_THAT(eve->ClosedFor.value_or("it is open"), HasSubstr(reason));
+        EXPECT_EQ(server.Do([] { return Manager().Guests; }), 2);
+    }
+    EXPECT_TRUE(log.Contains("RPC RpcWave called on server."));
+}
+
+TEST_F(Hostile, AnHonestClientSurvivesWhatPilesUpDuringTheServersLongFrame) {
+    Come();
+    for (int frame = 0; frame < 240; ++frame) {
+        ann.Frame(), dan.Frame(), den.Frame();
+        den.Do([&] {
+            for (int i = 0; i < 5; ++i) eve->Command(eve->Player, 0, Say, std::string("a"));
+            eve->Walk(Right * (10.0f / 60));
+            eve->Messages.Flush();
+        });
+    }
+    server.Frame(4);
+    Play(1.5f);
+    EXPECT_FALSE(eve->ClosedFor);
+    EXPECT_EQ(eve->TimesPutBack, 0);
+    EXPECT_NEAR(PlaceOf("Eve").x, 40, 0.6f);
+}
+
+TEST_F(Hostile, AStrangerCanNeitherActNorStay) {
+    Come(/*knocks=*/false);
+    den.Do([&] { eve->Messages.Send(net::ReadyMessage()); });
+    Play(0.1f);
+    EXPECT_THAT(eve->ClosedFor.value_or(""), HasSubstr("before it is admitted"));
+    Come(/*knocks=*/false);
+    Play(9.5f);
+    EXPECT_FALSE(eve->ClosedFor);
+    Play(0.5f);
+    EXPECT_THAT(eve->ClosedFor.value_or(""), HasSubstr("not admitted within 10 s"));
+}
+
+TEST_F(Hostile, NobodyActsForOthersOrNamesWhatLiesElsewhere) {
+    Come();
+    const uint32_t annsId = IdOf("Ann"), dansId = IdOf("Dan");
+    den.Do([&] {
+        eve->Command(annsId, 0, Say, std::string("forged"));
+        eve->Claim(annsId, Right);
+        for (const uint32_t id : {annsId, dansId}) eve->Command(eve->Player, 0, Aim, id, uint8_t{0}, 0.0f, 0);
+        eve->Command(eve->Player, 0, Aim, annsId, uint8_t{1}, 0.0f, 0);  // her purse is no pawn
+    });
+    Play(0.5f);
+    EXPECT_THAT(server.Do([] { return *diary; }), ElementsAre("Eve aims at Ann", "Eve aims at nobody", "Eve aims at nobody"));
+    EXPECT_EQ(PlaceOf("Ann"), Zero);
+    EXPECT_FALSE(eve->Objects.contains(dansId));
+    EXPECT_EQ(eve->SamplesHeard, 0);  // all are at rest
+}
+
+TEST_F(Hostile, NobodyRunsFasterThanAllowed) {
+    Come();
+    Play(3, [&] { eve->Walk(Right * (11.5f / 60)); });
+    EXPECT_EQ(eve->TimesPutBack, 0);
+    const float start = eve->Position.x;
+    Play(5, [&] { eve->Walk(Right * (40.0f / 60)); });
+    EXPECT_GT(eve->TimesPutBack, 0);
+    EXPECT_LT(PlaceOf("Eve").x - start, 5 * 12 + 1);
+}
+
+TEST_F(Hostile, AHandlerThatThrowsClosesItsConnection) {
+    Come();
+    server.Do(
+        [] { NetworkServer::Messages().Handle<Answer>(nullptr, [](auto&, auto&) { throw std::runtime_error("a secret"); }); });
+    den.Do([&] { eve->Messages.Send(Answer()); });
+    Play(0.1f);
+    EXPECT_EQ(eve->ClosedFor, "a message could not be handled");
+    EXPECT_TRUE(log.Contains("a secret"));
+}
+
+TEST(Encryption, WhatWasChangedOrRepeatedOnTheWayIsNotTaken) {
+    net::Tls client, server(net::ServerContext(ServerKey::Random().Secret));
+    Bytes read;
+    for (int round = 0; round < 2; ++round)
+        ASSERT_TRUE(server.Read(client.TakeOutput(), read) && client.Read(server.TakeOutput(), read));
+
+    const Bytes secret(16, 's'), first = client.Seal(secret), second = client.Seal(secret);
+    EXPECT_TRUE(std::ranges::search(first, secret).empty());
+    for (size_t at = 0; at < first.size(); ++at) {
+        Bytes changed = first;
+        changed[at] ^= 2;
+        EXPECT_FALSE(server.Unseal(changed));
+    }
+    EXPECT_FALSE(client.Unseal(first));  // thrown back at its sender
+    for (const Bytes& datagram : {second, first}) EXPECT_EQ(server.Unseal(datagram), secret);
+    for (const Bytes& datagram : {second, first}) EXPECT_FALSE(server.Unseal(datagram));
+
+    client.Write(secret);
+    Bytes stream = client.TakeOutput();
+    stream.back() ^= 1;
+    EXPECT_FALSE(server.Read(stream, read));
+    EXPECT_TRUE(read.empty());
+}
+
+TEST(Connections, CarryLongMessagesWithoutObjects) {
+    MessageServer server;
+    MessageClient client;
+    const Bytes large(300'000, 7);
+    Bytes arrived;
+    server.OnOpened.Add([&](NetworkConnection& guest) { guest.Send(net::SpawnMessage{{large}}); });
+    client.Handle<net::SpawnMessage>(
+        nullptr, [&](const auto& message) { arrived.assign(message.Records.View.begin(), message.Records.View.end()); });
+    ASSERT_TRUE(server.Listen({.Key = ServerKey::Random()}) && client.Connect({.Port = server.Port(), .TakesAnyKey = true}));
+    for (int turn = 0; turn < 1'000'000 && arrived.empty(); ++turn)
+        server.Receive(), server.Flush(), client.Receive(), client.Flush();
+    EXPECT_TRUE(arrived == large);
+
+    const LogCapture log;
+    EXPECT_FALSE(MessageServer().Listen({.Port = server.Port(), .Key = ServerKey::Random()}));
+    EXPECT_TRUE(log.Contains("Cannot serve"));
+}
+
+TEST(Fuzzing, TheOthersPlayOn) {
+    Fuzzer fuzzer(1);
+    for (int frame = 0; frame < 150; ++frame) fuzzer.Frame();
+    fuzzer.Finish();
+    EXPECT_GT(fuzzer.Messages, 50);
+}
+
+}  // namespace
+}  // namespace engine
