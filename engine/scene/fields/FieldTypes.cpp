@@ -1,6 +1,7 @@
 #include "engine/scene/FieldTypes.h"
 
 #include "engine/base/ColorText.h"
+#include "engine/scene/FieldEditing.h"
 #include "engine/scene/SourceLine.h"
 #include "engine/scene/fields/JsonForm.h"
 #include "engine/scene/files/Content.h"
@@ -382,6 +383,9 @@ public:
         return json.IsArray();
     }
 
+    const FieldType& Element() const { return element_; }
+    const ListAccess& Access() const { return access_; }
+
 private:
     const FieldType& element_;
     const ListAccess access_;
@@ -604,6 +608,7 @@ public:
         Object* other = map(target);
         if (other != target) access_.Set(reference, other);
     }
+    const ReferenceAccess& Access() const { return access_; }
 
 private:
     const ReferenceAccess access_;
@@ -694,3 +699,55 @@ const FieldType& MakeReferenceType(std::string_view target, const ReferenceAcces
 const FieldType& MakeRecordType(std::string_view name, const TypeInfo* const& info) { return Keep<Record>(name, info); }
 
 }  // namespace engine::detail
+
+namespace engine::FieldEditing {
+
+using detail::List, detail::Record, detail::Reference;
+
+std::string TextOf(const FieldType& type, const void* value) {
+    if (type.What == FieldType::Kind::Text) return *static_cast<const std::string*>(value);
+    TextWriter out;
+    type.Save(value, nullptr, out);
+    return out.Text().substr(out.Text().starts_with(' '));
+}
+
+bool Parse(const FieldType& type, void* value, std::string_view text, std::string name) {
+    if (type.What == FieldType::Kind::Text) return *static_cast<std::string*>(value) = text, true;
+    const std::string line = fmt::format("= {}", text);  // the reader skips an empty line
+    TextReader in(line, std::move(name));
+    auto lines = in.Everything();
+    in.Next(lines);
+    in.Word();
+    const bool fits = type.Load(value, in);
+    in.Next(lines);  // warns of what is left over
+    return fits;
+}
+
+const TypeInfo* RecordOf(const FieldType& type) {
+    const auto* record = dynamic_cast<const Record*>(&type);
+    return record ? &record->Info() : nullptr;
+}
+
+const FieldType* ElementOf(const FieldType& type) {
+    const auto* list = dynamic_cast<const List*>(&type);
+    return list ? &list->Element() : nullptr;
+}
+
+size_t CountOf(const FieldType& type, const void* list) { return dynamic_cast<const List&>(type).Access().Count(list); }
+
+void* ElementAt(const FieldType& type, void* list, size_t index) {
+    return index < CountOf(type, list) ? dynamic_cast<const List&>(type).Access().At(list, index) : nullptr;
+}
+
+void Resize(const FieldType& type, void* list, size_t count) { dynamic_cast<const List&>(type).Access().Resize(list, count); }
+
+Object* TargetOf(const FieldType& type, const void* reference) {
+    return dynamic_cast<const Reference&>(type).Access().Get(reference);
+}
+
+bool Refer(const FieldType& type, void* reference, SceneObject* object) {
+    const auto set = [&](Object* target) { return dynamic_cast<const Reference&>(type).Access().Set(reference, target); };
+    return set(object) || std::ranges::any_of(object->Components(), set);
+}
+
+}  // namespace engine::FieldEditing
