@@ -57,10 +57,22 @@ std::span<const TrafficCrossroads::Beside> TrafficCrossroads::TurnsBeside(int pa
     return {turns.begin(), turns.end()};
 }
 
+// Where a street narrows, two lanes side by side become one. Their cars would touch long before the point where the paths
+// meet, so they take turns as at a crossing.
+static bool IsMerging(const PathGraph& graph, int path) {
+    constexpr float WidestLane = 6;
+    return std::ranges::any_of(graph.GetIntersectedPaths(path), [&](const IntersectPathInfo& crossing) {
+        const int other = crossing.IntersectedPathIndex;
+        return Distance(graph.GetEndPosition(path), graph.GetEndPosition(other)) < 0.1f &&
+               Distance(graph.GetStartPosition(path), graph.GetStartPosition(other)) < WidestLane;
+    });
+}
+
 void TrafficCrossroads::Build(const PathGraph& graph) {
     FindTurnsBeside(graph);
     const auto crosses = [&](int path) {
-        return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) || !TurnsBeside(path).empty();
+        return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) || !TurnsBeside(path).empty() ||
+               IsMerging(graph, path);
     };
 
     // Union-find over paths: two paths belong to one crossing if they intersect, leave the same lane or turn side by side.

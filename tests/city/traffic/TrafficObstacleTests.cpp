@@ -219,6 +219,25 @@ TEST(TrafficObstacles, FastCarsMissEachOtherWhereNoGateDecides) {
 }
 
 // Where nobody regulates a crossing, two cars may get into each other's way.
+TEST(TrafficObstacles, CarsTakeTurnsWhereTwoLanesBecomeOne) {
+    TestCity city;
+    std::vector<int> lanes;
+    for (const float x : {0.0f, 4.0f}) {
+        lanes.push_back(city.Roads.Path({{x, 0, -100}, {x, 0, 0}}));
+        city.Roads.Path({{x, 0, 0}, {0, 0, 30}});
+    }
+    const int street = city.Roads.Path({{0, 0, 30}, {0, 0, 1000}});
+    city.Roads.Build();
+    const Entity light = city.Roads.Light(street, LightState::Red);
+    std::vector<Entity> cars;
+    for (int i = 0; i < 8; ++i) cars.push_back(city.Car(lanes[i % 2], static_cast<float>(i / 2) * 20, 10));
+    city.Run(20);
+    city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+    city.Run(45);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+    for (const Entity car : cars) EXPECT_EQ(city.PathOf(car), street);
+}
+
 TEST(TrafficObstacles, OneOfTwoCarsBacksUp) {
     TestCity city;
     const int east = city.Roads.Path({{-50, 0, 0}, {50, 0, 0}}), north = city.Roads.Path({{0, 0, -60}, {0, 0, 40}});
