@@ -300,11 +300,11 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
 
     if (present && present->connectedTrafficNode != facing) DisconnectCrosswalks(*this, *present);
     std::vector<LaneArray> old = std::exchange(externalLanes, {});
-    for (int lane = 0; lane < laneCount; ++lane) {
+    for (int i = 0; i < std::max(laneCount, facing->laneCount); ++i) {
         Path& path = GetStage().Copy(*pathPrefab);
-        path.Owner().SetName(fmt::format("PathExt{0}", lane));
-        // Where the road narrows, the outer lanes merge into its last one.
-        const int target = std::min(lane, facing->laneCount - 1);
+        path.Owner().SetName(fmt::format("PathExt{0}", i));
+        // Where the road narrows, the outer lanes merge into its last one. Where it widens, the last one fans out.
+        const int lane = std::min(i, laneCount - 1), target = std::min(i, facing->laneCount - 1);
         PathHelper::CreateConnectedStraightPath(path, *this, *facing, lane, target, settings.WaypointStepOffset);
         if (settings.WaypointStepOffset > 0 && settings.ExternalSubNodes) {
             for (size_t i = 1; i + 1 < path.wayPoints.size(); ++i) path.wayPoints[i]->spawnNode = true;

@@ -87,10 +87,14 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
     if (markings && !IsPlace(&node) && !IsPlace(target)) {
         list.SetLayer(MarkingLayer);
         const float side = node.laneWidth * 0.5f;
+        // Where a street fans out, its wide end says which lane this is.
+        const bool fansOut = path.IsExternal() && target && target->laneCount > node.laneCount;
+        if (fansOut) lane = path.connectedLaneIndex;
         const bool middle = lane == 0 && !node.isOneWay;
         if (middle) list.Line(Shifted(points, -side), MiddleColor, MarkingWidth);
         if (lane > 0) DrawDashes(list, Shifted(points, -side), MarkingColor);
-        if (lane == node.laneCount - 1) list.Line(Shifted(points, side - MarkingWidth), MarkingColor, MarkingWidth);
+        if (lane == (fansOut ? *target : node).laneCount - 1)
+            list.Line(Shifted(points, side - MarkingWidth), MarkingColor, MarkingWidth);
     }
     if (!line) return;
     list.SetLayer(PathLayer);

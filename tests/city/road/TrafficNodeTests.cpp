@@ -127,6 +127,13 @@ TEST_F(TrafficNodes, OuterLanesMergeWhereTheRoadNarrows) {
     EXPECT_THAT(GetPathByLocalIndex(near, 1, 0, true)->EndPosition(), IsNear(GetLanePosition(far, 0, false)));
 }
 
+TEST_F(TrafficNodes, EveryLaneIsEnteredWhereTheRoadWidens) {
+    TrafficNode& far = Far(30);
+    far.laneCount = 3;
+    roads.ConnectSegments();
+    for (int lane = 0; lane < 3; ++lane) EXPECT_TRUE(near.TryToGetPath(0, lane, far, true)) << lane;
+}
+
 TEST_F(TrafficNodes, ConnectingAgainKeepsWhatADesignerSet) {
     Far(50);
     roads.ConnectSegments();
