@@ -248,7 +248,7 @@ Manoeuvre AcrossManoeuvre(float aside) {
 
 void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle style) {
     constexpr float Aisle = 3.5f;  // metres in which a car turns before a place across the road
-    constexpr float KerbToWalkway = 2.6f, KerbToDoor = 0.6f;
+    constexpr float KerbToWalkway = 2.6f, KerbToDoor = 1.4f;
     const std::vector<Vec3> road = lane.WaypointPositions();
     if (road.size() < 2 || !lane.sourceTrafficNode || lane.IsExternal()) return;
     const Vec3 foot = PathHelper::GetAttachPoint(lane, point);
