@@ -112,8 +112,9 @@ public:
     bool TryToRemoveConnectionData(const PedestrianNode* other);
     void ClearCustomConnectionData() { connectionDataContainer.Clear(); }
 
-    // What a tool does when someone clicks: joins the node with the one under the pointer, or parts them.
-    PedestrianNode* HandleConnection(const PointerRay& pointer, bool allowConnectTrafficNode);
+    // What a tool does when someone clicks: joins the node with the one under the pointer, or parts them. With
+    // `autoRejoinLine` a new walkway leads over the nodes that lie on its line.
+    PedestrianNode* HandleConnection(const PointerRay& pointer, bool allowConnectTrafficNode, bool autoRejoinLine = false);
 
     // Looks for neighbours around and in the chosen directions.
     void ConnectButton();

@@ -9,6 +9,7 @@
 
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -26,8 +27,8 @@ enum class RoadSegmentType : int {
     MergeCrossRoadToOneWayRoad,  // the side road is one-way
     OneWayStraight,
     OneWayTurn,
-    CustomStraightRoad,
-    CustomSegment,  // nodes are placed by hand
+    CustomStraightRoad,  // a drawn street: its lanes follow a line
+    CustomSegment,       // nodes are placed by hand
 };
 
 // Which lanes of a crossroad's arm may turn. Lane 0 lies at the middle of the road.
@@ -113,7 +114,21 @@ public:
     int straightRoadPriority = 0;
     int turnRoadPriority = -1;
 
+    // Of a drawn street.
+    bool oneWay = false;
+    bool generateSpawnNodes = false;
+    bool addAlongLine = false;  // a footpath on either side
+    float lineNodeOffset = 0;   // moves the footpaths away from the road
+    float nodeSpacing = 10;
+    int straightRoadSelectedNodeIndex = 0;  // the ends that snap to a surface: 0 both, 1 the first, 2 the second
+
+    // How nodes and posts are dragged and turned.
+    bool autoSnapPosition = true;
+    float autoSnapCustomSize = 1;
+    int roundAngle = 10;
+
     int minTrafficNodesCountForAddLight = 3;
+    int selectedLightNodeIndex = -1;  // whose lights AddLightOffset and AddLightRotation change; -1: what all have in common
     LightObjectData commonLightObjectData;  // its offsets count for all nodes
     std::vector<LightObjectData> lightObjectDatas;
 
@@ -121,6 +136,9 @@ public:
     std::vector<Ref<TrafficNode>> createdTrafficNodes;
     std::vector<Ref<TrafficNode>> createdSubLaneTrafficNodes;
     std::vector<Ref<PedestrianNode>> cornerPedestrianNodes;
+    // A drawn street lists the nodes of its left footpath and then those of the right one. These are their control nodes.
+    std::vector<int> cornerPedestrianNodesBinding;
+    bool customRoadSegmentCreated = false;  // the first temporary path is a drawn street's line
     std::vector<Ref<TrafficLightObject>> createdLights;
     std::vector<LightObjectBindingData> lightBinding;  // of the lights, in the same order
 
@@ -180,7 +198,9 @@ public:
     Path* CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target);
     Path* CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target, TurnCurveType curve);
     void SetPathConnection(int position, int nextPosition, int laneIndex, int nextLaneIndex, Path& path, bool bezier);
-    void UpdatePaths(TrafficNode& node);  // after it moved
+    // Its posts go with it, and the ends of the paths that leave it or lead to it.
+    void MoveTrafficNode(TrafficNode& node, const Vec3& position, const Quat& rotation);
+    void UpdatePaths(TrafficNode& node);  // after it moved: the ends of those paths return to their lanes
     // Degrees from the way in to the way out: 0 is straight ahead, a right turn is positive.
     float GetSignedAngleRelativeNextTrafficNode(int position, int nextPosition) const;
     CustomTurnData GetTurnData(int position) const;
@@ -190,6 +210,22 @@ public:
     void GeneratePathSpawnNodes(float minSpawnNodeOffset);
     void ClearPathSpawnNodes();
     static void SetSpawnNodes(Path& path, float minSpawnNodeOffset);
+
+    // A drawn street. Its custom path is the middle of the road, and each lane has a control node for each of that path's.
+    Path* CustomPath() const;  // null when this is no drawn street
+    // Makes this a drawn street through two or more points. Its ends look along the first and the last stretch.
+    void SetCustomPath(std::span<const Vec3> points);
+    void ContinuePath(const Vec3& position);  // from the nearer end
+    void RoundCustomPath();                   // cuts every corner once
+    void StripNodes();
+    int StripNodes(float maxStripAngle, float minStripDistance);  // gives how many went
+    void SnapToSurfaceCustomPath(const SceneObject* customSnapObject = nullptr);
+    void RecalculateCustomPath(bool recreatePath, bool attachExternalPaths);  // after any change; lanes and footpaths are new
+    void SetOffsetLanes(int localIndex);  // after that control node moved; lanes and footpaths follow
+    void RecalculateCustomPaths();        // the same for all of them
+    void CreateOffsetPaths();
+    void ClearOffsetPaths();
+    Vec3 GetLaneOffset(int laneIndex, int side, const Vec3& cross) const;
 
     // Temporary paths
     Path* GetTempPath(int index) const;                                      // null when there is none
@@ -211,7 +247,13 @@ public:
     void ClearLights();
     void CheckLightData();
     LightObjectData& GetLightData(int position);
-    LightObjectData& GetLightSettings(int position);  // -1: what all have in common
+    LightObjectData& GetLightSettings(int position);               // -1: what all have in common
+    void AddLightOffset(const Vec3& offset, LightType lightType);  // these two count when the lights are next made
+    void AddLightRotation(const Quat& rotation, LightType lightType);
+    static float ClampAngle(float angle);
+    // Both change the settings of the post's node, and at once the posts that share them. False for a post of someone else.
+    bool MoveLight(const TrafficLightObject& post, const Vec3& position);
+    bool TurnLight(const TrafficLightObject& post, float degrees);
 
 private:
     struct TurnPoints {
@@ -238,9 +280,20 @@ private:
     void TryToCreateStraightPath(int position, int laneIndex, int customNext, Paths& paths);
     void TryToCreateLeftTurnPath(int position, int laneIndex, int customNext, Paths& paths);
     void TryToCreateRightPath(int position, int laneIndex, int customNext, Paths& paths);
+    void PlaceTurnNodes(Path& path, const TrafficNode& source, const TrafficNode& target, const Vec3& start,
+                        const Vec3& end) const;
+    void FitToLanes(Path& path) const;
     void MakeStraightAhead(Path& path, int laneIndex) const;
     Path* Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
     static TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end);
+
+    void GenerateCustomTempPath();
+    void AlignCustomPath(bool recreatePath);
+    template <typename Action>
+    void IterateOffsetLanes(Action&& action);
+    void CreateLanes(int position);
+    void SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex) const;
+    void FollowControlNodes(int first, int last);
 
     template <typename Action>
     void IterateNeighbours(Action&& action);
@@ -250,7 +303,18 @@ private:
     std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
     void ClearCornerNodes();
     void TryToCreatePedestrianLoopedConnection();
+    void CreateOffsetPedestrianNodes();
+    PedestrianNode* CreateOffsetNode(int index, int side);
+    void SetPedestrianNodeOffset(PedestrianNode& node, int index, int side) const;
 
+    std::optional<LightObjectBindingData> SelectLight(const TrafficLightObject& post);
+    template <typename Action>
+    void IterateLights(int position, Action&& action) const {  // action(SceneObject& post, const LightObjectBindingData&)
+        for (size_t i = 0; i < std::min(createdLights.size(), lightBinding.size()); ++i) {
+            if (createdLights[i] && lightBinding[i].Index == position) action(createdLights[i]->Owner(), lightBinding[i]);
+        }
+    }
+    void ForgetLightsOf(int position);
     void CreatePedestrianLights();
     void CreateTrafficLights();
     void PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position, const Quat& rotation,

@@ -3,8 +3,10 @@
 #include "city/road/ParkingLineSettings.h"
 #include "city/road/RoadSegmentSettings.h"
 #include "engine/base/Dictionary.h"
+#include "engine/input/Buttons.h"
 #include "engine/physics/Layers.h"
 
+#include <string>
 #include <vector>
 
 namespace city {
@@ -48,7 +50,11 @@ public:
     float snapSurfaceOffset = 0;
     uint32_t snapLayerMask = Layers::All;
     float minSpawnNodeOffset = 15;  // metres between the waypoints at which cars may spawn
+    float minStripAngle = 1;        // degrees; a drawn street's control nodes that bend less can be stripped
+    float minStripDistance = 20;
+    Dictionary<std::string, Key> hotkeyDictionary{{"RotateRoad", Key::CapsLock}, {"SelectNode", Key::R}};
 
+    Key GetKey(const std::string& dataKey, Key defaultKey) const;
     ParkingLineSettingsContainer* GetParkingLineConfig() const;  // the selected preset; null when there is none
     void AddParkingConfig(ParkingLineSettingsContainer* preset);
     void RemoveParkingConfig(const ParkingLineSettingsContainer* preset);

@@ -172,11 +172,13 @@ void PedestrianNode::ConnectOrDisconnect(PedestrianNode& other) {
     }
 }
 
-PedestrianNode* PedestrianNode::HandleConnection(const PointerRay& pointer, bool allowConnectTrafficNode) {
+PedestrianNode* PedestrianNode::HandleConnection(const PointerRay& pointer, bool allowConnectTrafficNode, bool autoRejoinLine) {
     PedestrianNode* found = PedestrianNodeUtils::TryToFindConnectedObjects(*this, pointer, allowConnectTrafficNode);
     if (!found) return nullptr;
     OnHandleConnection(*found);
-    if (!LockConnection) ConnectOrDisconnect(*found);
+    if (LockConnection) return found;
+    if (autoRejoinLine && !ConnectedTo(*found)) PedestrianNodeUtils::ConnectAlongLine(*this, *found);
+    else ConnectOrDisconnect(*found);
     return found;
 }
 

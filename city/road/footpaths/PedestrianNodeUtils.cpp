@@ -32,6 +32,17 @@ PedestrianNode* PedestrianNodeUtils::TryToFindConnectedObjects(const PedestrianN
     return nullptr;
 }
 
+void PedestrianNodeUtils::ConnectAlongLine(PedestrianNode& from, PedestrianNode& to) {
+    const Vec3 start = from.Owner().Position(), way = to.Owner().Position() - start;
+    PedestrianNode* previous = &from;
+    for (const Hit& hit : CastRayAll(start, way, Length(way), {Layers::MaskOf("PedestrianNode")})) {
+        auto* node = hit.Object->Get<PedestrianNode>();
+        if (node == &to) break;
+        if (node && node != &from) std::exchange(previous, node)->AddConnection(node);
+    }
+    previous->AddConnection(&to);
+}
+
 void PedestrianNodeUtils::RegenerateIds(const std::vector<PedestrianNode*>& nodes) {
     // Nodes keep what they know of a connection under the other node's id, also those beyond the segment.
     struct Connection {

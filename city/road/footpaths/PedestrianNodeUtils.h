@@ -1,19 +1,10 @@
 #pragma once
 
+#include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
 #include "engine/physics/Queries.h"
 
 #include <vector>
-
-namespace city {
-
-// From the eye through what a tool's pointer is at.
-struct PointerRay {
-    Vec3 Origin{0};
-    Vec3 Direction{0};
-};
-
-}  // namespace city
 
 // What tools do with pedestrian nodes.
 namespace city::PedestrianNodeUtils {
@@ -25,6 +16,9 @@ std::vector<Hit> GetColliders(const PointerRay& pointer, Vec3& hitPoint, bool in
 // The pedestrian node to connect with the source. Pointing at a traffic node means the nearer end of its crosswalk.
 PedestrianNode* TryToFindConnectedObjects(const PedestrianNode& source, const PointerRay& pointer,
                                           bool allowConnectTrafficNode);
+
+// Joins two nodes by way of all that lie on the line between them.
+void ConnectAlongLine(PedestrianNode& from, PedestrianNode& to);
 
 // Gives the nodes new ids. Their connections keep their settings.
 void RegenerateIds(const std::vector<PedestrianNode*>& nodes);

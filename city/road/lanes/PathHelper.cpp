@@ -4,7 +4,7 @@
 #include "city/utility/Bezier.h"
 #include "city/utility/Math3d.h"
 #include "city/utility/VectorExtensions.h"
-#include "engine/scene/SceneObject.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -176,8 +176,30 @@ void PathHelper::PutEndsOnLanes(Path& path) {
     path.CreatePath(false);
 }
 
+std::vector<Vec3> PathHelper::ControlPoints(const Path& path) {
+    std::vector<Vec3> points;
+    for (const Ref<SceneObject>& node : path.nodes) {
+        if (node) points.push_back(node->Position());
+    }
+    return points;
+}
+
 void PathHelper::DestroyPath(Path* path) {
     if (path) DestroyNow(&path->Owner());
+}
+
+void PathHelper::RemovePath(Path& path) {
+    std::vector<Ref<Path>> joining;
+    for (Path* other : path.GetStage().FindAll<Path>()) {
+        if (other->pathConnectionType == PathConnectionType::PathPoint && other->connectedPath == &path)
+            joining.push_back(other);
+    }
+    path.TryToRemoveCustomLight(/*destroyHandler=*/true);
+    if (path.sourceTrafficNode) path.sourceTrafficNode->TryToRemovePath(path);
+    DestroyPath(&path);
+    for (const Ref<Path>& other : joining) {
+        if (other) RemovePath(*other);
+    }
 }
 
 }  // namespace city

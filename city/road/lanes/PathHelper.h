@@ -36,6 +36,9 @@ int NearestStretch(std::span<const Vec3> points, const Vec3& position);
 void PutEndsOnLanes(Path& path);
 // Moves a line sideways, to the right, by whole lanes.
 void GetShiftedPositionByLane(Vec3& source, Vec3& target, float laneOffset, int laneIndex);
+std::vector<Vec3> ControlPoints(const Path& path);  // of the nodes that exist
 void DestroyPath(Path* path);
+// Destroys it with its arrow and the paths that end on it, and takes them out of their lanes.
+void RemovePath(Path& path);
 
 }  // namespace city::PathHelper

@@ -3,6 +3,7 @@
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/lanes/PathHelper.h"
 #include "city/road/tools/CityEditorBookmarks.h"
 #include "city/road/tools/PositionHelper.h"
 #include "city/road/tools/SnapUtils.h"
@@ -40,6 +41,9 @@ RECORD(LightObjectBindingData) {
 }
 
 COMPONENT(RoadSegmentCreator) {
+    using T = RoadSegmentCreator;
+    const auto isDrawn = [](const T& creator) { return creator.roadSegmentType == Kind::CustomStraightRoad; };
+    const auto isGenerated = [](const T& creator) { return !creator.IsCustom(/*includeStraight=*/true); };
     field.Base<RoadSegmentSettings>();
     field("trafficNodeParent", &RoadSegmentCreator::trafficNodeParent);
     field("cornerNodes", &RoadSegmentCreator::cornerNodes);
@@ -52,13 +56,22 @@ COMPONENT(RoadSegmentCreator) {
     field("subLaneCount", &RoadSegmentCreator::subLaneCount).Range(1, 10);
     field("dividerWidth", &RoadSegmentCreator::dividerWidth).Range(0, 100).Unit("m");
     field("customLaneWidth", &RoadSegmentCreator::customLaneWidth).Range(0.5, 20).Unit("m");
-    field("directionCount", &RoadSegmentCreator::directionCount).Range(3, 4);
-    field("trafficNodeOffset1", &RoadSegmentCreator::trafficNodeOffset1);
-    field("trafficNodeOffset2", &RoadSegmentCreator::trafficNodeOffset2);
-    field("trafficNodeHeight1", &RoadSegmentCreator::trafficNodeHeight1);
-    field("trafficNodeHeight2", &RoadSegmentCreator::trafficNodeHeight2);
-    field("additionalLocalAngle1", &RoadSegmentCreator::additionalLocalAngle1);
-    field("additionalLocalAngle2", &RoadSegmentCreator::additionalLocalAngle2);
+    field("oneWay", &T::oneWay).ShowIf(isDrawn);
+    field("addAlongLine", &T::addAlongLine).Label("Footpaths").ShowIf(isDrawn);
+    field("lineNodeOffset", &T::lineNodeOffset).Range(-10, 100).Unit("m").ShowIf(isDrawn);
+    field("nodeSpacing", &T::nodeSpacing).Range(0, 1000).Unit("m").ShowIf(isDrawn);
+    field("generateSpawnNodes", &T::generateSpawnNodes).ShowIf(isDrawn);
+    field("straightRoadSelectedNodeIndex", &T::straightRoadSelectedNodeIndex)
+        .Range(0, 2)
+        .ShowIf(isDrawn)
+        .Help("The ends that snap to a surface: 0 both, 1 the first, 2 the second");
+    field("directionCount", &RoadSegmentCreator::directionCount).Range(3, 4).ShowIf(&T::IsCrossRoad);
+    field("trafficNodeOffset1", &RoadSegmentCreator::trafficNodeOffset1).ShowIf(isGenerated);
+    field("trafficNodeOffset2", &RoadSegmentCreator::trafficNodeOffset2).ShowIf(isGenerated);
+    field("trafficNodeHeight1", &RoadSegmentCreator::trafficNodeHeight1).ShowIf(isGenerated);
+    field("trafficNodeHeight2", &RoadSegmentCreator::trafficNodeHeight2).ShowIf(isGenerated);
+    field("additionalLocalAngle1", &RoadSegmentCreator::additionalLocalAngle1).ShowIf(&T::IsTurnRoad);
+    field("additionalLocalAngle2", &RoadSegmentCreator::additionalLocalAngle2).ShowIf(&T::IsTurnRoad);
     field("customCrossWalkOffset", &RoadSegmentCreator::customCrossWalkOffset);
     field("customTrafficNodeSettings", &RoadSegmentCreator::customTrafficNodeSettings);
     field("newNodeSettingsType", &RoadSegmentCreator::newNodeSettingsType);
@@ -78,9 +91,14 @@ COMPONENT(RoadSegmentCreator) {
     field("minTrafficNodesCountForAddLight", &RoadSegmentCreator::minTrafficNodesCountForAddLight).Range(0, 100);
     field("commonLightObjectData", &RoadSegmentCreator::commonLightObjectData);
     field("lightObjectDatas", &RoadSegmentCreator::lightObjectDatas);
+    field("autoSnapPosition", &T::autoSnapPosition);
+    field("autoSnapCustomSize", &T::autoSnapCustomSize).Range(0.01, 100).Unit("m").ShowIf("autoSnapPosition");
+    field("roundAngle", &T::roundAngle).Range(1, 180).Unit("degrees");
     field("createdTrafficNodes", &RoadSegmentCreator::createdTrafficNodes).Hidden();
     field("createdSubLaneTrafficNodes", &RoadSegmentCreator::createdSubLaneTrafficNodes).Hidden();
     field("cornerPedestrianNodes", &RoadSegmentCreator::cornerPedestrianNodes).Hidden();
+    field("cornerPedestrianNodesBinding", &T::cornerPedestrianNodesBinding).Hidden();
+    field("customRoadSegmentCreated", &T::customRoadSegmentCreated).Hidden();
     field("createdLights", &RoadSegmentCreator::createdLights).Hidden();
     field("lightBinding", &RoadSegmentCreator::lightBinding).Hidden();
     field("tempCustomPaths", &RoadSegmentCreator::tempCustomPaths).Hidden();
@@ -162,7 +180,8 @@ bool RoadSegmentCreator::IsSubLane(int index) const {
 
 bool RoadSegmentCreator::IsOneWayRoad(int index) const {
     return roadSegmentType == Kind::OneWayStraight || roadSegmentType == Kind::OneWayTurn ||
-           (roadSegmentType == Kind::MergeCrossRoadToOneWayRoad && index % 2 != 0);
+           (roadSegmentType == Kind::MergeCrossRoadToOneWayRoad && index % 2 != 0) ||
+           (roadSegmentType == Kind::CustomStraightRoad && oneWay);
 }
 
 bool RoadSegmentCreator::IsSubLaneTrafficNode(const TrafficNode& node) const {
@@ -212,11 +231,7 @@ void RoadSegmentCreator::Create(RoadSegmentType segmentType) {
 }
 
 void RoadSegmentCreator::Create() {
-    if (roadSegmentType == Kind::CustomStraightRoad) {
-        Log::Warning("RoadSegmentCreator. '{}' InstanceID: {} custom straight roads cannot be generated yet", Name(),
-                     Owner().InstanceId());
-        return;
-    }
+    if (CustomPath()) return Recalculate();  // what was drawn stays
     // Nodes are placed along the world's axes, then the segment turns with them.
     const Quat rotation = Owner().Rotation();
     Owner().SetRotation(Identity);
@@ -228,8 +243,10 @@ void RoadSegmentCreator::Create() {
     for (int i = 0; i < GetDirectionCount(); ++i) {
         if (!CreateTrafficNode(i * step % 4, -1)) break;
     }
-    CreateAutoPaths(true);
+    const bool isDrawn = roadSegmentType == Kind::CustomStraightRoad;
+    if (!isDrawn) CreateAutoPaths(true);
     UpdateCrosswalk();
+    if (isDrawn) GenerateCustomTempPath();
     InitializeCrossroad();
     TryToAddLights();
 
@@ -237,10 +254,14 @@ void RoadSegmentCreator::Create() {
 }
 
 void RoadSegmentCreator::Recalculate() {
-    if (roadSegmentType != Kind::CustomSegment) return Create();
+    if (roadSegmentType == Kind::CustomSegment) ConvertToCustom();
+    else if (!CustomPath()) return Create();
     for (const auto& node : createdTrafficNodes) {
         if (node && !IsParkingPlace(*node)) SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, false);
     }
+    if (!CustomPath()) return;
+    UpdateCrosswalk();
+    RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
 }
 
 void RoadSegmentCreator::Clear() {
@@ -249,6 +270,7 @@ void RoadSegmentCreator::Clear() {
         parking->ClearParkingLine(-1);
     }
     DestroyTempPath(-1);
+    customRoadSegmentCreated = false;
     ClearCornerNodes();
     ClearLights();
     DestroyChildren(trafficNodeParent.Get());
@@ -262,8 +284,9 @@ void RoadSegmentCreator::Clear() {
 }
 
 void RoadSegmentCreator::ConvertToCustom() {
-    if (roadSegmentType == Kind::CustomSegment) return;
+    if (roadSegmentType == Kind::CustomSegment && !customRoadSegmentCreated) return;
     DestroyTempPath(-1);
+    customRoadSegmentCreated = false;
     roadSegmentType = Kind::CustomSegment;
     customTrafficNodeSettings = true;
 }
@@ -328,21 +351,19 @@ TrafficNode* RoadSegmentCreator::CreateSimpleNode() {
 
 void RoadSegmentCreator::DestroyNode(TrafficNode& node) {
     for (TrafficNode* other : GetStage().FindAll<TrafficNode>()) {
-        std::vector<Path*> lost;
+        std::vector<Ref<Path>> lost;
         const auto collect = [&](Path& path) {
-            const bool joinsOneOfIts = path.connectedPath && path.connectedPath->sourceTrafficNode == &node;
-            if (path.connectedTrafficNode == &node || joinsOneOfIts) lost.push_back(&path);
+            if (other == &node || path.connectedTrafficNode == &node) lost.push_back(&path);
         };
         TrafficNodeExtension::IterateAllPaths(*other, collect, /*includeExternal=*/true);
-        for (Path* path : lost) {
-            path->TryToRemoveCustomLight(/*destroyHandler=*/true);
-            other->TryToRemovePath(*path);
-            DestroyNow(&path->Owner());
+        for (const Ref<Path>& path : lost) {
+            if (path) PathHelper::RemovePath(*path);
         }
     }
     for (PedestrianNode* end : node.Owner().GetAllInChildren<PedestrianNode>(/*includeInactive=*/true)) end->Disconnect();
     if (auto* parking = Owner().Get<ParkingLineBuilder>()) parking->TryToRemoveNodeFromParkingLine(node);
     if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->RemoveNode(&node, /*includeRemoveFromAllNodes=*/true);
+    ForgetLightsOf(GetNodeIndex(node));
     CollectionExtension::TryToRemove(createdTrafficNodes, &node);
     CollectionExtension::TryToRemove(createdSubLaneTrafficNodes, &node);
     DestroyNow(&node.Owner());
@@ -369,6 +390,8 @@ void RoadSegmentCreator::SetTrafficNodeSettings(int index, TrafficNode& node, bo
         TryToInitializeOneWaySettings(index, node);
         node.dividerWidth = IsCustom(true) && !node.isOneWay ? dividerWidth : 0;
     }
+    if (!node.HasLeftLanes()) node.ClearExternalPaths();
+    if (!node.HasRightLanes()) TrafficNode::ClearPaths(node.lanes);
     node.ClearEmptyLanes();
     InitializeTrafficNodeCrosswalk(node);
     node.Resize();

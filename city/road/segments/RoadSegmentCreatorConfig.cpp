@@ -92,6 +92,14 @@ ASSET(RoadSegmentCreatorConfig) {
     field("snapSurfaceOffset", &RoadSegmentCreatorConfig::snapSurfaceOffset).Unit("m");
     field("snapLayerMask", &RoadSegmentCreatorConfig::snapLayerMask);
     field("minSpawnNodeOffset", &RoadSegmentCreatorConfig::minSpawnNodeOffset).Range(0.1, 1000).Unit("m");
+    field("minStripAngle", &RoadSegmentCreatorConfig::minStripAngle).Range(0, 180).Unit("degrees");
+    field("minStripDistance", &RoadSegmentCreatorConfig::minStripDistance).Range(0, 1000).Unit("m");
+    field("hotkeyDictionary", &RoadSegmentCreatorConfig::hotkeyDictionary);
+}
+
+Key RoadSegmentCreatorConfig::GetKey(const std::string& dataKey, Key defaultKey) const {
+    const Key* key = hotkeyDictionary.Find(dataKey);
+    return key ? *key : defaultKey;
 }
 
 TempNodeSettings TempNodeSettings::Of(const TrafficNode& node, bool hasPedestrianNodes) {

@@ -85,6 +85,8 @@ void RoadSegmentCreator::ProcessCrosswalkConnections() {
             ConnectClosestNode(*node, end1, end2);
             ConnectClosestNode(*node, end2, end1);
         }
+    } else if (roadSegmentType == Kind::CustomStraightRoad) {
+        CreateOffsetPedestrianNodes();
     } else if (IsStraightRoad()) {
         ConnectStraightRoadCrosswalks();
     } else if (addPedestrianNodes) {
@@ -157,6 +159,7 @@ void RoadSegmentCreator::ClearCornerNodes() {
         corner->Disconnect();
         DestroyNow(&corner->Owner());
     }
+    cornerPedestrianNodesBinding.clear();
     IterateNeighbours([](PedestrianNode& end, PedestrianNode& next) { end.RemoveConnection(&next); });
 }
 
@@ -202,6 +205,39 @@ void RoadSegmentCreator::ConnectClosestNode(const TrafficNode& source, Pedestria
     } else {
         node->RemoveConnection(closest);
     }
+}
+
+void RoadSegmentCreator::CreateOffsetPedestrianNodes() {
+    const Path* line = CustomPath();
+    if (!line || !addAlongLine || !addPedestrianNodes) return;
+    for (const int side : {1, -1}) {
+        PedestrianNode* previous = CrosswalkEnd(TryToGetNode(0), side == 1 ? 2 : 1);
+        if (!previous) return;
+        const auto walkOn = [&](const PathNode&, int index) {
+            PedestrianNode* node = CreateOffsetNode(index, side);
+            if (node) std::exchange(previous, node)->AddConnection(node);
+        };
+        line->IterateWaypoints(walkOn, nodeSpacing, /*reset=*/true);
+        previous->AddConnection(CrosswalkEnd(TryToGetNode(1), side == 1 ? 1 : 2));
+    }
+}
+
+PedestrianNode* RoadSegmentCreator::CreateOffsetNode(int index, int side) {
+    PedestrianNode* node = CreatePedestrianNode();
+    if (!node) return nullptr;
+    SetPedestrianNodeOffset(*node, index, side);
+    cornerPedestrianNodes.push_back(node);
+    if (side == 1) cornerPedestrianNodesBinding.push_back(index);
+    return node;
+}
+
+// Side 1 is the left of the line. The node lies as far from the middle as the ends of the first crosswalk.
+void RoadSegmentCreator::SetPedestrianNodeOffset(PedestrianNode& node, int index, int side) const {
+    const TrafficNode& first = *TryToGetNode(0);
+    if (!first.trafficNodeCrosswalk) return;
+    const SceneObject& control = *CustomPath()->nodes[index];
+    const float x = first.trafficNodeCrosswalk->GetOffset(first, -side).x - lineNodeOffset * static_cast<float>(side);
+    node.Owner().SetPositionAndRotation(control.Position() + control.Right() * x, Identity);
 }
 
 PedestrianNode* RoadSegmentCreator::CreatePedestrianNode() {

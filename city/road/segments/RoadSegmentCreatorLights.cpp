@@ -58,6 +58,75 @@ LightObjectData& RoadSegmentCreator::GetLightSettings(int position) {
     return position < 0 ? commonLightObjectData : GetLightData(position);
 }
 
+void RoadSegmentCreator::AddLightOffset(const Vec3& offset, LightType lightType) {
+    LightObjectData& data = GetLightSettings(selectedLightNodeIndex);
+    (lightType == LightType::Pedestrian ? data.PedestrianLightOffset : data.TrafficLightOffset) += offset;
+}
+
+void RoadSegmentCreator::AddLightRotation(const Quat& rotation, LightType lightType) {
+    LightObjectData& data = GetLightSettings(selectedLightNodeIndex);
+    const float yaw = ToEuler(rotation).y;
+    if (lightType == LightType::Pedestrian) {
+        const float sum = static_cast<float>(data.PedestrianAngleOffset) + Round(yaw);
+        data.PedestrianAngleOffset = static_cast<int>(Round(ClampAngle(sum)));
+        return;
+    }
+    data.Init();
+    for (float& angle : data.AngleOffsets) angle = ClampAngle(angle + yaw);
+}
+
+float RoadSegmentCreator::ClampAngle(float angle) {
+    if (angle > 360) angle -= 360;
+    else if (angle < 0) angle += 360;
+    return Round(angle * 10) / 10;
+}
+
+std::optional<LightObjectBindingData> RoadSegmentCreator::SelectLight(const TrafficLightObject& post) {
+    const auto index = std::ranges::find(createdLights, &post, &Ref<TrafficLightObject>::Get) - createdLights.begin();
+    if (index >= std::ssize(createdLights) || index >= std::ssize(lightBinding)) return std::nullopt;
+    if (!TryToGetNode(lightBinding[index].Index)) return std::nullopt;
+    selectedLightNodeIndex = lightBinding[index].Index;
+    return lightBinding[index];
+}
+
+// An offset's x leads away from the road, so the posts of the two sides move like mirror images.
+static Vec3 MirrorOf(const LightObjectBindingData& post) {
+    return {post.LightType == LightType::Traffic ? post.Side : -post.Side, 1, 1};
+}
+
+bool RoadSegmentCreator::MoveLight(const TrafficLightObject& post, const Vec3& position) {
+    const std::optional<LightObjectBindingData> moved = SelectLight(post);
+    if (!moved) return false;
+    const Quat rotation = TryToGetNode(moved->Index)->Owner().Rotation();
+    const Vec3 offset = Conjugate(rotation) * (position - post.Owner().Position()) * MirrorOf(*moved);
+    AddLightOffset(offset, moved->LightType);
+    IterateLights(moved->Index, [&](SceneObject& other, const LightObjectBindingData& binding) {
+        if (binding.LightType == moved->LightType)
+            other.SetPosition(other.Position() + rotation * (offset * MirrorOf(binding)));
+    });
+    return true;
+}
+
+bool RoadSegmentCreator::TurnLight(const TrafficLightObject& post, float degrees) {
+    const std::optional<LightObjectBindingData> turned = SelectLight(post);
+    if (!turned) return false;
+    const Quat turn = AngleAxis(degrees, Up);
+    AddLightRotation(turn, turned->LightType);
+    IterateLights(turned->Index, [&](SceneObject& other, const LightObjectBindingData& binding) {
+        if (binding.LightType == turned->LightType) other.SetRotation(other.Rotation() * turn);
+    });
+    return true;
+}
+
+// The node at this position goes, and those after it move up.
+void RoadSegmentCreator::ForgetLightsOf(int position) {
+    if (position < 0) return;
+    IterateLights(position, [](SceneObject& post, const LightObjectBindingData&) { DestroyNow(&post); });
+    for (LightObjectBindingData& binding : lightBinding) binding.Index -= binding.Index > position;
+    if (position < std::ssize(lightObjectDatas)) lightObjectDatas.erase(lightObjectDatas.begin() + position);
+    selectedLightNodeIndex = -1;
+}
+
 void RoadSegmentCreator::CreatePedestrianLights() {
     for (int i = 0; i < static_cast<int>(createdTrafficNodes.size()); ++i) {
         const TrafficNode* node = TryToGetNode(i);

@@ -1,6 +1,8 @@
 #include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/ParkingLineBuilder.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/lanes/PathHelper.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
@@ -198,20 +200,23 @@ void RoadSegmentCreator::SetPathConnection(int position, int nextPosition, int l
     path.nodes.front()->SetPosition(start);
     path.nodes.back()->SetPosition(end);
 
-    if (bezier && path.nodes.size() >= 3) {
-        const TrafficNode* reference = CreateTrafficNodeCount() == 2 ? TryToGetNode(0) : source;
-        const Quat rotation = reference->Owner().Rotation();
-        const TurnPoints points = FindTurnPoints(*source, *target, start, end);
-        if (path.nodes.size() == 3) {
-            path.nodes[1]->SetPosition((points.Corner1 + points.Corner2) * 0.5f + rotation * pathCorner1Offset);
-        } else {
-            path.nodes[1]->SetPosition(points.Corner1 + rotation * pathCorner1Offset);
-            path.nodes[2]->SetPosition(points.Corner2 + rotation * pathCorner2Offset);
-        }
-    }
+    if (bezier && path.nodes.size() >= 3) PlaceTurnNodes(path, *source, *target, start, end);
     path.connectedTrafficNode = target;
     path.connectedLaneIndex = nextLaneIndex;
     path.CreatePath(true);
+}
+
+void RoadSegmentCreator::PlaceTurnNodes(Path& path, const TrafficNode& source, const TrafficNode& target, const Vec3& start,
+                                        const Vec3& end) const {
+    const TrafficNode* first = CreateTrafficNodeCount() == 2 ? TryToGetNode(0) : nullptr;
+    const Quat rotation = (first ? *first : source).Owner().Rotation();
+    const TurnPoints points = FindTurnPoints(source, target, start, end);
+    if (path.nodes.size() == 3) {
+        path.nodes[1]->SetPosition((points.Corner1 + points.Corner2) * 0.5f + rotation * pathCorner1Offset);
+    } else {
+        path.nodes[1]->SetPosition(points.Corner1 + rotation * pathCorner1Offset);
+        path.nodes[2]->SetPosition(points.Corner2 + rotation * pathCorner2Offset);
+    }
 }
 
 // The control points that let a car leave along its lane and arrive along the next one: where the two lane lines cross.
@@ -245,10 +250,51 @@ void RoadSegmentCreator::ClearAutoPaths() {
     }
 }
 
+void RoadSegmentCreator::MoveTrafficNode(TrafficNode& node, const Vec3& position, const Quat& rotation) {
+    SceneObject& object = node.Owner();
+    const Quat turn = rotation * Conjugate(object.Rotation());
+    IterateLights(GetNodeIndex(node), [&](SceneObject& post, const LightObjectBindingData&) {
+        post.SetPositionAndRotation(position + turn * (post.Position() - object.Position()), turn * post.Rotation());
+    });
+    // Its paths lie below it, and would move as a whole.
+    std::vector<std::pair<Path*, std::vector<Vec3>>> shapes;
+    const auto remember = [&](Path& path) { shapes.emplace_back(&path, PathHelper::ControlPoints(path)); };
+    TrafficNodeExtension::IterateAllPaths(node, remember, /*includeExternal=*/true);
+    object.SetPositionAndRotation(position, rotation);
+    for (const auto& [path, points] : shapes) path->SetShape(points);
+    UpdatePaths(node);
+}
+
 void RoadSegmentCreator::UpdatePaths(TrafficNode& node) {
-    if (node.isOneWay && node.isEndOfOneWay) TrafficNode::ClearPaths(node.lanes);
-    TrafficNodeExtension::IterateAllPaths(
-        node, [](Path& path) { path.CreatePath(false); }, true);
+    if (!node.HasRightLanes()) TrafficNode::ClearPaths(node.lanes);
+    RecalculateCustomPaths();
+    for (Path* path : GetStage().FindAll<Path>()) {
+        if (path->sourceTrafficNode == &node || path->connectedTrafficNode == &node) FitToLanes(*path);
+    }
+    if (auto* parking = Owner().Get<ParkingLineBuilder>()) parking->ReattachExitParkingPaths();
+}
+
+// A street between two segments stretches evenly, so that a straight one stays straight. A turn finds its corner anew. Any
+// other path keeps the shape that it was given.
+void RoadSegmentCreator::FitToLanes(Path& path) const {
+    constexpr float Tolerance = 0.001f;
+    const std::vector<Vec3> before = PathHelper::ControlPoints(path);
+    if (before.size() < 2 || before.size() != path.nodes.size()) return;
+    PathHelper::PutEndsOnLanes(path);
+    const Vec3 start = path.StartPosition(), end = path.EndPosition();
+    if (Distance(start, before.front()) + Distance(end, before.back()) < Tolerance) return;
+
+    if (path.IsExternal()) {
+        for (size_t i = 1; i + 1 < before.size(); ++i) {
+            const float behind = Distance(before[i], before.front()), ahead = Distance(before[i], before.back());
+            const float share = behind / std::max(behind + ahead, Tolerance);
+            path.nodes[i]->SetPosition(before[i] + Lerp(start - before.front(), end - before.back(), share));
+        }
+    } else if (path.sourceTrafficNode && path.connectedTrafficNode && path.pathCurveType != PathCurveType::StraightLine &&
+               (before.size() == 3 || before.size() == 4)) {
+        PlaceTurnNodes(path, *path.sourceTrafficNode, *path.connectedTrafficNode, start, end);
+    }
+    path.CreatePath(false);
 }
 
 Path* RoadSegmentCreator::GetTempPath(int index) const {

@@ -3,12 +3,15 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/lanes/PathHelper.h"
 #include "city/road/tools/CityEditorBookmarks.h"
 #include "city/road/tools/PositionHelper.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+
+#include <filesystem>
 
 namespace city {
 
@@ -17,6 +20,7 @@ ASSET(RoadSegmentPlacerConfig) { field("roadSegmentCreatorPrefab", &RoadSegmentP
 COMPONENT(RoadSegmentPlacer) {
     field("roadNodeParent", &RoadSegmentPlacer::roadNodeParent);
     field("roadCreatorConfig", &RoadSegmentPlacer::roadCreatorConfig);
+    field("roadSegmentCreatorConfig", &RoadSegmentPlacer::roadSegmentCreatorConfig);
     field("roadSnapPosition", &RoadSegmentPlacer::roadSnapPosition);
     field("customSnapSize", &RoadSegmentPlacer::customSnapSize).Range(0.01, 1000).Unit("m");
     field("evenSizeSnapPosition", &RoadSegmentPlacer::evenSizeSnapPosition);
@@ -52,6 +56,37 @@ void RoadSegmentPlacer::AddRoadSegment(RoadSegment* segment) { CollectionExtensi
 
 void RoadSegmentPlacer::RemoveSegment(RoadSegment* segment) {
     if (!GetStage().IsPlaying()) CollectionExtension::TryToRemove(createdSegments, segment);
+}
+
+void RoadSegmentPlacer::DestroySegment(RoadSegment& segment) {
+    std::vector<Ref<Path>> streets;
+    for (Path* path : GetStage().FindAll<Path>()) {
+        const TrafficNode* end = path->connectedTrafficNode.Get();
+        if (end && end->Owner().IsBelow(segment.Owner()) && !path->Owner().IsBelow(segment.Owner())) streets.push_back(path);
+    }
+    for (const Ref<Path>& street : streets) {
+        if (street) PathHelper::RemovePath(*street);
+    }
+    for (PedestrianNode* node : segment.Owner().GetAllInChildren<PedestrianNode>(/*includeInactive=*/true)) node->Disconnect();
+    if (auto* roads = segment.Owner().GetInParents<RoadParent>())
+        roads->RemoveCrossRoad(segment.Owner().Get<TrafficLightCrossroad>());
+    RemoveSegment(&segment);
+    DestroyNow(&segment.Owner());
+}
+
+std::vector<std::string> RoadSegmentPlacer::TemplateNames() {
+    std::vector<std::string> names;
+    std::error_code missing;
+    for (const auto& file :
+         std::filesystem::directory_iterator(Assets::Root() + "/" + CityEditorBookmarks::ROADS_PATH, missing)) {
+        if (file.path().extension() == ".template") names.push_back(file.path().stem());
+    }
+    std::ranges::sort(names);
+    return names;
+}
+
+Key RoadSegmentPlacer::GetRotateKey() const {
+    return roadSegmentCreatorConfig ? roadSegmentCreatorConfig->GetKey("RotateRoad", Key::CapsLock) : Key::CapsLock;
 }
 
 void RoadSegmentPlacer::AddSceneSegments() {

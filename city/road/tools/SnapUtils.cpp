@@ -1,6 +1,9 @@
 #include "city/road/tools/SnapUtils.h"
 
 #include "engine/physics/Queries.h"
+#include "engine/render/Camera.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -16,6 +19,36 @@ void SnapUtils::SnapToSurface(SceneObject& object, uint32_t snapLayerMask, float
         object.SetPosition(target);
         return;
     }
+}
+
+// Möller and Trumbore's test. The result is in lengths of the direction, and endless for a miss.
+static float DistanceToTriangle(const PointerRay& ray, const Vec3& a, const Vec3& b, const Vec3& c) {
+    const Vec3 p = Cross(ray.Direction, c - a), q = Cross(ray.Origin - a, b - a);
+    const Vec3 found = Vec3(Dot(ray.Origin - a, p), Dot(ray.Direction, q), Dot(c - a, q)) / Dot(b - a, p);
+    return found.x >= 0 && found.y >= 0 && found.x + found.y <= 1 && found.z >= 0 ? found.z : Endless;
+}
+
+std::optional<SnapUtils::MeshHit> SnapUtils::CastAtMeshes(const Stage& stage, const PointerRay& pointer, uint32_t layers) {
+    std::optional<MeshHit> nearest;
+    float least = Endless;
+    for (const MeshRenderer* renderer : stage.FindAll<MeshRenderer>()) {
+        SceneObject& object = renderer->Owner();
+        const Meshes::Entry* mesh = Meshes::LooksOf(renderer->SharedMesh()).Near;
+        if (!mesh || !renderer->Enabled() || !HasLayer(layers, object.Layer())) continue;
+        const MeshBounds bounds = renderer->Bounds();
+        if (Length(Cross(bounds.Center - pointer.Origin, Normalized(pointer.Direction))) > bounds.Radius) continue;
+
+        const Vec3 origin = object.ToLocal(pointer.Origin);
+        const PointerRay local{origin, object.ToLocal(pointer.Origin + pointer.Direction) - origin};
+        const auto corner = [&](size_t index) { return mesh->Shape.Vertices[mesh->Shape.Triangles[index]].Position; };
+        for (size_t i = 0; i + 2 < mesh->Shape.Triangles.size(); i += 3) {
+            const float distance = DistanceToTriangle(local, corner(i), corner(i + 1), corner(i + 2));
+            if (distance >= least) continue;
+            least = distance;
+            nearest = {&object, pointer.Origin + pointer.Direction * distance};
+        }
+    }
+    return nearest;
 }
 
 }  // namespace city

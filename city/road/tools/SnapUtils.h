@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/road/PointerRay.h"
 #include "engine/scene/SceneObject.h"
 
 #include <cstdint>
@@ -10,5 +10,13 @@ namespace city::SnapUtils {
 // Drops an object onto what lies below it (or below the sky above it): the nearest surface, or that of one object.
 void SnapToSurface(SceneObject& object, uint32_t snapLayerMask, float surfaceOffset = 0, bool includeRotation = false,
                    const SceneObject* customSnapObject = nullptr);
+
+struct MeshHit {
+    SceneObject* Object;
+    Vec3 Point;
+};
+// The nearest triangle of the meshes that are drawn on these layers, with or without a collider. It tries them one by one,
+// which suits a tool's pointer and nothing faster.
+std::optional<MeshHit> CastAtMeshes(const Stage& stage, const PointerRay& pointer, uint32_t layers);
 
 }  // namespace city::SnapUtils

@@ -1,0 +1,124 @@
+#include "TestRoads.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "city/road/tools/CityEditorBookmarks.h"
+
+namespace city {
+namespace {
+
+using TrafficNodeExtension::GetLanePosition;
+
+struct DrawnStreets : TestRoads {
+    RoadSegmentCreator& street = stage.Copy(
+        *Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH)->Get<RoadSegmentCreator>(), &roads.Owner());
+
+    void Draw(const std::vector<Vec3>& points) { street.SetCustomPath(points); }
+    TrafficNode& End(int position) { return *street.TryToGetNode(position); }
+    Path& Lane(int position, int lane) { return *End(position).lanes.at(lane).paths.at(0); }
+
+    void ExpectAllPathsOnTheirLanes() {
+        for (const Path* path : stage.FindAll<Path>()) {
+            const std::vector<Vec3> points = path->WaypointPositions();
+            const bool external = path->IsExternal();
+            ASSERT_GE(path->SourceLaneIndex(), 0) << path->Name();
+            EXPECT_THAT(points.front(), IsNear(GetLanePosition(*path->sourceTrafficNode, path->SourceLaneIndex(), external)));
+            EXPECT_THAT(points.back(),
+                        IsNear(GetLanePosition(*path->connectedTrafficNode, path->connectedLaneIndex, !external)));
+        }
+    }
+};
+
+TEST_F(DrawnStreets, LanesRunBesideTheLineOnTheirOwnSide) {
+    street.laneCount = 2;
+    street.dividerWidth = 2;
+    Draw({{0, 0, 0}, {0, 0, 30}, {0, 0, 60}, {30, 0, 90}});
+    EXPECT_THAT(Lane(0, 0).nodes[1]->Position(), IsNear(Vec3(3, 0, 30)));
+    EXPECT_THAT(Lane(0, 1).nodes[1]->Position(), IsNear(Vec3(7, 0, 30)));
+    EXPECT_THAT(Lane(1, 1).nodes[2]->Position(), IsNear(Vec3(-7, 0, 30)));
+    ExpectAllPathsOnTheirLanes();
+    EXPECT_FALSE(street.trafficLightCrossroad->hasLights);
+}
+
+TEST_F(DrawnStreets, AOneWayStreetHasLanesOnlyWhereItBegins) {
+    street.laneCount = 2;
+    Draw({{0, 0, 0}, {0, 0, 30}, {20, 0, 60}});
+    street.oneWay = true;
+    for (const bool reverted : {true, false}) {
+        street.shouldRevertDirection = reverted;
+        street.Recalculate();
+        street.CustomPath()->nodes[1]->SetPosition({reverted ? 5 : -5, 0, 30});
+        street.SetOffsetLanes(1);
+        EXPECT_EQ(End(reverted).lanes.size(), 2u);
+        EXPECT_EQ(stage.FindAll<Path>().size(), 2u);
+        ExpectAllPathsOnTheirLanes();
+    }
+}
+
+TEST_F(DrawnStreets, ContinuesFromTheNearerEnd) {
+    Draw({{0, 0, 0}, {0, 0, 30}});
+    street.ContinuePath({20, 0, 50});
+    street.ContinuePath({-10, 0, 0});
+    EXPECT_THAT(street.CustomPath()->WaypointPositions(),
+                testing::ElementsAre(IsNear(Vec3(-10, 0, 0)), IsNear(Zero), IsNear(Vec3(0, 0, 30)), IsNear(Vec3(20, 0, 50))));
+    EXPECT_THAT(End(0).Owner().Forward(), IsNear(-Right));
+    ExpectAllPathsOnTheirLanes();
+}
+
+TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {
+    for (const auto& [distance, removed] : {std::pair(0.0f, 4), {10.0f, 2}}) {
+        Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 8}, {0, 0, 12}, {0, 0, 16}, {0, 0, 20}, {10, 0, 30}});
+        EXPECT_EQ(street.StripNodes(5, distance), removed);
+        EXPECT_EQ(std::ssize(Lane(0, 0).wayPoints), 7 - removed);
+    }
+}
+
+TEST_F(DrawnStreets, FootpathsLeadFromEndToEndAndFollowTheLine) {
+    street.addAlongLine = true;
+    street.lineNodeOffset = 1;
+    Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 30}, {0, 0, 60}});
+    ASSERT_EQ(street.cornerPedestrianNodes.size(), 2u);
+    const PedestrianNode& left = *street.cornerPedestrianNodes[0];
+    EXPECT_THAT(left.Owner().Position(), IsNear(Vec3(-7.6f, 0, 30)));
+    EXPECT_TRUE(left.HasDoubleConnection(*End(0).trafficNodeCrosswalk->pedestrianNode2));
+    EXPECT_TRUE(left.HasDoubleConnection(*End(1).trafficNodeCrosswalk->pedestrianNode1));
+
+    street.CustomPath()->nodes[2]->SetPosition({0, 0, 40});
+    street.SetOffsetLanes(2);
+    EXPECT_THAT(street.cornerPedestrianNodes[1]->Owner().Position(), IsNear(Vec3(7.6f, 0, 40)));
+}
+
+TEST_F(DrawnStreets, PathsStayOnTheirLanesWhenANodeMoves) {
+    auto& placer = stage.Create("Placer").Add<RoadSegmentPlacer>();
+    placer.roadSnapPosition = false;
+    auto& crossing = *placer.AddRoadSegment("Crossroad2", {0, 0, -100})->Owner().Get<RoadSegmentCreator>();
+    Draw({{0, 0, 0}, {0, 0, 30}, {20, 0, 60}});
+    placer.Connect();
+    street.MoveTrafficNode(End(0), {6, 0, 2}, AngleAxis(190, Up));
+    TrafficNode& arm = *crossing.TryToGetNode(2);
+    crossing.MoveTrafficNode(arm, arm.Owner().Position() + Vec3(2, 0, 5), AngleAxis(10, Up));
+    ExpectAllPathsOnTheirLanes();
+
+    EXPECT_THAT(street.CustomPath()->nodes[1]->Position(), IsNear(Vec3(0, 0, 30)));
+    const Path& between = *arm.GetAnyPath(/*external=*/true);
+    EXPECT_NEAR(between.GetPathLength(), Distance(between.StartPosition(), between.EndPosition()), 0.01f);
+
+    placer.DestroySegment(*crossing.Owner().Get<RoadSegment>());
+    EXPECT_EQ(stage.FindAll<Path>().size(), 2u);
+}
+
+TEST_F(DrawnStreets, PostsThatWereMovedAndTurnedAreMadeThereAgain) {
+    street.Owner().SetRotation(AngleAxis(30, Up));
+    street.Create(RoadSegmentType::DefaultCrossRoad);
+    for (const auto& post : {street.createdLights[1], street.createdLights.back()}) {
+        ASSERT_TRUE(street.MoveLight(*post, post->Owner().Position() + Vec3(1, 0, 2)));
+        ASSERT_TRUE(street.TurnLight(*post, -20));
+    }
+    std::vector<Vec3> noses;
+    for (const auto& post : street.createdLights) noses.push_back(post->Owner().ToWorld(Forward));
+    street.Recalculate();
+    for (size_t i = 0; i < noses.size(); ++i)
+        EXPECT_THAT(street.createdLights[i]->Owner().ToWorld(Forward), IsNear(noses[i])) << i;
+}
+
+}  // namespace
+}  // namespace city
