@@ -2,12 +2,14 @@
 
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/ParkingStreets.h"
+#include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/lights/LightStates.h"
+#include "city/road/splines/RSGeneratorConfig.h"
 #include "city/road/tools/CityEditorBookmarks.h"
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Commands.h"
@@ -169,6 +171,9 @@ private:
         // Without them, turns begin and end along their lanes.
         config.pathCorner1Offset = config.pathCorner2Offset = Zero;
         Save(config, configs_ + "RoadSegmentCreatorConfig");
+
+        Save(Assets::Create<PedestrianNodeCreatorConfig>({}), configs_ + "PedestrianNodeCreatorConfig");
+        Save(Assets::Create<PedestrianNodeHotkeyConfig>({}), configs_ + "PedestrianNodeHotkeyConfig");
     }
 
     void WriteRoadSegment() {
@@ -208,6 +213,10 @@ private:
         RoadSegmentPlacerConfig& placer = Assets::Create<RoadSegmentPlacerConfig>("RoadSegmentPlacerConfig");
         placer.roadSegmentCreatorPrefab = segment_;
         Save(placer, configs_ + "RoadSegmentPlacerConfig");
+
+        RSGeneratorConfig& splines = Assets::Create<RSGeneratorConfig>("RSGeneratorConfig");
+        splines.RoadSegmentCreatorPrefab = segment_;
+        Save(splines, configs_ + "RSGeneratorConfig");
     }
 
     // Where the arms differ, the wide road is the one along z.

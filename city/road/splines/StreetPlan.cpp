@@ -1,0 +1,155 @@
+#include "city/road/splines/StreetPlan.h"
+
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+
+float StreetPlan::Length() const {
+    float length = 0;
+    for (size_t i = 1; i < Points.size(); ++i) length += Distance(Points[i - 1], Points[i]);
+    return length;
+}
+
+Vec3 StreetPlan::PointFrom(bool atEnd, float distance) const {
+    const auto at = [&](size_t i) { return Points[atEnd ? Points.size() - 1 - i : i]; };
+    for (size_t i = 1; i < Points.size(); ++i) {
+        const float stretch = Distance(at(i - 1), at(i));
+        if (distance < stretch) return Lerp(at(i - 1), at(i), distance / stretch);
+        distance -= stretch;
+    }
+    return End(!atEnd);
+}
+
+Vec3 StreetPlan::DirectionFrom(bool atEnd, float distance) const {
+    constexpr float Reach = 2;
+    distance = std::min(distance, Length() - Reach);
+    return Normalized(Flat(PointFrom(atEnd, distance + Reach) - PointFrom(atEnd, std::max(distance - Reach, 0.0f))));
+}
+
+void StreetPlan::Trim(bool atEnd, float distance, const Vec3& point, const Vec3& direction) {
+    constexpr float Lead = 2;  // metres in that direction; the next point follows as far behind at least
+    if (atEnd) std::ranges::reverse(Points);
+    size_t kept = 0;
+    for (float walked = 0; kept + 1 < Points.size() && walked < distance + 2 * Lead; ++kept)
+        walked += Distance(Points[kept], Points[kept + 1]);
+    Points.erase(Points.begin(), Points.begin() + static_cast<ptrdiff_t>(kept));
+    // Nothing may be left of a street between two crossings that lie too near.
+    if (Dot(Points.front() - point, direction) > Lead) Points.insert(Points.begin(), {point, point + direction * Lead});
+    if (atEnd) std::ranges::reverse(Points);
+}
+
+namespace {
+
+float YawOf(const Vec3& direction) { return std::atan2(direction.x, direction.z); }
+
+// Radians clockwise, from 0 to a full turn.
+float AngleBetween(const Arm& from, const Arm& to) {
+    return std::fmod(YawOf(to.Direction) - YawOf(from.Direction) + 2 * Pi, 2 * Pi);
+}
+
+// Clockwise, and the widest gap lies between the last and the first: that is the straight side of a T-junction.
+void SortArms(std::span<Arm> arms) {
+    std::ranges::stable_sort(arms, {}, [](const Arm& arm) { return YawOf(arm.Direction); });
+    const auto gapBefore = [&](size_t i) { return AngleBetween(arms[(i + arms.size() - 1) % arms.size()], arms[i]); };
+    size_t first = 0;
+    for (size_t i = 1; i < arms.size(); ++i) {
+        if (gapBefore(i) > gapBefore(first)) first = i;
+    }
+    std::ranges::rotate(arms, arms.begin() + static_cast<ptrdiff_t>(first));
+}
+
+// How far along an arm its kerb meets that of another.
+float DistanceToCorner(const Arm& arm, const Arm& other) {
+    constexpr float SharpestSine = 0.25f;
+    const float cosine = Dot(arm.Direction, other.Direction), sine = Length(Cross(arm.Direction, other.Direction));
+    if (cosine < 0) return other.Street->HalfWidth() * sine;
+    return (other.Street->HalfWidth() + arm.Street->HalfWidth() * cosine) / std::max(sine, SharpestSine);
+}
+
+}  // namespace
+
+void LayArms(std::span<Arm> arms, float gap) {
+    constexpr float Corner = 8;  // metres for the rounding of the kerb, and for a crosswalk
+    for (Arm& arm : arms) arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, Corner);
+    SortArms(arms);
+    std::vector<float> distances(arms.size(), Corner);
+    for (size_t i = 0; i < arms.size(); ++i) {
+        for (const Arm& other : arms) {
+            if (&other != &arms[i]) distances[i] = std::max(distances[i], Corner + DistanceToCorner(arms[i], other));
+        }
+    }
+    for (size_t i = 0; i < arms.size(); ++i) {
+        Arm& arm = arms[i];
+        arm.Position = arm.Street->PointFrom(arm.ByEnd, distances[i]);
+        arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, distances[i] + gap / 2);
+        const Vec3 beyond = arm.Position + arm.Direction * gap;
+        const float height = arm.Street->PointFrom(arm.ByEnd, distances[i] + gap).y;
+        arm.Street->Trim(arm.ByEnd, distances[i] + gap, {beyond.x, height, beyond.z}, arm.Direction);
+    }
+}
+
+void LayJoint(const Arm& first, const Arm& second, float gap) {
+    const Vec3 joint = first.Street->End(first.ByEnd);
+    const Vec3 along = Normalized(first.Street->DirectionFrom(first.ByEnd, 0) - second.Street->DirectionFrom(second.ByEnd, 0));
+    first.Street->Trim(first.ByEnd, gap, joint + along * (gap / 2), along);
+    second.Street->Trim(second.ByEnd, gap, joint - along * (gap / 2), -along);
+}
+
+namespace {
+
+void Join(RoadSegmentCreator& creator, int from, int to, int lane, int toLane) {
+    using enum RoadSegmentCreator::PathDirectionType;
+    TrafficNode& source = *creator.TryToGetNode(from);
+    const bool isLeft = creator.GetSignedAngleRelativeNextTrafficNode(from, to) < 0;
+    Path* path = creator.CreatePath(isLeft ? Left : Right, source, *creator.TryToGetNode(to));
+    if (!path) return;
+    path->pathSpeedLimit = creator.turnRoadPathSpeedLimit;
+    creator.SetPathConnection(from, to, lane, toLane, *path, /*bezier=*/true);
+    source.AddPath(*path, lane, /*reparent=*/false, /*external=*/false);
+}
+
+// The generator leaves out sharp turns, and may leave a lane without any path. Such a lane gets the gentlest way out.
+void JoinLanesLeftOver(RoadSegmentCreator& creator, int count) {
+    for (int from = 0; from < count; ++from) {
+        const TrafficNode& source = *creator.TryToGetNode(from);
+        std::vector<int> exits;
+        for (int to = 0; to < count; ++to) {
+            if (to != from && creator.TryToGetNode(to)->HasLeftLanes()) exits.push_back(to);
+        }
+        if (exits.empty() || !source.HasRightLanes()) continue;
+        const auto bend = [&](int to) { return std::abs(creator.GetSignedAngleRelativeNextTrafficNode(from, to)); };
+        const int to = std::ranges::min(exits, {}, bend);
+        for (int lane = 0; lane < source.laneCount; ++lane) {
+            if (source.lanes[lane].paths.empty())
+                Join(creator, from, to, lane, std::min(lane, creator.TryToGetNode(to)->laneCount - 1));
+        }
+    }
+}
+
+}  // namespace
+
+void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms) {
+    const int count = static_cast<int>(arms.size());
+    creator.directionCount = count;
+    creator.pedestrianCornerConnectionType = PedestrianCornerConnectionType::Straight;
+    creator.Create(RoadSegmentType::DefaultCrossRoad);
+    if (!creator.TryToGetNode(count - 1)) return;
+    creator.ClearAutoPaths();
+    for (int i = 0; i < count; ++i) {
+        const StreetPlan& street = *arms[i].Street;
+        TrafficNode& node = *creator.TryToGetNode(i);
+        node.Owner().SetPositionAndRotation(arms[i].Position, LookRotation(arms[i].Direction));
+        node.laneCount = street.Lanes;
+        node.laneWidth = street.LaneWidth;
+        node.dividerWidth = street.DividerWidth;
+        node.isOneWay = street.IsOneWay;
+        node.isEndOfOneWay = street.IsOneWay && !arms[i].ByEnd;
+    }
+    creator.CreateAutoPaths(/*autoIndex=*/false);
+    JoinLanesLeftOver(creator, count);
+    creator.UpdateCrosswalk();
+    creator.TryToAddLights();
+    creator.ConvertToCustom();  // last, because a custom segment gets no posts
+}
+
+}  // namespace city

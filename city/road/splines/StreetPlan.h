@@ -1,0 +1,40 @@
+#pragma once
+
+#include "city/road/splines/RSGeneratorConfig.h"
+
+#include <array>
+#include <span>
+
+// The geometry of a conversion, before any segment exists.
+namespace city {
+
+struct StreetPlan {
+    std::vector<Vec3> Points;  // of its middle; a one-way street is driven from the first to the last
+    int Lanes = 1;             // each way
+    float LaneWidth = 4, DividerWidth = 0, SpeedLimit = 60;
+    bool IsOneWay = false, HasFootpaths = true;
+
+    float HalfWidth() const { return LaneWidth * static_cast<float>(Lanes) * (IsOneWay ? 0.5f : 1) + DividerWidth / 2; }
+    float Length() const;
+    Vec3 End(bool atEnd) const { return atEnd ? Points.back() : Points.front(); }
+    Vec3 PointFrom(bool atEnd, float distance) const;
+    Vec3 DirectionFrom(bool atEnd, float distance) const;  // level, and away from that end
+    // The street now ends at this point, which lies about so far from its old end, and leaves it in this direction.
+    void Trim(bool atEnd, float distance, const Vec3& point, const Vec3& direction);
+};
+
+// One end of a street at a crossing.
+struct Arm {
+    StreetPlan* Street;
+    bool ByEnd;
+    Vec3 Position{0}, Direction{0};  // of the crossing's node, which looks out
+};
+
+// Puts the arms in the order of a crossroad's nodes, finds where those stand, and lets each street begin `gap` metres beyond.
+void LayArms(std::span<Arm> arms, float gap);
+// Two streets that go on into each other end `gap` metres apart, face to face.
+void LayJoint(const Arm& first, const Arm& second, float gap);
+// Makes a crossroad of three or four arms that were laid.
+void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms);
+
+}  // namespace city

@@ -1,0 +1,102 @@
+#include "TestRoads.h"
+#include "city/road/splines/SplineFileGenerator.h"
+#include "city/road/tools/CityEditorBookmarks.h"
+
+#include <sstream>
+
+namespace city {
+namespace {
+
+struct SplineRoads : TestRoads {
+    SplineFileGenerator& generator = stage.Create("Splines").Add<SplineFileGenerator>();
+    RSGeneratorConfig& config = Assets::Create<RSGeneratorConfig>("Config");
+
+    SplineRoads() {
+        config.RoadSegmentCreatorPrefab =
+            Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH)->Get<RoadSegmentCreator>();
+        generator.config = config;
+    }
+    bool Convert(const std::string& layout) {
+        std::istringstream text(layout);
+        if (!generator.Read(text)) return false;
+        generator.Generate();
+        return true;
+    }
+    RoadSegmentCreator& Made(std::string_view name) { return *Ref(roads.Owner().FindChild(name))->Get<RoadSegmentCreator>(); }
+
+    void ExpectEveryLaneToLeadOn() {
+        for (const TrafficNode* node : stage.FindAll<TrafficNode>()) {
+            const auto expectPaths = [&](const LaneArray* lane, int index, bool external) {
+                if (external && node->IgnoreEmptyLanes()) return;
+                EXPECT_TRUE(lane && !lane->paths.empty()) << node->CrossroadName() << " " << node->Name() << " " << index;
+            };
+            TrafficNodeExtension::IterateAllLanes(*node, expectPaths, /*includeExternal=*/true, /*includeNull=*/true);
+        }
+        EXPECT_EQ(log.Count(LogLevel::Error), 0);
+    }
+};
+
+TEST(SplineRoadHash, IsThatOfTheCell) {
+    EXPECT_EQ(RSGeneratorExtension::GetHash({0.2f, 0, 0.9f}), -769849019);
+    EXPECT_EQ(RSGeneratorExtension::GetHash({0.8f, 0, 0.1f}), -769849019);
+    EXPECT_EQ(RSGeneratorExtension::GetHash({-0.1f, 0, 0}), -2053268620);
+}
+
+TEST_F(SplineRoads, AVillageBecomesStreetsAndCrossingsWithLights) {
+    generator.file = "content/Splines/Village.txt";
+    ASSERT_TRUE(generator.ReadLayout());
+    generator.Generate();
+    EXPECT_EQ(generator.generatedSegments.size(), 7u);
+    EXPECT_EQ(generator.deadEndNodes.size(), 4u);
+    EXPECT_EQ(Made("High Street").laneCount, 2);
+    EXPECT_EQ(Made("Mill Lane").laneCount, 1);
+    EXPECT_EQ(Made("Gallows").trafficLights->ChildCount(), 3);
+    ExpectEveryLaneToLeadOn();
+}
+
+TEST_F(SplineRoads, WideOneWayAndSharpArmsAllLeadOn) {
+    config.customDatas = {{.RoadKeyName = "Main", .ExcludeWord = "Old", .SpeedLimit = 40},
+                          {.RoadKeyName = "Main", .ForceOneway = true, .ReverseDirection = true}};
+    config.ignoreNodeRoads = {"", "WIDE"};
+    ASSERT_TRUE(Convert(R"(crossing X 0 0 0
+        road "Main Street" 8 2  0 0 0  100 0 0
+        road "old main street" 8 2  0 0 0  70 0 70
+        road Wide 24 6  -100 0 0  0 0 0
+        road South 8 2  0 0 0  -30 0 -100
+        road Further 8 2  -50 0 -200  -30 0 -100
+        road Stub 8 2  300 0 0  305 0 0
+        piece StraightRoad1 130 0 0 90)"));
+    EXPECT_EQ(Made("Main Street").straightRoadPathSpeedLimit, 40);
+    EXPECT_TRUE(Made("old main street").oneWay);
+    EXPECT_TRUE(!Made("Wide").addAlongLine && Made("South").addAlongLine);
+    EXPECT_EQ(generator.failedSegments.size(), 1u);
+    EXPECT_EQ(generator.deadEndNodes.size(), 3u);
+    ExpectEveryLaneToLeadOn();
+}
+
+TEST_F(SplineRoads, ALockedStreetOutlivesTheNextConversion) {
+    ASSERT_TRUE(Convert("road A 8 2  0 0 0  100 0 0\nroad B 8 2  100 0 0  200 0 0"));
+    const Ref<RoadSegmentCreator> a = Made("A"), b = Made("B");
+    a->Owner().Get<RSSceneBinding>()->lockAutoRecreation = true;
+    for (const char* layout : {"road Renamed 8 2  0 0 0  100 0 0\n", "road A 8 2  -50 0 0  100 0 0\n"}) {
+        ASSERT_TRUE(Convert(layout + std::string("road B 8 2  100 0 0  300 0 0")));
+        EXPECT_TRUE(a && !b);
+        EXPECT_EQ(roads.Owner().ChildCount(), 2);
+        ExpectEveryLaneToLeadOn();
+    }
+}
+
+TEST_F(SplineRoads, AWrongLineIsNamedAndChangesNothing) {
+    ASSERT_TRUE(Convert("road A 8 2  0 0 0  100 0 0"));
+    for (const char* line :
+         {"street A", "road", "road A 8 2  0 0 0", "road A 8 2.5  0 0 0  50 0 0", "road A 0 2  0 0 0  50 0 0", "crossing X 0 0",
+          "crossing X 0 0 nan", "crossing X 0 0 1e30", "piece P 0 0 0 x"}) {
+        log.Clear();
+        EXPECT_FALSE(Convert(std::string("# fine\n") + line)) << line;
+        EXPECT_TRUE(log.Contains(":2: ")) << line;
+        EXPECT_EQ(stage.FindAll<IRoadObject>().size(), 1u);
+    }
+}
+
+}  // namespace
+}  // namespace city
