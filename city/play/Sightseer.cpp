@@ -59,14 +59,7 @@ void Sightseer::OnFrame() {
 
 void Sightseer::OnDisable() { Input::Current().CursorLocked = false; }
 
-void Sightseer::MoveCamera() {
-    const Camera view = camera_.View(/*aspect=*/1);  // the scene's camera takes that of the screen
-    Owner().SetPositionAndRotation(view.Position, view.Rotation);
-    SceneCamera& camera = *Owner().Get<SceneCamera>();
-    camera.fieldOfView = view.FieldOfView;
-    camera.nearPlane = view.Near;
-    camera.farPlane = view.Far;
-}
+void Sightseer::MoveCamera() { camera_.Aim(*Owner().Get<SceneCamera>()); }
 
 void CullPointCarrier::OnFrame() {
     World* world = World::FindDefault();

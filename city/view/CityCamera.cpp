@@ -4,6 +4,8 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/SceneObject.h"
 
 namespace city {
 
@@ -122,6 +124,14 @@ Camera CityCamera::View(float aspect) const {
             .Aspect = aspect,
             .Near = std::clamp(position_.y * 0.05f, 0.3f, 10.0f),
             .Far = 6000};
+}
+
+void CityCamera::Aim(SceneCamera& camera) const {
+    const Camera view = View(/*aspect=*/1);
+    camera.Owner().SetPositionAndRotation(view.Position, view.Rotation);
+    camera.fieldOfView = view.FieldOfView;
+    camera.nearPlane = view.Near;
+    camera.farPlane = view.Far;
 }
 
 }  // namespace city

@@ -7,6 +7,7 @@
 namespace engine {
 class EntityManager;
 class Input;
+class SceneCamera;
 }  // namespace engine
 
 namespace city {
@@ -30,6 +31,7 @@ public:
     void FollowCars() { wantsCar_ = true; }
     void Update(const Input& input, float seconds, EntityManager& entities, const Mouse& mouse);
     Camera View(float aspect) const;
+    void Aim(SceneCamera& camera) const;  // gives it this view; its aspect stays that of the screen
 
     Mode CurrentMode() const { return mode_; }
     Entity Followed() const { return car_; }

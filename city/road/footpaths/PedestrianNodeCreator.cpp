@@ -1,8 +1,8 @@
 #include "city/road/PedestrianNodeCreator.h"
 
+#include "city/road/SnapUtils.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
-#include "city/road/tools/SnapUtils.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/render/DrawList.h"

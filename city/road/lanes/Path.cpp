@@ -1,9 +1,9 @@
 #include "city/road/Path.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNode.h"
-#include "city/road/lanes/PathHelper.h"
 #include "city/utility/CollectionExtension.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/scene/Describe.h"

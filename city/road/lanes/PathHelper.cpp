@@ -1,4 +1,4 @@
-#include "city/road/lanes/PathHelper.h"
+#include "city/road/PathHelper.h"
 
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/Bezier.h"

@@ -1,11 +1,11 @@
 #include "city/road/TrafficNode.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
-#include "city/road/lanes/PathHelper.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"

@@ -1,10 +1,10 @@
 #include "city/road/ParkingLineBuilder.h"
 
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/PathHelper.h"
+#include "city/road/PositionHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/lanes/PathHelper.h"
-#include "city/road/tools/CityEditorBookmarks.h"
-#include "city/road/tools/PositionHelper.h"
 #include "engine/scene/SceneObject.h"
 
 // A line before it is created: its settings, its geometry and its two template paths.

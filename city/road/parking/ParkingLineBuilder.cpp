@@ -1,9 +1,9 @@
 #include "city/road/ParkingLineBuilder.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/lanes/PathHelper.h"
 #include "city/road/parking/PavementDetour.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/scene/Describe.h"

@@ -1,9 +1,9 @@
 #include "city/road/ParkingStreets.h"
 
+#include "city/road/CityEditorBookmarks.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/TrafficNode.h"
-#include "city/road/tools/CityEditorBookmarks.h"
 #include "engine/base/Random.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Stage.h"

@@ -1,7 +1,7 @@
 #include "city/road/parking/PavementDetour.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
-#include "city/road/lanes/PathHelper.h"
 #include "engine/scene/SceneObject.h"
 
 namespace city {

@@ -1,11 +1,11 @@
 #include "city/road/RoadSegment.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
-#include "city/road/lanes/PathHelper.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 

@@ -1,7 +1,7 @@
 #include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/lanes/PathHelper.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 

@@ -1,8 +1,8 @@
 #include "city/road/RoadSegmentCreator.h"
 
 #include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/lanes/PathHelper.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"

@@ -1,7 +1,7 @@
 #include "city/road/splines/RSGeneratorBase.h"
 
+#include "city/road/CityEditorBookmarks.h"
 #include "city/road/RoadSegment.h"
-#include "city/road/tools/CityEditorBookmarks.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"

@@ -1,6 +1,6 @@
 #include "city/road/splines/SplineFileGenerator.h"
 
-#include "city/road/tools/CityEditorBookmarks.h"
+#include "city/road/CityEditorBookmarks.h"
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"

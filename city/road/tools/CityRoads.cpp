@@ -1,8 +1,8 @@
 #include "city/road/CityRoads.h"
 
+#include "city/road/CityEditorBookmarks.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadPicture.h"
-#include "city/road/tools/CityEditorBookmarks.h"
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"

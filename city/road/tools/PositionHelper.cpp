@@ -1,4 +1,4 @@
-#include "city/road/tools/PositionHelper.h"
+#include "city/road/PositionHelper.h"
 
 #include "engine/scene/SceneObject.h"
 

@@ -1,5 +1,6 @@
 #include "city/road/tools/RoadContent.h"
 
+#include "city/road/CityEditorBookmarks.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/ParkingStreets.h"
 #include "city/road/PedestrianNodeCreator.h"
@@ -10,7 +11,6 @@
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/lights/LightStates.h"
 #include "city/road/splines/RSGeneratorConfig.h"
-#include "city/road/tools/CityEditorBookmarks.h"
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Commands.h"
 #include "engine/physics/Colliders.h"

@@ -1,4 +1,4 @@
-#include "city/road/tools/SnapUtils.h"
+#include "city/road/SnapUtils.h"
 
 #include "engine/physics/Queries.h"
 #include "engine/render/Camera.h"

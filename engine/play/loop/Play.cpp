@@ -73,9 +73,10 @@ private:
     }
 
     void Load() {
-        const std::string path = PathOfScene(options_.Plan.Scene);
+        const std::string path = options_.Plan.IsEditing ? "" : PathOfScene(options_.Plan.Scene);
         for (const auto& part : parts_) part->BeforeLoad(options_.Plan);
-        if (!stage_.LoadScene(path)) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path));
+        if (!path.empty() && !stage_.LoadScene(path))
+            throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path));
         for (const auto& part : parts_) part->AfterLoad();
     }
 
@@ -173,7 +174,7 @@ private:
     const Parts& parts_;
     Viewer& viewer_;
     std::optional<EndSignals>& signals_;
-    Stage stage_;
+    Stage stage_{options_.Plan.IsEditing ? StageMode::Editing : StageMode::Playing};
     FrameLoop loop_{stage_};
     DefaultWorld world_;
     std::optional<ScriptFile> file_;

@@ -2,7 +2,7 @@
 
 #include "city/graph/PathGraph.h"
 #include "city/graph/TrafficNodes.h"
-#include "city/road/lanes/PathHelper.h"
+#include "city/road/PathHelper.h"
 #include "engine/entities/Transforms.h"
 
 #include <algorithm>

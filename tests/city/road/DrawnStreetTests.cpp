@@ -1,7 +1,7 @@
 #include "TestRoads.h"
+#include "city/road/CityEditorBookmarks.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
-#include "city/road/tools/CityEditorBookmarks.h"
 
 namespace city {
 namespace {

@@ -1,8 +1,8 @@
 #include "TestRoads.h"
 
 #include "city/road/PedestrianNodeSettings.h"
+#include "city/road/SnapUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
-#include "city/road/tools/SnapUtils.h"
 
 namespace city {
 namespace {

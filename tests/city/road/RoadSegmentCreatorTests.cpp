@@ -1,11 +1,11 @@
 #include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/PositionHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/tools/CityEditorBookmarks.h"
-#include "city/road/tools/PositionHelper.h"
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"

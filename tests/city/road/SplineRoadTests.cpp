@@ -1,6 +1,6 @@
 #include "TestRoads.h"
+#include "city/road/CityEditorBookmarks.h"
 #include "city/road/splines/SplineFileGenerator.h"
-#include "city/road/tools/CityEditorBookmarks.h"
 
 #include <sstream>
 

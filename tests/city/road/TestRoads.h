@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
@@ -8,7 +9,6 @@
 #include "city/road/TrafficNode.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
-#include "city/road/lanes/PathHelper.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"

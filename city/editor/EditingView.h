@@ -1,0 +1,92 @@
+#pragma once
+
+#include "city/editor/roads/Handles.h"
+#include "city/editor/roads/RoadTools.h"
+#include "city/editor/roads/StreetPen.h"
+#include "city/editor/view/EditCamera.h"
+#include "city/editor/view/Inspector.h"
+#include "city/editor/view/Toolbar.h"
+#include "city/ground/CityLayout.h"
+#include "engine/entities/RecordRef.h"
+
+namespace engine {
+class Input;
+struct QuitRequest;
+}  // namespace engine
+
+namespace city {
+
+// Shows a scene without playing it, and lets a person change and save it. It needs a stage that edits, lives in a scene of
+// its own, and goes on with each frame of the stage. Rooms add to it by describing their fields, and with EDIT_ACTION.
+class EditingView : public Component {
+public:
+    // A scene that has no file begins empty. Its builders do not run, so it is saved as it was written.
+    static EditingView& Open(Stage& stage, const std::string& path);
+    static EditingView* Current();  // null while there is none
+
+    Scene& Edited() const { return *edited_; }
+    const std::string& ScenePath() const { return path_; }
+    RoadTools& Tools() { return *tools_; }
+    EditCamera& Eyes() { return *camera_; }
+    StreetPen& Pen() { return pen_; }
+
+    // A component, or an object as a whole.
+    Object* Picked() const { return picked_.Get(); }
+    void Pick(Object* target);
+    const Vec3& PickedPoint() const { return pickedPoint_; }  // where the click fell
+    // The next click in the view hands over its object, instead of picking it.
+    void AskForObject(std::function<void(SceneObject&)> take);
+
+    // Changes the scene. The work's log lines are also shown in the view.
+    void Edit(const std::function<void()>& work);
+    void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn
+    void MarkChanged(SettingsAsset& asset);  // it is saved with the scene
+    bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
+    bool Save(const std::string& path);  // another scene's file is replaced only by a second call
+    void Say(std::string text);
+
+    // The ground as the game will lay it. It lags behind during a drag, and is null for roads that get none.
+    const RecordRef<CityLayout>& Layout();
+    void ShowHouses(bool areShown);
+    void DrawHandles(DrawList& list);
+    void Update();
+
+private:
+    struct Drag {
+        Vec2 Pixel;
+        Vec3 Start, Grabbed;  // the handle, and the point under the pointer at its height
+        bool HasMoved = false;
+    };
+
+    void Load();
+    void UpdatePanels();
+    void UseKeys(const Input& input, const PointerRay& pointer);
+    void UseFootpathKeys(const Input& input, const PointerRay& pointer);
+    void Click(Vec2 pixel, bool addsNode);
+    void GoOnDragging(const Input& input);
+    void LetGo();
+    void EndPen();
+    void AskToQuit(QuitRequest& request);
+
+    Scene* edited_ = nullptr;
+    std::string path_, replaces_;
+    std::optional<RoadTools> tools_;
+    std::optional<EditCamera> camera_;
+    std::optional<Toolbar> toolbar_;
+    std::optional<Inspector> inspector_;
+    StreetPen pen_;
+
+    Ref<Object> picked_;
+    Vec3 pickedPoint_{0, 0, 0};
+    std::optional<Drag> drag_;
+    std::function<void(SceneObject&)> takeObject_;
+    std::vector<std::function<void()>> later_;
+
+    int revision_ = 0, savedRevision_ = 0, shownRevision_ = 0;
+    std::optional<int> layoutRevision_;
+    std::vector<Ref<SettingsAsset>> changedAssets_;
+    RecordRef<CityLayout> layout_;
+    bool showsHouses_ = false;
+};
+
+}  // namespace city

@@ -1,0 +1,158 @@
+// The buttons that roads have in the editing view.
+#include "city/editor/EditingView.h"
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/PedestrianNodeCreator.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "engine/base/Log.h"
+#include "engine/scene/EditAction.h"
+
+namespace city {
+
+namespace {
+
+using Creator = RoadSegmentCreator;
+
+EditingView& View() { return *Ref(EditingView::Current()); }
+
+Creator* CreatorOf(const Component& part) { return part.Owner().GetInParents<Creator>(); }
+
+// The network.
+
+EDIT_ACTION(RoadParent, "Force connect", &RoadParent::ForceConnectSegments);
+EDIT_ACTION(RoadParent, "Connect walkways", &RoadParent::ConnectPedestrianNodes);
+EDIT_ACTION(RoadParent, "Clear loose paths", [](RoadParent& roads) { roads.ClearUnattachedPaths(/*reportResult=*/true); });
+EDIT_ACTION(RoadSegmentPlacer, "Add a generator", [](RoadSegmentPlacer&) {
+    View().Pick(View().Tools().AddGenerator(View().Eyes().Middle().AtHeight(0).value_or(Zero)));
+});
+EDIT_ACTION(RoadSegmentPlacer, "List all segments", &RoadSegmentPlacer::AddSceneSegments);
+
+// Segments.
+
+bool IsDrawn(const Creator& creator) { return creator.CustomPath() != nullptr; }
+bool IsHandMade(const Creator& creator) { return creator.IsCustom(/*includeStraight=*/false); }
+
+// New paths would take the place of those into its parking places.
+bool CanMakePaths(const Creator& creator) {
+    const auto* parking = creator.Owner().Get<ParkingLineBuilder>();
+    return IsHandMade(creator) && (!parking || parking->lineDatas.empty());
+}
+
+void MakePaths(Creator& creator) {
+    creator.ClearAutoPaths();
+    creator.CreateAutoPaths(/*autoIndex=*/false);
+}
+
+void SaveAsTemplate(Creator& creator) {
+    if (creator.SaveToPrefab()) Log::Information("Saved the template {}.", Creator::FileNameOf(creator.Name()));
+}
+
+EDIT_ACTION(
+    Creator, "Continue", [](Creator& creator) { View().Pen().Continue(creator); }, IsDrawn);
+EDIT_ACTION(Creator, "Round the bends", &Creator::RoundCustomPath, IsDrawn);
+EDIT_ACTION(
+    Creator, "Strip nodes", [](Creator& creator) { creator.StripNodes(); }, IsDrawn);
+EDIT_ACTION(
+    Creator, "Snap to surface", [](Creator& creator) { creator.SnapToSurfaceCustomPath(); }, IsDrawn);
+EDIT_ACTION(
+    Creator, "Add a traffic node", [](Creator& creator) { View().Pick(creator.AddTrafficNode()); }, IsHandMade);
+EDIT_ACTION(Creator, "Make paths anew", MakePaths, CanMakePaths);
+EDIT_ACTION(Creator, "Convert to custom", &Creator::ConvertToCustom, std::not_fn(IsHandMade));
+EDIT_ACTION(Creator, "Recalculate", [](Creator& creator) { View().Tools().Rebuild(creator); });
+EDIT_ACTION(Creator, "Mark spawn nodes", [](Creator& creator) { creator.GeneratePathSpawnNodes(); });
+EDIT_ACTION(Creator, "Keep as template", SaveAsTemplate);
+
+// Paths.
+
+bool IsStraight(const Path& path) { return path.pathCurveType == PathCurveType::StraightLine; }
+
+bool CanGetArrow(const Path& path) {
+    return path.EnterOfCrossroad() && path.GetParent()->HasLights() && !path.HasCustomLight();
+}
+
+// Places lie beside the outermost lane of a street.
+bool CanPark(const Path& lane) {
+    if (!IsStraight(lane) || !lane.HasConnection() || !lane.connectedTrafficNode || lane.IsExternal() ||
+        lane.EnterOfCrossroad())
+        return false;
+    const Creator* creator = CreatorOf(lane);
+    return creator && !creator->IsParkingPlace(*lane.connectedTrafficNode) &&
+           lane.SourceLaneIndex() + 1 == lane.sourceTrafficNode->laneCount;
+}
+
+template <ParkingStyle Style>
+void DraftPlaces(Path& lane) {
+    ParkingLineBuilder& parking = CreatorOf(lane)->Parking();
+    parking.DraftBeside(lane, View().PickedPoint(), Style);
+    View().Pick(&parking);
+}
+
+EDIT_ACTION(Path, "Give an arrow", &Path::TryToAddCustomLight, CanGetArrow);
+EDIT_ACTION(
+    Path, "Take the arrow", [](Path& path) { path.TryToRemoveCustomLight(/*destroyHandler=*/true); }, &Path::HasCustomLight);
+EDIT_ACTION(Path, "Park across here", DraftPlaces<ParkingStyle::Across>, CanPark);
+EDIT_ACTION(Path, "Park along here", DraftPlaces<ParkingStyle::Parallel>, CanPark);
+EDIT_ACTION(
+    Path, "Add a node here", [](Path& path) { View().Pick(View().Tools().AddControlNode(path, View().PickedPoint())); },
+    IsStraight);
+
+// Parking lines.
+
+bool HasDraft(const ParkingLineBuilder& parking) { return parking.parkingBuilderMode; }
+bool IsPlace(const TrafficNode& node) { return CreatorOf(node) && CreatorOf(node)->IsParkingPlace(node); }
+
+void CreateLine(ParkingLineBuilder& parking) {
+    parking.CreateParkingLine();
+    if (!HasDraft(parking)) View().Pick(parking.lineDatas.back().LineData.front().Get());
+}
+
+void EditLine(TrafficNode& place) {
+    ParkingLineBuilder& parking = CreatorOf(place)->Parking();
+    parking.EditParkingLine(parking.FindLine(place));
+    View().Pick(&parking);
+}
+
+void RemoveLine(TrafficNode& place) {
+    ParkingLineBuilder& parking = CreatorOf(place)->Parking();
+    parking.ClearParkingLine(parking.FindLine(place));
+}
+
+void DraftFromSource(ParkingLineBuilder& parking) {
+    for (const ParkingWay way : {ParkingWay::Enter, ParkingWay::Exit}) parking.CreateTempParkingPaths(way);
+}
+
+void SavePreset(ParkingLineBuilder& parking) {
+    if (parking.SaveParkingConfig()) Log::Information("Saved the preset {}.", parking.configName);
+}
+
+EDIT_ACTION(ParkingLineBuilder, "Create the line", CreateLine, HasDraft);
+EDIT_ACTION(ParkingLineBuilder, "Discard the draft", &ParkingLineBuilder::DiscardDraft, HasDraft);
+EDIT_ACTION(ParkingLineBuilder, "Straight templates", DraftFromSource, &ParkingLineBuilder::HasParkingConnectionData);
+EDIT_ACTION(ParkingLineBuilder, "Keep as preset", SavePreset,
+            [](ParkingLineBuilder& parking) { return !parking.configName.empty(); });
+EDIT_ACTION(TrafficNode, "Edit the line", EditLine, IsPlace);
+EDIT_ACTION(TrafficNode, "Remove the line", RemoveLine, IsPlace);
+
+// Footpaths.
+
+void SaveWidth(PedestrianNodeCreator& footpaths) {
+    footpaths.SaveGlobalRoutesWidth();
+    SceneObject& prefab = footpaths.pedestrianNodePrefab->Owner();
+    Assets::SaveTemplate(prefab, std::string(Assets::TemplatePath(prefab)));
+}
+
+EDIT_ACTION(PedestrianNode, "Snap to the grid",
+            [](PedestrianNode& node) { View().Tools().Footpaths().SnapToClosestGridPoint(node); });
+EDIT_ACTION(
+    PedestrianNode, "Reset the width", [](PedestrianNode& node) { View().Tools().Footpaths().ResetCustomPathNode(node); },
+    [](PedestrianNode& node) { return View().Tools().Footpaths().HasCustomPathWidth(node); });
+EDIT_ACTION(PedestrianNodeCreator, "Snap the selection", &PedestrianNodeCreator::SnapSelectedToClosestGridPoint);
+EDIT_ACTION(PedestrianNodeCreator, "Clear one-sided", &PedestrianNodeCreator::ClearPartialConnection);
+EDIT_ACTION(PedestrianNodeCreator, "Width to template", SaveWidth);
+EDIT_ACTION(PedestrianNodeCreator, "Reset all widths", &PedestrianNodeCreator::ResetAllCustomPath);
+EDIT_ACTION(PedestrianNodeCreator, "Forget created", &PedestrianNodeCreator::ClearCreatedNodes);
+
+}  // namespace
+
+}  // namespace city

@@ -1,0 +1,370 @@
+#include "city/editor/roads/RoadTools.h"
+
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
+#include "city/road/PedestrianNodeCreator.h"
+#include "city/road/PositionHelper.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+template <typename T>
+T* PartOf(Object& picked) {
+    return ObjectOf(picked).Get<T>();
+}
+
+RoadSegmentCreator* CreatorOf(Object& picked) {
+    return ObjectOf(picked).GetInParents<RoadSegmentCreator>(/*includeInactive=*/true);
+}
+
+// Only while it has a draft does the builder stand for something else than its segment.
+ParkingLineBuilder* DraftOf(Object& picked) {
+    auto* parking = dynamic_cast<ParkingLineBuilder*>(&picked);
+    return parking && parking->parkingBuilderMode ? parking : nullptr;
+}
+
+struct ControlNode {
+    Path* Line = nullptr;
+    int Index = 0;
+};
+
+std::optional<ControlNode> ControlNodeOf(Object& picked) {
+    const SceneObject& object = ObjectOf(picked);
+    Path* path = object.GetInParents<Path>(/*includeInactive=*/true);
+    if (!path) return std::nullopt;
+    const auto found = std::ranges::find(path->nodes, &object, &Ref<SceneObject>::Get);
+    if (found == path->nodes.end()) return std::nullopt;
+    return ControlNode{path, static_cast<int>(found - path->nodes.begin())};
+}
+
+bool IsConnected(const SceneObject& segment) {
+    return std::ranges::any_of(segment.GetStage().FindAll<Path>(), [&](const Path* path) {
+        const TrafficNode* end = path->connectedTrafficNode.Get();
+        return end && end->Owner().IsBelow(segment) != path->Owner().IsBelow(segment);
+    });
+}
+
+bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
+    const Path* street = node.GetAnyPath(/*external=*/true);
+    const TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
+    if (!end) return false;
+    int paths = 0;
+    TrafficNodeExtension::IterateExternalPaths(node, [&](const Path&) { ++paths; });
+    const TrafficNode* facing = node.CastConnectedNode({.MaxConnectionLength = roads.castDistance});
+    const auto distanceTo = [&](const TrafficNode& other) {
+        return Distance(other.Owner().Position(), node.Owner().Position());
+    };
+    return paths != std::max(node.laneCount, end->laneCount) || (facing && distanceTo(*facing) < distanceTo(*end));
+}
+
+template <typename T>
+T* LoadConfig(const char* name) {
+    return Assets::Load<T>(fmt::format("{}{}", CityEditorBookmarks::CITY_EDITOR_CONFIGS_PATH, name));
+}
+
+}  // namespace
+
+SceneObject& ObjectOf(Object& picked) {
+    auto* component = dynamic_cast<Component*>(&picked);
+    return component ? component->Owner() : dynamic_cast<SceneObject&>(picked);
+}
+
+Object* MainPartOf(Object* picked) {
+    const auto* object = dynamic_cast<const SceneObject*>(picked);
+    if (!object || object->Components().empty()) return picked;
+    const std::initializer_list<Component*> parts = {object->Get<RoadSegmentCreator>(), object->Get<TrafficNode>(),
+                                                     object->Get<PedestrianNode>()};
+    const auto found = std::ranges::find_if(parts, [](const Component* part) { return part != nullptr; });
+    return found != parts.end() ? *found : object->Components().front();
+}
+
+Vec3 PlaceOf(Object& picked) {
+    if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->LineStartPointWorld();
+    const Path* path = PartOf<Path>(picked);
+    return path ? path->GetMiddlePosition() : ObjectOf(picked).Position();
+}
+
+Path* LineOf(Object& picked) {
+    Path* path = ObjectOf(picked).GetInParents<Path>(/*includeInactive=*/true);
+    const RoadSegmentCreator* creator = CreatorOf(picked);
+    return creator && creator->CustomPath() && !(path && path->Owner().IsActive() && path->IsExternal()) ? creator->CustomPath()
+                                                                                                         : path;
+}
+
+// The tools.
+
+RoadTools::RoadTools(Scene& scene, SceneObject& shelf) : scene_(scene), shelf_(shelf) {}
+
+RoadSegmentPlacer& RoadTools::Placer() {
+    if (!placer_) placer_ = GetStage().FindFirst<RoadSegmentPlacer>();
+    if (placer_) return *placer_;
+    placer_ = GetStage().Create("RoadSegmentPlacer", &shelf_).Add<RoadSegmentPlacer>();
+    placer_->roadCreatorConfig = LoadConfig<RoadSegmentPlacerConfig>("RoadSegmentPlacerConfig");
+    placer_->roadSegmentCreatorConfig = LoadConfig<RoadSegmentCreatorConfig>("RoadSegmentCreatorConfig");
+    return *placer_;
+}
+
+PedestrianNodeCreator& RoadTools::Footpaths() {
+    if (footpaths_) return *footpaths_;
+    footpaths_ = GetStage().FindFirst<PedestrianNodeCreator>();
+    if (!footpaths_) {
+        footpaths_ = GetStage().Create("PedestrianNodes", &shelf_).Add<PedestrianNodeCreator>();
+        footpaths_->defaultRouteColor = WalkColor;
+        const SceneObject* prefab = Assets::LoadTemplate(CityEditorBookmarks::PEDESTRIAN_NODE_PREFAB_PATH);
+        footpaths_->pedestrianNodePrefab = prefab ? prefab->Get<PedestrianNode>() : nullptr;
+        footpaths_->pedestrianNodeCreatorConfig = LoadConfig<PedestrianNodeCreatorConfig>("PedestrianNodeCreatorConfig");
+        footpaths_->pedestrianNodeHotkeyConfig = LoadConfig<PedestrianNodeHotkeyConfig>("PedestrianNodeHotkeyConfig");
+    }
+    footpaths_->OnSelected.Add(&shelf_, [this](PedestrianNode& node) { OnNodeSelected(node); });
+    footpaths_->OnInspectorEnabled();
+    return *footpaths_;
+}
+
+std::vector<SceneObject*> RoadTools::Unused() {
+    std::vector<SceneObject*> tools{&Placer().Owner(), &Footpaths().Owner()};
+    std::erase_if(tools, [this](const SceneObject* tool) { return tool->Parent() != &shelf_; });
+    return tools;
+}
+
+Key RoadTools::SelectNodeKey() {
+    const RoadSegmentCreatorConfig* config = Placer().roadSegmentCreatorConfig.Get();
+    return config ? config->GetKey("SelectNode", Key::R) : Key::R;
+}
+
+void RoadTools::Use(Component& tool) {
+    if (tool.Owner().Parent() == &shelf_) GetStage().MoveToScene(tool.Owner(), scene_);
+}
+
+void RoadTools::EnsureRoads() {
+    if (!GetStage().FindFirst<RoadParent>()) GetStage().Create("Roads").Add<RoadParent>().connectCrosswalks = true;
+}
+
+// Adding.
+
+SceneObject* RoadTools::Place(std::string_view templateName, const Vec3& position) {
+    EnsureRoads();
+    RoadSegment* segment = Placer().AddRoadSegment(templateName, position);
+    if (!segment) return nullptr;
+    segment->Owner().SetPosition(Snapped(*segment, position, Zero));
+    return &segment->Owner();
+}
+
+RoadSegmentCreator* RoadTools::AddGenerator(const Vec3& position) {
+    EnsureRoads();
+    return Placer().AddRoadSegmentCreator(position);
+}
+
+void RoadTools::SpawnPedestrianNode(const PointerRay& pointer) {
+    if (Footpaths().tempPedestrianNode) Use(Footpaths());
+    Footpaths().Spawn(pointer);
+}
+
+SceneObject* RoadTools::AddControlNode(Path& path, const Vec3& near) {
+    Path& line = *LineOf(path);
+    const std::vector<Vec3> points = PathHelper::ControlPoints(line);
+    if (line.pathCurveType != PathCurveType::StraightLine || points.size() < 2 || points.size() != line.nodes.size()) {
+        Log::Information("A curve takes no further control node.");
+        return nullptr;
+    }
+    const int index = PathHelper::NearestStretch(points, near) + 1;
+    line.InsertNode(PathHelper::NearestPoint(points[index - 1], points[index], near), index, /*copyPreviousNodeSettings=*/true);
+    RoadSegmentCreator* creator = CreatorOf(line);
+    if (creator && creator->CustomPath() == &line)
+        creator->RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+    if (auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr)
+        parking->ParkingAddPathNode(line, index);
+    return line.nodes[index].Get();
+}
+
+// Moving.
+
+bool RoadTools::CanMove(Object& picked) { return !PartOf<Path>(picked); }
+
+Vec3 RoadTools::Snapped(Object& picked, const Vec3& start, const Vec3& offset) {
+    const RoadSegmentCreator* creator = CreatorOf(picked);
+    float step = creator && creator->autoSnapPosition ? creator->autoSnapCustomSize : 0;
+    if (DraftOf(picked) || PartOf<TrafficLightObject>(picked)) {
+        step /= 4;
+    } else if (PartOf<PedestrianNode>(picked)) {
+        step = Footpaths().autoSnapPosition ? Footpaths().snapValue : 0;
+    } else if (const RoadSegment* segment = PartOf<RoadSegment>(picked);
+               segment && !(creator && creator->IsCustom(/*includeStraight=*/true))) {
+        if (!Placer().roadSnapPosition) return start + offset;
+        const Int2 size(Placer().evenSizeSnapPosition ? 2 : 1);
+        return AlignedWithOthers(*segment, start + offset,
+                                 PositionHelper::RoundPositionToTile(start + offset, size, Placer().customSnapSize));
+    }
+    // The way is snapped and not the place, so that what was in line stays so.
+    return start + (step > 0 ? PositionHelper::RoundPositionToTile(offset, {1, 1}, step) : offset);
+}
+
+// Generated cities do not lie on the placer's grid, and a street that is off by a metre has a kink at both ends.
+Vec3 RoadTools::AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted, Vec3 snapped) const {
+    Vec3 reach(placer_->customSnapSize / 2);
+    for (const RoadSegment* other : GetStage().FindAll<RoadSegment>()) {
+        const Vec3 position = other->Owner().Position();
+        for (const int axis : {0, 2}) {
+            const float distance = std::abs(position[axis] - wanted[axis]);
+            if (other == &segment || distance >= reach[axis]) continue;
+            reach[axis] = distance;
+            snapped[axis] = position[axis];
+        }
+    }
+    return snapped;
+}
+
+void RoadTools::Move(Object& picked, const Vec3& position) {
+    SceneObject& object = ObjectOf(picked);
+    RoadSegmentCreator* creator = CreatorOf(picked);
+    if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->MoveLineStartPoint(position);
+    if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
+    if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
+    if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->MoveLight(*post, position)) return;
+    if (auto* node = object.Get<TrafficNode>(); node && creator) {
+        // The free end of a drawn street looks along its last stretch; one that is connected keeps facing its neighbour.
+        const Path* line = node->GetAnyPath(/*external=*/true) ? nullptr : creator->CustomPath();
+        const SceneObject* inner =
+            line ? line->nodes[creator->GetNodeIndex(*node) == 0 ? 1 : line->nodes.size() - 2].Get() : nullptr;
+        return creator->MoveTrafficNode(*node, position,
+                                        inner ? LookRotation(Flat(position - inner->Position())) : object.Rotation());
+    }
+    object.SetPosition(position);
+    if (!creator || &creator->Owner() != &object) return;
+    for (TrafficNode* node : object.GetAllInChildren<TrafficNode>()) creator->UpdatePaths(*node);
+}
+
+void RoadTools::MoveControlNode(Path& path, int index, const Vec3& position) {
+    RoadSegmentCreator* creator = CreatorOf(path);
+    const Vec3 before = path.nodes[index]->Position();
+    path.nodes[index]->SetPosition(position);
+    if (creator && creator->CustomPath() == &path) return creator->SetOffsetLanes(index);
+    PathHelper::PutEndsOnLanes(path);
+    if (!path.sourceTrafficNode || !creator) return;
+
+    // The paths into parking places run along their lane until they swing in.
+    TrafficNodeExtension::IteratePaths(*path.sourceTrafficNode, /*external=*/false, [&](Path& other) {
+        const bool leadsToPlace = other.connectedTrafficNode && creator->IsParkingPlace(*other.connectedTrafficNode);
+        if (!leadsToPlace || index >= std::ssize(other.nodes) || !other.nodes[index] ||
+            Distance(other.nodes[index]->Position(), before) > 0.01f)
+            return;
+        other.nodes[index]->SetPosition(position);
+        PathHelper::PutEndsOnLanes(other);
+    });
+    if (auto* parking = creator->Owner().Get<ParkingLineBuilder>()) parking->ReattachExitParkingPaths();
+}
+
+void RoadTools::MovePedestrianNode(PedestrianNode& node, const Vec3& position) {
+    PedestrianNodeCreator& footpaths = Footpaths();
+    const bool movesAll = footpaths.selectionMode == PedestrianNodeCreator::SelectionMode::Multiple &&
+                          footpaths.multipleHandleType == PedestrianNodeCreator::MultipleHandleType::Single &&
+                          footpaths.IsSelected(node);
+    if (movesAll) footpaths.MoveMultipleSelectedNodesPosition(position - node.Owner().Position());
+    else node.Owner().SetPosition(position);
+}
+
+float RoadTools::TurnStepOf(Object& picked) {
+    const RoadSegmentCreator* creator = CreatorOf(picked);
+    return creator && !PartOf<RoadSegment>(picked) ? static_cast<float>(creator->roundAngle) : 90;
+}
+
+void RoadTools::Turn(Object& picked, float degrees) {
+    SceneObject& object = ObjectOf(picked);
+    RoadSegmentCreator* creator = CreatorOf(picked);
+    const Quat rotation = AngleAxis(degrees, Up) * object.Rotation();
+    if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->TurnLine(degrees);
+    if (auto* node = object.Get<TrafficNode>(); node && creator)
+        return creator->MoveTrafficNode(*node, object.Position(), rotation);
+    if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->TurnLight(*post, degrees)) return;
+    if (auto* segment = object.Get<RoadSegment>()) {
+        const bool wasConnected = IsConnected(object);
+        Placer().RotateSegment(*segment, {0, degrees, 0});
+        if (wasConnected) Connect();
+    } else if (CanMove(picked)) {
+        object.SetRotation(rotation);
+    }
+}
+
+// Removing.
+
+Object* RoadTools::Delete(Object& picked) {
+    SceneObject& object = ObjectOf(picked);
+    const Ref<RoadSegmentCreator> creator = CreatorOf(picked);
+    const bool isDrawn = creator && creator->CustomPath();
+    if (ParkingLineBuilder* draft = DraftOf(picked)) {
+        draft->DiscardDraft();
+    } else if (const auto control = ControlNodeOf(picked)) {
+        Path& line = *control->Line;
+        if (line.pathCurveType != PathCurveType::StraightLine || control->Index == 0 ||
+            control->Index + 1 == std::ssize(line.nodes))
+            return Log::Information("This line cannot do without that control node."), &picked;
+        line.RemoveNodeAt(control->Index);
+        if (isDrawn && creator->CustomPath() == &line)
+            creator->RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+        if (auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr)
+            parking->ParkingRemovePathNode(line, control->Index);
+        return line.Owner().IsActive() ? static_cast<Object*>(&line) : creator.Get();
+    } else if (auto* node = object.Get<TrafficNode>(); node && creator) {
+        if (isDrawn) return Log::Information("A street needs both of its ends."), &picked;
+        creator->ConvertToCustom();
+        creator->DestroyNode(*node);
+    } else if (auto* walked = object.Get<PedestrianNode>()) {
+        if (Footpaths().selectionMode == PedestrianNodeCreator::SelectionMode::Multiple)
+            Footpaths().HandleSelectedNodeButton(walked);
+        else Footpaths().Delete(*walked);
+    } else if (auto* segment = object.Get<RoadSegment>()) {
+        Placer().DestroySegment(*segment);
+    } else if (auto* path = object.Get<Path>()) {
+        PathHelper::RemovePath(*path);
+    } else {
+        DestroyNow(&object);
+    }
+    return nullptr;  // so that a second press does not take the whole segment
+}
+
+// After a change.
+
+void RoadTools::AfterChange(Component& component, std::string_view field) {
+    Use(component);
+    RoadSegmentCreator* creator = CreatorOf(component);
+    if (&component == creator) {
+        if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
+    } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
+        node->Resize();
+        if (creator) creator->UpdatePaths(*node);
+    } else if (auto* path = dynamic_cast<Path*>(&component)) {
+        PathHelper::PutEndsOnLanes(*path);
+        if (field == "pathSpeedLimit") path->ResetSpeedLimit();
+    }
+}
+
+void RoadTools::Rebuild(RoadSegmentCreator& creator) {
+    const bool wasConnected = IsConnected(creator.Owner());
+    creator.Recalculate();
+    if (wasConnected) Connect();
+}
+
+void RoadTools::Connect() {
+    for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {
+        for (TrafficNode* node : roads->Owner().GetAllInChildren<TrafficNode>()) {
+            if (HasOutdatedStreet(*node, *roads)) node->ResetNode();
+        }
+        roads->AddCrossroads();
+        roads->ConnectSegments();
+    }
+}
+
+void RoadTools::ConnectAndBake() {
+    Connect();
+    for (RoadParent* roads : GetStage().FindAll<RoadParent>()) roads->BakePathData();
+}
+
+}  // namespace city

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "city/road/PointerRay.h"
+#include "city/road/RoadTypes.h"
+#include "engine/input/Buttons.h"
+#include "engine/render/Rgb.h"
+#include "engine/scene/Event.h"
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+
+class PedestrianNodeCreator;
+class RoadSegmentCreator;
+class RoadSegmentPlacer;
+
+inline constexpr Color WalkColor = Rgb(0xD95FC4);
+
+// What is picked is a component, or an object as a whole.
+SceneObject& ObjectOf(Object& picked);
+Object* MainPartOf(Object* picked);  // for an object, the component that says most about it
+Vec3 PlaceOf(Object& picked);
+// The line whose control nodes belong to it: a path's own, that of a control node, or the middle of a drawn street.
+Path* LineOf(Object& picked);
+
+// What the gestures of the editing view do to roads. Whatever is no part of a road simply moves, turns and goes.
+class RoadTools {
+public:
+    // A placer and a creator of pedestrian nodes that the scene lacks lie below `shelf`, until they are first used.
+    RoadTools(Scene& scene, SceneObject& shelf);
+
+    Stage& GetStage() const { return shelf_.GetStage(); }
+    RoadSegmentPlacer& Placer();
+    PedestrianNodeCreator& Footpaths();
+    std::vector<SceneObject*> Unused();
+    Key SelectNodeKey();
+    Event<PedestrianNode&> OnNodeSelected;
+
+    SceneObject* Place(std::string_view templateName, const Vec3& position);
+    RoadSegmentCreator* AddGenerator(const Vec3& position);
+    void SpawnPedestrianNode(const PointerRay& pointer);
+    SceneObject* AddControlNode(Path& path, const Vec3& near);  // null on a curve, whose number of them is fixed
+
+    static bool CanMove(Object& picked);
+    Vec3 Snapped(Object& picked, const Vec3& start, const Vec3& offset);  // where a drag takes it
+    void Move(Object& picked, const Vec3& position);
+    static float TurnStepOf(Object& picked);
+    void Turn(Object& picked, float degrees);
+    Object* Delete(Object& picked);  // gives what is picked next
+    void AfterChange(Component& component, std::string_view field);
+
+    // Also lays streets anew that pass a new neighbour by, or whose lanes have changed.
+    void Connect();
+    void ConnectAndBake();
+    void Rebuild(RoadSegmentCreator& creator);  // recalculates it, and connects it again if it was connected
+
+private:
+    void Use(Component& tool);
+    void EnsureRoads();
+    void MoveControlNode(Path& path, int index, const Vec3& position);
+    void MovePedestrianNode(PedestrianNode& node, const Vec3& position);
+    Vec3 AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted, Vec3 snapped) const;
+
+    Scene& scene_;
+    SceneObject& shelf_;
+    Ref<RoadSegmentPlacer> placer_;
+    Ref<PedestrianNodeCreator> footpaths_;
+};
+
+}  // namespace city

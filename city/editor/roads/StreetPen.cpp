@@ -1,0 +1,72 @@
+#include "city/editor/roads/StreetPen.h"
+
+#include "city/road/RoadSegmentCreator.h"
+#include "city/utility/VectorExtensions.h"
+#include "engine/render/DrawList.h"
+#include "engine/ui/Theme.h"
+
+namespace city {
+
+void StreetPen::Begin() {
+    *this = {};
+    isDrawing_ = true;
+}
+
+void StreetPen::Continue(RoadSegmentCreator& street) {
+    Begin();
+    continues_ = true;
+    street_ = street;
+}
+
+RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
+
+void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const TrafficNode* node) {
+    constexpr float Gap = 20;   // metres before the node, in which lanes fan out and merge
+    constexpr float Lead = 15;  // metres that the street runs straight on from there
+    const bool joins = node && !node->GetAnyPath(/*external=*/true) && !(street_ && node->Owner().IsBelow(street_->Owner()));
+    if (!joins) {
+        if (const auto point = pointer.AtHeight(points_.empty() ? 0 : points_.back().y))
+            Add(tools, {Round(point->x), point->y, Round(point->z)});
+        return;
+    }
+    const auto before = [&](float distance) { return node->Owner().Position() + node->Owner().Forward() * distance; };
+    const bool begins = points_.empty() && !continues_;
+    joined_ = node;
+    Add(tools, before(begins ? Gap : Gap + Lead));
+    Add(tools, before(begins ? Gap + Lead : Gap));
+    if (!begins) End(tools);
+}
+
+void StreetPen::Add(RoadTools& tools, const Vec3& point) {
+    constexpr float ShortestStretch = 3;
+    if (!points_.empty() && Distance(points_.back(), point) < ShortestStretch) return;
+    points_.push_back(point);
+    if (continues_) return street_ ? street_->ContinuePath(point) : void();
+    if (points_.size() < 2) return;
+    if (!street_) {
+        street_ = tools.AddGenerator(point);
+        if (!street_) return;
+        street_->Owner().SetName("Street");
+        street_->laneCount = joined_ ? joined_->laneCount : 1;
+        street_->addAlongLine = street_->generateSpawnNodes = true;
+        street_->nodeSpacing = ShortestStretch;  // so that the footpaths follow every bend
+        street_->customCrossWalksData.assign(4, false);
+    }
+    street_->SetCustomPath(points_);
+}
+
+void StreetPen::End(RoadTools& tools) {
+    isDrawing_ = false;
+    if (joined_) tools.Connect();
+}
+
+void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {
+    const std::optional<Vec3> cursor = pointer.AtHeight(0);
+    const Path* line = continues_ && street_ ? street_->CustomPath() : nullptr;
+    if (!isDrawing_ || !cursor || (!line && points_.empty())) return;
+    const Vec3 from =
+        line ? VectorExtensions::FindClosestTarget(*cursor, line->StartPosition(), line->EndPosition()) : points_.back();
+    list.Arrow(from, *cursor, ui::Theme::Current().accent, 0.5f);
+}
+
+}  // namespace city

@@ -1,0 +1,38 @@
+#include "city/editor/EditingView.h"
+#include "engine/base/Commands.h"
+#include "engine/base/RunPart.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+class EditOption : public RunPart {
+public:
+    void ReadOptions(Options& options, RunPlan& plan) override {
+        if (!options.Has("--edit")) return;
+        if (!plan.Scene.empty()) throw UsageError("--scene does not apply beside --edit, which names its own");
+        const std::string name = options.Text("--edit", "");
+        if (name.empty()) throw UsageError("--edit takes the name of a scene");
+        path_ = Scenes::PathOfTyped(name);
+        if (!Scenes::HasFile(path_) && path_.find('/') == std::string::npos) path_ = "Scenes/" + path_;
+        plan.Scene = "the editing view";
+        plan.IsEditing = true;
+    }
+
+    // Only now, because other parts take a scene that loads before for one that will play.
+    void AfterStart() override {
+        if (!path_.empty()) EditingView::Open(Stage::Current(), path_);
+    }
+
+private:
+    std::string path_;
+};
+
+}  // namespace
+
+RUN_PART(EditOption, 5,
+         "  --edit NAME         opens a scene, or a new one, to change and save it in place of playing (docs/editing.md)\n");
+
+}  // namespace city

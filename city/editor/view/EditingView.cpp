@@ -1,0 +1,300 @@
+#include "city/editor/EditingView.h"
+
+#include "city/road/PedestrianNodeCreator.h"
+#include "city/road/RoadPicture.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "city/utility/CollectionExtension.h"
+#include "city/view/LayoutView.h"
+#include "engine/base/FramePoints.h"
+#include "engine/base/Guarded.h"
+#include "engine/input/Input.h"
+#include "engine/render/DebugLayers.h"
+#include "engine/render/SceneView.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/SceneBuilder.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/OnScreen.h"
+
+namespace city {
+
+COMPONENT(EditingView) {}
+
+namespace {
+
+PerPeer<Ref<EditingView>> current;
+
+// No hook runs on a stage that edits.
+void UpdateEditingView() {
+    if (EditingView* view = EditingView::Current()) view->Update();
+}
+AT_FRAME_POINT(BeforeLateHooks, 0, UpdateEditingView);
+
+void DrawEditingHandles(LayerCanvas& canvas, World&, const Camera&) {
+    if (EditingView* view = EditingView::Current()) view->DrawHandles(canvas.Shapes);
+}
+DEBUG_LAYER("handles", "What can be picked in the view of --edit", DrawEditingHandles);
+
+class EditedGround : public SceneDrawer {
+    void AddTo(MeshList& list, const DrawnScene&) override {
+        EditingView* view = EditingView::Current();
+        if (!view || !view->Layout()) return meshes_.reset();
+        if (!meshes_ || meshes_->Layout() != view->Layout()) meshes_.emplace(view->Layout());
+        meshes_->AddAllTo(list);
+    }
+
+    std::optional<LayoutView> meshes_;
+};
+SCENE_DRAWER(EditedGround);
+
+// A form of fifty fields needs more room than a menu.
+void TightenTheme() {
+    auto& theme = const_cast<ui::Theme&>(ui::Theme::Current());
+    theme.smallestCanvas *= 1.25f;
+    theme.controlHeight *= 0.8f;
+    theme.captionWidth = theme.cornerWidth / 2;
+    theme.cornerWidth = theme.dialogWidth;
+}
+
+}  // namespace
+
+EditingView* EditingView::Current() { return current->Get(); }
+
+EditingView& EditingView::Open(Stage& stage, const std::string& path) {
+    if (stage.IsPlaying() || Current()) throw std::logic_error("the editing view needs a stage that edits, and has none yet");
+    // Its scene comes first, so that its camera is the main one.
+    stage.SetActiveScene(stage.CreateScene("Editing view"));
+    EditingView& view = stage.Create("Editing view").Add<EditingView>();
+    *current = view;
+    view.path_ = path;
+    view.camera_.emplace(stage.Create("Camera", &view.Owner()));
+    view.Load();
+    view.tools_.emplace(view.Edited(), view.Owner());
+    view.tools_->OnNodeSelected.Add([&view](PedestrianNode& node) { view.Pick(&node); });
+    const CitySights sights = CitySights::Of(view.Edited().Roots());
+    view.camera_->LookAt(sights.Middle, std::max(120.0f, 2.6f * sights.Radius));
+
+    TightenTheme();
+    ui::ScreenBuilder screen(view.Owner());
+    view.toolbar_.emplace(view, screen);
+    view.inspector_.emplace(view, screen);
+    view.Say(Scenes::HasFile(path) ? "" : "This scene is new.");
+    view.UpdatePanels();
+    std::ranges::find(DebugLayers(), "handles", &DebugLayer::Name)->IsOn = true;
+    Application::Current().OnQuitAsked.Add(&view, [&view](QuitRequest& request) { view.AskToQuit(request); });
+    return view;
+}
+
+void EditingView::Load() {
+    Stage& stage = GetStage();
+    std::vector<SceneBuilder*> builders;
+    const int listener = stage.OnSceneBuilding.Add([&](Scene&) {
+        builders = stage.FindAll<SceneBuilder>();
+        std::erase_if(builders, [](const SceneBuilder* builder) { return !builder->Enabled(); });
+        for (SceneBuilder* builder : builders) builder->SetEnabled(false);
+    });
+    edited_ = Scenes::HasFile(path_) ? stage.LoadScene(path_) : &stage.CreateScene(path_);
+    stage.OnSceneBuilding.Remove(listener);
+    if (!edited_) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path_));
+    for (SceneBuilder* builder : builders) builder->SetEnabled(true);
+    stage.SetActiveScene(*edited_);
+}
+
+// Changes.
+
+void EditingView::Edit(const std::function<void()>& work) {
+    std::vector<LogLine> lines;
+    {
+        const LogCapture capture;
+        RunGuarded("The change", work);
+        lines = capture.Lines();
+    }
+    ++revision_;
+    for (const LogLine& line : lines) Log::Write(line.Level, line.Text);
+    constexpr size_t LongestShown = 200;
+    std::string last = lines.empty() ? "" : lines.back().Text.substr(0, LongestShown);
+    Say(lines.size() > 1 ? fmt::format("{} ({} more in the log)", last, lines.size() - 1) : std::move(last));
+}
+
+void EditingView::Later(std::function<void()> work) { later_.push_back(std::move(work)); }
+
+void EditingView::MarkChanged(SettingsAsset& asset) { CollectionExtension::TryToAdd(changedAssets_, &asset); }
+
+bool EditingView::Save(const std::string& path) {
+    if (path != path_ && Scenes::HasFile(path) && std::exchange(replaces_, path) != path) {
+        Say(fmt::format("{} is already there. Save again to replace it.", path));
+        return false;
+    }
+    bool isSaved = false;
+    Edit([&] {
+        tools_->Footpaths().ClearTempNode();
+        isSaved = GetStage().SaveScene(*edited_, path);
+        for (const Ref<SettingsAsset>& asset : changedAssets_) {
+            if (isSaved && asset && !asset->Path().empty()) isSaved = Assets::Save(*asset, asset->Path());
+        }
+        if (isSaved) Log::Information("Saved {}.", path);
+    });
+    if (!isSaved) return false;
+    path_ = path;
+    replaces_.clear();
+    changedAssets_.clear();
+    savedRevision_ = revision_;
+    return true;
+}
+
+void EditingView::Say(std::string text) { toolbar_->Say(std::move(text)); }
+
+void EditingView::AskToQuit(QuitRequest& request) {
+    if (!HasUnsavedChanges()) return;
+    request.HoldBack = true;
+    Edit([] { Log::Information("The scene is not saved. Quit again to leave it so."); });
+}
+
+// Picking and dragging.
+
+void EditingView::Pick(Object* target) {
+    picked_ = MainPartOf(target);
+    if (picked_) pickedPoint_ = PlaceOf(*picked_);
+    PedestrianNodeCreator& footpaths = tools_->Footpaths();
+    auto* node = dynamic_cast<PedestrianNode*>(picked_.Get());
+    if (node && footpaths.AutoSelectFromNode() && !footpaths.IsSelected(*node)) footpaths.Select(*node);
+    if (!node) footpaths.selectedNode = nullptr;
+    inspector_->Refresh();
+}
+
+void EditingView::AskForObject(std::function<void(SceneObject&)> take) {
+    takeObject_ = std::move(take);
+    Say("Click on what it shall refer to.");
+}
+
+void EditingView::Update() {
+    Input& input = Input::Current();
+    inspector_->TakeTypedValues();
+    for (const auto& work : std::exchange(later_, {})) work();
+
+    const std::optional<Vec2> mouse = ui::IsPointerOverElement() ? std::nullopt : input.MousePosition();
+    camera_->Update(input, GetStage().Time.Now().UnscaledDelta, mouse);
+    if (drag_) GoOnDragging(input);
+    else if (!camera_->IsFlying()) {
+        if (mouse && input.WasPressed(MouseButton::Left)) Click(*mouse, /*addsNode=*/input.IsHeld(Key::Shift));
+        if (!ui::Control::Focused() && !ui::Control::TookEscape())
+            UseKeys(input, mouse ? camera_->Ray(*mouse) : camera_->Middle());
+    }
+    UpdatePanels();
+}
+
+void EditingView::UpdatePanels() {
+    if (std::exchange(shownRevision_, revision_) != revision_) {
+        tools_->Footpaths().UpdateAllScenePedestrianNodesData();
+        inspector_->Refresh();
+    }
+    inspector_->Update();
+    toolbar_->Update();
+}
+
+void EditingView::Click(Vec2 pixel, bool addsNode) {
+    const PointerRay pointer = camera_->Ray(pixel);
+    if (tools_->Footpaths().tempPedestrianNode) return Edit([&] { tools_->SpawnPedestrianNode(pointer); });
+    const std::optional<Handle> handle = FindHandle(*tools_, Picked(), *camera_, pixel);
+    if (pen_.IsDrawing()) {
+        auto* node = dynamic_cast<TrafficNode*>(handle ? handle->Target : nullptr);
+        Edit([&] { pen_.Click(*tools_, pointer, node); });
+        return Pick(pen_.Street());
+    }
+    if (takeObject_) {
+        if (handle) std::exchange(takeObject_, {})(ObjectOf(*handle->Target));
+        return;
+    }
+    if (!handle) return Pick(nullptr);
+    if (auto* line = dynamic_cast<Path*>(handle->Target); line && addsNode)
+        return Edit([&] { Pick(tools_->AddControlNode(*line, handle->Position)); });
+    Pick(handle->Target);
+    pickedPoint_ = handle->Position;
+    const Vec3 start = PlaceOf(*handle->Target);
+    if (const auto grabbed = pointer.AtHeight(start.y)) drag_ = {pixel, start, *grabbed};
+}
+
+void EditingView::GoOnDragging(const Input& input) {
+    constexpr float Threshold = 4;  // pixels that a click may slip
+    const Vec2 pixel = input.MousePosition().value_or(drag_->Pixel), moved = pixel - drag_->Pixel;
+    const bool moves = drag_->HasMoved ? moved != Vec2(0) : Dot(moved, moved) > Threshold * Threshold;
+    const std::optional<Vec3> point = camera_->Ray(pixel).AtHeight(drag_->Start.y);
+    if (moves && point && picked_ && RoadTools::CanMove(*picked_)) {
+        drag_->Pixel = pixel;
+        drag_->HasMoved = true;
+        Edit([&] { tools_->Move(*picked_, tools_->Snapped(*picked_, drag_->Start, *point - drag_->Grabbed)); });
+    }
+    if (!input.IsHeld(MouseButton::Left)) drag_.reset();
+}
+
+// Keys.
+
+void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
+    if (input.WasPressed(Key::F5) || (input.IsHeld(Key::Control) && input.WasPressed(Key::S))) Save(toolbar_->TypedPath());
+    if (input.WasPressed(Key::Escape)) LetGo();
+    if (input.WasPressed(Key::Return)) EndPen();
+    if (input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
+    UseFootpathKeys(input, pointer);
+    if (!picked_) return;
+    if (input.WasPressed(Key::F)) camera_->LookAt(PlaceOf(*picked_), 80);
+    if (input.WasPressed(tools_->Placer().GetRotateKey()))
+        Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (input.IsHeld(Key::Shift) ? -1.0f : 1.0f)); });
+    if (input.WasPressed(Key::Delete)) Edit([&] { Pick(tools_->Delete(*picked_)); });
+}
+
+void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer) {
+    PedestrianNodeCreator& footpaths = tools_->Footpaths();
+    const PedestrianNodeHotkeyConfig* keys = footpaths.pedestrianNodeHotkeyConfig.Get();
+    if (!keys || pen_.IsDrawing()) return;
+    bool hasConnected = false;
+    if (input.WasPressed(keys->ConnectButton) && footpaths.selectedNode)
+        Edit([&] { hasConnected = footpaths.ConnectWithSelected(pointer); });
+    if (input.WasPressed(keys->CreateButton) && !hasConnected)
+        Edit([&] { footpaths.Create(camera_->Middle().AtHeight(0).value_or(Zero)); });
+    footpaths.HandleCursor(pointer);
+    if (input.WasPressed(keys->SpawnOrConnectButton)) Edit([&] { tools_->SpawnPedestrianNode(pointer); });
+    if (input.WasPressed(keys->SelectNodeButton)) footpaths.TryToSelectNode(pointer);
+    if (input.WasPressed(keys->UnselectButton)) footpaths.Unselect();
+}
+
+void EditingView::LetGo() {
+    if (pen_.IsDrawing()) return EndPen();
+    if (!std::exchange(takeObject_, {})) Pick(nullptr);
+    Say({});
+}
+
+void EditingView::EndPen() {
+    if (pen_.IsDrawing()) Edit([this] { pen_.End(*tools_); });
+}
+
+// Drawing.
+
+const RecordRef<CityLayout>& EditingView::Layout() {
+    if (layoutRevision_ == revision_ || (drag_ && layoutRevision_)) return layout_;
+    layoutRevision_ = revision_;
+    std::optional<CityLayout> layout;
+    RunGuarded("Laying the ground", [&] { layout = CityLayout::Of(edited_->Roots()); });
+    if (layout && !showsHouses_) layout->Blocks.clear();
+    layout_ = layout ? MakeRecord(std::move(*layout)) : RecordRef<CityLayout>();
+    camera_->ShowSky(layout.has_value());
+    return layout_;
+}
+
+void EditingView::ShowHouses(bool areShown) {
+    showsHouses_ = areShown;
+    layoutRevision_.reset();
+}
+
+void EditingView::DrawHandles(DrawList& list) {
+    if (!Layout()) {
+        DrawGrid(list, *camera_);
+        DrawRoadSurfaces(edited_->Roots(), list);
+    }
+    list.SetLayer(PathLayer);
+    DrawRoadHandles(list, *tools_, Picked(), *camera_);
+    if (const std::optional<Vec2> mouse = Input::Current().MousePosition()) pen_.Draw(list, camera_->Ray(*mouse));
+}
+
+}  // namespace city

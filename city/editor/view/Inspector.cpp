@@ -1,0 +1,295 @@
+#include "city/editor/view/Inspector.h"
+
+#include "city/editor/EditingView.h"
+#include "engine/base/Log.h"
+#include "engine/input/Input.h"
+#include "engine/scene/EditAction.h"
+#include "engine/scene/FieldEditing.h"
+#include "engine/scene/FieldTypes.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+using Kind = FieldType::Kind;
+
+namespace {
+
+constexpr size_t MostRows = 200;  // of one list
+
+ui::Box AddPanel(ui::ScreenBuilder& screen) {
+    const ui::Box plate = screen.Corner(ui::Corner::TopRight).Plate();
+    plate.Get<ui::Rect>().size.x = ui::Theme::Current().cornerWidth;
+    return plate.Scrolling();
+}
+
+// None for an enumeration whose numbers have gaps: it may be a set, which is typed as a number.
+std::vector<std::string> OptionsOf(const FieldType& type) {
+    std::vector<std::string> names(type.Choices().begin(), type.Choices().end());
+    while (!names.empty() && names.back().empty()) names.pop_back();
+    return std::ranges::count(names, "") ? std::vector<std::string>() : names;
+}
+
+// The type's own fields before those of its base, and references last: they are seldom changed by hand.
+std::vector<const Field*> InOrderOfUse(const TypeInfo& type) {
+    std::vector<const Field*> fields;
+    for (const Field& field : type.Fields()) fields.push_back(&field);
+    if (type.Base) std::ranges::rotate(fields, fields.begin() + std::ssize(type.Base->Fields()));
+    std::ranges::stable_partition(fields, [](const Field* field) { return !field->Type->HasReferences(); });
+    return fields;
+}
+
+std::string NameOfTarget(Object* target) {
+    const auto* asset = dynamic_cast<const SettingsAsset*>(target);
+    return asset ? asset->Name() : target ? ObjectOf(*target).Name() : "None";
+}
+
+template <typename T>
+std::optional<T> ParseFinite(const std::string& text, const char* name) {
+    T value{};
+    if (!FieldEditing::Parse(detail::FieldTypeOf<T>(), &value, text, name)) return std::nullopt;
+    if (Length(Vec3(value)) < 1e6f) return value;
+    Log::Warning("{}: that is too large", name);
+    return std::nullopt;
+}
+
+}  // namespace
+
+Inspector::Inspector(EditingView& view, ui::ScreenBuilder& screen) : view_(view), body_(AddPanel(screen)) {}
+
+void Inspector::TakeTypedValues() {
+    for (Typed& typed : typed_) {
+        if (!typed.Control || typed.Control->HasFocus() || typed.Control->Text() == typed.Shown) continue;
+        if (ui::Control::TookEscape()) typed.Control->SetText(typed.Shown);
+        else typed.Take(typed.Shown = typed.Control->Text());
+    }
+}
+
+// A control must not go while somebody works it.
+void Inspector::Update() {
+    if (!isStale_ || ui::Control::Focused() || Input::Current().IsHeld(MouseButton::Left)) return;
+    isStale_ = false;
+    typed_.clear();
+    while (body_.Object().ChildCount() > 0) DestroyNow(body_.Object().Children().back());
+    if (std::exchange(shown_, view_.Picked()) != view_.Picked()) {
+        flipped_.clear();
+        body_.Get<ui::ScrollView>().SetPosition(1);
+    }
+    Build();
+}
+
+void Inspector::OnClick(ui::Button& button, std::function<void()> work) {
+    button.Clicked.Add([this, work] { view_.Later(work); });
+}
+
+// Objects and components.
+
+void Inspector::Build() {
+    if (view_.Picked()) return AddObject(ObjectOf(*view_.Picked()));
+    body_.Heading("Objects");
+    AddLinks(view_.Edited().Roots());
+    AddLinks(view_.Tools().Unused());
+}
+
+void Inspector::AddObject(SceneObject& object) {
+    SceneObject* above = object.Parent();
+    while (above && above->Components().empty()) above = above->Parent();
+    if (above && above->GetScene() != &view_.Edited()) above = nullptr;
+    const ui::Box header = body_.Row();
+    OnClick(header.IconButton("arrow_upward", "Up"), [this, parent = Ref(above)] { view_.Pick(parent.Get()); });
+    AddText(header, object.Name(),
+            [this, target = Ref(object)](const std::string& name) { view_.Edit([&] { target->SetName(name); }); });
+    if (RoadTools::CanMove(*view_.Picked())) AddPlace(*view_.Picked());
+
+    std::vector<Component*> components(object.Components().begin(), object.Components().end());
+    std::ranges::stable_partition(components, [this](const Component* one) { return one == view_.Picked(); });
+    for (Component* component : components) AddComponent(*component, component == view_.Picked());
+    if (object.ChildCount() == 0) return;
+    if (AddFold(body_, fmt::format("Objects below it: {}", object.ChildCount()), "Below", components.empty()))
+        AddLinks(object.Children());
+}
+
+void Inspector::AddPlace(Object& picked) {
+    const Vec3 place = PlaceOf(picked);
+    const auto shown = [](float number) { return std::round(number * 100) / 100 + 0.0f; };  // the sum has no "-0"
+    const Ref<Object> target = picked;
+    AddText(body_.FormRow("Position"), fmt::format("{} {} {}", shown(place.x), shown(place.y), shown(place.z)),
+            [=, this](const std::string& text) {
+                view_.Edit([&] {
+                    if (const auto position = ParseFinite<Vec3>(text, "Position")) view_.Tools().Move(*target, *position);
+                });
+            });
+    const float yaw = ObjectOf(picked).EulerAngles().y;
+    AddText(body_.FormRow("Yaw"), fmt::format("{}", shown(yaw)), [=, this](const std::string& text) {
+        view_.Edit([&] {
+            if (const auto wanted = ParseFinite<float>(text, "Yaw")) view_.Tools().Turn(*target, *wanted - yaw);
+        });
+    });
+}
+
+void Inspector::AddComponent(Component& component, bool isPicked) {
+    const std::string key = fmt::format("{}", component.InstanceId());
+    const std::optional<ui::Box> box = AddFold(body_, Field{.Name = component.Type().Name}.Title(), key, isPicked);
+    if (!box) return;
+    const Ref<Component> target = component;
+    std::optional<ui::Box> buttons;
+    for (const EditAction& action : EditAction::All()) {
+        if (!action.IsOffered(component)) continue;
+        if (!buttons) buttons = box->Grid(2);
+        OnClick(buttons->Button(std::string(action.Label)), [=, this] {
+            if (target && action.IsOffered(*target)) view_.Edit([&] { action.Run(*target); });
+        });
+    }
+    const auto changed = [=, this](const Field& field) {
+        target->OnValidate();
+        view_.Tools().AfterChange(*target, field.Name);
+    };
+    AddFields(*box, component.Type(), {.Key = key, .Find = [target]() -> void* { return target.Get(); }, .Changed = changed},
+              /*unfoldsFirst=*/true);
+}
+
+void Inspector::AddLinks(std::span<SceneObject* const> objects) {
+    for (SceneObject* object : objects.first(std::min(objects.size(), MostRows)))
+        OnClick(body_.ListRow(object->Name()).Get<ui::Button>(), [this, target = Ref(object)] { view_.Pick(target.Get()); });
+    if (objects.size() > MostRows) body_.Note(fmt::format("{} more", objects.size() - MostRows));
+}
+
+// Gives the box for what it holds, while it is unfolded.
+std::optional<ui::Box> Inspector::AddFold(const ui::Box& box, const std::string& title, const std::string& key,
+                                          bool isUnfolded) {
+    isUnfolded ^= flipped_.contains(key);
+    const ui::Box row = box.ListRow(title);
+    row.Icon(isUnfolded ? "expand_less" : "expand_more", ui::Tone::Note);
+    row.Get<ui::Button>().isChosen = isUnfolded;
+    OnClick(row.Get<ui::Button>(), [this, key] {
+        if (!flipped_.erase(key)) flipped_.insert(key);
+        Refresh();
+    });
+    return isUnfolded ? std::optional(box.Column()) : std::nullopt;
+}
+
+// Fields.
+
+void Inspector::AddFields(const ui::Box& box, const TypeInfo& type, const Value& owner, bool unfoldsFirst) {
+    for (const Field* listed : InOrderOfUse(type)) {
+        const Field& field = *listed;
+        if (!field.IsShown(type, owner.Find())) continue;
+        const auto find = [&field, owner]() -> void* {
+            void* found = owner.Find();
+            return found ? field.In(found) : nullptr;
+        };
+        const auto changed = [&field, owner](const Field&) {
+            if (field.Changed) field.Changed(owner.Find());
+            owner.Changed(field);
+        };
+        const std::string title = field.Unit.empty() ? field.Title() : fmt::format("{} ({})", field.Title(), field.Unit);
+        AddValue(box, title, {field.Type, &field, fmt::format("{}.{}", owner.Key, field.Name), find, changed},
+                 std::exchange(unfoldsFirst, false) && field.Type->What == Kind::Record);
+        if (!field.Help.empty()) box.Note(std::string(field.Help)).overflow = Overflow::Wrap;
+    }
+}
+
+void Inspector::AddValue(const ui::Box& box, const std::string& title, const Value& value, bool isUnfolded) {
+    const FieldType& type = *value.Type;
+    if (type.What == Kind::Reference) return AddReference(box, title, value);
+    if (const TypeInfo* record = FieldEditing::RecordOf(type)) {
+        if (const auto inside = AddFold(box, title, value.Key, isUnfolded))
+            AddFields(*inside, *record, value, /*unfoldsFirst=*/false);
+        return;
+    }
+    if (FieldEditing::ElementOf(type)) {
+        const std::string counted = fmt::format("{}: {}", title, FieldEditing::CountOf(type, value.Find()));
+        if (const auto inside = AddFold(box, counted, value.Key, isUnfolded)) AddList(*inside, value);
+        return;
+    }
+
+    const ui::Box row = box.FormRow(title);
+    const std::string text = FieldEditing::TextOf(type, value.Find());
+    const std::vector<std::string> options = OptionsOf(type);
+    const auto write = [this, value](std::string written) { view_.Later([=, this] { Write(value, written); }); };
+    if (type.What == Kind::Bool) {
+        ui::Toggle& toggle = row.Toggle();
+        toggle.SetOn(text == "true");
+        toggle.Changed.Add([write](bool isOn) { write(isOn ? "true" : "false"); });
+    } else if (const auto chosen = std::ranges::find(options, text); chosen != options.end()) {
+        ui::Dropdown& dropdown = row.Dropdown(options);
+        dropdown.SetValue(static_cast<int>(chosen - options.begin()));
+        dropdown.Changed.Add([write, options](int index) { write(options[index]); });
+    } else if (type.HasReferences() || type.What == Kind::Dictionary || type.What == Kind::Curve ||
+               text.find('\n') != std::string::npos) {
+        row.Note("Only in the file");
+    } else {
+        AddText(row, text, [this, value](const std::string& typed) { Write(value, typed); });
+    }
+}
+
+void Inspector::AddList(const ui::Box& box, const Value& list) {
+    const size_t count = FieldEditing::CountOf(*list.Type, list.Find());
+    for (size_t i = 0; i < std::min(count, MostRows); ++i) {
+        const auto find = [list, i]() -> void* {
+            void* found = list.Find();
+            return found ? FieldEditing::ElementAt(*list.Type, found, i) : nullptr;
+        };
+        const Value element{FieldEditing::ElementOf(*list.Type), list.Described, fmt::format("{}.{}", list.Key, i), find,
+                            list.Changed};
+        AddValue(box, fmt::format("{} {}", list.Described->Title(), i), element, /*isUnfolded=*/false);
+    }
+    const ui::Box buttons = box.Grid(2);
+    const auto resizeTo = [this, list](size_t wanted) {
+        return [=, this] { Change(list, [&](void* found) { return FieldEditing::Resize(*list.Type, found, wanted), true; }); };
+    };
+    OnClick(buttons.Button("One more"), resizeTo(count + 1));
+    if (count > 0) OnClick(buttons.Button("One less"), resizeTo(count - 1));
+}
+
+// Settings unfold in place. Anything else can be gone to, or chosen with a click in the view.
+void Inspector::AddReference(const ui::Box& box, const std::string& title, const Value& value) {
+    const Ref<Object> target = FieldEditing::TargetOf(*value.Type, value.Find());
+    if (const Ref<SettingsAsset> asset = dynamic_cast<SettingsAsset*>(target.Get())) {
+        const Value owner{.Key = value.Key,
+                          .Find = [asset]() -> void* { return asset.Get(); },
+                          .Changed = [this, asset](const Field&) { view_.MarkChanged(*asset); }};
+        if (const auto inside = AddFold(box, title, value.Key, /*isUnfolded=*/false))
+            AddFields(*inside, asset->Type(), owner, /*unfoldsFirst=*/false);
+        return;
+    }
+    const auto refer = [this, value](SceneObject* object) {
+        Change(value, [&](void* found) {
+            const bool fits = FieldEditing::Refer(*value.Type, found, object);
+            if (!fits) Log::Information("'{}' cannot be a {}.", object->Name(), value.Type->Name);
+            return fits;
+        });
+    };
+    const ui::Box row = box.FormRow(title);
+    ui::Button& link = row.ListRow(NameOfTarget(target.Get())).Wide().Get<ui::Button>();
+    link.interactable = target && !ObjectOf(*target).IsTemplate();
+    OnClick(link, [this, target] { view_.Pick(target.Get()); });
+    if (target) OnClick(row.IconButton("close", "Clear"), [refer] { refer(nullptr); });
+    else
+        OnClick(row.IconButton("ads_click", "Choose"),
+                [this, refer] { view_.AskForObject([refer](SceneObject& object) { refer(&object); }); });
+}
+
+void Inspector::AddText(const ui::Box& row, std::string text, std::function<void(const std::string&)> take) {
+    ui::TextField& field = row.Field();
+    field.SetText(text);
+    typed_.push_back({field, std::move(text), std::move(take)});
+}
+
+void Inspector::Change(const Value& value, const std::function<bool(void*)>& write) {
+    view_.Edit([&] {
+        void* found = value.Find();
+        if (found && write(found)) value.Changed(*value.Described);
+    });
+}
+
+void Inspector::Write(const Value& value, const std::string& text) {
+    Change(value, [&](void* found) {
+        const Field& field = *value.Described;
+        if (!FieldEditing::Parse(*value.Type, found, text, field.Title())) return false;
+        if (field.HasRange() && value.Type->Clamp(found, field.Min, field.Max))
+            Log::Information("{} goes from {} to {}.", field.Title(), field.Min, field.Max);
+        return true;
+    });
+}
+
+}  // namespace city

@@ -1,0 +1,211 @@
+#include "city/editor/EditingView.h"
+#include "city/graph/Components.h"
+#include "city/graph/PathGraph.h"
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/PedestrianNodeCreator.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/run/CityRun.h"
+#include "engine/base/Log.h"
+#include "engine/base/Screen.h"
+#include "engine/scene/Application.h"
+#include "engine/script/Script.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace city {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A person at the editing view. The content is the game's, with a folder "Mine" that goes afterwards.
+struct Editing : testing::Test {
+    LogCapture log;
+    Peer peer{"Editor"};
+    Peer::Scope scope{peer};
+    std::optional<Stage> stage;
+    EditingView* view = nullptr;
+
+    Editing() {
+        std::string folder = fs::temp_directory_path() / "editing-XXXXXX";
+        Assets::SetRoot(::mkdtemp(folder.data()));
+        for (const auto& entry : fs::directory_iterator("content"))
+            fs::create_symlink(fs::absolute(entry), folder / entry.path().filename());
+        Screen::SetSize({1280, 720});
+    }
+    ~Editing() override {
+        stage.reset();
+        fs::remove_all(Assets::Root());
+        for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Error) << line.Text;
+    }
+
+    void Open(const std::string& path) {
+        view = &EditingView::Open(stage.emplace(StageMode::Editing), path);
+        stage->Frame();
+    }
+    void Do(const std::string& lines) {
+        if (!Script("editing", lines + "\nwait 0.05").Run([&] { stage->Frame(); })) throw std::runtime_error(lines);
+    }
+    std::string At(const Vec3& point) const {
+        const Vec3 pixel = view->Eyes().Lens().ToScreen(point);
+        return fmt::format("{:.1f} {:.1f}", pixel.x, pixel.y);
+    }
+    void Click(const Vec3& point) { Do("click " + At(point)); }
+    void Drag(const Vec3& from, const Vec3& to) { Do(fmt::format("drag {} {}", At(from), At(to))); }
+    void Set(std::string_view field, std::string_view text) {
+        Do(fmt::format("type \"{}\" \"{}\"\npress Return", field, text));
+    }
+    void Press(std::string_view key, const Vec3& point) { Do(fmt::format("mouse {}\npress {}", At(point), key)); }
+
+    // By the wheel and the middle button, into the part of the screen that the panels leave free.
+    void Show(const Vec3& point, float height) {
+        const auto zoomTo = [&](float wanted) {
+            const float notches = std::log(wanted / view->Eyes().Lens().Owner().Position().y) / std::log(0.85f);
+            Do(fmt::format("mouse 580 380\nmouse wheel {:.2f}", notches));
+        };
+        zoomTo(1000);
+        Do(fmt::format("mouse {}\nmouse down Middle\nmouse 580 380\nmouse up Middle", At(point)));
+        zoomTo(height);
+    }
+
+    template <typename T>
+    T& Picked() const {
+        return *Ref(dynamic_cast<T*>(view->Picked()));
+    }
+    std::vector<Vec3> ParkingPaths(const RoadSegmentCreator& street) const {
+        std::vector<Vec3> points;
+        for (const Path* path : street.Owner().GetAllInChildren<Path>()) {
+            if (path->Name().starts_with("E")) std::ranges::copy(path->WaypointPositions(), std::back_inserter(points));
+        }
+        return points;
+    }
+};
+
+void ExpectEveryPathToBeReachedAndLeft(const PathGraph& graph) {
+    const auto nextOf = [&](int path) {
+        std::vector<int> next(graph.GetConnectedPaths(path).begin(), graph.GetConnectedPaths(path).end());
+        if (const int joined = graph.GetPathData(path).ConnectedPathIndex; joined >= 0) next.push_back(joined);
+        return next;
+    };
+    std::set<int> reached;
+    for (std::vector<int> open = nextOf(0); !open.empty();) {
+        const int path = open.back();
+        open.pop_back();
+        EXPECT_FALSE(nextOf(path).empty()) << path;
+        if (reached.insert(path).second) std::ranges::copy(nextOf(path), std::back_inserter(open));
+    }
+    EXPECT_EQ(std::ssize(reached), graph.Count());
+}
+
+TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
+    Open("Scenes/SmallCity");
+    Show({100, 0, 100}, 480);
+    for (const Vec3& junction : {Vec3(0, 0, 124), Vec3(124, 0, 0)}) {
+        Click(junction);
+        Set("Direction count", "4");
+    }
+    Do("click \"Draw a street\"");
+    for (const Vec2 point : {Vec2(0, 136), {40, 215}, {170, 215}, {215, 170}, {215, 40}, {136, 0}})
+        Click({point.x, 0, point.y});
+    RoadSegmentCreator& street = Picked<RoadSegmentCreator>();
+    Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
+    Set("Lane count", "2");
+
+    Show({105, 0, 205}, 70);
+    Click({100, 0, 209});
+    Do("click \"Park across here\"");
+    Set("Place count", "4");
+    Set("Parking place spacing offset (m)", "0.5");
+    Do("click \"Create the line\"");
+    const std::vector<Vec3> created = ParkingPaths(street);
+    Do("click \"Edit the line\"\nwait 0.05\nclick \"Create the line\"");
+    const std::vector<Vec3> again = ParkingPaths(street);
+    ASSERT_EQ(again.size(), created.size());
+    for (size_t i = 0; i < again.size(); ++i) EXPECT_LT(Distance(again[i], created[i]), 0.001f);
+    const auto& places = street.Parking().lineDatas.at(0).LineData;
+    ASSERT_EQ(places.size(), 4u);
+    EXPECT_NEAR(Distance(places[0]->Owner().Position(), places[1]->Owner().Position()), 3, 0.001f);
+    EXPECT_EQ(street.Owner().GetAllInChildren<Path>().size(), 8u + 4u + 4u);
+
+    // A footpath of one node, from the pavement behind the places.
+    const PedestrianNode& pavement = *places[3]->Owner().FindChild("EnterParkingPedestrianNode")->Get<PedestrianNode>();
+    Press("Tab", {110, 0, 185});
+    Press("E", {110, 0, 185});
+    Press("E", pavement.Owner().Position());
+    EXPECT_TRUE(Picked<PedestrianNode>().HasDoubleConnection(pavement));
+
+    Show({0, 0, 160}, 80);
+    const Vec3 end = street.TryToGetNode(0)->Owner().Position();
+    Drag(end, end + Vec3(1, 0, 4));
+    EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), end + Vec3(1, 0, 4)), 0.001f);
+    Set("Scene", "Mine/Town");
+    Do("press F5\nsee \"Saved Mine/Town\"");
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/Town", .Cars = 0});
+    ASSERT_TRUE(city.Start());
+    ExpectEveryPathToBeReachedAndLeft(city.Entities().Single<PathGraph>());
+}
+
+TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
+    Open("Mine/New");
+    Do("click \"Place\"");
+    RoadSegmentCreator& first = Picked<RoadSegmentCreator>();
+    Drag(first.Owner().Position(), {1, 0, 41});
+    EXPECT_EQ(first.Owner().Position(), Vec3(2.5f, 0, 42.5f));
+    Do("click \"Place\"\nwait 0.05\npress CapsLock\npress CapsLock\nclick \"Connect and bake\"");
+    EXPECT_NEAR(Picked<RoadSegmentCreator>().Owner().EulerAngles().y, 180, 0.01f);
+    const TrafficNode& arm = *first.TryToGetNode(0);
+    ASSERT_TRUE(arm.GetAnyPath(/*external=*/true));
+
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+    EXPECT_FALSE(arm.GetAnyPath(/*external=*/true));
+    Application::Current().Quit();
+    EXPECT_FALSE(Application::Current().IsQuitting());
+}
+
+TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 10}, 60);
+    Click({2, 0, 22});
+    Path& street = Picked<Path>();
+    const size_t count = street.nodes.size();
+    Do("click \"Add a node here\"");
+    Drag({2, 0, 22}, {4, 0, 22});
+    EXPECT_NEAR(street.wayPoints[1]->Owner().Position().x, 4, 0.01f);
+    Do("press Delete");
+    EXPECT_EQ(street.nodes.size(), count);
+
+    Click({2, 0, 0});
+    const Path& across = Picked<Path>();
+    Do("click \"Give an arrow\"");
+    EXPECT_TRUE(across.HasCustomLight());
+    Do("click \"Take the arrow\"");
+    EXPECT_FALSE(across.HasCustomLight());
+
+    Set("Path speed limit (km/h)", "fast");
+    Do("see \"float expected\"");
+    Set("Path speed limit (km/h)", "9000");
+    EXPECT_EQ(across.wayPoints[0]->speedLimit, 500);
+}
+
+TEST_F(Editing, ASceneWithABuilderIsSavedAsItWasWritten) {
+    Open("Scenes/City");
+    Do("click \"City\"\nclick \"Plan\"\nsee \"Cars\"");
+    ASSERT_TRUE(view->Save("Mine/City"));
+    const auto read = [](const char* name) {
+        return (std::stringstream() << std::ifstream(Assets::Root() + name).rdbuf()).str();
+    };
+    EXPECT_EQ(read("/Mine/City.scene"), read("/Scenes/City.scene"));
+
+    ASSERT_TRUE(view->Save("Mine/Other"));
+    EXPECT_FALSE(view->Save("Mine/City"));
+    EXPECT_TRUE(view->Save("Mine/City"));
+}
+
+}  // namespace
+}  // namespace city
