@@ -38,6 +38,8 @@ std::string PublicHalf(const EVP_PKEY* key) {
 TlsContext MakeContext(const SSL_METHOD* method) {
     const TlsContext context(SSL_CTX_new(method), SSL_CTX_free);
     Expect(context && SSL_CTX_set_min_proto_version(context.get(), TLS1_3_VERSION));
+    // Both ends are ours. A system may prefer a curve that makes a handshake several times as slow.
+    Expect(SSL_CTX_set1_groups_list(context.get(), "X25519"));
     SSL_CTX_set_mode(context.get(), SSL_MODE_RELEASE_BUFFERS);
     SSL_CTX_set_session_cache_mode(context.get(), SSL_SESS_CACHE_OFF);
     SSL_CTX_set_num_tickets(context.get(), 0);
