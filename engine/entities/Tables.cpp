@@ -186,9 +186,14 @@ EntityManager::Impl::Table& EntityManager::Impl::TableWith(Table& from, const Co
 }
 
 EntityManager::Impl::Table& EntityManager::Impl::TableWithShared(Table& from, const ComponentType& type, const void* value) {
+    const void* shared = KeepShared(type, value);
+    for (const auto& step : from.WithShared)
+        if (step.SharedValue == shared) return *step.To;
     Key key = KeyOf(from, [&](auto& kept) { return &kept != &type; });
-    key.emplace_back(&type, KeepShared(type, value));
-    return TableFor(std::move(key));
+    key.emplace_back(&type, shared);
+    Table& to = TableFor(std::move(key));
+    from.WithShared.push_back({&type, &to, shared});
+    return to;
 }
 
 EntityManager::Impl::Table& EntityManager::Impl::TableWithout(Table& from, const ComponentType& type) {

@@ -56,8 +56,9 @@ struct Table {
     struct Step {
         const ComponentType* Type;
         Table* To;
+        const void* SharedValue = nullptr;
     };
-    std::vector<Step> With, Without;
+    std::vector<Step> With, Without, WithShared;
     Table* Copied = nullptr;
     Table* Remains = nullptr;
 
