@@ -54,8 +54,8 @@ struct CustomVehicleData {
 struct CustomSteeringData {
     float MaxSteeringAngle = 0;
     // For a driver who works out how far to turn the wheel.
-    float WheelBase = 0;  // from the wheels that steer to those that don't
-    float RearAxle = 0;   // how far these lie behind the car's origin
+    float WheelBase = 0;  // from the wheels that steer to the axle that does not
+    float RearAxle = 0;   // how far that lies behind the car's origin; where all wheels steer, it is an imagined one
 };
 
 // Off: its wheels neither carry it nor move.
@@ -65,6 +65,7 @@ struct WheelHandlingTag : Switchable {};
 struct WheelLiftComponent {
     Vec4 Value{0, 0, 0, 0};  // front left, front right, rear left, rear right
 };
+constexpr std::string_view SprungCarMaterial = "SprungCar";  // it shows that
 struct OuterAxlesComponent {
     Vec2 Value{0, 0};  // front and rear, along the car
 };
@@ -152,7 +153,7 @@ void CreateSystems();
 void Restart(EntityManager& entities, Entity car, float now);
 // Takes away what AddSprings gave.
 void RemoveSprings(EntityManager& entities, Entity car);
-CustomSteeringData SteeringOf(const CarWheelLayout& layout, float maxAngle);
+CustomSteeringData SteeringOf(const CarWheelLayout& layout, float maxAngle, float rearSteering = 0);
 // The m/s² that it loses with the brake fully pressed, and no help from the engine.
 float BrakePowerOf(std::span<const VehicleWheel> wheels, const BodyMass& mass);
 

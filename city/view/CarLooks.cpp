@@ -68,7 +68,7 @@ struct CarHullLooksSystem : System {
 
     void ShowSprings(MeshRenderer& renderer, Entity car, const WheelLiftComponent& lift) const {
         static const ValueId WheelLift("_WheelLift"), OuterAxles("_OuterAxles");
-        if (renderer.material.empty()) renderer.material = "SprungCar";
+        if (renderer.material.empty()) renderer.material = SprungCarMaterial;
         renderer.values[WheelLift] = lift.Value;
         renderer.values[OuterAxles] = Entities().Get<OuterAxlesComponent>(car).Value;
     }

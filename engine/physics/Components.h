@@ -54,8 +54,8 @@ struct BodyGravityFactor {
 // Baking gives it to the bodies that never move.
 struct StaticBodyTag {};
 
-// Marks a body that is alive and is drawn between two steps. Systems add and remove it; physics only fills in the velocity.
-struct BodySmoothing {
+// Marks a body that is alive and is drawn between two steps. Systems switch it; physics only fills in the velocity.
+struct BodySmoothing : Switchable {
     BodyVelocity CurrentVelocity;
     bool ApplySmoothing = false;  // a step has run since it was added
 };

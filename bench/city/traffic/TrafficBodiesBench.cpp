@@ -10,12 +10,13 @@ namespace city {
 namespace {
 
 constexpr float Step = 0.02f;
+constexpr int Turns = 9;
 
 void TrafficBodies(benchmark::State& state) {
     CityRun city({.Roads = {.Columns = 30, .Rows = 30, .Lanes = 2, .StreetLength = 200},
                   .Cars = 20000,
                   .LivingDistance = 10000,
-                  .VisibleDistance = 830,
+                  .VisibleDistance = 870,
                   .Bodies = static_cast<CarBodies>(state.range(0))});
     city.Start();
     const Vec3 middle = city.CullPoint();
@@ -31,10 +32,12 @@ void TrafficBodies(benchmark::State& state) {
 
     // All bodies are parked, and as many others come to life. That happens in the frame after the camera has turned.
     std::vector<double> turns;
-    for (int side = 1; side <= 9; ++side) {
+    for (int side = 1; side <= Turns; ++side) {
         lookTo(side);
         double& longest = turns.emplace_back();
+        World::Default().Times();
         for (int frame = 0; frame < 4; ++frame) longest = std::max(longest, Seconds([&] { city.Frame(Step); }));
+        if (side == Turns) fmt::print("The four frames of a turn:\n{}\n", World::Default().Times());
         city.Run(0.5, Step);
     }
     const auto median = [](std::vector<double>& times) { return std::ranges::sort(times), times[times.size() / 2] * 1000; };

@@ -13,7 +13,7 @@ namespace city {
 
 void ParkBody(EntityManager& entities, Entity body) {
     entities.Add(body, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Parked});
-    entities.Remove<BodySmoothing>(body);
+    if (entities.Has<BodySmoothing>(body)) entities.Switch<BodySmoothing>(body, false);
 }
 
 void RevertBody(EntityManager& entities, Entity body) {
@@ -23,7 +23,9 @@ void RevertBody(EntityManager& entities, Entity body) {
         entities.Set(body, velocity);
     }
     entities.Add(body, PhysicsWorldIndex{});
-    if (entities.Has<BodyInterpolationBuffer>(body)) entities.Add(body, BodySmoothing{velocity});
+    if (!entities.Has<BodyInterpolationBuffer>(body)) return;
+    entities.Add(body, BodySmoothing{.CurrentVelocity = velocity});
+    entities.Switch<BodySmoothing>(body, true);
 }
 
 void RemoveBody(EntityManager& entities, Entity body) {

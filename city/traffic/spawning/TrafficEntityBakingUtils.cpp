@@ -55,7 +55,7 @@ void FitToSprings(EntityManager& entities, Entity car) {
     settings.BrakePower = pedal * VehiclePhysics::BrakePowerOf(entities.TryGet<VehicleWheel>(car), entities.Get<BodyMass>(car));
     settings.MaxSteerAngle = entities.Get<CustomSteeringData>(car).MaxSteeringAngle;
     if (auto* hull = entities.TryEdit<MeshReference>(car); hull && hull->Material == MaterialId::None)
-        hull->Material = MaterialNamed("SprungCar");
+        hull->Material = MaterialNamed(SprungCarMaterial);
 }
 
 // Of its body and springs, a car whose hull drives keeps only what its driver steers by.
@@ -83,7 +83,7 @@ void FitBody(EntityManager& entities, Entity car) {
                           entities.Single<GeneralCoreSettingsDataReference>().Config->CullPhysics &&
                           !entities.Has<IgnoreCullPhysicsTag>(car);
     Choose<CullPhysicsTag, CustomCullPhysicsTag>(entities, car, isParked);
-    entities.Add<BodyInterpolationBuffer>(car);  // without it, BodySmoothing would not come back
+    entities.Add(car, ComponentSet::Of<BodyInterpolationBuffer, BodySmoothing>());  // wheels need both
     if (isParked) ParkBody(entities, car);
     else RevertBody(entities, car);
 }

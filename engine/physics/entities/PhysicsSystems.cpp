@@ -69,7 +69,9 @@ struct ExportBodiesSystem : System {
             before = {{place.Position, place.Rotation}, velocity};
         });
         EntityPhysics::Of(GetWorld()).Export(Entities());
-        smoothed_.Each([](const BodyVelocity& velocity, BodySmoothing& smoothing) { smoothing = {velocity, true}; });
+        smoothed_.Each([](const BodyVelocity& velocity, BodySmoothing& smoothing) {
+            smoothing = {.CurrentVelocity = velocity, .ApplySmoothing = true};
+        });
     }
 };
 SYSTEM(ExportBodiesSystem).In<PhysicsSimulationPhase>().After<BeforeBodyExportPhase>().WithWorld();
