@@ -22,6 +22,18 @@ Post PostOf(ThingKind kind) {
     return {0.08f, 6.6f};
 }
 
+// The corners at which a kerb bends sharply around the road. There the nose of a bus swings out over the pavement.
+std::vector<Vec2> OuterBends(const Ring& kerb) {
+    constexpr float WidestRadius = 30, LongestEdge = 5;
+    std::vector<Vec2> corners;
+    for (size_t i = 0; i < kerb.size(); ++i) {
+        const Edge in = EdgeOf(kerb, i), out = EdgeOf(kerb, (i + 1) % kerb.size());
+        const float turn = Dot(LeftOf(in.Direction()), out.Direction());
+        if (turn * WidestRadius > std::min((in.Length() + out.Length()) / 2, LongestEdge)) corners.push_back(in.To);
+    }
+    return corners;
+}
+
 }  // namespace
 
 Thing TreeAt(Vec2 place, ThingKind kind, RandomGenerator& random) {
@@ -66,7 +78,7 @@ std::vector<Thing> PlantCountry(const Region& city) {
 }
 
 std::vector<Thing> PlaceStreetLamps(const CityGround& ground) {
-    constexpr float FromKerb = 0.5f, Spacing = 34, FromCrosswalk = 7;
+    constexpr float FromKerb = 0.5f, Spacing = 34, FromCrosswalk = 7, FromBend = 5;
     std::vector<Vec2> bars = ground.CrosswalkBars;
     std::ranges::sort(bars, {}, &Vec2::x);
     const auto isAtCrosswalk = [&](Vec2 at) {
@@ -77,12 +89,16 @@ std::vector<Thing> PlaceStreetLamps(const CityGround& ground) {
 
     std::vector<Thing> lamps;
     for (const Ring& ring : ground.Asphalt.Grown(FromKerb).Rings()) {
+        const std::vector<Vec2> bends = OuterBends(ring);
+        const auto isFree = [&](Vec2 at) {
+            return !isAtCrosswalk(at) && std::ranges::none_of(bends, [&](Vec2 bend) { return LengthOf(bend - at) < FromBend; });
+        };
         float next = Spacing / 2;  // metres ahead
         for (size_t i = 0; i < ring.size(); ++i) {
             const Edge edge = EdgeOf(ring, i);
             const Quat toRoad = LookRotation(AtHeight(LeftOf(edge.Direction())));
             for (; next < edge.Length(); next += Spacing) {
-                if (!isAtCrosswalk(edge.At(next))) lamps.push_back({ThingKind::StreetLamp, AtHeight(edge.At(next)), toRoad});
+                if (isFree(edge.At(next))) lamps.push_back({ThingKind::StreetLamp, AtHeight(edge.At(next)), toRoad});
             }
             next -= edge.Length();
         }
