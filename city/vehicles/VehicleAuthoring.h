@@ -20,6 +20,7 @@ struct VehicleTuning {
     float WheelMass = 20;
     float MaxSteeringAngle = 35 * DegreesToRadians;
     float PowerSteering = 1;
+    float RearSteering = 0;
     float Width = 0.2f;
     float ApplyImpulseOffset = -1;
     city::CastType CastType = CastType::Ray;

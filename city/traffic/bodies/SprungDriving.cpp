@@ -51,10 +51,14 @@ Vec3 PointAhead(const WayAhead& way, const Vec3& car, float distance) {
 // A driver who looks less far than the car goes until the wheel is turned again weaves.
 float LookSeconds(float frameSeconds) { return std::max(0.3f, 2 * frameSeconds); }
 
-// Pure pursuit: the angle of the wheels with which the car's origin drives through a point, given in the car's axes.
-float SteeringThrough(const Vec3& point, const CustomSteeringData& car) {
-    const float span = point.x * point.x + point.z * (point.z + 2 * car.RearAxle);
-    return std::atan2(2 * point.x * car.WheelBase, std::max(span, 0.01f));
+// Pure pursuit: the angle of the wheels that keeps the car on its way. It is a point before the car's middle that follows the
+// way, so that in a bend the nose swings out no further than the flank cuts in.
+float SteeringAlong(const WayAhead& way, const LocalTransform& at, float look, float length, const CustomSteeringData& car) {
+    const float lead = length / 4;
+    const Vec3 follower = at.Position + at.Forward() * lead;
+    const Vec3 aim = Conjugate(at.Rotation) * (PointAhead(way, follower, look) - follower);
+    const float span = aim.x * aim.x + aim.z * (aim.z + 2 * (lead + car.RearAxle));
+    return std::atan2(2 * aim.x * car.WheelBase, std::max(span, 0.01f));
 }
 
 // The highest speed from which the car takes the bends ahead without leaning too far.
@@ -123,7 +127,8 @@ SYSTEM(TrafficBendSpeedSystem).In<TrafficInputGroup>();
 
 struct TrafficVehicleCustomInputSystem : System {
     DrivenCars<VehicleInputReader, const LocalTransform, const TrafficPathComponent, const TrafficDestinationComponent,
-               const SpeedComponent, const TrafficMovementComponent, const CustomSteeringData, On<CarEngineStartedTag>>
+               const SpeedComponent, const TrafficMovementComponent, const CustomSteeringData, const BoundsComponent,
+               On<CarEngineStartedTag>>
         cars_;
     Singleton<PathGraph> graph_;
     Setting<TrafficSettingsConfigBlobReference> config_;
@@ -132,14 +137,13 @@ struct TrafficVehicleCustomInputSystem : System {
         cars_.Parallel([&graph = *graph_, isDamped = config_->UseSteeringDamping, lookSeconds = LookSeconds(Time().Delta)](
                            VehicleInputReader& input, const LocalTransform& at, const TrafficPathComponent& path,
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
-                           const TrafficMovementComponent& movement, const CustomSteeringData& car) {
+                           const TrafficMovementComponent& movement, const CustomSteeringData& car,
+                           const BoundsComponent& bounds) {
             constexpr float LeastLook = 2;
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
-            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0 && car.WheelBase > 0) {
-                const Vec3 aim = PointAhead(way, at.Position, LeastLook + lookSeconds * speed.Value);
-                angle = SteeringThrough(Conjugate(at.Rotation) * (aim - at.Position), car);
-            }
+            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0)
+                angle = SteeringAlong(way, at, LeastLook + lookSeconds * speed.Value, bounds.Size.z, car);
             input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
             if (input.Throttle != 0 && (input.Throttle < 0) == isForward)
                 input.Throttle = GentleThrottle(input.Throttle, speed.Value - speed.CurrentLimit);

@@ -20,6 +20,9 @@ static void DescribeTuning(FieldList<Owner>& field) {
     field("WheelMass", &T::WheelMass).Range(0.1, 1000).Unit("kg");
     field("MaxSteeringAngle", &T::MaxSteeringAngle).In(Measure::Degrees).Range(0, 80);
     field("PowerSteering", &T::PowerSteering).Range(1, 3).Help("Tyres pull as if they were turned so many times as far");
+    field("RearSteering", &T::RearSteering)
+        .Range(0, 1)
+        .Help("The other wheels turn the other way, by this share: a long vehicle then keeps to its lane");
     field("Width", &T::Width).Range(0.01, 3).Unit("m");
     field("ApplyImpulseOffset", &T::ApplyImpulseOffset).Range(-5, 5).Unit("m").Help("The lower, the more the hull leans");
     field("CastType", &T::CastType).Help("How a wheel finds the ground: by a ray, or by a cylinder of its size");
@@ -87,7 +90,8 @@ void AddWheels(Elements<VehicleWheel> wheels, const CarWheelLayout& layout, cons
         const CarWheel& place = layout.Wheels[i];
         const WheelData data = i < tuning.AllWheels.size() ? tuning.AllWheels[i] : WheelData();
         const float sag = WheelSimulation::Gravity / (tuning.Stiffness * static_cast<float>(layout.Wheels.size()));
-        const float rest = tuning.SuspensionLength - sag, steering = place.Steering ? tuning.MaxSteeringAngle : 0;
+        const float rest = tuning.SuspensionLength - sag;
+        const float steering = tuning.MaxSteeringAngle * (place.Steering ? 1 : -tuning.RearSteering);
         wheels.Add({
             .Wheel = {.Radius = layout.Radius,
                       .Width = tuning.Width,
@@ -115,14 +119,15 @@ void AddWheels(Elements<VehicleWheel> wheels, const CarWheelLayout& layout, cons
 
 }  // namespace
 
-CustomSteeringData VehiclePhysics::SteeringOf(const CarWheelLayout& layout, float maxAngle) {
+CustomSteeringData VehiclePhysics::SteeringOf(const CarWheelLayout& layout, float maxAngle, float rearSteering) {
     const auto axle = [&](bool steers) {
         float sum = 0, count = 0;
         for (const CarWheel& wheel : layout.Wheels)
             if (wheel.Steering == steers) sum += wheel.Position.z, ++count;
         return count > 0 ? sum / count : 0;
     };
-    return {maxAngle, axle(/*steers=*/true) - axle(/*steers=*/false), -axle(/*steers=*/false)};
+    const float front = axle(/*steers=*/true), wheelBase = (front - axle(/*steers=*/false)) / (1 + rearSteering);
+    return {maxAngle, wheelBase, wheelBase - front};
 }
 
 void AddSprings(EntityManager& entities, Entity car, const CarWheelLayout& layout, const VehicleTuning& tuning,
@@ -140,7 +145,7 @@ void AddSprings(EntityManager& entities, Entity car, const CarWheelLayout& layou
                                       tuning.MaxLateralFrictionRate * tuning.LateralFriction, tuning.LateralRelaxMultiplier},
                           .SteeringLimitCurve = curves.CustomSteeringLimit ? Sampled(curves.SteeringLimitCurve) : CurveRef(),
                       });
-    entities.Add(car, VehiclePhysics::SteeringOf(layout, tuning.MaxSteeringAngle));
+    entities.Add(car, VehiclePhysics::SteeringOf(layout, tuning.MaxSteeringAngle, tuning.RearSteering));
     entities.Add(car, OuterAxlesOf(layout));
     AddWheels(entities.Buffer<VehicleWheel>(car), layout, tuning, {Sampled(curves.Longitudinal), Sampled(curves.Lateral)});
 }
