@@ -51,10 +51,21 @@ Vec3 PointAhead(const WayAhead& way, const Vec3& car, float distance) {
 // A driver who looks less far than the car goes until the wheel is turned again weaves.
 float LookSeconds(float frameSeconds) { return std::max(0.3f, 2 * frameSeconds); }
 
-// Pure pursuit: the angle of the wheels that keeps the car on its way. It is a point before the car's middle that follows the
-// way, so that in a bend the nose swings out no further than the flank cuts in.
-float SteeringAlong(const WayAhead& way, const LocalTransform& at, float look, float length, const CustomSteeringData& car) {
-    const float lead = length / 4;
+// How a driver follows a path.
+struct Pursuit {
+    float Lead;       // the point that follows it lies this share of the car's length before its middle
+    float LeastLook;  // metres from there to where the driver aims
+};
+
+// In a bend the nose should swing out no further than the flank cuts in. Between parked cars only one of the two is in danger.
+Pursuit PursuitOn(const PathData& path) {
+    if (path.BayLane < 0) return {.Lead = 0.25f, .LeastLook = 2};
+    if (path.HasOption(PathOptions::LeavesBay)) return {.Lead = 0.4f, .LeastLook = 0.5f};
+    return {.Lead = 0, .LeastLook = 1.5f};
+}
+
+// Pure pursuit: the angle of the wheels with which a point `lead` before the car's middle drives through the way `look` ahead.
+float SteeringAlong(const WayAhead& way, const LocalTransform& at, float lead, float look, const CustomSteeringData& car) {
     const Vec3 follower = at.Position + at.Forward() * lead;
     const Vec3 aim = Conjugate(at.Rotation) * (PointAhead(way, follower, look) - follower);
     const float span = aim.x * aim.x + aim.z * (aim.z + 2 * (lead + car.RearAxle));
@@ -139,11 +150,12 @@ struct TrafficVehicleCustomInputSystem : System {
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
                            const TrafficMovementComponent& movement, const CustomSteeringData& car,
                            const BoundsComponent& bounds) {
-            constexpr float LeastLook = 2;
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
-            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0)
-                angle = SteeringAlong(way, at, LeastLook + lookSeconds * speed.Value, bounds.Size.z, car);
+            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0) {
+                const auto [lead, leastLook] = PursuitOn(graph.GetPathData(path.CurrentGlobalPathIndex));
+                angle = SteeringAlong(way, at, lead * bounds.Size.z, leastLook + lookSeconds * speed.Value, car);
+            }
             input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
             if (input.Throttle != 0 && (input.Throttle < 0) == isForward)
                 input.Throttle = GentleThrottle(input.Throttle, speed.Value - speed.CurrentLimit);
