@@ -53,14 +53,15 @@ float LookSeconds(float frameSeconds) { return std::max(0.3f, 2 * frameSeconds);
 
 // How a driver follows a path.
 struct Pursuit {
-    float Lead;       // the point that follows it lies this share of the car's length before its middle
+    float Lead;       // the point that follows it: this share of the car's length before the rear axle
     float LeastLook;  // metres from there to where the driver aims
 };
 
 // In a bend the nose should swing out no further than the flank cuts in. Between parked cars only one of the two is in danger.
-Pursuit PursuitOn(const PathData& path) {
+Pursuit PursuitOn(const PathData& path, bool isHull) {
+    if (isHull) return {.Lead = 0, .LeastLook = 2};
     if (path.BayLane < 0) return {.Lead = 0.25f, .LeastLook = 2};
-    if (path.HasOption(PathOptions::LeavesBay)) return {.Lead = 0.4f, .LeastLook = 0.5f};
+    if (path.HasOption(PathOptions::LeavesBay)) return {.Lead = 0.7f, .LeastLook = 0.5f};
     return {.Lead = 0, .LeastLook = 1.5f};
 }
 
@@ -139,7 +140,7 @@ SYSTEM(TrafficBendSpeedSystem).In<TrafficInputGroup>();
 struct TrafficVehicleCustomInputSystem : System {
     DrivenCars<VehicleInputReader, const LocalTransform, const TrafficPathComponent, const TrafficDestinationComponent,
                const SpeedComponent, const TrafficMovementComponent, const CustomSteeringData, const BoundsComponent,
-               On<CarEngineStartedTag>>
+               Maybe<const SceneAdapterComponent>, On<CarEngineStartedTag>>
         cars_;
     Singleton<PathGraph> graph_;
     Setting<TrafficSettingsConfigBlobReference> config_;
@@ -149,12 +150,13 @@ struct TrafficVehicleCustomInputSystem : System {
                            VehicleInputReader& input, const LocalTransform& at, const TrafficPathComponent& path,
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
                            const TrafficMovementComponent& movement, const CustomSteeringData& car,
-                           const BoundsComponent& bounds) {
+                           const BoundsComponent& bounds, const SceneAdapterComponent* hull) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
             if (const WayAhead way(graph, path, to); isForward && way.Count() > 0) {
-                const auto [lead, leastLook] = PursuitOn(graph.GetPathData(path.CurrentGlobalPathIndex));
-                angle = SteeringAlong(way, at, lead * bounds.Size.z, leastLook + lookSeconds * speed.Value, car);
+                const auto [share, leastLook] = PursuitOn(graph.GetPathData(path.CurrentGlobalPathIndex), hull != nullptr);
+                const float lead = hull ? 0 : std::max(share * bounds.Size.z - car.RearAxle, 0.0f);
+                angle = SteeringAlong(way, at, lead, leastLook + lookSeconds * speed.Value, car);
             }
             input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
             if (input.Throttle != 0 && (input.Throttle < 0) == isForward)
