@@ -8,7 +8,7 @@
 //     BodyCollider   without it nothing touches the body
 //     BodyVelocity   without it, or with a Parent, the body stands wherever its transform says
 //     BodyMass       without it the body is kinematic: it goes by its velocity, whatever is in the way (PhysicsShape.h)
-//     BodyDamping, BodyGravityFactor
+//     BodyDamping, BodyGravityFactor, BodyRestingPlace
 //
 // Each step starts from what systems wrote to these and to LocalTransform, and writes transform and velocity back.
 namespace engine {
@@ -49,6 +49,11 @@ struct BodyDamping {
 
 struct BodyGravityFactor {
     float Value = 1;
+};
+
+// Where a body is known to rest. One that enters the world there without speed is asleep until something touches it.
+struct BodyRestingPlace {
+    Vec3 Position{0, 0, 0};
 };
 
 // Baking gives it to the bodies that never move.

@@ -65,6 +65,8 @@ EntityBody& EntityPhysics::Counterpart(Entity entity) {
 
 void EntityPhysics::Take(Entity entity, const BodyRecords& records) {
     EntityBody& body = Counterpart(entity);
+    const bool entersAtRest = !body.Moving && records.Rest && records.Rest->Position == records.Place.Position &&
+                              records.Velocity && *records.Velocity == BodyVelocity{};
     if (records.Velocity) TakeMotion(body, records);
     else body.Moving.reset();
 
@@ -76,6 +78,7 @@ void EntityPhysics::Take(Entity entity, const BodyRecords& records) {
     body.Placed.Set(*space_, body.Moving ? &*body.Moving : nullptr,
                     {collider->Shape, place, records.Place.Scale, collider->Filter, collider->Friction,
                      collider->Response == CollisionResponse::Trigger});
+    if (entersAtRest) body.Moving->Sleep();
 }
 
 void EntityPhysics::TakeMotion(EntityBody& body, const BodyRecords& records) {

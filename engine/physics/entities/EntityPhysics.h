@@ -17,6 +17,7 @@ struct BodyRecords {
     const BodyMass* Mass;
     const BodyDamping* Damping;
     const BodyGravityFactor* Gravity;
+    const BodyRestingPlace* Rest;
 };
 
 // An entity's counterpart in the space.

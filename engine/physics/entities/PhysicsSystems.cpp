@@ -26,6 +26,7 @@ struct BuildPhysicsWorldSystem : System {
     AllBodies<> all_;
     AllBodies<Maybe<const LocalTransform>, Maybe<const LocalToWorld>, Maybe<const Parent>, Maybe<const BodyCollider>,
               Maybe<const BodyVelocity>, Maybe<const BodyMass>, Maybe<const BodyDamping>, Maybe<const BodyGravityFactor>,
+              Maybe<const BodyRestingPlace>,
               Changed<LocalTransform, LocalToWorld, BodyCollider, BodyVelocity, BodyMass, BodyDamping, BodyGravityFactor>>
         changed_;
 
