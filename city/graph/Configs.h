@@ -69,7 +69,7 @@ struct RoadStreamingConfigReference {
     RecordRef<RoadStreamingConfig> Config;
 };
 
-// The same for all scenes but the roads. Holds the values itself.
+// The same for all other sections, such as chunks, by the distance to their boxes. Holds the values itself.
 struct StreamingLevelConfig {
     float DistanceForStreamingInSQ = 100 * 100;
     float DistanceForStreamingOutSQ = 120 * 120;

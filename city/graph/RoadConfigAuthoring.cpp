@@ -41,6 +41,12 @@ COMPONENT(RoadStreamingConfigAuthoring) {
         .Unit("m")
         .Help("Less than the distance between any two nodes");
 }
+COMPONENT(StreamingLevelConfigAuthoring) {
+    using T = StreamingLevelConfigAuthoring;
+    field("streamingIsEnabled", &T::streamingIsEnabled);
+    field("distanceForStreamingIn", &T::distanceForStreamingIn).Range(0, 10000).Unit("m").Help("A nearer section is loaded");
+    field("distanceForStreamingOut", &T::distanceForStreamingOut).Range(0, 10000).Unit("m").Help("A farther one is unloaded");
+}
 COMPONENT(RoadStatConfigAuthoring) {}
 COMPONENT(RoadSceneAuthoring) {}
 COMPONENT(PathGraphEntityAuthoring) {}
@@ -69,6 +75,13 @@ RoadStreamingConfig RoadStreamingConfigAuthoring::CreateConfigBlob() const {
             .AddsPathReach = addsPathReach,
             .SectionCellSize = sectionCellSize,
             .NodeCellSize = nodeCellSize};
+}
+
+StreamingLevelConfig StreamingLevelConfigAuthoring::CreateConfig() const {
+    const float out = std::max(distanceForStreamingOut, distanceForStreamingIn);  // or sections would come and go all the time
+    return {.DistanceForStreamingInSQ = distanceForStreamingIn * distanceForStreamingIn,
+            .DistanceForStreamingOutSQ = out * out,
+            .StreamingIsEnabled = streamingIsEnabled};
 }
 
 }  // namespace city

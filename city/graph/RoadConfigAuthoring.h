@@ -41,6 +41,16 @@ public:
     RoadStreamingConfig CreateConfigBlob() const override;
 };
 
+// Streams the sections that are no roads: see SubSceneChunkCreator. Without it they are all loaded.
+class StreamingLevelConfigAuthoring : public RuntimeValueConfigUpdater<StreamingLevelConfig> {
+public:
+    bool streamingIsEnabled = true;
+    float distanceForStreamingIn = 100;
+    float distanceForStreamingOut = 120;
+
+    StreamingLevelConfig CreateConfig() const override;
+};
+
 // Keeps the numbers that baking counts.
 class RoadStatConfigAuthoring : public Component {};
 // Makes its scene the one that the roads lie in.

@@ -185,13 +185,7 @@ private:
         std::map<int, BakedScene::Part> parts;
         parts[0];
 
-        std::vector<Entity> carriers;
-        std::vector<int> carrierSections;
-        Query<const SectionCarrier> carried(from);
-        for (const Entity entity : carried.Snapshot()) {
-            carriers.push_back(entity);
-            carrierSections.push_back(from.Get<SectionCarrier>(entity).Section);
-        }
+        const std::vector<Entity> carriers = Query<const SectionCarrier>(from).Snapshot();
         Query<Absent<SectionCarrier>, Absent<BakingPurpose>, IncludeTemplates> all(from);
         std::vector<Entity> kept = all.Snapshot();
         const auto sectionOf = [&](Entity entity) { return from.Get<SceneSection>(entity).Section; };
@@ -209,7 +203,14 @@ private:
                 if (const LocalToWorld* place = from.TryGet<LocalToWorld>(kept[i])) part.Box.Include(place->Position);
         }
         const std::vector<Entity> carrierCopies = baked->entities_.CopyFrom(from, carriers);
-        for (size_t i = 0; i < carriers.size(); ++i) parts[carrierSections[i]].Carrier = carrierCopies[i];
+        for (size_t i = 0; i < carriers.size(); ++i) {
+            const SectionCarrier& carrier = from.Get<SectionCarrier>(carriers[i]);
+            BakedScene::Part& part = parts[carrier.Section];
+            part.Carrier = carrierCopies[i];
+            if (!carrier.Extent.IsDefined()) continue;
+            part.Box.Include(carrier.Extent.Min);
+            part.Box.Include(carrier.Extent.Max);
+        }
         for (auto& [section, part] : parts) {
             part.Section = section;
             if (!part.Carrier) part.Carrier = baked->entities_.Create();

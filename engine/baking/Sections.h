@@ -58,6 +58,7 @@ struct SectionLoaded : Switchable {};
 // Bakers and baking systems put this on an entity, with whatever else the section's own entity shall carry.
 struct SectionCarrier : BuildTime {
     int Section = 0;
+    Bounds Extent;  // what the section's box takes in beyond the places of its entities
 };
 
 // Brings a baked scene into the world and requests all its sections. Gives the scene's number there.

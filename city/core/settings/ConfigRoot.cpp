@@ -1,0 +1,14 @@
+#include "city/core/ConfigRoot.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+
+COMPONENT(ConfigRoot) {}
+
+void ConfigRoot::SyncConfigs() {
+    for (ISyncableConfig* config : Owner().GetAllInChildren<ISyncableConfig>()) config->SyncConfig();
+}
+
+}  // namespace city
