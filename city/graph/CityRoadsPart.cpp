@@ -1,5 +1,6 @@
 #include "city/core/CullConfig.h"
 #include "city/graph/RoadConfigAuthoring.h"
+#include "city/graph/TrafficLightHybridService.h"
 #include "city/road/ParkingStreets.h"
 #include "city/run/CityBuilder.h"
 
@@ -24,6 +25,9 @@ CITY_PART(Roads, 10) {
     city.Add<RoadStatConfigAuthoring>(roads);
     city.Add<RoadSceneAuthoring>(roads);
     city.Add<PathGraphEntityAuthoring>(roads);
+    city.Add<TrafficLightHybridService>(roads);
+    // Only a scene that brings these settings streams more than its roads.
+    if (city.Find<StreamingLevelConfigAuthoring>()) city.AddConfig<StreamingLevelConfigAuthoring>();
 }
 
 }  // namespace city

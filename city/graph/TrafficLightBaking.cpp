@@ -116,6 +116,9 @@ TrafficLightHandler* HandlerOf(const TrafficLightObject& post, int index) {
 }  // namespace
 
 BAKER(TrafficLightObject) {
+    // A post that stays a scene object outlives its crossroad, and then knows it by the id alone.
+    if (authoring.trafficLightCrossroad) authoring.connectedId = authoring.trafficLightCrossroad->uniqueId;
+
     const Entity self = baker.Self(Place::Fixed);
     std::vector<LightFrameEntityHolderElement> frames;
     const auto entityOf = [&](const auto& object) { return baker.Of(object, Place::Fixed); };

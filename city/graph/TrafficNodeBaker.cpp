@@ -1,4 +1,5 @@
 #include "city/graph/BakingRecords.h"
+#include "city/graph/LightTriggers.h"
 #include "city/graph/TrafficNodes.h"
 #include "city/road/Path.h"
 #include "city/road/TrafficLightCrossroad.h"
@@ -22,6 +23,10 @@ public:
             Report("WARNING! Traffic node '{0}', InstanceID {1} TrafficLightCrossroad is null", node_.Name(),
                    node_.InstanceId());
         node_.CheckForNullPaths();
+        if (node_.trafficNodeType == TrafficNodeType::TriggerLight && !node_.Owner().Get<TrafficNodeLightTriggerAuthoring>())
+            Report(
+                "WARNING! {} is of type 'TriggerLight', but doesn't have the required 'TrafficNodeLightTriggerAuthoring' component",
+                Header());
         CheckSide(false, node_.HasRightLanes());
         CheckSide(true, node_.HasLeftLanes());
 

@@ -12,4 +12,14 @@ protected:
     ~ITrafficLightListener() = default;
 };
 
+// Tells listeners the states of light handlers. A handler's id is its crossroad's unique id plus its index there.
+class ITrafficLightService {
+public:
+    virtual void AddListener(ITrafficLightListener& listener, int id) = 0;
+    virtual void RemoveListener(ITrafficLightListener& listener, int id) = 0;
+
+protected:
+    ~ITrafficLightService() = default;
+};
+
 }  // namespace city

@@ -19,6 +19,7 @@ public:
     Ref<TrafficLightCrossroad> trafficLightCrossroad;
     int connectedId = 0;  // the crossroad's id; 0 when bound to none
     Dictionary<int, TrafficLightFrameData> trafficLightFrameData;
+    bool autoRegister = true;  // while it is a scene object, its frames follow their handlers
 
     bool HasLightIndex(int index) const { return trafficLightFrameData.Contains(index); }
     const std::vector<Ref<TrafficLightFrameBase>>* GetLightFrames(int index) const;  // null when there are none
@@ -34,6 +35,17 @@ public:
     void AssignCrossRoad(TrafficLightCrossroad* crossroad, bool reparent);
     bool RebindCrossroad();
     SceneObject* RelatedObject() const override;  // the crossroad's
+
+    // With the service of the loaded scenes, if there is one. A second call changes nothing.
+    void RegisterFrames();
+    void RemoveFrames();
+
+    void OnEnable() override;
+    void OnDisable() override { RemoveFrames(); }
+
+private:
+    Ref<Component> service_;
+    std::vector<std::pair<Ref<TrafficLightFrameBase>, int>> registered_;  // each with the id of its handler
 };
 
 }  // namespace city

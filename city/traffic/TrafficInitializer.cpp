@@ -34,6 +34,7 @@ struct TrafficHullInputSystem;
 struct TrafficHybridSceneSyncSystem;
 struct TrainHybridSceneSyncSystem;
 struct TrainWagonHybridSceneSyncSystem;
+struct TrafficLightRequestSystem;
 struct TrafficLightStateSystem;
 struct TrafficChangeLaneSystem;
 struct TrafficChangeLaneTargetSystem;
@@ -124,6 +125,7 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
     Row::Always<TrafficFixedRouteSwitchTargetNodeSystem>(),
     Row::Always<TrafficLightStateSystem>(),
+    Row::Always<TrafficLightRequestSystem>(),
     Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
     Row::When<TrafficChangeLaneTargetSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficChangeLaneReachSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),

@@ -19,7 +19,11 @@ COMPONENT(TrafficLightFrame) {
     field("yellowLight", &TrafficLightFrame::yellowLight);
     field("greenLight", &TrafficLightFrame::greenLight);
 }
-COMPONENT(TrafficLightCubeFrame) { field.Base<TrafficLightFrameBase>(); }
+COMPONENT(TrafficLightCubeFrame) {
+    field.Base<TrafficLightFrameBase>();
+    field("lightMesh", &TrafficLightCubeFrame::lightMesh).Help("None: that of its own object");
+    field("materialColorName", &TrafficLightCubeFrame::materialColorName);
+}
 
 void TrafficLightFrameBase::UpdateState(LightState state) {
     SwitchOff(CurrentLightState);
@@ -29,7 +33,9 @@ void TrafficLightFrameBase::UpdateState(LightState state) {
 
 void TrafficLightFrameBase::SwitchOff(LightState state) {
     const bool all = state == LightState::Uninitialized;
-    if (all || state == LightState::Red || state == LightState::RedYellow) SwitchLight(LightColor::Red, false);
+    const bool showedRed =
+        state == LightState::Red || state == LightState::RedYellow || (state == LightState::Yellow && !HasYellowLight());
+    if (all || showedRed) SwitchLight(LightColor::Red, false);
     if (all || state == LightState::Yellow || state == LightState::RedYellow) SwitchLight(LightColor::Yellow, false);
     if (all || state == LightState::Green) SwitchLight(LightColor::Green, false);
 }
@@ -73,6 +79,10 @@ void TrafficLightCubeFrame::SwitchLight(LightColor color, bool isOn) {
     if (!isOn) return;
     const LightState states[] = {LightState::Red, LightState::Yellow, LightState::Green};
     LampColor = StateToColor(states[static_cast<int>(color)]);
+    MeshRenderer* lamp = lightMesh ? lightMesh.Get() : Owner().Get<MeshRenderer>();
+    if (!lamp) return;
+    lamp->values[materialColorName] = LampColor;
+    lamp->values[StandardValue::Glow] = 1;
 }
 
 }  // namespace city

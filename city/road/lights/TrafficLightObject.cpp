@@ -4,6 +4,7 @@
 #include "city/road/lights/TrafficLightFrameBase.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -12,6 +13,7 @@ COMPONENT(TrafficLightObject) {
     field("trafficLightCrossroad", &TrafficLightObject::trafficLightCrossroad);
     field("connectedId", &TrafficLightObject::connectedId).Hidden();
     field("trafficLightFrameData", &TrafficLightObject::trafficLightFrameData);
+    field("autoRegister", &TrafficLightObject::autoRegister).Help("Outside the SubScene it follows its handlers by their ids");
 }
 
 const std::vector<Ref<TrafficLightFrameBase>>* TrafficLightObject::GetLightFrames(int index) const {
@@ -85,6 +87,30 @@ bool TrafficLightObject::RebindCrossroad() {
 
 SceneObject* TrafficLightObject::RelatedObject() const {
     return trafficLightCrossroad ? &trafficLightCrossroad->Owner() : nullptr;
+}
+
+void TrafficLightObject::OnEnable() {
+    if (autoRegister) RegisterFrames();
+}
+
+void TrafficLightObject::RegisterFrames() {
+    auto* service = service_ || connectedId == 0 ? nullptr : GetStage().FindFirst<ITrafficLightService>();
+    if (!service) return;
+    service_ = dynamic_cast<Component*>(service);
+    registered_.clear();
+    for (const auto& [index, data] : trafficLightFrameData) {
+        for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames) {
+            if (!frame) continue;
+            registered_.emplace_back(frame, connectedId + index);
+            service->AddListener(*frame, connectedId + index);
+        }
+    }
+}
+
+void TrafficLightObject::RemoveFrames() {
+    auto* service = dynamic_cast<ITrafficLightService*>(std::exchange(service_, {}).Get());
+    for (const auto& [frame, id] : std::exchange(registered_, {}))
+        if (service && frame) service->RemoveListener(*frame, id);
 }
 
 }  // namespace city

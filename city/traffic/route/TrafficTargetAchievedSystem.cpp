@@ -108,6 +108,7 @@ struct TrafficTargetAchievedSystem : System {
                 commands.Add<TrafficIdleNodeProcessComponent>(car.Self);
                 break;
             case TrafficNodeType::TriggerLight:
+                if (!entities.Has<LightTriggerBinding>(node)) break;  // the lanes that lead away have none
                 commands.Switch<LightTriggerEnabledTag>(node, true);
                 commands.Set(node, LightTriggerBinding{car.Self});
                 break;
