@@ -195,7 +195,8 @@ private:
             light.LightLocation = LightLocation::Left;
         }
         creator.commonLightObjectData.TrafficLightOffset = {-1, 0, 0};
-        creator.commonLightObjectData.PedestrianLightOffset = {0.5f, 0, -1};
+        // Long vehicles swing over the kerb when they turn, and would knock a nearer post over.
+        creator.commonLightObjectData.PedestrianLightOffset = {1.5f, 0, -1};
 
         crossroad.sharedStateContainer = lightStates_;
         crossroad.trafficSegmentConfig = segmentConfig_;
