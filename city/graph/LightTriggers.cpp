@@ -14,6 +14,7 @@
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/EditAction.h"
 
 namespace city {
 
@@ -29,6 +30,7 @@ COMPONENT(TrafficNodeLightTriggerAuthoring) {
     field("sourceLight", &T::sourceLight).Help("Turns green for a vehicle");
     field("relatedLights", &T::relatedLights).Help("Turn red meanwhile");
 }
+EDIT_ACTION(TrafficNodeLightTriggerAuthoring, "Take the lights of the crossroad", &TrafficNodeLightTriggerAuthoring::Reset);
 COMPONENT(TrafficNodeLightTriggerSceneRef) {
     field("trafficNodeSceneRef", &TrafficNodeLightTriggerSceneRef::trafficNodeSceneRef).Help("A lane of a node with a trigger");
 }

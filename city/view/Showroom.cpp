@@ -1,5 +1,7 @@
-// What Scenes/Showroom and Scenes/StreetEffects need beyond content.
+// What the scenes that show things off need beyond content.
 #include "city/view/LayoutMeshes.h"
+#include "engine/baking/Baker.h"
+#include "engine/physics/Components.h"
 #include "engine/render/Effects.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
@@ -39,6 +41,13 @@ COMPONENT(ShowroomEffect) {
     field("effect", &ShowroomEffect::effect);
     field("delay", &ShowroomEffect::delay).Range(0, 3600).Unit("s");
 }
+
+// Starts the body of its object with a speed, straight ahead. It stands after the PhysicsBodyAuthoring.
+struct ShowroomPush : Component {
+    float speed = 0;
+};
+COMPONENT(ShowroomPush) { field("speed", &ShowroomPush::speed).Range(0, 100).Unit("m/s"); }
+BAKER(ShowroomPush) { baker.Add(baker.Self(), BodyVelocity{.Linear = authoring.Owner().Forward() * authoring.speed}); }
 
 namespace {
 

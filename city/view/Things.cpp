@@ -83,6 +83,59 @@ Mesh FarStreetLamp() {
 MESH("StreetLamp", StreetLamp);
 MESH("StreetLamp/far", FarStreetLamp);
 
+// Its large outlet faces the road, along z.
+Mesh Hydrant() {
+    constexpr Color Red = Rgb(0xC22A20), Cap = Rgb(0xD9D6CC);
+    MeshBuilder build;
+    build.SetColor(Red);
+    build.Cylinder({0, 0, 0}, {0, 0.07f, 0}, 0.19f, 10);
+    build.Cylinder({0, 0.07f, 0}, {0, 0.66f, 0}, 0.125f, 10);
+    build.Cylinder({0, 0.64f, 0}, {0, 0.69f, 0}, 0.165f, 10);
+    build.Cylinder({-0.19f, 0.52f, 0}, {0.19f, 0.52f, 0}, 0.05f, 8);
+    build.Cylinder({0, 0.42f, 0}, {0, 0.42f, 0.17f}, 0.075f, 8);
+    build.SetColor(Cap);
+    build.Cylinder({0, 0.69f, 0}, {0, 0.77f, 0}, 0.14f, 10, 0.105f);
+    build.Cylinder({0, 0.77f, 0}, {0, 0.81f, 0}, 0.105f, 10, 0.04f);
+    build.Cylinder({0, 0.81f, 0}, {0, 0.86f, 0}, 0.03f, 5);
+    for (const float side : {-1.0f, 1.0f}) build.Cylinder({side * 0.19f, 0.52f, 0}, {side * 0.225f, 0.52f, 0}, 0.062f, 8);
+    build.Cylinder({0, 0.42f, 0.17f}, {0, 0.42f, 0.21f}, 0.088f, 8);
+    return build.Take();
+}
+Mesh FarHydrant() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xC22A20));
+    build.Cylinder({0, 0, 0}, {0, 0.69f, 0}, 0.14f, 5);
+    build.Box({0, 0.52f, 0}, {0.44f, 0.11f, 0.11f});
+    build.SetColor(Rgb(0xD9D6CC));
+    build.Cylinder({0, 0.69f, 0}, {0, 0.85f, 0}, 0.15f, 5, 0.04f);
+    return build.Take();
+}
+MESH("Hydrant", Hydrant);
+MESH("Hydrant/far", FarHydrant);
+
+Mesh LitterBin() {
+    constexpr Color Green = Rgb(0x2F5A40), Steel = Rgb(0x8A9196);
+    MeshBuilder build;
+    build.SetColor(Steel);
+    build.Cylinder({0, 0, 0}, {0, 0.06f, 0}, 0.23f, 12);
+    build.Cylinder({0, 0.72f, 0}, {0, 0.77f, 0}, 0.26f, 12);
+    for (const float side : {-1.0f, 1.0f}) build.Box({side * 0.235f, 0.85f, 0}, {0.025f, 0.18f, 0.08f});
+    build.SetColor(Rgb(0x15181A));
+    build.Cylinder({0, 0.77f, 0}, {0, 0.775f, 0}, 0.22f, 12);
+    build.SetColor(Green);
+    build.Cylinder({0, 0.06f, 0}, {0, 0.72f, 0}, 0.21f, 12, 0.245f);
+    build.Cylinder({0, 0.93f, 0}, {0, 1, 0}, 0.27f, 12, 0.1f);
+    return build.Take();
+}
+Mesh FarLitterBin() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x2F5A40));
+    build.Cylinder({0, 0, 0}, {0, 0.95f, 0}, 0.24f, 4, 0.27f);
+    return build.Take();
+}
+MESH("LitterBin", LitterBin);
+MESH("LitterBin/far", FarLitterBin);
+
 // Lamps of traffic lights are 0.3 m apart, the lowest at the head's origin, 0.15 m in front of it.
 constexpr Color Housing = Rgb(0x23282C), Pole = Rgb(0x4A5157), DarkGlass = Rgb(0x15181A);
 constexpr float LampRadius = 0.11f;

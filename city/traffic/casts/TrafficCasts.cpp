@@ -16,7 +16,7 @@ struct Masks {
     uint32_t Hybrid, RaycastOnly, People, Ground;
 };
 
-// The box reaches into the road, so the ground must never count.
+// The box reaches into the road, and over the kerb in a bend, so the ground and its props must never count.
 uint32_t Choose(const Masks& masks, const TrafficCommonSettingsConfigBlob& common) {
     const uint32_t obstacles = common.DetectObstacleMode == DetectObstacleMode::Hybrid        ? masks.Hybrid
                                : common.DetectObstacleMode == DetectObstacleMode::RaycastOnly ? masks.RaycastOnly
@@ -27,7 +27,8 @@ uint32_t Choose(const Masks& masks, const TrafficCommonSettingsConfigBlob& commo
 }  // namespace
 
 uint32_t CategoriesOf(const RaycastConfig& config, const TrafficCommonSettingsConfigBlob& common) {
-    return Choose({config.HybridModeFilter, config.RaycastOnlyFilter, config.RaycastNpcFilter, CollisionCategories::Ground},
+    return Choose({config.HybridModeFilter, config.RaycastOnlyFilter, config.RaycastNpcFilter,
+                   CollisionCategories::Ground | CollisionCategories::Props},
                   common);
 }
 

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "city/core/InitializerBase.h"
+#include "city/core/VFXFactory.h"
+
+namespace city {
+
+class GeneralSettingDataSimulation;
+class TrafficLightObject;
+
+// Makes its object a prop. The body comes from the object's PhysicsBodyAuthoring; it must be able to stand by itself.
+class PropsAuthoring : public Component {
+public:
+    bool hasCustomPropReset = false;
+
+    // Moves the object onto the first surface between 3 m above it and 2 m below it.
+    void SnapToSurface();
+};
+
+// Beside a PropsAuthoring: the prop sprays water while it is damaged.
+class HydrantAuthoring : public Component {
+public:
+    VFXType vfxType = VFXType::HydrantWater;
+};
+
+// Remembers which object a body was copied from. Only tools read it.
+class MirrorPhysicsObject : public Component {
+public:
+    int sourceNodeHash = 0;
+};
+
+// Makes a light post a prop, with a body as tall as its frames. It keeps the components that it has already.
+void MakeProp(TrafficLightObject& post);
+
+// Creates the systems of props that the settings ask for.
+class PropsInitializer : public InitializerBase {
+public:
+    void Construct(GeneralSettingDataSimulation& settings);
+    void Initialize() override;
+
+private:
+    Ref<GeneralSettingDataSimulation> settings_;
+};
+
+}  // namespace city
