@@ -87,10 +87,15 @@ void CrossChunkedCity(benchmark::State& state) {
     frames.clear();
     const double warm = megabytes();
     for (auto _ : state) crossAndReturn();
-    state.SetLabel(
-        fmt::format("frames: median {:.2f} ms, longest {:.2f} ms; farthest chunk {:.1f} m; {:.1f} MB at the start, "
-                    "{:.1f} after one round, {:.1f} at the end",
-                    Median(frames) * 1e3, std::ranges::max(frames) * 1e3, farthest, atStart, warm, megabytes()));
+    const double atEnd = megabytes();
+
+    // All rounds do the same work. What a frame takes in its fastest round holds on a busy machine, too.
+    std::vector<double> fastest(frames.begin(), frames.begin() + 2 * steps);
+    for (size_t i = 0; i < frames.size(); ++i) fastest[i % fastest.size()] = std::min(fastest[i % fastest.size()], frames[i]);
+    state.SetLabel(fmt::format(
+        "frames: median {:.2f} ms, longest {:.2f} ms, {:.2f} ms in its fastest round; farthest chunk {:.1f} m; "
+        "{:.1f} MB at the start, {:.1f} after one round, {:.1f} at the end",
+        Median(frames) * 1e3, std::ranges::max(frames) * 1e3, std::ranges::max(fastest) * 1e3, farthest, atStart, warm, atEnd));
 }
 BENCHMARK(CrossChunkedCity)->Unit(benchmark::kMillisecond)->Iterations(10);
 
