@@ -6,6 +6,8 @@
 #include "engine/render/Skinning.h"
 #include "engine/scene/Stage.h"
 
+#include <set>
+
 namespace city::CrowdBaker {
 
 namespace {
@@ -74,14 +76,24 @@ void Encode(const SkinnedVertex& vertex, uint8_t* position, uint8_t* normal) {
     normal[3] = static_cast<uint8_t>(low >> 8);
 }
 
-// Returns how far from `middle` a vertex ever gets.
-float Fill(Atlas& atlas, const PersonRecipe& person, const Mesh& mesh, const Vec3& middle) {
+bool FitsTheCube(const Vec3& position) {
+    const Vec3 offset = glm::abs(position - (Atlas::CubeCorner + Atlas::CubeSide / 2));
+    return std::max({offset.x, offset.y, offset.z}) <= Atlas::CubeSide / 2;
+}
+
+struct Extent {
+    float Radius = 0;                 // how far from the middle a vertex ever gets
+    std::set<std::string> Flattened;  // the clips that leave the cube
+};
+
+Extent Fill(Atlas& atlas, const PersonRecipe& person, const Mesh& mesh, const Vec3& middle) {
     for (Texture* texture : {&atlas.texture, &atlas.normalTexture}) {
         texture->Reset({atlas.atlasWidth, atlas.atlasHeight}, PixelFormat::Rgba);
         texture->filter = TextureFilter::Nearest;
     }
     std::vector<uint8_t> positions(mesh.Vertices.size() * 4), normals(positions.size());
     float farthest = 0;
+    std::set<std::string> flattened;
     for (const AnimationTextureData& block : atlas.textureDatas) {
         for (int frame = 0; frame < block.FrameCount; ++frame) {
             PerBone<Placement> bones = person.BonesIn(PoseAt(*block.SourceClip, frame / (block.FrameCount - 1.0)));
@@ -90,6 +102,7 @@ float Fill(Atlas& atlas, const PersonRecipe& person, const Mesh& mesh, const Vec
             for (size_t i = 0; i < vertices.size(); ++i) {
                 Encode(vertices[i], &positions[i * 4], &normals[i * 4]);
                 farthest = std::max(farthest, DistanceSquared(vertices[i].Position, middle));
+                if (!FitsTheCube(vertices[i].Position)) flattened.insert(block.AnimationName);
             }
             const Int2 corner = block.FrameOffset + Int2(0, frame), row(block.VertexCount, 1);
             atlas.texture.Write(corner, row, positions);
@@ -98,7 +111,7 @@ float Fill(Atlas& atlas, const PersonRecipe& person, const Mesh& mesh, const Vec
                 {bones[Bone::Hips].Position, bones[Bone::LeftToes].Position, bones[Bone::RightToes].Position});
         }
     }
-    return std::sqrt(farthest);
+    return {std::sqrt(farthest), std::move(flattened)};
 }
 
 // The shader puts every vertex in its place, so those of the mesh only say what its bounds are: the ball that holds all frames.
@@ -152,7 +165,7 @@ void Bake(AnimationTextureDataMultiContainer& atlases) {
         const PersonRecipe& Person;
         MeshId Source;
         Vec3 Middle;
-        float Radius = 0;
+        Extent Filled;
     };
     std::vector<Job> jobs;
     for (const auto& atlas : atlases.containers) {
@@ -162,13 +175,19 @@ void Bake(AnimationTextureDataMultiContainer& atlases) {
     if (jobs.empty()) return;
     Workers::Shared().Run(static_cast<int>(jobs.size()), [&](int index) {
         Job& job = jobs[index];
-        job.Radius = Fill(job.Into, job.Person, Meshes::Find(job.Source)->Shape, job.Middle);
+        job.Filled = Fill(job.Into, job.Person, Meshes::Find(job.Source)->Shape, job.Middle);
     });
-    for (const Job& job : jobs) {
+    std::set<std::string> flattened;
+    for (Job& job : jobs) {
+        flattened.merge(job.Filled.Flattened);
         const MeshId mesh = MeshNamed(job.Into.SourceMesh);
-        Meshes::Add(mesh, MeshToPlay(Meshes::Find(job.Source)->Shape, job.Middle, job.Radius));
-        Meshes::Add(FarMesh(mesh), MeshToPlay(Meshes::Find(FarMesh(job.Source))->Shape, job.Middle, job.Radius));
+        Meshes::Add(mesh, MeshToPlay(Meshes::Find(job.Source)->Shape, job.Middle, job.Filled.Radius));
+        Meshes::Add(FarMesh(mesh), MeshToPlay(Meshes::Find(FarMesh(job.Source))->Shape, job.Middle, job.Filled.Radius));
     }
+    for (const std::string& clip : flattened)
+        Log::Error(
+            "The crowd's clip '{}' is drawn flattened. Keep its poses and its Offset within 2 m of the person, and below 3 m",
+            clip);
 }
 
 }  // namespace city::CrowdBaker

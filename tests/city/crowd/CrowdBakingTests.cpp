@@ -117,6 +117,7 @@ TEST(CrowdBaking, BrokenContentIsReportedOnceAndTheRestGoesOn) {
     CrowdSquare square(AlwaysCrowd, [](CrowdRecipe& crowd, SceneObject& root) {
         FewPeople(crowd, root);
         std::erase_if(crowd.clips->clips, [](const ClipData& clip) { return clip.AnimationName() == "StandToSit"; });
+        crowd.clips->clips.front().Offset = Forward * 1.95f;
         crowd.graph->layers.push_back(crowd.graph->layers.back());
         crowd.graph->layers.push_back({.EntryNode = "nowhere"});
     });
@@ -127,7 +128,8 @@ TEST(CrowdBaking, BrokenContentIsReportedOnceAndTheRestGoesOn) {
     square.Run(0.1f);
     EXPECT_EQ(ClipsDrawn(square, person), std::vector<std::string>{"SittingIdle"});
     EXPECT_FALSE(square.Entities().IsOn<HasAnimTransitionTag>(nobody));
-    EXPECT_EQ(log.Count(LogLevel::Error), 3);
+    EXPECT_EQ(log.Count(LogLevel::Error), 4);
+    EXPECT_TRUE(log.Contains("clip 'Idle' is drawn flattened"));
     EXPECT_TRUE(log.Contains("no clip is baked for 'StandToSit'"));
     EXPECT_TRUE(log.Contains("Duplicate hash 218910086"));
     EXPECT_TRUE(log.Contains("layer index 3. Entry node is null"));
