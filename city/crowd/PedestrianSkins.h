@@ -37,7 +37,7 @@ PedestrianSkins& AddPedestrianSkins(SceneObject& object);
 struct SkinChoice {
     NpcRigType RigType = NpcRigType::PureGPU;
     NpcSkinType SkinType = NpcSkinType::RigShowAlways;  // does not count for those who have both kinds of skin
-    bool HasPhysics = false;                            // the rig is a body, which the entity follows
+    bool HasPhysics = false;                            // the entity follows its rig, in height only if that is a body
     bool ForceCleanSimulation = false;                  // no custom states and no animator graph
 };
 

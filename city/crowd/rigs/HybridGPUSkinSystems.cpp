@@ -42,15 +42,17 @@ bool LoadHybridGPUSkinSystem::PlayCrowdClip(Entity pedestrian, Animator& animato
     const SkinUpdateComponent& request = entities.Get<SkinUpdateComponent>(pedestrian);
     const bool isPending = entities.IsOn<UpdateSkinTag>(pedestrian);
     const int32_t hash = isPending ? request.NewAnimationHash : skin.CurrentAnimationHash;
-    const AnimationState state = tables_->GetAnimationState(hash);
-    if (state == AnimationState::Default) return false;
+    AnimationStateComponent& animation = entities.Edit<AnimationStateComponent>(pedestrian);
+    // Several states may share a clip.
+    const bool showsOwnState = tables_->GetGPUAnimationData(animation.AnimationState) == hash;
+    const AnimationState state = showsOwnState ? animation.AnimationState : tables_->GetAnimationState(hash);
+    if (hash == 0 || state == AnimationState::Default) return false;
 
     const ClipBlobData clip = skins_->GetClipData(skin.SkinIndex, hash);
     const float ownTime = isPending && !request.UniqueAnimation ? -1 : entities.Get<ShaderPlaybackTime>(pedestrian).Value;
     const float time = ownTime >= 0 ? ownTime : Now() + clip.Phase;
     // The animator has yet to advance in this frame.
     tables_->PlayAnimation(animator, state, std::max(time - Time().Delta, 0.0f), clip.ClipLength);
-    AnimationStateComponent& animation = entities.Edit<AnimationStateComponent>(pedestrian);
     animation.AnimationState = state;
     animation.StartTime = Now() - std::max(ownTime, 0.0f);
     return true;

@@ -5,6 +5,7 @@
 #include "city/utility/CollectionExtension.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
+#include "engine/physics/RigidBody.h"
 
 namespace city {
 
@@ -38,6 +39,8 @@ Animator* RigLoaderBase::TakeRig(Entity pedestrian) {
     entities.Add(pedestrian, PedestrianAnimatorLink{.Animator = animator});
     entities.Add(pedestrian, WorldEntitySharedType{.EntityWorldType = EntityWorldType::HybridEntity});
     entities.Switch<CopyTransformToSceneObject>(pedestrian, true);
+    // Only a body finds its own height. Any other rig would hold the pedestrian at that of this place.
+    if (!rig->Get<RigidBody>()) entities.Remove<HybridPhysicsObjectTag>(pedestrian);
     reference->Initialize(pedestrian, entities);
     return animator;
 }

@@ -127,6 +127,17 @@ TEST_P(EachSkin, WhoFleesWhileGettingUpEndsUpRunning) {
     EXPECT_EQ(one.seen, (Names{"SittingIdle", "SitToStand", "Running"}));
 }
 
+TEST(CrowdSkins, OnlyStandWalkAndRunInACleanSimulation) {
+    Watched one({.SkinType = NpcSkinType::RigShowOnlyInView, .ForceCleanSimulation = true});
+    one.Watch(1);
+    one.Ask(AnimationState::StandToSit);
+    one.Watch(2);
+    one.Ask(AnimationState::Default);
+    one.square.SetMovement(one.person, MovementState::Running);
+    one.Watch(1);
+    EXPECT_EQ(one.seen, (Names{"Walking", "Running"}));
+}
+
 TEST(CrowdSkins, SittingDownFadesIntoTheMomentAtWhichAllOthersSit) {
     CrowdSquare square(AlwaysCrowd, FewPeople);
     const Entity person = square.Add(1, Zero);

@@ -1,6 +1,7 @@
 #include "Bustle.h"
 #include "Shown.h"
 #include "city/core/culling/CullSystems.h"
+#include "city/crowd/AnimationTables.h"
 #include "city/crowd/DummySkinAuthoring.h"
 #include "city/utility/PoolManager.h"
 #include "engine/baking/Baker.h"
@@ -154,6 +155,26 @@ TEST(BothSkins, TheRigGoesOnWhereTheCrowdSkinWasAndNobodyIsSeenTwice) {
     }
 }
 
+TEST(BothSkins, TheRigGoesOnSittingDownAndTalksWhenTalkingSharesItsClip) {
+    CrowdSquare square(BothSkins, [](CrowdRecipe& crowd, SceneObject& root) {
+        FewPeople(crowd, root);
+        crowd.states->pureAnimationData[AnimationState::Talking2].AnimationGUID = "idle";
+    });
+    const Entity sitter = square.Add(0, Zero), talker = square.Add(0, Right);
+    for (const Entity person : {sitter, talker}) square.SetInView(person, false);
+    square.Run(3);
+    square.SetCustomState(sitter, AnimationState::StandToSit);
+    square.SetCustomState(talker, AnimationState::Talking2);
+    square.Run(0.4f);
+    const float reached = square.Entities().Get<ShaderPlaybackTime>(sitter).Value;
+    for (const Entity person : {sitter, talker}) square.SetInView(person, true);
+    square.Frame();
+    const AnimatorStateInfo sitting = RigOf(square, sitter)->CurrentState(1);
+    EXPECT_EQ(sitting.Name, "StandToSit");
+    EXPECT_NEAR(sitting.NormalizedTime * sitting.Length, reached + 0.02f, 0.001f);
+    EXPECT_EQ(RigOf(square, talker)->CurrentState(1).Name, "Talking2");
+}
+
 TEST(BothSkins, ARigOnRequestComesEvenOutOfViewAndGoesWhenThatIsAskedFor) {
     CrowdSquare square(RigOnRequest, FewPeople);
     const Entity asked = square.Add(0, Zero), early = square.Add(0, Right);
@@ -189,6 +210,18 @@ TEST(Rigs, OneWithoutItsReferenceIsGivenBackAndTheNextTryMaySucceed) {
         square.Run(0.44f);
         EXPECT_TRUE(RigOf(square, person));
     }
+}
+
+TEST(Rigs, OfPedestriansWithBodiesGoUphill) {
+    CrowdSquare square({.RigType = NpcRigType::HybridLegacy, .HasPhysics = true}, FewPeople);
+    const Entity person = square.Add(0, Zero);
+    square.Run(1);
+    // As the frame's transform phase leaves somebody who has made a step.
+    const Vec3 uphill(0, 0.5f, 1);
+    square.Entities().Edit<LocalTransform>(person).Position = square.Entities().Edit<LocalToWorld>(person).Position = uphill;
+    square.Run(0.1f);
+    EXPECT_EQ(square.Entities().Get<LocalTransform>(person).Position, uphill);
+    EXPECT_EQ(RigOf(square, person)->Owner().Position(), uphill);
 }
 
 TEST(Rigs, WhoseDeathHasBeenPlayedGoBackWithTheirEntity) {
