@@ -53,6 +53,7 @@ CityOptions CityOptions::Read(Options& options) {
     city.Street = options.MaybeNumber("--street", 20, 2000);
     if (options.Has("--roads")) city.Roads = Scenes::PathOfTyped(options.Text("--roads", ""));
     city.Cars = options.MaybeNumber("--cars", 0, 100'000);
+    city.People = options.MaybeNumber("--people", 0, 100'000);
     if (options.Has("--bodies")) city.Bodies = BodiesNamed(options.Text("--bodies", ""));
     city.Seed = options.MaybeNumber("--seed", 0, 1'000'000);
     if (options.Has("--view")) city.View = ViewNamed(options.Text("--view", ""));
@@ -75,6 +76,7 @@ void CityOptions::WriteInto(CityValues& plan) const {
     if (Street) plan.Roads.StreetLength = static_cast<float>(*Street);
     if (Roads) plan.RoadsFile = *Roads;
     if (Cars) plan.Cars = *Cars;
+    if (People) plan.People = *People;
     if (Bodies) plan.Bodies = *Bodies;
     if (Seed) plan.Seed = plan.Roads.Seed = *Seed;
     if (Cull) plan.CullMethod = *Cull;

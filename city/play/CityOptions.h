@@ -16,7 +16,7 @@ namespace city {
 // What the options say about the city. What they leave open stays as the scene's plan has it.
 struct CityOptions {
     std::optional<Int2> Grid;
-    std::optional<int> Lanes, Street, Cars, Seed, Living, Visible;
+    std::optional<int> Lanes, Street, Cars, People, Seed, Living, Visible;
     std::optional<std::string> Roads;
     std::optional<CullMethod> Cull;
     std::optional<CarBodies> Bodies;
@@ -32,6 +32,7 @@ change its plan, content/City/Plan.asset:
   --street 100        metres of street between the edges of two crossings
   --roads NAME        roads from content/, like Scenes/SmallCity, in place of these three
   --cars 200          that drive at the same time
+  --people 800        that walk at the same time
   --bodies simple     what cars in view are: none (no physics), simple (boxes with weight) or sprung (on wheels that spring)
   --seed 1            another number, another city life
   --view crossing     where the camera stands: crossing, street, car (follows one), above (the whole city lives, unless
@@ -40,7 +41,7 @@ change its plan, content/City/Plan.asset:
   --living 500        metres around the camera in which the city lives: cars that drive farther vanish
   --visible 120       metres around the camera in which no new car appears once the city has started
                       (the defaults of these three lie in content/City/CullConfig.asset)
-  --fast              to measure speed: counts neither the distance nor the traffic's mistakes, whose figures are null
+  --fast              to measure speed: counts neither the distance nor anybody's mistakes, whose figures are null
 
 W A S D or the arrows move, Q and E sink and rise, Shift is fast. Dragging with the left or right mouse button turns the
 view, the wheel goes nearer. F follows a car, G lets go, T looks from above, H hides the keys, Escape leads to the menu.

@@ -1,6 +1,9 @@
-// The city's share in a run of the game: its options, a camera for those without a player, and the traffic's figures.
+// The city's share in a run of the game: its options, a camera for those without a player, and the figures of its cars and
+// people.
 #include "city/core/CullConfig.h"
 #include "city/core/SceneBootstrap.h"
+#include "city/pedestrians/Components.h"
+#include "city/pedestrians/PedestrianFigures.h"
 #include "city/play/CityOptions.h"
 #include "city/play/SightseerKeys.h"
 #include "city/run/CityBuilder.h"
@@ -15,6 +18,7 @@
 
 namespace city {
 
+struct PedestrianFiguresSystem;
 struct TrafficFiguresSystem;
 
 namespace {
@@ -26,10 +30,13 @@ struct Visitor {
 };
 PerPeer<std::optional<Visitor>> visitor;
 
-int CountCars() {
+template <typename T>
+int CountWith() {
     World* world = World::FindDefault();
-    return world ? Query<On<CarTag>>(world->Entities()).Count() : 0;
+    return world ? Query<On<T>>(world->Entities()).Count() : 0;
 }
+int CountCars() { return CountWith<CarTag>(); }
+int CountPeople() { return CountWith<PedestrianMovementSettings>(); }
 
 class CityVisit : public RunPart {
 public:
@@ -63,19 +70,26 @@ public:
     bool IsStarting() const override { return city_ && city_->Bootstrap().Progress() < 1; }
 
     void AfterStart() override {
-        if (city_ && !options_.Fast) World::Default().CreateSystem<TrafficFiguresSystem>();
+        if (!city_ || options_.Fast) return;
+        World::Default().CreateSystem<TrafficFiguresSystem>();
+        World::Default().CreateSystem<PedestrianFiguresSystem>();
     }
 
-    void AfterFrame() override { carUpdates_ += CountCars(); }
-    std::string Progress() const override { return city_ ? fmt::format("{} cars", CountCars()) : ""; }
+    void AfterFrame() override {
+        carUpdates_ += CountCars();
+        peopleUpdates_ += CountPeople();
+    }
+    std::string Progress() const override { return city_ ? fmt::format("{} cars, {} people", CountCars(), CountPeople()) : ""; }
 
     std::vector<Figure> Figures(double seconds) const override {
         World* world = World::FindDefault();
         const TrafficFigures* traffic = world ? world->Entities().TrySingle<TrafficFigures>() : nullptr;
         if (!traffic || !Stage::Current().FindFirst<CityBuilder>()) return {};
         const auto counted = [&](double value) { return traffic->IsCounted ? std::optional(value) : std::nullopt; };
+        const auto perSecond = [&](double updates) { return seconds > 0 ? std::optional(updates / seconds) : std::nullopt; };
+        const PedestrianFigures& people = world->Entities().Single<PedestrianFigures>();
         return {{"cars", CountCars()},
-                {"car_updates_per_second", seconds > 0 ? std::optional(carUpdates_ / seconds) : std::nullopt},
+                {"car_updates_per_second", perSecond(carUpdates_)},
                 {"distance_km", counted(traffic->DistanceKm), 3},
                 {"overlaps", counted(traffic->Overlaps)},
                 {"red_light_runs", counted(traffic->RedLightRuns)},
@@ -83,7 +97,12 @@ public:
                 {"removed_stuck", counted(traffic->RemovedStuck)},
                 {"not_a_number", counted(traffic->NotANumber)},
                 {"off_road", counted(traffic->OffRoad)},
-                {"hardest_braking", counted(traffic->HardestBraking), 2}};
+                {"hardest_braking", counted(traffic->HardestBraking), 2},
+                {"people", CountPeople()},
+                {"people_updates_per_second", perSecond(peopleUpdates_)},
+                {"people_stuck", counted(people.Stuck)},
+                {"people_run_over", counted(people.RunOver)},
+                {"people_in_houses", counted(people.InHouses)}};
     }
 
 private:
@@ -91,7 +110,7 @@ private:
     std::string scene_;
     int listener_ = 0;
     Ref<CityBuilder> city_;  // of the scene that the run opened
-    double carUpdates_ = 0;
+    double carUpdates_ = 0, peopleUpdates_ = 0;
 };
 
 }  // namespace

@@ -16,6 +16,7 @@ ASSET(CityPlan) {
     field("culling", &CityPlan::culling);
     field("roads", &CityPlan::RoadsFile).Help("A scene with roads, like Scenes/SmallCity, in place of the grid");
     field("cars", &CityPlan::Cars).Range(0, 100'000).Help("How many drive at the same time, if the streets have room");
+    field("people", &CityPlan::People).Range(0, 100'000).Help("How many walk at the same time");
     grid("columns", &Grid::Columns).Range(2, 200).Label("Crossings, west to east").Help("How wide the city is");
     grid("rows", &Grid::Rows).Range(2, 200).Label("Crossings, south to north").Help("How deep the city is");
     grid("lanes", &Grid::Lanes).Range(1, 3).Help("How many lanes a street has each way");

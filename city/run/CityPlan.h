@@ -28,6 +28,7 @@ struct CityValues {
     std::string RoadsFile;     // roads that a designer has laid, as in "Scenes/SmallCity", in place of the grid
     float ParkingStreets = 0;  // the share of the grid's streets that have parking places
     int Cars = 200;            // that drive at the same time
+    int People = 0;            // that walk at the same time
     int Seed = 1;              // of all that is random in the city's life
 
     // How far the city lives around the cull point, in metres, and how much of that is in view: no car appears there.

@@ -23,6 +23,7 @@ struct CityScene : testing::Test {
     CityScene() {
         Plan.Roads = {.Columns = 3, .Rows = 3};
         Plan.Cars = 30;
+        Plan.People = 30;
     }
     ~CityScene() override { World::DisposeDefault(); }
 
@@ -64,7 +65,10 @@ TEST_F(CityScene, RepeatsInEachNewWorldAndLeavesNothingBehind) {
         if (load % 2 == 1) Draw();
         Run(600);
         ASSERT_GT(Query<On<CarTag>>(Entities()).Count(), 20);
-        hashes[load] = WorldHash::Of(Entities()).Total;
+        // The stage's clock runs on, and each load numbers the meshes of its crowd skins anew.
+        for (const WorldHash::Part& part : WorldHash::Of(Entities()).Parts)
+            if (!part.Component.ends_with("EntityTime") && !part.Component.ends_with("MeshReference"))
+                hashes[load] += part.Value;
         Unload();
         EXPECT_EQ(Draw(), 0u);
         Run(load);

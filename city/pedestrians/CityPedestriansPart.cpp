@@ -1,0 +1,134 @@
+// The people of every city whose plan asks for some, and the places that they walk to.
+#include "city/crowd/PedestrianSkins.h"
+#include "city/ground/Walkways.h"
+#include "city/pedestrians/ConfigAuthorings.h"
+#include "city/pedestrians/PedestrianGlobalInitializer.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/run/CityBuilder.h"
+
+namespace city {
+
+namespace {
+
+PedestrianSpawnerConfig& SpawnerFor(int count) {
+    auto& people = Assets::Create<PedestrianSpawnerConfig>("People");
+    people.minPedestrianCount = count;
+    people.poolSize = 4;
+    // They come out of their houses one by one, and not in waves.
+    people.minMaxSpawnDelay = {0.5f, 1};
+    return people;
+}
+
+void AddSettings(CityBuilder& city, int count) {
+    auto& holder = city.Add<PedestrianSpawnerConfigHolder>(city.Stage().Create("People", &city.Root()));
+    if (!holder.pedestrianSpawnerConfig) holder.pedestrianSpawnerConfig = SpawnerFor(count);
+    if (!holder.pedestrianSettingsConfig)
+        holder.pedestrianSettingsConfig = Assets::Load<PedestrianSettingsConfig>("City/PedestrianSettings");
+    if (!holder.pedestrianPrefabEntityData)
+        holder.pedestrianPrefabEntityData = Assets::Load<PedestrianPrefabEntityData>("City/Pedestrians");
+    if (!holder.pedestrianSkins) holder.pedestrianSkins = city.Find<PedestrianSkins>();
+    if (!holder.pedestrianSkins) holder.pedestrianSkins = AddPedestrianSkins(city.Stage().Create("Skins", &city.Root()));
+
+    city.AddConfig<PedestrianStateAuthoring>();
+    city.AddConfig<NpcCommonConfigAuthoring>();
+    city.AddConfig<NavAgentConfigAuthoring>();
+    // Queues leave gaps to pass through, and a box around a whole queue would reach into the houses.
+    city.AddConfig<PedestrianObstacleLocalAvoidanceSettingsAuthoring>(
+        [](auto& avoidance) { avoidance.ObstacleAvoidanceMethod = ObstacleAvoidanceMethod::Simple; });
+    city.AddConfig<PedestrianAntistuckConfigAuthoring>();
+    city.AddConfig<PedestrianCommonSoundConfigAuthoring>([&](auto& sounds) {
+        sounds.soundLevelConfigHolder = city.Find<SoundLevelConfigHolder>();
+        sounds.soundDeath = Assets::Load<SoundData>("City/Sounds/Death");
+        sounds.enterTramSound = Assets::Load<SoundData>("City/Sounds/BusStepOn");
+        sounds.exitTramSound = Assets::Load<SoundData>("City/Sounds/BusStepOff");
+    });
+    city.AddInitializer<PedestrianGlobalInitializer>();
+}
+
+// A place beside the walkway, where people go right up to their aim. `weight` is against 1 for walking on.
+PedestrianNode& AddPlace(CityBuilder& city, SceneObject& parent, PedestrianNodeType type, const Vec3& position,
+                         const Quat& rotation, float weight) {
+    SceneObject& object = city.Stage().Create(parent.Name(), &parent);
+    object.SetPositionAndRotation(position, rotation);
+    PedestrianNode& node = object.Add<PedestrianNode>();
+    node.ChangeNodeType(type);
+    node.priorityWeight = weight;
+    node.customAchieveDistance = 0.3f;
+    node.hasMovementRandomOffset = false;
+    city.JoinToWalkway(node);
+    return node;
+}
+
+// People aim anywhere along a line of this length, across the node's forward axis.
+void SpreadAlong(PedestrianNode& node, float length, float depth) {
+    node.hasMovementRandomOffset = true;
+    node.pedestrianNodeShapeType = NodeShapeType::Rectangle;
+    node.maxPathWidth = length;
+    node.height = depth;
+}
+
+// Gives how many. In a large city only some of the houses are lived in: nobody can tell, and it loads much faster.
+int AddDoors(CityBuilder& city, const CityLayout& layout) {
+    constexpr size_t MostDoors = 6000;
+    constexpr float Doorstep = 0.2f, Weight = 0.03f;
+    std::vector<Door> doors;
+    for (const BlockLayout& block : layout.Blocks)
+        for (const House& house : block.Houses) doors.push_back(house.Door);
+
+    SceneObject& parent = city.Stage().Create("Door", &city.SubScene());
+    const size_t count = std::min(doors.size(), MostDoors);
+    for (size_t i = 0; i < count; ++i) {
+        const Door& door = doors[i * doors.size() / count];
+        const Vec3 position = door.Position + door.Outward * Doorstep;
+        AddPlace(city, parent, PedestrianNodeType::House, position, LookRotation(door.Outward), Weight).canSpawnInView = true;
+    }
+    return static_cast<int>(count);
+}
+
+// Who lingers looks at the wall: a shop window, mostly.
+void AddPlacesToLinger(CityBuilder& city, int count) {
+    constexpr float Weight = 0.15f;
+    SceneObject& parent = city.Stage().Create("Place to linger", &city.SubScene());
+    for (int i = 0; i < count; ++i) {
+        const std::optional<Spot> spot = city.TakeSpot({.Where = SpotKind::AtWall, .Size = {2, 0.9f}});
+        if (!spot) return;
+        SpreadAlong(AddPlace(city, parent, PedestrianNodeType::Idle, spot->Position, spot->Rotation, Weight), 1.6f, 0);
+    }
+}
+
+// At each stop that has none. People wait more than a metre from the kerb, where no car brakes for them.
+void AddStations(CityBuilder& city) {
+    constexpr float Weight = 0.6f, Within = 25, BehindSpot = 0.55f;
+    constexpr int Places = 8;
+    std::vector<TrafficNode*> stops = city.SubScene().GetAllInChildren<TrafficNode>();
+    std::erase_if(stops, [](const TrafficNode* node) { return node->trafficNodeType != TrafficNodeType::TrafficPublicStop; });
+    for (const PedestrianNode* node : city.SubScene().GetAllInChildren<PedestrianNode>())
+        if (node->pedestrianNodeType == PedestrianNodeType::TrafficPublicStopStation)
+            std::erase(stops, node->connectedTrafficNode.Get());
+
+    SceneObject& parent = city.Stage().Create("Station", &city.SubScene());
+    for (TrafficNode* stop : stops) {
+        const bool external = stop->isOneWay && stop->isEndOfOneWay;
+        const Vec3 lane = TrafficNodeExtension::GetLanePosition(*stop, stop->GetLaneCount(external) - 1, external);
+        const std::optional<Spot> spot = city.TakeSpot({.Size = {5, 1.5f}, .Near = lane, .Within = Within});
+        if (!spot) continue;
+        PedestrianNode& station = AddPlace(city, parent, PedestrianNodeType::TrafficPublicStopStation,
+                                           spot->Position - spot->Rotation * Forward * BehindSpot, spot->Rotation, Weight);
+        SpreadAlong(station, spot->Size.x, 0.5f);
+        station.connectedTrafficNode = stop;
+        station.capacity = Places;
+    }
+}
+
+}  // namespace
+
+CITY_PART(Pedestrians, 50) {
+    constexpr int DoorsForEachPlace = 5;
+    if (!city.Settings().hasPedestrian || (plan.People == 0 && !city.Find<PedestrianSpawnerConfigHolder>())) return;
+    AddSettings(city, plan.People);
+    if (!city.Layout() || FindWalkways(city.Root().GetScene()->Roots()).empty()) return;
+    AddPlacesToLinger(city, AddDoors(city, *city.Layout()) / DoorsForEachPlace);
+    AddStations(city);
+}
+
+}  // namespace city

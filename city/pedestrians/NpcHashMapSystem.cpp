@@ -1,0 +1,60 @@
+#include "city/core/Groups.h"
+#include "city/core/HashMapHelper.h"
+#include "city/pedestrians/Configs.h"
+#include "city/traffic/Configs.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+static void NoteWay(NpcHashEntityComponent& person, const Vec3& aim, float speed) {
+    const Vec3 way = Flat(aim - person.Position);
+    if (speed <= 0 || way == Zero) return;
+    person.SecondsToAim = Length(way) / speed;
+    person.Velocity = way / person.SecondsToAim;
+}
+
+// Files every person by place, in view or not, alive or dead.
+struct NpcHashMapSystem : System {
+    Query<const NpcTypeComponent, const LocalTransform, Maybe<const StateComponent>, Maybe<const CircleColliderComponent>,
+          Maybe<const FactionTypeComponent>, Maybe<const PedestrianMovementSettings>, Maybe<const DestinationComponent>,
+          Maybe<const NavAgentSteeringComponent>>
+        people_;
+    Setting<NpcCommonConfigReference> config_;
+    MaybeSetting<TrafficNpcObstacleConfigReference> braking_;
+    std::vector<int> keys_;
+    std::vector<NpcHashEntityComponent> found_;
+    KeyedLists<NpcHashEntityComponent> filed_;
+
+    void OnCreate() override { Entities().Add(Self(), NpcHashMap{.NpcMultiHashMap = &filed_}); }
+    void OnStartRunning() override { found_.reserve(static_cast<size_t>(config_->NpcHashMapCapacity)); }
+    void OnStopRunning() override { filed_ = {}; }  // the scene is gone, and its people with it
+
+    void OnUpdate() override {
+        keys_.resize(people_.Count());
+        found_.resize(keys_.size());
+        people_.Parallel([&](Step at, const NpcTypeComponent& npc, const LocalTransform& place, const StateComponent* state,
+                             const CircleColliderComponent* collider, const FactionTypeComponent* faction,
+                             const PedestrianMovementSettings* movement, const DestinationComponent* destination,
+                             const NavAgentSteeringComponent* steering) {
+            keys_[at.Index] = HashMapHelper::GetHashMapPosition(Flat(place.Position), HashMapHelper::DEFAULT_CELL_RADIUS);
+            found_[at.Index] = {.Entity = at.Self,
+                                .Position = place.Position,
+                                .FactionType = faction ? faction->Value : FactionType::All,
+                                .ColliderRadius = collider ? collider->Radius : 0,
+                                .IsObstacle = IsObstacle(npc.Type, state)};
+            if (movement && destination && steering)
+                NoteWay(found_[at.Index], steering->HasSteeringTarget() ? steering->SteeringTargetValue : destination->Value,
+                        movement->CurrentMovementSpeed);
+        });
+        filed_.File(keys_, [&](int i) { return found_[i]; });
+    }
+
+    bool IsObstacle(NpcType type, const StateComponent* state) const {
+        if (!braking_ || type == NpcType::Player || type == NpcType::Npc) return true;
+        return state && HasAny(state->ActionState, static_cast<ActionState>(braking_->ObstacleActionStates));
+    }
+};
+SYSTEM(NpcHashMapSystem).In<HashMapGroup>();
+
+}  // namespace city

@@ -1,0 +1,140 @@
+#include "city/pedestrians/PedestrianGlobalInitializer.h"
+
+#include "city/core/SystemTable.h"
+#include "city/crowd/PedestrianSkins.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+struct NpcHashMapSystem;
+struct PedestrianStateSystem;
+struct PedestrianMovementSystem;
+struct ReachDestinationSystem;
+struct ProcessDefaultNodeSystem;
+struct DefaultReachProccesingSystem;
+struct SequenceNodeReachProccesingSystem;
+struct IdleTimeSystem;
+struct IdleSystem;
+struct NpcRecalculateNavTargetSystem;
+struct LocalAvoidanceObstacleSystem;
+struct FollowAvoidanceSystem;
+struct DisableAvoidanceSystem;
+struct AntistuckActivateSystem;
+struct AntistuckActivateLocalAvoidanceSystem;
+struct AntistuckTargetSystem;
+struct AntistuckMovementSystem;
+struct AntistuckDeactivateSystem;
+struct CalculateCollisionSystem;
+struct PhysicsCollisionEventSystem;
+struct PhysicsCollisionStateSystem;
+struct ProcessEnterParkingNodeSystem;
+struct ProcessTrafficEntryNodeSystem;
+struct ProcessTrafficStationNodeSystem;
+struct QueueWaitSystem;
+struct CleanQueueWaitSystem;
+struct PedestrianEntitySpawnerSystem;
+
+COMPONENT(PedestrianGlobalInitializer) {
+    field("forceCleanSimulation", &PedestrianGlobalInitializer::forceCleanSimulation)
+        .Help("People only stand, walk and run: there are no clips of their own for sitting and talking");
+    field.Inject<&PedestrianGlobalInitializer::Construct>();
+}
+
+namespace {
+
+struct PedestrianChoice {
+    const GeneralSettingDataSimulation& Settings;
+    const MiscConversionSettings& People;
+    bool Hash;
+    bool Antistuck;
+
+    bool Avoids(ObstacleAvoidanceType how) const { return Settings.navigationSupport && People.ObstacleAvoidanceType == how; }
+    bool AvoidsLocally() const { return Avoids(ObstacleAvoidanceType::LocalAvoidance); }
+    bool PlansPaths() const { return Avoids(ObstacleAvoidanceType::CalcNavPath); }
+    bool Collides() const { return People.CollisionType != CollisionType::Disabled; }
+    // The template may have a body with either of the two settings.
+    bool CollidesAsBodies() const {
+        return Collides() && Settings.PellowPhysics() &&
+               (People.EntityType == PedestrianEntityType::Physics || People.CollisionType == CollisionType::Physics);
+    }
+    bool Drives() const { return People.HasRig && Settings.trafficParkingSupport; }
+    bool Rides() const { return People.HasRig && Settings.trafficPublicSupport; }
+};
+
+using Row = SystemRow<PedestrianChoice>;
+
+constexpr Row pedestrianSystems[] = {
+    Row::When<NpcHashMapSystem>([](auto& on) { return on.Hash; }, /*ignoreDuplicate=*/true),
+    Row::Always<PedestrianStateSystem>(),
+    Row::Always<PedestrianMovementSystem>(),
+    Row::Always<ReachDestinationSystem>(),
+    Row::Always<ProcessDefaultNodeSystem>(),
+    Row::Always<IdleSystem>(),
+    Row::Always<IdleTimeSystem>(),
+    Row::Always<DefaultReachProccesingSystem>(),
+    Row::Always<SequenceNodeReachProccesingSystem>(),
+
+    Row::When<NpcRecalculateNavTargetSystem>([](auto& on) { return on.AvoidsLocally() || on.PlansPaths(); }),
+    Row::When<LocalAvoidanceObstacleSystem>([](auto& on) { return on.AvoidsLocally(); }),
+    Row::When<FollowAvoidanceSystem>([](auto& on) { return on.AvoidsLocally(); }),
+    Row::When<DisableAvoidanceSystem>([](auto& on) { return on.AvoidsLocally(); }),
+
+    Row::When<AntistuckActivateLocalAvoidanceSystem>([](auto& on) { return on.Antistuck && on.AvoidsLocally(); }),
+    Row::When<AntistuckActivateSystem>([](auto& on) { return on.Antistuck; }),
+    Row::When<AntistuckTargetSystem>([](auto& on) { return on.Antistuck; }),
+    Row::When<AntistuckMovementSystem>([](auto& on) { return on.Antistuck; }),
+    Row::When<AntistuckDeactivateSystem>([](auto& on) { return on.Antistuck; }),
+
+    Row::When<CalculateCollisionSystem>([](auto& on) { return on.Collides(); }),
+    Row::When<PhysicsCollisionEventSystem>([](auto& on) { return on.CollidesAsBodies(); }),
+    Row::When<PhysicsCollisionStateSystem>([](auto& on) { return on.CollidesAsBodies(); }),
+
+    Row::When<ProcessTrafficStationNodeSystem>([](auto& on) { return on.Rides(); }),
+    Row::When<QueueWaitSystem>([](auto& on) { return on.Rides(); }),
+    Row::When<CleanQueueWaitSystem>([](auto& on) { return on.Rides(); }),
+    Row::When<ProcessEnterParkingNodeSystem>([](auto& on) { return on.Drives(); }),
+    Row::When<ProcessTrafficEntryNodeSystem>([](auto& on) { return on.Drives() || on.Rides(); }),
+};
+
+}  // namespace
+
+void PedestrianGlobalInitializer::Construct(GeneralSettingDataSimulation& settings, PedestrianSpawnerConfigHolder& holder) {
+    generalSettings_ = settings;
+    holder_ = holder;
+}
+
+void PedestrianGlobalInitializer::CreateSystems(const GeneralSettingDataSimulation& settings) {
+    NpcCommonConfigReference common;
+    AntistuckConfigReference antistuck;
+    city::CreateSystems(pedestrianSystems,
+                        {.Settings = settings,
+                         .People = *DefaultWorldUtils::EntityManager().Single<MiscConversionSettingsReference>().Config,
+                         .Hash = DefaultWorldUtils::TryToGetConfig(common) && common.Config->HashEnabled,
+                         .Antistuck = DefaultWorldUtils::TryToGetConfig(antistuck) && antistuck.Config->AntistuckEnabled});
+}
+
+void PedestrianGlobalInitializer::Initialize() {
+    if (!generalSettings_ || !generalSettings_->hasPedestrian) return;
+    CreateSystems(*generalSettings_);
+    InitSkins(*DefaultWorldUtils::EntityManager().Single<MiscConversionSettingsReference>().Config);
+}
+
+void PedestrianGlobalInitializer::InitSkins(const MiscConversionSettings& people) const {
+    if (!people.HasRig) return;
+    const PedestrianSkins* skins = holder_->pedestrianSkins.Get();
+    if (!skins) return Log::Error("{}: people are invisible. Give it pedestrianSkins, or choose NoSkin", holder_->Name());
+    if (HasLegacySkin(people.PedestrianRigType) && skins->Rigs() && holder_->pedestrianSpawnerConfig)
+        skins->Rigs()->InitPool(holder_->pedestrianSpawnerConfig->poolSize);
+    CreateSkinSystems({.RigType = people.PedestrianRigType,
+                       .SkinType = people.PedestrianSkinType,
+                       .ForceCleanSimulation = forceCleanSimulation},
+                      *skins);
+}
+
+void PedestrianGlobalInitializer::Dispose() {
+    // The world may outlive the scene. The start-up of the next one launches the spawner again.
+    if (World* world = World::FindDefault()) world->SwitchSystem<PedestrianEntitySpawnerSystem>(false);
+}
+
+}  // namespace city

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "city/pedestrians/Configs.h"
+#include "engine/entities/CommandBuffer.h"
+#include "engine/entities/Transforms.h"
+
+#include <optional>
+
+// What a pedestrian begins with. All changes but those of Refresh happen when the commands are played.
+namespace city {
+
+struct SpawnParams {
+    LocalTransform Place;
+    DestinationComponent Destination;
+    uint32_t Seed = 0;  // of its speeds and its skin
+    bool OnCrosswalk = false;
+};
+
+namespace PedestrianInitUtils {
+
+// Sets up a copy of the template. The members of a group share their parameters, and differ in their skins.
+void Initialize(CommandBuffer& commands, Entity pedestrian, const SpawnParams& params, const PedestrianSettings& settings,
+                int groupIndex = 0);
+// Gives all who walk already the speeds, health and radius of new settings.
+void Refresh(EntityManager& entities, const PedestrianSettings& settings);
+
+void InitTalkState(CommandBuffer& commands, Entity pedestrian, double stopTime);
+void InitTalkState(CommandBuffer& commands, Entity pedestrian, double stopTime, const LocalTransform& place);
+// Gives whether it was talking, and so has been asked to walk on.
+bool DisableTalkState(CommandBuffer& commands, Entity pedestrian, const StateComponent& state, NextStateComponent& next);
+
+}  // namespace PedestrianInitUtils
+
+namespace ParkingSpawnHelper {
+
+struct ParkingSpawnData {
+    uint32_t Seed = 0;
+    Entity SpawnPointEntity;                  // a pedestrian node
+    std::optional<Vec3> CustomSpawnPosition;  // none: that of the node
+};
+
+// Somebody gets out of a vehicle, and walks to a neighbour of the node. Null in a scene without people, and for a node that is
+// not loaded.
+Entity Spawn(CommandBuffer& commands, const EntityManager& entities, const ParkingSpawnData& data);
+
+}  // namespace ParkingSpawnHelper
+
+namespace TalkPeopleSpawnHelper {
+
+// Where a member of a talking group stands, facing its centre: the first two opposite each other along the group's angle, in
+// degrees, the next two across it.
+LocalTransform GetSpawnPosition(int memberIndex, int groupAngle, const Vec3& center, uint32_t seed);
+
+}  // namespace TalkPeopleSpawnHelper
+
+}  // namespace city

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "city/pedestrians/Configs.h"
+#include "city/vehicles/CarHashMap.h"
+#include "city/vehicles/ObstacleLayout.h"
+
+// The way round a car, without a navigation mesh.
+namespace city::LocalAvoidance {
+
+// What somebody of this radius keeps outside of: the car, or one box around it and its close neighbours.
+ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, float radius,
+                       const ObstacleAvoidanceSettingsData& settings);
+
+// One or two corners of it, at the height of `from`: the nearest one, and its neighbour on the side of `to`. Who would have to
+// walk back for the first one leaves it out, and so does who would walk away from `to` for the second.
+std::vector<Vec3> CornersToPass(const ObstacleLayout& outline, const Vec3& from, const Vec3& to, float achieveDistanceSQ);
+
+}  // namespace city::LocalAvoidance

@@ -1,0 +1,139 @@
+// A way round a car is made, followed and ended.
+#include "city/core/Groups.h"
+#include "city/pedestrians/cars/CarFootprint.h"
+#include "city/pedestrians/cars/LocalAvoidance.h"
+#include "city/pedestrians/walking/NextNode.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+struct NpcRecalculateNavTargetSystem;
+
+namespace {
+
+const CarHashEntityComponent* FindCar(const CarGrid& cars, Entity car, const Vec3& near) {
+    constexpr float Reach = 20;
+    const CarHashEntityComponent* found = nullptr;
+    cars.Near(near, Reach, [&](const CarHashEntityComponent& one) { return one.Entity == car && (found = &one); });
+    return found;
+}
+
+// Degrees. Beside a ramp there may be no ground to walk on.
+float PitchOf(const CarHashEntityComponent& car) {
+    return std::asin(std::min(std::abs((car.Rotation * Forward).y), 1.0f)) * RadiansToDegrees;
+}
+
+// Moves an aim that lies under the car to another point of its node. False when none is found.
+bool FreeTheAim(const EntityManager& entities, const ObstacleLayout& car, RandomGenerator random, int attempts,
+                DestinationComponent& destination) {
+    const auto isCovered = [box = car.Limits](const Vec3& p) {
+        return p.x >= box.x && p.x <= box.y && p.z >= box.z && p.z <= box.w;
+    };
+    if (!entities.Has<NodeSettingsComponent>(destination.DestinationNode)) return false;
+    if (!isCovered(destination.Value)) return true;
+    for (int left = attempts; left > 0; --left) {
+        const Vec3 point = DestinationNodeUtils::GetDestination(random, entities, destination.DestinationNode);
+        if (!isCovered(point)) return destination.Value = point, true;
+        random = RandomGenerator(random.State() + static_cast<uint32_t>(left) * SeedStep);
+    }
+    return false;
+}
+
+}  // namespace
+
+struct LocalAvoidanceObstacleSystem : System {
+    Query<const LocalTransform, const CircleColliderComponent, DestinationComponent, NavAgentComponent,
+          On<LocalAvoidanceAgentTag, UpdateNavTargetTag, NavAgentSteeringComponent, PathPointAvoidanceElement>,
+          Off<PathLocalAvoidanceEnabledTag>, Present<EnabledNavigationTag>, Absent<CustomMovementTag>>
+        blocked_{Required};
+    Singleton<CarHashMap> cars_;
+    Setting<ObstacleAvoidanceSettingsReference> settings_;
+
+    // Few ask in one frame.
+    void OnUpdate() override {
+        blocked_.Each([&](Entity person, const LocalTransform& at, const CircleColliderComponent& collider,
+                          DestinationComponent& destination, NavAgentComponent& agent) {
+            Entities().Switch<UpdateNavTargetTag>(person, false);
+            agent.HasPath = 0;
+            const CarHashEntityComponent* car = FindCar(*cars_->Cars, agent.ObstacleEntity, at.Position);
+            if (!car || !ObstacleSquare(*car, collider.Radius).FindCrossing(at.Position, destination.Value)) return;
+
+            if (CanPass(person, at.Position, collider.Radius, *car, destination)) {
+                const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, *car, collider.Radius, *settings_);
+                Start(person, agent,
+                      LocalAvoidance::CornersToPass(outline, at.Position, destination.Value, settings_->AchieveDistanceSQ));
+            } else {
+                destination = destination.SwapBack();
+            }
+        });
+    }
+
+    bool CanPass(Entity person, const Vec3& position, float radius, const CarHashEntityComponent& car,
+                 DestinationComponent& destination) const {
+        if (settings_->CheckTargetAvailability &&
+            !FreeTheAim(Entities(), ObstacleLayout(car.Position, car.Rotation, car.BoundsSize * 0.5f, radius),
+                        GetRandomGen(static_cast<float>(Time().Elapsed), person.Index, position),
+                        settings_->SearchNewTargetAttemptCount, destination))
+            return false;
+        return PitchOf(car) <= settings_->MaxSurfaceAngle;
+    }
+
+    void Start(Entity person, NavAgentComponent& agent, const std::vector<Vec3>& corners) {
+        auto path = Entities().Buffer<PathPointAvoidanceElement>(person);
+        for (const Vec3& corner : corners) path.Add({.Point = corner});
+        agent.HasPath = 1;
+        agent.PathEndPosition = corners.back();
+        agent.LastUpdateTimestamp = static_cast<float>(Time().Elapsed);
+        Entities().Set(person, NavAgentSteeringComponent{.SteeringTargetValue = path[0].Point, .SteeringTarget = 1});
+        Entities().Switch<PathLocalAvoidanceEnabledTag>(person, true);
+        Entities().Switch<EnabledNavigationTag>(person, true);
+    }
+};
+SYSTEM(LocalAvoidanceObstacleSystem).In<NavSimulationGroup>().After<NpcRecalculateNavTargetSystem>();
+
+struct FollowAvoidanceSystem : System {
+    Query<const LocalTransform, NavAgentSteeringComponent, NavAgentComponent, PathPointAvoidanceElement,
+          Touch<AchievedNavTargetTag>, On<PathLocalAvoidanceEnabledTag, EnabledNavigationTag>, Off<AchievedNavTargetTag>>
+        avoiding_{Required};
+    Setting<ObstacleAvoidanceSettingsReference> settings_;
+
+    void OnUpdate() override {
+        avoiding_.Each([&](const LocalTransform& at, NavAgentSteeringComponent& steering, NavAgentComponent& agent,
+                           Elements<PathPointAvoidanceElement> path, Touch<AchievedNavTargetTag> achieved) {
+            if (DistanceSquared(steering.SteeringTargetValue, at.Position) >= settings_->AchieveDistanceSQ) return;
+            if (!path.empty()) path.RemoveAt(0);
+            if (!path.empty()) {
+                steering.SteeringTargetValue = path[0].Point;
+                return;
+            }
+            agent.ObstacleEntity = {};
+            achieved.Switch(true);
+        });
+    }
+};
+SYSTEM(FollowAvoidanceSystem).In<NavSimulationGroup>().After<LocalAvoidanceObstacleSystem>();
+
+// Lets people walk straight again: at the end of their path, for a new request, or when somebody else has ended it.
+struct DisableAvoidanceSystem : System {
+    Query<NavAgentComponent, NavAgentSteeringComponent, PathPointAvoidanceElement, Touch<PathLocalAvoidanceEnabledTag>,
+          Touch<EnabledNavigationTag>, Touch<AchievedNavTargetTag>, Maybe<const UpdateNavTargetTag>,
+          On<PathLocalAvoidanceEnabledTag>>
+        avoiding_{Required};
+
+    void OnUpdate() override {
+        avoiding_.Each([](NavAgentComponent& agent, NavAgentSteeringComponent& steering,
+                          Elements<PathPointAvoidanceElement> path, Touch<PathLocalAvoidanceEnabledTag> hasPath,
+                          Touch<EnabledNavigationTag> navigates, Touch<AchievedNavTargetTag> achieved,
+                          const UpdateNavTargetTag* asksAgain) {
+            if (navigates.IsOn() && !achieved.IsOn() && !asksAgain) return;
+            path.Clear();
+            agent.HasPath = steering.SteeringTarget = 0;
+            hasPath.Switch(false);
+            navigates.Switch(false);
+            achieved.Switch(false);
+        });
+    }
+};
+SYSTEM(DisableAvoidanceSystem).In<LateEventGroup>();
+
+}  // namespace city

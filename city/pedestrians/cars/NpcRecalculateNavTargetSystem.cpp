@@ -1,0 +1,74 @@
+#include "city/core/Groups.h"
+#include "city/pedestrians/Configs.h"
+#include "city/pedestrians/cars/CarFootprint.h"
+#include "city/vehicles/CarHashMap.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+namespace {
+
+// The nearest car ahead that somebody of this radius would touch on a straight way. Null: there is none.
+Entity FindBlockingCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& to, float radius) {
+    constexpr float Margin = 0.01f;
+    const Vec3 way = Flat(to - from);
+    Entity nearest;
+    float nearestSQ = config.MaxDistanceToObstacleSQ;
+    cars.Near(from, std::sqrt(nearestSQ), [&](const CarHashEntityComponent& car) {
+        const Vec3 toCar = Flat(car.Position - from);
+        if (LengthSquared(toCar) >= nearestSQ || Dot(way, toCar) < 0 ||
+            std::abs(car.Position.y - from.y) > config.MaxHeightDiff ||
+            LengthSquared(car.Velocity) > config.MaxObstacleSpeed * config.MaxObstacleSpeed)
+            return false;
+        if (ObstacleSquare(car, radius + Margin).FindCrossing(from, to)) nearest = car.Entity, nearestSQ = LengthSquared(toCar);
+        return false;
+    });
+    return nearest;
+}
+
+// A node with a reach of its own is reached that far before its point. So nobody walks round a bus to get to its near door.
+Vec3 EndOfWay(const Vec3& from, const DestinationComponent& destination) {
+    if (destination.CustomAchieveDistance == 0) return destination.Value;
+    const Vec3 way = destination.Value - from;
+    return destination.Value - NormalizedSafe(way) * std::min(destination.CustomAchieveDistance, Length(way));
+}
+
+}  // namespace
+
+// Notices a car in somebody's way, and asks for a path round it.
+struct NpcRecalculateNavTargetSystem : System {
+    Query<const LocalTransform, Touch<NavAgentComponent>, const NavAgentSteeringComponent, const CircleColliderComponent,
+          Touch<UpdateNavTargetTag>, Maybe<const DestinationComponent>, Maybe<const EnabledNavigationTag>,
+          Maybe<const LocalAvoidanceAgentTag>, Off<UpdateNavTargetTag>, NotOn<IdleTag>, NotOn<AchievedNavTargetTag>,
+          Absent<CustomMovementTag>>
+        walkers_{Required};
+    Singleton<CarHashMap> cars_;
+    Setting<NavAgentConfigReference> config_;
+
+    void OnUpdate() override {
+        const CarGrid& cars = *cars_->Cars;
+        if (cars.IsEmpty()) return;
+        const auto now = static_cast<float>(Time().Elapsed);
+        walkers_.Parallel([&](const LocalTransform& at, Touch<NavAgentComponent> agent,
+                              const NavAgentSteeringComponent& steering, const CircleColliderComponent& collider,
+                              Touch<UpdateNavTargetTag> request, const DestinationComponent* destination,
+                              const EnabledNavigationTag* onPath, const LocalAvoidanceAgentTag* avoidsLocally) {
+            const bool isDue = now - agent->LastUpdateTimestamp > config_->RecalcFrequency;
+            if ((avoidsLocally && (onPath || !isDue)) || (onPath && !steering.HasSteeringTarget())) return;
+
+            const Vec3 target = onPath        ? steering.SteeringTargetValue
+                                : destination ? EndOfWay(at.Position, *destination)
+                                              : agent->PathEndPosition;
+            const Entity car = FindBlockingCar(cars, *config_, at.Position, target, collider.Radius);
+            if (!car || (onPath && car == agent->ObstacleEntity && !isDue)) return;
+
+            agent.Edit().ObstacleEntity = car;
+            if (destination) agent.Edit().PathEndPosition = destination->Value;
+            request.Switch(true);
+        });
+    }
+};
+SYSTEM(NpcRecalculateNavTargetSystem).In<NavSimulationGroup>();
+
+}  // namespace city

@@ -1,0 +1,114 @@
+#include "city/pedestrians/PedestrianInitUtils.h"
+
+#include "city/core/GeneralSettings.h"
+#include "city/crowd/AnimatorStateExtension.h"
+#include "city/pedestrians/StateExtensions.h"
+#include "city/pedestrians/walking/NextNode.h"
+#include "engine/entities/Query.h"
+
+namespace city {
+
+namespace {
+
+// Who walks fast also runs fast.
+PedestrianMovementSettings DrawSpeeds(RandomGenerator random, const PedestrianSettings& settings) {
+    const float share = random.NextFloat();
+    return {.WalkingValue = Lerp(settings.MinWalkingSpeed, settings.MaxWalkingSpeed, share),
+            .RunningValue = Lerp(settings.MinRunningSpeed, settings.MaxRunningSpeed, share),
+            .RotationSpeed = settings.RotationSpeed};
+}
+
+}  // namespace
+
+void PedestrianInitUtils::Initialize(CommandBuffer& commands, Entity pedestrian, const SpawnParams& params,
+                                     const PedestrianSettings& settings, int groupIndex) {
+    const int skin =
+        GeneratorFrom(params.Seed + static_cast<uint32_t>(groupIndex) * SeedStep).NextInt(0, settings.MaxSkinIndex);
+    commands.Set(pedestrian, params.Place);
+    commands.Set(pedestrian, LocalToWorld{.Position = params.Place.Position, .Rotation = params.Place.Rotation});
+    commands.Set(pedestrian, params.Destination);
+    commands.Set(pedestrian, DrawSpeeds(GeneratorFrom(params.Seed), settings));
+    commands.Set(pedestrian, PedestrianCommonSettings{.SkinIndex = skin});
+    commands.Set(pedestrian, StateComponent{.ActionState = params.OnCrosswalk ? ActionState::CrossingTheRoad
+                                                                              : ActionState::MovingToNextTargetPoint,
+                                            .MovementState = MovementState::Walking});
+    commands.Set(pedestrian, AnimationStateComponent{.AnimationState = AnimationState::Walking});
+    if (settings.Health > 0) commands.Set(pedestrian, HealthComponent(settings.Health));
+    if (settings.HasRig && HasGPUSkin(settings.RigType)) commands.Set(pedestrian, SkinAnimatorData{.SkinIndex = skin});
+}
+
+void PedestrianInitUtils::Refresh(EntityManager& entities, const PedestrianSettings& settings) {
+    constexpr float TimeStep = 16546;
+    Query<PedestrianMovementSettings, StateComponent, CircleColliderComponent, Maybe<HealthComponent>> people(entities);
+    people.Each([&](Step at, PedestrianMovementSettings& movement, StateComponent& state, CircleColliderComponent& collider,
+                    HealthComponent* health) {
+        movement = DrawSpeeds(GetRandomGen(TimeStep * static_cast<float>(at.Index), at.Index, at.Index), settings);
+        state.PreviousMovementState = MovementState::Default;  // so that the speed is applied again
+        collider.Radius = settings.ColliderRadius;
+        if (health && health->IsAlive()) *health = HealthComponent(settings.Health);
+    });
+}
+
+void PedestrianInitUtils::InitTalkState(CommandBuffer& commands, Entity pedestrian, double stopTime) {
+    commands.Set(pedestrian, NextStateComponent{.NextActionState = ActionState::Talking});
+    commands.Add(pedestrian, TalkComponent{.StopTalkingTime = stopTime});
+    AnimatorStateExtension::AddCustomAnimatorState(commands, pedestrian, /*customMovement=*/true);
+}
+
+void PedestrianInitUtils::InitTalkState(CommandBuffer& commands, Entity pedestrian, double stopTime,
+                                        const LocalTransform& place) {
+    InitTalkState(commands, pedestrian, stopTime);
+    commands.Set(pedestrian, place);
+}
+
+bool PedestrianInitUtils::DisableTalkState(CommandBuffer& commands, Entity pedestrian, const StateComponent& state,
+                                           NextStateComponent& next) {
+    commands.Remove<TalkComponent>(pedestrian);
+    AnimatorStateExtension::RemoveCustomAnimator(commands, pedestrian, /*customMovement=*/true);
+    if (state.ActionState != ActionState::Talking) return false;
+    StateExtensions::TryToSetNextState(next, ActionState::MovingToNextTargetPoint);
+    commands.Switch<HasTargetTag>(pedestrian, true);
+    return true;
+}
+
+Entity ParkingSpawnHelper::Spawn(CommandBuffer& commands, const EntityManager& entities, const ParkingSpawnData& data) {
+    const auto* features = entities.TrySingle<PedestrianGeneralSettingsReference>();
+    const auto* settings = entities.TrySingle<PedestrianSettingsReference>();
+    const auto* prefab = entities.TrySingle<PedestrianEntityPrefabComponent>();
+    const Entity here = data.SpawnPointEntity;
+    if (!features || !features->Config->HasPedestrian || !settings || !prefab || !prefab->PrefabEntity ||
+        !entities.Has<LocalToWorld>(here))
+        return {};
+
+    const auto ways = entities.TryGet<NodeConnectionDataElement>(here);
+    Entity node =
+        ways.empty() ? here : ways[GeneratorFrom(data.Seed).NextInt(0, static_cast<int>(ways.size()))].ConnectedEntity;
+    if (!entities.Has<LocalToWorld>(node)) node = here;
+    const Vec3 from = data.CustomSpawnPosition.value_or(entities.Get<const LocalToWorld>(here).Position);
+    const Vec3 to = entities.Get<const LocalToWorld>(node).Position;
+
+    const Entity pedestrian = commands.Copy(prefab->PrefabEntity);
+    commands.Set(pedestrian, NextStateComponent{.NextActionState = ActionState::MovingToNextTargetPoint});
+    PedestrianInitUtils::Initialize(
+        commands, pedestrian,
+        {.Place = {from, LookRotation(Flat(to - from))},
+         .Destination = {.Value = to, .PreviousDestination = from, .DestinationNode = node, .PreviuosDestinationNode = here},
+         .Seed = data.Seed},
+        *settings->Config);
+    return pedestrian;
+}
+
+LocalTransform TalkPeopleSpawnHelper::GetSpawnPosition(int memberIndex, int groupAngle, const Vec3& center, uint32_t seed) {
+    constexpr float DISTANCE_FROM_SPAWN_POINT = 0.6f, MAX_SHIFT_FROM_SPAWN_AXIS = 0.2f, MAX_RANDOM_DEVIATION_ANGLE = 20;
+    const float deviation = GeneratorFrom(seed).NextFloat(-MAX_RANDOM_DEVIATION_ANGLE, MAX_RANDOM_DEVIATION_ANGLE);
+    const int angle = memberIndex % 4 < 2 ? groupAngle : groupAngle - 90;
+    const Vec3 axis = AngleAxis(deviation + static_cast<float>(angle), Up) * Forward;
+
+    const auto wholeDegrees = static_cast<uint32_t>(static_cast<int>(std::floor(deviation)));
+    const float shift =
+        GeneratorFrom(seed + wholeDegrees * SeedStep).NextFloat(-MAX_SHIFT_FROM_SPAWN_AXIS, MAX_SHIFT_FROM_SPAWN_AXIS);
+    const Vec3 outward = axis * (memberIndex % 2 == 0 ? 1.0f : -1.0f);
+    return {center + outward * (DISTANCE_FROM_SPAWN_POINT + shift), LookRotation(-outward)};
+}
+
+}  // namespace city

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "city/graph/Components.h"
+#include "city/pedestrians/Configs.h"
+#include "engine/base/Random.h"
+#include "engine/entities/EntityManager.h"
+#include "engine/entities/Transforms.h"
+
+// Where a pedestrian goes next. All of it only reads the world, so parallel loops may ask.
+namespace city {
+
+// The k-th generator that is derived from a seed is made from seed + k * SeedStep.
+inline constexpr uint32_t SeedStep = 1337;
+
+// The first draw of a generator is its state, so one that starts from a plain seed skips that.
+inline RandomGenerator GeneratorFrom(uint32_t seed) {
+    RandomGenerator random(seed);
+    random.NextUInt();
+    return random;
+}
+
+namespace PedestrianNodeEntityUtils {
+
+inline constexpr int AttemptCount = 10;
+
+// One of the connections, by their weights, or evenly when `sumWeight` is not positive. It avoids nodes that are full, not
+// loaded or to be ignored, but is one of these when nothing else was found, and may then be null.
+Entity GetRandomDestinationEntity(const EntityManager& entities, std::span<const NodeConnectionDataElement> connections,
+                                  uint32_t sourceSeed, float sumWeight, Entity ignoreEntity = {});
+
+}  // namespace PedestrianNodeEntityUtils
+
+namespace DestinationNodeUtils {
+
+// The point of a node that somebody aims at.
+Vec3 GetDestination(RandomGenerator random, const NodeSettingsComponent& node, const LocalToWorld& place);
+Vec3 GetDestination(RandomGenerator random, const EntityManager& entities, Entity node);
+
+}  // namespace DestinationNodeUtils
+
+namespace PedestrianCheckTrafficLightUtils {
+
+// A light that does not work holds nobody.
+constexpr bool Holds(LightState state) { return state != LightState::Green && state != LightState::Uninitialized; }
+
+// Notes the lights of a new leg, and asks to walk, cross or wait. Who is refused turns back.
+void Process(const EntityManager& entities, DestinationComponent& destination, NextStateComponent& next);
+// Crossing or walking, whatever the lights show.
+ActionState GetCrossingState(const EntityManager& entities, const DestinationComponent& destination);
+
+}  // namespace PedestrianCheckTrafficLightUtils
+
+// Sends a pedestrian from the node that it has reached to a neighbour, or back when it finds none.
+void ChooseNextNode(const EntityManager& entities, const DestinationConfig& config, uint32_t seed,
+                    DestinationComponent& destination, NextStateComponent& next);
+// The same with a given node.
+void SetNewDestination(const EntityManager& entities, RandomGenerator random, Entity node, DestinationComponent& destination,
+                       NextStateComponent& next);
+
+}  // namespace city

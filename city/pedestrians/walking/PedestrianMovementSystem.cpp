@@ -1,0 +1,68 @@
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/pedestrians/Configs.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+struct PedestrianStateSystem;
+
+namespace {
+
+// The share of the remaining turn that a second makes. Who is about to pass their aim turns faster, or they would circle it.
+float TurnRate(const PedestrianMovementSettings& movement, const LocalTransform& at, const Vec3& direction,
+               float destinationDistanceSQ) {
+    constexpr float RotationSpeedMultiplier = 2.5f, SideTargetDirectionDot = 0.2f;
+    const bool isNear = destinationDistanceSQ < movement.CurrentMovementSpeedSQ * 0.5f;
+    const bool passes = isNear && std::abs(Dot(direction, at.Forward())) <= SideTargetDirectionDot;
+    return movement.RotationSpeed * (passes ? RotationSpeedMultiplier : 1);
+}
+
+// On a path round a car a curve could touch it: one goes straight for the corner, wherever one faces.
+Vec3 StepToCorner(const Vec3& position, const Vec3& corner, const Vec3& direction, float step) {
+    constexpr float MinDistanceToTargetForNavAgent = 0.12f;
+    const float distance = Length(Flat(corner - position));
+    if (distance <= MinDistanceToTargetForNavAgent || distance < step) return corner;
+    return position + direction * Vec3(1, 2, 1) * step;
+}
+
+}  // namespace
+
+// Turns everybody towards their aim and lets them walk where they face, once a frame.
+struct PedestrianMovementSystem : System {
+    Query<LocalTransform, const PedestrianMovementSettings, const DestinationComponent, const DestinationDistanceComponent,
+          const NavAgentSteeringComponent, Maybe<const InViewOfCameraTag>, On<AliveTag>, NotOn<HasCollisionTag>,
+          Absent<CustomMovementTag>, Absent<CustomLocomotionTag>>
+        people_{Required};
+    Setting<PedestrianSettingsReference> settings_;
+
+    void OnUpdate() override {
+        const float seconds = Time().Delta;
+        const bool smoothInView = settings_->LerpRotation, smoothElsewhere = smoothInView && !settings_->LerpRotationInView;
+        people_.Parallel([&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
+                             const DestinationComponent& destination, const DestinationDistanceComponent& distance,
+                             const NavAgentSteeringComponent& steering, const InViewOfCameraTag* inView) {
+            const bool followsPath = steering.HasSteeringTarget() && Entities().Has<EnabledNavigationTag>(person);
+            const Vec3 target = followsPath ? steering.SteeringTargetValue : destination.Value;
+            const Vec3 direction = NormalizedSafe(target - at.Position);
+
+            const Quat wanted = LookRotation(Flat(direction));
+            if (inView ? smoothInView : smoothElsewhere) {
+                // A long frame must not turn anybody past their aim.
+                const float share = std::min(TurnRate(movement, at, direction, distance.DestinationDistanceSQ) * seconds, 1.0f);
+                at.Rotation = Slerp(at.Rotation, wanted, share);
+            } else {
+                at.Rotation = wanted;
+            }
+
+            const float step = movement.CurrentMovementSpeed * seconds;
+            if (step <= 0) return;
+            if (followsPath) at.Position = StepToCorner(at.Position, target, direction, step);
+            else at.Position += (at.Forward() + Up * direction.y) * step;
+        });
+    }
+};
+SYSTEM(PedestrianMovementSystem).In<PreEarlyJobGroup>().After<PedestrianStateSystem>();
+
+}  // namespace city

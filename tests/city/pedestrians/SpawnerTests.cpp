@@ -1,0 +1,100 @@
+#include "city/pedestrians/PedestrianEntitySpawnerSystem.h"
+#include "tests/city/pedestrians/TestStreet.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+using Type = PedestrianNodeType;
+
+struct Spawning : TestStreet {
+    explicit Spawning(const PedestrianSpawnSettings& settings, const Change& change = {}) : TestStreet(change) {
+        Config<PedestrianSpawnSettingsReference>(settings);
+        Join(West, East);
+        for (const Entity node : {West, East}) Entities.Add(node, ComponentSet::Of<CullStateComponent, InPermittedRangeTag>());
+    }
+    std::vector<Entity> People() { return Query<On<PedestrianMovementSettings>>(Entities).Snapshot(); }
+    void BringIntoView() {
+        for (const Entity node : {West, East}) Entities.Switch<InPermittedRangeTag>(node, false);
+    }
+
+    const Entity West = Node({0, 0, 0}), East = Node({100, 0, 0});
+    PedestrianEntitySpawnerSystem& Spawner = *World.FindSystem<PedestrianEntitySpawnerSystem>();
+};
+
+TEST(PeopleSpawner, KeepsTheirNumberWithinTheLimitForEachNode) {
+    Spawning street({.MinPedestrianCount = 1000, .MaxPedestrianPerNode = 10, .MinSpawnDelay = 1, .MaxSpawnDelay = 2});
+    street.Spawner.Launch();
+    EXPECT_EQ(street.People().size(), 20u);
+
+    street.Spawner.Clear();
+    street.Run(0.5f);
+    EXPECT_EQ(street.People().size(), 0u);
+    street.Run(2);
+    EXPECT_EQ(street.People().size(), 20u);
+
+    street.Spawner.ForceSpawnCount = 7;
+    street.Run(0.1f);
+    EXPECT_EQ(street.People().size(), 27u);
+}
+
+TEST(PeopleSpawner, InViewPeopleOnlyComeOutOfDoors) {
+    Spawning street({.MinPedestrianCount = 5});
+    street.Spawner.Launch();
+    street.BringIntoView();
+    street.Spawner.Clear();
+    street.Run(1);
+    EXPECT_TRUE(street.People().empty());
+
+    const Entity door = street.Node({0, 0, 9}, Type::House);
+    street.Entities.Add<NodeCanSpawnInVisionTag>(door);
+    street.Join(door, street.West);
+    street.Run(0.01f);
+    EXPECT_EQ(street.People().size(), 5u);
+    for (const Entity person : street.People()) EXPECT_LT(Distance(street.Position(person), street.Position(door)), 0.1);
+}
+
+TEST(PeopleSpawner, WhoAppearsAtACrosswalkWaitsAtItsEnd) {
+    Spawning street({.MinPedestrianCount = 10});
+    const Entity light = street.Entities.Create(LightHandlerComponent{.State = LightState::Red});
+    for (const Entity end : {street.West, street.East}) street.Entities.Set(end, NodeLightSettingsComponent{light, true, 0});
+    street.Spawner.Launch();
+    street.Run(3);
+    for (const Entity person : street.People()) {
+        EXPECT_EQ(street.State(person), ActionState::WaitForGreenLight);
+        EXPECT_EQ(std::abs(street.Position(person).x - 50), 50);
+    }
+}
+
+TEST(PeopleSpawner, ASeatIsPromisedOnce) {
+    Spawning street({});
+    const Entity bench = street.Node({0, 0, 9}, Type::Sit);
+    street.Entities.Set(bench, NodeCapacityComponent{1, 1});
+    street.Entities.Add<NodeHasCapacityOptionTag>(bench);
+    street.Lead(bench, street.West);
+    street.Spawner.Spawn(3, bench);
+    street.Run(0.01f);
+    EXPECT_EQ(street.People().size(), 3u);
+    EXPECT_EQ(std::ranges::count(street.People(), bench, [&](Entity person) { return street.Aim(person); }), 1);
+}
+
+TEST(PeopleSpawner, GroupsTalkOnlyWhereTalkingIsOn) {
+    for (const bool isOn : {true, false}) {
+        Spawning street({.MinPedestrianCount = 2}, [&](auto& on, auto&) { on.talkingSupport = isOn; });
+        street.Config<TalkSpawnSettingsReference>(TalkSpawnSettings{1, 10, 50});
+        street.Spawner.Launch();
+        street.Run(0.1f);
+        const std::vector<Entity> pair = street.People();
+        ASSERT_EQ(pair.size(), 2u);
+        EXPECT_EQ(street.State(pair[0]) == ActionState::Talking, isOn);
+        if (!isOn) continue;
+        const Vec3 way = street.Position(pair[1]) - street.Position(pair[0]);
+        EXPECT_NEAR(Length(way), 1.2, 0.45);
+        EXPECT_GT(Dot(street.Entities.Get<LocalTransform>(pair[0]).Forward(), Normalized(way)), 0.9);
+        EXPECT_LT(Dot(street.Entities.Get<LocalTransform>(pair[1]).Forward(), Normalized(way)), -0.9);
+    }
+}
+
+}  // namespace
+}  // namespace city

@@ -1,0 +1,171 @@
+#include "city/core/HashMapHelper.h"
+#include "city/pedestrians/StateExtensions.h"
+#include "city/pedestrians/states/StateMachine.h"
+#include "city/pedestrians/walking/NextNode.h"
+#include "city/traffic/Configs.h"
+#include "tests/city/pedestrians/TestStreet.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+using enum ActionState;
+using Type = PedestrianNodeType;
+
+// Three nodes in a row, 5 m apart, and somebody on the way from the first to the second.
+struct Row : TestStreet {
+    explicit Row(Type middle, const Change& change = {}) : TestStreet(change), Middle(Node({5, 0, 0}, middle)) {
+        Join(First, Middle);
+        Lead(Middle, Last);
+        Lead(Middle, Last);  // so that no chance leads back
+        Walker = Person(First, Middle);
+    }
+    const Entity First = Node({0, 0, 0}), Middle, Last = Node({10, 0, 0});
+    Entity Walker;
+};
+
+TEST(Walking, PeopleWaitAtRedAndCrossAtGreen) {
+    Row street(Type::Default);
+    const Entity light = street.Entities.Create(LightHandlerComponent{.State = LightState::Red});
+    for (const Entity end : {street.Middle, street.Last}) street.Entities.Set(end, NodeLightSettingsComponent{light, true, 0});
+
+    street.Run(20);
+    EXPECT_EQ(street.State(street.Walker), WaitForGreenLight);
+    EXPECT_NEAR(street.Position(street.Walker).x, 4, 0.1);
+
+    street.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+    street.Run(1);
+    street.Entities.Edit<LightHandlerComponent>(light).State = LightState::Red;  // too late to stop them
+    street.Run(2);
+    EXPECT_EQ(street.State(street.Walker), CrossingTheRoad);
+    EXPECT_GT(street.Position(street.Walker).x, 7.5);
+}
+
+TEST(Walking, PeopleLingerForTheNodesTimeOrNotAtAll) {
+    for (const bool hasTimes : {true, false}) {
+        Row street(Type::Idle);
+        if (hasTimes) street.Entities.Add(street.Middle, NodeIdleComponent{5, 6});
+        street.Run(7.5);
+        EXPECT_EQ(street.State(street.Walker) == Idle, hasTimes);
+        EXPECT_TRUE(street.RunUntil(6, [&] { return street.Position(street.Walker).x > 8; }));
+    }
+}
+
+TEST(Walking, AHouseTakesPeopleIn) {
+    Row street(Type::House);
+    street.Run(4);
+    EXPECT_FALSE(street.Entities.Exists(street.Walker));
+}
+
+TEST(Walking, ANodeWhoseFeatureIsOffIsAnOrdinaryOne) {
+    const TestStreet::Change switchedOff = [](auto& on, auto&) {
+        on.benchSystemSupport = on.trafficParkingSupport = on.trafficPublicSupport = false;
+    };
+    const TestStreet::Change withoutSkin = [](auto&, auto& people) { people.pedestrianSkinType = NpcSkinType::NoSkin; };
+    for (const TestStreet::Change& change : {switchedOff, withoutSkin})
+        for (const Type type : {Type::Sit, Type::CarParking, Type::TrafficPublicStopStation, Type::TrafficPublicEntry}) {
+            Row street(type, change);
+            street.Run(4);
+            EXPECT_EQ(street.Aim(street.Walker), street.Last) << static_cast<int>(type);
+        }
+}
+
+TEST(Walking, PeopleTurnBackFromANodeThatWasUnloaded) {
+    Row street(Type::Default);
+    street.Entities.Destroy(street.Middle);
+    street.Run(4);
+    EXPECT_EQ(street.Aim(street.Walker), street.First);
+}
+
+TEST(Walking, ASequenceIsFollowedWhateverIsJoined) {
+    Row street(Type::Default);
+    const Entity aside = street.Node({5, 0, 5});
+    street.Entities.Add<CustomReachTargetTag>(street.Walker);
+    for (const Entity node : {aside, street.First})
+        street.Entities.AddBuffer<NodeSequenceElement>(street.Walker).Add({.Entity = node});
+    for (const Entity node : {aside, street.First, street.Middle})
+        EXPECT_TRUE(street.RunUntil(8, [&] { return street.Aim(street.Walker) == node; }));
+}
+
+TEST(Walking, TheNextNodeGoesByWeightAndIsNeitherFullNorBehind) {
+    TestStreet street;
+    const Entity here = street.Node(Zero), light = street.Node(Right), heavy = street.Node(Forward), full = street.Node(-Right),
+                 behind = street.Node(-Forward);
+    street.Entities.Edit<NodeSettingsComponent>(heavy).Weight = 3;
+    street.Entities.Set(full, NodeCapacityComponent{1, 0});
+    for (const Entity node : {light, heavy, full, behind}) street.Lead(here, node);
+
+    std::map<Entity, int> chosen;
+    RandomGenerator seeds(1);
+    for (int i = 0; i < 1000; ++i)
+        ++chosen[PedestrianNodeEntityUtils::GetRandomDestinationEntity(
+            street.Entities, street.Entities.Get<NodeConnectionDataElement>(here), seeds.NextUInt(), 6, behind)];
+    EXPECT_NEAR(chosen[heavy], 750, 80);
+    EXPECT_NEAR(chosen[light], 250, 80);
+    EXPECT_LT(chosen[full] + chosen[behind], 20);
+}
+
+TEST(Walking, SeedsAreTheSameOnBothSidesOfTheOrigin) {
+    EXPECT_EQ(GetSeed(20.4f, 7, {10.5f, 0, 20.25f}), 3501164819u);
+    EXPECT_EQ(GetSeed(20.4f, 7, {10.5f, 0, -20.25f}), 793802490u);
+}
+
+TEST(States, AFrightIsLaidOverTheWalkAndTakenOffAgain) {
+    Row street(Type::Default);
+    const auto speed = [&] { return street.Entities.Get<PedestrianMovementSettings>(street.Walker).CurrentMovementSpeed; };
+    StateExtensions::TryToSetNextState(street.Entities.Edit<NextStateComponent>(street.Walker), ScaryRunning);
+    street.Run(0.1f);
+    EXPECT_EQ(street.State(street.Walker), MovingToNextTargetPoint);
+    EXPECT_NEAR(speed(), 3, 0.2);
+
+    street.Entities.Set(street.Walker,
+                        NextStateComponent{.NextActionState = MovingToNextTargetPoint, .RemoveState = ScaryRunning});
+    street.Run(0.1f);
+    EXPECT_NEAR(speed(), 1.4, 0.1);
+}
+
+TEST(States, TwoRequestsWaitAndOnlyForcePassesARestriction) {
+    using StateExtensions::TryToSetNextState;
+    CommonStateData table = PedestrianStateAuthoring().CreateConfigBlob();
+    table.States.push_back({WaitForGreenLight, /*NextStates=*/CrossingTheRoad});
+    StateComponent now{.ActionState = MovingToNextTargetPoint};
+    NextStateComponent next;
+
+    EXPECT_TRUE(TryToSetNextState(next, WaitForGreenLight));
+    EXPECT_FALSE(TryToSetNextState(next, WaitForGreenLight));
+    EXPECT_TRUE(TryToSetNextState(next, Idle));
+    EXPECT_FALSE(TryToSetNextState(next, Talking));
+    ApplyNextState(table, now, next);
+    ApplyNextState(table, now, next);  // the second one may not follow the first
+    EXPECT_EQ(now.ActionState, WaitForGreenLight);
+    EXPECT_EQ(now.MovementState, MovementState::Idle);
+
+    EXPECT_FALSE(TryToSetNextState(next, Idle));
+    EXPECT_TRUE(TryToSetNextState(next, Idle, /*force=*/true));
+    ApplyNextState(table, now, next);
+    EXPECT_EQ(now.ActionState, Idle);
+
+    TryToSetNextState(next, Reset);
+    EXPECT_TRUE(ApplyNextState(table, now, next));
+    EXPECT_EQ(now.ActionState, Idle);
+}
+
+TEST(PeopleByPlace, AreObstaclesUnlessTrafficSaysOtherwise) {
+    Row street(Type::Default);
+    const Entity player = street.Entities.Create(NpcTypeComponent{NpcType::Player}, LocalTransform{{1, 30, 1}});
+    const auto obstacles = [&] {
+        street.Run(0.01f);
+        std::set<Entity> found;
+        const auto& filed = *street.Entities.Single<NpcHashMap>().NpcMultiHashMap;
+        for (const NpcHashEntityComponent& npc : filed[HashMapHelper::GetHashMapPosition(Zero, 10)])
+            if (npc.IsObstacle) found.insert(npc.Entity);
+        return found;
+    };
+    EXPECT_EQ(obstacles(), (std::set{street.Walker, player}));
+    street.Config<TrafficNpcObstacleConfigReference>(TrafficNpcObstacleConfig{.ObstacleActionStates = BitsOf(CrossingTheRoad)});
+    EXPECT_EQ(obstacles(), std::set{player});
+}
+
+}  // namespace
+}  // namespace city
