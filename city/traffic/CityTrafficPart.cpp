@@ -48,15 +48,14 @@ CITY_PART(Traffic, 20) {
     city.AddConfig<TrafficAntistuckConfigAuthoring>();
     city.AddConfig<TrafficCollisionConfigAuthoring>();
     city.AddConfig<TrafficHornConfigAuthoring>();
-    city.AddConfig<TrafficParkingConfigAuthoring>([](auto& cars) { cars.ParkingIdleType = ParkingIdleType::TempIdleAndStart; });
+    city.AddConfig<TrafficParkingConfigAuthoring>();
     city.AddConfig<TrafficRaycastConfigAuthoring>([](auto& casts) {
         casts.MaxRayLength = 40;  // the city's brakes need 25 m at full speed, and the next cast may be 5 m away
         casts.HybridModeLayer = casts.RaycastOnlyLayer = {"Car"};
     });
-    // No wider than a lane, and not beside the car: people who wait at the kerb hold nobody up.
+    // No wider than a lane: people who wait at the kerb hold nobody up.
     city.AddConfig<TrafficNpcObstacleConfigAuthoring>([](auto& people) {
         people.SideOffsetX = 0.7f;
-        people.RateOffsetZ = 0.6f;
         people.SquareLength = 4;
     });
     city.AddInitializer<TrafficInitializer>();

@@ -1,5 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/core/HashMapHelper.h"
+#include "city/graph/PathGraph.h"
 #include "city/pedestrians/Components.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
@@ -14,77 +15,157 @@ namespace {
 
 using People = KeyedLists<NpcHashEntityComponent>;
 
-// The strip of ground on which a car looks for people. Distances are measured along it from the car's centre.
+// Seconds for which a driver foresees where people walk: before the car's nose, where it yields, and beside it, where stopping
+// would only bar their way.
+constexpr float Foresight = 3, NearForesight = 0.8f;
+
+// A rectangle on the ground. Distances are measured along it from its origin.
 struct Strip {
-    Vec3 Origin, Ahead, Side;
-    float HalfWidth;
-    float Begin, End;  // of the rectangle in which somebody stops the car
-    float RadiusSQ;    // ... if he is also this near
-    float Horizon;     // beyond the rectangle, in which somebody slows it down
+    Vec3 Origin, Ahead;
+    float HalfWidth, Begin, End;
+
+    // The least distance at which somebody is on it within so many seconds (slab clipping). None: they stay off it.
+    std::optional<float> FirstStepOn(const NpcHashEntityComponent& person, float seconds) const {
+        const Vec3 side{Ahead.z, 0, -Ahead.x}, offset = person.Position - Origin;
+        float first = 0, last = std::min(seconds, person.SecondsToAim);
+        const auto clip = [&](const Vec3& axis, float low, float high) {
+            const float at = Dot(offset, axis), speed = Dot(person.Velocity, axis);
+            if (speed == 0) return at > low && at < high;
+            const float one = (low - at) / speed, other = (high - at) / speed;
+            first = std::max(first, std::min(one, other));
+            last = std::min(last, std::max(one, other));
+            return first <= last;
+        };
+        if (!clip(side, -HalfWidth, HalfWidth) || !clip(Ahead, Begin, End)) return std::nullopt;
+        const float closing = Dot(person.Velocity, Ahead);
+        return Dot(offset, Ahead) + closing * (closing < 0 ? last : first);
+    }
 };
 
-// The settings are meant for cars. On a bus their rectangle would end before the front.
-Strip StripOf(const TrafficNpcObstacleConfig& config, const Vec3& position, const Vec3& heading, const Vec3& size,
-              float horizon) {
-    constexpr float LeastGap = 2.5f;
-    const Vec3 ahead = NormalizedSafe(Flat(heading));
-    const float halfWidth = size.x / 2 + config.SideOffsetX, begin = size.z / 2 * config.RateOffsetZ,
-                least = size.z / 2 + LeastGap;
-    return {.Origin = position,
-            .Ahead = ahead,
-            .Side = {ahead.z, 0, -ahead.x},
-            .HalfWidth = halfWidth,
-            .Begin = begin,
-            .End = std::max(begin + config.SquareLength, least),
-            .RadiusSQ = std::max(config.CheckDistanceSQ, least * least),
-            .Horizon = horizon};
-}
+// The ground on which a car looks for people: a rectangle around it in which they stop it, and the strips that its nose will
+// sweep, one for each piece of its way.
+class Outlook {
+public:
+    // The settings are meant for cars. On a bus their rectangle would end before the front.
+    Outlook(const TrafficNpcObstacleConfig& config, const Vec3& position, const Vec3& heading, const Vec3& size, float horizon)
+        : nose_(size.z / 2), maxYDiff_(config.MaxYDiff), end_(position) {
+        constexpr float LeastGap = 2.5f;
+        const float begin = nose_ * config.RateOffsetZ;
+        const float wanted = std::min(begin + config.SquareLength, std::sqrt(config.CheckDistanceSQ));
+        near_ = {position, NormalizedSafe(Flat(heading)), size.x / 2 + config.SideOffsetX, begin,
+                 std::max(wanted, nose_ + LeastGap)};
+        reach_ = Gap() + horizon;
+        low_ = high_ = position;
+        Include(near_);
+    }
 
-void ForPeopleAround(const People& people, const Strip& strip, auto&& visit) {
-    constexpr float CellSize = HashMapHelper::DEFAULT_CELL_RADIUS;
-    constexpr int MostCells = 16;  // along each axis, whatever the speed is
-    const Vec3 near = Flat(strip.Origin) + strip.Ahead * strip.Begin, margin = glm::abs(strip.Side) * strip.HalfWidth;
-    const Vec3 far = Flat(strip.Origin) + strip.Ahead * (strip.End + strip.Horizon);
-    const Int3 first = CellOf(glm::min(near, far) - margin, CellSize), last = CellOf(glm::max(near, far) + margin, CellSize);
-    for (int z = first.z; z <= last.z && z < first.z + MostCells; ++z)
-        for (int x = first.x; x <= last.x && x < first.x + MostCells; ++x)
-            for (const NpcHashEntityComponent& person : people[CellKey({x, 0, z})]) visit(person);
-}
+    // Leads the way on to a point. False once it is long enough.
+    bool Extend(const Vec3& point) {
+        constexpr float Shortest = 0.5f;
+        const Vec3 way = Flat(point - end_);
+        const float length = Length(way);
+        if (!(length >= Shortest)) return true;
+        Piece& piece = pieces_[count_++];
+        piece = {{end_, way / length, near_.HalfWidth, nose_, nose_ + std::min(length, reach_ - length_)}, length_};
+        Include(piece.Swept);
+        end_ = point;
+        length_ += length;
+        return !IsComplete();
+    }
+    // What is not known of the way is taken to go straight on.
+    void Finish() {
+        if (!IsComplete()) Extend(end_ + (count_ > 0 ? pieces_[count_ - 1].Swept : near_).Ahead * reach_);
+    }
 
-TrafficNpcObstacleComponent LookForPeople(const People& people, const Strip& strip, float maxYDiff) {
-    TrafficNpcObstacleComponent found;
-    ForPeopleAround(people, strip, [&](const NpcHashEntityComponent& person) {
-        const Vec3 offset = person.Position - strip.Origin;
-        const float along = Dot(offset, strip.Ahead), aside = Dot(offset, strip.Side);
-        if (!person.IsObstacle || std::abs(aside) >= strip.HalfWidth || along <= strip.Begin || std::abs(offset.y) >= maxYDiff)
-            return;
-        const float room = along - std::min(strip.End, std::sqrt(std::max(strip.RadiusSQ - aside * aside, 0.0f)));
-        found.HasObstacle |= room < 0;
-        if (room < strip.Horizon) found.Room = std::min(found.Room, room);
-    });
-    return found;
+    TrafficNpcObstacleComponent LookAt(const People& people) const {
+        constexpr float CellSize = HashMapHelper::DEFAULT_CELL_RADIUS, Approach = 4;  // metres from which people are foreseen
+        constexpr int MostCells = 16;                                                 // along each axis, whatever the speed is
+        const Int3 first = CellOf(low_ - Approach, CellSize), last = CellOf(high_ + Approach, CellSize);
+        TrafficNpcObstacleComponent found;
+        for (int z = first.z; z <= last.z && z < first.z + MostCells; ++z)
+            for (int x = first.x; x <= last.x && x < first.x + MostCells; ++x)
+                for (const NpcHashEntityComponent& person : people[CellKey({x, 0, z})])
+                    if (person.IsObstacle) found.Room = std::min(found.Room, RoomBefore(person));
+        found.HasObstacle = found.Room < 0;
+        return found;
+    }
+
+private:
+    struct Piece {
+        Strip Swept;
+        float Start;  // metres that the car drives before it
+    };
+
+    float Gap() const { return near_.End - nose_; }
+    bool IsComplete() const { return length_ >= reach_ || count_ == pieces_.size(); }
+    bool IsLevel(const Strip& strip, const NpcHashEntityComponent& person) const {
+        return std::abs(person.Position.y - strip.Origin.y) < maxYDiff_;
+    }
+
+    void Include(const Strip& strip) {
+        const Vec3 near = strip.Origin + strip.Ahead * strip.Begin, far = strip.Origin + strip.Ahead * strip.End;
+        low_ = glm::min(low_, glm::min(near, far) - strip.HalfWidth);
+        high_ = glm::max(high_, glm::max(near, far) + strip.HalfWidth);
+    }
+
+    float RoomBefore(const NpcHashEntityComponent& person) const {
+        if (const auto along = near_.FirstStepOn(person, NearForesight); along && IsLevel(near_, person))
+            return *along - near_.End;
+        for (const Piece& piece : std::span(pieces_).first(count_))
+            if (const auto along = piece.Swept.FirstStepOn(person, Foresight); along && IsLevel(piece.Swept, person))
+                return piece.Start + *along - near_.End;
+        return EndlessRoom;
+    }
+
+    const float nose_, maxYDiff_;
+    Strip near_;
+    std::array<Piece, 24> pieces_;
+    size_t count_ = 0;
+    Vec3 end_;  // of the way so far
+    float length_ = 0, reach_ = 0;
+    Vec3 low_, high_;  // around all strips
+};
+
+// Along the car's path and into the next one: a car that turns has the crosswalk before it long before it faces that.
+void FollowRoute(Outlook& outlook, const PathGraph& graph, const TrafficPathComponent& path,
+                 const TrafficDestinationComponent& to) {
+    const auto follow = [&](int index, int firstNode) {
+        if (!graph.Exist(index)) return false;
+        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(index);
+        return std::ranges::all_of(nodes.subspan(std::min<size_t>(firstNode, nodes.size())),
+                                   [&](const RouteNodeData& node) { return outlook.Extend(node.Position); });
+    };
+    if (outlook.Extend(path.DestinationWayPoint) && follow(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex + 1) &&
+        to.PathConnectionType == PathConnectionType::TrafficNode)
+        follow(to.NextGlobalPathIndex, 1);
 }
 
 }  // namespace
 
-// A car stands for people right in front of it, and slows down in time for those further along its heading.
+// A car stands for people right in front of it, and slows down in time for those who are on its way or about to step there.
 struct TrafficNpcCalculateObstacleSystem : System {
     Query<TrafficNpcObstacleComponent, const LocalTransform, const BoundsComponent, const SpeedComponent,
-          const TrafficSettingsComponent, Maybe<const TrafficBackwardMovementTag>, On<HasDriverTag>>
+          const TrafficSettingsComponent, const TrafficPathComponent, const TrafficDestinationComponent,
+          Maybe<const TrafficBackwardMovementTag>, Maybe<const TrafficChangingLaneEventTag>, On<HasDriverTag>>
         cars_{Required};
     Singleton<NpcHashMap> people_;
+    MaybeSingleton<PathGraph> graph_;
     Setting<TrafficNpcObstacleConfigReference> config_;
 
     void OnUpdate() override {
         const People& people = *people_->NpcMultiHashMap;
-        const TrafficNpcObstacleConfig& config = *config_;
-        cars_.Parallel([&, frame = Time().Delta](TrafficNpcObstacleComponent& found, const LocalTransform& at,
-                                                 const BoundsComponent& bounds, const SpeedComponent& speed,
-                                                 const TrafficSettingsComponent& settings,
-                                                 const TrafficBackwardMovementTag* backward) {
-            const float horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value);
-            const Strip strip = StripOf(config, at.Position, backward ? -at.Forward() : at.Forward(), bounds.Size, horizon);
-            found = LookForPeople(people, strip, config.MaxYDiff);
+        const PathGraph* graph = graph_ ? &*graph_ : nullptr;
+        cars_.Parallel([&, frame = Time().Delta](
+                           TrafficNpcObstacleComponent& found, const LocalTransform& at, const BoundsComponent& bounds,
+                           const SpeedComponent& speed, const TrafficSettingsComponent& settings,
+                           const TrafficPathComponent& path, const TrafficDestinationComponent& to,
+                           const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane) {
+            Outlook outlook(*config_, at.Position, backward ? -at.Forward() : at.Forward(), bounds.Size,
+                            Braking(settings.BrakePower, frame).Horizon(speed.Value));
+            const bool keepsToPath = !backward && !changesLane && Dot(path.DestinationWayPoint - at.Position, at.Forward()) > 0;
+            if (graph && graph->Exist(path.CurrentGlobalPathIndex) && keepsToPath) FollowRoute(outlook, *graph, path, to);
+            outlook.Finish();
+            found = outlook.LookAt(people);
         });
     }
 };

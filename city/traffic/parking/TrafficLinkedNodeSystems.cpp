@@ -1,9 +1,11 @@
 #include "city/core/Groups.h"
 #include "city/graph/Configs.h"
+#include "city/pedestrians/PedestrianInitUtils.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/vehicles/InteractCarUtils.h"
+#include "engine/base/Random.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -38,7 +40,8 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
     Singleton<SoundEventQueue> sounds_;
     MaybeSetting<CarSharedDataConfigReference> models_;
     MaybeSetting<TrafficParkingConfigReference> parking_;
-    MaybeSetting<PedestrianGeneralSettingsReference> people_;
+    MaybeSetting<PedestrianGeneralSettingsReference> features_;
+    MaybeSetting<PedestrianSettingsReference> people_;
 
     struct Arrival {
         Entity Car, Place;
@@ -67,6 +70,9 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
     void StopAt(CommandBuffer& commands, const Arrival& at) const {
         TrafficStateExtension::AddIdleState<TrafficPublicIdleComponent>(commands, at.Car, at.State, at.Idle,
                                                                         TrafficIdleState::PublicTransportStop);
+        for (const ConnectedPedestrianNodeElement& node : Entities().TryGet<ConnectedPedestrianNodeElement>(at.Place))
+            if (Entities().Has<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity))
+                commands.Switch<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity, true);
     }
 
     // A car that has appeared in its place has no driver to get out.
@@ -82,15 +88,25 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
         entities.Edit<TrafficDestinationComponent>(at.Car).CurrentNode = {};
 
         TrafficStateExtension::AddIdleState(at.State, at.Idle, TrafficIdleState::Parking);
-        if (!WaitsForPedestrian(at.Place))
+        const Entity door = entities.Get<TrafficNodeCapacityComponent>(at.Place).PedestrianNodeEntity;
+        if (WaitsForPedestrian(door)) LeaveToPedestrians(commands, at.Car, door);
+        else
             TrafficStateExtension::AddIdleState<TrafficIdleParkingNodeProcessComponent>(commands, at.Car, at.State, at.Idle,
                                                                                         TrafficIdleState::IdleNode);
     }
 
     // Where nobody can come on foot, a car leaves after a while all the same.
-    bool WaitsForPedestrian(Entity place) const {
-        return parking_ && parking_->ParkingIdleType == ParkingIdleType::WaitForPedestrian && people_ &&
-               people_->HasPedestrian && Entities().Get<TrafficNodeCapacityComponent>(place).PedestrianNodeEntity;
+    bool WaitsForPedestrian(Entity door) const {
+        return parking_ && parking_->ParkingIdleType == ParkingIdleType::WaitForPedestrian && features_ &&
+               features_->HasPedestrian && people_ && people_->HasRig && Entities().Has<NodeCapacityComponent>(door);
+    }
+
+    // The driver walks away, and the next one who chooses the node takes the car.
+    void LeaveToPedestrians(CommandBuffer& commands, Entity car, Entity door) const {
+        Entities().Edit<NodeCapacityComponent>(door).Leave();
+        if (!Entities().Has<HasDriverTag>(car)) return;
+        ParkingSpawnHelper::Spawn(commands, Entities(),
+                                  {.Seed = GetSeed(static_cast<float>(Time().Elapsed), car.Index), .SpawnPointEntity = door});
     }
 };
 SYSTEM(TrafficProcessEntereredTriggerTrafficNodeSystem)

@@ -2,6 +2,7 @@
 
 #include "city/core/CullPhysics.h"
 #include "city/core/DamageEvents.h"
+#include "city/pedestrians/Configs.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/casts/TrafficCasts.h"
 #include "city/traffic/hulls/HybridCarBaking.h"
@@ -204,7 +205,11 @@ void SayWhatDoesNotFit(const EntityManager& entities) {
         if (common.EntityType == EntityType::PureEntityNoPhysics)
             say("obstacle", "unsupported PureEntityNoPhysics type is selected for traffic.");
     }
-    if (common.DetectNpcMode == DetectNpcMode::Raycast && !world.PellowPhysics()) say("npc", NoPhysics);
+    if (common.DetectNpcMode != DetectNpcMode::Raycast) return;
+    if (!world.PellowPhysics()) say("npc", NoPhysics);
+    const auto* people = entities.TrySingle<PedestrianSettingsReference>();
+    if (people && people->Config->EntityType == PedestrianEntityType::NoPhysics)
+        say("npc", "pedestrian has no physics. Make sure physics is enabled in the pedestrian settings.");
 }
 
 }  // namespace city::TrafficEntityBakingUtils
