@@ -72,12 +72,12 @@ public:
         } else if (!object->IsActiveInHierarchy()) {
             return {};
         }
-        auto [found, isNew] = entities_.try_emplace(object);
-        Made& made = found->second;
-        if (isNew) {
-            made.Self = Entities().Create();
+        auto found = entities_.find(object);
+        if (found == entities_.end()) {
+            found = entities_.emplace(object, Made{.Self = Entities().Create()}).first;
             order_.push_back(object);
         }
+        Made& made = found->second;
         SetPlace(made.Self, *object, place);
         made.Wish = std::max(made.Wish, place);
         return made.Self;
