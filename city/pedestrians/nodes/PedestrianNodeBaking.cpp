@@ -33,7 +33,8 @@ bool NeedsLane(PedestrianNodeType type) {
 
 int CountSubNodes(const PedestrianNode& from, const PedestrianNode& to) {
     const CustomConnectionData* data = from.TryToGetConnectionData(&to);
-    return data ? data->SubNodeCount : 0;
+    constexpr int Most = 1000;  // a mistyped count must not use up the scene's entities
+    return data ? std::min(data->SubNodeCount, Most) : 0;
 }
 
 // Which end makes the sub nodes of a walkway that goes both ways. Their ids would not do: those differ from load to load.
