@@ -19,5 +19,6 @@ void SetStepping(bool steps);
 // From now on the scene's objects meet only each other, and only queries that name one of them find them. The origin is a place
 // in the scene: the same things happen around it, bit for bit, wherever it lies.
 void GiveOwnWorld(Scene& scene, const Vec3& origin);
+bool HasOwnWorld(Scene& scene);
 
 }  // namespace engine::ScenePhysics

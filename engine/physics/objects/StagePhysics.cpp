@@ -271,5 +271,6 @@ void SetGravity(const Vec3& gravity) { StagePhysics::Current().Gravity = gravity
 bool IsStepping() { return StagePhysics::Current().IsStepping; }
 void SetStepping(bool steps) { StagePhysics::Current().IsStepping = steps; }
 void GiveOwnWorld(Scene& scene, const Vec3& origin) { StagePhysics::Current().GiveOwnWorld(scene, origin); }
+bool HasOwnWorld(Scene& scene) { return scene.GetServices().Find<physics::OwnSpace>() != nullptr; }
 
 }  // namespace engine::ScenePhysics
