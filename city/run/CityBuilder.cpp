@@ -11,6 +11,7 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/TrafficNode.h"
+#include "city/run/HybridWorld.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
@@ -121,6 +122,10 @@ void CityBuilder::AddSettings() {
     if (!settings_)
         throw std::runtime_error(fmt::format("neither the plan {} nor the scene's {} names settings that fit", plan->Name(),
                                              initializer->Type().Name));
+    if (Find<HybridWorld>()) {
+        settings_ = HybridWorld::SettingsFrom(*settings_);
+        initializer->SetSettings(settings_.Get());
+    }
     List(*initializer);
 }
 
