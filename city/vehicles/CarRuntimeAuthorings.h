@@ -43,12 +43,10 @@ public:
     void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
 };
 
-// The road graph does not know where this one is, so cars near it look for it with casts.
-struct TrafficCustomRaycastTargetTag {};
-
+// The road graph does not know where such a car is, so cars near it look for it with casts.
 class CustomRaycastTargetHybridComponent : public HybridComponentBase, public IRuntimeEntityComponentSetProvider {
 public:
-    ComponentSet GetComponentSet() const override { return ComponentSet::Of<TrafficCustomRaycastTargetTag>(); }
+    ComponentSet GetComponentSet() const override;
 };
 
 }  // namespace city

@@ -1,5 +1,6 @@
 #include "city/vehicles/CarRuntimeAuthorings.h"
 
+#include "city/traffic/Components.h"
 #include "city/utility/DebugShapes.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Log.h"
@@ -74,6 +75,10 @@ ComponentSet VelocityRuntimeAuthoring::GetComponentSet() const { return Componen
 void VelocityRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject& root, Entity entity) {
     if (rb) entities.Add(entity, RigidBodyLink{.Body = rb});
     else Log::Error("VelocityRuntimeAuthoring. {} rigidbody not found.", root.Name());
+}
+
+ComponentSet CustomRaycastTargetHybridComponent::GetComponentSet() const {
+    return ComponentSet::Of<TrafficCustomRaycastTargetTag>();
 }
 
 }  // namespace city
