@@ -25,8 +25,11 @@ void TrafficCarHybridSceneEntityAuthoring::Bake(Baker& baker) {
     baker.Add<TrafficSceneMovementDisabled>(baker.Self());
 }
 
-void FitForHull(EntityManager& entities, Entity car, EntityType type) {
-    if (!IsHybrid(type)) return;
+void FitForHull(EntityManager& entities, Entity car, EntityType own) {
+    // There are hulls only for the type in force. A template of another hybrid type takes one of these, or keeps its mesh.
+    const TrafficCommonSettingsConfigBlob& common = *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference;
+    const EntityType type = common.EntityType;
+    if (!IsHybrid(own) || !IsHybrid(type)) return;
     const bool hullDrives = type == EntityType::HybridEntityScenePhysics;
     const bool isLinked = hullDrives && entities.Has<HybridLinkedEntityTag>(car);
     PoolEntityUtils::AddPoolComponents(entities, car,
@@ -41,8 +44,7 @@ void FitForHull(EntityManager& entities, Entity car, EntityType type) {
         return entities.Switch<CopyTransformToSceneObject>(car, false);
     }
     entities.Add(car, ComponentSet::Of<SceneAdapterComponent, TrafficSceneMovementDisabled>());
-    if (entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->CullPhysics &&
-        !entities.Has<IgnoreCullPhysicsTag>(car))
+    if (common.CullPhysics && !entities.Has<IgnoreCullPhysicsTag>(car))
         entities.Add(car, ComponentSet::Of<CullPhysicsTag, CustomCullPhysicsTag>());
 }
 

@@ -15,6 +15,6 @@ public:
 };
 
 // What a template gets and loses when its cars are shown by hulls. Nothing for the other types.
-void FitForHull(EntityManager& entities, Entity car, EntityType type);
+void FitForHull(EntityManager& entities, Entity car, EntityType own);
 
 }  // namespace city
