@@ -1,9 +1,15 @@
+#include "city/core/CopyTransform.h"
+#include "city/core/CullPhysics.h"
 #include "city/core/EntityPools.h"
+#include "city/core/GeneralSettings.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/TrafficCarPool.h"
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficSettings.h"
+#include "city/traffic/hulls/HybridCarBaking.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
+#include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/CarRuntimeAuthorings.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Log.h"
 #include "engine/base/Workers.h"
@@ -12,7 +18,9 @@
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/render/MeshComponents.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 
 #include <gtest/gtest.h>
@@ -26,6 +34,23 @@ struct Bumper : Component {
     void OnContactEnter(const Contact&) override { ++Bumps; }
 };
 COMPONENT(Bumper) {}
+
+// A controller that traffic knows nothing of: it hovers, and moves like a bicycle.
+struct Glider : Component {
+    static constexpr float MaxSteering = 40, WheelBase = 2.7f, Acceleration = 8;
+
+    void OnStep() override {
+        const IVehicleInput& input = *Owner().Get<IVehicleInput>();
+        RigidBody& body = *Owner().Get<RigidBody>();
+        const Vec3 forward = body.Rotation() * Forward;
+        const float change = (input.Handbrake ? -1 : input.Throttle) * Acceleration * GetStage().Time.FixedStep;
+        const float speed = std::max(Dot(body.Velocity(), forward) + change, 0.0f);
+        body.SetUsesGravity(false);
+        body.SetVelocity(Flat(forward) * speed);
+        body.SetAngularVelocity(Up * (speed * std::tan(input.Steering * MaxSteering * DegreesToRadians) / WheelBase));
+    }
+};
+COMPONENT(Glider) {}
 
 namespace {
 
@@ -186,6 +211,120 @@ TEST(HybridCars, AHullThatNobodySteersLeadsAndFollowsLikeATrain) {
     EXPECT_EQ(city.Hull(head).Position(), city.Place(head).Position);
 }
 
+TEST(HybridCars, AWagonLeadsAndFollowsWithoutACullStateOfItsOwn) {
+    HybridCity city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0});
+    city.Settings().trainSupport = true;
+    ASSERT_TRUE(city.Start());
+    SceneObject& hull = city.Stage().Create("Wagon");
+    hull.Add<BoxCollider>();
+    hull.Add<RigidBody>();
+    hull.Add<PhysicsSwitcher>().Reset();
+    auto& adapter = hull.Add<PhysicsHybridEntityAdapter>();
+    const Entity wagon =
+        city.Entities().Create(LocalTransform{{0, 50, 0}}, SceneAdapterComponent(), CullPhysicsTag(),
+                               VelocityComponent{{0, 0, 10}}, PhysicsHybridEntityAdapterLink{.Adapter = adapter});
+    adapter.Initialize(wagon);
+    for (const float z : {0.0f, 100.0f}) {
+        adapter.SetPhysicsState(CullState::CloseToCamera);
+        city.Entities().Edit<LocalTransform>(wagon).Position = {0, 50, z};
+        city.Frame();
+        EXPECT_EQ(hull.Position(), Vec3(0, 50, z)) << "it does not blend from where it rested last";
+        adapter.SetPhysicsState(CullState::InViewOfCamera);
+        city.Run(1);
+        EXPECT_NEAR(city.Place(wagon).Position.z, z + 10, 0.5f);
+    }
+}
+
+TEST(HybridCars, AModelMadeOnlyForItsHullDrivesWithAnyController) {
+    HybridCity city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = 1, .VisibleDistance = 450});
+    SceneObject& pattern = city.Stage().CreateTemplate("Glider");
+    auto& authoring = pattern.Add<TrafficCarHybridSceneEntityAuthoring>();
+    authoring.id = "Saloon";
+    authoring.boundsSize = {1.8f, 1.4f, 4.6f};
+    authoring.maxSteeringAngle = Glider::MaxSteering;
+    city.EditPairs([&](std::vector<CarPrefabPair>& pairs) {
+        pairs.resize(1);
+        pairs[0].EntityPrefab = pattern;
+        SceneObject& hull = *pairs[0].HullPrefab;
+        DestroyNow(hull.Get<ArcadeVehicleController>());
+        hull.Add<Glider>();
+        hull.Get<ScriptSwitcher>()->Reset();
+    });
+    ASSERT_TRUE(city.Start());
+    World::Default().CreateSystem<TrafficFiguresSystem>();
+    city.Run(60, 0.02f);
+    EXPECT_TRUE(city.Drives(city.Cars().front()));
+    const TrafficFigures& figures = city.Entities().Single<TrafficFigures>();
+    EXPECT_GT(figures.DistanceKm, 0.2);
+    EXPECT_EQ(figures.OffRoad + figures.RedLightRuns, 0);
+}
+
+TEST(HybridCars, AHullThatAPlayerTakesOverGetsItsOwnEntityAndOthersStopBehindIt) {
+    CityValues few = Ring;
+    few.Cars = 12;
+    HybridCity city(few);
+    ASSERT_TRUE(city.Start());
+    EntityManager& entities = city.Entities();
+    const Entity car = city.Cars().front();
+    city.Watch(car, 3);
+    SceneObject& hull = city.Hull(car);
+    hull.Get<MeshRenderer>()->mesh = "Cylinder";  // the cars' meshes belong to the view
+
+    auto& adapter = *hull.Get<CarEntityAdapter>();
+    adapter.Destroyed = true;
+    adapter.DestroyEntityImmediate();
+    for (Component* part : std::initializer_list<Component*>{&adapter, hull.Get<PhysicsSwitcher>(), hull.Get<ScriptSwitcher>()})
+        Destroy(part);
+    auto& hybrid = hull.Add<HybridEntityRuntimeAuthoring>();
+    hybrid.AddHybridComponent<CopyTransformFromSceneObjectHybridComponent>();
+    hybrid.AddHybridComponent<CustomRaycastTargetHybridComponent>();
+    hull.Add<VelocityRuntimeAuthoring>().Reset();
+    hull.Add<BoundsRuntimeAuthoring>().Reset();
+    hull.Add<CarModelRuntimeAuthoring>().carModel = 3;
+    hybrid.ReinitEntity();
+    hull.Get<IVehicleInput>()->Throttle = 0;
+    hull.Get<IVehicleInput>()->Handbrake = true;
+    const Entity own = hybrid.RelatedEntity();
+    const Bumper& bumper = hull.Add<Bumper>();
+    city.Run(90, 1 / 30.0f);
+
+    EXPECT_FALSE(entities.Exists(car));
+    EXPECT_EQ(hull.Get<IHybridEntityRef>()->RelatedEntity(), own);
+    EXPECT_EQ(city.Place(own).Position, hull.Position());
+    EXPECT_EQ(entities.Get<CarModelComponent>(own).Value, 3);
+    EXPECT_EQ(entities.Get<RigidBodyLink>(own).Body, hull.Get<RigidBody>());
+    EXPECT_LT(Distance(entities.Get<BoundsComponent>(own).Size, Vec3(1, 2, 1)), 0.01f);
+    EXPECT_TRUE(std::ranges::any_of(
+        city.Cars(), [&](Entity other) { return entities.Get<TrafficRaycastObstacleComponent>(other).Stops(); }));
+    EXPECT_EQ(bumper.Bumps, 0);
+}
+
+TEST(HybridCars, ACarThatDiesGoesWithItsHull) {
+    HybridCity city(Ring);
+    ASSERT_TRUE(city.Start());
+    const Entity car = city.Cars().front();
+    city.Watch(car, 1);
+    city.Entities().Switch<AliveTag>(car, false);
+    city.Run(1);
+    EXPECT_FALSE(city.Entities().Exists(car));
+    EXPECT_EQ(city.HullsInUse(), city.Cars().size());
+    EXPECT_TRUE(Assets::Load<GeneralSettingDataSimulation>("City/GeneralSettings")->PellowSimulation())
+        << "the next city is one of entities again";
+}
+
+TEST(HybridCars, AModelOfAnotherTypeThanTheRestIsStillSeen) {
+    for (const EntityType type : {EntityType::PureEntitySimplePhysics, EntityType::HybridEntityCustomPhysics}) {
+        HybridCity city(Ring, CityRun::DefaultScene);
+        city.Traffic().trafficCarSettingsConfig->EntityType = type;
+        Assets::LoadTemplate("City/Cars/Saloon")->Add<VehicleOverrideTypeAuthoring>().EntityType =
+            EntityType::HybridEntitySimplePhysics;
+        ASSERT_TRUE(city.Start());
+        city.Run(1);
+        for (const Entity car : city.Cars())
+            ASSERT_NE(city.Entities().Has<MeshReference>(car), city.Entities().Has<SceneObjectLink>(car));
+    }
+}
+
 TEST(HybridCars, InTheEntityWorldHullsOnlyShowTheirCars) {
     for (const EntityType type : {EntityType::HybridEntitySimplePhysics, EntityType::HybridEntityCustomPhysics}) {
         HybridCity city(Ring, CityRun::DefaultScene);
@@ -203,8 +342,7 @@ TEST(HybridCars, InTheEntityWorldHullsOnlyShowTheirCars) {
 }
 
 TEST(HybridCars, LongOnesTouchNothingInNarrowStreetsEvenWithLongFrames) {
-    // Known fault: with most other seeds a bus clips the furniture of the outer corner at (85, -89).
-    HybridCity city({.Roads = {.Columns = 3, .Rows = 3, .StreetLength = 70}, .Cars = 24, .Seed = 9});
+    HybridCity city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = 24, .VisibleDistance = 450});
     city.EditPairs([](std::vector<CarPrefabPair>& pairs) {
         for (CarPrefabPair& pair : pairs) {
             pair.Weight = pair.ID() == "Bus" || pair.ID() == "Lorry" ? 1 : 0.1f;

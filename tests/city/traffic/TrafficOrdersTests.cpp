@@ -53,6 +53,12 @@ TEST(TrafficOrders, ACarTakesExactlyThePathsThatItIsGivenAndIsFreeAfterwards) {
     drive(120);
     EXPECT_EQ(logbook.Paths, chain);
     EXPECT_EQ(entities.Get<SpeedComponent>(car).Value, 0);
+    // One that has arrived takes another order.
+    const std::array further{graph.GetConnectedPaths(chain.back()).front()};
+    ASSERT_TRUE(Orders::SetFollowPath(car, further));
+    drive(60);
+    chain.push_back(further[0]);
+    EXPECT_EQ(logbook.Paths, chain);
     Orders::RemoveFollowPath(car);
     drive(60);
     EXPECT_GT(logbook.Paths.size(), chain.size());
