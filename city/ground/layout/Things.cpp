@@ -22,13 +22,13 @@ Post PostOf(ThingKind kind) {
     return {0.08f, 6.6f};
 }
 
-// The corners at which a kerb bends sharply around the road. There the nose of a bus swings out over the pavement.
-std::vector<Vec2> OuterBends(const Ring& kerb) {
+// The corners at which a kerb bends sharply. There a bus reaches over it: its nose on the outside, its flank on the inside.
+std::vector<Vec2> SharpBends(const Ring& kerb) {
     constexpr float WidestRadius = 30, LongestEdge = 5;
     std::vector<Vec2> corners;
     for (size_t i = 0; i < kerb.size(); ++i) {
         const Edge in = EdgeOf(kerb, i), out = EdgeOf(kerb, (i + 1) % kerb.size());
-        const float turn = Dot(LeftOf(in.Direction()), out.Direction());
+        const float turn = std::abs(Dot(LeftOf(in.Direction()), out.Direction()));
         if (turn * WidestRadius > std::min((in.Length() + out.Length()) / 2, LongestEdge)) corners.push_back(in.To);
     }
     return corners;
@@ -89,7 +89,7 @@ std::vector<Thing> PlaceStreetLamps(const CityGround& ground) {
 
     std::vector<Thing> lamps;
     for (const Ring& ring : ground.Asphalt.Grown(FromKerb).Rings()) {
-        const std::vector<Vec2> bends = OuterBends(ring);
+        const std::vector<Vec2> bends = SharpBends(ring);
         const auto isFree = [&](Vec2 at) {
             return !isAtCrosswalk(at) && std::ranges::none_of(bends, [&](Vec2 bend) { return LengthOf(bend - at) < FromBend; });
         };

@@ -13,7 +13,7 @@ Solid SolidOf(const Thing& thing);  // its trunk or post
 
 // Groves around the city.
 std::vector<Thing> PlantCountry(const Region& city);
-// Along all kerbs, but not at crosswalks.
+// Along all kerbs, but not at crosswalks or in sharp bends.
 std::vector<Thing> PlaceStreetLamps(const CityGround& ground);
 
 }  // namespace city
