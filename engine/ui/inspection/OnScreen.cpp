@@ -64,7 +64,8 @@ SceneObject* FindElement(std::string_view textOrName) {
     }
     if (found.size() <= 1) return found.empty() ? nullptr : found.front();
     return std::ranges::max(std::views::reverse(found), {}, [](const SceneObject* element) {
-        return std::pair(!IsBehindAnotherCanvas(*element), element->Get<Control>() != nullptr);
+        return std::tuple(!IsBehindAnotherCanvas(*element), element->Get<Control>() != nullptr,
+                          !ScreenArea(*element).IsEmpty());
     });
 }
 

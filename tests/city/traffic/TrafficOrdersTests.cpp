@@ -138,8 +138,10 @@ TEST(TrafficOrders, LanesInViewHaveButtonsThatNameThemAndGoWithThem) {
     city.Entities.Destroy(selector.SelectedEntity);
     EXPECT_EQ(buttons(), 4);
     const auto entry = std::make_shared<EntitySceneSelectorServiceBase::SceneEntityData>(1000);
+    entry->Position = camera.ToWorld({20, -3, 5});
     selector.SetSelectedEntities({entry, entry});
     EXPECT_EQ(buttons(), 5);
+    EXPECT_EQ(ui::WhyNotClickable(*ui::FindElement("Select")), "") << "the nearest lies beside the screen";
     selector.ClearAll();
     EXPECT_EQ(buttons(), 4);
 }
