@@ -153,7 +153,8 @@ struct TrafficVehicleCustomInputSystem : System {
                            const BoundsComponent& bounds, const SceneAdapterComponent* hull) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
-            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0) {
+            // Of a hull with a controller of its own the wheelbase is not known: it keeps the angle that was planned.
+            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0 && car.WheelBase > 0) {
                 const auto [share, leastLook] = PursuitOn(graph.GetPathData(path.CurrentGlobalPathIndex), hull != nullptr);
                 const float lead = hull ? 0 : std::max(share * bounds.Size.z - car.RearAxle, 0.0f);
                 angle = SteeringAlong(way, at, lead, leastLook + lookSeconds * speed.Value, car);
