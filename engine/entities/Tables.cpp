@@ -384,6 +384,10 @@ void EntityManager::Impl::Move(Entity entity, Table& to) {
     ++to.Count;
     chunk.Entities[newRow] = entity;
 
+    // A row has a cache line in each column. Asked for together, they come in the time of a few.
+    for (size_t i = 0; i < table.Columns.size(); ++i)
+        __builtin_prefetch(from.Columns()[i].Data + size_t{table.Columns[i].Stride} * row);
+
     // Both lists of columns are in the same order.
     size_t old = 0;
     const auto skip = [&](uint32_t id) {
