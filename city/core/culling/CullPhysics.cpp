@@ -46,7 +46,9 @@ struct CullPhysicsSystem : System {
     BodiesToPark<Present<BodyVelocity>> bodies_;
 
     void OnUpdate() override {
-        for (const Entity body : bodies_.Snapshot()) ParkBody(Entities(), body);
+        // From the back: when the camera turns round all leave their table, and none has to be moved into a gap first.
+        const auto& bodies = bodies_.Snapshot();
+        for (size_t i = bodies.size(); i-- > 0;) ParkBody(Entities(), bodies[i]);
     }
 };
 SYSTEM(CullPhysicsSystem).In<MainThreadEventGroup>();
