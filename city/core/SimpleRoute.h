@@ -20,7 +20,7 @@ public:
 class SimpleRouteFollowerAuthoring : public Component {
 public:
     Ref<SimpleRoute> route;
-    bool hybridEntity = false;  // the scene object follows its entity
+    bool hybridEntity = false;  // the scene object follows its entity; it must lie outside the SubScene
     bool shouldFollow = true;
     float movementSpeed = 4;
     float achieveDistance = 0.1f;

@@ -17,7 +17,7 @@ COMPONENT(SimpleRoute) {
 COMPONENT(SimpleRouteFollowerAuthoring) {
     using T = SimpleRouteFollowerAuthoring;
     field("route", &T::route);
-    field("hybridEntity", &T::hybridEntity).Help("The scene object follows its entity");
+    field("hybridEntity", &T::hybridEntity).Help("The scene object follows its entity. It must lie outside the SubScene");
     field("shouldFollow", &T::shouldFollow);
     field("movementSpeed", &T::movementSpeed).Range(0, 1000).Unit("m/s");
     field("achieveDistance", &T::achieveDistance).Range(0.001, 100).Unit("m");
