@@ -22,7 +22,7 @@ struct VehicleTuning {
     float PowerSteering = 1;
     float RearSteering = 0;
     float Width = 0.2f;
-    float ApplyImpulseOffset = -1;
+    float ApplyImpulseOffset = -0.15f;
     city::CastType CastType = CastType::Ray;
     uint32_t CastLayer = CollisionCategories::Ground;
 

@@ -149,7 +149,7 @@ namespace VehiclePhysics {
 
 // In the default world. Those that are there already stay.
 void CreateSystems();
-// For a car that something else has moved until now: its wheels forget the ground, and roll on at its speed.
+// For a car that something else has moved until now: it stands on its wheels, and they roll on at its speed.
 void Restart(EntityManager& entities, Entity car, float now);
 // Takes away what AddSprings gave.
 void RemoveSprings(EntityManager& entities, Entity car);

@@ -83,14 +83,18 @@ OuterAxlesComponent OuterAxlesOf(const CarWheelLayout& layout) {
     return {{front.Position.z, rear.Position.z}};
 }
 
+// Of a spring that carries its share of the car.
+float RestLengthOf(const VehicleTuning& tuning, size_t wheels) {
+    return tuning.SuspensionLength - WheelSimulation::Gravity / (tuning.Stiffness * static_cast<float>(wheels));
+}
+
 void AddWheels(Elements<VehicleWheel> wheels, const CarWheelLayout& layout, const VehicleTuning& tuning,
                const WheelFriction& friction) {
     wheels.Clear();
     for (size_t i = 0; i < layout.Wheels.size(); ++i) {
         const CarWheel& place = layout.Wheels[i];
         const WheelData data = i < tuning.AllWheels.size() ? tuning.AllWheels[i] : WheelData();
-        const float sag = WheelSimulation::Gravity / (tuning.Stiffness * static_cast<float>(layout.Wheels.size()));
-        const float rest = tuning.SuspensionLength - sag;
+        const float rest = RestLengthOf(tuning, layout.Wheels.size());
         const float steering = tuning.MaxSteeringAngle * (place.Steering ? 1 : -tuning.RearSteering);
         wheels.Add({
             .Wheel = {.Radius = layout.Radius,
@@ -161,6 +165,10 @@ BAKER(VehicleAuthoring) {
     if (!wheels || wheels->wheels.empty() || !authoring.Owner().Get<PhysicsBodyAuthoring>()) {
         Log::Error("{}: springs need wheels and a body. Add a CarWheelAuthoring and a PhysicsBodyAuthoring to the same object.",
                    authoring.Name());
+        return;
+    }
+    if (RestLengthOf(authoring, wheels->wheels.size()) <= 0) {
+        Log::Error("{}: the springs are too weak to carry the car. Raise Stiffness or SuspensionLength.", authoring.Name());
         return;
     }
     AddSprings(baker.Entities(), baker.Self(), {.Radius = wheels->wheelRadius, .Wheels = wheels->wheels}, authoring, authoring);

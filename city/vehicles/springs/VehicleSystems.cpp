@@ -72,7 +72,10 @@ void FindGround(VehicleWheel& wheel, const PhysicsWorld& physics) {
                                            : physics.CastShape(PhysicsShape::Cylinder(tyre.Radius, tyre.Width),
                                                                rotation * AngleAxis(90, Forward), top, end, {tyre.CastFilter});
     if (hit && !std::isnan(hit->Normal.x)) {
-        wheel.Contact = {true, hit->Point, hit->Normal, hit->Fraction * reach - belowCenter};
+        // A cylinder touches along a line. Any point of that but its middle would tilt the car.
+        const Vec3 axle = rotation * Right;
+        wheel.Contact = {true, hit->Point - axle * Dot(hit->Point - top, axle), hit->Normal,
+                         hit->Fraction * reach - belowCenter};
         return;
     }
     wheel.Contact.IsInContact = false;
@@ -121,9 +124,9 @@ struct WheelSimulationSystem : System {
                            Elements<VehicleWheel> wheels, const LocalTransform& at, const BodyVelocity& velocity,
                            const BodyMass& mass, const CustomVehicleData& data, const VehicleInput& input,
                            const VehicleOutput& output, const SpeedComponent& speed) {
-            // A blocked spring still carries its share of the car, and half as much again.
+            // A blocked spring still carries three times its share of the car: the outer ones need that in a bend.
             const float share = WheelSimulation::Gravity * step / (mass.InverseMass * static_cast<float>(wheels.size()));
-            const float strongest = output.BlockTime > now ? share * 1.5f : INFINITY;
+            const float strongest = output.BlockTime > now ? share * 3 : INFINITY;
             const WheelSimulation::Car car{at, velocity, mass, data, input.Steering, speed.CurrentLimit, strongest};
             for (VehicleWheel& wheel : wheels) WheelSimulation::Step(wheel, car, step);
         });
@@ -205,17 +208,21 @@ void VehiclePhysics::CreateSystems() {
 void VehiclePhysics::Restart(EntityManager& entities, Entity car, float now) {
     constexpr float BlockedSeconds = 0.3f;
     if (!entities.Has<VehicleWheel>(car)) return;
-    const Vec3 velocity = Conjugate(entities.Get<LocalTransform>(car).Rotation) * entities.Get<VelocityComponent>(car).Value;
+    const LocalTransform at = entities.Get<LocalTransform>(car);
+    const Vec3 velocity = Conjugate(at.Rotation) * entities.Get<VelocityComponent>(car).Value, up = at.Rotation * Up;
     entities.Edit<VehicleOutput>(car) = {.LocalVelocity = velocity, .BlockTime = now + BlockedSeconds};
     for (VehicleWheel& wheel : entities.Buffer<VehicleWheel>(car)) {
-        wheel.Contact = {.CurrentSuspensionLength = wheel.Origin.RestLength};
+        // Until the first cast the wheel is taken to stand on the road, or the car would drop and bob.
+        const Vec3 top = at.Position + at.Rotation * wheel.Origin.Value;
+        wheel.Input.World = {top, at.Rotation};
+        wheel.Contact = {true, top - up * (wheel.Origin.RestLength + wheel.Wheel.Radius), up, wheel.Origin.RestLength};
         wheel.Output = {.RotationSpeed = velocity.z / wheel.Wheel.Radius};
     }
-    // The driver has had his feet on the pedals all along.
+    // The driver has had his feet on the pedals all along. His steering is left from before the body was parked.
     VehicleInput& input = entities.Edit<VehicleInput>(car);
     input = {.ThrottleMode = ThrottleMode::Braking};
     if (const auto* request = entities.TryGet<VehicleInputReader>(car))
-        Follow(input, *request, /*steeringShare=*/1, velocity.z, /*seconds=*/1);
+        Follow(input, *request, /*steeringShare=*/0, velocity.z, /*seconds=*/1);
 }
 
 float VehiclePhysics::BrakePowerOf(std::span<const VehicleWheel> wheels, const BodyMass& mass) {

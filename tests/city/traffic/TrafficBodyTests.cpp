@@ -46,7 +46,7 @@ struct BodyCity : TestCity {
                                {{0.8f, 0.3f, 1.3f}, true},
                                {{-0.8f, 0.3f, -1.3f}},
                                {{0.8f, 0.3f, -1.3f}}}},
-                   {.ApplyImpulseOffset = 0, .LateralFriction = 9000});
+                   {.LateralFriction = 9000});
         TrafficEntityBakingUtils::Bake(Entities, car);
         Show(car, true);
         return car;
@@ -92,6 +92,25 @@ TEST(TrafficBodies, NobodySeesACarLoseItsBodyOrGetItBack) {
             EXPECT_EQ(city.IsLive(car), isInView);
         }
     }
+}
+
+TEST(TrafficBodies, ASprungCarThatGetsItsBodyBackInABendDoesNotLurch) {
+    BodyCity city;
+    std::vector<Vec3> bend;
+    for (float angle = 0; angle < 270; angle += 15) bend.push_back(AngleAxis(angle, Up) * Right * -12.0f);
+    const int path = city.Roads.Path(bend, 7);
+    city.Roads.Build();
+    const Entity car = city.CarOf(Sprung, path, 0, 7);
+    city.Show(car, false);
+    city.Run(2, 50);
+    city.Show(car, true);
+    float lean = 0;
+    for (int step = 0; step < 50; ++step) {
+        city.World.Frame(0.02f);
+        lean = std::max(lean, std::abs(city.Entities.Get<LocalTransform>(car).Right().y));
+    }
+    EXPECT_TRUE(city.IsLive(car));
+    EXPECT_LT(lean * RadiansToDegrees, 4);
 }
 
 TEST(TrafficBodies, EveryTypeDrivesUpARamp) {

@@ -9,7 +9,7 @@ namespace {
 
 // One car of 1,500 kg on an endless plane.
 struct Track {
-    explicit Track(const VehicleTuning& tuning = {}, float heading = 0, float slope = 0) {
+    explicit Track(const VehicleTuning& tuning = {}, float heading = 0, float slope = 0, const VehicleCurves& curves = {}) {
         const Quat tilt = AngleAxis(-slope, Right);
         Entities.Create(LocalTransform{Zero, tilt}, PhysicsWorldIndex{},
                         BodyCollider{PhysicsShape::Plane(), {.BelongsTo = CollisionCategories::Ground}});
@@ -23,7 +23,7 @@ struct Track {
                                {{0.8f, 0.4f, 1.4f}, true},
                                {{-0.8f, 0.4f, -1.4f}},
                                {{0.8f, 0.4f, -1.4f}}}},
-                   tuning);
+                   tuning, curves);
         VehiclePhysics::CreateSystems();
     }
     ~Track() { engine::World::DisposeDefault(); }
@@ -75,11 +75,8 @@ TEST(SprungCar, SpeedsUpToItsTopSpeedOrItsLimit) {
     EXPECT_NEAR(track.Speed(), 10, 0.1f);
 }
 
-// With the default offset, full braking lifts the rear wheels of this car, and it needs 1.5 m more.
-const VehicleTuning keepsItsWheelsDown{.ApplyImpulseOffset = 0};
-
 TEST(SprungCar, BrakesWithItsNoseDownAndThenBacksUp) {
-    Track track(keepsItsWheelsDown);
+    Track track;
     track.SpeedUpTo(10);
     const Vec3 start = track.At().Position;
     track.Drive({.Throttle = -1}, 0.4f);
@@ -94,7 +91,7 @@ TEST(SprungCar, BrakesWithItsNoseDownAndThenBacksUp) {
 
 TEST(SprungCar, TheHandbrakeStopsItAlikeInEveryDirection) {
     const auto distance = [](float heading) {
-        Track track(keepsItsWheelsDown, heading);
+        Track track({}, heading);
         track.SpeedUpTo(10);
         return track.StoppingDistance(VehicleInputReader::GetBrake());
     };
@@ -117,7 +114,22 @@ TEST(SprungCar, LeansOutOfATurn) {
     track.SpeedUpTo(6);
     track.Drive({.Throttle = 0.4f, .SteeringInput = 0.5f}, 1.5f);
     EXPECT_GT(track.At().Forward().x, 0.4f);
-    EXPECT_GT(track.At().Right().y, 0.02f);
+    EXPECT_GT(track.At().Right().y, 0.01f);
+}
+
+TEST(SprungCar, PowerSteeringTightensATurnAndASteeringLimitWidensIt) {
+    const auto turned = [](const VehicleTuning& tuning, const VehicleCurves& curves, float steering) {
+        Track track(tuning, 0, 0, curves);
+        track.Entities.Edit<SpeedComponent>(track.Car).CurrentLimit = 4;
+        track.SpeedUpTo(3.9f);
+        track.Drive({.Throttle = 1, .SteeringInput = steering}, 4);
+        return std::asin(track.At().Forward().x);
+    };
+    const float plain = turned({}, {}, 0.2f);
+    EXPECT_GT(plain, 0.3f);
+    EXPECT_NEAR(turned({.PowerSteering = 2}, {}, 0.1f), plain, 0.03f);
+    EXPECT_NEAR(turned({}, {.CustomSteeringLimit = true, .SteeringLimitCurve = Curve::Linear(0, 1, 2, 0.5f)}, 0.4f), plain,
+                0.03f);
 }
 
 TEST(SprungCar, WheelsThatAreNotDrivenRollAlong) {
