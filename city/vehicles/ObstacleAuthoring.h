@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/navigation/NavObstacle.h"
 #include "engine/physics/PhysicsAuthoring.h"
 
 namespace city {
@@ -8,7 +9,9 @@ namespace city {
 // Makes its object something that is filed among the cars: none appears on it, and who looks for cars finds it.
 class ObstacleAuthoring : public Component {
 public:
-    Ref<PhysicsShapeAuthoring> physicsShape;  // gives its bounds; none: the shape of its own object
+    // The first of these gives its bounds; with neither, the shape of its own object.
+    Ref<PhysicsShapeAuthoring> physicsShape;
+    Ref<NavMeshObstacle> navMeshObstacle;
 };
 
 }  // namespace city

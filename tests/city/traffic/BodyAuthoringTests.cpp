@@ -2,8 +2,13 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/GeneralSettings.h"
 #include "city/core/SimpleRoute.h"
+#include "city/pedestrians/Components.h"
 #include "city/run/CityRun.h"
+#include "city/vehicles/CarEntityAuthoringBase.h"
+#include "city/vehicles/EntitySelectionService.h"
+#include "city/vehicles/ObstacleAuthoring.h"
 #include "city/vehicles/VehicleAuthoring.h"
+#include "engine/base/Log.h"
 #include "engine/entities/World.h"
 #include "engine/physics/PhysicsWorld.h"
 
@@ -60,6 +65,30 @@ TEST(PhysicsCulling, ParksWhatAsksForItWhileNobodyIsNear) {
     }
 }
 
+TEST(Obstacles, MayTakeTheirSizeFromTheirHoleInTheNavigationMesh) {
+    EmptyCity city;
+    SceneObject& object = city.Object(Outskirts);
+    auto& hole = object.Add<NavMeshObstacle>();
+    hole.Size = {2, 1, 5};
+    object.Add<ObstacleAuthoring>().navMeshObstacle = hole;
+    ASSERT_TRUE(city.Start());
+    EXPECT_EQ(city.Entities().Get<BoundsComponent>(Query<On<ObstacleTag>>(city.Entities()).Single()).Size, Vec3(2, 1, 5));
+}
+
+TEST(Selection, FindsThePeopleOfACity) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .People = 10});
+    city.Settings().hasPedestrian = true;
+    ASSERT_TRUE(city.Start());
+    city.Run(1);
+    Query<const LocalTransform, On<PedestrianMovementSettings>> people(city.Entities());
+    ASSERT_GT(people.Count(), 0);
+    people.Each([&](Entity person, const LocalTransform& at) {
+        const EntitySelectionService& selection = *EntitySelectionService::Instance();
+        EXPECT_EQ(std::ranges::count(selection.SelectEntities(at.Position + Right * 8.0f, SelectionType::Any, 9), person), 1);
+        EXPECT_FALSE(selection.SelectEntity(at.Position, SelectionType::Traffic));
+    });
+}
+
 TEST(Routes, TakeASceneObjectAlong) {
     EmptyCity city;
     SceneObject& object = city.Stage().Create("Follower");
@@ -87,6 +116,20 @@ TEST(Trackers, MoveAnotherObjectWithTheirEntity) {
     city.Run(0.1);
     EXPECT_EQ(marker.Position(), Outskirts);
     EXPECT_EQ(owner.Position(), Zero);
+}
+
+TEST(VehicleBaking, RefusesSpringsThatCannotCarryTheCar) {
+    EmptyCity city;
+    for (const float stiffness : {40.0f, 4.0f}) {
+        SceneObject& car = city.Box(Outskirts + Right * stiffness);
+        car.Add<PhysicsBodyAuthoring>();
+        car.Add<CarWheelAuthoring>().wheels.resize(4);
+        car.Add<VehicleAuthoring>().Stiffness = stiffness;
+    }
+    LogCapture log;
+    city.Start();
+    EXPECT_TRUE(log.Contains("too weak"));
+    EXPECT_EQ(Query<const VehicleEngine>(city.Entities()).Count(), 1);
 }
 
 TEST(VehicleTemplates, CarryWhatIsAskedForToAnotherCar) {
