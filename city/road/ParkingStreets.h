@@ -2,10 +2,10 @@
 
 #include "city/road/RoadTypes.h"
 
-// The parking street: a straight segment with five places on either side. Lay it before the roads are connected.
+// The parking street: a straight segment with six places on either side. Lay it before the roads are connected.
 namespace city {
 
-constexpr float ParkingStreetLength = 72;  // metres between its two nodes
+constexpr float ParkingStreetLength = 78;  // metres between its two nodes
 
 // `lanes` is 1 to 3, each way. With a yaw of 0 it runs along z. Null, after a log line, when its template is missing.
 RoadSegment* AddParkingStreet(RoadParent& roads, const Vec3& position, float yaw, int lanes = 1);

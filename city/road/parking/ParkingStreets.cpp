@@ -17,7 +17,7 @@ struct Street {
 
 // Each street once: from the end that looks along x or z.
 std::vector<Street> FindLongStreets(const RoadParent& roads) {
-    constexpr float Clearance = 12;  // metres at each end, in which a car or two wait for the lights
+    constexpr float Clearance = 10;  // metres at each end, in which a car waits for the lights
     std::vector<Street> streets;
     for (const TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>()) {
         const Vec3 ahead = node->Owner().Forward();

@@ -280,7 +280,7 @@ private:
 
         ParkingLineBuilder& parking = creator.Parking();
         ParkingLineSettings& line = parking.tempParkingLineSettings;
-        line.placeCount = 5;
+        line.placeCount = 6;
         line.parkingPlaceSpacingOffset = 6;    // cars drive in and out forwards, also a van between two vans
         line.parkingTrafficNodeWeight = 0.1f;  // most drive past
         line.nodeCustomAchieveDistance = 1;    // a car is off the lane when it has arrived

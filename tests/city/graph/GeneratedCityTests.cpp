@@ -43,8 +43,8 @@ TEST(GeneratedCity, EveryParkingPlaceCanBeReachedAndLeft) {
         entered += isPlace(ends.ConnectedNode);
         left += isPlace(ends.SourceNode);
     }
-    EXPECT_EQ(entered, 6 * 10);
-    EXPECT_EQ(left, 6 * 10);
+    EXPECT_EQ(entered, 6 * 12);
+    EXPECT_EQ(left, 6 * 12);
 }
 
 }  // namespace
