@@ -154,14 +154,16 @@ static bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, cons
 }
 
 // Whether a car on a conflicting path has still to clear the point where the two meet. An abandoned one blocks only where it
-// stands.
+// stands. Where paths meet at a flat angle, a car is in the way well beyond the point, and it may yet stop there.
 static bool Blocks(const TrafficCrossroads::Road& road, const CarHashData& other, const IntersectPathInfo& crossing,
                    const CarHashData& car) {
     const float reach = (other.Length + car.Width) * 0.5f + road.Config.SizeOffsetToIntersectPoint;
     const Vec3& point = crossing.IntersectPosition;
-    if (other.HasState(CarHashData::IsAbandoned))
-        return Distance(other.Position, point) < reach || StandsOnWayOf(road.Graph, other, car);
-    return other.DistanceToEnd + reach > Distance(point, road.Graph.GetEndPosition(crossing.IntersectedPathIndex));
+    const bool takesPoint =
+        other.HasState(CarHashData::IsAbandoned)
+            ? Distance(other.Position, point) < reach
+            : other.DistanceToEnd + reach > Distance(point, road.Graph.GetEndPosition(crossing.IntersectedPathIndex));
+    return takesPoint || StandsOnWayOf(road.Graph, other, car);
 }
 
 // A car that stands within the crossing, on the way that this one wants or across it. It may never go on.

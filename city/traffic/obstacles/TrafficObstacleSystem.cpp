@@ -25,6 +25,15 @@ static uint8_t StatesOf(const TrafficStateComponent& state, bool hasObstacle, co
     return states;
 }
 
+// The way it lies, with the end that is further along its path as its front. One that stands on end may fall along the path.
+static Vec3 HeadingOfWreck(const CarHashData& wreck, std::span<const RouteNodeData> nodes) {
+    constexpr float Steep = 0.7f;
+    const size_t next = std::clamp<size_t>(wreck.LocalPathNodeIndex, 1, nodes.size() - 1);
+    const Vec3 along = NormalizedSafe(nodes[next].Position - nodes[next - 1].Position);
+    if (std::abs(wreck.Forward.y) > Steep) return along;
+    return NormalizedSafe(Flat(wreck.Forward)) * std::copysign(1.0f, Dot(wreck.Forward, along));
+}
+
 // Tells each car what it has to stop for, and how much room it has until then. What it knows about the obstacles of
 // others is a frame old.
 struct TrafficObstacleSystem : System {
@@ -201,9 +210,8 @@ struct TrafficObstacleSystem : System {
     void FileAsWreck(const PathGraph& graph, Entity car, int path) {
         CarHashData* wreck = onPaths_.Edit(path, car);
         if (!wreck) return;
-        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path);
         wreck->Position.y = graph.GetClosestPoint(path, wreck->Position).y;
-        wreck->Forward = NormalizedSafe(nodes.back().Position - nodes.front().Position);
+        wreck->Forward = HeadingOfWreck(*wreck, graph.GetRouteNodes(path));
         wreck->Speed = 0;
         wreck->States |= CarHashData::IsAbandoned | CarHashData::IsIdle;
     }

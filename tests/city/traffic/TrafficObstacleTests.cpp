@@ -1,3 +1,4 @@
+#include "city/traffic/obstacles/TrafficObstacles.h"
 #include "city/vehicles/ObstacleLayout.h"
 #include "tests/city/traffic/TestCity.h"
 
@@ -149,6 +150,31 @@ TEST(TrafficObstacles, NoCarDrivesThroughOneThatWasAbandonedWherePathsMerge) {
     city.Send(city.Car(city.West, 50, 10), city.WestToEast);
     city.Run(10);
     EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
+TEST(TrafficObstacles, ACarThatStopsBeyondAFlatCrossingIsStillInTheWay) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{-100, 0, 0}, {-12, 0, 0}});
+    const int straight = city.Roads.Path({{-12, 0, 0}, {12, 0, 0}}), across = city.Roads.Path({{15, 0, -5}, {-15, 0, 5}});
+    city.Roads.Path({{12, 0, 0}, {100, 0, 0}});
+    city.Roads.Path({{-15, 0, 5}, {-100, 0, 5}});
+    for (const int path : {straight, across}) city.Roads[path].Options = PathOptions::EnterOfCrossroad;
+    city.Roads.Build();
+    city.Entities.Edit<TrafficSettingsComponent>(city.Car(across, 22)).MaxSpeed = 0.01f;  // 6 m beyond the point
+    const Entity car = city.Car(street, 50, 10);
+    city.Run(10);
+    EXPECT_EQ(city.PathOf(car), street);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
+TEST(TrafficObstacles, AWreckInATurnTakesUpTheGroundThatItLiesOn) {
+    Crossing city;
+    const Entity wreck = city.Car(city.SouthToEast, 3);
+    city.Entities.Switch<AliveTag>(wreck, false);
+    city.Run(0.1f);
+    const CarHashData* seen = city.Entities.Single<TrafficObstacles>().Cars->Find(city.SouthToEast, wreck);
+    ASSERT_TRUE(seen);
+    EXPECT_GT(Dot(seen->Forward, city.Entities.Get<LocalTransform>(wreck).Forward()), 0.99f);
 }
 
 TEST(TrafficObstacles, AQueueBehindAnAbandonedCarAtALightIsRemoved) {
