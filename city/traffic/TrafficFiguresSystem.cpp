@@ -104,20 +104,23 @@ bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays) {
 
 }  // namespace
 
-// Measures braking step by step: the mean of a frame would hide a jolt. A car that is eased into its place does not brake.
+// Measures braking step by step: the mean of a frame would hide a jolt. A car that has crept up to its place is eased into it
+// without its brakes; one that arrives faster is stopped dead, and that counts.
 struct TrafficBrakingFiguresSystem : System {
-    Query<const SpeedComponent, On<TrafficTag, HasDriverTag>, On<AliveTag>, Absent<TrafficAccurateAligmentCustomMovementTag>>
+    Query<const SpeedComponent, Maybe<const TrafficAccurateAligmentCustomMovementTag>, On<TrafficTag, HasDriverTag, AliveTag>>
         cars_;
     PerCar<std::pair<float, int64_t>> before_;  // speed, step
     int64_t step_ = 0;
 
     void OnUpdate() override {
+        constexpr float Creeping = 2;  // m/s
         float& hardest = Entities().EditSingle<TrafficFigures>().HardestBraking;
         ++step_;
-        cars_.Each([&](Entity car, const SpeedComponent& speed) {
+        cars_.Each([&](Entity car, const SpeedComponent& speed, const TrafficAccurateAligmentCustomMovementTag* aligns) {
             const float now = std::abs(speed.Value);
             const auto [before, step] = std::exchange(before_.Of(car, {now, step_}), {now, step_});
-            if (step + 1 == step_) hardest = std::max(hardest, (before - now) / Time().Delta);
+            if (step + 1 == step_ && !(aligns && before <= Creeping))
+                hardest = std::max(hardest, (before - now) / Time().Delta);
         });
     }
 };
