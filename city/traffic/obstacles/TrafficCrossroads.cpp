@@ -355,11 +355,11 @@ void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arriv
 
     // A car whose way is blocked reserves neither that way nor a place behind it, or it would hold up all others in turn.
     const bool hasNoWay = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
-    gate.IsJammed = hasNoWay && !standing.HasObstacle();
+    if (hasNoWay) gate.IsJammed = !standing.HasObstacle();
     gate.ShouldTakeOtherWay = hasNoWay && arrival.IsImpatient &&
                               std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
                                                   [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
-    if (gate.IsJammed) traffic.Claiming.push_back(arrival);
+    if (hasNoWay && gate.IsJammed) traffic.Claiming.push_back(arrival);
     else if (gate.IsOpen || (arrival.IsImpatient && !hasNoWay)) traffic.Passing.push_back(arrival);
 }
 
