@@ -48,6 +48,11 @@ bool CanStopBefore(const Road& road, const CarHashData& car, const CarHashData& 
     return Distance(car.Position, place.Position) >= (car.Length + leaving.Length) / 2 + Gap + road.Cars.DetailsOf(car).Horizon;
 }
 
+bool IsQueuing(const CarHashData* car) {
+    constexpr float QueueSpeed = 7;
+    return car && car->Speed <= QueueSpeed;
+}
+
 // Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
 const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
     for (const CarHashData& other : road.Cars.On(path)) {
@@ -91,14 +96,14 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
 }
 
 ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, ApproachData& approach) {
-    constexpr float QueueSpeed = 7;
     const PathData& data = road.Graph.GetPathData(lane);
-    if (!data.HasOption(PathOptions::HasBays) || car.Speed > QueueSpeed) return {};
+    if (!data.HasOption(PathOptions::HasBays)) return {};
     for (const int in : road.Graph.GetNeighbourPaths(data)) {
         if (road.Graph.GetPathData(in).BayLane != lane) continue;
         const int out = road.Graph.GetConnectedPaths(in).front();
         for (const CarHashData& leaving : road.Cars.On(out)) {
             if (leaving.HasState(CarHashData::IsIdle) || !leaving.ObstacleEntity || leaving.Entity == car.Entity) continue;
+            if (!IsQueuing(&car) && !IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity))) continue;
             const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
             if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) continue;
             const float room =

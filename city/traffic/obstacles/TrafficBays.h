@@ -30,7 +30,8 @@ std::optional<PlaceOnLane> FindPlaceOnLane(const PathGraph& graph, const Car& ca
 TrafficObstacleUtils::ObstacleResult CheckFromBay(const TrafficObstacleUtils::Road& road, const CarHashData& car, int path,
                                                   ApproachData& approach);
 
-// A queue leaves no such gap by itself. So a slow car on the lane lets out who waits for one, if it can still stop for that.
+// A queue leaves no such gap by itself. So a car in a queue, or one that comes up to it, lets out who waits for a gap, if it
+// can still stop for that.
 TrafficObstacleUtils::ObstacleResult LetOut(const TrafficObstacleUtils::Road& road, const CarHashData& car, int lane,
                                             ApproachData& approach);
 

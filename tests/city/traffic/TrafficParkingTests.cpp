@@ -90,6 +90,18 @@ TEST(Parking, AQueueLetsOutWhoWaitsForAGap) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(Parking, WhoComesUpToAQueueLeavesRoomForACarThatWantsOut) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[2], 50);
+    for (const Entity place : city.places) city.Entities.Edit<TrafficNodeSettingsComponent>(place).Weight = 0;
+    city.Run(8);
+    city.ParkedCar(city.street, 74);
+    city.Run(20);
+    const Entity comer = city.Car(city.street, 5, 14);
+    city.Run(10);
+    EXPECT_LT(city.Position(comer).z, city.Position(parker).z - 6);
+}
+
 TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
     TestCity city(8);
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8), before = city.Roads.Path({{0, 0, -400}, {0, 0, 0}}, 8);
