@@ -173,7 +173,8 @@ static ObstacleResult FindStandingCar(const TrafficCrossroads::Road& road, const
         if (Stands(other)) return {other.Entity, ObstacleType::JamCase_1};
     for (const int neighbour : road.Graph.GetNeighbourPaths(path))
         for (const CarHashData& other : road.Cars.On(neighbour))
-            if (Stands(other) && IsAtFork(road, other, neighbour)) return {other.Entity, ObstacleType::JamCase_1};
+            if (Stands(other) && (IsAtFork(road, other, neighbour) || StandsOnWayOf(road.Graph, other, car)))
+                return {other.Entity, ObstacleType::JamCase_1};
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path))
         for (const CarHashData& other : road.Cars.On(crossing.IntersectedPathIndex))
             if (Stands(other) && Blocks(road, other, crossing, car)) return {other.Entity, ObstacleType::JamCase_1};
@@ -233,15 +234,26 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
     return wanted > room ? last : nullptr;
 }
 
+// The tail of a bus or a lorry swings out over the other ways of its lane. The car before it may yet stop there.
+static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road, const CarHashData& car) {
+    constexpr float LongestCar = 7;
+    if (car.Length <= LongestCar) return nullptr;
+    for (const int neighbour : road.Graph.GetNeighbourPaths(car.NextPathIndex))
+        for (const CarHashData& other : road.Cars.On(neighbour))
+            if (StandsOnWayOf(road.Graph, other, car)) return &other;
+    return nullptr;
+}
+
 // A car in an adjacent turn that would touch this one.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
+    const auto waitFor = [](const CarHashData& other) {
+        return ObstacleResult{other.Entity, Stands(other) ? ObstacleType::JamCase_1 : ObstacleType::NeighborPath};
+    };
+    if (const CarHashData* other = FindCarInTailSwing(road, car)) return waitFor(*other);
     const auto turns = TurnsBeside(car.NextPathIndex);
     if (turns.empty()) return {};
     const float reach = ReachInTurn(road.Graph, car, car.NextPathIndex);
     const Vec3 end = road.Graph.GetEndPosition(car.NextPathIndex);
-    const auto waitFor = [](const CarHashData& other) {
-        return ObstacleResult{other.Entity, Stands(other) ? ObstacleType::JamCase_1 : ObstacleType::NeighborPath};
-    };
     for (const Beside& turn : turns) {
         const auto touches = [&](const CarHashData& other) {
             return reach + ReachInTurn(road.Graph, other, turn.Other) + SpaceBetweenCars > turn.Distance;

@@ -167,6 +167,23 @@ TEST(TrafficObstacles, ACarThatStopsBeyondAFlatCrossingIsStillInTheWay) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(TrafficObstacles, NobodyBrushesTheCarBeforeThatWentAnotherWay) {
+    const struct {
+        float Length, Ahead, SpeedAhead;
+        bool Waits;
+    } cases[] = {{4, 10.5f, 0.01f, true}, {4, 13, 0.01f, false}, {11.5f, 13, 0.01f, true}, {11.5f, 9, 0.6f, true}};
+    for (const auto& [length, ahead, speedAhead, waits] : cases) {
+        Crossing city;
+        city.Entities.Edit<TrafficSettingsComponent>(city.Car(city.SouthToNorth, ahead, speedAhead)).MaxSpeed = speedAhead;
+        const Entity follower = city.Car(city.South, 65, 8);
+        city.Entities.Edit<BoundsComponent>(follower).Size.z = length;
+        city.Send(follower, city.SouthToEast);
+        city.Run(7);
+        EXPECT_EQ(city.PathOf(follower) == city.South, waits) << length << " m long, " << ahead << " m ahead";
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 TEST(TrafficObstacles, AWreckInATurnTakesUpTheGroundThatItLiesOn) {
     Crossing city;
     const Entity wreck = city.Car(city.SouthToEast, 3);
