@@ -167,7 +167,8 @@ private:
         if (IsTaken(exit.GlobalPathIndex, distance, model)) return false;
         const PositionOnRoad at = graph_.GetPositionOnRoad(exit.GlobalPathIndex, distance);
         if (!range_.Contains(at.Position) || !graph_.GetPathNodeData(path, at.PathNodeIndex).IsAvailable(model.Group) ||
-            IsPromised(exit.GlobalPathIndex, model) || IsBlocked(at, distance, model) || IsOnFullRing(exit.GlobalPathIndex))
+            IsPromised(exit.GlobalPathIndex, model) || IsBlocked(exit.GlobalPathIndex, at, distance, model) ||
+            IsOnFullRing(exit.GlobalPathIndex))
             return false;
 
         coming_.push_back({&model, exit.GlobalPathIndex, distance});
@@ -223,8 +224,9 @@ private:
     }
 
     // By a car that is there, or that comes too fast to stop. One on the lane beside does not count, unless it is about to
-    // leave that; one that has not reached the path yet may still turn into it.
-    bool IsBlocked(const PositionOnRoad& at, float fromStart, const Model& model) const {
+    // leave that; one that has not reached the path yet may still turn into it. In a bend, a car of the same lane lies beside
+    // too.
+    bool IsBlocked(int path, const PositionOnRoad& at, float fromStart, const Model& model) const {
         constexpr float LongestCar = 20, Gap = 0.3f;
         const float reach = MinDistance(model.Size.z, LongestCar) + longestStop_;
         return cars_.Near(at.Position, reach, [&](const CarHashEntityComponent& car) {
@@ -233,9 +235,13 @@ private:
             const bool comes = ahead < 0 && Dot(way, car.Velocity) < 0;
             const float least = MinDistance(model.Size.z, car.BoundsSize.z) + (comes ? StoppingDistanceOf(car) : 0);
             if (std::abs(ahead) > least || beside > least) return false;
-            return IsPullingOut(car) || beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap ||
+            return IsOn(path, car) || IsPullingOut(car) || beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap ||
                    (comes && -ahead > fromStart) || entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
         });
+    }
+    bool IsOn(int path, const CarHashEntityComponent& car) const {
+        const auto* route = entities_.TryGet<const TrafficPathComponent>(car.Entity);
+        return route && route->CurrentGlobalPathIndex == path;
     }
     bool IsPullingOut(const CarHashEntityComponent& car) const {
         const auto* route = entities_.TryGet<const TrafficPathComponent>(car.Entity);

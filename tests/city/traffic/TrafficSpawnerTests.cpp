@@ -68,6 +68,39 @@ TEST(TrafficSpawner, KeepsTheNumberOfCarsOnARingRoad) {
     EXPECT_EQ(city.Cars.Count(), 10);
 }
 
+TEST(TrafficSpawner, PutsNoCarInTheWayOfOneThatComesRoundABend) {
+    TestCity city;
+    std::vector<Vec3> circle;
+    for (int degrees = 0; degrees <= 360; degrees += 10)
+        circle.push_back(AngleAxis(static_cast<float>(degrees), Up) * Right * 50.0f);
+    const int bend = city.Roads.Path(circle);
+    city.Roads.Build();
+    city.Config<CullSystemConfigReference>(CullSystemConfig{.MaxDistanceSQ = Square(200), .VisibleDistanceSQ = Square(10)});
+    city.Config<TrafficSpawnerConfigBlobReference>(
+        TrafficSpawnerConfigBlob{.PreferableCount = 6, .MinSpawnDelay = 0, .MaxSpawnDelay = 0});
+    city.Entities.Create(CullPointTag(), LocalTransform());
+    CullInitializerSystem::Launch(city.World);
+    const Entity fast = city.Car(bend, 0, 16);
+    city.World.Frame();
+    city.World.CreateSystem<TrafficSpawnerSystem>();
+
+    const Query<On<TrafficTag>> cars(city.Entities);
+    int seen = 0;
+    for (int frame = 0; frame < 300; ++frame) {
+        city.World.Frame();
+        for (const Entity car : cars.Snapshot()) {
+            if (car == fast) continue;
+            ++seen;
+            const float stop = Square(city.Speed(fast)) / (2 * TrafficSettingsConfigBlob().BrakePower);
+            const LocalTransform& at = city.Entities.Get<LocalTransform>(fast);
+            const Vec3 way = city.Position(car) - at.Position;
+            ASSERT_FALSE(Dot(way, at.Forward()) > 0 && Length(way) < stop + 8) << Length(way);
+            PoolEntityUtils::DestroyEntity(city.Entities, std::span(&car, 1));
+        }
+    }
+    EXPECT_GT(seen, 200);
+}
+
 // Four fifths of the 72 that could queue there, and not one into another.
 TEST(TrafficSpawner, AFullRoadTakesNoMore) {
     LogCapture log;
