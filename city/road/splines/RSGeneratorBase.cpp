@@ -152,6 +152,7 @@ private:
         if (plan.Length() < generator_.minRoadLength)
             return Fail(road, fmt::format("it is shorter than {} m", generator_.minRoadLength));
         if (plan.LaneWidth < generator_.minLaneWidth) return Fail(road, "it is too narrow for its lanes");
+        if (!plan.CanBeDriven()) return Fail(road, "it doubles back, or is steeper than 45 degrees");
 
         const auto objectOf = [](const Component* met) { return met ? &met->Owner() : nullptr; };
         Street& street = streets_.emplace_back(
@@ -176,9 +177,13 @@ private:
     void AddCrossing(const ICrossingRoad& crossing) {
         std::vector<Arm> arms = TakeArmsAt(crossing.RoadObject());
         if (arms.size() == 2) return LayJoint(arms[0], arms[1], generator_.segmentOffset);
-        if (arms.size() < 2) return generator_.ignoredObjects.push_back(crossing.RoadObject());
+        if (arms.size() < 2) {
+            Log::Warning("{}: no two roads meet at '{}'", generator_.Name(), crossing.RoadName());
+            return generator_.ignoredObjects.push_back(crossing.RoadObject());
+        }
         if (std::ssize(arms) > RoadSegmentCreator::MaxCrossRoadDirectionCount)
             return Fail(crossing, "more than four roads meet there");
+        if (!ArmsLeaveApart(arms)) return Fail(crossing, "two of its roads leave it less than 15 degrees apart");
         LayArms(arms, generator_.segmentOffset);
         RoadSegmentCreator* creator = AddSegment(crossing, *config_.RoadSegmentCreatorPrefab);
         if (!creator) return;

@@ -1,6 +1,8 @@
 #include "city/road/splines/SplineFileGenerator.h"
 
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/PathHelper.h"
+#include "city/road/splines/StreetPlan.h"
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
@@ -20,6 +22,7 @@ COMPONENT(SplineFileGenerator) {
 namespace {
 
 constexpr float Farthest = 100'000;  // metres from the origin
+constexpr float LongestRoad = 10'000;
 constexpr float Touching = 2;
 
 // A cubic Hermite curve through the points. Its tangents bisect the bends and are as long as their stretch, so that it does
@@ -62,6 +65,14 @@ public:
         return samples;
     }
     Vec3 End(bool atEnd) const { return Owner().ToWorld(atEnd ? points.back() : points.front()); }
+
+    // Two or more, in the world. The road is known by its object's place, which must not be that of a crossing.
+    void SetPoints(std::vector<Vec3> inWorld) {
+        points = std::move(inWorld);
+        const size_t half = points.size() / 2;
+        Owner().SetPosition((points[half - 1] + points[half]) * 0.5f);
+        for (Vec3& point : points) point = Owner().ToLocal(point);
+    }
 };
 COMPONENT(SplineFileRoad) {
     field("width", &SplineFileRoad::width).Range(0, 200).Unit("m");
@@ -81,14 +92,13 @@ const char* AddRoad(SceneObject& object, std::span<const float> numbers) {
     if (numbers.size() < 8 || numbers.size() % 3 != 2) return "a road has a width, a lane count and two or more points";
     if (numbers[0] < 1 || numbers[0] > 200) return "a road is 1 to 200 m wide";
     if (numbers[1] < 0 || numbers[1] > 20 || numbers[1] != std::floor(numbers[1])) return "a road has 0 to 20 lanes";
+    StreetPlan line;
+    for (size_t i = 2; i < numbers.size(); i += 3) line.Points.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
+    if (line.Length() > LongestRoad) return "a road is at most 10 km long. Cut it in two";
     SplineFileRoad& road = object.Add<SplineFileRoad>();
     road.width = numbers[0];
     road.laneCount = static_cast<int>(numbers[1]);
-    for (size_t i = 2; i < numbers.size(); i += 3) road.points.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
-    // It is known by its place, which must not be that of a crossing.
-    const size_t half = road.points.size() / 2;
-    object.SetPosition((road.points[half - 1] + road.points[half]) * 0.5f);
-    for (Vec3& point : road.points) point = object.ToLocal(point);
+    road.SetPoints(std::move(line.Points));
     return nullptr;
 }
 
@@ -99,7 +109,7 @@ const char* ReadLine(const std::string& line, SceneObject& parent) {
     if (!(words >> kind) || kind.starts_with('#')) return nullptr;
     if (!(words >> std::quoted(name))) return "a name is expected";
     std::vector<float> numbers;
-    while (!words.eof() && !(words >> std::ws).eof()) {
+    while (!words.eof() && !(words >> std::ws).eof() && words.peek() != '#') {
         if (!(words >> numbers.emplace_back()) || !(std::abs(numbers.back()) <= Farthest))
             return "numbers up to 100000 are expected";
     }
@@ -112,6 +122,73 @@ const char* ReadLine(const std::string& line, SceneObject& parent) {
     if (kind == "crossing") object.Add<SplineFileCrossing>();
     else object.Add<SplineFilePiece>().Owner().SetRotation(AngleAxis(numbers[3], Up));
     return nullptr;
+}
+
+// The road ends at the point, which lies on this stretch of its samples. Gives the new road that goes on from there.
+SplineFileRoad& Cut(SplineFileRoad& road, std::span<const Vec3> samples, int stretch, const Vec3& point,
+                    const std::string& name) {
+    const auto isClear = [&](const Vec3& sample) { return Distance(sample, point) > Touching; };
+    std::vector<Vec3> before, after{point};
+    std::ranges::copy_if(samples.first(stretch + 1), std::back_inserter(before), isClear);
+    std::ranges::copy_if(samples.subspan(stretch + 1), std::back_inserter(after), isClear);
+    before.push_back(point);
+
+    SplineFileRoad& rest = road.GetStage().Create(name, road.Owner().Parent()).Add<SplineFileRoad>();
+    rest.width = road.width;
+    rest.laneCount = road.laneCount;
+    rest.SetPoints(std::move(after));
+    road.SetPoints(std::move(before));
+    return rest;
+}
+
+// At one of the crossings, which is then taken off the list. A ring is cut in half: a segment does not lead into itself.
+SplineFileRoad* CutOnce(SplineFileRoad& road, std::vector<SplineFileCrossing*>& crossings, const std::string& name) {
+    const std::vector<Vec3> samples = road.Points();
+    if (samples.size() < 3) return nullptr;
+    const auto isInner = [&](const Vec3& point) {
+        return Distance(point, samples.front()) > Touching && Distance(point, samples.back()) > Touching;
+    };
+    for (SplineFileCrossing* crossing : crossings) {
+        const Vec3 point = crossing->Position();
+        const int stretch = PathHelper::NearestStretch(samples, point);
+        const Vec3 foot = PathHelper::NearestPoint(samples[stretch], samples[stretch + 1], point);
+        if (Distance(foot, point) > Touching || !isInner(point)) continue;
+        std::erase(crossings, crossing);
+        return &Cut(road, samples, stretch, point, name);
+    }
+    const int half = static_cast<int>(samples.size()) / 2;
+    const bool isRing = Distance(samples.front(), samples.back()) <= Touching && isInner(samples[half]);
+    return isRing ? &Cut(road, samples, half, samples[half], name) : nullptr;
+}
+
+// The conversion takes roads that meet others only with their ends.
+void CutRoads(const SceneObject& layout) {
+    const auto crossings = layout.GetAllInChildren<SplineFileCrossing>();
+    for (SplineFileRoad* whole : layout.GetAllInChildren<SplineFileRoad>()) {
+        std::vector<SplineFileRoad*> parts{whole};
+        std::vector<SplineFileCrossing*> untried = crossings;
+        for (size_t i = 0; i < parts.size();) {
+            SplineFileRoad* rest = CutOnce(*parts[i], untried, fmt::format("{} {}", whole->RoadName(), parts.size() + 1));
+            if (rest) parts.push_back(rest);
+            else ++i;
+        }
+    }
+}
+
+// Where three or more roads end, there is a crossing even if the file names none.
+void AddMissingCrossings(SceneObject& layout) {
+    std::vector<Vec3> ends, crossings;
+    for (const SplineFileRoad* road : layout.GetAllInChildren<SplineFileRoad>())
+        ends.insert(ends.end(), {road->End(false), road->End(true)});
+    for (const SplineFileCrossing* crossing : layout.GetAllInChildren<SplineFileCrossing>())
+        crossings.push_back(crossing->Position());
+    for (const Vec3& end : ends) {
+        const auto touches = [&](const Vec3& point) { return Distance(point, end) <= Touching; };
+        if (std::ranges::any_of(crossings, touches) || std::ranges::count_if(ends, touches) < 3) continue;
+        SceneObject& object = layout.GetStage().Create(fmt::format("Crossing {:.0f} {:.0f}", end.x, end.z), &layout);
+        object.SetPosition(crossings.emplace_back(end));
+        object.Add<SplineFileCrossing>();
+    }
 }
 
 void FindConnections(const SceneObject& layout) {
@@ -171,13 +248,16 @@ bool SplineFileGenerator::Read(std::istream& text) {
     SceneObject& layout = GetStage().Create("Layout", &Owner());
     int number = 0;
     for (std::string line; std::getline(text, line);) {
-        ++number;
+        constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
+        if (++number == 1 && line.starts_with(ByteOrderMark)) line.erase(0, ByteOrderMark.size());
         const char* mistake = ReadLine(line, layout);
         if (!mistake) continue;
         Log::Error("{}:{}: {}", file, number, mistake);
         DestroyNow(&layout);
         return false;
     }
+    CutRoads(layout);
+    AddMissingCrossings(layout);
     FindConnections(layout);
     if (sourceRoadParent && sourceRoadParent->Parent() == &Owner()) DestroyNow(sourceRoadParent.Get());
     sourceRoadParent = layout;

@@ -14,7 +14,8 @@ namespace city {
 //     # A template for roads, or one of `customPrefabs`, with its yaw.
 //     piece "Crossroad1" 200 0 0 90
 //
-// A road meets the crossing, or else the end of a road, that lies within two metres of its own end.
+// A road meets the crossing, or else the end of a road, that lies within two metres of its own end. One that passes
+// through a crossing is cut there, and three or four ends that meet make a crossing by themselves.
 class SplineFileGenerator : public RSGeneratorBase {
 public:
     std::string file;

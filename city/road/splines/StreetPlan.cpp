@@ -26,19 +26,36 @@ Vec3 StreetPlan::DirectionFrom(bool atEnd, float distance) const {
     return Normalized(Flat(PointFrom(atEnd, distance + Reach) - PointFrom(atEnd, std::max(distance - Reach, 0.0f))));
 }
 
+bool StreetPlan::CanBeDriven() const {
+    for (size_t i = 1; i < Points.size(); ++i) {
+        const Vec3 stretch = Points[i] - Points[i - 1];
+        if (std::abs(stretch.y) > engine::Length(Flat(stretch))) return false;
+        if (i > 1 && Dot(Normalized(stretch), Normalized(Points[i - 1] - Points[i - 2])) < -0.5f) return false;
+    }
+    return true;
+}
+
+// The last point stays.
+static void DropFirst(std::vector<Vec3>& points, float distance) {
+    size_t kept = 0;
+    for (float walked = 0; kept + 1 < points.size() && walked < distance; ++kept)
+        walked += Distance(points[kept], points[kept + 1]);
+    points.erase(points.begin(), points.begin() + static_cast<ptrdiff_t>(kept));
+}
+
 void StreetPlan::Trim(bool atEnd, float distance, const Vec3& point, const Vec3& direction) {
     constexpr float Lead = 2;  // metres in that direction; the next point follows as far behind at least
     if (atEnd) std::ranges::reverse(Points);
-    size_t kept = 0;
-    for (float walked = 0; kept + 1 < Points.size() && walked < distance + 2 * Lead; ++kept)
-        walked += Distance(Points[kept], Points[kept + 1]);
-    Points.erase(Points.begin(), Points.begin() + static_cast<ptrdiff_t>(kept));
+    DropFirst(Points, distance + 2 * Lead);
     // Nothing may be left of a street between two crossings that lie too near.
     if (Dot(Points.front() - point, direction) > Lead) Points.insert(Points.begin(), {point, point + direction * Lead});
     if (atEnd) std::ranges::reverse(Points);
 }
 
 namespace {
+
+constexpr float Corner = 8;            // metres for the rounding of the kerb, and for a crosswalk
+constexpr float SharpestSine = 0.25f;  // of the angle between two arms
 
 float YawOf(const Vec3& direction) { return std::atan2(direction.x, direction.z); }
 
@@ -60,16 +77,51 @@ void SortArms(std::span<Arm> arms) {
 
 // How far along an arm its kerb meets that of another.
 float DistanceToCorner(const Arm& arm, const Arm& other) {
-    constexpr float SharpestSine = 0.25f;
     const float cosine = Dot(arm.Direction, other.Direction), sine = Length(Cross(arm.Direction, other.Direction));
     if (cosine < 0) return other.Street->HalfWidth() * sine;
     return (other.Street->HalfWidth() + arm.Street->HalfWidth() * cosine) / std::max(sine, SharpestSine);
 }
 
+// Two streets that meet at an angle each take half of a quadratic Bézier curve round the corner.
+void RoundJoint(const Arm& first, const Arm& second) {
+    constexpr float InnerRadius = 22, Step = 3;  // metres; the curve is tighter in its middle
+    const float cosine = -Dot(first.Street->DirectionFrom(first.ByEnd, 0), second.Street->DirectionFrom(second.ByEnd, 0));
+    const float radius = InnerRadius + std::max(first.Street->HalfWidth(), second.Street->HalfWidth());
+    const float room = 0.4f * std::min(first.Street->Length(), second.Street->Length());
+    const float leg = std::min(room, radius * std::tan(std::acos(std::clamp(cosine, -0.99f, 1.0f)) / 2));
+    const int steps = static_cast<int>(leg / Step);
+    if (steps == 0) return;
+
+    const Vec3 corner = first.Street->End(first.ByEnd);
+    const Vec3 a = first.Street->PointFrom(first.ByEnd, leg), b = second.Street->PointFrom(second.ByEnd, leg);
+    const auto bend = [&](const Arm& arm, const Vec3& own, const Vec3& other) {
+        std::vector<Vec3>& points = arm.Street->Points;
+        if (arm.ByEnd) std::ranges::reverse(points);
+        DropFirst(points, leg + Step / 2);
+        for (int i = 0; i <= steps; ++i) {
+            const float t = 0.5f * static_cast<float>(i) / static_cast<float>(steps);
+            points.insert(points.begin(), Lerp(Lerp(own, corner, t), Lerp(corner, other, t), t));
+        }
+        if (arm.ByEnd) std::ranges::reverse(points);
+    };
+    bend(first, a, b);
+    bend(second, b, a);
+}
+
 }  // namespace
 
+bool ArmsLeaveApart(std::span<const Arm> arms) {
+    const auto direction = [](const Arm& arm) { return arm.Street->DirectionFrom(arm.ByEnd, Corner); };
+    for (size_t i = 0; i < arms.size(); ++i) {
+        for (const Arm& other : arms.first(i)) {
+            const Vec3 a = direction(arms[i]), b = direction(other);
+            if (Dot(a, b) > 0 && Length(Cross(a, b)) < SharpestSine) return false;
+        }
+    }
+    return true;
+}
+
 void LayArms(std::span<Arm> arms, float gap) {
-    constexpr float Corner = 8;  // metres for the rounding of the kerb, and for a crosswalk
     for (Arm& arm : arms) arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, Corner);
     SortArms(arms);
     std::vector<float> distances(arms.size(), Corner);
@@ -89,6 +141,7 @@ void LayArms(std::span<Arm> arms, float gap) {
 }
 
 void LayJoint(const Arm& first, const Arm& second, float gap) {
+    RoundJoint(first, second);
     const Vec3 joint = first.Street->End(first.ByEnd);
     const Vec3 along = Normalized(first.Street->DirectionFrom(first.ByEnd, 0) - second.Street->DirectionFrom(second.ByEnd, 0));
     first.Street->Trim(first.ByEnd, gap, joint + along * (gap / 2), along);

@@ -16,6 +16,7 @@ struct StreetPlan {
 
     float HalfWidth() const { return LaneWidth * static_cast<float>(Lanes) * (IsOneWay ? 0.5f : 1) + DividerWidth / 2; }
     float Length() const;
+    bool CanBeDriven() const;  // it bends by 120 degrees at most at a point, and climbs by 45
     Vec3 End(bool atEnd) const { return atEnd ? Points.back() : Points.front(); }
     Vec3 PointFrom(bool atEnd, float distance) const;
     Vec3 DirectionFrom(bool atEnd, float distance) const;  // level, and away from that end
@@ -30,9 +31,11 @@ struct Arm {
     Vec3 Position{0}, Direction{0};  // of the crossing's node, which looks out
 };
 
+// False when two of them run on top of each other for long.
+bool ArmsLeaveApart(std::span<const Arm> arms);
 // Puts the arms in the order of a crossroad's nodes, finds where those stand, and lets each street begin `gap` metres beyond.
 void LayArms(std::span<Arm> arms, float gap);
-// Two streets that go on into each other end `gap` metres apart, face to face.
+// Two streets that go on into each other end `gap` metres apart, face to face. A corner between them is rounded.
 void LayJoint(const Arm& first, const Arm& second, float gap);
 // Makes a crossroad of three or four arms that were laid.
 void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms);

@@ -1,5 +1,6 @@
 #include "TestRoads.h"
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/PathHelper.h"
 #include "city/road/splines/SplineFileGenerator.h"
 
 #include <sstream>
@@ -74,6 +75,42 @@ TEST_F(SplineRoads, WideOneWayAndSharpArmsAllLeadOn) {
     ExpectEveryLaneToLeadOn();
 }
 
+TEST_F(SplineRoads, MeetWhereTheyTouchOrAreReported) {
+    struct Case {
+        std::string Layout;
+        size_t Segments, DeadEnds, LeftOut;  // dead ends count only when nothing is left out
+    };
+    const std::string east = "road E 8 2  0 0 0  200 0 0\n", west = "road W 8 2  0 0 0  -200 0 0\n";
+    const Case cases[] = {
+        {"\xEF\xBB\xBF" + east +
+             "road N 8 2  130 0 -90  130 0 90  # across\r\nroad S 8 2  60 0 1  60 0 -90\n"
+             "crossing X 130 0 0\ncrossing T 60 0 0",
+         8, 5, 0},
+        {east + west + "road N 8 2  0 0 0  0 0 90", 4, 3, 0},
+        {"road Ring 8 2  0 0 0  40 0 0  80 0 60  0 0 120  -80 0 60  -40 0 0  0 0 0", 2, 0, 0},
+        {east + west + "road Sharp 8 2  0 0 0  200 0 20", 3, 0, 1},
+        {east + "road Back 8 2  0 0 50  100 0 50  40 0 50\nroad Wall 8 2  0 0 90  0 100 90", 1, 0, 2},
+    };
+    for (const auto& [layout, segments, deadEnds, leftOut] : cases) {
+        SCOPED_TRACE(layout);
+        ASSERT_TRUE(Convert(layout));
+        EXPECT_EQ(generator.generatedSegments.size(), segments);
+        EXPECT_EQ(generator.failedSegments.size(), leftOut);
+        if (leftOut > 0) continue;
+        EXPECT_EQ(generator.deadEndNodes.size(), deadEnds);
+        ExpectEveryLaneToLeadOn();
+    }
+}
+
+TEST_F(SplineRoads, TwoThatMeetAtACornerKeepTheirFootpathsOffTheLanes) {
+    ASSERT_TRUE(Convert("road A 8 2  100 0 0  0 0 0\nroad B 8 2  0 0 0  0 0 100"));
+    ExpectEveryLaneToLeadOn();
+    for (const PedestrianNode* node : stage.FindAll<PedestrianNode>()) {
+        const Vec3 at = node->Owner().Position();
+        for (const Path* lane : stage.FindAll<Path>()) EXPECT_GT(Distance(PathHelper::GetAttachPoint(*lane, at), at), 3.5f);
+    }
+}
+
 TEST_F(SplineRoads, ALockedStreetOutlivesTheNextConversion) {
     ASSERT_TRUE(Convert("road A 8 2  0 0 0  100 0 0\nroad B 8 2  100 0 0  200 0 0"));
     const Ref<RoadSegmentCreator> a = Made("A"), b = Made("B");
@@ -90,7 +127,7 @@ TEST_F(SplineRoads, AWrongLineIsNamedAndChangesNothing) {
     ASSERT_TRUE(Convert("road A 8 2  0 0 0  100 0 0"));
     for (const char* line :
          {"street A", "road", "road A 8 2  0 0 0", "road A 8 2.5  0 0 0  50 0 0", "road A 0 2  0 0 0  50 0 0", "crossing X 0 0",
-          "crossing X 0 0 nan", "crossing X 0 0 1e30", "piece P 0 0 0 x"}) {
+          "crossing X 0 0 nan", "crossing X 0 0 1e30", "piece P 0 0 0 x", "road A 8 2  0 0 0  90000 0 0"}) {
         log.Clear();
         EXPECT_FALSE(Convert(std::string("# fine\n") + line)) << line;
         EXPECT_TRUE(log.Contains(":2: ")) << line;
