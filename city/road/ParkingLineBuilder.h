@@ -133,6 +133,7 @@ private:
     void Shape(ParkingWay way, const std::vector<Vec3>& points);
     TempParkingPathData GetParkingPathData(const Path* path) const;
     void RestoreSavedPath(const TempParkingPathData& saved, ParkingWay way);
+    void FollowLane(ParkingLineData& line) const;
 
     TrafficNode* CreatePlace(int index);
     void CreateParkingPaths(int index, TrafficNode& place);

@@ -182,9 +182,24 @@ PedestrianNode* ParkingLineBuilder::AddPedestrianNodes(TrafficNode& place) {
     return pavement;
 }
 
+// The lane may have moved since the line was created, and with it the part of the ways in that runs along it.
+void ParkingLineBuilder::FollowLane(ParkingLineData& line) const {
+    std::vector<TempParkingPathNodeData>& saved = line.SavedEnterPath.Nodes;
+    const size_t shared = std::min<size_t>(line.ParkingLineSettings.nodeCloneCount, saved.size());
+    for (const Path* enter : Owner().GetAllInChildren<Path>()) {
+        if (line.LineData.empty() || enter->connectedTrafficNode != line.LineData.front()) continue;
+        const std::vector<Vec3> points = enter->WaypointPositions();
+        for (size_t i = 0; i < shared && points.size() == saved.size(); ++i) {
+            const bool hasOffset = !line.EnterPathOffsets.empty() && i < line.EnterPathOffsets[0].Offsets.size();
+            saved[i].LocalPosition = Owner().ToLocal(points[i]) - (hasOffset ? line.EnterPathOffsets[0].Offsets[i] : Zero);
+        }
+    }
+}
+
 void ParkingLineBuilder::EditParkingLine(int index) {
     if (index < 0 || index >= std::ssize(lineDatas)) return;
-    const ParkingLineData line = lineDatas[index];
+    ParkingLineData line = lineDatas[index];
+    FollowLane(line);
     DiscardDraft();
     ClearParkingLine(index);
     parkingBuilderMode = true;
