@@ -84,6 +84,11 @@ struct Editing : testing::Test {
     }
 };
 
+void ExpectAlike(const std::vector<Vec3>& points, const std::vector<Vec3>& others) {
+    ASSERT_EQ(points.size(), others.size());
+    for (size_t i = 0; i < points.size(); ++i) EXPECT_LT(Distance(points[i], others[i]), 0.001f) << i;
+}
+
 void ExpectEveryPathToBeReachedAndLeft(const PathGraph& graph) {
     const auto nextOf = [&](int path) {
         std::vector<int> next(graph.GetConnectedPaths(path).begin(), graph.GetConnectedPaths(path).end());
@@ -122,9 +127,7 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     Do("click \"Create the line\"");
     const std::vector<Vec3> created = ParkingPaths(street);
     Do("click \"Edit the line\"\nwait 0.05\nclick \"Create the line\"");
-    const std::vector<Vec3> again = ParkingPaths(street);
-    ASSERT_EQ(again.size(), created.size());
-    for (size_t i = 0; i < again.size(); ++i) EXPECT_LT(Distance(again[i], created[i]), 0.001f);
+    ExpectAlike(ParkingPaths(street), created);
     const auto& places = street.Parking().lineDatas.at(0).LineData;
     ASSERT_EQ(places.size(), 4u);
     EXPECT_NEAR(Distance(places[0]->Owner().Position(), places[1]->Owner().Position()), 3, 0.001f);
@@ -139,8 +142,17 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
 
     Show({0, 0, 160}, 80);
     const Vec3 end = street.TryToGetNode(0)->Owner().Position();
-    Drag(end, end + Vec3(1, 0, 4));
-    EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), end + Vec3(1, 0, 4)), 0.001f);
+    Drag(end, end + Vec3(1, 0, 16));
+    EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), end + Vec3(1, 0, 16)), 0.001f);
+    const std::vector<Vec3> lane = street.TryToGetNode(0)->lanes[1].paths[0]->WaypointPositions();
+    for (size_t i = 2; i < lane.size(); ++i)
+        EXPECT_GT(Dot(Normalized(lane[i] - lane[i - 1]), Normalized(lane[i - 1] - lane[i - 2])), 0.8f) << "a kink at " << i;
+
+    // The ways in still follow the lane when the line is made again.
+    const std::vector<Vec3> dragged = ParkingPaths(street);
+    street.Parking().EditParkingLine(0);
+    street.Parking().CreateParkingLine();
+    ExpectAlike(ParkingPaths(street), dragged);
     Set("Scene", "Mine/Town");
     Do("press F5\nsee \"Saved Mine/Town\"");
     stage.reset();

@@ -66,6 +66,35 @@ bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
     return paths != std::max(node.laneCount, end->laneCount) || (facing && distanceTo(*facing) < distanceTo(*end));
 }
 
+// The end of a hand-made street takes the street near it along, less and less with the distance (a soft selection). Alone, it
+// would pass the control nodes of the next bend and leave a zigzag. The other end and the parking places stay where they are.
+void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset) {
+    constexpr float LongestPull = 80, AroundOthers = 15, Pavement = 4;
+    const Vec3 from = end.Owner().Position();
+    const float whole = static_cast<float>(end.laneCount) * end.laneWidth + end.dividerWidth / 2 + Pavement;
+    float reach = LongestPull;
+    int ends = 0;
+    for (const Ref<TrafficNode>& other : street.createdTrafficNodes) {
+        if (!other) continue;
+        ends += !street.IsParkingPlace(*other);
+        if (other != &end) reach = std::min(reach, Distance(other->Owner().Position(), from) - AroundOthers);
+    }
+    if (ends != 2 || reach <= whole || street.IsParkingPlace(end) || !street.IsCustom(/*includeStraight=*/true)) return;
+
+    const auto pulled = [&](const Vec3& point) {
+        return point + offset * std::clamp((reach - Distance(point, from)) / (reach - whole), 0.0f, 1.0f);
+    };
+    for (Path* path : street.Owner().GetAllInChildren<Path>(/*includeInactive=*/true)) {
+        std::vector<Vec3> points = PathHelper::ControlPoints(*path);
+        if (points.size() < 3 || path->pathCurveType != PathCurveType::StraightLine || path->IsExternal()) continue;
+        std::transform(points.begin() + 1, points.end() - 1, points.begin() + 1, pulled);
+        path->SetShape(points);
+    }
+    for (const Ref<PedestrianNode>& node : street.cornerPedestrianNodes) {
+        if (node) node->Owner().SetPosition(pulled(node->Owner().Position()));
+    }
+}
+
 template <typename T>
 T* LoadConfig(const char* name) {
     return Assets::Load<T>(fmt::format("{}{}", CityEditorBookmarks::CITY_EDITOR_CONFIGS_PATH, name));
@@ -230,6 +259,7 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->MoveLight(*post, position)) return;
     if (auto* node = object.Get<TrafficNode>(); node && creator) {
+        PullStreetAlong(*creator, *node, position - object.Position());
         // The free end of a drawn street looks along its last stretch; one that is connected keeps facing its neighbour.
         const Path* line = node->GetAnyPath(/*external=*/true) ? nullptr : creator->CustomPath();
         const SceneObject* inner =

@@ -49,6 +49,16 @@ class EditedGround : public SceneDrawer {
 };
 SCENE_DRAWER(EditedGround);
 
+void LookAtAll(EditCamera& camera, const Scene& scene) {
+    const CitySights sights = CitySights::Of(scene.Roots());
+    camera.LookAt(sights.Middle, std::max(120.0f, 2.6f * sights.Radius));
+}
+
+// In a long frame, a quick hand has let go of it again.
+bool WasDown(const Input& input, Key modifier) {
+    return input.IsHeld(modifier) || input.WasPressed(modifier) || input.WasReleased(modifier);
+}
+
 // A form of fifty fields needs more room than a menu.
 void TightenTheme() {
     auto& theme = const_cast<ui::Theme&>(ui::Theme::Current());
@@ -73,8 +83,7 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     view.Load();
     view.tools_.emplace(view.Edited(), view.Owner());
     view.tools_->OnNodeSelected.Add([&view](PedestrianNode& node) { view.Pick(&node); });
-    const CitySights sights = CitySights::Of(view.Edited().Roots());
-    view.camera_->LookAt(sights.Middle, std::max(120.0f, 2.6f * sights.Radius));
+    LookAtAll(*view.camera_, view.Edited());
 
     TightenTheme();
     ui::ScreenBuilder screen(view.Owner());
@@ -178,7 +187,7 @@ void EditingView::Update() {
     camera_->Update(input, GetStage().Time.Now().UnscaledDelta, mouse);
     if (drag_) GoOnDragging(input);
     else if (!camera_->IsFlying()) {
-        if (mouse && input.WasPressed(MouseButton::Left)) Click(*mouse, /*addsNode=*/input.IsHeld(Key::Shift));
+        if (mouse && input.WasPressed(MouseButton::Left)) Click(*mouse, /*addsNode=*/WasDown(input, Key::Shift));
         if (!ui::Control::Focused() && !ui::Control::TookEscape())
             UseKeys(input, mouse ? camera_->Ray(*mouse) : camera_->Middle());
     }
@@ -232,15 +241,16 @@ void EditingView::GoOnDragging(const Input& input) {
 // Keys.
 
 void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
-    if (input.WasPressed(Key::F5) || (input.IsHeld(Key::Control) && input.WasPressed(Key::S))) Save(toolbar_->TypedPath());
+    if (input.WasPressed(Key::F5) || (WasDown(input, Key::Control) && input.WasPressed(Key::S))) Save(toolbar_->TypedPath());
     if (input.WasPressed(Key::Escape)) LetGo();
     if (input.WasPressed(Key::Return)) EndPen();
     if (input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
     UseFootpathKeys(input, pointer);
+    if (input.WasPressed(Key::F) && !picked_) LookAtAll(*camera_, *edited_);
     if (!picked_) return;
     if (input.WasPressed(Key::F)) camera_->LookAt(PlaceOf(*picked_), 80);
     if (input.WasPressed(tools_->Placer().GetRotateKey()))
-        Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (input.IsHeld(Key::Shift) ? -1.0f : 1.0f)); });
+        Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f)); });
     if (input.WasPressed(Key::Delete)) Edit([&] { Pick(tools_->Delete(*picked_)); });
 }
 

@@ -55,6 +55,7 @@ void Toolbar::AddKeys(const ui::Box& plate) {
         keys.KeyHint(nameOf(footpaths->SelectNodeButton), "Select a footpath node");
     }
     keys.KeyHint("Right button", "Fly with W A S D");
+    keys.KeyHint("F", "Look at it, or at all");
     keys.KeyHint("F5", "Save the scene");
     keys_ = keys;
 
