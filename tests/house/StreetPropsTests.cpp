@@ -5,6 +5,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/run/CityRun.h"
 #include "engine/entities/Query.h"
+#include "engine/physics/Queries.h"
 
 #include <gtest/gtest.h>
 
@@ -30,6 +31,14 @@ TEST(StreetProps, ACarOfTheTrafficKnocksOverWhatStandsInItsLane) {
     ASSERT_TRUE(city.Start());
     for (int second = 0; second < 60 && CountDamaged(city.Entities()) == 0; ++second) city.Run(1, 0.04f);
     EXPECT_EQ(CountDamaged(city.Entities()), 1);
+}
+
+TEST(StreetProps, AreSolidToTheSceneObjectsOfTheHybridWorld) {
+    CityRun city("Scenes/HybridCity", [](CityValues& plan) { plan = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0}; });
+    ASSERT_TRUE(city.Start());
+    Query<const LocalToWorld, On<HydrantTag>> hydrants(city.Entities());
+    ASSERT_GT(hydrants.Count(), 0);
+    hydrants.Each([](const LocalToWorld& at) { EXPECT_TRUE(CastRay(at.Position + Up, -Up, 0.5f)); });
 }
 
 TEST(LightTriggers, LetTheCarsThroughThatComeToTheirRedLight) {
