@@ -1,0 +1,96 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+
+#include <optional>
+
+namespace engine {
+
+struct CameraPose {
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;
+    float FieldOfView = 60;
+};
+
+// Works out a view and draws nothing: the CameraDirector gives the scene's camera the view of the one that is live. It moves
+// its own object. Without targets it stays where it is.
+class VirtualCamera : public Component {
+public:
+    Ref<SceneObject> follow, lookAt;
+    int priority = 0;  // of those that are on the highest is live, and of equal ones the last that was switched on
+    float fieldOfView = 60;
+    Vec3 offset{0, 0, 0};          // from what it follows
+    bool turnsWithTarget = false;  // the offset does, and so does the view while there is nothing to look at
+    float damping = 0;             // seconds in which it catches up with what it follows
+    uint32_t obstacleLayers = 0;   // it comes closer while something on these hides its target
+
+    // In the next frame it stands at its target, and nothing is blended: for a target that was put elsewhere.
+    void Cut();
+
+    void OnEnable() override;
+
+protected:
+    virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
+
+private:
+    friend class CameraDirector;
+    CameraPose Advance(float seconds);
+    Vec3 PlaceBehind(const SceneObject& target, float seconds);
+    float FreeShare(const Vec3& from, const Vec3& to) const;
+
+    uint64_t switchedOn_ = 0;  // counts up over all cameras
+    bool wantsCut_ = false;
+    Ref<SceneObject> followed_;  // the next two hold for this one
+    Vec3 anchor_{0, 0, 0};       // where it takes that to be
+    float reach_ = 1;            // the share of its way out that obstacles leave it
+};
+
+// Circles what it follows, on a curve through three rings.
+class OrbitCamera final : public VirtualCamera {
+public:
+    float horizontalAxis = 0;   // degrees; at 0 it looks along the world's z
+    float verticalAxis = 0.5f;  // from 0 on the bottom ring to 1 on the top one, and kept within these
+    Vec2 bottomRing{2, 0.4f}, middleRing{4.5f, 2.3f}, topRing{2, 6};  // radius and height
+
+private:
+    Vec3 OffsetFrom(const SceneObject& target) override;
+};
+
+// Shakes the view of the virtual camera beside it by gradient noise.
+class CameraNoise final : public Component {
+public:
+    float amplitudeGain = 0, frequencyGain = 1;
+    Vec3 shift{0.05f, 0.05f, 0};  // metres and degrees at a gain of 1, seen from the camera
+    Vec3 turn{1, 1, 0.5f};
+
+    void Shake(CameraPose& pose, float seconds);
+
+private:
+    double phase_ = 0;
+};
+
+// Lies beside a SceneCamera, and moves it after all other late hooks. While no virtual camera is on it does nothing.
+class CameraDirector final : public Component {
+public:
+    float blendSeconds = 0.4f;  // from one virtual camera to the next; 0 cuts
+
+    VirtualCamera* Live() const { return live_.Get(); }
+    bool IsBlending() const { return blend_.has_value(); }
+
+    void OnLateFrame() override;
+
+private:
+    struct Blend {
+        Ref<VirtualCamera> Outgoing;  // it goes on following; none when a blend was interrupted, or it is gone
+        CameraPose From;
+        float Seconds = 0;
+    };
+    VirtualCamera* Choose() const;
+    CameraPose Blended(const CameraPose& to, float seconds);
+
+    Ref<VirtualCamera> live_;
+    std::optional<CameraPose> shown_;  // in the last frame
+    std::optional<Blend> blend_;
+};
+
+}  // namespace engine

@@ -1,0 +1,101 @@
+#include "engine/camera/VirtualCamera.h"
+#include "engine/physics/Colliders.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Stage.h"
+
+#include <gtest/gtest.h>
+
+namespace engine {
+namespace {
+
+struct Cameras : testing::Test {
+    Stage stage;
+    SceneObject &target = stage.Create("Target"), &eye = stage.Create("Eye");
+    CameraDirector& director = eye.Add<CameraDirector>();
+
+    template <typename T = VirtualCamera>
+    T& Follower(const Vec3& offset) {
+        T& camera = stage.Create("Camera").Add<T>();
+        camera.follow = target;
+        camera.offset = offset;
+        return camera;
+    }
+    void Run(float seconds, int framesASecond = 60) {
+        for (long frame = std::lround(seconds * framesASecond); frame > 0; --frame) stage.Frame(1.0f / framesASecond);
+    }
+    float Off(const Vec3& place) const { return Distance(eye.Position(), place); }
+};
+
+TEST_F(Cameras, LagAlikeAtAnyFrameRateUntilTheyAreToldToCut) {
+    VirtualCamera& camera = Follower({0, 10, 0});
+    camera.lookAt = target;
+    camera.damping = 1;
+    for (const int rate : {20, 144}) {
+        target.SetPosition(Zero);
+        camera.Cut();
+        stage.Frame();
+        EXPECT_LT(Off({0, 10, 0}), 1e-4f);
+        EXPECT_NEAR(eye.Forward().y, -1, 1e-4f);
+        target.SetPosition({10, 0, 0});
+        Run(0.5f, rate);
+        EXPECT_LT(Off({9, 10, 0}), 0.01f) << rate;
+    }
+}
+
+TEST_F(Cameras, BlendWithoutAJumpAlsoWhenInterrupted) {
+    const SceneCamera& lens = eye.Add<SceneCamera>();
+    Follower({0, 0, -4});
+    stage.Frame();
+    EXPECT_FALSE(director.IsBlending());
+    VirtualCamera& aiming = Follower({0, 0, -2});
+    aiming.fieldOfView = 30;
+    Run(0.2f);
+    EXPECT_LT(Off({0, 0, -3}), 0.01f);
+    EXPECT_NEAR(lens.fieldOfView, 45, 0.1f);
+
+    aiming.SetEnabled(false);
+    stage.Frame();
+    EXPECT_LT(Off({0, 0, -3}), 0.02f);
+    Run(0.5f);
+    EXPECT_LT(Off({0, 0, -4}), 1e-4f);
+
+    aiming.SetEnabled(true);
+    aiming.Cut();
+    Follower({9, 9, 9}).priority = -1;
+    stage.Frame();
+    EXPECT_LT(Off({0, 0, -2}), 1e-4f);
+}
+
+TEST_F(Cameras, StayBeforeAWall) {
+    VirtualCamera& camera = Follower({0, 0, -5});
+    camera.turnsWithTarget = true;
+    camera.obstacleLayers = 1;
+    target.Add<SphereCollider>();
+    SceneObject& wall = stage.Create("Wall");
+    wall.SetPosition({0, 0, -3});
+    wall.Add<BoxCollider>();
+    stage.Frame();
+    EXPECT_LT(Off({0, 0, -2.3f}), 0.02f);
+    target.SetRotation(AngleAxis(90, Up));
+    Run(2);
+    EXPECT_LT(Off({-5, 0, 0}), 0.01f);
+    EXPECT_NEAR(eye.Forward().x, 1, 1e-4f);
+}
+
+TEST_F(Cameras, OrbitOnTheirRingsAndShakeOnlyWithAGain) {
+    OrbitCamera& orbit = Follower<OrbitCamera>(Zero);
+    CameraNoise& noise = orbit.Owner().Add<CameraNoise>();
+    stage.Frame();
+    EXPECT_LT(Off({0, 2.3f, -4.5f}), 1e-4f);
+    orbit.horizontalAxis = 450, orbit.verticalAxis = 7;
+    stage.Frame();
+    EXPECT_LT(Off({-2, 6, 0}), 1e-4f);
+
+    noise.amplitudeGain = 1;
+    float widest = 0;
+    for (int frame = 0; frame < 120; ++frame) stage.Frame(), widest = std::max(widest, Off({-2, 6, 0}));
+    EXPECT_TRUE(widest > 0.01f && widest < 0.08f) << widest;
+}
+
+}  // namespace
+}  // namespace engine
