@@ -26,13 +26,19 @@ Vec2 Read(const KeyVector& keys, const Input& input) {
 Vec2 Read(PadStick stick, const Input& input) { return input.Stick(stick); }
 Vec2 Read(MouseVector, const Input& input) { return input.MouseMotion(); }
 
-Vec2 LongestOf(const std::vector<VectorBinding>& bindings, const Input& input) {
-    Vec2 longest = AtRest;
+struct Reading {
+    Vec2 Value = AtRest;
+    bool IsFromMouse = false;
+};
+
+Reading LongestOf(const std::vector<VectorBinding>& bindings, const Input& input) {
+    Reading longest;
     for (const VectorBinding& binding : bindings) {
         Vec2 value = std::visit([&](const auto& source) { return Read(source, input); }, binding.Source);
         if (binding.DeadZone) value = WithDeadZone(value);
         value *= Vec2(binding.InvertX ? -1 : 1, binding.InvertY ? -1 : 1) * binding.Scale;
-        if (Dot(value, value) > Dot(longest, longest)) longest = value;
+        if (Dot(value, value) > Dot(longest.Value, longest.Value))
+            longest = {value, std::holds_alternative<MouseVector>(binding.Source)};
     }
     return longest;
 }
@@ -82,7 +88,11 @@ bool ActionMap::Report(InputAction& action, Vec2 value) {
 
 bool ActionMap::Update(InputAction& action, const Input& input) {
     const std::vector<DeviceButton>& buttons = action.bindings_.Buttons;
-    if (buttons.empty()) return Report(action, LongestOf(action.bindings_.Vectors, input));
+    if (buttons.empty()) {
+        const Reading longest = LongestOf(action.bindings_.Vectors, input);
+        action.isFromMouse_ = longest.IsFromMouse;
+        return Report(action, longest.Value);
+    }
 
     bool wasPressed = false, isHeld = false, stayedHeld = false;
     for (const DeviceButton button : buttons) {

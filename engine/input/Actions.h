@@ -42,11 +42,14 @@ public:
     // With zero, when it comes to rest or its map is disabled.
     Event<Vec2> Canceled;
     Vec2 Value() const { return value_; }
+    // The mouse gives the way that it went in a frame, and keys and sticks give a rate.
+    bool IsFromMouse() const { return isFromMouse_; }
 
 private:
     friend class ActionMap;
     ActionBindings bindings_;
     Vec2 value_{0, 0};
+    bool isFromMouse_ = false;
 };
 
 // Actions that are switched on and off together. They report at the beginning of a frame, before any hook.
