@@ -1,0 +1,126 @@
+#pragma once
+
+#include "engine/net/Wire.h"
+#include "game/Game.h"
+
+// What the servers and players of team matches tell each other. A message's id is the hash of its name on the wire, and its
+// fields travel in the order in which they stand. Any text may be null on the wire.
+namespace game {
+
+using MessageText = std::optional<std::string>;
+
+#define MATCH_MESSAGE_(group, name) \
+    static constexpr std::string_view WireName = "Brannock_Velmora.Scripts.Server_Classes." #group "." #name
+
+struct GameStartMessage {
+    MATCH_MESSAGE_(Session_Creation, GameStartMessage);
+    MessageText GameID;
+};
+
+struct GameEndMessage {
+    MATCH_MESSAGE_(Session_Creation, GameEndMessage);
+    MessageText GameID;
+};
+
+struct GameServerAvailabilityRequestMessage {
+    MATCH_MESSAGE_(Server_Communication, GameServerAvailabilityRequestMessage);
+    MessageText PlayerIP;
+};
+
+struct GameServerPlayerJoinedServerRequestMessage {
+    MATCH_MESSAGE_(Server_Communication, GameServerPlayerJoinedServerRequestMessage);
+    MessageText ServerName;
+    MessageText ServerIp;
+    uint16_t ServerPort = 0;
+    MessageText PlayerName;
+    bool IsHost = false;
+};
+
+struct GameServerPlayerLeftServerRequestMessage {
+    MATCH_MESSAGE_(Server_Communication, GameServerPlayerLeftServerRequestMessage);
+    MessageText ServerAddress;
+    MessageText PlayerUsername;
+};
+
+struct GameServerPlayerReadiedUpMessageRequest {
+    MATCH_MESSAGE_(Server_Communication, GameServerPlayerReadiedUpMessageRequest);
+    MessageText PlayerUsername;
+    MessageText ServerAddress;
+};
+
+struct GameServerPlayerReadyCheckMessageRequest {
+    MATCH_MESSAGE_(Server_Communication, GameServerPlayerReadyCheckMessageRequest);
+    MessageText ServerAddress;
+};
+
+struct GameServerStartP2PHostingMessageRequest {
+    MATCH_MESSAGE_(Server_Communication, GameServerStartP2PHostingMessageRequest);
+};
+
+struct GameServerSwapNetworkAddressForHostMessageRequest {
+    MATCH_MESSAGE_(Server_Communication, GameServerSwapNetworkAddressForHostMessageRequest);
+    MessageText NewNetAddress;
+};
+
+struct GameServerAvailabilityResponseMessage {
+    MATCH_MESSAGE_(Server_Communication, GameServerAvailabilityResponseMessage);
+    bool IsHostAvailable = false;
+    MessageText GameServerAddress;
+    uint16_t GameServerPort = 0;
+};
+
+struct GameServerRedirectResponseMessage {
+    MATCH_MESSAGE_(Server_Communication, GameServerRedirectResponseMessage);
+    MessageText GameServerAddress;
+    uint16_t GameServerPort = 0;
+};
+
+struct PlayerJoinedSuccessfullyResponseMessage {
+    MATCH_MESSAGE_(Server_Communication, PlayerJoinedSuccessfullyResponseMessage);
+    bool PlayerJoinedSuccessful = false;
+    MessageText ServerAddress;
+};
+
+struct PlayerLeavingResponseMessage {
+    MATCH_MESSAGE_(Server_Communication, PlayerLeavingResponseMessage);
+};
+
+struct PlayerReadyResponseMessage {
+    MATCH_MESSAGE_(Server_Communication, PlayerReadyResponseMessage);
+    bool IsReady = false;
+};
+
+struct PlayersReadyCheckResponseMessage {
+    MATCH_MESSAGE_(Server_Communication, PlayersReadyCheckResponseMessage);
+    bool AllPlayersReady = false;
+    bool EnoughPlayersToStart = false;
+};
+
+struct PlayerJoinedIsHostResponseMessage {
+    MATCH_MESSAGE_(Server_Communication, PlayerJoinedIsHostResponseMessage);
+    bool IsHost = false;
+};
+
+struct GameServerSwapNetworkAddressForHostMessageResponse {
+    MATCH_MESSAGE_(Server_Communication, GameServerSwapNetworkAddressForHostMessageResponse);
+};
+
+struct GameServerCommandPushToLobby {
+    MATCH_MESSAGE_(Server_Communication, GameServerCommandPushToLobby);
+};
+
+struct TellHostYouHaveArrivedMessage {
+    MATCH_MESSAGE_(Server_Communication, TellHostYouHaveArrivedMessage);
+    MessageText MessageToHost;
+};
+
+struct GameServerRegistrationMessage {
+    MATCH_MESSAGE_(P2P_Setup, GameServerRegistrationMessage);
+    MessageText ServerAddress;
+    int32_t maxPlayers = 0;
+    MessageText hostPlayerIp;
+};
+
+#undef MATCH_MESSAGE_
+
+}  // namespace game

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/net/NetworkComponent.h"
+#include "game/Game.h"
+
+namespace engine {
+class OrbitCamera;
+class WalkingCapsule;
+}  // namespace engine
+
+// The simple way to walk and look around. The full one is the ThirdPersonController.
+namespace game {
+
+// Turns the OrbitCamera beside it with the mouse.
+class TPCameraController final : public Component {
+public:
+    float mouseSensitivity = 0.9f;  // degrees a pixel
+
+    // Every window that needs the mouse frees it by this, and locks it again when it closes.
+    static void LockCursor(bool locks);
+    static void ResetAxis();
+
+    void OnCreate() override;
+    void OnFrame() override;
+};
+
+// W, A, S and D move the local player as the camera sees it. It neither runs, jumps nor falls.
+class TPCharacterController final : public NetworkComponent {
+public:
+    Ref<SceneObject> lookAt;
+
+    void OnFrame() override;
+
+private:
+    void Init();
+
+    Ref<WalkingCapsule> capsule_;
+    Ref<SceneObject> camera_;
+};
+
+}  // namespace game

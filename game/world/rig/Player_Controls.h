@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/input/Actions.h"
+#include "game/Game.h"
+
+namespace game {
+
+// Which keys, buttons and sticks do what. "Look" is in degrees from the mouse, and in degrees a second from a stick.
+struct Player_Controls {
+    ActionMap Player_Movement{{
+        {.Name = "Move",
+         .Vectors = {{KeyVector{{Key::W, Key::Up}, {Key::S, Key::Down}, {Key::A, Key::Left}, {Key::D, Key::Right}}},
+                     {.Source = PadStick::Left, .DeadZone = true}}},
+        {.Name = "Sprint", .Buttons = {PadButton::North, Key::LeftShift}},
+        {.Name = "Jump", .Buttons = {Key::Space, PadButton::South}},
+    }};
+    ActionMap Player_Actions{{
+        {.Name = "Aim", .Buttons = {PadButton::LeftTrigger, MouseButton::Right}},
+        {.Name = "Shoot", .Buttons = {MouseButton::Left, PadButton::RightTrigger}},
+    }};
+    ActionMap Player_UI_Actions{{
+        {.Name = "EmoteWheel", .Buttons = {Key::M, PadButton::RightShoulder}},
+        {.Name = "WeaponWheel", .Buttons = {Key::U, PadButton::LeftShoulder}},
+        {.Name = "Inventory", .Buttons = {Key::I, PadButton::Select}},
+        {.Name = "Menu", .Buttons = {PadButton::Start, Key::Escape}},
+    }};
+    ActionMap Player_Camera_Movement{std::vector<ActionBindings>{
+        {.Name = "Look",
+         .Vectors = {{.Source = MouseVector(), .InvertY = true, .Scale = {0.05f, 0.05f}},
+                     {.Source = PadStick::Right, .InvertY = true, .DeadZone = true, .Scale = {300, 300}}}},
+    }};
+
+    void Enable() {
+        for (ActionMap* map : Maps()) map->Enable();
+    }
+    void Disable() {
+        for (ActionMap* map : Maps()) map->Disable();
+    }
+    std::array<ActionMap*, 4> Maps() {
+        return {&Player_Movement, &Player_Actions, &Player_UI_Actions, &Player_Camera_Movement};
+    }
+};
+
+}  // namespace game

@@ -1,0 +1,75 @@
+#include "game/world/session/AccountFile.h"
+
+#include "engine/base/Json.h"
+#include "engine/hosting/Secrets.h"
+#include "engine/storage/DataFiles.h"
+#include "game/world/session/PlayerText.h"
+
+#include <set>
+
+namespace game {
+
+namespace {
+
+constexpr size_t SaltBytes = 16;
+
+[[noreturn]] void Fail(std::string_view why) {
+    throw std::runtime_error(fmt::format("{} in the data folder: {}", AccountFile::FileName, why));
+}
+
+std::vector<Json> ReadRecords() {
+    if (!DataFiles::Exists(AccountFile::FileName)) return {};
+    std::string why = "it is no list";
+    const std::optional<Json> list = Json::Parse(DataFiles::Read(AccountFile::FileName).value_or(""), &why);
+    if (!list || !list->IsArray()) Fail(why);
+    return {list->Items().begin(), list->Items().end()};
+}
+
+Account AccountOf(const Json& record) {
+    const auto number = [&](std::string_view name, int least, int most) {
+        const std::optional<int> value = record[name].IsNull() ? 0 : record[name].AsInt();
+        if (!value || value < least || value > most) Fail(fmt::format("\"{}\" takes {} to {}", name, least, most));
+        return *value;
+    };
+    const std::string username = record["username"].AsText().value_or("");
+    if (!IsName(username)) Fail("\"username\" takes 1 to 32 printable characters");
+    return {number("id", 1, 1'000'000'000), username, static_cast<uint8_t>(number("status", 0, UINT8_MAX)),
+            number("funds", 0, INT32_MAX), number("experiencePoints", 0, INT32_MAX)};
+}
+
+Json NewRecord(int id) {
+    return Json::Object(
+        {{"id", id}, {"username", fmt::format("Player{}", id)}, {"status", 0}, {"funds", 0}, {"experiencePoints", 0}});
+}
+
+}  // namespace
+
+AccountFile::AccountFile(int atLeast) {
+    std::vector<Json> records = ReadRecords();
+    std::set<int32_t> ids{0};
+    for (const Json& record : records) {
+        if (const int32_t id = AccountOf(record).Id; !ids.insert(id).second)
+            Fail(fmt::format("two accounts have the id {}", id));
+    }
+    for (int id = *ids.rbegin() + 1; std::ssize(records) < atLeast; ++id) records.push_back(NewRecord(id));
+
+    const std::optional<std::string> key = Secrets::KeyFile("world/tokens.key");
+    if (!key) Fail("the key of its tokens cannot be kept");
+    bool hasChanged = false;
+    for (Json& record : records) {
+        if (!record["salt"].AsText()) record.Set("salt", Secrets::RandomToken(SaltBytes)), hasChanged = true;
+        const Account account = AccountOf(record);
+        const std::string salt = fmt::format("{} {}", account.Id, *record["salt"].AsText());
+        entries_.push_back({account, Secrets::ToHex(Secrets::Pbkdf2Sha1(*key, salt, /*iterations=*/1, /*length=*/20))});
+        byHash_[Secrets::Sha256(entries_.back().Token)] = entries_.size() - 1;
+    }
+    if (hasChanged && !DataFiles::Write(FileName, Json::Array(std::move(records)).Write(Json::Layout::Indented) + "\n"))
+        Fail("it cannot be written");
+}
+
+void AccountFile::Find(const std::string& token, Answer answer) {
+    const auto found = byHash_.find(Secrets::Sha256(token));
+    answer(found == byHash_.end() ? std::nullopt : std::optional(entries_[found->second].Account));
+}
+
+}  // namespace game

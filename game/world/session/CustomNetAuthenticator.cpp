@@ -1,0 +1,100 @@
+#include "game/world/session/CustomNetAuthenticator.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "game/world/session/Instance.h"
+#include "game/world/session/PlayerText.h"
+
+#include <set>
+
+namespace game {
+
+COMPONENT(CustomNetAuthenticator) {}
+
+namespace {
+
+using Authenticator = CustomNetAuthenticator;
+
+struct Asking {};  // the mark of a connection whose token is being looked up
+
+// Seats are counted by admissions, not by players: a client's player comes a round trip after its answer.
+uint8_t CodeFor(const Account& account, const std::string& instanceName) {
+    std::set<std::string_view> instances{instanceName};
+    for (const auto& [name, instance] : *Instance::instances) instances.insert(name);
+    int seated = 0;
+    for (const NetworkConnection* client : NetworkServer::Messages().Admitted()) {
+        const Admission* other = Admission::Of(*client);
+        if (!other) continue;
+        if (other->Account.Id == account.Id) return Authenticator::AlreadyPlaying;
+        instances.insert(other->InstanceName);
+        seated += other->InstanceName == instanceName;
+    }
+    const bool hasRoom = seated < Instance::MaxNumOfPlayersPerInstance && std::ssize(instances) <= Instance::MaxNumOfInstances;
+    return hasRoom && IsName(instanceName) ? Authenticator::Admitted : Authenticator::NoRoom;
+}
+
+}  // namespace
+
+const Admission* Admission::Of(const NetworkConnection& client) { return std::any_cast<Admission>(&client.Data); }
+
+std::string CustomNetAuthenticator::Explain(uint8_t code) {
+    switch (code) {
+        case UnknownToken:
+            return "the server does not know this account";
+        case NoRoom:
+            return "there is no room in that instance, or none for another, or its name is not allowed";
+        case AlreadyPlaying:
+            return "this account is already playing";
+        default:
+            return fmt::format("the server has refused with the code {}", code);
+    }
+}
+
+// The server
+
+void CustomNetAuthenticator::OnStartServer() {
+    NetworkServer::Messages().Handle<RequestMessage>(
+        this, [this](NetworkConnection& client, const RequestMessage& request) { OnRequestMessage(client, request); },
+        MessageServer::From::Anybody);
+}
+
+void CustomNetAuthenticator::OnStopServer() { NetworkServer::Messages().RemoveHandler<RequestMessage>(); }
+
+void CustomNetAuthenticator::OnRequestMessage(NetworkConnection& client, const RequestMessage& request) {
+    if (client.Data.has_value()) throw BadMessage("it asks twice to be let in");
+    client.Data = Asking();
+    if (!Accounts) return Decide(client, std::nullopt, request.instanceName);
+    Accounts->Find(request.token, [asker = Ref(client), name = request.instanceName](const std::optional<Account>& account) {
+        if (asker && asker->IsOpen()) Decide(*asker, account, name);
+    });
+}
+
+void CustomNetAuthenticator::Decide(NetworkConnection& client, const std::optional<Account>& account,
+                                    const std::string& instanceName) {
+    const uint8_t code = account ? CodeFor(*account, instanceName) : UnknownToken;
+    client.Send(ResponseMessage{code});
+    if (code != Admitted) {
+        Log::Information("Connection {} ({}) is refused: {}", client.Id(), client.Address(), Explain(code));
+        return ServerReject(client);
+    }
+    client.Data = Admission{*account, instanceName};
+    ServerAccept(client);
+}
+
+// The client
+
+void CustomNetAuthenticator::OnStartClient() { NetworkClient::Messages().Handle<ResponseMessage>(this, OnResponseMessage); }
+
+void CustomNetAuthenticator::OnStopClient() { NetworkClient::Messages().RemoveHandler<ResponseMessage>(); }
+
+void CustomNetAuthenticator::OnClientAuthenticate() {
+    NetworkClient::Messages().Send(RequestMessage{*local_token, *local_instanceName});
+}
+
+void CustomNetAuthenticator::OnResponseMessage(const ResponseMessage& response) {
+    Log::Information("CustomNetAuthenticator->OnResponseMessage->msg.code: {}", response.code);
+    OnResponseMessageAction->Raise(response);
+    response.code == Admitted ? ClientAccept() : ClientReject();
+}
+
+}  // namespace game

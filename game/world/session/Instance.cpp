@@ -1,0 +1,134 @@
+#include "game/world/session/Instance.h"
+
+#include "engine/base/Log.h"
+#include "engine/net/NetworkIdentity.h"
+#include "engine/net/NetworkPlace.h"
+#include "engine/net/Networked.h"
+#include "game/world/bots/CarAI.h"
+#include "game/world/player/NetPlayer.h"
+#include "game/world/session/CustomNetManager.h"
+
+namespace game {
+
+RECORD(VehicleEntry) {
+    field("name", &VehicleEntry::name);
+    field("vehiclePrefab", &VehicleEntry::vehiclePrefab);
+    field("vehicleSpawnPoint", &VehicleEntry::vehicleSpawnPoint);
+    field("vehicleWayPoint", &VehicleEntry::vehicleWayPoint).Help("Where its CarAI drives first");
+    field("isNpc", &VehicleEntry::isNpc);
+    field("vehicleNpcSpawnPoint", &VehicleEntry::vehicleNpcSpawnPoint);
+}
+
+RECORD(WorldObjectEntry) {
+    field("name", &WorldObjectEntry::name);
+    field("worldObjectPrefab", &WorldObjectEntry::worldObjectPrefab);
+    field("worldObjectSpawnPoint", &WorldObjectEntry::worldObjectSpawnPoint);
+}
+
+RECORD(NpcEntry) {
+    field("name", &NpcEntry::name);
+    field("npcPrefab", &NpcEntry::npcPrefab);
+    field("npcSpawnPoint", &NpcEntry::npcSpawnPoint);
+    field("npcWayPoint", &NpcEntry::npcWayPoint);
+}
+
+COMPONENT(Instance) {
+    field("vehicles", &Instance::vehicles);
+    field("worldObjects", &Instance::worldObjects);
+    field("npcs", &Instance::npcs);
+    field("botSpawnerPrefab", &Instance::botSpawnerPrefab);
+}
+NETWORKED(Instance, "Instance") {}
+
+Instance* Instance::Find(const std::string& uniqueName) {
+    const auto found = instances->find(uniqueName);
+    return found == instances->end() ? nullptr : found->second.Get();
+}
+
+Instance* Instance::Create(std::string uniqueName) {
+    if (!NetworkServer::Expect("Instance Instance::Create(std::string)")) return nullptr;
+    const auto* manager = dynamic_cast<CustomNetManager*>(NetworkManager::Active());
+    const SceneObject* prefab = manager ? manager->instancePrefab.Get() : nullptr;
+    if (!prefab || !prefab->Get<Instance>()) {
+        Log::Error("No instance can be made. Give the CustomNetManager an instancePrefab with an Instance on its root.");
+        return nullptr;
+    }
+    // A player has chosen the name, so it must not pass for that of a scene or of an object.
+    NetworkPlace& place = NetworkServer::CreatePlace("Instance " + uniqueName, FirstFreeOrigin());
+    Instance& instance = *NetworkServer::Make(*prefab, &place, place.Origin()).Get<Instance>();
+    instance.uniqueName = std::move(uniqueName);
+    NetworkServer::Spawn(instance.Owner());
+    CreateWorldObjects(instance);
+    (*instances)[instance.uniqueName] = instance;
+    return &instance;
+}
+
+// One that has ended keeps its place until the frame ends.
+Vec3 Instance::FirstFreeOrigin() {
+    std::vector<float> taken;
+    for (const NetworkPlace* place : Stage::Current().FindAll<NetworkPlace>()) taken.push_back(place->Origin().z);
+    float z = 0;
+    while (std::ranges::count(taken, z) > 0) z += BoundsSize.z;
+    return Forward * z;
+}
+
+void Instance::CreateWorldObjects(Instance& instance) {
+    if (!NetworkServer::Expect("void Instance::CreateWorldObjects(Instance&)")) return;
+    for (const VehicleEntry& entry : instance.vehicles) {
+        const SceneObject* vehicle =
+            instance.SpawnWorldObject(entry.name, entry.vehiclePrefab.Get(), entry.vehicleSpawnPoint.Get());
+        CarAI* driver = vehicle ? vehicle->Get<CarAI>() : nullptr;
+        if (driver && entry.vehicleWayPoint) driver->currentWaypoint = entry.vehicleWayPoint;
+    }
+    for (const WorldObjectEntry& entry : instance.worldObjects)
+        instance.SpawnWorldObject(entry.name, entry.worldObjectPrefab.Get(), entry.worldObjectSpawnPoint.Get());
+    Log::Information("Instanced world objects: {}", instance.instancedServerWorldObjects.size());
+}
+
+SceneObject* Instance::SpawnWorldObject(const std::string& entry, const SceneObject* prefab, const SceneObject* point) {
+    if (!prefab || !prefab->Get<NetworkIdentity>() || !point) {
+        Log::Error("{}: the entry \"{}\" needs a template with a NetworkIdentity, and a spawn point", Name(), entry);
+        return nullptr;
+    }
+    SceneObject& made = Make(*prefab, point->Position(), point->Rotation());
+    NetworkServer::Spawn(made);
+    instancedServerWorldObjects.emplace_back(made);
+    Log::Information("World object '{}' instantiated", made.Name());
+    return &made;
+}
+
+void Instance::AddPlayer(int32_t id, NetPlayer& netPlayer) {
+    if (NetworkServer::Expect("void Instance::AddPlayer(int32_t, NetPlayer&)")) players[id] = netPlayer;
+}
+
+void Instance::RemovePlayer(int32_t id) {
+    if (!NetworkServer::Expect("void Instance::RemovePlayer(int32_t)")) return;
+    players.erase(id);
+    if (!players.empty()) return;
+    Unregister();
+    for (const Ref<SceneObject>& object : instancedServerWorldObjects) NetworkServer::Destroy(object.Get());
+    if (Place()) NetworkServer::EndPlace(*Place());
+}
+
+// A later instance may have taken its name.
+void Instance::Unregister() {
+    const auto found = instances->find(uniqueName);
+    if (found != instances->end() && (found->second == this || !found->second)) instances->erase(found);
+}
+
+const SceneObject& Instance::FreeSpawnPoint() const {
+    constexpr float EnoughRoom = 1.5f;
+    const auto roomAt = [&](const SceneObject* point) {
+        float room = EnoughRoom;
+        for (const auto& [id, player] : players) {
+            if (player) room = std::min(room, Distance(player->Owner().Position(), point->Position()));
+        }
+        return room;
+    };
+    const std::vector<SceneObject*> points = Place()->FindAllWithTag("PlayerSpawnPoint");
+    if (!points.empty()) return **std::ranges::max_element(points, {}, roomAt);
+    Log::Error("{} has no object tagged \"PlayerSpawnPoint\", so players appear at its origin", Name());
+    return Owner();
+}
+
+}  // namespace game

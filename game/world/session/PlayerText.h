@@ -1,0 +1,16 @@
+#pragma once
+
+#include "game/Game.h"
+
+#include <string>
+#include <string_view>
+
+// What players write and others get to see. Lengths count code points.
+namespace game {
+
+bool IsName(std::string_view text);  // 1 to 32 printable characters
+
+// At most 200 characters on one line, without white space around them. What can't be printed becomes a blank.
+std::string AsChatLine(std::string_view text);
+
+}  // namespace game

@@ -1,0 +1,236 @@
+#include "engine/animation/Animator.h"
+#include "engine/input/Input.h"
+#include "engine/people/Person.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Application.h"
+#include "engine/script/Script.h"
+#include "engine/ui/Elements.h"
+#include "game/world/bots/PlayerAI.h"
+#include "game/world/items/PlayerInventoryModule.h"
+#include "game/world/player/Nameplate.h"
+#include "game/world/player/TPController.h"
+#include "game/world/rig/InputHandler.h"
+#include "game/world/rig/ThirdPersonController.h"
+#include "tests/game/world/TestWorld.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+Input& Devices() { return Input::Current(); }
+Animator& AnimatorOf(int id) { return *PlayerNumber(id).Owner().Get<Animator>(); }
+Vec3 CameraAngles() { return Stage::Current().Find("MainCamera")->EulerAngles(); }
+
+std::string NameAbove(int id) {
+    const Ref<Nameplate>& plate = PlayerNumber(id).nameplate;
+    return plate && plate->Owner().IsActive() ? plate->label->PlainText() : "none";
+}
+
+// The parameter: A is the host.
+struct Meeting : testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, Meeting, testing::Bool());
+
+TEST_P(Meeting, PlayersSeeEachOtherOnABadLine) {
+    const auto line = [](uint32_t seed) { return LinkConditions{.Delay = 0.05f, .Loss = 0.05f, .Seed = seed}; };
+    TestWorld world(TestNetwork::Over::Loopback, GetParam() ? 1 : 0);
+    TestPeer &a = GetParam() ? world.Server : world.Join(1, "Alpha", line(1)), &b = world.Join(2, "Alpha", line(2));
+    a.Do([] { Devices().Press(Key::W), Devices().Press(Key::Shift); });
+    b.Do([] { Devices().Press(Key::W); });
+    float farthest = 0, lastSeen = -100, lowestFoot = 9, highestFoot = 0;
+    for (int frame = 0; frame < 300; ++frame) {  // through the park, and down the kerb
+        world.Frame();
+        const Vec3 real = a.Do([] { return PlaceOf(1); });
+        b.Do([&] {
+            farthest = std::max(farthest, Distance(real, PlaceOf(1)));
+            EXPECT_GE(PlaceOf(1).z, std::exchange(lastSeen, PlaceOf(1).z) - 0.002f) << frame;
+            const float foot = PlayerNumber(1).Owner().Get<Person>()->BoneObject(Bone::LeftFoot).Position().y - PlaceOf(1).y;
+            if (frame < 60) return;
+            lowestFoot = std::min(lowestFoot, foot), highestFoot = std::max(highestFoot, foot);
+            EXPECT_TRUE(AnimatorOf(1).GetFloat("Speed") > 2 && AnimatorOf(1).GetBool("Grounded")) << frame;
+        });
+    }
+    EXPECT_TRUE(farthest < 2 && lastSeen > 24) << farthest << " " << lastSeen;
+    EXPECT_TRUE(lowestFoot < 0.12f && highestFoot > 0.25f) << lowestFoot << " " << highestFoot;
+
+    a.Do([] { Devices().ReleaseAll(); });
+    world.Server.Do([] { PlayerNumber(2).SetExperience(25); });
+    TestPeer &c = world.Join(100, "Alpha", line(3)), &d = world.Join(4, "Beta", line(4));
+    c.Do([] {
+        EXPECT_EQ(NameAbove(1) + NameAbove(2) + NameAbove(100), "P1P2none");
+        EXPECT_TRUE(PlayerNumber(1).experiencePoints == 10 && PlayerNumber(2).experiencePoints == 45);
+        EXPECT_EQ(AnimatorOf(1).GetFloat("Speed"), 0);
+    });
+    EXPECT_LT(Distance(a.Do([] { return PlaceOf(1); }), c.Do([] { return PlaceOf(1); })), 0.01f);
+    a.Do([] { EXPECT_EQ(NameAbove(100), "P100\n<developer>"); });
+    d.Do([] { EXPECT_EQ(Stage::Current().FindAll<NetPlayer>(), std::vector{&Me()}); });
+    world.Server.Do([] { EXPECT_EQ(NameAbove(4), "none"); });
+}
+
+struct Playing : testing::Test {
+    TestWorld world;
+    TestPeer &friend_ = world.Join(2), &me = world.Join(1);
+
+    Vec3 Here() {
+        return me.Do([] { return PlaceOf(1); });
+    }
+    Vec3 Hold(std::initializer_list<Key> keys, float seconds) {
+        const Vec3 start = Here();
+        me.Do([&] { std::ranges::for_each(keys, [](Key key) { Devices().Press(key); }); });
+        world.Run(seconds);
+        me.Do([] { Devices().ReleaseAll(); });
+        const Vec3 way = Here() - start;
+        world.Run(0.6f);
+        return way;
+    }
+    Vec3 Look(Vec2 pixels, int frames = 1) {
+        for (int i = 0; i < frames; ++i) me.Do([&] { Devices().MoveMouse(pixels); }), world.Frame();
+        return me.Do(CameraAngles);
+    }
+    void Block(bool movement, bool camera) {
+        me.Do([&] { Me().Owner().Get<ThirdPersonController>()->BlockPlayer(movement, camera); });
+    }
+};
+
+TEST_F(Playing, WalksAndRunsAsTheCameraLooksAndThroughFriends) {
+    EXPECT_GT(Hold({Key::D}, 2).x, 3.7f);  // through where the friend stands
+    Hold({Key::Left}, 2);
+    EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
+    EXPECT_NEAR(Hold({Key::W, Key::Shift}, 2).z, 10.23f, 0.005f);
+    Look({3600, 0});
+    EXPECT_NEAR(Hold({Key::W}, 2).z, -3.84f, 0.005f);
+    me.Do([] {
+        Me().Owner().Get<InputHandler>()->analogMovement = true;
+        Devices().Tilt(PadStick::Left, {0, 0.5f});
+    });
+    EXPECT_NEAR(Hold({}, 2).z, -1.8f, 0.2f);
+    Block(true, false);
+    EXPECT_EQ(Hold({Key::W}, 0.5f), Zero);
+}
+
+TEST_F(Playing, JumpsOnceAndFriendsSeeIt) {
+    world.Run(0.5f);
+    const float ground = Here().y;
+    me.Do([] { Devices().Press(Key::Space); });
+    float highest = 0;
+    std::vector<std::string> own, seen;
+    const auto note = [](std::vector<std::string>& states) {
+        const std::string now(AnimatorOf(1).CurrentState().Name);
+        if (states.empty() || states.back() != now) states.push_back(now);
+    };
+    for (int frame = 0; frame < 180; ++frame) {
+        world.Frame();
+        highest = std::max(highest, Here().y - ground);
+        me.Do([&] { note(own); });
+        friend_.Do([&] { note(seen); });
+    }
+    EXPECT_NEAR(highest, 1.34f, 0.02f);  // a held key pushes for as long as it feels the ground
+    EXPECT_EQ(own, (std::vector<std::string>{"JumpStart", "InAir", "JumpLand", "Idle Walk Run Blend"}));
+    own.insert(own.begin(), own.back());
+    EXPECT_EQ(seen, own);
+}
+
+TEST_F(Playing, LooksByPixelsOfTheMouseAndSecondsOfTheStick) {
+    EXPECT_NEAR(Look({100, 0}).y, 5, 0.01f);
+    EXPECT_NEAR(Look({1, 0}, 100).y, 10, 0.01f);
+    EXPECT_NEAR(Look({0, 3000}).x, 330, 0.01f);
+    EXPECT_NEAR(Look({0, -3000}).x, 70, 0.01f);
+    me.Do([] { Devices().Tilt(PadStick::Right, {1, 0}); });
+    EXPECT_NEAR(Look({0, 0}, 6).y, 40, 0.01f);
+    Block(false, true);
+    EXPECT_NEAR(Look({0, 0}, 6).y, 40, 0.01f);
+}
+
+TEST_F(Playing, ANameStandsAboveItsHead) {
+    me.Do([] {
+        const Vec3 head = SceneCamera::Main(Stage::Current())->ToScreen(PlayerNumber(2).Owner().Position() + Up * 1.8f);
+        const Vec2 name = PlayerNumber(2).nameplate->label->Owner().Get<ui::Rect>()->ScreenPoint();
+        EXPECT_NEAR(name.x, head.x, 2);
+        EXPECT_NEAR(name.y, head.y + 30, 20);
+    });
+}
+
+TEST_F(Playing, EscapeFreesTheMouseAndAnEndIsExplained) {
+    const auto play = [&](const char* lines) {
+        me.Do([&] { EXPECT_TRUE(Script("world", lines).Run([&] { world.Frame(); })) << lines; });
+    };
+    play("see \"P2\"\npress Escape\nsee \"Leave the world?\"\nmouse by 100 0\nclick \"Play on\"\ngone \"Leave the world?\"");
+    EXPECT_NEAR(Look({100, 0}).y, 5, 0.01f);
+    world.Server.Do([] { Manager().StopServer(); });
+    play("see \"the server has stopped\"\nclick \"Quit\"");
+    EXPECT_TRUE(me.Do([] { return Application::Current().IsQuitting(); }));
+}
+
+TEST_F(Playing, ChatIsTrimmedCutAndRationed) {
+    std::vector<std::string> lines;
+    friend_.Do([&] {
+        NetPlayer::OnMessage->Add(
+            [&](NetPlayer& sender, const std::string& line) { lines.push_back(*sender.username + line); });
+    });
+    const auto say = [&](const std::string& text) { me.Do([&] { Me().Send<&NetPlayer::CmdSend>(text); }); };
+    const std::string longest = std::string(199, 'a') + "ä";
+    for (const std::string& text :
+         std::vector<std::string>{" \t\u00A0", "  hi ", "a\r\nb", "<color=red>x", longest + "ä", "5", "6"})
+        say(text);
+    world.Run(5.1f);
+    say("7");
+    world.Run(0.1f);
+    EXPECT_EQ(lines,
+              (std::vector<std::string>{"P1hi", "P1a  b", "P1" + ui::Harmless("<color=red>x"), "P1" + longest, "P15", "P17"}));
+}
+
+TEST_F(Playing, OnlyWhatChangedTravelsAndOnlyFromTheServer) {
+    world.Server.Do([] {
+        PlayerNumber(1).SetExperience(25);
+        EXPECT_EQ(PlayerNumber(1).ChangedState(), (Bytes{16, 0, 0, 0, 0, 0, 0, 0, 35, 0, 0, 0}));
+        EXPECT_EQ(PlayerNumber(2).FullState(), (Bytes{2, 0, 0, 0, 3, 0, 'P', '2', 2, 0xF4, 1, 0, 0, 20, 0, 0, 0}));
+    });
+    me.Do([] {
+        Me().SetExperience(1000);
+        EXPECT_EQ(Me().experiencePoints, 10);
+    });
+}
+
+TEST_F(Playing, ABotIsNobodyOnlineAndItsEndEndsNothing) {
+    const Ref<SceneObject> bot = world.Server.Do([] {
+        SceneObject& made = PlayerNumber(1).Make(*Manager().playerPrefab, Up);
+        made.Get<PlayerAI>()->isSetAsAi = true;
+        made.Get<NetPlayer>()->id = 1;
+        made.Get<NetPlayer>()->instance = PlayerNumber(1).instance;
+        NetworkServer::Spawn(made);
+        return Ref(made);
+    });
+    world.Run(0.1f);
+    me.Do([] {
+        const NetPlayer& seen = *Stage::Current().FindAll<NetPlayer>().back();
+        EXPECT_TRUE(&PlayerNumber(1) == &Me() && !seen.nameplate->Owner().IsActive() && !seen.playerInventory->Enabled());
+    });
+    world.Server.Do([&] { NetworkServer::Destroy(bot.Get()); });
+    world.Run(0.1f);
+    world.Server.Do([] { EXPECT_EQ(PlayerNumber(1).instance->players.size(), 2u); });
+}
+
+TEST(SimplePlayer, WalksAsTheOrbitCameraLooks) {
+    TestWorld world;
+    world.Server.Do([] { Manager().playerPrefab = Assets::LoadTemplate("World/SimplePlayer"); });
+    TestPeer &me = world.Join(1), &other = world.Join(2);
+    const auto look = [&](Vec2 pixels) {
+        me.Do([&] { Devices().MoveMouse(pixels); });
+        world.Frame();
+        return me.Do(CameraAngles).y;
+    };
+    EXPECT_NEAR(look({50, 0}), 45, 0.01f);
+    me.Do([] { *PlayerInventoryModule::inMenu = true; });
+    EXPECT_NEAR(look({50, 0}), 45, 0.01f);
+
+    const Vec3 start = me.Do([] { return Devices().Press(Key::W), Devices().Press(Key::D), PlaceOf(1); });
+    world.Run(1);
+    EXPECT_LT(Distance(me.Do([] { return PlaceOf(1); }), start + Right * 6.0f), 0.6f);
+    other.Do([] {
+        EXPECT_FALSE(PlayerNumber(1).Owner().Get<TPCharacterController>());
+        EXPECT_NEAR(AnimatorOf(1).GetFloat("Speed"), 6, 0.3f);
+    });
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,254 @@
+#include "engine/net/NetworkIdentity.h"
+#include "engine/storage/DataFiles.h"
+#include "game/world/MatchMessages.h"
+#include "game/world/bots/CarAI.h"
+#include "game/world/session/AccountFile.h"
+#include "game/world/session/MSClient.h"
+#include "game/world/vehicles/PlayerInteraction.h"
+#include "tests/game/world/WorldFuzzer.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+TEST(Messages, HaveTheirBytes) {
+    EXPECT_EQ(Pack(Request{"T", "Alpha"}), (Bytes{0x65, 0xB2, 2, 0, 'T', 6, 0, 'A', 'l', 'p', 'h', 'a'}));
+    EXPECT_EQ(Pack(Response{100}), (Bytes{0x39, 0xAA, 0x64}));
+    EXPECT_EQ(static_cast<uint32_t>(detail::Remote<&NetPlayer::CmdSend>::Info.Hash), 0xB905B10Cu);
+    EXPECT_EQ(GameEndMessage::WireName, "Brannock_Velmora.Scripts.Server_Classes.Session_Creation.GameEndMessage");
+    const auto fields = [](const Bytes& message) { return Bytes(message.begin() + 2, message.end()); };
+    EXPECT_EQ(fields(Pack(PlayerLeavingResponseMessage())), Bytes());
+    EXPECT_EQ(fields(Pack(GameServerPlayerJoinedServerRequestMessage{"S", std::nullopt, 0x1234, "", true})),
+              (Bytes{2, 0, 'S', 0, 0, 0x34, 0x12, 1, 0, 1}));
+}
+
+TEST(Admission, AnswersEachRequestWithItsCode) {
+    const LogCapture log;
+    TestWorld world;
+    const auto ask = [&](const std::string& token, const std::string& instance) {
+        const BarePlayer& client = world.AddBare(Request{token, instance});
+        world.Run(0.25f);
+        EXPECT_EQ(client.Code == 100, client.Player != 0 && !client.ClosedFor) << instance;
+        EXPECT_EQ(client.Code != 100, client.Objects.empty() && client.ClosedFor) << instance;
+        return client.Code;
+    };
+    EXPECT_EQ(ask("", "Alpha"), 203);
+    EXPECT_EQ(ask(TokenOf(1) + " ", "Alpha"), 203);
+    for (const std::string& name : {std::string(), std::string(33, 'a'), std::string("a\nb"), std::string("a\u0085")})
+        EXPECT_EQ(ask(TokenOf(1), name), 204);
+    EXPECT_EQ(ask(TokenOf(1), "ä" + std::string(31, 'a')), 100);
+    EXPECT_EQ(ask(TokenOf(1), "Alpha"), 205);
+
+    // All ask within one frame, before anybody has a player.
+    world.DismissBare();
+    world.Run(0.1f);
+    for (int id = 1; id <= 17; ++id) world.AddBare(Request{TokenOf(id), "Alpha"});
+    for (int id = 18; id <= 49; ++id) world.AddBare(Request{TokenOf(id), std::to_string(id)});
+    world.Run(0.3f);
+    EXPECT_EQ(std::ranges::count(world.Bare, 204, &BarePlayer::Code), 2);
+    EXPECT_EQ(ask(TokenOf(50), "18"), 100);
+    world.Server.Do([] {
+        EXPECT_EQ(Instance::instances->size(), 32u);
+        EXPECT_EQ(Instance::Find("Alpha")->players.size(), 16u);
+        for (int id = 2; id <= 16; ++id) EXPECT_GT(Distance(PlaceOf(id), PlaceOf(id - 1)), 1.5f);
+    });
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+}
+
+TEST(Admission, WaitsForASourceThatAnswersLater) {
+    struct Slow : AccountSource {
+        std::vector<Answer> Owed;
+        void Find(const std::string&, Answer answer) override { Owed.push_back(std::move(answer)); }
+    };
+    TestWorld world;
+    Slow* source = new Slow();
+    world.Server.Do([&] { Manager().Owner().Get<CustomNetAuthenticator>()->Accounts.reset(source); });
+    TestPeer &gone = world.Join(1), &patient = world.Join(1), &twin = world.Join(1);
+    world.Remove(gone);
+    world.Run(0.1f);
+    world.Server.Do([&] {
+        for (const auto& answer : source->Owed) answer(Account{1, "Ann"});
+    });
+    world.Run(0.1f);
+    EXPECT_EQ(patient.Do(MSClient::State), MSClient::NetworkState::InGame);
+    EXPECT_EQ(twin.Do(MSClient::State), MSClient::NetworkState::Lobby);
+    twin.Do([] { EXPECT_EQ(Manager().EndOfClient(), "this account is already playing"); });
+}
+
+TEST(Instances, EndWithTheirLastPlayerAndLeaveNothing) {
+    TestWorld world;
+    std::vector<std::string> heard;
+    const int objects = world.Server.Do([&] {
+        Manager().NetworkManagerEvent_OnPlayerConnected.Add([&](NetworkConnection& client) {
+            const NetPlayer& player = *NetworkServer::PlayerOf(client)->Get<NetPlayer>();
+            EXPECT_TRUE(player.instance->players.contains(player.id));
+            player.Owner().Get<PlayerInteraction>()->PlayerEvent_OnPlayerDisconnects.Add(
+                [&](PlayerInteraction& leaver) { heard.push_back(leaver.Owner().Get<NetPlayer>()->username); });
+        });
+        return CountObjects();
+    });
+    TestPeer &one = world.Join(1), &two = world.Join(2), &three = world.Join(3, "Beta");
+    const auto origin = [] { return Me().Place()->Origin().z; };
+    EXPECT_EQ(three.Do(origin), 1500);
+    world.Server.Do([] { PlayerNumber(1).Place()->Copy(Stage::Current().CreateTemplate("Drop"), Zero); });
+
+    one.Do([] {
+        Manager().StopClient();
+        EXPECT_FALSE(*NetPlayer::LocalNetPlayer || Input::Current().CursorLocked || !NetPlayer::onlinePlayers->empty());
+    });
+    world.Run(0.1f);
+    EXPECT_TRUE(world.Server.Do([] { return Instance::Find("Alpha") != nullptr; }));
+    world.Kill(two);
+    world.Run(LongestSilence + 0.5f);
+    one.Do([] {
+        *CustomNetAuthenticator::local_instanceName = "Gamma";
+        Manager().StartClient();
+    });
+    world.Run(0.3f);
+    EXPECT_EQ(one.Do(origin), 0);
+    world.Server.Do([] {
+        std::string report;
+        MSClient::OnSendInstances->Add(&Stage::Current().CreateTemplate("Listener"), [&](const auto& live) {
+            for (const InstanceInfo& info : live) report += fmt::format("{} {};", info.uniqueName, info.numberOfPlayers);
+        });
+        Manager().SendInstances();
+        MSClient::OnSendInstances->Clear();
+        EXPECT_EQ(report, "Beta 1;Gamma 1;");
+    });
+
+    for (TestPeer* peer : {&one, &three}) world.Remove(*peer), world.Run(0.1f);
+    EXPECT_EQ(heard, (std::vector<std::string>{"P1", "P2", "P1", "P3"}));
+    world.Server.Do([&] {
+        EXPECT_TRUE(Instance::instances->empty() && NetPlayer::onlinePlayers->empty());
+        EXPECT_EQ(CountObjects(), objects);
+    });
+}
+
+TEST(Instances, AreFilledFromTheirTemplateAndEndOnlyThemselves) {
+    TestWorld world;
+    world.Server.Do([] {
+        SceneObject& car = Stage::Current().CreateTemplate("Car");
+        car.Add<NetworkIdentity>();
+        car.Add<CarAI>();
+        SceneObject& point = Stage::Current().Create("Point", Manager().instancePrefab.Get());
+        point.SetPosition({5, 0, 7});
+        Manager().instancePrefab->Get<Instance>()->vehicles.push_back({"Car", car, point, point});
+        Manager().instancePrefab->Get<Instance>()->worldObjects.push_back({"Stand", car, point});
+
+        Instance &older = *Instance::Create("Alpha"), &newer = *Instance::Create("Alpha");
+        ASSERT_EQ(newer.instancedServerWorldObjects.size(), 2u);
+        EXPECT_EQ(newer.instancedServerWorldObjects[1]->Position(), Vec3(5, 0, 1507));
+        EXPECT_EQ(newer.instancedServerWorldObjects[0]->Get<CarAI>()->currentWaypoint, newer.Place()->Find("Point"));
+        older.RemovePlayer(9);
+        Stage::Current().Frame();
+        EXPECT_EQ(Instance::Find("Alpha"), &newer);
+        EXPECT_EQ(Stage::Current().FindAll<CarAI>().size(), 2u);
+
+        Manager().StopServer();
+        const LogCapture log;
+        EXPECT_TRUE(Instance::instances->empty() && !Instance::Create("Beta"));
+        EXPECT_TRUE(log.Contains("called when server was not active"));
+    });
+}
+
+// The client that lies on purpose. It is account 2 in "Alpha", beside account 1; account 3 is in "Beta".
+TEST(Liar, HarmsNobodyButItself) {
+    struct Known {
+        uint32_t Neighbour, Foreigner;
+    };
+    struct Lie {
+        const char* What;
+        void (*Tell)(BarePlayer& liar, const Known& known);
+        bool IsClosed = false;
+        bool IsIn = true;
+    };
+    const Lie lies[] = {
+        {"speaks before it is in", [](BarePlayer& liar, const Known& known) { liar.Say("hi", known.Neighbour); }, true, false},
+        {"is ready before it is in", [](BarePlayer& liar, const Known&) { liar.Messages.Send(net::ReadyMessage()); }, true,
+         false},
+        {"admits itself", [](BarePlayer& liar, const Known&) { liar.Messages.Send(Response{100}); }, true, false},
+        {"comes as a second account",
+         [](BarePlayer& liar, const Known&) {
+             liar.Messages.Send(Request{TokenOf(9), "Beta"});
+         },
+         true},
+        {"asks for a second player", [](BarePlayer& liar, const Known&) { liar.Messages.Send(net::ReadyMessage()); }},
+        {"speaks for a neighbour", [](BarePlayer& liar, const Known& known) { liar.Say("hi", known.Neighbour); }},
+        {"speaks in another instance", [](BarePlayer& liar, const Known& known) { liar.Say("hi", known.Foreigner); }},
+        {"moves a neighbour",
+         [](BarePlayer& liar, const Known& known) {
+             liar.Claim(known.Neighbour, {1, 0.2f, 9});
+         }},
+        {"jumps", [](BarePlayer& liar, const Known&) { liar.Claim(liar.Player, liar.Position + Right * 13.0f); }},
+        {"sends no UTF-8", [](BarePlayer& liar, const Known&) { liar.Say("\xC3"); }, true},
+        {"calls past the chat's rules",
+         [](BarePlayer& liar, const Known&) { liar.Command(liar.Player, 1, FunctionHash("NetPlayer", "RpcReceive"), "hi"); },
+         true},
+        {"floods",
+         [](BarePlayer& liar, const Known&) {
+             for (int i = 0; i < 2000; ++i) liar.Say(" ");
+         },
+         true},
+    };
+    const LogCapture log;
+    TestWorld world;
+    TestPeer &neighbour = world.Join(1), &foreigner = world.Join(3, "Beta");
+    for (TestPeer* peer : {&neighbour, &foreigner})
+        peer->Do([] { NetPlayer::OnMessage->Add([](NetPlayer&, const std::string& line) { ADD_FAILURE() << line; }); });
+    const Known known = world.Server.Do([] { return Known{PlayerNumber(1).NetId(), PlayerNumber(3).NetId()}; });
+    const auto places = [] {
+        std::map<int, Int3> all;
+        for (const auto& [id, player] : *NetPlayer::onlinePlayers) all[id] = Int3(PlaceOf(id) * 5.0f + 0.5f);
+        return all;
+    };
+
+    for (const Lie& lie : lies) {
+        SCOPED_TRACE(lie.What);
+        BarePlayer& liar = world.AddBare(lie.IsIn ? std::optional(Request{TokenOf(2), "Alpha"}) : std::nullopt);
+        world.Run(0.3f);
+        EXPECT_FALSE(liar.Objects.contains(known.Foreigner));
+        auto expected = world.Server.Do(places);
+        world.Den.Do([&] { lie.Tell(liar, known); });
+        world.Run(0.5f);
+        EXPECT_EQ(liar.ClosedFor.has_value(), lie.IsClosed);
+        if (lie.IsClosed) expected.erase(2);
+        EXPECT_EQ(world.Server.Do(places), expected);
+        EXPECT_EQ(world.Server.Do([] { return Stage::Current().FindAll<NetPlayer>().size(); }), expected.size());
+        world.DismissBare();
+    }
+}
+
+TEST(Liar, CannotHarmByMutations) {
+    WorldFuzzer fuzzer(1);
+    for (int frame = 0; frame < 400; ++frame) fuzzer.Frame();
+    fuzzer.Finish();
+    EXPECT_GT(fuzzer.Messages, 100);
+}
+
+TEST(AccountFile, KeepsItsAccountsAndNoTokens) {
+    Peer server("Server");
+    const Peer::Scope as(server);
+    DataFiles::Write(AccountFile::FileName, R"([{"id": 7, "username": "Zoë", "experiencePoints": 40}])");
+    const std::vector<AccountFile::Entry> first = AccountFile(2).Entries();
+    AccountFile again(1);
+    ASSERT_EQ(again.Entries().size(), 2u);
+    const auto nameOf = [&](const std::string& token) {
+        std::string name;
+        again.Find(token, [&](const std::optional<Account>& account) { name = account ? account->Username : "nobody"; });
+        return name;
+    };
+    EXPECT_EQ(nameOf(first[0].Token) + nameOf(first[1].Token) + nameOf(""), "ZoëPlayer8nobody");
+    EXPECT_EQ(DataFiles::Read(AccountFile::FileName)->find(first[0].Token), std::string::npos);
+
+    for (const char* wrong :
+         {"[", "{}", R"([{"username": "A"}])", R"([{"id": 1}])", R"([{"id": 1, "username": "A", "status": 256}])",
+          R"([{"id": 1, "username": "A"}, {"id": 1, "username": "B"}])"}) {
+        DataFiles::Write(AccountFile::FileName, wrong);
+        EXPECT_THROW(AccountFile(4), std::runtime_error) << wrong;
+        EXPECT_EQ(DataFiles::Read(AccountFile::FileName), wrong);
+    }
+}
+
+}  // namespace
+}  // namespace game
