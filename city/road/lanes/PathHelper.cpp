@@ -66,10 +66,13 @@ Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, T
         const Vec3 way = last.Position() - start;
         const float length = Length(way);
         const Quat rotation = LookRotation(way);
-        const int count = static_cast<int>(length / wayPointStepOffset);
+        // A wrong number in the content can put a lane's end absurdly far away.
+        constexpr float MostWayPoints = 1000;
+        const float step = std::max(wayPointStepOffset, length / MostWayPoints);
+        const int count = std::isfinite(length) ? static_cast<int>(length / step) : 0;
         for (int i = 1; i <= count; ++i) {
-            const float distance = wayPointStepOffset * i;
-            if (i == count && length - distance < wayPointStepOffset * 0.5f) break;
+            const float distance = step * i;
+            if (i == count && length - distance < step * 0.5f) break;
             path.InsertNode(i).SetPositionAndRotation(start + way * (distance / length), rotation);
         }
         path.RenameNodes();
