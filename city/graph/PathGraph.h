@@ -18,8 +18,9 @@ enum class PathOptions : int32_t {
     EnterOfCrossroad = 1,  // leads over a crossing of more than two roads
     HasCustomNode = 2,     // some route nodes admit other vehicles than the path
     Rail = 4,
-    HasBays = 8,     // see FindBays
-    LeavesBay = 16,  // leads from a bay back onto its lane
+    HasBays = 8,         // see FindBays
+    LeavesBay = 16,      // leads from a bay back onto its lane
+    BehindBarrier = 32,  // begins where cars wait to be let into an area
 };
 FLAGS(PathOptions);
 
@@ -67,6 +68,12 @@ struct PathSettings {
 
     bool HasOption(PathOptions option) const { return HasAny(Options, option); }
     bool IsAvailable(TrafficGroupType vehicle) const { return HasAny(TrafficGroup, vehicle); }
+    bool IsClosed() const { return TrafficGroup == TrafficGroupType{}; }  // only a route leads onto it
+    // Rails for trams lie flush in a street, and cars steer over them as anywhere else.
+    bool IsRailFor(TrafficGroupType vehicle) const {
+        return HasOption(PathOptions::Rail) &&
+               (!IsAvailable(TrafficGroupType::Tram) || HasAny(vehicle, TrafficGroupType::Tram));
+    }
 };
 
 // A path while the graph is built.

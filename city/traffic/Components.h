@@ -160,10 +160,11 @@ struct TrafficWayAheadComponent {
     Entity LaneLight;                 // of the node; null: none
     Entity Light;                     // of the car's way on from there: the connection's own, else the lane's
     Entity NextLaneLight;
-    float CustomAchieveDistance = 0;  // of the node; 0: none
-    float ToNextNode = 0;             // from the node, in a straight line
-    float ToStop = EndlessRoom;       // from the node to a parking place or an idle node: itself, or the next one
-    float NextSpeedLimit = 0;         // 0: none, or the next path is not known
+    float CustomAchieveDistance = 0;   // of the node; 0: none
+    float ToNextNode = 0;              // from the node, in a straight line
+    float ToStop = EndlessRoom;        // from the node to where the car has to halt: itself, or the next one
+    float ToLaneChange = EndlessRoom;  // from the node to where its route changes lanes; negative before the node
+    float NextSpeedLimit = 0;          // 0: none, or the next path is not known
 };
 
 struct TrafficLightDataComponent {
@@ -273,10 +274,12 @@ struct TrafficRailMovementTag {};
 struct TrafficCustomPhysicsTag {};  // it is sprung
 struct CullWheelTag {};             // its wheels rest while it is out of view
 struct TrafficWheelsEnabledTag : Switchable {};
-struct TrafficCustomLocomotion {};   // no turning speed of its own: wagons
+struct TrafficCustomLocomotion {};   // plans no steps of its own: trains
 struct TrafficCustomApproachTag {};  // told how fast to approach: wagons
-struct TrafficWagonComponent {};     // pulled by a train's head
 struct TrainTag {};                  // a head or a wagon
+struct TrafficWagonComponent {
+    Entity OwnerEntity;  // the head of its train
+};
 
 // --- changing lanes ---
 
@@ -333,8 +336,13 @@ struct TrafficPublicIdleComponent : CleanUp {
 
 // On a car that stands in line in an area.
 struct TrafficAreaAlignedTag {};
+// The roles of nodes in an area: inside, at the end of its queue, at its barrier, on its way out.
+enum class TrafficAreaNodeType : int32_t { Default = 1, Enter = 2, Queue = 4, Exit = 8 };
 // The node belongs to an area, such as a car park, which takes over who arrives.
-struct TrafficAreaNode {};
+struct TrafficAreaNode {
+    city::TrafficAreaNodeType TrafficAreaNodeType = TrafficAreaNodeType::Default;
+    Entity AreaEntity;
+};
 struct TrafficAreaEntryNodeComponent {
     Entity TrafficEntity;
 };

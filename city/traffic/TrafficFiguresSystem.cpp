@@ -105,9 +105,10 @@ bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays) {
 }  // namespace
 
 // Measures braking step by step: the mean of a frame would hide a jolt. A car that has crept up to its place is eased into it
-// without its brakes; one that arrives faster is stopped dead, and that counts.
+// without its brakes; one that arrives faster is stopped dead, and that counts. A wagon that takes up its gap does not.
 struct TrafficBrakingFiguresSystem : System {
-    Query<const SpeedComponent, Maybe<const TrafficAccurateAligmentCustomMovementTag>, On<TrafficTag, HasDriverTag, AliveTag>>
+    Query<const SpeedComponent, Maybe<const TrafficAccurateAligmentCustomMovementTag>, On<TrafficTag, HasDriverTag, AliveTag>,
+          Absent<TrafficWagonComponent>>
         cars_;
     PerCar<std::pair<float, int64_t>> before_;  // speed, step
     int64_t step_ = 0;
@@ -204,6 +205,12 @@ struct TrafficFiguresSystem : System {
         hulls_.Each(look);
     }
 
+    // The cars of one train touch in a bend.
+    Entity HeadOf(Entity car) const {
+        const auto* wagon = Entities().TryGet<TrafficWagonComponent>(car);
+        return wagon ? wagon->OwnerEntity : car;
+    }
+
     // Of pairs that did not overlap in the frame before.
     void CountNewOverlaps(TrafficFigures& figures) {
         grid_.Fill(all_);
@@ -224,6 +231,7 @@ struct TrafficFiguresSystem : System {
         });
         std::vector<Pair> now;
         for (const auto& pairs : found) now.insert(now.end(), pairs.begin(), pairs.end());
+        std::erase_if(now, [&](const Pair& pair) { return HeadOf(pair.first) == HeadOf(pair.second); });
         std::ranges::sort(now);
         for (const Pair& pair : now) {
             if (std::ranges::binary_search(overlaps_, pair)) continue;

@@ -29,6 +29,8 @@ struct TrafficSpeedLimitSystem;
 struct TrafficSpeedRotationSystem;
 struct TrafficExplodedInputSystem;
 struct TrafficFixedRouteSwitchTargetNodeSystem;
+struct TrafficFixedRouteChangeLaneReachedSystem;
+struct TrafficLetInSystem;
 struct HybridEntityAdapterSyncSystem;
 struct TrafficHullInputSystem;
 struct TrafficHybridSceneSyncSystem;
@@ -124,6 +126,8 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficCullStuckedSystem>([](auto& on) { return on.Settings.antiStuckSupport; }),
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
     Row::Always<TrafficFixedRouteSwitchTargetNodeSystem>(),
+    Row::When<TrafficFixedRouteChangeLaneReachedSystem>([](auto& on) { return on.Settings.trafficPublicSupport; }),
+    Row::When<TrafficLetInSystem>([](auto& on) { return on.Settings.trafficPublicSupport; }),
     Row::Always<TrafficLightStateSystem>(),
     Row::Always<TrafficLightRequestSystem>(),
     Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),

@@ -18,6 +18,12 @@ void GiveBack(EntityManager& entities, CommandBuffer& commands, Entity car);
 // The place at which a car has arrived: the one that it holds, else the node that it is at.
 Entity PlaceOf(const EntityManager& entities, Entity car);
 
+// If the node belongs to an area, that deals with the car in the next frame.
+void ReportToArea(const EntityManager& entities, CommandBuffer& commands, Entity car, Entity node);
+
+// Whether those who wait at the stop are sent to its vehicle.
+void SwitchBoarding(EntityManager& entities, Entity stop, bool on);
+
 // Stops a car dead, and its body too.
 void HoldStill(EntityManager& entities, Entity car);
 

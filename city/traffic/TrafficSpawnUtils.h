@@ -33,6 +33,11 @@ TrafficSpawnParams OnPath(const PathGraph& graph, const RuntimePathDataRef& lane
 // The cars that traffic consists of.
 std::vector<TrafficPrefabData> GetPrefabs(EntityManager& entities);
 
+Entity FindPrefab(EntityManager& entities, int carModel);  // null: there is none
+
+// Whether a car of this size could appear there without being in anybody's way. It goes by the frame before.
+bool HasRoom(World& world, const Vec3& size, int path, float distance);
+
 // A car of the model, now. Null, and a line in the log, when there is none in traffic.
 Entity Spawn(EntityManager& entities, int carModel, const TrafficSpawnParams& params);
 

@@ -26,6 +26,15 @@ inline bool RemoveIdleState(TrafficStateComponent& state, Touch<TrafficIdleTag> 
     return true;
 }
 
+// For code that has only the car's handle.
+inline bool SetIdleState(EntityManager& entities, Entity car, TrafficIdleState reason, bool isGiven) {
+    TrafficStateComponent& state = entities.Edit<TrafficStateComponent>(car);
+    if (HasIdleState(state, reason) == isGiven) return false;
+    state.TrafficIdleState = isGiven ? state.TrafficIdleState | reason : state.TrafficIdleState & ~reason;
+    entities.Switch<TrafficIdleTag>(car, state.IsIdle());
+    return true;
+}
+
 template <typename Companion>
 bool AddIdleState(CommandBuffer& commands, Entity car, TrafficStateComponent& state, Touch<TrafficIdleTag> idle,
                   TrafficIdleState reason) {

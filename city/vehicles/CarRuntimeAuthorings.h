@@ -43,6 +43,25 @@ public:
     void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
 };
 
+// A door. Its object lies below the car's, and has a HybridEntityRuntimeAuthoring of its own.
+class VehicleEntryRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider, public IRuntimeInitEntity {
+public:
+    Ref<SceneObject> parent;  // the car
+
+    ComponentSet GetComponentSet() const override;
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+};
+
+// Seats and doors. At least one seat is taken.
+class CarCapacityRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider, public IRuntimeInitEntity {
+public:
+    int maxCapacity = 1;
+    std::vector<Ref<VehicleEntryRuntimeAuthoring>> entryPoints;
+
+    ComponentSet GetComponentSet() const override;
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+};
+
 // The road graph does not know where such a car is, so cars near it look for it with casts.
 class CustomRaycastTargetHybridComponent : public HybridComponentBase, public IRuntimeEntityComponentSetProvider {
 public:

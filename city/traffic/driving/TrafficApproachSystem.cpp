@@ -82,6 +82,14 @@ void BeforeStop(const Road& road, const TrafficDestinationComponent& to, const T
     approach.StopWithin(ApproachType::Default, to.DistanceToEndOfPath + way.ToStop - reach);
 }
 
+// It may have to wait for a gap there, and must not roll past the place.
+void BeforeLaneChange(const Road& road, const TrafficDestinationComponent& to, const TrafficWayAheadComponent& way,
+                      Approach& approach) {
+    constexpr float Slowly = 4;
+    const float distance = to.DistanceToEndOfPath + way.ToLaneChange - road.Navigation.MinDistanceToTarget;
+    approach.SlowTo(ApproachType::BrakingLane, Slowly, distance);
+}
+
 void BeforeSlowerPath(const Road& road, const TrafficDestinationComponent& to, float limit, float laneLimit,
                       Approach& approach) {
     const TrafficApproachConfig& config = road.Config;
@@ -136,6 +144,7 @@ struct TrafficApproachSystem : System {
                 BeforeLight(road.Config, light, holdDistance, approach);
                 BeforeEndOfRoad(road, to, holdDistance, approach);
                 BeforeStop(road, to, way, approach);
+                BeforeLaneChange(road, to, way, approach);
                 if (road.Config.AutoBrakeBeforeSpeedLimit) {
                     BeforeSlowerPath(road, to, way.NextSpeedLimit, speed.LaneLimit, approach);
                     if (way.HasSlowerWaypoints) BeforeSlowerWaypoints(road, path, to, approach);

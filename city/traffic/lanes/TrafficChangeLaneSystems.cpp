@@ -1,5 +1,6 @@
 #include "city/core/Components.h"
 #include "city/core/Groups.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
@@ -13,6 +14,7 @@ namespace city {
 using namespace TrafficChangeLaneUtils;
 using namespace TrafficObstacleUtils;
 
+struct TrafficApproachSystem;
 struct TrafficObstacleSystem;
 
 namespace {
@@ -177,23 +179,9 @@ struct TrafficChangeLaneReachSystem : System {
                            const LocalTransform& at, Touch<TrafficChangingLaneEventTag> changing,
                            Touch<TrafficNextTrafficNodeRequestTag> request) {
             if (!changeLane.ReachedTarget) return;
-            changeLane.ReachedTarget = false;
+            Finish(graph, nodes, at, destination, path, changeLane, direction, speed);
             changeLane.CheckTimeStamp = now + blocked;
-
-            const PathData& lane = graph.GetPathData(changeLane.TargetPathGlobalIndex);
-            path.CurrentGlobalPathIndex = changeLane.TargetPathGlobalIndex;
-            path.LocalPathNodeIndex = changeLane.TargetLocalNodeIndex;
-            path.DestinationWayPoint = graph.GetPathNodeData(lane, path.LocalPathNodeIndex).Position;
-            speed.LaneLimit = graph.GetPathNodeData(lane, path.LocalPathNodeIndex - 1).SpeedLimit;
-
-            destination.PreviousNode = nodes.TryToGetSourceNode(path.CurrentGlobalPathIndex);
-            destination.DestinationNode = nodes.TryToGetConnectedNode(path.CurrentGlobalPathIndex);
-            destination.CurrentNode = destination.NextDestinationNode = {};
-            destination.NextGlobalPathIndex = -1;
             request.Switch(true);
-            destination.Destination = graph.GetEndPosition(lane);
-            destination.DistanceToEndOfPath = Distance(at.Position, destination.Destination);
-            direction.Direction = 0;
             changing.Switch(false);
         });
     }
@@ -236,5 +224,46 @@ struct TrafficWaitForChangeLaneEventSystem : System {
     }
 };
 SYSTEM(TrafficWaitForChangeLaneEventSystem).In<MainThreadEventGroup>();
+
+// A vehicle on a route has no other way, and a queue leaves no gap by itself. So the first car behind it on the other lane that
+// can still stop lets it in.
+struct TrafficLetInSystem : System {
+    Query<const TrafficChangeLaneRequestedPositionComponent, const LocalTransform, const BoundsComponent,
+          On<TrafficWaitForChangeLaneTag, TrafficFixedRouteTag, AliveTag>>
+        waiting_{Required};
+    Singleton<PathGraph> graph_;
+    Singleton<TrafficObstacles> obstacles_;
+    Setting<TrafficObstacleConfigReference> config_;
+
+    void OnUpdate() override {
+        waiting_.Each([&](Entity vehicle, const TrafficChangeLaneRequestedPositionComponent& request, const LocalTransform& at,
+                          const BoundsComponent& bounds) {
+            const Vec3 rear = at.Position - at.Forward() * (bounds.Size.z / 2);
+            if (HoldBack(request.TargetPathKey, vehicle, rear)) return;
+            for (const int before : graph_->GetConnectedByPaths(request.TargetPathKey))
+                if (!graph_->GetPathData(before).HasOption(PathOptions::EnterOfCrossroad)) HoldBack(before, vehicle, rear);
+        });
+    }
+
+    // False when nobody on the path can stop behind the point.
+    bool HoldBack(int path, Entity vehicle, const Vec3& rear) const {
+        constexpr float Slack = 2;  // a car rolls a little beyond the end of its room
+        for (const CarHashData& car : obstacles_->Cars->On(path)) {
+            const float room = Dot(rear - car.Position, car.Forward) - StandingDistance(*config_, car.Length);
+            const Braking braking(Entities().Get<TrafficSettingsComponent>(car.Entity).BrakePower, Time().Delta);
+            if (room + Slack < braking.ShortestStop(car.Speed)) continue;
+
+            auto& obstacle = Entities().Edit<TrafficObstacleComponent>(car.Entity);
+            obstacle.Room = std::min(obstacle.Room, room);
+            if (room < 0 && !obstacle.ObstacleEntity) {
+                obstacle.ObstacleEntity = vehicle;
+                obstacle.ObstacleType = ObstacleType::JamCase_1;
+            }
+            return true;
+        }
+        return false;
+    }
+};
+SYSTEM(TrafficLetInSystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem>().Before<TrafficApproachSystem>();
 
 }  // namespace city

@@ -59,6 +59,28 @@ void Start(const LaneChange& change, const LocalTransform& car, TrafficDestinati
     direction.Direction = SideOf(car, change.Point.Position);
 }
 
+void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const LocalTransform& car,
+            TrafficDestinationComponent& destination, TrafficPathComponent& path, TrafficChangeLaneComponent& changeLane,
+            TrafficTargetDirectionComponent& direction, SpeedComponent& speed) {
+    changeLane.ReachedTarget = false;
+    direction.Direction = 0;
+
+    const PathData& lane = graph.GetPathData(changeLane.TargetPathGlobalIndex);
+    const RouteNodeData& passed = graph.GetPathNodeData(lane, changeLane.TargetLocalNodeIndex - 1);
+    path.CurrentGlobalPathIndex = changeLane.TargetPathGlobalIndex;
+    path.LocalPathNodeIndex = changeLane.TargetLocalNodeIndex;
+    path.PreviousDestination = passed.Position;  // a rail runs from there
+    path.DestinationWayPoint = graph.GetPathNodeData(lane, path.LocalPathNodeIndex).Position;
+    speed.LaneLimit = passed.SpeedLimit;
+
+    destination.PreviousNode = lanes.TryToGetSourceNode(path.CurrentGlobalPathIndex);
+    destination.DestinationNode = lanes.TryToGetConnectedNode(path.CurrentGlobalPathIndex);
+    destination.CurrentNode = destination.NextDestinationNode = {};
+    destination.NextGlobalPathIndex = -1;
+    destination.Destination = graph.GetEndPosition(lane);
+    destination.DistanceToEndOfPath = Distance(car.Position, destination.Destination);
+}
+
 bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,
                           float speed, TrafficPathComponent& path, TrafficDestinationComponent& destination,
                           TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,

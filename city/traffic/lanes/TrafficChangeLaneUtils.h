@@ -38,6 +38,11 @@ struct LaneChange {
 void Start(const LaneChange& change, const LocalTransform& car, TrafficDestinationComponent& destination,
            TrafficPathComponent& path, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction);
 
+// The car has reached its point, and drives on along the new lane. It knows no next path then.
+void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const LocalTransform& car,
+            TrafficDestinationComponent& destination, TrafficPathComponent& path, TrafficChangeLaneComponent& changeLane,
+            TrafficTargetDirectionComponent& direction, SpeedComponent& speed);
+
 // A lane change that somebody else asks for, at the route node of the source lane.
 struct LaneChangeOrder {
     int SourceLane = -1;

@@ -63,6 +63,7 @@ static bool IsMerging(const PathGraph& graph, int path) {
     constexpr float WidestLane = 6;
     return std::ranges::any_of(graph.GetIntersectedPaths(path), [&](const IntersectPathInfo& crossing) {
         const int other = crossing.IntersectedPathIndex;
+        if (graph.GetPathData(path).IsClosed() || graph.GetPathData(other).IsClosed()) return false;
         return Distance(graph.GetEndPosition(path), graph.GetEndPosition(other)) < 0.1f &&
                Distance(graph.GetStartPosition(path), graph.GetStartPosition(other)) < WidestLane;
     });
@@ -198,6 +199,13 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
     return {};
 }
 
+// Whether the path is the next piece of the street that leads to it.
+static bool GoesOnWith(const PathData& path) {
+    if (path.HasOption(PathOptions::HasBays)) return true;
+    return path.NeighbourCount == 0 && path.IntersectedCount == 0 && path.PathRoadType == PathRoadType::StraightRoad &&
+           !path.HasOption(PathOptions::EnterOfCrossroad);
+}
+
 // Null while the path has room for one more car of this length; else the car that takes the last place. `others(path, add)`
 // names the cars that are about to enter a path which leads there.
 static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
@@ -222,10 +230,16 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         room += road.Graph.GetPathData(path).PathLength;
         return true;
     };
-    // A street with bays is laid in pieces, and the first is short.
-    if (fill(exit))
-        for (const int next : road.Graph.GetConnectedPaths(data))
-            if (road.Graph.GetPathData(next).HasOption(PathOptions::HasBays)) fill(next);
+    // A street with bays or a stop is laid in pieces, and the first may be short. It ends at a barrier.
+    if (fill(exit)) {
+        constexpr float CarAtBarrier = 8;  // it counts as being on the path behind already
+        const std::span<const int> pieces = road.Graph.GetConnectedPaths(data);
+        if (!pieces.empty() && road.Graph.GetPathData(pieces.front()).HasOption(PathOptions::BehindBarrier))
+            room -= CarAtBarrier;
+        else
+            for (const int next : pieces)
+                if (GoesOnWith(road.Graph.GetPathData(next))) fill(next);
+    }
 
     for (const int onto : road.Graph.GetConnectedByPaths(data)) {
         for (const CarHashData& car : road.Cars.On(onto)) add(car);

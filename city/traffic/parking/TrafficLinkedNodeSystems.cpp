@@ -70,9 +70,7 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
     void StopAt(CommandBuffer& commands, const Arrival& at) const {
         TrafficStateExtension::AddIdleState<TrafficPublicIdleComponent>(commands, at.Car, at.State, at.Idle,
                                                                         TrafficIdleState::PublicTransportStop);
-        for (const ConnectedPedestrianNodeElement& node : Entities().TryGet<ConnectedPedestrianNodeElement>(at.Place))
-            if (Entities().Has<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity))
-                commands.Switch<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity, true);
+        TrafficPlaces::SwitchBoarding(Entities(), at.Place, true);
     }
 
     // A car that has appeared in its place has no driver to get out.

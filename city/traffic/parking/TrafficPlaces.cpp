@@ -2,6 +2,7 @@
 
 #include "city/core/GeneralSettings.h"
 #include "city/graph/TrafficNodeCapacityUtils.h"
+#include "city/pedestrians/Components.h"
 #include "engine/physics/Components.h"
 
 namespace city::TrafficPlaces {
@@ -51,6 +52,18 @@ void GiveBack(EntityManager& entities, CommandBuffer& commands, Entity car) {
 Entity PlaceOf(const EntityManager& entities, Entity car) {
     const Entity link = LinkOf(entities, car);
     return Holds(entities, car, link) ? link : entities.Get<TrafficDestinationComponent>(car).CurrentNode;
+}
+
+void ReportToArea(const EntityManager& entities, CommandBuffer& commands, Entity car, Entity node) {
+    if (!entities.Has<TrafficAreaNode>(node)) return;
+    commands.Set(node, TrafficAreaEntryNodeComponent{car});
+    commands.Switch<TrafficAreaProcessEnteredNodeTag>(node, true);
+}
+
+void SwitchBoarding(EntityManager& entities, Entity stop, bool on) {
+    for (const ConnectedPedestrianNodeElement& node : entities.TryGet<ConnectedPedestrianNodeElement>(stop))
+        if (entities.Has<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity))
+            entities.Switch<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity, on);
 }
 
 void HoldStill(EntityManager& entities, Entity car) {

@@ -2,6 +2,7 @@
 
 #include "city/core/DefaultWorldUtils.h"
 #include "city/graph/RouteComponents.h"
+#include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
@@ -24,9 +25,7 @@ std::optional<std::string> WhyRefused(const EntityManager& entities, Entity car,
 
 template <typename Companion>
 void RemoveIdleState(EntityManager& entities, Entity car, TrafficIdleState reason) {
-    TrafficStateComponent& state = entities.Edit<TrafficStateComponent>(car);
-    state.TrafficIdleState &= ~reason;
-    entities.Switch<TrafficIdleTag>(car, state.IsIdle());
+    TrafficStateExtension::SetIdleState(entities, car, reason, false);
     entities.Remove<Companion>(car);
 }
 

@@ -3,6 +3,7 @@
 #include "city/graph/RouteComponents.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 #include "engine/entities/System.h"
 
@@ -70,11 +71,14 @@ struct TrafficFixedRouteSwitchTargetNodeSystem : System {
         vehicles_.Each([&](Entity car, TrafficFixedRouteComponent& place, TrafficStateComponent& state,
                            Touch<TrafficIdleTag> idle) {
             TrafficPathEntry::PlanByRoute(entities, car);
-            if (!entities.IsOn<TrafficSwitchTargetNodeRequestTag>(car)) return;
-            if (!entities.Get<TrafficDestinationComponent>(car).NextDestinationNode) {
+            const auto& to = entities.Get<TrafficDestinationComponent>(car);
+            const bool hasArrived = entities.IsOn<TrafficSwitchTargetNodeRequestTag>(car);
+            // Where the road ahead is not loaded it waits before the line, like any car.
+            const bool isAtLine = to.CurrentNode == to.DestinationNode && !place.HasEnded();
+            if (!to.NextDestinationNode && (hasArrived || isAtLine))
                 TrafficStateExtension::AddIdleState<TrafficNoTargetTag>(commands, car, state, idle, TrafficIdleState::NoTarget);
-                return;
-            }
+            if (!to.NextDestinationNode || !hasArrived) return;
+
             const Leg leg = *NextLeg(entities, place);
             EnterLeg(commands, car, leg);
             if (leg.From.IsChangeLaneNode == 1)
@@ -90,22 +94,28 @@ struct TrafficFixedRouteSwitchTargetNodeSystem : System {
         TrafficDestinationComponent& to = entities.Edit<TrafficDestinationComponent>(car);
         entities.Switch<TrafficSwitchTargetNodeRequestTag>(car, false);
         to.PreviousNode = to.CurrentNode = to.DestinationNode;
+        if (leg.From.IsChangeLaneNode == 1) return AskForLaneChange(commands, car, leg, to);
+
         TrafficPathEntry::DriveOn(entities, commands, {*graph_, *roadConfig_, features_->RailSupport}, car);
-        if (leg.To.IsChangeLaneNode == 1) to.Destination = leg.To.Position;
-        if (leg.From.IsChangeLaneNode == 1) AskForLaneChange(commands, car, leg, to.DestinationNode);
+        if (leg.To.IsChangeLaneNode != 1) return;
+        to.Destination = leg.To.Position;
+        entities.Switch<TrafficEnteringTriggerNodeTag>(car, false);  // the point only borrows the lane that the path leaves
     }
 
-    void AskForLaneChange(CommandBuffer& commands, Entity car, const Leg& leg, Entity targetLane) const {
+    // The vehicle stays on its path while it waits for a gap.
+    void AskForLaneChange(CommandBuffer& commands, Entity car, const Leg& leg, TrafficDestinationComponent& to) const {
         constexpr int GivesWayToAll = -5;
-        commands.Add(car,
-                     TrafficChangeLaneRequestedPositionComponent{.Destination = leg.To.Position,
-                                                                 .TargetPathKey = leg.To.PathKey,
-                                                                 .TargetPathNodeIndex = leg.To.CustomLocalTargetWaypointIndex,
-                                                                 .TargetSourceLaneEntity = targetLane});
+        commands.Add(car, TrafficChangeLaneRequestedPositionComponent{
+                              .Destination = leg.To.Position,
+                              .TargetPathKey = leg.To.PathKey,
+                              .TargetPathNodeIndex = std::max(leg.To.CustomLocalTargetWaypointIndex, 1),
+                              .TargetSourceLaneEntity = to.NextDestinationNode});
+        to.DestinationNode = pathNodes_->TryToGetConnectedNode(leg.From.PathKey);
+        to.Destination = graph_->GetEndPosition(leg.From.PathKey);
         TrafficPathComponent& path = Entities().Edit<TrafficPathComponent>(car);
-        path.DestinationWayPoint = leg.To.Position;
         path.PreviousDestination = Zero;
-        path.LocalPathNodeIndex = 1;
+        path.LocalPathNodeIndex = std::max(path.LocalPathNodeIndex, 1);
+        path.DestinationWayPoint = graph_->GetPathNodeData(leg.From.PathKey, path.LocalPathNodeIndex).Position;
         path.Priority = GivesWayToAll;
         Entities().Edit<SpeedComponent>(car).LaneLimit = leg.From.CustomSpeedLimit;
     }
@@ -113,5 +123,31 @@ struct TrafficFixedRouteSwitchTargetNodeSystem : System {
 SYSTEM(TrafficFixedRouteSwitchTargetNodeSystem)
     .In<TrafficProcessNodeGroup>()
     .After<TrafficTargetAchievedSystem, TrafficEnteringLinkedNodeEventSystem>();
+
+// Puts a vehicle that has changed lanes onto its new path. The element at which it joined that lies behind it then.
+struct TrafficFixedRouteChangeLaneReachedSystem : System {
+    Query<TrafficFixedRouteComponent, TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent,
+          TrafficTargetDirectionComponent, SpeedComponent, const LocalTransform,
+          On<TrafficFixedRouteTag, TrafficChangingLaneEventTag>>
+        vehicles_{Required};
+    Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> pathNodes_;
+    Setting<TrafficRoadConfigReference> roadConfig_;
+
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        vehicles_.Each([&](Entity car, TrafficFixedRouteComponent& place, TrafficChangeLaneComponent& change,
+                           TrafficDestinationComponent& to, TrafficPathComponent& path,
+                           TrafficTargetDirectionComponent& direction, SpeedComponent& speed, const LocalTransform& at) {
+            if (!change.ReachedTarget) return;
+            TrafficChangeLaneUtils::Finish(*graph_, *pathNodes_, at, to, path, change, direction, speed);
+            entities.Switch<TrafficChangingLaneEventTag>(car, false);
+            place.RouteNodeIndex = (place.RouteNodeIndex + 1) % std::max(place.RouteLength, 1);
+            TrafficPathEntry::PlanByRoute(entities, car);
+            TrafficPathEntry::AskForPlace(entities, *roadConfig_, car);
+        });
+    }
+};
+SYSTEM(TrafficFixedRouteChangeLaneReachedSystem).In<EarlyJobGroup>();
 
 }  // namespace city

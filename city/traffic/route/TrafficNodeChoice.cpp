@@ -12,7 +12,9 @@ bool IsOpen(const EntityManager& entities, const PathGraph& graph, const PathCon
             const NodeChooser& chooser) {
     const auto* capacity = entities.TryGet<const TrafficNodeCapacityComponent>(exit.ConnectedNodeEntity);
     const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
-    if (!capacity || !settings || !capacity->HasSlots()) return false;
+    if (!capacity || !settings) return false;
+    // A stop lies on the lane. Cars do not want its place, and queue behind the bus that has it.
+    if (!capacity->HasSlots() && settings->TrafficNodeType != TrafficNodeType::TrafficPublicStop) return false;
     if (settings->TrafficNodeType == TrafficNodeType::Parking) {
         const auto* available = entities.TryGet<const TrafficNodeAvailableComponent>(exit.ConnectedNodeEntity);
         if (!chooser.MayPark || !available || !available->IsAvailable) return false;

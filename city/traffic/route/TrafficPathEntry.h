@@ -17,6 +17,9 @@ struct Roads {
 
 // The car's next path becomes its current one, and it asks for the one after.
 void DriveOn(EntityManager& entities, CommandBuffer& commands, const Roads& roads, Entity car);
+// If the car's destination holds one car at a time, the car asks to book it.
+void AskForPlace(EntityManager& entities, const TrafficRoadConfig& config, Entity car);
+
 // Takes the next path of a car from its fixed route. It goes on asking while that path's end is not loaded.
 void PlanByRoute(EntityManager& entities, Entity car);
 

@@ -73,6 +73,13 @@ float EnterNextPath(const PathGraph& graph, const Vec3& position, Route route) {
 
 }  // namespace
 
+void TrafficPathEntry::AskForPlace(EntityManager& entities, const TrafficRoadConfig& config, Entity car) {
+    const Entity destination = entities.Get<TrafficDestinationComponent>(car).DestinationNode;
+    const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(destination);
+    if (node && (node->TrafficNodeTypeFlag() & config.LinkedNodeFlags))
+        entities.Switch<TrafficEnteringTriggerNodeTag>(car, true);
+}
+
 void TrafficPathEntry::DriveOn(EntityManager& entities, CommandBuffer& commands, const Roads& roads, Entity car) {
     const Route route{entities.Edit<TrafficDestinationComponent>(car), entities.Edit<TrafficPathComponent>(car)};
     const LocalTransform& at = entities.Get<LocalTransform>(car);
@@ -81,12 +88,10 @@ void TrafficPathEntry::DriveOn(EntityManager& entities, CommandBuffer& commands,
 
     const PathData& path = roads.Graph.GetPathData(route.Path.CurrentGlobalPathIndex);
     entities.Edit<TrafficTargetDirectionComponent>(car).Direction = TurnOf(path, route.To.Destination, at);
-    const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(route.To.DestinationNode);
-    if (node && (node->TrafficNodeTypeFlag() & roads.Config.LinkedNodeFlags))
-        entities.Switch<TrafficEnteringTriggerNodeTag>(car, true);
+    AskForPlace(entities, roads.Config, car);
 
     const bool isOnRails = entities.Has<TrafficRailMovementTag>(car);
-    if (!roads.HasRails || path.HasOption(PathOptions::Rail) == isOnRails) return;
+    if (!roads.HasRails || path.IsRailFor(entities.Get<TrafficTypeComponent>(car).TrafficGroup) == isOnRails) return;
     if (isOnRails) commands.Remove<TrafficRailMovementTag>(car);
     else commands.Add<TrafficRailMovementTag>(car);
 }

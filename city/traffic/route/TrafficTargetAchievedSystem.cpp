@@ -113,10 +113,7 @@ struct TrafficTargetAchievedSystem : System {
                 commands.Set(node, LightTriggerBinding{car.Self});
                 break;
         }
-        if (entities.Has<TrafficAreaNode>(node)) {
-            commands.Set(node, TrafficAreaEntryNodeComponent{car.Self});
-            commands.Switch<TrafficAreaProcessEnteredNodeTag>(node, true);
-        }
+        TrafficPlaces::ReportToArea(entities, commands, car.Self, node);
         if (settings->TrafficNodeType != TrafficNodeType::DestroyVehicle) car.SwitchRequest.Switch(true);
     }
 

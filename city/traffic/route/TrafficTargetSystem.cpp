@@ -1,7 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
-#include "city/traffic/Configs.h"
+#include "city/traffic/TrafficTargetUtils.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -36,17 +36,6 @@ struct Tracked {
     }
 };
 
-// A node counts as the car's until it lies well behind.
-void LetGoOfPassedNode(const Road& road, Tracked& car) {
-    TrafficDestinationComponent& destination = car.Destination;
-    if (!destination.CurrentNode || destination.CurrentNode != destination.PreviousNode) return;
-    const LocalToWorld* node = road.Entities.TryGet<const LocalToWorld>(destination.CurrentNode);
-    if (!node) return;
-    const Vec3 toNode = node->Position - car.At.Position;
-    if (LengthSquared(toNode) > road.Config.MaxDistanceFromPreviousLightSQ && Dot(toNode, car.At.Forward()) < 0)
-        destination.CurrentNode = {};
-}
-
 // Whether the waypoint is behind a car that strayed from its path. Reports the car if that is wanted.
 bool CheckOutOfPath(const Road& road, Tracked& car, float toWaypoint) {
     const TrafficDestinationConfig& config = road.Config;
@@ -67,6 +56,15 @@ bool CheckOutOfPath(const Road& road, Tracked& car, float toWaypoint) {
         }
     }
     return false;
+}
+
+bool HasPassedWaypoint(const Tracked& car) {
+    const Vec3& waypoint = car.Path.DestinationWayPoint;
+    return car.Path.PreviousDestination != Zero && Dot(waypoint - car.Path.PreviousDestination, waypoint - car.At.Position) < 0;
+}
+
+bool AsksForMore(const EntityManager& entities, Entity node, const TrafficNodeSettingsComponent& settings) {
+    return settings.TrafficNodeType != TrafficNodeType::Default || entities.Has<TrafficAreaNode>(node);
 }
 
 void AdvanceWaypoint(const Road& road, Tracked& car) {
@@ -94,7 +92,7 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     TrafficDestinationComponent& destination = car.Destination;
     const Vec3& position = car.At.Position;
 
-    LetGoOfPassedNode(road, car);
+    TrafficTargetUtils::LetGoOfPassedNode(road.Entities, config, car.At, destination);
     const bool joinsPath = destination.PathConnectionType == PathConnectionType::PathPoint;
     const float toDestination = Distance(position, destination.Destination);
     destination.DistanceToEndOfPath = joinsPath ? toDestination : Distance(position, end);
@@ -115,15 +113,18 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     const auto isOnLastSegment = [&] { return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(path).NodeCount - 1; };
     if (toDestination < reach && (!joinsPath || isOnLastSegment())) {
         const TrafficNodeSettingsComponent* node = findNode();
+        const bool isLaneChangePoint = !joinsPath && destination.Destination != end;
         if (!node) car.Report(AchieveState::NoTarget);
-        else if (node->TrafficNodeType == TrafficNodeType::Default) car.SwitchRequest.Switch(true);
+        else if (isLaneChangePoint || !AsksForMore(road.Entities, destination.DestinationNode, *node))
+            car.SwitchRequest.Switch(true);
         else car.Report(AchieveState::Success);
         return;
     }
 
     float toPass = own ? own->MinDistanceToTargetRouteNode : config.MinDistanceToTargetRouteNode;
     if (car.OnRails) toPass = own ? own->MinDistanceToTargetRailRouteNode : config.MinDistanceToTargetRailRouteNode;
-    const bool isBehind = CheckOutOfPath(road, car, destination.DistanceToWaypoint);
+    // A rail does not lead back to a waypoint that a long frame has carried the car over.
+    const bool isBehind = CheckOutOfPath(road, car, destination.DistanceToWaypoint) || (car.OnRails && HasPassedWaypoint(car));
     if (config.HighSpeedRouteNodeCalc && road.DefaultLaneSpeed > 0 && car.Speed.Value > road.DefaultLaneSpeed)
         toPass *= car.Speed.Value / road.DefaultLaneSpeed * config.HighSpeedRouteNodeMult;
     if (destination.DistanceToWaypoint < toPass || isBehind) AdvanceWaypoint(road, car);
@@ -139,7 +140,8 @@ struct TrafficTargetSystem : System {
           Touch<TrafficSwitchTargetNodeRequestTag>, Touch<TrafficNextTrafficNodeRequestTag>,
           Maybe<const TrafficDestinationSharedConfig>, Maybe<const TrafficRailMovementTag>,
           On<TrafficTag, HasDriverTag, AliveTag>, Off<TrafficAchievedTag>, Off<TrafficSwitchTargetNodeRequestTag>,
-          Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>>
+          Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>, NotOn<TrafficChangingLaneEventTag>,
+          Absent<TrainTag>>
         cars_{Required};
     Singleton<RuntimePathDataRef> pathNodes_;
     Singleton<PathGraph> graph_;

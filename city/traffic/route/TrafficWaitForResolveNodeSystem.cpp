@@ -4,6 +4,7 @@
 #include "city/graph/RouteComponents.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -26,17 +27,13 @@ struct TrafficWaitForResolveNodeSystem : System {
             const Entity node = paths.TryToGetConnectedNode(path.CurrentGlobalPathIndex);
             if (!entities.Has<PathConnectionElement>(node)) return;
             if (node == destination.CurrentNode) {
-                const auto* route = entities.TryGet<TrafficFixedRouteComponent>(car);
-                if (route && route->HasEnded()) return;
                 // It stands there already, so somewhere to go from the node is needed.
-                const auto isLoaded = [&](const PathConnectionElement& exit) {
-                    return entities.Has<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
-                };
-                const bool leadsOn =
-                    entities.Has<TrafficFixedRouteTag>(car)
-                        ? std::ranges::any_of(entities.TryGet<PathConnectionElement>(node), isLoaded)
-                        : ChooseNextNode(entities, graph, node, {.Group = type.TrafficGroup, .MayPark = true}) != nullptr;
-                if (!leadsOn) return;
+                if (entities.Has<TrafficFixedRouteComponent>(car)) {
+                    TrafficPathEntry::PlanByRoute(Entities(), car);
+                    if (!destination.NextDestinationNode) return;
+                } else if (!ChooseNextNode(entities, graph, node, {.Group = type.TrafficGroup, .MayPark = true})) {
+                    return;
+                }
                 commands.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
             }
             destination.DestinationNode = node;

@@ -1,5 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/graph/PathGraph.h"
+#include "city/graph/RouteComponents.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "engine/entities/System.h"
@@ -30,22 +31,40 @@ bool HasSlowerWaypoints(std::span<const RouteNodeData> nodes) {
     return std::ranges::adjacent_find(nodes, falls) != nodes.end();
 }
 
-// Every car stops there. A public stop is not among them: only the vehicles of its line do.
-bool IsStop(const TrafficNodeSettingsComponent* node) {
-    return node && (node->TrafficNodeType == TrafficNodeType::Parking || node->TrafficNodeType == TrafficNodeType::Idle);
+// Whether the car has to halt there, or may have to.
+bool IsStop(const EntityManager& entities, Entity car, Entity node) {
+    const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(node);
+    if (!settings) return false;
+    const TrafficNodeType type = settings->TrafficNodeType;
+    if (type == TrafficNodeType::Parking || type == TrafficNodeType::Idle) return true;
+    if (type == TrafficNodeType::TrafficPublicStop) return entities.Has<TrafficPublicIdleSettingsComponent>(car);
+    const auto* area = entities.TryGet<const TrafficAreaNode>(node);
+    return area && area->TrafficAreaNodeType == TrafficAreaNodeType::Queue;
+}
+
+// Looks at the element that the vehicle drives to, and at the next one.
+float FindLaneChange(const EntityManager& entities, Entity car, const Vec3& endOfPath) {
+    const auto* place = entities.TryGet<const TrafficFixedRouteComponent>(car);
+    const auto route = entities.TryGet<FixedRouteNodeElement>(place ? place->RouteEntity : Entity());
+    if (route.empty()) return EndlessRoom;
+    const auto element = [&](int ahead) -> auto& { return route[(place->RouteNodeIndex + ahead) % route.size()]; };
+    if (element(0).IsChangeLaneNode == 1) return -Distance(endOfPath, element(0).Position);
+    return element(1).IsChangeLaneNode == 1 ? Distance(endOfPath, element(1).Position) : EndlessRoom;
 }
 
 // A path that joins another one ends at no line, so no light counts there.
 TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& graph, const TrafficApproachConfig& config,
-                                int path, const TrafficDestinationComponent& to) {
+                                Entity car, int path, const TrafficDestinationComponent& to) {
     TrafficWayAheadComponent way{.Path = path, .Node = to.DestinationNode, .NextNode = to.NextDestinationNode};
     if (!graph.Exist(path)) return way;
     way.End = graph.GetEndPosition(path);
     way.HasSlowerWaypoints = HasSlowerWaypoints(graph.GetRouteNodes(path));
     const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node);
     if (node) way.CustomAchieveDistance = node->CustomAchieveDistance;
+    way.ToLaneChange = FindLaneChange(entities, car, way.End);
+    if (way.ToLaneChange < 0) return way;  // its nodes are those of the lane change then, and lie behind it
     if (to.PathConnectionType == PathConnectionType::TrafficNode) {
-        if (IsStop(node)) way.ToStop = 0;
+        if (IsStop(entities, car, way.Node)) way.ToStop = 0;
         way.LaneLight = TrafficLights::FindLight(entities, way.Node, {});
         way.Light = TrafficLights::FindLight(entities, way.Node, way.NextNode);
     }
@@ -55,8 +74,7 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
     way.NextSpeedLimit = LimitAhead(config, graph, next);
     if (next.PathConnectionType != PathConnectionType::TrafficNode) return way;
     way.NextLaneLight = TrafficLights::FindLight(entities, way.NextNode, {});
-    if (IsStop(entities.TryGet<const TrafficNodeSettingsComponent>(way.NextNode)))
-        way.ToStop = std::min(way.ToStop, way.ToNextNode);
+    if (IsStop(entities, car, way.NextNode)) way.ToStop = std::min(way.ToStop, way.ToNextNode);
     return way;
 }
 
@@ -79,7 +97,7 @@ struct TrafficWayAheadSystem : System {
             const bool isItsTurn = static_cast<uint32_t>(car.Index) % FramesPerRound == turn;
             if (isItsTurn || way.Path != path.CurrentGlobalPathIndex || way.Node != to.DestinationNode ||
                 way.NextNode != to.NextDestinationNode)
-                way = LookUp(entities, *graph_, *config_, path.CurrentGlobalPathIndex, to);
+                way = LookUp(entities, *graph_, *config_, car, path.CurrentGlobalPathIndex, to);
         });
     }
 };

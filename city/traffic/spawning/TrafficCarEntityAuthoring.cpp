@@ -1,5 +1,6 @@
 #include "city/traffic/spawning/TrafficCarEntityAuthoring.h"
 
+#include "city/traffic/CustomTrafficCars.h"
 #include "city/traffic/spawning/TrafficEntityBakingUtils.h"
 #include "engine/scene/Describe.h"
 
@@ -24,6 +25,18 @@ void TrafficCarEntityAuthoring::Bake(Baker& baker) {
     CarEntityAuthoringBase::Bake(baker);
     TrafficEntityBakingUtils::AddTrafficComponents(baker.Entities(), baker.Self(), trafficGroup);
     baker.Entities().Edit<TrafficSettingsComponent>(baker.Self()).OffsetY = baseOffset;
+    if (std::ranges::any_of(Owner().GetAll<ICustomTrafficCar>(), &ICustomTrafficCar::CustomHandling))
+        baker.Entities().Remove<TrafficDefaultTag>(baker.Self());
+}
+
+COMPONENT(TrafficCarRuntimeAuthoring) {}
+
+ComponentSet TrafficCarRuntimeAuthoring::GetComponentSet() const {
+    return ComponentSet::Of<TrafficTag, AliveTag, CarTag, TrafficStateComponent, TrafficIdleTag, HasDriverTag>();
+}
+
+void TrafficCarRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
+    entities.Switch<TrafficIdleTag>(entity, false);
 }
 
 BAKER(TrafficCarNavigationOverride) { baker.Add<TrafficDestinationSharedConfig>(baker.Self(), authoring); }

@@ -32,6 +32,7 @@ EntityType TypeOfTemplate(const EntityManager& entities, Entity car) {
     if (type == EntityType::HybridEntityScenePhysics) return type;
     const bool hasPhysics = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowPhysics();
     if (!hasPhysics || !entities.Has<BodyVelocity>(car)) return EntityType::PureEntityNoPhysics;
+    if (entities.Has<TrainTag>(car)) return EntityType::PureEntitySimplePhysics;  // only the hybrid world has hulls for wagons
     if (!IsSprung(type) || entities.Has<VehicleWheel>(car)) return type;
     return type == EntityType::PureEntityCustomPhysics ? EntityType::PureEntitySimplePhysics
                                                        : EntityType::HybridEntitySimplePhysics;
@@ -151,6 +152,8 @@ void Bake(EntityManager& entities, Entity car) {
     settings.AdditionalSettings =
         driving.HasRotationLerp ? TrafficAdditionalSettings::HasRotationLerp : TrafficAdditionalSettings::None;
 
+    if (const auto* rails = entities.TrySingle<TrafficRailConfigReference>(); rails && rails->Config->LerpTraffic)
+        settings.AdditionalSettings |= TrafficAdditionalSettings::HasRailRotationLerp;
     FitBody(entities, car);
     FitForHull(entities, car, TypeOfTemplate(entities, car));
     FitWheels(entities, car);
@@ -176,7 +179,7 @@ void Bake(EntityManager& entities, Entity car) {
 void CheckForPhysicsLayer(const EntityManager& entities, Entity car, std::string_view source, std::string_view description) {
     const auto* collider = entities.TryGet<BodyCollider>(car);
     const auto* casts = entities.TrySingle<RaycastConfigReference>();
-    if (!collider || !casts) return;
+    if (!collider || !casts || entities.Has<TrafficWagonComponent>(car)) return;
     const uint32_t filter =
         TrafficCasts::CategoriesOf(*casts->Config, *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference);
     if (filter & collider->Filter.BelongsTo) return;

@@ -72,6 +72,7 @@ void SetUpParked(EntityManager& entities, Entity car, int path) {
     CommandBuffer commands(entities);
     TrafficPlaces::Take(entities, commands, car, place);
     commands.Switch<TrafficEnteredTriggerNodeTag>(car, true);
+    TrafficPlaces::ReportToArea(entities, commands, car, place);
     commands.Play();
 }
 
@@ -84,15 +85,21 @@ std::vector<TrafficPrefabData> GetPrefabs(EntityManager& entities) {
     return found;
 }
 
-Entity Spawn(EntityManager& entities, int carModel, const TrafficSpawnParams& params) {
-    for (const TrafficPrefabData& prefab : GetPrefabs(entities)) {
-        if (entities.Get<CarModelComponent>(prefab.PrefabEntity).Value != carModel) continue;
-        const Entity made = entities.Copy(prefab.PrefabEntity);
-        SetUp(entities, made, params);
-        return made;
-    }
-    Log::Error("TrafficSpawnUtils. There is no car of model {} in traffic", carModel);
+Entity FindPrefab(EntityManager& entities, int carModel) {
+    for (const TrafficPrefabData& prefab : GetPrefabs(entities))
+        if (entities.Get<CarModelComponent>(prefab.PrefabEntity).Value == carModel) return prefab.PrefabEntity;
     return {};
+}
+
+Entity Spawn(EntityManager& entities, int carModel, const TrafficSpawnParams& params) {
+    const Entity prefab = FindPrefab(entities, carModel);
+    if (!prefab) {
+        Log::Error("TrafficSpawnUtils. There is no car of model {} in traffic", carModel);
+        return {};
+    }
+    const Entity made = entities.Copy(prefab);
+    SetUp(entities, made, params);
+    return made;
 }
 
 }  // namespace city::TrafficSpawnUtils

@@ -1,6 +1,7 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
 #include "city/graph/Configs.h"
+#include "city/graph/RouteComponents.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficPlaces.h"
@@ -48,7 +49,7 @@ bool IsStreet(const PathData& path) {
 // one before has left, so a gap needs a whole cycle of the lights to travel back by one car.
 float PlacesOn(const PathData& path, float spacing) {
     constexpr float SinglePlace = 0.75f;
-    if (!IsStreet(path)) return 0;
+    if (!IsStreet(path) || path.IsClosed() || path.TrafficGroup == TrafficGroupType::Tram) return 0;
     return path.PathLength < 2 * spacing ? SinglePlace : std::floor(path.PathLength / spacing);
 }
 
@@ -134,6 +135,12 @@ public:
             count -= isAdded;
         }
         Make();
+    }
+
+    bool HasRoom(const Vec3& size, int path, float distance) const {
+        const Model model{.Size = size};
+        return IsStreet(graph_.GetPathData(path)) && !IsPromised(path, model) &&
+               !IsBlocked(path, graph_.GetPositionOnRoad(path, distance), distance, model);
     }
 
 private:
@@ -297,7 +304,8 @@ private:
 struct TrafficSpawnerSystem : System {
     using Nodes = Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>>;
     Nodes allNodes_, nodes_;
-    Query<On<TrafficTag>> cars_;
+    Query<On<TrafficTag>, Absent<TrafficFixedRouteLinkComponent>, Absent<TrainTag>> cars_;  // lines count their own
+    Query<On<TrafficTag>, Absent<TrainTag>> onStreets_;
     Query<On<TrafficTag, TrafficNodeLinkedComponent>> parked_;
     Query<On<CullPointTag>, const LocalTransform> cullPoint_;
     Singleton<PathGraph> graph_;
@@ -334,7 +342,7 @@ struct TrafficSpawnerSystem : System {
         const int capacity = pass.Capacity(wanted);
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
-        pass.Add(std::min(missing, capacity - cars_.Count()),
+        pass.Add(std::min(missing, capacity - onStreets_.Count()),
                  TrafficPlaces::IsParkingOn(Entities()) ? config.MaxParkingCarsCount - parked_.Count() : 0);
         isFirst_ = false;
         nextSpawnTime_ =
@@ -354,6 +362,12 @@ struct TrafficSpawnerSystem : System {
     }
 };
 SYSTEM(TrafficSpawnerSystem).In<SpawnerGroup>();
+
+bool TrafficSpawnUtils::HasRoom(World& world, const Vec3& size, int path, float distance) {
+    EntityManager& entities = world.Entities();
+    const TrafficObstacleConfig& config = *entities.Single<TrafficObstacleConfigReference>().Config;
+    return SpawnPass(entities, {}, {}, config, world.Time().Delta).HasRoom(size, path, distance);
+}
 
 void TrafficSpawnUtils::LaunchSpawner(World& world) {
     TrafficSpawnerSystem& spawner = *world.CreateSystem<TrafficSpawnerSystem>();

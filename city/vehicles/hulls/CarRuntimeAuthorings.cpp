@@ -1,9 +1,12 @@
 #include "city/vehicles/CarRuntimeAuthorings.h"
 
+#include "city/core/CopyTransform.h"
+#include "city/pedestrians/Components.h"
 #include "city/traffic/Components.h"
 #include "city/utility/DebugShapes.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Log.h"
+#include "engine/base/Random.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Placement.h"
@@ -23,6 +26,11 @@ COMPONENT(CarModelRuntimeAuthoring) {
     field("carModel", &CarModelRuntimeAuthoring::carModel).Range(0, 10000);
 }
 COMPONENT(VelocityRuntimeAuthoring) { field("rb", &VelocityRuntimeAuthoring::rb); }
+COMPONENT(VehicleEntryRuntimeAuthoring) { field("parent", &VehicleEntryRuntimeAuthoring::parent).Help("The car"); }
+COMPONENT(CarCapacityRuntimeAuthoring) {
+    field("maxCapacity", &CarCapacityRuntimeAuthoring::maxCapacity).Range(0, 40);
+    field("entryPoints", &CarCapacityRuntimeAuthoring::entryPoints);
+}
 ASSET(CustomRaycastTargetHybridComponent) { field.Base<HybridComponentBase>(); }
 
 void BoundsRuntimeAuthoring::Reset() {
@@ -75,6 +83,38 @@ ComponentSet VelocityRuntimeAuthoring::GetComponentSet() const { return Componen
 void VelocityRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject& root, Entity entity) {
     if (rb) entities.Add(entity, RigidBodyLink{.Body = rb});
     else Log::Error("VelocityRuntimeAuthoring. {} rigidbody not found.", root.Name());
+}
+
+ComponentSet VehicleEntryRuntimeAuthoring::GetComponentSet() const {
+    return ComponentSet::Of<VehicleLinkComponent, CopyTransformFromSceneObject, NodeSettingsComponent>();
+}
+
+void VehicleEntryRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject& root, Entity entity) {
+    AttachAtObject(entities, entity, root);
+    entities.Set(entity, NodeSettingsComponent{.NodeType = PedestrianNodeType::TrafficPublicEntry, .SumWeight = 1});
+    if (auto* car = parent ? parent->Get<IHybridEntityRef>() : nullptr)
+        entities.Set(entity, VehicleLinkComponent{car->RelatedEntity()});
+    else Log::Error("{}: this entry point leads into no car. Set its parent to an object that has an entity.", root.Name());
+}
+
+ComponentSet CarCapacityRuntimeAuthoring::GetComponentSet() const {
+    return ComponentSet::Of<VehicleEntryElement, CarCapacityComponent>();
+}
+
+void CarCapacityRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject& root, Entity entity) {
+    if (entryPoints.empty()) Log::Error("{} Entry points not assigned!", root.Name());
+    entities.Set(entity, CarCapacityComponent{maxCapacity, SharedRandom().NextInt(0, maxCapacity)});
+    entities.Buffer<VehicleEntryElement>(entity).Clear();
+    for (const Ref<VehicleEntryRuntimeAuthoring>& point : entryPoints) {
+        auto* link = point ? point->Owner().Get<IHybridEntityRef>() : nullptr;
+        if (!link) {
+            Log::Error("{} has null entry!", root.Name());
+            continue;
+        }
+        const VehicleEntryElement door{.EntryPointEntity = link->RelatedEntity(),
+                                       .RightSide = point->Owner().LocalPosition().x > 0};
+        entities.Buffer<VehicleEntryElement>(entity).Add(door);
+    }
 }
 
 ComponentSet CustomRaycastTargetHybridComponent::GetComponentSet() const {

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "city/traffic/Configs.h"
+#include "engine/entities/EntityManager.h"
+#include "engine/entities/Transforms.h"
+
+// What cars and trains have in common while they are measured against their way.
+namespace city::TrafficTargetUtils {
+
+// A node counts as the car's until it lies well behind.
+inline void LetGoOfPassedNode(const EntityManager& entities, const TrafficDestinationConfig& config, const LocalTransform& car,
+                              TrafficDestinationComponent& destination) {
+    if (!destination.CurrentNode || destination.CurrentNode != destination.PreviousNode) return;
+    const LocalToWorld* node = entities.TryGet<const LocalToWorld>(destination.CurrentNode);
+    if (!node) return;
+    const Vec3 toNode = node->Position - car.Position;
+    if (LengthSquared(toNode) > config.MaxDistanceFromPreviousLightSQ && Dot(toNode, car.Forward()) < 0)
+        destination.CurrentNode = {};
+}
+
+}  // namespace city::TrafficTargetUtils
