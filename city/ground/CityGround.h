@@ -10,11 +10,12 @@ struct CityGround {
     Region Asphalt;
     Region Streets;  // the asphalt with its pavements; their holes can be built on
     std::vector<Marking> Markings;
+    std::vector<Track> Tracks;
     std::vector<Vec2> CrosswalkBars;  // their middles
     bool IsFlat = true;               // all roads lie at height 0
 
     static CityGround Of(std::span<SceneObject* const> roots);
-    // Asphalt, pavement and markings, cut into squares.
+    // Asphalt, pavement and markings, cut into squares. Each track is a tile of its own.
     std::vector<GroundTile> Tiles() const;
 };
 

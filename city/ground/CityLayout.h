@@ -30,11 +30,15 @@ struct Marking {
     Ring Outline;
 };
 
+// The middle line of a railway. It lies on whatever ground is there.
+using Track = std::vector<Vec2>;
+
 // A part of the plane, some hundred metres wide. It is never streamed or culled.
 struct GroundTile {
     Extent Bounds;  // around all that it holds; those of neighbours overlap
     std::vector<GroundArea> Areas;
     std::vector<Marking> Markings;
+    std::vector<Track> Tracks;
 };
 
 struct Door {

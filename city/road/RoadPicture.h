@@ -12,8 +12,11 @@ namespace city {
 
 constexpr float PavementWidth = 4;  // metres from the kerb to the houses
 
+constexpr float TrackWidth = 3.6f;  // of the ballast
+constexpr float RailGauge = 1.44f;
+
 // The layers of the draw list, from the ground up.
-enum RoadLayer { PavementLayer, AsphaltLayer, MarkingLayer, CrosswalkLayer, PathLayer, WalkLayer, LightLayer };
+enum RoadLayer { TrackLayer, PavementLayer, AsphaltLayer, MarkingLayer, CrosswalkLayer, PathLayer, WalkLayer, LightLayer };
 
 struct RoadPictureSettings {
     float Seconds = 0;        // into the light cycles
@@ -21,9 +24,13 @@ struct RoadPictureSettings {
     bool Pedestrians = true;  // where one can walk
 };
 
+class Path;
+// A rail that only trams and trains may use gets ballast, and neither asphalt nor pavement.
+bool IsTrack(const Path& path);
+
 // All roads of a stage, seen from above.
 void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings = {});
-// Only what lies flat (pavement, asphalt, markings, crosswalks), of the roads at and below these objects.
+// Only what lies flat (tracks, pavement, asphalt, markings, crosswalks), of the roads at and below these objects.
 void DrawRoadSurfaces(std::span<SceneObject* const> roots, DrawList& list);
 
 }  // namespace city

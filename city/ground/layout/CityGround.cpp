@@ -83,6 +83,10 @@ CityGround CityGround::Of(std::span<SceneObject* const> roots) {
     ground.Asphalt = Region::Of(rings).Closed(NarrowestIsland);
     ground.Streets = ground.Asphalt.Grown(PavementWidth);
 
+    EachShape(shapes, TrackLayer, [&](const DrawShape&, std::span<const Vec3> points) {
+        if (std::ranges::all_of(points, LiesOnThePlane))
+            std::ranges::transform(points, std::back_inserter(ground.Tracks.emplace_back()), FromAbove);
+    });
     for (const int layer : {MarkingLayer, CrosswalkLayer}) {
         EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3> points) {
             if (!std::ranges::all_of(points, LiesOnThePlane)) return;
@@ -113,6 +117,7 @@ std::vector<GroundTile> CityGround::Tiles() const {
         tile.Bounds.Include(ExtentOf(marking.Outline));
     }
     std::erase_if(tiles, [](const GroundTile& tile) { return tile.Bounds.IsEmpty(); });
+    for (const Track& track : Tracks) tiles.push_back({.Bounds = ExtentOf(track).Grown(TrackWidth), .Tracks = {track}});
     return tiles;
 }
 

@@ -6,6 +6,8 @@
 #include "city/ground/layout/Blocks.h"
 #include "city/ground/layout/Houses.h"
 #include "city/ground/layout/Things.h"
+#include "city/road/Path.h"
+#include "city/road/RoadPicture.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNode.h"
 #include "engine/base/Cells.h"
@@ -21,9 +23,11 @@ namespace {
 
 constexpr float CountryWidth = 3000, SquareSize = 200;
 
-// Footpaths that were laid through a block count, too.
-FootprintGrid FindKeptFree(std::span<SceneObject* const> roots) {
+// Footpaths that were laid through a block count, too, and so do railways.
+FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks) {
     FootprintGrid keptFree;
+    for (const Track& track : tracks)
+        for (size_t i = 1; i < track.size(); ++i) keptFree.Add(Footprint::Around(Edge{track[i - 1], track[i]}, TrackWidth));
     for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
     for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), Walkway::HalfWidth));
     return keptFree;
@@ -105,6 +109,7 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
     for (const SceneObject* root : roots) {
         std::ranges::copy(root->GetAllInChildren<TrafficLightCrossroad>(), std::back_inserter(crossroads));
         for (const TrafficNode* node : root->GetAllInChildren<TrafficNode>()) {
+            if (const Path* path = node->GetAnyPath(/*external=*/false); path && IsTrack(*path)) continue;
             low = glm::min(low, node->Owner().Position());
             high = glm::max(high, node->Owner().Position());
         }
@@ -128,7 +133,7 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
     const CityGround ground = CityGround::Of(roots);
     if (ground.Streets.IsEmpty()) return std::nullopt;
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
-    const FootprintGrid keptFree = FindKeptFree(roots);
+    const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);
     std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, layout.Sights);
     layout.Tiles = ground.Tiles();
 

@@ -23,6 +23,7 @@ constexpr Color MiddleColor = Rgb(0xF0C03C);
 constexpr Color StraightColor = Rgb(0x9CC9F5);
 constexpr Color LeftColor = Rgb(0xFFB074);
 constexpr Color RightColor = Rgb(0x9FE09A);
+constexpr Color BallastColor = Rgb(0x8C8378), RailColor = Rgb(0xB8BCC0);
 constexpr Color WalkColor = Rgb(0xB0399B);
 
 constexpr float MarkingWidth = 0.15f, CrosswalkWidth = 3;
@@ -74,12 +75,25 @@ Color ColorOf(const Path& path) {
 
 bool IsPlace(const TrafficNode* node) { return node && node->isOneWay && node->trafficNodeType == TrafficNodeType::Parking; }
 
+bool CarriesTrams(const Path& path) { return path.rail && HasAny(path.TrafficGroup(), TrafficGroupType::Tram); }
+
+void DrawTramRails(DrawList& list, const Points& points) {
+    constexpr float RailWidth = 0.09f;
+    list.SetLayer(MarkingLayer);
+    for (const float side : {-0.5f, 0.5f}) list.Line(Shifted(points, side * RailGauge), RailColor, RailWidth);
+}
+
 void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
     if (!TrafficNodeExtension::ExpectSource(node, path)) return;
     const TrafficNode* target = path.connectedTrafficNode.Get();
     const float width = IsPlace(target) ? target->laneWidth : node.laneWidth;
     const Points points = WayOf(path);
     if (points.size() < 2) return;
+    if (IsTrack(path)) {
+        list.SetLayer(TrackLayer);
+        return list.Line(path.WaypointPositions(), BallastColor, TrackWidth);
+    }
+    if (CarriesTrams(path)) DrawTramRails(list, points);
     list.SetLayer(PavementLayer);
     list.Line(points, PavementColor, width + 2 * PavementWidth);
     list.SetLayer(AsphaltLayer);
@@ -222,6 +236,8 @@ void DrawPost(DrawList& list, const TrafficLightObject& post, const RoadPictureS
 }
 
 }  // namespace
+
+bool IsTrack(const Path& path) { return path.rail && path.TrafficGroup() == TrafficGroupType::Tram; }
 
 void DrawRoadSurfaces(std::span<SceneObject* const> roots, DrawList& list) {
     for (const SceneObject* root : roots) {
