@@ -8,7 +8,7 @@
 #include "city/play/SightseerKeys.h"
 #include "city/run/CityBuilder.h"
 #include "city/traffic/TrafficFigures.h"
-#include "city/vehicles/Components.h"
+#include "city/transport/Components.h"
 #include "engine/base/Commands.h"
 #include "engine/base/Peer.h"
 #include "engine/base/RunPart.h"
@@ -35,7 +35,8 @@ int CountWith() {
     World* world = World::FindDefault();
     return world ? Query<On<T>>(world->Entities()).Count() : 0;
 }
-int CountCars() { return CountWith<CarTag>(); }
+int CountLineVehicles() { return CountWith<TrafficPublicTag>() - CountWith<TrafficWagonComponent>(); }
+int CountCars() { return CountWith<CarTag>() - CountWith<TrafficPublicTag>(); }
 int CountPeople() { return CountWith<PedestrianMovementSettings>(); }
 
 class CityVisit : public RunPart {
@@ -89,6 +90,7 @@ public:
         const auto perSecond = [&](double updates) { return seconds > 0 ? std::optional(updates / seconds) : std::nullopt; };
         const PedestrianFigures& people = world->Entities().Single<PedestrianFigures>();
         return {{"cars", CountCars()},
+                {"line_vehicles", CountLineVehicles()},
                 {"car_updates_per_second", perSecond(carUpdates_)},
                 {"distance_km", counted(traffic->DistanceKm), 3},
                 {"overlaps", counted(traffic->Overlaps)},

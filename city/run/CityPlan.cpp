@@ -36,6 +36,15 @@ ASSET(CityPlan) {
         .Label("Streets with parking")
         .ShowIf(&CityPlan::HasGrid)
         .Help("The share of the streets of 96 m or more that have parking places");
+    const auto transport = [&](std::string_view name, auto member) {
+        return field(name, &CityPlan::Transport, member).ShowIf(&CityPlan::HasGrid);
+    };
+    transport("buses", &TransportPlan::Buses)
+        .Range(0, 24)
+        .Help("How many run on the two bus lines. Lines need 4 x 4 crossings");
+    transport("trams", &TransportPlan::Trams).Range(0, 12).Help("How many run on the tram line");
+    transport("trains", &TransportPlan::Trains).Range(0, 6).Help("How many run on the ring around the city");
+    transport("carPark", &TransportPlan::HasCarPark).Help("A street of 100 m or more becomes one, with twelve places");
     field("seed", &CityPlan::Seed).Range(0, 1'000'000).Label("Random seed").Help("Another number, another city life");
 
     const auto overriding = [&]<typename T>(std::string_view switchName, std::string_view switchLabel, std::string_view name,

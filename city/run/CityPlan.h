@@ -22,6 +22,14 @@ struct Override {
 
 enum class CarBodies : int32_t { None, Simple, Sprung };
 
+// What a grid of at least 4 x 4 crossings gets. A kind without vehicles has no line.
+struct TransportPlan {
+    int Buses = 0;   // on two lines
+    int Trams = 0;   // on one
+    int Trains = 0;  // on a ring around the city
+    bool HasCarPark = false;
+};
+
 // The numbers and switches of a plan, as code writes them down.
 struct CityValues {
     CityRoadsPlan Roads{.Columns = 6, .Rows = 6};
@@ -30,6 +38,7 @@ struct CityValues {
     int Cars = 200;            // that drive at the same time
     int People = 0;            // that walk at the same time
     int Seed = 1;              // of all that is random in the city's life
+    TransportPlan Transport;
 
     // How far the city lives around the cull point, in metres, and how much of that is in view: no car appears there.
     // What is not switched on comes from the plan's `culling`; CityBuilder::Culling() has the values in force.

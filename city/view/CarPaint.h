@@ -12,6 +12,7 @@ inline Color UsualPaint(MeshId model, uint32_t number) {
                                 Rgb(0x2C5E48), Rgb(0xC9B48A), Rgb(0x7A4B2C)};
     if (model == MeshNamed("Taxi")) return Rgb(0xF2C230);
     if (model == MeshNamed("Bus")) return Rgb(0xC8402E);
+    if (model == MeshNamed("Locomotive") || model == MeshNamed("Wagon")) return Rgb(0xB5262B);
     return Bought[number * 2654435761u / 256 % std::size(Bought)];
 }
 

@@ -1,4 +1,5 @@
 #include "city/ground/Region.h"
+#include "city/road/RoadPicture.h"
 #include "city/view/LayoutMeshes.h"
 #include "engine/base/Workers.h"
 
@@ -61,6 +62,29 @@ void AddKerb(const Kerb& kerb, MeshBuilder& floor, MeshBuilder& paint) {
     AddStrip(paint, kerb.Face, PaintHeight, Shifted(kerb.Face, -KerbstoneWidth), PaintHeight);
 }
 
+void AddTrack(const Track& track, MeshBuilder& floor, MeshBuilder& paint) {
+    constexpr float SleeperStep = 0.75f, SleeperHeight = 0.05f, RailHeight = 0.14f, Overlap = 0.12f;
+    for (size_t i = 1; i < track.size(); ++i) {
+        const Edge edge{track[i - 1], track[i]};
+        const float length = edge.Length();
+        paint.SetColor(Rgb(0x8C8378), Surface::Asphalt);
+        paint.Floor(Footprint::Around(edge, TrackWidth / 2).Grown(Overlap).Corners(), PaintHeight);
+
+        floor.SetPlace(AtHeight(edge.From), LookRotation(AtHeight(edge.Direction())));
+        floor.SetColor(Rgb(0x5A4636));
+        const float count = std::ceil(length / SleeperStep);
+        for (float sleeper = 0.5f; sleeper < count; ++sleeper) {
+            const float z = length * sleeper / count, x = RailGauge / 2 + 0.45f, half = 0.13f;
+            floor.Quad({-x, SleeperHeight, z - half}, {-x, SleeperHeight, z + half}, {x, SleeperHeight, z + half},
+                       {x, SleeperHeight, z - half});
+        }
+        floor.SetColor(Rgb(0xA9ADB2));
+        for (const float side : {-0.5f, 0.5f})
+            floor.Box({side * RailGauge, RailHeight / 2, length / 2}, {0.09f, RailHeight, length + Overlap});
+    }
+    floor.SetPlace(Zero);
+}
+
 // Each piece reaches a little beyond the kerb's face, so that no sliver of asphalt remains there.
 Region GuttersIn(const Extent& bounds, std::span<const Kerb> kerbs) {
     constexpr float Beyond = 0.1f;  // of the gutter's width
@@ -100,6 +124,7 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
         paint.SetColor(marking.Tint);
         paint.Floor(marking.Outline, PaintHeight);
     }
+    for (const Track& track : tile.Tracks) AddTrack(track, floor, paint);
     return {floor.Take(), paint.Take(/*decal=*/1)};
 }
 

@@ -1,0 +1,211 @@
+// The lines and the car park that a plan asks for, and what any city needs that has some.
+#include "city/road/PedestrianNode.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadPicture.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/run/CityBuilder.h"
+#include "city/traffic/ConfigAuthorings.h"
+#include "city/traffic/TrafficCarPool.h"
+#include "city/traffic/TrafficSpawnUtils.h"
+#include "city/transport/TrafficPublicAuthorings.h"
+#include "city/transport/TrafficRoute.h"
+#include "city/transport/TransportInitializer.h"
+#include "city/transport/layout/Railway.h"
+#include "city/transport/layout/StreetFittings.h"
+#include "engine/render/MeshRenderer.h"
+
+namespace city {
+
+namespace {
+
+// Clockwise, on the outer lanes: so it only turns right, and has the pavement at its doors.
+struct StreetLine {
+    const char *Name, *Model;
+    int Vehicles;
+    std::vector<GridStreet> Streets;
+    bool HasRails = false, WantsLayBy = false;
+    std::optional<StreetFittings::LayBy> LayBy;
+};
+
+// In a grid of 6 x 6 or more they share no street.
+std::vector<StreetLine> PlanLines(const CityGrid& grid, const TransportPlan& plan) {
+    const Int2 middle = grid.Size() / 2;
+    const auto around = [&](Int2 reach) { return grid.StreetsAround(middle - reach, middle + reach - 1); };
+    std::vector<StreetLine> lines = {
+        {.Name = "Bus line 1",
+         .Model = "LineBus",
+         .Vehicles = (plan.Buses + 1) / 2,
+         .Streets = around({2, 2}),
+         .WantsLayBy = true},
+        {.Name = "Bus line 2", .Model = "LineBus", .Vehicles = plan.Buses / 2, .Streets = around({3, 1})},
+        {.Name = "Tram line", .Model = "Tram", .Vehicles = plan.Trams, .Streets = around({1, 3}), .HasRails = true}};
+    std::erase_if(lines, [](const StreetLine& line) { return line.Vehicles == 0; });
+    return lines;
+}
+
+// In every second street, where there is room.
+void AddStops(RoadParent& roads, StreetLine& line) {
+    bool isDue = true;
+    for (const GridStreet& street : line.Streets) {
+        if (!std::exchange(isDue, true) || !street.IsPlain() || street.Length() < StreetFittings::LeastLengthForStop) continue;
+        isDue = false;
+        const bool getsLayBy = line.WantsLayBy && !line.LayBy && street.Length() > StreetFittings::LeastLengthForLayBy - 0.1f;
+        if (getsLayBy) line.LayBy = StreetFittings::AddLayBy(roads, street);
+        else StreetFittings::AddStop(roads, street);
+    }
+}
+
+// The nearest one to the middle that no line uses, and that begins where cars have other ways.
+std::optional<GridStreet> FindStreetForCarPark(const CityGrid& grid, std::span<const StreetLine> lines) {
+    const auto isFree = [&](const GridStreet& street) {
+        const auto isSame = [&](const GridStreet& other) { return other.From == street.From || other.From == street.To; };
+        return street.IsPlain() && street.Length() > StreetFittings::LeastLengthForCarPark - 0.1f &&
+               std::ranges::none_of(lines, [&](const StreetLine& line) { return std::ranges::any_of(line.Streets, isSame); });
+    };
+    const Int2 middle = grid.Size() / 2;
+    for (int reach = 0; reach <= 2; ++reach)
+        for (int x = middle.x - reach; x <= middle.x + reach; ++x)
+            for (int y = middle.y - reach; y <= middle.y + reach; ++y)
+                for (const Int2 step : {Int2(0, 1), Int2(1, 0), Int2(0, -1), Int2(-1, 0)}) {
+                    const auto street = grid.StreetBetween({x, y}, Int2(x, y) + step);
+                    if (street && grid.ArmsOf({x, y}) == 4 && isFree(*street)) return street;
+                }
+    return std::nullopt;
+}
+
+TrafficPublicRoute& AddLine(CityBuilder& city, const char* name, const char* model, int vehicles,
+                            std::span<Path* const> streets) {
+    auto& line = city.Stage().Create(name, &city.SubScene()).Add<TrafficPublicRoute>();
+    line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
+    line.vehicleModel = line.vehicleDataCollection ? line.vehicleDataCollection->GetCarModelIndexByID(model) : -1;
+    line.maxVehicleCount = vehicles;
+    LayLine(line, streets);
+    // They appear spread out over the line.
+    float length = 0;
+    for (const Ref<Path>& path : line.routes) length += path->GetPathLength();
+    line.preferedIntervalDistance = std::min(length / static_cast<float>(4 * vehicles), 200.0f);
+    return line;
+}
+
+void Lay(CityBuilder& city, const StreetLine& line) {
+    std::vector<Path*> streets;
+    for (const GridStreet& street : line.Streets) {
+        if (line.LayBy && line.LayBy->Street.From == street.From)
+            std::ranges::copy(StreetFittings::ReserveLayBy(*line.LayBy), std::back_inserter(streets));
+        else if (!street.From->externalLanes.empty()) streets.push_back(street.From->externalLanes.back().paths[0].Get());
+    }
+    TrafficPublicRoute& route = AddLine(city, line.Name, line.Model, line.Vehicles, streets);
+    if (!line.HasRails) return;
+    route.trafficPublicType = TrafficPublicType::Train;
+    for (const Ref<Path>& path : route.routes) {
+        path->rail = true;
+        path->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
+                                  .TrafficGroupAllowed = path->TrafficGroup() | TrafficGroupType::Tram};
+    }
+}
+
+void AddRailway(CityBuilder& city, const CityGrid& grid, int trains) {
+    const std::optional<GridStreet> border = grid.StreetBetween({0, 0}, {1, 0});
+    const float toKerb = border ? border->From->CalculatedRouteWidth() : 0;
+    const Vec3 corner(toKerb, 0, toKerb);
+    const std::vector<Path*> ring =
+        Railway::LayRing(city, grid.PositionOf({0, 0}) - corner, grid.PositionOf(grid.Size() - 1) + corner);
+    TrafficPublicRoute& line = AddLine(city, "Railway", "Train", trains, ring);
+    line.trafficPublicType = TrafficPublicType::Train;
+    line.preferedIntervalDistance = std::max(line.preferedIntervalDistance, 120.0f);  // for the wagons, and for a train to stop
+}
+
+// Without what the settings have switched off.
+TransportPlan Allowed(TransportPlan plan, const GeneralSettingDataSimulation& on) {
+    if (!on.hasTraffic) return {};
+    if (!on.trafficPublicSupport) plan.Buses = plan.Trams = plan.Trains = 0;
+    if (!on.RailMovementSupport()) plan.Trams = 0;
+    if (!on.trainSupport) plan.Trains = 0;
+    plan.HasCarPark &= on.trafficParkingSupport;
+    return plan;
+}
+
+// Presets are shared with later loads, so the vehicles of lines join copies of them.
+void AddVehicles(CityBuilder& city) {
+    auto* pool = city.Find<TrafficEntityPoolBakerRef>();
+    auto* hulls = city.Find<TrafficCarPoolGlobal>();
+    if (!pool) return;
+    for (Ref<TrafficCarPoolPreset>& preset : pool->presets) {
+        const bool hullsDrive = preset && preset->trafficEntityType == EntityType::HybridEntityScenePhysics;
+        const auto* vehicles =
+            Assets::Load<TrafficCarPoolPreset>(hullsDrive ? "City/Transport/HybridVehicles" : "City/Transport/Vehicles");
+        if (!preset || !vehicles) continue;
+        auto& all = Assets::Create<TrafficCarPoolPreset>(preset->Name());
+        all.trafficEntityType = preset->trafficEntityType;
+        all.prefabDatas = preset->Cars();
+        for (const CarPrefabPair& vehicle : vehicles->Cars())
+            if (pool->vehicleDataCollection && pool->vehicleDataCollection->GetCarModelIndexByID(vehicle.ID()) >= 0)
+                all.AddEntry(vehicle.ID(), vehicle, /*allowOverride=*/false);
+        preset = all;
+        if (hulls) hulls->SetPreset(all);
+    }
+}
+
+// Those of the grid's lines, on tracks or in streets. A designer's roads bring their own furniture.
+std::vector<TrafficNode*> FindStops(const CityBuilder& city, bool onTracks) {
+    if (!city.HasLaidGrid() || !city.Find<TrafficPublicRoute>()) return {};
+    std::vector<TrafficNode*> stops = city.Roads().Owner().GetAllInChildren<TrafficNode>();
+    std::erase_if(stops, [&](const TrafficNode* node) {
+        return node->trafficNodeType != TrafficNodeType::TrafficPublicStop || !node->HasAtleastOneLane() ||
+               IsTrack(*node->lanes[0].paths[0]) != onTracks;
+    });
+    return stops;
+}
+
+}  // namespace
+
+// After all other parts that put segments into streets: it connects the roads.
+CITY_ROADS_PART(Lines, 900) {
+    constexpr int SmallestGrid = 4;
+    const TransportPlan wanted = Allowed(plan.Transport, city.Settings());
+    if (!city.HasLaidGrid() || std::min(plan.Roads.Columns, plan.Roads.Rows) < SmallestGrid) return;
+    const CityGrid grid(city.Roads(), plan.Roads);
+    std::vector<StreetLine> lines = PlanLines(grid, wanted);
+    if (const auto street = wanted.HasCarPark ? FindStreetForCarPark(grid, lines) : std::nullopt)
+        StreetFittings::AddCarPark(city.Roads(), *street);
+    for (StreetLine& line : lines) AddStops(city.Roads(), line);
+    if (!lines.empty()) city.Roads().ConnectSegments();
+    for (const StreetLine& line : lines) Lay(city, line);
+    if (wanted.Trains > 0) AddRailway(city, grid, wanted.Trains);
+}
+
+CITY_PART(Transport, 25) {
+    // A tram follows the tight bends of a crossing closely.
+    city.AddConfig<TrafficRailConfigAuthoring>([](auto& rails) {
+        rails.RotationLerpSpeed = 8;
+        rails.LateralSpeed = 1;
+    });
+    city.AddConfig<TrafficPublicSpawnerSettingsAuthoring>();
+    city.AddInitializer<TransportInitializer>();
+    if (city.Find<TrafficPublicRoute>()) AddVehicles(city);
+    if (plan.People == 0) return;
+    for (TrafficNode* station : FindStops(city, /*onTracks=*/true)) Railway::AddPlacesToWait(city, *station);
+}
+
+// Above the place where people wait. In a city without people it takes a spot of its own.
+CITY_PART(Shelters, 60) {
+    const std::vector<TrafficNode*> stops = FindStops(city, /*onTracks=*/false);
+    if (stops.empty()) return;
+    const std::vector<PedestrianNode*> places = city.SubScene().GetAllInChildren<PedestrianNode>();
+    for (const TrafficNode* stop : stops) {
+        const auto waiting = std::ranges::find_if(places, [&](const PedestrianNode* place) {
+            return place->pedestrianNodeType == PedestrianNodeType::TrafficPublicStopStation &&
+                   place->connectedTrafficNode == stop;
+        });
+        const Vec3 lane = TrafficNodeExtension::GetRightSidePoint(*stop, stop->laneCount - 1);
+        const std::optional<Spot> spot = waiting != places.end()
+                                             ? Spot{(*waiting)->Owner().Position(), (*waiting)->Owner().Rotation()}
+                                             : city.TakeSpot({.Size = {5, 1.5f}, .Near = lane, .Within = 12});
+        if (!spot) continue;
+        SceneObject& shelter = city.Stage().Create("Shelter", &city.SubScene());
+        shelter.SetPositionAndRotation(spot->Position, spot->Rotation);
+        shelter.Add<MeshRenderer>().mesh = "Shelter";
+    }
+}
+
+}  // namespace city

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/graph/RouteComponents.h"
+#include "city/transport/Components.h"
+#include "city/transport/Configs.h"
+#include "engine/entities/System.h"
+
+#include <optional>
+#include <set>
+
+namespace city {
+
+// Keeps each line at its number of vehicles: one at a time, where nobody sees it and where there is room.
+class TrafficPublicSpawnerSystem : public System {
+public:
+    // The next vehicle appears at once, at this element of the first line that can take one.
+    void ForceSpawn(int index) { nextSpawnIndex_ = index; }
+
+private:
+    void OnUpdate() override;
+    bool SeesAllCars();
+    bool TryToSpawn(Entity line);
+    Entity FindPrefab(int model);
+    std::vector<int> GetAvailableNodes(Entity line) const;
+
+    Query<const TrafficPublicRouteSettings, const TrafficPublicRouteCapacityComponent> lines_{Required};
+    Query<const TrafficWayAheadComponent, const TrafficPathComponent> cars_;
+    Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> pathNodes_;
+    MaybeSetting<TrafficPublicSpawnerSettingsReference> config_;
+    double spawnTime_ = 0;
+    std::optional<int> nextSpawnIndex_;
+    std::set<int> unfitModels_;  // each is reported once
+};
+
+// Puts a vehicle that has just appeared on its line, on its way to that element. It gets its passengers, and so do its wagons.
+void JoinLine(EntityManager& entities, Entity vehicle, Entity line, int nextElement, float now);
+
+}  // namespace city

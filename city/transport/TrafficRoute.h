@@ -1,0 +1,74 @@
+#pragma once
+
+#include "city/graph/RouteComponents.h"
+#include "city/road/Path.h"
+#include "city/vehicles/VehicleDataCollection.h"
+
+#include <optional>
+#include <span>
+
+// Lines as a builder lists them.
+namespace city {
+
+// Paths in driving order. Where two of them run side by side, a lane change leads from the one to the other.
+class TrafficRoute : public Component {
+public:
+    struct RouteChangeLaneTransition {
+        Ref<Path> SourcePath, TargetPath;
+        float SourceOffset = 0;  // metres along the source path at which it begins
+        float TargetOffset = 0;  // ... and along the target path at which it ends
+        float SpeedLimit = 0;    // km/h; 0: that of lanes without one
+    };
+    enum class NodeType : int { Default, StartTransition, EndTransition };
+
+    float sourceOffset = 4;  // of a new lane change
+    float targetOffset = 8;
+    float distanceBeetweenParallelNodes = 4;  // paths of one node that begin nearer to each other get a lane change
+    bool showOnlyRelatedNodes = true;
+    std::vector<Ref<Path>> routes;
+    std::vector<RouteChangeLaneTransition> routeChangeLaneTransitions;
+
+    bool AddPath(Path* path);  // false when it is missing, or listed already
+    void RemovePath(const Path* path);
+    void ClearRoute();
+
+    void AddRouteTransition(Path& source, Path& target);
+    void RemoveTransition(const Path* path);  // all that begin or end on it
+    static void SwapTransition(RouteChangeLaneTransition& transition);
+
+    NodeType GetNodeType(const Path& path) const;
+    // The first lane change that begins on the path, or ends there. Null: there is none.
+    const RouteChangeLaneTransition* GetTransition(const Path& path, bool isSourcePath) const;
+
+    struct PointOnPath {
+        Vec3 Position;
+        int NextWaypoint;
+    };
+    // Beyond the end it is the end. None on a path without a shape.
+    static std::optional<PointOnPath> GetOffsetPoint(const Path& path, float offsetDistance);
+    std::optional<PointOnPath> GetSourceTransitionPoint(const Path& path, bool isSourcePath) const;
+
+    // For a tool that offers paths: those that touch the route, or all while it is empty.
+    bool ShouldShowPath(const Path& path) const;
+};
+
+// A line. It keeps its number of vehicles, which go round for ever.
+class TrafficPublicRoute : public TrafficRoute {
+public:
+    Ref<VehicleDataCollection> vehicleDataCollection;  // for tools
+    int maxVehicleCount = 3;
+    float preferedIntervalDistance = 10;  // no vehicle appears nearer than this to another of the line
+    bool ignoreCamera = false;            // vehicles may appear in view
+    TrafficPublicType trafficPublicType = TrafficPublicType::Bus;
+    int vehicleModel = 0;  // -1: none
+};
+
+// Lays a line along a chain of streets, and back to the first one. The roads must be connected. Between two streets it takes
+// the way over the fewest open paths; two that leave one node side by side get a lane change. False, after a line in the log,
+// when there is no such way or it uses a path twice. The route is then empty.
+//
+//     auto& line = stage.Create("Line 7", &city.SubScene()).Add<TrafficPublicRoute>();
+//     LayLine(line, std::array{highStreet, outerLane, innerLane, parkRoad});
+bool LayLine(TrafficRoute& route, std::span<Path* const> streets);
+
+}  // namespace city

@@ -1,0 +1,141 @@
+// A car joins the queue of an area, waits at its barrier, and is let in. A full queue locks the entrance.
+#include "city/core/Groups.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "city/transport/areas/TrafficAreaQueues.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+struct TrafficAreaExitWaitSystem;
+
+using TrafficStateExtension::SetIdleState;
+
+namespace {
+
+ComponentSet TurnTags() {
+    return ComponentSet::Of<TrafficWaitForEnterAreaTag, TrafficWaitForExitTag, TrafficMovingToExitTag>();
+}
+
+void Link(EntityManager& entities, Entity car, Entity area) {
+    const ComponentSet tags = TurnTags();
+    entities.Add(car, TrafficAreaLinked{area});
+    entities.Add<TrafficAreaAlignedTag>(car);
+    entities.Add(car, tags);
+    for (const ComponentType* tag : tags.Types()) entities.Switch(car, *tag, false);
+}
+
+// The link stays: TrafficAreaCleanSystem finds the car by it.
+void LetGo(EntityManager& entities, Entity car) {
+    const ComponentSet tags = TurnTags();
+    entities.Remove<TrafficAreaAlignedTag>(car);
+    for (const ComponentType* tag : tags.Types()) entities.Remove(car, *tag);
+}
+
+void SetWaiting(EntityManager& entities, Entity car, bool waits) {
+    SetIdleState(entities, car, TrafficIdleState::WaitForEnterArea, waits);
+    entities.Switch<TrafficWaitForEnterAreaTag>(car, waits);
+}
+
+}  // namespace
+
+// Deals with a car that has reached a lane of an area, by the lane's role.
+struct TrafficAreaProcessNodeSystem : System {
+    Query<On<TrafficAreaNode, TrafficAreaEntryNodeComponent, TrafficAreaProcessEnteredNodeTag>> lanes_{Required};
+
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        for (const Entity lane : lanes_.Snapshot()) {
+            entities.Switch<TrafficAreaProcessEnteredNodeTag>(lane, false);
+            const Entity car = std::exchange(entities.Edit<TrafficAreaEntryNodeComponent>(lane).TrafficEntity, {});
+            const TrafficAreaNode node = entities.Get<TrafficAreaNode>(lane);
+            if (entities.Has<TrafficStateComponent>(car) && entities.Has<TrafficAreaComponent>(node.AreaEntity))
+                Arrive(car, lane, node.AreaEntity, node.TrafficAreaNodeType);
+        }
+    }
+
+    void Arrive(Entity car, Entity lane, Entity area, TrafficAreaNodeType role) const {
+        EntityManager& entities = Entities();
+        const auto* link = entities.TryGet<TrafficAreaLinked>(car);
+        const bool isNew = !link || link->AreaEntity != area;
+        if (role == TrafficAreaNodeType::Exit) return isNew ? void() : LetGo(entities, car);
+        if (isNew && link && entities.Has<TrafficAreaComponent>(link->AreaEntity))
+            TrafficAreaQueues::Drop(entities, link->AreaEntity, car);
+        if (isNew) Link(entities, car, area);
+
+        if (role == TrafficAreaNodeType::Default) {
+            TrafficAreaQueues::GoIn(entities, area, car);
+            const bool parks = entities.Get<TrafficNodeSettingsComponent>(lane).TrafficNodeType == TrafficNodeType::Parking;
+            if (parks && entities.Has<TrafficAreaHasExitParkingOrderTag>(area))
+                entities.Switch<TrafficWaitForExitTag>(car, true);
+            return;
+        }
+        TrafficAreaQueues::JoinQueue(entities, area, car, /*atFront=*/role == TrafficAreaNodeType::Queue);
+        if (role != TrafficAreaNodeType::Queue) return;
+        if (entities.Get<TrafficAreaComponent>(area).ExitCarCount > 0) SetWaiting(entities, car, true);
+        else TrafficAreaQueues::GoIn(entities, area, car);
+    }
+};
+SYSTEM(TrafficAreaProcessNodeSystem).In<TrafficAreaSimulationGroup>().First();
+
+// Lets one car in when no driver is inside, or when enough have left ahead of it and none moves.
+struct TrafficAreaEnterQueueSystem : System {
+    Query<TrafficAreaComponent, const TrafficAreaEnterCarQueueElement, On<TrafficAreaProcessingEnterQueueTag>> areas_{Required};
+
+    void OnUpdate() override {
+        EntityManager& entities = Entities();
+        areas_.Each([&](Entity area, TrafficAreaComponent& counts, std::span<const TrafficAreaEnterCarQueueElement> queue) {
+            if (queue.empty()) return entities.Switch<TrafficAreaProcessingEnterQueueTag>(area, false);
+            const bool isOwed = counts.OwesEntry() && counts.ActiveCurrentCarCount == 0;
+            if (counts.ExitCarCount > 0 && !isOwed) return;
+            // On a street with several lanes, the first of the queue may stand behind a later one.
+            const auto first = std::ranges::find_if(
+                queue, [&](const auto& one) { return entities.IsOn<TrafficWaitForEnterAreaTag>(one.TrafficEntity); });
+            if (first == queue.end()) return;
+
+            const Entity car = first->TrafficEntity;
+            counts.SkippedOrderCount = 0;
+            if (isOwed && IsWayBlocked(car)) return;  // it gives up its turn
+            SetWaiting(entities, car, false);
+            TrafficAreaQueues::GoIn(entities, area, car);
+        });
+    }
+
+    bool IsWayBlocked(Entity car) const {
+        const Entity destination = Entities().Get<TrafficDestinationComponent>(car).DestinationNode;
+        const auto* watched = Entities().TryGet<TrafficNodeAvailableComponent>(destination);
+        return watched && !watched->IsAvailable;
+    }
+};
+SYSTEM(TrafficAreaEnterQueueSystem).In<TrafficAreaSimulationGroup>().After<TrafficAreaExitWaitSystem>();
+
+// A locked lane has no free place, so cars choose another way. Those on their way there keep going.
+struct TrafficAreaLockSystem : System {
+    Query<On<TrafficAreaComponent, TrafficAreaUpdateLockStateTag>> areas_{Required};
+    Query<const TrafficAreaNode, TrafficNodeSettingsComponent, TrafficNodeCapacityComponent, Maybe<const TrafficAreaLockedLane>>
+        lanes_;
+
+    void OnUpdate() override {
+        for (const Entity area : areas_.Snapshot()) {
+            Entities().Switch<TrafficAreaUpdateLockStateTag>(area, false);
+            TrafficAreaComponent& counts = Entities().Edit<TrafficAreaComponent>(area);
+            counts.Locked = std::ssize(Entities().Get<TrafficAreaEnterCarQueueElement>(area)) >= counts.MaxEntryQueueCount;
+        }
+        CommandBuffer commands(Entities());
+        lanes_.Each([&](Entity lane, const TrafficAreaNode& node, TrafficNodeSettingsComponent& settings,
+                        TrafficNodeCapacityComponent& places, const TrafficAreaLockedLane* before) {
+            const auto* area = Entities().TryGet<TrafficAreaComponent>(node.AreaEntity);
+            if (node.TrafficAreaNodeType != TrafficAreaNodeType::Enter || !area || area->Locked == (before != nullptr)) return;
+            if (before) commands.Remove<TrafficAreaLockedLane>(lane);
+            else
+                commands.Add(lane, TrafficAreaLockedLane{places.Capacity, settings.IsAvailableForSpawn,
+                                                         settings.IsAvailableForSpawnTarget});
+            places.Capacity = before ? before->Capacity : 0;
+            settings.IsAvailableForSpawn = before && before->IsAvailableForSpawn;
+            settings.IsAvailableForSpawnTarget = before && before->IsAvailableForSpawnTarget;
+        });
+        commands.Play();
+    }
+};
+SYSTEM(TrafficAreaLockSystem).In<TrafficAreaSimulationGroup>().Last();
+
+}  // namespace city

@@ -1,0 +1,61 @@
+// Counts the cars inside an area, for as long as either of its queues has work.
+#include "city/core/Groups.h"
+#include "city/transport/areas/TrafficAreaQueues.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+struct TrafficAreaObserveEnableSystem : System {
+    Query<Touch<TrafficAreaCarObserverEnabledTag>, Off<TrafficAreaCarObserverEnabledTag>,
+          Any<TrafficAreaProcessingEnterQueueTag, TrafficAreaProcessingExitQueueTag>>
+        areas_{Required};
+
+    void OnUpdate() override {
+        areas_.Each([](Touch<TrafficAreaCarObserverEnabledTag> observed) { observed.Switch(true); });
+    }
+};
+SYSTEM(TrafficAreaObserveEnableSystem).In<TrafficAreaSimulationGroup>();
+
+struct TrafficAreaObserveSystem : System {
+    Query<TrafficAreaComponent, On<TrafficAreaCarObserverEnabledTag>> areas_{Required};
+
+    void OnUpdate() override {
+        const EntityManager& entities = Entities();
+        areas_.Each([&](Entity area, TrafficAreaComponent& counts) {
+            DropTheDead<TrafficAreaEnterCarQueueElement>(area);
+            DropTheDead<TrafficAreaExitCarQueueElement>(area);
+            counts.ExitCarCount = counts.ActiveCurrentCarCount = 0;
+            for (const TrafficAreaExitCarQueueElement& car : entities.Get<TrafficAreaExitCarQueueElement>(area)) {
+                if (!entities.Has<HasDriverTag>(car.TrafficEntity)) continue;
+                ++counts.ExitCarCount;
+                counts.ActiveCurrentCarCount += !entities.IsOn<TrafficIdleTag>(car.TrafficEntity);
+            }
+        });
+    }
+
+    // A wreck, or a car that is gone, would hold up the others for ever.
+    template <typename Element>
+    void DropTheDead(Entity area) const {
+        for (size_t i = Entities().Get<Element>(area).size(); i-- > 0;) {
+            const Entity car = Entities().Get<Element>(area)[i].TrafficEntity;
+            if (!Entities().IsOn<AliveTag>(car)) TrafficAreaQueues::Drop(Entities(), area, car);
+        }
+    }
+};
+SYSTEM(TrafficAreaObserveSystem).In<TrafficAreaSimulationGroup>().After<TrafficAreaObserveEnableSystem>();
+
+struct TrafficAreaObserveDisableSystem : System {
+    Query<TrafficAreaComponent, Touch<TrafficAreaCarObserverEnabledTag>, On<TrafficAreaCarObserverEnabledTag>,
+          Off<TrafficAreaProcessingEnterQueueTag>, Off<TrafficAreaProcessingExitQueueTag>>
+        areas_{Required};
+
+    void OnUpdate() override {
+        areas_.Each([](TrafficAreaComponent& counts, Touch<TrafficAreaCarObserverEnabledTag> observed) {
+            counts.ExitCarCount = counts.ActiveCurrentCarCount = 0;
+            observed.Switch(false);
+        });
+    }
+};
+SYSTEM(TrafficAreaObserveDisableSystem).In<TrafficAreaSimulationGroup>().Last();
+
+}  // namespace city

@@ -1,0 +1,51 @@
+#include "city/transport/areas/TrafficAreaQueues.h"
+
+namespace city::TrafficAreaQueues {
+
+namespace {
+
+template <typename Element>
+bool Lists(const EntityManager& entities, Entity area, Entity car) {
+    return std::ranges::count(entities.Get<Element>(area), car, &Element::TrafficEntity) > 0;
+}
+
+template <typename Element>
+bool Remove(EntityManager& entities, Entity area, Entity car) {
+    Elements<Element> queue = entities.Buffer<Element>(area);
+    const auto found = std::ranges::find(queue, car, &Element::TrafficEntity);
+    if (found == queue.end()) return false;
+    queue.RemoveAt(static_cast<int>(found - queue.begin()));
+    return true;
+}
+
+void LeaveQueue(EntityManager& entities, Entity area, Entity car) {
+    if (Remove<TrafficAreaEnterCarQueueElement>(entities, area, car))
+        entities.Switch<TrafficAreaUpdateLockStateTag>(area, true);
+}
+
+}  // namespace
+
+void JoinQueue(EntityManager& entities, Entity area, Entity car, bool atFront) {
+    if (Lists<TrafficAreaEnterCarQueueElement>(entities, area, car)) return;
+    Remove<TrafficAreaExitCarQueueElement>(entities, area, car);  // it has come round without passing an exit
+    auto queue = entities.Buffer<TrafficAreaEnterCarQueueElement>(area);
+    queue.Insert(atFront ? 0 : queue.size(), {.TrafficEntity = car});
+    entities.Switch<TrafficAreaProcessingEnterQueueTag>(area, true);
+    entities.Switch<TrafficAreaUpdateLockStateTag>(area, true);
+}
+
+void GoIn(EntityManager& entities, Entity area, Entity car) {
+    LeaveQueue(entities, area, car);
+    if (Lists<TrafficAreaExitCarQueueElement>(entities, area, car)) return;
+    entities.Buffer<TrafficAreaExitCarQueueElement>(area).Add({.TrafficEntity = car});
+    entities.Switch<TrafficAreaProcessingExitQueueTag>(area, true);
+    // Another car may come to the barrier before the next count.
+    if (entities.Has<HasDriverTag>(car)) ++entities.Edit<TrafficAreaComponent>(area).ExitCarCount;
+}
+
+bool Drop(EntityManager& entities, Entity area, Entity car) {
+    LeaveQueue(entities, area, car);
+    return Remove<TrafficAreaExitCarQueueElement>(entities, area, car);
+}
+
+}  // namespace city::TrafficAreaQueues

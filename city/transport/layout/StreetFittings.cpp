@@ -1,0 +1,123 @@
+#include "city/transport/layout/StreetFittings.h"
+
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/transport/TrafficAreaAuthoring.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Stage.h"
+
+namespace city::StreetFittings {
+
+namespace {
+
+// A straight segment that lies along z, where it was made.
+struct Piece {
+    RoadSegmentCreator& Creator;
+    TrafficNode &Start, &End;
+
+    // Its start comes to lie so many metres along the street.
+    void PutInto(const GridStreet& street, float metres) const {
+        Creator.Owner().SetPositionAndRotation(street.At(metres + Creator.crossroadWidth), LookRotation(street.Direction()));
+        Creator.Owner().Get<RoadSegment>()->RegenerateIds();
+    }
+};
+
+Piece MakePiece(RoadParent& roads, const char* name, float length, int lanes) {
+    const SceneObject* prefab = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
+    if (!prefab || !prefab->Get<RoadSegmentCreator>() || !prefab->Get<RoadSegment>())
+        throw std::runtime_error("the template of a road segment is broken. Run ./run road-content");
+    RoadSegmentCreator& creator = *roads.GetStage().Copy(*prefab, &roads.Owner()).Get<RoadSegmentCreator>();
+    creator.Owner().SetName(name);
+    creator.laneCount = lanes;
+    creator.crossroadWidth = length / 2;
+    creator.customCrossWalksData.assign(4, false);
+    creator.Create(RoadSegmentType::StraightRoad);
+    TrafficNode *start = creator.TryToGetNode(0), *end = creator.TryToGetNode(1);
+    if (!start || !end) throw std::runtime_error("the template of a road segment makes no nodes. Run ./run road-content");
+    if (start->Owner().Position().z > end->Owner().Position().z) std::swap(start, end);
+    return {creator, *start, *end};
+}
+
+void MakeStop(TrafficNode& node) {
+    node.trafficNodeType = TrafficNodeType::TrafficPublicStop;
+    node.customAchieveDistance = 2;  // a bus is eased into its place from here
+}
+
+void Close(Path& path) {
+    path.trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed, .TrafficGroupAllowed = {}};
+}
+
+void AddPlaces(const Piece& piece, int count, float firstAt, float step) {
+    ParkingLineBuilder& parking = piece.Creator.Parking();
+    ParkingLineSettings& row = parking.tempParkingLineSettings;
+    row.placeCount = count;
+    row.placeSize.x = step;  // a van turns into it between two vans
+    row.nodeCustomAchieveDistance = 1;
+    row.trafficGroupMask = {
+        .TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,  // no bus or lorry fits
+        .TrafficGroupAllowed = TrafficGroupType::Default | TrafficGroupType::Taxi | TrafficGroupType::Police};
+    parking.DraftBeside(*piece.Start.lanes.back().paths[0], piece.Start.Owner().Position() + Forward * firstAt,
+                        ParkingStyle::Across);
+    parking.CreateParkingLine(/*bakes=*/false);
+}
+
+}  // namespace
+
+void AddStop(RoadParent& roads, const GridStreet& street) {
+    constexpr float Length = 14;
+    const Piece piece = MakePiece(roads, "Stop", Length, street.From->laneCount);
+    MakeStop(piece.Start);
+    piece.PutInto(street, (street.Length() - Length) / 2);
+}
+
+LayBy AddLayBy(RoadParent& roads, const GridStreet& street) {
+    constexpr float Taper = 32, Length = 36;
+    const Piece piece = MakePiece(roads, "Lay-by", Length, street.From->laneCount + 1);
+    MakeStop(piece.Start);
+    piece.PutInto(street, Taper);
+    return {street, &piece.Start, &piece.End};
+}
+
+std::array<Path*, 3> ReserveLayBy(const LayBy& layBy) {
+    const int outer = layBy.Stop->laneCount - 1;
+    for (const TrafficNode* node : {layBy.Stop, layBy.End})
+        for (const bool isExternal : {false, true}) Close(*node->Lanes(isExternal)[outer].paths[0]);
+    const auto wayIn = [&](const TrafficNode& from, const TrafficNode& to) {
+        Path* path = from.TryToGetPath(outer - 1, outer, to, /*external=*/true);
+        Close(*path);
+        return path;
+    };
+    wayIn(*layBy.Street.To, *layBy.End);
+    return {wayIn(*layBy.Street.From, *layBy.Stop), layBy.Stop->lanes[outer].paths[0].Get(),
+            layBy.Stop->lanes[outer - 1].paths[0].Get()};
+}
+
+void AddCarPark(RoadParent& roads, const GridStreet& street) {
+    constexpr int Places = 12;
+    // Two cars queue before the barrier, and the first place leaves room to back out behind it.
+    constexpr float Length = 64, AfterIt = 12, FirstPlace = 16, Step = 3.8f;
+    const Piece piece = MakePiece(roads, "Car park", Length, street.From->laneCount);
+    AddPlaces(piece, Places, FirstPlace, Step);
+
+    SceneObject& sign = roads.GetStage().Create("Sign", &piece.Creator.Owner());
+    sign.SetPosition(piece.Start.Owner().Position() + Right * (piece.Start.CalculatedRouteWidth() + 0.9f));
+    sign.Add<MeshRenderer>().mesh = "CarParkSign";
+    piece.PutInto(street, street.Length() - Length - AfterIt);
+
+    using enum TrafficAreaNodeType;
+    using Place = TrafficAreaAuthoring::NodePlaceType;
+    auto& area = piece.Creator.Owner().Add<TrafficAreaAuthoring>();
+    area.maxQueueCount = 2;
+    // Cars choose another way while it is locked, so the queue begins where they can: at the crossing.
+    area.AddNode(*street.From, Enter);
+    area.AddNode(piece.Start, Queue);
+    area.AddNode(piece.End, Exit);
+    area.nodeSettingsDictionary = {{Enter, {Place::ForceLeftLane}}, {Exit, {Place::ForceLeftLane}}};
+    for (const ParkingLineData& row : piece.Creator.Parking().lineDatas)
+        for (const Ref<TrafficNode>& place : row.LineData) area.AddNode(*place, Default);
+}
+
+}  // namespace city::StreetFittings

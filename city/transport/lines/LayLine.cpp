@@ -1,0 +1,86 @@
+#include "city/road/TrafficNode.h"
+#include "city/transport/TrafficRoute.h"
+#include "engine/base/Log.h"
+
+#include <unordered_map>
+
+namespace city {
+
+namespace {
+
+// The paths that leave the lane at which this one ends.
+std::span<const Ref<Path>> WaysOn(const Path& path) {
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    if (!end || path.pathConnectionType != PathConnectionType::TrafficNode) return {};
+    const bool isExternal = end->isOneWay ? end->isEndOfOneWay : path.IsExternal() == path.ReversedConnectionSide();
+    const LaneArray* lane = end->TryToGetLaneData(path.connectedLaneIndex, isExternal);
+    return lane ? std::span(lane->paths) : std::span<const Ref<Path>>();
+}
+
+bool IsThroughRoad(const Path& path) {
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    return path.TrafficGroup() != TrafficGroupType{} && end && end->trafficNodeType != TrafficNodeType::Parking;
+}
+
+// The paths between the two. A breadth-first search.
+std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to) {
+    std::vector<Path*> reached{&from};
+    std::unordered_map<const Path*, Path*> before{{&from, nullptr}};
+    for (size_t i = 0; i < reached.size(); ++i) {
+        for (const Ref<Path>& next : WaysOn(*reached[i])) {
+            if (next == &to) {
+                std::vector<Path*> way;
+                for (Path* path = reached[i]; path != &from; path = before[path]) way.insert(way.begin(), path);
+                return way;
+            }
+            if (next && IsThroughRoad(*next) && before.emplace(next.Get(), reached[i]).second) reached.push_back(next.Get());
+        }
+    }
+    return std::nullopt;
+}
+
+bool AreSideBySide(const Path& one, const Path& other) {
+    return one.sourceTrafficNode == other.sourceTrafficNode && one.IsExternal() == other.IsExternal() &&
+           std::abs(one.SourceLaneIndex() - other.SourceLaneIndex()) == 1;
+}
+
+// A bus that has to wait for a gap must be clear of the crossing behind it, and of a stop. Over a shorter way its rear would
+// swing into the next lane.
+void AddLaneChange(TrafficRoute& route, Path& source, Path& target, const Path& before) {
+    constexpr float BehindCrossing = 20, BehindNode = 3.5f, Way = 19;
+    route.sourceOffset = before.EnterOfCrossroad() ? BehindCrossing : BehindNode;
+    route.targetOffset = route.sourceOffset + Way;
+    route.AddRouteTransition(source, target);
+}
+
+}  // namespace
+
+bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
+    const auto refuse = [&](std::string_view reason, const Path& path) {
+        const Vec3 place = path.StartPosition();
+        Log::Warning("{}: {} the path that begins at {:.0f}, {:.0f}. The line stays empty", route.Name(), reason, place.x,
+                     place.z);
+        route.ClearRoute();
+        return false;
+    };
+    route.ClearRoute();
+    route.distanceBeetweenParallelNodes = 0;  // it could not tell the lane beside from the one that comes the other way
+
+    std::vector<Path*> paths;
+    for (size_t i = 0; i < streets.size(); ++i) {
+        Path &street = *streets[i], &next = *streets[(i + 1) % streets.size()];
+        paths.push_back(&street);
+        if (AreSideBySide(street, next)) continue;
+        const auto way = FindWay(street, next);
+        if (!way) return refuse("no way leads to", next);
+        paths.insert(paths.end(), way->begin(), way->end());
+    }
+    for (size_t i = 0; i < paths.size(); ++i) {
+        Path &path = *paths[i], &next = *paths[(i + 1) % paths.size()];
+        if (!route.AddPath(&path)) return refuse("it would twice take", path);
+        if (AreSideBySide(path, next)) AddLaneChange(route, path, next, *paths[(i + paths.size() - 1) % paths.size()]);
+    }
+    return true;
+}
+
+}  // namespace city

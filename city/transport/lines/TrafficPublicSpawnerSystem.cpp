@@ -1,0 +1,133 @@
+#include "city/transport/TrafficPublicSpawnerSystem.h"
+
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/traffic/Configs.h"
+#include "city/traffic/TrafficSpawnUtils.h"
+#include "city/transport/trains/Tracks.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+
+namespace city {
+
+struct TrafficSpawnerSystem;
+
+namespace {
+
+void FitForLine(EntityManager& entities, Entity car, TrafficPublicType type, float now) {
+    entities.Add<TrafficFixedRouteTag>(car);
+    entities.Remove<TrafficDefaultTag>(car);
+    if (auto* seats = entities.TryEdit<CarCapacityComponent>(car))
+        seats->AvailableCapacity = GetRandomGen(now, car.Index).NextInt(0, seats->MaxCapacity);
+
+    auto* driving = entities.TryEdit<TrafficSettingsComponent>(car);
+    const auto* rails = entities.TrySingle<TrafficRailConfigReference>();
+    if (type != TrafficPublicType::Train || !driving || !rails) return;
+    driving->AdditionalSettings &= ~TrafficAdditionalSettings::HasRailRotationLerp;
+    if (rails->Config->LerpTram) driving->AdditionalSettings |= TrafficAdditionalSettings::HasRailRotationLerp;
+}
+
+bool IsOnRail(const EntityManager& entities, Entity vehicle) {
+    const int path = entities.Get<TrafficPathComponent>(vehicle).CurrentGlobalPathIndex;
+    return entities.Single<TrafficGeneralSettingsReference>().Config->RailSupport &&
+           entities.Single<PathGraph>().GetPathData(path).IsRailFor(entities.Get<TrafficTypeComponent>(vehicle).TrafficGroup);
+}
+
+// Metres along the element's path. The vehicle's rear stays clear of the crossing behind it.
+float PlaceAt(const PathGraph& graph, const FixedRouteNodeElement& element, const Vec3& size) {
+    const int waypoint = std::max(element.CustomLocalTargetWaypointIndex, 1);
+    return std::max(Tracks::DistanceAlong(graph, element.PathKey, waypoint, element.Position), size.z / 2);
+}
+
+}  // namespace
+
+void JoinLine(EntityManager& entities, Entity vehicle, Entity line, int nextElement, float now) {
+    const auto length = static_cast<int>(entities.Get<FixedRouteNodeElement>(line).size());
+    entities.Add(vehicle, TrafficFixedRouteComponent{line, nextElement, /*LoopPath=*/true, length});
+    entities.Add(vehicle, TrafficFixedRouteLinkComponent{.RouteEntity = line});
+    ++entities.Edit<TrafficPublicRouteCapacityComponent>(line).CurrentVehicleCount;
+    if (IsOnRail(entities, vehicle)) entities.Add<TrafficRailMovementTag>(vehicle);
+    const TrafficPublicType type = entities.Get<TrafficPublicRouteSettings>(line).TrafficPublicType;
+    for (const Entity car : Tracks::CarsOf(entities, vehicle)) FitForLine(entities, car, type, now);
+}
+
+void TrafficPublicSpawnerSystem::OnUpdate() {
+    if (Time().Elapsed < spawnTime_ && !nextSpawnIndex_) return;
+    std::vector<Entity> wanting;
+    lines_.Each([&](Entity line, const TrafficPublicRouteSettings& settings, const TrafficPublicRouteCapacityComponent& count) {
+        if (count.CurrentVehicleCount < settings.MaxVehicleCount && settings.VehicleModel != -1) wanting.push_back(line);
+    });
+    if (wanting.empty() || !SeesAllCars()) return;
+    spawnTime_ = Time().Elapsed + static_cast<double>((config_ ? *config_ : TrafficPublicSpawnerSettings()).SpawnFrequency);
+    for (const Entity line : wanting)
+        if (TryToSpawn(line)) return;
+}
+
+// A car that has appeared in this frame is not filed yet, and might be given the same place.
+bool TrafficPublicSpawnerSystem::SeesAllCars() {
+    bool seesAll = true;
+    cars_.Each([&](const TrafficWayAheadComponent& way, const TrafficPathComponent& path) {
+        seesAll &= way.Path >= 0 || path.CurrentGlobalPathIndex < 0;
+    });
+    return seesAll;
+}
+
+bool TrafficPublicSpawnerSystem::TryToSpawn(Entity line) {
+    EntityManager& entities = Entities();
+    std::vector<int> nodes = GetAvailableNodes(line);
+    const int model = entities.Get<TrafficPublicRouteSettings>(line).VehicleModel;
+    const Entity prefab = nodes.empty() ? Entity() : FindPrefab(model);
+    if (!prefab) return false;
+
+    const auto route = entities.Get<FixedRouteNodeElement>(line);
+    const Vec3 size = entities.Get<BoundsComponent>(prefab).Size;
+    const auto length = static_cast<int>(route.size());
+    const auto canBegin = [&](int i) {
+        return i >= 0 && i < length && graph_->Exist(route[i].PathKey) && !route[i].IsChangeLaneNode &&
+               !route[(i + 1) % length].IsChangeLaneNode && pathNodes_->TryToGetConnectedNode(route[i].PathKey);
+    };
+    const bool isForced = nextSpawnIndex_.has_value();
+    if (isForced) nodes = {*std::exchange(nextSpawnIndex_, std::nullopt)};
+    std::erase_if(nodes, [&](int i) {
+        if (!canBegin(i)) return true;
+        return !isForced && !TrafficSpawnUtils::HasRoom(GetWorld(), size, route[i].PathKey, PlaceAt(*graph_, route[i], size));
+    });
+    if (nodes.empty()) return false;
+
+    const auto now = static_cast<float>(Time().Elapsed);
+    const int index = nodes[GetRandomGen(now, line.Index).NextInt(0, static_cast<int>(nodes.size()) - 1)];
+    const TrafficSpawnParams params =
+        TrafficSpawnUtils::OnPath(*graph_, *pathNodes_, route[index].PathKey, PlaceAt(*graph_, route[index], size));
+    JoinLine(entities, TrafficSpawnUtils::Spawn(entities, model, params), line, (index + 1) % length, now);
+    return true;
+}
+
+// Null when the model cannot run on a line.
+Entity TrafficPublicSpawnerSystem::FindPrefab(int model) {
+    const Entity prefab = TrafficSpawnUtils::FindPrefab(Entities(), model);
+    if (Entities().Has<TrafficPublicTag>(prefab)) return prefab;
+    if (!unfitModels_.insert(model).second) return {};
+    if (prefab)
+        Log::Error(
+            "TrafficPublicInitSystem. Trying to init Car model '{0}' traffic public. But it doesn't seem to have a traffic public "
+            "authoring component.",
+            model);
+    else Log::Error("TrafficPublicSpawnerSystem. A line wants model {}, which no preset of the type in force has", model);
+    return {};
+}
+
+std::vector<int> TrafficPublicSpawnerSystem::GetAvailableNodes(Entity line) const {
+    std::vector<int> nodes;
+    const auto route = Entities().Get<FixedRouteNodeElement>(line);
+    for (int i = 0; i < std::ssize(route); ++i) {
+        if (!route[i].IsAvailable) continue;
+        const auto* cull = Entities().TryGet<CullStateComponent>(route[i].TrafficNodeEntity);
+        const auto* watched = Entities().TryGet<TrafficNodeAvailableComponent>(route[i].TrafficNodeEntity);
+        if (cull && cull->State != CullState::Culled && (!watched || watched->IsAvailable)) nodes.push_back(i);
+    }
+    return nodes;
+}
+
+SYSTEM(TrafficPublicSpawnerSystem).In<SpawnerGroup>().After<TrafficSpawnerSystem>();
+
+}  // namespace city

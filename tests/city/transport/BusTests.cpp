@@ -1,0 +1,196 @@
+#include "city/pedestrians/Components.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "tests/city/transport/TestLines.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+
+struct TrafficChangeLaneSystem;
+
+namespace {
+
+// A ring of four streets. Its first has two lanes: the line comes on the right one, and only the left one leads on.
+struct RingWithLaneChange : TestLines {
+    int right = Roads.Path({{0, 0, 0}, {0, 0, 20}, {0, 0, 100}}), left = Roads.Path({{-4, 0, 0}, {-4, 0, 50}, {-4, 0, 100}});
+    int top = Roads.Path({{-4, 0, 100}, {-12, 0, 112}, {-40, 0, 112}, {-60, 0, 90}, {-60, 0, 50}}, 10),
+        back = Roads.Path({{-60, 0, 50}, {-20, 0, -30}, {0, 0, -15}, {0, 0, 0}}, 10);
+    Entity line;
+
+    RingWithLaneChange() {
+        Roads.Parallel(right, left);
+        Roads.Build();
+        FixedRouteNodeElement leaves = StartOf(right), joins = StartOf(left);
+        leaves.Position.z = 30;
+        leaves.IsChangeLaneNode = 1;
+        leaves.CustomSpeedLimit = 36 / KmhPerMps;
+        joins.Position.z = 49;
+        joins.CustomLocalTargetWaypointIndex = 1;
+        line = Line({StartOf(right), leaves, joins, StartOf(top), StartOf(back)}, Bus);
+    }
+};
+
+TEST(Buses, DriveTwentyLapsWithOneLaneChangeInEach) {
+    RingWithLaneChange city;
+    const Entity bus = city.Vehicle(city.line, 5);
+    for (int lap = 0; lap < 20; ++lap) {
+        int changes = 0;
+        bool wasChanging = false;
+        for (const int next : {city.left, city.top, city.back, city.right}) {
+            const int path = city.PathOf(bus);
+            const auto hasLeft = [&] {
+                const bool isChanging = city.Entities.IsOn<TrafficChangingLaneEventTag>(bus);
+                changes += isChanging && !wasChanging;
+                wasChanging = isChanging;
+                return city.PathOf(bus) != path;
+            };
+            city.RunUntil(hasLeft, 60, 0.05f);
+            ASSERT_EQ(city.PathOf(bus), next) << "in lap " << lap;
+            // A gate goes by this.
+            if (next == city.left) {
+                EXPECT_EQ(city.Entities.Get<TrafficDestinationComponent>(bus).NextGlobalPathIndex, city.top);
+            }
+        }
+        ASSERT_EQ(changes, 1);
+    }
+}
+
+TEST(Buses, AreLetIntoAQueue) {
+    RingWithLaneChange city;
+    for (float distance = 55; distance > 0; distance -= 11)
+        city.Entities.Edit<TrafficSettingsComponent>(city.Car(city.left, distance)).MaxSpeed = 1.5f;
+    const Entity last = city.Car(city.left, 0), bus = city.Vehicle(city.line, 26);
+    city.Entities.Edit<TrafficSettingsComponent>(last).MaxSpeed = 1.5f;
+    city.World.SwitchSystem<TrafficChangeLaneSystem>(false);
+    ASSERT_LT(city.RunUntil([&] { return city.PathOf(bus) == city.left; }), 60);
+    EXPECT_LT(city.Position(last).z, city.Position(bus).z);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
+struct Ring : TestLines {
+    int first = Roads.Ring(6, 60, 10);
+    Ring() { Roads.Build(); }
+    Entity LineOf(int model, int vehicles = 1) { return Line({0, 1, 2, 3, 4, 5}, model, vehicles); }
+};
+
+TEST(Buses, WaitBeforeASectionThatIsNotLoadedAndGoOnWhenItIs) {
+    Ring city;
+    const Entity line = city.LineOf(Ring::Bus), bus = city.Vehicle(line, 5);
+    Entity& loaded = (*city.Entities.Single<RuntimePathDataRef>().PathDataHashMap)[1].ConnectedNode;
+    const Entity lane = std::exchange(loaded, {});
+    city.Entities.Buffer<FixedRouteNodeElement>(line)[2].TrafficNodeEntity = {};
+    city.Run(20);
+    const Vec3 waiting = city.Position(bus);
+    city.Run(10);
+    EXPECT_EQ(city.PathOf(bus), 0);
+    EXPECT_EQ(city.Position(bus), waiting);
+
+    loaded = lane;
+    EXPECT_LT(city.RunUntil([&] { return city.PathOf(bus) == 2; }), 15);
+}
+
+TEST(Lines, KeepTheirNumberOfVehiclesAndOutliveThem) {
+    Ring city;
+    const Entity line = city.LineOf(Ring::Bus, 3);
+    city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+    const Query<On<TrafficPublicTag>> buses(city.Entities);
+    city.Run(5);
+    EXPECT_EQ(buses.Count(), 2);
+    for (int round = 0; round < 3; ++round) {
+        city.Run(12);
+        ASSERT_EQ(buses.Count(), 3);
+        EXPECT_EQ(city.CountOf(line), 3);
+        for (int i = 0; i < 2; ++i) city.Entities.Destroy(buses.Snapshot().front());
+    }
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+
+    const Entity last = buses.Single();
+    city.Entities.Destroy(line);
+    city.Run(1);
+    city.Entities.Destroy(last);
+    city.Run(0.1f);
+    EXPECT_FALSE(city.Entities.Exists(last));
+}
+
+TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
+    for (const int model : {0, 9}) {
+        Ring city;
+        const LogCapture log;
+        const Entity line = city.LineOf(model, 3);
+        city.Line(std::vector<FixedRouteNodeElement>(), Ring::Bus);
+        city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+        city.Run(10);
+        EXPECT_EQ(city.CountOf(line), 0);
+        EXPECT_TRUE(Query<On<TrafficTag>>(city.Entities).IsEmpty());
+        EXPECT_EQ(log.Lines().size(), 1u);
+    }
+}
+
+TEST(Lines, DrawAsStoredRunsExpect) {
+    EXPECT_EQ(GetRandomGen(20.4f, 7).NextInt(0, 30), 5);
+    EXPECT_EQ(GetRandomGen(20.4f, 7).NextInt(1, 15), 3);
+    Ring city;
+    const Entity bus = city.Vehicle(city.LineOf(Ring::Bus), 5, 20.4f);
+    EXPECT_EQ(city.Entities.Get<CarCapacityComponent>(bus).AvailableCapacity, GetRandomGen(20.4f, bus.Index).NextInt(0, 30));
+}
+
+// Ten are aboard, three want to get out, and the doors are open for 6 s.
+struct BusAtStop : Ring {
+    Entity stop = Roads.Place(Roads.EndLane(1), TrafficNodeType::TrafficPublicStop);
+    Entity station = Entities.Create(LocalToWorld(), NodeProcessWaitQueueTag());
+    Entity bus = Vehicle(LineOf(Bus), 30);
+
+    BusAtStop() {
+        Entities.AddBuffer<ConnectedPedestrianNodeElement>(stop).Add({.PedestrianNodeEntity = station});
+        Entities.Switch<NodeProcessWaitQueueTag>(station, false);
+        TrafficPublicVehicleSettings{.minMaxIdleTime = {6, 6}, .minMaxPedestrianExitCount = {3, 3}}.AddTo(Entities, bus);
+        Entities.Set(bus, CarCapacityComponent{30, 20});
+        RunUntil([&] { return IsAtStop() && Speed(bus) == 0; });
+    }
+    bool IsAtStop() const { return Entities.Has<TrafficPublicIdleComponent>(bus); }
+    bool IsOpen() const { return Entities.IsOn<NodeProcessWaitQueueTag>(station); }
+};
+
+TEST(Stops, ABusStandsForItsTimeAndLetsItsPassengersOut) {
+    BusAtStop city;
+    EXPECT_TRUE(city.IsOpen());
+    EXPECT_NEAR(city.RunUntil([&] { return !city.IsAtStop(); }), 7, 0.07f);
+    EXPECT_EQ(city.Entities.Get<CarCapacityComponent>(city.bus).AvailableCapacity, 23);
+    EXPECT_FALSE(city.IsOpen());
+    EXPECT_EQ(city.Entities.Get<TrafficNodeCapacityComponent>(city.stop).Capacity, 1);
+    EXPECT_LT(city.RunUntil([&] { return city.PathOf(city.bus) == 3; }), 10);
+    EXPECT_LE(city.Figures().HardestBraking, 8.01f);
+}
+
+TEST(Stops, ABusWaitsForThoseWhoBoardUnlessItIsFull) {
+    BusAtStop city;
+    city.Entities.AddBuffer<WaitQueueElement>(city.station).Add({});
+    city.Run(15);
+    EXPECT_TRUE(city.IsAtStop());
+    city.Entities.Edit<CarCapacityComponent>(city.bus).AvailableCapacity = 0;
+    city.Run(0.1f);
+    EXPECT_FALSE(city.IsAtStop());
+}
+
+TEST(Stops, CloseWhenTheirBusIsGoneUnlessAnotherHoldsThem) {
+    for (const bool isHeldByAnother : {false, true}) {
+        BusAtStop city;
+        if (isHeldByAnother) city.Entities.Edit<TrafficNodeCapacityComponent>(city.stop).CarEntity = city.station;
+        city.Entities.Destroy(city.bus);
+        city.Run(0.1f);
+        EXPECT_FALSE(city.Entities.Exists(city.bus));
+        EXPECT_EQ(city.IsOpen(), isHeldByAnother);
+        EXPECT_EQ(city.Entities.Get<TrafficNodeCapacityComponent>(city.stop).HasCar(), isHeldByAnother);
+    }
+}
+
+TEST(Stops, CarsQueueRightBehindTheBus) {
+    BusAtStop city;
+    const Entity car = city.Car(0, 50, 10);
+    city.Run(6.9f);
+    EXPECT_LT(Distance(city.Position(car), city.Position(city.bus)), 20);
+}
+
+}  // namespace
+}  // namespace city

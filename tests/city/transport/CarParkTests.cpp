@@ -1,0 +1,106 @@
+#include "city/transport/TrafficAreaAuthoring.h"
+#include "tests/city/transport/TestLines.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+// A road to the entrance, 40 m of queue, and an aisle with three places. Nobody leaves until the test sends a driver.
+struct CarPark : TestLines {
+    int road = Roads.Path({{0, 0, -200}, {0, 0, -40}}), queue = Roads.Path({{0, 0, -40}, {0, 0, 0}});
+    int aisle = Roads.Path({{0, 0, 0}, {0, 0, 70}}, 6), away = Roads.Path({{0, 0, 70}, {0, 0, 2000}});
+    std::vector<int> ways;  // into each place
+    Entity area = TrafficAreas::Create(Entities, 2, 1, /*hasExitOrder=*/true), entrance;
+
+    CarPark() {
+        for (const float z : {25.0f, 37.0f, 49.0f}) {
+            ways.push_back(Roads.Path({{0, 0, 0}, {0, 0, z - 10}, {3.4f, 0, z - 3}, {3.4f, 0, z}}, 4));
+            Roads.Join(Roads.Path({{3.4f, 0, z}, {3.4f, 0, z + 2}, {0, 0, z + 9}}, 4), aisle);
+        }
+        Roads.Build();
+        using enum TrafficAreaNodeType;
+        for (const int way : ways)
+            TrafficAreas::AddLane(Entities, area, Roads.Place(Roads.EndLane(way), TrafficNodeType::Parking), Default);
+        TrafficAreas::AddLane(Entities, area, entrance = Roads.Lane(queue), Enter);
+        TrafficAreas::AddLane(Entities, area, Roads.Lane(aisle), Queue);
+        TrafficAreas::AddLane(Entities, area, Roads.Lane(away), Exit);
+        Entities.Edit<TrafficNodeSettingsComponent>(Roads.Lane(away)).Weight = 1e-4f;
+        Config<TrafficParkingConfigReference>(TrafficParkingConfig{.IdleDuration = {1e4f, 1e4f}});
+    }
+
+    bool IsParked(Entity car) const { return !Entities.Has<HasDriverTag>(car); }
+    bool Waits(Entity car) const { return Entities.IsOn<TrafficWaitForEnterAreaTag>(car); }
+    void SendDriver(Entity car) { Entities.Edit<TrafficIdleParkingNodeProcessComponent>(car).DeactivateTimestamp = 0; }
+    const TrafficAreaComponent& Counts() const { return Entities.Get<TrafficAreaComponent>(area); }
+};
+
+TEST(CarParks, LetCarsInOneAfterAnotherAndOutInTurn) {
+    CarPark city;
+    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135), c = city.Car(city.road, 120);
+    int mostMoving = 0;
+    const auto count = [&] { mostMoving = std::max(mostMoving, city.Counts().ActiveCurrentCarCount); };
+    ASSERT_LT(city.RunUntil([&] { return count(), city.Waits(b); }), 30);
+    EXPECT_FALSE(city.IsParked(a));
+    ASSERT_LT(city.RunUntil([&] { return count(), city.IsParked(a) && city.IsParked(b) && city.IsParked(c); }), 90);
+    city.Run(1);
+
+    for (const Entity car : {b, c, a}) {
+        city.SendDriver(car);
+        city.Run(1);
+    }
+    std::vector<Entity> order;
+    city.RunUntil([&] {
+        count();
+        for (const Entity car : {a, b, c})
+            if (!city.Entities.Has<TrafficAreaLinked>(car) && !std::ranges::count(order, car)) order.push_back(car);
+        return order.size() == 3;
+    });
+    EXPECT_EQ(order, (std::vector{b, a, c}));
+    EXPECT_EQ(mostMoving, 1);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+    city.Run(0.1f);
+    EXPECT_FALSE(city.Entities.IsOn<TrafficAreaCarObserverEnabledTag>(city.area));
+}
+
+TEST(CarParks, LetOneInAfterOneHasLeft) {
+    CarPark city;
+    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
+    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
+    city.Run(1);
+    const Entity coming = city.Car(city.road, 155, 14);
+    city.SendDriver(a);
+    city.SendDriver(b);
+    ASSERT_LT(city.RunUntil([&] { return city.Waits(coming); }), 20);
+    ASSERT_LT(city.RunUntil([&] { return !city.Waits(coming); }), 30);
+    EXPECT_FALSE(city.Entities.Has<TrafficAreaLinked>(a));
+    EXPECT_TRUE(city.Entities.IsOn<TrafficWaitForExitTag>(b));
+}
+
+TEST(CarParks, LockWhileTheirQueueIsFullAndForgetTheDead) {
+    CarPark city;
+    city.Entities.Edit<TrafficNodeCapacityComponent>(city.entrance).Capacity = 5;
+    city.Entities.Edit<TrafficNodeSettingsComponent>(city.entrance).IsAvailableForSpawn = false;
+    const Entity inside = city.Car(city.road, 150), first = city.Car(city.road, 135), second = city.Car(city.road, 120);
+    city.RunUntil([&] { return city.Waits(first); });
+    city.Entities.Edit<TrafficSettingsComponent>(inside).MaxSpeed = 0;
+    // It comes by the entrance once more.
+    city.Entities.Set(city.entrance, TrafficAreaEntryNodeComponent{second});
+    city.Entities.Switch<TrafficAreaProcessEnteredNodeTag>(city.entrance, true);
+    city.Run(5);
+    EXPECT_EQ(city.Entities.Get<TrafficAreaEnterCarQueueElement>(city.area).size(), 2u);
+    EXPECT_EQ(city.Entities.Get<TrafficNodeCapacityComponent>(city.entrance).Capacity, 0);
+    EXPECT_FALSE(city.Entities.Get<TrafficNodeSettingsComponent>(city.entrance).IsAvailableForSpawnTarget);
+
+    city.Entities.Destroy(second);
+    city.Run(0.1f);
+    EXPECT_EQ(city.Entities.Get<TrafficNodeCapacityComponent>(city.entrance).Capacity, 5);
+    EXPECT_TRUE(city.Entities.Get<TrafficNodeSettingsComponent>(city.entrance).IsAvailableForSpawnTarget);
+    EXPECT_FALSE(city.Entities.Get<TrafficNodeSettingsComponent>(city.entrance).IsAvailableForSpawn);
+    city.Entities.Destroy(inside);
+    city.Run(0.1f);
+    EXPECT_FALSE(city.Waits(first));
+}
+
+}  // namespace
+}  // namespace city

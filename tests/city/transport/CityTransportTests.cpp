@@ -1,0 +1,236 @@
+#include "city/core/HybridEntityRuntimeAuthoring.h"
+#include "city/pedestrians/Components.h"
+#include "city/road/TrafficNode.h"
+#include "city/run/CityRun.h"
+#include "city/traffic/TrafficFigures.h"
+#include "city/transport/TrafficPublicAuthorings.h"
+#include "city/transport/TrafficRoute.h"
+#include "city/transport/TrainAuthorings.h"
+#include "city/transport/TrainStation.h"
+#include "city/transport/trains/Tracks.h"
+#include "city/vehicles/CarRuntimeAuthorings.h"
+#include "engine/base/Log.h"
+#include "engine/base/Workers.h"
+#include "engine/entities/World.h"
+#include "engine/entities/WorldHash.h"
+#include "engine/physics/RigidBody.h"
+#include "tests/city/transport/TransportWatch.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+
+struct TrafficFiguresSystem;
+
+namespace {
+
+// All of it lives.
+struct WatchedCity : CityRun, TransportWatch {
+    WatchedCity(const CityValues& values, std::string_view scene = DefaultScene)
+        : CityRun(scene, [&](CityValues& plan) {
+              plan = values;
+              plan.LivingDistance = 2000;
+              plan.VisibleDistance = 30;
+          }) {}
+
+    void Begin() {
+        ASSERT_TRUE(Start());
+        World::Default().CreateSystem<TrafficFiguresSystem>();
+    }
+    void Live(int seconds, float frame = 0.05f) {
+        for (int i = 0; i < seconds; ++i) {
+            Run(1, frame);
+            Look(Entities());
+        }
+    }
+    int Faults() const {
+        const TrafficFigures& is = Entities().Single<TrafficFigures>();
+        return is.Overlaps + is.RedLightRuns + is.Stuck + is.RemovedStuck + is.NotANumber + is.OffRoad + Astray + Missing;
+    }
+    Entity AnyTrain() const { return Query<On<TrainParentTag>>(Entities()).Snapshot().at(0); }
+};
+
+const CityRoadsPlan SmallGrid{.Columns = 4, .Rows = 4};
+
+TEST(CityTransport, RunsWithoutFaultAndAlikeWithAnyNumberOfThreads) {
+    const int threads = Workers::Shared().Count();
+    std::vector<uint64_t> hashes;
+    for (const int count : {1, 3}) {
+        Workers::Shared().SetCount(count);
+        WatchedCity city({.Roads = {.Columns = 5, .Rows = 5}, .Cars = 60, .Transport = {6, 2, 2, true}});
+        city.Begin();
+        city.Live(200, 1 / 15.0f);
+        EXPECT_EQ(city.Faults(), 0);
+        EXPECT_GT(city.Stops, 15);
+        EXPECT_GT(city.TrainStops, 1);
+        EXPECT_GT(city.LaneChanges, 0);
+        EXPECT_GT(city.Released, 0);
+        hashes.push_back(WorldHash::Of(city.Entities()).Total);
+    }
+    Workers::Shared().SetCount(threads);
+    EXPECT_EQ(hashes[0], hashes[1]);
+}
+
+TEST(CityTransport, FindsItsWayInGridsOfAnyKind) {
+    for (const CityRoadsPlan& grid : {CityRoadsPlan{.Columns = 4, .Rows = 5, .Lanes = 3, .SideLanes = 1},
+                                      CityRoadsPlan{.Columns = 4, .Rows = 4, .Lanes = 2, .StreetLength = 30},
+                                      CityRoadsPlan{.Columns = 5, .Rows = 4, .MissingStreets = 0.5f}}) {
+        WatchedCity city({.Roads = grid, .Cars = 30, .Transport = {2, 1, 1, true}});
+        city.Begin();
+        city.Live(40, 0.1f);
+        EXPECT_EQ(city.Faults(), 0) << grid.Lanes << " lanes";
+    }
+}
+
+TEST(CityTransport, AllWhoGetOutWalkOffAndThoseWhoWaitBoard) {
+    WatchedCity city({.Roads = SmallGrid, .Cars = 0, .People = 300, .Transport = {.Buses = 4, .Trams = 2}});
+    city.Begin();
+    EntityManager& entities = city.Entities();
+    std::map<Entity, int> seats;
+    std::set<Entity> known;
+    int out = 0, in = 0, atDoors = 0;
+    for (int frame = 0; frame < 1500; ++frame) {
+        city.Frame(0.1f);
+        std::vector<Vec3> doors;
+        Query<const CarCapacityComponent, const VehicleEntryElement>(entities).Each(
+            [&](Entity vehicle, auto& now, auto entries) {
+                const int change =
+                    now.AvailableCapacity -
+                    std::exchange(seats.try_emplace(vehicle, now.AvailableCapacity).first->second, now.AvailableCapacity);
+                (change > 0 ? out : in) += std::abs(change);
+                if (change > 0)
+                    for (const auto& door : entries)
+                        doors.push_back(entities.Get<LocalToWorld>(door.EntryPointEntity).Position);
+            });
+        Query<const LocalTransform, On<PedestrianMovementSettings>>(entities).Each(
+            [&](Entity person, const LocalTransform& at) {
+                if (known.insert(person).second)
+                    atDoors += std::ranges::any_of(
+                        doors, [&](const Vec3& door) { return Distance(Flat(door), Flat(at.Position)) < 0.5f; });
+            });
+    }
+    EXPECT_GT(out, 20);
+    EXPECT_EQ(atDoors, out);
+    EXPECT_GT(in, 0);
+}
+
+TEST(Routes, GetALaneChangeBetweenLanesOfOneNodeAndLoseItWithEither) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2, .Lanes = 2}, .Cars = 0});
+    const TrafficNode& node = *city.SubScene().GetInChildren<TrafficNode>();
+    Path &inner = *node.externalLanes[0].paths[0], &outer = *node.externalLanes[1].paths[0];
+    auto& line = city.Stage().Create("Line", &city.SubScene()).Add<TrafficPublicRoute>();
+    line.distanceBeetweenParallelNodes = 4.5f;
+    line.targetOffset = 1000;
+    line.maxVehicleCount = 0;
+    EXPECT_TRUE(line.AddPath(&inner) && line.AddPath(&outer) && !line.AddPath(&inner));
+    line.AddRouteTransition(outer, inner);
+    line.RemovePath(&outer);
+    EXPECT_TRUE(line.routeChangeLaneTransitions.empty());
+
+    line.AddPath(&outer);
+    line.routeChangeLaneTransitions.at(0).SpeedLimit = 36;
+    const auto lastWaypoint = static_cast<int>(outer.wayPoints.size()) - 1;
+    const Vec3 start = inner.StartPosition();
+    ASSERT_TRUE(city.Start());
+    const auto route = city.Entities().Get<FixedRouteNodeElement>(city.Entities().SingleEntity<FixedRouteNodeElement>());
+    ASSERT_EQ(route.size(), 3u);
+    EXPECT_NEAR(Distance(route[1].Position, start), 4, 0.01f);
+    EXPECT_FLOAT_EQ(route[1].CustomSpeedLimit, 10);
+    EXPECT_EQ(route[2].CustomLocalTargetWaypointIndex, lastWaypoint);
+}
+
+TEST(Routes, AreNotLaidWhereNoWayLeads) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0});
+    const TrafficNode& node = *city.SubScene().GetInChildren<TrafficNode>();
+    auto& line = city.Stage().Create("Line", &city.SubScene()).Add<TrafficPublicRoute>();
+    EXPECT_TRUE(LayLine(line, std::array{node.GetAnyPath(true)}));
+    EXPECT_EQ(line.routes.size(), 8u);
+    const LogCapture log;
+    EXPECT_FALSE(LayLine(line, std::array{node.GetAnyPath(true), node.GetAnyPath(false)}));  // the other way round
+    EXPECT_TRUE(line.routes.empty());
+}
+
+const CityValues OneTrain{.Roads = SmallGrid, .Cars = 0, .Transport = {.Trains = 1}};
+
+TEST(HybridTrains, StopOnceAtEachStationAndKeepTogetherAtAnyFrameRate) {
+    std::vector<double> kilometres;
+    for (const float frame : {0.02f, 0.1f}) {
+        WatchedCity city(OneTrain, "Scenes/HybridCity");
+        city.Begin();
+        city.Live(3, frame);
+        const std::vector<Entity> cars = Tracks::CarsOf(city.Entities(), city.AnyTrain());
+        ASSERT_EQ(cars.size(), 4u);
+        const auto place = [&](Entity car) { return city.Entities().Get<RigidBodyLink>(car).Body->Position(); };
+        double metres = 0;
+        std::vector<Vec3> stops;
+        for (int second = 0; second < 160; ++second) {
+            const Vec3 before = place(cars[0]);
+            city.Live(1, frame);
+            metres += static_cast<double>(Distance(before, place(cars[0])));
+            if (city.TrainStops > std::ssize(stops)) stops.push_back(place(cars[0]));
+            for (size_t i = 1; i < cars.size(); ++i)
+                ASSERT_NEAR(Distance(place(cars[i - 1]), place(cars[i])), 12.5f, 0.35f) << second << " s";
+        }
+        kilometres.push_back(metres / 1000);
+        EXPECT_GE(stops.size(), 2u);
+        for (size_t i = 1; i < stops.size(); ++i) EXPECT_GT(Distance(stops[i - 1], stops[i]), 100);
+        EXPECT_EQ(city.Faults(), 0);
+
+        const Ref<SceneObject> hull = city.Entities().Get<SceneObjectLink>(cars[0]).Object;
+        PoolEntityUtils::DestroyEntity(city.Entities(), cars[0]);
+        city.Frame();
+        EXPECT_FALSE(hull->IsActive() || city.Entities().Exists(cars[3]));
+        EXPECT_EQ(hull->ChildCount(), 3);
+        city.Live(5, frame);
+        EXPECT_EQ((Query<On<TrafficWagonComponent, RigidBodyLink>>(city.Entities()).Count()), 3);
+    }
+    EXPECT_NEAR(kilometres[0], kilometres[1], 0.1);
+}
+
+// A head and a wagon that make their own entities, with a door.
+SceneObject& MakeScriptedTrain(Stage& stage) {
+    SceneObject &head = stage.Create("Head"), &wagon = stage.Create("Wagon", &head), &door = stage.Create("Door", &head);
+    head.SetActive(false);
+    for (SceneObject* object : {&head, &wagon, &door}) object->Add<HybridEntityRuntimeAuthoring>();
+    auto& entry = door.Add<VehicleEntryRuntimeAuthoring>();
+    entry.parent = head;
+    head.Add<TrafficCarRuntimeAuthoring>();
+    head.Add<TrafficPublicRuntimeEntityAuthoring>().minMaxIdleTime = {3, 3};
+    head.Add<CarCapacityRuntimeAuthoring>().entryPoints = {entry};
+    head.Add<VelocityRuntimeAuthoring>().rb = head.Add<RigidBody>();
+    head.Add<TrainRuntimeAuthoring>().wagons = {wagon.Add<TrainWagonRuntimeAuthoring>()};
+    head.SetActive(true);
+    return head;
+}
+
+TEST(TrainStations, ReleaseEachTrainByItsOwnStop) {
+    WatchedCity city(OneTrain, "Scenes/HybridCity");
+    city.Begin();
+    TrainStation& station = *city.Stage().FindFirst<TrainStation>();
+    IHybridEntityRef &first = *MakeScriptedTrain(city.Stage()).Get<IHybridEntityRef>(),
+                     &second = *MakeScriptedTrain(city.Stage()).Get<IHybridEntityRef>();
+    EntityManager& entities = city.Entities();
+    const Entity head = first.RelatedEntity();
+    EXPECT_EQ(entities.Get<TrainComponent>(entities.Get<TrafficWagonElement>(head)[0].Entity).NextEntity, head);
+    EXPECT_EQ(entities.Get<VehicleLinkComponent>(entities.Get<VehicleEntryElement>(head)[0].EntryPointEntity).LinkedVehicle,
+              head);
+
+    std::vector<Entity> released;
+    station.TrainCompleted.Add([&](TrainStation&, Entity train) { released.push_back(train); });
+    const Entity stop = station.trainStationNode.Entity();
+    station.trainStationNode.UnloadEntity();
+    EXPECT_FALSE(station.Activate(first));
+    station.trainStationNode.SetEntity(stop);
+    ASSERT_TRUE(station.Activate(first));
+    city.Run(2);
+    ASSERT_TRUE(station.Activate(second));
+    EXPECT_EQ(entities.Get<TrafficNodeCapacityComponent>(stop).CarEntity, head);
+    city.Run(3);
+    EXPECT_EQ(released, std::vector{head});
+    city.Run(2);
+    EXPECT_EQ(released, (std::vector{head, second.RelatedEntity()}));
+    EXPECT_EQ(entities.Get<TrafficNodeCapacityComponent>(stop).Capacity, 1);
+}
+
+}  // namespace
+}  // namespace city

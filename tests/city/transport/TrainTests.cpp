@@ -1,0 +1,144 @@
+#include "city/traffic/TrafficStateExtension.h"
+#include "city/transport/rails/TramRailMovementUtils.h"
+#include "city/transport/trains/Tracks.h"
+#include "tests/city/transport/TestLines.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+// Points of a circle to the right, which begins at the origin along z.
+std::vector<Vec3> Arc(int fromDegrees, int toDegrees, float radius = 40) {
+    std::vector<Vec3> points;
+    for (int angle = fromDegrees; angle <= toDegrees; angle += 5)
+        points.push_back(Right * radius - AngleAxis(static_cast<float>(angle), Up) * Right * radius);
+    return points;
+}
+
+// A straight, a bend of two paths, and a long straight. A waypoint of the bend is there twice.
+struct Bend : TestLines {
+    int before = Roads.Path({{0, 0, -100}, {0, 0, 0}}, 10), first = Roads.Path(Arc(0, 45), 10),
+        second = Roads.Path(Arc(45, 90), 10);
+    int after = Roads.Path({Arc(90, 90)[0], {600, 0, 40}}, 10);
+
+    explicit Bend(PathOptions options = PathOptions::None) {
+        Roads[first].RouteNodes.insert(Roads[first].RouteNodes.begin() + 3, Roads[first].RouteNodes[3]);
+        for (const int path : {before, first, second, after}) {
+            Roads[path].Options = options;
+            Roads[path].TrafficGroup |= TrafficGroupType::Tram;
+        }
+        Roads.Build();
+    }
+    Entity LineOf(int model) { return Line({before, first, second, after}, model); }
+
+    float OffLine(Entity car) {
+        float least = INFINITY;
+        for (const int path : {before, first, second, after}) {
+            std::vector<Vec3> line;
+            for (const RouteNodeData& node : Roads[path].RouteNodes) line.push_back(node.Position);
+            const int i = PathHelper::NearestStretch(line, Position(car));
+            least = std::min(least, Distance(Position(car), PathHelper::NearestPoint(line[i], line[i + 1], Position(car))));
+        }
+        return least;
+    }
+};
+
+TEST(Trains, StayOnTheLineThroughAStopInABendAndCloseUpAgain) {
+    for (const float frame : {1 / 60.0f, 1 / 12.0f}) {
+        Bend city;
+        const Entity head = city.Vehicle(city.LineOf(Bend::Train), 50);
+        const std::vector<Entity> cars = Tracks::CarsOf(city.Entities, head);
+        city.World.Frame(frame);
+        float worst = 0;
+        const auto runUntil = [&](const std::function<bool()>& isThere) {
+            const auto watch = [&] {
+                for (const Entity car : cars) worst = std::max(worst, city.OffLine(car));
+                return isThere();
+            };
+            ASSERT_LT(city.RunUntil(watch, 60, frame), 59);
+        };
+        runUntil([&] { return city.PathOf(head) == city.second; });
+        TrafficStateExtension::SetIdleState(city.Entities, head, TrafficIdleState::UserCreated, true);
+        runUntil([&] { return city.Speed(head) == 0; });
+        city.Run(2);
+        EXPECT_EQ(city.PathOf(cars[1]), city.first);
+        TrafficStateExtension::SetIdleState(city.Entities, head, TrafficIdleState::UserCreated, false);
+        runUntil([&] { return city.PathOf(cars.back()) == city.after && city.Speed(head) == 10; });
+        city.Run(1, 1 / frame);
+
+        EXPECT_LT(worst, 0.001f);
+        for (size_t i = 1; i < cars.size(); ++i)
+            EXPECT_NEAR(Distance(city.Position(cars[i - 1]), city.Position(cars[i])), 10.5f, 0.005f);
+        EXPECT_EQ(city.Figures().Overlaps + city.Figures().NotANumber, 0);
+    }
+}
+
+TEST(Trains, EndAtTheLastWagonThatHasRoom) {
+    Bend city;
+    const Entity head = city.Vehicle(city.LineOf(Bend::Train), 15);
+    const std::vector<Entity> cars = Tracks::CarsOf(city.Entities, head);
+    city.Run(3);
+    EXPECT_EQ(city.Entities.Get<TrafficWagonElement>(head).size(), 1u);
+    EXPECT_FALSE(city.Entities.Exists(cars[2]) || city.Entities.Exists(cars[3]));
+    city.Entities.Destroy(head);
+    EXPECT_FALSE(city.Entities.Exists(cars[1]));
+}
+
+TEST(Trains, PutTheirWagonsOnTheirOwnTrackWhereTracksJoin) {
+    TestLines city;
+    city.Roads.Path({{60, 0, -60}, {0, 0, 0}});
+    const int own = city.Roads.Path({{0, 0, -100}, {0, 0, 0}}), joined = city.Roads.Path({{0, 0, 0}, {0, 0, 200}});
+    const int back = city.Roads.Path({{0, 0, 200}, {-80, 0, 50}, {0, 0, -100}});
+    city.Roads.Build();
+    const Entity head = city.Vehicle(city.Line({joined, back, own}, TestLines::Train), 5);
+    city.World.Frame(0);
+    const std::vector<Entity> cars = Tracks::CarsOf(city.Entities, head);
+    for (size_t i = 1; i < cars.size(); ++i) {
+        EXPECT_EQ(city.PathOf(cars[i]), own);
+        EXPECT_NEAR(city.Position(head).z - city.Position(cars[i]).z, 10.5f * static_cast<float>(i), 0.01f);
+    }
+    EXPECT_LT(city.RunUntil([&] { return city.PathOf(cars.back()) == joined; }), 10);
+}
+
+TEST(Trams, FollowTheirRailThroughABendAndCarsSteerOverIt) {
+    for (const float frame : {1 / 60.0f, 1 / 10.0f}) {
+        Bend city(PathOptions::Rail);
+        const Entity car = city.Car(city.before, 90), tram = city.Vehicle(city.LineOf(Bend::Tram), 50);
+        float worst = 0;
+        const auto isThrough = [&] {
+            worst = std::max(worst, city.OffLine(tram));
+            EXPECT_FALSE(city.Entities.Has<TrafficRailMovementTag>(car));
+            return city.Position(tram).x > 80;
+        };
+        EXPECT_LT(city.RunUntil(isThrough, 60, frame), 30);
+        EXPECT_TRUE(city.Entities.Has<TrafficRailMovementTag>(tram));
+        EXPECT_LT(worst, 0.5f);
+        EXPECT_LT(city.OffLine(tram), 0.07f);
+    }
+}
+
+TEST(Trams, ArePulledBackOnlyWhenTheyRollBesideTheirRail) {
+    const struct {
+        float Aside, Speed;
+        PathForwardType Direction;
+        bool HasObstacle;
+        Vec3 Velocity;
+    } cases[] = {
+        {0.05f, 10, PathForwardType::Forward, false, {0, 0, 10}},
+        {0.07f, 10, PathForwardType::Forward, false, {-0.4f, 0, 10}},
+        {0.5f, 0.05f, PathForwardType::Forward, false, {0, 0, 0.05f}},
+        {0.5f, 10, PathForwardType::Forward, true, {0, 0, 10}},
+        {0, -5, PathForwardType::Backward, false, {0, 0, 5}},
+    };
+    for (const auto& [aside, speed, direction, hasObstacle, velocity] : cases) {
+        const TrafficPathComponent path{
+            .DestinationWayPoint = {0, 0, 50}, .PreviousDestination = {0, 0, 1}, .PathDirection = direction};
+        const auto motion = TramRailMovementUtils::CalculateRailMovement(
+            {{.Position = {aside, 0, 10}}, path, {}, {}, speed, hasObstacle}, {}, 0.02f);
+        EXPECT_LT(Distance(motion.Velocity, velocity), 1e-4f) << aside << " m aside at " << speed << " m/s";
+    }
+}
+
+}  // namespace
+}  // namespace city
