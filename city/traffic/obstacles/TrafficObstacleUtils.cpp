@@ -10,8 +10,9 @@ namespace city::TrafficObstacleUtils {
 void CheckApproachState(const CarHashData& other, float distance, const TrafficObstacleConfig& config, ApproachData& approach) {
     if (distance >= config.MinDistanceToStartApproachSoft || distance >= approach.Distance) return;
     const bool isNear = distance < config.MinDistanceToStartApproach;
-    approach = {
-        .Speed = other.Speed, .ApproachType = isNear ? ApproachType::Default : ApproachType::Soft, .Distance = distance};
+    approach.Speed = other.Speed;
+    approach.ApproachType = isNear ? ApproachType::Default : ApproachType::Soft;
+    approach.Distance = distance;
 }
 
 // A car that is ahead on the way.

@@ -1,3 +1,4 @@
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
 #include "city/vehicles/ObstacleLayout.h"
 #include "tests/city/traffic/TestCity.h"
@@ -6,6 +7,16 @@
 
 namespace city {
 namespace {
+
+TEST(TrafficApproach, ACarAheadDoesNotMakeTheDriverForgetWhatElseHeHasSeen) {
+    TrafficObstacleConfig config{};
+    config.MinDistanceToStartApproachSoft = 30;
+    ApproachData approach{.Horizon = 25, .Room = 9};
+    TrafficObstacleUtils::CheckApproachState({.Speed = 14}, /*distance=*/20, config, approach);
+    EXPECT_EQ(approach.Speed, 14);
+    EXPECT_EQ(approach.Horizon, 25);
+    EXPECT_EQ(approach.Room, 9);
+}
 
 TEST(TrafficObstacles, ACarStopsBehindAStandingOneAndGoesOnWithIt) {
     TestCity city;
