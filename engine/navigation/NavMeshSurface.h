@@ -15,8 +15,8 @@ public:
     bool buildOnStart = true;
     int tilesPerFrame = 4;  // at the start, and after holes have changed
 
-    void Build();       // within the call
-    void BeginBuild();  // over the next frames
+    void Build();               // within the call
+    virtual void BeginBuild();  // over the next frames
     bool IsBuilt() const { return isBuilt_; }
 
     void OnEnable() override;

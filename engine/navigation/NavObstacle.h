@@ -22,6 +22,18 @@ struct NavObstacleSettings {
     bool CarveOnlyStationary = false;
 };
 
+// For each component that has these settings.
+template <typename TComponent>
+void DescribeObstacle(FieldList<TComponent>& field) {
+    using T = NavObstacleSettings;
+    field("center", &T::Center).Unit("m");
+    field("size", &T::Size).Range(0, 1000).Unit("m");
+    field("carve", &T::Carve).Help("It cuts a hole into the navigation meshes");
+    field("moveThreshold", &T::MoveThreshold).Range(0, 10).Unit("m").ShowIf("carve").Help("Until the hole follows");
+    field("timeToStationary", &T::TimeToStationary).Range(0, 60).Unit("s").ShowIf("carve");
+    field("carveOnlyStationary", &T::CarveOnlyStationary).ShowIf("carve").Help("There is no hole while it moves");
+}
+
 // A box in the way of everybody in its world, while it exists. Plans lead round its hole, which each mesh widens by its
 // radius. As long as it has none, agents dodge it when they get near.
 class NavObstacle {

@@ -52,6 +52,7 @@ std::optional<Vec3> NearestPoint(const Vec3& point, float reach, const NavFilter
 NavPath Plan(const Vec3& from, const Vec3& to, const NavFilter& filter = {});
 
 // The same for an entity, into the records of Components.h, which it must have. False when the plan failed.
+// Entities also walk where there is no mesh, so it fails unless both ends lie over tiles: it would lead them to the rim.
 bool PlanFor(EntityManager& entities, Entity entity, const Vec3& from, const Vec3& to, const NavFilter& filter = {});
 void AddPlanComponents(EntityManager& entities, Entity entity);
 

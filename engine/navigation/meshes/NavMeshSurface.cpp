@@ -66,6 +66,7 @@ void NavMeshSurface::BeginBuild() {
 
 void NavMeshSurface::Build() {
     BeginBuild();
+    if (!mesh_) return;
     mesh_->Build();
     isBuilt_ = !wasRefused_;
 }

@@ -8,15 +8,7 @@
 
 namespace engine {
 
-COMPONENT(NavMeshObstacle) {
-    using T = NavObstacleSettings;
-    field("center", &T::Center).Unit("m");
-    field("size", &T::Size).Range(0, 1000).Unit("m");
-    field("carve", &T::Carve).Help("It cuts a hole into the navigation meshes");
-    field("moveThreshold", &T::MoveThreshold).Range(0, 10).Unit("m").ShowIf("carve").Help("Until the hole follows");
-    field("timeToStationary", &T::TimeToStationary).Range(0, 60).Unit("s").ShowIf("carve");
-    field("carveOnlyStationary", &T::CarveOnlyStationary).ShowIf("carve").Help("There is no hole while it moves");
-}
+COMPONENT(NavMeshObstacle) { DescribeObstacle(field); }
 
 namespace {
 

@@ -81,6 +81,11 @@ TiledMesh::TileRange TiledMesh::RangeOf(const SolidBounds& bounds) const {
     return {{index(bounds.Min.x), index(bounds.Min.z)}, {index(bounds.Max.x), index(bounds.Max.z)}};
 }
 
+bool TiledMesh::HasTileAt(const Vec3& point) const {
+    const SolidBounds at{point, point};
+    return at.IsFinite() && tiles_.getTileAt(RangeOf(at).First.X, RangeOf(at).First.Z, 0);
+}
+
 bool TiledMesh::Cover(const SolidBounds& bounds) {
     constexpr int Kept = 1;  // rows of tiles around the bounds, so that going to and fro builds nothing
     if (!bounds.IsFinite()) return false;

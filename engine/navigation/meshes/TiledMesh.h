@@ -53,6 +53,7 @@ public:
 
     bool IsOn() const { return isOn_; }
     void SetOn(bool isOn);
+    bool HasTileAt(const Vec3& point) const;
     const dtNavMesh& Tiles() const { return tiles_; }
     Pathfinder& Paths() { return paths_; }
 

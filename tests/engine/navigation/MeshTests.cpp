@@ -70,7 +70,7 @@ TEST(NavPlans, OfAnEntityComeBackwardsAndAFailureLastsUntilTheNext) {
     const Entity walker = entities.Create(ComponentSet());
     Navigation::AddPlanComponents(entities, walker);
     for (const bool isReachable : {true, false, true}) {
-        EXPECT_EQ(Navigation::PlanFor(entities, walker, South, isReachable ? North : North * 20.0f), isReachable);
+        EXPECT_EQ(Navigation::PlanFor(entities, walker, South, isReachable ? North : North * 3.5f), isReachable);
         EXPECT_EQ(entities.IsOn<NavPathFailedTag>(walker), !isReachable);
         const auto waypoints = entities.Buffer<NavWaypointElement>(walker);
         ASSERT_EQ(waypoints.empty(), !isReachable);
