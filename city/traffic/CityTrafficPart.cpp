@@ -4,6 +4,7 @@
 #include "city/traffic/TrafficInitializer.h"
 #include "city/traffic/TrafficSettings.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
+#include "city/vehicles/NavMeshObstacleAuthoring.h"
 
 namespace city {
 
@@ -49,6 +50,8 @@ CITY_PART(Traffic, 20) {
     city.AddConfig<TrafficCollisionConfigAuthoring>();
     city.AddConfig<TrafficHornConfigAuthoring>();
     city.AddConfig<TrafficParkingConfigAuthoring>();
+    if (settings.trafficCarSettingsConfig && settings.trafficCarSettingsConfig->HasNavMeshObstacle)
+        city.AddConfig<TrafficNavMeshLoaderConfigAuthoring>();
     city.AddConfig<TrafficRaycastConfigAuthoring>([](auto& casts) {
         casts.MaxRayLength = 40;  // the city's brakes need 25 m at full speed, and the next cast may be 5 m away
         casts.HybridModeLayer = casts.RaycastOnlyLayer = {"Car"};

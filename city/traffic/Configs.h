@@ -34,6 +34,7 @@ struct TrafficSettingsConfigBlob {
     bool UseSteeringDamping = false;  // for sprung cars too, whose wheels take their time anyway
     bool HasRotationLerp = true;
     int HealthCount = 12;
+    bool HasNavMeshObstacle = false;
 };
 struct TrafficSettingsConfigBlobReference {
     RecordRef<TrafficSettingsConfigBlob> Reference;

@@ -78,6 +78,7 @@ struct TrafficPoolSystem;
 struct BulletHitReactionSystem;
 struct CarAnimateHitReactionSystem;
 struct TrafficHornSoundSystem;
+struct NavMeshObstacleLoader;
 
 COMPONENT(TrafficInitializer) { field.Inject<&TrafficInitializer::Construct>(); }
 
@@ -135,6 +136,7 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficChangeLaneReachSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficWaitForChangeLaneEventSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficAvoidanceSystem>([](auto& on) { return on.Settings.avoidanceSupport; }),
+    Row::When<NavMeshObstacleLoader>([](auto& on) { return on.Settings.navigationSupport && on.Driving.HasNavMeshObstacle; }),
     Row::When<CarStoppingEngineSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
     Row::When<CarIgnitionStateSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
 

@@ -6,6 +6,7 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/casts/TrafficCasts.h"
 #include "city/traffic/hulls/HybridCarBaking.h"
+#include "city/vehicles/NavMeshObstacleAuthoring.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
 #include "engine/render/MeshComponents.h"
@@ -121,6 +122,15 @@ void FitDamage(EntityManager& entities, Entity car) {
     else entities.Remove<EngineDamageData>(car);
 }
 
+void FitNavObstacle(EntityManager& entities, Entity car, bool isWanted) {
+    if (!isWanted) return Choose<NavMeshObstacleData, NavMeshObstacleLoadTag>(entities, car, false);
+    if (entities.Has<NavMeshObstacleData>(car)) return;
+    const auto* model = entities.TryGet<CarModelComponent>(car);
+    Log::Information(
+        "TrafficSpawnerSystem.Initialize. HasNavMeshObstacle is enabled, but CarModel {} doesn't have NavMeshObstacleAuthoring component.",
+        model ? model->Value : -1);
+}
+
 }  // namespace
 
 void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType group) {
@@ -165,6 +175,7 @@ void Bake(EntityManager& entities, Entity car) {
     Choose<TrafficAvoidanceComponent>(entities, car, features.AvoidanceSupport && !isWagon);
     FitSenses(entities, car, /*drives=*/!isWagon);
     FitDamage(entities, car);
+    FitNavObstacle(entities, car, driving.HasNavMeshObstacle);
     if (entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DetectObstacleMode ==
         DetectObstacleMode::RaycastOnly)
         CheckForPhysicsLayer(entities, car, "TrafficEntityBakingUtils", "traffic car");
