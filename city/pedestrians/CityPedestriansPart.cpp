@@ -5,6 +5,7 @@
 #include "city/pedestrians/PedestrianGlobalInitializer.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/run/CityBuilder.h"
+#include "city/run/CityNavMesh.h"
 
 namespace city {
 
@@ -28,6 +29,11 @@ void AddSettings(CityBuilder& city, int count) {
         holder.pedestrianPrefabEntityData = Assets::Load<PedestrianPrefabEntityData>("City/Pedestrians");
     if (!holder.pedestrianSkins) holder.pedestrianSkins = city.Find<PedestrianSkins>();
     if (!holder.pedestrianSkins) holder.pedestrianSkins = AddPedestrianSkins(city.Stage().Create("Skins", &city.Root()));
+
+    // Small tiles, since every car that stops or starts has one built again.
+    if (const auto& people = holder.pedestrianSettingsConfig;
+        people && people->NavMeshNavigationEnabled() && city.Settings().navigationSupport)
+        CityNavMesh::AddTo(city, {.TileSize = 16});
 
     city.AddConfig<PedestrianStateAuthoring>();
     city.AddConfig<NpcCommonConfigAuthoring>();

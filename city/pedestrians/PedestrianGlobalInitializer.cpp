@@ -2,6 +2,7 @@
 
 #include "city/core/SystemTable.h"
 #include "city/crowd/PedestrianSkins.h"
+#include "city/traffic/Configs.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
@@ -20,6 +21,12 @@ struct NpcRecalculateNavTargetSystem;
 struct LocalAvoidanceObstacleSystem;
 struct FollowAvoidanceSystem;
 struct DisableAvoidanceSystem;
+struct UpdateNavAgentTargetSystem;
+struct NavAgentCleanStateSystem1;
+struct NavAgentCleanStateSystem2;
+struct NavAgentNavigationSystem;
+struct NavAgentPersistTargetListenerSystem;
+struct RevertNavAgentTargetSystem;
 struct AntistuckActivateSystem;
 struct AntistuckActivateLocalAvoidanceSystem;
 struct AntistuckTargetSystem;
@@ -52,6 +59,7 @@ struct PedestrianChoice {
     bool Avoids(ObstacleAvoidanceType how) const { return Settings.navigationSupport && People.ObstacleAvoidanceType == how; }
     bool AvoidsLocally() const { return Avoids(ObstacleAvoidanceType::LocalAvoidance); }
     bool PlansPaths() const { return Avoids(ObstacleAvoidanceType::CalcNavPath); }
+    bool PlansEveryLeg() const { return PlansPaths() && People.PedestrianNavigationType == NpcNavigationType::Persist; }
     bool Collides() const { return People.CollisionType != CollisionType::Disabled; }
     // The template may have a body with either of the two settings.
     bool CollidesAsBodies() const {
@@ -79,6 +87,12 @@ constexpr Row pedestrianSystems[] = {
     Row::When<LocalAvoidanceObstacleSystem>([](auto& on) { return on.AvoidsLocally(); }),
     Row::When<FollowAvoidanceSystem>([](auto& on) { return on.AvoidsLocally(); }),
     Row::When<DisableAvoidanceSystem>([](auto& on) { return on.AvoidsLocally(); }),
+    Row::When<UpdateNavAgentTargetSystem>([](auto& on) { return on.PlansPaths(); }),
+    Row::When<NavAgentCleanStateSystem1>([](auto& on) { return on.PlansPaths(); }),
+    Row::When<NavAgentCleanStateSystem2>([](auto& on) { return on.PlansPaths(); }),
+    Row::When<NavAgentNavigationSystem>([](auto& on) { return on.PlansPaths(); }),
+    Row::When<RevertNavAgentTargetSystem>([](auto& on) { return on.PlansPaths(); }),
+    Row::When<NavAgentPersistTargetListenerSystem>([](auto& on) { return on.PlansEveryLeg(); }),
 
     Row::When<AntistuckActivateLocalAvoidanceSystem>([](auto& on) { return on.Antistuck && on.AvoidsLocally(); }),
     Row::When<AntistuckActivateSystem>([](auto& on) { return on.Antistuck; }),
@@ -107,11 +121,18 @@ void PedestrianGlobalInitializer::Construct(GeneralSettingDataSimulation& settin
 void PedestrianGlobalInitializer::CreateSystems(const GeneralSettingDataSimulation& settings) {
     NpcCommonConfigReference common;
     AntistuckConfigReference antistuck;
-    city::CreateSystems(pedestrianSystems,
-                        {.Settings = settings,
-                         .People = *DefaultWorldUtils::EntityManager().Single<MiscConversionSettingsReference>().Config,
-                         .Hash = DefaultWorldUtils::TryToGetConfig(common) && common.Config->HashEnabled,
-                         .Antistuck = DefaultWorldUtils::TryToGetConfig(antistuck) && antistuck.Config->AntistuckEnabled});
+    const PedestrianChoice choice{
+        .Settings = settings,
+        .People = *DefaultWorldUtils::EntityManager().Single<MiscConversionSettingsReference>().Config,
+        .Hash = DefaultWorldUtils::TryToGetConfig(common) && common.Config->HashEnabled,
+        .Antistuck = DefaultWorldUtils::TryToGetConfig(antistuck) && antistuck.Config->AntistuckEnabled};
+    city::CreateSystems(pedestrianSystems, choice);
+
+    const auto* cars = DefaultWorldUtils::EntityManager().TrySingle<TrafficSettingsConfigBlobReference>();
+    if (choice.PlansPaths() && !(cars && cars->Reference->HasNavMeshObstacle))
+        Log::Information(
+            "PedestrianGlobalInitializer. ObstacleAvoidanceType.CalcNavPath enabled for pedestrians. Make sure, that NavMesh "
+            "obstacle for traffic is enabled in the traffic settings");
 }
 
 void PedestrianGlobalInitializer::Initialize() {

@@ -5,6 +5,7 @@
 #include "city/crowd/Components.h"
 #include "city/crowd/PedestrianSkins.h"
 #include "engine/baking/Baker.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -40,6 +41,7 @@ void AddNavigation(EntityManager& entities, Entity pedestrian, const MiscConvers
             break;
         case ObstacleAvoidanceType::CalcNavPath:
             entities.Add<NavAgentTag>(pedestrian);
+            Navigation::AddPlanComponents(entities, pedestrian);
             if (people.PedestrianNavigationType == NpcNavigationType::Persist) entities.Add(pedestrian, persistent);
             else entities.Switch<UpdateNavTargetTag>(pedestrian, false);
             break;

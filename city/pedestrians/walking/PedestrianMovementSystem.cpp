@@ -3,6 +3,7 @@
 #include "city/pedestrians/Configs.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/navigation/Components.h"
 
 namespace city {
 
@@ -43,7 +44,8 @@ struct PedestrianMovementSystem : System {
         people_.Parallel([&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
                              const DestinationComponent& destination, const DestinationDistanceComponent& distance,
                              const NavAgentSteeringComponent& steering, const InViewOfCameraTag* inView) {
-            const bool followsPath = steering.HasSteeringTarget() && Entities().Has<EnabledNavigationTag>(person);
+            const bool followsPath = steering.HasSteeringTarget() && Entities().Has<EnabledNavigationTag>(person) &&
+                                     !Entities().IsOn<NavPathFailedTag>(person);
             const Vec3 target = followsPath ? steering.SteeringTargetValue : destination.Value;
             const Vec3 direction = NormalizedSafe(target - at.Position);
 

@@ -1,8 +1,15 @@
+#include "city/core/CullComponents.h"
+#include "city/vehicles/NavMeshObstacleAuthoring.h"
+#include "engine/navigation/Components.h"
+#include "engine/navigation/NavMesh.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
 
 namespace city {
+
+struct NavMeshObstacleLoader;
+
 namespace {
 
 const Quat Across = AngleAxis(90, Up);
@@ -79,6 +86,102 @@ TEST(Avoidance, AnAimUnderACarMovesToAFreePointOfItsNode) {
     const Vec3 aside = glm::abs(way.Entities.Get<DestinationComponent>(person).Value - way.Position(way.To));
     EXPECT_EQ(way.Aim(person), way.To);
     EXPECT_TRUE(aside.x > 1.3f || aside.z > 2.3f);
+}
+
+// The same way for people who plan their paths, on a mesh that has all its holes after `Settle`.
+struct PlannedWay : Way {
+    explicit PlannedWay(NpcNavigationType type = NpcNavigationType::Temp, float height = 0)
+        : Way(height,
+              [=](auto&, auto& people) {
+                  people.obstacleAvoidanceType = ObstacleAvoidanceType::CalcNavPath;
+                  people.pedestrianNavigationType = type;
+              }),
+          Mesh({.Shapes = {{PhysicsShape::Plane({Up * height})}}}, {.TileSize = 16}) {
+        Config<TrafficNavMeshLoaderConfigReference>(TrafficNavMeshLoaderConfig());
+        World.CreateSystem<NavMeshObstacleLoader>();
+        EXPECT_TRUE(Mesh.Cover({{-15, 0, -15}, {15, 0, 31}}));
+    }
+
+    Entity CarInView(const Vec3& position, const Quat& rotation = Across, float length = 4) {
+        const Entity car = Car(position, rotation);
+        Entities.Add(car, NavMeshObstacleData{{Up * 0.7f, {2, 1.4f, length}, /*Carve=*/true, 0.1f, 0.5f, true}});
+        Entities.Add<NavMeshObstacleLoadTag>(car);
+        Entities.Switch<InViewOfCameraTag>(car, true);
+        return car;
+    }
+    void Settle(float seconds = 3) { Run(seconds), Mesh.Build(); }
+
+    NavMesh Mesh;
+};
+
+constexpr NpcNavigationType NavigationTypes[] = {NpcNavigationType::Temp, NpcNavigationType::Persist};
+
+TEST(PlannedPaths, LeadRoundAParkedCarAndStraightOnceItHasGone) {
+    for (const NpcNavigationType type : NavigationTypes)
+        for (const auto& [height, turn] : {std::pair{0.0f, 90.0f}, {0, 0}, {12, 35}, {0, 120}}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(type) << ", " << height << " m, " << turn << " degrees");
+            PlannedWay way(type, height);
+            const Entity car = way.CarInView({0.2f, height, 10}, AngleAxis(turn, Up));
+            way.Settle();
+            const Way::Walk round = way.Send();
+            EXPECT_TRUE(round.Arrived);
+            EXPECT_FALSE(round.Touched);
+            EXPECT_LT(round.Aside, 3.5);
+
+            way.Entities.Edit<LocalTransform>(car).Position.x = 10;
+            way.Settle(0.1f);
+            EXPECT_LT(way.Send().Aside, 0.01);
+        }
+}
+
+TEST(PlannedPaths, WhoIsPressedAgainstACarOrFindsNoMeshGetsAwayAndPlansAgain) {
+    for (const NpcNavigationType type : NavigationTypes)
+        for (const bool hasMesh : {false, true}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(type) << ", " << hasMesh);
+            PlannedWay way(type);
+            way.Settle();
+            way.Mesh.SetOn(hasMesh);
+            way.CarInView({0, 0, 5});  // its hole is not built yet
+            const Entity person = way.Person(way.From, way.To);
+            ASSERT_TRUE(way.RunUntil(6, [&] { return way.Entities.Has<AntistuckDestinationComponent>(person); }));
+            EXPECT_EQ(way.Entities.IsOn<NavPathFailedTag>(person), !hasMesh);
+
+            way.Mesh.SetOn(true);
+            way.Mesh.Build();
+            EXPECT_TRUE(way.RunUntil(25, [&] { return Distance(way.Position(person), way.Position(way.To)) < 1.1; }));
+        }
+}
+
+TEST(PlannedPaths, PeopleTurnBackFromALongWayRoundToANearAim) {
+    PlannedWay way;
+    way.Config<NavAgentConfigReference>(NavAgentConfig{.MaxDistanceToObstacleSQ = 9, .RevertSteeringTargetDistance = 8});
+    way.CarInView({0, 0, 17.5f}, Across, 20);
+    way.Settle();
+    const Entity person = way.Person(way.From, way.To);
+    EXPECT_TRUE(way.RunUntil(13, [&] { return way.Aim(person) == way.From; }));
+    EXPECT_LT(way.Position(person).z, 15);
+}
+
+TEST(PlannedPaths, ACarHasItsHoleOnlyInViewAndAtMostEveryTwoSeconds) {
+    PlannedWay way;
+    const Entity car = way.CarInView(Zero, Identity);
+    const auto hasHoleAfter = [&](bool isInView, float seconds) {
+        way.Entities.Switch<InViewOfCameraTag>(car, isInView);
+        way.Settle(seconds);
+        return !Navigation::NearestPoint(Zero, 1.4f);
+    };
+    way.Entities.Switch<InPermittedRangeTag>(car, false);  // about to come into view
+    EXPECT_FALSE(hasHoleAfter(false, 3));
+    EXPECT_TRUE(hasHoleAfter(true, 0.6f));
+    EXPECT_FALSE(hasHoleAfter(false, 0.1f));
+    EXPECT_FALSE(hasHoleAfter(true, 1.2f));
+    EXPECT_TRUE(hasHoleAfter(true, 0.8f));
+
+    way.Config<TrafficNavMeshLoaderConfigReference>(TrafficNavMeshLoaderConfig{.LoadOnlyInView = false});
+    EXPECT_TRUE(hasHoleAfter(false, 1));
+    way.Entities.Destroy(car);
+    way.Settle(0.1f);
+    EXPECT_TRUE(Navigation::NearestPoint(Zero, 0.1f));
 }
 
 TEST(Contacts, WhoWalksIntoACarIsHeldAndWhoIsUnderOneIsPushed) {
