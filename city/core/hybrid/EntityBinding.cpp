@@ -160,11 +160,12 @@ void EntityBindingService::ForReferences(int id, const std::function<void(Entity
 }
 
 struct EntityBindingBakingSystem : System {
-    Setting<EntityBindingConfigReference> config_;
+    Query<const EntityBindingConfigReference> configs_{Required};
     Query<const EntityIDBakingData> bindable_{Required};
 
     void OnUpdate() override {
-        if (!config_->IsAvailable) return;
+        if (configs_.Count() > 1) return Log::Error("A scene has several EntityBindingConfigAuthoring. Keep one of them.");
+        if (!Entities().Get<EntityBindingConfigReference>(configs_.Single()).Config->IsAvailable) return;
         for (const Entity entity : bindable_.Snapshot()) {
             const EntityID id{Entities().Get<EntityIDBakingData>(entity).Value};
             Entities().Add(entity, id);
