@@ -39,7 +39,7 @@ void JoinsAndLeaves(benchmark::State& state) {
             i % 3 == 0 ? game.Kill(guest) : game.Remove(guest);
         }
         game.Run(LongestSilence + 1);
-        server.Do([] { diary->clear(); });
+        server.Do([] { *diary = std::vector<std::string>(); });  // with its capacity
         return static_cast<double>(mallinfo2().uordblks);
     };
     const double before = visit(100);

@@ -55,7 +55,10 @@ std::vector<NetworkConnection*> MessageServer::Admitted() const {
 }
 
 void MessageServer::Linked(int link, std::string address) {
-    if (connections_.size() >= side_->MostConnections) return transport_->Send({net::Packet::Kind::Closed, link, {}});
+    const auto strangers = std::ranges::count_if(
+        connections_, [&](const auto& entry) { return !entry.second->IsAdmitted() && entry.second->Address() == address; });
+    if (connections_.size() >= side_->MostConnections || strangers >= net::MostStrangersPerAddress)
+        return transport_->Send({net::Packet::Kind::Closed, link, {}});
     net::Line& line = *Add(link, std::move(address)).line_;
     line.Encryption.emplace(side_->Context);
     line.Allowed.emplace();

@@ -107,6 +107,7 @@ void Mover::TakeRole() {
     toRelay_.reset();
     if (!replica_.IsServer) return;
     lastHeard_ = Never;
+    lastFrame_ = Uptime();  // the time in which it was switched off buys no distance
     // The last mover's newest samples may have been dropped, so all are told where it really is.
     if (isNews && role == Role::Follows) Announce(nullptr);
 }

@@ -22,6 +22,10 @@ struct Packet {
     Bytes Data;
 };
 
+// A server lets one address have so many links that are being made or ended, and so many that wait to be admitted. Without
+// that, one machine with no account could take every place.
+inline constexpr int MostStrangersPerAddress = 64;
+
 // Moves packets between peers, and knows nothing of what is in them. A packet for a link that is gone is dropped.
 class Transport {
 public:

@@ -151,11 +151,18 @@ private:
         const std::optional<size_t> cost = CostOf(datagram);
         if (!cost || !isServer_) return cost.has_value();
         const size_t index = (datagram[0] << 8 | datagram[1]) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
-        if (index >= slots_.size()) return true;
+        if (index >= slots_.size()) return UnlinkedPeersOf(host_->receivedAddress) < MostStrangersPerAddress;  // a newcomer
         const ENetAddress &from = host_->receivedAddress, &known = host_->peers[index].address;
         if (from.host != known.host || from.port != known.port) return false;  // nobody spends another's budget
         slots_[index].IsFlooding |= !slots_[index].Raw.Spend(static_cast<double>(*cost));
         return !slots_[index].IsFlooding;
+    }
+
+    // Those that are still connecting, or saying farewell.
+    ptrdiff_t UnlinkedPeersOf(const ENetAddress& address) {
+        return std::ranges::count_if(std::span(host_->peers, host_->peerCount), [&](const ENetPeer& peer) {
+            return peer.state != ENET_PEER_STATE_DISCONNECTED && peer.address.host == address.host && SlotOf(peer).Link == 0;
+        });
     }
 
     void Report(const ENetEvent& event, std::vector<Packet>& arrived) {
@@ -205,7 +212,8 @@ private:
 std::unique_ptr<Transport> ListenOnUdp(const std::string& address, int port, int mostLinks) {
     const ENetAddress local = Resolve(address, port);
     // Those who are still connecting, or saying farewell, need a place too.
-    return std::make_unique<UdpTransport>(&local, std::min<size_t>(mostLinks * 3 / 2 + 16, ENET_PROTOCOL_MAXIMUM_PEER_ID));
+    const size_t peers = mostLinks * 3 / 2 + 2 * MostStrangersPerAddress;
+    return std::make_unique<UdpTransport>(&local, std::min<size_t>(peers, ENET_PROTOCOL_MAXIMUM_PEER_ID));
 }
 
 std::unique_ptr<Transport> ConnectOverUdp(const std::string& address, int port) {

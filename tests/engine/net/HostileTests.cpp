@@ -1,4 +1,5 @@
 #include "engine/net/transport/Tls.h"
+#include "engine/net/transport/Transport.h"
 #include "tests/engine/net/Fuzzer.h"
 
 #include <gmock/gmock.h>
@@ -127,6 +128,25 @@ TEST_F(Hostile, NobodyRunsFasterThanAllowed) {
     EXPECT_LT(PlaceOf("Eve").x - start, 5 * 12 + 1);
 }
 
+TEST_F(Hostile, TheTimeInASeatBuysNoDistance) {
+    const auto switchMotion = [](bool on) { ThePawn("Eve").Owner().Get<NetworkTransform>()->SetEnabled(on); };
+    Come();
+    server.Do([&] {
+        switchMotion(false);
+        NetworkServer::Messages().Handle<Answer>(nullptr, [&](auto&, auto&) { switchMotion(true); });
+    });
+    Play(6);
+    den.Do([&] {  // she gets out, and says that she has been walking all the while
+        eve->Messages.Send(Answer());
+        NetWriter samples;
+        for (int second = 1; second <= 5; ++second)
+            net::WriteSample(samples, {eve->Player, eve->Messages.ServerTime() - 5 + second, {Right * (11.0f * second)}});
+        eve->Messages.Send(net::MotionMessage{{samples.View()}});
+    });
+    Play(2);
+    EXPECT_LT(PlaceOf("Eve").x, 12);
+}
+
 TEST_F(Hostile, AHandlerThatThrowsClosesItsConnection) {
     Come();
     server.Do(
@@ -177,6 +197,25 @@ TEST(Connections, CarryLongMessagesWithoutObjects) {
     const LogCapture log;
     EXPECT_FALSE(MessageServer().Listen({.Port = server.Port(), .Key = ServerKey::Random()}));
     EXPECT_TRUE(log.Contains("Cannot serve"));
+}
+
+TEST(Connections, OneAddressCannotTakeEveryPlace) {
+    const auto flood = [](int rounds, const auto& hasGotIn) {
+        MessageServer server;
+        server.Listen({.Key = ServerKey::Random()});
+        std::list<MessageClient> clients(net::MostStrangersPerAddress + 5);
+        for (MessageClient& client : clients) client.Connect({.Port = server.Port(), .TakesAnyKey = true}), client.Flush();
+        for (; rounds > 0; --rounds) {
+            server.Receive(), server.Flush();
+            for (MessageClient& client : clients) client.Receive(), client.Flush();
+        }
+        return std::ranges::count_if(clients, hasGotIn);
+    };
+    // Neither with calls that it never completes, nor with connections that never ask to be admitted.
+    EXPECT_LE(flood(1, [](const MessageClient& client) { return client.Traffic().Received > 0; }),
+              net::MostStrangersPerAddress);
+    const Loopback loopback;
+    EXPECT_EQ(flood(3, &MessageClient::IsConnected), net::MostStrangersPerAddress);
 }
 
 TEST(Fuzzing, TheOthersPlayOn) {

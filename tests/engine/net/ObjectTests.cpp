@@ -374,6 +374,29 @@ TEST_F(Objects, ABodyIsHandedToADriverAndBack) {
     EXPECT_LT(Distance(PlaceOn(ann, "Crate"), PlaceOn(server, "Crate")), 0.01f);
 }
 
+// Each peer switches the motion off, carries the passenger by itself and sets her down, at its own time and spot.
+TEST_F(Objects, APassengerWalksOnFromWhereSheGotOut) {
+    const auto switchMotion = [&](bool on) {
+        for (TestPeer* peer : {&server, &bob, &ann}) {
+            peer->Do([&] { ThePawn("Ann").Owner().Get<NetworkTransform>()->SetEnabled(on); });
+            Run(0.1f);
+        }
+    };
+    const Vec3 start = PlaceOn(ann, "Ann");
+    switchMotion(false);
+    Move(ann, "Ann", Right * 500.0f), Move(server, "Ann", Right * 495.0f), Move(bob, "Ann", Right * 493.0f);
+    Run(3);
+    EXPECT_EQ(PlaceOn(bob, "Ann"), start + Right * 493.0f);
+    switchMotion(true);
+    for (int frame = 0; frame < 60; ++frame) {
+        Move(ann, "Ann", Right * 0.05f);
+        Frame();
+        ASSERT_GE(PlaceOn(bob, "Ann").x, 493);
+    }
+    Run(1);
+    for (TestPeer* peer : {&server, &ann, &bob}) EXPECT_NEAR(PlaceOn(*peer, "Ann").x, 503, 0.01f);
+}
+
 TEST_F(Objects, AJumpIsUndoneUnlessItIsAFallOrTheServers) {
     const Vec3 start = PlaceOn(ann, "Ann");
     const auto expectAllAt = [&](const Vec3& place) {
