@@ -20,7 +20,11 @@ struct Asking {};  // the mark of a connection whose token is being looked up
 // Seats are counted by admissions, not by players: a client's player comes a round trip after its answer.
 uint8_t CodeFor(const Account& account, const std::string& instanceName) {
     std::set<std::string_view> instances{instanceName};
-    for (const auto& [name, instance] : *Instance::instances) instances.insert(name);
+    for (const auto& [name, instance] : *Instance::instances) {
+        // A player outlives its connection until the frame ends. One account could else found many instances in a frame.
+        if (instance && instance->players.contains(account.Id)) return Authenticator::AlreadyPlaying;
+        instances.insert(name);
+    }
     int seated = 0;
     for (const NetworkConnection* client : NetworkServer::Messages().Admitted()) {
         const Admission* other = Admission::Of(*client);

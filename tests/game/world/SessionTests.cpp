@@ -76,6 +76,24 @@ TEST(Admission, WaitsForASourceThatAnswersLater) {
     twin.Do([] { EXPECT_EQ(Manager().EndOfClient(), "this account is already playing"); });
 }
 
+TEST(Admission, AnAccountThatComesAndGoesAtOnceHasOnePlayerAtATime) {
+    const LogCapture log;
+    TestWorld world;
+    for (int i = 0; i < 5; ++i) world.AddBare(std::nullopt);
+    world.Run(0.25f);
+    world.Den.Do([&] {
+        int instance = 0;
+        for (BarePlayer& client : world.Bare) {
+            client.Messages.Send(Request{TokenOf(1), std::to_string(++instance)});
+            client.Messages.Send(net::ReadyMessage());
+            client.Messages.Stop();
+        }
+    });
+    world.Run(0.1f);
+    EXPECT_TRUE(log.Contains("P1 has joined 1") && !log.Contains("P1 has joined 2"));
+    EXPECT_TRUE(world.Server.Do([] { return Instance::instances->empty(); }));
+}
+
 TEST(Instances, EndWithTheirLastPlayerAndLeaveNothing) {
     TestWorld world;
     std::vector<std::string> heard;
