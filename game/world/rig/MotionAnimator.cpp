@@ -25,7 +25,8 @@ public:
         const float seconds = GetStage().Time.Now().Delta;
         const Vec3 velocity = transform_->Velocity();
         speed_ = Lerp(speed_, Length(Flat(velocity)), DampedShare(SettleTime, seconds));
-        const bool isGrounded = !controller_ || controller_->TouchesGround();
+        const bool isCarried = !transform_->Enabled();  // as in a seat
+        const bool isGrounded = isCarried || !controller_ || controller_->TouchesGround();
         secondsInAir_ = isGrounded ? 0 : secondsInAir_ + seconds;
 
         animator_->SetFloat("Speed", speed_ < 0.01f ? 0 : speed_);
