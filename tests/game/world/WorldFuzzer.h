@@ -44,6 +44,7 @@ private:
         Stranger,  // mutates a request without a token
         Guest,     // has a token, and mutates the instance's name
         Insider,
+        Stumbler,  // keeps to the forms, so it is never thrown out
         Meddled,
     };
     struct Liar {
@@ -87,8 +88,9 @@ private:
         } else if (client.Messages.IsConnected() && (isStranger || client.Player != 0)) {
             const Bytes honest = isStranger ? Pack(Request{"a guess", "Alpha"}) : HonestMessage(client);
             const Delivery delivery = random_.NextInt(0, 2) ? Delivery::Reliable : Delivery::Unreliable;
-            client.Messages.Connection()->SendPacked(Mutated(honest, random_), delivery);
-            ++Messages;
+            if (!isStranger) client.Messages.Connection()->SendPacked(WildMotion(client), delivery), ++Messages;
+            if (liar.What != Kind::Stumbler)
+                client.Messages.Connection()->SendPacked(Mutated(honest, random_), delivery), ++Messages;
         }
         client.Messages.Flush();
         if (liar.Between) Datagrams += liar.Between->Pass(random_);
@@ -107,10 +109,26 @@ private:
         return Pack(net::MotionMessage{{body.View()}});
     }
 
+    // Most mutations end at the reader. These samples are well formed, so they reach the rules of motion and the physics.
+    Bytes WildMotion(const BarePlayer& client) {
+        const auto wild = [&](float most) { return std::pow(random_.NextFloat() * 2 - 1, 21.0f) * most; };
+        NetWriter body;
+        for (int count = random_.NextInt(1, 6); count > 0; --count) {
+            const float reach = random_.NextInt(0, 4) ? 20 : 2e6f;
+            const net::Pose pose{client.Position + Vec3(wild(reach), wild(reach), wild(reach)),
+                                 FromEuler({wild(360), wild(360), wild(360)})};
+            const auto epoch = static_cast<uint8_t>((client.Epoch + random_.NextInt(0, 2)) % net::Epochs);
+            net::WriteSample(body,
+                             {client.Player, client.Messages.ServerTime() + wild(1), pose, epoch, !random_.NextInt(0, 4)});
+        }
+        return Pack(net::MotionMessage{{body.View()}});
+    }
+
     RandomGenerator random_;
     TestWorld world_{TestNetwork::Over::Sockets};
     TestPeer &ann_ = world_.Join(1), &bob_ = world_.Join(2);
-    std::array<Liar, 5> liars_{{{Kind::Stranger}, {Kind::Guest}, {Kind::Insider}, {Kind::Insider}, {Kind::Meddled}}};
+    std::array<Liar, 6> liars_{
+        {{Kind::Stranger}, {Kind::Guest}, {Kind::Insider}, {Kind::Insider}, {Kind::Stumbler}, {Kind::Meddled}}};
 };
 
 }  // namespace game
