@@ -105,8 +105,8 @@ struct ShaderTargetFrameOffsetData {
     Vec2 Value{0, 0};
 };
 
-// The stage's time in this frame: a single component.
-struct EntityTime {
+// The stage's time in this frame: a single component. That clock runs on from world to world, so it is no part of one's state.
+struct EntityTime : Unhashed {
     float EngineTime = 0;
 };
 

@@ -26,8 +26,9 @@ constexpr MeshId FarMesh(MeshId mesh) { return MeshId{detail::IdOfName("/far", s
 constexpr MaterialId MaterialNamed(std::string_view name) { return MaterialId{detail::IdOfName(name)}; }
 
 // What an entity looks like. It is drawn at its LocalToWorld, and only while this is switched on. Designers give it to an
-// object with a MeshRenderer.
-struct MeshReference : Switchable {
+// object with a MeshRenderer. The id of a copied mesh or material depends on what the stage has loaded before, so it is not
+// hashed.
+struct MeshReference : Switchable, Unhashed {
     MeshId Mesh = MeshId::None;
     MaterialId Material = MaterialId::None;  // none: the colours of the mesh
 };

@@ -65,10 +65,7 @@ TEST_F(CityScene, RepeatsInEachNewWorldAndLeavesNothingBehind) {
         if (load % 2 == 1) Draw();
         Run(600);
         ASSERT_GT(Query<On<CarTag>>(Entities()).Count(), 20);
-        // The stage's clock runs on, and each load numbers the meshes of its crowd skins anew.
-        for (const WorldHash::Part& part : WorldHash::Of(Entities()).Parts)
-            if (!part.Component.ends_with("EntityTime") && !part.Component.ends_with("MeshReference"))
-                hashes[load] += part.Value;
+        hashes[load] = WorldHash::Of(Entities()).Total;
         Unload();
         EXPECT_EQ(Draw(), 0u);
         Run(load);
