@@ -343,6 +343,7 @@ struct NodeProcessWaitQueueTag : Switchable {};
 // On who waits. It outlives the pedestrian, so that the place is given back.
 struct WaitQueueLinkedComponent : CleanUp {
     Entity NodeEntity;
+    float BoardsUntil = 0;  // once it has been sent to a door: how long it stays in the queue, and so keeps the vehicle waiting
 };
 
 // --- how others find them ---
@@ -363,6 +364,7 @@ struct NpcHashEntityComponent {
     // Where they are going, so that drivers can yield in time.
     Vec3 Velocity{0, 0, 0};
     float SecondsToAim = 0;
+    float Leeway = 0;  // metres by which they may soon leave that line
 };
 
 // All people by place: a single component. The key is HashMapHelper's for the position at height 0, in cells of its default

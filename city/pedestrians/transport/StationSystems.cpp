@@ -92,6 +92,9 @@ struct QueueWaitSystem : BeginSimulationSystemBase {
             });
             if (next == waiting.end() || !HasSeat(Entities(), vehicle) || !Send(commands, next->PedestrianEntity, vehicle))
                 return;
+            constexpr float LongestWayToDoor = 10;  // seconds
+            commands.Set(next->PedestrianEntity,
+                         WaitQueueLinkedComponent{.NodeEntity = station, .BoardsUntil = now + LongestWayToDoor});
             next->Activated = true;
             ++queue.ActivatedCount;
         });
@@ -120,13 +123,15 @@ struct QueueWaitSystem : BeginSimulationSystemBase {
 };
 SYSTEM(QueueWaitSystem).In<MainThreadEventGroup>().After<IdleTimeSystem>();
 
-// Takes those off the list who were sent, have given up or are gone, and gives their places back.
+// Takes those off the list who are in, have given up or are gone, and gives their places back.
 struct CleanQueueWaitSystem : BeginSimulationSystemBase {
-    Query<const WaitQueueLinkedComponent, NotOn<IdleTag>> leaving_{Required};
+    Query<const WaitQueueLinkedComponent, Maybe<const DestinationComponent>, NotOn<IdleTag>> leaving_{Required};
 
     void OnUpdate() override {
         CommandBuffer& commands = GetCommandBuffer();
-        leaving_.Each([&](Entity person, const WaitQueueLinkedComponent& link) {
+        leaving_.Each([&](Entity person, const WaitQueueLinkedComponent& link, const DestinationComponent* destination) {
+            const bool goesToDoor = destination && Entities().Has<VehicleLinkComponent>(destination->DestinationNode);
+            if (goesToDoor && static_cast<float>(Time().Elapsed) < link.BoardsUntil) return;
             commands.Remove<WaitQueueLinkedComponent>(person);
             if (Entities().Has<WaitQueueElement>(link.NodeEntity)) Leave(person, link.NodeEntity);
         });

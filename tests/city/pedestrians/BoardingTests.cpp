@@ -64,6 +64,7 @@ TEST(Stations, FiveWaitForThreeSeatsAndTwoComeBack) {
         stop.Run(sent == 1 ? 0.5f : 1);
         EXPECT_EQ(walking(), sent);
     }
+    EXPECT_EQ(stop.Waiting(), 5u) << "with an empty queue, the bus would leave before they are at its door";
     stop.Run(16);
     EXPECT_EQ(stop.Seats(bus), 0);
     EXPECT_EQ(std::ranges::count_if(people, [&](Entity person) { return stop.Entities.Exists(person); }), 2);
