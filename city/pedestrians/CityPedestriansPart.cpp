@@ -62,6 +62,8 @@ PedestrianNode& AddPlace(CityBuilder& city, SceneObject& parent, PedestrianNodeT
     node.customAchieveDistance = 0.3f;
     node.hasMovementRandomOffset = false;
     city.JoinToWalkway(node);
+    // With the usual reach, who comes from the place would turn while still at the wall, and cut the next house's corner.
+    node.IterateConnectedNodes([](PedestrianNode& junction) { junction.customAchieveDistance = 0.5f; });
     return node;
 }
 
