@@ -87,8 +87,15 @@ void Mover::FollowObject() {
     if (Length(Flat(feet - position_)) > Agent.radius) Place();
 }
 
+// To learn that there is no way takes a search of the whole mesh. So who chases something out of reach does not plan with
+// each of its steps, but at the next review.
 void Mover::SetDestination(const std::optional<Vec3>& destination) {
-    if (std::exchange(destination_, destination) != destination) Plan();
+    constexpr float SmallStep = 1;
+    const std::optional<Vec3> before = std::exchange(destination_, destination);
+    if (before == destination) return;
+    const bool isChased = before && destination && Distance(*before, *destination) < SmallStep;
+    if (isChased && status_ == NavPathStatus::Partial) mayGetFurther_ = true;
+    else Plan();
 }
 
 void Mover::SetCosts(const std::array<float, NavAreaCount>& costs) {

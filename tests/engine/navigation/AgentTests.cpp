@@ -98,6 +98,19 @@ TEST_F(NavAgents, GoAsFarAsAGateAndOnWhenItOpens) {
     EXPECT_TRUE(RunUntil(8, [&] { return Distance(At(agent), North) < 0.02; }));
 }
 
+TEST_F(NavAgents, FollowBelowWhatTheyCannotReachUntilItComesDown) {
+    Box({0, 0.4f, 10}, {20, 0.8f, 6});
+    Surface.Build();
+    NavMeshAgent& agent = Agent(South);
+    Vec3 quarry{-8, 0.8f, 10};
+    RunUntil(12, [&] { return agent.SetDestination(quarry += Right / 60.0f), false; });
+    EXPECT_EQ(agent.PathStatus(), NavPathStatus::Partial);
+    EXPECT_NEAR(At(agent).x, quarry.x, 1.5);
+    RunUntil(5, [&] { return agent.SetDestination(quarry -= Forward / 60.0f), false; });
+    agent.SetDestination(quarry = Flat(quarry));
+    EXPECT_TRUE(RunUntil(3, [&] { return Distance(At(agent), quarry) < 0.02; }));
+}
+
 TEST_F(NavAgents, TakeTheRoadOnlyWhileItIsCheap) {
     Box({-5, -0.5f, 0}, {20, 1, 8}).Add<NavMeshModifier>().area = NavArea::Road;
     Surface.Build();
