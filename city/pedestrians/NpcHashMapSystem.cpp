@@ -14,11 +14,19 @@ static void NoteWay(NpcHashEntityComponent& person, const Vec3& aim, float speed
     person.Velocity = way / person.SecondsToAim;
 }
 
+// At a corner of a way round a car, people turn where no driver expects it.
+static void NoteDetour(NpcHashEntityComponent& person, const Vec3& corner, const Vec3& destination, float speed) {
+    constexpr float SecondsBeforeCorner = 2, Leeway = 1.2f;
+    NoteWay(person, corner, speed);
+    const bool isLast = DistanceSquared(corner, destination) < 1;
+    if (!isLast && speed > 0 && person.SecondsToAim < SecondsBeforeCorner) person.Leeway = Leeway;
+}
+
 // Files every person by place, in view or not, alive or dead.
 struct NpcHashMapSystem : System {
     Query<const NpcTypeComponent, const LocalTransform, Maybe<const StateComponent>, Maybe<const CircleColliderComponent>,
           Maybe<const FactionTypeComponent>, Maybe<const PedestrianMovementSettings>, Maybe<const DestinationComponent>,
-          Maybe<const NavAgentSteeringComponent>>
+          Maybe<const NavAgentSteeringComponent>, Maybe<const AntistuckDestinationComponent>>
         people_;
     Setting<NpcCommonConfigReference> config_;
     MaybeSetting<TrafficNpcObstacleConfigReference> braking_;
@@ -36,16 +44,18 @@ struct NpcHashMapSystem : System {
         people_.Parallel([&](Step at, const NpcTypeComponent& npc, const LocalTransform& place, const StateComponent* state,
                              const CircleColliderComponent* collider, const FactionTypeComponent* faction,
                              const PedestrianMovementSettings* movement, const DestinationComponent* destination,
-                             const NavAgentSteeringComponent* steering) {
+                             const NavAgentSteeringComponent* steering, const AntistuckDestinationComponent* stepsAway) {
             keys_[at.Index] = HashMapHelper::GetHashMapPosition(Flat(place.Position), HashMapHelper::DEFAULT_CELL_RADIUS);
             found_[at.Index] = {.Entity = at.Self,
                                 .Position = place.Position,
                                 .FactionType = faction ? faction->Value : FactionType::All,
                                 .ColliderRadius = collider ? collider->Radius : 0,
                                 .IsObstacle = IsObstacle(npc.Type, state)};
-            if (movement && destination && steering)
-                NoteWay(found_[at.Index], steering->HasSteeringTarget() ? steering->SteeringTargetValue : destination->Value,
-                        movement->CurrentMovementSpeed);
+            if (!movement || !destination || !steering) return;
+            const float speed = movement->CurrentMovementSpeed;
+            if (stepsAway) NoteWay(found_[at.Index], stepsAway->Destination, speed);
+            else if (!steering->HasSteeringTarget()) NoteWay(found_[at.Index], destination->Value, speed);
+            else NoteDetour(found_[at.Index], steering->SteeringTargetValue, destination->Value, speed);
         });
         filed_.File(keys_, [&](int i) { return found_[i]; });
     }

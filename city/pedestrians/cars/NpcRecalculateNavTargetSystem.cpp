@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/core/Turns.h"
 #include "city/pedestrians/Configs.h"
 #include "city/pedestrians/cars/CarFootprint.h"
 #include "city/vehicles/CarHashMap.h"
@@ -50,10 +51,13 @@ struct NpcRecalculateNavTargetSystem : System {
         const CarGrid& cars = *cars_->Cars;
         if (cars.IsEmpty()) return;
         const auto now = static_cast<float>(Time().Elapsed);
-        walkers_.Parallel([&](const LocalTransform& at, Touch<NavAgentComponent> agent,
+        constexpr float SecondsBetweenLooks = 0.1f;
+        const Turns turns(Time(), SecondsBetweenLooks);
+        walkers_.Parallel([&](Entity person, const LocalTransform& at, Touch<NavAgentComponent> agent,
                               const NavAgentSteeringComponent& steering, const CircleColliderComponent& collider,
                               Touch<UpdateNavTargetTag> request, const DestinationComponent* destination,
                               const EnabledNavigationTag* onPath, const LocalAvoidanceAgentTag* avoidsLocally) {
+            if (!turns.Include(person)) return;
             const bool isDue = now - agent->LastUpdateTimestamp > config_->RecalcFrequency;
             if ((avoidsLocally && (onPath || !isDue)) || (onPath && !steering.HasSteeringTarget())) return;
 

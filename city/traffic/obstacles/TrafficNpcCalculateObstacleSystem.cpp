@@ -1,5 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/core/HashMapHelper.h"
+#include "city/core/Turns.h"
 #include "city/graph/PathGraph.h"
 #include "city/pedestrians/Components.h"
 #include "city/traffic/Braking.h"
@@ -36,14 +37,15 @@ struct Strip {
             last = std::min(last, std::max(one, other));
             return first <= last;
         };
-        if (!clip(side, -HalfWidth, HalfWidth) || !clip(Ahead, Begin, End)) return std::nullopt;
+        const float half = HalfWidth + person.Leeway;
+        if (!clip(side, -half, half) || !clip(Ahead, Begin, End)) return std::nullopt;
         const float closing = Dot(person.Velocity, Ahead);
         return Dot(offset, Ahead) + closing * (closing < 0 ? last : first);
     }
 };
 
-// The ground on which a car looks for people: a rectangle around it in which they stop it, and the strips that its nose will
-// sweep, one for each piece of its way.
+// The ground on which a car looks for people: a rectangle around it in which they stop it, and the strips that its front half
+// will sweep, one for each piece of its way.
 class Outlook {
 public:
     // The settings are meant for cars. On a bus their rectangle would end before the front.
@@ -54,7 +56,7 @@ public:
         const float wanted = std::min(begin + config.SquareLength, std::sqrt(config.CheckDistanceSQ));
         near_ = {position, NormalizedSafe(Flat(heading)), size.x / 2 + config.SideOffsetX, begin,
                  std::max(wanted, nose_ + LeastGap)};
-        reach_ = Gap() + horizon;
+        reach_ = near_.End + horizon;
         low_ = high_ = position;
         Include(near_);
     }
@@ -66,7 +68,9 @@ public:
         const float length = Length(way);
         if (!(length >= Shortest)) return true;
         Piece& piece = pieces_[count_++];
-        piece = {{end_, way / length, near_.HalfWidth, nose_, nose_ + std::min(length, reach_ - length_)}, length_};
+        // In a bend the nose swings out while the middle keeps to the way, so a strip reaches from the one to the other.
+        const float begin = std::max(nose_ - length_, 0.0f);
+        piece = {{end_, way / length, near_.HalfWidth, begin, std::min(nose_ + length, reach_ - length_)}, length_};
         Include(piece.Swept);
         end_ = point;
         length_ += length;
@@ -96,7 +100,6 @@ private:
         float Start;  // metres that the car drives before it
     };
 
-    float Gap() const { return near_.End - nose_; }
     bool IsComplete() const { return length_ >= reach_ || count_ == pieces_.size(); }
     bool IsLevel(const Strip& strip, const NpcHashEntityComponent& person) const {
         return std::abs(person.Position.y - strip.Origin.y) < maxYDiff_;
@@ -155,13 +158,17 @@ struct TrafficNpcCalculateObstacleSystem : System {
     void OnUpdate() override {
         const People& people = *people_->NpcMultiHashMap;
         const PathGraph* graph = graph_ ? &*graph_ : nullptr;
+        constexpr float SecondsBetweenLooks = 1 / 15.0f;  // while it sees nobody
+        const Turns turns(Time(), SecondsBetweenLooks);
         cars_.Parallel([&, frame = Time().Delta](
-                           TrafficNpcObstacleComponent& found, const LocalTransform& at, const BoundsComponent& bounds,
-                           const SpeedComponent& speed, const TrafficSettingsComponent& settings,
+                           Entity car, TrafficNpcObstacleComponent& found, const LocalTransform& at,
+                           const BoundsComponent& bounds, const SpeedComponent& speed, const TrafficSettingsComponent& settings,
                            const TrafficPathComponent& path, const TrafficDestinationComponent& to,
                            const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane) {
-            Outlook outlook(*config_, at.Position, backward ? -at.Forward() : at.Forward(), bounds.Size,
-                            Braking(settings.BrakePower, frame).Horizon(speed.Value));
+            if (found.Room == EndlessRoom && !turns.Include(car)) return;
+            Outlook outlook(
+                *config_, at.Position, backward ? -at.Forward() : at.Forward(), bounds.Size,
+                Braking(settings.BrakePower, frame).Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks);
             const bool keepsToPath = !backward && !changesLane && Dot(path.DestinationWayPoint - at.Position, at.Forward()) > 0;
             if (graph && graph->Exist(path.CurrentGlobalPathIndex) && keepsToPath) FollowRoute(outlook, *graph, path, to);
             outlook.Finish();

@@ -51,6 +51,24 @@ TEST(Lookout, ACarStopsInTimeForAPersonOnItsRoadOnly) {
     }
 }
 
+TEST(Lookout, ABusThatTurnsStopsForAPersonWhomItsNoseWouldMiss) {
+    TestCity city(8);
+    std::vector<Vec3> way{{0, 0, 0}};
+    for (int degrees = 0; degrees <= 90; degrees += 15)
+        way.push_back(Vec3(7, 0, 60) - AngleAxis(static_cast<float>(degrees), Up) * Right * 7.0f);
+    way.push_back({100, 0, 67});
+    const int street = city.Roads.Path(way, 8);
+    city.Roads.Build();
+    Bystanders people(city.Entities);
+    const Vec3 place{5.5f, 0, 65.5f};
+    people.StandAt({place});
+    const Entity bus = city.Car(street, 10, 8);
+    city.Entities.Edit<BoundsComponent>(bus).Size.z = 12;
+    city.Run(12);
+    EXPECT_EQ(city.Speed(bus), 0);
+    EXPECT_GT(place.z - city.Position(bus).z, 4);
+}
+
 TEST(Lookout, ACarThatIsHeldBeforeTheLineGivesItsTurnBack) {
     TestCity city(8);
     const int north = city.Roads.Path({{0, 0, -60}, {0, 0, -8}}), east = city.Roads.Path({{-60, 0, 0}, {-8, 0, 0}});
