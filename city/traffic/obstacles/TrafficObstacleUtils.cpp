@@ -55,6 +55,15 @@ static float ReachOf(const Road& road, const CarHashData& car, const ApproachDat
                     approach.Horizon + StandingDistance(road.Config, car.Length) + Overhang);
 }
 
+// A car that has taken another way of the lane, and whose rear is still in this one's. On a wide crossing the ways part slowly.
+static bool HasJustTurnedOff(const Road& road, const CarHashData& other, int path, const CarHashData& car) {
+    constexpr float SideSpace = 0.5f;
+    if (IsAtFork(road, other, path)) return true;
+    const Vec3 rear = other.BackwardPoint();
+    return road.Graph.GetPathData(path).BayLane < 0 &&
+           Distance(rear, road.Graph.GetClosestPoint(car.NextPathIndex, rear)) < (car.Width + other.Width) / 2 + SideSpace;
+}
+
 // `distance`: from the car to the end of `path`, which lies `depth` paths ahead of its own.
 static ObstacleResult CheckPathsAfter(const Road& road, const CarHashData& car, int carPath, int path, float distance,
                                       int depth, ApproachData& approach) {
@@ -64,7 +73,7 @@ static ObstacleResult CheckPathsAfter(const Road& road, const CarHashData& car, 
         const auto cars = road.Cars.On(next);
         const bool mayTakeIt = depth > 0 || car.NextPathIndex < 0 || next == car.NextPathIndex ||
                                next == road.Graph.GetPathData(car.NextPathIndex).BayLane;
-        if (!mayTakeIt && (cars.empty() || !IsAtFork(road, cars.back(), next))) continue;
+        if (!mayTakeIt && (cars.empty() || !HasJustTurnedOff(road, cars.back(), next, car))) continue;
         const PathData& data = road.Graph.GetPathData(next);
         if (depth > 0 && data.PathConnectionType == PathConnectionType::PathPoint) continue;
         ObstacleResult found = CheckLastCar(road, car, next, approach);

@@ -39,6 +39,24 @@ TEST(TrafficObstacles, ACarStopsBehindAStandingOneAndGoesOnWithIt) {
     }
 }
 
+TEST(TrafficObstacles, AFastCarStopsForTheRearOfOneThatStandsInAWideTurn) {
+    TestCity city(8);
+    std::vector<Vec3> bend;
+    for (int degrees = 0; degrees <= 90; degrees += 5)
+        bend.push_back(Vec3(40, 0, 100) - AngleAxis(static_cast<float>(degrees), Up) * Right * 40.0f);
+    const int street = city.Roads.Path({{0, 0, 0}, bend[0]}), on = city.Roads.Path({bend[0], {0, 0, 300}});
+    const int turn = city.Roads.Path(bend);
+    city.Roads.Build();
+    city.Entities.Edit<TrafficSettingsComponent>(city.Car(turn, 11)).MaxSpeed = 0.01f;
+    const Entity car = city.Car(street, 40, 16);
+    city.Entities.Switch<TrafficNextTrafficNodeRequestTag>(car, false);
+    auto& to = city.Entities.Edit<TrafficDestinationComponent>(car);
+    to.NextGlobalPathIndex = on;
+    to.NextDestinationNode = city.Roads.EndLane(on);
+    city.Run(8);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 // Two streets that cross.
 struct Crossing : TestCity {
     int West, East, South, North, WestToEast, SouthToNorth, SouthToEast;
