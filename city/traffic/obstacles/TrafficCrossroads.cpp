@@ -182,6 +182,22 @@ static ObstacleResult FindStandingCar(const TrafficCrossroads::Road& road, const
     return {};
 }
 
+// A long vehicle that has left a conflicting path for the street behind it, and still has its tail in the car's way. It may
+// stop there, for somebody on the crosswalk. Cars that want the same street follow it like any other.
+static const CarHashData* FindTail(const TrafficCrossroads::Road& road, int conflicting, const CarHashData& car) {
+    constexpr float LongestCar = 7;
+    for (const int street : road.Graph.GetConnectedPaths(conflicting)) {
+        const auto cars = road.Cars.On(street);
+        if (cars.empty() || cars.back().Length <= LongestCar) continue;
+        const CarHashData& last = cars.back();
+        const bool sticksOut = Dot(last.BackwardPoint() - road.Graph.GetStartPosition(street), last.Forward) < 0;
+        if (sticksOut && !road.Graph.HasRelatedPath(car.NextPathIndex, street, RelationType::Connected) &&
+            StandsOnWayOf(road.Graph, last, car))
+            return &last;
+    }
+    return nullptr;
+}
+
 // A car on a conflicting path, or about to enter one, that passes first.
 ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) {
     const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
@@ -190,6 +206,8 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
         for (const CarHashData& car : road.Cars.On(other))
             if (Blocks(road, car, crossing, *arrival.Car))
                 return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        if (const CarHashData* car = FindTail(road, other, *arrival.Car))
+            return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
             return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         if (arrival.IsImpatient || road.Graph.GetPathData(other).Priority <= path.Priority) continue;
