@@ -19,7 +19,7 @@ struct Coach {
     float Side() const { return Width / 2; }
     float End() const { return Length / 2; }
 };
-constexpr Coach TramBody{2.4f, 12, 0.3f, 1.35f, 2.55f, 3.05f, 0.35f, 0.35f};
+constexpr Coach TramBody{2.4f, 10, 0.3f, 1.35f, 2.55f, 3.05f, 0.35f, 0.35f};
 constexpr Coach WagonBody{2.8f, 12, 0.85f, 2, 3, 3.75f};
 constexpr Coach LocomotiveBody{2.8f, 12, 0.85f, 2, 3, 3.75f, 0.9f};
 
@@ -84,17 +84,17 @@ Mesh Tram() {
     MeshBuilder build;
     const Coach& body = TramBody;
     AddBands(build, body);
-    AddPosts(build, body, {-5.3f, -4.2f, -1.6f, 0, 1.6f, 4.2f, 5.3f}, 0.2f);
-    for (const float z : {-3.1f, 3.1f}) AddDoor(build, body, z);
-    AddBogies(build, 3.4f, 0.3f, 0);
+    AddPosts(build, body, {-4.5f, -3.8f, -1.3f, 0, 1.3f, 3.8f, 4.5f}, 0.2f);
+    for (const float z : {-2.8f, 2.8f}) AddDoor(build, body, z);
+    AddBogies(build, 2.8f, 0.3f, 0);
     AddLamps(build, body, 1, HeadLight);
     AddLamps(build, body, -1, TailLight);
     build.SetColor(Rgb(0xFFC860), Surface::Lamp);
-    build.Box({0, 2.67f, 5.58f}, {1.3f, 0.18f, 0.1f});  // where it goes
+    build.Box({0, 2.67f, body.End() - 0.42f}, {1.3f, 0.18f, 0.1f});  // where it goes
     build.SetColor(Chassis);
-    for (const float end : {-1.0f, 1.0f}) build.Box({0, 0.42f, end * 5.96f}, {2.2f, 0.2f, 0.16f});
+    for (const float end : {-1.0f, 1.0f}) build.Box({0, 0.42f, end * (body.End() - 0.04f)}, {2.2f, 0.2f, 0.16f});
     build.SetColor(Steel);
-    for (const float z : {-2.8f, 0.0f, 2.8f}) build.Box({0, body.Top + 0.08f, z}, {1.3f, 0.16f, 2});  // its batteries
+    for (const float z : {-2.4f, 0.0f, 2.4f}) build.Box({0, body.Top + 0.08f, z}, {1.3f, 0.16f, 2});  // its batteries
     return build.Take();
 }
 MESH("Tram", Tram);

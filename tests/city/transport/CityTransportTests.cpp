@@ -114,6 +114,52 @@ TEST(CityTransport, AllWhoGetOutWalkOffAndThoseWhoWaitBoard) {
     EXPECT_GT(in, 0);
 }
 
+TEST(CityTransport, PeopleFindThePlatformAndBoardTheWagons) {
+    for (const std::string_view scene : {CityRun::DefaultScene, std::string_view("Scenes/HybridCity")}) {
+        WatchedCity city({.Roads = SmallGrid, .Cars = 0, .People = 300, .Transport = {.Trains = 2}}, scene);
+        city.Begin();
+        std::map<Entity, int> seats;
+        bool hasBoarded = false;
+        for (int frame = 0; frame < 4000 && !hasBoarded; ++frame) {
+            city.Frame(0.1f);
+            Query<const CarCapacityComponent, On<TrafficWagonComponent>>(city.Entities()).Each([&](Entity wagon, auto& now) {
+                hasBoarded |= std::exchange(seats[wagon], now.AvailableCapacity) > now.AvailableCapacity;
+            });
+        }
+        EXPECT_TRUE(hasBoarded) << scene;
+    }
+}
+
+// The line is a rectangle with right turns, so the next lane lies outside it.
+TEST(CityTransport, ATramsEndsStayOutOfTheNextLaneInATurn) {
+    constexpr float LaneWidth = 4, HalfABus = 1.25f;
+    for (const float speed : {1.5f, 14.0f}) {
+        WatchedCity city({.Roads = SmallGrid, .Cars = 0, .Transport = {.Trams = 1}});
+        city.Begin();
+        city.Live(3);
+        EntityManager& entities = city.Entities();
+        const Entity tram = entities.SingleEntity<TrafficPublicTag>();
+        entities.Edit<TrafficSettingsComponent>(tram).MaxSpeed = speed;
+        Vec3 low(INFINITY), high(-INFINITY);
+        for (const auto& element : entities.Get<FixedRouteNodeElement>(entities.SingleEntity<FixedRouteNodeElement>())) {
+            low = glm::min(low, element.Position);
+            high = glm::max(high, element.Position);
+        }
+        const Vec3 half = entities.Get<BoundsComponent>(tram).Size * 0.5f;
+        float swing = 0;
+        for (int frame = 0; frame < 4000; ++frame) {
+            city.Frame(0.05f);
+            const auto& at = entities.Get<LocalTransform>(tram);
+            for (const float end : {-half.z, half.z}) {
+                const Vec3 corner = at.Position + at.Rotation * Vec3(-half.x, 0, end);
+                swing = std::max({swing, low.x - corner.x, low.z - corner.z, corner.x - high.x, corner.z - high.z});
+            }
+        }
+        EXPECT_GT(swing, half.x + 0.5f) << "it has not turned";
+        EXPECT_LT(swing, LaneWidth - HalfABus) << speed << " m/s";
+    }
+}
+
 TEST(Routes, GetALaneChangeBetweenLanesOfOneNodeAndLoseItWithEither) {
     CityRun city({.Roads = {.Columns = 2, .Rows = 2, .Lanes = 2}, .Cars = 0});
     const TrafficNode& node = *city.SubScene().GetInChildren<TrafficNode>();
