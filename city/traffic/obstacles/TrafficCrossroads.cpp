@@ -119,6 +119,7 @@ struct TrafficCrossroads::Arrival {
     Gate* At;
     const CarHashData* Car;
     bool IsImpatient = false;
+    bool IsHeld = false;  // by a person, or by what it has cast at
 };
 
 // The cars at one crossing. The lists are reused from crossing to crossing.
@@ -127,6 +128,7 @@ struct TrafficCrossroads::Traffic {
     std::vector<Arrival> Waiting;   // ask to enter
     std::vector<Arrival> Passing;   // admitted, or so impatient that no conflicting car is admitted before them
     std::vector<Arrival> Claiming;  // found no room: the next free place is kept for them, also while they have red
+    std::vector<Arrival> Overdue;   // have red, and lost their last greens to cars that stood in the crossing
 };
 
 constexpr float SecondsToDecide = 0.5f;  // a car asks this long before it would have to brake
@@ -139,6 +141,24 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
 }
 
 static bool Stands(const CarHashData& car) { return car.Speed < StandingSpeed; }
+
+static ObstacleResult BlockedBy(const CarHashData& standing) {
+    return {standing.Entity, ObstacleType::JamCase_1, standing.HasState(CarHashData::IsAbandoned)};
+}
+
+// A car gives its turn away while it, or a car in its way, stands for people. Who takes the turn soon stands for people too, so
+// in a crowd it can lose one green after the other. After a long wait it therefore keeps its turn, but only for spells: what
+// holds it up may never go.
+static bool InsistsOnTurn(const TrafficCrossroads::Gate& gate, float time) {
+    constexpr float Yields = 40, Insists = 90;  // seconds, in turn
+    return time > gate.ClosedSince && std::fmod(time - gate.ClosedSince, Yields + Insists) > Yields;
+}
+
+// If that has not helped for another green, it keeps its turn through the red too.
+static bool IsOverdue(const TrafficCrossroads::Gate& gate, float time) {
+    constexpr float TwoGreens = 65;  // seconds, with the red between them
+    return gate.WasCrowdedOut && time - gate.ClosedSince > TwoGreens && InsistsOnTurn(gate, time);
+}
 
 // Half the swept width of a car in a turn: it grows with the square of the length.
 static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int path) {
@@ -171,14 +191,14 @@ static bool Blocks(const TrafficCrossroads::Road& road, const CarHashData& other
 static ObstacleResult FindStandingCar(const TrafficCrossroads::Road& road, const CarHashData& car) {
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
-        if (Stands(other)) return {other.Entity, ObstacleType::JamCase_1};
+        if (Stands(other)) return BlockedBy(other);
     for (const int neighbour : road.Graph.GetNeighbourPaths(path))
         for (const CarHashData& other : road.Cars.On(neighbour))
             if (Stands(other) && (IsAtFork(road, other, neighbour) || StandsOnWayOf(road.Graph, other, car)))
-                return {other.Entity, ObstacleType::JamCase_1};
+                return BlockedBy(other);
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path))
         for (const CarHashData& other : road.Cars.On(crossing.IntersectedPathIndex))
-            if (Stands(other) && Blocks(road, other, crossing, car)) return {other.Entity, ObstacleType::JamCase_1};
+            if (Stands(other) && Blocks(road, other, crossing, car)) return BlockedBy(other);
     return {};
 }
 
@@ -210,6 +230,11 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
             return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
             return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        // Who turns may have to wait for people, and still stand there when the other street gets green.
+        if (path.PathRoadType == PathRoadType::TurnRoad)
+            for (const Arrival& overdue : traffic.Overdue)
+                if (overdue.Car->NextPathIndex == other && overdue.At->ClosedSince < arrival.At->ClosedSince)
+                    return {overdue.Car->Entity, ObstacleType::Intersect_3_OtherHasPriority};
         if (arrival.IsImpatient || road.Graph.GetPathData(other).Priority <= path.Priority) continue;
         if (const CarHashData* car = FindBoundFor(other, traffic.Coming))
             return {car->Entity, ObstacleType::Intersect_3_OtherHasPriority};
@@ -276,16 +301,21 @@ static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road
     return nullptr;
 }
 
+// Whether a car that comes out of its turn would touch the other one, if that stood at the start of this lane beside its own.
+static bool SweepsStartOf(const PathGraph& graph, const CarHashData& car, int lane, const CarHashData& other) {
+    return ReachInTurn(graph, car, car.NextPathIndex) + other.Width * 0.5f + SpaceBetweenCars >
+           Distance(graph.GetStartPosition(lane), graph.GetEndPosition(car.NextPathIndex));
+}
+
 // A car in an adjacent turn that would touch this one.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
     const auto waitFor = [](const CarHashData& other) {
-        return ObstacleResult{other.Entity, Stands(other) ? ObstacleType::JamCase_1 : ObstacleType::NeighborPath};
+        return Stands(other) ? BlockedBy(other) : ObstacleResult{other.Entity, ObstacleType::NeighborPath};
     };
     if (const CarHashData* other = FindCarInTailSwing(road, car)) return waitFor(*other);
     const auto turns = TurnsBeside(car.NextPathIndex);
     if (turns.empty()) return {};
     const float reach = ReachInTurn(road.Graph, car, car.NextPathIndex);
-    const Vec3 end = road.Graph.GetEndPosition(car.NextPathIndex);
     for (const Beside& turn : turns) {
         const auto touches = [&](const CarHashData& other) {
             return reach + ReachInTurn(road.Graph, other, turn.Other) + SpaceBetweenCars > turn.Distance;
@@ -299,26 +329,36 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
         for (const int exit : road.Graph.GetConnectedPaths(turn.Other)) {
             if (road.Cars.On(exit).empty()) continue;
             const CarHashData& last = road.Cars.On(exit).back();
-            const Vec3 start = road.Graph.GetStartPosition(exit);
-            if (reach + last.Width * 0.5f + SpaceBetweenCars > Distance(start, end) &&
-                Distance(last.Position, start) < (car.Length + last.Length) * 0.5f)
+            if (SweepsStartOf(road.Graph, car, exit, last) &&
+                Distance(last.Position, road.Graph.GetStartPosition(exit)) < (car.Length + last.Length) * 0.5f)
                 return waitFor(last);
         }
     }
     return {};
 }
 
+// Whether a car that waits needs the place that the other one would take on this exit. A long vehicle needs the first place of
+// the lane beside its own too, and would never find it free if others could keep that lane full.
+bool TrafficCrossroads::Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const {
+    const auto leadsThere = [&](int path) { return std::ranges::count(graph.GetConnectedPaths(path), exit) > 0; };
+    return leadsThere(car.NextPathIndex) || (SweepsStartOf(graph, car, exit, other) &&
+                                             std::ranges::any_of(TurnsBeside(car.NextPathIndex), leadsThere, &Beside::Other));
+}
+
 // A car behind the crossing, or on its way there, that leaves no room for one more.
-ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) {
-    const auto others = [&](int path, auto&& add) {
-        for (const Arrival& passing : traffic.Passing)
-            if (passing.Car->NextPathIndex == path) add(*passing.Car);
-        for (const Arrival& claiming : traffic.Claiming)
-            if (claiming.Car->NextPathIndex == path && claiming.At->ClosedSince < arrival.At->ClosedSince) add(*claiming.Car);
-    };
-    for (const int exit : road.Graph.GetConnectedPaths(arrival.Car->NextPathIndex))
-        if (const CarHashData* last = FindJamOn(road, exit, arrival.Car->Length, others))
-            return {last->Entity, ObstacleType::JamCase_1};
+ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const {
+    const CarHashData& car = *arrival.Car;
+    for (const int exit : road.Graph.GetConnectedPaths(car.NextPathIndex)) {
+        const auto others = [&](int path, auto&& add) {
+            for (const Arrival& passing : traffic.Passing)
+                if (passing.Car->NextPathIndex == path) add(*passing.Car);
+            if (path != car.NextPathIndex) return;  // each claim counts once
+            for (const Arrival& claiming : traffic.Claiming)
+                if (claiming.At->ClosedSince < arrival.At->ClosedSince && Claims(road.Graph, *claiming.Car, exit, car))
+                    add(*claiming.Car);
+        };
+        if (const CarHashData* last = FindJamOn(road, exit, car.Length, others)) return {last->Entity, ObstacleType::JamCase_1};
+    }
     return {};
 }
 
@@ -374,11 +414,15 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     GiveBackUnused(gate, *first, time, config.CrossroadPatience);
     if (first->NextPathIndex < 0 || gate.IsGivenBack) return;
 
-    const Arrival arrival{&gate, &*first, time - gate.ClosedSince > config.CrossroadPatience};
-    const bool isHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld;
-    if (isHeld || first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight)) {
-        gate.IsOpen = false;
+    const Arrival arrival{.At = &gate,
+                          .Car = &*first,
+                          .IsImpatient = time - gate.ClosedSince > config.CrossroadPatience,
+                          .IsHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld};
+    const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);
+    if (rests || arrival.IsHeld) gate.IsOpen = false;
+    if (rests || (arrival.IsHeld && !InsistsOnTurn(gate, time))) {
         if (gate.IsJammed) traffic.Claiming.push_back(arrival);
+        if (first->HasState(CarHashData::StopsAtLight) && IsOverdue(gate, time)) traffic.Overdue.push_back(arrival);
         return;
     }
     if (gate.IsOpen) return traffic.Passing.push_back(arrival);
@@ -389,11 +433,12 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
 
 void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arrival, Traffic& traffic) const {
     Gate& gate = *arrival.At;
-    const ObstacleResult standing = gate.Obstacle = FindStandingCar(road, *arrival.Car);
-    if (!gate.Obstacle.HasObstacle() && road.Config.AvoidCrossroadJam) gate.Obstacle = FindJam(road, arrival, traffic);
+    const ObstacleResult standing = FindStandingCar(road, *arrival.Car);
+    const ObstacleResult jam = road.Config.AvoidCrossroadJam ? FindJam(road, arrival, traffic) : ObstacleResult();
+    gate.Obstacle = standing.HasObstacle() ? standing : jam;
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
-    gate.IsOpen = !gate.Obstacle.HasObstacle();
+    gate.IsOpen = !gate.Obstacle.HasObstacle() && !arrival.IsHeld;
     if (gate.IsOpen) gate.UsedAt = time;
     else gate.ClosedSince = std::min(gate.ClosedSince, time);
 
@@ -403,8 +448,10 @@ void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arriv
     gate.ShouldTakeOtherWay = hasNoWay && arrival.IsImpatient &&
                               std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
                                                   [&](int path) { return HasRoom(road, path, arrival.Car->Length); });
-    if (hasNoWay && gate.IsJammed) traffic.Claiming.push_back(arrival);
-    else if (gate.IsOpen || (arrival.IsImpatient && !hasNoWay)) traffic.Passing.push_back(arrival);
+    const bool insists = InsistsOnTurn(gate, time) && !jam.HasObstacle() && !gate.Obstacle.IsAbandoned;
+    if (hasNoWay) gate.WasCrowdedOut = insists && standing.HasObstacle();
+    if (gate.IsOpen || insists || (arrival.IsImpatient && !hasNoWay)) traffic.Passing.push_back(arrival);
+    else if (hasNoWay && gate.IsJammed) traffic.Claiming.push_back(arrival);
 }
 
 void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const {
@@ -412,6 +459,7 @@ void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gat
     traffic.Waiting.clear();
     traffic.Passing.clear();
     traffic.Claiming.clear();
+    traffic.Overdue.clear();
     for (Gate& gate : gates) Queue(road, time, gate, traffic);
 
     // Impatient cars are judged first, then those with the right of way, then those that have waited longest.

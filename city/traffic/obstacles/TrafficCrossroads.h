@@ -22,6 +22,7 @@ public:
         float UsedAt = 0;                 // when it opened, or its car last moved since
         bool IsGivenBack = false;         // its car did not go, and asks again only when it moves
         bool IsJammed = false;            // its car has had to wait for room, and keeps its claim while it is held up
+        bool WasCrowdedOut = false;       // its car has long had room, and cars that stood in the crossing held it up
         bool ShouldTakeOtherWay = false;  // the way that the car wants is full or blocked, and some street has room
     };
 
@@ -48,7 +49,8 @@ private:
     void Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const;
     TrafficObstacleUtils::ObstacleResult FindSwingingCar(const Road& road, const CarHashData& car,
                                                          const Traffic& traffic) const;
-    static TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic);
+    bool Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const;
+    TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const;
     static TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
                                                                 const Traffic& traffic);
 

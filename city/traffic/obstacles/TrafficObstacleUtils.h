@@ -21,6 +21,7 @@ struct Road {
 struct ObstacleResult {
     Entity ObstacleEntity;
     city::ObstacleType ObstacleType = ObstacleType::Undefined;
+    bool IsAbandoned = false;  // it will not move by itself; only gates tell
 
     bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
 };

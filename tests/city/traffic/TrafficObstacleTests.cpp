@@ -69,6 +69,7 @@ struct Crossing : TestCity {
         East = Roads.Path({{12, 0, 0}, {100, 0, 0}});
         North = Roads.Path({{0, 0, 12}, {0, 0, 100}});
         for (const int path : {WestToEast, SouthToNorth, SouthToEast}) Roads[path].Options = PathOptions::EnterOfCrossroad;
+        Roads[SouthToEast].PathRoadType = PathRoadType::TurnRoad;
         Roads.Build();
     }
     ObstacleType ObstacleOf(Entity car) const { return Entities.Get<const TrafficObstacleComponent>(car).ObstacleType; }
@@ -209,6 +210,65 @@ TEST(TrafficObstacles, NobodyBrushesTheCarBeforeThatWentAnotherWay) {
         city.Send(follower, city.SouthToEast);
         city.Run(7);
         EXPECT_EQ(city.PathOf(follower) == city.South, waits) << length << " m long, " << ahead << " m ahead";
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
+TEST(TrafficObstacles, WhoHasLongWaitedForACarInTheCrossingKeepsItsTurn) {
+    const struct {
+        float Waited;
+        bool HasRed, IsAbandoned, KeepsTurn;
+    } cases[] = {{20, false, false, false}, {45, false, false, true}, {45, false, true, false}, {135, false, false, false},
+                 {45, true, false, false},  {70, true, false, true},  {70, true, true, false}};
+    for (const auto& [waited, hasRed, isAbandoned, keepsTurn] : cases) {
+        Crossing city;
+        const Entity light = city.Roads.Light(city.WestToEast, LightState::Green);
+        const Entity standing = isAbandoned ? city.ParkedCar(city.SouthToNorth, 13) : city.Car(city.SouthToNorth, 13);
+        city.Entities.Edit<TrafficSettingsComponent>(standing).MaxSpeed = 0;
+        city.Car(city.West, 78);
+        city.Run(waited, 5);
+        if (hasRed) city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Red;
+        const Entity rival = city.Car(city.South, 70, 5);
+        city.Send(rival, city.SouthToEast);
+        city.Run(8, 20);
+        EXPECT_EQ(city.PathOf(rival) == city.South, keepsTurn) << waited << " s, red " << hasRed << ", left " << isAbandoned;
+    }
+}
+
+TEST(TrafficObstacles, ABusKeepsTheGroundThatItNeedsWhileItIsHeldUp) {
+    for (const bool waitsForOwnLane : {true, false}) {
+        TestCity city;
+        struct Way {
+            int Entry, Turn, Exit;
+        };
+        const auto rightTurn = [&](float radius) {
+            const Vec3 start(-radius, 0, 0), end(0, 0, radius);
+            const int turn = city.Roads.Path({start, start * 0.87f + end * 0.5f, start * 0.5f + end * 0.87f, end});
+            city.Roads[turn].Options = PathOptions::EnterOfCrossroad;
+            city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+            return Way{city.Roads.Path({start - Forward * 60.0f, start}), turn, city.Roads.Path({end, end + Right * 100.0f})};
+        };
+        const Way inner = rightTurn(12), outer = rightTurn(16);
+        // A side street leads onto the lane that is full.
+        const Way& wanted = waitsForOwnLane ? inner : outer;
+        const Vec3 mouth(0, 0, waitsForOwnLane ? 12 : 16);
+        const int side = city.Roads.Path({mouth - Right * 90.0f, mouth - Right * 30.0f});
+        city.Roads[city.Roads.Path({mouth - Right * 30.0f, mouth})].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Build();
+
+        city.ParkedCar(wanted.Exit, 18);
+        const Entity last = city.ParkedCar(wanted.Exit, 6), bus = city.Car(inner.Entry, 50);
+        city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+        city.Run(2);
+        city.Entities.Edit<TrafficStateComponent>(bus).TrafficIdleState = TrafficIdleState::UserCreated;  // as at a red light
+        city.Entities.Destroy(last);
+        const Entity rival = city.Car(side, 45, 5);
+        city.Run(8);
+        EXPECT_EQ(city.PathOf(rival), side) << waitsForOwnLane;
+
+        city.Entities.Edit<TrafficStateComponent>(bus).TrafficIdleState = TrafficIdleState::Default;
+        city.Run(10);
+        EXPECT_EQ(city.PathOf(bus), inner.Exit) << waitsForOwnLane;
         EXPECT_EQ(city.Figures().Overlaps, 0);
     }
 }
