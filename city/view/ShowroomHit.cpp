@@ -13,6 +13,7 @@ class ShowroomHit : public Component {
 public:
     float delay = 0;
     int damage = 1;
+    float maxAside = 1000;  // to the object's left or right; a metre or two keeps the choice to one lane
 
     void OnStart() override { StartRoutine(HitLater()); }
 
@@ -24,7 +25,8 @@ private:
     void Hit(EntityManager& entities) const {
         std::pair<float, Entity> nearest{std::numeric_limits<float>::max(), {}};
         Query<const LocalToWorld, On<CarTag, AliveTag>>(entities).Each([&](Entity car, const LocalToWorld& place) {
-            nearest = std::min(nearest, {DistanceSquared(place.Position, Owner().Position()), car});
+            const Vec3 offset = place.Position - Owner().Position();
+            if (std::abs(Dot(offset, Owner().Right())) <= maxAside) nearest = std::min(nearest, {LengthSquared(offset), car});
         });
         const auto* car = entities.TryGet<LocalToWorld>(nearest.second);
         if (!car) return;
@@ -35,6 +37,7 @@ private:
 COMPONENT(ShowroomHit) {
     field("delay", &ShowroomHit::delay).Range(0, 3600).Unit("s");
     field("damage", &ShowroomHit::damage).Range(0, 1000);
+    field("maxAside", &ShowroomHit::maxAside).Range(0, 1000).Unit("m");
 }
 
 }  // namespace city
