@@ -36,6 +36,13 @@ void SetWaiting(EntityManager& entities, Entity car, bool waits) {
     entities.Switch<TrafficWaitForEnterAreaTag>(car, waits);
 }
 
+// A lane with several roles carries only the last one, but its area lists it.
+bool IsEntrance(const EntityManager& entities, Entity lane, const TrafficAreaNode& node) {
+    const auto listed = entities.Get<TrafficAreaEnterNodeElement>(node.AreaEntity);
+    return node.TrafficAreaNodeType == TrafficAreaNodeType::Enter ||
+           std::ranges::count(listed, lane, &TrafficAreaEnterNodeElement::NodeEntity) > 0;
+}
+
 }  // namespace
 
 // Deals with a car that has reached a lane of an area, by the lane's role.
@@ -124,7 +131,7 @@ struct TrafficAreaLockSystem : System {
         lanes_.Each([&](Entity lane, const TrafficAreaNode& node, TrafficNodeSettingsComponent& settings,
                         TrafficNodeCapacityComponent& places, const TrafficAreaLockedLane* before) {
             const auto* area = Entities().TryGet<TrafficAreaComponent>(node.AreaEntity);
-            if (node.TrafficAreaNodeType != TrafficAreaNodeType::Enter || !area || area->Locked == (before != nullptr)) return;
+            if (!area || area->Locked == (before != nullptr) || !IsEntrance(Entities(), lane, node)) return;
             if (before) commands.Remove<TrafficAreaLockedLane>(lane);
             else
                 commands.Add(lane, TrafficAreaLockedLane{places.Capacity, settings.IsAvailableForSpawn,

@@ -102,5 +102,20 @@ TEST(CarParks, LockWhileTheirQueueIsFullAndForgetTheDead) {
     EXPECT_FALSE(city.Waits(first));
 }
 
+TEST(CarParks, LockAnEntranceThatIsTheirBarrierToo) {
+    CarPark city;
+    TrafficAreas::AddLane(city.Entities, city.area, city.entrance, TrafficAreaNodeType::Queue);
+    city.Entities.Edit<TrafficAreaComponent>(city.area).MaxEntryQueueCount = 1;
+    const auto capacity = [&] { return city.Entities.Get<TrafficNodeCapacityComponent>(city.entrance).Capacity; };
+    const Entity inside = city.Car(city.road, 150), waiting = city.Car(city.road, 135);
+    ASSERT_LT(city.RunUntil([&] { return city.Waits(waiting); }), 30);
+    EXPECT_EQ(capacity(), 0);
+
+    city.Entities.Destroy(inside);
+    city.Run(0.1f);
+    EXPECT_FALSE(city.Waits(waiting));
+    EXPECT_NE(capacity(), 0);
+}
+
 }  // namespace
 }  // namespace city
