@@ -1,7 +1,7 @@
 #pragma once
 
 #include "city/utility/EnumExtension.h"
-#include "engine/entities/Query.h"  // must come first: FieldTypes.h has a detail::TypeOf that would hide the one it means
+#include "engine/entities/Query.h"
 #include "engine/scene/FieldTypes.h"
 
 #include <array>

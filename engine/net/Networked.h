@@ -25,7 +25,7 @@ namespace detail {
 
 // A SyncVar is a field like its value.
 template <typename T>
-struct TypeOf<SyncVar<T>> {
+struct FieldTypeFor<SyncVar<T>> {
     static const FieldType& Get() { return FieldTypeOf<T>(); }
 };
 

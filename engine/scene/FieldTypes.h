@@ -109,7 +109,7 @@ struct DictionaryEntries {
 };
 
 template <typename T>
-struct TypeOf {
+struct FieldTypeFor {
     static const FieldType& Get() {
         if constexpr (std::is_enum_v<T>) {
             return MakeEnumType(TypeName<T>, NumberKindOf<std::underlying_type_t<T>>(), ChoicesOfEnum<T>());
@@ -124,36 +124,36 @@ struct TypeOf {
     }
 };
 template <>
-struct TypeOf<bool> {
+struct FieldTypeFor<bool> {
     static const FieldType& Get() { return BoolType(); }
 };
 template <>
-struct TypeOf<std::string> {
+struct FieldTypeFor<std::string> {
     static const FieldType& Get() { return TextType(); }
 };
 template <>
-struct TypeOf<Color> {
+struct FieldTypeFor<Color> {
     static const FieldType& Get() { return ColorType(); }
 };
 template <>
-struct TypeOf<Curve> {
+struct FieldTypeFor<Curve> {
     static const FieldType& Get() { return CurveType(); }
 };
 template <>
-struct TypeOf<std::vector<bool>> {
+struct FieldTypeFor<std::vector<bool>> {
     static const FieldType& Get() { return BoolListType(); }
 };
 template <>
-struct TypeOf<Quat> {
+struct FieldTypeFor<Quat> {
     static const FieldType& Get() { return NumbersType(NumberKind::Float, 4); }
 };
 template <int Count, typename T, glm::qualifier Precision>
-struct TypeOf<glm::vec<Count, T, Precision>> {
+struct FieldTypeFor<glm::vec<Count, T, Precision>> {
     static const FieldType& Get() { return NumbersType(NumberKindOf<T>(), Count); }
 };
 
 template <typename T>
-struct TypeOf<std::vector<T>> {
+struct FieldTypeFor<std::vector<T>> {
     using List = std::vector<T>;
     static const FieldType& Get() {
         return MakeListType(FieldTypeOf<T>(),
@@ -166,7 +166,7 @@ struct TypeOf<std::vector<T>> {
 };
 
 template <typename Key, typename Value>
-struct TypeOf<Dictionary<Key, Value>> {
+struct FieldTypeFor<Dictionary<Key, Value>> {
     using Entries = Dictionary<Key, Value>;
     static const FieldType& Get() {
         return MakeDictionaryType(
@@ -185,7 +185,7 @@ struct TypeOf<Dictionary<Key, Value>> {
 };
 
 template <typename T>
-struct TypeOf<std::optional<T>> {
+struct FieldTypeFor<std::optional<T>> {
     using Optional = std::optional<T>;
     static const FieldType& Get() {
         return MakeOptionalType(FieldTypeOf<T>(),
@@ -201,7 +201,7 @@ struct TypeOf<std::optional<T>> {
 };
 
 template <typename T>
-struct TypeOf<Ref<T>> {
+struct FieldTypeFor<Ref<T>> {
     static const FieldType& Get() {
         static_assert(sizeof(T) > 0, "include the header of what the field refers to");
         return MakeReferenceType(TypeName<T>, {
@@ -224,7 +224,7 @@ struct TypeOf<Ref<T>> {
 
 template <typename T>
 const FieldType& FieldTypeOf() {
-    static const FieldType& type = TypeOf<T>::Get();
+    static const FieldType& type = FieldTypeFor<T>::Get();
     return type;
 }
 

@@ -17,7 +17,7 @@ namespace detail {
 const FieldType& SourceLineType();
 
 template <>
-struct TypeOf<SourceLine> {
+struct FieldTypeFor<SourceLine> {
     static const FieldType& Get() { return SourceLineType(); }
 };
 

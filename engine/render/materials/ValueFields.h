@@ -7,11 +7,11 @@
 namespace engine::detail {
 
 template <>
-struct TypeOf<ValueId> {
+struct FieldTypeFor<ValueId> {
     static const FieldType& Get();
 };
 template <>
-struct TypeOf<NamedValue> {
+struct FieldTypeFor<NamedValue> {
     static const FieldType& Get();
 };
 

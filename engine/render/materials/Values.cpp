@@ -99,12 +99,12 @@ std::vector<const BoundValue*>& BoundValue::All() {
     return all;
 }
 
-const FieldType& detail::TypeOf<ValueId>::Get() {
+const FieldType& detail::FieldTypeFor<ValueId>::Get() {
     static const WrittenAs<ValueId, std::string, NameOf, IdOf> type("name");
     return type;
 }
 
-const FieldType& detail::TypeOf<NamedValue>::Get() {
+const FieldType& detail::FieldTypeFor<NamedValue>::Get() {
     static const WrittenAs<NamedValue, std::vector<float>, NumbersOf, ValueOf> type("1 to 4 numbers");
     return type;
 }
