@@ -1,0 +1,132 @@
+#pragma once
+
+#include "city/core/NpcTypes.h"
+#include "city/vehicles/Components.h"
+#include "engine/entities/RecordRef.h"
+
+#include <limits>
+
+// A character on foot as data: the player's, one of the band, or an officer. Its scene object shows it. Distances are metres,
+// times seconds of the world.
+namespace city {
+
+struct NpcTag {};
+
+// --- what it wants ---
+
+// The player's input, NpcInputSystem and whoever sends a character somewhere write it; its body and its weapon obey.
+struct InputComponent {
+    Vec3 ShootDirection{0, 0, 0};  // towards what it aims at; zero: it does not
+    Vec3 ShootInput{0, 0, 0};      // the player's own, on the ground
+    Vec2 MovingInput{0, 0};        // along the world's x and z, at most 1 long
+};
+
+// What whoever leads the character has chosen for it.
+struct NpcTargetComponent {
+    bool HasMovementTarget = false;
+    Vec3 MovementTargetPosition{0, 0, 0};
+    float MovementTargetDistance = 0;
+    Vec3 ShootingTargetPosition{0, 0, 0};
+    float ShootingTargetDistance = 0;
+    bool HasShootingTarget = false;
+};
+struct NpcNavAgentComponent {
+    int PathCalculated = 0;  // 1 while it follows a path that was planned for the present target
+};
+
+// --- how it moves ---
+
+// Its gait relative to its aim. Also what its animator blends by.
+struct AnimatorMovementComponent {
+    float CurrentSideLerp = 0;     // from -1 to 1: the angle from the aim to the way, by a right angle
+    float CurrentForwardLerp = 0;  // 0: it stands; 1: it runs; negative: backwards
+    float TargetForwardLerp = 0;
+};
+struct NpcCombatStateComponent {
+    bool IsShooting = false;     // its animator aims
+    float ReducationFactor = 0;  // of its speed meanwhile, by the weapon; 0: none
+};
+
+struct NpcStateComponent {
+    bool IsGrounded = true;
+    bool IsLanded = false;
+    bool IsFalling = false;
+};
+// What its animator is told of a fall, and what it answers.
+struct AnimatorStateComponent {
+    bool IsFalling = false;
+    bool ShortFalling = false;
+    bool StartedLanding = false;
+    bool IsLanded = false;  // it stands again
+};
+struct AnimatorFallingState : Switchable {};
+
+// On a point just above the sole. It measures how far the ground is.
+struct GroundCasterComponent {
+    bool Hit = false;
+    uint32_t CastingLayer = 0;  // collision categories
+    float Distance = std::numeric_limits<float>::max();
+};
+struct GroundCasterRef {
+    Entity CasterEntity;
+};
+
+struct NpcGroundConfig {
+    float CastDistance = 6;
+    float StopFallingDistance = 6;
+    float FallingDistance = 2;
+    float GroundedDistance = 0.1f;
+};
+struct NpcGroundConfigReference {
+    RecordRef<NpcGroundConfig> Config;
+};
+
+// --- where it is sent ---
+
+struct NpcCustomDestinationComponent {
+    Vec3 Destination{0, 0, 0};
+    Quat DstRotation = Identity;  // once it is there; the identity leaves it as it came
+};
+struct NpcInitializeCustomDestinationTag {};  // no path has been asked for yet
+struct NpcCustomReachComponent {};            // it is there, and waits
+struct ResetNpcCustomDestinationTag {};       // asks to set it free
+
+// --- whom it fights ---
+
+struct EnemyNpcTag {};
+struct EnemyNpcCombatStateTag {};
+struct EnemyNpcTargetComponent {
+    Entity Target;
+};
+
+// --- its templates ---
+
+enum class NpcEntityShapeType : int32_t { Player, Mob, Police };
+
+// On an entity of its own, with the tag of the kind.
+struct NpcPrefabComponent {
+    Entity PrefabEntity;
+};
+struct PlayerNpcPrefabTag {};
+struct PlayerMobNpcPrefabTag {};
+struct PoliceNpcPrefabTag {};
+
+// --- bullets ---
+
+struct BulletComponent {
+    city::FactionType FactionType{};  // of who fired it
+};
+struct BulletStatsComponent {
+    float FlySpeed = 0;
+    float LifeTime = 0;  // that is left
+    int Damage = 0;
+};
+
+// --- the camera ---
+
+// Something burst here: a single entity, for one frame.
+struct CameraShakeEventData {
+    Vec3 Position{0, 0, 0};
+};
+
+}  // namespace city

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "city/npc/Components.h"
+
+#include <optional>
+
+namespace city {
+
+// How characters walk, whether bodies of entities or scene objects: they face their aim and go any way, backwards more slowly.
+struct LocomotionRequest {
+    Vec3 Aim{0, 0, 0};      // zero: they face the way that they go
+    Vec3 Way{0, 0, 0};      // on the ground, at most 1 long
+    Vec3 Facing{0, 0, 0};   // now
+    float SpeedFactor = 1;  // less than 1 slows down, as a heavy weapon does while it aims
+    float Seconds = 0;
+};
+struct LocomotionStep {
+    std::optional<Quat> Rotation;  // none: as it is
+    Vec3 Velocity{0, 0, 0};
+};
+// Also moves the gait on. The velocity follows from the gait before, so a start takes some steps.
+LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent& gait);
+
+}  // namespace city

@@ -1,0 +1,138 @@
+#pragma once
+
+#include "city/core/NpcTypes.h"
+#include "city/core/SimpleTypedFactoryBase.h"
+#include "city/vehicles/Components.h"
+#include "engine/scene/Event.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace engine {
+class ParticleEffect;
+}
+
+// Weapons of characters, and the bullets that they fire.
+namespace city {
+
+class ISoundPlayer;
+class SoundData;
+
+enum class BulletType : int32_t { Default };
+
+// --- what somebody owns ---
+
+enum class ItemType : int32_t { Default, Weapon };
+enum class ItemSettingFlags : int32_t { NoFlags = 1, AllowDuplicate = 2 };
+FLAGS(ItemSettingFlags);
+
+struct WeaponData {
+    int Ammo = 0;
+};
+struct ItemBase {
+    virtual ~ItemBase() = default;
+    virtual std::unique_ptr<ItemBase> Clone() const { return std::make_unique<ItemBase>(*this); }
+
+    city::ItemType ItemType = city::ItemType::Default;
+    std::string ItemId;
+    ItemSettingFlags ItemConsumeType{};
+};
+struct WeaponItem : ItemBase {
+    WeaponItem(city::WeaponType weaponType, city::WeaponData weaponData) : WeaponType(weaponType), WeaponData(weaponData) {}
+    std::unique_ptr<ItemBase> Clone() const override { return std::make_unique<WeaponItem>(*this); }
+
+    city::WeaponType WeaponType;
+    city::WeaponData WeaponData;
+};
+
+// --- bullets ---
+
+struct IBulletFactory {
+    virtual void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
+                             FactionType factionType) = 0;
+
+protected:
+    ~IBulletFactory() = default;
+};
+
+// A pooled bullet that looks ahead in each step, and hurts the first IHealth in its way that is not of its own side.
+class BulletBehaviour : public Component {
+public:
+    float speed = 16;
+    float lifetime = 2;
+    int damage = 1;
+    uint32_t castMask = 0;  // layers
+
+    void Initialize(const Vec3& heading, const Vec3& spawnPosition, FactionType factionType);
+    void Destroy();
+    void OnStep() override;
+
+private:
+    bool Hurts(const SceneObject& target) const;
+
+    FactionType factionType_{};
+    double disableTime_ = 0;
+};
+
+class BulletFactory : public SimpleEnumKeyFactoryBase<BulletType, BulletBehaviour>, public IBulletFactory {
+public:
+    void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType, FactionType factionType) override;
+};
+
+// --- weapons ---
+
+// The number by which animators know what is in the hand; -1: nothing.
+constexpr int AnimatorWeaponId(WeaponType weaponType) {
+    return weaponType == WeaponType::Revolver ? 0 : weaponType == WeaponType::TommyGun ? 1 : -1;
+}
+
+// A pooled weapon. When its magazine is empty it asks once for a reload, and is full again a frame after that began.
+class Weapon : public Component {
+public:
+    Ref<SceneObject> firePoint;  // the muzzle
+    city::WeaponType weaponType = city::WeaponType::Default;
+    BulletType bulletType = BulletType::Default;
+    int maxAmmo = 0;
+    float realodTime = 0;              // nobody reads it: the clip of reloading takes its own time
+    float fireRate = 0;                // seconds from shot to shot
+    float speedPenaltyMultiplier = 1;  // of who aims with it
+    Ref<ParticleEffect> shellsVFX;
+    Ref<SoundData> shotSound, realodSound;
+
+    bool IsRealoding = false;
+    bool IsShooting = true;  // false: it is locked
+    int CurrentAmmo = 0;
+    city::FactionType FactionType{};
+    Event<> OnRealoadRequested;
+
+    void Initialize(IBulletFactory* bulletFactory, ISoundPlayer* soundPlayer, city::FactionType factionType);
+    bool CanShoot() const;
+    bool CanPlayAnimation() const { return !IsRealoding && IsShooting && CurrentAmmo > 0; }
+    bool IsNeededToRealod() const { return CurrentAmmo == 0; }
+
+    bool TryToShoot(const Vec3& direction);  // true when it could shoot again at once
+    void StartRealod();
+    void Realod();
+    void HandleVFX(bool isShooting);
+
+    void OnCreate() override { Realod(); }
+    void OnFrame() override;
+
+private:
+    void Play(const SoundData* sound) const;
+
+    IBulletFactory* bulletFactory_ = nullptr;
+    ISoundPlayer* soundPlayer_ = nullptr;
+    double nextShootTime_ = -1;
+    bool realodRequested_ = false;
+};
+
+class WeaponFactory : public SimpleEnumKeyFactoryBase<WeaponType, Weapon> {
+public:
+    static WeaponType GetRandomWeaponType();  // also `Default`, which is none
+    Weapon* GetRandomWeapon() { return Get(GetRandomWeaponType()); }
+    int GetMaxAmmoWeapon(WeaponType weaponType) const;  // 0 for a type without a template
+};
+
+}  // namespace city

@@ -1,0 +1,54 @@
+#include "city/npc/Locomotion.h"
+
+namespace city {
+
+namespace {
+
+constexpr float SlowestGait = 0.3f, StandingGait = 0.1f;  // blends, where 1 is a run
+constexpr float GaitRate = 5, StopRate = 20;              // per second
+constexpr float WalkingSpeed = 1.8f, RunningSpeed = 4;    // m/s
+constexpr float BackwardShare = 0.7f, Haste = 1.2f;
+constexpr float BackwardFrom = 1.1f;  // right angles between the aim and the way
+
+// From one direction on the ground to another, in right angles; positive against the clock, seen from above.
+float AngleBetween(const Vec3& from, const Vec3& to) {
+    const float lengths = std::sqrt(LengthSquared(Flat(from)) * LengthSquared(Flat(to)));
+    if (lengths < 1e-15f) return 0;
+    const float angle = std::acos(std::clamp(Dot(Flat(from), Flat(to)) / lengths, -1.0f, 1.0f)) * RadiansToDegrees / 90;
+    return from.x * to.z - from.z * to.x >= 0 ? angle : -angle;
+}
+
+float SpeedOf(float gait, bool backward, float speedFactor) {
+    const float share = std::clamp(speedFactor * Haste, 0.0f, 1.0f) * (backward ? BackwardShare : 1);
+    return Lerp(WalkingSpeed, RunningSpeed * std::clamp(share, SlowestGait, 1.0f), std::min(std::abs(gait), 1.0f));
+}
+
+bool IsZero(const Vec3& v) { return LengthSquared(v) < 1e-10f; }
+
+}  // namespace
+
+LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent& gait) {
+    const Vec3 aim = Flat(request.Aim), way = Flat(request.Way);
+    float side = AngleBetween(aim, way);
+    const bool backward = std::abs(side) > BackwardFrom;
+    if (backward) side = AngleBetween(-aim, way);
+
+    LocomotionStep step;
+    const Vec3 facing = !IsZero(aim) ? aim : !IsZero(way) ? way : Flat(request.Facing);
+    if (!IsZero(facing)) step.Rotation = LookRotation(facing);
+
+    float current = gait.CurrentForwardLerp, target = 0;
+    if (!IsZero(way)) {
+        const float strength = Length(way);
+        target = backward ? std::clamp(-strength, -1.0f, -SlowestGait) : std::clamp(strength, SlowestGait, 1.0f);
+        if (current * target < 0) current = -current;  // a turn on the spot is no stop
+        if (std::abs(current) > StandingGait) step.Velocity = way * SpeedOf(current, backward, request.SpeedFactor);
+    }
+    const float rate = target == 0 ? StopRate : GaitRate;
+    gait.CurrentForwardLerp = Lerp(current, target, std::clamp(rate * request.Seconds, 0.0f, 1.0f));
+    gait.TargetForwardLerp = target;
+    gait.CurrentSideLerp = std::clamp(side, -1.0f, 1.0f);
+    return step;
+}
+
+}  // namespace city

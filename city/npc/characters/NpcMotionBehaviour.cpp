@@ -1,0 +1,50 @@
+#include "city/npc/Controls.h"
+#include "city/npc/Locomotion.h"
+#include "city/npc/NpcBehaviour.h"
+#include "engine/physics/ScenePhysics.h"
+#include "engine/physics/WalkingCapsule.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(NpcMotionBehaviour) {}
+
+void NpcMotionBehaviour::OnCreate() {
+    characterController_ = Owner().Get<WalkingCapsule>();
+    animator_ = Owner().Get<Animator>();
+    npcBehaviour_ = Owner().Get<NpcBehaviourBase>();
+    input_ = Owner().Get<IMotionInput>();
+    shootTargetProvider_ = Owner().Get<IShootTargetProvider>();
+}
+
+void NpcMotionBehaviour::OnStep() {
+    if (!characterController_ || !characterController_->Enabled()) return;
+    const float seconds = GetStage().Time.FixedStep;
+    Vec3 way = ScenePhysics::Gravity() * seconds;
+    if (characterController_->IsGrounded()) {
+        const float factor = isShooting_ && npcBehaviour_ ? std::max(npcBehaviour_->ReducationFactor(), 1.0f) : 1;
+        const std::optional<Vec3> aim =
+            shootTargetProvider_ ? shootTargetProvider_->GetShootDirection(Owner().Position()) : std::nullopt;
+        const LocomotionStep step = Walk({.Aim = aim.value_or(Zero),
+                                          .Way = input_ ? input_->MovementInput() : Zero,
+                                          .Facing = Owner().Forward(),
+                                          .SpeedFactor = factor,
+                                          .Seconds = seconds},
+                                         gait_);
+        if (step.Rotation) Owner().SetRotation(*step.Rotation);
+        way += step.Velocity * seconds;
+    }
+    characterController_->Move(way);
+}
+
+void NpcMotionBehaviour::OnFrame() {
+    if (!animator_) return;
+    animator_->SetFloat("yInput", gait_.CurrentForwardLerp);
+    animator_->SetFloat("xInput", gait_.CurrentSideLerp);
+    isShooting_ = animator_->GetBool("IsAiming");
+    const float factor = isShooting_ && npcBehaviour_ ? std::max(npcBehaviour_->ReducationFactor(), 1.0f) : 1;
+    animator_->SetFloat("SpeedMultiplier", factor);
+}
+
+}  // namespace city

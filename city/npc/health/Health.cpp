@@ -1,0 +1,110 @@
+#include "city/npc/Health.h"
+
+#include "city/core/HybridEntity.h"
+#include "city/npc/Seats.h"
+#include "city/utility/ObjectPool.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(HealthBase) { field("maxHp", &HealthBase::maxHp).Range(1, 100000).Label("Health"); }
+COMPONENT(HealthBaseWithDelay) {
+    field.Base<HealthBase>();
+    field("hideTime", &HealthBaseWithDelay::hideTime).Range(0, 600).Unit("s").Help("From the death until it is gone");
+}
+COMPONENT(NpcHealthBehaviour) { field.Base<HealthBaseWithDelay>(); }
+COMPONENT(CarHealthBase) {
+    field.Base<HealthBaseWithDelay>();
+    field("factionType", &CarHealthBase::factionType).Help("Bullets of the same side pass through");
+}
+COMPONENT(PlayerCarHealth) { field.Base<HealthBaseWithDelay>(); }
+COMPONENT(ChasingCarHealth) { field.Base<CarHealthBase>(); }
+COMPONENT(NpcCarHealthBehaviour) { field("health", &NpcCarHealthBehaviour::health); }
+
+// --- damage ---
+
+void HealthBehaviourBase::TakeDamage(int damage) {
+    if (CurrentHealth() <= 0) return;
+    const int health = static_cast<int>(std::clamp<int64_t>(int64_t{CurrentHealth()} - damage, 0, MaxHp()));
+    SetCurrentHealth(health);
+    if (health < 1) PostDeathAction();
+    else HandleHitReaction(HitPosition, ForceDirection);
+}
+
+void HealthBehaviourBase::TakeDamage(int damage, const Vec3& hitPosition, const Vec3& forceDirection) {
+    HitPosition = hitPosition;
+    ForceDirection = Normalized(forceDirection);
+    TakeDamage(damage);
+}
+
+void HealthBehaviourBase::PostDeathAction() {
+    Death();
+    ActivateDeathVFX();
+    DeathVfxFinished();
+}
+
+void HealthBase::OnEnable() { currentHealth_ = greatestHealth_ = maxHp; }
+
+void HealthBase::SetCurrentHealth(int health) {
+    currentHealth_ = health;
+    greatestHealth_ = std::max(greatestHealth_, health);
+}
+
+void HealthBaseWithDelay::PostDeathAction() {
+    Death();
+    ActivateDeathVFX();
+}
+
+void HealthBaseWithDelay::ActivateDeathVFX() {
+    if (Owner().IsActiveInHierarchy()) StartRoutine(FinishLater());
+}
+
+Routine HealthBaseWithDelay::FinishLater() {
+    co_await Seconds(hideTime);
+    DeathVfxFinished();
+}
+
+// --- people ---
+
+void NpcHealthBehaviour::OnCreate() { npcHitReaction_ = Owner().Get<INpcHitReaction>(); }
+
+void NpcHealthBehaviour::HandleHitReaction(const Vec3& position, const Vec3& forceDirection) {
+    if (npcHitReaction_) npcHitReaction_->HandleHitReaction(position, forceDirection);
+}
+
+void NpcHealthBehaviour::ActivateDeathVFX() {
+    HealthBaseWithDelay::ActivateDeathVFX();
+    if (npcHitReaction_) npcHitReaction_->ActivateDeathEffect(ForceDirection);
+}
+
+void NpcHealthBehaviour::DeathVfxFinished() {
+    HealthBaseWithDelay::DeathVfxFinished();
+    ObjectPoolHelper::ReturnToPool(Owner());
+}
+
+// --- cars ---
+
+void CarHealthBase::OnCreate() {
+    hitReaction_ = Owner().Get<IHitReaction>();
+    carSlots_ = Owner().Get<ICarSlots>();
+}
+
+void CarHealthBase::HandleHitReaction(const Vec3& position, const Vec3& forceDirection) {
+    if (hitReaction_) hitReaction_->HandleHitReaction(position, forceDirection);
+}
+
+void CarHealthBase::ActivateDeathVFX() {
+    constexpr int Deadly = 9999;
+    constexpr float Upwards = -70;  // degrees from straight ahead
+    if (carSlots_)
+        carSlots_->ExitCarAll(/*includeDriver=*/true, [](SceneObject& npc, bool) {
+            if (auto* health = npc.Get<IHealth>())
+                health->TakeDamage(Deadly, npc.Position(), AngleAxis(Upwards, npc.Right()) * npc.Forward());
+        });
+    if (hitReaction_) hitReaction_->ActivateDeathVFX();
+    HealthBaseWithDelay::ActivateDeathVFX();
+}
+
+void PlayerCarHealth::Death() { ObjectPoolHelper::ReturnToPool(Owner()); }
+
+}  // namespace city

@@ -1,0 +1,54 @@
+#include "city/npc/Health.h"
+#include "city/npc/Weapon.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(BulletBehaviour) {
+    field("speed", &BulletBehaviour::speed).Range(0, 2000).Unit("m/s");
+    field("lifetime", &BulletBehaviour::lifetime).Range(0, 60).Unit("s");
+    field("damage", &BulletBehaviour::damage).Range(0, 10000);
+    field("castMask", &BulletBehaviour::castMask).Help("The layers of what it can hit");
+}
+COMPONENT(BulletFactory) {
+    field.Base<KeyedFactory>();
+    field("autoPopulate", &BulletFactory::autoPopulate);
+    field("prefabData", &BulletFactory::prefabData);
+}
+
+void BulletBehaviour::Initialize(const Vec3& heading, const Vec3& spawnPosition, FactionType factionType) {
+    factionType_ = factionType;
+    disableTime_ = GetStage().Time.Now().Elapsed + lifetime;
+    Owner().SetPositionAndRotation(spawnPosition, LookRotation(heading));
+}
+
+void BulletBehaviour::Destroy() { ObjectPoolHelper::ReturnToPool(Owner()); }
+
+bool BulletBehaviour::Hurts(const SceneObject& target) const {
+    const auto* side = target.Get<IFactionProvider>();
+    return factionType_ == FactionType{} || !side || HasAny(factionType_, ~side->FactionType());
+}
+
+void BulletBehaviour::OnStep() {
+    const float step = speed * GetStage().Time.FixedStep;
+    const Vec3 forward = Owner().Forward(), start = Owner().Position();
+    Owner().SetPosition(start + forward * step);
+    if (const auto hit = CastRay(start, forward, step, {.Layers = castMask, .Triggers = false})) {
+        if (IHealth* health = hit->Object->Get<IHealth>(); health && Hurts(*hit->Object)) {
+            Destroy();
+            health->TakeDamage(damage, hit->Point, forward);
+            return;
+        }
+    }
+    if (GetStage().Time.Now().Elapsed >= disableTime_) Destroy();
+}
+
+void BulletFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
+                                FactionType factionType) {
+    if (BulletBehaviour* bullet = Get(bulletType)) bullet->Initialize(heading, spawnPosition, factionType);
+}
+
+}  // namespace city

@@ -1,0 +1,84 @@
+#include "city/npc/Weapon.h"
+
+#include "city/core/RandomHelper.h"
+#include "city/sound/ISoundService.h"
+#include "engine/render/Effects.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(Weapon) {
+    field("firePoint", &Weapon::firePoint).Help("Bullets and sounds start here");
+    field("weaponType", &Weapon::weaponType);
+    field("bulletType", &Weapon::bulletType);
+    field("maxAmmo", &Weapon::maxAmmo).Range(0, 10000).Label("Magazine");
+    field("realodTime", &Weapon::realodTime).Range(0, 60).Unit("s").Hidden();
+    field("fireRate", &Weapon::fireRate).Range(0, 60).Unit("s").Help("From shot to shot");
+    field("speedPenaltyMultiplier", &Weapon::speedPenaltyMultiplier).Range(0, 1).Help("Slows down who aims with it");
+    field("shellsVFX", &Weapon::shellsVFX);
+    field("shotSound", &Weapon::shotSound);
+    field("realodSound", &Weapon::realodSound);
+}
+COMPONENT(WeaponFactory) {
+    field.Base<KeyedFactory>();
+    field("autoPopulate", &WeaponFactory::autoPopulate);
+    field("prefabData", &WeaponFactory::prefabData);
+}
+
+void Weapon::Initialize(IBulletFactory* bulletFactory, ISoundPlayer* soundPlayer, city::FactionType factionType) {
+    bulletFactory_ = bulletFactory;
+    soundPlayer_ = soundPlayer;
+    FactionType = factionType;
+}
+
+bool Weapon::CanShoot() const { return CanPlayAnimation() && GetStage().Time.Now().Elapsed > nextShootTime_; }
+
+bool Weapon::TryToShoot(const Vec3& direction) {
+    if (!CanShoot()) return false;
+    --CurrentAmmo;
+    nextShootTime_ = GetStage().Time.Now().Elapsed + fireRate;
+    if (bulletFactory_) bulletFactory_->SpawnBullet(direction, firePoint->Position(), bulletType, FactionType);
+    Play(shotSound.Get());
+    return CanShoot();
+}
+
+void Weapon::StartRealod() {
+    Play(realodSound.Get());
+    IsRealoding = true;
+}
+
+void Weapon::Realod() {
+    realodRequested_ = false;
+    IsRealoding = false;
+    CurrentAmmo = maxAmmo;
+}
+
+void Weapon::OnFrame() {
+    if (IsRealoding) Realod();
+    if (CurrentAmmo != 0 || realodRequested_) return;
+    realodRequested_ = true;
+    OnRealoadRequested();
+}
+
+void Weapon::HandleVFX(bool isShooting) {
+    if (!shellsVFX || shellsVFX->IsEmitting() == isShooting) return;
+    if (isShooting) shellsVFX->Play();
+    else shellsVFX->Stop();
+}
+
+void Weapon::Play(const SoundData* sound) const {
+    if (sound && soundPlayer_) soundPlayer_->PlayOneShot(sound, firePoint->Position(), 1);
+}
+
+WeaponType WeaponFactory::GetRandomWeaponType() {
+    constexpr int Types = static_cast<int>(WeaponType::TommyGun) + 1;
+    return static_cast<WeaponType>(SharedRandom().NextInt(0, Types));
+}
+
+int WeaponFactory::GetMaxAmmoWeapon(WeaponType weaponType) const {
+    Ref<Weapon> weapon;
+    return prefabData.TryGetValue(weaponType, weapon) && weapon ? weapon->maxAmmo : 0;
+}
+
+}  // namespace city

@@ -1,0 +1,92 @@
+#pragma once
+
+#include "city/npc/NpcBehaviour.h"
+#include "city/player/PlayerSpawnDataConfig.h"
+#include "engine/base/Maths.h"
+
+#include <memory>
+#include <optional>
+
+// What the player, the band and their last car have, whatever shows them at the moment.
+namespace city {
+
+struct CharacterSessionData {
+    int CurrentHealth = 0;
+    std::string NpcId;  // empty: anybody
+    WeaponType CurrentSelectedWeapon = WeaponType::Default;
+    bool WeaponIsHided = false;
+    std::vector<std::unique_ptr<ItemBase>> Items;
+    Ref<NpcBehaviourBase> WorldNpcRef;  // who shows it
+
+    CharacterSessionData() = default;
+    CharacterSessionData(const CharacterSessionData& other);  // all but who shows it
+    CharacterSessionData(CharacterSessionData&&) = default;
+    CharacterSessionData& operator=(CharacterSessionData&&) = default;
+};
+
+struct CarData {
+    int CarModel = 0;
+    int CurrentHealth = 0;
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;
+};
+
+enum class SessionState : int32_t { Free, InHouse, Wanted };
+enum class Location : int32_t { Default, Home, Building };
+
+struct GlobalSessionPlayerData {
+    std::vector<CharacterSessionData> TotalCharaterData;  // the player comes first
+    Vec3 SpawnPosition{0, 0, 0};                          // zero: where the scene says
+    std::optional<city::CarData> CarData;
+    bool WeaponIsHided = true;
+    SessionState CurrentState = SessionState::Free;
+    Location LastLocation = Location::Default;
+    std::string SceneName;  // in which the place and the car are
+
+    CharacterSessionData* CurrentSelectedPlayer() { return TotalCharaterData.empty() ? nullptr : &TotalCharaterData.front(); }
+};
+
+// The record outlives the scene, until somebody forgets it: the component is how a scene gets at it.
+class PlayerSession : public Component {
+public:
+    static constexpr int START_RANDOM_MATE_COUNT = 3;
+
+    Entity LastCar;  // null: none
+    Event<NpcBehaviourBase&> OnNpcLinked, OnNpcUnlinked;
+
+    static void Forget();  // the next scene begins with a new player
+    GlobalSessionPlayerData& CurrentSessionData() const;
+
+    // A session that there is already stays, unless it is forced.
+    void InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force = false);
+    void SetInitialData(GlobalSessionPlayerData playerData);
+    void ResetNpcBinding();
+    void SaveSessionState();
+    void ResetSessionState();  // back to what was saved last
+
+    // Gives the character what the record says; without one, the first of the band that nobody shows.
+    void LinkNpc(NpcBehaviourBase& npc, CharacterSessionData& character);
+    void LinkNpc(NpcBehaviourBase& npc);
+    void UpdateLinkNpc(NpcBehaviourBase& sourceNpc, NpcBehaviourBase& newNpc);  // it goes on as another object
+    bool SaveNpcData(const NpcBehaviourBase& targetNpc);                        // false: it shows nobody
+    CharacterSessionData* GetSessionByNpc(const NpcBehaviourBase& targetNpc) const;
+    CharacterSessionData* GetUnlinkedPlayerData() const;
+
+    // False when it is there already and may not be there twice.
+    static bool TryToAddItem(CharacterSessionData& character, std::unique_ptr<ItemBase> item);
+    static ItemBase* TryToGetItem(const CharacterSessionData& character, std::string_view itemId);
+    static std::vector<WeaponItem*> Weapons(const CharacterSessionData& character);
+    static bool TryToSelectWeapon(const CharacterSessionData& character, WeaponType weaponType);  // only one that it owns
+
+    void SwitchWeaponHidedState() { SwitchWeaponHidedState(!CurrentSessionData().WeaponIsHided); }
+    void SwitchWeaponHidedState(bool isHided);  // of the whole band
+    void SaveLastCarData();
+};
+
+// Notes in the session what characters do with their weapons.
+class PlayerSessionListener : public Component {
+public:
+    void Construct(PlayerSession& playerSession);
+};
+
+}  // namespace city

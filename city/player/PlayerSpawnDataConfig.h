@@ -1,0 +1,46 @@
+#pragma once
+
+#include "city/City.h"
+#include "city/core/NpcTypes.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/SerializableDictionary.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace city {
+
+enum class SpawnPlayerType : int32_t { Npc, Car };
+
+struct PlayerCarSpawnData {
+    int CurrentHealth = 0;
+};
+struct WeaponSpawnData {
+    int Ammo = 0;
+};
+struct BandCharacterSpawnData {
+    bool IsPlayer = false;
+    int CurrentHealth = 0;
+    city::NpcId NpcId = city::NpcId::Gangster;
+    WeaponType CurrentSelectedWeapon = WeaponType::Default;
+    SerializableDictionary<WeaponType, WeaponSpawnData> WeaponData;
+
+    std::string NpcIdValue() const;
+};
+
+// With whom and what a new player starts.
+class PlayerSpawnDataConfig : public SettingsAsset {
+public:
+    SpawnPlayerType currentSpawnPlayerType = SpawnPlayerType::Npc;
+    int selectedCarModel = 0;
+    std::string selectedNpcID;  // unless a character's own data says who the player is
+    std::optional<PlayerCarSpawnData> playerCarSpawnData;
+    int bandSize = 1;  // with the player
+    std::vector<BandCharacterSpawnData> characterDatas;
+
+    const BandCharacterSpawnData* PlayerCharacterData() const;  // null: none
+    bool HasCharacterData() const { return bandSize == static_cast<int>(characterDatas.size()); }
+};
+
+}  // namespace city

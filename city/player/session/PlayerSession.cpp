@@ -1,0 +1,236 @@
+#include "city/player/PlayerSession.h"
+
+#include "city/utility/EnumMembers.h"
+#include "engine/base/Log.h"
+#include "engine/base/Peer.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(PlayerSession) {}
+COMPONENT(PlayerSessionListener) { field.Inject<&PlayerSessionListener::Construct>(); }
+
+namespace {
+
+constexpr int InitialPlayerHealth = 9999, InitialBandHealth = 4;
+constexpr WeaponType InitialPlayerWeapons[] = {WeaponType::Revolver, WeaponType::TommyGun};
+
+struct Kept {
+    std::optional<GlobalSessionPlayerData> Current, LastSaved;
+};
+PerPeer<Kept> kept;
+
+std::unique_ptr<ItemBase> WeaponItemOf(WeaponType type, int ammo) {
+    auto item = std::make_unique<WeaponItem>(type, WeaponData{ammo});
+    item->ItemType = ItemType::Weapon;
+    item->ItemId = EnumExtension::GetName(type);
+    return item;
+}
+
+CharacterSessionData CharacterOf(const BandCharacterSpawnData& data) {
+    CharacterSessionData character;
+    character.CurrentHealth = data.CurrentHealth;
+    character.NpcId = data.NpcIdValue();
+    character.CurrentSelectedWeapon = data.CurrentSelectedWeapon;
+    character.WeaponIsHided = true;
+    for (const auto& [type, weapon] : data.WeaponData) PlayerSession::TryToAddItem(character, WeaponItemOf(type, weapon.Ammo));
+    return character;
+}
+
+CharacterSessionData CharacterWith(std::span<const WeaponType> weapons, int health, const WeaponFactory& weaponFactory) {
+    CharacterSessionData character;
+    character.CurrentHealth = health;
+    character.CurrentSelectedWeapon = weapons.front();
+    character.WeaponIsHided = true;
+    for (const WeaponType type : weapons)
+        PlayerSession::TryToAddItem(character, WeaponItemOf(type, weaponFactory.GetMaxAmmoWeapon(type)));
+    return character;
+}
+
+std::optional<CarData> CarOf(const PlayerSpawnDataConfig& config) {
+    if (config.playerCarSpawnData && config.playerCarSpawnData->CurrentHealth > 0)
+        return CarData{.CarModel = config.selectedCarModel, .CurrentHealth = config.playerCarSpawnData->CurrentHealth};
+    if (config.currentSpawnPlayerType != SpawnPlayerType::Car) return std::nullopt;
+    return CarData{.CarModel = config.selectedCarModel, .CurrentHealth = InitialPlayerHealth};
+}
+
+}  // namespace
+
+CharacterSessionData::CharacterSessionData(const CharacterSessionData& other)
+    : CurrentHealth(other.CurrentHealth),
+      NpcId(other.NpcId),
+      CurrentSelectedWeapon(other.CurrentSelectedWeapon),
+      WeaponIsHided(other.WeaponIsHided) {
+    for (const auto& item : other.Items) Items.push_back(item->Clone());
+}
+
+// --- the record ---
+
+void PlayerSession::Forget() { *kept = {}; }
+
+GlobalSessionPlayerData& PlayerSession::CurrentSessionData() const {
+    if (!kept->Current) kept->Current.emplace();
+    return *kept->Current;
+}
+
+void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force) {
+    if (kept->Current && !force) {
+        Log::Information("PlayerSession. Attempt to initialize twice.");
+        return;
+    }
+    GlobalSessionPlayerData session;
+    if (const BandCharacterSpawnData* player = config.PlayerCharacterData()) {
+        session.TotalCharaterData.push_back(CharacterOf(*player));
+    } else {
+        session.TotalCharaterData.push_back(CharacterWith(InitialPlayerWeapons, InitialPlayerHealth, weaponFactory));
+        session.TotalCharaterData.back().NpcId = config.selectedNpcID;
+    }
+    if (config.HasCharacterData()) {
+        for (const BandCharacterSpawnData& data : config.characterDatas)
+            if (&data != config.PlayerCharacterData()) session.TotalCharaterData.push_back(CharacterOf(data));
+    } else {
+        for (int i = 1; i < config.bandSize; ++i) {
+            const WeaponType weapon = WeaponFactory::GetRandomWeaponType();
+            session.TotalCharaterData.push_back(CharacterWith({&weapon, 1}, InitialBandHealth, weaponFactory));
+        }
+    }
+    session.CarData = CarOf(config);
+    SetInitialData(std::move(session));
+}
+
+void PlayerSession::SetInitialData(GlobalSessionPlayerData playerData) {
+    kept->Current = std::move(playerData);
+    SaveSessionState();
+    ResetNpcBinding();
+}
+
+void PlayerSession::ResetNpcBinding() {
+    for (CharacterSessionData& character : CurrentSessionData().TotalCharaterData) character.WorldNpcRef = nullptr;
+}
+
+void PlayerSession::SaveSessionState() { kept->LastSaved.emplace(CurrentSessionData()); }
+
+void PlayerSession::ResetSessionState() {
+    if (kept->LastSaved) kept->Current.emplace(*kept->LastSaved);
+}
+
+// --- who shows whom ---
+
+void PlayerSession::LinkNpc(NpcBehaviourBase& npc, CharacterSessionData& character) {
+    OnNpcLinked(npc);
+    npc.SetHealth(character.CurrentHealth);
+    NpcWeaponHolder& holder = npc.WeaponHolder();
+    holder.SetHided(character.WeaponIsHided);
+    std::vector<WeaponType> types;
+    for (const WeaponItem* weapon : Weapons(character)) types.push_back(weapon->WeaponType);
+    if (!types.empty()) {
+        if (Weapon* weapon = holder.InitializeWeapon(character.CurrentSelectedWeapon, types))
+            if (const auto* item =
+                    dynamic_cast<WeaponItem*>(TryToGetItem(character, EnumExtension::GetName(weapon->weaponType))))
+                weapon->CurrentAmmo = item->WeaponData.Ammo;
+    }
+    character.WorldNpcRef = npc;
+}
+
+void PlayerSession::LinkNpc(NpcBehaviourBase& npc) {
+    if (CharacterSessionData* character = GetUnlinkedPlayerData()) LinkNpc(npc, *character);
+}
+
+void PlayerSession::UpdateLinkNpc(NpcBehaviourBase& sourceNpc, NpcBehaviourBase& newNpc) {
+    CharacterSessionData* character = GetSessionByNpc(sourceNpc);
+    if (!character) return;
+    SaveNpcData(sourceNpc);
+    OnNpcUnlinked(sourceNpc);
+    LinkNpc(newNpc, *character);
+}
+
+bool PlayerSession::SaveNpcData(const NpcBehaviourBase& targetNpc) {
+    CharacterSessionData* character = GetSessionByNpc(targetNpc);
+    if (!character) return false;
+    if (targetNpc.CurrentHealth() > 0) character->CurrentHealth = targetNpc.CurrentHealth();
+    const NpcWeaponHolder& holder = targetNpc.WeaponHolder();
+    character->WeaponIsHided = holder.IsHided();
+    const Weapon* weapon = holder.CurrentWeapon();
+    if (!weapon) {
+        character->CurrentSelectedWeapon = WeaponType::Default;
+    } else if (auto* item = dynamic_cast<WeaponItem*>(TryToGetItem(*character, EnumExtension::GetName(weapon->weaponType)))) {
+        character->CurrentSelectedWeapon = weapon->weaponType;
+        item->WeaponData.Ammo = weapon->CurrentAmmo;
+    }
+    return true;
+}
+
+CharacterSessionData* PlayerSession::GetSessionByNpc(const NpcBehaviourBase& targetNpc) const {
+    for (CharacterSessionData& character : CurrentSessionData().TotalCharaterData)
+        if (character.WorldNpcRef == &targetNpc) return &character;
+    return nullptr;
+}
+
+CharacterSessionData* PlayerSession::GetUnlinkedPlayerData() const {
+    auto& characters = CurrentSessionData().TotalCharaterData;
+    for (size_t i = 1; i < characters.size(); ++i)
+        if (!characters[i].WorldNpcRef) return &characters[i];
+    return nullptr;
+}
+
+// --- what they have ---
+
+bool PlayerSession::TryToAddItem(CharacterSessionData& character, std::unique_ptr<ItemBase> item) {
+    if (!HasAny(item->ItemConsumeType, ItemSettingFlags::AllowDuplicate) && TryToGetItem(character, item->ItemId)) return false;
+    character.Items.push_back(std::move(item));
+    return true;
+}
+
+ItemBase* PlayerSession::TryToGetItem(const CharacterSessionData& character, std::string_view itemId) {
+    const auto found = std::ranges::find_if(character.Items, [&](const auto& item) { return item->ItemId == itemId; });
+    return found != character.Items.end() ? found->get() : nullptr;
+}
+
+std::vector<WeaponItem*> PlayerSession::Weapons(const CharacterSessionData& character) {
+    std::vector<WeaponItem*> weapons;
+    for (const auto& item : character.Items)
+        if (auto* weapon = dynamic_cast<WeaponItem*>(item.get())) weapons.push_back(weapon);
+    return weapons;
+}
+
+bool PlayerSession::TryToSelectWeapon(const CharacterSessionData& character, WeaponType weaponType) {
+    if (weaponType != WeaponType::Default && !TryToGetItem(character, EnumExtension::GetName(weaponType))) return false;
+    if (character.WorldNpcRef) character.WorldNpcRef->WeaponHolder().SelectWeapon(weaponType);
+    return true;
+}
+
+void PlayerSession::SwitchWeaponHidedState(bool isHided) {
+    CurrentSessionData().WeaponIsHided = isHided;
+    for (CharacterSessionData& character : CurrentSessionData().TotalCharaterData)
+        if (character.WorldNpcRef) character.WorldNpcRef->WeaponHolder().SetHided(isHided);
+}
+
+void PlayerSession::SaveLastCarData() {
+    CurrentSessionData().CarData.reset();
+    const World* world = World::FindDefault();
+    if (!world || !world->Entities().Exists(LastCar)) return;
+    const auto* health = world->Entities().TryGet<HealthComponent>(LastCar);
+    const auto* model = world->Entities().TryGet<CarModelComponent>(LastCar);
+    const auto* place = world->Entities().TryGet<LocalToWorld>(LastCar);
+    if (!health || !health->IsAlive() || !model || !place) return;
+    CurrentSessionData().CarData = {model->Value, health->Value, place->Position, place->Rotation};
+}
+
+void PlayerSessionListener::Construct(PlayerSession& playerSession) {
+    playerSession.OnNpcLinked.Add(this, [this, &playerSession](NpcBehaviourBase& npc) {
+        npc.WeaponHolder().OnSwitchHideState.Add(this, [&playerSession](NpcWeaponHolder& holder, bool isHided) {
+            if (holder.NpcBase()->CanControl) playerSession.CurrentSessionData().WeaponIsHided = isHided;
+        });
+        npc.WeaponHolder().OnSelectWeapon.Add(
+            this, [&playerSession](NpcWeaponHolder& holder, WeaponType) { playerSession.SaveNpcData(*holder.NpcBase()); });
+    });
+    playerSession.OnNpcUnlinked.Add(this, [this](NpcBehaviourBase& npc) {
+        npc.WeaponHolder().OnSwitchHideState.RemoveOwner(this);
+        npc.WeaponHolder().OnSelectWeapon.RemoveOwner(this);
+    });
+}
+
+}  // namespace city

@@ -1,0 +1,36 @@
+#include "city/player/PlayerSpawnDataConfig.h"
+
+#include "city/utility/EnumMembers.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+RECORD(PlayerCarSpawnData) { field("CurrentHealth", &PlayerCarSpawnData::CurrentHealth).Range(0, 100000); }
+RECORD(WeaponSpawnData) { field("Ammo", &WeaponSpawnData::Ammo).Range(0, 10000); }
+RECORD(BandCharacterSpawnData) {
+    field("IsPlayer", &BandCharacterSpawnData::IsPlayer);
+    field("CurrentHealth", &BandCharacterSpawnData::CurrentHealth).Range(0, 100000);
+    field("NpcId", &BandCharacterSpawnData::NpcId);
+    field("CurrentSelectedWeapon", &BandCharacterSpawnData::CurrentSelectedWeapon);
+    field("WeaponData", &BandCharacterSpawnData::WeaponData);
+}
+ASSET(PlayerSpawnDataConfig) {
+    field("currentSpawnPlayerType", &PlayerSpawnDataConfig::currentSpawnPlayerType)
+        .Label("You start")
+        .Help("On foot or in a car");
+    field("selectedCarModel", &PlayerSpawnDataConfig::selectedCarModel).Range(0, 1000).Help("Its place in Vehicles.asset");
+    field("selectedNpcID", &PlayerSpawnDataConfig::selectedNpcID);
+    field("playerCarSpawnData", &PlayerSpawnDataConfig::playerCarSpawnData);
+    field("bandSize", &PlayerSpawnDataConfig::bandSize).Range(1, 4).Label("Band").Help("People, with you");
+    field("characterDatas", &PlayerSpawnDataConfig::characterDatas)
+        .Help("Who they are. It counts when there are as many as the band");
+}
+
+std::string BandCharacterSpawnData::NpcIdValue() const { return EnumExtension::GetName(NpcId); }
+
+const BandCharacterSpawnData* PlayerSpawnDataConfig::PlayerCharacterData() const {
+    const auto found = std::ranges::find_if(characterDatas, &BandCharacterSpawnData::IsPlayer);
+    return found != characterDatas.end() ? &*found : nullptr;
+}
+
+}  // namespace city

@@ -1,0 +1,65 @@
+#include "city/player/GeneralSettingData.h"
+
+#include "city/player/InputServices.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+ASSET(GeneralSettingData) {
+    field.Base<GeneralSettingDataSimulation>();
+    field("playerAgentType", &GeneralSettingData::playerAgentType).Label("You are").Help("What you control");
+    field("playerControllerType", &GeneralSettingData::playerControllerType).ShowIf(&GeneralSettingData::PlayerSelected);
+    field("vehicleInteractionType", &GeneralSettingData::vehicleInteractionType)
+        .ShowIf(&GeneralSettingData::PlayerSelected)
+        .Help("Custom: the scene has its own way into cars");
+    field("bulletSupport", &GeneralSettingData::bulletSupport).ShowIf(&GeneralSettingData::PlayerSelected).Label("Shooting");
+    field("bulletCollisionType", &GeneralSettingData::bulletCollisionType)
+        .ShowIf(&GeneralSettingData::BulletSupport)
+        .Help("What bullets hit: by calculation cars and people, by ray also houses");
+    field("shootDirectionSource", &GeneralSettingData::shootDirectionSource)
+        .ShowIf(&GeneralSettingData::MobileInputSupport)
+        .Help("How a touch screen aims");
+    field("maxTargetDistance", &GeneralSettingData::maxTargetDistance)
+        .Range(0, 200)
+        .Unit("m")
+        .Help("At which a target is caught");
+    field("maxCaptureAngle", &GeneralSettingData::maxCaptureAngle)
+        .Range(0, 180)
+        .Unit("°")
+        .Help("To each side, within which a target is caught");
+    field("defaultAimPointDistance", &GeneralSettingData::defaultAimPointDistance)
+        .Range(0, 200)
+        .Unit("m")
+        .Help("Of the crosshair while there is no target");
+    field("defaultAimPointYPosition", &GeneralSettingData::defaultAimPointYPosition)
+        .Range(-10, 10)
+        .Unit("m")
+        .Help("The height of the crosshair");
+    field("chasingCarsSupport", &GeneralSettingData::chasingCarsSupport)
+        .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation(); })
+        .Label("Police chase")
+        .Help("Police cars come after the first shot");
+    field("hideUI", &GeneralSettingData::hideUI).Label("No buttons and panels");
+    field("showFps", &GeneralSettingData::showFps).Label("Show the frame rate");
+}
+
+ShootDirectionSource GeneralSettingData::GetShotDirection(const IInputSettings& inputSettings) const {
+    if (!inputSettings.InputMobilePlatform()) return ShootDirectionSource::Mouse;
+    switch (shootDirectionSource) {
+        case MobileShootDirectionSource::Joystick:
+            return ShootDirectionSource::Joystick;
+        case MobileShootDirectionSource::CrossHair:
+            return ShootDirectionSource::CrossHair;
+    }
+    return ShootDirectionSource::Mouse;
+}
+
+PlayerTargetSettings GeneralSettingData::GetPlayerTargetSettings(const IInputSettings& inputSettings) const {
+    return {.PlayerShootDirectionSource = GetShotDirection(inputSettings),
+            .MaxTargetDistanceSQ = maxTargetDistance * maxTargetDistance,
+            .MaxCaptureAngle = maxCaptureAngle,
+            .DefaultAimPointDistance = defaultAimPointDistance,
+            .DefaultAimPointYPosition = defaultAimPointYPosition};
+}
+
+}  // namespace city
