@@ -1,0 +1,138 @@
+#include "city/npc/CarSlots.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(NpcInCarAnimator) {}
+COMPONENT(NpcInCar) {
+    field.Base<NpcBehaviourBase>();
+    field("targetPosition", &NpcInCar::targetPosition).Unit("m").Help("Risen, in a seat whose door is on the right");
+    field("hidePosition", &NpcInCar::hidePosition).Unit("m").Help("Out of sight, in that seat");
+    field("factionType", &NpcInCar::factionType);
+}
+
+void NpcInCarAnimator::Initialize(SceneObject* leftFoot, SceneObject* rightFoot) {
+    auto* animator = Owner().Get<Animator>();
+    if (!animator) return;
+    for (const auto& [limb, foot] : {std::pair(Limb::LeftFoot, leftFoot), std::pair(Limb::RightFoot, rightFoot)})
+        animator->Goal(limb) = {.Weight = foot ? 1.0f : 0.0f, .Target = foot};
+}
+
+void NpcInCar::OnCreate() {
+    NpcBehaviourBase::OnCreate();
+    WeaponHolder().SetHided(false);
+    WeaponHolder().SetFactionType(factionType);
+    WeaponHolder().ReleaseWeaponOnDisable = false;
+}
+
+void NpcInCar::OnEnable() {
+    SetAnimatorWeaponIndex();
+    WeaponHolder().AnimatorSetHandsIsHoldingWeapon(true);
+}
+
+void NpcInCar::Initialize(CarSlot& seat) {
+    constexpr int SittingLayer = 4;
+    seat_ = seat;
+    if (auto* feet = Owner().Get<NpcInCarAnimator>()) feet->Initialize(seat.leftFootIK.Get(), seat.rightFootIK.Get());
+    if (engine::Animator* animator = Animator()) animator->SetLayerWeight(SittingLayer, 1);
+}
+
+void NpcInCar::Show(bool isShowing) {
+    if (isShowing) {
+        Owner().SetActive(true);
+        if (engine::Animator* animator = Animator()) animator->SetBool("IsShow", true);
+    }
+    isAppearing_ = true;
+    isShowing_ = isShowing;
+}
+
+void NpcInCar::SnapHide() {
+    Owner().SetLocalPosition(hidePosition);
+    Owner().SetActive(false);
+}
+
+void NpcInCar::Dispose() {
+    WeaponHolder().ReturnWeapons();
+    ObjectPoolHelper::ReturnToPool(Owner());
+}
+
+void NpcInCar::Reset() {
+    NpcBehaviourBase::Reset();
+    shouldRise_ = isMoving_ = hasRisen_ = isAppearing_ = isShowing_ = false;
+    SnapHide();
+}
+
+bool NpcInCar::MoveTo(const Vec3& place) {
+    const Vec3 way = place - Owner().LocalPosition();
+    const float step = UP_SPEED * GetStage().Time.FixedStep;
+    const bool isThere = LengthSquared(way) <= step * step;
+    Owner().SetLocalPosition(isThere ? place : Owner().LocalPosition() + Normalized(way) * step);
+    return isThere;
+}
+
+void NpcInCar::OnStep() {
+    const NpcWeaponHolder& holder = WeaponHolder();
+    if (engine::Animator* animator = Animator();
+        animator && !holder.IsHided() && animator->GetFloat("WeaponID") != holder.CurrentAnimatorWeaponID())
+        SetAnimatorWeaponIndex();
+    if (!seat_) return;
+    if (isAppearing_) Appear();
+    else Rise();
+}
+
+void NpcInCar::Appear() {
+    if (!MoveTo(isShowing_ ? Zero : hidePosition * static_cast<float>(seat_->side))) return;
+    isAppearing_ = false;
+    if (!isShowing_) Owner().SetActive(false);
+}
+
+// Who looks back from the seat sits up for it.
+void NpcInCar::Rise() {
+    if (seat_->minRestrictedAngle != 0) {
+        const float yaw = ToEuler(Owner().LocalRotation()).y;
+        shouldRise_ = yaw > seat_->minRestrictedAngle && yaw < seat_->maxRestrictedAngle;
+    }
+    if (!isMoving_ && shouldRise_ == hasRisen_) return TryToShoot();
+    isMoving_ = true;
+    const Vec3 risen(targetPosition.x * static_cast<float>(seat_->side), targetPosition.y, targetPosition.z);
+    if (MoveTo(hasRisen_ ? Zero : risen)) {
+        hasRisen_ = !hasRisen_;
+        isMoving_ = false;
+    }
+    TryToShoot();
+}
+
+// --- all who shoot from a car ---
+
+COMPONENT(NpcCarBehaviour) {}
+
+void NpcCarBehaviour::OnCreate() { CarSlots = Owner().Get<city::CarSlots>(); }
+
+void NpcCarBehaviour::OnFrame() {
+    if (isHided_ || GetStage().Time.Now().Elapsed <= nextHideTime_) return;
+    isHided_ = true;
+    Show(false);
+}
+
+void NpcCarBehaviour::Show(bool isShowing) {
+    for (const Ref<CarSlot>& seat : CarSlots->carSlots)
+        if (seat && CanShoot(*seat)) seat->NpcInCar()->Show(isShowing);
+}
+
+void NpcCarBehaviour::Shoot(const CarSlot& seat, const Vec3& direction) {
+    if (CanShoot(seat)) seat.NpcInCar()->Shoot(direction);
+}
+
+void NpcCarBehaviour::ResetIdleTime() {
+    if (isHided_) Show(true);
+    isHided_ = false;
+    nextHideTime_ = GetStage().Time.Now().Elapsed + MaxIdleTime;
+}
+
+void NpcCarBehaviour::ForceHide() {
+    nextHideTime_ = 0;
+    isHided_ = true;
+}
+
+}  // namespace city
