@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/entities/EntityManager.h"
 #include "engine/render/Mesh.h"
 
 namespace city {
@@ -15,5 +16,8 @@ inline Color UsualPaint(MeshId model, uint32_t number) {
     if (model == MeshNamed("Locomotive") || model == MeshNamed("Wagon")) return Rgb(0xB5262B);
     return Bought[number * 2654435761u / 256 % std::size(Bought)];
 }
+
+// The colour in which a car is shown, with or without a hull.
+Color PaintOf(const EntityManager& entities, Entity car);
 
 }  // namespace city

@@ -2,7 +2,7 @@
 #include "city/road/CityRoads.h"
 #include "city/road/Path.h"
 #include "city/road/RoadParent.h"
-#include "city/view/CarPaint.h"
+#include "city/vehicles/CarPaint.h"
 #include "city/view/LayoutView.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Random.h"
