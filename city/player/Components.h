@@ -13,7 +13,7 @@ namespace city {
 // On the player's character and its band: enemies look for them.
 struct PlayerMobTag {};
 struct PlayerNpcComponent {
-    int AvailableCarEntityIndex = -1;  // of the nearest car that the player could take; -1: none
+    Entity AvailableCarEntity;  // the nearest that the player could take; null: none
 };
 struct PlayerPhysicsShapeComponent {};
 

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "city/npc/CarSlots.h"
+#include "city/player/PlayerActor.h"
+#include "city/player/PlayerSession.h"
+
+// How the player and the band get into cars and out of them.
+namespace city {
+
+struct IPlayerInteractCarService {
+    // Seats the character as the driver. False: nothing has changed.
+    virtual bool EnterCar(SceneObject& car, SceneObject& enteredNpc) = 0;
+    virtual void ExitCar(SceneObject& car) = 0;  // everybody
+
+protected:
+    ~IPlayerInteractCarService() = default;
+};
+
+class PlayerInteractCarService : public Component, public IPlayerInteractCarService {
+public:
+    bool EnterCar(SceneObject& car, SceneObject& enteredNpc) override;
+    void ExitCar(SceneObject& car) override;
+};
+
+// Who walks and who sits are two characters, and the session says that they are one person.
+class PlayerNpcInteractCarService final : public NpcInteractCarServiceBase {
+public:
+    PlayerNpcInteractCarService(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession,
+                                IPlayerNpcFactory* playerNpcFactory, INpcInCarFactory* npcInCarFactory,
+                                IPlayerMobNpcFactory* playerMobNpcFactory)
+        : NpcInteractCarServiceBase(npcInCarFactory, playerMobNpcFactory),
+          playerActorTracker_(playerActorTracker),
+          playerSession_(playerSession),
+          playerNpcFactory_(playerNpcFactory) {}
+
+    INpcInCar* Enter(CarSlot& sourceSlot, std::string_view npcId, SceneObject* enteredNpc, bool driver) override;
+    SceneObject* Exit(CarSlot& sourceSlot, std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation,
+                      bool isDriver) override;
+
+protected:
+    void ProcessEnteredNpc(CarSlot& sourceSlot, SceneObject* enteredNpc) override;
+
+private:
+    PlayerActorTracker& playerActorTracker_;
+    PlayerSession& playerSession_;
+    IPlayerNpcFactory* playerNpcFactory_;
+};
+
+// The scene's own character waits below its seat.
+class PlayerCustomNpcExitCarService final : public NpcInteractCarServiceBase {
+public:
+    using NpcInteractCarServiceBase::NpcInteractCarServiceBase;
+};
+
+// Where cars are not to be entered.
+class EmptyInteractCarService final : public INpcInteractCarService {
+public:
+    INpcInCar* Enter(CarSlot&, std::string_view, SceneObject*, bool) override;
+    SceneObject* Exit(CarSlot&, std::string_view, const Vec3&, const Quat&, bool) override;
+};
+
+// Who sits in the player's car shoots at what the player aims at.
+class PlayerNpcCarBehaviour : public NpcCarBehaviour {
+public:
+    void Initialize(IShootTargetProvider* targetProvider) { targetProvider_ = targetProvider; }
+    void OnFrame() override;
+
+private:
+    IShootTargetProvider* targetProvider_ = nullptr;
+};
+
+}  // namespace city

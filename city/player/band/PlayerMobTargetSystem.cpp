@@ -1,0 +1,65 @@
+#include "city/core/Groups.h"
+#include "city/core/Trackers.h"
+#include "city/npc/Components.h"
+#include "city/player/Components.h"
+#include "city/player/band/Formation.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+namespace {
+
+constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the player
+constexpr float PlayerStays = 0.2f;                         // who moves less far is not followed
+constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
+constexpr float SecondsBetweenDraws = 2;
+
+}  // namespace
+
+Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const Vec3& player, float now, uint32_t seed) {
+    float distance = (NearestPlace + FarthestPlace) / 2, offset = 0;
+    if (now > member.NextUnlockTime) {
+        member.NextUnlockTime = now + SecondsBetweenDraws;
+        member.PreviousPlayerPosition = player;
+        RandomGenerator random(seed);
+        random.NextUInt();
+        distance = random.NextFloat(NearestPlace, FarthestPlace);
+        offset = random.NextFloat(-AngleSpread, AngleSpread);
+    }
+    Vec3 towardsPlayer = Normalized(player - Flat(position));
+    if (towardsPlayer == Zero) towardsPlayer = Forward;
+    const float turn = static_cast<float>(member.SideIndex) * AngleBetweenPlaces + offset;
+    return player - AngleAxis(turn * RadiansToDegrees, Up) * towardsPlayer * distance;
+}
+
+// Tells the player's band where to walk and what to shoot at.
+struct PlayerMobTargetSystem : System {
+    Query<On<PlayerTag>, const InputComponent, const LocalToWorld> players_{Required};
+    Query<const CrossHairComponent, const LocalToWorld> crossHairs_;
+    Query<const LocalTransform, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>> band_{Required};
+
+    void OnUpdate() override {
+        if (players_.Count() != 1 || crossHairs_.IsEmpty()) return;
+        const Entity player = players_.Single();
+        const Vec3 playerAt = Entities().Get<LocalToWorld>(player).Position;
+        const bool shoots = Entities().Get<InputComponent>(player).ShootInput != Zero;
+        const Vec3 aim = Entities().Get<LocalToWorld>(crossHairs_.Snapshot().front()).Position;
+        const float now = static_cast<float>(Time().Elapsed);
+        const uint32_t seed = SharedRandom().NextUInt();
+        band_.Each([&](const LocalTransform& at, NpcTargetComponent& target, PlayerMobNpcComponent& member) {
+            target.HasMovementTarget = Distance(member.PreviousPlayerPosition, playerAt) > PlayerStays ||
+                                       Distance(Flat(at.Position), playerAt) > FarthestPlace;
+            if (target.HasMovementTarget) {
+                target.MovementTargetPosition = FormationPoint(member, at.Position, playerAt, now, seed);
+                target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
+            }
+            target.ShootingTargetPosition = aim;
+            target.ShootingTargetDistance = Distance(aim, at.Position);
+            target.HasShootingTarget = shoots;
+        });
+    }
+};
+SYSTEM(PlayerMobTargetSystem).In<LateSimulationGroup>();
+
+}  // namespace city

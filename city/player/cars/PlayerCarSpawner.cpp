@@ -1,0 +1,210 @@
+#include "city/player/PlayerCarSpawner.h"
+
+#include "city/core/EntityPools.h"
+#include "city/core/GeneralSettings.h"
+#include "city/player/Components.h"
+#include "city/player/PlayerCars.h"
+#include "city/traffic/TrafficSpawnUtils.h"
+#include "city/vehicles/CarPaint.h"
+#include "city/vehicles/HullAdapters.h"
+#include "engine/base/Log.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/physics/Components.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/render/MeshComponents.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(PlayerCarPool) { field.Base<TrafficCarPoolBase>(); }
+COMPONENT(PlayerCarSpawner) {
+    field.Inject<&PlayerCarSpawner::Construct>();
+    field("spawnPoint", &PlayerCarSpawner::spawnPoint);
+    field("vehicleDataHolder", &PlayerCarSpawner::vehicleDataHolder);
+    field("customPlayerPrefab", &PlayerCarSpawner::customPlayerPrefab).Help("Hulls make their entities themselves");
+    field("log", &PlayerCarSpawner::log).Help("Also says what goes well");
+}
+
+// --- which there are ---
+
+void PlayerCarPool::Initialize() {
+    PlayerCarCollectionBlob models;
+    if (trafficCarPoolPreset && vehicleDataCollection) {
+        for (const CarPrefabPair& pair : trafficCarPoolPreset->Cars()) {
+            const int model = pair.ID().empty() ? -1 : vehicleDataCollection->GetCarModelIndexByID(pair.ID());
+            if (model != -1) models.AvailableIds.push_back(model);
+        }
+    }
+    EntityManager& entities = World::Default().Entities();
+    entities.Destroy(collection_);
+    collection_ = entities.Create(PlayerCarCollectionReference{MakeRecord(std::move(models))});
+}
+
+void PlayerCarPool::OnDestroy() {
+    if (World* world = World::FindDefault()) world->Entities().Destroy(collection_);
+}
+
+// --- one car ---
+
+void PlayerCarSpawner::Construct(PlayerCarPool& playerCarPool, IShootTargetProvider* targetProvider,
+                                 INpcInteractCarService* npcInteractCarService) {
+    playerCarPool_ = playerCarPool;
+    targetProvider_ = targetProvider;
+    npcInteractCarService_ = npcInteractCarService;
+}
+
+void PlayerCarSpawner::Note(std::string_view text) const {
+    if (log) Log::Information("PlayerCarSpawner. {}", text);
+}
+
+std::string_view PlayerCarSpawner::GetVehicleName(int carModel) const {
+    const VehicleDataCollection* vehicles = vehicleDataHolder ? vehicleDataHolder->vehicleDataCollection.Get() : nullptr;
+    return vehicles ? vehicles->GetName(carModel) : std::string_view("NaN");
+}
+
+void PlayerCarSpawner::InspectVehiclePool() const {
+    Log::Information("Pool contains:");
+    for (const auto& [model, prefab] : prefabEntities_) Log::Information("Car '{}' Model '{}'", GetVehicleName(model), model);
+}
+
+// Of two templates for one model the first counts.
+void PlayerCarSpawner::Initialize() {
+    if (std::exchange(isInitialized_, true)) return;
+    Note("Starting init");
+    Query<const PlayerCarPrefabContainer>(World::Default().Entities()).Each([&](const PlayerCarPrefabContainer& container) {
+        if (container.CarModel == -1 || !prefabEntities_.try_emplace(container.CarModel, container.PrefabEntity).second) return;
+        Note(fmt::format("CarModel [{}] '{}' entity added to pool", container.CarModel, GetVehicleName(container.CarModel)));
+    });
+}
+
+SceneObject* PlayerCarSpawner::Refuse(SceneObject* hull) const {
+    if (hull) ObjectPoolHelper::ReturnToPool(*hull);
+    return nullptr;
+}
+
+SceneObject* PlayerCarSpawner::Spawn(int carModel, const PlayerCarStart& start) {
+    Initialize();
+    Note(fmt::format("Trying to spawn [{}] '{}'", carModel, GetVehicleName(carModel)));
+    if (!playerCarPool_) {
+        Log::Information("PlayerCarSpawner. PlayerCarPool is null.");
+        return nullptr;
+    }
+    SceneObject* hull = playerCarPool_->GetCarGo(carModel);
+    if (!hull) {
+        Log::Information("PlayerCarSpawner. PlayerCarPool car model '{}' hull prefab not found!", GetVehicleName(carModel));
+        return nullptr;
+    }
+    if (!Bind(*hull, carModel, start.HasDriver)) return Refuse(hull);
+    PutAt(*hull, hull->Get<IHybridEntityRef>()->RelatedEntity(), start);
+    return hull;
+}
+
+void PlayerCarSpawner::Spawn() {
+    constexpr int FirstModel = 0;
+    Spawn(FirstModel, {.At = PlayerCarStart::Place{spawnPoint ? spawnPoint->Position() : Zero}});
+}
+
+// Gives the hull its entity.
+bool PlayerCarSpawner::Bind(SceneObject& hull, int carModel, bool hasDriver) {
+    EntityManager& entities = World::Default().Entities();
+    auto* reference = hull.Get<IVehicleEntityRef>();
+    if (customPlayerPrefab ? !hull.Get<IHybridEntityRef>() : !reference) {
+        Log::Error(
+            "PlayerCarSpawner. CarModel '{}' Each player car skin must have a component that implements the 'IVehicleEntityRef' "
+            "interface, or add a 'CarReferences' component if you are using prefab entities from the built-in preset, or enable "
+            "'Custom Player Prefab' option in the inspector of PlayerCarSpawner & add hybrid runtime components to hull your prefab, "
+            "for more info read the docs/player.md",
+            GetVehicleName(carModel));
+        return false;
+    }
+    if (customPlayerPrefab) return true;
+
+    const auto prefab = prefabEntities_.find(carModel);
+    if (prefab == prefabEntities_.end()) {
+        Log::Information(
+            "PlayerCarSpawner. PlayerCar '{}' entity prefab not found! Make sure you have added your car to the player preset, "
+            "otherwise try reopen the subscene.",
+            GetVehicleName(carModel));
+        return false;
+    }
+    const Entity car = entities.Copy(prefab->second);
+    if (hasDriver) entities.Add(car, ComponentSet::Of<HasDriverTag, CarEngineStartedTag>());
+    entities.Add(car, SceneObjectLink{.Object = hull});
+    reference->Initialize(car);
+    if (auto* shooters = hull.Get<PlayerNpcCarBehaviour>()) shooters->Initialize(targetProvider_);
+    if (auto* seats = hull.Get<ICarSlots>(); seats && npcInteractCarService_) seats->Initialize(*npcInteractCarService_);
+    return true;
+}
+
+void PlayerCarSpawner::PutAt(SceneObject& hull, Entity car, const PlayerCarStart& start) {
+    EntityManager& entities = World::Default().Entities();
+    auto* body = hull.Get<RigidBody>();
+    const bool hullDrives = !entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
+    if (start.At) {
+        const auto& [position, rotation] = *start.At;
+        entities.Set(car, LocalTransform{.Position = position, .Rotation = rotation});
+        entities.Set(car, LocalToWorld{.Position = position, .Rotation = rotation});
+        if (auto* before = entities.TryEdit<BodyInterpolationBuffer>(car)) *before = {{position, rotation}};
+        hull.SetPositionAndRotation(position, rotation);
+        if (hullDrives && !body)
+            Log::Information(
+                "PlayerCarSpawner. CarModel '{}' Rigidbody not found. Make sure you have created a player vehicle that is compatible "
+                "with Hybrid Scene mode.",
+                hull.Name());
+    }
+    if (hullDrives && body) entities.Add(car, RigidBodyLink{.Body = body});
+    if (start.Health > 0 && entities.Has<HealthComponent>(car)) entities.Set(car, HealthComponent(start.Health));
+
+    entities.Set(car, VelocityComponent{start.LinearVelocity});
+    if (hullDrives && body) body->SetVelocity(start.LinearVelocity);
+    else if (auto* velocity = entities.TryEdit<BodyVelocity>(car)) *velocity = {start.LinearVelocity, start.AngularVelocity};
+
+    if (!start.Paint) return;
+    entities.Add(car, MeshTint{*start.Paint});
+    if (auto* renderer = hull.GetInChildren<MeshRenderer>()) renderer->tint = *start.Paint;
+}
+
+// --- from one driver to another ---
+
+Entity CarConvertService::Convert(CommandBuffer& commands, Entity oldEntity, CarType newType) {
+    EntityManager& entities = World::Default().Entities();
+    const auto* type = entities.TryGet<CarTypeComponent>(oldEntity);
+    if (!type) return {};
+    if (type->CarType == newType) return oldEntity;
+    if (newType == CarType::Player) return ConvertToPlayer(commands, oldEntity);
+    if (newType != CarType::Traffic) return {};
+
+    const LocalToWorld place = entities.Get<LocalToWorld>(oldEntity);
+    const auto* health = entities.TryGet<HealthComponent>(oldEntity);
+    TrafficSpawnUtils::Spawn(entities, entities.Get<CarModelComponent>(oldEntity).Value,
+                             {.Position = place.Position,
+                              .Rotation = place.Rotation,
+                              .Speed = Dot(entities.Get<VelocityComponent>(oldEntity).Value, place.Rotation * Forward),
+                              .HasDriver = false,
+                              .HasStoppingEngine = entities.Has<CarEngineStartedTag>(oldEntity),
+                              .Health = health ? health->Value : 0});
+    return {};
+}
+
+Entity CarConvertService::ConvertToPlayer(CommandBuffer& commands, Entity oldEntity) {
+    EntityManager& entities = World::Default().Entities();
+    const LocalToWorld place = entities.Get<LocalToWorld>(oldEntity);
+    const auto* health = entities.TryGet<HealthComponent>(oldEntity);
+    SceneObject* hull = playerCarSpawner_.Spawn(entities.Get<CarModelComponent>(oldEntity).Value,
+                                                {.At = PlayerCarStart::Place{place.Position, place.Rotation},
+                                                 .Health = health ? health->Value : 0,
+                                                 .LinearVelocity = entities.Get<VelocityComponent>(oldEntity).Value,
+                                                 .Paint = PaintOf(entities, oldEntity)});
+    if (!hull) return {};
+    const Entity car = hull->Get<IHybridEntityRef>()->RelatedEntity();
+    // Both stand in one place until the old one has gone.
+    if (entities.Has<BodyCollider>(car)) {
+        entities.Set(car, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Parked});
+        commands.Set(car, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Simulated});
+    }
+    return car;
+}
+
+}  // namespace city

@@ -1,0 +1,118 @@
+#include "city/player/cars/PlayerInteractCarSystem.h"
+
+#include "city/core/Groups.h"
+#include "city/vehicles/InteractCarUtils.h"
+#include "engine/entities/Transforms.h"
+#include "engine/physics/Components.h"
+
+namespace city {
+
+namespace {
+
+constexpr VehicleInputReader ParkedInput{.Throttle = 0, .SteeringInput = 0, .HandbrakeInput = 1};
+
+SceneObject* ObjectOf(const EntityManager& entities, Entity entity) {
+    const auto* link = entities.TryGet<SceneObjectLink>(entity);
+    return link ? link->Object.Get() : nullptr;
+}
+
+bool CanBeTaken(const EntityManager& entities, Entity car) {
+    const auto* health = entities.TryGet<HealthComponent>(car);
+    return entities.Has<CarTag>(car) && !entities.IsOn<PooledEventTag>(car) && (!health || health->IsAlive());
+}
+
+}  // namespace
+
+void PlayerInteractCarSystem::Initialize(IPlayerInteractCarService& playerInteractCarService, ICarConverter& carConverter) {
+    playerInteractCarService_ = &playerInteractCarService;
+    carConverter_ = &carConverter;
+    Enabled = true;
+}
+
+void PlayerInteractCarSystem::OnUpdate() {
+    const EnterCarState wish = request_->EnterCarState;
+    if (wish == EnterCarState::Default) return;
+    Entities().EditSingle<PlayerEnterCarStateComponent>() = {};
+    CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+    if (wish == EnterCarState::Enter) Enter(commands);
+    else Leave(commands);
+}
+
+void PlayerInteractCarSystem::Announce(CommandBuffer& commands, PlayerInteractCarState state) {
+    commands.Set(Entities().SingleEntity<PlayerInteractCarStateComponent>(), PlayerInteractCarStateComponent{state});
+}
+
+// --- in ---
+
+void PlayerInteractCarSystem::Enter(CommandBuffer& commands) {
+    if (characters_.Count() != 1) return;
+    const Entity character = characters_.Single();
+    const Entity oldCar = Entities().Get<PlayerNpcComponent>(character).AvailableCarEntity;
+    SceneObject* object = ObjectOf(Entities(), character);
+    if (!object || !CanBeTaken(Entities(), oldCar)) return;
+    const Entity car = TakeOver(commands, oldCar, *object);
+    if (!car) return;
+
+    PoolEntityUtils::DestroyEntity(Entities(), character);
+    StartEngine(commands, car, oldCar);
+    if (!Entities().Has<PlayerTag>(car)) commands.Add<PlayerTag>(car);
+    Announce(commands, PlayerInteractCarState::InCar);
+    SendBandTo(car);
+}
+
+Entity PlayerInteractCarSystem::TakeOver(CommandBuffer& commands, Entity oldCar, SceneObject& character) {
+    const Entity car = carConverter_->Convert(commands, oldCar, CarType::Player);
+    SceneObject* hull = ObjectOf(Entities(), car);
+    const bool isSeated = hull && playerInteractCarService_->EnterCar(*hull, character);
+    if (car && car != oldCar) PoolEntityUtils::DestroyEntity(commands, isSeated ? oldCar : car);
+    // The two stand in one place.
+    if (isSeated && car != oldCar && Entities().Has<PhysicsWorldIndex>(oldCar))
+        commands.Set(oldCar, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Parked});
+    return isSeated ? car : Entity();
+}
+
+void PlayerInteractCarSystem::StartEngine(CommandBuffer& commands, Entity car, Entity oldCar) {
+    const bool ignites = ignition_ && ignition_->HasIgnition && !Entities().Has<HasDriverTag>(oldCar);
+    InteractCarUtils::EnterCar(
+        commands, car,
+        {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(oldCar).Position},
+        {.InViewOfCamera = true, .Ignite = ignites});
+}
+
+void PlayerInteractCarSystem::SendBandTo(Entity car) {
+    for (const Entity member : band_.Snapshot()) {
+        Entities().Edit<PlayerMobNpcComponent>(member).TargetCarEntity = car;
+        Entities().Add<NpcShouldEnterCarTag>(member);
+    }
+}
+
+// --- out ---
+
+void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
+    if (players_.Count() != 1) return;
+    const Entity car = players_.Single();
+    SceneObject* hull = ObjectOf(Entities(), car);
+    if (!hull || !Entities().Has<CarTag>(car)) return;
+    commands.Remove<PlayerTag>(car);
+    commands.Remove<HasDriverTag>(car);
+    if (Entities().Has<VehicleInputReader>(car)) commands.Set(car, ParkedInput);
+    InteractCarUtils::ExitCar(
+        {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(car).Position});
+    InteractCarUtils::StopEngine(commands, car, /*removeDriverAfter=*/true);
+    playerInteractCarService_->ExitCar(*hull);
+    Announce(commands, PlayerInteractCarState::CloseToCar);
+    RecallBand();
+}
+
+// Also of who stands at the car already and found no seat.
+void PlayerInteractCarSystem::RecallBand() {
+    for (const Entity member : band_.Snapshot()) {
+        Entities().Edit<PlayerMobNpcComponent>(member).TargetCarEntity = {};
+        Entities().Remove<NpcShouldEnterCarTag>(member);
+        Entities().Remove<NpcEnterCarTag>(member);
+    }
+}
+
+SYSTEM(PlayerInteractCarSystem).In<StructuralSystemGroup>();
+
+}  // namespace city

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "city/core/EntityPools.h"
+#include "city/core/Trackers.h"
+#include "city/player/Components.h"
+#include "city/player/PlayerCarSpawner.h"
+#include "city/player/PlayerCars.h"
+#include "city/sound/Components.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+// Serves the player's wish to get into the nearest car, or out of this one. Its initializer hands it the services.
+class PlayerInteractCarSystem : public System {
+public:
+    void Initialize(IPlayerInteractCarService& playerInteractCarService, ICarConverter& carConverter);
+    void OnCreate() override { Enabled = false; }
+    void OnUpdate() override;
+
+private:
+    void Enter(CommandBuffer& commands);
+    Entity TakeOver(CommandBuffer& commands, Entity car, SceneObject& character);  // null: nothing has changed
+    void StartEngine(CommandBuffer& commands, Entity car, Entity oldCar);
+    void Leave(CommandBuffer& commands);
+    void SendBandTo(Entity car);
+    void RecallBand();
+    void Announce(CommandBuffer& commands, PlayerInteractCarState state);
+
+    Singleton<PlayerEnterCarStateComponent> request_;
+    Singleton<PlayerInteractCarStateComponent> state_;
+    Singleton<SoundEventQueue> sounds_;
+    MaybeSetting<CarSharedDataConfigReference> models_;
+    MaybeSetting<CarIgnitionConfigReference> ignition_;
+    Query<On<PlayerTag>> players_{Required};
+    Query<const PlayerNpcComponent, On<PlayerTag>> characters_;
+    Query<PlayerMobNpcComponent> band_;
+    IPlayerInteractCarService* playerInteractCarService_ = nullptr;
+    ICarConverter* carConverter_ = nullptr;
+};
+
+}  // namespace city
