@@ -2,6 +2,7 @@
 
 #include "city/core/NpcTypes.h"
 #include "city/vehicles/Components.h"
+#include "engine/base/KeyedLists.h"
 #include "engine/entities/RecordRef.h"
 
 #include <limits>
@@ -120,6 +121,28 @@ struct BulletStatsComponent {
     float FlySpeed = 0;
     float LifeTime = 0;  // that is left
     int Damage = 0;
+};
+// Its way in this frame, all of which is tested: in a long frame it could jump over a person.
+struct BulletWayComponent {
+    Vec3 From{0, 0, 0};
+    Vec3 To{0, 0, 0};
+};
+
+// A template, on an entity of its own.
+struct BulletEntityPrefab {
+    Entity PrefabEntity;
+    city::BulletType BulletType = city::BulletType::Default;
+};
+struct BulletEntityData {
+    city::Entity Entity;
+    Vec3 Position{0, 0, 0};
+    Vec3 Forward{0, 0, 0};
+    city::FactionType FactionType{};
+    int Damage = 0;
+};
+// All bullets by place, in the cells of HashMapHelper: a single component.
+struct BulletHashMap : Unhashed {
+    const KeyedLists<BulletEntityData>* Bullets = nullptr;
 };
 
 // --- the camera ---

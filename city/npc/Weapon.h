@@ -19,8 +19,6 @@ namespace city {
 class ISoundPlayer;
 class SoundData;
 
-enum class BulletType : int32_t { Default };
-
 // --- what somebody owns ---
 
 enum class ItemType : int32_t { Default, Weapon };

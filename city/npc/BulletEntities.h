@@ -1,0 +1,53 @@
+#pragma once
+
+#include "city/npc/Components.h"
+#include "city/npc/Weapon.h"
+#include "city/pedestrians/Components.h"
+#include "city/vehicles/CarHashMap.h"
+
+// Bullets that are entities. They fly level, and hurt by events: who is hit in one frame has less health in the next.
+namespace city {
+
+// On a bullet's template.
+class BulletEntityAuthoring : public Component {
+public:
+    float flySpeed = 0;
+    float lifeTime = 6;
+    int damageValue = 1;
+};
+
+class BulletEntityPrefabContainer : public SettingsAsset {
+public:
+    SerializableObjectDictionary<BulletType, SceneObject> bulletEntityDataDictionary;
+};
+
+// Brings the templates into the scene.
+class BulletEntityPrefabAuthoring : public Component {
+public:
+    Ref<BulletEntityPrefabContainer> bulletEntityPrefabContainer;
+};
+
+class BulletEntityFactory : public Component, public IBulletFactory {
+public:
+    void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType, FactionType factionType) override;
+    void OnCreate() override;
+
+private:
+    void Initialize();  // once the scene's entities are there
+    std::map<BulletType, Entity> bulletPrefabs_;
+};
+
+// Whether a bullet of one side can hurt somebody of the other.
+constexpr bool CanHit(FactionType bullet, FactionType target) {
+    return bullet == FactionType::All || target == FactionType::All || bullet != target;
+}
+
+// The first that a bullet meets on its way.
+struct BulletHit {
+    Entity Target;    // null: nobody
+    float Share = 2;  // of the way that is free
+};
+BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet);
+BulletHit FindPerson(const KeyedLists<NpcHashEntityComponent>& people, const BulletWayComponent& way, FactionType bullet);
+
+}  // namespace city

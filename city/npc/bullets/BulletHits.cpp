@@ -1,0 +1,73 @@
+#include "city/core/HashMapHelper.h"
+#include "city/npc/BulletEntities.h"
+
+namespace city {
+
+namespace {
+
+constexpr float YBorderOffset = 1;  // metres above and below a car where a bullet still hits it
+constexpr float HalfLongestCar = 9;
+
+// Where the way enters the car's rectangle on the ground, as a share of it; beyond 1: it does not. The slab method.
+float EntryInto(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to) {
+    const Quat inverse = Conjugate(car.Rotation);
+    const Vec3 start = inverse * Flat(from - car.Position), way = inverse * Flat(to - from);
+    float entry = 0, exit = 1;
+    for (const int axis : {0, 2}) {
+        const float half = car.BoundsSize[axis] / 2;
+        if (way[axis] == 0) {
+            if (std::abs(start[axis]) >= half) return 2;
+            continue;
+        }
+        const float a = (-half - start[axis]) / way[axis], b = (half - start[axis]) / way[axis];
+        entry = std::max(entry, std::min(a, b));
+        exit = std::min(exit, std::max(a, b));
+    }
+    return entry < exit || (entry == exit && way == Zero) ? entry : 2;
+}
+
+// The same for a circle around a person.
+float EntryInto(const NpcHashEntityComponent& person, const Vec3& from, const Vec3& to) {
+    const Vec3 start = Flat(from - person.Position), way = Flat(to - from);
+    const float radiusSQ = person.ColliderRadius * person.ColliderRadius, apart = LengthSquared(start) - radiusSQ;
+    if (apart <= 0) return 0;
+    const float a = LengthSquared(way), b = Dot(start, way);
+    const float root = b * b - a * apart;
+    return a > 0 && b < 0 && root >= 0 ? (-b - std::sqrt(root)) / a : 2;
+}
+
+bool IsLevelWith(const CarHashEntityComponent& car, float height) {
+    return height >= car.Position.y - YBorderOffset && height <= car.Position.y + car.BoundsSize.y + YBorderOffset;
+}
+
+void Take(BulletHit& nearest, Entity target, float share) {
+    if (share <= 1 && share < nearest.Share) nearest = {target, share};
+}
+
+}  // namespace
+
+BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet) {
+    BulletHit nearest;
+    const float reach = Distance(way.From, way.To) / 2 + HalfLongestCar;
+    cars.Near((way.From + way.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
+        if (CanHit(bullet, car.FactionType) && IsLevelWith(car, way.To.y))
+            Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
+        return false;
+    });
+    return nearest;
+}
+
+BulletHit FindPerson(const KeyedLists<NpcHashEntityComponent>& people, const BulletWayComponent& way, FactionType bullet) {
+    constexpr float Cell = HashMapHelper::DEFAULT_CELL_RADIUS;
+    BulletHit nearest;
+    const int pieces = 1 + static_cast<int>(Distance(way.From, way.To) / Cell);
+    for (int i = 0; i < pieces && !nearest.Target; ++i) {
+        const Vec3 middle = Lerp(way.From, way.To, (static_cast<float>(i) + 0.5f) / static_cast<float>(pieces));
+        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(middle), Cell, Cell))
+            for (const NpcHashEntityComponent& person : people[key])
+                if (CanHit(bullet, person.FactionType)) Take(nearest, person.Entity, EntryInto(person, way.From, way.To));
+    }
+    return nearest;
+}
+
+}  // namespace city
