@@ -1,0 +1,78 @@
+#include "city/npc/CarVfx.h"
+
+#include "city/core/HybridEntity.h"
+#include "city/core/VFXFactory.h"
+#include "city/sound/SoundManager.h"
+#include "city/utility/ObjectPool.h"
+#include "city/vehicles/CarDamage.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(CarVfxBehaviour) {
+    using T = CarVfxBehaviour;
+    field("applyForceOffset", &T::applyForceOffset).Range(-10, 10).Unit("m").Help("Along the car, where the blast lifts it");
+    field("initialYForce", &T::initialYForce).Range(0, 100).Unit("m/s");
+    field("initialForwardForce", &T::initialForwardForce).Range(-100, 100).Unit("m/s");
+    field("addSmoke", &T::addSmoke);
+    field("smokeOffset", &T::smokeOffset).Range(0, 20).Unit("m").Help("Above the car");
+    field("hitSound", &T::hitSound);
+    field("explodeSound", &T::explodeSound);
+}
+COMPONENT(HybridCarHealth) { field.Base<CarHealthBase>(); }
+
+namespace {
+
+void PlayAt(const Component& place, const Ref<SoundData>& sound) {
+    if (const SoundManager* sounds = SoundManager::InstanceIfExist())
+        sounds->PlayOneShot(sound.Get(), place.Owner().Position());
+}
+
+}  // namespace
+
+void CarVfxBehaviour::OnCreate() {
+    rb_ = Owner().Get<RigidBody>();
+    healthBaseWithDelay_ = Owner().Get<HealthBaseWithDelay>();
+}
+
+void CarVfxBehaviour::HandleHitReaction(const Vec3&, const Vec3& hitDirection) {
+    PlayAt(*this, hitSound);
+    BulletHitReactionUtils::CreateBulletVfx(VFXFactory::InstanceIfExist(), Owner().Position(), hitDirection);
+}
+
+void CarVfxBehaviour::ActivateDeathVFX() {
+    PlayAt(*this, explodeSound);
+    if (rb_) {
+        const Vec3 forward = Owner().Forward(), place = Owner().Position();
+        rb_->AddForceAt(Up * (rb_->Mass() * initialYForce), place + forward * applyForceOffset, ForceMode::Impulse);
+        rb_->AddForceAt(forward * (rb_->Mass() * initialForwardForce), place, ForceMode::Impulse);
+    }
+    if (addSmoke) PlayEffects();
+}
+
+void CarVfxBehaviour::PlayEffects() {
+    constexpr float SmokeEndsBefore = 0.1f;  // seconds before the wreck goes
+    VFXFactory* effects = VFXFactory::InstanceIfExist();
+    if (!effects) return;
+    if (VFXBehaviour* explosion = effects->GetVFX(VFXType::DefaultCarExplosion)) explosion->Play(Owner().Position());
+    VFXBehaviour* smoke = healthBaseWithDelay_ ? effects->GetVFX(VFXType::DefaultCarSmoke) : nullptr;
+    if (smoke) smoke->Play(Owner(), healthBaseWithDelay_->hideTime - SmokeEndsBefore, Up * smokeOffset);
+}
+
+void HybridCarHealth::OnCreate() {
+    CarHealthBase::OnCreate();
+    hybridComponentRootBehaviour_ = Owner().Get<HybridComponentRootBehaviour>();
+}
+
+void HybridCarHealth::Death() {
+    CarHealthBase::Death();
+    if (hybridComponentRootBehaviour_) hybridComponentRootBehaviour_->DisableComponents();
+}
+
+void HybridCarHealth::DeathVfxFinished() {
+    CarHealthBase::DeathVfxFinished();
+    ObjectPoolHelper::ReturnToPool(Owner());
+}
+
+}  // namespace city
