@@ -9,21 +9,17 @@
 namespace city {
 
 struct IMotionInput {
+    virtual ~IMotionInput() = default;
     virtual Vec3 MovementInput() const = 0;  // on the ground, at most 1 long
     virtual Vec3 FireInput() const = 0;      // zero: it does not aim
-
-protected:
-    ~IMotionInput() = default;
 };
 
 struct IShootTargetProvider {
+    virtual ~IShootTargetProvider() = default;
     virtual bool HasTarget() const = 0;
     virtual Vec3 GetTarget() = 0;  // a point in the world
     // From there to the target. None: nothing to shoot at.
     virtual std::optional<Vec3> GetShootDirection(const Vec3& sourcePosition) = 0;
-
-protected:
-    ~IShootTargetProvider() = default;
 };
 
 class ShootTargetProviderBase : public IShootTargetProvider {
@@ -34,9 +30,6 @@ public:
         if (!HasTarget()) return std::nullopt;
         return Normalized(GetTarget() + TargetOffset - sourcePosition);
     }
-
-protected:
-    ~ShootTargetProviderBase() = default;
 };
 
 class EmptyTargetProvider final : public IShootTargetProvider {

@@ -4,19 +4,15 @@
 #include "engine/input/Buttons.h"
 #include "engine/scene/Assets.h"
 
-#include <memory>
-
 // What a player wants, whatever it is pressed or drawn with. On foot it is an IMotionInput.
 namespace city {
 
 struct ICarMotionInput {
+    virtual ~ICarMotionInput() = default;
     // x: steering, from -1 to 1; y: throttle, negative backwards. `forward` is the car's.
     virtual Vec2 GetMovementInput(const Vec3& forward) const = 0;
     virtual Vec3 FireInput() const = 0;
     virtual bool Brake() const = 0;
-
-protected:
-    ~ICarMotionInput() = default;
 };
 
 struct IInputSettings {
@@ -36,12 +32,10 @@ protected:
     ~IKeyListener() = default;
 };
 struct IKeyboardInputManager {
+    virtual ~IKeyboardInputManager() = default;
     // Who is added twice is called twice.
     virtual void AddListener(IKeyListener& listener, Key key, KeyEventType keyEventType) = 0;
     virtual void RemoveListener(IKeyListener& listener, Key key, KeyEventType keyEventType) = 0;
-
-protected:
-    ~IKeyboardInputManager() = default;
 };
 
 class InputSettings final : public IInputSettings {
@@ -61,10 +55,10 @@ public:
 
     static constexpr bool IsMobilePlatform() { return false; }  // there is no build for phones
     bool IsMobile() const { return IsMobilePlatform() || forceMobileInput; }
-    const IInputSettings& GetInputSettings();  // always the same
+    IInputSettings& GetInputSettings();  // always the same object, with the present values
 
 private:
-    std::unique_ptr<InputSettings> inputSettings_;
+    InputSettings inputSettings_{false, false};
 };
 
 }  // namespace city

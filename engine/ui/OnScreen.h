@@ -29,7 +29,8 @@ Area ScreenArea(const SceneObject& element);
 
 // The frontmost element that takes the pointer at this point; null when the pointer reaches the scene.
 SceneObject* ElementAt(Vec2 point);
-bool IsPointerOverElement();  // the mouse, or any finger
+bool IsPointerOverElement();    // the mouse, or any finger
+bool IsMousePressingElement();  // its button went down over one, and is still held
 // Why a press in the middle of its screen area would not work the element: "is disabled", "is covered by \"Dialog\"",
 // "is not on the screen". Empty when it would.
 std::string WhyNotClickable(const SceneObject& element);

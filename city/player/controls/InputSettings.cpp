@@ -9,9 +9,10 @@ ASSET(InputSettingsProvider) {
         .Help("Joysticks and buttons for a touch screen, which the mouse works too");
 }
 
-const IInputSettings& InputSettingsProvider::GetInputSettings() {
-    if (!inputSettings_) inputSettings_ = std::make_unique<InputSettings>(IsMobilePlatform(), IsMobile());
-    return *inputSettings_;
+// The switch may have been moved in the menu since a scene last asked.
+IInputSettings& InputSettingsProvider::GetInputSettings() {
+    inputSettings_ = InputSettings(IsMobilePlatform(), IsMobile());
+    return inputSettings_;
 }
 
 }  // namespace city

@@ -207,6 +207,10 @@ AT_FRAME_POINT(Begin, 10, HandlePointers);
 
 }  // namespace
 
+bool IsMousePressingElement() {
+    return std::ranges::any_of(pointers->Presses, [](const Press& press) { return press.Last.Id == PointerReport::Mouse; });
+}
+
 Mood PointerMoodOf(const SceneObject& object) {
     const Pointers& all = *pointers;
     const bool isHovered =

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "city/core/CitySettingsInitializer.h"
+#include "city/npc/Controls.h"
+#include "city/player/Components.h"
+#include "engine/render/SceneCamera.h"
+
+// What a player shoots at, and the crosshair that says so.
+namespace city {
+
+struct IInputSettings;
+
+// --- the crosshair: an entity that is aimed, and the scene object that shows it ---
+
+class CrossHair : public Component {};
+
+class CrossHairCreator : public Component {
+public:
+    Ref<CrossHair> crossHairPrefab;  // content/City/CrossHair.template
+
+    CrossHair* Create();  // out of sight; null without a template
+    void OnDestroy() override;
+
+private:
+    Entity entity_;
+};
+
+// Lets the crosshair catch what is baked of its object.
+class PlayerTargetAuthoring : public Component {
+public:
+    float ScaleRadius = 1;  // of the crosshair meanwhile
+};
+
+// --- whoever shoots for the player asks these ---
+
+// A joystick gives the direction, as the camera sees it. The crosshair is the target.
+class JoystickTargetProvider final : public IShootTargetProvider {
+public:
+    JoystickTargetProvider(const IMotionInput& input, SceneCamera& camera, CrossHair* crossHair)
+        : input_(input), camera_(camera), crossHair_(crossHair) {}
+    bool HasTarget() const override;
+    Vec3 GetTarget() override;
+    // As long as the stick is tilted.
+    std::optional<Vec3> GetShootDirection(const Vec3& sourcePosition) override;
+
+private:
+    const IMotionInput& input_;
+    Ref<SceneCamera> camera_;
+    Ref<CrossHair> crossHair_;
+};
+
+// The pressed mouse points at the ground.
+class PlayerShootMouseTargetProvider final : public ShootTargetProviderBase {
+public:
+    explicit PlayerShootMouseTargetProvider(SceneCamera& mainCamera) : mainCamera_(mainCamera) {}
+    bool HasTarget() const override { return worldPosition_ != Zero; }  // also after the button was let go
+    Vec3 GetTarget() override;
+    std::optional<Vec3> GetShootDirection(const Vec3& sourcePosition) override;
+
+private:
+    Ref<SceneCamera> mainCamera_;
+    Vec3 worldPosition_{0, 0, 0};
+};
+
+// Makes the crosshair and the provider that goes with a way to aim.
+class PlayerTargetProvider : public Component {
+public:
+    Ref<CrossHairCreator> crossHairCreator;
+
+    std::unique_ptr<IShootTargetProvider> Create(const IMotionInput& input, SceneCamera& camera,
+                                                 ShootDirectionSource shootDirectionSource) const;
+};
+
+// Builds the record of the aiming settings anew when the scene starts. The settings' own baker makes the first one.
+class PlayerTargetSettingsRuntimeAuthoring : public RuntimeConfigUpdater<PlayerTargetSettingsReference, PlayerTargetSettings> {
+public:
+    Ref<CitySettingsInitializerRoot> settingsInitializer;
+
+    void Construct(IInputSettings& inputSettings) { inputSettings_ = &inputSettings; }
+    bool Updatable() const override { return false; }
+    PlayerTargetSettings CreateConfigBlob() const override;
+    void Bake(Baker&) override {}
+
+private:
+    const IInputSettings* inputSettings_ = nullptr;
+};
+
+}  // namespace city

@@ -1,0 +1,124 @@
+#pragma once
+
+#include "city/npc/Weapon.h"
+#include "city/player/Components.h"
+#include "city/player/InputServices.h"
+
+namespace engine {
+class EntityManager;
+}
+namespace engine::ui {
+class Button;
+class Canvas;
+class Panel;
+class Slot;
+}  // namespace engine::ui
+
+// What a player sees beside the city, and the keys that do the same as its buttons.
+namespace city {
+
+class FPSDisplay;
+class PlayerActorTracker;
+class PlayerSession;
+class ResetManager;
+
+// Asks PlayerInteractCarSystem for what the player wants with a car, through a single entity.
+class PlayerInteractCarStateModel {
+public:
+    explicit PlayerInteractCarStateModel(EntityManager& entityManager);
+
+    city::PlayerInteractCarState PlayerInteractCarState() const { return playerInteractCarState_; }  // that is shown
+    void SetInteractState(city::PlayerInteractCarState state) { playerInteractCarState_ = state; }
+    void RaiseEnterCar() { Request(EnterCarState::Enter); }
+    void RaiseExitCar() { Request(EnterCarState::Leave); }
+
+private:
+    void Request(EnterCarState state);
+
+    EntityManager& entityManager_;
+    Entity playerEnterCarStateEntity_;
+    city::PlayerInteractCarState playerInteractCarState_ = city::PlayerInteractCarState::Default;
+};
+
+// Offers to get into a car that is near, and out of the player's own.
+class PlayerEnterCarStatePresenter : public Component {
+public:
+    Ref<ui::Button> enterCarButton, exitCarButton;
+    Ref<SceneObject> enterCarHint, exitCarHint;  // name the key; may be missing
+
+    void SwitchPlayerInteractState(PlayerInteractCarState state);
+    void InteractCar();  // does what is offered, if anything
+    void RaiseEnterCar() { PlayerStateModel().RaiseEnterCar(); }
+    void RaiseExitCar() { PlayerStateModel().RaiseExitCar(); }
+    PlayerInteractCarStateModel& PlayerStateModel();  // made when it is first asked for
+
+    void OnCreate() override;
+
+private:
+    std::unique_ptr<PlayerInteractCarStateModel> playerStateModel_;
+};
+
+// The player's weapons in a row, after a place that puts them away.
+class PlayerWeaponPresenter : public Component {
+public:
+    Ref<SceneObject> panel;
+    bool hideVehicleUI = false;  // no panel in a car
+
+    void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, WeaponFactory& weaponFactory);
+    void TryToSelectWeapon(int index);  // by its place in the row; does nothing where there is none
+    void SelectWeapon(WeaponType weaponType);
+    void SwitchActivePanelState(bool isActive);
+
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    void OnSwitchActor(SceneObject* newTarget);
+    void InitPanel();
+    void AddButton(WeaponType weaponType);
+    void ShowSelected(WeaponType weaponType);
+    void Take(WeaponType weaponType);
+
+    struct WeaponButton {
+        WeaponType Type;
+        Ref<ui::Slot> Slot;
+    };
+    Ref<PlayerActorTracker> playerActorTracker_;
+    Ref<PlayerSession> playerSession_;
+    Ref<WeaponFactory> weaponFactory_;
+    std::vector<WeaponButton> weaponButtons_;  // in the order of the row
+};
+
+// Escape leads to the menu, a key into and out of cars, and the digits choose what is in the hand.
+class PcGameplayInputManager : public Component, public IKeyListener {
+public:
+    Ref<PlayerEnterCarStatePresenter> playerStatePresenter;
+    Ref<PlayerWeaponPresenter> playerWeaponPresenter;
+    Ref<ResetManager> resetManager;
+    Key enterCarCode = Key::E;
+
+    void Construct(IKeyboardInputManager& keyboardInputManager) { keyboardInputManager_ = &keyboardInputManager; }
+    void Raise(Key keyCode) override;
+
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    std::vector<Key> Keys() const;
+    IKeyboardInputManager* keyboardInputManager_ = nullptr;
+};
+
+// All of it. Its screen makes the parts.
+class UIManagerCity : public Component {
+public:
+    Ref<ui::Canvas> canvas;  // the frame rate has its own
+    Ref<PlayerEnterCarStatePresenter> playerStatePresenter;
+    Ref<PlayerWeaponPresenter> playerWeaponPresenter;
+    Ref<ResetManager> resetManager;
+    Ref<FPSDisplay> fpsDisplay;  // switched off
+    Ref<ui::Panel> keys, menu;
+
+    void Construct(IInputSettings& inputSettings);  // names the keys, or has a button in place of Escape
+};
+
+}  // namespace city

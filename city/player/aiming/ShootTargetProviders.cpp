@@ -1,0 +1,51 @@
+#include "city/player/Aiming.h"
+#include "city/player/GeneralSettingData.h"
+#include "city/player/MotionInputs.h"
+#include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(PlayerTargetProvider) { field("crossHairCreator", &PlayerTargetProvider::crossHairCreator); }
+COMPONENT(PlayerTargetSettingsRuntimeAuthoring) {
+    field.Inject<&PlayerTargetSettingsRuntimeAuthoring::Construct>();
+    field("settingsInitializer", &PlayerTargetSettingsRuntimeAuthoring::settingsInitializer);
+}
+
+static bool IsNone(const Vec3& input) { return LengthSquared(input) < 1e-10f; }
+
+bool JoystickTargetProvider::HasTarget() const { return !IsNone(input_.FireInput()); }
+
+Vec3 JoystickTargetProvider::GetTarget() { return crossHair_ ? crossHair_->Owner().Position() : Zero; }
+
+std::optional<Vec3> JoystickTargetProvider::GetShootDirection(const Vec3&) {
+    const Vec3 stick = input_.FireInput();
+    if (IsNone(stick)) return std::nullopt;
+    return TurnedWithCamera(*camera_, stick);
+}
+
+Vec3 PlayerShootMouseTargetProvider::GetTarget() {
+    if (!Input::Current().IsHeld(MouseButton::Left)) return Zero;
+    return worldPosition_ = GroundPointOfMouse(*mainCamera_);
+}
+
+std::optional<Vec3> PlayerShootMouseTargetProvider::GetShootDirection(const Vec3& sourcePosition) {
+    const Vec3 target = GetTarget();
+    if (IsNone(target)) return std::nullopt;
+    return Normalized(target + TargetOffset - sourcePosition);
+}
+
+std::unique_ptr<IShootTargetProvider> PlayerTargetProvider::Create(const IMotionInput& input, SceneCamera& camera,
+                                                                   ShootDirectionSource shootDirectionSource) const {
+    CrossHair* crossHair = crossHairCreator ? crossHairCreator->Create() : nullptr;
+    if (shootDirectionSource == ShootDirectionSource::Mouse) return std::make_unique<PlayerShootMouseTargetProvider>(camera);
+    return std::make_unique<JoystickTargetProvider>(input, camera, crossHair);
+}
+
+PlayerTargetSettings PlayerTargetSettingsRuntimeAuthoring::CreateConfigBlob() const {
+    const auto* settings = settingsInitializer ? settingsInitializer->GetSettings<GeneralSettingData>() : nullptr;
+    return settings && inputSettings_ ? settings->GetPlayerTargetSettings(*inputSettings_) : PlayerTargetSettings();
+}
+
+}  // namespace city

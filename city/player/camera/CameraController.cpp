@@ -1,0 +1,119 @@
+#include "city/player/CameraController.h"
+
+#include "engine/base/Log.h"
+#include "engine/camera/VirtualCamera.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(CameraController) {
+    using T = CameraController;
+    field.Inject<&T::Construct>();
+    field("cameras", &T::cameras).Help("One for each kind of thing that a player controls");
+    field("noiseAmplitude", &T::noiseAmplitude).Range(0, 100).Help("How far an explosion nearby shakes it");
+    field("noiseFrequency", &T::noiseFrequency).Range(0, 100);
+    field("noiseLength", &T::noiseLength).Range(0, 60).Unit("s");
+}
+
+static CameraType CameraFor(PlayerActorType actorType) {
+    switch (actorType) {
+        case PlayerActorType::Car:
+            return CameraType::TopDownPersonCar;
+        case PlayerActorType::FreeFly:
+            return CameraType::FreeFly;
+        case PlayerActorType::TrackingCamera:
+            return CameraType::TrackingCamera;
+        case PlayerActorType::Npc:
+            break;
+    }
+    return CameraType::TopDownPersonPlayer;
+}
+
+VirtualCamera* CameraController::GetCamera(PlayerActorType actorType) const {
+    Ref<VirtualCamera> camera;
+    return cameras.TryGetValue(CameraFor(actorType), camera) ? camera.Get() : nullptr;
+}
+
+void CameraController::OnEnable() {
+    if (playerActorTracker_)
+        playerActorTracker_->OnSwitchActor.Add(this, [this](SceneObject* newTarget) { OnSwitchActor(newTarget); });
+}
+
+void CameraController::OnDisable() {
+    if (playerActorTracker_) playerActorTracker_->OnSwitchActor.RemoveOwner(this);
+    isShaking_ = false;  // its routine may have ended with the object
+}
+
+void CameraController::OnSwitchActor(SceneObject* newTarget) {
+    const PlayerActor* actor = newTarget ? newTarget->Get<PlayerActor>() : nullptr;
+    if (!actor)
+        Log::Information(
+            "CameraController. The camera can't be switched. Event 'PlayerActorTracker_OnSwitchActor' "
+            "PlayerActor is null. Npc camera type is taken");
+    const PlayerActorType type = actor ? actor->actorType : PlayerActorType::Npc;
+    if (activeCamera_) {
+        StartRoutine(SwitchCamera(newTarget, type));
+    } else if (VirtualCamera* camera = GetCamera(type)) {
+        ChangeCamera(*camera);
+        SetTarget(newTarget);
+    }
+}
+
+Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType) {
+    activeCamera_->follow = activeCamera_->lookAt = nullptr;
+    co_await Seconds(0.05f);
+    VirtualCamera* camera = GetCamera(newActorType);
+    if (!camera) co_return;  // the old one stays where it is
+    ChangeCamera(*camera);
+    SetTarget(target.Get());
+}
+
+bool CameraController::SetTarget(SceneObject* newActor) {
+    if (!newActor) return false;
+    if (activeCamera_) activeCamera_->follow = activeCamera_->lookAt = newActor;
+    return true;
+}
+
+void CameraController::ChangeCamera(VirtualCamera& newCamera) {
+    if (activeCamera_) {
+        newCamera.follow = activeCamera_->follow;
+        newCamera.lookAt = activeCamera_->lookAt;
+        activeCamera_->SetEnabled(false);
+    }
+    activeCamera_ = newCamera;
+    newCamera.SetEnabled(true);
+    OnCameraChanged(newCamera);
+    if (CameraNoise* noise = Noise()) noise->amplitudeGain = 0;
+}
+
+CameraNoise* CameraController::Noise() const { return activeCamera_ ? activeCamera_->Owner().Get<CameraNoise>() : nullptr; }
+
+void CameraController::ActivateShake() {
+    shakeDisableTime_ = GetStage().Time.Now().Elapsed + noiseLength;
+    if (CameraNoise* noise = Noise()) {
+        noise->amplitudeGain = noiseAmplitude;
+        noise->frequencyGain = noiseFrequency;
+    }
+    if (!std::exchange(isShaking_, true)) StartRoutine(EndShake());
+}
+
+Routine CameraController::EndShake() {
+    co_await While([this] { return GetStage().Time.Now().Elapsed < shakeDisableTime_; });
+    if (CameraNoise* noise = Noise()) noise->amplitudeGain = 0;
+    isShaking_ = false;
+}
+
+Routine CameraController::WarpCamera() {
+    co_await EndOfFrame();
+    if (activeCamera_) {
+        activeCamera_->Cut();
+        co_await Seconds(0.5f);
+    } else {
+        Log::Information(
+            "CameraController. Camera can't be warped, camera is not set up. Make sure the PlayerActor is spawned.");
+    }
+    OnCameraWarped();
+}
+
+}  // namespace city

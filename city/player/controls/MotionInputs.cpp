@@ -1,0 +1,126 @@
+#include "city/player/MotionInputs.h"
+
+#include "city/player/ScreenControls.h"
+#include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/OnScreen.h"
+
+namespace city {
+
+namespace {
+
+constexpr int LeftStick = 0, RightStick = 1;
+
+Vec3 KeysOfWay() {
+    const Input& input = Input::Current();
+    const Vec3 way(input.Axis("Horizontal"), 0, input.Axis("Vertical"));
+    return way / std::max(1.0f, Length(way));  // nobody runs faster across than ahead
+}
+
+// Positive from z towards x, as a turn about y.
+float SignedAngle(const Vec3& from, const Vec3& to) {
+    const float lengths = std::sqrt(LengthSquared(from) * LengthSquared(to));
+    if (lengths < 1e-15f) return 0;
+    const float angle = std::acos(std::clamp(Dot(from, to) / lengths, -1.0f, 1.0f)) * RadiansToDegrees;
+    return Cross(from, to).y < 0 ? -angle : angle;
+}
+
+}  // namespace
+
+Vec3 TurnedWithCamera(const SceneCamera& camera, const Vec3& direction) {
+    return AngleAxis(camera.Owner().EulerAngles().y, Up) * direction;
+}
+
+Vec3 GroundPointOfMouse(const SceneCamera& camera) {
+    const Input& input = Input::Current();
+    const std::optional<Vec2> mouse = input.MousePosition();
+    if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return Zero;
+    const ViewRay ray = camera.RayThroughScreen(*mouse);
+    const float way = -ray.Origin.y / ray.Direction.y;
+    return std::isfinite(way) && way > 0 ? Flat(ray.Origin + ray.Direction * way) : Zero;
+}
+
+// On foot
+
+Vec3 MobileMotionInput::MovementInput() const { return inputManager_->GetMove(LeftStick); }
+Vec3 MobileMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
+
+Vec3 TopDownMobileMotionInput::MovementInput() const {
+    return TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick));
+}
+Vec3 TopDownMobileMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
+
+Vec3 PcMotionInput::MovementInput() const { return KeysOfWay(); }
+Vec3 PcMotionInput::FireInput() const { return GroundPointOfMouse(*mainCamera_); }
+
+Vec3 TopDownPCMotionInput::MovementInput() const { return TurnedWithCamera(*mainCamera_, KeysOfWay()); }
+
+// In a car
+
+Vec2 DriveTowards(const Vec3& stick, const Vec3& forward) {
+    constexpr float ForwardAngle = 100, FullLock = 90;  // degrees between the stick and the car
+    const float ahead = SignedAngle(forward, stick);
+    const bool backsUp = std::abs(ahead) >= ForwardAngle;
+    const float turn = backsUp ? -SignedAngle(-forward, stick) : ahead;
+    return {std::clamp(turn / FullLock, -1.0f, 1.0f), backsUp ? -Length(stick) : Length(stick)};
+}
+
+Vec2 MobileCarMotionInput::GetMovementInput(const Vec3&) const {
+    const Vec3 stick = inputManager_->GetMove(LeftStick);
+    return {stick.x, stick.z};
+}
+Vec3 MobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
+bool MobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
+
+Vec2 TopDownMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
+    return DriveTowards(TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick)), forward);
+}
+Vec3 TopDownMobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
+
+Vec2 TopDownOrbitalMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
+    return DriveTowards(inputManager_->GetMove(LeftStick), forward);
+}
+Vec3 TopDownOrbitalMobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
+
+Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const {
+    const Input& input = Input::Current();
+    return {input.Axis("Horizontal"), input.Axis("Vertical")};
+}
+bool PcCarMotionInputBase::Brake() const { return Input::Current().IsHeld(Key::Space); }
+
+Vec3 TopDownPCCarMotionInput::FireInput() const { return GroundPointOfMouse(*mainCamera_); }
+
+// Single keys
+
+COMPONENT(KeyboardInputManager) { field.Inject<&KeyboardInputManager::Construct>(); }
+
+void KeyboardInputManager::Construct(IInputSettings& inputSettings) {
+    if (inputSettings.CurrentMobilePlatform()) SetEnabled(false);
+}
+
+void KeyboardInputManager::AddListener(IKeyListener& listener, Key key, KeyEventType keyEventType) {
+    listeners_[static_cast<size_t>(keyEventType)].push_back({key, &listener});
+}
+
+void KeyboardInputManager::RemoveListener(IKeyListener& listener, Key key, KeyEventType keyEventType) {
+    std::vector<Entry>& entries = listeners_[static_cast<size_t>(keyEventType)];
+    const auto found =
+        std::ranges::find_if(entries, [&](const Entry& entry) { return entry.Key == key && entry.Listener == &listener; });
+    if (found != entries.end()) entries.erase(found);
+}
+
+void KeyboardInputManager::OnFrame() {
+    const Input& input = Input::Current();
+    const auto report = [&](KeyEventType event, const auto& happened) {
+        // A copy: listeners may come and go meanwhile.
+        const std::vector<Entry> entries = listeners_[static_cast<size_t>(event)];
+        for (const Entry& entry : entries)
+            if (happened(entry.Key)) entry.Listener->Raise(entry.Key);
+    };
+    report(KeyEventType::Down, [&](Key key) { return input.WasPressed(key); });
+    report(KeyEventType::Up, [&](Key key) { return input.WasReleased(key); });
+    report(KeyEventType::Pressing, [&](Key key) { return input.IsHeld(key); });
+}
+
+}  // namespace city

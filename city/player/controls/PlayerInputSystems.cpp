@@ -1,0 +1,57 @@
+#include "city/player/PlayerInputSystems.h"
+
+#include "city/core/Components.h"
+#include "city/core/EntityPools.h"
+#include "city/core/Groups.h"
+#include "engine/physics/RigidBody.h"
+
+namespace city {
+
+SYSTEM(PlayerInputSystem).In<InitGroup>();
+SYSTEM(PlayerVehicleInputSystem).In<MainThreadInitGroup>();
+
+void PlayerInputSystem::Initialize(const IMotionInput& input, IShootTargetProvider& shootTargetProvider) {
+    input_ = &input;
+    shootTargetProvider_ = &shootTargetProvider;
+    Enabled = true;
+}
+
+void PlayerInputSystem::OnUpdate() {
+    characters_.Each([&](InputComponent& wanted, const LocalTransform& at) {
+        const Vec3 way = input_->MovementInput();
+        wanted.ShootDirection = shootTargetProvider_->GetShootDirection(at.Position).value_or(Zero);
+        wanted.ShootInput = Flat(input_->FireInput());
+        wanted.MovingInput = {way.x, way.z};
+    });
+}
+
+void PlayerVehicleInputSystem::Initialize(const ICarMotionInput& input) {
+    input_ = &input;
+    Enabled = true;
+}
+
+// A car whose engine is being stopped, or that nobody drives, keeps its last input.
+void PlayerVehicleInputSystem::OnUpdate() {
+    driven_.Each([&](VehicleInputReader& controls, const LocalTransform& at) {
+        const Vec2 wanted = input_->GetMovementInput(at.Rotation * Forward);
+        controls = {.Throttle = wanted.y, .SteeringInput = wanted.x, .HandbrakeInput = input_->Brake()};
+    });
+    parked_.Each([](VehicleInputReader& controls) { controls = VehicleInputReader::GetBrake(); });
+}
+
+// In the hybrid world the player's car is driven by the physics of its scene object.
+struct PlayerCarSceneSyncVelocitySystem : System {
+    Query<const SceneObjectLink, VelocityComponent, SpeedComponent, On<PlayerTag>> cars_{Required};
+
+    void OnUpdate() override {
+        cars_.Each([](const SceneObjectLink& link, VelocityComponent& velocity, SpeedComponent& speed) {
+            const RigidBody* body = link.Object ? link.Object->Get<RigidBody>() : nullptr;
+            if (!body) return;
+            velocity.Value = body->Velocity();
+            speed.Value = std::abs(Dot(velocity.Value, body->Owner().Forward()));
+        });
+    }
+};
+SYSTEM(PlayerCarSceneSyncVelocitySystem).In<SceneSyncGroup>();
+
+}  // namespace city

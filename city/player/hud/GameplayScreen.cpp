@@ -1,0 +1,95 @@
+#include "city/player/GameplayScreen.h"
+
+#include "city/player/FPSDisplay.h"
+#include "city/player/ScreenControls.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+
+namespace city {
+
+COMPONENT(UIManagerCity) { field.Inject<&UIManagerCity::Construct>(); }
+COMPONENT(PcGameplayInputManager) {
+    field.Inject<&PcGameplayInputManager::Construct>();
+    field("playerStatePresenter", &PcGameplayInputManager::playerStatePresenter);
+    field("playerWeaponPresenter", &PcGameplayInputManager::playerWeaponPresenter);
+    field("resetManager", &PcGameplayInputManager::resetManager);
+    field("enterCarCode", &PcGameplayInputManager::enterCarCode);
+}
+
+SCREEN(UIManagerCity) {
+    const auto hidden = [](const ui::Label& hint) -> SceneObject& {
+        SceneObject& row = *hint.Owner().Parent();
+        row.SetActive(false);
+        return row;
+    };
+    SceneObject& owner = self.Owner();
+
+    const ui::Box keys = screen.Corner(ui::Corner::BottomLeft);
+    const ui::Box hints = keys.Plate().Column();
+    hints.KeyHint("W A S D", "Run");
+    hints.KeyHint("Mouse", "Hold to shoot");
+    hints.KeyHint("1 2 3", "Weapons");
+    SceneObject& enterHint = hidden(hints.KeyHint("E", "Get into the car"));
+    SceneObject& exitHint = hidden(hints.KeyHint("E", "Get out"));
+    hints.KeyHint("Esc", "Menu");
+    self.keys = keys.Panel();
+    self.canvas = keys.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
+
+    const ui::Box menu = screen.Corner(ui::Corner::TopRight);
+    self.menu = menu.Panel();
+    self.resetManager = owner.Add<ResetManager>();
+    self.resetManager->resetButton = menu.IconButton("menu", "Menu");
+
+    const ui::Box middle = screen.Corner(ui::Corner::Bottom);
+    auto& cars = owner.Add<PlayerEnterCarStatePresenter>();
+    cars.enterCarButton = middle.Button("Get in", "directions_car");
+    cars.exitCarButton = middle.Button("Get out", "directions_walk");
+    cars.enterCarHint = enterHint;
+    cars.exitCarHint = exitHint;
+    self.playerStatePresenter = cars;
+
+    const ui::Box weapons = middle.Plate().Named("Weapons");
+    weapons.Object().SetActive(false);
+    self.playerWeaponPresenter = owner.Add<PlayerWeaponPresenter>();
+    self.playerWeaponPresenter->panel = weapons.Row();
+
+    auto& desktop = owner.Add<PcGameplayInputManager>();
+    desktop.playerStatePresenter = cars;
+    desktop.playerWeaponPresenter = self.playerWeaponPresenter;
+    desktop.resetManager = self.resetManager;
+
+    SceneObject& rates = owner.GetStage().Create("Frame rate", &owner);
+    self.fpsDisplay = rates.Add<FPSDisplay>();
+    self.fpsDisplay->SetEnabled(false);
+}
+
+void UIManagerCity::Construct(IInputSettings& inputSettings) {
+    const bool isTouched = inputSettings.InputMobilePlatform();
+    keys->Owner().SetActive(!isTouched);
+    menu->Owner().SetActive(isTouched);
+}
+
+std::vector<Key> PcGameplayInputManager::Keys() const {
+    std::vector<Key> keys{Key::Escape, enterCarCode};
+    for (int key = static_cast<int>(Key::Digit1); key <= static_cast<int>(Key::Digit9); ++key)
+        keys.push_back(static_cast<Key>(key));
+    return keys;
+}
+
+void PcGameplayInputManager::OnEnable() {
+    for (const Key key : Keys()) keyboardInputManager_->AddListener(*this, key, KeyEventType::Down);
+}
+
+void PcGameplayInputManager::OnDisable() {
+    for (const Key key : Keys()) keyboardInputManager_->RemoveListener(*this, key, KeyEventType::Down);
+}
+
+void PcGameplayInputManager::Raise(Key keyCode) {
+    if (keyCode == Key::Escape && !ui::Control::TookEscape()) resetManager->DoReset();
+    if (keyCode == enterCarCode) playerStatePresenter->InteractCar();
+    if (keyCode >= Key::Digit1 && keyCode <= Key::Digit9)
+        playerWeaponPresenter->TryToSelectWeapon(static_cast<int>(keyCode) - static_cast<int>(Key::Digit1));
+}
+
+}  // namespace city

@@ -1,0 +1,42 @@
+#include "city/player/GameplayScreen.h"
+#include "engine/entities/World.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/Controls.h"
+
+namespace city {
+
+COMPONENT(PlayerEnterCarStatePresenter) {}
+
+PlayerInteractCarStateModel::PlayerInteractCarStateModel(EntityManager& entityManager)
+    : entityManager_(entityManager), playerEnterCarStateEntity_(entityManager.Create(PlayerEnterCarStateComponent())) {}
+
+void PlayerInteractCarStateModel::Request(EnterCarState state) {
+    entityManager_.Set(playerEnterCarStateEntity_, PlayerEnterCarStateComponent{state});
+}
+
+PlayerInteractCarStateModel& PlayerEnterCarStatePresenter::PlayerStateModel() {
+    if (!playerStateModel_) playerStateModel_ = std::make_unique<PlayerInteractCarStateModel>(World::Default().Entities());
+    return *playerStateModel_;
+}
+
+void PlayerEnterCarStatePresenter::OnCreate() {
+    enterCarButton->Clicked.Add(this, [this] { RaiseEnterCar(); });
+    exitCarButton->Clicked.Add(this, [this] { RaiseExitCar(); });
+}
+
+void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarState state) {
+    PlayerStateModel().SetInteractState(state);
+    const bool canEnter = state == PlayerInteractCarState::CloseToCar, canExit = state == PlayerInteractCarState::InCar;
+    enterCarButton->Owner().SetActive(canEnter);
+    exitCarButton->Owner().SetActive(canExit);
+    if (enterCarHint) enterCarHint->SetActive(canEnter);
+    if (exitCarHint) exitCarHint->SetActive(canExit);
+}
+
+void PlayerEnterCarStatePresenter::InteractCar() {
+    const PlayerInteractCarState state = PlayerStateModel().PlayerInteractCarState();
+    if (state == PlayerInteractCarState::CloseToCar) RaiseEnterCar();
+    if (state == PlayerInteractCarState::InCar) RaiseExitCar();
+}
+
+}  // namespace city

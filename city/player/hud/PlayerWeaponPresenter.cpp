@@ -1,0 +1,100 @@
+#include "city/player/GameplayScreen.h"
+#include "city/player/PlayerActor.h"
+#include "city/player/PlayerSession.h"
+#include "city/utility/EnumMembers.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+
+namespace city {
+
+COMPONENT(PlayerWeaponPresenter) {
+    field.Inject<&PlayerWeaponPresenter::Construct>();
+    field("hideVehicleUI", &PlayerWeaponPresenter::hideVehicleUI).Help("No weapons are shown in a car");
+}
+
+void PlayerWeaponPresenter::Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession,
+                                      WeaponFactory& weaponFactory) {
+    playerActorTracker_ = playerActorTracker;
+    playerSession_ = playerSession;
+    weaponFactory_ = weaponFactory;
+}
+
+void PlayerWeaponPresenter::OnEnable() {
+    playerActorTracker_->OnSwitchActor.Add(this, [this](SceneObject* newTarget) { OnSwitchActor(newTarget); });
+}
+
+void PlayerWeaponPresenter::OnDisable() {
+    if (playerActorTracker_) playerActorTracker_->OnSwitchActor.RemoveOwner(this);
+}
+
+void PlayerWeaponPresenter::OnSwitchActor(SceneObject* newTarget) {
+    const PlayerActor* actor = newTarget ? newTarget->Get<PlayerActor>() : nullptr;
+    const bool isShown = actor && !actor->IsCamera() && !(hideVehicleUI && actor->CarSlots());
+    SwitchActivePanelState(isShown);
+    if (!isShown) return;
+    if (playerSession_->CurrentSessionData().CurrentSelectedPlayer()) InitPanel();
+    else Log::Error("OnSwitchTarget {} CurrentSelectedPlayer is null", newTarget->Name());
+}
+
+void PlayerWeaponPresenter::SwitchActivePanelState(bool isActive) { panel->Parent()->SetActive(isActive); }
+
+// The row
+
+void PlayerWeaponPresenter::InitPanel() {
+    for (const WeaponButton& button : weaponButtons_) Destroy(&button.Slot->Owner());
+    weaponButtons_.clear();
+    const CharacterSessionData& player = *playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    AddButton(WeaponType::Default);
+    for (const WeaponItem* weapon : PlayerSession::Weapons(player)) AddButton(weapon->WeaponType);
+    SelectWeapon(player.CurrentSelectedWeapon);
+}
+
+void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
+    if (std::ranges::count(weaponButtons_, weaponType, &WeaponButton::Type) > 0) return;
+    Ref<Weapon> weapon;
+    const std::string name(EnumExtension::GetName(weaponType));
+    if (weaponType != WeaponType::Default && !(weaponFactory_->prefabData.TryGetValue(weaponType, weapon) && weapon)) {
+        Log::Error("Weapon '{}' weapon view button not found", name);
+        return;
+    }
+    ui::Slot& slot = ui::Box(*panel).Slot();
+    slot.Owner().SetName(weapon ? name : "No weapon");
+    if (weapon) slot.picture->model = weapon->Owner();
+    else slot.picture->icon = "back_hand";
+    slot.amount->text = std::to_string(weaponButtons_.size() + 1);
+    slot.Clicked.Add(this, [this, weaponType] { Take(weaponType); });
+    weaponButtons_.push_back({weaponType, slot});
+}
+
+void PlayerWeaponPresenter::ShowSelected(WeaponType weaponType) {
+    for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == weaponType;
+}
+
+// What the player chooses
+
+void PlayerWeaponPresenter::TryToSelectWeapon(int index) {
+    const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    if (!player) return;
+    const std::vector<WeaponItem*> weapons = PlayerSession::Weapons(*player);
+    if (index == 0) Take(WeaponType::Default);
+    else if (index > 0 && index <= std::ssize(weapons)) Take(weapons[static_cast<size_t>(index) - 1]->WeaponType);
+}
+
+// What somebody takes is in the hand at once. Without this, it would only come out with the first shot.
+void PlayerWeaponPresenter::Take(WeaponType weaponType) {
+    playerSession_->SwitchWeaponHidedState(weaponType == WeaponType::Default);
+    SelectWeapon(weaponType);
+}
+
+void PlayerWeaponPresenter::SelectWeapon(WeaponType weaponType) {
+    const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    if (!player) {
+        Log::Error("OnSelectWeapon {} CurrentSelectedPlayer is null", EnumExtension::GetName(weaponType));
+        return;
+    }
+    PlayerSession::TryToSelectWeapon(*player, weaponType);
+    ShowSelected(weaponType);
+}
+
+}  // namespace city
