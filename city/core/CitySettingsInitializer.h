@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/core/DefaultWorldUtils.h"
 #include "city/core/GeneralSettings.h"
 #include "city/core/InitializerBase.h"
 #include "city/core/RuntimeConfig.h"
@@ -16,6 +17,7 @@ public:
         return dynamic_cast<T*>(SettingsObject());
     }
     virtual void SetSettings(SettingsAsset* settings) = 0;  // an asset of another type counts as none
+    static void BakeSimulation(Baker& baker, const GeneralSettingDataSimulation& settings);
 
     void OnDestroy() override;
 
@@ -23,7 +25,13 @@ protected:
     virtual SettingsAsset* SettingsObject() const = 0;
     // Puts a record in the place of the baked one. The asset may have been replaced, or first assigned, since the baking.
     template <typename T>
-    void Publish(const T& reference);
+    void Publish(const T& reference) {
+        engine::EntityManager& entities = DefaultWorldUtils::EntityManager();
+        if (entities.HasSingle<T>()) entities.EditSingle<T>() = reference;
+        else published_.push_back(entities.Create(reference));
+    }
+    // All records of the simulation, and its physics.
+    void ApplySimulation(const GeneralSettingDataSimulation& settings);
 
 private:
     std::vector<Entity> published_;  // hold records that were not baked, and go with this component

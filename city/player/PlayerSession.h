@@ -10,6 +10,8 @@
 // What the player, the band and their last car have, whatever shows them at the moment.
 namespace city {
 
+struct ISceneService;
+
 struct CharacterSessionData {
     int CurrentHealth = 0;
     std::string NpcId;  // empty: anybody
@@ -36,17 +38,17 @@ enum class Location : int32_t { Default, Home, Building };
 
 struct GlobalSessionPlayerData {
     std::vector<CharacterSessionData> TotalCharaterData;  // the player comes first
-    Vec3 SpawnPosition{0, 0, 0};                          // zero: where the scene says
+    std::string SceneName;                                // in which the place and the car are
+    std::optional<Vec3> SpawnPosition;                    // none: where the scene says
     std::optional<city::CarData> CarData;
     bool WeaponIsHided = true;
     SessionState CurrentState = SessionState::Free;
     Location LastLocation = Location::Default;
-    std::string SceneName;  // in which the place and the car are
 
     CharacterSessionData* CurrentSelectedPlayer() { return TotalCharaterData.empty() ? nullptr : &TotalCharaterData.front(); }
 };
 
-// The record outlives the scene, until somebody forgets it: the component is how a scene gets at it.
+// The record outlives the scene, until another one is chosen in the start menu. The component is how a scene gets at it.
 class PlayerSession : public Component {
 public:
     static constexpr int START_RANDOM_MATE_COUNT = 3;
@@ -54,8 +56,14 @@ public:
     Entity LastCar;  // null: none
     Event<NpcBehaviourBase&> OnNpcLinked, OnNpcUnlinked;
 
-    static void Forget();  // the next scene begins with a new player
+    void Construct(ISceneService* sceneService);  // before that leaves the scene, everybody's state is saved
+    static void Forget();                         // the next scene begins with a new player
     GlobalSessionPlayerData& CurrentSessionData() const;
+
+    // Where the band left this scene, and the car that it left there. None: nowhere yet.
+    std::optional<Vec3> SpawnPosition() const;
+    void SetSpawnPosition(const Vec3& position);
+    std::optional<CarData> CarHere() const;
 
     // A session that there is already stays, unless it is forced.
     void InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force = false);
@@ -81,6 +89,10 @@ public:
     void SwitchWeaponHidedState() { SwitchWeaponHidedState(!CurrentSessionData().WeaponIsHided); }
     void SwitchWeaponHidedState(bool isHided);  // of the whole band
     void SaveLastCarData();
+
+private:
+    bool IsOfThisScene() const;
+    GlobalSessionPlayerData& DataOfThisScene();
 };
 
 // Notes in the session what characters do with their weapons.

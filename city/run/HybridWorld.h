@@ -11,7 +11,7 @@ class GeneralSettingDataSimulation;
 // worlds can share one plan.
 class HybridWorld : public Component {
 public:
-    // A copy, since the asset is shared with later loads. Throws for settings of a derived type that are not hybrid yet.
+    // A copy, since the asset is shared with later loads. Settings that are hybrid already are given as they are.
     static GeneralSettingDataSimulation& SettingsFrom(GeneralSettingDataSimulation& shared);
 };
 

@@ -17,6 +17,7 @@ class MainMenuToolbarView;
 class MainMenuSceneSelectionController : public Component {
 public:
     static inline PerPeer<bool> StartFromMenu;  // the menu has been open in this run
+    static inline PerPeer<int> ChosenScenes;    // each choice is a new game
 
     bool forceMobileConfigs = false;
     std::vector<Ref<LoadSceneDataConfig>> loadSceneDataConfigs, loadSceneDataConfigsMobile;

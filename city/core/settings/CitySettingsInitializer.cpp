@@ -1,6 +1,5 @@
 #include "city/core/CitySettingsInitializer.h"
 
-#include "city/core/DefaultWorldUtils.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
@@ -45,15 +44,16 @@ BAKER(CitySettingsCoreInitializer) {
         ForCoreRecords(*authoring.settings, [&](const auto& reference) { baker.Add(baker.Extra(), reference); });
 }
 BAKER(CitySettingsSimulationInitializer) {
-    if (authoring.settings)
-        ForRecords(*authoring.settings, [&](const auto& reference) { baker.Add(baker.Extra(), reference); });
+    if (authoring.settings) CitySettingsInitializerRoot::BakeSimulation(baker, *authoring.settings);
 }
 
-template <typename T>
-void CitySettingsInitializerRoot::Publish(const T& reference) {
-    EntityManager& entities = DefaultWorldUtils::EntityManager();
-    if (entities.HasSingle<T>()) entities.EditSingle<T>() = reference;
-    else published_.push_back(entities.Create(reference));
+void CitySettingsInitializerRoot::BakeSimulation(Baker& baker, const GeneralSettingDataSimulation& settings) {
+    ForRecords(settings, [&](const auto& reference) { baker.Add(baker.Extra(), reference); });
+}
+
+void CitySettingsInitializerRoot::ApplySimulation(const GeneralSettingDataSimulation& settings) {
+    ForRecords(settings, [this](const auto& reference) { Publish(reference); });
+    CitySettingsCoreInitializer::InitializeStatic(settings);
 }
 
 void CitySettingsInitializerRoot::OnDestroy() {
@@ -82,8 +82,7 @@ void CitySettingsSimulationInitializer::Initialize() {
         Log::Error("CitySettingsSimulationInitializer {}. No settings are assigned", Name());
         return;
     }
-    ForRecords(*settings, [this](const auto& reference) { Publish(reference); });
-    CitySettingsCoreInitializer::InitializeStatic(*settings);
+    ApplySimulation(*settings);
 }
 
 GeneralCoreSettingsData GeneralCoreSettingsRuntimeAuthoring::CreateConfigBlob() const {

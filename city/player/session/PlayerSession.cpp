@@ -1,5 +1,7 @@
 #include "city/player/PlayerSession.h"
 
+#include "city/start/MainMenuSceneSelectionController.h"
+#include "city/start/SceneService.h"
 #include "city/utility/EnumMembers.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
@@ -10,7 +12,7 @@
 
 namespace city {
 
-COMPONENT(PlayerSession) {}
+COMPONENT(PlayerSession) { field.Inject<&PlayerSession::Construct>(); }
 COMPONENT(PlayerSessionListener) { field.Inject<&PlayerSessionListener::Construct>(); }
 
 namespace {
@@ -18,10 +20,18 @@ namespace {
 constexpr int InitialPlayerHealth = 9999, InitialBandHealth = 4;
 constexpr WeaponType InitialPlayerWeapons[] = {WeaponType::Revolver, WeaponType::TommyGun};
 
-struct Kept {
-    std::optional<GlobalSessionPlayerData> Current, LastSaved;
+struct KeptSession {
+    int Game = 0;  // the number of choices in the start menu by then
+    bool IsInitialized = false;
+    GlobalSessionPlayerData Current, LastSaved;
 };
-PerPeer<Kept> kept;
+
+KeptSession& Kept() {
+    static PerPeer<KeptSession> kept;
+    if (kept->Game != *MainMenuSceneSelectionController::ChosenScenes)
+        *kept = {.Game = *MainMenuSceneSelectionController::ChosenScenes};
+    return *kept;
+}
 
 std::unique_ptr<ItemBase> WeaponItemOf(WeaponType type, int ammo) {
     auto item = std::make_unique<WeaponItem>(type, WeaponData{ammo});
@@ -69,15 +79,20 @@ CharacterSessionData::CharacterSessionData(const CharacterSessionData& other)
 
 // --- the record ---
 
-void PlayerSession::Forget() { *kept = {}; }
-
-GlobalSessionPlayerData& PlayerSession::CurrentSessionData() const {
-    if (!kept->Current) kept->Current.emplace();
-    return *kept->Current;
+void PlayerSession::Construct(ISceneService* sceneService) {
+    if (!sceneService) return;
+    sceneService->OnSceneUnloaded.Add(this, [this] {
+        for (const CharacterSessionData& character : CurrentSessionData().TotalCharaterData)
+            if (character.WorldNpcRef) SaveNpcData(*character.WorldNpcRef);
+    });
 }
 
+void PlayerSession::Forget() { Kept() = {.Game = Kept().Game}; }
+
+GlobalSessionPlayerData& PlayerSession::CurrentSessionData() const { return Kept().Current; }
+
 void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force) {
-    if (kept->Current && !force) {
+    if (Kept().IsInitialized && !force) {
         Log::Information("PlayerSession. Attempt to initialize twice.");
         return;
     }
@@ -97,12 +112,14 @@ void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const W
             session.TotalCharaterData.push_back(CharacterWith({&weapon, 1}, InitialBandHealth, weaponFactory));
         }
     }
+    session.SceneName = Owner().GetScene()->Name();
     session.CarData = CarOf(config);
     SetInitialData(std::move(session));
+    Kept().IsInitialized = true;
 }
 
 void PlayerSession::SetInitialData(GlobalSessionPlayerData playerData) {
-    kept->Current = std::move(playerData);
+    Kept().Current = std::move(playerData);
     SaveSessionState();
     ResetNpcBinding();
 }
@@ -111,11 +128,31 @@ void PlayerSession::ResetNpcBinding() {
     for (CharacterSessionData& character : CurrentSessionData().TotalCharaterData) character.WorldNpcRef = nullptr;
 }
 
-void PlayerSession::SaveSessionState() { kept->LastSaved.emplace(CurrentSessionData()); }
+void PlayerSession::SaveSessionState() { Kept().LastSaved = GlobalSessionPlayerData(Kept().Current); }
 
-void PlayerSession::ResetSessionState() {
-    if (kept->LastSaved) kept->Current.emplace(*kept->LastSaved);
+void PlayerSession::ResetSessionState() { Kept().Current = GlobalSessionPlayerData(Kept().LastSaved); }
+
+// --- what belongs to one scene ---
+
+bool PlayerSession::IsOfThisScene() const { return CurrentSessionData().SceneName == Owner().GetScene()->Name(); }
+
+GlobalSessionPlayerData& PlayerSession::DataOfThisScene() {
+    GlobalSessionPlayerData& data = CurrentSessionData();
+    if (!IsOfThisScene()) {
+        data.SpawnPosition.reset();
+        data.CarData.reset();
+    }
+    data.SceneName = Owner().GetScene()->Name();
+    return data;
 }
+
+std::optional<Vec3> PlayerSession::SpawnPosition() const {
+    return IsOfThisScene() ? CurrentSessionData().SpawnPosition : std::nullopt;
+}
+
+void PlayerSession::SetSpawnPosition(const Vec3& position) { DataOfThisScene().SpawnPosition = position; }
+
+std::optional<CarData> PlayerSession::CarHere() const { return IsOfThisScene() ? CurrentSessionData().CarData : std::nullopt; }
 
 // --- who shows whom ---
 
@@ -208,15 +245,18 @@ void PlayerSession::SwitchWeaponHidedState(bool isHided) {
         if (character.WorldNpcRef) character.WorldNpcRef->WeaponHolder().SetHided(isHided);
 }
 
+// A car that was left in another scene still stands there, unless there is one here.
 void PlayerSession::SaveLastCarData() {
-    CurrentSessionData().CarData.reset();
+    if (!LastCar && !IsOfThisScene()) return;
+    std::optional<CarData>& car = DataOfThisScene().CarData;
+    car.reset();
     const World* world = World::FindDefault();
     if (!world || !world->Entities().Exists(LastCar)) return;
     const auto* health = world->Entities().TryGet<HealthComponent>(LastCar);
     const auto* model = world->Entities().TryGet<CarModelComponent>(LastCar);
     const auto* place = world->Entities().TryGet<LocalToWorld>(LastCar);
     if (!health || !health->IsAlive() || !model || !place) return;
-    CurrentSessionData().CarData = {model->Value, health->Value, place->Position, place->Rotation};
+    car = {model->Value, health->Value, place->Position, place->Rotation};
 }
 
 void PlayerSessionListener::Construct(PlayerSession& playerSession) {

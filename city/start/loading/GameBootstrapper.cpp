@@ -74,6 +74,7 @@ private:
         if (!load) return;
         load->IsHeld = true;
         ClaimSceneChange(*this);
+        ++*MainMenuSceneSelectionController::ChosenScenes;
         entry_ = entry;
         isMobile_ = selectionController->IsMobile();
         selectionController->SetEnabled(false);

@@ -121,6 +121,16 @@ SettingsAsset* Assets::CreateAsset(const TypeInfo& type) {
     return asset;
 }
 
+SettingsAsset& ContentFile::CopyAsset(const SettingsAsset& original) {
+    SettingsAsset* copy = Assets::CreateAsset(original.Type());
+    copy->SetName(original.Name());
+    const SettingsAsset* from = &original;
+    for (const Field& field : original.Type().Fields()) field.Type->Assign(field.In(copy), field.In(from));
+    return *copy;
+}
+
+SettingsAsset& CopyAsset(const SettingsAsset& original) { return ContentFile::CopyAsset(original); }
+
 bool Assets::Save(SettingsAsset& asset, std::string_view path) {
     const std::string before = std::exchange(asset.path_, std::string(path));  // what refers to itself means the new file
     if (!ContentFile::Save(asset, path)) {

@@ -39,6 +39,7 @@ public:
     // False, after a log line, when nothing was written.
     static bool Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending);
     static bool Save(const SettingsAsset& asset, std::string_view path);
+    static SettingsAsset& CopyAsset(const SettingsAsset& original);  // see AssetCopy.h
 
     static constexpr std::string_view SceneEnding = ".scene", TemplateEnding = ".template", AssetEnding = ".asset";
     // In the content folder; empty when the path would leave it.

@@ -1,0 +1,79 @@
+#include "city/player/spawn/Spawners.h"
+
+#include "city/core/CopyTransform.h"
+#include "city/core/DefaultWorldUtils.h"
+#include "city/core/Trackers.h"
+#include "city/player/Components.h"
+#include "city/player/PlayerSession.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+constexpr float SpawnRadius = 2;  // metres: the band does not appear in one point
+
+Vec3 RandomPointAround(const Vec3& middle) {
+    const float distance = SpawnRadius * std::sqrt(SharedRandom().NextFloat());
+    return middle + AngleAxis(SharedRandom().NextFloat(0, 360), Up) * Forward * distance;
+}
+
+void Announce(PlayerInteractCarState state) {
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    if (entities.HasSingle<PlayerInteractCarStateComponent>())
+        entities.EditSingle<PlayerInteractCarStateComponent>().PlayerInteractCarState = state;
+}
+
+}  // namespace
+
+SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig&, const Vec3& spawnPosition, const Quat&) {
+    // Who starts in a car, and the car that was left in this scene, come here.
+    SceneObject* player = SpawnBand(playerSession_.SpawnPosition().value_or(spawnPosition));
+    Announce(PlayerInteractCarState::OutOfCar);
+    return player;
+}
+
+SceneObject* DefaultPlayerCitySpawner::SpawnBand(const Vec3& around) {
+    SceneObject* player = nullptr;
+    int index = 0;
+    for (CharacterSessionData& character : playerSession_.CurrentSessionData().TotalCharaterData) {
+        const bool isPlayer = index == 0;
+        const int localSpawnIndex = isPlayer ? -1 : index;
+        ++index;
+        INpcFactory* factory = isPlayer ? playerNpcFactory_ : playerMobNpcFactory_;
+        const Vec3 place = RandomPointAround(around);
+        SceneObject* object = factory ? factory->Get(character.NpcId, place, Identity) : nullptr;
+        auto* npc = object ? object->Get<NpcBehaviourBase>() : nullptr;
+        if (!npc) continue;
+        npc->Initialize(place, localSpawnIndex);
+        playerSession_.LinkNpc(*npc, character);
+        if (isPlayer) player = object;
+    }
+    return player;
+}
+
+SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition,
+                                             const Quat& spawnRotation) {
+    SceneObject* player =
+        playerNpcFactory_ ? playerNpcFactory_->Get(config.selectedNpcID, spawnPosition, spawnRotation) : nullptr;
+    if (player) player->SetPositionAndRotation(spawnPosition, spawnRotation);
+    return player;
+}
+
+SceneObject* FreeFlyCameraCitySpawner::Spawn(const PlayerSpawnDataConfig&, const Vec3& spawnPosition,
+                                             const Quat& spawnRotation) {
+    const SceneCamera* camera = SceneCamera::Main(Stage::Current());
+    const Vec3 position = spawnPosition == Zero && camera ? camera->Owner().Position() : spawnPosition;
+    SceneObject& flight = factory_.Spawn(position, spawnRotation);
+    if (auto* controls = flight.Get<BasicFlight>(); controls && input_) controls->Initialize(*input_, hasSticks_);
+
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    AttachAtObject(entities, entities.Create(PlayerTag{}, CopyTransformFromSceneObject{}), flight);
+    Announce(PlayerInteractCarState::OutOfCar);
+    return &flight;
+}
+
+}  // namespace city

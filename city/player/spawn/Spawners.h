@@ -1,0 +1,52 @@
+#pragma once
+
+#include "city/npc/NpcFactories.h"
+#include "city/player/PlayerSpawn.h"
+
+namespace city {
+
+// The player and the band as characters that are entities.
+class DefaultPlayerCitySpawner final : public IPlayerEntitySpawner {
+public:
+    DefaultPlayerCitySpawner(PlayerSession& playerSession, IPlayerNpcFactory* playerNpcFactory,
+                             IPlayerMobNpcFactory* playerMobNpcFactory)
+        : playerSession_(playerSession), playerNpcFactory_(playerNpcFactory), playerMobNpcFactory_(playerMobNpcFactory) {}
+    SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
+
+private:
+    SceneObject* SpawnBand(const Vec3& around);
+
+    PlayerSession& playerSession_;
+    INpcFactory* playerNpcFactory_;
+    INpcFactory* playerMobNpcFactory_;
+};
+
+// One character that moves itself.
+class HybridScenePlayerSpawner final : public IPlayerEntitySpawner {
+public:
+    explicit HybridScenePlayerSpawner(IPlayerNpcFactory* playerNpcFactory) : playerNpcFactory_(playerNpcFactory) {}
+    SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
+
+private:
+    INpcFactory* playerNpcFactory_;
+};
+
+class FreeFlyCameraCitySpawner final : public IPlayerEntitySpawner {
+public:
+    FreeFlyCameraCitySpawner(FreeFlyCameraFactory& factory, const IMotionInput* input, bool hasSticks)
+        : factory_(factory), input_(input), hasSticks_(hasSticks) {}
+    SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
+
+private:
+    FreeFlyCameraFactory& factory_;
+    const IMotionInput* input_;
+    bool hasSticks_;
+};
+
+// The scene brings the player itself.
+class EmptySpawner final : public IPlayerEntitySpawner {
+public:
+    SceneObject* Spawn(const PlayerSpawnDataConfig&, const Vec3&, const Quat&) override { return nullptr; }
+};
+
+}  // namespace city

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/scene/Injection.h"
+#include "engine/scene/SceneObject.h"
+#include "engine/scene/Stage.h"
+
+#include <memory>
+#include <vector>
+
+// The services of a city with a player. Each installer chooses by the GeneralSettingData in force when the scene starts.
+namespace city {
+
+class GeneralSettingData;
+
+class GameplayInstaller : public Component, public Installer {
+protected:
+    const GeneralSettingData& Settings() const;
+
+    // The scene's component of each type. One that the scene lacks stays unbound: the log then names who wanted it.
+    template <typename... Types>
+    void BindOwn(Services& services) const {
+        (services.Bind<Types>(Ref<Types>(FindOwn<Types>())), ...);
+    }
+    template <typename T>
+    T* FindOwn() const {
+        for (const SceneObject* root : Owner().GetScene()->Roots())
+            if (T* found = root->GetInChildren<T>(/*includeInactive=*/true)) return found;
+        return nullptr;
+    }
+
+    // What `make` gives, as a std::unique_ptr. It is called when somebody first asks, so it may use any other service.
+    template <typename Interface, typename Make>
+    void BindMade(Services& services, Make make) {
+        services.Bind<Interface>([this, make]() -> Interface& {
+            auto made = make();
+            Interface& service = *made;
+            made_.emplace_back(std::move(made));
+            return service;
+        });
+    }
+
+private:
+    std::vector<std::shared_ptr<void>> made_;
+};
+
+// Services of the simulation.
+class CityCoreInstaller : public GameplayInstaller {
+public:
+    void InstallBindings(Services& services) override;
+};
+
+// Characters and weapons.
+class GameplayFactoryInstaller : public GameplayInstaller {
+public:
+    void InstallBindings(Services& services) override;
+};
+
+// Cameras, input and screens.
+class GameplayUIInstaller : public GameplayInstaller {
+public:
+    void InstallBindings(Services& services) override;
+};
+
+// Who the player is, and how it comes into the city.
+class PlayerInstaller : public GameplayInstaller {
+public:
+    void InstallBindings(Services& services) override;
+};
+
+}  // namespace city

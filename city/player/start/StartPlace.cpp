@@ -1,0 +1,60 @@
+#include "city/player/start/StartPlace.h"
+
+#include "city/ground/FootprintGrid.h"
+#include "city/road/PedestrianNode.h"
+#include "city/run/CityBuilder.h"
+
+namespace city {
+
+namespace {
+
+constexpr float Room = 2;           // metres to each side
+constexpr float BodyRadius = 0.5f;  // of the widest character
+
+// What a start must keep away from.
+struct Surroundings {
+    FootprintGrid Kerbs, Solids;
+
+    explicit Surroundings(const CityLayout& layout) {
+        for (const Ring& kerb : layout.Kerbs)
+            for (size_t i = 0; i < kerb.size(); ++i) Kerbs.Add(Footprint::Around(EdgeOf(kerb, i), 0));
+        for (const BlockLayout& block : layout.Blocks)
+            for (const Solid& solid : block.Solids) Solids.Add(FootprintOf(solid).Grown(BodyRadius));
+    }
+    bool LeaveRoomAt(const Footprint& place) const { return !Kerbs.Overlaps(place) && !Solids.Overlaps(place); }
+};
+
+std::optional<Vec2> FindRoomyPavement(const CityLayout& layout, Vec2 near) {
+    constexpr float Between = 2, FromKerb = Room + 0.1f;
+    const Surroundings surroundings(layout);
+    std::optional<Vec2> best;
+    for (const Ring& kerb : layout.Kerbs) {
+        for (size_t i = 0; i < kerb.size(); ++i) {
+            const Edge edge = EdgeOf(kerb, i);
+            for (float metres = Between / 2; metres < edge.Length(); metres += Between) {
+                const Vec2 place = edge.At(metres) - LeftOf(edge.Direction()) * FromKerb;
+                if (best && LengthOf(place - near) >= LengthOf(*best - near)) continue;
+                if (surroundings.LeaveRoomAt({place, edge.Direction(), {Room, Room}})) best = place;
+            }
+        }
+    }
+    return best;
+}
+
+}  // namespace
+
+Vec3 FindStartPlace(CityBuilder& city) {
+    constexpr Vec2 Size = 2.0f * Vec2(Room, Room - 0.2f);
+    const CitySights& sights = city.Sights();
+    const std::optional<Vec2> roomy =
+        city.Layout() ? FindRoomyPavement(*city.Layout(), FromAbove(sights.Crossing + sights.Street)) : std::nullopt;
+    // This also keeps benches and bins away.
+    const Vec3 near = roomy ? AtHeight(*roomy) : sights.Crossing;
+    if (const std::optional<Spot> spot = city.TakeSpot({.Size = Size, .Near = near, .Within = roomy ? Room : INFINITY}))
+        return spot->Position;
+    if (roomy) return AtHeight(*roomy);
+    const auto* node = city.Find<PedestrianNode>();
+    return node ? node->Owner().Position() : near;
+}
+
+}  // namespace city
