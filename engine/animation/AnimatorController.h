@@ -20,6 +20,7 @@ struct ControllerState {
     Ref<AnimationClip> Clip;
     std::vector<std::string> BlendBy;  // one float or two
     std::vector<BlendedClip> Blend;
+    float Settle = 0;  // seconds in which the blend comes near to where its floats have jumped
     float Speed = 1;
     std::string SpeedBy;  // a float that scales the speed
     SourceLine Line;
@@ -39,7 +40,9 @@ struct ControllerTransition {
 struct ControllerLayer {
     float Weight = 1;
     std::vector<std::string> Bones;       // it drives these and all below them; none: everything
+    std::vector<std::string> Except;      // but not these, and nothing below them
     std::string Steady;                   // a bone that faces as in the layer's clips, however the layers below turn its parent
+    bool Adds = false;                    // only what changes since a clip's beginning counts, on top of the layers below
     std::vector<ControllerState> States;  // it begins in the first
     std::vector<ControllerTransition> Transitions;  // of several that are due, the first is taken
     SourceLine Line;

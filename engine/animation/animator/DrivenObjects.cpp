@@ -105,13 +105,16 @@ void DrivenObjects::BindLayers(const ControllerGraph& graph, const SceneObject& 
         return moved == moved_.end() ? NoSlot : moved->Turn;
     };
     for (const ControllerGraph::Layer& layer : graph.Layers) {
-        const auto allow = [&, bit = 1u << steady_.size()](const SceneObject* top) {
+        const auto allow = [&, bit = 1u << steady_.size()](const SceneObject* top, bool allowed) {
             for (size_t slot = 0; top && slot < objects.size(); ++slot) {
-                if (objects[slot] && (objects[slot] == top || objects[slot]->IsBelow(*top))) uses_[slot].Layers |= bit;
+                if (!objects[slot] || (objects[slot] != top && !objects[slot]->IsBelow(*top))) continue;
+                uses_[slot].Layers = allowed ? uses_[slot].Layers | bit : uses_[slot].Layers & ~bit;
             }
         };
-        if (layer.Bones.empty()) allow(&root);
-        for (const std::string& name : layer.Bones) allow(find(layer, name));
+        if (layer.Bones.empty()) allow(&root, true);
+        for (const std::string& name : layer.Bones) allow(find(layer, name), true);
+        for (const std::string& name : layer.Except) allow(find(layer, name), false);
+        addingLayers_ |= uint32_t{layer.Adds} << steady_.size();
         const SceneObject* steady = layer.Steady.empty() ? nullptr : find(layer, layer.Steady);
         steady_.push_back(steady ? Steady{turnOf(steady), turnOf(steady->Parent())} : Steady());
     }
@@ -128,6 +131,11 @@ void DrivenObjects::Mix(const StateMachines& machines) {
         const StateMachines::Layer& layer = machines.Layers[index];
         if (layer.Weight == 0 || (layer.Playing.size() == 1 && layer.Playing[0].State->Clips.empty())) continue;
         sums.assign(pose_.size(), {});
+        if (addingLayers_ >> index & 1) {
+            for (const Playback& playback : layer.Playing) AddChanges(playback, sums);
+            PutOnTop(index, layer.Weight, sums);
+            continue;
+        }
         for (const Playback& playback : layer.Playing) Add(playback, sums);
         Steer(steady_[index], sums);
         Cover(index, layer.Weight, sums);
@@ -150,6 +158,26 @@ void DrivenObjects::Add(const Playback& playback, std::span<Sum> sums) const {
     }
 }
 
+void DrivenObjects::AddChanges(const Playback& playback, std::span<Sum> sums) const {
+    for (size_t i = 0; i < playback.State->Clips.size(); ++i) {
+        const float weight = playback.Weight * playback.Shares[i];
+        if (weight == 0) continue;
+        const ControllerGraph::Clip& clip = playback.State->Clips[i];
+        const Motion::Moment start = clip.Data->At(0);
+        const Motion::Moment moment = clip.Data->At(playback.Clocks[Playback::ClockOf(*clip.Data)].Time);
+        for (size_t track = 0; track < clip.Slots.size(); ++track) {
+            Sum& sum = sums[clip.Slots[track]];
+            sum.Weight += weight;
+            if (!uses_[clip.Slots[track]].IsTurn) {
+                sum.Value += (moment[track] - start[track]) * weight;
+                continue;
+            }
+            const Vec4 change = ValueOf(UnitTurn(moment[track]) * Conjugate(UnitTurn(start[track])));
+            sum.Value += change * (change.w < 0 ? -weight : weight);
+        }
+    }
+}
+
 // The steady bone makes up for the difference between its parent in this layer's clips and in the pose so far.
 void DrivenObjects::Steer(const Steady& steady, std::span<Sum> sums) const {
     if (steady.Bone == NoSlot || steady.Parent == NoSlot) return;
@@ -164,6 +192,19 @@ void DrivenObjects::Cover(size_t layer, float weight, std::span<const Sum> sums)
         if (sum.Weight == 0 || !(uses_[slot].Layers >> layer & 1)) continue;
         const bool isOpposed = uses_[slot].IsTurn && Dot(sum.Value, pose_[slot]) < 0;
         pose_[slot] = pose_[slot] * (1 - weight * sum.Weight) + sum.Value * (isOpposed ? -weight : weight);
+    }
+}
+
+void DrivenObjects::PutOnTop(size_t layer, float weight, std::span<const Sum> sums) {
+    for (size_t slot = 0; slot < sums.size(); ++slot) {
+        const Sum& sum = sums[slot];
+        if (sum.Weight == 0 || !(uses_[slot].Layers >> layer & 1)) continue;
+        if (!uses_[slot].IsTurn) {
+            pose_[slot] += sum.Value * weight;
+            continue;
+        }
+        const Vec4 change = sum.Value * weight + Vec4(0, 0, 0, 1 - weight * sum.Weight);
+        pose_[slot] = ValueOf(UnitTurn(change) * UnitTurn(pose_[slot]));
     }
 }
 

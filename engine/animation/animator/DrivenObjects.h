@@ -49,12 +49,15 @@ private:
     bool BindField(std::string_view address, uint32_t slot, const SceneObject& object);
     void BindLayers(const ControllerGraph& graph, const SceneObject& root, std::span<SceneObject* const> objects);
     void Add(const Playback& playback, std::span<Sum> sums) const;
+    void AddChanges(const Playback& playback, std::span<Sum> sums) const;
     void Steer(const Steady& steady, std::span<Sum> sums) const;
     void Cover(size_t layer, float weight, std::span<const Sum> sums);
+    void PutOnTop(size_t layer, float weight, std::span<const Sum> sums);
 
     std::vector<Vec4> rest_, pose_;  // the first is how the objects were found
     std::vector<SlotUse> uses_;
     std::vector<Steady> steady_;  // by layer
+    uint32_t addingLayers_ = 0;   // a bit for each
     std::vector<Moved> moved_;
     std::vector<Ref<SceneObject>> tops_;  // moved, and below nothing that is moved
     std::vector<Switched> switched_;

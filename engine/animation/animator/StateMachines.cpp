@@ -70,21 +70,31 @@ void StateMachines::Enter(size_t index, size_t state, float fade, double normali
     layer.Playing.push_back({.State = &graph_.Layers[index].States[state],
                              .Weight = fade > 0 ? 0.0f : 1.0f,
                              .Clocks = {{{normalizedTime}, {normalizedTime}}}});
-    Weigh(layer.Playing.back());
+    layer.Playing.back().Point = WantedPoint(graph_.Layers[index].States[state]);
+    Weigh(layer.Playing.back(), /*passed=*/0);
 }
 
-// Works out what follows from the parameters: the speed, the shares of the clips, and how long a pass takes.
-void StateMachines::Weigh(Playback& playback) const {
-    constexpr double Fastest = 1000, Farthest = 1e6;
-    const Graph::State& state = *playback.State;
-    playback.Speed =
-        static_cast<float>(std::clamp(state.Speed * (state.SpeedBy ? Parameters[*state.SpeedBy] : 1), -Fastest, Fastest));
+Vec2 StateMachines::WantedPoint(const Graph::State& state) const {
+    constexpr double Farthest = 1e6;
     Vec2 point(0);
     for (size_t axis = 0; axis < state.BlendBy.size(); ++axis)
         point[static_cast<int>(axis)] = static_cast<float>(std::clamp(Parameters[state.BlendBy[axis]], -Farthest, Farthest));
+    return point;
+}
+
+// Works out what follows from the parameters: the speed, the shares of the clips, and how long a pass takes.
+void StateMachines::Weigh(Playback& playback, float passed) const {
+    constexpr double Fastest = 1000;
+    constexpr float Near = 1e-3f;
+    const Graph::State& state = *playback.State;
+    playback.Speed =
+        static_cast<float>(std::clamp(state.Speed * (state.SpeedBy ? Parameters[*state.SpeedBy] : 1), -Fastest, Fastest));
+    const Vec2 point = WantedPoint(state), left = (point - playback.Point) * std::exp(-passed / std::max(state.Settle, 1e-6f));
+    playback.Point = state.Settle > 0 && Dot(left, left) > Near * Near ? point - left : point;
 
     float sum = 0;
-    for (size_t i = 0; i < state.Clips.size(); ++i) sum += playback.Shares[i] = ShareOf(state.Clips[i], state.Clips, point);
+    for (size_t i = 0; i < state.Clips.size(); ++i)
+        sum += playback.Shares[i] = ShareOf(state.Clips[i], state.Clips, playback.Point);
     std::array<float, 2> weights{}, seconds{};
     for (size_t i = 0; i < state.Clips.size(); ++i) {
         const Motion& motion = *state.Clips[i].Data;
@@ -100,7 +110,7 @@ void StateMachines::Weigh(Playback& playback) const {
 
 AnimatorStateInfo StateMachines::Current(size_t layer) const {
     Playback playback = Layers[layer].Playing.back();
-    Weigh(playback);
+    Weigh(playback, /*passed=*/0);
     const Playback::Clock& clock = playback.MainClock();
     const float length = playback.Speed == 0 ? clock.Seconds : clock.Seconds / std::abs(playback.Speed);
     return {playback.State->Name, playback.State->Id.Hash, length, static_cast<float>(clock.Time)};
@@ -139,7 +149,7 @@ void StateMachines::Advance(float seconds) {
 void StateMachines::AdvanceLayer(size_t index, float seconds) {
     constexpr int MostTransitions = 16;
     Layer& layer = Layers[index];
-    for (Playback& playback : layer.Playing) Weigh(playback);
+    for (Playback& playback : layer.Playing) Weigh(playback, seconds);
     for (int count = 0; count < MostTransitions; ++count) {
         const std::optional<Due> due = NextTransition(index);
         if (!due || due->Wait > seconds || (count > 0 && due->Wait == 0)) break;

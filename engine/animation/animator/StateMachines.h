@@ -18,6 +18,7 @@ struct Playback {
     const ControllerGraph::State* State = nullptr;
     float Weight = 1;
     float Speed = 1;
+    Vec2 Point{0, 0};  // where its blend is
     std::array<Clock, 2> Clocks;
     std::array<float, ControllerGraph::MostBlended> Shares{};  // of the state's clips
 
@@ -52,7 +53,8 @@ private:
         float Wait;  // seconds
     };
 
-    void Weigh(Playback& playback) const;
+    Vec2 WantedPoint(const ControllerGraph::State& state) const;
+    void Weigh(Playback& playback, float passed) const;
     bool Allows(const ControllerGraph::Transition& transition, bool leadsToItself) const;
     std::optional<Due> NextTransition(size_t layer) const;
     void AdvanceLayer(size_t layer, float seconds);

@@ -19,6 +19,10 @@ RECORD(ControllerState) {
     field("clip", &ControllerState::Clip);
     field("blendBy", &ControllerState::BlendBy).Help("One float or two");
     field("blend", &ControllerState::Blend);
+    field("settle", &ControllerState::Settle)
+        .Range(0, 10)
+        .Unit("s")
+        .Help("How long the blend takes after a jump of its floats");
     field("speed", &ControllerState::Speed).Range(-100, 100);
     field("speedBy", &ControllerState::SpeedBy).Help("A float that scales the speed");
     field("line", &ControllerState::Line).Hidden();
@@ -36,7 +40,9 @@ RECORD(ControllerTransition) {
 RECORD(ControllerLayer) {
     field("weight", &ControllerLayer::Weight).Range(0, 1);
     field("bones", &ControllerLayer::Bones).Help("It drives these and all below them; none: everything");
+    field("except", &ControllerLayer::Except).Help("It leaves these and all below them alone");
     field("steady", &ControllerLayer::Steady).Help("A bone that does not turn with what lower layers do to its parent");
+    field("adds", &ControllerLayer::Adds).Help("What its clips change goes on top of the layers below");
     field("states", &ControllerLayer::States).Help("It begins in the first");
     field("transitions", &ControllerLayer::Transitions);
     field("line", &ControllerLayer::Line).Hidden();
@@ -118,7 +124,7 @@ private:
     }
 
     Graph::State Compile(const ControllerState& state) {
-        Graph::State compiled{.Name = state.Name, .Id = state.Name, .Speed = state.Speed};
+        Graph::State compiled{.Name = state.Name, .Id = state.Name, .Settle = state.Settle, .Speed = state.Speed};
         if (!state.SpeedBy.empty()) compiled.SpeedBy = Parameter(state.SpeedBy, fmt::format("speedBy of '{}'", state.Name));
         if (!state.Blend.empty()) AddBlend(state, compiled);
         else if (state.Clip) compiled.Clips.push_back(Compile(*state.Clip, {0, 0}));
@@ -162,8 +168,12 @@ private:
     }
 
     Graph::Layer Compile(const ControllerLayer& layer) {
-        Graph::Layer compiled{
-            .Weight = layer.Weight, .Bones = layer.Bones, .Steady = layer.Steady, .Source = layer.Line.In(graph_.Source)};
+        Graph::Layer compiled{.Weight = layer.Weight,
+                              .Bones = layer.Bones,
+                              .Except = layer.Except,
+                              .Steady = layer.Steady,
+                              .Adds = layer.Adds,
+                              .Source = layer.Line.In(graph_.Source)};
         for (const ControllerState& state : layer.States) {
             line_ = state.Line;
             if (compiled.FindState(state.Name)) LeaveOut(fmt::format("the state '{}'", state.Name), "its name is taken");

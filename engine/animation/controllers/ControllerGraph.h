@@ -10,7 +10,7 @@ namespace engine {
 
 // A controller with indexes in place of its names. All animators that use the controller share it.
 struct ControllerGraph {
-    static constexpr size_t MostLayers = 32, MostBlended = 24;
+    static constexpr size_t MostLayers = 32, MostBlended = 32;
 
     struct Parameter {
         AnimationName Name;
@@ -27,6 +27,7 @@ struct ControllerGraph {
         AnimationName Id;
         std::vector<Clip> Clips;
         std::vector<size_t> BlendBy;
+        float Settle = 0;
         float Speed = 1;
         std::optional<size_t> SpeedBy;
     };
@@ -45,8 +46,9 @@ struct ControllerGraph {
     };
     struct Layer {
         float Weight = 1;
-        std::vector<std::string> Bones;
+        std::vector<std::string> Bones, Except;
         std::string Steady;
+        bool Adds = false;
         std::string Source;         // file and line
         std::vector<State> States;  // never none
         std::vector<Transition> Transitions;

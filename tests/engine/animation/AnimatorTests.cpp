@@ -190,6 +190,65 @@ TEST_F(Animating, BlendsByTwoFloatsAndScalesItsSpeedByAThird) {
     EXPECT_NEAR(animator.CurrentState().NormalizedTime, 1, 1e-4f);
 }
 
+TEST_F(Animating, ABlendThatSettlesFollowsAJumpAtAnyFrameRate) {
+    for (const int rate : {10, 100}) {
+        Start(R"(  floats
+    - x = 0
+  layers
+    - states
+        - name Move
+          blendBy x
+          settle 0.1
+          blend
+            - clip @At1.asset
+              at 0
+            - clip @At3.asset
+              at 1
+)");
+        Pass(0.1f, rate);
+        animator.SetFloat("x", 1);
+        Pass(0.1f, rate);
+        EXPECT_NEAR(arm.Position().x, 3 - 2 / std::numbers::e, 1e-3f);
+        Pass(1, rate);
+        EXPECT_EQ(arm.Position().x, 3);
+    }
+}
+
+TEST_F(Animating, ALayerThatAddsPutsChangesOnTopAndSparesItsExceptions) {
+    Write("Nod.asset", R"(KeyedClip
+  eased false
+  keys
+    - place
+        - Arm = 5 0 0
+        - Leg = 5 0 0
+      turn
+        - Arm = 0 70 0
+    - time 1
+      place
+        - Arm = 6 0 0
+        - Leg = 6 0 0
+      turn
+        - Arm = 0 110 0
+)");
+    Start(R"(  layers
+    - states
+        - name Base
+          clip @At3.asset
+    - adds true
+      except Leg
+      states
+        - name Nod
+          clip @Nod.asset
+)");
+    Pass(0.5f);
+    EXPECT_NEAR(arm.Position().x, 3.5f, 1e-3f);
+    EXPECT_NEAR(arm.EulerAngles().y, 20, 0.1f);
+    EXPECT_EQ(leg.Position().x, 3);
+    animator.SetLayerWeight(1, 0.5f);
+    Pass(0.5f);
+    EXPECT_NEAR(arm.EulerAngles().y, 20, 0.5f);
+}
+
 TEST_F(Animating, AClipDrivesTurnScaleActivityAndFields) {
     auto& lamp = arm.Add<PointLamp>();
     Write("Door.asset", R"(KeyedClip
