@@ -1,4 +1,5 @@
 // ./run draw-people: pictures for whoever makes a person or a clip.
+#include "apps/PeopleSheet.h"
 #include "city/ground/CityLayout.h"
 #include "city/run/CityRun.h"
 #include "engine/animation/Animator.h"
@@ -63,60 +64,13 @@ Person& Put(const PersonRecipe& recipe, const Posing& posing, std::string_view l
     return person;
 }
 
-MeshRenderer& PutMesh(const char* mesh, const Color& tint, const Vec3& position, const Vec3& scale,
-                      SceneObject* parent = nullptr) {
-    auto& renderer = Stage::Current().Create(mesh, parent).Add<MeshRenderer>();
-    renderer.mesh = mesh;
-    renderer.tint = tint;
-    renderer.Owner().SetLocalPosition(position);
-    renderer.Owner().SetLocalScale(scale);
-    return renderer;
-}
-
 // A stand-in shows where the clip points a gun.
 void Arm(Person& person, std::string_view clip) {
     const float length = clip.starts_with("Pistol") ? 0.19f : clip.starts_with("LongGun") ? 0.8f : 0;
     if (length > 0) PutMesh("Box", Rgb(0x202020), {0, 0.06f, length * 0.25f}, {0.03f, 0.04f, length}, &person.HandAnchor());
 }
 
-// Rows of people on a pale floor, each drawn by itself without perspective, one below the other.
-class Sheet {
-public:
-    Sheet(Renderer& renderer, Int2 rowSize, float lowest, float highest) : renderer_(renderer), rowSize_(rowSize) {
-        camera_.Owner().SetTag("MainCamera");
-        camera_.orthographic = true;
-        camera_.orthographicSize = (highest - lowest) / 2;
-        camera_.background = Rgb(0xC9D3DA);
-        camera_.Owner().SetRotation(AngleAxis(4, Right));
-        camera_.Owner().SetPosition(Up * (lowest + highest) / 2.0f - camera_.Owner().Forward() * 6.0f);
-        PutMesh("Box", Rgb(0x96938C), {0, -0.5f, 0}, {60, 1, 5}).Owner().Add<BoxCollider>();
-    }
-
-    Vec3 Place(size_t column, size_t columns) const {
-        const float width = 2 * camera_.orthographicSize * static_cast<float>(rowSize_.x) / static_cast<float>(rowSize_.y);
-        return Right * width * ((static_cast<float>(column) + 0.5f) / static_cast<float>(columns) - 0.5f);
-    }
-    void FinishRow() {
-        renderer_.Draw(stage_, rowSize_);
-        Picture row = renderer_.Read();
-        std::ranges::copy(row.Pixels(), std::back_inserter(pixels_));
-        for (Person* person : stage_.FindAll<Person>()) DestroyNow(&person->Owner());
-    }
-    Picture Whole() const {
-        Picture whole(rowSize_.x, static_cast<int>(pixels_.size()) / rowSize_.x, {});
-        std::ranges::copy(pixels_, whole.Pixels().begin());
-        return whole;
-    }
-
-private:
-    Stage stage_;
-    SceneCamera& camera_ = stage_.Create("Camera").Add<SceneCamera>();
-    Renderer& renderer_;
-    Int2 rowSize_;
-    std::vector<uint32_t> pixels_;
-};
-
-Picture DrawRows(Sheet& sheet, const Request& request, size_t inARow) {
+Picture DrawRows(PeopleSheet& sheet, const Request& request, size_t inARow) {
     const std::vector<PersonRecipe*> cast = Cast(request);
     for (size_t i = 0; i < cast.size(); ++i) {
         Put(*cast[i], {sheet.Place(i % inARow, std::min(inARow, cast.size())), 180 + request.Turn}, request.Look);
@@ -126,19 +80,19 @@ Picture DrawRows(Sheet& sheet, const Request& request, size_t inARow) {
 }
 
 Picture DrawEverybody(Renderer& renderer, const Request& request) {
-    Sheet sheet(renderer, {1950, 460}, -0.1f, 2.05f);
+    PeopleSheet sheet(renderer, {1950, 460}, -0.1f, 2.05f);
     return DrawRows(sheet, request, 13);
 }
 
 Picture DrawFaces(Renderer& renderer, const Request& request) {
-    Sheet sheet(renderer, {1950, 400}, 1.08f, 2.02f);
+    PeopleSheet sheet(renderer, {1950, 400}, 1.08f, 2.02f);
     return DrawRows(sheet, request, 9);
 }
 
 // Ragdolls, pushed from behind in mid-stride: a moment later, and at rest.
 Picture DrawFallen(Renderer& renderer, const Request& request) {
     constexpr size_t InARow = 6;
-    Sheet sheet(renderer, {1920, 360}, -0.3f, 1.9f);
+    PeopleSheet sheet(renderer, {1920, 360}, -0.3f, 1.9f);
     const std::vector<PersonRecipe*> cast = Cast(request);
     for (const int steps : {15, 30, 200}) {
         for (size_t i = 0; i < InARow; ++i) {
@@ -156,7 +110,7 @@ Picture DrawFallen(Renderer& renderer, const Request& request) {
 
 Picture DrawClip(Renderer& renderer, const Request& request) {
     constexpr size_t Moments = 8;
-    Sheet sheet(renderer, {1920, 420}, -0.1f, 2.15f);
+    PeopleSheet sheet(renderer, {1920, 420}, -0.1f, 2.15f);
     AnimationClip& clip = Load<AnimationClip>("People/Clips", request.Clip);
     const PersonRecipe& recipe = request.People.empty() ? Load<PersonRecipe>("People", "Player") : *Cast(request).front();
     for (const float turn : {180.0f, 90.0f}) {

@@ -95,7 +95,8 @@ public:
     float realodTime = 0;              // nobody reads it: the clip of reloading takes its own time
     float fireRate = 0;                // seconds from shot to shot
     float speedPenaltyMultiplier = 1;  // of who aims with it
-    Ref<ParticleEffect> shellsVFX;
+    Ref<ParticleEffect> shellsVFX;     // plays while it fires
+    Ref<ParticleEffect> shotVFX;       // a template, which plays at the muzzle for each shot
     Ref<SoundData> shotSound, realodSound;
 
     bool IsRealoding = false;
@@ -114,11 +115,13 @@ public:
     void Realod();
     void HandleVFX(bool isShooting);
 
-    void OnCreate() override { Realod(); }
+    void OnCreate() override;
     void OnFrame() override;
 
 private:
     void Play(const SoundData* sound) const;
+
+    Ref<ParticleEffect> flash_;
 
     IBulletFactory* bulletFactory_ = nullptr;
     ISoundPlayer* soundPlayer_ = nullptr;

@@ -16,7 +16,8 @@ COMPONENT(Weapon) {
     field("realodTime", &Weapon::realodTime).Range(0, 60).Unit("s").Hidden();
     field("fireRate", &Weapon::fireRate).Range(0, 60).Unit("s").Help("From shot to shot");
     field("speedPenaltyMultiplier", &Weapon::speedPenaltyMultiplier).Range(0, 1).Help("Slows down who aims with it");
-    field("shellsVFX", &Weapon::shellsVFX);
+    field("shellsVFX", &Weapon::shellsVFX).Help("Plays while it fires");
+    field("shotVFX", &Weapon::shotVFX).Help("A template: plays at the muzzle for each shot");
     field("shotSound", &Weapon::shotSound);
     field("realodSound", &Weapon::realodSound);
 }
@@ -32,6 +33,11 @@ void Weapon::Initialize(IBulletFactory* bulletFactory, ISoundPlayer* soundPlayer
     FactionType = factionType;
 }
 
+void Weapon::OnCreate() {
+    Realod();
+    if (shotVFX && firePoint) flash_ = GetStage().Copy(*shotVFX, firePoint.Get());
+}
+
 bool Weapon::CanShoot() const { return CanPlayAnimation() && GetStage().Time.Now().Elapsed > nextShootTime_; }
 
 bool Weapon::TryToShoot(const Vec3& direction) {
@@ -39,6 +45,7 @@ bool Weapon::TryToShoot(const Vec3& direction) {
     --CurrentAmmo;
     nextShootTime_ = GetStage().Time.Now().Elapsed + fireRate;
     if (bulletFactory_) bulletFactory_->SpawnBullet(direction, firePoint->Position(), bulletType, FactionType);
+    if (flash_) flash_->Play();
     Play(shotSound.Get());
     return CanShoot();
 }
