@@ -62,11 +62,14 @@ struct AnimatorStateComponent {
 };
 struct AnimatorFallingState : Switchable {};
 
-// On a point just above the sole. It measures how far the ground is.
+// On a point just above the sole, which is a child of the body. It measures how far the ground is.
 struct GroundCasterComponent {
-    bool Hit = false;
-    uint32_t CastingLayer = 0;  // collision categories
-    float Distance = std::numeric_limits<float>::max();
+    static constexpr float NoGround = std::numeric_limits<float>::max();
+
+    uint32_t CastingLayer = 0;  // the collision categories of ground
+    float Distance = 0;         // NoGround: farther than it looks
+
+    bool Hit() const { return Distance != NoGround; }
 };
 struct GroundCasterRef {
     Entity CasterEntity;
@@ -84,13 +87,12 @@ struct NpcGroundConfigReference {
 
 // --- where it is sent ---
 
+// An order, see NpcBehaviourEntity::SetCustomTarget. Until it is taken back, the character chooses no targets of its own.
 struct NpcCustomDestinationComponent {
     Vec3 Destination{0, 0, 0};
     Quat DstRotation = Identity;  // once it is there; the identity leaves it as it came
+    bool HasArrived = false;
 };
-struct NpcInitializeCustomDestinationTag {};  // no path has been asked for yet
-struct NpcCustomReachComponent {};            // it is there, and waits
-struct ResetNpcCustomDestinationTag {};       // asks to set it free
 
 // --- whom it fights ---
 
@@ -104,13 +106,11 @@ struct EnemyNpcTargetComponent {
 
 enum class NpcEntityShapeType : int32_t { Player, Mob, Police };
 
-// On an entity of its own, with the tag of the kind.
+// The body that characters of a kind get. One entity for each kind.
 struct NpcPrefabComponent {
+    NpcEntityShapeType ShapeType = NpcEntityShapeType::Player;
     Entity PrefabEntity;
 };
-struct PlayerNpcPrefabTag {};
-struct PlayerMobNpcPrefabTag {};
-struct PoliceNpcPrefabTag {};
 
 // --- bullets ---
 

@@ -27,7 +27,7 @@ private:
     Query<Present<PlayerMobNpcComponent>, Any<NpcShouldEnterCarTag, NpcEnterCarTag>> called_{Required};
     Query<const LocalToWorld, InputComponent, NavAgentComponent, const NavAgentSteeringComponent,
           On<NpcShouldEnterCarTag, AliveTag, PlayerMobNpcComponent>, NotOn<UpdateNavTargetTag>, Absent<NpcEnterCarTag>,
-          Absent<NpcCustomDestinationComponent>, Absent<NpcCustomReachComponent>>
+          Absent<NpcCustomDestinationComponent>>
         walking_;
     Query<On<NpcEnterCarTag, PlayerMobNpcComponent, SceneObjectLink>> waiting_;
     Ref<PlayerActorTracker> playerTargetHandler_;

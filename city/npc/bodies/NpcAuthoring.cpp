@@ -1,0 +1,79 @@
+#include "city/npc/NpcAuthoring.h"
+
+#include "city/core/Components.h"
+#include "city/core/CopyTransform.h"
+#include "city/core/DamageEvents.h"
+#include "city/core/EntityPools.h"
+#include "city/core/Health.h"
+#include "city/pedestrians/Components.h"
+#include "engine/navigation/Navigation.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(NpcPhysicsShapeAuthoring) {
+    using T = NpcPhysicsShapeAuthoring;
+    field("circleColliderRadius", &T::circleColliderRadius).Range(0, 5).Unit("m").Help("In which bullets and cars find it");
+    field("groundCastLayer", &T::groundCastLayer).Help("One bit for each category that is ground");
+    field("groundCasterPoint", &T::groundCasterPoint).Help("A few centimetres above the sole. None: it never falls");
+}
+COMPONENT(PoliceEntityNpcAuthoring) {}
+COMPONENT(NpcEntityPrefabAuthoring) {
+    field("shapeType", &NpcEntityPrefabAuthoring::shapeType);
+    field("physicsShapePrefab", &NpcEntityPrefabAuthoring::physicsShapePrefab);
+}
+COMPONENT(NpcGroundConfigAuthoring) {
+    using T = NpcGroundConfig;
+    field("castDistance", &T::CastDistance).Range(0, 100).Unit("m").Help("How far below them characters look for ground");
+    field("stopFallingDistance", &T::StopFallingDistance).Range(0, 100).Unit("m").Help("Within which they get ready to land");
+    field("fallingDistance", &T::FallingDistance).Range(0, 100).Unit("m").Help("A smaller drop is a step");
+    field("groundedDistance", &T::GroundedDistance).Range(0.01, 10).Unit("m");
+}
+
+namespace {
+
+constexpr int InitialHealth = 4;
+
+template <typename... Tags>
+void AddSwitchedOff(EntityManager& entities, Entity body) {
+    ((entities.Add<Tags>(body), entities.Switch<Tags>(body, false)), ...);
+}
+
+// It plans its ways as pedestrians do, with their records and systems.
+void AddNavigation(EntityManager& entities, Entity body) {
+    entities.Add(body, ComponentSet::Of<NpcTargetComponent, NpcNavAgentComponent, NavAgentTag, NavAgentComponent,
+                                        NavAgentSteeringComponent>());
+    AddSwitchedOff<UpdateNavTargetTag, EnabledNavigationTag, AchievedNavTargetTag>(entities, body);
+    Navigation::AddPlanComponents(entities, body);
+}
+
+}  // namespace
+
+BAKER(NpcPhysicsShapeAuthoring) {
+    const Entity body = baker.Self();
+    EntityManager& entities = baker.Entities();
+    entities.Add(
+        body,
+        ComponentSet::Of<NpcTag, InputComponent, NpcCombatStateComponent, AnimatorMovementComponent, NpcStateComponent,
+                         AnimatorStateComponent, VelocityComponent, AliveTag, InterpolateTransformData, RagdollComponent>());
+    AddSwitchedOff<AnimatorFallingState, ProcessHitReactionTag, RagdollActivateEventTag>(entities, body);
+    AddNavigation(entities, body);
+    entities.Add(body, NpcTypeComponent{NpcType::Player});
+    entities.Add(body, HealthComponent(InitialHealth));
+    entities.Add(body, CircleColliderComponent{authoring.circleColliderRadius});
+    entities.Add(body, FactionTypeComponent{FactionType::All});
+    PoolEntityUtils::AddPoolComponents(entities, body, EntityWorldType::HybridEntity);
+
+    if (const Entity caster = baker.Of(authoring.groundCasterPoint)) {
+        baker.Add(caster, GroundCasterComponent{.CastingLayer = authoring.groundCastLayer});
+        baker.Add(body, GroundCasterRef{caster});
+    }
+}
+
+BAKER(PoliceEntityNpcAuthoring) { baker.Add(baker.Self(), ComponentSet::Of<EnemyNpcTag, EnemyNpcTargetComponent>()); }
+
+BAKER(NpcEntityPrefabAuthoring) {
+    baker.Add(baker.Extra(), NpcPrefabComponent{authoring.shapeType, baker.Of(authoring.physicsShapePrefab)});
+}
+
+}  // namespace city

@@ -1,0 +1,46 @@
+#include "city/core/Components.h"
+#include "city/core/CullPhysics.h"
+#include "city/core/Groups.h"
+#include "city/core/Health.h"
+#include "city/npc/Locomotion.h"
+#include "engine/entities/System.h"
+
+namespace city {
+
+// Moves the bodies of characters: those of players and those that choose their own way.
+struct NpcControllerSystem : System {
+    LiveBodies<const InputComponent, const NpcStateComponent, const NpcCombatStateComponent, LocalTransform, BodyVelocity,
+               AnimatorMovementComponent, Maybe<VelocityComponent>, Maybe<const AliveTag>, On<NpcTag>>
+        bodies_{Required};
+
+    void OnUpdate() override {
+        const float seconds = Time().Delta;
+        bodies_.Parallel([seconds](const InputComponent& input, const NpcStateComponent& state,
+                                   const NpcCombatStateComponent& combat, LocalTransform& at, BodyVelocity& velocity,
+                                   AnimatorMovementComponent& gait, VelocityComponent* known, const AliveTag* isAlive) {
+            if (!state.IsGrounded) {
+                velocity.Linear = AirborneVelocity(velocity.Linear, state.IsLanded);
+            } else {
+                const bool isSlowed = combat.IsShooting && combat.ReducationFactor != 0;
+                const LocomotionStep step = Walk({.Aim = isAlive ? input.ShootDirection : Zero,
+                                                  .Way = isAlive ? Vec3(input.MovingInput.x, 0, input.MovingInput.y) : Zero,
+                                                  .Facing = at.Forward(),
+                                                  .SpeedFactor = isSlowed ? combat.ReducationFactor : 1,
+                                                  .Seconds = seconds},
+                                                 gait);
+                if (step.Rotation) at.Rotation = *step.Rotation;
+                velocity = {.Linear = step.Velocity};
+            }
+            if (known) known->Value = velocity.Linear;
+        });
+    }
+
+    // Bodies have no friction, or the ground would slow down who walks. So who has come down is held where it is.
+    static Vec3 AirborneVelocity(const Vec3& velocity, bool isLanded) {
+        constexpr float FallSpeed = 9.81f;
+        return isLanded ? Vec3(0, velocity.y, 0) : Vec3(velocity.x, -FallSpeed, velocity.z);
+    }
+};
+SYSTEM(NpcControllerSystem).In<FixedStepGroup>();
+
+}  // namespace city

@@ -1,0 +1,71 @@
+#include "city/core/Groups.h"
+#include "city/core/Health.h"
+#include "city/npc/Components.h"
+#include "city/npc/orders/Steering.h"
+#include "city/pedestrians/Configs.h"
+#include "city/player/Components.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+namespace {
+
+enum class Move { Stand, Plan, GoOn, Follow };
+
+// A path is planned once for each approach: who is led after a moving target only looks again near the end of it.
+Move NextMove(const NpcTargetComponent& target, const NavAgentComponent& agent, const NavAgentSteeringComponent& steering,
+              bool isApproaching, float now, float secondsBetweenPlans) {
+    constexpr float NearEnough = 2, EndOfPath = 1, SamePlaceSQ = 0.1f;
+    if (!target.HasMovementTarget) return Move::Stand;
+    if (agent.LastUpdateTimestamp == now) return Move::GoOn;  // the steering is still that of the path before
+
+    const bool isAtEnd = !steering.HasSteeringTarget() || agent.RemainingDistance < EndOfPath;
+    const bool leadsThere =
+        agent.HasPath == 1 && DistanceSquared(agent.PathEndPosition, target.MovementTargetPosition) < SamePlaceSQ;
+    if ((!isApproaching || isAtEnd) && !leadsThere && target.MovementTargetDistance > NearEnough)
+        return now - agent.LastUpdateTimestamp > secondsBetweenPlans ? Move::Plan : Move::Stand;
+    return isAtEnd ? Move::Stand : Move::Follow;
+}
+
+}  // namespace
+
+// Lets characters without a player obey their targets. They stand while they shoot.
+struct NpcInputSystem : System {
+    Query<const LocalToWorld, const NpcTargetComponent, const NavAgentSteeringComponent, InputComponent, NpcNavAgentComponent,
+          NavAgentComponent, Touch<UpdateNavTargetTag>, On<AliveTag>, Absent<NpcCustomDestinationComponent>,
+          Absent<NpcShouldEnterCarTag>>
+        characters_{Required};
+    Setting<NavAgentConfigReference> config_;
+
+    void OnUpdate() override {
+        constexpr float Range = 6;
+        const auto now = static_cast<float>(Time().Elapsed);
+        characters_.Parallel([&](const LocalToWorld& at, const NpcTargetComponent& target,
+                                 const NavAgentSteeringComponent& steering, InputComponent& input,
+                                 NpcNavAgentComponent& approach, NavAgentComponent& agent, Touch<UpdateNavTargetTag> request) {
+            switch (NextMove(target, agent, steering, approach.PathCalculated == 1, now, config_->UpdateFrequency)) {
+                case Move::Stand:
+                    input.MovingInput = {};
+                    approach.PathCalculated = 0;
+                    break;
+                case Move::Plan:
+                    agent.PathEndPosition = target.MovementTargetPosition;
+                    request.Switch(true);
+                    approach.PathCalculated = 1;
+                    break;
+                case Move::GoOn:
+                    break;
+                case Move::Follow:
+                    input.MovingInput = InputTowards(at.Position, steering.SteeringTargetValue);
+                    break;
+            }
+            const bool shoots = target.HasShootingTarget && target.ShootingTargetDistance < Range;
+            input.ShootDirection = shoots ? NormalizedSafe(target.ShootingTargetPosition - at.Position) : Zero;
+            if (shoots) input.MovingInput = {};
+        });
+    }
+};
+SYSTEM(NpcInputSystem).In<SimulationGroup>();
+
+}  // namespace city

@@ -1,0 +1,78 @@
+#include "tests/city/player/TestPavement.h"
+
+#include "city/player/GeneralSettingData.h"
+#include "city/run/CityRun.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+TEST(Characters, RunFromRestAndStopAtWalls) {
+    TestPavement pavement;
+    pavement.Wall({0, 2, 20}, {4, 4, 1});
+    pavement.Open();
+    NpcBehaviourEntity& player = pavement.AddPlayer(Zero);
+    pavement.Run(0.5f);
+    const Vec3 start = pavement.Position(player);
+    pavement.Walk(player, {0, 1});
+    pavement.Run(2);
+    EXPECT_NEAR(pavement.Position(player).z - start.z, 7.48f, 0.02f);
+    EXPECT_NEAR(pavement.Position(player).y, 0, 0.01f);
+
+    pavement.Run(4);
+    EXPECT_NEAR(pavement.Position(player).z, 19.2f, 0.02f) << "its body has a radius of 0.3 m";
+    EXPECT_LT(Distance(player.Owner().Position(), pavement.Position(player)), 0.1f) << "the scene object is where the body is";
+}
+
+TEST(Characters, FallLandAndWalkOn) {
+    TestPavement pavement;
+    pavement.Open();
+    NpcBehaviourEntity& player = pavement.AddPlayer({0, 10, 0});
+    pavement.Walk(player, {0, 1});
+    const auto state = [&] { return pavement.Entities.Get<NpcStateComponent>(player.RelatedEntity()); };
+    ASSERT_TRUE(pavement.RunUntil(0.5f, [&] { return state().IsFalling; }));
+    ASSERT_TRUE(pavement.RunUntil(2, [&] { return state().IsLanded; }));
+    EXPECT_NEAR(pavement.Position(player).y, 0, 0.1f);
+    const Vec3 place = pavement.Position(player);
+    player.Landed();
+    EXPECT_TRUE(pavement.RunUntil(5, [&] { return state().IsGrounded; }));
+    pavement.Run(2);
+    EXPECT_GT(pavement.Position(player).z, place.z + 7);
+}
+
+TEST(Characters, GoWhereTheyAreSent) {
+    TestPavement pavement;
+    pavement.Wall({0, 2, 5}, {16, 4, 0.5f});
+    pavement.Open();
+    NpcBehaviourEntity& officer = pavement.AddOfficer({4, 0, 2});
+    pavement.Run(0.2f);
+    const Quat aside = LookRotation(Right);
+    const Vec3 shop{4, 0, 8}, corner{12, 0, 0};
+    officer.SetCustomTarget(shop, aside);
+    EXPECT_TRUE(pavement.RunUntil(10, [&] { return Distance(pavement.Position(officer), shop) < 0.2f; }));
+    pavement.Run(2);
+    EXPECT_LT(Distance(pavement.Position(officer), shop), 0.3f);
+    EXPECT_GT(Dot(officer.Owner().Forward(), Right), 0.99f);
+
+    officer.SetCustomTarget(corner);
+    EXPECT_TRUE(pavement.RunUntil(10, [&] { return Distance(pavement.Position(officer), corner) < 0.2f; }));
+}
+
+TEST(Characters, LiveInACity) {
+    CityRun city("Scenes/City", [](CityPlan& plan) {
+        static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 20, .People = 20};
+        plan.settings = Assets::Create<GeneralSettingData>("OnFoot");
+    });
+    city.Stage().GetServices().Bind<NpcEntityFactory>(*city.Stage().FindFirst<NpcEntityFactory>());
+    ASSERT_TRUE(city.Start());
+    AddCharacterSystems();
+    NpcBehaviourEntity& officer =
+        *city.Stage().FindFirst<PoliceNpcFactory>()->Get("PoliceMan", {10, 0, 10}, Identity)->Get<NpcBehaviourEntity>();
+    city.Run(2);
+    EXPECT_TRUE(officer.HasEntity());
+    EXPECT_NEAR(officer.Owner().Position().y, 0, 0.1f);
+}
+
+}  // namespace
+}  // namespace city
