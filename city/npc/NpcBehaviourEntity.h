@@ -36,6 +36,7 @@ protected:
 
 private:
     Entity relatedEntity_;
+    bool isBound_ = false;
 };
 
 // Shoots and looks for targets only in combat.

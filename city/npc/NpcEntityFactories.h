@@ -2,6 +2,7 @@
 
 #include "city/npc/NpcBehaviourEntity.h"
 #include "city/npc/NpcFactories.h"
+#include "engine/navigation/NavMeshSurface.h"
 
 // Hand out characters whose body is an entity, and the scene objects of players that have another body.
 namespace city {
@@ -9,6 +10,8 @@ namespace city {
 // Makes the bodies.
 class NpcEntityFactory : public Component {
 public:
+    Ref<NavMeshSurface> navMesh;  // off until somebody comes who finds the way without a player
+
     // With its health, its side and whatever shows it. Null, after a line in the log, when the scene has no body of that kind.
     Entity Spawn(NpcEntityShapeType shapeType, SceneObject& character, const Vec3& spawnPosition,
                  const Quat& spawnRotation) const;

@@ -39,11 +39,14 @@ void SwitchOff(EntityManager& entities, Entity entity) {
 
 // --- the character ---
 
-EntityManager* NpcBehaviourEntity::Entities() const { return ManagerOf(relatedEntity_); }
+EntityManager* NpcBehaviourEntity::Entities() const { return isBound_ ? ManagerOf(relatedEntity_) : nullptr; }
 
 bool NpcBehaviourEntity::HasEntity() const { return Entities(); }
 
-void NpcBehaviourEntity::Bind(Entity body) { relatedEntity_ = body; }
+void NpcBehaviourEntity::Bind(Entity body) {
+    relatedEntity_ = body;
+    isBound_ = true;
+}
 
 void NpcBehaviourEntity::OnCreate() {
     NpcBehaviourBase::OnCreate();
@@ -93,13 +96,14 @@ void NpcBehaviourEntity::ResetCustomTarget() {
 
 void NpcBehaviourEntity::DestroyEntity() {
     if (EntityManager* entities = Entities()) PoolEntityUtils::DestroyEntity(*entities, relatedEntity_);
-    relatedEntity_ = {};
+    isBound_ = false;
 }
 
 void NpcBehaviourEntity::OnDisable() {
-    // Whoever switched the object off has taken it from its entity, which must not give it back to the pool once more.
-    if (EntityManager* entities = Entities()) entities->Set(relatedEntity_, SceneObjectLink());
     DestroyEntity();
+    // The object is back in its pool, or soon somebody else's. Its entity, which goes later, must leave it alone.
+    if (EntityManager* entities = ManagerOf(relatedEntity_)) entities->Set(relatedEntity_, SceneObjectLink());
+    relatedEntity_ = {};
     OnDisableCallback(*this);
 }
 

@@ -12,7 +12,9 @@
 
 namespace city {
 
-COMPONENT(NpcEntityFactory) {}
+COMPONENT(NpcEntityFactory) {
+    field("navMesh", &NpcEntityFactory::navMesh).Help("Is switched on with the first character that needs a path");
+}
 
 template <typename T>
 static void DescribeHybridFactory(FieldList<T>& field) {
@@ -85,6 +87,7 @@ Entity NpcEntityFactory::Spawn(NpcEntityShapeType shapeType, SceneObject& charac
     SetUp(entities, body, character, shapeType);
     entities.Add(body, SceneObjectLink{.Object = character});
     entities.Add(body, AnimatorLink{.Animator = character.Get<Animator>()});
+    if (navMesh && entities.Has<NavAgentComponent>(body)) navMesh->SetEnabled(true);
     return body;
 }
 

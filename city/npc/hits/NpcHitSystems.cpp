@@ -1,4 +1,5 @@
 #include "city/core/CopyTransform.h"
+#include "city/core/CullPhysics.h"
 #include "city/core/DamageEvents.h"
 #include "city/core/Groups.h"
 #include "city/core/HybridEntity.h"
@@ -45,6 +46,8 @@ struct NpcRagdollSystem : System {
             if (Entities().Has<CopyTransformToSceneObject>(npc)) Entities().Switch<CopyTransformToSceneObject>(npc, false);
             if (INpcHitReaction* reaction = ReactionOf(Entities().Get<SceneObjectLink>(npc)))
                 reaction->ActivateDeathEffect(direction);
+            // Or the body would stand in the way, and drag the fallen object along.
+            if (Entities().Has<PhysicsWorldIndex>(npc)) ParkBody(Entities(), npc);
         }
     }
 };

@@ -15,31 +15,36 @@ bool IsAt(const Vec3& position, const Vec3& destination) {
     return LengthSquared(Flat(destination - position)) < Near * Near && std::abs(destination.y - position.y) < SameFloor;
 }
 
-// A path counts as walked a little before its end, so the last steps go straight.
-Vec2 InputOnWay(const Vec3& from, const Vec3& destination, const NavAgentSteeringComponent& steering) {
-    constexpr float LastSteps = 0.6f;
-    if (steering.HasSteeringTarget()) return InputTowards(from, steering.SteeringTargetValue);
-    return LengthSquared(Flat(destination - from)) < LastSteps * LastSteps ? InputTowards(from, destination) : Vec2(0);
-}
-
 }  // namespace
 
-// Walks those who were sent somewhere. Without a path they stand and wait for one.
+// Walks those who were sent somewhere.
 struct NpcCustomTargetHandlerSystem : System {
     Query<LocalTransform, InputComponent, NpcCustomDestinationComponent, const NavAgentSteeringComponent,
-          Absent<NpcShouldEnterCarTag>>
+          Touch<UpdateNavTargetTag>, Absent<NpcShouldEnterCarTag>>
         sent_{Required};
 
     void OnUpdate() override {
         sent_.Parallel([](LocalTransform& at, InputComponent& input, NpcCustomDestinationComponent& order,
-                          const NavAgentSteeringComponent& steering) {
+                          const NavAgentSteeringComponent& steering, Touch<UpdateNavTargetTag> request) {
             if (order.HasArrived) return;
             order.HasArrived = IsAt(at.Position, order.Destination);
-            input.MovingInput = order.HasArrived ? Vec2(0) : InputOnWay(at.Position, order.Destination, steering);
-            if (!order.HasArrived || order.DstRotation == Identity) return;
-            at.Rotation = order.DstRotation;
-            input.ShootDirection = Zero;  // it would turn back to what it aimed at
+            if (order.HasArrived) Stand(order, at, input);
+            else if (steering.HasSteeringTarget()) input.MovingInput = InputTowards(at.Position, steering.SteeringTargetValue);
+            else if (IsPathDone(at.Position, order.Destination)) input.MovingInput = InputTowards(at.Position, order.Destination);
+            else input.MovingInput = {}, request.Switch(true);  // until a path is found
         });
+    }
+
+    // A path counts as walked a little before its end. The last steps go straight.
+    static bool IsPathDone(const Vec3& position, const Vec3& destination) {
+        constexpr float LastSteps = 0.6f;
+        return LengthSquared(Flat(destination - position)) < LastSteps * LastSteps;
+    }
+    static void Stand(const NpcCustomDestinationComponent& order, LocalTransform& at, InputComponent& input) {
+        input.MovingInput = {};
+        if (order.DstRotation == Identity) return;
+        at.Rotation = order.DstRotation;
+        input.ShootDirection = Zero;  // it would turn back to what it aimed at
     }
 };
 SYSTEM(NpcCustomTargetHandlerSystem).In<SimulationGroup>();

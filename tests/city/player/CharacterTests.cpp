@@ -59,10 +59,63 @@ TEST(Characters, GoWhereTheyAreSent) {
     EXPECT_TRUE(pavement.RunUntil(10, [&] { return Distance(pavement.Position(officer), corner) < 0.2f; }));
 }
 
+TEST(Characters, OfficersHuntThePlayerOnlyInCombat) {
+    TestPavement pavement;
+    pavement.Wall({0, 2, 10}, {12, 4, 0.5f});
+    pavement.Open();
+    NpcBehaviourEntity& player = pavement.AddPlayer({0, 0, 16});
+    auto& officer = static_cast<EnemyNpcBehaviourEntity&>(pavement.AddOfficer(Zero));
+    pavement.Run(1);
+    EXPECT_LT(Length(pavement.Position(officer)), 0.1f);
+
+    officer.SetInCombat(true);
+    const auto input = [&] { return pavement.Entities.Get<InputComponent>(officer.RelatedEntity()); };
+    ASSERT_TRUE(pavement.RunUntil(15, [&] { return input().ShootDirection != Zero; }));
+    EXPECT_EQ(input().MovingInput, Vec2(0)) << "they stand while they shoot";
+    EXPECT_LT(Distance(pavement.Position(officer), pavement.Position(player)), 6);
+    const Vec3 towardsPlayer = Normalized(pavement.Position(player) - pavement.Position(officer));
+    EXPECT_GT(Dot(input().ShootDirection, towardsPlayer), 0.999f);
+
+    pavement.Walk(player, {0, 1});  // away, at 4 m/s
+    pavement.Run(8);
+    EXPECT_GT(pavement.Position(officer).z, 30) << "they follow";
+
+    officer.SetInCombat(false);
+    pavement.Run(0.5f);
+    EXPECT_EQ(input().ShootDirection, Zero);
+    EXPECT_EQ(input().MovingInput, Vec2(0));
+}
+
+TEST(Characters, HaveTheHealthOfTheirBodies) {
+    TestPavement pavement;
+    pavement.Open();
+    NpcBehaviourEntity& player = pavement.AddPlayer(Zero);
+    const Entity body = player.RelatedEntity();
+    EXPECT_EQ(player.CurrentHealth(), 999);
+    player.SetHealth(9999);
+    IHealth& health = *player.EntityHealth();
+    health.TakeDamage(1);
+    EXPECT_EQ(player.CurrentHealth(), 9998) << "more than its greatest health raises that";
+
+    pavement.Walk(player, {0, 1});
+    pavement.Run(1);
+    const Vec3 place = player.Owner().Position();
+    health.TakeDamage(9998, place, Forward);
+    EXPECT_FALSE(player.IsAlive());
+    pavement.Run(1);
+    EXPECT_LT(Distance(player.Owner().Position(), place), 0.1f) << "the dead don't walk on";
+
+    player.DestroyEntity();
+    pavement.Run(0.1f);
+    EXPECT_FALSE(pavement.Entities.Exists(body));
+    EXPECT_FALSE(player.Owner().IsActive());
+    EXPECT_EQ(&pavement.AddPlayer(Zero), &player) << "from the pool";
+    EXPECT_EQ(player.CurrentHealth(), 999);
+}
+
 TEST(Characters, LiveInACity) {
-    CityRun city("Scenes/City", [](CityPlan& plan) {
+    CityRun city("Scenes/CityOnFoot", [](CityPlan& plan) {
         static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 20, .People = 20};
-        plan.settings = Assets::Create<GeneralSettingData>("OnFoot");
     });
     city.Stage().GetServices().Bind<NpcEntityFactory>(*city.Stage().FindFirst<NpcEntityFactory>());
     ASSERT_TRUE(city.Start());

@@ -64,6 +64,7 @@ public:
         wall.Add<PhysicsShapeAuthoring>().size = size;
     }
     void Open() {
+        Surface.planeMargin = 60;
         Surface.Build();
         LoadBaked(Entities, Bake(stage_.ActiveScene().Roots()));
         UpdateSections(Entities);
