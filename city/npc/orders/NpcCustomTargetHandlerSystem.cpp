@@ -30,7 +30,8 @@ struct NpcCustomTargetHandlerSystem : System {
             order.HasArrived = IsAt(at.Position, order.Destination);
             if (order.HasArrived) Stand(order, at, input);
             else if (steering.HasSteeringTarget()) input.MovingInput = InputTowards(at.Position, steering.SteeringTargetValue);
-            else if (IsPathDone(at.Position, order.Destination)) input.MovingInput = InputTowards(at.Position, order.Destination);
+            else if (IsPathDone(at.Position, order.Destination))
+                input.MovingInput = InputTowards(at.Position, order.Destination);
             else input.MovingInput = {}, request.Switch(true);  // until a path is found
         });
     }

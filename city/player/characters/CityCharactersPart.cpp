@@ -27,8 +27,7 @@ void AddNavMesh(CityBuilder& city, NpcEntityFactory& bodies) {
 
 CITY_PART(Characters, 55) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
-    if (!city.Find<NpcEntityFactory>())
-        city.Stage().Copy(*Assets::LoadTemplate("City/Characters/Characters"), &city.Root());
+    if (!city.Find<NpcEntityFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Characters/Characters"), &city.Root());
     city.AddConfig<NpcGroundConfigAuthoring>();
     city.AddConfig<NavAgentConfigAuthoring>();
     AddNavMesh(city, *city.Find<NpcEntityFactory>());

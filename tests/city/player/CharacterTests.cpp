@@ -35,7 +35,6 @@ TEST(Characters, FallLandAndWalkOn) {
     ASSERT_TRUE(pavement.RunUntil(2, [&] { return state().IsLanded; }));
     EXPECT_NEAR(pavement.Position(player).y, 0, 0.1f);
     const Vec3 place = pavement.Position(player);
-    player.Landed();
     EXPECT_TRUE(pavement.RunUntil(5, [&] { return state().IsGrounded; }));
     pavement.Run(2);
     EXPECT_GT(pavement.Position(player).z, place.z + 7);
