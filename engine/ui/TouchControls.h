@@ -47,6 +47,6 @@ private:
 };
 
 FixedJoystick& AddJoystick(const Box& parent, std::string icon, std::string name);
-HoldButton& AddHoldButton(const Box& parent, std::string icon, std::string name);  // a round one
+HoldButton& AddHoldButton(const Box& parent, std::string text);  // a round one
 
 }  // namespace engine::ui

@@ -10,12 +10,13 @@ namespace city {
 
 namespace {
 
-constexpr Vec3 OutOfSight{-1000, -100, 0};
+Vec3 AtAimHeight(const PlayerTargetSettings& settings, const Vec3& place) {
+    return {place.x, settings.DefaultAimPointYPosition, place.z};
+}
 
 // Where the crosshair lies while it marks nothing.
 Vec3 AimPointAhead(const PlayerTargetSettings& settings, const Vec3& player, const Vec3& direction) {
-    const Vec3 ahead = player + NormalizedSafe(direction) * settings.DefaultAimPointDistance;
-    return {ahead.x, settings.DefaultAimPointYPosition, ahead.z};
+    return AtAimHeight(settings, player + NormalizedSafe(direction) * settings.DefaultAimPointDistance);
 }
 
 bool IsWithinCone(const Vec3& way, const Vec3& aim, float degrees) {
@@ -29,7 +30,7 @@ bool IsWithinCone(const Vec3& way, const Vec3& aim, float degrees) {
 struct PlayerTargetSystem : System {
     Query<const PlayerTargetComponent, const LocalToWorld, On<InViewOfCameraTag>> targets_;
     Query<const InputComponent, const LocalTransform, On<PlayerTag>> player_{Required};
-    Query<LocalTransform, CrossHairComponent, Touch<CrossHairUpdateScaleTag>> crossHairs_{Required};
+    Query<LocalTransform, LocalToWorld, CrossHairComponent, Touch<CrossHairUpdateScaleTag>> crossHairs_{Required};
     Setting<PlayerTargetSettingsReference> settings_;
 
     void OnUpdate() override {
@@ -37,29 +38,19 @@ struct PlayerTargetSystem : System {
         player_.Each([&](const InputComponent& input, const LocalTransform& player) {
             switch (settings_->PlayerShootDirectionSource) {
                 case ShootDirectionSource::Joystick:
-                    return Place(input.ShootDirection == Zero
-                                     ? OutOfSight
-                                     : AimPointAhead(*settings_, player.Position, input.ShootDirection));
+                    return input.ShootDirection == Zero
+                               ? Hide()
+                               : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
                 case ShootDirectionSource::Mouse:
-                    return Place(input.ShootInput == Zero
-                                     ? OutOfSight
-                                     : Vec3(input.ShootInput.x, settings_->DefaultAimPointYPosition, input.ShootInput.z));
+                    return input.ShootInput == Zero ? Hide() : Put(AtAimHeight(*settings_, input.ShootInput));
                 case ShootDirectionSource::CrossHair:
-                    return Catch(player.Position, input.ShootDirection);
+                    return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, input.ShootDirection);
             }
-        });
-    }
-
-    void Place(const Vec3& point, float scale = 1) {
-        crossHairs_.Each([&](LocalTransform& at, CrossHairComponent& crossHair, Touch<CrossHairUpdateScaleTag> changed) {
-            at.Position = point;
-            if (std::exchange(crossHair.TargetScale, scale) != scale) changed.Switch(true);
         });
     }
 
     // The nearest target within the cone, or else a point ahead.
     void Catch(const Vec3& player, const Vec3& aim) {
-        if (Flat(aim) == Zero) return Hide();
         Vec3 point = AimPointAhead(*settings_, player, aim);
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
         targets_.Each([&](const PlayerTargetComponent& target, const LocalToWorld& at) {
@@ -68,14 +59,19 @@ struct PlayerTargetSystem : System {
             if (distance >= nearest || !IsWithinCone(way, aim, settings_->MaxCaptureAngle)) return;
             nearest = distance;
             scale = target.ScaleRadius;
-            point = {at.Position.x, settings_->DefaultAimPointYPosition, at.Position.z};
+            point = AtAimHeight(*settings_, at.Position);
         });
-        Place(point, scale);
+        Put(point, scale);
     }
 
-    void Hide() {
-        crossHairs_.Each([](LocalTransform& at, const CrossHairComponent&, const Touch<CrossHairUpdateScaleTag>&) {
-            at.Position = {0, -100, 0};
+    void Hide() { Put({0, -100, 0}); }
+
+    // In the world at once, since its object follows in the next frame.
+    void Put(const Vec3& point, float scale = 1) {
+        crossHairs_.Each([&](LocalTransform& at, LocalToWorld& place, CrossHairComponent& crossHair,
+                             Touch<CrossHairUpdateScaleTag> changed) {
+            at.Position = place.Position = point;
+            if (std::exchange(crossHair.TargetScale, scale) != scale) changed.Switch(true);
         });
     }
 };

@@ -34,7 +34,7 @@ SCREEN(InputManager) {
     const ui::Box left = screen.Corner(ui::Corner::BottomLeft);
     self.leftJoystick = addJoystick(left, "directions_run", "Walk");
     const ui::Box right = screen.Corner(ui::Corner::BottomRight).Row();
-    self.brakeView = ui::AddHoldButton(right, "do_not_disturb_on", "Brake");
+    self.brakeView = ui::AddHoldButton(right, "Brake");
     self.rightJoystick = addJoystick(right, "gps_fixed", "Aim");
     self.inputCanvas = left.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
 }

@@ -40,6 +40,7 @@ void FrameRates::Reset(double now) {
 
 void FrameRates::CountFrame(double now) {
     constexpr double SampleSeconds = 0.05;
+    if (now == sampledAt_) return;  // the frame that began the count has ended before it
     ++frames_, ++newFrames_;
     if (now - sampledAt_ <= SampleSeconds) return;
     Current = static_cast<float>(newFrames_ / (now - sampledAt_));

@@ -94,12 +94,13 @@ FixedJoystick& AddJoystick(const Box& parent, std::string icon, std::string name
     return joystick;
 }
 
-HoldButton& AddHoldButton(const Box& parent, std::string icon, std::string name) {
+HoldButton& AddHoldButton(const Box& parent, std::string text) {
     const Theme& theme = Theme::Current();
-    Rect& face = AddRound(parent.Object(), std::move(name), theme.slotSize + theme.gap, theme.control);
-    face.Owner().Get<Image>()->isFace = true;
-    Box(face.Owner()).Icon(std::move(icon));
-    return face.Owner().Add<HoldButton>();
+    SceneObject& face = AddRound(parent.Object(), "Hold button", theme.slotSize + theme.gap, theme.control).Owner();
+    face.Get<Image>()->isFace = true;
+    HoldButton& button = face.Add<HoldButton>();
+    button.label = AddLabel(face, std::move(text), theme.textSize, Tone::Text, Typeface::SemiBold);
+    return button;
 }
 
 }  // namespace engine::ui

@@ -1,0 +1,116 @@
+#include "Hands.h"
+#include "city/player/FPSDisplay.h"
+#include "city/player/GameplayScreen.h"
+#include "city/player/PlayerActor.h"
+#include "city/player/PlayerSession.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Injection.h"
+#include "engine/ui/Controls.h"
+
+namespace city {
+namespace {
+
+struct PlayerScreen : Hands {
+    PlayerScreen() {
+        for (const WeaponType type : {WeaponType::Revolver, WeaponType::TommyGun}) {
+            auto& weapon = stage.CreateTemplate("Weapon").Add<Weapon>();
+            weapon.maxAmmo = 6;
+            weapons.prefabData.Set(type, weapon);
+        }
+        session.InitSpawnConfig(PlayerSpawnDataConfig(), weapons, /*force=*/true);
+        Services& services = stage.GetServices();
+        services.Bind<IInputSettings>(desktop);
+        services.Bind<IKeyboardInputManager>(stage.Create("Keys").Add<KeyboardInputManager>());
+        services.Bind<PlayerActorTracker>(tracker);
+        services.Bind<PlayerSession>(session);
+        services.Bind<WeaponFactory>(weapons);
+        screen = stage.Create("Screen").Add<UIManagerCity>();
+        Frames();
+    }
+
+    void Press(Key key) {
+        input.Press(key);
+        Frames();
+        input.Release(key);
+        Frames();
+    }
+    SceneObject& AddActor(PlayerActorType type) {
+        SceneObject& actor = stage.Create("Actor");
+        actor.Add<PlayerActor>().actorType = type;
+        return actor;
+    }
+    static bool IsChosen(std::string_view slot) { return Ref(ui::FindElement(slot))->Get<ui::Slot>()->isChosen; }
+
+    InputSettings desktop{/*currentMobilePlatform=*/false, /*inputMobilePlatform=*/false};
+    PlayerActorTracker& tracker = stage.Create("Tracker").Add<PlayerActorTracker>();
+    PlayerSession& session = stage.Create("Session").Add<PlayerSession>();
+    WeaponFactory& weapons = stage.Create("Armoury").Add<WeaponFactory>();
+    Ref<UIManagerCity> screen;
+};
+
+TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
+    tracker.SetActor(&AddActor(PlayerActorType::Npc));
+    Frames(20);
+    EXPECT_TRUE(IsChosen("Revolver"));
+    Press(Key::Digit3);
+    EXPECT_TRUE(IsChosen("TommyGun"));
+    Press(Key::Digit4);  // there is none
+    EXPECT_TRUE(IsChosen("TommyGun"));
+    EXPECT_FALSE(session.CurrentSessionData().WeaponIsHided);
+    Press(Key::Digit1);
+    EXPECT_TRUE(IsChosen("No weapon"));
+    EXPECT_TRUE(session.CurrentSessionData().WeaponIsHided);
+
+    tracker.SetActor(&AddActor(PlayerActorType::FreeFly));
+    Frames();
+    EXPECT_FALSE(ui::FindElement("Revolver"));
+    tracker.SetActor(&AddActor(PlayerActorType::Npc));
+    Frames(20);
+    input.PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement("Revolver"))).Center());
+    input.Press(MouseButton::Left);
+    input.Release(MouseButton::Left);
+    Frames();
+    EXPECT_TRUE(IsChosen("Revolver"));
+    EXPECT_EQ(screen->playerWeaponPresenter->panel->ChildCount(), 3);
+}
+
+TEST_F(PlayerScreen, OffersOnlyWhatCanBeDoneWithACar) {
+    const struct {
+        PlayerInteractCarState State;
+        bool Enter, Exit;
+        EnterCarState Request;
+    } cases[] = {{PlayerInteractCarState::OutOfCar, false, false, EnterCarState::Default},
+                 {PlayerInteractCarState::CloseToCar, true, false, EnterCarState::Enter},
+                 {PlayerInteractCarState::InCar, false, true, EnterCarState::Leave}};
+    for (const auto& [state, enter, exit, request] : cases) {
+        screen->playerStatePresenter->SwitchPlayerInteractState(state);
+        world.Entities().EditSingle<PlayerEnterCarStateComponent>() = {};
+        Press(Key::E);
+        EXPECT_EQ(ui::IsOnScreen("Get in"), enter);
+        EXPECT_EQ(ui::IsOnScreen("Get out"), exit);
+        EXPECT_EQ(world.Entities().Single<PlayerEnterCarStateComponent>().EnterCarState, request);
+    }
+}
+
+TEST(FrameRates, KeepTheSlowestFrames) {
+    FrameRates rates;
+    double now = 5;
+    rates.Reset(now);
+    const auto run = [&](int samples, double frame) {
+        for (int i = 0; i < samples; ++i) rates.CountFrame(now += frame);
+    };
+    run(148, 0.1);  // each frame is a sample of its own
+    run(1, 0.2);
+    run(1, 0.4);
+    EXPECT_EQ(FrameRates::TextOf(rates.Current), "2.5");
+    EXPECT_EQ(FrameRates::TextOf(rates.Lowest), "2.5");
+    EXPECT_EQ(FrameRates::TextOf(rates.Highest), "10.0");
+    EXPECT_NEAR(rates.LowestPercent, 3.75f, 0.01f);  // the two slowest of 150
+    EXPECT_NEAR(rates.LowestPerMille, 2.5f, 0.01f);
+    EXPECT_NEAR(rates.Average, 150 / 15.4f, 0.01f);
+    EXPECT_EQ(FrameRates::TextOf(59.97f), "60.0");
+    EXPECT_EQ(FrameRates::TextOf(INFINITY), "999.9");
+}
+
+}  // namespace
+}  // namespace city
