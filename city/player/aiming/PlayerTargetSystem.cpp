@@ -38,9 +38,8 @@ struct PlayerTargetSystem : System {
         player_.Each([&](const InputComponent& input, const LocalTransform& player) {
             switch (settings_->PlayerShootDirectionSource) {
                 case ShootDirectionSource::Joystick:
-                    return input.ShootDirection == Zero
-                               ? Hide()
-                               : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
+                    return input.ShootDirection == Zero ? Hide()
+                                                        : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
                 case ShootDirectionSource::Mouse:
                     return input.ShootInput == Zero ? Hide() : Put(AtAimHeight(*settings_, input.ShootInput));
                 case ShootDirectionSource::CrossHair:

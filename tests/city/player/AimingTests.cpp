@@ -55,10 +55,10 @@ TEST_F(Aiming, AStickCatchesTheNearestTargetAhead) {
     const struct {
         std::vector<Vec3> Targets;
         Vec3 CrossHair;
-    } cases[] = {{{{0, 5, 10}}, {0, 0.2f, 10}},              // heights do not count
-                 {{{3, 0, 10}}, {0, 0.2f, 4}},               // 17 degrees off
-                 {{{0, 0, 12}}, {0, 0.2f, 4}},               // too far
-                 {{{0, 0, 0}}, {0, 0.2f, 4}},                // at the player's own place
+    } cases[] = {{{{0, 5, 10}}, {0, 0.2f, 10}},  // heights do not count
+                 {{{3, 0, 10}}, {0, 0.2f, 4}},   // 17 degrees off
+                 {{{0, 0, 12}}, {0, 0.2f, 4}},   // too far
+                 {{{0, 0, 0}}, {0, 0.2f, 4}},    // at the player's own place
                  {{{1, 0, 8}, {0, 0, 6}, {0, 0, 9}}, {0, 0.2f, 6}}};
     for (const auto& [places, crossHair] : cases) {
         std::vector<Entity> targets;

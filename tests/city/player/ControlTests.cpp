@@ -55,9 +55,13 @@ TEST(DriveTowards, TurnsToWhereTheStickPointsAndBacksUpWhenThatIsBehind) {
     const struct {
         Vec3 Stick;
         Vec2 Steering;
-    } cases[] = {{{1, 0, 0}, {1, 1}},          {{0, 0, -1}, {0, -1}},        {{slant, 0, -slant}, {0.5f, -1}},
-                 {{0, 0, 0}, {0, 0}},          {{0.1f, 0, 0.5f}, {0.126f, 0.51f}},
-                 {AngleAxis(99.9f, Up) * Forward, {1, 1}}, {AngleAxis(100.1f, Up) * Forward, {0.888f, -1}}};
+    } cases[] = {{{1, 0, 0}, {1, 1}},
+                 {{0, 0, -1}, {0, -1}},
+                 {{slant, 0, -slant}, {0.5f, -1}},
+                 {{0, 0, 0}, {0, 0}},
+                 {{0.1f, 0, 0.5f}, {0.126f, 0.51f}},
+                 {AngleAxis(99.9f, Up) * Forward, {1, 1}},
+                 {AngleAxis(100.1f, Up) * Forward, {0.888f, -1}}};
     for (const auto& [stick, steering] : cases) {
         const Vec2 input = DriveTowards(stick, Forward);
         EXPECT_NEAR(input.x, steering.x, 0.002f) << stick.x << " " << stick.z;
