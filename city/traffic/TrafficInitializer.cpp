@@ -162,9 +162,9 @@ constexpr Row trafficSystems[] = {
     Row::When<CarHealthSystem>([](auto& on) { return on.Settings.healthSystemSupport; }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
-    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.HasExplosions(); }),
+    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
     Row::When<TrafficPoolSystem>([](auto& on) { return on.HasExplosions(); }),
-    Row::When<BulletHitReactionSystem>([](auto& on) { return on.ShowsHits(); }),
+    Row::When<BulletHitReactionSystem>([](auto& on) { return on.ShowsHits(); }, /*ignoreDuplicate=*/true),
     Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.ShowsHits(); }),
 };
 

@@ -35,9 +35,7 @@ constexpr Row combatSystems[] = {
 
 }  // namespace
 
-bool CitySettingsInitializer::HasPlayer(const CityBuilder& city) {
-    return dynamic_cast<const GeneralSettingData*>(&city.Settings()) != nullptr;
-}
+bool CitySettingsInitializer::HasPlayer(const CityBuilder& city) { return city.Find<CitySettingsInitializer>() != nullptr; }
 
 void CitySettingsInitializer::Initialize() {
     if (!settings) {
@@ -58,8 +56,7 @@ void CitySettingsInitializer::InstallBindings(Services& services) {
     services.Bind<CitySettingsInitializer>(*this);
     services.Bind<GeneralSettingData>(settings);
     services.Bind<GeneralSettingDataSimulation>(settings);
-    services.Bind<const IInputSettings>(
-        [this]() -> const IInputSettings& { return inputSettingsProvider->GetInputSettings(); });
+    services.Bind<IInputSettings>(inputSettingsProvider->GetInputSettings());
 }
 
 }  // namespace city

@@ -1,7 +1,10 @@
 // What a city gets when its settings are a GeneralSettingData.
 #include "city/core/CopyTransform.h"
 #include "city/core/EntityWorldService.h"
+#include "city/player/Aiming.h"
 #include "city/player/CitySettingsInitializer.h"
+#include "city/player/GameplayScreen.h"
+#include "city/player/MotionInputs.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/player/start/GameplayInitializers.h"
@@ -10,12 +13,25 @@
 #include "city/run/CityBuilder.h"
 #include "city/sound/SoundLevelConfig.h"
 #include "city/start/SceneService.h"
+#include "engine/render/SceneCamera.h"
 
 namespace city {
 
-// Before the part of sound: what is heard is heard by the player.
-CITY_PART(PlayerEars, 14) {
+static void AddScreens(CityBuilder& city) {
+    SceneObject& screens = city.Stage().Create("Screens", &city.Root());
+    city.Add<UIManagerCity>(screens);
+    city.Add<InputManager>(city.Stage().Create("Controls", &screens));
+    city.Add<KeyboardInputManager>(screens);
+    auto& crossHair = city.Add<CrossHairCreator>(city.Stage().Create("Crosshair", &city.Root()), [](auto& creator) {
+        if (const SceneObject* ring = Assets::LoadTemplate("City/CrossHair")) creator.crossHairPrefab = ring->Get<CrossHair>();
+    });
+    city.Add<PlayerTargetProvider>(crossHair.Owner(), [&](auto& provider) { provider.crossHairCreator = crossHair; });
+}
+
+// Before the part of sound, which would add a camera and its ears.
+CITY_PART(PlayerSenses, 14) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
+    if (!city.Find<SceneCamera>()) city.Stage().Copy(*Assets::LoadTemplate("City/PlayerCameras"), &city.Root());
     city.Add<SoundLevelConfigHolder>(city.Stage().Create("Sound level", &city.Root()), [](auto& holder) {
         holder.soundLevelConfig = Assets::Load<SoundLevelConfig>("City/OnFoot/SoundLevel");
     });
@@ -25,7 +41,6 @@ CITY_PART(PlayerEars, 14) {
 CITY_PART(Player, 18) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
     auto* settings = city.Find<CitySettingsInitializer>();
-    if (!settings) throw std::runtime_error("a city with a player needs a SceneBootstrap and a CitySettingsInitializer");
     if (!settings->inputSettingsProvider)
         settings->inputSettingsProvider = Assets::Load<InputSettingsProvider>("City/OnFoot/Controls");
 
@@ -43,6 +58,8 @@ CITY_PART(Player, 18) {
         if (const SceneObject* camera = Assets::LoadTemplate("City/OnFoot/FreeFlyCamera"))
             factory.freeFlyCameraPrefab = camera->Get<PlayerActor>();
     });
+    if (!city.Find<WeaponFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Weapons/Weapons"), &city.Root());
+    AddScreens(city);
     if (!city.HasCullPoint()) {
         SceneObject& cullPoint = city.Stage().Create("Cull point", &city.Root());
         cullPoint.SetPosition(start.Position());
@@ -57,7 +74,9 @@ CITY_PART(Player, 18) {
     city.Add<GameplayFactoryInstaller>(installers);
     city.Add<GameplayUIInstaller>(installers);
     city.Add<PlayerInstaller>(installers);
+    city.AddInitializer<CommonEntitySystemsInitializer>();
     city.AddInitializer<PlayerInitializer>();
+    city.AddInitializer<UIInitializer>();
 }
 
 }  // namespace city

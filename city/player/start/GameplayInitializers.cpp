@@ -1,32 +1,137 @@
 #include "city/player/start/GameplayInitializers.h"
 
 #include "city/core/SystemTable.h"
+#include "city/player/CameraShakeEventSystem.h"
+#include "city/player/FPSDisplay.h"
+#include "city/player/GameplayScreen.h"
 #include "city/player/GeneralSettingData.h"
+#include "city/player/PlayerInputSystems.h"
 #include "engine/scene/Describe.h"
+#include "engine/ui/Elements.h"
 
 namespace city {
 
+struct BulletHitReactionSystem;
 struct CarIgnitionStateSystem;
 struct CarStoppingEngineSystem;
+struct CarVfxExplodeSystem;
+struct CrossHairScaleSystem;
+struct EnemyNpcTargetSystem;
+struct NpcAnimatorGroundSystem;
+struct NpcAnimatorMovementSystem;
+struct NpcControllerSystem;
+struct NpcCustomTargetHandlerSystem;
+struct NpcFreezeVerticalRotationSystem;
+struct NpcGroundStateSystem;
+struct NpcInputSystem;
+struct NpcRaycastGroundSystem;
+struct PlayerCarSceneSyncVelocitySystem;
+struct PlayerMobTargetSystem;
+struct PlayerTargetSystem;
 
+COMPONENT(CommonEntitySystemsInitializer) { field.Inject<&CommonEntitySystemsInitializer::Construct>(); }
 COMPONENT(PlayerInitializer) { field.Inject<&PlayerInitializer::Construct>(); }
+COMPONENT(UIInitializer) { field.Inject<&UIInitializer::Construct>(); }
 
 namespace {
 
 using Row = SystemRow<GeneralSettingData>;
+constexpr auto IsBuiltIn = [](const GeneralSettingData& on) { return on.BuiltInSolution(); };
+constexpr auto IsBuiltInEntity = [](const GeneralSettingData& on) { return on.BuiltInSolution() && on.PellowSimulation(); };
 
-// Of a player on foot and in cars.
+constexpr Row commonSystems[] = {
+    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.healthSystemSupport && on.PellowSimulation(); },
+                                   /*ignoreDuplicate=*/true),
+    Row::When<BulletHitReactionSystem>(
+        [](auto& on) { return on.BulletSupport() && on.carVisualDamageSystemSupport && on.PellowSimulation(); },
+        /*ignoreDuplicate=*/true),
+};
+
+// Of a player with a character.
 constexpr Row playerSystems[] = {
-    Row::When<CarStoppingEngineSystem>([](auto& on) { return on.BuiltInSolution(); }, /*ignoreDuplicate=*/true),
-    Row::When<CarIgnitionStateSystem>([](auto& on) { return on.BuiltInSolution(); }, /*ignoreDuplicate=*/true),
+    Row::When<CarStoppingEngineSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
+    Row::When<CarIgnitionStateSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
+    Row::When<PlayerTargetSystem>(IsBuiltIn),
+    Row::When<PlayerMobTargetSystem>(IsBuiltIn),
+    Row::When<CrossHairScaleSystem>(IsBuiltIn),
+    Row::When<NpcAnimatorGroundSystem>(IsBuiltIn),
+    Row::When<NpcControllerSystem>(IsBuiltIn),
+    Row::When<NpcGroundStateSystem>(IsBuiltIn),
+    Row::When<NpcCustomTargetHandlerSystem>(IsBuiltIn),
+    Row::When<NpcFreezeVerticalRotationSystem>(IsBuiltIn),
+    Row::When<NpcAnimatorMovementSystem>(IsBuiltIn),
+    Row::When<NpcInputSystem>(IsBuiltIn),
+    Row::When<EnemyNpcTargetSystem>(IsBuiltIn),
+    Row::When<NpcRaycastGroundSystem>(IsBuiltInEntity),
+    Row::When<PlayerCarSceneSyncVelocitySystem>([](auto& on) { return !on.PellowSimulation(); }),
 };
 
 }  // namespace
 
-void PlayerInitializer::Construct(const GeneralSettingData& settings) { settings_ = settings; }
+// --- CommonEntitySystemsInitializer ---
+
+void CommonEntitySystemsInitializer::Construct(const GeneralSettingData& settings, CameraController* cameraController) {
+    settings_ = settings;
+    cameraController_ = cameraController;
+}
+
+void CommonEntitySystemsInitializer::Initialize() {
+    if (cameraController_ && settings_->healthSystemSupport)
+        DefaultWorldUtils::CreateAndAddSystemManaged<CameraShakeEventSystem>()->Initialize(*cameraController_);
+    CreateSystems(commonSystems, *settings_);
+}
+
+// --- PlayerInitializer ---
+
+void PlayerInitializer::Construct(const GeneralSettingData& settings, const IMotionInput& motionInput,
+                                  const ICarMotionInput& carMotionInput, IShootTargetProvider& targetProvider,
+                                  PlayerEnterCarStatePresenter* playerEnterCarStatePresenter) {
+    settings_ = settings;
+    motionInput_ = &motionInput;
+    carMotionInput_ = &carMotionInput;
+    targetProvider_ = &targetProvider;
+    playerEnterCarStatePresenter_ = playerEnterCarStatePresenter;
+}
 
 void PlayerInitializer::Initialize() {
-    if (settings_->PlayerSelected()) CreateSystems(playerSystems, *settings_);
+    if (playerEnterCarStatePresenter_)
+        playerEnterCarStatePresenter_->SwitchPlayerInteractState(PlayerInteractCarState::OutOfCar);
+    if (!settings_->PlayerSelected()) return;
+    CreateSystems(playerSystems, *settings_);
+    if (settings_->BuiltInSolution()) StartInput();
+}
+
+void PlayerInitializer::StartInput() const {
+    using namespace DefaultWorldUtils;
+    CreateAndAddSystemManaged<PlayerVehicleInputSystem>()->Initialize(*carMotionInput_);
+    if (settings_->PellowSimulation())
+        CreateAndAddSystemManaged<PlayerInputSystem>()->Initialize(*motionInput_, *targetProvider_);
+}
+
+// The world may outlive the scene's services.
+void PlayerInitializer::Dispose() {
+    World* world = World::FindDefault();
+    if (!world) return;
+    world->SwitchSystem<PlayerVehicleInputSystem>(false);
+    world->SwitchSystem<PlayerInputSystem>(false);
+}
+
+// --- UIInitializer ---
+
+void UIInitializer::Construct(const GeneralSettingData& settings, UIManagerCity& screen) {
+    settings_ = settings;
+    screen_ = screen;
+}
+
+void UIInitializer::Initialize() {
+    screen_->canvas->SetEnabled(false);
+    if (settings_->showFps) screen_->fpsDisplay->SetEnabled(true);
+}
+
+void UIInitializer::LateInitialize() {
+    constexpr float UntilSteady = 1;  // seconds
+    screen_->canvas->SetEnabled(!settings_->hideUI);
+    if (settings_->showFps) screen_->fpsDisplay->ResetWithDelay(UntilSteady);
 }
 
 }  // namespace city

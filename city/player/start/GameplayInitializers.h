@@ -1,19 +1,55 @@
 #pragma once
 
 #include "city/core/InitializerBase.h"
+#include "city/npc/Controls.h"
 
 // Which systems a city with a player gets, by its GeneralSettingData. The tables are in the .cpp file.
 namespace city {
 
+class CameraController;
 class GeneralSettingData;
+class PlayerEnterCarStatePresenter;
+class UIManagerCity;
+struct ICarMotionInput;
 
-class PlayerInitializer : public InitializerBase {
+// What the player notices of others' fights.
+class CommonEntitySystemsInitializer : public InitializerBase {
 public:
-    void Construct(const GeneralSettingData& settings);
+    void Construct(const GeneralSettingData& settings, CameraController* cameraController);
     void Initialize() override;
 
 private:
     Ref<const GeneralSettingData> settings_;
+    Ref<CameraController> cameraController_;
+};
+
+class PlayerInitializer : public InitializerBase {
+public:
+    void Construct(const GeneralSettingData& settings, const IMotionInput& motionInput, const ICarMotionInput& carMotionInput,
+                   IShootTargetProvider& targetProvider, PlayerEnterCarStatePresenter* playerEnterCarStatePresenter);
+    void Initialize() override;
+    void Dispose() override;
+
+private:
+    void StartInput() const;
+
+    Ref<const GeneralSettingData> settings_;
+    const IMotionInput* motionInput_ = nullptr;
+    const ICarMotionInput* carMotionInput_ = nullptr;
+    IShootTargetProvider* targetProvider_ = nullptr;
+    Ref<PlayerEnterCarStatePresenter> playerEnterCarStatePresenter_;
+};
+
+// Keeps the screen clear until the city has started.
+class UIInitializer : public InitializerBase, public ILateInitializer {
+public:
+    void Construct(const GeneralSettingData& settings, UIManagerCity& screen);
+    void Initialize() override;
+    void LateInitialize() override;
+
+private:
+    Ref<const GeneralSettingData> settings_;
+    Ref<UIManagerCity> screen_;
 };
 
 }  // namespace city

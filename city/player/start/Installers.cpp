@@ -4,14 +4,19 @@
 #include "city/core/PedestrianSkinFactory.h"
 #include "city/core/RuntimeConfigManager.h"
 #include "city/core/VFXFactory.h"
-#include "city/npc/NpcFactories.h"
-#include "city/npc/Weapon.h"
+#include "city/npc/BulletEntities.h"
+#include "city/npc/NpcEntityFactories.h"
+#include "city/player/Aiming.h"
+#include "city/player/CameraController.h"
 #include "city/player/CitySettingsInitializer.h"
+#include "city/player/GameplayScreen.h"
+#include "city/player/MotionInputs.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/spawn/Spawners.h"
 #include "city/start/SceneService.h"
 #include "city/traffic/TrafficCarPool.h"
 #include "city/traffic/TrafficSettings.h"
+#include "engine/base/Log.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 
@@ -24,6 +29,7 @@ COMPONENT(PlayerInstaller) {}
 
 // The CitySettingsInitializer may bind them after this installer.
 const GeneralSettingData& GameplayInstaller::Settings() const { return *FindOwn<CitySettingsInitializer>()->settings; }
+const IInputSettings& GameplayInstaller::InputSettings() const { return FindOwn<CitySettingsInitializer>()->InputSettings(); }
 
 void CityCoreInstaller::InstallBindings(Services& services) {
     BindOwn<IEntityWorldService, EntityBindingService, VFXFactory>(services);
@@ -32,14 +38,58 @@ void CityCoreInstaller::InstallBindings(Services& services) {
     BindOwn<ISceneService>(services);
 }
 
-void GameplayFactoryInstaller::InstallBindings(Services& services) { BindOwn<WeaponFactory>(services); }
+void GameplayFactoryInstaller::InstallBindings(Services& services) {
+    BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory>(services);
+    if (auto* entities = FindOwn<BulletEntityFactory>(); entities && Settings().PellowSimulation())
+        services.Bind<IBulletFactory>(Ref(entities));
+    else services.Bind<IBulletFactory>(Ref(FindOwn<BulletFactory>()));
+}
 
-void GameplayUIInstaller::InstallBindings(Services& services) { BindOwn<SceneCamera>(services); }
+void GameplayUIInstaller::InstallBindings(Services& services) {
+    BindOwn<SceneCamera, CameraController, UIManagerCity, InputManager, PlayerEnterCarStatePresenter>(services);
+    const bool isTouched = InputSettings().InputMobilePlatform();
+    InputManager& sticks = *FindOwn<InputManager>();
+    sticks.SwitchEnabledState(isTouched);
+    if (isTouched) services.Bind<IKeyboardInputManager>(std::make_unique<EmptyInputManager>());
+    else BindOwn<IKeyboardInputManager>(services);
+
+    SceneCamera* camera = FindOwn<SceneCamera>();
+    if (!camera) Log::Error("GameplayUIInstaller. Camera not assigned.");
+    if (camera && Settings().PlayerSelected()) {
+        BindInputOfPlayer(services, *camera, isTouched ? &sticks : nullptr);
+        return;
+    }
+    if (!camera) services.Bind<IMotionInput>(std::make_unique<EmptyInput>());
+    else if (isTouched) services.Bind<IMotionInput>(std::make_unique<MobileMotionInput>(sticks));
+    else services.Bind<IMotionInput>(std::make_unique<PcMotionInput>(*camera));
+    services.Bind<ICarMotionInput>(std::make_unique<EmptyCarInput>());
+    services.Bind<IShootTargetProvider>(std::make_unique<EmptyTargetProvider>());
+}
+
+// Seen from above. Without sticks on the screen it is keys and the mouse.
+void GameplayUIInstaller::BindInputOfPlayer(Services& services, SceneCamera& camera, InputManager* sticks) {
+    if (sticks) {
+        services.Bind<IMotionInput>(std::make_unique<TopDownMobileMotionInput>(*sticks, camera));
+        services.Bind<ICarMotionInput>(std::make_unique<TopDownMobileCarMotionInput>(*sticks, camera));
+    } else {
+        services.Bind<IMotionInput>(std::make_unique<TopDownPCMotionInput>(camera));
+        services.Bind<ICarMotionInput>(std::make_unique<TopDownPCCarMotionInput>(camera));
+    }
+    BindMade<IShootTargetProvider>(services, [this, &services, &camera, source = Settings().GetShotDirection(InputSettings())] {
+        return FindOwn<PlayerTargetProvider>()->Create(*services.Find<IMotionInput>(), camera, source);
+    });
+}
 
 void PlayerInstaller::InstallBindings(Services& services) {
     BindOwn<IPlayerSpawnerService, PlayerActorTracker, PlayerSession, FreeFlyCameraFactory>(services);
 
     const GeneralSettingData& settings = Settings();
+    if (settings.playerControllerType == PlayerControllerType::BuiltInCustom)
+        services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerHybridSceneNpcFactory>()));
+    else services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerNpcFactory>()));
+    services.Bind<IPlayerMobNpcFactory>(Ref(FindOwn<PlayerMobNpcFactory>()));
+    services.Bind<INpcFactory>(Ref(FindOwn<PlayerMobNpcFactory>()));
+
     if (settings.playerAgentType == PlayerAgentType::FreeFlyCamera) {
         BindMade<IPlayerEntitySpawner>(services, [&services] {
             return std::make_unique<FreeFlyCameraCitySpawner>(*services.Find<FreeFlyCameraFactory>(),

@@ -9,13 +9,20 @@
 #include <vector>
 
 // The services of a city with a player. Each installer chooses by the GeneralSettingData in force when the scene starts.
+namespace engine {
+class SceneCamera;
+}
+
 namespace city {
 
 class GeneralSettingData;
+class InputManager;
+struct IInputSettings;
 
 class GameplayInstaller : public Component, public Installer {
 protected:
     const GeneralSettingData& Settings() const;
+    const IInputSettings& InputSettings() const;
 
     // The scene's component of each type. One that the scene lacks stays unbound: the log then names who wanted it.
     template <typename... Types>
@@ -60,6 +67,9 @@ public:
 class GameplayUIInstaller : public GameplayInstaller {
 public:
     void InstallBindings(Services& services) override;
+
+private:
+    void BindInputOfPlayer(Services& services, SceneCamera& camera, InputManager* sticks);
 };
 
 // Who the player is, and how it comes into the city.
