@@ -64,6 +64,7 @@ public:
     bool PropsDamageSystemSupport() const { return propsDamageSystemSupport && PellowSimulation(); }
     bool PellowTraffic() const { return hasTraffic && PellowSimulation(); }
     virtual bool BulletSupport() const { return false; }
+    virtual bool ChasingCarsSupport() const { return false; }
 };
 
 struct GeneralCoreSettingsData {

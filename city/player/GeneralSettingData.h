@@ -48,7 +48,7 @@ public:
     bool BuiltInInteraction() const { return vehicleInteractionType == PlayerVehicleInteractionType::BuiltIn; }
     bool BulletSupport() const override { return bulletSupport && PlayerSelected(); }
     bool MobileInputSupport() const { return BulletSupport() && !PcPlatform(); }
-    bool ChasingCarsSupport() const { return chasingCarsSupport && !PellowSimulation(); }
+    bool ChasingCarsSupport() const override { return chasingCarsSupport && !PellowSimulation(); }
 
     ShootDirectionSource GetShotDirection(const IInputSettings& inputSettings) const;
     PlayerTargetSettings GetPlayerTargetSettings(const IInputSettings& inputSettings) const;

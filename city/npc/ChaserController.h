@@ -1,0 +1,76 @@
+#pragma once
+
+#include "city/npc/ChasingCar.h"
+#include "engine/base/Peer.h"
+
+#include <map>
+
+namespace city {
+
+class GeneralSettingDataSimulation;
+class ObjectPool;
+
+class PoliceNpcInCarFactory : public NpcInCarFactoryBase {};
+
+// The player, for all cars of the chase.
+class ChaserCarEntityTargetProvider final : public IAIShotTargetProvider {
+public:
+    bool HasTarget() const override;
+    Vec3 GetTarget() override;
+    Vec3 TargetForward() const override { return lastTargetRotation_ * Forward; }
+    Vec3 TargetVelocity() const override;
+
+private:
+    Quat lastTargetRotation_ = Identity;
+};
+
+// Sends police cars after the player from the first shot on, in the hybrid world.
+class ChaserController : public Component {
+public:
+    // The player has fired for the first time.
+    static inline PerPeer<Event<>> OnStartShooting;
+
+    Vec3 spawnOffset{0, 1, 0};
+    Ref<SceneObject> carNavMeshSurface;  // is switched on with the chase
+    int chasingCarPrefabIndex = 0;
+    std::string defaultNpcID;
+    int maxCars = 3;
+    int initialNpcInCarCount = 3;
+    std::vector<WeaponType> availableWeapons{WeaponType::Revolver, WeaponType::TommyGun};
+    std::vector<Ref<ChasingCarBehaviour>> prefabs;
+
+    bool ReadyForTrigger = false;
+
+    void Construct(INpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,
+                   GeneralSettingDataSimulation& generalSettingData);
+    void StartChase() { SetChasing(true); }
+    void StopChasing() { SetChasing(false); }
+    void StopChasingImmediate();  // and its cars are gone
+    bool IsChasing() const { return isChasing_; }
+    void SetChasing(bool isChasing);
+    std::span<const Ref<ChasingCarBehaviour>> Cars() const { return cars_; }
+
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    Routine Spawn();
+    bool ShouldSpawn() const;
+    void TryToSpawn();
+    bool SpawnCar(const Vec3& node, const Quat& nodeRotation);
+    void SeatCrew(CarSlots& seats);
+    void RemoveCar(ChasingCarBehaviour& car);
+    void OnCarsChanged();
+    int FreeIndex() const;
+
+    Ref<ObjectPool> pool_;
+    std::vector<Ref<ChasingCarBehaviour>> cars_;
+    std::unique_ptr<AINpcInteractCarService> interactCarService_;
+    ChaserCarEntityTargetProvider target_;
+    RoutineHandle spawning_;
+    bool isChasing_ = false;
+    double nextSpawnTime_ = 0;
+};
+
+}  // namespace city

@@ -1,0 +1,131 @@
+#pragma once
+
+#include "city/npc/CarSlots.h"
+#include "city/npc/Controls.h"
+#include "city/utility/StateMachine.h"
+
+namespace engine {
+class NavMeshAgent;
+class RigidBody;
+class SceneCamera;
+}  // namespace engine
+
+namespace city {
+
+struct IVehicleInput;
+
+// Also knows how its target moves.
+struct IAIShotTargetProvider : ShootTargetProviderBase {
+    virtual Vec3 TargetForward() const = 0;
+    virtual Vec3 TargetVelocity() const = 0;
+
+protected:
+    ~IAIShotTargetProvider() = default;
+};
+
+// Officers shoot from their car while it is on the screen and near.
+class AiNpcCarBehaviour : public NpcCarBehaviour {
+public:
+    float shootDistance = 10;
+    bool IsCombatState = false;
+
+    void Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera);
+    void OnFrame() override;
+
+private:
+    bool IsNearAndSeen() const;
+
+    IAIShotTargetProvider* shootTargetProvider_ = nullptr;
+    Ref<SceneCamera> mainCamera_;
+};
+
+// A police car that hunts the player. An agent plans its way and a state says how it drives: see ChaseState and its like.
+class ChasingCarBehaviour : public StateMachine {
+public:
+    Ref<RigidBody> rb;
+    float maxSteeringAngle = 40;
+    float minimumTargetVelocity = 1;  // a slower player counts as standing
+    float maxDistanceToTarget = 35;   // beyond it gives up
+    float slowingMultiplier = 0.4f;
+    float sideChaseDistance = 4;
+    float accelerationSpeedMultiplier = 1.5f;
+    float minDistanceToChase = 6;
+    float maxDistanceToFollow = 10;
+    float targetOffset = 4;
+    float calculateFollowAttemptTime = 3;
+
+    int ChaseIndex = 0;           // its place in the chase
+    bool CanSideChasing = false;  // it is not alone
+    Event<ChasingCarBehaviour&> OutOfTargetRange;
+
+    void Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera, int index);
+    void SetPositionAndRotation(const Vec3& position, const Quat& rotation);
+
+    IAIShotTargetProvider& Target() const { return *shootTargetProvider_; }
+    float DistanceToTarget() const { return distanceToTarget_; }
+    bool IsSeen(const Vec3& point) const;
+    // Steers along the agent's way to a point beside the player. False while the agent is off the mesh.
+    bool DriveTo(const Vec3& destination);
+    Vec3 NearTarget() const;  // the point beside the player on the car's own side
+    bool IsWayPartial() const;
+    void SetGasInput(int gas);
+    void SetSpeedLimit(float multiplier);
+    void SetDesiredSteeringAngle(float degrees);
+
+    void Reset();  // finds its body
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnDisable() override;
+    void OnFrame() override;
+
+private:
+    bool FindMesh();
+    void RefreshThrottle();
+    void Stop();
+
+    IAIShotTargetProvider* shootTargetProvider_ = nullptr;
+    Ref<SceneCamera> mainCamera_;
+    Ref<IVehicleInput> input_;
+    Ref<AiNpcCarBehaviour> aiNpcCarBehaviour_;
+    Ref<NavMeshAgent> agent_;
+    float speedLimitMultiplier_ = 1;
+    int gasInput_ = 0;
+    double spawnTime_ = 0;
+    float distanceToTarget_ = 0;
+    bool outOfTargetRangeNotified_ = false;
+};
+
+class ChasingCarState : public StateBase {
+protected:
+    ChasingCarBehaviour& Car() const;
+};
+// At full speed, and faster while nobody looks.
+class ChaseState : public ChasingCarState {
+public:
+    void Tick() override;
+};
+// Behind the player; with others also at its sides.
+class FollowState : public ChasingCarState {
+public:
+    void EnterState() override;
+    void Tick() override;
+
+private:
+    bool isSideChasing_ = false;
+    double nextAttemptTime_ = 0;
+};
+class StopChaseState : public ChasingCarState {
+public:
+    void EnterState() override;
+};
+
+// Looks at the car above it.
+class ChasingCarCondition : public TransitionCondition {
+public:
+    void Tick() final;
+
+protected:
+    virtual bool Holds(const ChasingCarBehaviour& car) const = 0;
+};
+
+}  // namespace city

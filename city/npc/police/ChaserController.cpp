@@ -1,0 +1,193 @@
+#include "city/npc/ChaserController.h"
+
+#include "city/core/Components.h"
+#include "city/core/CullComponents.h"
+#include "city/core/GeneralSettings.h"
+#include "city/core/Trackers.h"
+#include "city/graph/Components.h"
+#include "city/utility/PoolManager.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(PoliceNpcInCarFactory) {
+    field.Base<KeyedFactory>();
+    field.Inject<&PoliceNpcInCarFactory::Construct>();
+    field("autoPopulate", &PoliceNpcInCarFactory::autoPopulate);
+    field("prefabData", &PoliceNpcInCarFactory::prefabData);
+}
+COMPONENT(ChaserController) {
+    using T = ChaserController;
+    field.Inject<&ChaserController::Construct>();
+    field("spawnOffset", &T::spawnOffset).Unit("m");
+    field("carNavMeshSurface", &T::carNavMeshSurface).Help("The cars' navigation mesh. It is switched on with the chase");
+    field("chasingCarPrefabIndex", &T::chasingCarPrefabIndex).Range(0, 100);
+    field("defaultNpcID", &T::defaultNpcID).Help("Who sits in the cars");
+    field("maxCars", &T::maxCars).Range(1, 20).Help("At a time");
+    field("initialNpcInCarCount", &T::initialNpcInCarCount).Range(0, 8).Help("In each car, while there are seats");
+    field("availableWeapons", &T::availableWeapons);
+    field("prefabs", &T::prefabs);
+}
+
+namespace {
+
+constexpr int PoolSize = 5, Attempts = 6;
+constexpr double SecondsBetweenCars = 1, SecondsAfterFailure = 4;
+constexpr float SecondsBeforeFirst = 0.5f;
+
+Entity FindPlayer() {
+    World* world = World::FindDefault();
+    if (!world) return {};
+    const Query<On<PlayerTag>, const LocalToWorld> players(world->Entities());
+    return players.Count() == 1 ? players.Single() : Entity();
+}
+
+}  // namespace
+
+// --- the player ---
+
+bool ChaserCarEntityTargetProvider::HasTarget() const { return static_cast<bool>(FindPlayer()); }
+
+Vec3 ChaserCarEntityTargetProvider::GetTarget() {
+    const Entity player = FindPlayer();
+    if (!player) return Zero;
+    const LocalToWorld& place = World::Default().Entities().Get<LocalToWorld>(player);
+    lastTargetRotation_ = place.Rotation;
+    return place.Position;
+}
+
+Vec3 ChaserCarEntityTargetProvider::TargetVelocity() const {
+    const World* world = World::FindDefault();
+    const auto* velocity = world ? world->Entities().TryGet<VelocityComponent>(FindPlayer()) : nullptr;
+    return velocity ? velocity->Value : Zero;
+}
+
+// --- the chase ---
+
+void ChaserController::Construct(INpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,
+                                 GeneralSettingDataSimulation& generalSettingData) {
+    interactCarService_ = std::make_unique<AINpcInteractCarService>(policeNpcInCarFactory, policeNpcFactory);
+    ReadyForTrigger = generalSettingData.ChasingCarsSupport();
+}
+
+void ChaserController::OnCreate() {
+    const size_t index = static_cast<size_t>(chasingCarPrefabIndex);
+    if (index >= prefabs.size() || !prefabs[index])
+        return Log::Error("ChaserController {}. There is no car {} in its prefabs", Name(), chasingCarPrefabIndex);
+    pool_ = PoolManager::Instance().PoolForObject(prefabs[index]->Owner(), PoolSize);
+}
+
+void ChaserController::OnEnable() {
+    OnStartShooting->Add(this, [this] {
+        if (ReadyForTrigger) StartChase();
+    });
+}
+
+void ChaserController::OnDisable() {
+    OnStartShooting->RemoveOwner(this);
+    StopChasing();
+}
+
+void ChaserController::SetChasing(bool isChasing) {
+    if (std::exchange(isChasing_, isChasing) == isChasing) return;
+    spawning_.Stop();
+    if (isChasing) spawning_ = StartRoutine(Spawn());
+}
+
+void ChaserController::StopChasingImmediate() {
+    StopChasing();
+    for (const Ref<ChasingCarBehaviour>& car : std::vector(cars_))
+        if (car) RemoveCar(*car);
+    cars_.clear();
+}
+
+Routine ChaserController::Spawn() {
+    if (carNavMeshSurface) carNavMeshSurface->SetActive(true);
+    nextSpawnTime_ = 0;
+    co_await Seconds(SecondsBeforeFirst);
+    while (true) {
+        if (ShouldSpawn()) TryToSpawn();
+        co_await NextFrame();
+    }
+}
+
+bool ChaserController::ShouldSpawn() const {
+    return pool_ && static_cast<int>(cars_.size()) < maxCars && GetStage().Time.Now().Elapsed > nextSpawnTime_;
+}
+
+void ChaserController::TryToSpawn() {
+    Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>, const LocalToWorld> nodes(
+        World::Default().Entities());
+    CullComponentsExtension::InitStateQuery(nodes, CullState::CloseToCamera);
+    const std::vector<Entity> places = nodes.Snapshot();
+    const double now = GetStage().Time.Now().Elapsed;
+    nextSpawnTime_ = now + SecondsBetweenCars;
+    for (int attempt = 0; attempt < Attempts && !places.empty(); ++attempt) {
+        const Entity node = places[SharedRandom().NextInt(0, static_cast<int>(places.size()))];
+        const LocalToWorld place = World::Default().Entities().Get<LocalToWorld>(node);
+        if (SpawnCar(place.Position, place.Rotation)) return;
+    }
+    nextSpawnTime_ = now + SecondsAfterFailure;
+}
+
+int ChaserController::FreeIndex() const {
+    int index = 0;
+    while (std::ranges::any_of(cars_, [&](const auto& car) { return car && car->ChaseIndex == index; })) ++index;
+    return index;
+}
+
+bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
+    SceneObject* object = target_.HasTarget() ? pool_->Pop() : nullptr;
+    auto* car = object ? object->Get<ChasingCarBehaviour>() : nullptr;
+    if (!car) return false;
+    const Vec3 forward = nodeRotation * Forward;
+    const bool leadsToTarget = Dot(Flat(target_.GetTarget() - node), forward) > 0;
+
+    car->Initialize(&target_, SceneCamera::Main(GetStage()), FreeIndex());
+    if (auto* seats = object->Get<CarSlots>()) SeatCrew(*seats);
+    car->OutOfTargetRange.Add(this, [this](ChasingCarBehaviour& lost) { RemoveCar(lost); });
+    if (auto* health = object->Get<HealthBehaviourBase>())
+        health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { RemoveCar(*car); });
+    car->SetPositionAndRotation(node + spawnOffset, LookRotation(leadsToTarget ? forward : -forward));
+    car->SetEnabled(true);
+    cars_.push_back(car);
+    OnCarsChanged();
+    return true;
+}
+
+void ChaserController::SeatCrew(CarSlots& seats) {
+    if (!interactCarService_) return;
+    seats.Initialize(*interactCarService_);
+    for (int i = 0; i < initialNpcInCarCount; ++i) {
+        const CarSlot* seat = seats.EnterCar(defaultNpcID, nullptr, /*driver=*/false);
+        auto* officer = seat ? dynamic_cast<NpcBehaviourBase*>(seat->NpcInCar()) : nullptr;
+        if (!officer || availableWeapons.empty()) continue;
+        NpcWeaponHolder& holder = officer->WeaponHolder();
+        holder.ReleaseWeaponOnDisable = false;
+        holder.ReturnWeapons();
+        holder.InitializeWeapon(availableWeapons[SharedRandom().NextInt(0, static_cast<int>(availableWeapons.size()))]);
+    }
+}
+
+// A car that is far behind, or has burnt out, makes room for another.
+void ChaserController::RemoveCar(ChasingCarBehaviour& car) {
+    if (std::erase(cars_, &car) == 0) return;
+    car.OutOfTargetRange.RemoveOwner(this);
+    if (auto* health = car.Owner().Get<HealthBehaviourBase>()) health->OnDeathEffectFinished.RemoveOwner(this);
+    ObjectPoolHelper::ReturnToPool(car.Owner());
+    OnCarsChanged();
+}
+
+void ChaserController::OnCarsChanged() {
+    for (const Ref<ChasingCarBehaviour>& car : cars_)
+        if (car) car->CanSideChasing = cars_.size() > 1;
+}
+
+}  // namespace city

@@ -1,0 +1,247 @@
+#include "city/npc/ChasingCar.h"
+
+#include "city/utility/CameraExtension.h"
+#include "city/vehicles/HullAdapters.h"
+#include "engine/navigation/NavMeshAgent.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(AiNpcCarBehaviour) { field("shootDistance", &AiNpcCarBehaviour::shootDistance).Range(0, 200).Unit("m"); }
+COMPONENT(ChasingCarBehaviour) {
+    using T = ChasingCarBehaviour;
+    field.Base<StateMachine>();
+    field("rb", &T::rb);
+    field("maxSteeringAngle", &T::maxSteeringAngle).Range(1, 90).Unit("°");
+    field("minimumTargetVelocity", &T::minimumTargetVelocity)
+        .Range(0, 100)
+        .Unit("m/s")
+        .Help("A slower player counts as standing");
+    field("maxDistanceToTarget", &T::maxDistanceToTarget).Range(1, 2000).Unit("m").Help("Beyond it the car gives up");
+    field("slowingMultiplier", &T::slowingMultiplier).Range(0, 5).Help("The share of full throttle with which it follows");
+    field("sideChaseDistance", &T::sideChaseDistance).Range(0, 50).Unit("m").Help("Behind the player, at its flank");
+    field("accelerationSpeedMultiplier", &T::accelerationSpeedMultiplier)
+        .Range(0, 5)
+        .Help("Of the throttle while nobody looks");
+    field("minDistanceToChase", &T::minDistanceToChase).Range(0, 200).Unit("m");
+    field("maxDistanceToFollow", &T::maxDistanceToFollow).Range(0, 200).Unit("m");
+    field("targetOffset", &T::targetOffset).Range(0, 50).Unit("m").Help("How far from the player it drives");
+    field("calculateFollowAttemptTime", &T::calculateFollowAttemptTime)
+        .Range(0, 60)
+        .Unit("s")
+        .Help("Until it tries a flank again");
+}
+COMPONENT(ChaseState) { field.Base<StateBase>(); }
+COMPONENT(FollowState) { field.Base<StateBase>(); }
+COMPONENT(StopChaseState) { field.Base<StateBase>(); }
+
+// --- who shoots ---
+
+void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera) {
+    shootTargetProvider_ = shootTargetProvider;
+    mainCamera_ = mainCamera;
+}
+
+bool AiNpcCarBehaviour::IsNearAndSeen() const {
+    return mainCamera_ && CameraExtension::InViewOfCamera(mainCamera_->View(), Owner().Position()) && shootTargetProvider_ &&
+           shootTargetProvider_->HasTarget() && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
+}
+
+void AiNpcCarBehaviour::OnFrame() {
+    if (!CarSlots || CarSlots->TakenSeatsCount == 0) return;
+    NpcCarBehaviour::OnFrame();
+    if (!IsCombatState) return;
+    const bool canShoot = IsNearAndSeen();
+    bool shoots = false;
+    for (const Ref<CarSlot>& seat : CarSlots->carSlots) {
+        if (!seat || !CanShoot(*seat)) continue;
+        const Vec3 from = seat->NpcInCar()->Transform().Position();
+        const Vec3 direction = canShoot ? shootTargetProvider_->GetShootDirection(from).value_or(Zero) : Zero;
+        shoots |= direction != Zero;
+        Shoot(*seat, direction);
+    }
+    if (shoots) ResetIdleTime();
+}
+
+// --- the car ---
+
+void ChasingCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera, int index) {
+    shootTargetProvider_ = shootTargetProvider;
+    mainCamera_ = mainCamera;
+    if (aiNpcCarBehaviour_) aiNpcCarBehaviour_->Initialize(shootTargetProvider, mainCamera);
+    ChaseIndex = index;
+}
+
+void ChasingCarBehaviour::Reset() { rb = Owner().GetInChildren<RigidBody>(/*includeInactive=*/true); }
+
+void ChasingCarBehaviour::OnCreate() {
+    agent_ = Owner().Get<NavMeshAgent>();
+    if (agent_) {
+        agent_->updatePosition = agent_->updateRotation = false;
+        agent_->SetEnabled(false);
+    }
+    input_ = Owner().Get<IVehicleInput>();
+    aiNpcCarBehaviour_ = Owner().Get<AiNpcCarBehaviour>();
+    if (aiNpcCarBehaviour_) aiNpcCarBehaviour_->IsCombatState = true;
+    if (auto* health = Owner().Get<HealthBehaviourBase>()) health->OnDeath.Add(this, [this](HealthBehaviourBase&) { Stop(); });
+    DisableByDefault = false;
+    StateMachine::OnCreate();
+}
+
+// A wreck drives no more.
+void ChasingCarBehaviour::Stop() {
+    SetEnabled(false);
+    if (input_) input_->SwitchEnabledState(false);
+}
+
+void ChasingCarBehaviour::OnEnable() {
+    StateMachine::OnEnable();
+    if (input_) input_->SwitchEnabledState(true);
+    spawnTime_ = GetStage().Time.Now().Elapsed;
+}
+
+void ChasingCarBehaviour::OnDisable() {
+    StateMachine::OnDisable();
+    if (agent_) agent_->SetEnabled(false);
+    outOfTargetRangeNotified_ = false;
+    distanceToTarget_ = 0;
+}
+
+void ChasingCarBehaviour::SetPositionAndRotation(const Vec3& position, const Quat& rotation) {
+    Owner().SetPositionAndRotation(position, rotation);
+    if (rb) {
+        rb->SetPosition(position);
+        rb->SetRotation(rotation);
+    }
+    if (agent_) agent_->SetEnabled(true);
+}
+
+bool ChasingCarBehaviour::FindMesh() {
+    if (agent_ && !agent_->IsOnNavMesh()) {
+        agent_->SetEnabled(false);
+        agent_->SetEnabled(true);
+    }
+    return agent_ && agent_->IsOnNavMesh();
+}
+
+void ChasingCarBehaviour::OnFrame() {
+    constexpr double SecondsToComeNear = 3;
+    if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return;
+    distanceToTarget_ = Distance(Owner().Position(), shootTargetProvider_->GetTarget());
+    const bool isLate = GetStage().Time.Now().Elapsed - spawnTime_ > SecondsToComeNear;
+    if (distanceToTarget_ > maxDistanceToTarget && isLate && !std::exchange(outOfTargetRangeNotified_, true)) {
+        OutOfTargetRange(*this);
+        return;
+    }
+    if (FindMesh()) StateMachine::OnFrame();
+}
+
+bool ChasingCarBehaviour::IsSeen(const Vec3& point) const {
+    return mainCamera_ && CameraExtension::InViewOfCamera(mainCamera_->View(), point);
+}
+
+Vec3 ChasingCarBehaviour::NearTarget() const {
+    const Vec3 target = Flat(shootTargetProvider_->GetTarget());
+    return target + Normalized(Flat(Owner().Position()) - target) * targetOffset;
+}
+
+bool ChasingCarBehaviour::DriveTo(const Vec3& destination) {
+    if (!agent_ || !agent_->IsOnNavMesh()) return false;
+    agent_->SetDestination(destination);
+    const Vec3 way = Flat(agent_->SteeringTarget() - Owner().Position()), forward = Flat(Owner().Forward());
+    const float side = Cross(forward, way).y, ahead = Dot(forward, way);
+    SetDesiredSteeringAngle(way == Zero ? 0 : std::atan2(side, ahead) * RadiansToDegrees);
+    return true;
+}
+
+bool ChasingCarBehaviour::IsWayPartial() const { return agent_ && agent_->PathStatus() == NavPathStatus::Partial; }
+
+void ChasingCarBehaviour::SetGasInput(int gas) {
+    gasInput_ = gas;
+    RefreshThrottle();
+}
+
+void ChasingCarBehaviour::SetSpeedLimit(float multiplier) {
+    speedLimitMultiplier_ = multiplier;
+    RefreshThrottle();
+}
+
+void ChasingCarBehaviour::RefreshThrottle() {
+    if (input_) input_->Throttle = speedLimitMultiplier_ * static_cast<float>(gasInput_);
+}
+
+void ChasingCarBehaviour::SetDesiredSteeringAngle(float degrees) {
+    if (input_) input_->Steering = std::clamp(degrees / maxSteeringAngle, -1.0f, 1.0f);
+}
+
+// --- how it drives ---
+
+ChasingCarBehaviour& ChasingCarState::Car() const { return *Owner().GetInParents<ChasingCarBehaviour>(); }
+
+void ChaseState::Tick() {
+    constexpr float AheadOfCar = 2;
+    ChasingCarBehaviour& car = Car();
+    if (!car.DriveTo(car.NearTarget())) return;
+    car.SetGasInput(1);
+    const Vec3 position = Flat(car.Owner().Position());
+    const Vec3 ahead = position + Normalized(Flat(car.Target().GetTarget()) - position) * AheadOfCar;
+    car.SetSpeedLimit(car.IsSeen(ahead) ? 1 : car.accelerationSpeedMultiplier);
+}
+
+void FollowState::EnterState() {
+    ChasingCarState::EnterState();
+    isSideChasing_ = false;
+}
+
+void FollowState::Tick() {
+    ChasingCarBehaviour& car = Car();
+    const double now = GetStage().Time.Now().Elapsed;
+    car.SetGasInput(1);
+    if (now > nextAttemptTime_) isSideChasing_ = true;
+    Vec3 destination = car.NearTarget();
+    if (car.CanSideChasing && isSideChasing_) {
+        const Vec3 forward = car.Target().TargetForward();
+        const float side = car.ChaseIndex == 0 ? -1.0f : 1.0f;
+        destination =
+            Flat(car.Target().GetTarget()) - forward * car.sideChaseDistance + Cross(side * Up, forward) * car.targetOffset;
+    }
+    car.DriveTo(destination);
+    if (isSideChasing_ && car.IsWayPartial()) {
+        isSideChasing_ = false;
+        nextAttemptTime_ = now + car.calculateFollowAttemptTime;
+    }
+    car.SetSpeedLimit(car.slowingMultiplier);
+}
+
+void StopChaseState::EnterState() {
+    ChasingCarState::EnterState();
+    Car().SetGasInput(0);
+}
+
+// --- when it drives otherwise ---
+
+class ChaseTransition : public ChasingCarCondition {
+    bool Holds(const ChasingCarBehaviour& car) const override { return car.DistanceToTarget() > car.minDistanceToChase; }
+};
+class StartFollowTransition : public ChasingCarCondition {
+    bool Holds(const ChasingCarBehaviour& car) const override { return car.DistanceToTarget() < car.maxDistanceToFollow; }
+};
+class StopCarTransition : public ChasingCarCondition {
+    bool Holds(const ChasingCarBehaviour& car) const override {
+        return Length(car.Target().TargetVelocity()) < car.minimumTargetVelocity &&
+               car.DistanceToTarget() < car.minDistanceToChase;
+    }
+};
+COMPONENT(ChaseTransition) {}
+COMPONENT(StartFollowTransition) {}
+COMPONENT(StopCarTransition) {}
+
+void ChasingCarCondition::Tick() {
+    const auto* car = Owner().GetInParents<ChasingCarBehaviour>();
+    StateResult = car && Holds(*car) ? StateResult::Success : StateResult::Fail;
+}
+
+}  // namespace city
