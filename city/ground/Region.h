@@ -20,7 +20,7 @@ public:
     static Region Of(const Ring& ring) { return Of({&ring, 1}); }
     static Region OfLand(const Land& land);
     static Region Rectangle(Vec2 low, Vec2 high);
-    // Everything nearer to the line than half the width; it ends straight.
+    // Everything nearer to the line than half the width; it ends straight. In pieces without holes, where it is a loop.
     static std::vector<Ring> Ribbon(std::span<const Vec3> line, float width);
 
     Region Grown(float metres) const;  // below 0 it shrinks

@@ -85,11 +85,9 @@ std::vector<Ring> Region::Ribbon(std::span<const Vec3> line, float width) {
     for (const Vec3& point : line) path.push_back(ToPoint({point.x, point.z}));
     ClipperOffset offset(2, 0.02 * Units);
     offset.AddPath(path, ClipperLib::jtMiter, ClipperLib::etOpenButt);
-    Paths around;
-    offset.Execute(around, static_cast<double>(width) / 2 * Units);
-    std::vector<Ring> rings;
-    for (const ClipperLib::Path& ring : around) rings.push_back(ToRing(ring));
-    return rings;
+    auto around = std::make_unique<Inside>();
+    offset.Execute(around->Rings, static_cast<double>(width) / 2 * Units);
+    return Region(std::move(around)).Pieces();
 }
 
 Region Region::Grown(float metres) const {
