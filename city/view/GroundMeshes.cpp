@@ -1,25 +1,25 @@
-#include "city/ground/Region.h"
+#include "city/ground/CityGround.h"
 #include "city/road/RoadPicture.h"
 #include "city/view/LayoutMeshes.h"
 #include "engine/base/Workers.h"
+#include "engine/scene/SceneObject.h"
 
 namespace city {
 
 namespace {
 
-constexpr Color AsphaltColor = Rgb(0x5F646B), GutterColor = Rgb(0x55595F), KerbColor = Rgb(0xB9B4A8);
 constexpr float PaintHeight = 0.004f;
 
 // The ground is one plane, and the kerb is only drawn: before it the asphalt slopes down into a gutter.
 constexpr float GutterWidth = 0.2f, GutterDepth = 0.08f, KerbstoneWidth = 0.25f;
 
-std::pair<Color, Surface> LookOf(AreaKind kind) {
+std::pair<Color, Surface> LookOf(AreaKind kind, const StreetColors& colors) {
     switch (kind) {
         case AreaKind::Asphalt:
-            return {AsphaltColor, Surface::Asphalt};
+            return {colors.Asphalt, Surface::Asphalt};
         case AreaKind::Pavement:
         case AreaKind::Yard:
-            return {Rgb(0xA8A298), Surface::Asphalt};
+            return {colors.Pavement, Surface::Asphalt};
         case AreaKind::ParkPath:
             return {Rgb(0xC9BC9C), Surface::Asphalt};
         case AreaKind::Lawn:
@@ -51,14 +51,14 @@ void AddStrip(MeshBuilder& build, const Ring& left, float leftHeight, const Ring
     }
 }
 
-void AddKerb(const Kerb& kerb, MeshBuilder& floor, MeshBuilder& paint) {
+void AddKerb(const Kerb& kerb, const StreetColors& colors, MeshBuilder& floor, MeshBuilder& paint) {
     // The gutter begins a little below the asphalt, so that rounding leaves no crack between them.
     constexpr float Overlap = 0.01f;
-    floor.SetColor(GutterColor, Surface::Asphalt);
+    floor.SetColor(colors.Gutter, Surface::Asphalt);
     AddStrip(floor, Shifted(kerb.Face, GutterWidth + Overlap), -0.001f, kerb.Face, -GutterDepth);
-    floor.SetColor(KerbColor);
+    floor.SetColor(colors.Kerb);
     AddStrip(floor, kerb.Face, -GutterDepth, kerb.Face, PaintHeight);
-    paint.SetColor(KerbColor);
+    paint.SetColor(colors.Kerb);
     AddStrip(paint, kerb.Face, PaintHeight, Shifted(kerb.Face, -KerbstoneWidth), PaintHeight);
 }
 
@@ -101,11 +101,11 @@ Region GuttersIn(const Extent& bounds, std::span<const Kerb> kerbs) {
     return Region::Of(pieces);
 }
 
-TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> kerbs) {
+TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> kerbs, const StreetColors& colors = {}) {
     MeshBuilder floor, paint;
     std::vector<Ring> asphalt;
     const auto addFloor = [&](AreaKind kind, const Ring& outline) {
-        const auto [color, surface] = LookOf(kind);
+        const auto [color, surface] = LookOf(kind, colors);
         floor.SetColor(color, surface);
         floor.Floor(outline, 0);
     };
@@ -118,7 +118,7 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
             addFloor(AreaKind::Asphalt, piece);
     }
     for (const Kerb& kerb : kerbs) {
-        if (kerb.Tile == index) AddKerb(kerb, floor, paint);
+        if (kerb.Tile == index) AddKerb(kerb, colors, floor, paint);
     }
     for (const Marking& marking : tile.Markings) {
         paint.SetColor(marking.Tint);
@@ -126,6 +126,31 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
     }
     for (const Track& track : tile.Tracks) AddTrack(track, floor, paint);
     return {floor.Take(), paint.Take(/*decal=*/1)};
+}
+
+// Without what lies further that way than the distance. Cuts each triangle by itself (Sutherland-Hodgman).
+Mesh CutOff(const Mesh& mesh, const Vec3& way, float distance) {
+    Mesh rest;
+    for (size_t triangle = 0; triangle < mesh.Triangles.size(); triangle += 3) {
+        const auto first = static_cast<uint32_t>(rest.Vertices.size());
+        for (size_t i = 0; i < 3; ++i) {
+            const MeshVertex& from = mesh.Vertices[mesh.Triangles[triangle + i]];
+            const MeshVertex& to = mesh.Vertices[mesh.Triangles[triangle + (i + 1) % 3]];
+            const float beyond = Dot(from.Position, way) - distance, next = Dot(to.Position, way) - distance;
+            if (beyond <= 0) rest.Vertices.push_back(from);
+            if (beyond * next < 0)
+                rest.Vertices.emplace_back(from).Position = Lerp(from.Position, to.Position, beyond / (beyond - next));
+        }
+        for (uint32_t corner = first + 2; corner < rest.Vertices.size(); ++corner)
+            rest.Triangles.insert(rest.Triangles.end(), {first, corner - 1, corner});
+    }
+    return rest;
+}
+
+// What lies in a rectangle around the origin.
+Mesh CutOut(Mesh mesh, Vec2 size) {
+    for (const Vec3& way : {Right, -Right, Forward, -Forward}) mesh = CutOff(mesh, way, std::abs(Dot(way, AtHeight(size))) / 2);
+    return mesh;
 }
 
 }  // namespace
@@ -139,6 +164,30 @@ std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout) {
         meshes[i] = MakeTile(layout.Tiles[i], i, kerbs);
     });
     return meshes;
+}
+
+Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors) {
+    SceneObject* const roots[] = {&roads};
+    const CityGround ground = CityGround::Of(roots);
+    const std::vector<GroundTile> tiles = ground.Tiles();
+    const std::vector<Ring> faces = ground.Asphalt.Rings();
+    std::vector<Kerb> kerbs;
+    for (const Ring& face : faces) kerbs.emplace_back(face, tiles);
+
+    const Quat toOwn = Conjugate(roads.Rotation());
+    const Vec3 origin = toOwn * -roads.Position();
+    MeshBuilder floor, paint;
+    for (size_t i = 0; i < tiles.size(); ++i) {
+        const TileMeshes meshes = MakeTile(tiles[i], i, kerbs, colors);
+        floor.Copy(meshes.Floor, origin, toOwn, 1);
+        paint.Copy(meshes.Paint, origin, toOwn, 1);
+    }
+    // The paint reaches a little further: a line at the end of the road, where cars stop, lies half beyond it.
+    constexpr float HalfLine = 0.2f;
+    MeshBuilder both;
+    both.Copy(CutOut(floor.Take(), size), Zero, Identity, 1);
+    both.Copy(CutOut(paint.Take(), size + 2 * HalfLine), Zero, Identity, 1);
+    return both.Take();
 }
 
 }  // namespace city

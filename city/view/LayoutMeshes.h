@@ -13,6 +13,13 @@ struct TileMeshes {
 // One for each tile of the layout.
 std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);
 
+struct StreetColors {
+    Color Asphalt = Rgb(0x5F646B), Gutter = Rgb(0x55595F), Kerb = Rgb(0xB9B4A8), Pavement = Rgb(0xA8A298);
+};
+// The ground of the roads at and below an object, in the object's own space and in one piece: asphalt, pavement and markings.
+// It is cut off at the edges of a rectangle around the object, so that it joins a neighbour that is cut there too.
+Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors = {});
+
 Mesh MakeHouseMesh(std::span<const House> houses);
 
 }  // namespace city
