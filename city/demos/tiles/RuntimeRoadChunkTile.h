@@ -1,0 +1,30 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+class WorldInteractView;
+}
+
+namespace city::tiles {
+
+class RuntimeSegment;
+
+// A piece of road that is built already. A button above it switches it on and off.
+class RuntimeRoadChunkTile : public Component {
+public:
+    Ref<WorldInteractView> worldButton;
+    Ref<RuntimeSegment> runtimeSegment;
+    Ref<SceneObject> meshParent;  // all that is seen of it; off to begin with
+
+    void SwitchState() { SwitchActive(!isActive_); }
+    void SwitchActive(bool isActive);
+
+    void OnStart() override;
+
+private:
+    bool isActive_ = false;
+};
+
+}  // namespace city::tiles

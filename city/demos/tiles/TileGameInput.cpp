@@ -1,0 +1,67 @@
+#include "city/demos/tiles/TileGameInput.h"
+
+#include "city/demos/tiles/TileGameCamera.h"
+#include "engine/input/Input.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+#include "engine/ui/OnScreen.h"
+
+namespace city::tiles {
+
+COMPONENT(TileGameInput) {}
+COMPONENT(TileGameMobileInput) { field("cameraMobileMover", &TileGameMobileInput::cameraMobileMover); }
+
+SCREEN(TileGameMobileInput) {
+    const ui::Box corner = screen.Corner(ui::Corner::BottomRight);
+    self.rotateButton = corner.Button("Turn", "rotate_right");
+    self.unselectButton = corner.Button("Drop", "close");
+    self.actionButton = corner.Button("Do it", "check");
+    self.actionButton->isMain = true;
+}
+
+std::optional<Vec3> TileGameInputBase::GroundUnder(const ViewRay& ray) {
+    constexpr float Level = 1e-5f;
+    const float metres = std::abs(ray.Direction.y) < Level ? 0 : -ray.Origin.y / ray.Direction.y;
+    return metres > 0 ? std::optional(Flat(ray.Origin + ray.Direction * metres)) : std::nullopt;
+}
+
+std::optional<Vec3> TileGameInputBase::GetCenterOfSceneView() const {
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    return camera ? GroundUnder(camera->RayThroughViewport({0.5f, 0.5f})) : std::nullopt;
+}
+
+std::optional<Vec3> TileGameInputBase::GroundAt(Vec2 pixel) const {
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    return camera ? GroundUnder(camera->RayThroughScreen(pixel)) : std::nullopt;
+}
+
+bool TileGameInput::EscapeClicked() const { return Input::Current().WasPressed(Key::Escape); }
+bool TileGameInput::ActionClicked() const { return Input::Current().WasPressed(Key::E); }
+bool TileGameInput::RotateClicked() const { return Input::Current().WasPressed(Key::CapsLock); }
+
+std::optional<Vec3> TileGameInput::GetMousePosition() const {
+    const std::optional<Vec2> mouse = Input::Current().MousePosition();
+    return mouse && !ui::ElementAt(*mouse) ? GroundAt(*mouse) : std::nullopt;
+}
+
+void TileGameMobileInput::OnCreate() {
+    unselectButton->Clicked.Add(this, [this] { escapeClicked_ = true; });
+    actionButton->Clicked.Add(this, [this] { actionClicked_ = true; });
+    rotateButton->Clicked.Add(this, [this] { rotateClicked_ = true; });
+}
+
+void TileGameMobileInput::SwitchButtons(bool isActive) {
+    rotateButton->Owner().SetActive(isActive);
+    SwitchAction(isActive);
+    SwitchUnselect(isActive);
+}
+
+void TileGameMobileInput::SwitchAction(bool isActive) { actionButton->Owner().SetActive(isActive); }
+void TileGameMobileInput::SwitchUnselect(bool isActive) { unselectButton->Owner().SetActive(isActive); }
+
+std::optional<Vec3> TileGameMobileInput::GetMousePosition() const {
+    const std::optional<Vec2> finger = cameraMobileMover->PointerPos;
+    return finger ? GroundAt(*finger) : std::nullopt;
+}
+
+}  // namespace city::tiles

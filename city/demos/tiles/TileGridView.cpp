@@ -1,0 +1,103 @@
+#include "city/demos/tiles/TileGridView.h"
+
+#include "city/utility/EnumMembers.h"
+#include "engine/base/InWords.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Portrait.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city::tiles {
+
+ASSET(TileGridViewIconData) {
+    field("data", &TileGridViewIconData::data)
+        .Help("By the name of the tile's template. Tiles without an icon show their road");
+}
+COMPONENT(TileGridView) {}
+
+Texture* TileGridViewIconData::GetIcon(const std::string& key) const {
+    const Ref<Texture>* icon = data.Find(key);
+    return icon ? icon->Get() : nullptr;
+}
+
+void TileGridViewIconData::TakePicture(const RuntimeRoadTile& prefab) {
+    constexpr Int2 Pixels{128, 128};
+    const RuntimeRoadTileView* view = prefab.runtimeRoadTileView.Get();
+    if (GetIcon(prefab.Name()) || !view || view->renders.empty()) return;
+    SceneObject& road = prefab.GetStage().CreateTemplate(prefab.Name());
+    road.Add<MeshRenderer>().mesh = view->renders.front()->mesh;
+    Texture& icon = Assets::Create<Texture>(prefab.Name());
+    icon.Reset(Pixels, PixelFormat::Rgba);
+    Portrait{.Of = road, .Into = icon, .Turn = 0, .Down = 90}.Order();
+    data[prefab.Name()] = icon;
+}
+
+void TileGridView::Populate(const TilePrefabDataContainer& page) {
+    for (const Row& row : std::exchange(rows_, {})) DestroyNow(row.Object.Get());
+    for (const auto& [type, prefabs] : page.prefabContainer) {
+        if (!prefabs.Variants.empty()) AddRow(type, prefabs, page.GetPrefabVariant(type));
+    }
+}
+
+void TileGridView::AddRow(PrefabType type, const PrefabData& prefabs, int chosen) {
+    const std::string name = InWords(EnumExtension::GetName(type));
+    const ui::Box box = ui::Box(Owner()).Row();
+    Row row{.Type = type, .Object = box, .Variants = prefabs.Variants};
+    row.Tile = box.Slot();
+    row.Tile->Owner().SetName(name);
+    row.Tile->Clicked.Add(this, [this, i = rows_.size()] {
+        DisablePopup();
+        OnTileSelected(rows_[i].ID);
+    });
+    if (prefabs.HasVariants()) {
+        row.OpenPopup = box.IconButton("chevron_right", name + " variants");
+        row.OpenPopup->Clicked.Add(this, [this, i = rows_.size()] { Open(rows_[i]); });
+        row.Popup = box.Row();
+        row.Popup->SetActive(false);
+        for (int variant = static_cast<int>(prefabs.Variants.size()) - 1; variant >= 0; --variant) AddVariant(row, variant);
+    }
+    Show(row, *prefabs.Variants.at(chosen));
+    rows_.push_back(std::move(row));
+}
+
+void TileGridView::AddVariant(Row& row, int variant) {
+    ui::Slot& slot = ui::Box(*row.Popup).Slot();
+    const RuntimeRoadTile& prefab = *row.Variants[variant];
+    slot.Owner().SetName(InWords(prefab.Name()));
+    tileGridViewIconData->TakePicture(prefab);
+    slot.picture->texture = tileGridViewIconData->GetIcon(prefab.Name());
+    slot.Clicked.Add(this, [this, type = row.Type, variant] { OnVariantSelected(type, variant); });
+}
+
+void TileGridView::Show(Row& row, const RuntimeRoadTile& prefab) {
+    row.ID = prefab.ID;
+    tileGridViewIconData->TakePicture(prefab);
+    row.Tile->picture->texture = tileGridViewIconData->GetIcon(prefab.Name());
+}
+
+void TileGridView::SetVariant(PrefabType type, int variant) {
+    DisablePopup();
+    Row& row = *std::ranges::find(rows_, type, &Row::Type);
+    Show(row, *row.Variants.at(variant));
+}
+
+void TileGridView::Mark(int id) {
+    for (const Row& row : rows_) row.Tile->isChosen = row.ID == id;
+}
+
+void TileGridView::Open(const Row& row) {
+    DisablePopup();
+    row.OpenPopup->Owner().SetActive(false);
+    row.Popup->SetActive(true);
+    OnVariantPopupOpened();
+}
+
+void TileGridView::DisablePopup() {
+    for (const Row& row : rows_) {
+        if (!row.Popup) continue;
+        row.OpenPopup->Owner().SetActive(true);
+        row.Popup->SetActive(false);
+    }
+}
+
+}  // namespace city::tiles

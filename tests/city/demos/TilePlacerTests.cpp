@@ -1,0 +1,89 @@
+#include "TestBoard.h"
+
+#include "engine/base/Random.h"
+
+namespace city::tiles {
+namespace {
+
+using enum ConnectDirection;
+using FlagUtils::EachSide;
+
+struct RoadTiles : TestBoard {
+    // Every cell of a tile leads to it, and no cell to anything else. All that is placed can be seen, and no ghost is left.
+    void ExpectOrder() const {
+        size_t cells = 0;
+        for (RuntimeRoadTile* tile : Placed()) {
+            ASSERT_TRUE(tile->runtimeSegment->Placed());
+            ASSERT_TRUE(tile->runtimeRoadTileView->renders.front()->Enabled());
+            Footprint{tile->LeftBottom(), tile->CurrentCellSize()}.Each([&](Int2 cell) {
+                ++cells;
+                ASSERT_EQ(TileAt(cell), tile) << cell.x << ", " << cell.y;
+                ASSERT_TRUE(Placer->gridBounds->IsAvailable(cell));
+            });
+        }
+        size_t taken = 0;
+        for (int x = -30; x <= 30; ++x)
+            for (int y = -30; y <= 30; ++y) taken += TileAt({x, y}) != nullptr;
+        ASSERT_EQ(taken, cells);
+        ASSERT_EQ(Placer->previewService->Count(), 0u);
+    }
+
+    ConnectDirection NeighboursOf(Int2 cell) const {
+        ConnectDirection sides = None;
+        for (const ConnectDirection side : EachSide)
+            if (TileAt(cell + FlagUtils::GetDirectionOffset(side))) sides |= side;
+        return sides;
+    }
+    // A tile that is alone keeps the shape that it had.
+    void ExpectJoined(Int2 cell) const {
+        const ConnectDirection neighbours = TileAt(cell) ? NeighboursOf(cell) : None;
+        if (neighbours == None) return;
+        ASSERT_EQ(SidesAt(cell), neighbours) << cell.x << ", " << cell.y;
+    }
+};
+
+TEST_F(RoadTiles, StayJoinedWhateverIsPlacedTurnedAndRemoved) {
+    constexpr PrefabType Kinds[] = {PrefabType::Straight, PrefabType::Turn, PrefabType::TCross, PrefabType::Cross,
+                                    PrefabType::DeadEnd};
+    RandomGenerator random = RandomGenerator::FromIndex(1);
+    for (int step = 1; step <= 100'000; ++step) {
+        const Int2 cell(random.NextInt(-25, 26), random.NextInt(-25, 26));
+        const int deed = random.NextInt(0, 10);
+        if (deed < 3) {
+            Remove(cell);
+        } else {
+            if (deed == 3 || !Placer->TileSelected()) Choose(Prefab(Kinds[random.NextInt(0, 5)]));
+            if (deed == 4) Placer->tileFactory->Container().SetPrefabVariant(PrefabType::Turn, random.NextInt(0, 2));
+            Placer->UpdatePos(At(cell));
+            if (deed == 5) Placer->RotateSegment();
+            ASSERT_EQ(Placer->PlaceSegment(), Placer->gridBounds->IsAvailable(cell));
+        }
+        ExpectJoined(cell);
+        for (const ConnectDirection side : EachSide) ExpectJoined(cell + FlagUtils::GetDirectionOffset(side));
+        if (step % 10'000 == 0) {
+            Drop();
+            ExpectOrder();
+        }
+        ASSERT_FALSE(HasFatalFailure()) << "step " << step;
+    }
+    EXPECT_GT(Placed().size(), 1000u);
+}
+
+TEST_F(RoadTiles, MakeACrossingOfAPlus) {
+    Choose(Prefab(PrefabType::Straight));
+    for (const Int2 cell : {Int2(0, 0), Int2(-1, 0), Int2(0, 1), Int2(1, 0), Int2(0, -1)}) ASSERT_TRUE(Place(cell));
+    const auto expectEnds = [&] {
+        for (const ConnectDirection side : EachSide) {
+            const RuntimeRoadTile* end = TileAt(FlagUtils::GetDirectionOffset(side));
+            EXPECT_EQ(end->PrefabType, PrefabType::DeadEnd);
+            EXPECT_EQ(end->CurrentFlags(), FlagUtils::GetOppositeFlag(side));
+        }
+    };
+    EXPECT_EQ(TileAt({0, 0})->PrefabType, PrefabType::Cross);
+    expectEnds();
+    ASSERT_TRUE(Remove({0, 0}));
+    expectEnds();
+}
+
+}  // namespace
+}  // namespace city::tiles
