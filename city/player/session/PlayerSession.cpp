@@ -60,6 +60,10 @@ CharacterSessionData CharacterWith(std::span<const WeaponType> weapons, int heal
     return character;
 }
 
+WeaponItem* FindWeapon(const CharacterSessionData& character, WeaponType type) {
+    return dynamic_cast<WeaponItem*>(PlayerSession::TryToGetItem(character, EnumExtension::GetName(type)));
+}
+
 std::optional<CarData> CarOf(const PlayerSpawnDataConfig& config) {
     if (config.playerCarSpawnData && config.playerCarSpawnData->CurrentHealth > 0)
         return CarData{.CarModel = config.selectedCarModel, .CurrentHealth = config.playerCarSpawnData->CurrentHealth};
@@ -233,9 +237,16 @@ std::vector<WeaponItem*> PlayerSession::Weapons(const CharacterSessionData& char
     return weapons;
 }
 
+// A weapon comes from a pool, with whatever its last owner left in it. So its item says what is loaded.
 bool PlayerSession::TryToSelectWeapon(const CharacterSessionData& character, WeaponType weaponType) {
-    if (weaponType != WeaponType::Default && !TryToGetItem(character, EnumExtension::GetName(weaponType))) return false;
-    if (character.WorldNpcRef) character.WorldNpcRef->WeaponHolder().SelectWeapon(weaponType);
+    WeaponItem* item = FindWeapon(character, weaponType);
+    if (!item && weaponType != WeaponType::Default) return false;
+    if (!character.WorldNpcRef) return true;
+    NpcWeaponHolder& holder = character.WorldNpcRef->WeaponHolder();
+    if (const Weapon* before = holder.CurrentWeapon())
+        if (WeaponItem* put = FindWeapon(character, before->weaponType)) put->WeaponData.Ammo = before->CurrentAmmo;
+    const int ammo = item ? item->WeaponData.Ammo : 0;
+    if (Weapon* taken = holder.SelectWeapon(weaponType); taken && item) taken->CurrentAmmo = item->WeaponData.Ammo = ammo;
     return true;
 }
 

@@ -14,6 +14,7 @@ struct PlayerScreen : Hands {
     PlayerScreen() {
         for (const WeaponType type : {WeaponType::Revolver, WeaponType::TommyGun}) {
             auto& weapon = stage.CreateTemplate("Weapon").Add<Weapon>();
+            weapon.weaponType = type;
             weapon.maxAmmo = 6;
             weapons.prefabData.Set(type, weapon);
         }
@@ -72,6 +73,24 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     Frames();
     EXPECT_TRUE(IsChosen("Revolver"));
     EXPECT_EQ(screen->playerWeaponPresenter->panel->ChildCount(), 3);
+}
+
+TEST_F(PlayerScreen, AWeaponKeepsItsAmmunitionWhileAnotherIsInTheHand) {
+    SceneObject& actor = AddActor(PlayerActorType::Npc);
+    actor.SetActive(false);
+    auto& holder = actor.Add<NpcWeaponHolder>();
+    holder.weaponAnchor = actor;
+    actor.SetActive(true);
+    auto& character = actor.Add<NpcBehaviourBase>();
+    holder.Initialize(&weapons, /*bulletFactory=*/nullptr, /*soundPlayer=*/nullptr);
+    session.LinkNpc(character, *session.CurrentSessionData().CurrentSelectedPlayer());
+    tracker.SetActor(&actor);
+    holder.CurrentWeapon()->CurrentAmmo = 2;
+    Press(Key::Digit3);
+    EXPECT_EQ(holder.CurrentWeapon()->CurrentAmmo, 6);
+    weapons.Get(WeaponType::Revolver);  // somebody else takes the one that was put away
+    Press(Key::Digit2);
+    EXPECT_EQ(holder.CurrentWeapon()->CurrentAmmo, 2);
 }
 
 TEST_F(PlayerScreen, OffersOnlyWhatCanBeDoneWithACar) {
