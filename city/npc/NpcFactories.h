@@ -58,4 +58,9 @@ private:
     NpcArmoury armoury_;
 };
 
+class PoliceSceneNpcFactory : public NpcSceneFactoryBase<NpcBehaviourBase>, public INpcFactory {
+public:
+    SceneObject* Get(std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation) override;
+};
+
 }  // namespace city

@@ -21,7 +21,9 @@ void NpcBehaviourBase::OnCreate() {
     FindParts();
     if (!weaponHolder_) return;
     weaponHolder_->OnSelectWeapon.Add(this, [this](NpcWeaponHolder&, WeaponType selected) {
-        if (selected != WeaponType::Default || !animator_) return;
+        if (!animator_) return;
+        animator_->SetBool("IsRealoding", false);  // it was the weapon before
+        if (selected != WeaponType::Default) return;
         animator_->SetBool("IsAiming", false);
         animator_->SetBool("IsShooting", false);
     });

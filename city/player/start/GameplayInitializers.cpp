@@ -26,7 +26,9 @@ struct NpcGroundStateSystem;
 struct NpcInputSystem;
 struct NpcRaycastGroundSystem;
 struct PlayerCarSceneSyncVelocitySystem;
+struct PlayerInitSoundSystem;
 struct PlayerMobTargetSystem;
+struct PlayerSoundFootstepsSystem;
 struct PlayerTargetSystem;
 
 COMPONENT(CommonEntitySystemsInitializer) { field.Inject<&CommonEntitySystemsInitializer::Construct>(); }
@@ -63,6 +65,8 @@ constexpr Row playerSystems[] = {
     Row::When<NpcInputSystem>(IsBuiltIn),
     Row::When<EnemyNpcTargetSystem>(IsBuiltIn),
     Row::When<NpcRaycastGroundSystem>(IsBuiltInEntity),
+    Row::When<PlayerInitSoundSystem>(IsBuiltIn),
+    Row::When<PlayerSoundFootstepsSystem>(IsBuiltIn),
     Row::When<PlayerCarSceneSyncVelocitySystem>([](auto& on) { return !on.PellowSimulation(); }),
 };
 

@@ -11,6 +11,7 @@
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/MotionInputs.h"
+#include "city/player/PlayerSceneNpcFactory.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/spawn/Spawners.h"
 #include "city/start/SceneService.h"
@@ -39,7 +40,7 @@ void CityCoreInstaller::InstallBindings(Services& services) {
 }
 
 void GameplayFactoryInstaller::InstallBindings(Services& services) {
-    BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory>(services);
+    BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory, PoliceSceneNpcFactory>(services);
     if (auto* entities = FindOwn<BulletEntityFactory>(); entities && Settings().PellowSimulation())
         services.Bind<IBulletFactory>(Ref(entities));
     else services.Bind<IBulletFactory>(Ref(FindOwn<BulletFactory>()));
@@ -86,7 +87,8 @@ void PlayerInstaller::InstallBindings(Services& services) {
     const GeneralSettingData& settings = Settings();
     if (settings.playerControllerType == PlayerControllerType::BuiltInCustom)
         services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerHybridSceneNpcFactory>()));
-    else services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerNpcFactory>()));
+    else if (settings.PellowSimulation()) services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerNpcFactory>()));
+    else services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerSceneNpcFactory>()));
     services.Bind<IPlayerMobNpcFactory>(Ref(FindOwn<PlayerMobNpcFactory>()));
     services.Bind<INpcFactory>(Ref(FindOwn<PlayerMobNpcFactory>()));
 

@@ -1,7 +1,7 @@
 #include "city/traffic/spawning/TrafficCarEntityAuthoring.h"
 
 #include "city/traffic/CustomTrafficCars.h"
-#include "city/traffic/spawning/TrafficEntityBakingUtils.h"
+#include "city/traffic/TrafficEntityBakingUtils.h"
 #include "engine/scene/Describe.h"
 
 namespace city {

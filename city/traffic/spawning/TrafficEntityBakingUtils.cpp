@@ -1,4 +1,4 @@
-#include "city/traffic/spawning/TrafficEntityBakingUtils.h"
+#include "city/traffic/TrafficEntityBakingUtils.h"
 
 #include "city/core/CullPhysics.h"
 #include "city/core/DamageEvents.h"

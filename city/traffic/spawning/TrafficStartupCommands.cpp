@@ -4,8 +4,8 @@
 #include "city/core/StartupCommands.h"
 #include "city/graph/Configs.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/TrafficEntityBakingUtils.h"
 #include "city/traffic/TrafficSpawnUtils.h"
-#include "city/traffic/spawning/TrafficEntityBakingUtils.h"
 #include "engine/base/Log.h"
 
 namespace city {

@@ -10,7 +10,7 @@ namespace {
 // Scenes store the numbers: add names, but never move one. The game's vehicles and doors use 1, 4, 6 and 9 without
 // names.
 std::vector<std::string> StandardNames() {
-    std::vector<std::string> names(18);
+    std::vector<std::string> names(19);
     names[0] = "Default";
     names[5] = "UI";
     names[10] = "TrafficNode";
@@ -21,6 +21,7 @@ std::vector<std::string> StandardNames() {
     names[15] = "FloorTrigger";
     names[16] = "WallTrigger";
     names[17] = "Car";
+    names[18] = "Character";
     return names;
 }
 

@@ -1,0 +1,110 @@
+#include "city/npc/Controls.h"
+#include "city/npc/NpcEntityFactories.h"
+#include "city/player/PlayerSceneNpcFactory.h"
+#include "engine/base/Log.h"
+#include "engine/people/Person.h"
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Injection.h"
+#include "engine/scene/Stage.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+// Level ground with the factories of the game, and a player who does what the test wants.
+struct SceneCharacters : testing::Test, IMotionInput, IShootTargetProvider {
+    Vec3 Way{0, 0, 0};
+    std::optional<Vec3> Target;
+
+    Vec3 MovementInput() const override { return Way; }
+    Vec3 FireInput() const override { return Zero; }
+    bool HasTarget() const override { return Target.has_value(); }
+    Vec3 GetTarget() override { return *Target; }
+    std::optional<Vec3> GetShootDirection(const Vec3& from) override {
+        return Target ? std::optional(Normalized(*Target - from)) : std::nullopt;
+    }
+
+    SceneCharacters() {
+        stage.Create("Ground").Add<PlaneCollider>();
+        players.Construct(this, this, &weapons, &bullets, nullptr);
+        officers.Construct(&weapons, &bullets, nullptr);
+        player = players.Get("Gangster", Zero, Identity)->Get<NpcBehaviourBase>();
+    }
+    void Pass(float seconds) {
+        for (int frame = 0; frame < std::lround(seconds * 50); ++frame) stage.Frame(0.02f);
+    }
+
+    Stage stage;
+    bool hasBodies = (stage.GetServices().Bind<NpcEntityFactory>(stage.Create("Bodies").Add<NpcEntityFactory>()), true);
+    SceneObject& armoury = stage.Copy(*Assets::LoadTemplate("City/Weapons/Weapons"));
+    SceneObject& people = stage.Copy(*Assets::LoadTemplate("City/Characters/Characters"));
+    WeaponFactory& weapons = *armoury.GetInChildren<WeaponFactory>();
+    BulletFactory& bullets = *armoury.GetInChildren<BulletFactory>();
+    PlayerSceneNpcFactory& players = *people.GetInChildren<PlayerSceneNpcFactory>();
+    PoliceSceneNpcFactory& officers = *people.GetInChildren<PoliceSceneNpcFactory>();
+    NpcBehaviourBase* player;
+};
+
+TEST_F(SceneCharacters, RunFromRestAndFaceWhatTheyAimAt) {
+    Pass(0.2f);
+    Way = Forward;
+    Pass(2);
+    EXPECT_NEAR(player->Owner().Position().z, 7.48f, 0.1f);
+    player->WeaponHolder().SetHided(false);
+    player->WeaponHolder().InitializeWeapon(WeaponType::Revolver);
+    Target = player->Owner().Position() - Forward * 20.0f;
+    Pass(0.5f);
+    EXPECT_LT(player->Owner().Forward().z, -0.99f);
+    EXPECT_LT(player->Animator()->GetFloat("yInput"), -0.7f) << "it goes on, backwards";
+}
+
+TEST_F(SceneCharacters, ShootByTheirClipReloadAndGoOn) {
+    Weapon& revolver = *player->WeaponHolder().InitializeWeapon(WeaponType::Revolver);
+    Target = Vec3(0, 1, 40);
+    int reloads = 0, shots = 0, ammo = revolver.CurrentAmmo;
+    revolver.OnRealoadRequested.Add([&] { ++reloads; });
+    for (int frame = 0; frame < 300; ++frame) {
+        stage.Frame(0.02f);
+        if (revolver.CurrentAmmo < ammo) ++shots;
+        ammo = revolver.CurrentAmmo;
+    }
+    EXPECT_EQ(reloads, 1);
+    EXPECT_GE(shots, 8) << "in 6 s: six, a reload, and on";
+    EXPECT_LE(shots, 11);
+    EXPECT_FALSE(player->WeaponHolder().IsHided());
+    EXPECT_GT(Dot(revolver.firePoint->Forward(), Forward), 0.8f);
+}
+
+TEST_F(SceneCharacters, HitWhoIsOfAnotherSideUntilTheyFall) {
+    SceneObject& officer = *officers.Get("PoliceMan", {0, 0, 8}, LookRotation(-Forward));
+    SceneObject& friendly = *players.Get("Gangster", {0, 0, 4}, Identity);
+    IHealth& health = *officer.Get<IHealth>();
+    const int whole = health.CurrentHealth();
+    player->WeaponHolder().InitializeWeapon(WeaponType::TommyGun);
+    player->WeaponHolder().SetFactionType(FactionType::Player);
+    friendly.SetPosition({3, 0, 4});
+    Target = Vec3(0, 0, 8);
+    Pass(0.7f);
+    EXPECT_LT(health.CurrentHealth(), whole);
+    Pass(2);
+    EXPECT_FALSE(health.IsAlive());
+    Pass(1);
+    EXPECT_LT(officer.Get<Person>()->BoneObject(Bone::Hips).Position().y, 0.5f) << "it lies on the ground";
+    Pass(3);
+    EXPECT_FALSE(officer.IsActive()) << "back in its pool";
+    SceneObject& next = *officers.Get("PoliceMan", {5, 0, 5}, Identity);
+    EXPECT_EQ(&next, &officer);
+    Pass(0.5f);
+    EXPECT_EQ(next.Get<IHealth>()->CurrentHealth(), whole);
+    EXPECT_GT(officer.Get<Person>()->BoneObject(Bone::Hips).Position().y, 0.8f) << "it stands again";
+}
+
+TEST_F(SceneCharacters, AnUnknownIdGivesNobodyAndALine) {
+    LogCapture log;
+    EXPECT_FALSE(officers.Get("Gangster", Zero, Identity));
+    EXPECT_TRUE(log.Contains("Characters. Npc ID 'Gangster' not found. Make sure you have added the NPC to the Characters."));
+}
+
+}  // namespace
+}  // namespace city
