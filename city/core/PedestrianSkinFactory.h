@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/core/RagdollBase.h"
+#include "city/core/PedestrianRagdoll.h"
 #include "city/utility/ObjectPool.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/SerializableDictionary.h"
@@ -12,7 +12,7 @@ class PedestrianSkinFactoryData : public SettingsAsset {
 public:
     struct PedestrianData {
         Ref<SceneObject> Skin;
-        Ref<RagdollBase> Ragdoll;  // may be missing
+        Ref<PedestrianRagdoll> Ragdoll;  // may be missing
 
         friend bool operator==(const PedestrianData&, const PedestrianData&) = default;
     };
@@ -23,7 +23,7 @@ public:
 };
 
 struct IPedestrianRagdollPrefabProvider {
-    virtual std::vector<RagdollBase*> GetPrefabs() const = 0;  // by skin index; null where a skin has none
+    virtual std::vector<PedestrianRagdoll*> GetPrefabs() const = 0;  // by skin index; null where a skin has none
 
 protected:
     ~IPedestrianRagdollPrefabProvider() = default;
@@ -47,7 +47,7 @@ public:
     SceneObject* SpawnSkin(const std::string& skinName);
 
     const PedestrianSkinFactoryData::PedestrianData* GetEntry(int skinIndex) const;
-    std::vector<RagdollBase*> GetPrefabs() const override;
+    std::vector<PedestrianRagdoll*> GetPrefabs() const override;
     int SkinCount() const override;
 
 private:

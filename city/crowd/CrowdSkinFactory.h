@@ -78,7 +78,7 @@ class PedestrianCrowdSkinFactory final : public CrowdSkinFactory,
                                          public IPedestrianRagdollPrefabProvider {
 public:
     int SkinCount() const override { return CrowdSkinFactory::SkinCount(); }
-    std::vector<RagdollBase*> GetPrefabs() const override;
+    std::vector<PedestrianRagdoll*> GetPrefabs() const override;
 };
 
 }  // namespace city

@@ -121,7 +121,7 @@ void AddGPUSkinComponents(EntityManager& entities, Entity pedestrian) {
 // The same people as the crowd skins, who also share their ragdolls.
 PedestrianSkinFactoryData& MakeRigs(const PedestrianCrowdSkinFactory& crowdSkins, const CrowdRecipe& crowd) {
     auto& rigs = Assets::Create<PedestrianSkinFactoryData>(crowd.Name());
-    const std::vector<RagdollBase*> ragdolls = crowdSkins.GetPrefabs();
+    const std::vector<PedestrianRagdoll*> ragdolls = crowdSkins.GetPrefabs();
     for (int skin = 0; skin < crowdSkins.SkinCount(); ++skin) {
         PersonRecipe& person = *crowdSkins.GetContainerOf(skin)->Person;
         SceneObject& rig = CrowdBaker::MakeFigure(person, person.Name());

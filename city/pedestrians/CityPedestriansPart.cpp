@@ -3,6 +3,7 @@
 #include "city/ground/Walkways.h"
 #include "city/pedestrians/ConfigAuthorings.h"
 #include "city/pedestrians/PedestrianGlobalInitializer.h"
+#include "city/pedestrians/PedestrianRagdolls.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/run/CityBuilder.h"
 #include "city/run/CityNavMesh.h"
@@ -48,6 +49,15 @@ void AddSettings(CityBuilder& city, int count) {
         sounds.enterTramSound = Assets::Load<SoundData>("City/Sounds/BusStepOn");
         sounds.exitTramSound = Assets::Load<SoundData>("City/Sounds/BusStepOff");
     });
+    city.AddConfig<PedestrianScaryTriggerConfigAuthoring>(
+        [](auto& fear) { fear.screamSoundData = Assets::Load<SoundData>("City/Sounds/Scream"); });
+    city.AddConfig<PedestrianTriggerConfigAuthoring>([](auto& fear) {
+        fear.TriggerDataConfigs.resize(2);
+        fear.TriggerDataConfigs[static_cast<size_t>(TriggerAreaType::FearPointTrigger)].ImpactTriggerDuration = 5;
+    });
+    SceneObject& ragdolls = city.Stage().Create("Ragdolls", &city.Root());
+    city.Add<PedestrianRagdollFactory>(ragdolls);
+    city.Add<PedestrianRagdollSpawner>(ragdolls);
     city.AddInitializer<PedestrianGlobalInitializer>();
 }
 

@@ -10,8 +10,6 @@
 // city/crowd/Components.h.
 namespace city {
 
-class PedestrianRagdoll;
-
 // --- how they are shown ---
 
 // Stored by number, as is the next one.
@@ -213,9 +211,22 @@ struct TalkComponent {
 // A talk area made it, so the spawner does not count it.
 struct TalkAreaComponent {};
 
+// A danger: an entity with this frightens whoever is near, for as long as it exists. See AreaTriggerUtils.
 enum class TriggerAreaType : int32_t { Default = 0, FearPointTrigger = 1 };
-// It notices dangers.
+struct TriggerComponent {
+    Vec3 Position{0, 0, 0};
+    float TriggerDistanceSQ = 0;
+    city::TriggerAreaType TriggerAreaType = TriggerAreaType::Default;  // only a FearPointTrigger makes people run
+};
+// It notices dangers ...
 struct TriggerConsumerTag {};
+// ... but only one at a time.
+struct ImpactTriggerData {
+    Vec3 TriggerPosition{0, 0, 0};
+    float EndTime = 0;
+};
+struct ProcessScaryRunningTag : Switchable {};  // it has just been frightened
+struct ScaryRunningTag : Switchable {};         // it runs away
 
 // How it stood when it died, and what hit it.
 struct RagdollComponent {
@@ -224,6 +235,7 @@ struct RagdollComponent {
     Vec3 ForceDirection{0, 0, 0};
     float ForceMultiplier = 0;
     bool Activated = false;
+    bool HasFrightened = false;  // others know of its death
 };
 struct RagdollActivateEventTag : Switchable {};
 // Its own rig falls, and no body from a pool.

@@ -2,6 +2,7 @@
 
 #include "city/core/SystemTable.h"
 #include "city/crowd/PedestrianSkins.h"
+#include "city/pedestrians/death/RagdollSystem.h"
 #include "city/traffic/Configs.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
@@ -35,6 +36,12 @@ struct AntistuckDeactivateSystem;
 struct CalculateCollisionSystem;
 struct PhysicsCollisionEventSystem;
 struct PhysicsCollisionStateSystem;
+struct ReactionCollisionSystem;
+struct HealthWithRagdollSystem;
+struct HealthNoRagdollSystem;
+struct PoolNoRagdollSystem;
+struct ActivateRunningScaryStateSystem;
+struct DisableScaryStateSystem;
 struct ProcessEnterParkingNodeSystem;
 struct ProcessTrafficEntryNodeSystem;
 struct ProcessTrafficStationNodeSystem;
@@ -68,6 +75,8 @@ struct PedestrianChoice {
     }
     bool Drives() const { return People.HasRig && Settings.trafficParkingSupport; }
     bool Rides() const { return People.HasRig && Settings.trafficPublicSupport; }
+    bool LeavesBodies() const { return People.HasRig && Settings.healthSystemSupport && People.HasRagdoll; }
+    bool Fears() const { return People.HasRig && Settings.PedestrianTriggerSystemSupport(); }
 };
 
 using Row = SystemRow<PedestrianChoice>;
@@ -103,6 +112,14 @@ constexpr Row pedestrianSystems[] = {
     Row::When<CalculateCollisionSystem>([](auto& on) { return on.Collides(); }),
     Row::When<PhysicsCollisionEventSystem>([](auto& on) { return on.CollidesAsBodies(); }),
     Row::When<PhysicsCollisionStateSystem>([](auto& on) { return on.CollidesAsBodies(); }),
+    Row::When<ReactionCollisionSystem>([](auto& on) { return on.Collides(); }),
+
+    Row::When<HealthWithRagdollSystem>([](auto& on) { return on.Settings.healthSystemSupport; }, /*ignoreDuplicate=*/true),
+    Row::When<HealthNoRagdollSystem>([](auto& on) { return on.Settings.healthSystemSupport; }, /*ignoreDuplicate=*/true),
+    Row::Always<PoolNoRagdollSystem>(),
+    Row::When<RagdollSystem>([](auto& on) { return on.LeavesBodies(); }),
+    Row::When<ActivateRunningScaryStateSystem>([](auto& on) { return on.Fears(); }),
+    Row::When<DisableScaryStateSystem>([](auto& on) { return on.Fears(); }),
 
     Row::When<ProcessTrafficStationNodeSystem>([](auto& on) { return on.Rides(); }),
     Row::When<QueueWaitSystem>([](auto& on) { return on.Rides(); }),
@@ -113,9 +130,11 @@ constexpr Row pedestrianSystems[] = {
 
 }  // namespace
 
-void PedestrianGlobalInitializer::Construct(GeneralSettingDataSimulation& settings, PedestrianSpawnerConfigHolder& holder) {
+void PedestrianGlobalInitializer::Construct(GeneralSettingDataSimulation& settings, PedestrianSpawnerConfigHolder& holder,
+                                            PedestrianRagdollSpawner* ragdolls) {
     generalSettings_ = settings;
     holder_ = holder;
+    ragdolls_ = ragdolls;
 }
 
 void PedestrianGlobalInitializer::CreateSystems(const GeneralSettingDataSimulation& settings) {
@@ -138,6 +157,7 @@ void PedestrianGlobalInitializer::CreateSystems(const GeneralSettingDataSimulati
 void PedestrianGlobalInitializer::Initialize() {
     if (!generalSettings_ || !generalSettings_->hasPedestrian) return;
     CreateSystems(*generalSettings_);
+    if (auto* ragdolls = DefaultWorldUtils::DefaultWorld().FindSystem<RagdollSystem>()) ragdolls->Initialize(ragdolls_.Get());
     InitSkins(*DefaultWorldUtils::EntityManager().Single<MiscConversionSettingsReference>().Config);
 }
 

@@ -5,12 +5,15 @@
 
 namespace city {
 
+class PedestrianRagdollSpawner;
+
 // Brings people to a game scene: creates the systems that its settings ask for. Start-up commands let them appear.
 class PedestrianGlobalInitializer : public InitializerBase {
 public:
     bool forceCleanSimulation = false;
 
-    void Construct(GeneralSettingDataSimulation& settings, PedestrianSpawnerConfigHolder& holder);
+    void Construct(GeneralSettingDataSimulation& settings, PedestrianSpawnerConfigHolder& holder,
+                   PedestrianRagdollSpawner* ragdolls);  // none: the dead leave no bodies
     void Initialize() override;
     void Dispose() override;
 
@@ -22,6 +25,7 @@ private:
 
     Ref<GeneralSettingDataSimulation> generalSettings_;
     Ref<PedestrianSpawnerConfigHolder> holder_;
+    Ref<PedestrianRagdollSpawner> ragdolls_;
 };
 
 }  // namespace city

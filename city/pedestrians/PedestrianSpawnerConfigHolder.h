@@ -74,7 +74,7 @@ public:
     Ref<PedestrianSkins> pedestrianSkins;
 
     void Construct(GeneralSettingDataSimulation& settings) { generalSettings_ = settings; }
-    void InstallBindings(Services& services) override { services.Bind<PedestrianSpawnerConfigHolder>(*this); }
+    void InstallBindings(Services& services) override;  // itself, and who knows the skins of the rigs in force
     void InjectConfig(SettingsAsset& config) override;  // in place of the spawner's; an asset of another type is ignored
 
     SceneObject* GetPrefab() const;  // null, after an error in the log, when there is none of the type in force

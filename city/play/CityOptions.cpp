@@ -57,6 +57,7 @@ CityOptions CityOptions::Read(Options& options) {
     if (options.Has("--bodies")) city.Bodies = BodiesNamed(options.Text("--bodies", ""));
     city.Seed = options.MaybeNumber("--seed", 0, 1'000'000);
     if (options.Has("--view")) city.View = ViewNamed(options.Text("--view", ""));
+    city.Shot = options.MaybeNumber("--shot", 0, 100'000);
     if (options.Has("--cull")) city.Cull = CullMethodNamed(options.Text("--cull", ""));
     city.Living = options.MaybeNumber("--living", 10, 9999);
     city.Visible = options.MaybeNumber("--visible", 0, 9999);

@@ -21,6 +21,7 @@ struct CityOptions {
     std::optional<CullMethod> Cull;
     std::optional<CarBodies> Bodies;
     std::optional<StartView> View;
+    std::optional<int> Shot;
     bool Fast = false;  // without looking for mistakes of the traffic
 
     static constexpr std::string_view Help =
@@ -37,6 +38,7 @@ change its plan, content/City/Plan.asset:
   --seed 1            another number, another city life
   --view crossing     where the camera stands: crossing, street, car (follows one), above (the whole city lives, unless
                       --living is given), or X,Y,Z,TURN,DOWN in metres and degrees
+  --shot 5            after so many seconds, a shot where the camera looks frightens the people there
   --cull distance     what counts as far: distance (from the camera alone) or view (also what it shows)
   --living 500        metres around the camera in which the city lives: cars that drive farther vanish
   --visible 120       metres around the camera in which no new car appears once the city has started
@@ -44,7 +46,8 @@ change its plan, content/City/Plan.asset:
   --fast              to measure speed: counts neither the distance nor anybody's mistakes, whose figures are null
 
 W A S D or the arrows move, Q and E sink and rise, Shift is fast. Dragging with the left or right mouse button turns the
-view, the wheel goes nearer. F follows a car, G lets go, T looks from above, H hides the keys, Escape leads to the menu.
+view, the wheel goes nearer. F follows a car, G lets go, T looks from above, B frightens the people there, H hides the keys,
+Escape leads to the menu.
 )";
 
     static CityOptions Read(Options& options);  // throws a UsageError

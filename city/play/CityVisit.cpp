@@ -64,13 +64,15 @@ public:
             throw UsageError(fmt::format("The options of a city do not apply to {}, which has no CityBuilder", scene_));
         if (!city_) return;
         if (!city_->IsBuilt()) throw std::runtime_error(fmt::format("The city of \"{}\" could not be built", scene_));
-        if (options_.View && !city_->HasAddedCamera())
-            throw UsageError(fmt::format("--view does not apply to {}, which has a camera of its own", scene_));
+        for (const auto& [option, isGiven] : {std::pair("--view", bool(options_.View)), {"--shot", bool(options_.Shot)}})
+            if (isGiven && !city_->HasAddedCamera())
+                throw UsageError(fmt::format("{} does not apply to {}, which has a camera of its own", option, scene_));
     }
 
     bool IsStarting() const override { return city_ && city_->Bootstrap().Progress() < 1; }
 
     void AfterStart() override {
+        if (options_.Shot) Stage::Current().FindFirst<Sightseer>()->ShootIn(*options_.Shot);
         if (!city_ || options_.Fast) return;
         World::Default().CreateSystem<TrafficFiguresSystem>();
         World::Default().CreateSystem<PedestrianFiguresSystem>();

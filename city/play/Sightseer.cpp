@@ -2,11 +2,13 @@
 
 #include "city/core/CullComponents.h"
 #include "city/ground/CityLayout.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/start/SceneService.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -55,6 +57,20 @@ void Sightseer::OnFrame() {
     if (!world) return;
     camera_.Update(input, std::min(GetStage().Time.Now().UnscaledDelta, LongestMove), world->Entities(), TakeMouse(input));
     MoveCamera();
+
+    const double now = GetStage().Time.Now().Elapsed;
+    if (now < nextShot_ && !input.WasPressed(Key::B)) return;
+    if (now >= nextShot_) nextShot_ = INFINITY;
+    Shoot();
+}
+
+void Sightseer::ShootIn(double seconds) { nextShot_ = GetStage().Time.Now().Elapsed + seconds; }
+
+void Sightseer::Shoot() const {
+    constexpr float Farthest = 200;
+    const ViewRay view = Owner().Get<SceneCamera>()->RayThroughViewport(Vec2(0.5f));
+    const std::optional<Hit> hit = CastRay(view.Origin, view.Direction, Farthest);
+    if (hit) AreaTriggerUtils::CreateScaryTrigger(World::Default(), hit->Point);
 }
 
 void Sightseer::OnDisable() { Input::Current().CursorLocked = false; }

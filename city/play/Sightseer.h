@@ -17,16 +17,21 @@ struct StartView {
     bool operator==(const StartView&) const = default;
 };
 
-// Flies the SceneCamera on its object through a city that has no player. Escape leads to the start menu.
+// Flies the SceneCamera on its object through a city that has no player. Escape leads to the start menu, and B frightens the
+// people where the camera looks.
 class Sightseer : public Component {
 public:
     void LookFrom(const StartView& view, const CitySights& sights);
+    void ShootIn(double seconds);  // of game time, as B does at once
     void OnFrame() override;
     void OnDisable() override;
 
 private:
     void MoveCamera();
+    void Shoot() const;
+
     CityCamera camera_;
+    double nextShot_ = INFINITY;
 };
 
 // The city lives around this object.

@@ -17,6 +17,7 @@ SCREEN(SightseerKeys) {
     keys.KeyHint("F", "Follow a car");
     keys.KeyHint("G", "Let go");
     keys.KeyHint("T", "From above");
+    keys.KeyHint("B", "Frighten people");
     keys.KeyHint("F3", "Layers");
     keys.KeyHint("H", "Hide");
     keys.KeyHint("Esc", "Menu");

@@ -57,6 +57,6 @@ struct LifeTimeEntitySystem : BeginInitSystemBase {
 SYSTEM(PoolEntitySystem).In<DestroyGroup>().First().WithWorld();
 SYSTEM(PoolHybridEntitySystem).In<DestroyGroup>().First();
 SYSTEM(PoolLinkedHybridEntitySystem).In<DestroyGroup>().First().WithWorld();
-SYSTEM(LifeTimeEntitySystem).In<DestroyGroup>();
+SYSTEM(LifeTimeEntitySystem).In<DestroyGroup>().WithWorld();
 
 }  // namespace city

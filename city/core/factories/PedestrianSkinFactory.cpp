@@ -54,8 +54,8 @@ const PedestrianData* PedestrianSkinFactory::GetEntry(int skinIndex) const {
     return pedestrianSkinFactoryData ? pedestrianSkinFactoryData->GetEntry(skinIndex) : nullptr;
 }
 
-std::vector<RagdollBase*> PedestrianSkinFactory::GetPrefabs() const {
-    std::vector<RagdollBase*> prefabs;
+std::vector<PedestrianRagdoll*> PedestrianSkinFactory::GetPrefabs() const {
+    std::vector<PedestrianRagdoll*> prefabs;
     for (int skin = 0; skin < SkinCount(); ++skin) prefabs.push_back(GetEntry(skin)->Ragdoll.Get());
     return prefabs;
 }

@@ -153,7 +153,7 @@ void AddSkins(CrowdSkinFactory& factory, const CrowdRecipe& crowd) {
         ReportUnbound(crowd, factory.AutoBindAnimation(skin), isReported);
         PersonRecipe& person = *factory.GetContainerOf(skin)->Person;
         SceneObject& ragdoll = MakeFigure(person, person.Name() + " ragdoll");
-        ragdoll.Add<RagdollBase>();
+        ragdoll.Add<PedestrianRagdoll>();
         factory.characterAnimationContainer[skin].Ragdoll = ragdoll;
     }
     factory.ValidateAnimations();

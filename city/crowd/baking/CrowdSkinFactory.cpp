@@ -174,10 +174,10 @@ std::vector<AnimBindingState> CrowdSkinFactory::AutoBindAnimation(int skinIndex,
     return states;
 }
 
-std::vector<RagdollBase*> PedestrianCrowdSkinFactory::GetPrefabs() const {
-    std::vector<RagdollBase*> prefabs;
+std::vector<PedestrianRagdoll*> PedestrianCrowdSkinFactory::GetPrefabs() const {
+    std::vector<PedestrianRagdoll*> prefabs;
     for (const SkinData& skin : characterAnimationContainer)
-        prefabs.push_back(skin.Ragdoll ? skin.Ragdoll->Get<RagdollBase>() : nullptr);
+        prefabs.push_back(skin.Ragdoll ? skin.Ragdoll->Get<PedestrianRagdoll>() : nullptr);
     return prefabs;
 }
 

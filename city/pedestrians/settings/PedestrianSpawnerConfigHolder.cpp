@@ -98,6 +98,18 @@ int PedestrianSpawnerConfigHolder::SkinCount() const {
     return skins ? skins->SkinCount() : 0;
 }
 
+void PedestrianSpawnerConfigHolder::InstallBindings(Services& services) {
+    services.Bind<PedestrianSpawnerConfigHolder>(*this);
+    if (!pedestrianSkins) return;
+    const auto bind = [&](auto* factory) {
+        services.Bind<IPedestrianRagdollPrefabProvider>(Ref(factory));
+        services.Bind<IPedestrianSkinInfoProvider>(Ref(factory));
+    };
+    if (pedestrianSettingsConfig && HasGPUSkin(pedestrianSettingsConfig->pedestrianRigType))
+        bind(pedestrianSkins->CrowdSkins());
+    else bind(pedestrianSkins->Rigs());
+}
+
 void PedestrianSpawnerConfigHolder::InjectConfig(SettingsAsset& config) {
     auto* spawner = dynamic_cast<PedestrianSpawnerConfig*>(&config);
     if (!spawner) return;

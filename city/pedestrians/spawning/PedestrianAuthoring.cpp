@@ -86,7 +86,10 @@ void PedestrianEntityBakingUtils::Bake(EntityManager& entities, Entity pedestria
 
     entities.Set(pedestrian, CircleColliderComponent{people.PedestrianColliderRadius});
     FitBody(entities, pedestrian, people, world);
-    if (features.TriggerSupport) entities.Add<TriggerConsumerTag>(pedestrian);
+    if (features.TriggerSupport) {
+        entities.Add(pedestrian, ComponentSet::Of<TriggerConsumerTag, ImpactTriggerData>());
+        AddSwitchedOff<ProcessScaryRunningTag, ScaryRunningTag>(entities, pedestrian);
+    }
     if (features.NavigationSupport) AddNavigation(entities, pedestrian, people);
     if (!common.HealthSupport) entities.Remove<HealthComponent>(pedestrian);
     else if (people.HasRagdoll && (world.PellowPhysics() || !world.PellowSimulation()))

@@ -15,7 +15,6 @@
 namespace city {
 
 struct PoolHybridEntitySystem;
-struct LifeTimeEntitySystem;
 
 namespace {
 
@@ -61,7 +60,6 @@ TEST(EntityPools, SceneObjectsReturnToTheirPool) {
 
 TEST(EntityPools, LifeTimesEnd) {
     World world;
-    world.CreateSystem<LifeTimeEntitySystem>();
     const Entity entity = world.Entities().Create(LifeTimeComponent{.DestroyTimeStamp = 0.5f});
     for (int frame = 0; frame < 4; ++frame) world.Frame(0.125f - 1e-4f);
     EXPECT_TRUE(world.Entities().Exists(entity));

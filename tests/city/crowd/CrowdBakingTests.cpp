@@ -71,7 +71,7 @@ TEST(CrowdBaking, NothingIsBakedUntilSomebodyLooks) {
 TEST(CrowdBaking, NoTwoSkinsKeepStepAndEachHasItsRagdoll) {
     CrowdSquare square(AlwaysCrowd);
     const AnimationBlob& skins = *square.Entities().Single<AnimationBlobReference>().BlobRef;
-    const std::vector<RagdollBase*> ragdolls = square.Skins().CrowdSkins()->GetPrefabs();
+    const std::vector<PedestrianRagdoll*> ragdolls = square.Skins().CrowdSkins()->GetPrefabs();
     std::set<int> moments;
     for (int skin = 0; skin < std::ssize(ragdolls); ++skin) {
         const ClipBlobData walk = skins.GetClipData(skin, AnimUtils::StringToHash("Walking"));

@@ -40,7 +40,8 @@ struct Way : TestStreet {
     const Entity From, To;
 };
 
-const TestStreet::Change withoutAvoidance = [](auto& on, auto&) { on.navigationSupport = false; };
+// Nobody walks round a car, and none is deadly.
+const TestStreet::Change harmless = [](auto& on, auto&) { on.navigationSupport = on.healthSystemSupport = false; };
 
 TEST(Avoidance, PeopleWalkRoundAParkedCarAndStraightOnceItHasGone) {
     for (const float height : {0.0f, 12.0f})
@@ -185,7 +186,7 @@ TEST(PlannedPaths, ACarHasItsHoleOnlyInViewAndAtMostEveryTwoSeconds) {
 }
 
 TEST(Contacts, WhoWalksIntoACarIsHeldAndWhoIsUnderOneIsPushed) {
-    Way way(0, withoutAvoidance);
+    Way way(0, harmless);
     way.Config<AntistuckConfigReference>(AntistuckConfig{.AntistuckEnabled = false});
     const Entity car = way.Car({0, 0, 3}, Across), person = way.Person(way.From, way.To);
     const auto contact = [&] { return way.Entities.Get<CollisionComponent>(person); };
@@ -210,7 +211,7 @@ TEST(Antistuck, WhoIsTouchedStepsAwayAndWalksOn) {
         float Height, CarAhead, Steps;  // the last: where it leads, along the way
     } cases[] = {{0, 1.2f, -1}, {12, 1.2f, -1}, {0, 0, 1}};
     for (const auto& [height, carAhead, steps] : cases) {
-        Way way(height, withoutAvoidance);
+        Way way(height, harmless);
         const Entity person = way.Person(way.From, way.To);
         way.Run(0.1f);
         const Vec3 start = way.Position(person);

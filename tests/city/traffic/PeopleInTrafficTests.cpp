@@ -70,6 +70,7 @@ TEST(PeopleInTraffic, ACarThatTouchesABodyIsFoundByPhysics) {
     CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 1, .People = 1, .VisibleDistance = 400});
     city.Builder()->Find<PedestrianSpawnerConfigHolder>()->pedestrianSettingsConfig->pedestrianEntityType =
         PedestrianEntityType::Physics;
+    city.Settings().healthSystemSupport = false;  // a hit kills nobody
     ASSERT_TRUE(city.Start());
     city.Run(4);
     EntityManager& entities = city.Entities();

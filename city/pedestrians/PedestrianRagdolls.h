@@ -1,0 +1,57 @@
+#pragma once
+
+#include "city/core/PedestrianSkinFactory.h"
+#include "engine/scene/Injection.h"
+
+// The bodies of the dead, as scene objects. Both components bind themselves as services of their scene.
+namespace city {
+
+class ObjectPool;
+class PedestrianSpawnerConfigHolder;
+
+struct IPedestrianRagdollFactory {
+    // From a pool, in one piece and looking like that skin. Null, after an error in the log, when the skin has none.
+    virtual PedestrianRagdoll* SpawnRagdoll(int skinIndex) = 0;
+
+protected:
+    ~IPedestrianRagdollFactory() = default;
+};
+
+class PedestrianRagdollFactory final : public Component, public IPedestrianRagdollFactory, public Installer {
+public:
+    void Construct(PedestrianSpawnerConfigHolder& people, IPedestrianRagdollPrefabProvider& prefabs);
+    void InstallBindings(Services& services) override { services.Bind<IPedestrianRagdollFactory>(*this); }
+    void OnStart() override;
+
+    PedestrianRagdoll* SpawnRagdoll(int skinIndex) override;
+
+private:
+    std::string SkinName(int skinIndex) const;
+
+    Ref<PedestrianSpawnerConfigHolder> people_;
+    std::vector<Ref<PedestrianRagdoll>> prefabs_;  // by skin index, as are the pools
+    std::vector<Ref<ObjectPool>> pools_;
+};
+
+// Lets bodies fall, and clears them away.
+class PedestrianRagdollSpawner final : public Component, public Installer {
+public:
+    float ragdollEnabledDuration = 5;  // seconds
+
+    void Construct(IPedestrianRagdollFactory& factory) { factory_ = factory; }
+    void InstallBindings(Services& services) override { services.Bind<PedestrianRagdollSpawner>(*this); }
+
+    void SpawnRagdoll(int skinIndex, const Vec3& position, const Quat& rotation, const Vec3& forceDirection,
+                      float forceMultiplier);
+    void OnFrame() override;
+
+private:
+    struct Fallen {
+        Ref<PedestrianRagdoll> Ragdoll;
+        double Until = 0;
+    };
+    Ref<IPedestrianRagdollFactory> factory_;
+    std::vector<Fallen> fallen_;
+};
+
+}  // namespace city

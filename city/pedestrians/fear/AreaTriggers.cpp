@@ -1,0 +1,102 @@
+// Dangers come, and frighten whoever is near.
+#include "city/pedestrians/AreaTriggerUtils.h"
+
+#include "city/core/DefaultWorldUtils.h"
+#include "city/core/EntityPools.h"
+#include "city/core/GeneralSettings.h"
+#include "city/core/Groups.h"
+#include "city/core/HashMapHelper.h"
+#include "city/core/StartupCommands.h"
+#include "city/pedestrians/Configs.h"
+#include "engine/base/KeyedLists.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+Entity AreaTriggerUtils::CreateScaryTrigger(World& world, const Vec3& position, const ScaryTrigger& trigger) {
+    constexpr float CellRadius = 1;
+    EntityManager& entities = world.Entities();
+    const TriggerComponent danger{position, trigger.Distance * trigger.Distance, trigger.TriggerAreaType};
+    const LifeTimeComponent life{static_cast<float>(world.Time().Elapsed) + trigger.Duration};
+
+    Entity here;
+    Query<const TriggerComponent, On<LifeTimeComponent>>(entities).Each([&](Entity other, const TriggerComponent& one) {
+        if (CellOf(one.Position, CellRadius) == CellOf(position, CellRadius)) here = other;
+    });
+    if (!here) return entities.Create(danger, life);
+    entities.Set(here, danger);
+    entities.Set(here, life);
+    return here;
+}
+
+namespace {
+
+// All dangers by place. Each is filed under all cells that it may reach into, so that people only look into their own.
+class DangerMap {
+public:
+    void File(Query<const TriggerComponent>& dangers, const TriggerConfig& config) {
+        cellSize_ = config.TriggerHashMapCellSize;
+        dangers.Each(
+            [&](const TriggerComponent& danger) { cellSize_ = std::max(cellSize_, std::sqrt(danger.TriggerDistanceSQ)); });
+        keys_.clear();
+        found_.clear();
+        dangers.Each([&](const TriggerComponent& danger) {
+            for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(danger.Position), cellSize_, cellSize_)) {
+                keys_.push_back(key);
+                found_.push_back(danger);
+            }
+        });
+        filed_.File(keys_, [&](int i) { return found_[static_cast<size_t>(i)]; });
+    }
+
+    const TriggerComponent* FindAt(const Vec3& position) const {
+        for (const TriggerComponent& danger : filed_[HashMapHelper::GetHashMapPosition(Flat(position), cellSize_)])
+            if (DistanceSquared(danger.Position, position) < danger.TriggerDistanceSQ) return &danger;
+        return nullptr;
+    }
+
+private:
+    float cellSize_ = 0;
+    std::vector<int> keys_;
+    std::vector<TriggerComponent> found_;
+    KeyedLists<TriggerComponent> filed_;
+};
+
+float ImpactDuration(const TriggerConfig& config, TriggerAreaType type) {
+    const auto index = static_cast<size_t>(type);
+    const float seconds = index < config.TriggerDataConfigs.size() ? config.TriggerDataConfigs[index].ImpactTriggerDuration : 0;
+    return seconds > 0 ? seconds : INFINITY;
+}
+
+}  // namespace
+
+struct AreaTriggerSystem : System {
+    Query<const TriggerComponent> dangers_{Required};
+    Query<const LocalTransform, Touch<ImpactTriggerData>, Touch<ProcessScaryRunningTag>, On<TriggerConsumerTag>> people_;
+    Setting<TriggerConfigReference> config_;
+    DangerMap map_;
+
+    void OnUpdate() override {
+        map_.File(dangers_, *config_);
+        const auto now = static_cast<float>(Time().Elapsed);
+        people_.Parallel([&](const LocalTransform& at, Touch<ImpactTriggerData> impact, Touch<ProcessScaryRunningTag> flees) {
+            if (now < impact->EndTime) return;
+            const TriggerComponent* danger = map_.FindAt(at.Position);
+            if (!danger) return;
+            impact.Set({danger->Position, now + ImpactDuration(*config_, danger->TriggerAreaType)});
+            if (danger->TriggerAreaType == TriggerAreaType::FearPointTrigger) flees.Switch(true);
+        });
+    }
+};
+SYSTEM(AreaTriggerSystem).In<LateSimulationGroup>();
+
+// Nobody is frightened while the city is still being filled.
+static void PostSpawnPedestrianCommand(Component&) {
+    const auto* features = DefaultWorldUtils::EntityManager().TrySingle<PedestrianGeneralSettingsReference>();
+    if (features && features->Config->TriggerSupport)
+        DefaultWorldUtils::CreateAndAddSystemUnmanaged<AreaTriggerSystem>(/*ignoreDuplicate=*/true);
+}
+STARTUP_COMMAND(PostSpawnPedestrianCommand, PostSpawnPedestrian);
+
+}  // namespace city

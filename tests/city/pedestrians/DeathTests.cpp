@@ -1,0 +1,56 @@
+#include "city/core/Components.h"
+#include "city/core/CullComponents.h"
+#include "city/crowd/Components.h"
+#include "city/pedestrians/Components.h"
+#include "city/pedestrians/PedestrianRagdolls.h"
+#include "city/run/CityRun.h"
+#include "city/vehicles/CarComponents.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/physics/RigidBody.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+std::vector<PedestrianRagdoll*> Bodies() { return Stage::Current().FindAll<PedestrianRagdoll>(); }
+
+TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
+    CityRun city({.Roads = {.Columns = 3, .Rows = 3, .Lanes = 1}, .Cars = 0, .People = 60});
+    ASSERT_TRUE(city.Start());
+    city.Run(1);
+    EntityManager& entities = city.Entities();
+    const std::vector<Entity> people = Query<On<StateComponent, InViewOfCameraTag, HasSkinTag>>(entities).Snapshot();
+    ASSERT_GE(people.size(), 3u);
+    // On the crossing, where nothing stands: two side by side, and somebody 4 m off.
+    const Vec3 place = city.Builder()->Sights().Crossing;
+    for (int i = 0; i < 3; ++i) entities.Edit<LocalTransform>(people[i]).Position = place + Forward * (i < 2 ? i * 0.6f : 4.6f);
+
+    const LocalTransform at{place - Right, AngleAxis(90, Up)};
+    const Entity car = entities.Create(at, LocalToWorld{at.Position, at.Rotation}, VelocityComponent{Right * 10.0f});
+    CarComponents::Add(entities, car, {.Bounds = {{2, 1.4f, 4}, {0, 0.7f, 0}}, .CarType = CarType::Traffic});
+    city.Frame();
+    entities.Destroy(car);
+    city.Run(0.1);
+    EXPECT_FALSE(entities.Exists(people[0]) || entities.Exists(people[1]));
+    EXPECT_TRUE(entities.IsOn<ScaryRunningTag>(people[2]));
+
+    const std::vector<PedestrianRagdoll*> bodies = Bodies();
+    ASSERT_EQ(bodies.size(), 2u);
+    city.Run(4.5);
+    for (const PedestrianRagdoll* body : bodies) {
+        const std::vector<RigidBody*> parts = body->Owner().GetAllInChildren<RigidBody>();
+        for (const RigidBody* part : parts) {
+            EXPECT_TRUE(part->IsSleeping());
+            EXPECT_GT(part->WorldCenterOfMass().y, 0.03f);
+            EXPECT_LT(part->WorldCenterOfMass().y, 0.5f);
+        }
+        EXPECT_GT(parts.front()->Position().x, place.x + 0.5f);
+    }
+    city.Run(0.6);
+    EXPECT_TRUE(Bodies().empty());
+}
+
+}  // namespace
+}  // namespace city

@@ -1,0 +1,124 @@
+#include "city/core/EntityPools.h"
+#include "city/pedestrians/AntistuckUtils.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
+#include "city/pedestrians/fear/Scream.h"
+#include "tests/city/pedestrians/TestStreet.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+
+struct AreaTriggerSystem;
+
+namespace {
+
+using AreaTriggerUtils::CreateScaryTrigger;
+
+// A street along x, with somebody on the way from its west end to its east end.
+struct Street : TestStreet {
+    explicit Street(const Change& change = {}) : TestStreet(change) {
+        Config<TriggerConfigReference>(TriggerConfig{.TriggerDataConfigs = {{}, {.ImpactTriggerDuration = 5}}});
+        Config<ScaryTriggerConfigReference>(ScaryTriggerConfig{.HasScreamSound = false});
+        World.CreateSystem<AreaTriggerSystem>();
+        Join(West, East);
+        Run(1);
+    }
+    float Speed(Entity person) const { return Entities.Get<PedestrianMovementSettings>(person).CurrentMovementSpeed; }
+    bool Runs(Entity person) const { return Speed(person) > 2; }
+
+    const Entity West = Node({-40, 0, 0}), East = Node({40, 0, 0});
+    const Entity Walker = Person(West, East);
+};
+
+TEST(Fear, PeopleRunAwayFromAShotForAWhile) {
+    Street street;
+    const Entity towards = street.Person(street.West, street.East), away = street.Person(street.West, street.East),
+                 far = street.Person(street.West, street.East);
+    street.Entities.Edit<LocalTransform>(towards).Position.x = -11.9f;
+    street.Entities.Edit<LocalTransform>(away).Position.x = 6;
+    street.Entities.Edit<LocalTransform>(far).Position.x = 13;
+
+    CreateScaryTrigger(street.World, Zero);
+    street.Run(2 / 60.0f);
+    for (const Entity person : {towards, away}) EXPECT_NEAR(street.Speed(person), 3, 0.2);
+    EXPECT_EQ(street.Aim(towards), street.West);
+    EXPECT_EQ(street.Aim(away), street.East);
+    EXPECT_FALSE(street.Runs(far));
+
+    street.Run(4.9f);
+    EXPECT_TRUE(street.Runs(away));
+    street.Run(0.2f);
+    EXPECT_FALSE(street.Runs(towards) || street.Runs(away));
+}
+
+TEST(Fear, ADangerEndsAtItsTimeAndTheNextShotRenewsIt) {
+    Street street;
+    const Entity first = CreateScaryTrigger(street.World, Zero);
+    street.Run(1.5f);
+    EXPECT_EQ(CreateScaryTrigger(street.World, {0.5f, 0, 0}), first);
+    EXPECT_NE(CreateScaryTrigger(street.World, {1.5f, 0, 0}), first);
+    street.Run(1.9f);
+    EXPECT_TRUE(street.Entities.Exists(first));
+    street.Run(0.2f);
+    EXPECT_FALSE(street.Entities.Exists(first));
+    EXPECT_NE(CreateScaryTrigger(street.World, Zero), first);
+}
+
+// A wide one reaches beyond the cells of the settings.
+TEST(Fear, ReachesAsFarAsItsDangerInThreeDimensions) {
+    Street street;
+    street.Entities.Edit<LocalTransform>(street.Walker).Position = {-39, 0, 0};
+    const auto frightens = [&](const Vec3& position, float distance) {
+        street.Entities.Set(street.Walker, ImpactTriggerData());
+        const Entity danger = CreateScaryTrigger(street.World, position, {.Distance = distance});
+        street.Run(1 / 60.0f);
+        street.Entities.Destroy(danger);
+        return street.Entities.Get<ImpactTriggerData>(street.Walker).EndTime != 0;
+    };
+    EXPECT_TRUE(frightens({20, 0, 0}, 60));
+    EXPECT_FALSE(frightens({20, 0, 0}, 58));
+    EXPECT_FALSE(frightens({-39, 30, 0}, 12));
+}
+
+TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
+    Street street;
+    CreateScaryTrigger(street.World, street.Position(street.Walker));
+    street.Run(4.5f);
+    CommandBuffer commands(street.Entities);
+    AntistuckUtils::ActivateAntistuck(commands, street.Walker);
+    commands.Play();
+    street.Run(0.7f);  // the first fright is over, but not the detour
+    EXPECT_TRUE(street.Entities.IsOn<ScaryRunningTag>(street.Walker));
+    CreateScaryTrigger(street.World, street.Position(street.Walker));
+    street.Run(4.8f);
+    EXPECT_TRUE(street.Runs(street.Walker));
+    EXPECT_TRUE(street.RunUntil(1, [&] { return !street.Runs(street.Walker); }));
+    EXPECT_FALSE(street.RunUntil(10, [&] { return street.Runs(street.Walker); }));
+}
+
+// Whichever of the two ends first.
+TEST(Fear, ADetourDoesNotBringAFrightBackForGood) {
+    for (float start = 3; start < 5.1f; start += 0.05f) {
+        Street street;
+        CreateScaryTrigger(street.World, street.Position(street.Walker), {.Duration = 0.1f});
+        street.Run(start);
+        CommandBuffer commands(street.Entities);
+        AntistuckUtils::ActivateAntistuck(commands, street.Walker);
+        commands.Play();
+        street.Run(8);
+        EXPECT_FALSE(street.Runs(street.Walker)) << start;
+    }
+}
+
+TEST(Fear, WhetherAndWhenSomebodyScreamsIsDrawnForPersonPlaceAndSecond) {
+    const Vec3 place{10.5f, 0, 20.25f};
+    const auto draw = [&](float chance) {
+        return DrawScream({.ChanceToScream = chance, .MinScreamDelay = 0, .MaxScreamDelay = 1}, 20.4f, 7, place);
+    };
+    EXPECT_FALSE(draw(0) || draw(0.063274f));
+    ASSERT_TRUE(draw(0.063276f) && draw(1));
+    EXPECT_NEAR(*draw(1), 0.524965, 1e-6);
+}
+
+}  // namespace
+}  // namespace city
