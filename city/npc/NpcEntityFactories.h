@@ -23,11 +23,15 @@ public:
                    ISoundPlayer* soundPlayer);
 
 protected:
+    // Without an id anybody comes: one after the other, as they stand in the list.
     SceneObject* Spawn(std::string_view npcId, const Vec3& position, const Quat& rotation);
 
 private:
+    std::string NextId();
+
     Ref<NpcEntityFactory> npcEntityFactory_;
     NpcArmoury armoury_;
+    int comers_ = 0;
 };
 
 template <typename TService>

@@ -97,8 +97,13 @@ void NpcHybridEntityFactoryBase::Construct(NpcEntityFactory& npcEntityFactory, W
     armoury_ = {weaponFactory, bulletFactory, soundPlayer};
 }
 
+std::string NpcHybridEntityFactoryBase::NextId() {
+    const std::vector<std::string> ids = prefabData.Keys();
+    return ids.empty() ? "" : ids[static_cast<size_t>(comers_++) % ids.size()];
+}
+
 SceneObject* NpcHybridEntityFactoryBase::Spawn(std::string_view npcId, const Vec3& position, const Quat& rotation) {
-    NpcBehaviourEntity* npc = Get(std::string(npcId));
+    NpcBehaviourEntity* npc = Get(npcId.empty() ? NextId() : std::string(npcId));
     if (!npc) {
         ReportUnknownNpc(*this, npcId);
         return nullptr;

@@ -17,6 +17,9 @@ struct CarStoppingEngineSystem;
 struct CarVfxExplodeSystem;
 struct CrossHairScaleSystem;
 struct EnemyNpcTargetSystem;
+struct NavAgentCleanStateSystem1;
+struct NavAgentCleanStateSystem2;
+struct NavAgentNavigationSystem;
 struct NpcAnimatorGroundSystem;
 struct NpcAnimatorMovementSystem;
 struct NpcControllerSystem;
@@ -30,6 +33,7 @@ struct PlayerInitSoundSystem;
 struct PlayerMobTargetSystem;
 struct PlayerSoundFootstepsSystem;
 struct PlayerTargetSystem;
+struct UpdateNavAgentTargetSystem;
 
 COMPONENT(CommonEntitySystemsInitializer) { field.Inject<&CommonEntitySystemsInitializer::Construct>(); }
 COMPONENT(PlayerInitializer) { field.Inject<&PlayerInitializer::Construct>(); }
@@ -64,6 +68,11 @@ constexpr Row playerSystems[] = {
     Row::When<NpcAnimatorMovementSystem>(IsBuiltIn),
     Row::When<NpcInputSystem>(IsBuiltIn),
     Row::When<EnemyNpcTargetSystem>(IsBuiltIn),
+    // Characters plan their ways, even where pedestrians don't.
+    Row::When<UpdateNavAgentTargetSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
+    Row::When<NavAgentNavigationSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
+    Row::When<NavAgentCleanStateSystem1>(IsBuiltIn, /*ignoreDuplicate=*/true),
+    Row::When<NavAgentCleanStateSystem2>(IsBuiltIn, /*ignoreDuplicate=*/true),
     Row::When<NpcRaycastGroundSystem>(IsBuiltInEntity),
     Row::When<PlayerInitSoundSystem>(IsBuiltIn),
     Row::When<PlayerSoundFootstepsSystem>(IsBuiltIn),

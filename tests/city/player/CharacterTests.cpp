@@ -1,7 +1,10 @@
 #include "tests/city/player/TestPavement.h"
 
-#include "city/player/GeneralSettingData.h"
+#include "city/ground/Components.h"
+#include "city/ground/Outline.h"
+#include "city/player/PlayerSpawn.h"
 #include "city/run/CityRun.h"
+#include "engine/input/Input.h"
 
 #include <gtest/gtest.h>
 
@@ -112,18 +115,34 @@ TEST(Characters, HaveTheHealthOfTheirBodies) {
     EXPECT_EQ(player.CurrentHealth(), 999);
 }
 
-TEST(Characters, LiveInACity) {
+bool IsInHouse(const CityLayout& layout, const Vec3& position) {
+    const auto holds = [&](const House& house) { return IsInside(house.Outline, {position.x, position.z}); };
+    return std::ranges::any_of(layout.Blocks,
+                               [&](const BlockLayout& block) { return std::ranges::any_of(block.Houses, holds); });
+}
+
+TEST(Characters, TheBandFollowsThePlayerRoundTheHouses) {
     CityRun city("Scenes/CityOnFoot", [](CityPlan& plan) {
         static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 20, .People = 20};
     });
-    city.Stage().GetServices().Bind<NpcEntityFactory>(*city.Stage().FindFirst<NpcEntityFactory>());
+    city.Stage().FindFirst<PlayerCitySpawnController>()->playerSpawnDataConfig->bandSize = 4;
     ASSERT_TRUE(city.Start());
-    AddCharacterSystems();
-    NpcBehaviourEntity& officer =
-        *city.Stage().FindFirst<PoliceNpcFactory>()->Get("PoliceMan", {10, 0, 10}, Identity)->Get<NpcBehaviourEntity>();
-    city.Run(2);
-    EXPECT_TRUE(officer.HasEntity());
-    EXPECT_NEAR(officer.Owner().Position().y, 0, 0.1f);
+    const auto band = city.Stage().FindAll<NpcBehaviourEntity>();
+    ASSERT_EQ(band.size(), 4u);
+    const CityLayout& layout = *city.Entities().Single<CityLayoutReference>().Layout;
+    const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+    for (const Key way : {Key::W, Key::A, Key::S, Key::D, Key::W}) {
+        const Vec3 start = player.Position();
+        Input::Current().Press(way);
+        for (int second = 0; second < 12; ++second) {
+            city.Run(1);
+            for (const NpcBehaviourEntity* one : band) EXPECT_FALSE(IsInHouse(layout, one->Owner().Position()));
+        }
+        Input::Current().Release(way);
+        city.Run(8);
+        for (const NpcBehaviourEntity* one : band) EXPECT_LT(Distance(one->Owner().Position(), player.Position()), 3);
+        EXPECT_GT(Distance(player.Position(), start), 1);
+    }
 }
 
 }  // namespace
