@@ -12,12 +12,37 @@
 #include "city/player/start/StartPlace.h"
 #include "city/run/CityBuilder.h"
 #include "city/sound/SoundLevelConfig.h"
+#include "city/start/DataSaver.h"
+#include "city/start/PersistData.h"
 #include "city/start/SceneService.h"
 #include "engine/render/SceneCamera.h"
 
 namespace city {
 
-static void AddScreens(CityBuilder& city) {
+namespace {
+
+void AddPlayer(CityBuilder& city, SceneObject& start) {
+    SceneObject& player = city.Stage().Create("Player", &city.Root());
+    city.Add<PlayerSession>(player);
+    city.Add<PlayerSessionListener>(player);
+    city.Add<PlayerActorTracker>(player);
+    city.Add<PlayerCitySpawnController>(player, [&](auto& controller) {
+        controller.playerSpawnDataConfig = Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+        controller.spawnPoint = start;
+    });
+    city.Add<FreeFlyCameraFactory>(player, [](auto& factory) {
+        if (const SceneObject* camera = Assets::LoadTemplate("City/OnFoot/FreeFlyCamera"))
+            factory.freeFlyCameraPrefab = camera->Get<PlayerActor>();
+    });
+    const auto& progress = city.Add<PersistDataHolder>(
+        player, [](auto& holder) { holder.persistData = Assets::Load<PersistData>("City/OnFoot/Progress"); });
+    city.Add<DataSaver>(player, [&](auto& saver) {
+        saver.persisterName = "Player";
+        saver.objectsToPersist = {progress.persistData};
+    });
+}
+
+void AddScreens(CityBuilder& city) {
     SceneObject& screens = city.Stage().Create("Screens", &city.Root());
     city.Add<UIManagerCity>(screens);
     city.Add<InputManager>(city.Stage().Create("Controls", &screens));
@@ -27,6 +52,28 @@ static void AddScreens(CityBuilder& city) {
     });
     city.Add<PlayerTargetProvider>(crossHair.Owner(), [&](auto& provider) { provider.crossHairCreator = crossHair; });
 }
+
+// The city lives around the player.
+void AddCullPoint(CityBuilder& city, const Vec3& start) {
+    if (city.HasCullPoint()) return;
+    SceneObject& cullPoint = city.Stage().Create("Cull point", &city.Root());
+    cullPoint.SetPosition(start);
+    cullPoint.Add<CullPointRuntimeAuthoring>();
+    cullPoint.Add<PlayerFollower>();
+}
+
+void AddServices(CityBuilder& city) {
+    SceneObject& services = city.Stage().Create("Player services", &city.Root());
+    city.Add<EntityWorldService>(services);
+    city.Add<SceneService>(city.Stage().Create("Scene service", &city.Root()));  // it destroys its object
+    city.Add<ProjectCommonInstaller>(services);
+    city.Add<CityCoreInstaller>(services);
+    city.Add<GameplayFactoryInstaller>(services);
+    city.Add<GameplayUIInstaller>(services);
+    city.Add<PlayerInstaller>(services);
+}
+
+}  // namespace
 
 // Before the part of sound, which would add a camera and its ears.
 CITY_PART(PlayerSenses, 14) {
@@ -40,40 +87,17 @@ CITY_PART(PlayerSenses, 14) {
 // Early, since the player needs more room than what furnishes the streets.
 CITY_PART(Player, 18) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
-    auto* settings = city.Find<CitySettingsInitializer>();
-    if (!settings->inputSettingsProvider)
-        settings->inputSettingsProvider = Assets::Load<InputSettingsProvider>("City/OnFoot/Controls");
+    auto& settings = *city.Find<CitySettingsInitializer>();
+    if (!settings.inputSettingsProvider)
+        settings.inputSettingsProvider = Assets::Load<InputSettingsProvider>("City/OnFoot/Controls");
 
     SceneObject& start = city.Stage().Create("Player start", &city.Root());
     start.SetPosition(FindStartPlace(city));
-    SceneObject& player = city.Stage().Create("Player", &city.Root());
-    city.Add<PlayerSession>(player);
-    city.Add<PlayerSessionListener>(player);
-    city.Add<PlayerActorTracker>(player);
-    city.Add<PlayerCitySpawnController>(player, [&](auto& controller) {
-        controller.playerSpawnDataConfig = Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
-        controller.spawnPoint = start;
-    });
-    city.Add<FreeFlyCameraFactory>(player, [](auto& factory) {
-        if (const SceneObject* camera = Assets::LoadTemplate("City/OnFoot/FreeFlyCamera"))
-            factory.freeFlyCameraPrefab = camera->Get<PlayerActor>();
-    });
+    AddPlayer(city, start);
     if (!city.Find<WeaponFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Weapons/Weapons"), &city.Root());
     AddScreens(city);
-    if (!city.HasCullPoint()) {
-        SceneObject& cullPoint = city.Stage().Create("Cull point", &city.Root());
-        cullPoint.SetPosition(start.Position());
-        cullPoint.Add<CullPointRuntimeAuthoring>();
-        cullPoint.Add<PlayerFollower>();
-    }
-
-    city.Add<EntityWorldService>(city.Stage().Create("Worlds", &city.Root()));
-    city.Add<SceneService>(city.Stage().Create("Scene service", &city.Root()));  // it destroys its object
-    SceneObject& installers = city.Stage().Create("Installers", &city.Root());
-    city.Add<CityCoreInstaller>(installers);
-    city.Add<GameplayFactoryInstaller>(installers);
-    city.Add<GameplayUIInstaller>(installers);
-    city.Add<PlayerInstaller>(installers);
+    AddCullPoint(city, start.Position());
+    AddServices(city);
     city.AddInitializer<CommonEntitySystemsInitializer>();
     city.AddInitializer<PlayerInitializer>();
     city.AddInitializer<UIInitializer>();

@@ -14,6 +14,8 @@
 #include "city/player/PlayerSceneNpcFactory.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/spawn/Spawners.h"
+#include "city/start/DataSaver.h"
+#include "city/start/PersistData.h"
 #include "city/start/SceneService.h"
 #include "city/traffic/TrafficCarPool.h"
 #include "city/traffic/TrafficSettings.h"
@@ -23,6 +25,7 @@
 
 namespace city {
 
+COMPONENT(ProjectCommonInstaller) {}
 COMPONENT(CityCoreInstaller) {}
 COMPONENT(GameplayFactoryInstaller) {}
 COMPONENT(GameplayUIInstaller) {}
@@ -31,6 +34,10 @@ COMPONENT(PlayerInstaller) {}
 // The CitySettingsInitializer may bind them after this installer.
 const GeneralSettingData& GameplayInstaller::Settings() const { return *FindOwn<CitySettingsInitializer>()->settings; }
 const IInputSettings& GameplayInstaller::InputSettings() const { return FindOwn<CitySettingsInitializer>()->InputSettings(); }
+
+void ProjectCommonInstaller::InstallBindings(Services&) {
+    BindOwn<SceneService, DataSaver, PersistDataHolder>(GetStage().GetServices());
+}
 
 void CityCoreInstaller::InstallBindings(Services& services) {
     BindOwn<IEntityWorldService, EntityBindingService, VFXFactory>(services);

@@ -51,6 +51,12 @@ private:
     std::vector<std::shared_ptr<void>> made_;
 };
 
+// What outlasts the scene: other scenes are given it too.
+class ProjectCommonInstaller : public GameplayInstaller {
+public:
+    void InstallBindings(Services& services) override;
+};
+
 // Services of the simulation.
 class CityCoreInstaller : public GameplayInstaller {
 public:
