@@ -25,7 +25,7 @@ COMPONENT(BasicFlight) {
     field("bankSpeed", &BasicFlight::bankSpeed).Range(0, 360).Unit("°/s");
 }
 COMPONENT(FreeFlyCameraFactory) { field("freeFlyCameraPrefab", &FreeFlyCameraFactory::freeFlyCameraPrefab); }
-COMPONENT(PlayerNpcInputBehaviour) {}
+COMPONENT(PlayerNpcInputBehaviour) { field.Inject<&PlayerNpcInputBehaviour::Initialize>(); }
 
 // --- PlayerCitySpawnController ---
 

@@ -59,7 +59,13 @@ SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config
                                              const Quat& spawnRotation) {
     SceneObject* player =
         playerNpcFactory_ ? playerNpcFactory_->Get(config.selectedNpcID, spawnPosition, spawnRotation) : nullptr;
-    if (player) player->SetPositionAndRotation(spawnPosition, spawnRotation);
+    if (!player) return nullptr;
+    player->SetPositionAndRotation(spawnPosition, spawnRotation);
+    CharacterSessionData* character = playerSession_.CurrentSessionData().CurrentSelectedPlayer();
+    if (auto* npc = player->Get<NpcBehaviourBase>(); npc && character) {
+        armoury_.Arm(*npc);
+        playerSession_.LinkNpc(*npc, *character);
+    }
     return player;
 }
 

@@ -21,14 +21,17 @@ private:
     INpcFactory* playerMobNpcFactory_;
 };
 
-// One character that moves itself.
+// One character that moves itself. If it is an NPC, it gets the weapons of the session.
 class HybridScenePlayerSpawner final : public IPlayerEntitySpawner {
 public:
-    explicit HybridScenePlayerSpawner(IPlayerNpcFactory* playerNpcFactory) : playerNpcFactory_(playerNpcFactory) {}
+    HybridScenePlayerSpawner(PlayerSession& playerSession, IPlayerNpcFactory* playerNpcFactory, const NpcArmoury& armoury)
+        : playerSession_(playerSession), playerNpcFactory_(playerNpcFactory), armoury_(armoury) {}
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
 
 private:
+    PlayerSession& playerSession_;
     INpcFactory* playerNpcFactory_;
+    NpcArmoury armoury_;
 };
 
 class FreeFlyCameraCitySpawner final : public IPlayerEntitySpawner {

@@ -1,5 +1,6 @@
 // What a city gets when its settings are a GeneralSettingData.
 #include "city/core/CopyTransform.h"
+#include "city/core/EntityBinding.h"
 #include "city/core/EntityWorldService.h"
 #include "city/player/Aiming.h"
 #include "city/player/CitySettingsInitializer.h"
@@ -98,6 +99,7 @@ CITY_PART(Player, 18) {
     AddScreens(city);
     AddCullPoint(city, start.Position());
     AddServices(city);
+    city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;  // stations of the hybrid world refer to entities
     city.AddInitializer<CommonEntitySystemsInitializer>();
     city.AddInitializer<PlayerInitializer>();
     city.AddInitializer<UIInitializer>();

@@ -14,6 +14,7 @@
 #include "city/player/PlayerSceneNpcFactory.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/spawn/Spawners.h"
+#include "city/sound/ISoundService.h"
 #include "city/start/DataSaver.h"
 #include "city/start/PersistData.h"
 #include "city/start/SceneService.h"
@@ -113,8 +114,12 @@ void PlayerInstaller::InstallBindings(Services& services) {
                 *services.Find<PlayerSession>(), services.Find<IPlayerNpcFactory>(), services.Find<IPlayerMobNpcFactory>());
         });
     } else {
-        BindMade<IPlayerEntitySpawner>(
-            services, [&services] { return std::make_unique<HybridScenePlayerSpawner>(services.Find<IPlayerNpcFactory>()); });
+        BindMade<IPlayerEntitySpawner>(services, [&services] {
+            const NpcArmoury armoury{services.Find<WeaponFactory>(), services.Find<IBulletFactory>(),
+                                     services.Find<ISoundPlayer>()};
+            return std::make_unique<HybridScenePlayerSpawner>(*services.Find<PlayerSession>(),
+                                                              services.Find<IPlayerNpcFactory>(), armoury);
+        });
     }
 }
 
