@@ -1,6 +1,7 @@
 // ./run draw-characters: what characters of the city do with their weapons, for whoever changes a clip, a weapon or them.
 #include "apps/PeopleSheet.h"
-#include "city/npc/NpcBehaviour.h"
+#include "city/core/NpcTypes.h"
+#include "city/npc/Weapon.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Commands.h"
 #include "engine/window/Window.h"
@@ -9,103 +10,104 @@ namespace city {
 
 namespace {
 
-// What the animator is told. The forward value 1 is a run, and the side is right angles to the left.
-struct Doing {
-    float Forward = 0, Side = 0;
-    const char *First = nullptr, *Second = nullptr;  // switches
+// What an animator is told, and how long ago.
+struct Moment {
+    float Forward = 0, Side = 0;               // yInput, and xInput
+    std::vector<std::string_view> Switches{};  // bools and triggers
     float Seconds = 1;
-    float Before = 0;  // seconds with the weapon in the hand, before the switches count
+    Vec3 Blow{0, 0, 0};  // HitFrontDirection, HitSideDirection, HitReactionType
+    bool Sits = false;
 };
 
-struct Act {
-    std::string_view Name;
-    std::vector<Doing> Moments;
-};
-
-Doing Later(Doing doing, float seconds) {
-    doing.Seconds = seconds;
-    return doing;
-}
-
-std::vector<Doing> Course(const Doing& doing, std::initializer_list<float> seconds) {
-    std::vector<Doing> moments;
-    for (const float at : seconds) moments.push_back(Later(doing, at));
+std::vector<Moment> Course(const Moment& moment, std::initializer_list<float> seconds) {
+    std::vector<Moment> moments;
+    for (const float at : seconds) moments.emplace_back(moment).Seconds = at;
     return moments;
 }
 
-const std::vector<Act>& Acts() {
-    static const std::vector<Act> acts{
-        {"hold",
-         {{},
-          {.Forward = 0.585f},
-          {.Forward = 1},
-          {.Forward = 1, .Seconds = 1.2f},
-          {.Forward = 1, .Side = 1},
-          {.Forward = 1, .Side = -1},
-          {.Forward = -1},
-          {.Forward = -1, .Side = 0.5f}}},
-        {"aim",
-         {{.First = "IsAiming"},
-          {.Forward = 0.585f, .First = "IsAiming"},
-          {.Forward = 1, .First = "IsAiming"},
-          {.Forward = 1, .Side = 0.5f, .First = "IsAiming"},
-          {.Forward = 1, .Side = 1, .First = "IsAiming"},
-          {.Forward = 1, .Side = -1, .First = "IsAiming"},
-          {.Forward = -1, .First = "IsAiming"},
-          {.Forward = -1, .Side = 0.87f, .First = "IsAiming"}}},
-        {"shoot", Course({.First = "IsShooting", .Second = "IsAiming", .Before = 1},
-                         {0.02f, 0.06f, 0.1f, 0.14f, 0.18f, 0.22f, 0.26f, 0.3f})},
-        {"reload",
-         Course({.First = "IsRealoding", .Second = "IsAiming", .Before = 1}, {0.1f, 0.3f, 0.5f, 0.7f, 0.9f, 1.1f, 1.4f, 1.8f})},
-        {"fall", Course({.First = "StartFalling", .Before = 1}, {0.1f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.9f, 1.2f})},
-        {"land",
-         Course({.First = "StartFalling", .Second = "Falling", .Before = 1}, {0.3f, 0.6f, 0.8f, 1.0f, 1.2f, 1.4f, 1.7f, 2.1f})},
-        {"hit", Course({.First = "Hit", .Before = 1}, {0.05f, 0.1f, 0.15f, 0.2f, 0.3f, 0.4f, 0.5f, 0.7f})},
+std::vector<Moment> AnyWay(const std::vector<std::string_view>& switches) {
+    constexpr Vec2 Ways[] = {{0, 0}, {0, 0.585f}, {0, 1}, {0.5f, 1}, {1, 1}, {-1, 1}, {0, -1}, {0.87f, -1}};
+    std::vector<Moment> moments;
+    for (const Vec2& way : Ways) moments.push_back({.Forward = way.y, .Side = way.x, .Switches = switches});
+    return moments;
+}
+
+std::vector<Moment> Blows() {
+    std::vector<Moment> moments;
+    for (const Vec3& blow : {Vec3(1, 0, 0), {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {1, -1, 1}, {1, 1, 1}})
+        moments.push_back({.Switches = {"Hit"}, .Seconds = 0.16f, .Blow = blow});
+    moments.push_back({.Forward = 1, .Switches = {"Hit"}, .Seconds = 0.16f, .Blow = {1, 0, 0}});
+    moments.push_back({.Switches = {"Hit", "IsAiming"}, .Seconds = 0.2f, .Blow = {1, 1, 1}});
+    return moments;
+}
+
+const std::vector<std::pair<std::string_view, std::vector<Moment>>>& Acts() {
+    static const std::vector<std::pair<std::string_view, std::vector<Moment>>> acts{
+        {"hold", AnyWay({})},
+        {"aim", AnyWay({"IsAiming"})},
+        {"shoot", Course({.Switches = {"IsShooting", "IsAiming"}}, {0.04f, 0.1f, 0.16f, 0.2f, 0.24f, 0.3f, 0.4f, 0.55f})},
+        {"reload", Course({.Switches = {"IsRealoding"}}, {0.1f, 0.3f, 0.5f, 0.8f, 1.0f, 1.3f, 1.5f, 1.7f})},
+        {"fall", Course({.Switches = {"StartFalling"}}, {0.1f, 0.25f, 0.35f, 0.45f, 0.5f, 0.6f, 0.75f, 0.9f})},
+        {"land", Course({.Switches = {"StartFalling", "Falling"}}, {0.4f, 0.75f, 0.9f, 1.0f, 1.2f, 1.5f, 1.9f, 2.3f})},
+        {"hit", Blows()},
+        {"sit", Course({.Switches = {"IsAiming"}, .Sits = true}, {0.5f, 2.5f})},
     };
     return acts;
 }
 
-void Put(engine::PeopleSheet& sheet, const std::string& weapon, const Doing& doing, const Vec3& place, float turn) {
-    Stage& stage = sheet.Stage();
-    SceneObject& character = stage.Copy(Assets::Load<PersonRecipe>("People/Player")->Template());
-    character.SetPositionAndRotation(place, AngleAxis(turn, Up));
-    Animator& animator = *character.Get<Animator>();
-    animator.controller = Assets::Load<AnimatorController>("People/Controllers/Character");
-    if (weapon != "none") {
-        stage.Copy(*Assets::LoadTemplate("City/Weapons/" + weapon), &character.Get<Person>()->HandAnchor());
-        animator.SetBool("HandsInPosition", true);
-        animator.SetFloat("WeaponID", weapon == "Revolver" ? 0.0f : 1.0f);
-    }
-    animator.SetFloat("yInput", doing.Forward);
-    animator.SetFloat("xInput", doing.Side);
+void Pass(Animator& animator, float seconds) {
     constexpr float Step = 0.01f;
-    const auto pass = [&](float seconds) {
-        for (int step = 0; step < std::lround(seconds / Step); ++step) animator.Advance(Step);
-    };
-    if (doing.First && std::string_view(doing.First) == "Falling") animator.SetBool("Falling", true);
-    pass(doing.Before);
-    for (const char* name : {doing.First, doing.Second})
-        if (name) animator.SetBool(name, true);
-    pass(Step);
-    if (doing.Second && std::string_view(doing.Second) == "Falling") animator.SetBool("Falling", false);
-    pass(doing.Seconds - Step);
+    for (int step = 0; step < std::lround(seconds / Step); ++step) animator.Advance(Step);
+}
+
+void TakeWeapon(SceneObject& character, std::string_view type) {
+    const SceneObject* weapon = Assets::LoadTemplate(fmt::format("City/Weapons/{}", type));
+    if (!weapon) throw UsageError(fmt::format("content/City/Weapons has no {}.template", type));
+    character.GetStage().Copy(*weapon, &character.Get<Person>()->HandAnchor());
+    Animator& animator = *character.Get<Animator>();
+    animator.SetBool("HandsInPosition", true);
+    animator.SetFloat("WeaponID", static_cast<float>(AnimatorWeaponId(weapon->Get<Weapon>()->weaponType)));
+}
+
+void Show(SceneObject& character, const Moment& moment) {
+    constexpr float Ready = 1, FallBeforeLanding = 0.3f;  // seconds
+    constexpr int SittingLayer = 4;
+    Animator& animator = *character.Get<Animator>();
+    animator.SetFloat("yInput", moment.Forward);
+    animator.SetFloat("xInput", moment.Side);
+    animator.SetFloat("HitFrontDirection", moment.Blow.x);
+    animator.SetFloat("HitSideDirection", moment.Blow.y);
+    animator.SetInteger("HitReactionType", static_cast<int>(moment.Blow.z));
+    animator.SetLayerWeight(SittingLayer, moment.Sits ? 1 : 0);
+    Pass(animator, Ready);
+    for (const std::string_view name : moment.Switches) animator.SetBool(name, true);
+    Pass(animator, std::min(moment.Seconds, FallBeforeLanding));
+    animator.SetBool("Falling", false);
+    Pass(animator, moment.Seconds - FallBeforeLanding);
 }
 
 int DrawCharacters(std::span<const std::string> arguments) {
     Options options(arguments);
     const std::string weapon = options.Text("--weapon", "Revolver"), file = options.Text("--picture", "characters.png");
     const std::string wanted = options.Text("--act", "hold");
+    const bool isClose = options.Flag("--close");
     options.ExpectNoMore();
-    const auto act = std::ranges::find(Acts(), wanted, &Act::Name);
+    const auto act = std::ranges::find(Acts(), wanted, [](const auto& each) { return each.first; });
     if (act == Acts().end())
-        throw UsageError(fmt::format("--act takes hold, aim, shoot, reload, fall, land or hit, not \"{}\"", wanted));
+        throw UsageError(fmt::format("--act takes hold, aim, shoot, reload, fall, land, hit or sit, not \"{}\"", wanted));
 
     const Window window = Window::Hidden();
     Renderer renderer(DrawingQuality{.ShadowPixels = 4096});
-    engine::PeopleSheet sheet(renderer, {1920, 420}, -0.1f, 2.15f);
+    engine::PeopleSheet sheet(renderer, {1920, 420}, isClose ? 0.95f : -0.1f, isClose ? 1.65f : 2.15f);
+    const size_t step = isClose ? 3 : 1, columns = (act->second.size() + step - 1) / step;
     for (const float turn : {180.0f, 90.0f}) {
-        for (size_t i = 0; i < act->Moments.size(); ++i)
-            Put(sheet, weapon, act->Moments[i], sheet.Place(i, act->Moments.size()), turn);
+        for (size_t i = 0; i < columns; ++i) {
+            SceneObject& character = sheet.Stage().Copy(Assets::Load<PersonRecipe>("People/Player")->Template());
+            character.Get<Animator>()->controller = Assets::Load<AnimatorController>("People/Controllers/Character");
+            character.SetPositionAndRotation(sheet.Place(i, columns), AngleAxis(turn, Up));
+            if (weapon != "none") TakeWeapon(character, weapon);
+            Show(character, act->second[i * step]);
+        }
         sheet.FinishRow();
     }
     return sheet.Whole().Save(file) ? 0 : 1;
@@ -113,7 +115,8 @@ int DrawCharacters(std::span<const std::string> arguments) {
 
 }  // namespace
 
-COMMAND("draw-characters", "[--picture FILE] [--weapon Revolver|TommyGun|none] [--act hold|aim|shoot|reload|fall|land|hit]",
+COMMAND("draw-characters",
+        "[--picture FILE] [--weapon Revolver|TommyGun|none] [--act hold|aim|shoot|reload|fall|land|hit|sit] [--close]",
         "Draws what a character does with a weapon, from the front and the side", DrawCharacters);
 
 }  // namespace city

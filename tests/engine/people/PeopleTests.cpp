@@ -168,6 +168,25 @@ TEST_F(People, LiftTheirFeetBetweenTheGaitsOfABlend) {
     }
 }
 
+// The velocities are those at which the city moves its characters.
+TEST_F(People, KeepTheirFeetPlantedWhileTheyFaceTheirAim) {
+    const struct {
+        float Heading, Speed, Side, Forward;
+    } ways[] = {{0, 4, 0, 1},          {-45, 4, 0.5f, 1},        {90, 4, -1, 1},      {-70, 4, 0.78f, 1}, {180, 2.8f, 0, -1},
+                {135, 2.8f, 0.5f, -1}, {-102, 2.8f, -0.87f, -1}, {0, 0.74f, 0, 0.3f}, {0, 2.85f, 0, 0.8f}};
+    for (const auto& [heading, speed, side, forward] : ways) {
+        SCOPED_TRACE(fmt::format("{} m/s, {} degrees", speed, heading));
+        Person& person = Put(tallest);
+        AnimatorOf(person).controller = Assets::Load<AnimatorController>("People/Controllers/Character");
+        AnimatorOf(person).SetFloat("xInput", side);
+        AnimatorOf(person).SetFloat("yInput", forward);
+        AnimatorOf(person).Advance(1);
+        const Footwork feet = WalkAlong(person, AngleAxis(heading, Up) * Forward * speed);
+        EXPECT_LT(feet.Slide, 0.035f);
+        EXPECT_GT(feet.Lowest, -0.025f);
+    }
+}
+
 TEST_F(People, HaveClipsWhoseLoopsCloseAndWhoseJointsBendTheRightWay) {
     LogCapture log;
     for (const AnimationClip* clip : AllClips()) {
