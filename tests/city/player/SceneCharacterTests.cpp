@@ -6,6 +6,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Injection.h"
 #include "engine/scene/Stage.h"
+#include "tests/city/player/TestPavement.h"
 
 #include <gtest/gtest.h>
 
@@ -98,6 +99,23 @@ TEST_F(SceneCharacters, HitWhoIsOfAnotherSideUntilTheyFall) {
     Pass(0.5f);
     EXPECT_EQ(next.Get<IHealth>()->CurrentHealth(), whole);
     EXPECT_GT(officer.Get<Person>()->BoneObject(Bone::Hips).Position().y, 0.8f) << "it stands again";
+}
+
+TEST(Characters, FallWhereTheyAreKilledAndLeaveTheirBody) {
+    TestPavement pavement;
+    pavement.Open();
+    NpcBehaviourEntity& officer = pavement.AddOfficer(Zero);
+    pavement.Run(0.3f);
+    const Entity body = officer.RelatedEntity();
+    officer.EntityHealth()->TakeDamage(1, Up, Forward);
+    pavement.Run(0.1f);
+    EXPECT_EQ(officer.Animator()->CurrentState(3).Name, "HitBack");
+    officer.EntityHealth()->TakeDamage(1000, Up, Forward);
+    pavement.Run(1.5f);
+    EXPECT_LT(officer.Owner().Get<Person>()->BoneObject(Bone::Hips).Position().y, 0.5f);
+    pavement.Run(3);
+    EXPECT_FALSE(officer.Owner().IsActive());
+    EXPECT_FALSE(pavement.Entities.Exists(body));
 }
 
 TEST_F(SceneCharacters, AnUnknownIdGivesNobodyAndALine) {
