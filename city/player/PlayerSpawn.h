@@ -6,6 +6,10 @@
 #include "engine/scene/Routine.h"
 
 // How the player comes into the city when a scene starts.
+namespace engine::ui {
+class Panel;
+}
+
 namespace city {
 
 class PlayerSession;
@@ -57,20 +61,21 @@ private:
 
 // --- the free camera ---
 
-// Flies its object: W A S D and Space, the arrows tilt it, Shift is fast.
+// Flies its object: W and S move it, A and D turn it, Space lifts it, the arrows tilt it, and Shift is fast.
 class BasicFlight : public Component {
 public:
     float moveSpeed = 10, boostSpeed = 20;                 // metres a second
     float liftSpeed = 10, turnSpeed = 10, bankSpeed = 10;  // degrees a second
+    Ref<ui::Panel> keys;                                   // names them
 
-    void Initialize(const IMotionInput& input, bool hasSticks);
+    // Sticks on the screen: the left one moves, the right one turns.
+    void Initialize(const IMotionInput& sticks);
     void OnFrame() override;
 
 private:
-    void TurnByStick(float seconds);
+    void MoveBySticks(float way, float seconds);
 
-    const IMotionInput* input_ = nullptr;
-    bool hasSticks_ = false;  // on the screen: the right one turns the view
+    const IMotionInput* sticks_ = nullptr;
 };
 
 class FreeFlyCameraFactory : public Component {

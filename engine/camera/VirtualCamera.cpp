@@ -78,9 +78,9 @@ CameraPose VirtualCamera::Advance(float seconds) {
     CameraPose pose{Owner().Position(), Owner().Rotation(), fieldOfView};
     if (follow) pose.Position = PlaceBehind(*follow, seconds);
     if (follow && turnsWithTarget) pose.Rotation = follow->Rotation();
-    if (lookAt) {
+    const Vec3 way = lookAt ? lookAt->Position() - pose.Position : Zero;
+    if (LengthSquared(way) > 1e-6f) {  // otherwise it stands where it is to look at
         // Straight up or down there is no heading, so the picture's upper edge keeps the one that it had.
-        const Vec3 way = lookAt->Position() - pose.Position;
         const bool isVertical = LengthSquared(Flat(way)) < 1e-6f;
         pose.Rotation = isVertical ? FromEuler({way.y > 0 ? -90 : 90, ToEuler(pose.Rotation).y, 0}) : LookRotation(way);
     }

@@ -71,10 +71,11 @@ SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config
 
 SceneObject* FreeFlyCameraCitySpawner::Spawn(const PlayerSpawnDataConfig&, const Vec3& spawnPosition,
                                              const Quat& spawnRotation) {
-    const SceneCamera* camera = SceneCamera::Main(Stage::Current());
-    const Vec3 position = spawnPosition == Zero && camera ? camera->Owner().Position() : spawnPosition;
-    SceneObject& flight = factory_.Spawn(position, spawnRotation);
-    if (auto* controls = flight.Get<BasicFlight>(); controls && input_) controls->Initialize(*input_, hasSticks_);
+    constexpr float Height = 12, Pitch = 30;  // over the place where a character would stand
+    SceneObject& flight = factory_.Spawn(spawnPosition + Up * Height, spawnRotation * FromEuler({Pitch, 0, 0}));
+    if (const SceneCamera* camera = SceneCamera::Main(Stage::Current()); camera && spawnPosition == Zero)
+        flight.SetPositionAndRotation(camera->Owner().Position(), camera->Owner().Rotation());
+    if (auto* controls = flight.Get<BasicFlight>(); controls && sticks_) controls->Initialize(*sticks_);
 
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     AttachAtObject(entities, entities.Create(PlayerTag{}, CopyTransformFromSceneObject{}), flight);

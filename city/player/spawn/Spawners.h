@@ -36,14 +36,13 @@ private:
 
 class FreeFlyCameraCitySpawner final : public IPlayerEntitySpawner {
 public:
-    FreeFlyCameraCitySpawner(FreeFlyCameraFactory& factory, const IMotionInput* input, bool hasSticks)
-        : factory_(factory), input_(input), hasSticks_(hasSticks) {}
+    // `sticks` are those on the screen, if they are in use.
+    FreeFlyCameraCitySpawner(FreeFlyCameraFactory& factory, const IMotionInput* sticks) : factory_(factory), sticks_(sticks) {}
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
 
 private:
     FreeFlyCameraFactory& factory_;
-    const IMotionInput* input_;
-    bool hasSticks_;
+    const IMotionInput* sticks_;
 };
 
 // The scene brings the player itself.

@@ -93,7 +93,8 @@ CITY_PART(Player, 18) {
         settings.inputSettingsProvider = Assets::Load<InputSettingsProvider>("City/OnFoot/Controls");
 
     SceneObject& start = city.Stage().Create("Player start", &city.Root());
-    start.SetPosition(FindStartPlace(city));
+    const RigidTransform place = FindStartPlace(city);
+    start.SetPositionAndRotation(place.Position, place.Rotation);
     AddPlayer(city, start);
     if (!city.Find<WeaponFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Weapons/Weapons"), &city.Root());
     AddScreens(city);

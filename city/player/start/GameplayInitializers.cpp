@@ -8,6 +8,7 @@
 #include "city/player/PlayerInputSystems.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Elements.h"
+#include "engine/ui/Panel.h"
 
 namespace city {
 
@@ -144,6 +145,7 @@ void UIInitializer::Initialize() {
 void UIInitializer::LateInitialize() {
     constexpr float UntilSteady = 1;  // seconds
     screen_->canvas->SetEnabled(!settings_->hideUI);
+    if (!settings_->PlayerSelected()) screen_->keys->Owner().SetActive(false);  // they are those of a character
     if (settings_->showFps) screen_->fpsDisplay->ResetWithDelay(UntilSteady);
 }
 

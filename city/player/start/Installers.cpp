@@ -102,9 +102,9 @@ void PlayerInstaller::InstallBindings(Services& services) {
 
     if (settings.playerAgentType == PlayerAgentType::FreeFlyCamera) {
         BindMade<IPlayerEntitySpawner>(services, [&services] {
+            const bool hasSticks = services.Find<IInputSettings>()->InputMobilePlatform();
             return std::make_unique<FreeFlyCameraCitySpawner>(*services.Find<FreeFlyCameraFactory>(),
-                                                              services.Find<IMotionInput>(),
-                                                              services.Find<IInputSettings>()->InputMobilePlatform());
+                                                              hasSticks ? services.Find<IMotionInput>() : nullptr);
         });
     } else if (!settings.PlayerSelected() || !settings.BuiltInSolution()) {
         BindMade<IPlayerEntitySpawner>(services, [] { return std::make_unique<EmptySpawner>(); });

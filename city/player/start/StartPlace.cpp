@@ -41,9 +41,7 @@ std::optional<Vec2> FindRoomyPavement(const CityLayout& layout, Vec2 near) {
     return best;
 }
 
-}  // namespace
-
-Vec3 FindStartPlace(CityBuilder& city) {
+Vec3 FindPlace(CityBuilder& city) {
     constexpr Vec2 Size = 2.0f * Vec2(Room, Room - 0.2f);
     const CitySights& sights = city.Sights();
     const std::optional<Vec2> roomy =
@@ -55,6 +53,13 @@ Vec3 FindStartPlace(CityBuilder& city) {
     if (roomy) return AtHeight(*roomy);
     const auto* node = city.Find<PedestrianNode>();
     return node ? node->Owner().Position() : near;
+}
+
+}  // namespace
+
+RigidTransform FindStartPlace(CityBuilder& city) {
+    const Vec3 place = FindPlace(city), ahead = Flat(city.Sights().Crossing - place);
+    return {place, ahead == Zero ? Identity : LookRotation(ahead)};
 }
 
 }  // namespace city
