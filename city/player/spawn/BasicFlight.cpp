@@ -11,6 +11,7 @@ COMPONENT(BasicFlight) {
     field("liftSpeed", &BasicFlight::liftSpeed).Range(0, 360).Unit("°/s");
     field("turnSpeed", &BasicFlight::turnSpeed).Range(0, 360).Unit("°/s");
     field("boostSpeed", &BasicFlight::boostSpeed).Range(0, 1000).Unit("m/s").Help("With Shift");
+    field("keys", &BasicFlight::keys).Hidden();
     field("bankSpeed", &BasicFlight::bankSpeed).Range(0, 360).Unit("°/s");
 }
 COMPONENT(FreeFlyCameraFactory) { field("freeFlyCameraPrefab", &FreeFlyCameraFactory::freeFlyCameraPrefab); }
