@@ -127,8 +127,8 @@ function(finish_house)
       set(name game_${name})             # both halves have rooms of the same name
       list(APPEND tested engine/script)  # the game is tested through its screens
     endif()
-    if(folder STREQUAL "city/start")
-      list(APPEND tested engine/script)  # and so is the start menu
+    if(folder MATCHES "^city/(start|demos)$")
+      list(APPEND tested engine/script)  # and so are the start menu and the demos
     endif()
     test_program(${name}_tests tests/${folder} ${tested})
     claim_sources(benches bench/${folder})

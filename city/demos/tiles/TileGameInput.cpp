@@ -13,7 +13,7 @@ COMPONENT(TileGameMobileInput) { field("cameraMobileMover", &TileGameMobileInput
 
 SCREEN(TileGameMobileInput) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomRight);
-    self.rotateButton = corner.Button("Turn", "rotate_right");
+    self.rotateButton = corner.Button("Rotate", "rotate_right");
     self.unselectButton = corner.Button("Drop", "close");
     self.actionButton = corner.Button("Do it", "check");
     self.actionButton->isMain = true;

@@ -85,5 +85,75 @@ TEST_F(RoadTiles, MakeACrossingOfAPlus) {
     expectEnds();
 }
 
+TEST_F(RoadTiles, LargeOnesReplaceAllThatTheyCover) {
+    RuntimeRoadTile* const prefabs[] = {&AddPrefab(PrefabType::Custom1, Left | Right, {2, 1}, RecalculationType::Other),
+                                        &AddPrefab(PrefabType::Custom2, None, {2, 2}, RecalculationType::None),
+                                        &Prefab(PrefabType::Cross)};
+    Placer->gridBounds->mapSize = {10, 10};
+    RandomGenerator random = RandomGenerator::FromIndex(2);
+    int refusals = 0;
+    for (int step = 0; step < 3000; ++step) {
+        if (step == 2000) Rules.collisionTileType = CollisionTileType::Forbid;
+        const Int2 cell(random.NextInt(-6, 7), random.NextInt(-6, 7));
+        if (random.NextInt(0, 4) == 0) {
+            Remove(cell);
+            continue;
+        }
+        Choose(*prefabs[random.NextInt(0, 3)]);
+        Placer->UpdatePos(At(cell));
+        for (int turn = random.NextInt(0, 4); turn > 0; --turn) Placer->RotateSegment();
+        const std::vector<RuntimeRoadTile*> before = Placed();
+        const bool isPlaced = Placer->PlaceSegment();
+        Drop();
+        ExpectOrder();
+        ASSERT_FALSE(HasFatalFailure()) << "step " << step;
+        if (isPlaced) continue;
+        ++refusals;
+        ASSERT_EQ(Placed(), before) << "a refusal has changed something";
+    }
+    EXPECT_GT(refusals, 300);
+}
+
+TEST_F(RoadTiles, MeetALargeOneAtBothOfItsEnds) {
+    RuntimeRoadTile& street = AddPrefab(PrefabType::Custom1, Left | Right, {2, 1}, RecalculationType::Other);
+    Choose(Prefab(PrefabType::Cross));
+    ASSERT_TRUE(Place({-1, 0}) && Place({2, 0}));
+    Choose(street);
+    ASSERT_TRUE(Place({0, 0}));
+    EXPECT_EQ(SidesAt({-1, 0}), Right);
+    EXPECT_EQ(SidesAt({2, 0}), Left);
+    ASSERT_TRUE(Place({0, 0})) << "in place of itself";
+    EXPECT_EQ(TileAt({1, 0})->PrefabType, PrefabType::Custom1);
+}
+
+// The style of a road does not depend on the page that is open.
+TEST_F(RoadTiles, KeepToTheirPage) {
+    AddPage();
+    Placer->tileFactory->Init();
+    Choose(Prefab(PrefabType::Cross));
+    ASSERT_TRUE(Place({0, 0}) && Place({1, 0}) && Place({2, 0}));
+    Choose(Prefab(PrefabType::Cross, 1));
+    ASSERT_TRUE(Place({0, 1}));
+    EXPECT_EQ(SidesAt({0, 0}), Right);
+    Placer->tileFactory->SelectedPage = 1;
+    ASSERT_TRUE(Remove({1, 0}));
+    Choose(Prefab(PrefabType::Cross));
+    ASSERT_TRUE(Place({0, -1}));
+    EXPECT_EQ(TileAt({0, 0})->Page, 0);
+    EXPECT_EQ(SidesAt({0, 0}), Bottom);
+}
+
+TEST_F(RoadTiles, JoinOnlyAsFarAsTheRulesSay) {
+    Rules.autoRecalcNeighbors = Rules.autoRecalcAfterDestroy = false;
+    Choose(Prefab(PrefabType::Cross));
+    ASSERT_TRUE(Place({0, 0}) && Place({1, 0}));
+    EXPECT_EQ(TileAt({0, 0})->PrefabType, PrefabType::Cross);
+    Rules.autoRecalcNeighbors = true;
+    ASSERT_TRUE(Place({1, 0}));
+    EXPECT_EQ(TileAt({0, 0})->PrefabType, PrefabType::DeadEnd);
+    ASSERT_TRUE(Remove({1, 0}));
+    EXPECT_EQ(SidesAt({0, 0}), Right);
+}
+
 }  // namespace
 }  // namespace city::tiles
