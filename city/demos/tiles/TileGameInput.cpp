@@ -11,11 +11,18 @@ namespace city::tiles {
 COMPONENT(TileGameInput) {}
 COMPONENT(TileGameMobileInput) { field("cameraMobileMover", &TileGameMobileInput::cameraMobileMover); }
 
+SCREEN(TileGameInput) {
+    const ui::Box keys = screen.Corner(ui::Corner::BottomRight).Plate();
+    keys.KeyHint("E", "Place, remove");
+    keys.KeyHint("Caps Lock", "Turn");
+    keys.KeyHint("Esc", "Let go");
+}
+
 SCREEN(TileGameMobileInput) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomRight);
     self.rotateButton = corner.Button("Rotate", "rotate_right");
     self.unselectButton = corner.Button("Drop", "close");
-    self.actionButton = corner.Button("Do it", "check");
+    self.actionButton = corner.Button("Place it");
     self.actionButton->isMain = true;
 }
 
@@ -52,11 +59,15 @@ void TileGameMobileInput::OnCreate() {
 
 void TileGameMobileInput::SwitchButtons(bool isActive) {
     rotateButton->Owner().SetActive(isActive);
-    SwitchAction(isActive);
+    SwitchAction(isActive, "Place it");
     SwitchUnselect(isActive);
 }
 
-void TileGameMobileInput::SwitchAction(bool isActive) { actionButton->Owner().SetActive(isActive); }
+void TileGameMobileInput::SwitchAction(bool isActive, std::string_view label) {
+    actionButton->Owner().SetActive(isActive);
+    actionButton->label->text = label;
+}
+
 void TileGameMobileInput::SwitchUnselect(bool isActive) { unselectButton->Owner().SetActive(isActive); }
 
 std::optional<Vec3> TileGameMobileInput::GetMousePosition() const {

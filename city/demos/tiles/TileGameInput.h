@@ -45,7 +45,7 @@ public:
     Ref<ui::Button> unselectButton, actionButton, rotateButton;
 
     void SwitchButtons(bool isActive);
-    void SwitchAction(bool isActive);
+    void SwitchAction(bool isActive, std::string_view label);
     void SwitchUnselect(bool isActive);
 
     bool EscapeClicked() const override { return escapeClicked_; }

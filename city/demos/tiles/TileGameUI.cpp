@@ -101,7 +101,7 @@ void TileGameMobileUI::OnTileSelectedInternal(int id) {
 void TileGameMobileUI::OnModeSelectedInternal(PlacingType type) {
     TileGameUI::OnModeSelectedInternal(type);
     const bool removes = type == PlacingType::Remove;
-    mobileInput->SwitchAction(removes);
+    mobileInput->SwitchAction(removes, "Remove it");
     mobileInput->SwitchUnselect(removes);
 }
 

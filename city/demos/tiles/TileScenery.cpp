@@ -1,6 +1,9 @@
 // What the scene of the tile game looks like around the roads.
 #include "city/City.h"
-#include "engine/render/Mesh.h"
+#include "engine/base/Random.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city::tiles {
 
@@ -71,5 +74,32 @@ Mesh TileRemoveMark() {
 MESH("TileRemoveMark", TileRemoveMark);
 
 }  // namespace
+
+// Trees between the map and the beach, with a clearing in the middle of each side.
+struct TileWoods : Component {
+    void OnCreate() override {
+        constexpr float Depth = 120, Step = 10;  // metres
+        constexpr Vec2 Clearing{46, 84};
+        constexpr const char* Trees[] = {"Linden", "Birch", "Fir"};
+        RandomGenerator random = RandomGenerator::FromIndex(1);
+        for (int side = 0; side < 4; ++side) {
+            const Quat turn = AngleAxis(90.0f * static_cast<float>(side), Up);
+            for (float x = -HalfMap - Depth; x < HalfMap; x += Step) {
+                for (float depth = Step; depth < Depth; depth += Step) {
+                    const Vec2 at(x + random.NextFloat(-4, 4), depth + random.NextFloat(-4, 4));
+                    const int kind = random.NextInt(0, 5);
+                    const float scale = random.NextFloat(0.8f, 1.3f);
+                    if (kind > 2 || (std::abs(at.x) < Clearing.x && at.y < Clearing.y)) continue;
+                    SceneObject& tree = GetStage().Create(Trees[kind], &Owner());
+                    tree.SetLocalPosition(turn * Vec3(at.x, GroundHeight, HalfMap + at.y));
+                    tree.SetLocalRotation(AngleAxis(random.NextFloat(0, 360), Up));
+                    tree.SetLocalScale(Vec3(scale));
+                    tree.Add<MeshRenderer>().mesh = Trees[kind];
+                }
+            }
+        }
+    }
+};
+COMPONENT(TileWoods) {}
 
 }  // namespace city::tiles

@@ -81,11 +81,11 @@ TEST_F(TileGame, IsPlayedWithFingers) {
     const auto tap = [&](Int2 cell, std::string_view button) {
         return Play(fmt::format("finger 0 {}\nfinger 0 up\nclick \"{}\"", Over(cell), button));
     };
-    ASSERT_TRUE(Play("click \"Start building\"\ngone \"Start building\"\ngone \"Do it\"\nclick \"Straight\""));
-    ASSERT_TRUE(tap({0, 0}, "Do it") && tap({2, 0}, "Rotate") && tap({2, 0}, "Do it"));
+    ASSERT_TRUE(Play("click \"Start building\"\ngone \"Start building\"\ngone \"Place it\"\nclick \"Straight\""));
+    ASSERT_TRUE(tap({0, 0}, "Place it") && tap({2, 0}, "Rotate") && tap({2, 0}, "Place it"));
     EXPECT_EQ(TileAt({0, 0})->CurrentFlags(), Top | Bottom);
     EXPECT_EQ(TileAt({2, 0})->CurrentFlags(), Left | Right);
-    ASSERT_TRUE(Play("click \"Drop\"\ngone \"Do it\"\nclick \"Remove\"\ngone \"Rotate\"") && tap({0, 0}, "Do it"));
+    ASSERT_TRUE(Play("click \"Drop\"\ngone \"Place it\"\nclick \"Remove\"\ngone \"Rotate\"") && tap({0, 0}, "Remove it"));
     EXPECT_FALSE(TileAt({0, 0}));
 
     const Vec3 before = SceneCamera::Main(Stage)->Owner().Position();
