@@ -18,7 +18,8 @@ public:
     bool HasEntity() const override;
     void DestroyEntity() override;  // the pools take both back
 
-    void Initialize(const Vec3& spawnPosition, int localSpawnIndex) override;  // announces its entity
+    // Announces its entity. One of the band takes the place of that index around the player.
+    void Initialize(const Vec3& spawnPosition, int localSpawnIndex) override;
     bool ShouldAimingAlways() const override { return false; }
     void Landed() override;
 

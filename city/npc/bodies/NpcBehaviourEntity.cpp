@@ -5,6 +5,7 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Health.h"
 #include "city/pedestrians/Components.h"
+#include "city/player/Components.h"
 #include "engine/entities/World.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/scene/Describe.h"
@@ -60,8 +61,11 @@ void NpcBehaviourEntity::OnCreate() {
     });
 }
 
-void NpcBehaviourEntity::Initialize(const Vec3& spawnPosition, int) {
+void NpcBehaviourEntity::Initialize(const Vec3& spawnPosition, int localSpawnIndex) {
     if (auto* agent = Owner().Get<NavMeshAgent>()) agent->Warp(spawnPosition);
+    EntityManager* entities = Entities();
+    if (auto* member = entities ? entities->TryEdit<PlayerMobNpcComponent>(relatedEntity_) : nullptr)
+        member->SideIndex = localSpawnIndex;
     OnEntityInitialized(relatedEntity_);
 }
 
