@@ -2,6 +2,7 @@
 
 #include "city/ground/Components.h"
 #include "city/ground/Outline.h"
+#include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/run/CityRun.h"
 #include "engine/input/Input.h"
@@ -125,7 +126,11 @@ TEST(Characters, TheBandFollowsThePlayerRoundTheHouses) {
     CityRun city("Scenes/CityOnFoot", [](CityPlan& plan) {
         static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 20, .People = 20};
     });
-    city.Stage().FindFirst<PlayerCitySpawnController>()->playerSpawnDataConfig->bandSize = 4;
+    auto& start = Assets::Create<PlayerSpawnDataConfig>("Band");
+    start.selectedNpcID = "Gangster";
+    start.bandSize = 4;
+    city.Stage().FindFirst<PlayerCitySpawnController>()->playerSpawnDataConfig = start;
+    PlayerSession::Forget();
     ASSERT_TRUE(city.Start());
     const auto band = city.Stage().FindAll<NpcBehaviourEntity>();
     ASSERT_EQ(band.size(), 4u);
