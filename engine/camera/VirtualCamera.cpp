@@ -20,7 +20,6 @@ COMPONENT(VirtualCamera) {
     field("turnsWithTarget", &T::turnsWithTarget).Help("The offset does, and the view while there is nothing to look at");
     field("damping", &T::damping).Range(0, 60).Unit("s").Help("In which it catches up with what it follows");
     field("obstacleLayers", &T::obstacleLayers).Help("One bit for each layer that may not hide its target");
-    field("rises", &T::rises).Help("Looks down more steeply instead of coming closer");
 }
 
 COMPONENT(OrbitCamera) {
@@ -98,10 +97,9 @@ Vec3 VirtualCamera::PlaceBehind(const SceneObject& target, float seconds) {
     if (obstacleLayers == 0) return wanted;
 
     const Vec3 seen = lookAt ? lookAt->Position() : target.Position();
-    const Vec3 closest = rises ? Vec3(anchor_.x, wanted.y, anchor_.z) : seen;
-    const float free = rises ? SteepShare(closest, seen, wanted) : FreeShare(seen, wanted);
+    const float free = FreeShare(seen, wanted);
     reach_ = isNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, seconds)));
-    return Lerp(closest, wanted, reach_);
+    return Lerp(seen, wanted, reach_);
 }
 
 Vec3 VirtualCamera::OffsetFrom(const SceneObject& target) { return turnsWithTarget ? target.Rotation() * offset : offset; }
@@ -114,30 +112,6 @@ float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
         if (hit.Distance > 0) return hit.Distance / length;  // what it touches from the start is the target itself
     }
     return 1;
-}
-
-// How far it can go from straight above without losing sight. Walls are upright, so bisection finds it.
-float VirtualCamera::SteepShare(const Vec3& above, const Vec3& seen, const Vec3& wanted) const {
-    constexpr int Halvings = 7;
-    constexpr Vec3 Chest{0, 1.2f, 0};
-    if (!Hides(seen + Chest, wanted)) return 1;
-    float free = 0, hidden = 1;
-    for (int i = 0; i < Halvings; ++i) {
-        const float middle = (free + hidden) / 2;
-        (Hides(seen + Chest, Lerp(above, wanted, middle)) ? hidden : free) = middle;
-    }
-    return free;
-}
-
-// A trunk or a post hides nobody: it is too thin to stand in both ways.
-bool VirtualCamera::Hides(const Vec3& from, const Vec3& to) const {
-    constexpr float HalfWidth = 0.4f;
-    const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
-    const Vec3 aside = Normalized(Cross(Up, to - from)) * HalfWidth;
-    const auto isBlocked = [&](const Vec3& by) {
-        return CastRay(from + by, to - from, Distance(from, to), obstacles).has_value();
-    };
-    return isBlocked(aside) && isBlocked(-aside);
 }
 
 Vec3 OrbitCamera::OffsetFrom(const SceneObject&) {

@@ -23,7 +23,6 @@ public:
     bool turnsWithTarget = false;  // the offset does, and so does the view while there is nothing to look at
     float damping = 0;             // seconds in which it catches up with what it follows
     uint32_t obstacleLayers = 0;   // it comes closer while something on these hides its target
-    bool rises = false;            // ... or rather stays as high as it is, and looks down more steeply
 
     // In the next frame it stands at its target, and nothing is blended: for a target that was put elsewhere.
     void Cut();
@@ -38,8 +37,6 @@ private:
     CameraPose Advance(float seconds);
     Vec3 PlaceBehind(const SceneObject& target, float seconds);
     float FreeShare(const Vec3& from, const Vec3& to) const;
-    float SteepShare(const Vec3& above, const Vec3& seen, const Vec3& wanted) const;
-    bool Hides(const Vec3& from, const Vec3& to) const;
 
     uint64_t switchedOn_ = 0;  // counts up over all cameras
     bool wantsCut_ = false;

@@ -86,6 +86,7 @@ struct Viewpoint {
     uint32_t Layers = ~0u;
     std::optional<Color> Background;  // none: the sky
     int ShadowPixels = 2048;          // 0: no shadows
+    std::optional<Vec3> OpensFor;     // see SceneCamera
     Daylight Light;
 };
 

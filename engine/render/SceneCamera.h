@@ -22,6 +22,7 @@ public:
     uint32_t cullingMask = ~0u;       // the layers that it shows
     std::optional<Color> background;  // none: the sky
     Ref<Texture> target;              // of the format Rgba
+    Ref<const SceneObject> opensFor;  // whatever stands high and hides its surroundings is left out of the picture
 
     Camera View() const;
     Int2 PixelSize() const;  // of its target, or of the screen

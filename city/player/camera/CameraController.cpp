@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -72,6 +73,7 @@ Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType 
 bool CameraController::SetTarget(SceneObject* newActor) {
     if (!newActor) return false;
     if (activeCamera_) activeCamera_->follow = activeCamera_->lookAt = newActor;
+    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = newActor;
     return true;
 }
 

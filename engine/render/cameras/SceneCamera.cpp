@@ -17,6 +17,7 @@ COMPONENT(SceneCamera) {
     field("cullingMask", &SceneCamera::cullingMask).Help("One bit for each layer that it shows");
     field("background", &SceneCamera::background).Help("None: the sky");
     field("target", &SceneCamera::target).Help("It draws into this texture, not on the screen");
+    field("opensFor", &SceneCamera::opensFor).Help("What hides this object's surroundings is not drawn");
 }
 
 Camera SceneCamera::View() const {

@@ -39,7 +39,7 @@ public:
     struct Variant {
         Purpose For = Purpose::Opaque;
         const ShaderPiece* Piece = nullptr;
-        bool IsTextured = false, HasSoftShadows = false, IsSkinned = false;
+        bool IsTextured = false, HasSoftShadows = false, IsSkinned = false, IsOpened = false;
         friend auto operator<=>(const Variant&, const Variant&) = default;
     };
     // A piece that does not compile is left out, after an error in the log.

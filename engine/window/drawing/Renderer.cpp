@@ -28,7 +28,11 @@ DrawingQuality QualityOfTheMachine() {
 }
 
 Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels) {
-    return {.Eyes = camera.View(), .Layers = camera.cullingMask, .Background = camera.background, .ShadowPixels = shadowPixels};
+    return {.Eyes = camera.View(),
+            .Layers = camera.cullingMask,
+            .Background = camera.background,
+            .ShadowPixels = shadowPixels,
+            .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt};
 }
 
 // For what lies on top of a picture.

@@ -79,16 +79,17 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
     SetDaylight(program, list.From());
     SetShadows(program, list);
     SetLamps(program, list.Lamps());
+    if (list.From().OpensFor) program.Set("opensFor", *list.From().OpensFor);
     program.Set("depthRange", Vec3(list.Eyes().Near, list.Eyes().Far, list.Eyes().OrthographicSize ? 1 : 0));
 }
 
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
 // Decals lie flat on the ground: never behind it, and later ones cover earlier ones.
-void SetRasterState(const DrawState& state, MeshList::View view) {
+void SetRasterState(const DrawState& state, MeshList::View view, bool showsInsides) {
     const bool isDecal = state.Mesh->Shape.Decal > 0;
     glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
-    Switch(GL_CULL_FACE, !state.IsSprite);
+    Switch(GL_CULL_FACE, !state.IsSprite && !showsInsides);
     Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
     isDecal ? glPolygonOffset(-2, -8) : glPolygonOffset(1.5f, 2);
     glDepthMask(!isDecal && view != MeshList::SeeThrough);
@@ -98,6 +99,7 @@ void SetRasterState(const DrawState& state, MeshList::View view) {
 
 void ScenePass::Draw(const MeshList& list, FrameBuffer& target, bool softShadows) {
     softShadows_ = softShadows;
+    isOpened_ = list.From().OpensFor.has_value();
     meshes_.ForgetTheDead();
     textures_.ForgetTheDead();
     Upload(list);
@@ -182,7 +184,8 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
             .Piece = state.Shader,
             .IsTextured = state.Textures[0] != nullptr,
             .HasSoftShadows = softShadows_,
-            .IsSkinned = state.Bones > 0};
+            .IsSkinned = state.Bones > 0,
+            .IsOpened = isOpened_};
 }
 
 void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
@@ -202,7 +205,7 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
             for (size_t unit = 1; unit <= state.Shader->Textures().size(); ++unit)
                 textures_.Bind(state.Textures[unit], static_cast<int>(unit));
         }
-        SetRasterState(state, view);
+        SetRasterState(state, view, isOpened_ && view == MeshList::Eye);
         meshes_.Draw(*state.Mesh, instances_, next.Instance, call.Count);
         next.Instance += call.Count;
         next.Number += call.Count * state.Numbers();

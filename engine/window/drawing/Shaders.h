@@ -220,6 +220,19 @@ float Sunlit(vec3 normal) {
     return 1.0;
 }
 
+#ifdef OPENED
+uniform vec3 opensFor;
+
+// In a cone around the line of sight, what stands on the eye's side and is higher than people.
+bool IsInTheWay() {
+    const float radius = 6.0, headroom = 2.4;
+    vec3 way = opensFor - eye;
+    float share = dot(seenAt - eye, way) / dot(way, way);
+    return seenAt.y > opensFor.y + headroom && dot(opensFor.xz - seenAt.xz, way.xz) > 0.0 &&
+           distance(seenAt, eye + way * share) < radius * share;
+}
+#endif
+
 // How much of a step from 0 to 1 at `edge` a pixel sees.
 float Edge(float edge, float at, float width) { return clamp((at - edge) / max(width, 1e-4) + 0.5, 0.0, 1.0); }
 
@@ -255,6 +268,13 @@ void Windows(inout vec3 color, inout float mirror) {
 }
 
 void main() {
+#ifdef OPENED
+    // The foot of an opened house's walls is seen from inside, and is dark.
+    const float foot = 0.8;
+    if (gl_FrontFacing ? IsInTheWay() : material != Wall || seenAt.y > opensFor.y + foot) discard;
+    result = vec4(Developed(vec3(0.02, 0.022, 0.028)), 1.0);
+    if (!gl_FrontFacing) return;
+#endif
     vec3 normal = normalize(seenNormal), toEye = eye - seenAt;
     float distance = length(toEye);
     toEye /= distance;

@@ -71,6 +71,23 @@ TEST_F(ScenePictures, TheNearerOfTwoSeeThroughThingsCoversTheOther) {
     EXPECT_EQ(Hue(ColorAt(Zero)), 'r');
 }
 
+TEST_F(ScenePictures, ACameraOpensWhatHidesItsPlayerAndNothingElse) {
+    PutFloor();
+    stage.FindFirst<MeshRenderer>()->tint = Rgb(0x00FF00);
+    const auto putHouse = [&](const Vec3& middle) {
+        MeshRenderer& house = Put("Box", middle);
+        house.Owner().SetLocalScale({8, 10, 2});
+        house.tint = Rgb(0xFF0000);
+    };
+    putHouse({0, 5, -3});
+    putHouse({0, 5, 3});
+    camera.Owner().SetPositionAndRotation({0, 20, -20}, FromEuler({45, 0, 0}));
+    EXPECT_EQ(Hue(ColorAt(Zero)), 'r');
+    camera.opensFor = stage.Create("Player");
+    EXPECT_EQ(Hue(ColorAt(Zero)), 'g');
+    EXPECT_EQ(Hue(ColorAt({0, 4, 2})), 'r') << "the house behind the player";
+}
+
 TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
     PutFloor();
     Texture factor({1, 1}, PixelFormat::Floats);
