@@ -1,14 +1,11 @@
 #pragma once
 
-#include "city/core/CitySettingsInitializer.h"
 #include "city/npc/Controls.h"
 #include "city/player/Components.h"
 #include "engine/render/SceneCamera.h"
 
 // What a player shoots at, and the crosshair that says so.
 namespace city {
-
-struct IInputSettings;
 
 // --- the crosshair: an entity that is aimed, and the scene object that shows it ---
 
@@ -69,20 +66,6 @@ public:
 
     std::unique_ptr<IShootTargetProvider> Create(const IMotionInput& input, SceneCamera& camera,
                                                  ShootDirectionSource shootDirectionSource) const;
-};
-
-// Builds the record of the aiming settings anew when the scene starts. The settings' own baker makes the first one.
-class PlayerTargetSettingsRuntimeAuthoring : public RuntimeConfigUpdater<PlayerTargetSettingsReference, PlayerTargetSettings> {
-public:
-    Ref<CitySettingsInitializerRoot> settingsInitializer;
-
-    void Construct(IInputSettings& inputSettings) { inputSettings_ = &inputSettings; }
-    bool Updatable() const override { return false; }
-    PlayerTargetSettings CreateConfigBlob() const override;
-    void Bake(Baker&) override {}
-
-private:
-    const IInputSettings* inputSettings_ = nullptr;
 };
 
 }  // namespace city

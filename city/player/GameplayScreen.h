@@ -63,6 +63,7 @@ class PlayerWeaponPresenter : public Component {
 public:
     Ref<SceneObject> panel;
     bool hideVehicleUI = false;  // no panel in a car
+    bool namesKeys = true;       // each place says by which digit it is chosen
 
     void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, WeaponFactory& weaponFactory);
     void TryToSelectWeapon(int index);  // by its place in the row; does nothing where there is none

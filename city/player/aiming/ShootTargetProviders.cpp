@@ -1,5 +1,4 @@
 #include "city/player/Aiming.h"
-#include "city/player/GeneralSettingData.h"
 #include "city/player/MotionInputs.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
@@ -8,10 +7,6 @@
 namespace city {
 
 COMPONENT(PlayerTargetProvider) { field("crossHairCreator", &PlayerTargetProvider::crossHairCreator); }
-COMPONENT(PlayerTargetSettingsRuntimeAuthoring) {
-    field.Inject<&PlayerTargetSettingsRuntimeAuthoring::Construct>();
-    field("settingsInitializer", &PlayerTargetSettingsRuntimeAuthoring::settingsInitializer);
-}
 
 static bool IsNone(const Vec3& input) { return LengthSquared(input) < 1e-10f; }
 
@@ -41,11 +36,6 @@ std::unique_ptr<IShootTargetProvider> PlayerTargetProvider::Create(const IMotion
     CrossHair* crossHair = crossHairCreator ? crossHairCreator->Create() : nullptr;
     if (shootDirectionSource == ShootDirectionSource::Mouse) return std::make_unique<PlayerShootMouseTargetProvider>(camera);
     return std::make_unique<JoystickTargetProvider>(input, camera, crossHair);
-}
-
-PlayerTargetSettings PlayerTargetSettingsRuntimeAuthoring::CreateConfigBlob() const {
-    const auto* settings = settingsInitializer ? settingsInitializer->GetSettings<GeneralSettingData>() : nullptr;
-    return settings && inputSettings_ ? settings->GetPlayerTargetSettings(*inputSettings_) : PlayerTargetSettings();
 }
 
 }  // namespace city

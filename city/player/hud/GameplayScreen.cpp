@@ -68,6 +68,7 @@ void UIManagerCity::Construct(IInputSettings& inputSettings) {
     const bool isTouched = inputSettings.InputMobilePlatform();
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);
+    playerWeaponPresenter->namesKeys = !isTouched;
 }
 
 std::vector<Key> PcGameplayInputManager::Keys() const {

@@ -62,7 +62,7 @@ void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
     slot.Owner().SetName(weapon ? name : "No weapon");
     if (weapon) slot.picture->model = weapon->Owner();
     else slot.picture->icon = "back_hand";
-    slot.amount->text = std::to_string(weaponButtons_.size() + 1);
+    if (namesKeys) slot.amount->text = std::to_string(weaponButtons_.size() + 1);
     slot.Clicked.Add(this, [this, weaponType] { Take(weaponType); });
     weaponButtons_.push_back({weaponType, slot});
 }
