@@ -217,7 +217,7 @@ bool RuntimeRoadTilePlacer::PlaceSegment() {
     ResetOverlappedView();
     selected_->IsVisible = false;  // until the pointer enters another cell
     for (RuntimeRoadTile* tile : plan.Replaced) Remove(*tile);
-    for (const Change& change : plan.Neighbours) Carry(change);
+    for (const Change& change : plan.Neighbours) Apply(change);
     AddSegment(CreateTile(plan.Placed));
     return true;
 }
@@ -230,7 +230,7 @@ bool RuntimeRoadTilePlacer::RemoveSegment() {
     if (tileGameSettings->autoRecalcAfterDestroy) {
         EachNeighbour(*tileGrid, area, {}, [this](ConnectDirection side, RuntimeRoadTile& neighbour) {
             const ConnectDirection left = neighbour.CurrentFlags() & ~GetOppositeFlag(side);
-            if (const std::optional<Change> change = ChangeOf(neighbour, left)) Carry(*change);
+            if (const std::optional<Change> change = ChangeOf(neighbour, left)) Apply(*change);
         });
     }
     OnTilePosChanged();
@@ -250,7 +250,7 @@ RuntimeRoadTile& RuntimeRoadTilePlacer::CreateTile(const Piece& piece) const {
     return tile;
 }
 
-void RuntimeRoadTilePlacer::Carry(const Change& change) {
+void RuntimeRoadTilePlacer::Apply(const Change& change) {
     Remove(*change.Tile);
     AddSegment(CreateTile(change.Becomes));
 }

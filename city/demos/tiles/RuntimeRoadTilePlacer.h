@@ -73,7 +73,7 @@ private:
     void ResetOverlappedView();
 
     RuntimeRoadTile& CreateTile(const Piece& piece) const;
-    void Carry(const Change& change);
+    void Apply(const Change& change);
     void Remove(RuntimeRoadTile& tile);
 
     PlacingType placingType_ = PlacingType::None;

@@ -76,6 +76,12 @@ void TileGameManager::SetPlacingType(PlacingType newPlacingType) {
     if (std::exchange(placingType_, newPlacingType) == newPlacingType) return;
     runtimeRoadTilePlacer->UnselectTile();
     runtimeRoadTilePlacer->SetPlacingType(newPlacingType);
+    if (newPlacingType == PlacingType::Remove) PointAtCenter();
+}
+
+// Until the player points at the ground, a ghost or the mark lies where it can be seen.
+void TileGameManager::PointAtCenter() {
+    if (const std::optional<Vec3> center = tileGameInput->GetCenterOfSceneView()) runtimeRoadTilePlacer->UpdatePos(*center);
 }
 
 void TileGameManager::Unselect() {
@@ -93,7 +99,7 @@ void TileGameManager::ChooseTile(int id) {
     selectedId_ = id;
     SetPlacingType(PlacingType::Add);
     runtimeRoadTilePlacer->SelectTile(*tileFactory->FindPrefab(id));
-    if (const std::optional<Vec3> center = tileGameInput->GetCenterOfSceneView()) runtimeRoadTilePlacer->UpdatePos(*center);
+    PointAtCenter();
 }
 
 void TileGameManager::ChooseVariant(PrefabType type, int variant) {

@@ -34,6 +34,7 @@ private:
     void ChooseVariant(PrefabType type, int variant);
     void UpdateContainer();
     void HandleCursor();
+    void PointAtCenter();
 
     std::vector<Ref<RuntimeRoadTile>> sleepingTiles_;  // while the scene is baked
     PlacingType placingType_ = PlacingType::None;

@@ -37,6 +37,7 @@ void TileGridView::Populate(const TilePrefabDataContainer& page) {
     for (const auto& [type, prefabs] : page.prefabContainer) {
         if (!prefabs.Variants.empty()) AddRow(type, prefabs, page.GetPrefabVariant(type));
     }
+    Mark(marked_);
 }
 
 void TileGridView::AddRow(PrefabType type, const PrefabData& prefabs, int chosen) {
@@ -82,6 +83,7 @@ void TileGridView::SetVariant(PrefabType type, int variant) {
 }
 
 void TileGridView::Mark(int id) {
+    marked_ = id;
     for (const Row& row : rows_) row.Tile->isChosen = row.ID == id;
 }
 

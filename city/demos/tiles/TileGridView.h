@@ -46,6 +46,7 @@ private:
     void DisablePopup();
 
     std::vector<Row> rows_;
+    int marked_ = 0;
 };
 
 }  // namespace city::tiles
