@@ -102,7 +102,7 @@ int DrawCharacters(std::span<const std::string> arguments) {
     const size_t step = isClose ? 3 : 1, columns = (act->second.size() + step - 1) / step;
     for (const float turn : {180.0f, 90.0f}) {
         for (size_t i = 0; i < columns; ++i) {
-            SceneObject& character = sheet.Stage().Copy(Assets::Load<PersonRecipe>("People/Player")->Template());
+            SceneObject& character = sheet.Stage().Copy(Assets::Load<PersonRecipe>("People/Gangster")->Template());
             character.Get<Animator>()->controller = Assets::Load<AnimatorController>("People/Controllers/Character");
             character.SetPositionAndRotation(sheet.Place(i, columns), AngleAxis(turn, Up));
             if (weapon != "none") TakeWeapon(character, weapon);

@@ -39,9 +39,11 @@ struct ControllerTransition {
 
 struct ControllerLayer {
     float Weight = 1;
-    std::vector<std::string> Bones;       // it drives these and all below them; none: everything
-    std::vector<std::string> Except;      // but not these, and nothing below them
-    std::string Steady;                   // a bone that faces as in the layer's clips, however the layers below turn its parent
+    std::vector<std::string> Bones;   // it drives these and all below them; none: everything
+    std::vector<std::string> Except;  // but not these, and nothing below them
+    // The last of these faces as in the layer's clips, however the layers below turn the first one's parent. They share the
+    // twist.
+    std::vector<std::string> Steady;
     bool Adds = false;                    // only what changes since a clip's beginning counts, on top of the layers below
     std::vector<ControllerState> States;  // it begins in the first
     std::vector<ControllerTransition> Transitions;  // of several that are due, the first is taken

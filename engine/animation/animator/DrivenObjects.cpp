@@ -115,8 +115,12 @@ void DrivenObjects::BindLayers(const ControllerGraph& graph, const SceneObject& 
         for (const std::string& name : layer.Bones) allow(find(layer, name), true);
         for (const std::string& name : layer.Except) allow(find(layer, name), false);
         addingLayers_ |= uint32_t{layer.Adds} << steady_.size();
-        const SceneObject* steady = layer.Steady.empty() ? nullptr : find(layer, layer.Steady);
-        steady_.push_back(steady ? Steady{turnOf(steady), turnOf(steady->Parent())} : Steady());
+        Steady& steady = steady_.emplace_back();
+        for (const std::string& name : layer.Steady) {
+            const SceneObject* bone = find(layer, name);
+            if (bone && steady.Bones.empty()) steady.Parent = turnOf(bone->Parent());
+            if (const uint32_t slot = bone ? turnOf(bone) : NoSlot; slot != NoSlot) steady.Bones.push_back(slot);
+        }
     }
 }
 
@@ -178,12 +182,22 @@ void DrivenObjects::AddChanges(const Playback& playback, std::span<Sum> sums) co
     }
 }
 
-// The steady bone makes up for the difference between its parent in this layer's clips and in the pose so far.
+// The steady bones make up for the difference between their parent in this layer's clips and in the pose so far.
 void DrivenObjects::Steer(const Steady& steady, std::span<Sum> sums) const {
-    if (steady.Bone == NoSlot || steady.Parent == NoSlot) return;
+    if (steady.Parent == NoSlot) return;
     const Sum& parent = sums[steady.Parent];
     const Quat meant = UnitTurn(parent.Weight > 0 ? parent.Value : rest_[steady.Parent]);
-    sums[steady.Bone].Value = ValueOf(Conjugate(UnitTurn(pose_[steady.Parent])) * meant * TurnOf(sums[steady.Bone].Value));
+    const Quat twist = Conjugate(UnitTurn(pose_[steady.Parent])) * meant;
+    Quat inClips = Identity, above = Identity;  // seen from the parent
+    for (size_t i = 0; i < steady.Bones.size(); ++i) {
+        Sum& sum = sums[steady.Bones[i]];
+        if (sum.Weight == 0) return;
+        inClips = inClips * UnitTurn(sum.Value);
+        const Quat turned =
+            Slerp(Identity, twist, static_cast<float>(i + 1) / static_cast<float>(steady.Bones.size())) * inClips;
+        sum.Value = ValueOf(Conjugate(above) * turned) * sum.Weight;
+        above = turned;
+    }
 }
 
 void DrivenObjects::Cover(size_t layer, float weight, std::span<const Sum> sums) {

@@ -32,8 +32,10 @@ private:
         const Field* Which;
         uint32_t Slot;
     };
+    // The slots of their turns.
     struct Steady {
-        uint32_t Bone = NoSlot, Parent = NoSlot;  // the slots of their turns
+        uint32_t Parent = NoSlot;
+        std::vector<uint32_t> Bones;
     };
     struct SlotUse {
         uint32_t Layers = 0;  // a bit for each that may drive it

@@ -41,7 +41,8 @@ RECORD(ControllerLayer) {
     field("weight", &ControllerLayer::Weight).Range(0, 1);
     field("bones", &ControllerLayer::Bones).Help("It drives these and all below them; none: everything");
     field("except", &ControllerLayer::Except).Help("It leaves these and all below them alone");
-    field("steady", &ControllerLayer::Steady).Help("A bone that does not turn with what lower layers do to its parent");
+    field("steady", &ControllerLayer::Steady)
+        .Help("Bones that share the twist between what is below them and how the last of them faces in the clips");
     field("adds", &ControllerLayer::Adds).Help("What its clips change goes on top of the layers below");
     field("states", &ControllerLayer::States).Help("It begins in the first");
     field("transitions", &ControllerLayer::Transitions);

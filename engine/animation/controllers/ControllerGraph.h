@@ -46,8 +46,7 @@ struct ControllerGraph {
     };
     struct Layer {
         float Weight = 1;
-        std::vector<std::string> Bones, Except;
-        std::string Steady;
+        std::vector<std::string> Bones, Except, Steady;
         bool Adds = false;
         std::string Source;         // file and line
         std::vector<State> States;  // never none
