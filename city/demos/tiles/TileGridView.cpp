@@ -21,13 +21,14 @@ Texture* TileGridViewIconData::GetIcon(const std::string& key) const {
 }
 
 void TileGridViewIconData::TakePicture(const RuntimeRoadTile& prefab) {
-    constexpr Int2 Pixels{128, 128};
+    constexpr Int2 Pixels{256, 256};
     const RuntimeRoadTileView* view = prefab.runtimeRoadTileView.Get();
     if (GetIcon(prefab.Name()) || !view || view->renders.empty()) return;
     SceneObject& road = prefab.GetStage().CreateTemplate(prefab.Name());
     road.Add<MeshRenderer>().mesh = view->renders.front()->mesh;
     Texture& icon = Assets::Create<Texture>(prefab.Name());
     icon.Reset(Pixels, PixelFormat::Rgba);
+    icon.filter = TextureFilter::Mipmaps;  // markings are thinner than a pixel of the button
     Portrait{.Of = road, .Into = icon, .Turn = 0, .Down = 90}.Order();
     data[prefab.Name()] = icon;
 }
