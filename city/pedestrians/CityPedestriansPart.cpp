@@ -43,6 +43,11 @@ void AddSettings(CityBuilder& city, int count) {
     city.AddConfig<PedestrianObstacleLocalAvoidanceSettingsAuthoring>(
         [](auto& avoidance) { avoidance.ObstacleAvoidanceMethod = ObstacleAvoidanceMethod::Simple; });
     city.AddConfig<PedestrianAntistuckConfigAuthoring>();
+    city.AddConfig<PedestrianBenchConfigAuthoring>([](auto& benches) {
+        benches.SittingMovementSpeed = 4;
+        benches.SittingRotationSpeed = 5;
+        benches.SitPointDistanceSQ = 0.03f * 0.03f;
+    });
     city.AddConfig<PedestrianCommonSoundConfigAuthoring>([&](auto& sounds) {
         sounds.soundLevelConfigHolder = city.Find<SoundLevelConfigHolder>();
         sounds.soundDeath = Assets::Load<SoundData>("City/Sounds/Death");
@@ -61,6 +66,12 @@ void AddSettings(CityBuilder& city, int count) {
     city.AddInitializer<PedestrianGlobalInitializer>();
 }
 
+void JoinPlace(CityBuilder& city, PedestrianNode& node) {
+    city.JoinToWalkway(node);
+    // With the usual reach, who comes from the place would turn while still at the wall, and cut the next house's corner.
+    node.IterateConnectedNodes([](PedestrianNode& junction) { junction.customAchieveDistance = 0.5f; });
+}
+
 // A place beside the walkway, where people go right up to their aim. `weight` is against 1 for walking on.
 PedestrianNode& AddPlace(CityBuilder& city, SceneObject& parent, PedestrianNodeType type, const Vec3& position,
                          const Quat& rotation, float weight) {
@@ -71,9 +82,7 @@ PedestrianNode& AddPlace(CityBuilder& city, SceneObject& parent, PedestrianNodeT
     node.priorityWeight = weight;
     node.customAchieveDistance = 0.3f;
     node.hasMovementRandomOffset = false;
-    city.JoinToWalkway(node);
-    // With the usual reach, who comes from the place would turn while still at the wall, and cut the next house's corner.
-    node.IterateConnectedNodes([](PedestrianNode& junction) { junction.customAchieveDistance = 0.5f; });
+    JoinPlace(city, node);
     return node;
 }
 
@@ -114,6 +123,33 @@ void AddPlacesToLinger(CityBuilder& city, int count) {
     }
 }
 
+void AddBenches(CityBuilder& city, SpotKind where, int count) {
+    constexpr float ToFeet = 0.3f;  // from the middle of the spot to the bench's origin
+    const SceneObject* bench = Assets::LoadTemplate("Props/Bench");
+    for (int i = 0; bench && i < count; ++i) {
+        const std::optional<Spot> spot = city.TakeSpot({.Where = where, .Size = {1.7f, 0.9f}});
+        if (!spot) return;
+        SceneObject& object = city.Stage().Copy(*bench, &city.SubScene());
+        object.SetPositionAndRotation(spot->Position + spot->Rotation * Forward * ToFeet, spot->Rotation);
+        JoinPlace(city, *object.GetInChildren<PedestrianNode>());
+    }
+}
+
+// On the lawns, each for one group that stays. Nobody walks there, but who has been frightened away finds a walkway.
+void AddTalkAreas(CityBuilder& city, int count) {
+    constexpr float Reach = 0.8f, FromCenter = 1;  // of the centres, and of the people around one
+    SceneObject& parent = city.Stage().Create("Talk area", &city.SubScene());
+    for (int i = 0; i < count; ++i) {
+        const std::optional<Spot> spot = city.TakeSpot({.Where = SpotKind::InPark, .Size = Vec2(2 * (Reach + FromCenter))});
+        if (!spot) return;
+        PedestrianNode& area = AddPlace(city, parent, PedestrianNodeType::TalkArea, spot->Position, spot->Rotation, 0);
+        area.CurrentPedestrianNodeAreaSettings = {.areaSize = Reach, .minSpawnCount = 1, .maxSpawnCount = 1};
+        area.IterateConnectedNodes([&](PedestrianNode& junction) {
+            if (junction.TryToRemoveNode(&area)) area.AddConnectionData(&junction)->Oneway = true;
+        });
+    }
+}
+
 // At each stop that has none. People wait more than a metre from the kerb, where no car brakes for them.
 void AddStations(CityBuilder& city) {
     constexpr float Weight = 0.6f, Within = 25, BehindSpot = 0.55f;
@@ -141,12 +177,19 @@ void AddStations(CityBuilder& city) {
 }  // namespace
 
 CITY_PART(Pedestrians, 50) {
-    constexpr int DoorsForEachPlace = 5;
+    constexpr int DoorsForEachPlace = 5, DoorsForEachBench = 12, BenchesInPark = 6, GroupsInPark = 3;
     if (!city.Settings().hasPedestrian || (plan.People == 0 && !city.Find<PedestrianSpawnerConfigHolder>())) return;
     AddSettings(city, plan.People);
     if (!city.Layout() || FindWalkways(city.Root().GetScene()->Roots()).empty()) return;
-    AddPlacesToLinger(city, AddDoors(city, *city.Layout()) / DoorsForEachPlace);
+    const int doors = AddDoors(city, *city.Layout());
+    AddPlacesToLinger(city, doors / DoorsForEachPlace);
     AddStations(city);
+    const auto parks = static_cast<int>(std::ranges::count(city.Layout()->Blocks, BlockKind::Park, &BlockLayout::Kind));
+    if (city.Settings().benchSystemSupport) {
+        AddBenches(city, SpotKind::InPark, parks * BenchesInPark);
+        AddBenches(city, SpotKind::AtWall, doors / DoorsForEachBench);
+    }
+    if (city.Settings().talkingSupport) AddTalkAreas(city, parks * GroupsInPark);
 }
 
 }  // namespace city

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/crowd/Components.h"
 #include "city/road/RoadTypes.h"
 #include "city/vehicles/Components.h"
 #include "engine/base/Flags.h"
@@ -89,6 +90,17 @@ struct CircleColliderComponent {
 struct CustomMovementTag {};
 // The same for code outside the simulation.
 struct CustomLocomotionTag {};
+
+// Game code has taken it over: see PedestrianInteractUtils. These are the changes that end when it is handed back.
+struct PedestrianInteractTempInfo {
+    bool AddedCustomMovement = false;
+    bool AddedCustomLocomotion = false;
+    bool AddedDisableUnloadSkin = false;
+    bool AddedCopyFromSceneObject = false;
+    bool DisabledHasTarget = false;
+    bool DisabledPreventHybridSkin = false;
+    AnimationState CustomState = AnimationState::Default;  // that it was in, if any
+};
 
 // --- where they go ---
 

@@ -47,6 +47,17 @@ struct ProcessTrafficEntryNodeSystem;
 struct ProcessTrafficStationNodeSystem;
 struct QueueWaitSystem;
 struct CleanQueueWaitSystem;
+struct ProcessEnteredSeatNodeSystem;
+struct ProcessEnteredEntrySeatPositionSystem;
+struct BenchStateSystem;
+struct PedestrianMovementSittingSystem;
+struct BenchCleanSystem;
+struct EnableSpawnAreaSystem;
+struct DisableSpawnAreaSystem;
+struct PedestrianSpawnTalkAreaSystem;
+struct StopTalkStateSystem;
+struct DisableTalkStateSystem;
+struct SwitchTalkingKeySystem;
 struct PedestrianEntitySpawnerSystem;
 
 COMPONENT(PedestrianGlobalInitializer) {
@@ -77,6 +88,8 @@ struct PedestrianChoice {
     bool Rides() const { return People.HasRig && Settings.trafficPublicSupport; }
     bool LeavesBodies() const { return People.HasRig && Settings.healthSystemSupport && People.HasRagdoll; }
     bool Fears() const { return People.HasRig && Settings.PedestrianTriggerSystemSupport(); }
+    bool Sits() const { return People.HasRig && Settings.benchSystemSupport; }
+    bool Talks() const { return People.HasRig && Settings.talkingSupport; }
 };
 
 using Row = SystemRow<PedestrianChoice>;
@@ -120,6 +133,18 @@ constexpr Row pedestrianSystems[] = {
     Row::When<RagdollSystem>([](auto& on) { return on.LeavesBodies(); }),
     Row::When<ActivateRunningScaryStateSystem>([](auto& on) { return on.Fears(); }),
     Row::When<DisableScaryStateSystem>([](auto& on) { return on.Fears(); }),
+
+    Row::When<ProcessEnteredSeatNodeSystem>([](auto& on) { return on.Sits(); }),
+    Row::When<ProcessEnteredEntrySeatPositionSystem>([](auto& on) { return on.Sits(); }),
+    Row::When<BenchStateSystem>([](auto& on) { return on.Sits(); }),
+    Row::When<PedestrianMovementSittingSystem>([](auto& on) { return on.Sits(); }),
+    Row::When<BenchCleanSystem>([](auto& on) { return on.Sits(); }),
+    Row::When<EnableSpawnAreaSystem>([](auto& on) { return on.Talks(); }),
+    Row::When<DisableSpawnAreaSystem>([](auto& on) { return on.Talks(); }),
+    Row::When<PedestrianSpawnTalkAreaSystem>([](auto& on) { return on.Talks(); }),
+    Row::When<StopTalkStateSystem>([](auto& on) { return on.Talks(); }),
+    Row::When<DisableTalkStateSystem>([](auto& on) { return on.Talks(); }),
+    Row::When<SwitchTalkingKeySystem>([](auto& on) { return on.Talks(); }),
 
     Row::When<ProcessTrafficStationNodeSystem>([](auto& on) { return on.Rides(); }),
     Row::When<QueueWaitSystem>([](auto& on) { return on.Rides(); }),

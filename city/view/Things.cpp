@@ -136,6 +136,38 @@ Mesh FarLitterBin() {
 MESH("LitterBin", LitterBin);
 MESH("LitterBin/far", FarLitterBin);
 
+// Its origin lies between the feet of those who sit there.
+Mesh Bench() {
+    constexpr Color Iron = Rgb(0x2B3A33), Wood = Rgb(0x8A5F3C);
+    constexpr float Half = 0.72f;  // to the legs
+    MeshBuilder build;
+    build.SetColor(Iron);
+    for (const float x : {-Half, Half}) {
+        build.Cylinder({x, 0, -0.27f}, {x, 0.42f, -0.25f}, 0.022f, 6);
+        build.Cylinder({x, 0, -0.72f}, {x, 0.42f, -0.62f}, 0.022f, 6);
+        build.Cylinder({x, 0.42f, -0.62f}, {x, 0.88f, -0.74f}, 0.022f, 6);
+        build.Box({x, 0.41f, -0.44f}, {0.04f, 0.03f, 0.42f});
+        build.Cylinder({x, 0.42f, -0.25f}, {x, 0.64f, -0.27f}, 0.018f, 6);
+        build.Box({x, 0.65f, -0.46f}, {0.055f, 0.025f, 0.42f});
+    }
+    build.SetColor(Wood);
+    for (const float z : {-0.26f, -0.37f, -0.48f, -0.59f}) build.Box({0, 0.438f, z}, {2 * Half + 0.12f, 0.026f, 0.092f});
+    for (const float y : {0.56f, 0.69f, 0.82f}) {
+        build.SetPlace({0, y, -0.632f - 0.26f * (y - 0.56f)}, AngleAxis(-14.6f, Right));
+        build.Box({0, 0, 0}, {2 * Half + 0.12f, 0.1f, 0.026f});
+    }
+    return build.Take();
+}
+Mesh FarBench() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x7A5436));
+    build.Box({0, 0.43f, -0.43f}, {1.56f, 0.05f, 0.45f});
+    build.Box({0, 0.69f, -0.67f}, {1.56f, 0.36f, 0.04f});
+    return build.Take();
+}
+MESH("Bench", Bench);
+MESH("Bench/far", FarBench);
+
 // Lamps of traffic lights are 0.3 m apart, the lowest at the head's origin, 0.15 m in front of it.
 constexpr Color Housing = Rgb(0x23282C), Pole = Rgb(0x4A5157), DarkGlass = Rgb(0x15181A);
 constexpr float LampRadius = 0.11f;

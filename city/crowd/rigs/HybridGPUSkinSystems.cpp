@@ -65,7 +65,7 @@ template <typename... Terms>
 struct HybridGPUUnloadSystemBase : System {
     Query<On<HybridLegacySkinTag, SceneObjectLink, SkinAnimatorData, StateComponent, SkinUpdateComponent,
              PedestrianCommonSettings, AnimationStateComponent>,
-          Off<GPUSkinTag>, Terms...>
+          Off<GPUSkinTag>, Absent<PedestrianInteractTempInfo>, Terms...>
         updateQuery_{Required};
     Setting<AnimationBlobReference> skins_;
     Setting<AnimationDataBlobReference> tables_;

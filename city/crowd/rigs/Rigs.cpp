@@ -38,7 +38,8 @@ Animator* RigLoaderBase::TakeRig(Entity pedestrian) {
     entities.Add(pedestrian, SceneObjectLink{.Object = rig});
     entities.Add(pedestrian, PedestrianAnimatorLink{.Animator = animator});
     entities.Add(pedestrian, WorldEntitySharedType{.EntityWorldType = EntityWorldType::HybridEntity});
-    entities.Switch<CopyTransformToSceneObject>(pedestrian, true);
+    // Whoever has taken the pedestrian over moves it by its rig.
+    entities.Switch<CopyTransformToSceneObject>(pedestrian, !entities.Has<PedestrianInteractTempInfo>(pedestrian));
     // Only a body finds its own height. Any other rig would hold the pedestrian at that of this place.
     if (!rig->Get<RigidBody>()) entities.Remove<HybridPhysicsObjectTag>(pedestrian);
     reference->Initialize(pedestrian, entities);

@@ -31,8 +31,8 @@ void SpawnBatch::Add(int count, Entity start) {
 
     for (int done = 0; done < count;) {
         const uint32_t seed = seeds_[done];
-        const int size = DrawGroupSize(seed, count - done);
         const Entity from = start ? start : DrawStart(seed);
+        const int size = IsOrdinary(from) ? DrawGroupSize(seed, count - done) : 1;
         const Entity to = DrawDestination(from, Derived(seed, from.Index), /*isGroup=*/size > 1);
         done += to ? size : 1;
         if (!to) continue;
@@ -51,6 +51,11 @@ int SpawnBatch::DrawGroupSize(uint32_t seed, int remaining) const {
     constexpr int MIN_TALK_GROUP_COUNT = 2, MAX_TALK_GROUP_COUNT = 4;
     if (!ChanceDropped(talk_.TalkingPedestrianSpawnChance, seed)) return 1;
     return std::min(remaining, GeneratorFrom(Derived(seed, remaining)).NextInt(MIN_TALK_GROUP_COUNT, MAX_TALK_GROUP_COUNT + 1));
+}
+
+bool SpawnBatch::IsOrdinary(Entity node) const {
+    const auto* settings = entities_.TryGet<NodeSettingsComponent>(node);
+    return settings && settings->NodeType == PedestrianNodeType::Default;
 }
 
 bool SpawnBatch::HasRoom(Entity node) const {
@@ -88,8 +93,9 @@ bool SpawnBatch::MayLeadTo(Entity start, Entity candidate, bool isGroup) const {
     if (!entities_.Has<NodeSettingsComponent>(candidate) || !HasRoom(candidate)) return false;
     const auto& from = entities_.Get<NodeLightSettingsComponent>(start);
     const auto& to = entities_.Get<NodeLightSettingsComponent>(candidate);
-    if (to.HasSameIndex(from) && (!to.HasCrosswalk || (isGroup && to.LightEntity && to.LightEntity == from.LightEntity)))
-        return false;
+    // A group would stand in a door, or hold up the cars for the length of its talk.
+    if (isGroup && (to.HasSameIndex(from) || !IsOrdinary(candidate))) return false;
+    if (to.HasSameIndex(from) && !to.HasCrosswalk) return false;
     // Who comes out of a house appears at its door, so it does not matter whether the street before it is in view.
     if (!isGroup && entities_.Get<NodeSettingsComponent>(start).NodeType == PedestrianNodeType::House) return true;
     return static_cast<size_t>(candidate.Index) < isListed_.size() && isListed_[candidate.Index];
@@ -127,7 +133,13 @@ SpawnParams SpawnBatch::Place(Entity pedestrian, Leg leg, uint32_t seed, bool is
     return params;
 }
 
-// Its members share the place of the first one, and stand around that.
+// Beside the middle of a walkway there could be a wall.
+Vec3 SpawnBatch::DrawGroupCenter(Leg leg, uint32_t seed) const {
+    const Vec3 from = entities_.Get<LocalToWorld>(leg.From).Position, to = entities_.Get<LocalToWorld>(leg.To).Position;
+    return Lerp(from, to, GeneratorFrom(seed).NextFloat());
+}
+
+// Its members share the parameters of the first one.
 void SpawnBatch::AddGroup(Leg leg, uint32_t seed, int size) {
     constexpr float MAX_SHIFT_FROM_SPAWN_AXIS = 0.2f;
     const uint32_t groupSeed = seeds_[talkers_];
@@ -140,7 +152,7 @@ void SpawnBatch::AddGroup(Leg leg, uint32_t seed, int size) {
         const Entity pedestrian = commands_.Copy(prefab_);
         if (member == 0) params = Place(pedestrian, leg, seed, /*isGroup=*/true);
         const Vec3 center =
-            params.Place.Position + AngleAxis(static_cast<float>(shift), Up) * Forward * MAX_SHIFT_FROM_SPAWN_AXIS;
+            DrawGroupCenter(leg, seed) + AngleAxis(static_cast<float>(shift), Up) * Forward * MAX_SHIFT_FROM_SPAWN_AXIS;
         PedestrianInitUtils::Initialize(commands_, pedestrian, params, settings_, member);
         PedestrianInitUtils::InitTalkState(commands_, pedestrian, now_ + static_cast<double>(talkTime),
                                            TalkPeopleSpawnHelper::GetSpawnPosition(member, angle, center, seeds_[talkers_++]));

@@ -26,9 +26,11 @@ private:
     Entity DrawStart(uint32_t seed) const;
     Entity DrawDestination(Entity start, uint32_t seed, bool isGroup) const;
     bool MayLeadTo(Entity start, Entity candidate, bool isGroup) const;
+    bool IsOrdinary(Entity node) const;
     bool HasRoom(Entity node) const;
 
     SpawnParams Place(Entity pedestrian, Leg leg, uint32_t seed, bool isGroup);
+    Vec3 DrawGroupCenter(Leg leg, uint32_t seed) const;
     void AddGroup(Leg leg, uint32_t seed, int size);
 
     const EntityManager& entities_;

@@ -40,6 +40,7 @@ public:
         Config<NavAgentConfigReference>(NavAgentConfig());
         Config<ObstacleAvoidanceSettingsReference>(ObstacleAvoidanceSettingsData());
         Config<AntistuckConfigReference>(AntistuckConfig());
+        Config<BenchConfigReference>(PedestrianBenchConfigAuthoring().CreateConfigBlob());
 
         Template = Entities.Create(TemplateTag(), LocalTransform(), LocalToWorld());
         PedestrianEntityBakingUtils::AddPedestrianComponents(Entities, Template);

@@ -1,0 +1,154 @@
+#include "city/crowd/AnimatorStateExtension.h"
+#include "city/crowd/CrowdSquare.h"
+#include "city/pedestrians/PedestrianInteractUtils.h"
+#include "city/pedestrians/StateExtensions.h"
+#include "city/pedestrians/benches/BenchUtils.h"
+#include "tests/city/pedestrians/TestStreet.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+
+struct BenchStateSystem;
+struct PedestrianMovementSittingSystem;
+
+namespace {
+
+// A bench for two, 5 m from a walkway, with its back to the west.
+struct Park : TestStreet {
+    Park() {
+        Join(Walkway, Bench);
+        Entities.Set(Bench, NodeCapacityComponent{2, 2});
+        Entities.Add(Bench, NodeSeatSettingsComponent{.InitialRotation = AngleAxis(90, Up), .SeatsCount = 2, .SeatOffset = 0.6f});
+        Entities.AddBuffer<BenchSeatElement>(Bench).Resize(2);
+    }
+
+    bool Sits(Entity person) const {
+        const auto* seat = Entities.TryGet<const SeatSlotLinkedComponent>(person);
+        return seat && seat->SitState == SitState::Sitting;
+    }
+    Entity Sitter() {
+        const Entity person = Person(Walkway, Bench);
+        EXPECT_TRUE(RunUntil(10, [&] { return Sits(person); }));
+        return person;
+    }
+    int FreeSeats() const {
+        const auto seats = Entities.Get<BenchSeatElement>(Bench);
+        const auto free = static_cast<int>(std::ranges::count(seats, Entity(), &BenchSeatElement::Seat));
+        EXPECT_EQ(free, Entities.Get<NodeCapacityComponent>(Bench).CurrentCount);
+        return free;
+    }
+    bool WalksAway(Entity person, float seconds) {
+        return RunUntil(seconds, [&] { return Position(person).x > 4; });
+    }
+
+    const Entity Walkway = Node({5, 0, 0}), Bench = Node(Zero, PedestrianNodeType::Sit);
+};
+
+TEST(Benches, OfThreePeopleTwoSitSideBySide) {
+    Park park;
+    std::vector<Entity> people{park.Person(park.Walkway, park.Bench)};
+    for (int i = 0; i < 2; ++i) people.push_back(park.Entities.Copy(people.front()));
+    park.Run(7);
+    ASSERT_TRUE(park.Sits(people[0]) && park.Sits(people[1]));
+    EXPECT_FALSE(park.Sits(people[2]));
+    EXPECT_EQ(park.Aim(people[2]), park.Walkway);
+    EXPECT_NEAR(Distance(park.Position(people[0]), park.Position(people[1])), 0.6, 0.3);
+    EXPECT_GT(park.Entities.Get<LocalTransform>(people[0]).Forward().x, 0.98);
+
+    park.Entities.Destroy(people[2]);
+    park.Entities.Destroy(people[0]);
+    park.Run(0.01f);
+    EXPECT_EQ(park.FreeSeats(), 1);
+    park.Run(11);
+    EXPECT_TRUE(park.Sits(people[1]));
+    EXPECT_TRUE(park.WalksAway(people[1], 12));
+    EXPECT_EQ(park.FreeSeats(), 2);
+}
+
+TEST(Benches, WhoTurnsBackBeforeTheSeatGivesItBack) {
+    for (const bool isRefused : {false, true}) {
+        Park park;
+        const Entity person = park.Person(park.Walkway, park.Bench);
+        ASSERT_TRUE(park.RunUntil(10, [&] { return park.FreeSeats() == 1; }));
+        if (isRefused) {
+            park.Run(0.05f);
+            park.Entities.Edit<NextStateComponent>(person).NextStateFlags = ActionState::MovingToNextTargetPoint;
+        } else {
+            auto& destination = park.Entities.Edit<DestinationComponent>(person);
+            destination = destination.SwapBack();
+        }
+        EXPECT_TRUE(park.WalksAway(person, 10)) << isRefused;
+        EXPECT_EQ(park.FreeSeats(), 2);
+    }
+}
+
+TEST(Benches, AFrightMakesPeopleGetUp) {
+    Park park;
+    const Entity person = park.Sitter();
+    StateExtensions::TryToSetNextState(park.Entities.Edit<NextStateComponent>(person), ActionState::ScaryRunning);
+    EXPECT_TRUE(park.WalksAway(person, 4));
+    EXPECT_EQ(park.FreeSeats(), 2);
+}
+
+TEST(Benches, PeopleGetUpFromOneThatWasUnloaded) {
+    Park park;
+    const Entity person = park.Sitter();
+    park.Entities.Destroy(park.Bench);
+    EXPECT_TRUE(park.WalksAway(person, 25));
+}
+
+TEST(Benches, WhoWasTakenOverGoesOnSittingAndThenLeaves) {
+    Park park;
+    const Entity person = park.Sitter();
+    EXPECT_TRUE(PedestrianInteractUtils::Activate(person));
+    EXPECT_FALSE(PedestrianInteractUtils::Activate(person));
+    park.Run(25);
+    EXPECT_TRUE(park.Sits(person));
+
+    EXPECT_TRUE(PedestrianInteractUtils::Deactivate(person));
+    EXPECT_FALSE(PedestrianInteractUtils::Deactivate(person));
+    EXPECT_TRUE(park.Entities.Has<CustomMovementTag>(person));
+    EXPECT_TRUE(park.WalksAway(person, 5));
+}
+
+TEST(TakenOver, PeopleStandStillAndThenWalkOn) {
+    TestStreet street;
+    const Entity west = street.Node(Zero), east = street.Node({50, 0, 0}), person = street.Person(west, east);
+    street.Run(1);
+    PedestrianInteractUtils::Activate(person);
+    const Vec3 there = street.Position(person);
+    street.Run(1);
+    EXPECT_EQ(street.Position(person), there);
+    EXPECT_TRUE(street.Entities.IsOn<CustomAnimatorStateTag>(person));
+
+    PedestrianInteractUtils::Deactivate(person);
+    street.Run(1);
+    EXPECT_GT(street.Position(person).x, there.x + 1);
+    EXPECT_FALSE(street.Entities.IsOn<CustomAnimatorStateTag>(person));
+}
+
+// Getting up takes a second.
+TEST(Benches, NobodyWalksOffBeforeTheirSkinHasStoodUp) {
+    for (const NpcRigType rig : {NpcRigType::PureGPU, NpcRigType::HybridLegacy}) {
+        CrowdSquare square({.RigType = rig});
+        EntityManager& entities = square.Entities();
+        entities.Create(BenchConfigReference{MakeRecord(BenchConfig{.MinIdleTime = 2, .MaxIdleTime = 2, .ExitIdleDuration = 0})});
+        World::Default().CreateSystem<BenchStateSystem>();
+        World::Default().CreateSystem<PedestrianMovementSittingSystem>();
+        const Entity person = square.Add(0, Zero, MovementState::Idle);
+        square.Run(1);
+        entities.Edit<StateComponent>(person).ActionState = ActionState::Sitting;
+        entities.Add(person, NextStateComponent());
+        entities.Add(person, ComponentSet::Of<CustomMovementTag, AliveTag, HasTargetTag>());
+        entities.Add(person, SeatSlotLinkedComponent{.SitState = SitState::SittingIn});
+        const auto isThere = [&] { return entities.Has<SeatSlotLinkedComponent>(person); };
+        square.Run(2.9f);
+        EXPECT_TRUE(isThere());
+        square.Run(0.6f);
+        EXPECT_FALSE(isThere()) << static_cast<int>(rig);
+    }
+}
+
+}  // namespace
+}  // namespace city
