@@ -52,18 +52,18 @@ struct ProcessEnteredEntrySeatPositionSystem : BeginSimulationSystemBase {
 
     void OnUpdate() override {
         CommandBuffer& commands = GetCommandBuffer();
-        arrived_.Each([&](Entity person, DestinationComponent& destination, NextStateComponent& next,
-                          SeatSlotLinkedComponent& seat) {
-            commands.Remove<ProcessEnterSeatNodeTag>(person);
-            if (seat.SitState != SitState::MovingToEnter) return;  // a fright gave it back its aim while it sat
-            if (TryToSetNextState(next, ActionState::Sitting)) {
-                seat.SitState = SitState::SittingIn;
-                commands.Add<CustomMovementTag>(person);
-            } else {
-                destination = destination.SwapBack();
-                commands.Switch<HasTargetTag>(person, true);
-            }
-        });
+        arrived_.Each(
+            [&](Entity person, DestinationComponent& destination, NextStateComponent& next, SeatSlotLinkedComponent& seat) {
+                commands.Remove<ProcessEnterSeatNodeTag>(person);
+                if (seat.SitState != SitState::MovingToEnter) return;  // a fright gave it back its aim while it sat
+                if (TryToSetNextState(next, ActionState::Sitting)) {
+                    seat.SitState = SitState::SittingIn;
+                    commands.Add<CustomMovementTag>(person);
+                } else {
+                    destination = destination.SwapBack();
+                    commands.Switch<HasTargetTag>(person, true);
+                }
+            });
     }
 };
 SYSTEM(ProcessEnteredEntrySeatPositionSystem).In<StructuralSystemGroup>();

@@ -139,8 +139,8 @@ struct BenchCleanSystem : BeginSimulationSystemBase {
     void OnUpdate() override {
         CommandBuffer& commands = GetCommandBuffer();
         holders_.Each([&](Entity person, const SeatSlotLinkedComponent& seat, const DestinationComponent* destination) {
-            const bool turnedBack = destination && seat.SitState == SitState::MovingToEnter &&
-                                    destination->DestinationNode != seat.SeatEntity;
+            const bool turnedBack =
+                destination && seat.SitState == SitState::MovingToEnter && destination->DestinationNode != seat.SeatEntity;
             if (destination && !turnedBack) return;
             commands.Remove<SeatSlotLinkedComponent>(person);
             BenchUtils::GetOut(Entities(), seat.SeatEntity, person);

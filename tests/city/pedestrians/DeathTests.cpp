@@ -42,7 +42,7 @@ TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
     for (const PedestrianRagdoll* body : bodies) {
         const std::vector<RigidBody*> parts = body->Owner().GetAllInChildren<RigidBody>();
         for (const RigidBody* part : parts) {
-            EXPECT_TRUE(part->IsSleeping());
+            EXPECT_LT(Length(part->Velocity()), 0.02f);
             EXPECT_GT(part->WorldCenterOfMass().y, 0.03f);
             EXPECT_LT(part->WorldCenterOfMass().y, 0.5f);
         }

@@ -19,7 +19,8 @@ struct Park : TestStreet {
     Park() {
         Join(Walkway, Bench);
         Entities.Set(Bench, NodeCapacityComponent{2, 2});
-        Entities.Add(Bench, NodeSeatSettingsComponent{.InitialRotation = AngleAxis(90, Up), .SeatsCount = 2, .SeatOffset = 0.6f});
+        Entities.Add(Bench,
+                     NodeSeatSettingsComponent{.InitialRotation = AngleAxis(90, Up), .SeatsCount = 2, .SeatOffset = 0.6f});
         Entities.AddBuffer<BenchSeatElement>(Bench).Resize(2);
     }
 
@@ -133,7 +134,8 @@ TEST(Benches, NobodyWalksOffBeforeTheirSkinHasStoodUp) {
     for (const NpcRigType rig : {NpcRigType::PureGPU, NpcRigType::HybridLegacy}) {
         CrowdSquare square({.RigType = rig});
         EntityManager& entities = square.Entities();
-        entities.Create(BenchConfigReference{MakeRecord(BenchConfig{.MinIdleTime = 2, .MaxIdleTime = 2, .ExitIdleDuration = 0})});
+        entities.Create(
+            BenchConfigReference{MakeRecord(BenchConfig{.MinIdleTime = 2, .MaxIdleTime = 2, .ExitIdleDuration = 0})});
         World::Default().CreateSystem<BenchStateSystem>();
         World::Default().CreateSystem<PedestrianMovementSittingSystem>();
         const Entity person = square.Add(0, Zero, MovementState::Idle);
