@@ -25,6 +25,7 @@ struct OmbrelUpdateFloatParameterSystem;
 struct CrowdSoundSystem;
 
 COMPONENT(SoundLevelInitializer) { field.Inject<&SoundLevelInitializer::Construct>(); }
+COMPONENT(SoundLevelInitializerSelf) { field.Inject<&SoundLevelInitializer::Construct>(); }
 
 // Keeps its object's listener at the player. While there is no player it is off, and the camera's ears count.
 class PlayerEars : public Component {
@@ -91,6 +92,12 @@ void SoundLevelInitializer::CreateAudioListener() {
 }
 
 void SoundLevelInitializer::LateInitialize() { EnableSound(); }
+
+void SoundLevelInitializerSelf::OnCreate() {
+    PreInitialize();
+    Initialize();
+    LateInitialize();
+}
 
 // The world may outlive the scene, whose player and one-shots go with it. And a scene that is left while it starts must not
 // leave the next one mute.

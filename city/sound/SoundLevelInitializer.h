@@ -31,4 +31,11 @@ private:
     bool hasMuted_ = false;
 };
 
+// Needs no bootstrap: the sound of its scene is there as soon as it is.
+class SoundLevelInitializerSelf : public SoundLevelInitializer {
+public:
+    void OnCreate() override;
+    void OnDestroy() override { Dispose(); }
+};
+
 }  // namespace city

@@ -18,7 +18,11 @@ ASSET(PlayerSpawnDataConfig) {
     field("currentSpawnPlayerType", &PlayerSpawnDataConfig::currentSpawnPlayerType)
         .Label("You start")
         .Help("On foot or in a car");
-    field("selectedCarModel", &PlayerSpawnDataConfig::selectedCarModel).Range(0, 1000).Help("Its place in Vehicles.asset");
+    field("selectedCarModel", &PlayerSpawnDataConfig::selectedCarModel)
+        .ShowIf([](const PlayerSpawnDataConfig& config) { return config.currentSpawnPlayerType == SpawnPlayerType::Car; })
+        .Range(0, 1000)
+        .Label("Your car")
+        .Help("Its place in Vehicles.asset");
     field("selectedNpcID", &PlayerSpawnDataConfig::selectedNpcID);
     field("playerCarSpawnData", &PlayerSpawnDataConfig::playerCarSpawnData);
     field("bandSize", &PlayerSpawnDataConfig::bandSize).Range(1, 4).Label("Band").Help("People, with you");

@@ -8,10 +8,14 @@ namespace city {
 ASSET(GeneralSettingData) {
     field.Base<GeneralSettingDataSimulation>();
     field("playerAgentType", &GeneralSettingData::playerAgentType).Label("You are").Help("What you control");
-    field("playerControllerType", &GeneralSettingData::playerControllerType).ShowIf(&GeneralSettingData::PlayerSelected);
+    field("playerControllerType", &GeneralSettingData::playerControllerType)
+        .ShowIf(&GeneralSettingData::PlayerSelected)
+        .Label("Your character")
+        .Help("Built in: an entity. Built in custom: a scene object. Custom: the scene brings its own");
     field("vehicleInteractionType", &GeneralSettingData::vehicleInteractionType)
         .ShowIf(&GeneralSettingData::PlayerSelected)
-        .Help("Custom: the scene has its own way into cars");
+        .Label("Getting into cars")
+        .Help("Custom: the scene has its own way");
     field("bulletSupport", &GeneralSettingData::bulletSupport).ShowIf(&GeneralSettingData::PlayerSelected).Label("Shooting");
     field("bulletCollisionType", &GeneralSettingData::bulletCollisionType)
         .ShowIf(&GeneralSettingData::BulletSupport)

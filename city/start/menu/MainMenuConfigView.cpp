@@ -30,6 +30,18 @@ SliderRange RangeOf(const Field& field, float initialValue) {
     return range;
 }
 
+// A type's own fields come before those of its base: they are what it is there for.
+std::vector<const Field*> InMenuOrder(const TypeInfo& type) {
+    std::vector<const Field*> ordered;
+    size_t end = type.Fields().size();
+    for (const TypeInfo* level = &type; level; level = level->Base) {
+        const size_t begin = level->Base ? level->Base->Fields().size() : 0;
+        for (const Field& field : type.Fields().subspan(begin, end - begin)) ordered.push_back(&field);
+        end = begin;
+    }
+    return ordered;
+}
+
 }  // namespace
 
 // All values are written before any rule of the asset runs, since a rule may compare one with another.
@@ -60,7 +72,8 @@ void MainMenuConfigView::DrawConfig(SettingsAsset* config, const PlayerMenuSetti
     panel_->Get<ui::ScrollView>()->SetPosition(1);
     config_ = config;
     if (!config) return;
-    for (const Field& field : config->Type().Fields()) {
+    for (const Field* listed : InMenuOrder(config->Type())) {
+        const Field& field = *listed;
         if (!IsEditable(field)) continue;
         const std::optional<ParamData> edit = saved.TryToGetParam(config->Path(), field.Name);
         const std::string value = TextOf(field, *config);

@@ -48,6 +48,18 @@ TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
                 }
 }
 
+TEST(CityOnFoot, ObeysTheSettingsThatTheMenuInjects) {
+    CityRun city = OnFoot({});
+    auto& injected = Assets::Create<GeneralSettingData>("Injected");
+    injected.playerAgentType = PlayerAgentType::FreeFlyCamera;
+    injected.healthSystemSupport = false;
+    SceneBootstrapBase::OnInitStarted->Add(&city.Root(),
+                                           [&] { city.Stage().FindFirst<IConfigInject>()->InjectConfig(injected); });
+    ASSERT_TRUE(city.Start());
+    EXPECT_EQ(city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<PlayerActor>()->actorType, PlayerActorType::FreeFly);
+    EXPECT_FALSE(city.Entities().Single<CommonGeneralSettingsReference>().Config->HealthSupport);
+}
+
 // The game, on its way from one scene to the next.
 struct Journey : testing::Test {
     Journey() {

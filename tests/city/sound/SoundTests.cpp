@@ -41,6 +41,17 @@ TEST_F(Sounds, TheQueuePlaysInOrderWhatWasRaisedEvenBeforeTheStart) {
     EXPECT_EQ(audio.LivingCount(), 0);
 }
 
+TEST_F(Sounds, ALevelCanSetItselfUp) {
+    change = [](SceneObject& sound) {
+        sound.Parent()->GetInChildren<SimulationBootstrap>(/*includeInactive=*/true)->initializers.pop_back();
+        sound.Add<SoundLevelInitializerSelf>();
+    };
+    game.Load();
+    Queue().PlayOneShot(crash, {1, 0, 0});
+    Run(0.1);
+    EXPECT_EQ(Playing("Crash").size(), 1);
+}
+
 TEST_F(Sounds, WhatNobodyCanPlayIsDroppedWithOneLine) {
     const struct {
         const char* Name;
