@@ -23,8 +23,8 @@ public:
     bool ShouldAimingAlways() const override { return false; }
     void Landed() override;
 
-    // It walks there, turns and waits, until it is sent elsewhere or set free. The identity leaves it as it came. The player's
-    // own character has no paths, and only stands.
+    // It walks there, turns and waits, until it is sent elsewhere or set free. The identity leaves it as it came. Not for
+    // the player's own character, which obeys nobody else.
     void SetCustomTarget(const Vec3& targetPosition, const Quat& targetRotation = Identity);
     void ResetCustomTarget();
 

@@ -83,13 +83,12 @@ void NpcBehaviourEntity::Landed() {
 
 void NpcBehaviourEntity::SetCustomTarget(const Vec3& targetPosition, const Quat& targetRotation) {
     EntityManager* entities = Entities();
-    if (!entities) return;
+    if (!entities || !entities->Has<NavAgentComponent>(relatedEntity_)) return;
     entities->Add(relatedEntity_, NpcCustomDestinationComponent{.Destination = targetPosition, .DstRotation = targetRotation});
     entities->Edit<InputComponent>(relatedEntity_).MovingInput = {};
-    NavAgentComponent* agent = entities->TryEdit<NavAgentComponent>(relatedEntity_);
-    if (!agent) return;
     // A plan at once, however short ago the last one was made.
-    *agent = {.PathEndPosition = targetPosition, .LastUpdateTimestamp = std::numeric_limits<float>::lowest()};
+    entities->Set(relatedEntity_, NavAgentComponent{.PathEndPosition = targetPosition,
+                                                    .LastUpdateTimestamp = std::numeric_limits<float>::lowest()});
     entities->Switch<EnabledNavigationTag>(relatedEntity_, false);
     entities->Switch<UpdateNavTargetTag>(relatedEntity_, true);
 }

@@ -35,7 +35,7 @@ Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const V
 
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
-    Query<On<PlayerTag>, const InputComponent, const LocalToWorld> players_{Required};
+    Query<On<PlayerTag, PlayerNpcComponent>, const LocalToWorld> players_{Required};  // on foot, in both worlds
     Query<const CrossHairComponent, const LocalToWorld> crossHairs_;
     Query<const LocalTransform, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>> band_{Required};
 
@@ -43,7 +43,8 @@ struct PlayerMobTargetSystem : System {
         if (players_.Count() != 1 || crossHairs_.IsEmpty()) return;
         const Entity player = players_.Single();
         const Vec3 playerAt = Entities().Get<LocalToWorld>(player).Position;
-        const bool shoots = Entities().Get<InputComponent>(player).ShootInput != Zero;
+        const auto* input = Entities().TryGet<const InputComponent>(player);  // none for a player that is a scene object
+        const bool shoots = input && input->ShootInput != Zero;
         const Vec3 aim = Entities().Get<LocalToWorld>(crossHairs_.Snapshot().front()).Position;
         const float now = static_cast<float>(Time().Elapsed);
         const uint32_t seed = SharedRandom().NextUInt();

@@ -2,6 +2,7 @@
 
 #include "city/ground/Components.h"
 #include "city/ground/Outline.h"
+#include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/run/CityRun.h"
@@ -122,15 +123,23 @@ bool IsInHouse(const CityLayout& layout, const Vec3& position) {
                                [&](const BlockLayout& block) { return std::ranges::any_of(block.Houses, holds); });
 }
 
+// A small city with a player and a band, who are yet to come.
+struct BandRun : CityRun {
+    explicit BandRun(const std::function<void(GeneralSettingData&)>& edit = {})
+        : CityRun("Scenes/CityOnFoot", [&](CityPlan& plan) {
+              static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 20, .People = 20};
+              if (edit) edit(dynamic_cast<GeneralSettingData&>(*plan.settings));
+          }) {
+        auto& start = Assets::Create<PlayerSpawnDataConfig>("Band");
+        start.selectedNpcID = "Gangster";
+        start.bandSize = 4;
+        Stage().FindFirst<PlayerCitySpawnController>()->playerSpawnDataConfig = start;
+        PlayerSession::Forget();
+    }
+};
+
 TEST(Characters, TheBandFollowsThePlayerRoundTheHouses) {
-    CityRun city("Scenes/CityOnFoot", [](CityPlan& plan) {
-        static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 20, .People = 20};
-    });
-    auto& start = Assets::Create<PlayerSpawnDataConfig>("Band");
-    start.selectedNpcID = "Gangster";
-    start.bandSize = 4;
-    city.Stage().FindFirst<PlayerCitySpawnController>()->playerSpawnDataConfig = start;
-    PlayerSession::Forget();
+    BandRun city;
     ASSERT_TRUE(city.Start());
     const auto band = city.Stage().FindAll<NpcBehaviourEntity>();
     ASSERT_EQ(band.size(), 4u);
@@ -147,6 +156,25 @@ TEST(Characters, TheBandFollowsThePlayerRoundTheHouses) {
         city.Run(8);
         for (const NpcBehaviourEntity* one : band) EXPECT_LT(Distance(one->Owner().Position(), player.Position()), 3);
         EXPECT_GT(Distance(player.Position(), start), 1);
+    }
+}
+
+TEST(Characters, WalkWhereCarsHaveNoPhysics) {
+    const std::function<void(GeneralSettingData&)> edits[] = {
+        [](auto& settings) { settings.physicsSimulationType = PhysicsSimulationType::NoPhysics; },
+        [](auto& settings) { settings.worldSimulationType = WorldSimulationType::HybridScene; }};
+    for (const auto& edit : edits) {
+        BandRun city(edit);
+        ASSERT_TRUE(city.Start());
+        const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+        const Vec3 start = player.Position();
+        Input::Current().Press(Key::W);
+        city.Run(4);
+        Input::Current().Release(Key::W);
+        city.Run(6);
+        EXPECT_GT(Distance(player.Position(), start), 12);
+        for (const NpcBehaviourEntity* one : city.Stage().FindAll<NpcBehaviourEntity>())
+            EXPECT_LT(Distance(one->Owner().Position(), player.Position()), 3);
     }
 }
 
