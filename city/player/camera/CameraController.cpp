@@ -70,17 +70,22 @@ Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType 
     SetTarget(target.Get());
 }
 
+// A camera that turns with its target looks along with it, and not at it.
+static void Aim(VirtualCamera& camera, SceneObject* target) {
+    camera.follow = target;
+    camera.lookAt = camera.turnsWithTarget ? nullptr : target;
+}
+
 bool CameraController::SetTarget(SceneObject* newActor) {
     if (!newActor) return false;
-    if (activeCamera_) activeCamera_->follow = activeCamera_->lookAt = newActor;
+    if (activeCamera_) Aim(*activeCamera_, newActor);
     if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = newActor;
     return true;
 }
 
 void CameraController::ChangeCamera(VirtualCamera& newCamera) {
     if (activeCamera_) {
-        newCamera.follow = activeCamera_->follow;
-        newCamera.lookAt = activeCamera_->lookAt;
+        Aim(newCamera, activeCamera_->follow.Get());
         activeCamera_->SetEnabled(false);
     }
     activeCamera_ = newCamera;

@@ -46,6 +46,15 @@ TEST_F(PlayerCamera, ShowsWhatThePlayerControlsWithoutAFlightAtTheStart) {
     EXPECT_GT(controller.Owner().Position().y, 15);
 }
 
+TEST_F(PlayerCamera, LooksAlongWithAFlyingOne) {
+    SceneObject& flight = AddActor(PlayerActorType::FreeFly, {5, 30, 5});
+    flight.SetRotation(FromEuler({20, 60, 0}));
+    tracker.SetActor(&flight);
+    Frames(5);
+    EXPECT_LT(Distance(controller.Owner().Position(), flight.Position()), 1e-3f);
+    EXPECT_GT(Dot(controller.Owner().Forward(), flight.Forward()), 0.999f);
+}
+
 TEST_F(PlayerCamera, ShakesWhileThingsExplodeNearby) {
     controller.noiseLength = 0.5f;
     tracker.SetActor(&AddActor(PlayerActorType::Npc, Zero));

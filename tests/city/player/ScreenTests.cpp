@@ -1,4 +1,5 @@
 #include "Hands.h"
+#include "city/core/WorldInteractView.h"
 #include "city/player/FPSDisplay.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerActor.h"
@@ -109,6 +110,27 @@ TEST_F(PlayerScreen, OffersOnlyWhatCanBeDoneWithACar) {
         EXPECT_EQ(ui::IsOnScreen("Get out"), exit);
         EXPECT_EQ(world.Entities().Single<PlayerEnterCarStateComponent>().EnterCarState, request);
     }
+}
+
+TEST_F(PlayerScreen, AQuestKeepsTheButtonInTheWorld) {
+    auto& presenter = stage.Create("Triggers").Add<PlayerInteractTriggerPresenter>();
+    presenter.worldInteractViewPrefab = Assets::LoadTemplate("City/WorldButton")->Get<WorldInteractView>();
+    int clicks = 0;
+    presenter.SetWorldButton(
+        {0, -3, 2}, [&] { ++clicks; }, "Take");
+    Frames(20);
+    input.PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement("Take"))).Center());
+    input.Press(MouseButton::Left);
+    input.Release(MouseButton::Left);
+    Frames();
+    EXPECT_EQ(clicks, 1);
+    presenter.SwitchWorldButtonStateQuest(true);
+    presenter.SwitchWorldButtonState(false);
+    Frames();
+    EXPECT_TRUE(ui::IsOnScreen("Take"));
+    presenter.SwitchWorldButtonStateQuest(false);
+    Frames();
+    EXPECT_FALSE(ui::IsOnScreen("Take"));
 }
 
 TEST(FrameRates, KeepTheSlowestFrames) {

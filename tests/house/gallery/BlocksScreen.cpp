@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 #include "engine/ui/OnScreen.h"
+#include "engine/ui/TouchControls.h"
 #include "tests/house/gallery/Gallery.h"
 
 namespace gallery {
@@ -120,18 +121,26 @@ void AddSettings(const Box& page) {
     }
 }
 
+void AddTouch(const Box& page) {
+    const Box row = page.Row();
+    ui::AddJoystick(row, "directions_run", "Left stick");
+    ui::AddHoldButton(row, "Brake");
+    ui::AddJoystick(row, "gps_fixed", "Right stick");
+}
+
 }  // namespace
 
 COMPONENT(BlocksScreen) {}
 
 SCREEN(BlocksScreen) {
     const Box page = screen.Page("Blocks", {.IsFull = true});
-    const ui::Tabs& tabs = page.Tabs({"Buttons", "Controls", "Words and pictures", "Lists", "Settings"});
+    const ui::Tabs& tabs = page.Tabs({"Buttons", "Controls", "Words and pictures", "Lists", "Settings", "Touch"});
     AddStates(self, Box(*tabs.pages[0]), {AddMainButton, AddButton, AddIconButton, AddTab, AddListRow, AddSlot});
     AddStates(self, Box(*tabs.pages[1]), {AddToggle, AddSlider, AddDropdown, AddField, AddPassword, AddNumberField});
     AddWords(Box(*tabs.pages[2]));
     AddLists(Box(*tabs.pages[3]));
     AddSettings(Box(*tabs.pages[4]));
+    AddTouch(Box(*tabs.pages[5]));
     self.typedInto->SetText("Zoë");
     self.back = page.BackButton();
     page.FooterButton("Another button");
