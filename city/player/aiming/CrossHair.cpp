@@ -20,30 +20,37 @@ COMPONENT(PlayerTargetAuthoring) {
 }
 BAKER(PlayerTargetAuthoring) { baker.Add(baker.Self(Place::Moving), PlayerTargetComponent{authoring.ScaleRadius}); }
 
-// Four arcs and a dot, level and seen from above.
-static Mesh RingOnTheGround() {
-    constexpr float Inner = 0.38f, Outer = 0.46f, Dot = 0.05f;
-    constexpr int Steps = 12;      // of one arc
+// Four arcs and a dot, level and seen from above. `rim` makes all of it larger.
+static void AddCrossHair(MeshBuilder& build, float rim) {
+    constexpr float Inner = 0.37f, Outer = 0.45f, Dot = 0.05f;
     constexpr float Arc = Pi / 3;  // the rest of each quarter is a gap
-    MeshBuilder build;
-    build.SetColor(Rgb(0xF2C230), Surface::Lamp);
+    constexpr int Steps = 12;      // of one arc
     const auto at = [](float angle, float radius) { return Vec3(std::sin(angle) * radius, 0, std::cos(angle) * radius); };
+    const float length = Arc + 2 * rim / Inner;
     for (int quarter = 0; quarter < 4; ++quarter) {
-        const float begin = static_cast<float>(quarter) * Pi / 2 + (Pi / 2 - Arc) / 2;
+        const float begin = (static_cast<float>(quarter) + 0.5f) * Pi / 2 - length / 2;
         for (int step = 0; step < Steps; ++step) {
-            const float from = begin + Arc * static_cast<float>(step) / Steps, to = from + Arc / Steps;
-            build.Quad(at(from, Inner), at(from, Outer), at(to, Outer), at(to, Inner));
+            const float from = begin + length * static_cast<float>(step) / Steps, to = from + length / Steps;
+            build.Quad(at(from, Inner - rim), at(from, Outer + rim), at(to, Outer + rim), at(to, Inner - rim));
         }
     }
     std::vector<Vec2> dot;
     for (int i = 0; i < Steps; ++i) {
-        const Vec3 point = at(2 * Pi * static_cast<float>(i) / Steps, Dot);
+        const Vec3 point = at(2 * Pi * static_cast<float>(i) / Steps, Dot + rim);
         dot.emplace_back(point.x, point.z);
     }
     build.Floor(dot, 0);
-    return build.Take();
 }
-MESH("CrossHair", RingOnTheGround);
+
+static Mesh RimmedCrossHair() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x161B22));
+    AddCrossHair(build, /*rim=*/0.025f);
+    build.SetColor(Rgb(0xF2C230), Surface::Lamp);
+    AddCrossHair(build, /*rim=*/0);
+    return build.Take(/*decal=*/9);  // above road markings, and without a shadow
+}
+MESH("CrossHair", RimmedCrossHair);
 
 CrossHair* CrossHairCreator::Create() {
     constexpr Vec3 OutOfSight{0, -100, 0};
