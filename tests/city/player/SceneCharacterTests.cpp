@@ -77,6 +77,35 @@ TEST_F(SceneCharacters, ShootByTheirClipReloadAndGoOn) {
     EXPECT_GT(Dot(revolver.firePoint->Forward(), Forward), 0.8f);
 }
 
+TEST_F(SceneCharacters, PutAwayChangeAndHandOnTheirWeapons) {
+    LogCapture log;
+    NpcWeaponHolder& holder = player->WeaponHolder();
+    const auto shows = [&] { return holder.CurrentWeapon() && holder.CurrentWeapon()->Owner().IsActiveInHierarchy(); };
+    constexpr WeaponType Both[] = {WeaponType::TommyGun, WeaponType::Revolver, WeaponType::TommyGun};
+    holder.InitializeWeapon(WeaponType::TommyGun, Both)->CurrentAmmo = 7;
+    EXPECT_EQ(holder.AvailableWeaponTypes().size(), 2u);
+    EXPECT_TRUE(shows());
+    holder.SetHided(true);
+    EXPECT_FALSE(shows());
+    EXPECT_EQ(player->Animator()->GetFloat("WeaponID"), -1);
+    player->locationType = NpcLocationType::InCar;
+    holder.SwitchVisibleState(false);
+    EXPECT_TRUE(shows()) << "who sits in a car always shows it";
+
+    NpcBehaviourBase& heir = *players.Get("Gangster", {2, 0, 0}, Identity)->Get<NpcBehaviourBase>();
+    player->SetHealth(3);
+    heir.Clone(player);
+    EXPECT_EQ(heir.CurrentHealth(), 3);
+    EXPECT_EQ(heir.WeaponHolder().CurrentWeapon()->CurrentAmmo, 7);
+    EXPECT_EQ(heir.Animator()->GetFloat("WeaponID"), 1);
+
+    holder.SelectWeapon(WeaponType::Default);
+    EXPECT_TRUE(holder.IsHided());
+    heir.Clone(player);
+    EXPECT_FALSE(heir.WeaponHolder().CurrentWeapon());
+    EXPECT_TRUE(log.Lines().empty());
+}
+
 TEST_F(SceneCharacters, HitWhoIsOfAnotherSideUntilTheyFall) {
     SceneObject& officer = *officers.Get("PoliceMan", {0, 0, 8}, LookRotation(-Forward));
     SceneObject& friendly = *players.Get("Gangster", {0, 0, 4}, Identity);
