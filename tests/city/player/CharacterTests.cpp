@@ -159,6 +159,29 @@ TEST(Characters, TheBandFollowsThePlayerRoundTheHouses) {
     }
 }
 
+TEST(Characters, WaitAtADoorUntilTheyAreSetFree) {
+    BandRun city;
+    ASSERT_TRUE(city.Start());
+    const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+    std::vector<Door> doors;
+    for (const BlockLayout& block : city.Entities().Single<CityLayoutReference>().Layout->Blocks)
+        for (const House& house : block.Houses) doors.push_back(house.Door);
+    const Door& door =
+        *std::ranges::min_element(doors, {}, [&](const Door& one) { return Distance(one.Position, player.Position()); });
+
+    NpcBehaviourEntity& follower = *city.Stage().FindAll<NpcBehaviourEntity>().back();
+    const Vec3 step = door.Position + door.Outward;
+    follower.SetCustomTarget(step, LookRotation(-door.Outward));
+    city.Run(20);
+    EXPECT_LT(Length(Flat(follower.Owner().Position() - step)), 0.2f);
+    EXPECT_GT(Dot(follower.Owner().Forward(), -door.Outward), 0.99f);
+    EXPECT_GT(Distance(follower.Owner().Position(), player.Position()), 5);
+
+    follower.ResetCustomTarget();
+    city.Run(20);
+    EXPECT_LT(Distance(follower.Owner().Position(), player.Position()), 3);
+}
+
 TEST(Characters, WalkWhereCarsHaveNoPhysics) {
     const std::function<void(GeneralSettingData&)> edits[] = {
         [](auto& settings) { settings.physicsSimulationType = PhysicsSimulationType::NoPhysics; },
