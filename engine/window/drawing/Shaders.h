@@ -223,12 +223,15 @@ float Sunlit(vec3 normal) {
 #ifdef OPENED
 uniform vec3 opensFor;
 
-// In a cone around the line of sight, what stands on the eye's side and is higher than people.
+// In a cone around the line of sight, what stands high on the eye's side. Only the foot of a wall is left, and all of a
+// traffic light. From inside a wall shows nothing but its foot anyway.
 bool IsInTheWay() {
-    const float radius = 6.0, headroom = 2.4;
+    const float radius = 6.0, foot = 0.8, headroom = 4.0;
+    float height = seenAt.y - opensFor.y;
+    if (!gl_FrontFacing) return material != Wall || height > foot;
     vec3 way = opensFor - eye;
     float share = dot(seenAt - eye, way) / dot(way, way);
-    return seenAt.y > opensFor.y + headroom && dot(opensFor.xz - seenAt.xz, way.xz) > 0.0 &&
+    return height > (material == Wall ? foot : headroom) && dot(opensFor.xz - seenAt.xz, way.xz) > 0.0 &&
            distance(seenAt, eye + way * share) < radius * share;
 }
 #endif
@@ -269,10 +272,8 @@ void Windows(inout vec3 color, inout float mirror) {
 
 void main() {
 #ifdef OPENED
-    // The foot of an opened house's walls is seen from inside, and is dark.
-    const float foot = 0.8;
-    if (gl_FrontFacing ? IsInTheWay() : material != Wall || seenAt.y > opensFor.y + foot) discard;
-    result = vec4(Developed(vec3(0.02, 0.022, 0.028)), 1.0);
+    if (IsInTheWay()) discard;
+    result = vec4(Developed(vec3(0.02, 0.022, 0.028)), 1.0);  // inside it is dark
     if (!gl_FrontFacing) return;
 #endif
     vec3 normal = normalize(seenNormal), toEye = eye - seenAt;
