@@ -79,6 +79,7 @@ std::vector<Key> PcGameplayInputManager::Keys() const {
 }
 
 void PcGameplayInputManager::OnEnable() {
+    if (!keyboardInputManager_) return SetEnabled(false);  // the log says who bound none
     for (const Key key : Keys()) keyboardInputManager_->AddListener(*this, key, KeyEventType::Down);
 }
 
