@@ -5,7 +5,6 @@
 #include "city/demos/tiles/RuntimeSegment.h"
 #include "city/demos/tiles/TileFactory.h"
 #include "city/road/CityEditorBookmarks.h"
-#include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficNodeExtension.h"
