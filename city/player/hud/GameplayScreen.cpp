@@ -45,6 +45,7 @@ SCREEN(UIManagerCity) {
     auto& cars = owner.Add<PlayerEnterCarStatePresenter>();
     cars.enterCarButton = middle.Button("Get in", "directions_car");
     cars.exitCarButton = middle.Button("Get out", "directions_walk");
+    for (const Ref<ui::Button>& button : {cars.enterCarButton, cars.exitCarButton}) button->Owner().SetActive(false);
     cars.enterCarHint = enterHint;
     cars.exitCarHint = exitHint;
     self.playerStatePresenter = cars;
