@@ -14,6 +14,7 @@ class WalkingCapsule;
 namespace city {
 
 class NpcWeaponHolder;
+struct IHybridEntityRef;
 struct IMotionInput;
 struct IShootTargetProvider;
 
@@ -149,6 +150,7 @@ private:
     Ref<NpcBehaviourBase> npcBehaviour_;
     Ref<IMotionInput> input_;
     Ref<IShootTargetProvider> shootTargetProvider_;
+    Ref<IHybridEntityRef> entity_;
     AnimatorMovementComponent gait_;
     bool isShooting_ = false;
 };

@@ -1,6 +1,8 @@
+#include "city/core/HybridEntity.h"
 #include "city/npc/Controls.h"
 #include "city/npc/Locomotion.h"
 #include "city/npc/NpcBehaviour.h"
+#include "engine/entities/World.h"
 #include "engine/physics/ScenePhysics.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Describe.h"
@@ -16,6 +18,7 @@ void NpcMotionBehaviour::OnCreate() {
     npcBehaviour_ = Owner().Get<NpcBehaviourBase>();
     input_ = Owner().Get<IMotionInput>();
     shootTargetProvider_ = Owner().Get<IShootTargetProvider>();
+    entity_ = Owner().Get<IHybridEntityRef>();
 }
 
 void NpcMotionBehaviour::OnStep() {
@@ -39,6 +42,8 @@ void NpcMotionBehaviour::OnStep() {
 }
 
 void NpcMotionBehaviour::OnFrame() {
+    if (World* world = entity_ ? World::FindDefault() : nullptr)
+        if (auto* gait = world->Entities().TryEdit<AnimatorMovementComponent>(entity_->RelatedEntity())) *gait = gait_;
     if (!animator_) return;
     animator_->SetFloat("yInput", gait_.CurrentForwardLerp);
     animator_->SetFloat("xInput", gait_.CurrentSideLerp);

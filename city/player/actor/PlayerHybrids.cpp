@@ -41,7 +41,8 @@ void PlayerHybridInputControl::OnFrame() {
 ComponentSet PlayerCarHybridComponent::GetComponentSet() const { return ComponentSet::Of<AliveTag, CarTag, PlayerTag>(); }
 
 ComponentSet PlayerNpcHybridComponent::GetComponentSet() const {
-    return ComponentSet::Of<NpcTag, AliveTag, NpcTypeComponent, PlayerTag, PlayerNpcComponent>();
+    // Its gait is there for the sound of its steps.
+    return ComponentSet::Of<NpcTag, AliveTag, NpcTypeComponent, PlayerTag, PlayerNpcComponent, AnimatorMovementComponent>();
 }
 
 void PlayerNpcHybridComponent::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
