@@ -27,6 +27,7 @@ void PlayerSceneNpcFactory::Initialize(NpcBehaviourBase& npc) {
 SceneObject* PlayerSceneNpcFactory::Get(std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation) {
     NpcBehaviourBase* npc = NpcSceneFactoryBase::Get(std::string(npcId), spawnPosition, spawnRotation);
     if (!npc) return nullptr;
+    npc->CanControl = true;
     npc->WeaponHolder().SetFactionType(FactionType::Player);
     return &npc->Owner();
 }

@@ -6,6 +6,8 @@
 #include "city/player/GameplayScreen.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerInputSystems.h"
+#include "city/player/PlayerSession.h"
+#include "city/player/triggers/PlayerScaryTriggerSystem.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/Panel.h"
@@ -99,11 +101,12 @@ void CommonEntitySystemsInitializer::Initialize() {
 
 void PlayerInitializer::Construct(const GeneralSettingData& settings, const IMotionInput& motionInput,
                                   const ICarMotionInput& carMotionInput, IShootTargetProvider& targetProvider,
-                                  PlayerEnterCarStatePresenter* playerEnterCarStatePresenter) {
+                                  PlayerSession& playerSession, PlayerEnterCarStatePresenter* playerEnterCarStatePresenter) {
     settings_ = settings;
     motionInput_ = &motionInput;
     carMotionInput_ = &carMotionInput;
     targetProvider_ = &targetProvider;
+    playerSession_ = playerSession;
     playerEnterCarStatePresenter_ = playerEnterCarStatePresenter;
 }
 
@@ -113,6 +116,8 @@ void PlayerInitializer::Initialize() {
     if (!settings_->PlayerSelected()) return;
     CreateSystems(playerSystems, *settings_);
     if (settings_->BuiltInSolution()) StartInput();
+    if (settings_->PedestrianTriggerSystemSupport())
+        DefaultWorldUtils::CreateAndAddSystemManaged<PlayerScaryTriggerSystem>()->Initialize(*playerSession_);
 }
 
 void PlayerInitializer::StartInput() const {
@@ -128,6 +133,7 @@ void PlayerInitializer::Dispose() {
     if (!world) return;
     world->SwitchSystem<PlayerVehicleInputSystem>(false);
     world->SwitchSystem<PlayerInputSystem>(false);
+    world->SwitchSystem<PlayerScaryTriggerSystem>(false);
 }
 
 // --- UIInitializer ---

@@ -9,6 +9,7 @@ namespace city {
 class CameraController;
 class GeneralSettingData;
 class PlayerEnterCarStatePresenter;
+class PlayerSession;
 class UIManagerCity;
 struct ICarMotionInput;
 
@@ -26,7 +27,8 @@ private:
 class PlayerInitializer : public InitializerBase {
 public:
     void Construct(const GeneralSettingData& settings, const IMotionInput& motionInput, const ICarMotionInput& carMotionInput,
-                   IShootTargetProvider& targetProvider, PlayerEnterCarStatePresenter* playerEnterCarStatePresenter);
+                   IShootTargetProvider& targetProvider, PlayerSession& playerSession,
+                   PlayerEnterCarStatePresenter* playerEnterCarStatePresenter);
     void Initialize() override;
     void Dispose() override;
 
@@ -37,6 +39,7 @@ private:
     const IMotionInput* motionInput_ = nullptr;
     const ICarMotionInput* carMotionInput_ = nullptr;
     IShootTargetProvider* targetProvider_ = nullptr;
+    Ref<PlayerSession> playerSession_;
     Ref<PlayerEnterCarStatePresenter> playerEnterCarStatePresenter_;
 };
 

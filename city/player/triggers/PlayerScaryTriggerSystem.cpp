@@ -1,0 +1,54 @@
+#include "city/player/triggers/PlayerScaryTriggerSystem.h"
+
+#include "city/core/Groups.h"
+#include "city/npc/ChaserController.h"
+#include "city/pedestrians/Components.h"
+#include "city/player/PlayerSession.h"
+
+namespace city {
+
+SYSTEM(PlayerScaryTriggerSystem).In<BeginSimulationGroup>();
+
+namespace {
+
+constexpr float ShotRadius = 12, WeaponRadius = 5;  // metres
+constexpr double ShotScares = 2;                    // seconds
+
+bool IsShooting(const CharacterSessionData& character) {
+    return character.WorldNpcRef->IsShooting() && character.CurrentSelectedWeapon != WeaponType::Default;
+}
+
+}  // namespace
+
+void PlayerScaryTriggerSystem::Initialize(PlayerSession& playerSession) {
+    playerSession_ = playerSession;
+    Enabled = true;
+}
+
+void PlayerScaryTriggerSystem::OnUpdate() {
+    const GlobalSessionPlayerData& session = playerSession_->CurrentSessionData();
+    const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    if (onFoot_.Count() != 1 || !player || !player->WorldNpcRef) return;
+    const Vec3 position = player->WorldNpcRef->Owner().Position();
+    if (IsShooting(*player)) {
+        Frighten(position, ShotRadius);
+        shotScaresUntil_ = Time().Elapsed + ShotScares;
+        if (!std::exchange(hasShot_, true)) (*ChaserController::OnStartShooting)();
+    } else if (Time().Elapsed > shotScaresUntil_) {
+        if (session.WeaponIsHided) CalmDown();
+        else Frighten(position, WeaponRadius);
+    }
+}
+
+void PlayerScaryTriggerSystem::Frighten(const Vec3& position, float radius) {
+    const TriggerComponent danger{position, radius * radius, TriggerAreaType::FearPointTrigger};
+    if (Entities().Exists(danger_)) Entities().Set(danger_, danger);
+    else danger_ = Entities().Create(danger);
+}
+
+void PlayerScaryTriggerSystem::CalmDown() {
+    if (Entities().Exists(danger_)) Entities().Destroy(danger_);
+    danger_ = {};
+}
+
+}  // namespace city

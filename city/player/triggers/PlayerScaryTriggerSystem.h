@@ -1,0 +1,31 @@
+#pragma once
+
+#include "city/core/Trackers.h"
+#include "city/player/Components.h"
+#include "engine/entities/System.h"
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+
+class PlayerSession;
+
+// People run away from a player on foot who shoots or shows a weapon. The first shot sets off the chase.
+struct PlayerScaryTriggerSystem : System {
+    Query<On<PlayerTag, PlayerNpcComponent>> onFoot_{Required};  // in both worlds
+
+    PlayerScaryTriggerSystem() { Enabled = false; }
+    void Initialize(PlayerSession& playerSession);
+    void OnUpdate() override;
+    void OnStopRunning() override { CalmDown(); }
+
+private:
+    void Frighten(const Vec3& position, float radius);
+    void CalmDown();
+
+    Ref<PlayerSession> playerSession_;
+    Entity danger_;
+    double shotScaresUntil_ = 0;
+    bool hasShot_ = false;
+};
+
+}  // namespace city
