@@ -4,7 +4,9 @@
 #include "city/player/PlayerSession.h"
 #include "city/run/CityRun.h"
 #include "city/start/SceneService.h"
+#include "engine/entities/Query.h"
 #include "engine/entities/World.h"
+#include "engine/render/SceneCamera.h"
 
 #include <gtest/gtest.h>
 
@@ -46,6 +48,22 @@ TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
                         agent != PlayerAgentType::PlayerTrafficControl && controller != PlayerControllerType::Custom;
                     EXPECT_EQ(city.Stage().FindFirst<PlayerActorTracker>()->Actor() != nullptr, hasPlayer);
                 }
+}
+
+TEST(CityOnFoot, ShowsThePlayerFromTheFirstPictureOn) {
+    CityRun city = OnFoot({});
+    city.Stage().Play();
+    while (city.Builder()->Bootstrap().Progress() < 1) {
+        city.Frame();
+        const bool hasCars = !Query<On<CarTag>>(city.Entities()).IsEmpty();
+        ASSERT_TRUE(!hasCars || city.Entities().HasSingle<PlayerTag>()) << "the player comes before the traffic";
+    }
+    const SceneCamera& camera = city.Camera();
+    const Vec3 eye = camera.Owner().Position();
+    const Vec3 seen = camera.ToViewport(city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position());
+    EXPECT_LT(Distance(seen * Vec3(1, 1, 0), {0.5f, 0.5f, 0}), 0.1f);
+    city.Run(1);
+    EXPECT_LT(Distance(camera.Owner().Position(), eye), 0.05f) << "it does not fly there";
 }
 
 TEST(CityOnFoot, ObeysTheSettingsThatTheMenuInjects) {
