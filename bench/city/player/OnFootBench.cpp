@@ -2,7 +2,7 @@
 #include "city/run/CityRun.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Workers.h"
-#include "engine/script/Script.h"
+#include "engine/input/Input.h"
 
 #include <benchmark/benchmark.h>
 
@@ -11,7 +11,7 @@
 namespace city {
 namespace {
 
-// What a player on foot adds to a city of 20,000 cars: it runs to and fro, and shoots. The two cities take turns, so that both
+// What a player on foot adds to a city of 20,000 cars: it runs and shoots. The two cities take turns, so that both
 // meet the same machine. Argument: threads.
 void APlayerOnFoot(benchmark::State& state) {
     Workers::Shared().SetCount(static_cast<int>(state.range(0)));
@@ -29,17 +29,19 @@ void APlayerOnFoot(benchmark::State& state) {
         city.Run(30);
         if (hasPlayer) start = city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position();
     }
-    std::string lines = "press 3\nmouse 50% 60%\nmouse down\n";
-    for (int i = 0; i < 100; ++i) lines += "hold W 1\nhold S 1\n";
-    std::optional<Script> hands;
+    {
+        const Peer::Scope as(peers[true]);
+        Input& hands = Input::Current();
+        hands.PlaceMouse(Vec2(300, 300));
+        hands.Press(MouseButton::Left);
+        hands.Press(Key::W);
+    }
 
     std::array<std::vector<double>, 2> frames;
     for (auto _ : state)
         for (const bool hasPlayer : {false, true}) {
             const Peer::Scope as(peers[hasPlayer]);
             for (int i = 0; i < 5; ++i) {
-                if (hasPlayer && !hands) hands.emplace("hands", lines);
-                if (hasPlayer) hands->Step();
                 const auto before = std::chrono::steady_clock::now();
                 cities[hasPlayer]->Frame();
                 frames[hasPlayer].push_back(
