@@ -16,6 +16,7 @@ PedestrianSpawnerConfig& SpawnerFor(int count) {
     auto& people = Assets::Create<PedestrianSpawnerConfig>("People");
     people.minPedestrianCount = count;
     people.poolSize = 4;
+    people.ragdollPoolSize = 1;
     // They come out of their houses one by one, and not in waves.
     people.minMaxSpawnDelay = {0.5f, 1};
     return people;

@@ -4,6 +4,10 @@
 #include "engine/scene/Injection.h"
 
 // The bodies of the dead, as scene objects. Both components bind themselves as services of their scene.
+namespace engine {
+class Animator;
+}
+
 namespace city {
 
 class ObjectPool;
@@ -41,8 +45,9 @@ public:
     void Construct(IPedestrianRagdollFactory& factory) { factory_ = factory; }
     void InstallBindings(Services& services) override { services.Bind<PedestrianRagdollSpawner>(*this); }
 
+    // `pose` is called before it goes limp. Without one it falls from a relaxed stand.
     void SpawnRagdoll(int skinIndex, const Vec3& position, const Quat& rotation, const Vec3& forceDirection,
-                      float forceMultiplier);
+                      float forceMultiplier, const std::function<void(Animator&)>& pose = {});
     void OnFrame() override;
 
 private:

@@ -1,7 +1,8 @@
-#include "city/pedestrians/Components.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianFigures.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/TrafficFigures.h"
+#include "engine/base/Random.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
@@ -10,16 +11,34 @@
 
 #include <benchmark/benchmark.h>
 
+#include <map>
 #include <set>
 
-// Long runs of cities with people, on one thread. They are read for their counters, which should be 0 but for km and people,
-// and say when and where each mishap took place. The argument is the seed.
+// Long runs of cities with people, on one thread, with a shot every minute. They are read for their counters, which should be 0
+// but for km, people and frights, and say when and where each mishap took place. The argument is the seed.
 namespace city {
 
 struct PedestrianFiguresSystem;
 struct TrafficFiguresSystem;
 
 namespace {
+
+// Every minute, next to somebody.
+class Shots {
+public:
+    void Pass(EntityManager& entities) {
+        const double now = World::Default().Time().Elapsed;
+        if (now < next_) return;
+        next_ = now + 60;
+        const std::vector<Entity> people = Query<On<PedestrianMovementSettings>>(entities).Snapshot();
+        const Entity victim = people[random_.NextInt(0, static_cast<int>(people.size()))];
+        AreaTriggerUtils::CreateScaryTrigger(World::Default(), entities.Get<LocalTransform>(victim).Position + Right);
+    }
+
+private:
+    RandomGenerator random_ = RandomGenerator::FromIndex(1);
+    double next_ = 30;
+};
 
 class CrowdedCity : public CityRun {
 public:
@@ -39,7 +58,9 @@ public:
         int fewest = everybody.Count();
         for (int frame = 0; frame < 60 * seconds; ++frame) {
             if (way) SetCullPoint(way(static_cast<float>(frame) / 60));
+            shots_.Pass(Entities());
             Frame();
+            NoteFears(frame / 60);
             fewest = std::min(fewest, everybody.Count());
             TellMishaps(frame / 60);
         }
@@ -50,11 +71,33 @@ public:
                                {"km", cars_.DistanceKm},
                                {"fewest people", fewest},
                                {"people stuck", people_.Stuck},
+                               {"frightened", frights_},
+                               {"still running", stillRunning_},
+                               {"dead", static_cast<double>(dead_.size())},
                                {"run over", people_.RunOver},
                                {"in houses", people_.InHouses}});
     }
 
 private:
+    // A fright lasts 5 s; a detour or the edge of a seat may draw it out.
+    void NoteFears(int second) {
+        constexpr float LongestDelay = 30;
+        const auto now = static_cast<float>(World::Default().Time().Elapsed);
+        Query<const ImpactTriggerData, const StateComponent>(Entities())
+            .Each([&](Entity person, const ImpactTriggerData& impact, const StateComponent& state) {
+                const bool runs = state.MovementState == MovementState::Running;
+                bool& was = running_[person];
+                frights_ += runs && !was;
+                was = runs;
+                stillRunning_ += runs && now > impact.EndTime + LongestDelay && late_.insert(person).second;
+            });
+        Query<const LocalTransform, On<StateComponent>, Off<AliveTag>>(Entities())
+            .Each([&](Entity person, const LocalTransform& at) {
+                if (dead_.insert(person).second)
+                    fmt::print("{} s: somebody dies at {:.1f}, {:.1f}\n", second, at.Position.x, at.Position.z);
+            });
+    }
+
     void TellMishaps(int second) {
         const TrafficFigures cars = std::exchange(cars_, Entities().Single<TrafficFigures>());
         const PedestrianFigures people = std::exchange(people_, Entities().Single<PedestrianFigures>());
@@ -72,6 +115,10 @@ private:
 
     TrafficFigures cars_;
     PedestrianFigures people_;
+    Shots shots_;
+    std::map<Entity, bool> running_;
+    std::set<Entity> late_, dead_;
+    int frights_ = 0, stillRunning_ = 0;
 };
 
 void AnHourWithPeople(benchmark::State& state) {
@@ -113,7 +160,11 @@ void TenMinutesOfPeopleWithAnyThreads(benchmark::State& state) {
             Workers::Shared().SetCount(count);
             CityRun city(CityRun::DefaultScene, {});
             city.Start();
-            city.Run(600);
+            Shots shots;
+            for (int frame = 0; frame < 600 * 60; ++frame) {
+                shots.Pass(city.Entities());
+                city.Frame();
+            }
             hashes.insert(WorldHash::Of(city.Entities()).Total);
         }
         state.counters["other hashes"] = static_cast<double>(hashes.size() - 1);

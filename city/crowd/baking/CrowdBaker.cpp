@@ -1,6 +1,7 @@
 #include "city/crowd/baking/CrowdBaker.h"
 
 #include "engine/animation/AnimationClip.h"
+#include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
 #include "engine/base/Workers.h"
 #include "engine/render/Skinning.h"
@@ -153,6 +154,7 @@ void AddSkins(CrowdSkinFactory& factory, const CrowdRecipe& crowd) {
         ReportUnbound(crowd, factory.AutoBindAnimation(skin), isReported);
         PersonRecipe& person = *factory.GetContainerOf(skin)->Person;
         SceneObject& ragdoll = MakeFigure(person, person.Name() + " ragdoll");
+        ragdoll.Get<Animator>()->controller = crowd.rigController;  // for the pose in which it begins to fall
         ragdoll.Add<PedestrianRagdoll>();
         factory.characterAnimationContainer[skin].Ragdoll = ragdoll;
     }

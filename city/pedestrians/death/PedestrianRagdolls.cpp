@@ -3,6 +3,7 @@
 #include "city/crowd/PedestrianSkins.h"
 #include "city/pedestrians/PedestrianSpawnerConfigHolder.h"
 #include "city/utility/PoolManager.h"
+#include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -54,11 +55,13 @@ PedestrianRagdoll* PedestrianRagdollFactory::SpawnRagdoll(int skinIndex) {
 }
 
 void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position, const Quat& rotation,
-                                            const Vec3& forceDirection, float forceMultiplier) {
+                                            const Vec3& forceDirection, float forceMultiplier,
+                                            const std::function<void(Animator&)>& pose) {
     constexpr float Weakest = 1, Strongest = 5;
     PedestrianRagdoll* ragdoll = factory_ ? factory_->SpawnRagdoll(skinIndex) : nullptr;
     if (!ragdoll) return;
     ragdoll->Owner().SetPositionAndRotation(position, rotation);
+    if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
     fallen_.push_back({ragdoll, GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
 }

@@ -1,6 +1,7 @@
 #include "city/pedestrians/death/RagdollSystem.h"
 
 #include "city/core/Groups.h"
+#include "engine/animation/Animator.h"
 
 namespace city {
 
@@ -15,10 +16,20 @@ void RagdollSystem::OnUpdate() {
         // A rig of its own stays to fall.
         if (Entities().Has<CustomRagdollTag>(dead)) continue;
         PoolEntityUtils::DestroyEntity(Entities(), dead);
-        if (spawner_)
-            spawner_->SpawnRagdoll(Entities().Get<PedestrianCommonSettings>(dead).SkinIndex, body.Position, body.Rotation,
-                                   body.ForceDirection, body.ForceMultiplier);
+        if (spawner_) Fall(dead);
     }
+}
+
+void RagdollSystem::Fall(Entity dead) {
+    const RagdollComponent& body = Entities().Get<RagdollComponent>(dead);
+    const auto pose = [&](Animator& animator) {
+        if (!animations_) return;
+        animations_->PlayAnimation(animator, Entities().Get<AnimationStateComponent>(dead).AnimationState,
+                                   static_cast<float>(Time().Elapsed), /*clipLength=*/1);
+        animator.Advance(0);
+    };
+    spawner_->SpawnRagdoll(Entities().Get<PedestrianCommonSettings>(dead).SkinIndex, body.Position, body.Rotation,
+                           body.ForceDirection, body.ForceMultiplier, pose);
 }
 SYSTEM(RagdollSystem).In<MainThreadEventGroup>().Last();
 

@@ -2,6 +2,7 @@
 
 #include "city/core/EntityPools.h"
 #include "city/core/SystemBases.h"
+#include "city/crowd/AnimationTables.h"
 #include "city/crowd/Components.h"
 #include "city/pedestrians/Configs.h"
 #include "city/pedestrians/PedestrianRagdolls.h"
@@ -14,10 +15,13 @@ struct RagdollSystem : BeginSimulationSystemBase {
     void OnUpdate() override;
 
 private:
+    void Fall(Entity dead);
+
     Query<RagdollComponent, On<RagdollActivateEventTag, StateComponent, PedestrianCommonSettings, HasSkinTag>,
           Off<PooledEventTag>>
         dead_{Required};
     MaybeSetting<ScaryTriggerConfigReference> fear_;
+    MaybeSetting<AnimationDataBlobReference> animations_;
     Ref<PedestrianRagdollSpawner> spawner_;
 };
 

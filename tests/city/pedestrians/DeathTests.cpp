@@ -1,13 +1,10 @@
 #include "city/core/Components.h"
 #include "city/core/CullComponents.h"
 #include "city/crowd/Components.h"
-#include "city/pedestrians/Components.h"
 #include "city/pedestrians/PedestrianRagdolls.h"
 #include "city/run/CityRun.h"
-#include "city/vehicles/CarComponents.h"
-#include "engine/entities/Query.h"
-#include "engine/entities/Transforms.h"
 #include "engine/physics/RigidBody.h"
+#include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
 
@@ -50,6 +47,45 @@ TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
     }
     city.Run(0.6);
     EXPECT_TRUE(Bodies().empty());
+}
+
+// Somebody who is seen, in a city without pictures.
+struct Street : TestStreet {
+    explicit Street(RagdollType type)
+        : TestStreet([type](auto&, auto& people) {
+              people.pedestrianRigType = NpcRigType::HybridLegacy;
+              people.ragdollType = type;
+          }) {
+        Config<ScaryTriggerConfigReference>(ScaryTriggerConfig{.DeathTriggerDuration = 100});
+        Join(West, East);
+        Entities.Switch<InViewOfCameraTag>(Victim, true);
+        Entities.Switch<HasSkinTag>(Victim, true);
+    }
+    int DangersOnceItIsDead() {
+        Entities.Switch<AliveTag>(Victim, false);
+        Run(0.5f);
+        return Query<On<TriggerComponent>>(Entities).Count();
+    }
+    const Entity West = Node({-40, 0, 0}), East = Node({40, 0, 0});
+    const Entity Victim = Person(West, East);
+};
+
+TEST(Death, OnlyARigThatIsToFallStaysAndEachDeathFrightensOnce) {
+    for (const RagdollType type : {RagdollType::Default, RagdollType::Custom}) {
+        Street street(type);
+        EXPECT_EQ(street.DangersOnceItIsDead(), 1);
+        EXPECT_EQ(street.Entities.Exists(street.Victim), type == RagdollType::Custom);
+    }
+}
+
+TEST(Death, WhoIsOutOfViewOrNowhereIsJustGone) {
+    for (const bool isNowhere : {true, false}) {
+        Street street(RagdollType::Custom);
+        if (isNowhere) street.Entities.Edit<LocalTransform>(street.Victim).Position.x = NAN;
+        else street.Entities.Switch<InViewOfCameraTag>(street.Victim, false);
+        EXPECT_EQ(street.DangersOnceItIsDead(), 0);
+        EXPECT_FALSE(street.Entities.Exists(street.Victim));
+    }
 }
 
 }  // namespace
