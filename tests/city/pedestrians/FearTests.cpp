@@ -1,7 +1,8 @@
-#include "city/core/EntityPools.h"
+#include "city/core/CullComponents.h"
 #include "city/pedestrians/AntistuckUtils.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/fear/Scream.h"
+#include "city/sound/Components.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
@@ -30,25 +31,33 @@ struct Street : TestStreet {
     const Entity Walker = Person(West, East);
 };
 
-TEST(Fear, PeopleRunAwayFromAShotForAWhile) {
+TEST(Fear, PeopleRunAwayFromAShotForAWhileAndFourScream) {
     Street street;
-    const Entity towards = street.Person(street.West, street.East), away = street.Person(street.West, street.East),
-                 far = street.Person(street.West, street.East);
-    street.Entities.Edit<LocalTransform>(towards).Position.x = -11.9f;
-    street.Entities.Edit<LocalTransform>(away).Position.x = 6;
-    street.Entities.Edit<LocalTransform>(far).Position.x = 13;
+    street.Config<ScaryTriggerConfigReference>(ScaryTriggerConfig{.ChanceToScream = 1, .ScreamSoundId = 13});
+    street.Entities.Create(TemplateTag(), SoundComponent(), SoundSharedType{.SoundType = SoundType::Tracking});
+    std::vector<Entity> people;
+    for (int i = 0; i < 10; ++i) {
+        people.push_back(i % 2 ? street.Person(street.West, street.East) : street.Person(street.East, street.West));
+        street.Entities.Edit<LocalTransform>(people[i]).Position.x = -11 + 2.2f * static_cast<float>(i);
+        street.Entities.Switch<InViewOfCameraTag>(people[i], true);
+    }
+    for (int shot = 0; shot < 2; ++shot) {
+        CreateScaryTrigger(street.World, Up);
+        street.Run(2 / 60.0f);
+        for (const Entity person : people) {
+            EXPECT_NEAR(street.Speed(person), 3, 0.2);
+            EXPECT_EQ(street.Aim(person), street.Position(person).x < 0 ? street.West : street.East);
+        }
+        EXPECT_FALSE(street.Runs(street.Walker));
+        EXPECT_EQ(Query<On<SoundComponent>>(street.Entities).Count(), 4);
 
-    CreateScaryTrigger(street.World, Zero);
-    street.Run(2 / 60.0f);
-    for (const Entity person : {towards, away}) EXPECT_NEAR(street.Speed(person), 3, 0.2);
-    EXPECT_EQ(street.Aim(towards), street.West);
-    EXPECT_EQ(street.Aim(away), street.East);
-    EXPECT_FALSE(street.Runs(far));
-
-    street.Run(4.9f);
-    EXPECT_TRUE(street.Runs(away));
-    street.Run(0.2f);
-    EXPECT_FALSE(street.Runs(towards) || street.Runs(away));
+        street.Run(4.9f);
+        for (const Entity person : people) EXPECT_TRUE(street.Runs(person));
+        street.Run(0.2f);
+        for (const Entity person : people) EXPECT_FALSE(street.Runs(person));
+        // Back to where the next shot reaches them.
+        for (const Entity person : people) street.Entities.Edit<LocalTransform>(person).Position.x *= 0.3f;
+    }
 }
 
 TEST(Fear, ADangerEndsAtItsTimeAndTheNextShotRenewsIt) {
