@@ -2,20 +2,22 @@
 #include "city/crowd/Components.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/run/CityRun.h"
+#include "engine/base/Workers.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 
 #include <benchmark/benchmark.h>
 
-#include <chrono>
+#include <ctime>
 
-// What a shot and falling bodies add to the frames of a city with 5000 people.
+// What a shot and falling bodies add to the frames of a city with 5000 people: processor time, on one thread.
 namespace city {
 namespace {
 
 struct PeopledCity : CityRun {
     PeopledCity() : CityRun({.Roads = {.Columns = 10, .Rows = 10}, .Cars = 0, .People = 5000, .LivingDistance = 2000}) {
+        Workers::Shared().SetCount(1);
         Start();
         Run(5);
     }
@@ -29,11 +31,10 @@ struct PeopledCity : CityRun {
     float DistanceTo(Entity person) const { return Distance(Entities().Get<LocalTransform>(person).Position, CullPoint()); }
 
     double MsOfFrame() {
-        const auto begin = std::chrono::steady_clock::now();
+        const std::clock_t begin = std::clock();
         Frame();
-        return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+        return 1000.0 * static_cast<double>(std::clock() - begin) / CLOCKS_PER_SEC;
     }
-    // The median, since other programs may run meanwhile.
     double MsOfQuietFrame() {
         std::vector<double> frames;
         for (int i = 0; i < 101; ++i) frames.push_back(MsOfFrame());
@@ -49,7 +50,7 @@ void AShotFrightens500People(benchmark::State& state) {
     for (auto _ : state) {
         const double quiet = city.MsOfQuietFrame();
         AreaTriggerUtils::CreateScaryTrigger(World::Default(), city.CullPoint(),
-                                             {.Distance = city.DistanceTo(city.People()[500]), .Duration = 0.01f});
+                                             {.Distance = city.DistanceTo(city.People()[500]), .Duration = 0.1f});
         double most = 0;
         for (int frame = 0; frame < 5; ++frame) most = std::max(most, city.MsOfFrame() - quiet);
         worst.push_back(most);
