@@ -77,7 +77,7 @@ CarSlot* CarSlots::EnterCar(std::string_view npcId, SceneObject* enteredNpc, boo
 
 SceneObject* CarSlots::Exit(CarSlot& seat) {
     INpcInCar& npc = *seat.NpcInCar();
-    const auto* character = dynamic_cast<INpcIDProvider*>(&npc);
+    const auto* character = npc.Transform().Get<INpcIDProvider>();
     SceneObject* leaving = npcInteractCarService_->Exit(seat, character ? character->ID() : "", seat.GetSpawnPosition(),
                                                         seat.GetSpawnRotation(), /*isDriver=*/driverSlot == &seat);
     npc.Dispose();

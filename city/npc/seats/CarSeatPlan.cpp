@@ -1,0 +1,58 @@
+#include "city/npc/CarSeatPlan.h"
+
+#include "city/npc/CarSlots.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+RECORD(CarSeats) {
+    field("id", &CarSeats::id).Help("Of the model");
+    field("rows", &CarSeats::rows)
+        .Unit("m")
+        .Help("The right seat of each row, from the front: the floor below who leans out there");
+}
+ASSET(CarSeatPlan) { field("models", &CarSeatPlan::models); }
+
+const CarSeats* CarSeatPlan::Of(std::string_view id) const {
+    const auto found = std::ranges::find(models, id, &CarSeats::id);
+    return found != models.end() ? &*found : nullptr;
+}
+
+namespace {
+
+// They stay in the car, however far its owner leans out.
+SceneObject& AddFoot(SceneObject& seat, std::string name, float x) {
+    SceneObject& foot = seat.GetStage().Create(std::move(name), &seat);
+    foot.SetLocalPosition({x, 0.11f, 0.35f});
+    return foot;
+}
+
+CarSlot& AddSeat(SceneObject& hull, const Vec3& rightSeat, int side) {
+    constexpr float Inwards = 0.3f, BetweenFeet = 0.2f;
+    constexpr float AcrossFrom = 200, AcrossTo = 340;  // degrees: who sits on the right and looks there shoots over the roof
+    const float sign = static_cast<float>(side);
+    SceneObject& object = hull.GetStage().Create(side > 0 ? "Right seat" : "Left seat", &hull);
+    object.SetLocalPosition({rightSeat.x * sign, rightSeat.y, rightSeat.z});
+    auto& seat = object.Add<CarSlot>();
+    seat.side = side;
+    seat.minRestrictedAngle = side > 0 ? AcrossFrom : 360 - AcrossTo;
+    seat.maxRestrictedAngle = side > 0 ? AcrossTo : 360 - AcrossFrom;
+    seat.leftFootIK = AddFoot(object, "Left foot", -sign * Inwards - BetweenFeet / 2);
+    seat.rightFootIK = AddFoot(object, "Right foot", -sign * Inwards + BetweenFeet / 2);
+    return seat;
+}
+
+}  // namespace
+
+CarSlots& AddSeats(SceneObject& hull, const CarSeats& seats) {
+    std::vector<Ref<CarSlot>> all;
+    for (const Vec3& row : seats.rows)
+        for (const int side : {-1, 1}) all.emplace_back(AddSeat(hull, row, side));
+    auto& slots = hull.Add<CarSlots>();
+    slots.carSlots = std::move(all);
+    if (!slots.carSlots.empty()) slots.driverSlot = slots.carSlots.front();
+    return slots;
+}
+
+}  // namespace city
