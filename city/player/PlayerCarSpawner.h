@@ -24,8 +24,11 @@ struct PlayerCarCollectionReference {
 
 class PlayerCarPool : public TrafficCarPoolBase {
 public:
+    Ref<TrafficCarPoolPreset> drivingHulls;  // takes the place of the other preset in the hybrid world
+
     int PoolSize() const override { return 3; }
-    void Initialize();  // publishes the models
+    void Initialize();          // makes the hulls, and publishes the models
+    void OnStart() override {}  // the player's initializer knows the world
     void OnDestroy() override;
 
 private:
@@ -47,8 +50,7 @@ struct PlayerCarStart {
 class PlayerCarSpawner : public Component {
 public:
     Ref<SceneObject> spawnPoint;
-    Ref<VehicleDataHolder> vehicleDataHolder;  // for names in the log
-    bool customPlayerPrefab = false;           // hulls make their entities themselves
+    bool customPlayerPrefab = false;  // hulls make their entities themselves
     bool log = false;
 
     void Construct(PlayerCarPool& playerCarPool, IShootTargetProvider* targetProvider,

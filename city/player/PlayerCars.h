@@ -22,6 +22,8 @@ public:
     void ExitCar(SceneObject& car) override;
 };
 
+class PlayerNpcInCarFactory : public NpcInCarFactoryBase {};
+
 // Who walks and who sits are two characters, and the session says that they are one person.
 class PlayerNpcInteractCarService final : public NpcInteractCarServiceBase {
 public:

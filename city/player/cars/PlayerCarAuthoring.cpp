@@ -1,6 +1,7 @@
 #include "city/player/PlayerCarAuthoring.h"
 
 #include "city/core/CopyTransform.h"
+#include "city/core/CullPhysics.h"
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/StartupCommands.h"
 #include "city/core/Trackers.h"
@@ -11,7 +12,9 @@
 #include "city/traffic/TrafficEntityBakingUtils.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/vehicles/NavMeshObstacleAuthoring.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
+#include "engine/render/MeshComponents.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -30,8 +33,10 @@ COMPONENT(PlayerCarPrefabAuthoring) {
 void PlayerCarEntityAuthoring::Bake(Baker& baker) {
     CarEntityAuthoringBase::Bake(baker);
     const Entity car = baker.Self();
-    baker.Add(car, ComponentSet::Of<PlayerTag, PlayerPhysicsShapeComponent, SpeedComponent, VehicleInputReader,
-                                    TrafficCustomRaycastTargetTag>());
+    baker.Add(car,
+              ComponentSet::Of<PlayerTag, PlayerPhysicsShapeComponent, VehicleInputReader, TrafficCustomRaycastTargetTag>());
+    constexpr float NoLimit = -1;
+    if (!baker.Entities().Has<SpeedComponent>(car)) baker.Add(car, SpeedComponent{.CurrentLimit = NoLimit});
     PoolEntityUtils::AddPoolComponents(baker.Entities(), car, EntityWorldType::HybridEntity);
 }
 
@@ -79,14 +84,27 @@ void PlayerCarPrefabAuthoring::Bake(Baker& baker) {
 
 namespace {
 
+void LetEntityDrive(EntityManager& entities, Entity car) {
+    entities.Add(car, ComponentSet::Of<InterpolateTransformData, BodyInterpolationBuffer, BodySmoothing>());
+    if (auto* shown = entities.TryEdit<MeshReference>(car); shown && entities.Has<VehicleWheel>(car))
+        shown->Material = MaterialNamed(SprungCarMaterial);
+}
+
+void LetHullDrive(EntityManager& entities, Entity car) {
+    VehiclePhysics::RemoveSprings(entities, car);
+    RemoveBody(entities, car);
+    entities.Remove<MeshReference>(car);
+    entities.Add<CopyTransformFromSceneObject>(car);
+}
+
 void FitToSettings(EntityManager& entities, Entity car) {
     if (!entities.Single<TrafficSettingsConfigBlobReference>().Reference->HasNavMeshObstacle) {
         entities.Remove<NavMeshObstacleData>(car);
         entities.Remove<NavMeshObstacleLoadTag>(car);
     }
     const bool isPellow = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
-    if (isPellow) entities.Add<InterpolateTransformData>(car);
-    else entities.Add<CopyTransformFromSceneObject>(car);
+    if (isPellow) LetEntityDrive(entities, car);
+    else LetHullDrive(entities, car);
     const DetectObstacleMode detection =
         entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DetectObstacleMode;
     if (isPellow && detection != DetectObstacleMode::CalculateOnly)

@@ -18,11 +18,13 @@
 
 namespace city {
 
-COMPONENT(PlayerCarPool) { field.Base<TrafficCarPoolBase>(); }
+COMPONENT(PlayerCarPool) {
+    field.Base<TrafficCarPoolBase>();
+    field("drivingHulls", &PlayerCarPool::drivingHulls).Help("For the hybrid world: cars whose hulls drive");
+}
 COMPONENT(PlayerCarSpawner) {
     field.Inject<&PlayerCarSpawner::Construct>();
     field("spawnPoint", &PlayerCarSpawner::spawnPoint);
-    field("vehicleDataHolder", &PlayerCarSpawner::vehicleDataHolder);
     field("customPlayerPrefab", &PlayerCarSpawner::customPlayerPrefab).Help("Hulls make their entities themselves");
     field("log", &PlayerCarSpawner::log).Help("Also says what goes well");
 }
@@ -30,6 +32,11 @@ COMPONENT(PlayerCarSpawner) {
 // --- which there are ---
 
 void PlayerCarPool::Initialize() {
+    EntityManager& entities = World::Default().Entities();
+    if (drivingHulls && !entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation())
+        trafficCarPoolPreset = drivingHulls;
+    InitPool();
+
     PlayerCarCollectionBlob models;
     if (trafficCarPoolPreset && vehicleDataCollection) {
         for (const CarPrefabPair& pair : trafficCarPoolPreset->Cars()) {
@@ -37,7 +44,6 @@ void PlayerCarPool::Initialize() {
             if (model != -1) models.AvailableIds.push_back(model);
         }
     }
-    EntityManager& entities = World::Default().Entities();
     entities.Destroy(collection_);
     collection_ = entities.Create(PlayerCarCollectionReference{MakeRecord(std::move(models))});
 }
@@ -60,7 +66,7 @@ void PlayerCarSpawner::Note(std::string_view text) const {
 }
 
 std::string_view PlayerCarSpawner::GetVehicleName(int carModel) const {
-    const VehicleDataCollection* vehicles = vehicleDataHolder ? vehicleDataHolder->vehicleDataCollection.Get() : nullptr;
+    const VehicleDataCollection* vehicles = playerCarPool_ ? playerCarPool_->vehicleDataCollection.Get() : nullptr;
     return vehicles ? vehicles->GetName(carModel) : std::string_view("NaN");
 }
 
@@ -158,8 +164,12 @@ void PlayerCarSpawner::PutAt(SceneObject& hull, Entity car, const PlayerCarStart
     if (start.Health > 0 && entities.Has<HealthComponent>(car)) entities.Set(car, HealthComponent(start.Health));
 
     entities.Set(car, VelocityComponent{start.LinearVelocity});
-    if (hullDrives && body) body->SetVelocity(start.LinearVelocity);
-    else if (auto* velocity = entities.TryEdit<BodyVelocity>(car)) *velocity = {start.LinearVelocity, start.AngularVelocity};
+    if (hullDrives && body) {
+        body->SetVelocity(start.LinearVelocity);
+        body->SetAngularVelocity(Zero);  // of its last drive
+    } else if (auto* velocity = entities.TryEdit<BodyVelocity>(car)) {
+        *velocity = {start.LinearVelocity, start.AngularVelocity};
+    }
 
     if (!start.Paint) return;
     entities.Add(car, MeshTint{*start.Paint});

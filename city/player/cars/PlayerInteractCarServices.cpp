@@ -12,6 +12,12 @@ namespace city {
 
 COMPONENT(PlayerInteractCarService) {}
 COMPONENT(PlayerNpcCarBehaviour) {}
+COMPONENT(PlayerNpcInCarFactory) {
+    field.Base<KeyedFactory>();
+    field.Inject<&PlayerNpcInCarFactory::Construct>();
+    field("autoPopulate", &PlayerNpcInCarFactory::autoPopulate);
+    field("prefabData", &PlayerNpcInCarFactory::prefabData);
+}
 
 namespace {
 

@@ -53,7 +53,7 @@ void PlayerInteractCarSystem::Enter(CommandBuffer& commands) {
     const Entity car = TakeOver(commands, oldCar, *object);
     if (!car) return;
 
-    PoolEntityUtils::DestroyEntity(Entities(), character);
+    if (Entities().Exists(character)) PoolEntityUtils::DestroyEntity(Entities(), character);  // else it went with its object
     StartEngine(commands, car, oldCar);
     if (!Entities().Has<PlayerTag>(car)) commands.Add<PlayerTag>(car);
     Announce(commands, PlayerInteractCarState::InCar);

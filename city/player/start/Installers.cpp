@@ -5,12 +5,15 @@
 #include "city/core/RuntimeConfigManager.h"
 #include "city/core/VFXFactory.h"
 #include "city/npc/BulletEntities.h"
+#include "city/npc/ChaserController.h"
 #include "city/npc/NpcEntityFactories.h"
 #include "city/player/Aiming.h"
 #include "city/player/CameraController.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/MotionInputs.h"
+#include "city/player/PlayerCarSpawner.h"
+#include "city/player/PlayerCars.h"
 #include "city/player/PlayerSceneNpcFactory.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/spawn/Spawners.h"
@@ -48,7 +51,7 @@ void CityCoreInstaller::InstallBindings(Services& services) {
 }
 
 void GameplayFactoryInstaller::InstallBindings(Services& services) {
-    BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory, PoliceSceneNpcFactory>(services);
+    BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory, PoliceSceneNpcFactory, PoliceNpcInCarFactory>(services);
     if (auto* entities = FindOwn<BulletEntityFactory>(); entities && Settings().PellowSimulation())
         services.Bind<IBulletFactory>(Ref(entities));
     else services.Bind<IBulletFactory>(Ref(FindOwn<BulletFactory>()));
@@ -89,8 +92,32 @@ void GameplayUIInstaller::BindInputOfPlayer(Services& services, SceneCamera& cam
     });
 }
 
+void PlayerInstaller::BindCars(Services& services) {
+    BindOwn<PlayerCarPool, PlayerCarSpawner, IPlayerInteractCarService>(services);
+    services.Bind<INpcInCarFactory>(Ref(FindOwn<PlayerNpcInCarFactory>()));
+    BindMade<ICarConverter>(services,
+                            [&services] { return std::make_unique<CarConvertService>(*services.Find<PlayerCarSpawner>()); });
+
+    const GeneralSettingData& settings = Settings();
+    if (!settings.BuiltInInteraction()) {
+        BindMade<INpcInteractCarService>(services, [] { return std::make_unique<EmptyInteractCarService>(); });
+    } else if (settings.BuiltInSolutionOnly()) {
+        BindMade<INpcInteractCarService>(services, [&services] {
+            return std::make_unique<PlayerNpcInteractCarService>(
+                *services.Find<PlayerActorTracker>(), *services.Find<PlayerSession>(), services.Find<IPlayerNpcFactory>(),
+                services.Find<INpcInCarFactory>(), services.Find<IPlayerMobNpcFactory>());
+        });
+    } else {
+        BindMade<INpcInteractCarService>(services, [&services] {
+            return std::make_unique<PlayerCustomNpcExitCarService>(services.Find<INpcInCarFactory>(),
+                                                                   services.Find<INpcFactory>());
+        });
+    }
+}
+
 void PlayerInstaller::InstallBindings(Services& services) {
     BindOwn<IPlayerSpawnerService, PlayerActorTracker, PlayerSession, FreeFlyCameraFactory>(services);
+    BindCars(services);
 
     const GeneralSettingData& settings = Settings();
     if (settings.playerControllerType == PlayerControllerType::BuiltInCustom)

@@ -82,6 +82,9 @@ private:
 class PlayerInstaller : public GameplayInstaller {
 public:
     void InstallBindings(Services& services) override;
+
+private:
+    void BindCars(Services& services);
 };
 
 }  // namespace city

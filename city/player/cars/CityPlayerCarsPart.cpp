@@ -1,0 +1,99 @@
+// The cars that the player can take, in every city with a player.
+#include "city/core/SystemTable.h"
+#include "city/npc/CarSeatPlan.h"
+#include "city/player/CitySettingsInitializer.h"
+#include "city/player/GameplayScreen.h"
+#include "city/player/PlayerCarAuthoring.h"
+#include "city/player/PlayerCarSpawner.h"
+#include "city/player/PlayerCars.h"
+#include "city/player/band/MobEnterCarSystem.h"
+#include "city/player/cars/PlayerCarRecipe.h"
+#include "city/player/cars/PlayerInteractCarStateListenerSystem.h"
+#include "city/player/cars/PlayerInteractCarSystem.h"
+#include "city/run/CityBuilder.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+struct PlayerGetAvailableCarForEnterSystem;
+
+// Lets the player and the band get into cars.
+class PlayerCarsInitializer : public InitializerBase {
+public:
+    void Construct(const GeneralSettingData& settings, IPlayerInteractCarService& playerInteractCarService,
+                   ICarConverter& carConverter, PlayerCarPool& playerCarPool, PlayerActorTracker& playerActorTracker,
+                   PlayerEnterCarStatePresenter& playerEnterCarStatePresenter) {
+        settings_ = settings;
+        playerInteractCarService_ = &playerInteractCarService;
+        carConverter_ = &carConverter;
+        playerCarPool_ = playerCarPool;
+        playerActorTracker_ = playerActorTracker;
+        playerEnterCarStatePresenter_ = playerEnterCarStatePresenter;
+    }
+
+    void Initialize() override {
+        using namespace DefaultWorldUtils;
+        playerCarPool_->Initialize();
+        if (!settings_->PlayerSelected()) return;
+        if (settings_->BuiltInInteraction()) {
+            CreateAndAddSystemUnmanaged<PlayerGetAvailableCarForEnterSystem>();
+            CreateAndAddSystemManaged<PlayerInteractCarSystem>()->Initialize(*playerInteractCarService_, *carConverter_);
+            CreateAndAddSystemManaged<PlayerInteractCarStateListenerSystem>()->Initialize(*playerEnterCarStatePresenter_);
+        }
+        if (settings_->BuiltInSolution() && settings_->PellowSimulation())
+            CreateAndAddSystemManaged<MobEnterCarSystem>()->Initialize(*playerActorTracker_);
+    }
+
+    // The world may outlive the scene's services.
+    void Dispose() override {
+        World* world = World::FindDefault();
+        if (!world) return;
+        world->SwitchSystem<PlayerInteractCarSystem>(false);
+        world->SwitchSystem<PlayerInteractCarStateListenerSystem>(false);
+        world->SwitchSystem<MobEnterCarSystem>(false);
+    }
+
+private:
+    Ref<const GeneralSettingData> settings_;
+    IPlayerInteractCarService* playerInteractCarService_ = nullptr;
+    ICarConverter* carConverter_ = nullptr;
+    Ref<PlayerCarPool> playerCarPool_;
+    Ref<PlayerActorTracker> playerActorTracker_;
+    Ref<PlayerEnterCarStatePresenter> playerEnterCarStatePresenter_;
+};
+COMPONENT(PlayerCarsInitializer) { field.Inject<&PlayerCarsInitializer::Construct>(); }
+
+namespace {
+
+void AddPool(PlayerCarPool& pool) {
+    const auto *traffic = Assets::Load<TrafficCarPoolPreset>("City/TrafficCars"),
+               *driving = Assets::Load<TrafficCarPoolPreset>("City/ArcadeTrafficCars");
+    const auto* seats = Assets::Load<CarSeatPlan>("City/CarSeats");
+    pool.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
+    if (!traffic || !driving || !seats) return;
+    const PlayerCarPresets cars = MakePlayerCars(*traffic, *driving, *seats);
+    pool.trafficCarPoolPreset = cars.Cars;
+    pool.drivingHulls = cars.DrivingHulls;
+}
+
+}  // namespace
+
+// After the traffic, whose cars they are.
+CITY_PART(PlayerCars, 22) {
+    if (!CitySettingsInitializer::HasPlayer(city)) return;
+    SceneObject& cars = city.Stage().Create("Player cars", &city.Root());
+    const auto& pool = city.Add<PlayerCarPool>(cars, AddPool);
+    city.Add<PlayerCarSpawner>(cars);
+    city.Add<PlayerInteractCarService>(cars);
+
+    SceneObject& baked = city.Stage().Create("Player cars", &city.SubScene());
+    city.Add<PlayerInteractCarStateAuthoring>(baked);
+    city.Add<PlayerCarPrefabAuthoring>(baked, [&](auto& prefabs) {
+        prefabs.citySettingsInitializer = city.Find<CitySettingsInitializer>();
+        prefabs.vehicleDataHolder = city.Find<VehicleDataHolder>();
+        prefabs.playerCarPoolPreset = pool.trafficCarPoolPreset;
+    });
+    city.AddInitializer<PlayerCarsInitializer>();
+}
+
+}  // namespace city

@@ -1,0 +1,79 @@
+#include "city/player/cars/PlayerCarRecipe.h"
+
+#include "city/npc/CarSeatPlan.h"
+#include "city/player/PlayerActor.h"
+#include "city/player/PlayerCarAuthoring.h"
+#include "city/player/PlayerCars.h"
+#include "city/player/PlayerHybrids.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+template <typename... Types>
+void Remove(const SceneObject& object) {
+    (DestroyNow(object.Get<Types>()), ...);
+}
+
+SceneObject& CopyOfTemplate(const SceneObject& original) {
+    Stage& stage = Stage::Current();
+    return stage.MakeTemplate(stage.Copy(original));
+}
+
+SceneObject& EntityFor(const SceneObject& trafficCar) {
+    SceneObject& car = CopyOfTemplate(trafficCar);
+    auto& player = car.Add<PlayerCarEntityAuthoring>();
+    const auto& traffic = *trafficCar.Get<CarEntityAuthoringBase>();
+    player.id = traffic.ID();
+    player.boundsSourceType = traffic.boundsSourceType;
+    player.boundsSize = traffic.boundsSize;
+    player.boundsCenter = traffic.boundsCenter;
+    for (CarEntityAuthoringBase* driver : car.GetAll<CarEntityAuthoringBase>())
+        if (driver != &player) DestroyNow(driver);
+    return car;
+}
+
+SceneObject& Furnish(SceneObject& hull, const CarSeats& seats) {
+    hull.Add<CarReferences>();
+    AddSeats(hull, seats);
+    hull.Add<PlayerNpcCarBehaviour>();
+    hull.Add<PlayerActor>().actorType = PlayerActorType::Car;
+    return hull;
+}
+
+// The entity shows the car, and this goes along.
+SceneObject& HullFor(const CarSeats& seats) { return Furnish(Stage::Current().CreateTemplate(seats.id), seats); }
+
+// One that drives takes its input from the player, and never rests.
+SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seats) {
+    SceneObject& hull = CopyOfTemplate(trafficHull);
+    Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl>(hull);
+    hull.Add<PlayerHybridInputControl>();
+    return Furnish(hull, seats);
+}
+
+const CarPrefabPair* Find(const TrafficCarPoolPreset& cars, std::string_view id) {
+    const auto found = std::ranges::find(cars.Cars(), id, &CarPrefabPair::ID);
+    return found != cars.Cars().end() ? &*found : nullptr;
+}
+
+}  // namespace
+
+PlayerCarPresets MakePlayerCars(const TrafficCarPoolPreset& traffic, const TrafficCarPoolPreset& drivingTraffic,
+                                const CarSeatPlan& seats) {
+    PlayerCarPresets made{Assets::Create<TrafficCarPoolPreset>("Player cars"),
+                          Assets::Create<TrafficCarPoolPreset>("Player cars of the hybrid world")};
+    made.DrivingHulls.trafficEntityType = EntityType::HybridEntityScenePhysics;
+    for (const CarSeats& model : seats.models) {
+        const CarPrefabPair *car = Find(traffic, model.id), *driving = Find(drivingTraffic, model.id);
+        if (!car || !driving || !driving->HullPrefab) continue;
+        SceneObject& entity = EntityFor(*car->EntityPrefab);
+        made.Cars.prefabDatas.push_back({.EntityPrefab = entity, .HullPrefab = HullFor(model)});
+        made.DrivingHulls.prefabDatas.push_back(
+            {.EntityPrefab = entity, .HullPrefab = DrivingHullFor(*driving->HullPrefab, model)});
+    }
+    return made;
+}
+
+}  // namespace city
