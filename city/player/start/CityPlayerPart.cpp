@@ -43,6 +43,14 @@ void AddPlayer(CityBuilder& city, SceneObject& start) {
     });
 }
 
+void AddCameras(CityBuilder& city, const RigidTransform& start) {
+    constexpr float Height = 12, Pitch = 30;
+    if (city.Find<SceneCamera>()) return;
+    city.Stage().Copy(*Assets::LoadTemplate("City/PlayerCameras"), &city.Root());
+    // There it stays where nobody is to be followed.
+    city.Camera().Owner().SetPositionAndRotation(start.Position + Up * Height, start.Rotation * FromEuler({Pitch, 0, 0}));
+}
+
 void AddScreens(CityBuilder& city) {
     SceneObject& screens = city.Stage().Create("Screens", &city.Root());
     city.Add<UIManagerCity>(screens);
@@ -76,17 +84,9 @@ void AddServices(CityBuilder& city) {
 
 }  // namespace
 
-// Before the part of sound, which would add a camera and its ears.
-CITY_PART(PlayerSenses, 14) {
-    if (!CitySettingsInitializer::HasPlayer(city)) return;
-    if (!city.Find<SceneCamera>()) city.Stage().Copy(*Assets::LoadTemplate("City/PlayerCameras"), &city.Root());
-    city.Add<SoundLevelConfigHolder>(city.Stage().Create("Sound level", &city.Root()), [](auto& holder) {
-        holder.soundLevelConfig = Assets::Load<SoundLevelConfig>("City/OnFoot/SoundLevel");
-    });
-}
-
-// Early, since the player needs more room than what furnishes the streets.
-CITY_PART(Player, 18) {
+// Before the part of sound, which would add a camera and its ears; and early, since the player needs more room than what
+// furnishes the streets.
+CITY_PART(Player, 14) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
     auto& settings = *city.Find<CitySettingsInitializer>();
     if (!settings.inputSettingsProvider)
@@ -95,6 +95,10 @@ CITY_PART(Player, 18) {
     SceneObject& start = city.Stage().Create("Player start", &city.Root());
     const RigidTransform place = FindStartPlace(city);
     start.SetPositionAndRotation(place.Position, place.Rotation);
+    AddCameras(city, place);
+    city.Add<SoundLevelConfigHolder>(city.Stage().Create("Sound level", &city.Root()), [](auto& holder) {
+        holder.soundLevelConfig = Assets::Load<SoundLevelConfig>("City/OnFoot/SoundLevel");
+    });
     AddPlayer(city, start);
     if (!city.Find<WeaponFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Weapons/Weapons"), &city.Root());
     AddScreens(city);

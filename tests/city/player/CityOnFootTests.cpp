@@ -3,6 +3,7 @@
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/run/CityRun.h"
+#include "city/run/HybridWorld.h"
 #include "city/start/SceneService.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
@@ -76,6 +77,16 @@ TEST(CityOnFoot, ObeysTheSettingsThatTheMenuInjects) {
     ASSERT_TRUE(city.Start());
     EXPECT_EQ(city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<PlayerActor>()->actorType, PlayerActorType::FreeFly);
     EXPECT_FALSE(city.Entities().Single<CommonGeneralSettingsReference>().Config->HealthSupport);
+}
+
+TEST(HybridWorld, LeavesAllOtherSettingsOfACityWithAPlayer) {
+    const engine::Stage stage;
+    auto& shared = Assets::Create<GeneralSettingData>("Shared");
+    shared.maxTargetDistance = 7;
+    const auto& hybrid = dynamic_cast<GeneralSettingData&>(HybridWorld::SettingsFrom(shared));
+    EXPECT_FALSE(hybrid.PellowSimulation());
+    EXPECT_EQ(hybrid.maxTargetDistance, 7);
+    EXPECT_TRUE(shared.PellowSimulation()) << "other cities share them";
 }
 
 // The game, on its way from one scene to the next.
