@@ -21,7 +21,7 @@ public:
     float LowestPercent = 0, LowestPerMille = 0;  // the mean of the slowest samples; 0: none yet
 
     void Reset(double now);
-    void Resume(double now) { sampledAt_ = now; }  // a pause is no long frame
+    void Resume(double now);  // the time since the last frame does not count
     void CountFrame(double now);
 
     static std::string TextOf(float rate);
@@ -32,7 +32,7 @@ private:
     static int BucketOf(float rate);
     float MeanOfSlowest(double share) const;
 
-    double resetAt_ = 0, sampledAt_ = 0;
+    double resetAt_ = 0, sampledAt_ = 0, frameAt_ = 0;
     int frames_ = 0, newFrames_ = 0, samples_ = 0;
     int lowestBucket_ = Buckets, highestBucket_ = 0;  // that are in use
     std::array<int, Buckets> counts_{};

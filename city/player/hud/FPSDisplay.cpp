@@ -35,13 +35,20 @@ std::string FrameRates::TextOf(float rate) {
 
 void FrameRates::Reset(double now) {
     *this = {};
-    resetAt_ = sampledAt_ = now;
+    resetAt_ = sampledAt_ = frameAt_ = now;
+}
+
+void FrameRates::Resume(double now) {
+    resetAt_ += now - frameAt_;
+    sampledAt_ = frameAt_ = now;
+    newFrames_ = 0;
 }
 
 void FrameRates::CountFrame(double now) {
     constexpr double SampleSeconds = 0.05;
     if (now == sampledAt_) return;  // the frame that began the count has ended before it
     ++frames_, ++newFrames_;
+    frameAt_ = now;
     if (now - sampledAt_ <= SampleSeconds) return;
     Current = static_cast<float>(newFrames_ / (now - sampledAt_));
     Average = static_cast<float>(frames_ / (now - resetAt_));
