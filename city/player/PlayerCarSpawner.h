@@ -5,6 +5,7 @@
 #include "city/vehicles/VehicleDataCollection.h"
 #include "engine/entities/CommandBuffer.h"
 #include "engine/entities/RecordRef.h"
+#include "engine/physics/Solid.h"
 
 #include <optional>
 
@@ -36,12 +37,8 @@ private:
 };
 
 struct PlayerCarStart {
-    struct Place {
-        Vec3 Position{0, 0, 0};
-        Quat Rotation = Identity;
-    };
-    std::optional<Place> At;  // none: where the pool leaves it
-    int Health = 0;           // 0: that of its template
+    std::optional<RigidTransform> At;  // none: where the pool leaves it
+    int Health = 0;                    // 0: that of its template
     Vec3 LinearVelocity{0, 0, 0}, AngularVelocity{0, 0, 0};
     bool HasDriver = false;
     std::optional<Color> Paint;  // none: one that people buy

@@ -22,7 +22,14 @@ public:
     void ExitCar(SceneObject& car) override;
 };
 
-class PlayerNpcInCarFactory : public NpcInCarFactoryBase {};
+class PlayerNpcInCarFactory : public NpcInCarFactoryBase {
+public:
+    // Without an id anybody comes: one after the other, as they stand in the list.
+    INpcInCar* GetNpc(std::string_view key) override;
+
+private:
+    int comers_ = 0;
+};
 
 // Who walks and who sits are two characters, and the session says that they are one person.
 class PlayerNpcInteractCarService final : public NpcInteractCarServiceBase {

@@ -2,7 +2,7 @@
 
 #include "city/npc/NpcBehaviour.h"
 #include "city/player/PlayerSpawnDataConfig.h"
-#include "engine/base/Maths.h"
+#include "engine/physics/Solid.h"
 
 #include <memory>
 #include <optional>
@@ -29,8 +29,7 @@ struct CharacterSessionData {
 struct CarData {
     int CarModel = 0;
     int CurrentHealth = 0;
-    Vec3 Position{0, 0, 0};
-    Quat Rotation = Identity;
+    RigidTransform Place;
 };
 
 enum class SessionState : int32_t { Free, InHouse, Wanted };
@@ -66,7 +65,8 @@ public:
     std::optional<CarData> CarHere() const;
 
     // A session that there is already stays, unless it is forced.
-    void InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force = false);
+    void InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force = false,
+                         const std::optional<RigidTransform>& carPlace = {});  // without one, a new player has no car
     void SetInitialData(GlobalSessionPlayerData playerData);
     void ResetNpcBinding();
     void SaveSessionState();

@@ -3,6 +3,7 @@
 #include "city/npc/Controls.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSpawnDataConfig.h"
+#include "engine/physics/Solid.h"
 #include "engine/scene/Routine.h"
 
 // How the player comes into the city when a scene starts.
@@ -35,6 +36,7 @@ class PlayerCitySpawnController : public Component, public IPlayerSpawnerService
 public:
     Ref<PlayerSpawnDataConfig> playerSpawnDataConfig;
     Ref<SceneObject> spawnPoint;
+    Ref<SceneObject> carSpawnPoint;  // of who starts in a car, and of a car that a new player has; none: beside the other one
     Event<SceneObject&> OnPlayerSpawned;
 
     void Construct(IPlayerEntitySpawner& spawner, PlayerSession& playerSession, PlayerActorTracker& playerActorTracker,
@@ -43,6 +45,8 @@ public:
     Routine Spawn() override;
 
 private:
+    std::optional<RigidTransform> CarPlace() const;
+
     IPlayerEntitySpawner* spawner_ = nullptr;
     Ref<PlayerSession> playerSession_;
     Ref<PlayerActorTracker> playerActorTracker_;

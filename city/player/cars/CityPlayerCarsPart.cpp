@@ -6,10 +6,12 @@
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCarSpawner.h"
 #include "city/player/PlayerCars.h"
+#include "city/player/PlayerSpawn.h"
 #include "city/player/band/MobEnterCarSystem.h"
 #include "city/player/cars/PlayerCarRecipe.h"
 #include "city/player/cars/PlayerInteractCarStateListenerSystem.h"
 #include "city/player/cars/PlayerInteractCarSystem.h"
+#include "city/player/start/StartPlace.h"
 #include "city/run/CityBuilder.h"
 #include "engine/scene/Describe.h"
 
@@ -76,6 +78,16 @@ void AddPool(PlayerCarPool& pool) {
     pool.drivingHulls = cars.DrivingHulls;
 }
 
+void AddStart(CityBuilder& city) {
+    auto* controller = city.Find<PlayerCitySpawnController>();
+    if (!controller || controller->carSpawnPoint || !controller->spawnPoint) return;
+    const std::optional<RigidTransform> place = FindStartInLane(city, controller->spawnPoint->Position());
+    if (!place) return;
+    SceneObject& start = city.Stage().Create("Player's car start", &city.Root());
+    start.SetPositionAndRotation(place->Position, place->Rotation);
+    controller->carSpawnPoint = start;
+}
+
 }  // namespace
 
 // After the traffic, whose cars they are.
@@ -94,6 +106,7 @@ CITY_PART(PlayerCars, 22) {
         prefabs.playerCarPoolPreset = pool.trafficCarPoolPreset;
     });
     city.AddInitializer<PlayerCarsInitializer>();
+    AddStart(city);
 }
 
 }  // namespace city

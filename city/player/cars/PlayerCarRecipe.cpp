@@ -5,6 +5,7 @@
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
+#include "city/vehicles/VehicleAuthoring.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -21,6 +22,25 @@ SceneObject& CopyOfTemplate(const SceneObject& original) {
     return stage.MakeTemplate(stage.Copy(original));
 }
 
+// A key knows only all or nothing. So the faster the car, the less its wheels turn, or it would fall over.
+void LimitSteering(const CarWheelAuthoring& layout, VehicleAuthoring& springs) {
+    constexpr float Sideways = 7;  // m/s²
+    constexpr float Speeds[] = {0, 4, 6, 8, 11, 15, 20, 30};
+    const float wheelBase =
+        VehiclePhysics::SteeringOf({.Wheels = layout.wheels}, springs.MaxSteeringAngle, springs.RearSteering).WheelBase;
+    std::vector<CurveKey> keys;
+    for (const float speed : Speeds) {
+        const float angle = std::atan2(wheelBase * Sideways, speed * speed);
+        const CurveKey key{speed, std::min(angle / springs.MaxSteeringAngle, 1.0f)};
+        if (!keys.empty()) keys.back().OutTangent = (key.Value - keys.back().Value) / (speed - keys.back().Time);
+        const float slope = keys.empty() ? 0 : keys.back().OutTangent;
+        keys.push_back(key);
+        keys.back().InTangent = slope;
+    }
+    springs.CustomSteeringLimit = true;
+    springs.SteeringLimitCurve = Curve(std::move(keys));
+}
+
 SceneObject& EntityFor(const SceneObject& trafficCar) {
     SceneObject& car = CopyOfTemplate(trafficCar);
     auto& player = car.Add<PlayerCarEntityAuthoring>();
@@ -31,6 +51,7 @@ SceneObject& EntityFor(const SceneObject& trafficCar) {
     player.boundsCenter = traffic.boundsCenter;
     for (CarEntityAuthoringBase* driver : car.GetAll<CarEntityAuthoringBase>())
         if (driver != &player) DestroyNow(driver);
+    if (auto* springs = car.Get<VehicleAuthoring>()) LimitSteering(*car.Get<CarWheelAuthoring>(), *springs);
     return car;
 }
 

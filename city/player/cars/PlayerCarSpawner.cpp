@@ -109,7 +109,7 @@ SceneObject* PlayerCarSpawner::Spawn(int carModel, const PlayerCarStart& start) 
 
 void PlayerCarSpawner::Spawn() {
     constexpr int FirstModel = 0;
-    Spawn(FirstModel, {.At = PlayerCarStart::Place{spawnPoint ? spawnPoint->Position() : Zero}});
+    Spawn(FirstModel, {.At = RigidTransform{spawnPoint ? spawnPoint->Position() : Zero}});
 }
 
 // Gives the hull its entity.
@@ -203,7 +203,7 @@ Entity CarConvertService::ConvertToPlayer(CommandBuffer& commands, Entity oldEnt
     const LocalToWorld place = entities.Get<LocalToWorld>(oldEntity);
     const auto* health = entities.TryGet<HealthComponent>(oldEntity);
     SceneObject* hull = playerCarSpawner_.Spawn(entities.Get<CarModelComponent>(oldEntity).Value,
-                                                {.At = PlayerCarStart::Place{place.Position, place.Rotation},
+                                                {.At = RigidTransform{place.Position, place.Rotation},
                                                  .Health = health ? health->Value : 0,
                                                  .LinearVelocity = entities.Get<VelocityComponent>(oldEntity).Value,
                                                  .Paint = PaintOf(entities, oldEntity)});

@@ -12,6 +12,11 @@ namespace city {
 
 COMPONENT(PlayerInteractCarService) {}
 COMPONENT(PlayerNpcCarBehaviour) {}
+INpcInCar* PlayerNpcInCarFactory::GetNpc(std::string_view key) {
+    const std::vector<std::string> ids = prefabData.Keys();
+    if (!key.empty() || ids.empty()) return NpcInCarFactoryBase::GetNpc(key);
+    return Get(ids[static_cast<size_t>(comers_++) % ids.size()]);
+}
 COMPONENT(PlayerNpcInCarFactory) {
     field.Base<KeyedFactory>();
     field.Inject<&PlayerNpcInCarFactory::Construct>();
@@ -64,10 +69,10 @@ INpcInCar* PlayerNpcInteractCarService::Enter(CarSlot& sourceSlot, std::string_v
     INpcInCar* npc = GetNewNpc(sourceSlot, npcId);
     if (!npc) return nullptr;
     auto& seated = dynamic_cast<NpcBehaviourBase&>(*npc);
-    // The session takes over what the walking one has, before that goes back to its pool without its weapons.
+    // The session takes over what the walking one has, before that goes back to its pool without its weapons. Who seats
+    // somebody new knows who that is.
     if (auto* walking = enteredNpc ? enteredNpc->Get<NpcBehaviourBase>() : nullptr)
         playerSession_.UpdateLinkNpc(*walking, seated);
-    else playerSession_.LinkNpc(seated);
     ProcessEnteredNpc(sourceSlot, enteredNpc);
     playerSession_.SwitchWeaponHidedState(/*isHided=*/true);
     if (driver) playerActorTracker_.SetActor(sourceSlot.CarParent.Get());

@@ -64,11 +64,10 @@ WeaponItem* FindWeapon(const CharacterSessionData& character, WeaponType type) {
     return dynamic_cast<WeaponItem*>(PlayerSession::TryToGetItem(character, EnumExtension::GetName(type)));
 }
 
-std::optional<CarData> CarOf(const PlayerSpawnDataConfig& config) {
-    if (config.playerCarSpawnData && config.playerCarSpawnData->CurrentHealth > 0)
-        return CarData{.CarModel = config.selectedCarModel, .CurrentHealth = config.playerCarSpawnData->CurrentHealth};
-    if (config.currentSpawnPlayerType != SpawnPlayerType::Car) return std::nullopt;
-    return CarData{.CarModel = config.selectedCarModel, .CurrentHealth = InitialPlayerHealth};
+std::optional<CarData> CarOf(const PlayerSpawnDataConfig& config, const std::optional<RigidTransform>& place) {
+    const int given = config.playerCarSpawnData ? config.playerCarSpawnData->CurrentHealth : 0;
+    if (!place || (given <= 0 && config.currentSpawnPlayerType != SpawnPlayerType::Car)) return std::nullopt;
+    return CarData{config.selectedCarModel, given > 0 ? given : InitialPlayerHealth, *place};
 }
 
 }  // namespace
@@ -95,7 +94,8 @@ void PlayerSession::Forget() { Kept() = {.Game = Kept().Game}; }
 
 GlobalSessionPlayerData& PlayerSession::CurrentSessionData() const { return Kept().Current; }
 
-void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force) {
+void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force,
+                                    const std::optional<RigidTransform>& carPlace) {
     if (Kept().IsInitialized && !force) {
         Log::Information("PlayerSession. Attempt to initialize twice.");
         return;
@@ -117,7 +117,7 @@ void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const W
         }
     }
     session.SceneName = Owner().GetScene()->Name();
-    session.CarData = CarOf(config);
+    session.CarData = CarOf(config, carPlace);
     SetInitialData(std::move(session));
     Kept().IsInitialized = true;
 }
@@ -267,7 +267,7 @@ void PlayerSession::SaveLastCarData() {
     const auto* model = world->Entities().TryGet<CarModelComponent>(LastCar);
     const auto* place = world->Entities().TryGet<LocalToWorld>(LastCar);
     if (!health || !health->IsAlive() || !model || !place) return;
-    car = {model->Value, health->Value, place->Position, place->Rotation};
+    car = {model->Value, health->Value, {place->Position, place->Rotation}};
 }
 
 void PlayerSessionListener::Construct(PlayerSession& playerSession) {

@@ -11,6 +11,8 @@ COMPONENT(PlayerCitySpawnController) {
     field("playerSpawnDataConfig", &PlayerCitySpawnController::playerSpawnDataConfig)
         .Help("With whom and what a new player starts");
     field("spawnPoint", &PlayerCitySpawnController::spawnPoint).Help("The player appears within 2 m of it");
+    field("carSpawnPoint", &PlayerCitySpawnController::carSpawnPoint)
+        .Help("For who starts in a car, and for the car of a new player. None: beside the other point");
 }
 COMPONENT(PlayerFollower) {
     field.Inject<&PlayerFollower::Construct>();
@@ -28,9 +30,16 @@ void PlayerCitySpawnController::Construct(IPlayerEntitySpawner& spawner, PlayerS
     weaponFactory_ = weaponFactory;
 }
 
+std::optional<RigidTransform> PlayerCitySpawnController::CarPlace() const {
+    constexpr float Beside = 3;  // metres
+    if (carSpawnPoint) return RigidTransform{carSpawnPoint->Position(), carSpawnPoint->Rotation()};
+    if (!spawnPoint) return std::nullopt;
+    return RigidTransform{spawnPoint->Position() + spawnPoint->Right() * Beside, spawnPoint->Rotation()};
+}
+
 Routine PlayerCitySpawnController::Spawn() {
     constexpr float UntilSettled = 0.2f;  // seconds
-    if (weaponFactory_) playerSession_->InitSpawnConfig(*playerSpawnDataConfig, *weaponFactory_);
+    if (weaponFactory_) playerSession_->InitSpawnConfig(*playerSpawnDataConfig, *weaponFactory_, /*force=*/false, CarPlace());
     const Ref<SceneObject> player = spawner_->Spawn(*playerSpawnDataConfig, spawnPoint ? spawnPoint->Position() : Zero,
                                                     spawnPoint ? spawnPoint->Rotation() : Identity);
     if (!player) co_return;

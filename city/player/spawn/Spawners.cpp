@@ -2,9 +2,14 @@
 
 #include "city/core/CopyTransform.h"
 #include "city/core/DefaultWorldUtils.h"
+#include "city/core/EntityPools.h"
+#include "city/core/HybridEntity.h"
 #include "city/core/Trackers.h"
+#include "city/npc/CarSlots.h"
 #include "city/player/Components.h"
+#include "city/player/PlayerCarSpawner.h"
 #include "city/player/PlayerSession.h"
+#include "city/traffic/TrafficSpawnUtils.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/render/SceneCamera.h"
@@ -27,13 +32,45 @@ void Announce(PlayerInteractCarState state) {
         entities.EditSingle<PlayerInteractCarStateComponent>().PlayerInteractCarState = state;
 }
 
+// What the player left comes back without a driver.
+Entity Park(const CarData& car) {
+    return TrafficSpawnUtils::Spawn(
+        DefaultWorldUtils::EntityManager(), car.CarModel,
+        {.Position = car.Place.Position, .Rotation = car.Place.Rotation, .HasDriver = false, .Health = car.CurrentHealth});
+}
+
 }  // namespace
 
-SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig&, const Vec3& spawnPosition, const Quat&) {
-    // Who starts in a car, and the car that was left in this scene, come here.
-    SceneObject* player = SpawnBand(playerSession_.SpawnPosition().value_or(spawnPosition));
+SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat&) {
+    const std::optional<Vec3> lastPlace = playerSession_.SpawnPosition();
+    const std::optional<CarData> car = playerSession_.CarHere();
+    const bool startsInCar = config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace;
+    if (startsInCar)
+        if (SceneObject* driven = car ? SpawnInCar(*car) : nullptr) return driven;
+
+    SceneObject* player = SpawnBand(lastPlace.value_or(spawnPosition));
     Announce(PlayerInteractCarState::OutOfCar);
+    if (car && !startsInCar) playerSession_.LastCar = Park(*car);
     return player;
+}
+
+SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car) {
+    SceneObject* hull =
+        playerCarSpawner_.Spawn(car.CarModel, {.At = car.Place, .Health = car.CurrentHealth, .HasDriver = true});
+    auto* seats = hull ? hull->Get<ICarSlots>() : nullptr;
+    if (!seats) return nullptr;
+    auto& band = playerSession_.CurrentSessionData().TotalCharaterData;
+    for (CharacterSessionData& character : band) {
+        const bool isDriver = &character == &band.front();
+        const CarSlot* seat = seats->EnterCar(character.NpcId, nullptr, isDriver, [&](CarSlot& taken) {
+            playerSession_.LinkNpc(dynamic_cast<NpcBehaviourBase&>(*taken.NpcInCar()), character);
+        });
+        if (seat || !isDriver) continue;
+        DefaultWorldUtils::EntityManager().Switch<PooledEventTag>(hull->Get<IHybridEntityRef>()->RelatedEntity(), true);
+        return nullptr;
+    }
+    Announce(PlayerInteractCarState::InCar);
+    return hull;
 }
 
 SceneObject* DefaultPlayerCitySpawner::SpawnBand(const Vec3& around) {

@@ -5,18 +5,26 @@
 
 namespace city {
 
-// The player and the band as characters that are entities.
+class PlayerCarSpawner;
+struct CarData;
+
+// The player and the band as characters that are entities, on foot or in a car.
 class DefaultPlayerCitySpawner final : public IPlayerEntitySpawner {
 public:
-    DefaultPlayerCitySpawner(PlayerSession& playerSession, IPlayerNpcFactory* playerNpcFactory,
-                             IPlayerMobNpcFactory* playerMobNpcFactory)
-        : playerSession_(playerSession), playerNpcFactory_(playerNpcFactory), playerMobNpcFactory_(playerMobNpcFactory) {}
+    DefaultPlayerCitySpawner(PlayerSession& playerSession, PlayerCarSpawner& playerCarSpawner,
+                             IPlayerNpcFactory* playerNpcFactory, IPlayerMobNpcFactory* playerMobNpcFactory)
+        : playerSession_(playerSession),
+          playerCarSpawner_(playerCarSpawner),
+          playerNpcFactory_(playerNpcFactory),
+          playerMobNpcFactory_(playerMobNpcFactory) {}
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
 
 private:
     SceneObject* SpawnBand(const Vec3& around);
+    SceneObject* SpawnInCar(const CarData& car);  // null: nobody could get into it, and it is gone
 
     PlayerSession& playerSession_;
+    PlayerCarSpawner& playerCarSpawner_;
     INpcFactory* playerNpcFactory_;
     INpcFactory* playerMobNpcFactory_;
 };

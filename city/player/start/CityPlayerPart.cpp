@@ -27,10 +27,10 @@ void AddPlayer(CityBuilder& city, SceneObject& start) {
     city.Add<PlayerSession>(player);
     city.Add<PlayerSessionListener>(player);
     city.Add<PlayerActorTracker>(player);
-    city.Add<PlayerCitySpawnController>(player, [&](auto& controller) {
+    auto& controller = city.Add<PlayerCitySpawnController>(player);
+    if (!controller.playerSpawnDataConfig)
         controller.playerSpawnDataConfig = Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
-        controller.spawnPoint = start;
-    });
+    if (!controller.spawnPoint) controller.spawnPoint = start;
     city.Add<FreeFlyCameraFactory>(player, [](auto& factory) {
         if (const SceneObject* camera = Assets::LoadTemplate("City/OnFoot/FreeFlyCamera"))
             factory.freeFlyCameraPrefab = camera->Get<PlayerActor>();

@@ -138,7 +138,8 @@ void PlayerInstaller::InstallBindings(Services& services) {
     } else if (settings.BuiltInSolutionOnly()) {
         BindMade<IPlayerEntitySpawner>(services, [&services] {
             return std::make_unique<DefaultPlayerCitySpawner>(
-                *services.Find<PlayerSession>(), services.Find<IPlayerNpcFactory>(), services.Find<IPlayerMobNpcFactory>());
+                *services.Find<PlayerSession>(), *services.Find<PlayerCarSpawner>(), services.Find<IPlayerNpcFactory>(),
+                services.Find<IPlayerMobNpcFactory>());
         });
     } else {
         BindMade<IPlayerEntitySpawner>(services, [&services] {

@@ -1,7 +1,9 @@
 #include "city/player/start/StartPlace.h"
 
 #include "city/ground/FootprintGrid.h"
+#include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"
+#include "city/road/RoadParent.h"
 #include "city/run/CityBuilder.h"
 
 namespace city {
@@ -60,6 +62,20 @@ Vec3 FindPlace(CityBuilder& city) {
 RigidTransform FindStartPlace(CityBuilder& city) {
     const Vec3 place = FindPlace(city), ahead = Flat(city.Sights().Crossing - place);
     return {place, ahead == Zero ? Identity : LookRotation(ahead)};
+}
+
+std::optional<RigidTransform> FindStartInLane(const CityBuilder& city, const Vec3& near) {
+    constexpr float FromEnds = 12;  // metres
+    std::optional<RigidTransform> best;
+    for (const Path* path : city.Roads().Owner().GetAllInChildren<Path>()) {
+        const Vec3 start = path->StartPosition(), way = path->EndPosition() - start;
+        const float length = Length(way);
+        if (path->rail || path->pathCurveType != PathCurveType::StraightLine || length < 2 * FromEnds) continue;
+        const Vec3 direction = way / length;
+        const Vec3 place = start + direction * std::clamp(Dot(near - start, direction), FromEnds, length - FromEnds);
+        if (!best || Distance(place, near) < Distance(best->Position, near)) best = {place, LookRotation(direction)};
+    }
+    return best;
 }
 
 }  // namespace city

@@ -3,6 +3,8 @@
 #include "city/City.h"
 #include "engine/physics/Solid.h"
 
+#include <optional>
+
 namespace city {
 
 class CityBuilder;
@@ -10,5 +12,8 @@ class CityBuilder;
 // A place on a pavement near the middle of the city. Whoever appears within 2 m of it stands neither on a lane nor in a wall.
 // From there one looks at the crossing.
 RigidTransform FindStartPlace(CityBuilder& city);
+
+// The nearest place in a lane, well away from crossings, along which a car there would drive. None: no street is long enough.
+std::optional<RigidTransform> FindStartInLane(const CityBuilder& city, const Vec3& near);
 
 }  // namespace city
