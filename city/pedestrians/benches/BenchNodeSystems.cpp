@@ -4,6 +4,7 @@
 #include "city/pedestrians/Configs.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/benches/BenchUtils.h"
+#include "city/pedestrians/walking/NextNode.h"
 
 namespace city {
 
@@ -22,7 +23,7 @@ struct ProcessEnteredSeatNodeSystem : BeginSimulationSystemBase {
             const std::optional<SeatSlotLinkedComponent> seat =
                 next.CanSwitchState(ActionState::Sitting) ? TakeSeat(destination.DestinationNode, person) : std::nullopt;
             if (!seat) {
-                destination = destination.SwapBack();
+                TurnBack(Entities(), destination);
                 return;
             }
             TryToSetNextState(next, ActionState::MovingToNextTargetPoint);
@@ -60,7 +61,7 @@ struct ProcessEnteredEntrySeatPositionSystem : BeginSimulationSystemBase {
                     seat.SitState = SitState::SittingIn;
                     commands.Add<CustomMovementTag>(person);
                 } else {
-                    destination = destination.SwapBack();
+                    TurnBack(Entities(), destination);
                     commands.Switch<HasTargetTag>(person, true);
                 }
             });

@@ -7,6 +7,7 @@
 #include "city/pedestrians/Configs.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/benches/BenchUtils.h"
+#include "city/pedestrians/walking/NextNode.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Transforms.h"
@@ -104,7 +105,7 @@ struct BenchStateSystem : BeginSimulationSystemBase {
     // Back to where it came from, unless a fright has given it another aim.
     void Leave(CommandBuffer& commands, const Sitter& sitter) const {
         if (!StateExtensions::TryToSetNextState(sitter.Next, ActionState::MovingToNextTargetPoint)) return;
-        if (sitter.Destination.DestinationNode == sitter.Seat.SeatEntity) sitter.Destination = sitter.Destination.SwapBack();
+        if (sitter.Destination.DestinationNode == sitter.Seat.SeatEntity) TurnBack(Entities(), sitter.Destination);
         BenchUtils::GetOut(Entities(), sitter.Seat.SeatEntity, sitter.Self);
         AnimatorStateExtension::RemoveCustomAnimator(commands, sitter.Self, /*customMovement=*/true);
         commands.Remove<SeatSlotLinkedComponent>(sitter.Self);

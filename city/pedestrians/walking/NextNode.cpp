@@ -98,4 +98,10 @@ void SetNewDestination(const EntityManager& entities, RandomGenerator random, En
     PedestrianCheckTrafficLightUtils::Process(entities, destination, next);
 }
 
+void TurnBack(const EntityManager& entities, DestinationComponent& destination) {
+    destination = destination.SwapBack();
+    const auto* node = entities.TryGet<const NodeSettingsComponent>(destination.DestinationNode);
+    if (node) destination.SetCustomAchieveDistance(node->CustomAchieveDistance);
+}
+
 }  // namespace city

@@ -56,5 +56,7 @@ void ChooseNextNode(const EntityManager& entities, const DestinationConfig& conf
 // The same with a given node.
 void SetNewDestination(const EntityManager& entities, RandomGenerator random, Entity node, DestinationComponent& destination,
                        NextStateComponent& next);
+// Back to where it came from. Unlike SwapBack alone, it keeps to the reach of that node, so nobody cuts a corner there.
+void TurnBack(const EntityManager& entities, DestinationComponent& destination);
 
 }  // namespace city

@@ -1,4 +1,4 @@
-#include "city/crowd/AnimatorStateExtension.h"
+#include "city/core/EntityPools.h"
 #include "city/crowd/CrowdSquare.h"
 #include "city/pedestrians/PedestrianInteractUtils.h"
 #include "city/pedestrians/StateExtensions.h"
@@ -127,6 +127,28 @@ TEST(TakenOver, PeopleStandStillAndThenWalkOn) {
     street.Run(1);
     EXPECT_GT(street.Position(person).x, there.x + 1);
     EXPECT_FALSE(street.Entities.IsOn<CustomAnimatorStateTag>(person));
+}
+
+TEST(TakenOver, ByTheirRigPeopleAreLedAndThenLeadIt) {
+    for (const NpcRigType rig : {NpcRigType::HybridLegacy, NpcRigType::HybridOnRequestAndGPU}) {
+        CrowdSquare square({.RigType = rig});
+        EntityManager& entities = square.Entities();
+        const Entity person = square.Add(0, Zero);
+        entities.Add<HasTargetTag>(person);
+        square.Run(1);
+        PedestrianInteractUtils::Activate(person);
+        square.Run(1);
+        ASSERT_TRUE(entities.Has<SceneObjectLink>(person));
+        SceneObject& object = *entities.Get<SceneObjectLink>(person).Object;
+        object.SetPosition({3, 0, 0});
+        square.Run(0.1f);
+        EXPECT_EQ(entities.Get<LocalTransform>(person).Position.x, 3);
+
+        PedestrianInteractUtils::Deactivate(person);
+        entities.Edit<LocalTransform>(person).Position.x = 5;
+        square.Run(0.1f);
+        EXPECT_EQ(object.Position().x, 5);
+    }
 }
 
 // Getting up takes a second.
