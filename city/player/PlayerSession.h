@@ -4,6 +4,7 @@
 #include "city/player/PlayerSpawnDataConfig.h"
 #include "engine/physics/Solid.h"
 
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -35,11 +36,15 @@ struct CarData {
 enum class SessionState : int32_t { Free, InHouse, Wanted };
 enum class Location : int32_t { Default, Home, Building };
 
+// What stays behind in a scene that the player leaves.
+struct SceneSessionData {
+    std::optional<Vec3> SpawnPosition;  // none: where the scene says
+    std::optional<city::CarData> CarData;
+};
+
 struct GlobalSessionPlayerData {
     std::vector<CharacterSessionData> TotalCharaterData;  // the player comes first
-    std::string SceneName;                                // in which the place and the car are
-    std::optional<Vec3> SpawnPosition;                    // none: where the scene says
-    std::optional<city::CarData> CarData;
+    std::map<std::string, SceneSessionData> Scenes;       // by name
     bool WeaponIsHided = true;
     SessionState CurrentState = SessionState::Free;
     Location LastLocation = Location::Default;
@@ -60,9 +65,9 @@ public:
     GlobalSessionPlayerData& CurrentSessionData() const;
 
     // Where the band left this scene, and the car that it left there. None: nowhere yet.
-    std::optional<Vec3> SpawnPosition() const;
-    void SetSpawnPosition(const Vec3& position);
-    std::optional<CarData> CarHere() const;
+    std::optional<Vec3> SpawnPosition() const { return DataOfThisScene().SpawnPosition; }
+    void SetSpawnPosition(const Vec3& position) { DataOfThisScene().SpawnPosition = position; }
+    std::optional<CarData> CarHere() const { return DataOfThisScene().CarData; }
 
     // A session that there is already stays, unless it is forced.
     void InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force = false,
@@ -91,8 +96,7 @@ public:
     void SaveLastCarData();
 
 private:
-    bool IsOfThisScene() const;
-    GlobalSessionPlayerData& DataOfThisScene();
+    SceneSessionData& DataOfThisScene() const;
 };
 
 // Notes in the session what characters do with their weapons.

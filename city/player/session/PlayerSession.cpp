@@ -116,8 +116,7 @@ void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const W
             session.TotalCharaterData.push_back(CharacterWith({&weapon, 1}, InitialBandHealth, weaponFactory));
         }
     }
-    session.SceneName = Owner().GetScene()->Name();
-    session.CarData = CarOf(config, carPlace);
+    session.Scenes[Owner().GetScene()->Name()].CarData = CarOf(config, carPlace);
     SetInitialData(std::move(session));
     Kept().IsInitialized = true;
 }
@@ -136,27 +135,7 @@ void PlayerSession::SaveSessionState() { Kept().LastSaved = GlobalSessionPlayerD
 
 void PlayerSession::ResetSessionState() { Kept().Current = GlobalSessionPlayerData(Kept().LastSaved); }
 
-// --- what belongs to one scene ---
-
-bool PlayerSession::IsOfThisScene() const { return CurrentSessionData().SceneName == Owner().GetScene()->Name(); }
-
-GlobalSessionPlayerData& PlayerSession::DataOfThisScene() {
-    GlobalSessionPlayerData& data = CurrentSessionData();
-    if (!IsOfThisScene()) {
-        data.SpawnPosition.reset();
-        data.CarData.reset();
-    }
-    data.SceneName = Owner().GetScene()->Name();
-    return data;
-}
-
-std::optional<Vec3> PlayerSession::SpawnPosition() const {
-    return IsOfThisScene() ? CurrentSessionData().SpawnPosition : std::nullopt;
-}
-
-void PlayerSession::SetSpawnPosition(const Vec3& position) { DataOfThisScene().SpawnPosition = position; }
-
-std::optional<CarData> PlayerSession::CarHere() const { return IsOfThisScene() ? CurrentSessionData().CarData : std::nullopt; }
+SceneSessionData& PlayerSession::DataOfThisScene() const { return CurrentSessionData().Scenes[Owner().GetScene()->Name()]; }
 
 // --- who shows whom ---
 
@@ -256,9 +235,7 @@ void PlayerSession::SwitchWeaponHidedState(bool isHided) {
         if (character.WorldNpcRef) character.WorldNpcRef->WeaponHolder().SetHided(isHided);
 }
 
-// A car that was left in another scene still stands there, unless there is one here.
 void PlayerSession::SaveLastCarData() {
-    if (!LastCar && !IsOfThisScene()) return;
     std::optional<CarData>& car = DataOfThisScene().CarData;
     car.reset();
     const World* world = World::FindDefault();

@@ -42,6 +42,7 @@ Entity Park(const CarData& car) {
 }  // namespace
 
 SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat&) {
+    triggerProccesor_.TriggerIsBlocked = true;
     const std::optional<Vec3> lastPlace = playerSession_.SpawnPosition();
     const std::optional<CarData> car = playerSession_.CarHere();
     const bool startsInCar = config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace;

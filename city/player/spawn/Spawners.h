@@ -2,6 +2,7 @@
 
 #include "city/npc/NpcFactories.h"
 #include "city/player/PlayerSpawn.h"
+#include "city/player/triggers/LevelTriggers.h"
 
 namespace city {
 
@@ -12,9 +13,11 @@ struct CarData;
 class DefaultPlayerCitySpawner final : public IPlayerEntitySpawner {
 public:
     DefaultPlayerCitySpawner(PlayerSession& playerSession, PlayerCarSpawner& playerCarSpawner,
-                             IPlayerNpcFactory* playerNpcFactory, IPlayerMobNpcFactory* playerMobNpcFactory)
+                             IPlayerEntityTriggerProccesor& triggerProccesor, IPlayerNpcFactory* playerNpcFactory,
+                             IPlayerMobNpcFactory* playerMobNpcFactory)
         : playerSession_(playerSession),
           playerCarSpawner_(playerCarSpawner),
+          triggerProccesor_(triggerProccesor),
           playerNpcFactory_(playerNpcFactory),
           playerMobNpcFactory_(playerMobNpcFactory) {}
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
@@ -25,6 +28,7 @@ private:
 
     PlayerSession& playerSession_;
     PlayerCarSpawner& playerCarSpawner_;
+    IPlayerEntityTriggerProccesor& triggerProccesor_;
     INpcFactory* playerNpcFactory_;
     INpcFactory* playerMobNpcFactory_;
 };

@@ -2,6 +2,7 @@
 #include "city/core/CopyTransform.h"
 #include "city/core/EntityBinding.h"
 #include "city/core/EntityWorldService.h"
+#include "city/core/WorldInteractView.h"
 #include "city/player/Aiming.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/GameplayScreen.h"
@@ -11,11 +12,13 @@
 #include "city/player/start/GameplayInitializers.h"
 #include "city/player/start/Installers.h"
 #include "city/player/start/StartPlace.h"
+#include "city/player/triggers/LevelTriggers.h"
 #include "city/run/CityBuilder.h"
 #include "city/sound/SoundLevelConfig.h"
 #include "city/start/DataSaver.h"
 #include "city/start/PersistData.h"
 #include "city/start/SceneService.h"
+#include "engine/base/Log.h"
 #include "engine/render/SceneCamera.h"
 
 namespace city {
@@ -56,10 +59,25 @@ void AddScreens(CityBuilder& city) {
     city.Add<UIManagerCity>(screens);
     city.Add<InputManager>(city.Stage().Create("Controls", &screens));
     city.Add<KeyboardInputManager>(screens);
+    city.Add<PlayerInteractTriggerPresenter>(city.Stage().Create("Button in the world", &city.Root()), [](auto& presenter) {
+        if (const SceneObject* button = Assets::LoadTemplate("City/WorldButton"))
+            presenter.worldInteractViewPrefab = button->Get<WorldInteractView>();
+    });
     auto& crossHair = city.Add<CrossHairCreator>(city.Stage().Create("Crosshair", &city.Root()), [](auto& creator) {
         if (const SceneObject* ring = Assets::LoadTemplate("City/CrossHair")) creator.crossHairPrefab = ring->Get<CrossHair>();
     });
     city.Add<PlayerTargetProvider>(crossHair.Owner(), [&](auto& provider) { provider.crossHairCreator = crossHair; });
+}
+
+void AddDoor(CityBuilder& city, const Vec3& start) {
+    const auto* door = city.Find<HouseDoor>();
+    if (!door) return;
+    const std::optional<RigidTransform> step = FindDoorstep(city, start);
+    if (!step || !door->doorPrefab)
+        return Log::Error("{}: there is no house with room before its door, or no doorPrefab.", door->Name());
+    TriggerAuthoring& way = city.Stage().Copy(*door->doorPrefab, &city.SubScene());
+    way.Owner().SetPositionAndRotation(step->Position, step->Rotation);
+    way.sceneName = door->sceneName;
 }
 
 // The city lives around the player.
@@ -103,6 +121,7 @@ CITY_PART(Player, 14) {
     if (!city.Find<WeaponFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Weapons/Weapons"), &city.Root());
     AddScreens(city);
     AddCullPoint(city, start.Position());
+    AddDoor(city, start.Position());
     AddServices(city);
     city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;  // stations of the hybrid world refer to entities
     city.AddInitializer<CommonEntitySystemsInitializer>();

@@ -7,6 +7,7 @@
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerInputSystems.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/triggers/PlayerEnterTriggerSystem.h"
 #include "city/player/triggers/PlayerScaryTriggerSystem.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Elements.h"
@@ -20,6 +21,7 @@ struct CarStoppingEngineSystem;
 struct CarVfxExplodeSystem;
 struct CrossHairScaleSystem;
 struct EnemyNpcTargetSystem;
+struct ItemDestroySystem;
 struct NavAgentCleanStateSystem1;
 struct NavAgentCleanStateSystem2;
 struct NavAgentNavigationSystem;
@@ -69,6 +71,7 @@ constexpr Row playerSystems[] = {
     Row::When<NpcCustomTargetHandlerSystem>(IsBuiltIn),
     Row::When<NpcFreezeVerticalRotationSystem>(IsBuiltIn),
     Row::When<NpcAnimatorMovementSystem>(IsBuiltIn),
+    Row::When<ItemDestroySystem>(IsBuiltIn),
     Row::When<NpcInputSystem>(IsBuiltIn),
     Row::When<EnemyNpcTargetSystem>(IsBuiltIn),
     // Characters plan their ways, even where pedestrians don't.
@@ -101,12 +104,14 @@ void CommonEntitySystemsInitializer::Initialize() {
 
 void PlayerInitializer::Construct(const GeneralSettingData& settings, const IMotionInput& motionInput,
                                   const ICarMotionInput& carMotionInput, IShootTargetProvider& targetProvider,
-                                  PlayerSession& playerSession, PlayerEnterCarStatePresenter* playerEnterCarStatePresenter) {
+                                  PlayerSession& playerSession, IPlayerEntityTriggerProccesor& triggerProccesor,
+                                  PlayerEnterCarStatePresenter* playerEnterCarStatePresenter) {
     settings_ = settings;
     motionInput_ = &motionInput;
     carMotionInput_ = &carMotionInput;
     targetProvider_ = &targetProvider;
     playerSession_ = playerSession;
+    triggerProccesor_ = &triggerProccesor;
     playerEnterCarStatePresenter_ = playerEnterCarStatePresenter;
 }
 
@@ -123,8 +128,9 @@ void PlayerInitializer::Initialize() {
 void PlayerInitializer::StartInput() const {
     using namespace DefaultWorldUtils;
     CreateAndAddSystemManaged<PlayerVehicleInputSystem>()->Initialize(*carMotionInput_);
-    if (settings_->PellowSimulation())
-        CreateAndAddSystemManaged<PlayerInputSystem>()->Initialize(*motionInput_, *targetProvider_);
+    if (!settings_->PellowSimulation()) return;
+    CreateAndAddSystemManaged<PlayerInputSystem>()->Initialize(*motionInput_, *targetProvider_);
+    CreateAndAddSystemManaged<PlayerEnterTriggerSystem>()->Initialize(*triggerProccesor_);
 }
 
 // The world may outlive the scene's services.
@@ -133,6 +139,7 @@ void PlayerInitializer::Dispose() {
     if (!world) return;
     world->SwitchSystem<PlayerVehicleInputSystem>(false);
     world->SwitchSystem<PlayerInputSystem>(false);
+    world->SwitchSystem<PlayerEnterTriggerSystem>(false);
     world->SwitchSystem<PlayerScaryTriggerSystem>(false);
 }
 

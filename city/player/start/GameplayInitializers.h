@@ -12,6 +12,7 @@ class PlayerEnterCarStatePresenter;
 class PlayerSession;
 class UIManagerCity;
 struct ICarMotionInput;
+struct IPlayerEntityTriggerProccesor;
 
 // What the player notices of others' fights.
 class CommonEntitySystemsInitializer : public InitializerBase {
@@ -28,7 +29,7 @@ class PlayerInitializer : public InitializerBase {
 public:
     void Construct(const GeneralSettingData& settings, const IMotionInput& motionInput, const ICarMotionInput& carMotionInput,
                    IShootTargetProvider& targetProvider, PlayerSession& playerSession,
-                   PlayerEnterCarStatePresenter* playerEnterCarStatePresenter);
+                   IPlayerEntityTriggerProccesor& triggerProccesor, PlayerEnterCarStatePresenter* playerEnterCarStatePresenter);
     void Initialize() override;
     void Dispose() override;
 
@@ -40,6 +41,7 @@ private:
     const ICarMotionInput* carMotionInput_ = nullptr;
     IShootTargetProvider* targetProvider_ = nullptr;
     Ref<PlayerSession> playerSession_;
+    IPlayerEntityTriggerProccesor* triggerProccesor_ = nullptr;
     Ref<PlayerEnterCarStatePresenter> playerEnterCarStatePresenter_;
 };
 

@@ -16,7 +16,9 @@
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerSceneNpcFactory.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/ScreenControls.h"
 #include "city/player/spawn/Spawners.h"
+#include "city/player/triggers/LevelTriggers.h"
 #include "city/sound/ISoundService.h"
 #include "city/start/DataSaver.h"
 #include "city/start/PersistData.h"
@@ -118,6 +120,10 @@ void PlayerInstaller::BindCars(Services& services) {
 void PlayerInstaller::InstallBindings(Services& services) {
     BindOwn<IPlayerSpawnerService, PlayerActorTracker, PlayerSession, FreeFlyCameraFactory>(services);
     BindCars(services);
+    BindMade<IPlayerEntityTriggerProccesor>(services, [this, &services] {
+        return std::make_unique<PlayerEntityTriggerProccesor>(FindOwn<PlayerInteractTriggerPresenter>(),
+                                                              *services.Find<PlayerSession>(), *services.Find<ISceneService>());
+    });
 
     const GeneralSettingData& settings = Settings();
     if (settings.playerControllerType == PlayerControllerType::BuiltInCustom)
@@ -138,7 +144,8 @@ void PlayerInstaller::InstallBindings(Services& services) {
     } else if (settings.BuiltInSolutionOnly()) {
         BindMade<IPlayerEntitySpawner>(services, [&services] {
             return std::make_unique<DefaultPlayerCitySpawner>(
-                *services.Find<PlayerSession>(), *services.Find<PlayerCarSpawner>(), services.Find<IPlayerNpcFactory>(),
+                *services.Find<PlayerSession>(), *services.Find<PlayerCarSpawner>(),
+                *services.Find<IPlayerEntityTriggerProccesor>(), services.Find<IPlayerNpcFactory>(),
                 services.Find<IPlayerMobNpcFactory>());
         });
     } else {

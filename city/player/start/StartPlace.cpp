@@ -59,6 +59,25 @@ Vec3 FindPlace(CityBuilder& city) {
 
 }  // namespace
 
+std::optional<RigidTransform> FindDoorstep(const CityBuilder& city, const Vec3& near) {
+    if (!city.Layout()) return std::nullopt;
+    constexpr float TurnedAway = 1000;  // metres that a door on the far side of a house counts for
+    constexpr Vec2 Step{1.5f, Room};    // between the wall and the kerb
+    const Surroundings surroundings(*city.Layout());
+    std::optional<RigidTransform> best;
+    float least = INFINITY;
+    for (const BlockLayout& block : city.Layout()->Blocks) {
+        for (const House& house : block.Houses) {
+            const Vec3 &outward = house.Door.Outward, step = house.Door.Position + outward * DoorstepFromWall;
+            const float distance = Distance(step, near) + (Dot(outward, Forward) < -0.5f ? 0 : TurnedAway);
+            if (distance >= least || !surroundings.LeaveRoomAt({FromAbove(step), FromAbove(outward), Step})) continue;
+            least = distance;
+            best = {step, LookRotation(outward)};
+        }
+    }
+    return best;
+}
+
 RigidTransform FindStartPlace(CityBuilder& city) {
     const Vec3 place = FindPlace(city), ahead = Flat(city.Sights().Crossing - place);
     return {place, ahead == Zero ? Identity : LookRotation(ahead)};

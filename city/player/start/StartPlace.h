@@ -16,4 +16,9 @@ RigidTransform FindStartPlace(CityBuilder& city);
 // The nearest place in a lane, well away from crossings, along which a car there would drive. None: no street is long enough.
 std::optional<RigidTransform> FindStartInLane(const CityBuilder& city, const Vec3& near);
 
+// The middle of the pavement before a house door near there, facing away from the house. Doors that the player's camera sees
+// come first. None: the city has no door with a free step.
+std::optional<RigidTransform> FindDoorstep(const CityBuilder& city, const Vec3& near);
+constexpr float DoorstepFromWall = 2.1f;  // metres
+
 }  // namespace city

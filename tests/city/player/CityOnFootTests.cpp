@@ -2,12 +2,16 @@
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/triggers/LevelTriggers.h"
 #include "city/run/CityRun.h"
 #include "city/run/HybridWorld.h"
 #include "city/start/SceneService.h"
 #include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/ui/OnScreen.h"
 
 #include <gtest/gtest.h>
 
@@ -129,6 +133,53 @@ TEST_F(Journey, ThePlayerKeepsHealthWeaponAndAmmunition) {
         EXPECT_EQ(Player().WeaponHolder().CurrentWeapon()->weaponType, WeaponType::TommyGun);
         EXPECT_EQ(Player().WeaponHolder().CurrentWeapon()->CurrentAmmo, 17);
     }
+}
+
+TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
+    const auto triggerOf = [](TriggerType type) {
+        Entity found;
+        Query<const LevelTriggerComponent>(World::Default().Entities()).Each([&](Entity trigger, const auto& level) {
+            if (level.TriggerType == type) found = trigger;
+        });
+        return found;
+    };
+    const auto placeOf = [](Entity entity) { return World::Default().Entities().Get<LocalToWorld>(entity).Position; };
+    const auto stepTo = [&](const Vec3& place) {
+        const Entity body = Stage.FindFirst<PlayerActorTracker>()->PlayerEntity();
+        World::Default().Entities().Edit<LocalTransform>(body).Position = Flat(place);
+        for (int frame = 0; frame < 60; ++frame) Loop.Frame();
+    };
+    const auto click = [&](std::string_view button) {
+        for (int frame = 0; frame < 20; ++frame) Loop.Frame();
+        ASSERT_TRUE(ui::IsOnScreen(button));
+        Input::Current().PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement(button))).Center());
+        Input::Current().Press(MouseButton::Left);
+        Loop.Frame();
+        Input::Current().Release(MouseButton::Left);
+        Loop.Frame();
+    };
+    const auto travel = [&](std::string_view scene) {
+        while (Stage.ActiveScene().Name() != scene) Loop.Frame();
+        Arrive();
+        for (int frame = 0; frame < 60; ++frame) Loop.Frame();
+    };
+
+    const Vec3 door = placeOf(triggerOf(TriggerType::LoadScene));
+    stepTo(door);
+    click("Enter");
+    click("Enter");  // the first one after the player has appeared somewhere does nothing
+    travel("BackRoom");
+    stepTo(placeOf(triggerOf(TriggerType::Item)) + Vec3(-0.6f, 0, 0.9f));
+    click("Take");
+    click("Take");
+    for (int frame = 0; frame < 30; ++frame) Loop.Frame();
+    EXPECT_FALSE(triggerOf(TriggerType::Item));
+    EXPECT_FALSE(ui::IsOnScreen("Take"));
+
+    stepTo(placeOf(triggerOf(TriggerType::LoadScene)));
+    click("Enter");
+    travel("CityOnFoot");
+    EXPECT_LT(Distance(Flat(Player().Owner().Position()), Flat(door)), 2.5f);
 }
 
 }  // namespace

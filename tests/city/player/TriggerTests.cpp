@@ -1,10 +1,16 @@
+#include "Hands.h"
+#include "city/core/WorldInteractView.h"
 #include "city/npc/ChaserController.h"
 #include "city/pedestrians/Components.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/ScreenControls.h"
+#include "city/player/triggers/LevelTriggers.h"
 #include "city/run/CityRun.h"
+#include "city/start/SceneService.h"
 #include "engine/base/Screen.h"
+#include "engine/entities/Transforms.h"
 #include "engine/input/Input.h"
 
 #include <gtest/gtest.h>
@@ -50,6 +56,55 @@ TEST(Fear, SpreadsAroundAPlayerWhoShootsOrShowsAWeapon) {
         input.Release(MouseButton::Left);
         EXPECT_EQ(firstShots, 1);
     }
+}
+
+struct Doorway : Hands {
+    struct Journeys : ISceneService {
+        void LoadScene(int) override {}
+        void LoadScene(std::string_view scene) override { Last = scene; }
+        std::string Last;
+    };
+
+    Doorway() { presenter.worldInteractViewPrefab = Assets::LoadTemplate("City/WorldButton")->Get<WorldInteractView>(); }
+    Entity Add(TriggerInteractType interaction, TriggerType type, bool isClosed = false) {
+        return world.Entities().Create(LevelTriggerComponent{interaction, type, isClosed}, LocalToWorld{},
+                                       LoadSceneDataComponent{"Cellar"});
+    }
+    bool Offers(std::string_view button) {
+        Frames(20);
+        return ui::IsOnScreen(button);
+    }
+
+    PlayerInteractTriggerPresenter& presenter = stage.Create("Button").Add<PlayerInteractTriggerPresenter>();
+    Journeys journeys;
+    PlayerEntityTriggerProccesor player{&presenter, stage.Create("Session").Add<PlayerSession>(), journeys};
+};
+
+TEST_F(Doorway, OnlyTheLastTriggerHasTheButton) {
+    const Entity door = Add(TriggerInteractType::Manual, TriggerType::LoadScene);
+    const Entity thing = Add(TriggerInteractType::Manual, TriggerType::Item);
+    const Entity closed = Add(TriggerInteractType::Manual, TriggerType::LoadScene, /*isClosed=*/true);
+    player.ProcessTrigger(door);
+    EXPECT_TRUE(Offers("Enter"));
+    player.ProcessTrigger(thing);
+    player.ProcessExitTrigger(door);
+    EXPECT_TRUE(Offers("Take"));
+    player.ProcessExitTrigger(thing);
+    EXPECT_FALSE(Offers("Take"));
+    player.ProcessTrigger(closed);
+    EXPECT_FALSE(Offers("Enter"));
+}
+
+TEST_F(Doorway, AnOpenWayLeadsOnAtOnceButNotWhoAppearsInIt) {
+    const Entity way = Add(TriggerInteractType::Auto, TriggerType::LoadScene);
+    player.TriggerIsBlocked = true;
+    player.ProcessTrigger(way);
+    EXPECT_EQ(journeys.Last, "");
+    player.ProcessTrigger(way);
+    EXPECT_EQ(journeys.Last, "") << "still in it";
+    player.ProcessExitTrigger(way);
+    player.ProcessTrigger(way);
+    EXPECT_EQ(journeys.Last, "Cellar");
 }
 
 }  // namespace

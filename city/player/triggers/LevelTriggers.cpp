@@ -1,0 +1,148 @@
+#include "city/player/triggers/LevelTriggers.h"
+
+#include "city/core/DefaultWorldUtils.h"
+#include "city/core/EntityPools.h"
+#include "city/core/Groups.h"
+#include "city/player/PlayerSession.h"
+#include "city/player/ScreenControls.h"
+#include "city/player/triggers/PlayerEnterTriggerSystem.h"
+#include "city/start/SceneService.h"
+#include "engine/baking/Baker.h"
+#include "engine/physics/PhysicsAuthoring.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/EditAction.h"
+
+namespace city {
+
+// --- what designers place ---
+
+static void DescribeTrigger(auto& field) {
+    using T = TriggerAuthoringBase;
+    field("triggerType", &T::triggerType).Help("What happens: another scene is loaded, or the thing is taken");
+    field("triggerInteract", &T::triggerInteract).Help("At once, or when the player presses a button");
+    field("availablebyDefault", &T::availablebyDefault).Help("Off: it is closed");
+    field("hasScene", &T::hasScene);
+    field("sceneName", &T::sceneName).Help("Where it leads, as in content/Scenes.asset");
+}
+COMPONENT(TriggerAuthoring) { DescribeTrigger(field); }
+COMPONENT(TriggerRuntimeAuthoring) { DescribeTrigger(field); }
+COMPONENT(HouseDoor) {
+    field("doorPrefab", &HouseDoor::doorPrefab).Help("Like @City/OnFoot/Door.template");
+    field("sceneName", &HouseDoor::sceneName).Help("Where it leads, as in content/Scenes.asset");
+}
+COMPONENT(ItemAuthoring) {
+    field("itemType", &ItemAuthoring::itemType);
+    field("triggerType", &ItemAuthoring::triggerType);
+    field("interactType", &ItemAuthoring::interactType);
+}
+EDIT_ACTION(TriggerAuthoring, "Add a shape", &TriggerAuthoring::AddPhysicsShape);
+
+void TriggerAuthoring::AddPhysicsShape() {
+    auto* shape = Owner().Get<PhysicsShapeAuthoring>();
+    if (!shape) {
+        shape = &Owner().Add<PhysicsShapeAuthoring>();
+        shape->size = Vec3(DefaultTriggerSize);
+    }
+    shape->response = CollisionResponse::Trigger;
+    shape->belongsTo = 1u << 1 | 1u << 3 | 1u << 4;
+    shape->collidesWith = 1u << 1 | 1u << 2 | 1u << 3;
+}
+
+BAKER(TriggerAuthoring) {
+    const Entity self = baker.Self();
+    baker.Add(self, authoring.Trigger());
+    if (authoring.hasScene && !authoring.sceneName.empty()) baker.Add(self, LoadSceneDataComponent{authoring.sceneName});
+}
+
+BAKER(ItemAuthoring) {
+    const Entity self = baker.Self();
+    baker.Add(self, ItemComponent{.ItemType = authoring.itemType});
+    baker.Add<ItemTakenTag>(self);
+    baker.Entities().Switch<ItemTakenTag>(self, false);
+    baker.Add(self, LevelTriggerComponent{authoring.interactType, authoring.triggerType, /*IsClosed=*/false,
+                                          /*AvailableByDefault=*/true});
+    PoolEntityUtils::AddPoolComponents(baker.Entities(), self);
+}
+
+ComponentSet TriggerRuntimeAuthoring::GetComponentSet() const {
+    return ComponentSet::Of<LevelTriggerComponent, LoadSceneDataComponent>();
+}
+
+void TriggerRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
+    entities.Set(entity, Trigger());
+    entities.Set(entity, LoadSceneDataComponent{sceneName});
+}
+
+// --- what happens there ---
+
+void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
+    if (std::exchange(lastTriggerEntity_, trigger) == trigger) return;
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const auto* level = entities.TryGet<LevelTriggerComponent>(trigger);
+    const auto* place = entities.TryGet<LocalToWorld>(trigger);
+    if (!level || !place) return;
+    const Vec3 position = place->Position;
+    playerSession_.SetSpawnPosition(position);
+    if (presenter_) presenter_->SwitchWorldButtonState(false);  // that of a trigger around this one
+    if (!level->IsAvailable()) return;
+    if (level->InteractType == TriggerInteractType::Auto) return Fire(trigger);
+    if (presenter_)
+        presenter_->SetWorldButton(
+            position, [this, trigger] { Fire(trigger); }, level->TriggerType == TriggerType::Item ? "Take" : "Enter");
+}
+
+void PlayerEntityTriggerProccesor::ProcessExitTrigger(Entity trigger) {
+    if (trigger != lastTriggerEntity_) return;
+    lastTriggerEntity_ = {};
+    if (presenter_) presenter_->SwitchWorldButtonState(false);
+}
+
+void PlayerEntityTriggerProccesor::Fire(Entity trigger) {
+    if (std::exchange(TriggerIsBlocked, false)) return;
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const auto* level = entities.TryGet<LevelTriggerComponent>(trigger);
+    if (!level) return;
+    if (level->TriggerType == TriggerType::Item && entities.Has<ItemTakenTag>(trigger))
+        entities.Switch<ItemTakenTag>(trigger, true);
+    if (level->TriggerType != TriggerType::LoadScene) return;
+    if (const auto* way = entities.TryGet<LoadSceneDataComponent>(trigger)) Leave(*way);
+}
+
+void PlayerEntityTriggerProccesor::Leave(const LoadSceneDataComponent& way) {
+    playerSession_.SaveLastCarData();
+    playerSession_.CurrentSessionData().CurrentState = SessionState::Free;
+    sceneService_.LoadScene(way.SceneName);
+}
+
+// --- the systems ---
+
+SYSTEM(PlayerEnterTriggerSystem).In<PhysicsTriggerGroup>();
+
+void PlayerEnterTriggerSystem::Initialize(IPlayerEntityTriggerProccesor& processor) {
+    processor_ = &processor;
+    Enabled = true;
+}
+
+void PlayerEnterTriggerSystem::OnUpdate() {
+    using Phase = StatefulTriggerEvent::Phase;
+    // What happens at a trigger may change entities, and with them the list.
+    std::vector<StatefulTriggerEvent> events;
+    players_.Each([&](std::span<const StatefulTriggerEvent> met) { events.insert(events.end(), met.begin(), met.end()); });
+    for (const StatefulTriggerEvent& event : events) {
+        // A thing that was taken is gone by the time the player has left it.
+        if (event.State == Phase::Exit) processor_->ProcessExitTrigger(event.Other);
+        else if (event.State == Phase::Enter && Entities().Has<LevelTriggerComponent>(event.Other))
+            processor_->ProcessTrigger(event.Other);
+    }
+}
+
+struct ItemDestroySystem : System {
+    Query<Touch<PooledEventTag>, Off<PooledEventTag>, On<ItemComponent, ItemTakenTag>> taken_{Required};
+
+    void OnUpdate() override {
+        taken_.Each([](Touch<PooledEventTag> pooled) { pooled.Switch(true); });
+    }
+};
+SYSTEM(ItemDestroySystem).In<StructuralSystemGroup>();
+
+}  // namespace city

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "city/player/Components.h"
+#include "engine/entities/System.h"
+#include "engine/physics/Components.h"
+
+namespace city {
+
+struct IPlayerEntityTriggerProccesor;
+
+// Tells, after each step of physics, which triggers the player's body has entered and left.
+struct PlayerEnterTriggerSystem : System {
+    Query<const StatefulTriggerEvent, On<PlayerPhysicsShapeComponent>> players_{Required};
+
+    PlayerEnterTriggerSystem() { Enabled = false; }
+    void Initialize(IPlayerEntityTriggerProccesor& processor);
+    void OnUpdate() override;
+
+private:
+    IPlayerEntityTriggerProccesor* processor_ = nullptr;
+};
+
+}  // namespace city
