@@ -38,7 +38,9 @@ class ConfigSliderValueUIItem : public ConfigItemBase {
 public:
     Event<float> Changed;  // within the range
 
-    static ConfigSliderValueUIItem& AddTo(const ui::Box& parent, std::string valueName, const SliderRange& range);
+    static ConfigSliderValueUIItem& AddTo(const ui::Box& parent, std::string valueName, const SliderRange& range,
+                                          ui::Caption length = ui::Caption::Long);
+    void SetRange(const SliderRange& range);
     void SetValue(float value);
     void OnFrame() override;
 
@@ -57,7 +59,7 @@ class ConfigBoolValueUIItem : public ConfigItemBase {
 public:
     Event<bool> Changed;
 
-    static ConfigBoolValueUIItem& AddTo(const ui::Box& parent, std::string valueName);
+    static ConfigBoolValueUIItem& AddTo(const ui::Box& parent, std::string valueName, ui::Caption length = ui::Caption::Long);
     void SetValue(bool value);
 
 private:
@@ -69,8 +71,8 @@ public:
     Event<int> Changed;  // the number of a member
 
     // `choices` are the members' names by their numbers, as FieldType::Choices gives them.
-    static ConfigEnumValueUIItem& AddTo(const ui::Box& parent, std::string valueName,
-                                        std::span<const std::string_view> choices);
+    static ConfigEnumValueUIItem& AddTo(const ui::Box& parent, std::string valueName, std::span<const std::string_view> choices,
+                                        ui::Caption length = ui::Caption::Long);
     void SetValue(int value);  // a number without a name shows nothing
 
 private:

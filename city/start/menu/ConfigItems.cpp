@@ -26,18 +26,25 @@ float SliderRange::ValueAt(float place) const {
 
 float SliderRange::PlaceOf(float value) const { return IsLogarithmic ? std::log1p(std::max(value - Min, 0.0f)) : value; }
 
-ConfigSliderValueUIItem& ConfigSliderValueUIItem::AddTo(const ui::Box& parent, std::string valueName,
-                                                        const SliderRange& range) {
-    const ui::Box row = parent.FormRow(std::move(valueName), ui::Caption::Long);
+ConfigSliderValueUIItem& ConfigSliderValueUIItem::AddTo(const ui::Box& parent, std::string valueName, const SliderRange& range,
+                                                        ui::Caption length) {
+    const ui::Box row = parent.FormRow(std::move(valueName), length);
     auto& item = row.Object().Add<ConfigSliderValueUIItem>();
-    item.range_ = range;
-    item.slider_ = row.Slider(range.PlaceOf(range.Min), range.PlaceOf(range.Max));
-    item.slider_->SetWholeNumbers(range.WholeNumbers && !range.IsLogarithmic);
+    item.slider_ = row.Slider();
     item.inputField_ = row.NumberField();
+    item.SetRange(range);
     item.SetValue(range.Min);
     item.slider_->Changed.Add(&item, [&item](float place) { item.OnSlid(place); });
     item.inputField_->Changed.Add(&item, [&item](const std::string& text) { item.OnTyped(text); });
     return item;
+}
+
+void ConfigSliderValueUIItem::SetRange(const SliderRange& range) {
+    isSetting_ = true;
+    range_ = range;
+    slider_->SetRange(range.PlaceOf(range.Min), range.PlaceOf(range.Max));
+    slider_->SetWholeNumbers(range.WholeNumbers && !range.IsLogarithmic);
+    isSetting_ = false;
 }
 
 void ConfigSliderValueUIItem::SetValue(float value) {
@@ -66,8 +73,8 @@ void ConfigSliderValueUIItem::Take(float value) {
     if (value_ != before) Changed(value_);
 }
 
-ConfigBoolValueUIItem& ConfigBoolValueUIItem::AddTo(const ui::Box& parent, std::string valueName) {
-    const ui::Box row = parent.FormRow(std::move(valueName), ui::Caption::Long);
+ConfigBoolValueUIItem& ConfigBoolValueUIItem::AddTo(const ui::Box& parent, std::string valueName, ui::Caption length) {
+    const ui::Box row = parent.FormRow(std::move(valueName), length);
     auto& item = row.Object().Add<ConfigBoolValueUIItem>();
     item.toggle_ = row.Toggle();
     item.toggle_->Changed.Add(&item, [&item](bool value) {
@@ -83,8 +90,8 @@ void ConfigBoolValueUIItem::SetValue(bool value) {
 }
 
 ConfigEnumValueUIItem& ConfigEnumValueUIItem::AddTo(const ui::Box& parent, std::string valueName,
-                                                    std::span<const std::string_view> choices) {
-    const ui::Box row = parent.FormRow(std::move(valueName), ui::Caption::Long);
+                                                    std::span<const std::string_view> choices, ui::Caption length) {
+    const ui::Box row = parent.FormRow(std::move(valueName), length);
     auto& item = row.Object().Add<ConfigEnumValueUIItem>();
     std::vector<std::string> options;
     for (int number = 0; number < std::ssize(choices); ++number) {
