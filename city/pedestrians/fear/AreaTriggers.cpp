@@ -41,6 +41,7 @@ public:
             [&](const TriggerComponent& danger) { cellSize_ = std::max(cellSize_, std::sqrt(danger.TriggerDistanceSQ)); });
         keys_.clear();
         found_.clear();
+        found_.reserve(static_cast<size_t>(config.TriggerHashMapCapacity));
         dangers.Each([&](const TriggerComponent& danger) {
             for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(danger.Position), cellSize_, cellSize_)) {
                 keys_.push_back(key);
