@@ -47,16 +47,16 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
             if (!runs.IsOn() && !StateExtensions::TryToSetNextState(next, ActionState::ScaryRunning)) return;
             runs.Switch(true);
             if (now.MovementState == MovementState::Idle || LeadsTo(impact.TriggerPosition, at.Position, destination))
-                TurnBack(person, destination);
+                FleeTheWayItCame(person, destination);
             Scream(screams, person, at.Position);
         });
     }
 
     // Whoever sits, queues or lingers at a place is sent on by the system that serves the place.
-    void TurnBack(Entity person, DestinationComponent& destination) {
+    void FleeTheWayItCame(Entity person, DestinationComponent& destination) {
         EntityManager& entities = Entities();
         if (!entities.IsOn<HasTargetTag>(person)) return;
-        destination = destination.SwapBack();
+        TurnBack(entities, destination);
         entities.Switch<ProcessEnterDefaultNodeTag>(person, false);
         entities.Switch<ReachTargetTag>(person, false);
         if (entities.IsOn<EnabledNavigationTag>(person)) entities.Switch<EnabledNavigationTag>(person, false);
