@@ -65,6 +65,24 @@ private:
 };
 COMPONENT(PlayerCarsInitializer) { field.Inject<&PlayerCarsInitializer::Construct>(); }
 
+// Templates that code has made belong to no scene. These go with theirs.
+class PlayerCarTemplates : public Component {
+public:
+    void Own(const TrafficCarPoolPreset& cars) {
+        for (const CarPrefabPair& car : cars.Cars()) {
+            templates_.emplace_back(car.EntityPrefab);
+            templates_.emplace_back(car.HullPrefab);
+        }
+    }
+    void OnDestroy() override {
+        for (const Ref<SceneObject>& made : templates_) Destroy(made.Get());
+    }
+
+private:
+    std::vector<Ref<SceneObject>> templates_;
+};
+COMPONENT(PlayerCarTemplates) {}
+
 namespace {
 
 void AddPool(PlayerCarPool& pool) {
@@ -76,6 +94,9 @@ void AddPool(PlayerCarPool& pool) {
     const PlayerCarPresets cars = MakePlayerCars(*traffic, *driving, *seats);
     pool.trafficCarPoolPreset = cars.Cars;
     pool.drivingHulls = cars.DrivingHulls;
+    auto& templates = pool.Owner().Add<PlayerCarTemplates>();
+    templates.Own(cars.Cars);
+    templates.Own(cars.DrivingHulls);
 }
 
 void AddStart(CityBuilder& city) {

@@ -115,6 +115,12 @@ struct Journey : testing::Test {
         while (World::Default().Entities().HasSingle<PlayerTag>()) Loop.Frame();
         Arrive();
     }
+    // Templates' too.
+    static size_t CountComponents() {
+        size_t count = 0;
+        for (const TypeInfo* type : TypeInfo::All()) count += type->Living->size();
+        return count;
+    }
     NpcBehaviourBase& Player() const { return *Stage.FindFirst<PlayerActorTracker>()->Actor()->Get<NpcBehaviourBase>(); }
 
     engine::Stage Stage;
@@ -127,8 +133,11 @@ TEST_F(Journey, ThePlayerKeepsHealthWeaponAndAmmunition) {
     Player().WeaponHolder().CurrentWeapon()->CurrentAmmo = 17;
     Player().EntityHealth()->TakeDamage(9);
     Loop.Frame();
+    size_t living = 0;
     for (int change = 0; change < 3; ++change) {
         GoTo("CityOnFoot");
+        const size_t before = std::exchange(living, CountComponents());
+        EXPECT_TRUE(change == 0 || living == before) << "a scene leaves nothing behind: " << before << ", " << living;
         EXPECT_EQ(Player().CurrentHealth(), 9990);
         EXPECT_EQ(Player().WeaponHolder().CurrentWeapon()->weaponType, WeaponType::TommyGun);
         EXPECT_EQ(Player().WeaponHolder().CurrentWeapon()->CurrentAmmo, 17);
