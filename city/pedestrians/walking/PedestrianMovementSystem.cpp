@@ -11,13 +11,16 @@ struct PedestrianStateSystem;
 
 namespace {
 
-// The share of the remaining turn that a second makes. Who is about to pass their aim turns faster, or they would circle it.
+// The share of the remaining turn that a second makes. Who is about to pass their aim turns faster, or they would circle it;
+// and so does who runs, or their curve would lead through a wall.
 float TurnRate(const PedestrianMovementSettings& movement, const LocalTransform& at, const Vec3& direction,
                float destinationDistanceSQ) {
     constexpr float RotationSpeedMultiplier = 2.5f, SideTargetDirectionDot = 0.2f;
     const bool isNear = destinationDistanceSQ < movement.CurrentMovementSpeedSQ * 0.5f;
     const bool passes = isNear && std::abs(Dot(direction, at.Forward())) <= SideTargetDirectionDot;
-    return movement.RotationSpeed * (passes ? RotationSpeedMultiplier : 1);
+    const bool runs = movement.CurrentMovementSpeed > movement.WalkingValue;
+    return movement.RotationSpeed * (passes ? RotationSpeedMultiplier : 1) *
+           (runs ? movement.CurrentMovementSpeed / movement.WalkingValue : 1);
 }
 
 // On a path round a car a curve could touch it: one goes straight for the corner, wherever one faces.
