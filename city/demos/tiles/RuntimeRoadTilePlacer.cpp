@@ -88,10 +88,10 @@ void RuntimeRoadTilePlacer::SetPlacingType(PlacingType newPlacingType) {
 void RuntimeRoadTilePlacer::UpdatePos(const Vec3& position) {
     const Int2 size = selected_ ? selected_->CurrentCellSize() : Int2(1);
     const Int2 cell = PositionHelper::GetLeftBottomCellFromObjectPosition(position, size, tileGrid->TileSize());
-    const Vec3 snapped = PositionHelper::GetObjectPositionFromLeftBottomCell(cell, size, tileGrid->TileSize());
-    gridView->SetPosition(snapped);
+    // To a cell in its middle: an even number of cells has none, but the lines of the grid must lie between cells.
+    gridView->SetPosition(PositionHelper::TileToWorld(cell + (size - 1) / 2, tileGrid->TileSize()));
     if (std::exchange(currentLeftBottom_, cell) == cell) return;
-    if (selected_) selected_->Position = snapped;
+    if (selected_) selected_->Position = PositionHelper::GetObjectPositionFromLeftBottomCell(cell, size, tileGrid->TileSize());
     OnTilePosChanged();
 }
 
@@ -148,10 +148,10 @@ std::optional<RuntimeRoadTilePlacer::Piece> RuntimeRoadTilePlacer::Reshaped(cons
                                                                             ConnectDirection sides) const {
     const PrefabType type = PieceWith(sides);
     const bool fits = sides == tile.FlagsAt(rotation) && tile.PrefabType != PrefabType::Default;
-    // The pieces cover one cell, so a larger tile keeps its shape.
-    if (type == PrefabType::Default || fits || tile.cellSize != Int2(1)) return std::nullopt;
+    if (type == PrefabType::Default || fits) return std::nullopt;
+    // Only single cells take each other's place.
     RuntimeRoadTile* prefab = tileFactory->Container(tile.Page).GetPrefab(type);
-    if (!prefab) return std::nullopt;
+    if (!prefab || prefab->cellSize != Int2(1) || tile.cellSize != Int2(1)) return std::nullopt;
     const Quat start = type == tile.PrefabType ? rotation : Identity;
     return Piece{prefab, position, start * GetRotation(GetRotationCount(sides, prefab->FlagsAt(start)))};
 }

@@ -126,6 +126,16 @@ TEST_F(RoadTiles, MeetALargeOneAtBothOfItsEnds) {
     EXPECT_EQ(TileAt({1, 0})->PrefabType, PrefabType::Custom1);
 }
 
+TEST_F(RoadTiles, DoNotBecomeALargeOneWhenTheyJoin) {
+    AddPrefab(PrefabType::Straight, Left | Right, {2, 1});
+    Placer->tileFactory->Container().SetPrefabVariant(PrefabType::Straight, 2);
+    Choose(Prefab(PrefabType::Cross));
+    ASSERT_TRUE(Place({-1, 0}) && Place({1, 0}) && Place({0, 0}));
+    Drop();
+    ExpectOrder();
+    EXPECT_EQ(TileAt({0, 0})->PrefabType, PrefabType::Cross);
+}
+
 // The style of a road does not depend on the page that is open.
 TEST_F(RoadTiles, KeepToTheirPage) {
     AddPage();
