@@ -1,5 +1,6 @@
 #include "city/demos/tiles/RoadSurface.h"
 
+#include "engine/base/Log.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 
@@ -16,7 +17,9 @@ COMPONENT(RoadSurface) {
 }
 
 void RoadSurface::Lay() {
-    std::string& mesh = Owner().Get<MeshRenderer>()->mesh;
+    auto* renderer = Owner().Get<MeshRenderer>();
+    if (!renderer) return Log::Error("{}: its RoadSurface has nothing to show the road with. Add a MeshRenderer", Name());
+    std::string& mesh = renderer->mesh;
     if (!mesh.empty()) return;
     mesh = fmt::format("Road surface {}", InstanceId());
     Meshes::Add(MeshNamed(mesh), MakeRoadMesh(Owner(), size, *this));

@@ -2,6 +2,7 @@
 
 #include "city/demos/tiles/RuntimeSegment.h"
 #include "city/road/PositionHelper.h"
+#include "engine/base/Log.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 
@@ -10,7 +11,8 @@ namespace city::tiles {
 ASSET(TileSettings) { field("tileSize", &TileSettings::tileSize).Range(1, 1000).Unit("m"); }
 
 COMPONENT(RuntimeRoadTileView) {
-    field("renders", &RuntimeRoadTileView::renders).Help("The first one is the road, of which ghosts and icons are made");
+    field("renders", &RuntimeRoadTileView::renders)
+        .Help("The first one is the road, of which ghosts and icons are made. None: all of its object");
     field("Preview", &RuntimeRoadTileView::Preview).Help("Its tints let the ground shine through");
 }
 
@@ -56,6 +58,15 @@ void RuntimeRoadTileView::SetMaterial(Material& material) {
 void RuntimeRoadTileView::ResetMaterial() {
     for (size_t i = 0; i < sourceMaterials_.size(); ++i) renders[i]->SetMaterial(*sourceMaterials_[i]);
     sourceMaterials_.clear();
+}
+
+bool RuntimeRoadTile::Complete() {
+    if (!runtimeSegment) runtimeSegment = Owner().Get<RuntimeSegment>();
+    if (!runtimeRoadTileView) runtimeRoadTileView = Owner().Get<RuntimeRoadTileView>();
+    if (runtimeRoadTileView && runtimeRoadTileView->renders.empty()) runtimeRoadTileView->FindRenders();
+    if (tileSettings && runtimeSegment) return true;
+    Log::Error("{}: this road tile cannot be placed. Give it {}", Name(), tileSettings ? "a RuntimeSegment" : "tileSettings");
+    return false;
 }
 
 Int2 RuntimeRoadTile::CellSizeAt(const Quat& rotation) const {

@@ -77,6 +77,9 @@ public:
     int Variant = 0;  // its place among those of its kind
     int Page = 0;     // its container's place in the factory
 
+    // Takes from its object what its file does not name. False, after an error, when it cannot be placed.
+    bool Complete();
+
     bool Has(tiles::RecalculationType way) const { return HasAny(RecalculationType, way); }
     float TileSize() const { return tileSettings->tileSize; }
     // What it covers, and the sides of the world that it opens to, when it is turned like that.

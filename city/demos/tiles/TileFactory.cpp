@@ -37,6 +37,7 @@ int TilePrefabDataContainer::GetPrefabVariant(PrefabType type) const {
 void TilePrefabDataContainer::BakeAllPrefabs() const {
     for (const auto& [type, prefabs] : prefabContainer) {
         for (const Ref<RuntimeRoadTile>& prefab : prefabs.Variants) {
+            if (!prefab->Complete()) continue;
             prefab->runtimeSegment->Bake();
             Assets::SaveTemplate(prefab->Owner(), std::string(Assets::TemplatePath(prefab->Owner())));
         }
@@ -53,6 +54,10 @@ void TileFactory::IterateFactory(const Action& action) const {
 }
 
 void TileFactory::Init() {
+    for (const Ref<TilePrefabDataContainer>& page : tilePrefabDataContainers) {
+        for (auto& [type, prefabs] : page->prefabContainer)
+            std::erase_if(prefabs.Variants, [](const Ref<RuntimeRoadTile>& prefab) { return !prefab->Complete(); });
+    }
     IterateFactory([](RuntimeRoadTile& prefab, int page, int variant) {
         prefab.Page = page;
         prefab.Variant = variant;

@@ -39,7 +39,7 @@ public:
     const TilePrefabDataContainer& Container(int page) const { return *tilePrefabDataContainers.at(page); }
     TilePrefabDataContainer& Container() const { return *tilePrefabDataContainers.at(SelectedPage); }
 
-    void Init();                                // numbers the templates, and makes the meshes of their roads
+    void Init();  // numbers the templates, and makes the meshes of their roads; leaves out those that cannot be placed
     void Validate() const;                      // names templates that are listed twice
     RuntimeRoadTile* FindPrefab(int id) const;  // on the current page; null when there is none
     RuntimeRoadTile& InstantiateTile(const RuntimeRoadTile& prefab, SceneObject* parent) const {

@@ -52,7 +52,8 @@ void TileGameManager::OnCreate() {
 
 void TileGameManager::OnStart() {
     for (const Ref<RuntimeRoadTile>& tile : std::exchange(sleepingTiles_, {})) {
-        if (tile && !runtimeRoadTilePlacer->AddSegment(*tile))
+        if (!tile || !tile->Complete()) continue;
+        if (!runtimeRoadTilePlacer->AddSegment(*tile))
             Log::Error("TileGameManager. The tile '{}' lies on another one. Move it to free cells", tile->Name());
     }
 }

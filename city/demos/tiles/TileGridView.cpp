@@ -20,17 +20,20 @@ Texture* TileGridViewIconData::GetIcon(const std::string& key) const {
     return icon ? icon->Get() : nullptr;
 }
 
-void TileGridViewIconData::TakePicture(const RuntimeRoadTile& prefab) {
+Texture* TileGridViewIconData::GetIcon(const RuntimeRoadTile& prefab) {
     constexpr Int2 Pixels{256, 256};
+    if (Texture* icon = GetIcon(prefab.Name())) return icon;
     const RuntimeRoadTileView* view = prefab.runtimeRoadTileView.Get();
-    if (GetIcon(prefab.Name()) || !view || view->renders.empty()) return;
+    if (!view || view->renders.empty()) return nullptr;
+    Ref<Texture>& picture = pictures_[prefab];
+    if (picture) return picture.Get();
     SceneObject& road = prefab.GetStage().CreateTemplate(prefab.Name());
     road.Add<MeshRenderer>().mesh = view->renders.front()->mesh;
-    Texture& icon = Assets::Create<Texture>(prefab.Name());
-    icon.Reset(Pixels, PixelFormat::Rgba);
-    icon.filter = TextureFilter::Mipmaps;  // markings are thinner than a pixel of the button
-    Portrait{.Of = road, .Into = icon, .Turn = 0, .Down = 90}.Order();
-    data[prefab.Name()] = icon;
+    picture = Assets::Create<Texture>(prefab.Name());
+    picture->Reset(Pixels, PixelFormat::Rgba);
+    picture->filter = TextureFilter::Mipmaps;  // markings are thinner than a pixel of the button
+    Portrait{.Of = road, .Into = picture, .Turn = 0, .Down = 90}.Order();
+    return picture.Get();
 }
 
 void TileGridView::Populate(const TilePrefabDataContainer& page) {
@@ -66,15 +69,13 @@ void TileGridView::AddVariant(Row& row, int variant) {
     ui::Slot& slot = ui::Box(*row.Popup).Slot();
     const RuntimeRoadTile& prefab = *row.Variants[variant];
     slot.Owner().SetName(InWords(prefab.Name()));
-    tileGridViewIconData->TakePicture(prefab);
-    slot.picture->texture = tileGridViewIconData->GetIcon(prefab.Name());
+    slot.picture->texture = tileGridViewIconData->GetIcon(prefab);
     slot.Clicked.Add(this, [this, type = row.Type, variant] { OnVariantSelected(type, variant); });
 }
 
 void TileGridView::Show(Row& row, const RuntimeRoadTile& prefab) {
     row.ID = prefab.ID;
-    tileGridViewIconData->TakePicture(prefab);
-    row.Tile->picture->texture = tileGridViewIconData->GetIcon(prefab.Name());
+    row.Tile->picture->texture = tileGridViewIconData->GetIcon(prefab);
 }
 
 void TileGridView::SetVariant(PrefabType type, int variant) {

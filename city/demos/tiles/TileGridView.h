@@ -6,13 +6,17 @@
 
 namespace city::tiles {
 
-// What the buttons of the palette show, by the names of the templates.
+// What the buttons of the palette show.
 class TileGridViewIconData : public SettingsAsset {
 public:
-    Dictionary<std::string, Ref<Texture>> data;
+    Dictionary<std::string, Ref<Texture>> data;  // by the names of templates
 
-    Texture* GetIcon(const std::string& key) const;   // null: it has none
-    void TakePicture(const RuntimeRoadTile& prefab);  // of its road from above, unless it has an icon
+    Texture* GetIcon(const std::string& key) const;  // null: it has none
+    // Its icon, or else a picture of its road from above. Null for a tile of which nothing is seen.
+    Texture* GetIcon(const RuntimeRoadTile& prefab);
+
+private:
+    Dictionary<Ref<const RuntimeRoadTile>, Ref<Texture>> pictures_;  // templates of different pages may share a name
 };
 
 // The palette: a button for each kind of tile, and beside it a pop-up with its variants.

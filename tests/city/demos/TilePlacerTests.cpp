@@ -1,5 +1,8 @@
 #include "TestBoard.h"
 
+#include "city/demos/tiles/RoadSurface.h"
+#include "city/demos/tiles/TileGridView.h"
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 
 namespace city::tiles {
@@ -163,6 +166,38 @@ TEST_F(RoadTiles, JoinOnlyAsFarAsTheRulesSay) {
     EXPECT_EQ(TileAt({0, 0})->PrefabType, PrefabType::DeadEnd);
     ASSERT_TRUE(Remove({1, 0}));
     EXPECT_EQ(SidesAt({0, 0}), Right);
+}
+
+TEST_F(RoadTiles, MadeByHandNeedNotNameWhatLiesBesideThem) {
+    RuntimeRoadTile& tile = AddPrefab(PrefabType::Custom1, Left);
+    tile.runtimeRoadTileView->renders.clear();
+    tile.runtimeSegment = nullptr;
+    tile.runtimeRoadTileView = nullptr;
+    Placer->tileFactory->Init();
+    Choose(tile);
+    ASSERT_TRUE(Place({0, 0}));
+    Drop();
+    ExpectOrder();
+}
+
+TEST_F(RoadTiles, AreLeftOutWhenTheyCannotBePlaced) {
+    AddPrefab(PrefabType::Custom1, Left).tileSettings = nullptr;
+    DestroyNow(AddPrefab(PrefabType::Custom2, Left).runtimeSegment.Get());
+    SceneObject& unseen = AddPrefab(PrefabType::Custom3, Left).Owner();
+    DestroyNow(unseen.Get<MeshRenderer>());
+    unseen.Add<RoadSurface>();
+    const LogCapture log;
+    Placer->tileFactory->Init();
+    EXPECT_EQ(log.Count(LogLevel::Error), 3);
+    const TilePrefabDataContainer& page = Placer->tileFactory->Container();
+    EXPECT_FALSE(page.GetPrefab(PrefabType::Custom1) || page.GetPrefab(PrefabType::Custom2));
+    EXPECT_TRUE(page.GetPrefab(PrefabType::Custom3)) << "what is not seen can still be placed";
+}
+
+TEST_F(RoadTiles, OfOneNameHaveTheirOwnPictures) {
+    auto& icons = Assets::Create<TileGridViewIconData>("Icons");
+    EXPECT_NE(icons.GetIcon(Prefab(PrefabType::Turn)), icons.GetIcon(Prefab(PrefabType::Cross)));
+    EXPECT_EQ(icons.GetIcon(Prefab(PrefabType::Turn)), icons.GetIcon(Prefab(PrefabType::Turn)));
 }
 
 }  // namespace
