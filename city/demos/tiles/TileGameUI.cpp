@@ -23,7 +23,7 @@ namespace {
 void Build(TileGameUI& self, ui::ScreenBuilder& screen) {
     const ui::Box palette = screen.Corner(ui::Corner::TopLeft).Plate();
     self.pagePanel = palette.Row().Object().Add<PagePanel>();
-    self.tileGridView = palette.Column().Object().Add<TileGridView>();
+    self.tileGridView = palette.Scrolling().Object().Add<TileGridView>();
     self.tileGridView->tileGridViewIconData = self.icons;
     self.removeButton = palette.Button("Remove", "delete");
     self.menuButton = screen.Corner(ui::Corner::TopRight).Button("Menu", "menu");
