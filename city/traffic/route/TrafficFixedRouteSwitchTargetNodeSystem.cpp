@@ -39,6 +39,12 @@ Entity EndOf(const EntityManager& entities, const Leg& leg) {
     return changesLane ? lanes.TryToGetSourceNode(leg.To.PathKey) : lanes.TryToGetConnectedNode(leg.From.PathKey);
 }
 
+// The vehicle drives only as far as the point where its next lane change begins. That borrows the node at the end of its path.
+void HeadForLaneChange(EntityManager& entities, Entity car, const Vec3& point) {
+    entities.Edit<TrafficDestinationComponent>(car).Destination = point;
+    entities.Switch<TrafficEnteringTriggerNodeTag>(car, false);
+}
+
 }  // namespace
 
 void TrafficPathEntry::PlanByRoute(EntityManager& entities, Entity car) {
@@ -97,9 +103,7 @@ struct TrafficFixedRouteSwitchTargetNodeSystem : System {
         if (leg.From.IsChangeLaneNode == 1) return AskForLaneChange(commands, car, leg, to);
 
         TrafficPathEntry::DriveOn(entities, commands, {*graph_, *roadConfig_, features_->RailSupport}, car);
-        if (leg.To.IsChangeLaneNode != 1) return;
-        to.Destination = leg.To.Position;
-        entities.Switch<TrafficEnteringTriggerNodeTag>(car, false);  // the point only borrows the lane that the path leaves
+        if (leg.To.IsChangeLaneNode == 1) HeadForLaneChange(entities, car, leg.To.Position);
     }
 
     // The vehicle stays on its path while it waits for a gap.
@@ -144,7 +148,9 @@ struct TrafficFixedRouteChangeLaneReachedSystem : System {
             entities.Switch<TrafficChangingLaneEventTag>(car, false);
             place.RouteNodeIndex = (place.RouteNodeIndex + 1) % std::max(place.RouteLength, 1);
             TrafficPathEntry::PlanByRoute(entities, car);
-            TrafficPathEntry::AskForPlace(entities, *roadConfig_, car);
+            const std::optional<Leg> next = NextLeg(entities, place);
+            if (next && next->From.IsChangeLaneNode == 1) HeadForLaneChange(entities, car, next->From.Position);
+            else TrafficPathEntry::AskForPlace(entities, *roadConfig_, car);
         });
     }
 };

@@ -56,6 +56,32 @@ TEST(Buses, DriveTwentyLapsWithOneLaneChangeInEach) {
     }
 }
 
+TEST(Buses, ChangeLanesTwiceInARow) {
+    TestLines city;
+    const auto lane = [&](float x) { return city.Roads.Path({{x, 0, 0}, {x, 0, 150}, {x, 0, 300}}); };
+    const int right = lane(0), middle = lane(-4), left = lane(-8), last = city.Roads.Path({{-8, 0, 300}, {-8, 0, 400}});
+    city.Roads.Build();
+    const auto at = [&](int path, float z, bool leaves) {
+        FixedRouteNodeElement element = city.StartOf(path);
+        element.Position.z = z;
+        element.IsChangeLaneNode = leaves;
+        element.CustomSpeedLimit = leaves ? 10 : 0;
+        element.CustomLocalTargetWaypointIndex = z > 150 ? 2 : 1;
+        return element;
+    };
+    const Entity bus = city.Vehicle(city.Line({city.StartOf(right), at(right, 30, true), at(middle, 50, false),
+                                               at(middle, 100, true), at(left, 120, false), city.StartOf(last)},
+                                              TestLines::Bus),
+                                    5);
+    for (const int next : {middle, left, last}) {
+        city.RunUntil([&, path = city.PathOf(bus)] { return city.PathOf(bus) != path; }, 60);
+        ASSERT_EQ(city.PathOf(bus), next);
+        if (next == left) {
+            EXPECT_NEAR(city.Position(bus).z, 120, 5);
+        }
+    }
+}
+
 TEST(Buses, AreLetIntoAQueue) {
     RingWithLaneChange city;
     for (float distance = 55; distance > 0; distance -= 11)
