@@ -11,50 +11,58 @@ using TrafficObstacleUtils::IsAtFork;
 using TrafficObstacleUtils::ObstacleResult;
 using TrafficObstacleUtils::StandingDistance;
 
-// Finds the pairs of turns that do not cross, but come so close that long vehicles could touch. A sweep along x.
-void TrafficCrossroads::FindTurnsBeside(const PathGraph& graph) {
+// Finds the pairs of ways that do not cross, but come so close that a long vehicle in a turn could touch somebody on the other
+// one. A sweep along x.
+void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
     constexpr float maxDistance = 6;
+    const auto isTurn = [&](int path) { return graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad; };
+    // Where a vehicle comes out of a turn, its front swings over the lane on which others drive into the crossing.
+    const auto beginsAtEndOf = [&](int turn, int straight) {
+        return isTurn(turn) && Distance(graph.GetEndPosition(turn), graph.GetStartPosition(straight)) < maxDistance;
+    };
     // Other rules keep the cars on these apart.
     constexpr RelationType apart[] = {RelationType::Intersected, RelationType::Connected, RelationType::ConnectedBy};
-    struct Turn {
+    struct Way {
         int Path;
         Vec3 Min, Max;
     };
-    std::vector<Turn> turns;
+    std::vector<Way> ways;
     for (int path = 0; path < graph.Count(); ++path) {
         const PathData& data = graph.GetPathData(path);
-        if (data.PathRoadType != PathRoadType::TurnRoad || data.BayLane >= 0) continue;
-        Turn& turn = turns.emplace_back(path, graph.GetStartPosition(path), graph.GetStartPosition(path));
+        if ((!isTurn(path) && !data.HasOption(PathOptions::EnterOfCrossroad)) || data.BayLane >= 0) continue;
+        Way& way = ways.emplace_back(path, graph.GetStartPosition(path), graph.GetStartPosition(path));
         for (const RouteNodeData& node : graph.GetRouteNodes(path)) {
-            turn.Min = glm::min(turn.Min, node.Position);
-            turn.Max = glm::max(turn.Max, node.Position);
+            way.Min = glm::min(way.Min, node.Position);
+            way.Max = glm::max(way.Max, node.Position);
         }
     }
-    std::ranges::sort(turns, {}, [](const Turn& turn) { return std::pair(turn.Min.x, turn.Path); });
+    std::ranges::sort(ways, {}, [](const Way& way) { return std::pair(way.Min.x, way.Path); });
     beside_.clear();
-    for (size_t i = 0; i < turns.size(); ++i) {
-        const Turn& turn = turns[i];
-        for (size_t j = i + 1; j < turns.size() && turns[j].Min.x < turn.Max.x + maxDistance; ++j) {
-            const Turn& other = turns[j];
-            if (other.Min.z > turn.Max.z + maxDistance || turn.Min.z > other.Max.z + maxDistance ||
-                graph.GetStartPosition(turn.Path) == graph.GetStartPosition(other.Path) ||
+    for (size_t i = 0; i < ways.size(); ++i) {
+        const Way& way = ways[i];
+        for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + maxDistance; ++j) {
+            const Way& other = ways[j];
+            const bool couldTouch = (isTurn(way.Path) && isTurn(other.Path)) || beginsAtEndOf(way.Path, other.Path) ||
+                                    beginsAtEndOf(other.Path, way.Path);
+            if (!couldTouch || other.Min.z > way.Max.z + maxDistance || way.Min.z > other.Max.z + maxDistance ||
+                graph.GetStartPosition(way.Path) == graph.GetStartPosition(other.Path) ||
                 std::ranges::any_of(
-                    apart, [&](RelationType relation) { return graph.HasRelatedPath(turn.Path, other.Path, relation); }))
+                    apart, [&](RelationType relation) { return graph.HasRelatedPath(way.Path, other.Path, relation); }))
                 continue;
             float distance = maxDistance;
-            for (const RouteNodeData& node : graph.GetRouteNodes(turn.Path))
+            for (const RouteNodeData& node : graph.GetRouteNodes(way.Path))
                 distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(other.Path, node.Position)));
             if (distance == maxDistance) continue;
-            beside_.push_back({turn.Path, other.Path, distance});
-            beside_.push_back({other.Path, turn.Path, distance});
+            beside_.push_back({way.Path, other.Path, distance});
+            beside_.push_back({other.Path, way.Path, distance});
         }
     }
-    std::ranges::sort(beside_, {}, [](const Beside& turn) { return std::pair(turn.Path, turn.Other); });
+    std::ranges::sort(beside_, {}, [](const Beside& way) { return std::pair(way.Path, way.Other); });
 }
 
-std::span<const TrafficCrossroads::Beside> TrafficCrossroads::TurnsBeside(int path) const {
-    const auto turns = std::ranges::equal_range(beside_, path, {}, &Beside::Path);
-    return {turns.begin(), turns.end()};
+std::span<const TrafficCrossroads::Beside> TrafficCrossroads::WaysBeside(int path) const {
+    const auto ways = std::ranges::equal_range(beside_, path, {}, &Beside::Path);
+    return {ways.begin(), ways.end()};
 }
 
 // Where a street narrows, two lanes side by side become one. Their cars would touch long before the point where the paths
@@ -70,13 +78,13 @@ static bool IsMerging(const PathGraph& graph, int path) {
 }
 
 void TrafficCrossroads::Build(const PathGraph& graph) {
-    FindTurnsBeside(graph);
+    FindWaysBeside(graph);
     const auto crosses = [&](int path) {
-        return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) || !TurnsBeside(path).empty() ||
+        return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) || !WaysBeside(path).empty() ||
                IsMerging(graph, path);
     };
 
-    // Union-find over paths: two paths belong to one crossing if they intersect, leave the same lane or turn side by side.
+    // Union-find over paths: two paths belong to one crossing if they intersect, leave the same lane or lie side by side.
     std::vector<int> other(graph.Count());
     std::iota(other.begin(), other.end(), 0);
     const auto firstOf = [&](int path) {
@@ -92,7 +100,7 @@ void TrafficCrossroads::Build(const PathGraph& graph) {
         for (const IntersectPathInfo& crossing : graph.GetIntersectedPaths(path))
             if (crosses(crossing.IntersectedPathIndex)) join(path, crossing.IntersectedPathIndex);
         for (const int neighbour : graph.GetNeighbourPaths(path)) join(path, neighbour);
-        for (const Beside& turn : TurnsBeside(path)) join(path, turn.Other);
+        for (const Beside& way : WaysBeside(path)) join(path, way.Other);
     }
 
     std::vector<std::pair<int, int>> entries;  // crossing, path that leads to it
@@ -307,26 +315,50 @@ static bool SweepsStartOf(const PathGraph& graph, const CarHashData& car, int la
            Distance(graph.GetStartPosition(lane), graph.GetEndPosition(car.NextPathIndex));
 }
 
-// A car in an adjacent turn that would touch this one.
+// Whether the two would touch on ways side by side.
+static bool WouldTouch(const PathGraph& graph, const CarHashData& car, int path, const CarHashData& other, int otherPath,
+                       float distance) {
+    constexpr float SpaceBesideStraight = 0.3f;  // who drives straight on needs less
+    const auto turns = [&](int way) { return graph.GetPathData(way).PathRoadType == PathRoadType::TurnRoad; };
+    const auto reach = [&](const CarHashData& who, int way) {
+        return turns(way) ? ReachInTurn(graph, who, way) : who.Width * 0.5f;
+    };
+    const float space = turns(path) && turns(otherPath) ? SpaceBetweenCars : SpaceBesideStraight;
+    return reach(car, path) + reach(other, otherPath) + space > distance;
+}
+
+// Somebody who stands with his nose on the line, on a lane over which this car's front swings when it comes out of its turn.
+static const CarHashData* FindNoseOnLine(const TrafficCrossroads::Road& road, const CarHashData& car, int way, float distance) {
+    constexpr float Swing = 2;  // so far beyond the line
+    if (Distance(road.Graph.GetStartPosition(way), road.Graph.GetEndPosition(car.NextPathIndex)) > distance + 0.1f)
+        return nullptr;
+    for (const int lane : road.Graph.GetConnectedByPaths(way)) {
+        const auto cars = road.Cars.On(lane);
+        if (!cars.empty() && TrafficCrossroads::DistanceToLine(cars.front()) < Swing && Stands(cars.front()) &&
+            WouldTouch(road.Graph, car, car.NextPathIndex, cars.front(), lane, distance))
+            return &cars.front();
+    }
+    return nullptr;
+}
+
+// A car on a way beside this one's that would touch it, since one of them is long and turns.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
     const auto waitFor = [](const CarHashData& other) {
         return Stands(other) ? BlockedBy(other) : ObstacleResult{other.Entity, ObstacleType::NeighborPath};
     };
     if (const CarHashData* other = FindCarInTailSwing(road, car)) return waitFor(*other);
-    const auto turns = TurnsBeside(car.NextPathIndex);
-    if (turns.empty()) return {};
-    const float reach = ReachInTurn(road.Graph, car, car.NextPathIndex);
-    for (const Beside& turn : turns) {
+    for (const Beside& way : WaysBeside(car.NextPathIndex)) {
         const auto touches = [&](const CarHashData& other) {
-            return reach + ReachInTurn(road.Graph, other, turn.Other) + SpaceBetweenCars > turn.Distance;
+            return WouldTouch(road.Graph, car, car.NextPathIndex, other, way.Other, way.Distance);
         };
-        for (const CarHashData& other : road.Cars.On(turn.Other))
+        for (const CarHashData& other : road.Cars.On(way.Other))
             if (touches(other)) return waitFor(other);
         for (const Arrival& arrival : traffic.Passing)
-            if (arrival.Car->NextPathIndex == turn.Other && touches(*arrival.Car))
+            if (arrival.Car->NextPathIndex == way.Other && touches(*arrival.Car))
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};
+        if (const CarHashData* other = FindNoseOnLine(road, car, way.Other, way.Distance)) return waitFor(*other);
         // Where both turns come out side by side, a car that has just left the other one is in the way too.
-        for (const int exit : road.Graph.GetConnectedPaths(turn.Other)) {
+        for (const int exit : road.Graph.GetConnectedPaths(way.Other)) {
             if (road.Cars.On(exit).empty()) continue;
             const CarHashData& last = road.Cars.On(exit).back();
             if (SweepsStartOf(road.Graph, car, exit, last) &&
@@ -342,7 +374,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
 bool TrafficCrossroads::Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const {
     const auto leadsThere = [&](int path) { return std::ranges::count(graph.GetConnectedPaths(path), exit) > 0; };
     return leadsThere(car.NextPathIndex) || (SweepsStartOf(graph, car, exit, other) &&
-                                             std::ranges::any_of(TurnsBeside(car.NextPathIndex), leadsThere, &Beside::Other));
+                                             std::ranges::any_of(WaysBeside(car.NextPathIndex), leadsThere, &Beside::Other));
 }
 
 // A car behind the crossing, or on its way there, that leaves no room for one more.

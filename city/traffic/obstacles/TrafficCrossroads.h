@@ -54,13 +54,13 @@ private:
     static TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
                                                                 const Traffic& traffic);
 
-    // A turn beside another one.
+    // A way beside another one. At least one of the two is a turn.
     struct Beside {
         int Path, Other;
         float Distance;  // between their centre lines
     };
-    void FindTurnsBeside(const PathGraph& graph);
-    std::span<const Beside> TurnsBeside(int path) const;
+    void FindWaysBeside(const PathGraph& graph);
+    std::span<const Beside> WaysBeside(int path) const;
 
     std::vector<Beside> beside_;   // by path
     std::vector<Gate> gates_;      // crossing by crossing
