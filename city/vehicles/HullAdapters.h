@@ -122,7 +122,8 @@ public:
 
     PhysicsState GetPhysicsState(city::CullState cullState) const;
     void SetPhysicsState(city::CullState cullState);
-    void ResetPhysics();  // off, and nobody is told
+    void ResetPhysics();                                      // off, and nobody is told
+    void MoveTo(const Vec3& position, const Quat& rotation);  // the hull with its body, which falls and springs on
     PhysicsState CurrentPhysicsState() const { return physicsState_; }
     bool CullPhysics() const { return cullPhysics_; }  // false: its physics is always on
     Vec3 Velocity() const;

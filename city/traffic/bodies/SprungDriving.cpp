@@ -37,14 +37,16 @@ private:
     const RouteNodeData* passed_ = nullptr;
 };
 
-// The point of the way that lies so far ahead of the car. Beyond its end the way goes straight on.
+// The point of the way that lies so far ahead of the car. The way goes straight on beyond its end, and beyond a point where the
+// car has to stop and drive back.
 Vec3 PointAhead(const WayAhead& way, const Vec3& car, float distance) {
     Vec3 from = way.PassedOr(car);
     distance += Dot(car - from, NormalizedSafe(way[0] - from));
     for (size_t i = 0;; from = way[i++]) {
-        const float length = Distance(from, way[i]);
-        if (distance <= length || i + 1 == way.Count()) return from + NormalizedSafe(way[i] - from) * distance;
-        distance -= length;
+        const Vec3 leg = way[i] - from;
+        const bool isLast = i + 1 == way.Count() || Dot(way[i + 1] - way[i], leg) < 0;
+        if (distance <= Length(leg) || isLast) return from + NormalizedSafe(leg) * distance;
+        distance -= Length(leg);
     }
 }
 
@@ -59,8 +61,7 @@ struct Pursuit {
 
 // In a bend the nose should swing out no further than the flank cuts in. Between parked cars only one of the two is in danger.
 Pursuit PursuitOn(const PathData& path, bool isHull) {
-    if (isHull) return {.Lead = 0, .LeastLook = 2};
-    if (path.BayLane < 0) return {.Lead = 0.25f, .LeastLook = 2};
+    if (path.BayLane < 0) return {.Lead = isHull ? 0 : 0.25f, .LeastLook = 2};
     if (path.HasOption(PathOptions::LeavesBay)) return {.Lead = 0.7f, .LeastLook = 0.5f};
     return {.Lead = 0, .LeastLook = 1.5f};
 }
@@ -154,10 +155,11 @@ struct TrafficVehicleCustomInputSystem : System {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
             // Of a hull with a controller of its own the wheelbase is not known: it keeps the angle that was planned.
-            if (const WayAhead way(graph, path, to); isForward && way.Count() > 0 && car.WheelBase > 0) {
+            if (const WayAhead way(graph, path, to); way.Count() > 0 && car.WheelBase > 0) {
                 const auto [share, leastLook] = PursuitOn(graph.GetPathData(path.CurrentGlobalPathIndex), hull != nullptr);
-                const float lead = hull ? 0 : std::max(share * bounds.Size.z - car.RearAxle, 0.0f);
-                angle = SteeringAlong(way, at, lead, leastLook + lookSeconds * speed.Value, car);
+                float lead = std::max(share * bounds.Size.z - car.RearAxle, 0.0f);
+                if (!isForward) lead = -car.RearAxle;  // backwards, the rear axle goes first
+                angle = SteeringAlong(way, at, lead, leastLook + lookSeconds * std::abs(speed.Value), car);
             }
             input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
             if (input.Throttle != 0 && (input.Throttle < 0) == isForward)

@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficPlaces.h"
+#include "city/vehicles/HullAdapters.h"
 #include "city/vehicles/InteractCarUtils.h"
 #include "engine/entities/System.h"
 
@@ -37,7 +38,8 @@ RigidTransform AimOfBody(const LocalTransform& car, const LocalToWorld& node) {
 // Eases a car exactly into its parking place or stop, in place of the step that was planned for it.
 struct TrafficAlignmentAtNodeSystem : System {
     Query<LocalTransform, TrafficMovementComponent, SpeedComponent, const TrafficSettingsComponent,
-          Maybe<const PhysicsWorldIndex>, On<TrafficAccurateAligmentCustomMovementTag>>
+          Maybe<const PhysicsWorldIndex>, Maybe<const CarEntityAdapterLink>, Maybe<const TrafficSceneMovementDisabled>,
+          On<TrafficAccurateAligmentCustomMovementTag>>
         cars_{Required};
     Setting<TrafficParkingConfigReference> config_;
     MaybeSetting<CarStopEngineConfigReference> engine_;
@@ -46,21 +48,25 @@ struct TrafficAlignmentAtNodeSystem : System {
         EntityManager& entities = Entities();
         CommandBuffer& commands = Commands(CommandPoint::EndSimulation);
         cars_.Each([&](Entity car, LocalTransform& at, TrafficMovementComponent& movement, SpeedComponent& speed,
-                       const TrafficSettingsComponent& settings, const PhysicsWorldIndex* body) {
+                       const TrafficSettingsComponent& settings, const PhysicsWorldIndex* body,
+                       const CarEntityAdapterLink* hull, const TrafficSceneMovementDisabled* resting) {
             if (!entities.IsOn<AliveTag>(car)) return commands.Remove<TrafficAccurateAligmentCustomMovementTag>(car);
             const Entity place = TrafficPlaces::PlaceOf(entities, car);
             if (!TrafficPlaces::Holds(entities, car, place)) return Finish(commands, car, /*parks=*/false);
 
             TrafficPlaces::HoldStill(entities, car);
             const LocalToWorld& node = entities.Get<LocalToWorld>(place);
-            const RigidTransform aim =
-                IsLiveBody(body) ? AimOfBody(at, node) : RigidTransform{node.Position + Up * settings.OffsetY, node.Rotation};
+            CarEntityAdapter* leading = hull && !resting ? hull->Adapter.Get() : nullptr;
+            const RigidTransform aim = leading || IsLiveBody(body)
+                                           ? AimOfBody(at, node)
+                                           : RigidTransform{node.Position + Up * settings.OffsetY, node.Rotation};
             const Vec3 before = at.Position;
             if (Align(*config_, at, aim, Time().Delta))
                 Finish(commands, car,
                        entities.Get<TrafficNodeSettingsComponent>(place).TrafficNodeType == TrafficNodeType::Parking);
             else speed.Value = Dot(at.Position - before, at.Forward()) / Time().Delta;  // its wheels roll along
             movement.CurrentCalculatedRotation = at.Rotation;
+            if (leading) leading->MoveTo(at.Position, at.Rotation);
         });
     }
 

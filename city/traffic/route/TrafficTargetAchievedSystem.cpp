@@ -84,7 +84,7 @@ struct TrafficTargetAchievedSystem : System {
         if (car.Destination.PathConnectionType != PathConnectionType::TrafficNode || !settings)
             return car.SwitchRequest.Switch(true);
 
-        const bool aligns = parking_ && parking_->AligmentAtNode && common_->EntityType != EntityType::HybridEntityScenePhysics;
+        const bool aligns = parking_ && parking_->AligmentAtNode;
         const auto takePlace = [&](bool aligned) {
             if (!TrafficPlaces::Take(Entities(), commands, car.Self, node)) return false;
             if (aligned) commands.Add<TrafficAccurateAligmentCustomMovementTag>(car.Self);

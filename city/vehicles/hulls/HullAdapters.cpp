@@ -157,6 +157,12 @@ void PhysicsHybridEntityAdapter::ResetPhysics() {
     Switch(false);
 }
 
+void PhysicsHybridEntityAdapter::MoveTo(const Vec3& position, const Quat& rotation) {
+    Owner().SetPositionAndRotation(position, rotation);
+    PutBodyAtObject();
+    if (rb) rb->SetVelocity(Up * rb->Velocity().y);
+}
+
 Vec3 PhysicsHybridEntityAdapter::Velocity() const { return rb ? rb->Velocity() : Zero; }
 
 void PhysicsHybridEntityAdapter::OnDisable() {

@@ -156,6 +156,26 @@ TEST(HybridCars, AHullBacksUpToAPointAndDrivesOn) {
     EXPECT_GT(Distance(city.Place(car).Position, point), 30);
 }
 
+TEST(HybridCars, ParkStraightWhereNobodySeesThem) {
+    CityValues values = Ring;
+    values.ParkingStreets = 1;
+    HybridCity city(values);
+    ASSERT_TRUE(city.Start());
+    city.SetCullPoint(city.Builder()->Sights().Middle);  // out of sight of the ring
+    const EntityManager& entities = city.Entities();
+    std::vector<Entity> arriving = city.Cars();
+    std::erase_if(arriving, [&](Entity car) { return !entities.Has<HasDriverTag>(car); });
+    city.Run(120, 0.05f);
+    int parked = 0;
+    for (const Entity car : arriving) {
+        if (!entities.Exists(car) || entities.Has<HasDriverTag>(car)) continue;
+        const auto& place = entities.Get<LocalToWorld>(entities.Get<TrafficNodeLinkedComponent>(car).LinkedPlace);
+        EXPECT_GT(Dot(city.Place(car).Forward(), place.Forward()), std::cos(2 * DegreesToRadians));
+        ++parked;
+    }
+    EXPECT_GT(parked, 2);
+}
+
 TEST(HybridCars, AllHullsReturnToTheirPools) {
     HybridCity city(Ring);
     ASSERT_TRUE(city.Start());
