@@ -47,6 +47,9 @@ struct PlayerCarPrefabContainer {
     int CarModel = -1;
 };
 
+// On a car of the traffic: the player rides it from now on.
+struct TrafficPlayerSelected {};
+
 // --- aiming ---
 
 enum class ShootDirectionSource : int32_t {

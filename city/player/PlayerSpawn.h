@@ -13,7 +13,9 @@ class Panel;
 
 namespace city {
 
+class GeneralSettingData;
 class PlayerSession;
+class PlayerSpawnTrafficControlService;
 class WeaponFactory;
 
 struct IPlayerSpawnerService {
@@ -37,16 +39,19 @@ public:
     Ref<PlayerSpawnDataConfig> playerSpawnDataConfig;
     Ref<SceneObject> spawnPoint;
     Ref<SceneObject> carSpawnPoint;  // of who starts in a car, and of a car that a new player has; none: beside the other one
+    Ref<PlayerSpawnTrafficControlService> playerSpawnTrafficControlService;  // for who rides in traffic
     Event<SceneObject&> OnPlayerSpawned;
 
-    void Construct(IPlayerEntitySpawner& spawner, PlayerSession& playerSession, PlayerActorTracker& playerActorTracker,
-                   WeaponFactory* weaponFactory);
-    void Initialize() override { spawner_->Initialize(); }
+    void Construct(const GeneralSettingData& settings, IPlayerEntitySpawner& spawner, PlayerSession& playerSession,
+                   PlayerActorTracker& playerActorTracker, WeaponFactory* weaponFactory);
+    void Initialize() override;
     Routine Spawn() override;
 
 private:
     std::optional<RigidTransform> CarPlace() const;
+    bool RidesInTraffic() const;
 
+    Ref<const GeneralSettingData> settings_;
     IPlayerEntitySpawner* spawner_ = nullptr;
     Ref<PlayerSession> playerSession_;
     Ref<PlayerActorTracker> playerActorTracker_;

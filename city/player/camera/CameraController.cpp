@@ -70,10 +70,10 @@ Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType 
     SetTarget(target.Get());
 }
 
-// A camera that turns with its target looks along with it, and not at it.
+// A camera in its target's place looks along with it, and not at it.
 static void Aim(VirtualCamera& camera, SceneObject* target) {
     camera.follow = target;
-    camera.lookAt = camera.turnsWithTarget ? nullptr : target;
+    camera.lookAt = camera.turnsWithTarget && camera.offset == Zero ? nullptr : target;
 }
 
 bool CameraController::SetTarget(SceneObject* newActor) {

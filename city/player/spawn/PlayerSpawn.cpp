@@ -1,6 +1,8 @@
 #include "city/player/PlayerSpawn.h"
 
+#include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/PlayerTrafficControl.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -22,12 +24,23 @@ COMPONENT(PlayerNpcInputBehaviour) { field.Inject<&PlayerNpcInputBehaviour::Init
 
 // --- PlayerCitySpawnController ---
 
-void PlayerCitySpawnController::Construct(IPlayerEntitySpawner& spawner, PlayerSession& playerSession,
-                                          PlayerActorTracker& playerActorTracker, WeaponFactory* weaponFactory) {
+void PlayerCitySpawnController::Construct(const GeneralSettingData& settings, IPlayerEntitySpawner& spawner,
+                                          PlayerSession& playerSession, PlayerActorTracker& playerActorTracker,
+                                          WeaponFactory* weaponFactory) {
+    settings_ = settings;
     spawner_ = &spawner;
     playerSession_ = playerSession;
     playerActorTracker_ = playerActorTracker;
     weaponFactory_ = weaponFactory;
+}
+
+bool PlayerCitySpawnController::RidesInTraffic() const {
+    return settings_->playerAgentType == PlayerAgentType::PlayerTrafficControl && playerSpawnTrafficControlService;
+}
+
+void PlayerCitySpawnController::Initialize() {
+    if (RidesInTraffic()) playerSpawnTrafficControlService->Initialize();
+    else spawner_->Initialize();
 }
 
 std::optional<RigidTransform> PlayerCitySpawnController::CarPlace() const {
@@ -39,6 +52,10 @@ std::optional<RigidTransform> PlayerCitySpawnController::CarPlace() const {
 
 Routine PlayerCitySpawnController::Spawn() {
     constexpr float UntilSettled = 0.2f;  // seconds
+    if (RidesInTraffic()) {
+        playerSpawnTrafficControlService->Spawn();
+        co_return;
+    }
     if (weaponFactory_) playerSession_->InitSpawnConfig(*playerSpawnDataConfig, *weaponFactory_, /*force=*/false, CarPlace());
     const Ref<SceneObject> player = spawner_->Spawn(*playerSpawnDataConfig, spawnPoint ? spawnPoint->Position() : Zero,
                                                     spawnPoint ? spawnPoint->Rotation() : Identity);

@@ -53,12 +53,7 @@ void TrafficPathEntry::PlanByRoute(EntityManager& entities, Entity car) {
     to.NextDestinationNode = leg ? EndOf(entities, *leg) : Entity();
     to.NextGlobalPathIndex = to.NextChangeLanePathIndex = -1;
     entities.Switch<TrafficNextTrafficNodeRequestTag>(car, leg && !to.NextDestinationNode);
-    if (!to.NextDestinationNode) return;
-    const PathData& path = entities.Single<PathGraph>().GetPathData(leg->From.PathKey);
-    const auto* obstacles = entities.TrySingle<TrafficObstacleConfigReference>();
-    to.NextGlobalPathIndex = leg->From.PathKey;
-    to.NextPathConnectionType = path.PathConnectionType;
-    to.NextShortPath = obstacles && path.PathLength < obstacles->Config->ShortPathLength;
+    if (to.NextDestinationNode) SetNext(entities, car, to.NextDestinationNode, leg->From.PathKey);
 }
 
 // Does for vehicles on a fixed route what choosing the next path and switching to it do for all others.

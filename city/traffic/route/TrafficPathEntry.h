@@ -20,6 +20,8 @@ void DriveOn(EntityManager& entities, CommandBuffer& commands, const Roads& road
 // If the car's destination holds one car at a time, the car asks to book it.
 void AskForPlace(EntityManager& entities, const TrafficRoadConfig& config, Entity car);
 
+// The path leads on from the car's destination to that node, and becomes the car's next one.
+void SetNext(EntityManager& entities, Entity car, Entity node, int path);
 // Takes the next path of a car from its fixed route. It goes on asking while that path's end is not loaded.
 void PlanByRoute(EntityManager& entities, Entity car);
 

@@ -80,6 +80,17 @@ void TrafficPathEntry::AskForPlace(EntityManager& entities, const TrafficRoadCon
         entities.Switch<TrafficEnteringTriggerNodeTag>(car, true);
 }
 
+void TrafficPathEntry::SetNext(EntityManager& entities, Entity car, Entity node, int path) {
+    const PathData& next = entities.Single<PathGraph>().GetPathData(path);
+    const auto* obstacles = entities.TrySingle<TrafficObstacleConfigReference>();
+    TrafficDestinationComponent& to = entities.Edit<TrafficDestinationComponent>(car);
+    to.NextDestinationNode = node;
+    to.NextGlobalPathIndex = path;
+    to.NextChangeLanePathIndex = -1;
+    to.NextPathConnectionType = next.PathConnectionType;
+    to.NextShortPath = obstacles && next.PathLength < obstacles->Config->ShortPathLength;
+}
+
 void TrafficPathEntry::DriveOn(EntityManager& entities, CommandBuffer& commands, const Roads& roads, Entity car) {
     const Route route{entities.Edit<TrafficDestinationComponent>(car), entities.Edit<TrafficPathComponent>(car)};
     const LocalTransform& at = entities.Get<LocalTransform>(car);

@@ -49,8 +49,7 @@ TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
                     CityRun city = OnFoot({agent, controller, world, isTouched});
                     ASSERT_TRUE(city.Start());
                     city.Run(0.5);
-                    const bool hasPlayer =
-                        agent != PlayerAgentType::PlayerTrafficControl && controller != PlayerControllerType::Custom;
+                    const bool hasPlayer = controller != PlayerControllerType::Custom;
                     EXPECT_EQ(city.Stage().FindFirst<PlayerActorTracker>()->Actor() != nullptr, hasPlayer);
                 }
 }

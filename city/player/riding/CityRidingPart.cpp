@@ -1,0 +1,53 @@
+// What a player who rides in traffic needs, in every city with a player.
+#include "city/player/CitySettingsInitializer.h"
+#include "city/player/PlayerSpawn.h"
+#include "city/player/PlayerTrafficControl.h"
+#include "city/road/Path.h"
+#include "city/road/RoadParent.h"
+#include "city/road/TrafficNode.h"
+#include "city/run/CityBuilder.h"
+
+namespace city {
+
+namespace {
+
+// The lane of the nearest straight street, as scene objects know it. 0: there is none.
+int FindLane(const CityBuilder& city, const Vec3& near) {
+    constexpr float Shortest = 40;  // metres
+    const Path* best = nullptr;
+    for (const Path* path : city.Roads().Owner().GetAllInChildren<Path>()) {
+        if (path->rail || path->pathCurveType != PathCurveType::StraightLine || !path->sourceTrafficNode ||
+            Distance(path->StartPosition(), path->EndPosition()) < Shortest)
+            continue;
+        if (!best || Distance(path->StartPosition(), near) < Distance(best->StartPosition(), near)) best = path;
+    }
+    if (!best) return 0;
+    TrafficNode& node = *best->sourceTrafficNode;
+    node.GenerateIds();
+    return node.TryToGetLaneData(best->SourceLaneIndex(), best->IsExternal())->UniqueID;
+}
+
+}  // namespace
+
+CITY_PART(Riding, 15) {
+    if (!CitySettingsInitializer::HasPlayer(city)) return;
+    SceneObject& riding = city.Stage().Create("Riding in traffic", &city.Root());
+    auto& points = city.Add<TrackingPointFactory>(riding, [](auto& factory) {
+        if (const SceneObject* point = Assets::LoadTemplate("City/InTraffic/TrackingPoint"))
+            factory.trackingPointPrefab = point->Get<PlayerActor>();
+    });
+    auto& camera = city.Add<TrackingCameraService>(riding, [&](auto& service) { service.trackingPointFactory = points; });
+    auto& service = city.Add<PlayerSpawnTrafficControlService>(riding);
+    if (!service.trackingCameraService) service.trackingCameraService = camera;
+    if (!service.trafficNodeEntitySelectorService) {
+        auto& buttons = city.Stage().Create("Buttons over the road", &riding).Add<TrafficNodeEntitySelectorService>();
+        buttons.sceneMesh = "WayArrow";
+        if (const SceneObject* button = Assets::LoadTemplate("City/InTraffic/WayButton"))
+            buttons.prefab = button->Get<WorldInteractView>();
+        service.trafficNodeEntitySelectorService = buttons;
+    }
+    if (service.spawnPoint.Id == 0) service.spawnPoint = EntityWeakRef(FindLane(city, city.Sights().Crossing));
+    city.Find<PlayerCitySpawnController>()->playerSpawnTrafficControlService = service;
+}
+
+}  // namespace city

@@ -1,0 +1,47 @@
+#include "RandomRider.h"
+#include "engine/input/Input.h"
+#include "engine/ui/OnScreen.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+TEST(Riding, TheCarWaitsBeforeTheCrossingUntilAWayIsChosen) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        RandomRider rider({.Cars = 60}, /*seed=*/7, world);
+        CityRun& city = rider.City;
+        ASSERT_TRUE(rider.Start());
+        city.Run(60);
+        const int street = rider.Path();
+        const auto to = [&] { return city.Entities().Get<TrafficDestinationComponent>(rider.Car()); };
+        EXPECT_LT(city.Entities().Get<SpeedComponent>(rider.Car()).Value, 0.1f);
+        EXPECT_GT(to().DistanceToEndOfPath, 6);
+
+        Input::Current().PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement("Select"))).Center());
+        Input::Current().Press(MouseButton::Left);
+        city.Frame();
+        Input::Current().Release(MouseButton::Left);
+        city.Frame();
+        const int chosen = to().NextGlobalPathIndex;
+        EXPECT_EQ(std::ranges::count(city.Entities().Single<PathGraph>().GetConnectedPaths(street), chosen), 1);
+        EXPECT_FALSE(ui::FindElement("Select"));
+        for (int second = 0; second < 60 && rider.Path() == street; ++second) city.Run(1);
+        EXPECT_EQ(rider.Path(), chosen);
+    }
+}
+
+TEST(Riding, GoesWhereItIsSentAndKeepsTheRules) {
+    RandomRider rider;
+    ASSERT_TRUE(rider.Start());
+    rider.Ride(240);
+    EXPECT_GT(rider.Ways, 5);
+    EXPECT_GT(rider.Lanes, 0);
+    EXPECT_EQ(rider.WrongWays, 0);
+    EXPECT_EQ(rider.Figures().Overlaps, 0);
+    EXPECT_EQ(rider.Figures().RedLightRuns, 0);
+    EXPECT_EQ(rider.Figures().OffRoad, 0);
+}
+
+}  // namespace
+}  // namespace city
