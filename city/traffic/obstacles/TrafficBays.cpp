@@ -53,6 +53,14 @@ bool IsQueuing(const CarHashData* car) {
     return car && car->Speed <= QueueSpeed;
 }
 
+// A gap is of no use to a car that cannot pull out for somebody who stands ahead. In a ring of full streets it may be the only
+// one: if nobody moved up into it, nobody in the ring would ever move. So drivers keep it open in spells.
+bool KeepsGapFor(const Road& road, const CarHashData& leaving, int lane) {
+    constexpr float Keeps = 60, MovesUp = 10, Standing = 0.1f;  // seconds, in turn; m/s
+    const CarHashData* ahead = road.Cars.Find(lane, leaving.ObstacleEntity);
+    return !ahead || ahead->Speed > Standing || std::fmod(road.Time, Keeps + MovesUp) < Keeps;
+}
+
 // Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
 const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
     for (const CarHashData& other : road.Cars.On(path)) {
@@ -104,6 +112,7 @@ ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, Approa
         for (const CarHashData& leaving : road.Cars.On(out)) {
             if (leaving.HasState(CarHashData::IsIdle) || !leaving.ObstacleEntity || leaving.Entity == car.Entity) continue;
             if (!IsQueuing(&car) && !IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity))) continue;
+            if (!KeepsGapFor(road, leaving, lane)) continue;
             const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
             if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) continue;
             const float room =

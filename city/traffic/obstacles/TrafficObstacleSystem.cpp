@@ -77,12 +77,12 @@ struct TrafficObstacleSystem : System {
             crossroads_.Build(graph);
             builtFor_ = graph_.Carrier();
         }
-        Road road{.Cars = onPaths_, .Graph = graph, .Config = *config_};
+        Road road{.Cars = onPaths_, .Graph = graph, .Config = *config_, .Time = static_cast<float>(Time().Elapsed)};
         if (common_) road.RaycastMode = common_->DetectObstacleMode == DetectObstacleMode::RaycastOnly;
         if (avoidance_) road.ResolveCyclicObstacle = avoidance_->ResolveCyclicObstacle;
 
         FileCars(graph);
-        crossroads_.Update(road, static_cast<float>(Time().Elapsed));
+        crossroads_.Update(road, road.Time);
         for (const TrafficCrossroads::Gate& gate : crossroads_.Gates())
             if (gate.ShouldTakeOtherWay) TakeOtherWay(road, gate.Car);
         LookForAll(road);

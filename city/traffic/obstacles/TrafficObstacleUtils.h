@@ -14,6 +14,7 @@ struct Road {
     const CarsOnPaths& Cars;
     const PathGraph& Graph;
     const TrafficObstacleConfig& Config;
+    float Time = 0;
     bool RaycastMode = false;            // boxes cast ahead find the cars; here they only give the speed to come near with
     bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
 };

@@ -100,6 +100,8 @@ TEST(Parking, WhoComesUpToAQueueLeavesRoomForACarThatWantsOut) {
     const Entity comer = city.Car(city.street, 5, 14);
     city.Run(10);
     EXPECT_LT(city.Position(comer).z, city.Position(parker).z - 6);
+    city.Run(35);
+    EXPECT_GT(city.Position(comer).z, city.Position(parker).z - 4) << "the gap could be the only one in a full ring";
 }
 
 TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
