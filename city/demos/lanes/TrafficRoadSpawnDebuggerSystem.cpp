@@ -1,0 +1,101 @@
+#include "city/core/EntityPools.h"
+#include "city/core/Groups.h"
+#include "city/core/HashMapHelper.h"
+#include "city/demos/lanes/TrafficRoadDebugger.h"
+#include "city/traffic/TrafficSpawnUtils.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "engine/base/Log.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+int TrafficRoadSpawnDebuggerSystem::GetHash(const Vec3& position) {
+    return HashMapHelper::GetHashMapPosition(position, HashCellSize);
+}
+
+Entity TrafficRoadSpawnDebuggerSystem::GetDebugger(int hash) const {
+    const auto found = debuggers_.find(hash);
+    return found != debuggers_.end() && Entities().Exists(found->second) ? found->second : Entity();
+}
+
+void TrafficRoadSpawnDebuggerSystem::OnUpdate() {
+    for (const Entity debugger : loaded_.Snapshot()) {
+        Entities().Switch<TrafficRoadDebuggerInit>(debugger, false);
+        AddDebugger(debugger);
+    }
+    for (const Entity debugger : waiting_.Snapshot()) SpawnDelayed(debugger);
+}
+
+void TrafficRoadSpawnDebuggerSystem::AddDebugger(Entity debugger) {
+    const int hash = GetHash(Entities().Get<LocalToWorld>(debugger).Position);
+    if (const Entity other = GetDebugger(hash))
+        return Log::Information(
+            "TrafficRoadSpawnDebuggerSystem. Hash {0} overwrite found. Prev entity {1} New entity {2}. Make sure the debugger "
+            "has a unique position",
+            hash, other.Index, debugger.Index);
+    debuggers_[hash] = debugger;
+    for (TrafficRoadDebugger* object : Stage::Current().FindAll<TrafficRoadDebugger>())
+        if (GetHash(object->Owner().Position()) == hash) object->Init(debugger);
+}
+
+void TrafficRoadSpawnDebuggerSystem::Spawn(int hash) {
+    if (const Entity debugger = GetDebugger(hash)) Spawn(debugger);
+    else Log::Information("TrafficRoadSpawnDebuggerSystem. Trying to spawn. Hash {0} not found", hash);
+}
+
+void TrafficRoadSpawnDebuggerSystem::Spawn(Entity debugger, int carModel) {
+    const auto buffer = std::as_const(Entities()).Get<DebugRoadLaneElement>(debugger);
+    const std::vector<DebugRoadLaneElement> lanes(buffer.begin(), buffer.end());  // new cars move the buffer
+    for (int i = 0; i < std::ssize(lanes); ++i) {
+        if (lanes[i].SpawnDelay <= 0) SpawnCar(debugger, lanes[i], carModel);
+        else
+            Entities().AddBuffer<SpawnCarDelayData>(debugger).Add(
+                {.Index = i, .SpawnTimestamp = GetWorld().Time().Elapsed + lanes[i].SpawnDelay});
+    }
+}
+
+void TrafficRoadSpawnDebuggerSystem::SpawnDelayed(Entity debugger) {
+    std::vector<int> due;
+    auto&& waiting = Entities().Buffer<SpawnCarDelayData>(debugger);
+    for (int i = 0; i < static_cast<int>(waiting.size());) {
+        if (waiting[i].SpawnTimestamp > Time().Elapsed) {
+            ++i;
+            continue;
+        }
+        due.push_back(waiting[i].Index);
+        waiting.RemoveAt(i);
+    }
+    if (waiting.empty()) Entities().Remove<SpawnCarDelayData>(debugger);
+    for (const int lane : due)
+        SpawnCar(debugger, DebugRoadLaneElement(Entities().Buffer<DebugRoadLaneElement>(debugger)[lane]), ModelOfLane);
+}
+
+void TrafficRoadSpawnDebuggerSystem::SpawnCar(Entity debugger, const DebugRoadLaneElement& lane, int carModel) {
+    const auto* graph = Entities().TrySingle<PathGraph>();
+    const auto* lanes = Entities().TrySingle<RuntimePathDataRef>();
+    if (!graph || !lanes || !graph->Exist(lane.PathKey) || !lanes->TryToGetSourceNode(lane.PathKey)) return;
+    const float distance = graph->GetPathData(lane.PathKey).PathLength * lane.NormalizedPathPosition;
+    const Entity car = TrafficSpawnUtils::Spawn(Entities(), carModel == ModelOfLane ? lane.SpawnCarModel : carModel,
+                                                TrafficSpawnUtils::OnPath(*graph, *lanes, lane.PathKey, distance));
+    if (car) AddCar(debugger, lane, car);
+}
+
+void TrafficRoadSpawnDebuggerSystem::AddCar(Entity debugger, const DebugRoadLaneElement& lane, Entity car) {
+    Entities().Buffer<SpawnedCarDataElement>(debugger).Add({.CarEntity = car});
+    if (Entities().Get<TrafficRoadDebuggerInfo>(debugger).DisableLaneChanging)
+        Entities().Remove<TrafficChangeLaneComponent>(car);
+    if (lane.IdleCar) TrafficStateExtension::SetIdleState(Entities(), car, TrafficIdleState::UserCreated, /*isGiven=*/true);
+}
+
+void TrafficRoadSpawnDebuggerSystem::Clear(Entity debugger) {
+    auto&& cars = Entities().Buffer<SpawnedCarDataElement>(debugger);
+    for (const SpawnedCarDataElement& car : cars)
+        if (Entities().Has<PoolableTag>(car.CarEntity)) Entities().Switch<PooledEventTag>(car.CarEntity, true);
+    cars.Clear();
+}
+
+SYSTEM(TrafficRoadSpawnDebuggerSystem).In<InitGroup>();
+
+}  // namespace city
