@@ -42,12 +42,13 @@ constexpr bool CanHit(FactionType bullet, FactionType target) {
     return bullet == FactionType::All || target == FactionType::All || bullet != target;
 }
 
-// The first that a bullet meets on its way.
+// The first that a bullet meets on its way. It flies over the dead.
 struct BulletHit {
     Entity Target;    // null: nobody
     float Share = 2;  // of the way that is free
 };
 BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet);
-BulletHit FindPerson(const KeyedLists<NpcHashEntityComponent>& people, const BulletWayComponent& way, FactionType bullet);
+BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEntityComponent>& people,
+                     const BulletWayComponent& way, FactionType bullet);
 
 }  // namespace city

@@ -11,6 +11,8 @@
 
 namespace city {
 
+struct BulletLifeTimeSystem;
+
 COMPONENT(BulletEntityAuthoring) {
     field("flySpeed", &BulletEntityAuthoring::flySpeed).Range(0, 2000).Unit("m/s");
     field("lifeTime", &BulletEntityAuthoring::lifeTime).Range(0, 600).Unit("s");
@@ -52,7 +54,9 @@ void BulletEntityFactory::Initialize() {
 
 void BulletEntityFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
                                       FactionType factionType) {
-    EntityManager& entities = World::Default().Entities();
+    World& world = World::Default();
+    if (!world.FindSystem<BulletLifeTimeSystem>()) return;  // the settings allow no bullets, so nobody would take it back
+    EntityManager& entities = world.Entities();
     const auto prefab = bulletPrefabs_.find(bulletType);
     if (prefab == bulletPrefabs_.end() || !entities.Exists(prefab->second))
         return Log::Error("BulletEntityFactory {}. The scene has no template for the bullet {}", Name(),

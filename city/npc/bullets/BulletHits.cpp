@@ -1,5 +1,7 @@
 #include "city/core/HashMapHelper.h"
+#include "city/core/Health.h"
 #include "city/npc/BulletEntities.h"
+#include "engine/entities/EntityManager.h"
 
 namespace city {
 
@@ -40,6 +42,10 @@ bool IsLevelWith(const CarHashEntityComponent& car, float height) {
     return height >= car.Position.y - YBorderOffset && height <= car.Position.y + car.BoundsSize.y + YBorderOffset;
 }
 
+bool IsDead(const EntityManager& entities, Entity person) {
+    return entities.Has<AliveTag>(person) && !entities.IsOn<AliveTag>(person);
+}
+
 void Take(BulletHit& nearest, Entity target, float share) {
     if (share <= 1 && share < nearest.Share) nearest = {target, share};
 }
@@ -57,15 +63,19 @@ BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionTyp
     return nearest;
 }
 
-BulletHit FindPerson(const KeyedLists<NpcHashEntityComponent>& people, const BulletWayComponent& way, FactionType bullet) {
+BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEntityComponent>& people,
+                     const BulletWayComponent& way, FactionType bullet) {
     constexpr float Cell = HashMapHelper::DEFAULT_CELL_RADIUS;
     BulletHit nearest;
     const int pieces = 1 + static_cast<int>(Distance(way.From, way.To) / Cell);
     for (int i = 0; i < pieces && !nearest.Target; ++i) {
         const Vec3 middle = Lerp(way.From, way.To, (static_cast<float>(i) + 0.5f) / static_cast<float>(pieces));
         for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(middle), Cell, Cell))
-            for (const NpcHashEntityComponent& person : people[key])
-                if (CanHit(bullet, person.FactionType)) Take(nearest, person.Entity, EntryInto(person, way.From, way.To));
+            for (const NpcHashEntityComponent& person : people[key]) {
+                if (!CanHit(bullet, person.FactionType)) continue;
+                const float share = EntryInto(person, way.From, way.To);
+                if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
+            }
     }
     return nearest;
 }

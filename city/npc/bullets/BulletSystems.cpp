@@ -81,7 +81,7 @@ struct TrafficBulletCollisionSystem : System {
                               const BulletStatsComponent& stats, const LocalTransform& at, Touch<PooledEventTag> finished) {
             const BulletHit car = FindCar(*cars_->Cars, way, bullet.FactionType);
             if (!car.Target) return;
-            if (people_ && FindPerson(*people_->NpcMultiHashMap, way, bullet.FactionType).Share < car.Share) return;
+            if (people_ && FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet.FactionType).Share < car.Share) return;
             finished.Switch(true);
             hits.Write(step.SortKey, HitBy(stats, car.Target, Lerp(way.From, way.To, car.Share), at.Forward()));
         });
@@ -100,7 +100,7 @@ struct NpcBulletCollisionSystem : System {
         const auto hits = damage_->CreateConsumerWriter();
         bullets_.Parallel([&](Step step, const BulletWayComponent& way, const BulletComponent& bullet,
                               const BulletStatsComponent& stats, const LocalTransform& at, Touch<PooledEventTag> finished) {
-            const BulletHit person = FindPerson(*people_->NpcMultiHashMap, way, bullet.FactionType);
+            const BulletHit person = FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet.FactionType);
             if (!person.Target) return;
             finished.Switch(true);
             hits.Write(step.SortKey, HitBy(stats, person.Target, Lerp(way.From, way.To, person.Share), at.Forward()));

@@ -1,5 +1,6 @@
 // What characters hold. The origin lies in the palm, z leads along the barrel and y to the sights.
 #include "city/City.h"
+#include "engine/render/Material.h"
 #include "engine/render/Mesh.h"
 
 namespace city {
@@ -122,6 +123,15 @@ Mesh FarTommyGun() {
     return build.Take();
 }
 
+// A bullet that is an entity, seen by its tracer.
+Mesh Tracer() {
+    MeshBuilder build;
+    build.Cylinder({0, 0, -1.1f}, {0, 0, 0.1f}, 0.003f, 5, 0.014f);
+    return build.Take();
+}
+MATERIAL("Tracer", {.Tint = Rgb(0xFFC850), .Glow = 1, .Blending = Blend::SeeThrough});  // so it throws no shadow
+
+MESH("Tracer", Tracer);
 MESH("Revolver", Revolver);
 MESH("Revolver/far", FarRevolver);
 MESH("TommyGun", TommyGun);

@@ -30,6 +30,7 @@ CITY_PART(Characters, 55) {
     if (!city.Find<NpcEntityFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Characters/Characters"), &city.Root());
     city.AddConfig<NpcGroundConfigAuthoring>();
     city.AddConfig<NavAgentConfigAuthoring>();
+    city.AddConfig<NpcCommonConfigAuthoring>();  // bullets find people by it
     AddNavMesh(city, *city.Find<NpcEntityFactory>());
 }
 

@@ -1,6 +1,7 @@
 #include "city/player/CitySettingsInitializer.h"
 
 #include "city/core/SystemTable.h"
+#include "city/pedestrians/Configs.h"
 #include "city/run/CityBuilder.h"
 #include "city/run/HybridWorld.h"
 #include "engine/base/Log.h"
@@ -8,9 +9,20 @@
 
 namespace city {
 
+struct BulletHashMapSystem;
+struct BulletLifeTimeSystem;
+struct BulletMovementSystem;
+struct BulletRaycastSystem;
 struct CarHealthSystem;
 struct CarImpulseExplodeNoPhysicsSystem;
 struct CarImpulseExplodeSystem;
+struct HealthNoRagdollSystem;
+struct HealthWithRagdollSystem;
+struct NpcBulletCollisionSystem;
+struct NpcHashMapSystem;
+struct NpcProcessHitReactionSystem;
+struct NpcRagdollSystem;
+struct TrafficBulletCollisionSystem;
 
 COMPONENT(CitySettingsInitializer) {
     field("inputSettingsProvider", &CitySettingsInitializer::inputSettingsProvider);
@@ -24,14 +36,38 @@ namespace {
 
 using Row = SystemRow<GeneralSettingData>;
 
-// Those of bullets join here.
+constexpr auto HasHealth = [](const GeneralSettingData& on) { return on.healthSystemSupport; };
+constexpr auto CalculatesHits = [](const GeneralSettingData& on) {
+    return on.BulletSupport() && on.bulletCollisionType == BulletCollisionType::CalculateCollision;
+};
+
 constexpr Row combatSystems[] = {
+    Row::When<BulletLifeTimeSystem>([](auto& on) { return on.BulletSupport(); }),
+    Row::When<BulletRaycastSystem>([](auto& on) { return on.BulletSupport() && !CalculatesHits(on); }),
+    Row::When<BulletMovementSystem>(CalculatesHits),
+    Row::When<BulletHashMapSystem>(CalculatesHits),
+    Row::When<TrafficBulletCollisionSystem>(CalculatesHits),
+    Row::When<NpcBulletCollisionSystem>(CalculatesHits),
+
     Row::When<CarHealthSystem>([](auto& on) { return on.healthSystemSupport; }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.healthSystemSupport && on.PellowSimulation(); },
                                        /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.healthSystemSupport && on.PellowSimulation(); },
                                                 /*ignoreDuplicate=*/true),
+    Row::When<HealthWithRagdollSystem>(HasHealth, /*ignoreDuplicate=*/true),
+    Row::When<HealthNoRagdollSystem>(HasHealth, /*ignoreDuplicate=*/true),
+    Row::When<NpcRagdollSystem>(HasHealth),
+    Row::When<NpcProcessHitReactionSystem>(HasHealth),
 };
+
+// Bullets find people by it, also in a city without pedestrians.
+void CreateHashOfPeople() {
+    NpcCommonConfigReference people;
+    if (!DefaultWorldUtils::TryToGetConfig(people))
+        Log::Error("CitySettingsInitializer. Bullets pass through people. Add an NpcCommonConfigAuthoring to the scene");
+    else if (people.Config->HashEnabled)
+        DefaultWorldUtils::CreateAndAddSystemUnmanaged<NpcHashMapSystem>(/*ignoreDuplicate=*/true);
+}
 
 }  // namespace
 
@@ -45,6 +81,7 @@ void CitySettingsInitializer::Initialize() {
     ApplySimulation(*settings);
     Publish(PlayerTargetSettingsReference{MakeRecord(settings->GetPlayerTargetSettings(InputSettings()))});
     CreateSystems(combatSystems, *settings);
+    if (CalculatesHits(*settings)) CreateHashOfPeople();
 }
 
 void CitySettingsInitializer::InjectConfig(SettingsAsset& config) {

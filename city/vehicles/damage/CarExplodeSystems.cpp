@@ -3,12 +3,16 @@
 #include "city/core/Groups.h"
 #include "city/core/Trackers.h"
 #include "city/core/VFXFactory.h"
+#include "city/npc/Components.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/Configs.h"
 #include "engine/entities/System.h"
+#include "engine/entities/World.h"
 
 // The end of a car: it dies → its explosion is asked for → it is thrown → flash, smoke and bang → the wreck is cleared away.
 namespace city {
+
+struct CameraShakeEventSystem;
 
 namespace {
 
@@ -48,13 +52,16 @@ void Throw(const Body& car, const CarExplodeConfig& config, const Vec3& velocity
 }  // namespace
 
 struct CarHealthSystem : System {
-    Query<Maybe<const CarStartExplodeComponent>, Touch<PooledEventTag>, On<CarTag, HealthComponent>, NotOn<AliveTag>,
-          Off<PooledEventTag>, Absent<CarExplodeRequestedTag>, Absent<PlayerTag>>
+    Query<const LocalTransform, Maybe<const InViewOfCameraTag>, Maybe<const CarStartExplodeComponent>, Touch<PooledEventTag>,
+          On<CarTag, HealthComponent>, NotOn<AliveTag>, Off<PooledEventTag>, Absent<CarExplodeRequestedTag>, Absent<PlayerTag>>
         dead_{Required};
 
     void OnUpdate() override {
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-        dead_.Each([&](Entity car, const CarStartExplodeComponent* explodes, Touch<PooledEventTag> pooled) {
+        const bool isFelt = GetWorld().FindSystem<CameraShakeEventSystem>();  // which also clears the events away
+        dead_.Each([&](Entity car, const LocalTransform& at, const InViewOfCameraTag* isSeen,
+                       const CarStartExplodeComponent* explodes, Touch<PooledEventTag> pooled) {
+            if (isSeen && isFelt) commands.Create(CameraShakeEventData{at.Position});
             if (explodes) commands.Add<CarExplodeRequestedTag>(car);
             else pooled.Switch(true);
         });

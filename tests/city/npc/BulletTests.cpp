@@ -5,6 +5,7 @@
 #include "city/npc/BulletEntities.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/physics/Components.h"
 
 #include <gtest/gtest.h>
 
@@ -12,27 +13,36 @@ namespace city {
 
 struct BulletLifeTimeSystem;
 struct BulletMovementSystem;
+struct BulletRaycastSystem;
 struct NpcBulletCollisionSystem;
 struct TrafficBulletCollisionSystem;
 
 namespace {
+
+enum class Mode { Calculated, Raycast };
 
 // A street with cars at rest, along z.
 struct Range {
     engine::World World;
     EntityManager& Entities = World.Entities();
 
-    Range() {
-        World.CreateSystem<BulletMovementSystem>();
+    explicit Range(Mode mode = Mode::Calculated) {
         World.CreateSystem<BulletLifeTimeSystem>();
+        if (mode == Mode::Raycast) {
+            World.CreateSystem<BulletRaycastSystem>();
+            return;
+        }
+        World.CreateSystem<BulletMovementSystem>();
         World.CreateSystem<TrafficBulletCollisionSystem>();
         World.CreateSystem<NpcBulletCollisionSystem>();
         Entities.Create(NpcHashMap{.NpcMultiHashMap = &people_});
     }
     Entity AddCar(float ahead, FactionType side = FactionType::City) {
-        return Entities.Create(CarTag(), CarModelComponent(), BoundsComponent{.Size{1.8f, 1.5f, 4.5f}}, HealthComponent(10),
+        constexpr Vec3 Size{1.8f, 1.5f, 4.5f};
+        return Entities.Create(CarTag(), CarModelComponent(), BoundsComponent{.Size = Size}, HealthComponent(10),
                                FactionTypeComponent{side}, LocalTransform{.Position{0, 0, ahead}},
-                               LocalToWorld{.Position{0, 0, ahead}}, VelocityComponent());
+                               LocalToWorld{.Position{0, 0, ahead}}, VelocityComponent(), PhysicsWorldIndex(),
+                               BodyCollider{PhysicsShape::Box(Size, {{0, Size.y / 2, 0}})});
     }
     void AddPerson(Entity person, float ahead) {
         standing_.push_back({.Entity = person, .Position{0, 0, ahead}, .ColliderRadius = 0.4f});
@@ -58,17 +68,39 @@ private:
     KeyedLists<NpcHashEntityComponent> people_;
 };
 
-TEST(Bullets, HurtTheFirstInTheirWayOnceAtAnyFrameRate) {
-    for (const float rate : {15.0f, 60.0f, 144.0f}) {
-        SCOPED_TRACE(rate);
-        Range range;
-        const Entity person = range.Entities.Create(HealthComponent(4)), near = range.AddCar(20);
-        range.AddPerson(person, 15);
-        range.Fire(FactionType::Player);
-        range.Run(1, 1 / rate);
-        EXPECT_EQ(range.HealthOf(person), 3);
-        EXPECT_EQ(range.HealthOf(near), 10);
-    }
+TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
+    for (const Mode mode : {Mode::Calculated, Mode::Raycast})
+        for (const float rate : {15.0f, 60.0f, 144.0f}) {
+            SCOPED_TRACE(fmt::format("mode {}, {} frames a second", static_cast<int>(mode), rate));
+            Range range(mode);
+            const Entity near = range.AddCar(20), far = range.AddCar(26);
+            range.Fire(FactionType::City);
+            range.Run(1, 1 / rate);
+            EXPECT_EQ(range.HealthOf(near), 10);
+
+            const Entity bullet = range.Fire(FactionType::Player);
+            while (!range.Entities.IsOn<PooledEventTag>(bullet)) range.World.Frame(1 / rate);
+            EXPECT_EQ(range.HealthOf(near), 10);
+            range.World.Frame(1 / rate);
+            EXPECT_EQ(range.HealthOf(near), 9) << "a frame after it struck";
+            range.Run(1, 1 / rate);
+            EXPECT_EQ(range.HealthOf(near), 9);
+            EXPECT_EQ(range.HealthOf(far), 10);
+        }
+}
+
+TEST(Bullets, HurtWhoStandsBeforeACarButNotTheDead) {
+    Range range;
+    const Entity dead = range.Entities.Create(HealthComponent(4), AliveTag()), living = range.Entities.Create(HealthComponent(4));
+    range.Entities.Switch<AliveTag>(dead, false);
+    const Entity car = range.AddCar(20);
+    range.AddPerson(dead, 10);
+    range.AddPerson(living, 15);
+    range.Fire(FactionType::Player);
+    range.Run(1, 1 / 15.0f);
+    EXPECT_EQ(range.HealthOf(dead), 4);
+    EXPECT_EQ(range.HealthOf(living), 3);
+    EXPECT_EQ(range.HealthOf(car), 10);
 }
 
 TEST(Bullets, HitCarsBesideTheirMiddleAndSpareTheirOwnSide) {

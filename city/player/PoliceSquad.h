@@ -1,0 +1,35 @@
+#pragma once
+
+#include "city/npc/NpcEntityFactories.h"
+
+#include <vector>
+
+namespace city {
+
+class CityBuilder;
+
+// Police on foot that go for the player and the band as soon as the scene has started. They put their weapons away when
+// nobody of them is left.
+class PoliceSquad : public Component {
+public:
+    std::string officerId = "PoliceMan";
+    int officers = 10;
+    float distance = 16;  // metres from the player, all around
+
+    void Construct(PoliceNpcFactory* policeNpcFactory) { policeNpcFactory_ = policeNpcFactory; }
+    void FindSpots(CityBuilder& city, const Vec3& player);  // free ones on the pavements
+    const std::vector<Ref<EnemyNpcBehaviourEntity>>& Officers() const { return squad_; }
+
+    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    void Attack();
+    bool HasFoe() const;
+
+    std::vector<RigidTransform> spots_;
+    std::vector<Ref<EnemyNpcBehaviourEntity>> squad_;
+    Ref<PoliceNpcFactory> policeNpcFactory_;
+};
+
+}  // namespace city

@@ -1,0 +1,65 @@
+#include "city/player/PoliceSquad.h"
+
+#include "city/core/Health.h"
+#include "city/core/SceneBootstrap.h"
+#include "city/player/CitySettingsInitializer.h"
+#include "city/player/Components.h"
+#include "city/player/PlayerSpawn.h"
+#include "city/run/CityBuilder.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/World.h"
+#include "engine/scene/Describe.h"
+
+namespace city {
+
+COMPONENT(PoliceSquad) {
+    field.Inject<&PoliceSquad::Construct>();
+    field("officerId", &PoliceSquad::officerId);
+    field("officers", &PoliceSquad::officers).Range(0, 200);
+    field("distance", &PoliceSquad::distance).Range(0, 200).Unit("m").Help("From the player, all around");
+}
+
+void PoliceSquad::FindSpots(CityBuilder& city, const Vec3& player) {
+    constexpr Vec2 Room{1, 1};
+    for (int i = 0; i < officers; ++i) {
+        const Quat around = AngleAxis(360 * static_cast<float>(i) / static_cast<float>(officers), Up);
+        const std::optional<Spot> spot = city.TakeSpot({.Size = Room, .Near = player + around * Forward * distance});
+        if (spot) spots_.push_back({spot->Position, spot->Rotation});
+    }
+}
+
+void PoliceSquad::OnStart() {
+    if (auto* bootstrap = GetStage().FindFirst<CityBootstrapBase>()) bootstrap->OnComplete.Add(this, [this] { Attack(); });
+}
+
+void PoliceSquad::Attack() {
+    if (!policeNpcFactory_) return;
+    for (const RigidTransform& spot : spots_) {
+        SceneObject* object = policeNpcFactory_->Get(officerId, spot.Position, spot.Rotation);
+        auto* officer = object ? object->Get<EnemyNpcBehaviourEntity>() : nullptr;
+        if (!officer) continue;
+        officer->Initialize(spot.Position, /*localSpawnIndex=*/-1);
+        officer->SetInCombat(true);
+        squad_.push_back(officer);
+    }
+}
+
+bool PoliceSquad::HasFoe() const {
+    return !Query<On<PlayerMobTag, AliveTag>>(World::Default().Entities()).IsEmpty();
+}
+
+void PoliceSquad::OnFrame() {
+    // Whose body is gone may be somebody else's soon.
+    std::erase_if(squad_, [](const auto& officer) { return !officer || !officer->HasEntity(); });
+    if (squad_.empty() || HasFoe()) return;
+    for (const Ref<EnemyNpcBehaviourEntity>& officer : squad_)
+        if (officer->InCombat()) officer->SetInCombat(false);
+}
+
+CITY_PART(PoliceSquad, 19) {
+    auto* squad = city.Find<PoliceSquad>();
+    const auto* player = city.Find<PlayerCitySpawnController>();
+    if (squad && player && player->spawnPoint) squad->FindSpots(city, player->spawnPoint->Position());
+}
+
+}  // namespace city
