@@ -44,9 +44,7 @@ void PoliceSquad::Attack() {
     }
 }
 
-bool PoliceSquad::HasFoe() const {
-    return !Query<On<PlayerMobTag, AliveTag>>(World::Default().Entities()).IsEmpty();
-}
+bool PoliceSquad::HasFoe() const { return !Query<On<PlayerMobTag, AliveTag>>(World::Default().Entities()).IsEmpty(); }
 
 void PoliceSquad::OnFrame() {
     // Whose body is gone may be somebody else's soon.

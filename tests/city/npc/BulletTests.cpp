@@ -91,7 +91,8 @@ TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
 
 TEST(Bullets, HurtWhoStandsBeforeACarButNotTheDead) {
     Range range;
-    const Entity dead = range.Entities.Create(HealthComponent(4), AliveTag()), living = range.Entities.Create(HealthComponent(4));
+    const Entity dead = range.Entities.Create(HealthComponent(4), AliveTag()),
+                 living = range.Entities.Create(HealthComponent(4));
     range.Entities.Switch<AliveTag>(dead, false);
     const Entity car = range.AddCar(20);
     range.AddPerson(dead, 10);
