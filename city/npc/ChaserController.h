@@ -41,7 +41,7 @@ public:
 
     bool ReadyForTrigger = false;
 
-    void Construct(INpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,
+    void Construct(PoliceSceneNpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,
                    GeneralSettingDataSimulation& generalSettingData);
     void StartChase() { SetChasing(true); }
     void StopChasing() { SetChasing(false); }

@@ -140,6 +140,7 @@ Mesh FarMeshOf(const FarCar& car) {
 }
 Mesh FarSaloon() { return FarMeshOf({1.8f, 4.56f, 0.2f, 0.9f, -1.7f, 1.05f, 1.4f}); }
 Mesh FarTaxi() { return FarSaloon(); }
+Mesh FarPoliceCar() { return FarSaloon(); }
 Mesh FarEstate() { return FarMeshOf({1.8f, 4.76f, 0.2f, 0.94f, -2.25f, 1.1f, 1.43f}); }
 Mesh FarHatchback() { return FarMeshOf({1.72f, 3.86f, 0.2f, 0.96f, -1.85f, 1, 1.45f}); }
 Mesh FarPickup() { return FarMeshOf({1.88f, 5.16f, 0.3f, 1.08f, -0.42f, 1.3f, 1.72f}); }
@@ -190,6 +191,36 @@ Mesh Taxi() {
     return build.Take();
 }
 MESH("Taxi", Taxi);
+
+// The doors stay white in any paint. What flashes are meshes of their own.
+Mesh PoliceCar() {
+    constexpr float Wider = 0.012f, RoofMiddle = -0.3f;
+    MeshBuilder build;
+    AddSaloon(build);
+    build.SetColor(Rgb(0xC9CDD2));
+    AddHull(build, {{-0.98f, 1.8f + Wider, 0.3f, 0.9f}, {0.88f, 1.8f + Wider, 0.3f, 0.9f}});
+    build.SetColor(Trim);
+    build.Box({0, 1.46f, RoofMiddle}, {1.16f, 0.05f, 0.2f});
+    build.Box({0, 1.51f, RoofMiddle}, {0.16f, 0.1f, 0.2f});
+    build.SetColor(Rgb(0x5A1216), Surface::Glass);
+    build.Box({-0.32f, 1.52f, RoofMiddle}, {0.46f, 0.09f, 0.17f});
+    build.SetColor(Rgb(0x122A66), Surface::Glass);
+    build.Box({0.32f, 1.52f, RoofMiddle}, {0.46f, 0.09f, 0.17f});
+    return build.Take();
+}
+MESH("PoliceCar", PoliceCar);
+MESH("PoliceCar/far", FarPoliceCar);
+
+Mesh Beacon(Color color) {
+    MeshBuilder build;
+    build.SetColor(color, Surface::Lamp);
+    build.Box(Zero, {0.48f, 0.11f, 0.19f});
+    return build.Take();
+}
+Mesh RedBeacon() { return Beacon(Rgb(0xFF3226)); }
+Mesh BlueBeacon() { return Beacon(Rgb(0x3C7DFF)); }
+MESH("RedBeacon", RedBeacon);
+MESH("BlueBeacon", BlueBeacon);
 
 Mesh Estate() {
     MeshBuilder build;

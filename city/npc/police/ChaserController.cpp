@@ -11,6 +11,7 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -42,6 +43,12 @@ constexpr int PoolSize = 5, Attempts = 6;
 constexpr double SecondsBetweenCars = 1, SecondsAfterFailure = 4;
 constexpr float SecondsBeforeFirst = 0.5f;
 
+// A traffic car may wait at the node.
+bool IsFree(const Vec3& place, const Quat& rotation) {
+    constexpr Vec3 Half{1.1f, 0.5f, 3};
+    return OverlapBox({place + Up, Half, rotation}, {.Triggers = false}).empty();
+}
+
 Entity FindPlayer() {
     World* world = World::FindDefault();
     if (!world) return {};
@@ -71,7 +78,7 @@ Vec3 ChaserCarEntityTargetProvider::TargetVelocity() const {
 
 // --- the chase ---
 
-void ChaserController::Construct(INpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,
+void ChaserController::Construct(PoliceSceneNpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,
                                  GeneralSettingDataSimulation& generalSettingData) {
     interactCarService_ = std::make_unique<AINpcInteractCarService>(policeNpcInCarFactory, policeNpcFactory);
     ReadyForTrigger = generalSettingData.ChasingCarsSupport();
@@ -132,7 +139,7 @@ void ChaserController::TryToSpawn() {
     for (int attempt = 0; attempt < Attempts && !places.empty(); ++attempt) {
         const Entity node = places[SharedRandom().NextInt(0, static_cast<int>(places.size()))];
         const LocalToWorld place = World::Default().Entities().Get<LocalToWorld>(node);
-        if (SpawnCar(place.Position, place.Rotation)) return;
+        if (IsFree(place.Position, place.Rotation) && SpawnCar(place.Position, place.Rotation)) return;
     }
     nextSpawnTime_ = now + SecondsAfterFailure;
 }

@@ -1,0 +1,93 @@
+#include "city/npc/ChaserController.h"
+#include "city/player/PlayerActor.h"
+#include "city/player/PlayerSession.h"
+#include "city/run/CityRun.h"
+#include "engine/base/Peer.h"
+#include "engine/base/Screen.h"
+#include "engine/physics/RigidBody.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+// A player who stands on the pavement, and has fired the first shot when the time begins.
+class Chase {
+    Peer peer_{"player"};
+    Peer::Scope asPlayer_{peer_};
+
+public:
+    CityRun City{"Scenes/CityChase", [](CityPlan& plan) {
+                     plan.Cars = 10;
+                     plan.People = 0;
+                 }};
+
+    Chase() {
+        PlayerSession::Forget();
+        Screen::SetSize({1280, 720});
+    }
+    ChaserController& Police() { return *City.Stage().FindFirst<ChaserController>(); }
+    std::vector<Ref<ChasingCarBehaviour>> Cars() { return {Police().Cars().begin(), Police().Cars().end()}; }
+    int PlayersHealth() {
+        return City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<NpcBehaviourBase>()->CurrentHealth();
+    }
+    // Whether the police have so many cars in time.
+    bool WaitForCars(size_t count, double seconds) {
+        for (double time = 0; time < seconds && Cars().size() != count; time += 1 / 60.0) City.Frame();
+        return Cars().size() == count;
+    }
+};
+
+TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
+    Chase chase;
+    ASSERT_TRUE(chase.City.Start());
+    const double start = chase.City.Stage().Time.Now().Elapsed;
+    (*ChaserController::OnStartShooting)();
+    for (const double expected : {0.5, 1.5, 2.5}) {
+        ASSERT_TRUE(chase.WaitForCars(chase.Cars().size() + 1, 10));
+        EXPECT_NEAR(chase.City.Stage().Time.Now().Elapsed - start, expected, 0.1);
+    }
+    const auto cars = chase.Cars();
+    for (const auto& car : cars) EXPECT_EQ(car->Owner().Get<CarSlots>()->TakenSeatsCount, 3);
+
+    const auto distance = [](const Ref<ChasingCarBehaviour>& car) { return car->DistanceToTarget(); };
+    const int healthy = chase.PlayersHealth();
+    while (std::ranges::min(cars, {}, distance)->DistanceToTarget() > 11) chase.City.Frame();
+    EXPECT_EQ(chase.PlayersHealth(), healthy) << "they shoot only when they are near";
+    chase.City.Run(15);
+    EXPECT_LT(chase.PlayersHealth(), healthy);
+    for (const auto& car : cars) {
+        EXPECT_LT(car->DistanceToTarget(), 10);
+        EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
+    }
+    EXPECT_EQ(chase.Cars(), cars) << "there is no fourth";
+}
+
+TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
+    Chase chase;
+    ASSERT_TRUE(chase.City.Start());
+    chase.Police().StartChase();
+    ASSERT_TRUE(chase.WaitForCars(3, 10));
+    chase.City.Run(10);
+    const Ref<ChasingCarBehaviour> wreck = chase.Cars().front();
+    wreck->Owner().Get<IHealth>()->TakeDamage(1000);
+    int dead = 0;
+    for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>())
+        dead += officer->id == NpcId::PoliceMan && !officer->IsAlive();
+    EXPECT_EQ(dead, 3);
+    chase.City.Run(2.9);
+    EXPECT_EQ(chase.Cars().size(), 3);
+    chase.City.Run(0.2);
+    EXPECT_TRUE(chase.WaitForCars(3, 8));
+    for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>()) EXPECT_NE(officer->id, NpcId::PoliceMan);
+
+    // After a stop, all begins anew.
+    chase.Police().StopChasingImmediate();
+    chase.City.Run(3);
+    EXPECT_TRUE(chase.Cars().empty());
+    chase.Police().StartChase();
+    EXPECT_TRUE(chase.WaitForCars(3, 10));
+}
+
+}  // namespace
+}  // namespace city
