@@ -83,6 +83,19 @@ Mesh Ramp() {
 }
 MESH("Ramp", Ramp);
 
+// A way along z with white edges, for one obstacle after the other.
+Mesh TrackLane() {
+    constexpr float Half = 6, Length = 240, Line = 0.2f;
+    MeshBuilder build;
+    build.SetColor(Rgb(0x55585C), Surface::Asphalt);
+    build.Floor(Area{-Half, Half, 0, Length}.Outline(), 0);
+    build.SetColor(Rgb(0xF2F2EE));
+    for (const float x : {-Half, Half - Line}) build.Floor(Area{x, x + Line, 0, Length}.Outline(), 0);
+    for (const float z : {2.0f, Length - 2}) build.Floor(Area{-Half, Half, z, z + 0.6f}.Outline(), 0);
+    return build.Take(3);
+}
+MESH("TrackLane", TrackLane);
+
 }  // namespace
 
 // Trees in a rectangle around its object.

@@ -1,0 +1,89 @@
+#include "city/core/Trackers.h"
+#include "city/demos/track/VehicleCustomSpawner.h"
+#include "city/traffic/Components.h"
+#include "engine/base/Log.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/frame/FrameLoop.h"
+#include "engine/input/Input.h"
+#include "engine/render/MeshComponents.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+struct TestTrack : testing::Test {
+    TestTrack() {
+        World::CreateDefault();
+        Stage.LoadScene("Scenes/TestTrack");
+        Loop.Frame();
+        Spawner = Stage.FindFirst<VehicleCustomSpawner>();
+    }
+    ~TestTrack() override { World::DisposeDefault(); }
+
+    EntityManager& Entities() { return World::Default().Entities(); }
+    LocalTransform Car() { return Entities().Get<LocalTransform>(Spawner->SpawnedEntity()); }
+    void Run(float seconds) {
+        for (int i = 0; i < seconds * 60; ++i) Loop.Frame();
+    }
+
+    engine::Stage Stage;
+    FrameLoop Loop{Stage};
+    Ref<VehicleCustomSpawner> Spawner;
+};
+
+TEST_F(TestTrack, TheCarDrivesAndGoesBackToItsPlace) {
+    const Vec3 start = Spawner->spawnpoints[0]->Position();
+    Input& hands = Input::Current();
+    hands.Press(Key::W);
+    Run(5);
+    EXPECT_GT(Distance(Car().Position, start), 20);
+    hands.Release(Key::W);
+    hands.Press(Key::Backspace);
+    Run(0.1f);
+    hands.Release(Key::Backspace);
+    Run(1);
+    EXPECT_LT(Distance(Car().Position, start), 0.5f) << "it stands";
+}
+
+TEST_F(TestTrack, ChangesPlacesAndCarsInTurn) {
+    const auto model = [&] { return Entities().Get<MeshReference>(Spawner->SpawnedEntity()).Mesh; };
+    const MeshId first = model();
+    Spawner->SpawnNext(-1);
+    EXPECT_EQ(Car().Position, Spawner->spawnpoints.back()->Position());
+    Spawner->SpawnNextVehicle();
+    EXPECT_NE(model(), first);
+    EXPECT_EQ(Car().Position, Spawner->spawnpoints.back()->Position());
+    Loop.Frame();
+    EXPECT_EQ((Query<On<VehicleInputReader>>(Entities()).Count()), 1);
+    Spawner->SpawnNext(1);
+    EXPECT_EQ(Car().Position, Spawner->spawnpoints.front()->Position());
+    for (int i = 0; i < 7; ++i) Spawner->SpawnNextVehicle();
+    EXPECT_EQ(model(), first);
+
+    Spawner->spawnpoints.clear();
+    const LogCapture log;
+    Spawner->SpawnNext(1);
+    Spawner->SpawnNextVehicle();
+    EXPECT_EQ(log.Count(LogLevel::Error), 2);
+}
+
+TEST(TestTrackWithACar, TheCarOfTheSceneIsTakenOver) {
+    World::CreateDefault();
+    {
+        Stage stage;
+        FrameLoop loop(stage);
+        stage.LoadScene("Scenes/TestTrack");
+        EntityManager& entities = World::Default().Entities();
+        const Entity car = entities.Create(LocalTransform(), VehicleInputReader(), TrafficTag(), HasSoundTag());
+        loop.Frame();
+        EXPECT_EQ(stage.FindFirst<VehicleCustomSpawner>()->SpawnedEntity(), car);
+        EXPECT_TRUE(entities.Has<PlayerTag>(car) && entities.Has<HasSoundTag>(car));
+        EXPECT_FALSE(entities.Has<TrafficTag>(car));
+    }
+    World::DisposeDefault();
+}
+
+}  // namespace
+}  // namespace city
