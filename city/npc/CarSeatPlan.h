@@ -13,7 +13,7 @@ class CarSlots;
 
 struct CarSeats {
     std::string id;  // of the model
-    // The right seat of each row, from the front: the floor below who leans out there. A left one mirrors it.
+    // The right seat of each row, from the front: 0.2 m below the sill on which one sits to shoot. A left one mirrors it.
     std::vector<Vec3> rows;
 };
 

@@ -69,13 +69,14 @@ public:
     void Initialize(SceneObject* leftFoot, SceneObject* rightFoot);
 };
 
-// A person in a seat: out of sight, leaning out, or risen to shoot backwards over the roof.
+// A person in a seat: out of sight, on the sill of the window, or risen to shoot over the roof.
 class NpcInCar : public NpcBehaviourBase, public INpcInCar {
 public:
     static constexpr float UP_SPEED = 3;  // m/s, of each move
 
-    Vec3 targetPosition{0.25f, 0.35f, 0};  // risen, in the seat, for one whose door is on the right
-    Vec3 hidePosition{-0.5f, 0, 0};
+    // From the seat, for one whose door is on the right.
+    Vec3 targetPosition{0, 0.15f, 0};      // risen
+    Vec3 hidePosition{-0.45f, -0.42f, 0};  // below the roof
     FactionType factionType{};
 
     NpcInCar() { locationType = NpcLocationType::InCar; }
@@ -96,6 +97,7 @@ public:
 
 private:
     using NpcBehaviourBase::Initialize;
+    Vec3 OnMySide(const Vec3& place) const;
     bool MoveTo(const Vec3& place);  // true when it is there
     void Appear();
     void Rise();

@@ -13,17 +13,20 @@ namespace {
 
 enum class Move { Stand, Plan, GoOn, Follow };
 
-// A path is planned once for each approach: who is led after a moving target only looks again near the end of it.
+// A path is planned once for each approach: who is led after a moving target only looks again near the end of it, or when the
+// target has long been elsewhere. The end may lie in a car, where nobody gets.
 Move NextMove(const NpcTargetComponent& target, const NavAgentComponent& agent, const NavAgentSteeringComponent& steering,
               bool isApproaching, float now, float secondsBetweenPlans) {
     constexpr float NearEnough = 2, EndOfPath = 1, SamePlaceSQ = 0.1f;
+    constexpr float ElsewhereSQ = 16, PatienceSeconds = 2;
     if (!target.HasMovementTarget) return Move::Stand;
     if (agent.LastUpdateTimestamp == now) return Move::GoOn;  // the steering is still that of the path before
 
     const bool isAtEnd = !steering.HasSteeringTarget() || agent.RemainingDistance < EndOfPath;
-    const bool leadsThere =
-        agent.HasPath == 1 && DistanceSquared(agent.PathEndPosition, target.MovementTargetPosition) < SamePlaceSQ;
-    if ((!isApproaching || isAtEnd) && !leadsThere && target.MovementTargetDistance > NearEnough)
+    const float wayOffSQ = DistanceSquared(agent.PathEndPosition, target.MovementTargetPosition);
+    const bool leadsThere = agent.HasPath == 1 && wayOffSQ < SamePlaceSQ;
+    const bool isOutdated = wayOffSQ > ElsewhereSQ && now - agent.LastUpdateTimestamp > PatienceSeconds;
+    if ((!isApproaching || isAtEnd || isOutdated) && !leadsThere && target.MovementTargetDistance > NearEnough)
         return now - agent.LastUpdateTimestamp > secondsBetweenPlans ? Move::Plan : Move::Stand;
     return isAtEnd ? Move::Stand : Move::Follow;
 }

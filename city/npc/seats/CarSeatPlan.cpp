@@ -10,7 +10,7 @@ RECORD(CarSeats) {
     field("id", &CarSeats::id).Help("Of the model");
     field("rows", &CarSeats::rows)
         .Unit("m")
-        .Help("The right seat of each row, from the front: the floor below who leans out there");
+        .Help("The right seat of each row, from the front: 0.2 m below the sill on which one sits to shoot");
 }
 ASSET(CarSeatPlan) { field("models", &CarSeatPlan::models); }
 
@@ -24,12 +24,12 @@ namespace {
 // They stay in the car, however far its owner leans out.
 SceneObject& AddFoot(SceneObject& seat, std::string name, float x) {
     SceneObject& foot = seat.GetStage().Create(std::move(name), &seat);
-    foot.SetLocalPosition({x, 0.11f, 0.35f});
+    foot.SetLocalPosition({x, -0.25f, 0.25f});
     return foot;
 }
 
 CarSlot& AddSeat(SceneObject& hull, const Vec3& rightSeat, int side) {
-    constexpr float Inwards = 0.3f, BetweenFeet = 0.2f;
+    constexpr float Inwards = 0.4f, BetweenFeet = 0.2f;
     constexpr float AcrossFrom = 200, AcrossTo = 340;  // degrees: who sits on the right and looks there shoots over the roof
     const float sign = static_cast<float>(side);
     SceneObject& object = hull.GetStage().Create(side > 0 ? "Right seat" : "Left seat", &hull);

@@ -1,5 +1,6 @@
 #include "city/npc/CarSlots.h"
 
+#include "city/npc/seats/ExitPlace.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -78,8 +79,9 @@ CarSlot* CarSlots::EnterCar(std::string_view npcId, SceneObject* enteredNpc, boo
 SceneObject* CarSlots::Exit(CarSlot& seat) {
     INpcInCar& npc = *seat.NpcInCar();
     const auto* character = npc.Transform().Get<INpcIDProvider>();
-    SceneObject* leaving = npcInteractCarService_->Exit(seat, character ? character->ID() : "", seat.GetSpawnPosition(),
-                                                        seat.GetSpawnRotation(), /*isDriver=*/driverSlot == &seat);
+    const auto [place, rotation] = FindExit(seat);
+    SceneObject* leaving = npcInteractCarService_->Exit(seat, character ? character->ID() : "", place, rotation,
+                                                        /*isDriver=*/driverSlot == &seat);
     npc.Dispose();
     seat.Clear();
     return leaving;

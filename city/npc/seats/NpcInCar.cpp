@@ -38,7 +38,9 @@ void NpcInCar::Initialize(CarSlot& seat) {
     if (engine::Animator* animator = Animator()) animator->SetLayerWeight(SittingLayer, 1);
 }
 
+// Who has nothing to shoot with stays in.
 void NpcInCar::Show(bool isShowing) {
+    if (isShowing && !WeaponHolder().CurrentWeapon()) return;
     if (isShowing) {
         Owner().SetActive(true);
         if (engine::Animator* animator = Animator()) animator->SetBool("IsShow", true);
@@ -48,9 +50,11 @@ void NpcInCar::Show(bool isShowing) {
 }
 
 void NpcInCar::SnapHide() {
-    Owner().SetLocalPosition(hidePosition);
+    Owner().SetLocalPosition(OnMySide(hidePosition));
     Owner().SetActive(false);
 }
+
+Vec3 NpcInCar::OnMySide(const Vec3& place) const { return {seat_ && seat_->side < 0 ? -place.x : place.x, place.y, place.z}; }
 
 void NpcInCar::Dispose() {
     WeaponHolder().ReturnWeapons();
@@ -82,7 +86,7 @@ void NpcInCar::OnStep() {
 }
 
 void NpcInCar::Appear() {
-    if (!MoveTo(isShowing_ ? Zero : hidePosition * static_cast<float>(seat_->side))) return;
+    if (!MoveTo(isShowing_ ? Zero : OnMySide(hidePosition))) return;
     isAppearing_ = false;
     if (!isShowing_) Owner().SetActive(false);
 }
@@ -95,8 +99,7 @@ void NpcInCar::Rise() {
     }
     if (!isMoving_ && shouldRise_ == hasRisen_) return TryToShoot();
     isMoving_ = true;
-    const Vec3 risen(targetPosition.x * static_cast<float>(seat_->side), targetPosition.y, targetPosition.z);
-    if (MoveTo(hasRisen_ ? Zero : risen)) {
+    if (MoveTo(hasRisen_ ? Zero : OnMySide(targetPosition))) {
         hasRisen_ = !hasRisen_;
         isMoving_ = false;
     }

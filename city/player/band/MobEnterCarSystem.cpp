@@ -10,7 +10,13 @@ namespace {
 constexpr float DistanceToEnterCar = 0.7f;
 constexpr float NewPathFromSQ = 0.2f;  // a car that has moved less needs no other path
 
-Vec3 GetCarTargetPosition(const Vec3& target, const Vec3& position) { return target - Normalized(target - position); }
+// Beside the car, on the side of who comes. From behind nobody gets near its middle.
+Vec3 GetCarTargetPosition(const LocalToWorld& car, float width, const Vec3& position) {
+    constexpr float FromCar = 0.5f, FromMiddle = 0.7f;
+    const Vec3 way = Conjugate(car.Rotation) * (position - car.Position);
+    const Vec3 door(std::copysign(width / 2 + FromCar, way.x), 0, std::clamp(way.z, -FromMiddle, FromMiddle));
+    return Flat(car.Position + car.Rotation * door);
+}
 
 Vec2 WayTo(const Vec3& aim, const Vec3& position) {
     const Vec3 way = Normalized(Flat(aim - position));
@@ -26,16 +32,19 @@ void MobEnterCarSystem::Initialize(PlayerActorTracker& playerTargetHandler) {
 
 void MobEnterCarSystem::OnUpdate() {
     if (players_.Count() != 1) return;
-    Walk(Commands(CommandPoint::BeginSimulation), Entities().Get<LocalToWorld>(players_.Single()).Position);
+    Walk(Commands(CommandPoint::BeginSimulation), players_.Single());
     Seat();
 }
 
-void MobEnterCarSystem::Walk(CommandBuffer& commands, const Vec3& car) {
+void MobEnterCarSystem::Walk(CommandBuffer& commands, Entity car) {
+    const LocalToWorld place = Entities().Get<LocalToWorld>(car);
+    const auto* bounds = Entities().TryGet<BoundsComponent>(car);
+    const float width = bounds ? bounds->Size.x : 0;
     walking_.Each([&](Entity member, const LocalToWorld& at, InputComponent& input, NavAgentComponent& agent,
                       const NavAgentSteeringComponent& steering) {
-        const Vec3 position = Flat(at.Position), target = GetCarTargetPosition(car, position);
+        const Vec3 position = Flat(at.Position), target = GetCarTargetPosition(place, width, position);
         input.MovingInput = WayTo(target, position);
-        if (Distance(position, agent.PathEndPosition) <= DistanceToEnterCar) return commands.Add<NpcEnterCarTag>(member);
+        if (Distance(position, target) <= DistanceToEnterCar) return commands.Add<NpcEnterCarTag>(member);
         if (DistanceSquared(agent.PathEndPosition, target) >= NewPathFromSQ) {
             agent.PathEndPosition = target;
             commands.Switch<UpdateNavTargetTag>(member, true);

@@ -20,7 +20,7 @@ public:
     void OnUpdate() override;
 
 private:
-    void Walk(CommandBuffer& commands, const Vec3& car);
+    void Walk(CommandBuffer& commands, Entity car);
     void Seat();
 
     Query<On<PlayerTag>, const LocalToWorld> players_;

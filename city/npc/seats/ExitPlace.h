@@ -1,0 +1,13 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/physics/Solid.h"
+
+namespace city {
+
+class CarSlot;
+
+// Where somebody gets out: at the own door, or else at the nearest place round the car where neither a wall nor a car stands.
+RigidTransform FindExit(const CarSlot& seat);
+
+}  // namespace city
