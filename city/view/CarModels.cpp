@@ -218,7 +218,7 @@ Mesh Beacon(Color color) {
     return build.Take();
 }
 Mesh RedBeacon() { return Beacon(Rgb(0xFF3226)); }
-Mesh BlueBeacon() { return Beacon(Rgb(0x3C7DFF)); }
+Mesh BlueBeacon() { return Beacon(Rgb(0x1F4DFF)); }
 MESH("RedBeacon", RedBeacon);
 MESH("BlueBeacon", BlueBeacon);
 

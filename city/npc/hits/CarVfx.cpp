@@ -36,9 +36,9 @@ void CarVfxBehaviour::OnCreate() {
     healthBaseWithDelay_ = Owner().Get<HealthBaseWithDelay>();
 }
 
-void CarVfxBehaviour::HandleHitReaction(const Vec3&, const Vec3& hitDirection) {
+void CarVfxBehaviour::HandleHitReaction(const Vec3& hitPosition, const Vec3& hitDirection) {
     PlayAt(*this, hitSound);
-    BulletHitReactionUtils::CreateBulletVfx(VFXFactory::InstanceIfExist(), Owner().Position(), hitDirection);
+    BulletHitReactionUtils::CreateBulletVfx(VFXFactory::InstanceIfExist(), hitPosition, hitDirection);
 }
 
 void CarVfxBehaviour::ActivateDeathVFX() {

@@ -36,7 +36,10 @@ void BulletBehaviour::OnStep() {
     const float step = speed * GetStage().Time.FixedStep;
     const Vec3 forward = Owner().Forward(), start = Owner().Position();
     Owner().SetPosition(start + forward * step);
-    if (const auto hit = CastRay(start, forward, step, {.Layers = castMask, .Triggers = false})) {
+    // Shoulders are higher than the roofs of most cars, and nobody aims over a car at which they point.
+    constexpr float HalfHeight = 0.2f;
+    const QueryBox below{start - Up * HalfHeight, {0.01f, HalfHeight, 0.01f}};
+    if (const auto hit = CastBox({below, forward, step, {.Layers = castMask, .Triggers = false}})) {
         if (IHealth* health = hit->Object->Get<IHealth>(); health && Hurts(*hit->Object)) {
             Destroy();
             health->TakeDamage(damage, hit->Point, forward);

@@ -11,11 +11,10 @@
 namespace city {
 
 void BulletHitReactionUtils::CreateBulletVfx(VFXFactory* factory, const Vec3& hitPosition, const Vec3& hitDirection) {
-    constexpr Vec3 HitOffset{0, 1, 0};
     VFXBehaviour* sparks = factory ? factory->GetVFX(VFXType::DefaultBulletSparks) : nullptr;
     if (!sparks) return;
     sparks->Owner().SetRotation(LookRotation(-hitDirection));
-    sparks->PlayOneShot(hitPosition + HitOffset);
+    sparks->PlayOneShot(hitPosition);
 }
 
 // A sawtooth: the phase runs to and fro, and the value climbs both ways.
