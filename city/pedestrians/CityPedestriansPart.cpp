@@ -132,7 +132,7 @@ void AddBenches(CityBuilder& city, SpotKind where, int count) {
         if (!spot) return;
         SceneObject& object = city.Stage().Copy(*bench, &city.SubScene());
         object.SetPositionAndRotation(spot->Position + spot->Rotation * Forward * ToFeet, spot->Rotation);
-        JoinPlace(city, *object.GetInChildren<PedestrianNode>());
+        if (auto* node = object.GetInChildren<PedestrianNode>()) JoinPlace(city, *node);  // a broken template may lack it
     }
 }
 

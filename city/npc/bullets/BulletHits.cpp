@@ -65,18 +65,21 @@ BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionTyp
 
 BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEntityComponent>& people,
                      const BulletWayComponent& way, FactionType bullet) {
-    constexpr float Cell = HashMapHelper::DEFAULT_CELL_RADIUS;
+    constexpr float Widest = 1;  // a person's radius
+    const auto cellOf = [](const Vec3& place) {
+        return HashMapHelper::GetHashPosition(place, HashMapHelper::DEFAULT_CELL_RADIUS);
+    };
+    const Vec3 margin(Widest, 0, Widest);
+    const Int3 first = cellOf(Flat(glm::min(way.From, way.To)) - margin),
+               last = cellOf(Flat(glm::max(way.From, way.To)) + margin);
     BulletHit nearest;
-    const int pieces = 1 + static_cast<int>(Distance(way.From, way.To) / Cell);
-    for (int i = 0; i < pieces && !nearest.Target; ++i) {
-        const Vec3 middle = Lerp(way.From, way.To, (static_cast<float>(i) + 0.5f) / static_cast<float>(pieces));
-        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(middle), Cell, Cell))
-            for (const NpcHashEntityComponent& person : people[key]) {
+    for (int x = first.x; x <= last.x; ++x)
+        for (int z = first.z; z <= last.z; ++z)
+            for (const NpcHashEntityComponent& person : people[CellKey({x, 0, z})]) {
                 if (!CanHit(bullet, person.FactionType)) continue;
                 const float share = EntryInto(person, way.From, way.To);
                 if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
             }
-    }
     return nearest;
 }
 

@@ -1,6 +1,7 @@
 #include "city/player/cars/PlayerCarRecipe.h"
 
 #include "city/npc/CarSeatPlan.h"
+#include "city/npc/CarVfx.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCars.h"
@@ -69,7 +70,8 @@ SceneObject& HullFor(const CarSeats& seats) { return Furnish(Stage::Current().Cr
 // One that drives takes its input from the player, and never rests.
 SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seats) {
     SceneObject& hull = CopyOfTemplate(trafficHull);
-    Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl>(hull);
+    Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl, HybridCarHealth, CarVfxBehaviour>(
+        hull);
     hull.Add<PlayerHybridInputControl>();
     return Furnish(hull, seats);
 }

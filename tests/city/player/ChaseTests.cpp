@@ -1,7 +1,9 @@
+#include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/run/CityRun.h"
+#include "city/vehicles/HullAdapters.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
 #include "engine/physics/RigidBody.h"
@@ -87,6 +89,21 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     EXPECT_TRUE(chase.Cars().empty());
     chase.Police().StartChase();
     EXPECT_TRUE(chase.WaitForCars(3, 10));
+}
+
+TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
+    Chase chase;
+    ASSERT_TRUE(chase.City.Start());
+    chase.City.Run(5);
+    auto* health = chase.City.Stage().FindFirst<HybridCarHealth>();
+    ASSERT_TRUE(health);
+    const Entity car = health->Owner().Get<CarEntityAdapter>()->RelatedEntity();
+    health->TakeDamage(100);
+    chase.City.Run(2.9);
+    EXPECT_TRUE(health->Owner().IsActiveInHierarchy());
+    EXPECT_TRUE(chase.City.Entities().Exists(car));
+    chase.City.Run(0.2);
+    EXPECT_FALSE(chase.City.Entities().Exists(car));
 }
 
 }  // namespace
