@@ -8,7 +8,6 @@
 #include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
-#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -116,10 +115,6 @@ void PedestrianAnimationTestSpawner::ListenToView() {
     });
     view.OnUpdateClick.Add(this, [this] { Update(); });
     view.OnExitClick.Add(this, [] { SceneService::LeaveToMenu(); });
-}
-
-void PedestrianAnimationTestSpawner::OnFrame() {
-    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) SceneService::LeaveToMenu();
 }
 
 void PedestrianAnimationTestSpawner::InjectConfig(SettingsAsset& config) {

@@ -44,7 +44,6 @@ public:
     void Respawn();
 
     void OnStart() override;
-    void OnFrame() override;
     void OnDestroy() override { CleanScene(); }
 
 private:

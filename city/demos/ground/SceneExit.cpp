@@ -5,19 +5,22 @@
 
 namespace city {
 
-// The way back to the start menu, for a scene that has no other panel.
+// Escape leads back to the start menu, and so does a button for a scene without a panel.
 struct SceneExit : Component {
+    bool hasButton = true;
     Ref<ui::Button> exitButton;
 
     void OnCreate() override {
-        exitButton->Clicked.Add(this, [] { SceneService::LeaveToMenu(); });
+        if (exitButton) exitButton->Clicked.Add(this, [] { SceneService::LeaveToMenu(); });
     }
     void OnFrame() override {
         if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) SceneService::LeaveToMenu();
     }
 };
-COMPONENT(SceneExit) {}
+COMPONENT(SceneExit) { field("hasButton", &SceneExit::hasButton); }
 
-SCREEN(SceneExit) { self.exitButton = screen.Corner(ui::Corner::TopRight).Button("Menu", "menu"); }
+SCREEN(SceneExit) {
+    if (self.hasButton) self.exitButton = screen.Corner(ui::Corner::TopRight).Button("Menu", "menu");
+}
 
 }  // namespace city

@@ -7,7 +7,6 @@
 #include "city/start/SceneService.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/camera/VirtualCamera.h"
-#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 
@@ -32,11 +31,7 @@ COMPONENT(VehicleCustomCameraGroupTracker) {
     field("endTarget", &T::endTarget).Help("Moves along with the last car");
     field("camera", &T::camera).Help("Goes back to the start with a new grid");
 }
-COMPONENT(VehicleCustomStressManager) {
-    using T = VehicleCustomStressManager;
-    field("customStressUI", &T::customStressUI);
-    field("vehicleCustomCameraGroupTracker", &T::vehicleCustomCameraGroupTracker);
-}
+COMPONENT(VehicleCustomStressManager) { field("customStressUI", &VehicleCustomStressManager::customStressUI); }
 
 SCREEN(VehicleCustomStressUI) {
     const ui::Box plate = screen.Corner(ui::Corner::TopRight).Plate();
@@ -112,22 +107,15 @@ void VehicleCustomStressManager::OnStart() {
     VehiclePhysics::CreateSystems();
     using namespace DefaultWorldUtils;
     CreateAndAddSystemManaged<VehicleLineTracker>()->CustomUI = customStressUI;
-    CreateAndAddSystemManaged<VehicleStressSpawner>()->CustomUI = customStressUI;
+    CreateAndAddSystemManaged<VehicleStressSpawner>();
     customStressUI->EnableWithDelay(HasNoCars, SettleSeconds);
-    customStressUI->OnExitClicked.Add(this, [this] { Leave(); });
-}
-
-void VehicleCustomStressManager::OnFrame() {
-    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) Leave();
-}
-
-void VehicleCustomStressManager::Leave() {
-    vehicleCustomCameraGroupTracker->SetEnabled(false);
-    SceneService::LeaveToMenu();
+    customStressUI->OnExitClicked.Add(this, [] { SceneService::LeaveToMenu(); });
 }
 
 void VehicleCustomCameraGroupTracker::OnLateFrame() {
-    const EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const World* world = World::FindDefault();
+    if (!world) return;  // the scene is about to go
+    const EntityManager& entities = world->Entities();
     if (!entities.Has<LocalToWorld>(startLineEntity_)) {
         startLineEntity_ = entities.TrySingleEntity(TypeOf<FirstRowVehicleTag>());
         endLineEntity_ = entities.TrySingleEntity(TypeOf<LastRowVehicleTag>());

@@ -105,21 +105,14 @@ private:
 class VehicleCustomStressManager : public Component {
 public:
     Ref<VehicleCustomStressUI> customStressUI;
-    Ref<VehicleCustomCameraGroupTracker> vehicleCustomCameraGroupTracker;
 
     void OnStart() override;
-    void OnFrame() override;
-
-private:
-    void Leave();
 };
 
 // --- systems ---
 
 // Makes a grid of the first car that the scene has, and sleeps until it is switched on again.
 struct VehicleStressSpawner : System {
-    Ref<VehicleCustomStressUI> CustomUI;
-
     Query<const PrefabContainer> templates_{Required};
     Query<const SpawnPointSettings, const LocalTransform> grid_{Required};
 

@@ -75,7 +75,6 @@ struct CustomVehicleTestView : Component {
         if (input.WasPressed(Key::Tab)) vehicleCustomSpawner->SpawnNext(1);
         if (input.WasPressed(Key::F1)) vehicleCustomSpawner->SpawnNextVehicle();
         if (input.WasPressed(Key::Backspace)) vehicleCustomSpawner->SpawnNext(0);
-        if (input.WasPressed(Key::Escape) && !ui::Control::TookEscape()) SceneService::LeaveToMenu();
         ShowSpeed();
     }
 
