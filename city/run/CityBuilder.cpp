@@ -170,7 +170,9 @@ void CityBuilder::AddLayout() {
     std::optional<CityLayout> layout = CityLayout::Of(roots);
     sights_ = layout ? layout->Sights : CitySights::Of(roots);
     if (!layout) {
-        Log::Information("{}: the roads do not lie flat at height 0, so the city gets no ground and no houses", Name());
+        const bool hasRoads = !FindAllIn<RoadSegment>(*Owner().GetScene()).empty();  // a room behind a door has none
+        if (hasRoads)
+            Log::Information("{}: the roads do not lie flat at height 0, so the city gets no ground and no houses", Name());
         return;
     }
     layout_ = MakeRecord(std::move(*layout));
