@@ -128,7 +128,7 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficExplodedInputSystem>([](auto& on) { return on.Settings.healthSystemSupport; }),
     Row::Always<TrafficFixedRouteSwitchTargetNodeSystem>(),
     Row::When<TrafficFixedRouteChangeLaneReachedSystem>([](auto& on) { return on.Settings.trafficPublicSupport; }),
-    Row::When<TrafficLetInSystem>([](auto& on) { return on.Settings.trafficPublicSupport; }),
+    Row::When<TrafficLetInSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::Always<TrafficLightStateSystem>(),
     Row::Always<TrafficLightRequestSystem>(),
     Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),

@@ -118,10 +118,11 @@ void PlayerInstaller::BindCars(Services& services) {
 }
 
 void PlayerInstaller::InstallBindings(Services& services) {
-    BindOwn<IPlayerSpawnerService, PlayerActorTracker, PlayerSession, FreeFlyCameraFactory>(services);
+    BindOwn<IPlayerSpawnerService, PlayerActorTracker, PlayerSession, FreeFlyCameraFactory, PlayerInteractTriggerPresenter>(
+        services);
     BindCars(services);
-    BindMade<IPlayerEntityTriggerProccesor>(services, [this, &services] {
-        return std::make_unique<PlayerEntityTriggerProccesor>(FindOwn<PlayerInteractTriggerPresenter>(),
+    BindMade<IPlayerEntityTriggerProccesor>(services, [&services] {
+        return std::make_unique<PlayerEntityTriggerProccesor>(services.Find<PlayerInteractTriggerPresenter>(),
                                                               *services.Find<PlayerSession>(), *services.Find<ISceneService>());
     });
 

@@ -140,21 +140,23 @@ struct TrafficChangeLaneSystem : System {
 };
 SYSTEM(TrafficChangeLaneSystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem>();
 
-// Measures how far it is to the point.
+// Measures how far it is to the point. On the lane that the car leaves, others look for it by its next route node.
 struct TrafficChangeLaneTargetSystem : System {
-    Query<TrafficChangeLaneComponent, TrafficDestinationComponent, const LocalTransform, On<TrafficChangingLaneEventTag>,
-          Absent<TrafficCustomDestinationComponent>>
+    Query<TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent, const LocalTransform,
+          On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
+    Singleton<PathGraph> graph_;
     Setting<TrafficChangeLaneConfigReference> config_;
 
     void OnUpdate() override {
-        cars_.Parallel(
-            [&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination, const LocalTransform& at) {
-                const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
-                destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
-                const Vec3 left = destination.Destination - at.Position;
-                changeLane.ReachedTarget = LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
-            });
+        cars_.Parallel([&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination,
+                           TrafficPathComponent& path, const LocalTransform& at) {
+            path.LocalPathNodeIndex = GetNodeAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
+            const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
+            destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
+            const Vec3 left = destination.Destination - at.Position;
+            changeLane.ReachedTarget = LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
+        });
     }
 };
 SYSTEM(TrafficChangeLaneTargetSystem).In<TrafficLateSimulationGroup>();
@@ -209,6 +211,7 @@ struct TrafficWaitForChangeLaneEventSystem : System {
                        TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                        TrafficStateComponent& state, const LocalTransform& at, Touch<TrafficIdleTag> idle,
                        Touch<TrafficChangingLaneEventTag> changing) {
+            path.LocalPathNodeIndex = GetNodeAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
             LanePoint point{request.Destination, request.TargetPathNodeIndex};
             // While it braked, the car may have rolled up to its point.
             if (Dot(point.Position - at.Position, at.Forward()) < laneChange_->MinChangeLaneOffset)
@@ -225,11 +228,11 @@ struct TrafficWaitForChangeLaneEventSystem : System {
 };
 SYSTEM(TrafficWaitForChangeLaneEventSystem).In<MainThreadEventGroup>();
 
-// A vehicle on a route has no other way, and a queue leaves no gap by itself. So the first car behind it on the other lane that
-// can still stop lets it in.
+// A vehicle on a route has no other way, the player wants no other, and a queue leaves no gap by itself. So the first car
+// behind it on the other lane that can still stop lets it in.
 struct TrafficLetInSystem : System {
     Query<const TrafficChangeLaneRequestedPositionComponent, const LocalTransform, const BoundsComponent,
-          On<TrafficWaitForChangeLaneTag, TrafficFixedRouteTag, AliveTag>>
+          On<TrafficWaitForChangeLaneTag, AliveTag>, Any<TrafficFixedRouteTag, TrafficPlayerControlTag>>
         waiting_{Required};
     Singleton<PathGraph> graph_;
     Singleton<TrafficObstacles> obstacles_;

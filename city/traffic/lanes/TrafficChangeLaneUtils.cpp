@@ -8,18 +8,32 @@ static float ShareOf(float speed, float defaultLaneSpeed) {
     return defaultLaneSpeed > 0 ? std::clamp(speed / defaultLaneSpeed, 0.0f, 1.0f) : 0;
 }
 
-std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
-                                                       float defaultLaneSpeed, const Vec3& position, float speed, int lane) {
-    const auto nodes = graph.GetRouteNodes(lane);
-    // From the place beside the car ...
-    size_t node = 0;
-    float passed = 0, nearest = std::numeric_limits<float>::max();
+// The place on a lane that is nearest to a position.
+struct PlaceBeside {
+    size_t Node = 0;   // the route node before it
+    float Passed = 0;  // metres from there
+};
+static PlaceBeside FindPlaceBeside(std::span<const RouteNodeData> nodes, const Vec3& position) {
+    PlaceBeside place;
+    float nearest = std::numeric_limits<float>::max();
     for (size_t i = 0; i + 1 < nodes.size(); ++i) {
         const Vec3 along = nodes[i + 1].Position - nodes[i].Position, offset = position - nodes[i].Position;
         const float length = Length(along), beside = length > 0 ? std::clamp(Dot(offset, along) / length, 0.0f, length) : 0;
         const float distance = length > 0 ? LengthSquared(offset - along * (beside / length)) : LengthSquared(offset);
-        if (distance < nearest) nearest = distance, node = i, passed = beside;
+        if (distance < nearest) nearest = distance, place = {i, beside};
     }
+    return place;
+}
+
+int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position) {
+    return static_cast<int>(FindPlaceBeside(graph.GetRouteNodes(lane), position).Node) + 1;
+}
+
+std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
+                                                       float defaultLaneSpeed, const Vec3& position, float speed, int lane) {
+    const auto nodes = graph.GetRouteNodes(lane);
+    // From the place beside the car ...
+    auto [node, passed] = FindPlaceBeside(nodes, position);
     // ... so many metres on.
     float left = passed + Lerp(config.MinChangeLaneOffset, config.MaxChangeLaneOffset, ShareOf(speed, defaultLaneSpeed));
     for (; node + 1 < nodes.size(); ++node) {

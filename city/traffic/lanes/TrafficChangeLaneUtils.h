@@ -17,6 +17,8 @@ struct LanePoint {
     Vec3 Position{0, 0, 0};
     int NodeIndex = 1;  // the first route node after it
 };
+// The first route node of a lane that lies ahead of somebody on it or beside it.
+int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position);
 // Where a car that leaves its lane comes into the other one; the faster it is, the further ahead. None when the other lane
 // ends before.
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,

@@ -125,6 +125,7 @@ struct PlayerTrafficSwitchTargetNodeSystem : System {
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, TrafficDestinationComponent& to, TrafficStateComponent& state, Touch<TrafficIdleTag> idle,
                        Touch<TrafficSwitchTargetNodeRequestTag> request) {
+            if (HasIdleState(state, TrafficIdleState::WaitForChangeLane)) return request.Switch(false);
             if (!to.NextDestinationNode) {
                 const bool isAtLine = request.IsOn() || (to.DestinationNode && to.CurrentNode == to.DestinationNode);
                 if (isAtLine) AddIdleState<TrafficNoTargetTag>(commands, car, state, idle, TrafficIdleState::NoTarget);

@@ -6,6 +6,7 @@
 #include "city/run/CityRun.h"
 #include "city/run/HybridWorld.h"
 #include "city/start/SceneService.h"
+#include "city/traffic/TrafficSpawnUtils.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
@@ -103,7 +104,10 @@ struct Journey : testing::Test {
         Scenes::Load("CityOnFoot");
         Arrive();
     }
-    ~Journey() override { World::DisposeDefault(); }
+    ~Journey() override {
+        PlayerSession::Forget();
+        World::DisposeDefault();
+    }
 
     void Arrive() {
         do Loop.Frame();
@@ -172,7 +176,10 @@ TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
         for (int frame = 0; frame < 60; ++frame) Loop.Frame();
     };
 
-    const Vec3 door = placeOf(triggerOf(TriggerType::LoadScene));
+    const Vec3 door = placeOf(triggerOf(TriggerType::LoadScene)), parked = door + Vec3(0, 0, -8);
+    constexpr int Taxi = 2;
+    Stage.FindFirst<PlayerSession>()->LastCar = TrafficSpawnUtils::Spawn(
+        World::Default().Entities(), Taxi, {.Position = parked, .Rotation = LookRotation(Right), .HasDriver = false});
     stepTo(door);
     click("Enter");
     click("Enter");  // the first one after the player has appeared somewhere does nothing
@@ -188,6 +195,10 @@ TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
     click("Enter");
     travel("CityOnFoot");
     EXPECT_LT(Distance(Flat(Player().Owner().Position()), Flat(door)), 2.5f);
+    const Query<On<TrafficTag>, const CarModelComponent> cars(World::Default().Entities());
+    ASSERT_EQ(cars.Count(), 1);
+    EXPECT_EQ(World::Default().Entities().Get<CarModelComponent>(cars.Single()).Value, Taxi);
+    EXPECT_LT(Distance(placeOf(cars.Single()), parked), 0.5f);
 }
 
 }  // namespace
