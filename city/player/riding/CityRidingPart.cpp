@@ -24,7 +24,8 @@ int FindLane(const CityBuilder& city, const Vec3& near) {
     if (!best) return 0;
     TrafficNode& node = *best->sourceTrafficNode;
     node.GenerateIds();
-    return node.TryToGetLaneData(best->SourceLaneIndex(), best->IsExternal())->UniqueID;
+    const LaneArray* lane = node.TryToGetLaneData(best->SourceLaneIndex(), best->IsExternal());
+    return lane ? lane->UniqueID : 0;
 }
 
 }  // namespace

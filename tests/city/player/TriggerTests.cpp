@@ -27,7 +27,7 @@ float FrighteningRadius(CityRun& city) {
 TEST(Fear, SpreadsAroundAPlayerWhoShootsOrShowsAWeapon) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         CityRun city("Scenes/CityOnFoot", [&](CityPlan& plan) {
-            static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0, .People = 200};
+            static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0};
             dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
         });
         PlayerSession::Forget();
