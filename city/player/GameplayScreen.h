@@ -10,6 +10,7 @@ class EntityManager;
 namespace engine::ui {
 class Button;
 class Canvas;
+class Label;
 class Panel;
 class Slot;
 }  // namespace engine::ui
@@ -44,7 +45,8 @@ private:
 class PlayerEnterCarStatePresenter : public Component {
 public:
     Ref<ui::Button> enterCarButton, exitCarButton;
-    Ref<SceneObject> enterCarHint, exitCarHint;  // name the key; may be missing
+    Ref<SceneObject> enterCarHint, exitCarHint, brakeHint;  // name the keys; may be missing
+    Ref<ui::Label> moveHint;                                // says what the keys for walking do; may be missing
 
     void SwitchPlayerInteractState(PlayerInteractCarState state);
     void InteractCar();  // does what is offered, if anything

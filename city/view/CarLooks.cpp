@@ -19,7 +19,11 @@ bool IsBraking(const EntityManager& entities, Entity car) {
     constexpr float TooFast = 0.4f, Standing = 0.1f;  // metres a second
     const auto* speed = entities.TryGet<SpeedComponent>(car);
     const auto* movement = entities.TryGet<TrafficMovementComponent>(car);
-    return speed && movement && (speed->Value > movement->TargetSpeed + TooFast || std::abs(speed->Value) < Standing);
+    if (!movement) {  // a player's
+        const auto* pedals = entities.TryGet<VehicleInput>(car);
+        return pedals && entities.Has<HasDriverTag>(car) && pedals->Brake + pedals->Handbrake > 0;
+    }
+    return speed && (speed->Value > movement->TargetSpeed + TooFast || std::abs(speed->Value) < Standing);
 }
 
 // Cars have paint, wheels that turn and tail lights, and move smoothly.

@@ -23,6 +23,7 @@ COMPONENT(CarSlots) {
 // --- one seat ---
 
 void CarSlot::Park(SceneObject& enteredNpc) {
+    if (auto* weapons = enteredNpc.Get<NpcWeaponHolder>()) weapons->ReleaseWeaponOnDisable = false;
     enteredSourceNpc_ = enteredNpc;
     enteredSourceNpcParent_ = enteredNpc.Parent();
     enteredNpc.SetParent(&Owner());
@@ -35,7 +36,12 @@ SceneObject* CarSlot::Unpark(const Vec3& position, const Quat& rotation) {
     enteredSourceNpc_ = nullptr;
     npc->SetParent(enteredSourceNpcParent_.Get());
     npc->SetPositionAndRotation(position, rotation);
+    // An object that is switched on is as if new.
+    auto* health = npc->Get<IHealth>();
+    const int left = health ? health->CurrentHealth() : 0;
     npc->SetActive(true);
+    if (health) health->Initialize(left);
+    if (auto* weapons = npc->Get<NpcWeaponHolder>()) weapons->ReleaseWeaponOnDisable = true;
     return npc;
 }
 

@@ -6,25 +6,30 @@
 #include "engine/entities/World.h"
 #include "engine/physics/Queries.h"
 
+#include <glm/common.hpp>
+#include <glm/vector_relational.hpp>
+
 namespace city {
 
 namespace {
 
 constexpr float BodyRadius = 0.35f;
 
-bool IsInCar(const EntityManager& entities, const Vec3& place) {
+bool IsInCar(const EntityManager& entities, const Vec3& chest) {
     constexpr float LongestCar = 20;
     const auto* cars = entities.TrySingle<CarHashMap>();
-    return cars && cars->Cars->Near(place, LongestCar, [&](const CarHashEntityComponent& car) {
-        const Vec3 way = Conjugate(car.Rotation) * (place - car.Position);
-        return std::abs(way.x) < car.BoundsSize.x / 2 + BodyRadius && std::abs(way.z) < car.BoundsSize.z / 2 + BodyRadius;
+    return cars && cars->Cars->Near(chest, LongestCar, [&](const CarHashEntityComponent& car) {
+        const Vec3 half = car.BoundsSize / 2.0f;
+        const Vec3 way = Conjugate(car.Rotation) * (chest - car.Position) - Vec3(0, half.y, 0);
+        return glm::all(glm::lessThan(glm::abs(way), half + BodyRadius));
     });
 }
 
 bool HasRoom(const Vec3& place) {
     constexpr float ChestHeight = 1;
     const World* world = World::FindDefault();
-    return !SphereTouches(place + Up * ChestHeight, BodyRadius) && !(world && IsInCar(world->Entities(), place));
+    const Vec3 chest = place + Up * ChestHeight;
+    return !SphereTouches(chest, BodyRadius) && !(world && IsInCar(world->Entities(), chest));
 }
 
 Vec3 SizeOf(const SceneObject& car) {

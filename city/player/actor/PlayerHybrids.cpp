@@ -7,6 +7,7 @@
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerActor.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -20,22 +21,32 @@ ASSET(AgentColliderHybridComponent) {
     field("height", &AgentColliderHybridComponent::height).Range(0, 10).Unit("m");
 }
 
+static void ShowBraking(const SceneObject& hull, bool isBraking) {
+    if (auto* shown = hull.GetInChildren<MeshRenderer>()) shown->values[StandardValue::Braking] = isBraking;
+}
+
 void PlayerHybridInputControl::SwitchEnabledState(bool isEnabled) {
     SetEnabled(isEnabled);
     if (isEnabled) return;
     Throttle = Steering = 0;
     Handbrake = true;
+    ShowBraking(Owner(), false);
 }
 
 void PlayerHybridInputControl::OnCreate() { vehicleEntityRef_ = Owner().Get<IHybridEntityRef>(); }
 
 void PlayerHybridInputControl::OnFrame() {
     if (!vehicleEntityRef_ || !vehicleEntityRef_->HasEntity()) return;
-    const auto* reader = DefaultWorldUtils::EntityManager().TryGet<VehicleInputReader>(vehicleEntityRef_->RelatedEntity());
+    const EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const Entity car = vehicleEntityRef_->RelatedEntity();
+    const auto* reader = entities.TryGet<VehicleInputReader>(car);
     if (!reader) return;
     Throttle = reader->Throttle;
     Steering = reader->SteeringInput;
     Handbrake = reader->HandbrakeInput == 1;
+    const auto* velocity = entities.TryGet<VelocityComponent>(car);
+    const float speed = velocity ? Dot(velocity->Value, Owner().Forward()) : 0;
+    ShowBraking(Owner(), entities.Has<HasDriverTag>(car) && (Handbrake || Throttle * speed < 0));
 }
 
 ComponentSet PlayerCarHybridComponent::GetComponentSet() const { return ComponentSet::Of<AliveTag, CarTag, PlayerTag>(); }

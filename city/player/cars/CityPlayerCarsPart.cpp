@@ -42,7 +42,7 @@ public:
             CreateAndAddSystemManaged<PlayerInteractCarSystem>()->Initialize(*playerInteractCarService_, *carConverter_);
             CreateAndAddSystemManaged<PlayerInteractCarStateListenerSystem>()->Initialize(*playerEnterCarStatePresenter_);
         }
-        if (settings_->BuiltInSolution() && settings_->PellowSimulation())
+        if (settings_->BuiltInSolution() && settings_->BuiltInInteraction())
             CreateAndAddSystemManaged<MobEnterCarSystem>()->Initialize(*playerActorTracker_);
     }
 

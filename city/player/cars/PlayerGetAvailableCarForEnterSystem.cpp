@@ -1,43 +1,39 @@
 #include "city/core/Groups.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerCarSpawner.h"
-#include "city/vehicles/CarHashMap.h"
+#include "city/player/cars/NearestCar.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
 namespace city {
 
-namespace {
+Entity FindNearestCar(const CarGrid& cars, const Vec3& position, std::span<const int> models) {
+    constexpr float SizeMultiplier = 1.35f;  // of a car's width: how near its middle one must be
+    constexpr float Reach = 5;               // no car is so wide that it could be taken from farther away
+    Entity nearest;
+    float best = std::numeric_limits<float>::max();
+    cars.Near(position, Reach, [&](const CarHashEntityComponent& car) {
+        const float distance = Distance(position, car.Position);
+        if (distance < best && distance < SizeMultiplier * car.BoundsSize.x && car.Health != 0 &&
+            std::ranges::count(models, car.CarModel) > 0) {
+            best = distance;
+            nearest = car.Entity;
+        }
+        return false;
+    });
+    return nearest;
+}
 
-constexpr float SizeMultiplier = 1.35f;  // of a car's width: how near its middle the player must be
-constexpr float Reach = 5;               // no car is so wide that it could be taken from farther away
-
-}  // namespace
-
-// Finds the nearest car that the player on foot could take.
+// Looks for a car that the player on foot could take.
 struct PlayerGetAvailableCarForEnterSystem : System {
     Singleton<CarHashMap> cars_;
     Setting<PlayerCarCollectionReference> models_;
     Query<PlayerNpcComponent, const LocalToWorld> players_{Required};
 
     void OnUpdate() override {
-        players_.Each(
-            [&](PlayerNpcComponent& player, const LocalToWorld& at) { player.AvailableCarEntity = NearestTo(at.Position); });
-    }
-
-    Entity NearestTo(const Vec3& position) const {
-        Entity nearest;
-        float best = std::numeric_limits<float>::max();
-        cars_->Cars->Near(position, Reach, [&](const CarHashEntityComponent& car) {
-            const float distance = Distance(position, car.Position);
-            if (distance < best && distance < SizeMultiplier * car.BoundsSize.x && car.Health != 0 &&
-                std::ranges::count(models_->AvailableIds, car.CarModel) > 0) {
-                best = distance;
-                nearest = car.Entity;
-            }
-            return false;
+        players_.Each([&](PlayerNpcComponent& player, const LocalToWorld& at) {
+            player.AvailableCarEntity = FindNearestCar(*cars_->Cars, at.Position, models_->AvailableIds);
         });
-        return nearest;
     }
 };
 SYSTEM(PlayerGetAvailableCarForEnterSystem).In<HashMapGroup>();

@@ -27,7 +27,8 @@ SCREEN(UIManagerCity) {
 
     const ui::Box keys = screen.Corner(ui::Corner::BottomLeft);
     const ui::Box hints = keys.Plate().Column();
-    hints.KeyHint("W A S D", "Run");
+    ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
+    SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
     hints.KeyHint("Mouse", "Hold to shoot");
     hints.KeyHint("1 2 3", "Weapons");
     SceneObject& enterHint = hidden(hints.KeyHint("E", "Get into the car"));
@@ -48,6 +49,8 @@ SCREEN(UIManagerCity) {
     for (const Ref<ui::Button>& button : {cars.enterCarButton, cars.exitCarButton}) button->Owner().SetActive(false);
     cars.enterCarHint = enterHint;
     cars.exitCarHint = exitHint;
+    cars.brakeHint = brakeHint;
+    cars.moveHint = moveHint;
     self.playerStatePresenter = cars;
 
     const ui::Box weapons = middle.Plate().Named("Weapons");

@@ -31,6 +31,8 @@ void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarSt
     exitCarButton->Owner().SetActive(canExit);
     if (enterCarHint) enterCarHint->SetActive(canEnter);
     if (exitCarHint) exitCarHint->SetActive(canExit);
+    if (brakeHint) brakeHint->SetActive(canExit);
+    if (moveHint) moveHint->text = canExit ? "Drive" : "Run";
 }
 
 void PlayerEnterCarStatePresenter::InteractCar() {

@@ -32,6 +32,10 @@ void Announce(PlayerInteractCarState state) {
         entities.EditSingle<PlayerInteractCarStateComponent>().PlayerInteractCarState = state;
 }
 
+void Retire(const SceneObject& hull) {
+    PoolEntityUtils::DestroyEntity(DefaultWorldUtils::EntityManager(), hull.Get<IHybridEntityRef>()->RelatedEntity());
+}
+
 // What the player left comes back without a driver.
 Entity Park(const CarData& car) {
     return TrafficSpawnUtils::Spawn(
@@ -67,7 +71,7 @@ SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car) {
             playerSession_.LinkNpc(dynamic_cast<NpcBehaviourBase&>(*taken.NpcInCar()), character);
         });
         if (seat || !isDriver) continue;
-        DefaultWorldUtils::EntityManager().Switch<PooledEventTag>(hull->Get<IHybridEntityRef>()->RelatedEntity(), true);
+        Retire(*hull);
         return nullptr;
     }
     Announce(PlayerInteractCarState::InCar);
@@ -104,7 +108,21 @@ SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config
         armoury_.Arm(*npc);
         playerSession_.LinkNpc(*npc, *character);
     }
+    const std::optional<CarData> car = playerSession_.CarHere();
+    if (car && config.currentSpawnPlayerType == SpawnPlayerType::Car) SeatInCar(*player, *car);
     return player;
+}
+
+// It waits below its seat, and gets out as the same object.
+void HybridScenePlayerSpawner::SeatInCar(SceneObject& player, const CarData& car) {
+    const auto* character = player.Get<INpcIDProvider>();
+    const SceneObject* hull =
+        playerCarSpawner_.Spawn(car.CarModel, {.At = car.Place, .Health = car.CurrentHealth, .HasDriver = true});
+    if (!hull) return;
+    auto* seats = hull->Get<ICarSlots>();
+    if (character && seats && seats->EnterCar(character->ID(), &player, /*driver=*/true))
+        Announce(PlayerInteractCarState::InCar);
+    else Retire(*hull);
 }
 
 SceneObject* FreeFlyCameraCitySpawner::Spawn(const PlayerSpawnDataConfig&, const Vec3& spawnPosition,

@@ -36,12 +36,19 @@ private:
 // One character that moves itself. If it is an NPC, it gets the weapons of the session.
 class HybridScenePlayerSpawner final : public IPlayerEntitySpawner {
 public:
-    HybridScenePlayerSpawner(PlayerSession& playerSession, IPlayerNpcFactory* playerNpcFactory, const NpcArmoury& armoury)
-        : playerSession_(playerSession), playerNpcFactory_(playerNpcFactory), armoury_(armoury) {}
+    HybridScenePlayerSpawner(PlayerSession& playerSession, PlayerCarSpawner& playerCarSpawner,
+                             IPlayerNpcFactory* playerNpcFactory, const NpcArmoury& armoury)
+        : playerSession_(playerSession),
+          playerCarSpawner_(playerCarSpawner),
+          playerNpcFactory_(playerNpcFactory),
+          armoury_(armoury) {}
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
 
 private:
+    void SeatInCar(SceneObject& player, const CarData& car);  // nothing happens when there is no such car
+
     PlayerSession& playerSession_;
+    PlayerCarSpawner& playerCarSpawner_;
     INpcFactory* playerNpcFactory_;
     NpcArmoury armoury_;
 };

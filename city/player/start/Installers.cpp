@@ -154,6 +154,7 @@ void PlayerInstaller::InstallBindings(Services& services) {
             const NpcArmoury armoury{services.Find<WeaponFactory>(), services.Find<IBulletFactory>(),
                                      services.Find<ISoundPlayer>()};
             return std::make_unique<HybridScenePlayerSpawner>(*services.Find<PlayerSession>(),
+                                                              *services.Find<PlayerCarSpawner>(),
                                                               services.Find<IPlayerNpcFactory>(), armoury);
         });
     }

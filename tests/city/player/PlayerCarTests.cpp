@@ -22,6 +22,7 @@
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
+#include <glm/common.hpp>
 
 namespace city {
 namespace {
@@ -60,10 +61,13 @@ TEST(PlayerCars, AreTemplatesOfTheModelsThatAreRegistered) {
 // A small city with traffic, and a player who takes cars out of it.
 class Thief {
 public:
-    explicit Thief(WorldSimulationType world = WorldSimulationType::Pellow, const std::function<void(CityPlan&)>& edit = {})
+    explicit Thief(WorldSimulationType world, const std::function<void(CityPlan&)>& edit = {},
+                   PlayerControllerType controller = PlayerControllerType::BuiltIn)
         : City("Scenes/CityOnFoot", [&](CityPlan& plan) {
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 150};
-              dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
+              auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
+              settings.worldSimulationType = world;
+              settings.playerControllerType = controller;
               if (edit) edit(plan);
           }) {
         EXPECT_TRUE(City.Start());
@@ -124,8 +128,8 @@ bool IsInACar(EntityManager& entities, const Vec3& place) {
     bool isIn = false;
     Query<const LocalToWorld, const BoundsComponent, On<CarTag>, NotOn<PooledEventTag>>(entities).Each(
         [&](const LocalToWorld& at, const BoundsComponent& bounds) {
-            const Vec3 way = Conjugate(at.Rotation) * (place - at.Position);
-            isIn |= std::abs(way.x) < bounds.Size.x / 2 && std::abs(way.z) < bounds.Size.z / 2;
+            const Vec3 way = glm::abs(Conjugate(at.Rotation) * (place + Up - at.Position) - bounds.Center);
+            isIn |= way.x < bounds.Size.x / 2 && way.y < bounds.Size.y / 2 && way.z < bounds.Size.z / 2;
         });
     return isIn;
 }
@@ -157,9 +161,9 @@ Entity FindVictim(Thief& thief, RandomGenerator& random) {
 }
 
 // In some tries the car dies or goes in the very frame in which E is pressed.
-void TakeAndLeave(WorldSimulationType world, int cars, float secondsOfDriving) {
+void TakeAndLeave(WorldSimulationType world, PlayerControllerType controller, int cars, float secondsOfDriving) {
     PlayerSession::Forget();
-    Thief thief(world);
+    Thief thief(world, {}, controller);
     EntityManager& entities = thief.Entities();
     const CarCensus before = CountActive(thief);
     RandomGenerator random(3);
@@ -194,7 +198,9 @@ void TakeAndLeave(WorldSimulationType world, int cars, float secondsOfDriving) {
     EXPECT_EQ(CountActive(thief), before);
 }
 TEST(PlayerCars, AreTakenOutOfTheTrafficAndLeftAgain) {
-    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) TakeAndLeave(world, 10, 1);
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene})
+        for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom})
+            TakeAndLeave(world, controller, 10, 1);
 }
 
 TEST(PlayerCars, KeepTheirPlaceSpeedAndColour) {
@@ -241,9 +247,9 @@ std::vector<std::pair<std::string, WeaponType>> BandOf(const PlayerSession& sess
     return band;
 }
 
-TEST(PlayerCars, TakeTheBandAlong) {
+void TakeTheBandAlong(WorldSimulationType world) {
     PlayerSession::Forget();
-    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+    Thief thief(world, [](CityPlan& plan) {
         plan.Cars = 0;
         Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->bandSize = 4;
     });
@@ -285,6 +291,35 @@ TEST(PlayerCars, TakeTheBandAlong) {
     thief.City.Run(10);
     for (const CharacterSessionData& character : session.CurrentSessionData().TotalCharaterData)
         EXPECT_LT(Distance(character.WorldNpcRef->Owner().Position(), thief.Actor()->Position()), 4);
+}
+
+TEST(PlayerCars, TakeTheBandAlong) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) TakeTheBandAlong(world);
+}
+
+// Who starts in a car stands in a lane. Those behind stop or go round, and nobody runs into it.
+TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan&) {
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        });
+        EntityManager& entities = thief.Entities();
+        const Entity car = thief.Car();
+        ASSERT_TRUE(car && !thief.Character());
+        const LocalToWorld place = entities.Get<LocalToWorld>(car);
+        thief.PressE();
+        EXPECT_TRUE(thief.Character());
+        thief.City.Run(60);
+        float nearestBehind = INFINITY;
+        Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](const LocalToWorld& at) {
+            const Vec3 way = Conjugate(place.Rotation) * (place.Position - at.Position);
+            if (std::abs(way.x) < 1 && way.z > 0) nearestBehind = std::min(nearestBehind, way.z);
+        });
+        EXPECT_GT(nearestBehind, 5);
+        EXPECT_LT(nearestBehind, 15);
+        EXPECT_LT(Distance(entities.Get<LocalToWorld>(car).Position, place.Position), 0.3f);
+    }
 }
 
 TEST(PlayerCars, KeepTheirWheelsOnTheGround) {
