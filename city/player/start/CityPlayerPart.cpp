@@ -72,9 +72,9 @@ void AddScreens(CityBuilder& city) {
 void AddDoor(CityBuilder& city, const Vec3& start) {
     const auto* door = city.Find<HouseDoor>();
     if (!door) return;
+    if (!door->doorPrefab) return Log::Error("{}: it has no doorPrefab, like @City/OnFoot/Door.template", door->Name());
     const std::optional<RigidTransform> step = FindDoorstep(city, start);
-    if (!step || !door->doorPrefab)
-        return Log::Error("{}: there is no house with room before its door, or no doorPrefab.", door->Name());
+    if (!step) return Log::Information("{}: no house in this city has room before its door", door->Name());
     TriggerAuthoring& way = city.Stage().Copy(*door->doorPrefab, &city.SubScene());
     way.Owner().SetPositionAndRotation(step->Position, step->Rotation);
     way.sceneName = door->sceneName;

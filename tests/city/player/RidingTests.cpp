@@ -1,4 +1,6 @@
 #include "RandomRider.h"
+#include "city/player/Components.h"
+#include "engine/entities/Query.h"
 #include "engine/input/Input.h"
 #include "engine/ui/OnScreen.h"
 
@@ -41,6 +43,24 @@ TEST(Riding, GoesWhereItIsSentAndKeepsTheRules) {
     EXPECT_EQ(rider.Figures().Overlaps, 0);
     EXPECT_EQ(rider.Figures().RedLightRuns, 0);
     EXPECT_EQ(rider.Figures().OffRoad, 0);
+}
+
+TEST(Riding, AnyCarCanBeTakenAndTheLastOneGoesOnAlone) {
+    RandomRider rider;
+    ASSERT_TRUE(rider.Start());
+    EntityManager& entities = rider.City.Entities();
+    const Entity first = rider.Car();
+    rider.City.Run(40);  // it waits for a way
+    const int street = rider.Path();
+    const Entity second = Query<On<TrafficDefaultTag, HasDriverTag>>(entities).Snapshot().front();
+    entities.Add<TrafficPlayerSelected>(second);
+    rider.City.Frame();
+    rider.City.Frame();
+    EXPECT_EQ(rider.Car(), second);
+    const SceneObject& seen = *rider.City.Stage().FindFirst<PlayerActorTracker>()->Actor();
+    EXPECT_LT(Distance(seen.Position(), entities.Get<LocalToWorld>(second).Position), 1);
+    rider.City.Run(60);
+    EXPECT_NE(entities.Get<TrafficPathComponent>(first).CurrentGlobalPathIndex, street);
 }
 
 }  // namespace
