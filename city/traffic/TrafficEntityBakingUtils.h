@@ -12,6 +12,9 @@ void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType 
 // a body or springs that it took away do not come back.
 void Bake(EntityManager& entities, Entity car);
 
+// Lets it be dented, burn and explode, as the settings allow.
+void FitDamage(EntityManager& entities, Entity car);
+
 // These log what would keep casts from finding anything: a car's collider that they pass through, and the world's settings.
 void CheckForPhysicsLayer(const EntityManager& entities, Entity car, std::string_view source, std::string_view description);
 void SayWhatDoesNotFit(const EntityManager& entities);

@@ -13,6 +13,7 @@
 #include "city/player/cars/PlayerInteractCarSystem.h"
 #include "city/player/start/StartPlace.h"
 #include "city/run/CityBuilder.h"
+#include "city/vehicles/CarSoundAuthorings.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -110,6 +111,16 @@ void AddStart(CityBuilder& city) {
 }
 
 }  // namespace
+
+// Before the part of vehicles: nobody who steals a car wants to wait for six seconds.
+CITY_PART(QuickIgnition, 15) {
+    if (!CitySettingsInitializer::HasPlayer(city)) return;
+    city.AddConfig<CarIgnitionConfigAuthoring>([](auto& ignition) {
+        ignition.IdleBeforeStart = 0.1f;
+        ignition.IgnitionDuration = 1.5f;
+        ignition.StartedTimeDuration = 0.5f;
+    });
+}
 
 // After the traffic, whose cars they are.
 CITY_PART(PlayerCars, 22) {

@@ -105,6 +105,7 @@ void FitToSettings(EntityManager& entities, Entity car) {
     const bool isPellow = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
     if (isPellow) LetEntityDrive(entities, car);
     else LetHullDrive(entities, car);
+    TrafficEntityBakingUtils::FitDamage(entities, car);
     const DetectObstacleMode detection =
         entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DetectObstacleMode;
     if (isPellow && detection != DetectObstacleMode::CalculateOnly)

@@ -74,7 +74,7 @@ Entity PlayerInteractCarSystem::TakeOver(CommandBuffer& commands, Entity oldCar,
 void PlayerInteractCarSystem::StartEngine(CommandBuffer& commands, Entity car, Entity oldCar) {
     const bool ignites = ignition_ && ignition_->HasIgnition && !Entities().Has<HasDriverTag>(oldCar);
     InteractCarUtils::EnterCar(
-        commands, car,
+        commands, Entities(), car,
         {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(oldCar).Position},
         {.InViewOfCamera = true, .Ignite = ignites});
 }

@@ -113,15 +113,6 @@ void FitSenses(EntityManager& entities, Entity car, bool drives) {
     Choose<TrafficSceneStuckInfoComponent>(entities, car, drives && common.EntityType == EntityType::HybridEntityScenePhysics);
 }
 
-void FitDamage(EntityManager& entities, Entity car) {
-    const bool isPellow = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
-    const bool showsHits = isPellow && entities.Single<TrafficGeneralSettingsReference>().Config->CarVisualDamageSystemSupport;
-    Choose<CarCollisionComponent, CarStartExplodeComponent>(entities, car, isPellow);
-    Choose<ProcessHitReactionTag>(entities, car, showsHits);
-    if (showsHits) entities.Switch<ProcessHitReactionTag>(car, false);
-    else entities.Remove<EngineDamageData>(car);
-}
-
 void FitNavObstacle(EntityManager& entities, Entity car, bool isWanted) {
     if (!isWanted) return Choose<NavMeshObstacleData, NavMeshObstacleLoadTag>(entities, car, false);
     if (entities.Has<NavMeshObstacleData>(car)) return;
@@ -144,6 +135,15 @@ void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType 
     AddSwitchedOff<TrafficIdleTag, TrafficAchievedTag, TrafficSwitchTargetNodeRequestTag, TrafficNextTrafficNodeRequestTag,
                    TrafficEnteringTriggerNodeTag, TrafficEnteredTriggerNodeTag, TrafficBackwardMovementTag,
                    TrafficCustomMovementTag>(entities, car);
+}
+
+void FitDamage(EntityManager& entities, Entity car) {
+    const bool isPellow = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
+    const bool showsHits = isPellow && entities.Single<TrafficGeneralSettingsReference>().Config->CarVisualDamageSystemSupport;
+    Choose<CarCollisionComponent, CarStartExplodeComponent>(entities, car, isPellow);
+    Choose<ProcessHitReactionTag>(entities, car, showsHits);
+    if (showsHits) entities.Switch<ProcessHitReactionTag>(car, false);
+    else entities.Remove<EngineDamageData>(car);
 }
 
 void Bake(EntityManager& entities, Entity car) {
