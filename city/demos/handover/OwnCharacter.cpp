@@ -1,0 +1,186 @@
+// What the two scenes with a character of their own need beside the examples: cars that keys drive, and words on the screen.
+#include "city/core/DefaultWorldUtils.h"
+#include "city/core/PedestrianSkinFactory.h"
+#include "city/demos/handover/CarInteractServices.h"
+#include "city/demos/handover/PlayerInteractors.h"
+#include "city/npc/PedestrianInteractable.h"
+#include "city/player/PlayerCarSpawner.h"
+#include "city/player/PlayerSpawn.h"
+#include "city/run/CityBuilder.h"
+#include "city/traffic/TrafficSpawnUtils.h"
+#include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/VehiclePhysics.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+
+namespace city {
+
+namespace {
+
+// A key knows only all or nothing. So the faster the car, the less its wheels turn, or it would spin.
+float MostSteering(const ArcadeVehicleController& car) {
+    constexpr float Sideways = 7;  // m/s²
+    const CustomSteeringData steering = car.SteeringData();
+    const float speed = car.ForwardSpeed();
+    return std::min(std::atan2(steering.WheelBase * Sideways, speed * speed) / steering.MaxSteeringAngle, 1.0f);
+}
+
+}  // namespace
+
+// Keys work the IVehicleInput of an arcade car. Its engine is heard while somebody drives.
+class KeyDrivenCar : public PlayerCarBehaviourExample {
+public:
+    void OnCreate() override {
+        PlayerCarBehaviourExample::OnCreate();
+        input_ = Owner().Get<IVehicleInput>();
+        car_ = Owner().Get<ArcadeVehicleController>();
+        if (input_) input_->SwitchEnabledState(false);  // nothing else may write it
+    }
+    void EnableInput() override {
+        Steer(0, 0, /*handbrake=*/false);
+        DefaultWorldUtils::EntityManager().Add(CarEntity(), ComponentSet::Of<HasDriverTag, CarEngineStartedTag>());
+    }
+    void DisableInput() override {
+        Steer(0, 0, /*handbrake=*/true);
+        ShowBraking(false);
+        World* world = World::FindDefault();
+        if (!world || !world->Entities().Exists(CarEntity())) return;
+        world->Entities().Remove<HasDriverTag>(CarEntity());
+        world->Entities().Remove<CarEngineStartedTag>(CarEntity());
+    }
+    void OnFrame() override {
+        if (input_ && car_) Drive(Input::Current());
+        PlayerCarBehaviourExample::OnFrame();
+    }
+
+private:
+    Entity CarEntity() const {
+        auto* link = Owner().Get<IHybridEntityRef>();
+        return link && link->HasEntity() ? link->RelatedEntity() : Entity();
+    }
+    void Drive(const Input& keys) {
+        constexpr float FullLock = 0.3f;      // seconds from straight ahead
+        constexpr float SoftThrottle = 0.5f;  // at all of its power the wheels would spin
+        const float pedal = keys.Axis("Vertical"), change = GetStage().Time.Now().Delta / FullLock;
+        const bool brakes = pedal * car_->ForwardSpeed() < 0, handbrake = keys.IsHeld(Key::Space);
+        const float wanted = keys.Axis("Horizontal") * MostSteering(*car_);
+        Steer(brakes ? pedal : pedal * SoftThrottle, input_->Steering + std::clamp(wanted - input_->Steering, -change, change),
+              handbrake);
+        ShowBraking(brakes || handbrake);
+    }
+    void Steer(float throttle, float steering, bool handbrake) {
+        if (!input_) return;
+        input_->Throttle = throttle;
+        input_->Steering = steering;
+        input_->Handbrake = handbrake;
+    }
+    void ShowBraking(bool brakes) {
+        if (auto* looks = Owner().GetInChildren<MeshRenderer>()) looks->values[StandardValue::Braking] = brakes;
+    }
+
+    Ref<IVehicleInput> input_;
+    Ref<ArcadeVehicleController> car_;
+};
+COMPONENT(KeyDrivenCar) { field.Base<PlayerCarBehaviourExample>(); }
+
+// Converted cars sound like their model, and obey keys.
+class KeyDrivenCarService : public PlayerCustomInteractCarServiceBase {
+public:
+    bool ConvertCar(SceneObject& enteredCar, SceneObject& enteredNPC) override {
+        auto* adapter = enteredCar.Get<CarEntityAdapter>();
+        const auto* model =
+            adapter ? DefaultWorldUtils::EntityManager().TryGet<CarModelComponent>(adapter->RelatedEntity()) : nullptr;
+        if (model) model_ = *model;
+        return PlayerCustomInteractCarServiceBase::ConvertCar(enteredCar, enteredNPC);
+    }
+    void InitCustomComponents(SceneObject& enteredCar) override {
+        EntityManager& entities = DefaultWorldUtils::EntityManager();
+        const Entity car = enteredCar.Get<IHybridEntityRef>()->RelatedEntity();
+        entities.Add(car, model_);
+        entities.Add(car, ComponentSet::Of<InViewOfCameraTag, CarSoundData, CarUpdateSound, HasSoundTag>());
+        entities.Switch<CarUpdateSound>(car, false);
+        entities.Switch<HasSoundTag>(car, false);
+        enteredCar.Add<KeyDrivenCar>();
+    }
+
+private:
+    CarModelComponent model_;
+};
+COMPONENT(KeyDrivenCarService) { field.Base<PlayerCustomInteractCarServiceBase>(); }
+
+// Names the keys that do something now.
+struct OwnCharacterKeys : Component {
+    Ref<PlayerInteractorExampleBase> character;
+    Ref<PlayerInteractorNpcExample> talker;
+    Ref<ui::Label> move;
+    Ref<SceneObject> enter, talk, leave, brake;
+
+    void OnFrame() override {
+        if (!character) return;
+        const bool drives = !character->Owner().IsActiveInHierarchy();
+        move->text = drives ? "Drive" : "Run";
+        enter->SetActive(!drives && character->car);
+        talk->SetActive(!drives && talker && talker->pedestrianInteractable);
+        leave->SetActive(drives);
+        brake->SetActive(drives);
+    }
+};
+COMPONENT(OwnCharacterKeys) {
+    field("character", &OwnCharacterKeys::character);
+    field("talker", &OwnCharacterKeys::talker);
+}
+
+SCREEN(OwnCharacterKeys) {
+    const ui::Box keys = screen.Corner(ui::Corner::BottomLeft).Plate().Column();
+    const auto row = [&](const char* key, const char* text) {
+        SceneObject& hint = *keys.KeyHint(key, text).Owner().Parent();
+        hint.SetActive(false);
+        return Ref(hint);
+    };
+    self.move = keys.KeyHint("W A S D", "Run");
+    self.brake = row("Space", "Brake");
+    self.enter = row("E", "Get into the car");
+    self.leave = row("E", "Get out");
+    self.talk = row("E", "Stop this person");
+    keys.KeyHint("Esc", "Menu");
+}
+
+namespace {
+
+void LetKeysDrive(const TrafficCarPoolPreset& cars) {
+    for (const CarPrefabPair& car : cars.Cars())
+        if (car.HullPrefab) car.HullPrefab->Add<KeyDrivenCar>();
+}
+
+// A ray finds only what has a collider.
+void LetPeopleBeMet(const PedestrianSkinFactoryData& people) {
+    for (const auto& [name, person] : people.ragdollPrefabDataDictionary) {
+        constexpr float Height = 1.8f, Radius = 0.3f;
+        auto& body = person.Skin->Add<CapsuleCollider>();
+        body.SetHeight(Height);
+        body.SetRadius(Radius);
+        body.SetCenter(Up * (Height / 2));
+        person.Skin->SetLayer(Layers::IndexOf("Character"));
+        person.Skin->Add<PedestrianInteractable>();
+    }
+}
+
+}  // namespace
+
+// After the player's cars and the people.
+CITY_PART(OwnCharacter, 51) {
+    auto* character = city.Find<PlayerInteractorExampleBase>();
+    if (!character) return;
+    if (const auto* start = city.Find<PlayerCitySpawnController>(); start && start->spawnPoint)
+        character->Owner().SetPositionAndRotation(start->spawnPoint->Position(), start->spawnPoint->Rotation());
+    if (const auto* cars = city.Find<PlayerCarPool>(); cars && cars->drivingHulls) LetKeysDrive(*cars->drivingHulls);
+    if (auto* service = city.Find<PlayerCustomInteractCarExampleService1>()) service->Reset();
+    if (const auto* rigs = city.Find<PedestrianSkinFactory>(); rigs && rigs->pedestrianSkinFactoryData)
+        LetPeopleBeMet(*rigs->pedestrianSkinFactoryData);
+}
+
+}  // namespace city
