@@ -39,6 +39,7 @@ struct PhysicsCollisionStateSystem;
 struct ReactionCollisionSystem;
 struct HealthWithRagdollSystem;
 struct HealthNoRagdollSystem;
+struct NpcRagdollSystem;
 struct PoolNoRagdollSystem;
 struct ActivateRunningScaryStateSystem;
 struct DisableScaryStateSystem;
@@ -131,6 +132,7 @@ constexpr Row pedestrianSystems[] = {
     Row::When<HealthNoRagdollSystem>([](auto& on) { return on.Settings.healthSystemSupport; }, /*ignoreDuplicate=*/true),
     Row::Always<PoolNoRagdollSystem>(),
     Row::When<RagdollSystem>([](auto& on) { return on.LeavesBodies(); }),
+    Row::When<NpcRagdollSystem>([](auto& on) { return on.LeavesBodies(); }, /*ignoreDuplicate=*/true),
     Row::When<ActivateRunningScaryStateSystem>([](auto& on) { return on.Fears(); }),
     Row::When<DisableScaryStateSystem>([](auto& on) { return on.Fears(); }),
 

@@ -1,6 +1,7 @@
 #include "city/pedestrians/death/RagdollSystem.h"
 
 #include "city/core/Groups.h"
+#include "city/core/HybridEntity.h"
 #include "engine/animation/Animator.h"
 
 namespace city {
@@ -13,11 +14,17 @@ void RagdollSystem::OnUpdate() {
         if (!std::exchange(body.HasFrightened, true) && fear_)
             commands.Create(TriggerComponent{body.Position, fear_->DeathTriggerSqDistance, TriggerAreaType::FearPointTrigger},
                             LifeTimeComponent{now + fear_->DeathTriggerDuration});
-        // A rig of its own stays to fall.
-        if (Entities().Has<CustomRagdollTag>(dead)) continue;
+        const bool isCustom = Entities().Has<CustomRagdollTag>(dead);
+        if (isCustom && HasRigToFall(dead)) continue;
         PoolEntityUtils::DestroyEntity(Entities(), dead);
-        if (spawner_) Fall(dead);
+        if (spawner_ && !isCustom) Fall(dead);
     }
+}
+
+// NpcRagdollSystem lets it fall. The rig's PedestrianEntityRef then takes the entity away.
+bool RagdollSystem::HasRigToFall(Entity dead) const {
+    const auto* link = Entities().TryGet<const SceneObjectLink>(dead);
+    return link && link->Object && link->Object->Get<INpcHitReaction>();
 }
 
 void RagdollSystem::Fall(Entity dead) {

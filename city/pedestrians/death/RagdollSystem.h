@@ -15,6 +15,7 @@ struct RagdollSystem : BeginSimulationSystemBase {
     void OnUpdate() override;
 
 private:
+    bool HasRigToFall(Entity dead) const;
     void Fall(Entity dead);
 
     Query<RagdollComponent, On<RagdollActivateEventTag, StateComponent, PedestrianCommonSettings, HasSkinTag>,

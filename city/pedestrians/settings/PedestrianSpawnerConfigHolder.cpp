@@ -35,7 +35,9 @@ ASSET(PedestrianSettingsConfig) {
     field("lerpRotation", &T::lerpRotation).Help("They turn smoothly");
     field("lerpRotationInView", &T::lerpRotationInView).ShowIf("lerpRotation").Help("... but only in view");
     field("hasRagdoll", &T::hasRagdoll).Help("Who dies falls as a body");
-    field("ragdollType", &T::ragdollType).ShowIf(&T::CustomRagdollAvailable).Help("Custom: their own rig falls");
+    field("ragdollType", &T::ragdollType)
+        .ShowIf(&T::CustomRagdollAvailable)
+        .Help("Custom: their own rig falls, if it has an INpcHitReaction");
 }
 
 ASSET(PedestrianSpawnerConfig) {

@@ -56,7 +56,7 @@ constexpr Row combatSystems[] = {
                                                 /*ignoreDuplicate=*/true),
     Row::When<HealthWithRagdollSystem>(HasHealth, /*ignoreDuplicate=*/true),
     Row::When<HealthNoRagdollSystem>(HasHealth, /*ignoreDuplicate=*/true),
-    Row::When<NpcRagdollSystem>(HasHealth),
+    Row::When<NpcRagdollSystem>(HasHealth, /*ignoreDuplicate=*/true),
     Row::When<NpcProcessHitReactionSystem>(HasHealth),
 };
 

@@ -1,14 +1,25 @@
 #include "city/core/Components.h"
 #include "city/core/CullComponents.h"
+#include "city/core/EntityPools.h"
+#include "city/core/HybridEntity.h"
 #include "city/crowd/Components.h"
 #include "city/pedestrians/PedestrianRagdolls.h"
 #include "city/run/CityRun.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/scene/Describe.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
 
 namespace city {
+
+struct Fainting : Component, INpcHitReaction {
+    int Deaths = 0;
+    void HandleHitReaction(const Vec3&, const Vec3&) override {}
+    void ActivateDeathEffect(const Vec3&) override { ++Deaths; }
+};
+COMPONENT(Fainting) {}
+
 namespace {
 
 std::vector<PedestrianRagdoll*> Bodies() { return Stage::Current().FindAll<PedestrianRagdoll>(); }
@@ -70,11 +81,20 @@ struct Street : TestStreet {
     const Entity Victim = Person(West, East);
 };
 
-TEST(Death, OnlyARigThatIsToFallStaysAndEachDeathFrightensOnce) {
-    for (const RagdollType type : {RagdollType::Default, RagdollType::Custom}) {
+TEST(Death, OnlyARigThatCanFallStaysAndEachDeathFrightensOnce) {
+    const struct {
+        RagdollType Type;
+        bool CanFall, Falls;
+    } cases[] = {{RagdollType::Default, true, false}, {RagdollType::Custom, true, true}, {RagdollType::Custom, false, false}};
+    for (const auto& [type, canFall, falls] : cases) {
+        Stage stage;
+        SceneObject& rig = stage.Create("Rig");
+        const auto* reaction = canFall ? &rig.Add<Fainting>() : nullptr;
         Street street(type);
+        street.Entities.Add(street.Victim, SceneObjectLink{.Object = rig});
         EXPECT_EQ(street.DangersOnceItIsDead(), 1);
-        EXPECT_EQ(street.Entities.Exists(street.Victim), type == RagdollType::Custom);
+        EXPECT_EQ(street.Entities.Exists(street.Victim), falls);
+        EXPECT_EQ(reaction && reaction->Deaths == 1, falls);
     }
 }
 
