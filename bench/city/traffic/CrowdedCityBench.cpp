@@ -1,5 +1,6 @@
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianFigures.h"
+#include "city/pedestrians/benches/BenchUtils.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/TrafficFigures.h"
 #include "engine/base/Random.h"
@@ -61,6 +62,7 @@ public:
             shots_.Pass(Entities());
             Frame();
             NoteFears(frame / 60);
+            if (frame % 60 == 0) NoteSeats(frame / 60);
             fewest = std::min(fewest, everybody.Count());
             TellMishaps(frame / 60);
         }
@@ -73,6 +75,7 @@ public:
                                {"people stuck", people_.Stuck},
                                {"frightened", frights_},
                                {"still running", stillRunning_},
+                               {"lost seats", static_cast<double>(lostSeats_.size())},
                                {"dead", static_cast<double>(dead_.size())},
                                {"run over", people_.RunOver},
                                {"in houses", people_.InHouses}});
@@ -98,6 +101,22 @@ private:
             });
     }
 
+    // Seats that are taken by nobody who knows of it, or counted wrongly.
+    void NoteSeats(int second) {
+        Query<const BenchSeatElement, const NodeCapacityComponent, const LocalToWorld>(Entities())
+            .Each([&](Entity bench, std::span<const BenchSeatElement> seats, const NodeCapacityComponent& places,
+                      const LocalToWorld& at) {
+                int free = 0, lost = 0;
+                for (const BenchSeatElement& seat : seats) {
+                    const auto* link = Entities().TryGet<SeatSlotLinkedComponent>(seat.Seat);
+                    free += !seat.Seat;
+                    lost += seat.Seat && !(link && link->SeatEntity == bench);
+                }
+                if ((lost || free != places.CurrentCount) && lostSeats_.insert(bench).second)
+                    fmt::print("{} s: a seat is lost at {:.1f}, {:.1f}\n", second, at.Position.x, at.Position.z);
+            });
+    }
+
     void TellMishaps(int second) {
         const TrafficFigures cars = std::exchange(cars_, Entities().Single<TrafficFigures>());
         const PedestrianFigures people = std::exchange(people_, Entities().Single<PedestrianFigures>());
@@ -117,7 +136,7 @@ private:
     PedestrianFigures people_;
     Shots shots_;
     std::map<Entity, bool> running_;
-    std::set<Entity> late_, dead_;
+    std::set<Entity> late_, dead_, lostSeats_;
     int frights_ = 0, stillRunning_ = 0;
 };
 
