@@ -22,8 +22,10 @@ std::optional<float> DrawScream(const ScaryTriggerConfig& config, float now, int
 
 namespace {
 
-bool LeadsTo(const Vec3& danger, const Vec3& position, const DestinationComponent& way) {
-    return Dot(position - danger, way.Value - way.PreviousDestination) < 0;
+// Towards the danger, or onto the road for who waits at a kerb. Talkers can leave either way.
+bool MustTurnBack(const Vec3& danger, const Vec3& position, const StateComponent& now, const DestinationComponent& way) {
+    const bool waits = now.MovementState == MovementState::Idle && now.ActionState != ActionState::Talking;
+    return waits || Dot(position - danger, way.Value - way.PreviousDestination) < 0;
 }
 
 }  // namespace
@@ -46,8 +48,7 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
             // Who still runs from an earlier danger has the state already.
             if (!runs.IsOn() && !StateExtensions::TryToSetNextState(next, ActionState::ScaryRunning)) return;
             runs.Switch(true);
-            if (now.MovementState == MovementState::Idle || LeadsTo(impact.TriggerPosition, at.Position, destination))
-                FleeTheWayItCame(person, destination);
+            if (MustTurnBack(impact.TriggerPosition, at.Position, now, destination)) FleeTheWayItCame(person, destination);
             Scream(screams, person, at.Position);
         });
     }

@@ -60,6 +60,19 @@ TEST(Fear, PeopleRunAwayFromAShotForAWhileAndFourScream) {
     }
 }
 
+TEST(Fear, ATalkerLeavesItsGroupOnTheSideAwayFromTheShot) {
+    for (const float danger : {-3.0f, 3.0f}) {
+        Street street;
+        CommandBuffer commands(street.Entities);
+        PedestrianInitUtils::InitTalkState(commands, street.Walker, /*stopTime=*/0, {Zero});
+        commands.Play();
+        street.Run(1);
+        CreateScaryTrigger(street.World, {danger, 0, 0});
+        street.Run(2);
+        EXPECT_LT(street.Position(street.Walker).x * danger, -9) << danger;
+    }
+}
+
 TEST(Fear, ADangerEndsAtItsTimeAndTheNextShotRenewsIt) {
     Street street;
     const Entity first = CreateScaryTrigger(street.World, Zero);
