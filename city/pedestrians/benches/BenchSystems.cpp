@@ -3,6 +3,7 @@
 #include "city/core/SystemBases.h"
 #include "city/crowd/AnimationTables.h"
 #include "city/crowd/AnimatorStateExtension.h"
+#include "city/crowd/CrowdSkinProviderSystem.h"
 #include "city/crowd/PedestrianEntityRef.h"
 #include "city/pedestrians/Configs.h"
 #include "city/pedestrians/StateExtensions.h"
@@ -15,19 +16,6 @@
 namespace city {
 
 namespace {
-
-// Whom nobody sees gets up in no time.
-bool HasStoodUp(const EntityManager& entities, Entity person) {
-    if (!entities.IsOn<HasSkinTag>(person)) return true;
-    if (entities.IsOn<GPUSkinTag>(person)) {
-        const int32_t shown = entities.Get<const SkinAnimatorData>(person).CurrentAnimationHash;
-        return !entities.IsOn<HasAnimTransitionTag>(person) &&
-               std::ranges::count(PedestrianGPUAnimationsConstans::GetMovementHashes(), shown) > 0;
-    }
-    constexpr int LayerOfCustomStates = 1;
-    const auto* rig = entities.TryGet<const PedestrianAnimatorLink>(person);
-    return !rig || !rig->Animator || rig->Animator->CurrentState(LayerOfCustomStates).IsName("Empty");
-}
 
 // Away from the seat, or as they sat where the two points are one.
 Quat RotationToLeave(const SeatSlotLinkedComponent& seat) {
@@ -58,6 +46,8 @@ struct BenchStateSystem : BeginSimulationSystemBase {
           On<AliveTag>, Absent<PedestrianInteractTempInfo>>
         sitters_{Required};
     Setting<BenchConfigReference> config_;
+    MaybeSetting<AnimationBlobReference> skins_;
+    MaybeSetting<AnimationDataBlobReference> tables_;
 
     void OnUpdate() override {
         CommandBuffer& commands = GetCommandBuffer();
@@ -97,9 +87,35 @@ struct BenchStateSystem : BeginSimulationSystemBase {
                 seat.SitState = SitState::IdleAfterAchievedExit;
                 return;
             case SitState::IdleAfterAchievedExit:
-                if (now >= seat.DeactivateTimestamp && HasStoodUp(Entities(), sitter.Self)) Leave(commands, sitter);
+                if (now >= seat.DeactivateTimestamp && HasStoodUp(sitter.Self)) Leave(commands, sitter);
                 return;
         }
+    }
+
+    // Whom nobody shows gets up in no time.
+    bool HasStoodUp(Entity person) const {
+        const EntityManager& entities = Entities();
+        if (!entities.IsOn<HasSkinTag>(person)) return true;
+        if (entities.IsOn<GPUSkinTag>(person)) {
+            const int32_t shown = entities.Get<const SkinAnimatorData>(person).CurrentAnimationHash;
+            return !entities.IsOn<HasAnimTransitionTag>(person) &&
+                   std::ranges::count(PedestrianGPUAnimationsConstans::GetMovementHashes(), shown) > 0;
+        }
+        const auto* rig = entities.TryGet<const PedestrianAnimatorLink>(person);
+        if (!rig || !rig->Animator) return true;
+        // A rig that stands still while no camera sees it would never get up. It takes as long as the crowd skin.
+        if (rig->Animator->restsUnseen) return SecondsSinceGettingUp(person) >= LengthOfGettingUp(person);
+        constexpr int LayerOfCustomStates = 1;
+        return rig->Animator->CurrentState(LayerOfCustomStates).IsName("Empty");
+    }
+    float SecondsSinceGettingUp(Entity person) const {
+        const auto& animation = Entities().Get<const AnimationStateComponent>(person);
+        const bool getsUp = animation.AnimationState == AnimationState::SitToStand;
+        return getsUp ? static_cast<float>(Time().Elapsed) - animation.StartTime : INFINITY;
+    }
+    float LengthOfGettingUp(Entity person) const {
+        const int skin = Entities().Get<const PedestrianCommonSettings>(person).SkinIndex;
+        return skins_->GetClipData(skin, tables_->GetGPUAnimationData(AnimationState::SitToStand)).ClipLength;
     }
 
     // Back to where it came from, unless a fright has given it another aim.

@@ -151,10 +151,11 @@ TEST(TakenOver, ByTheirRigPeopleAreLedAndThenLeadIt) {
     }
 }
 
-// Getting up takes a second.
+// Getting up takes a second, whether or not the camera sees it.
 TEST(Benches, NobodyWalksOffBeforeTheirSkinHasStoodUp) {
-    for (const NpcRigType rig : {NpcRigType::PureGPU, NpcRigType::HybridLegacy}) {
+    for (const NpcRigType rig : {NpcRigType::PureGPU, NpcRigType::HybridLegacy, NpcRigType::HybridAndGPU}) {
         CrowdSquare square({.RigType = rig});
+        square.Camera().Owner().SetRotation(AngleAxis(180, Up));
         EntityManager& entities = square.Entities();
         entities.Create(
             BenchConfigReference{MakeRecord(BenchConfig{.MinIdleTime = 2, .MaxIdleTime = 2, .ExitIdleDuration = 0})});
