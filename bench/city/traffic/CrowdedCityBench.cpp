@@ -1,5 +1,8 @@
+#include "city/core/DamageEvents.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianFigures.h"
+#include "city/pedestrians/PedestrianInteractUtils.h"
+#include "city/pedestrians/PedestrianSpawnerConfigHolder.h"
 #include "city/pedestrians/benches/BenchUtils.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/TrafficFigures.h"
@@ -41,13 +44,46 @@ private:
     double next_ = 30;
 };
 
+// For three minutes. Twice a second somebody may be shot at, killed, or taken over for a while: whoever it is, whoever sits and
+// whoever talks.
+class Troubles {
+public:
+    void Pass(EntityManager& entities) {
+        const double now = World::Default().Time().Elapsed;
+        std::erase_if(taken_, [&](const auto& one) {
+            return now > one.second && (!entities.Exists(one.first) || PedestrianInteractUtils::Deactivate(one.first));
+        });
+        if (now < next_ || now > 180) return;
+        next_ = now + 0.5;
+        for (const std::vector<Entity>& people :
+             {Query<On<PedestrianMovementSettings>>(entities).Snapshot(),
+              Query<On<SeatSlotLinkedComponent>>(entities).Snapshot(), Query<On<TalkComponent>>(entities).Snapshot()}) {
+            if (people.empty()) continue;
+            const Entity one = people[random_.NextInt(0, static_cast<int>(people.size()))];
+            if (random_.NextFloat() < 0.1f)
+                AreaTriggerUtils::CreateScaryTrigger(World::Default(), entities.Get<LocalTransform>(one).Position + Right);
+            if (random_.NextFloat() < 0.2f)
+                entities.Single<DamageEvents>().CreateConsumerWriter().Write({.DamagedEntity = one, .Damage = 9999});
+            if (random_.NextFloat() < 0.4f && PedestrianInteractUtils::Activate(one))
+                taken_.emplace_back(one, now + static_cast<double>(random_.NextFloat(0, 12)));
+        }
+    }
+
+private:
+    RandomGenerator random_ = RandomGenerator::FromIndex(2);
+    std::vector<std::pair<Entity, double>> taken_;  // until when
+    double next_ = 0;
+};
+
 class CrowdedCity : public CityRun {
 public:
-    CrowdedCity(const benchmark::State& state, const std::function<void(CityValues&)>& edit)
+    CrowdedCity(const benchmark::State& state, const std::function<void(CityValues&)>& edit,
+                const std::function<void(PedestrianSettingsConfig&)>& editPeople = {})
         : CityRun(DefaultScene, [&](CityValues& plan) {
               plan.Seed = plan.Roads.Seed = static_cast<int>(state.range(0));
               edit(plan);
           }) {
+        if (editPeople) editPeople(*Stage().FindFirst<PedestrianSpawnerConfigHolder>()->pedestrianSettingsConfig);
         Start();
         World::Default().CreateSystem<TrafficFiguresSystem>();
         World::Default().CreateSystem<PedestrianFiguresSystem>();
@@ -158,6 +194,21 @@ void TenMinutesOfPeopleComingAndGoing(benchmark::State& state) {
     }
 }
 
+// Then five quiet ones, in which nobody may go on running, or stand where they stood. The second argument is the NpcRigType.
+void ThreeTroubledMinutes(benchmark::State& state) {
+    Workers::Shared().SetCount(1);
+    for (auto _ : state) {
+        CrowdedCity city(
+            state, [](CityValues&) {},
+            [&](PedestrianSettingsConfig& people) { people.pedestrianRigType = static_cast<NpcRigType>(state.range(1)); });
+        Troubles troubles;
+        city.Watch(state, 480, [&](float time) {
+            troubles.Pass(city.Entities());
+            return AngleAxis(time, Up) * Forward * 150.0f;
+        });
+    }
+}
+
 void TenMinutesOfPeopleOnAvenues(benchmark::State& state) {
     Workers::Shared().SetCount(1);
     for (auto _ : state) {
@@ -192,6 +243,7 @@ void TenMinutesOfPeopleWithAnyThreads(benchmark::State& state) {
 
 BENCHMARK(AnHourWithPeople)->DenseRange(1, 2)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(TenMinutesOfPeopleComingAndGoing)->DenseRange(1, 3)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(ThreeTroubledMinutes)->ArgsProduct({{1}, {0, 1, 2, 3}})->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(TenMinutesOfPeopleOnAvenues)->DenseRange(1, 3)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(TenMinutesOfPeopleWithAnyThreads)->Iterations(1)->Unit(benchmark::kSecond);
 
