@@ -17,9 +17,10 @@ struct NpcTag {};
 
 // The player's input, NpcInputSystem and whoever sends a character somewhere write it; its body and its weapon obey.
 struct InputComponent {
-    Vec3 ShootDirection{0, 0, 0};  // towards what it aims at; zero: it does not
-    Vec3 ShootInput{0, 0, 0};      // the player's own, on the ground
-    Vec2 MovingInput{0, 0};        // along the world's x and z, at most 1 long
+    Vec3 ShootDirection{0, 0, 0};   // towards what it aims at; zero: it does not
+    Vec3 ShootInput{0, 0, 0};       // the player's own, on the ground
+    Vec3 CaughtDirection{0, 0, 0};  // towards what the crosshair has caught: its bullets fly there. Zero: nothing
+    Vec2 MovingInput{0, 0};         // along the world's x and z, at most 1 long
 };
 
 // What whoever leads the character has chosen for it.

@@ -71,7 +71,10 @@ void NpcBehaviourEntity::Initialize(const Vec3& spawnPosition, int localSpawnInd
 
 void NpcBehaviourEntity::OnFrame() {
     const EntityManager* entities = Entities();
-    if (entities && IsAlive()) Shoot(Vec3(entities->Get<InputComponent>(relatedEntity_).ShootDirection));
+    if (!entities || !IsAlive()) return;
+    const InputComponent& input = entities->Get<InputComponent>(relatedEntity_);
+    const bool hasCaught = input.CaughtDirection != Zero && input.ShootDirection != Zero;
+    Shoot(Vec3(hasCaught ? input.CaughtDirection : input.ShootDirection));
 }
 
 // A clip that ends late must not end the next fall.

@@ -29,13 +29,13 @@ bool IsWithinCone(const Vec3& way, const Vec3& aim, float degrees) {
 // Puts the crosshair where the player aims. Heights count for nothing, so that it lies at the feet of what it catches.
 struct PlayerTargetSystem : System {
     Query<const PlayerTargetComponent, const LocalToWorld, On<InViewOfCameraTag>> targets_;
-    Query<const InputComponent, const LocalTransform, On<PlayerTag>> player_{Required};
+    Query<InputComponent, const LocalTransform, On<PlayerTag>> player_{Required};
     Query<LocalTransform, LocalToWorld, CrossHairComponent, Touch<CrossHairUpdateScaleTag>> crossHairs_{Required};
     Setting<PlayerTargetSettingsReference> settings_;
 
     void OnUpdate() override {
         if (player_.Count() != 1) return;
-        player_.Each([&](const InputComponent& input, const LocalTransform& player) {
+        player_.Each([&](InputComponent& input, const LocalTransform& player) {
             switch (settings_->PlayerShootDirectionSource) {
                 case ShootDirectionSource::Joystick:
                     return input.ShootDirection == Zero ? Hide()
@@ -43,13 +43,15 @@ struct PlayerTargetSystem : System {
                 case ShootDirectionSource::Mouse:
                     return input.ShootInput == Zero ? Hide() : Put(AtAimHeight(*settings_, input.ShootInput));
                 case ShootDirectionSource::CrossHair:
-                    return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, input.ShootDirection);
+                    input.CaughtDirection = Zero;
+                    return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, input);
             }
         });
     }
 
     // The nearest target within the cone, or else a point ahead.
-    void Catch(const Vec3& player, const Vec3& aim) {
+    void Catch(const Vec3& player, InputComponent& input) {
+        const Vec3 aim = input.ShootDirection;
         Vec3 point = AimPointAhead(*settings_, player, aim);
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
         targets_.Each([&](const PlayerTargetComponent& target, const LocalToWorld& at) {
@@ -58,6 +60,7 @@ struct PlayerTargetSystem : System {
             if (distance >= nearest || !IsWithinCone(way, aim, settings_->MaxCaptureAngle)) return;
             nearest = distance;
             scale = target.ScaleRadius;
+            input.CaughtDirection = NormalizedSafe(way);
             point = AtAimHeight(*settings_, at.Position);
         });
         Put(point, scale);

@@ -72,6 +72,12 @@ TEST_F(Aiming, AStickCatchesTheNearestTargetAhead) {
     const Entity large = AddTarget({0, 0, 5}, /*scale=*/2);
     ExpectCrossHairAt({0, 0.2f, 5});
     EXPECT_EQ(Shown().LocalScale(), Vec3(2));
+    const Entity beside = AddTarget({1, 0, 4});
+    ExpectCrossHairAt({1, 0.2f, 4});
+    const Vec3 fire = world.Entities().Single<InputComponent>().CaughtDirection;
+    EXPECT_LT(Distance(fire, Normalized(Vec3(1, 0, 4))), 0.01f) << "bullets fly where the crosshair is";
+    world.Entities().Destroy(beside);
+    ExpectCrossHairAt({0, 0.2f, 5});
     world.Entities().Destroy(large);
     ExpectCrossHairAt({0, 0.2f, 4});
     EXPECT_EQ(Shown().LocalScale(), Vec3(1));
