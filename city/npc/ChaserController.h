@@ -21,7 +21,12 @@ public:
     Vec3 TargetVelocity() const override;
 
 private:
+    void Measure(const Vec3& position, double now);
+
     Quat lastTargetRotation_ = Identity;
+    // Of a player whose entity has no velocity.
+    Vec3 measuredPosition_{0, 0, 0}, measuredVelocity_{0, 0, 0};
+    double measuredTime_ = 0;
 };
 
 // Sends police cars after the player from the first shot on, in the hybrid world.

@@ -81,6 +81,7 @@ public:
 private:
     bool FindMesh();
     void RefreshThrottle();
+    bool BacksOut();  // of standing traffic
     void Stop();
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;
@@ -91,6 +92,7 @@ private:
     float speedLimitMultiplier_ = 1;
     int gasInput_ = 0;
     double spawnTime_ = 0;
+    double lastMoveTime_ = 0, backsOutUntil_ = 0;
     float distanceToTarget_ = 0;
     bool outOfTargetRangeNotified_ = false;
 };

@@ -29,7 +29,9 @@ void NpcHitReactionBehaviour::OnCreate() {
 
 // Whoever comes from the pool again stands.
 void NpcHitReactionBehaviour::OnEnable() {
-    if (std::exchange(ragdollActivated_, false) && ragdoll_) ragdoll_->SwitchActiveState(false, Zero, 0);
+    if (!std::exchange(ragdollActivated_, false)) return;
+    if (ragdoll_) ragdoll_->SwitchActiveState(false, Zero, 0);
+    Initialize();
 }
 
 void NpcHitReactionBehaviour::Initialize() {

@@ -67,13 +67,23 @@ Vec3 ChaserCarEntityTargetProvider::GetTarget() {
     if (!player) return Zero;
     const LocalToWorld& place = World::Default().Entities().Get<LocalToWorld>(player);
     lastTargetRotation_ = place.Rotation;
+    Measure(place.Position, Stage::Current().Time.Now().Elapsed);
     return place.Position;
+}
+
+void ChaserCarEntityTargetProvider::Measure(const Vec3& position, double now) {
+    constexpr double Period = 0.25;  // seconds
+    const double passed = now - measuredTime_;
+    if (passed < Period) return;
+    measuredVelocity_ = (position - measuredPosition_) / static_cast<float>(passed);
+    measuredPosition_ = position;
+    measuredTime_ = now;
 }
 
 Vec3 ChaserCarEntityTargetProvider::TargetVelocity() const {
     const World* world = World::FindDefault();
     const auto* velocity = world ? world->Entities().TryGet<VelocityComponent>(FindPlayer()) : nullptr;
-    return velocity ? velocity->Value : Zero;
+    return velocity ? velocity->Value : measuredVelocity_;
 }
 
 // --- the chase ---

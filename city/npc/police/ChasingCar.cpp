@@ -100,7 +100,8 @@ void ChasingCarBehaviour::Stop() {
 void ChasingCarBehaviour::OnEnable() {
     StateMachine::OnEnable();
     if (input_) input_->SwitchEnabledState(true);
-    spawnTime_ = GetStage().Time.Now().Elapsed;
+    spawnTime_ = lastMoveTime_ = GetStage().Time.Now().Elapsed;
+    backsOutUntil_ = 0;
 }
 
 void ChasingCarBehaviour::OnDisable() {
@@ -136,7 +137,24 @@ void ChasingCarBehaviour::OnFrame() {
         OutOfTargetRange(*this);
         return;
     }
-    if (FindMesh()) StateMachine::OnFrame();
+    if (!FindMesh()) return;
+    StateMachine::OnFrame();
+    if (input_ && BacksOut()) {
+        input_->Throttle = -1;
+        input_->Steering = -input_->Steering;  // the nose swings to where it wants to go
+    }
+}
+
+// An agent's way leads round cars only once they have stood for a while.
+bool ChasingCarBehaviour::BacksOut() {
+    constexpr float Standing = 0.5f;
+    constexpr double SecondsUntilStuck = 1.5, SecondsBackwards = 1.2;
+    const double now = GetStage().Time.Now().Elapsed;
+    if (now < backsOutUntil_) return true;
+    const bool pushes = gasInput_ > 0 && rb && Length(rb->Velocity()) < Standing && distanceToTarget_ > maxDistanceToFollow;
+    if (!pushes || lastMoveTime_ < backsOutUntil_) lastMoveTime_ = now;
+    if (now - lastMoveTime_ > SecondsUntilStuck) backsOutUntil_ = now + SecondsBackwards;
+    return now < backsOutUntil_;
 }
 
 bool ChasingCarBehaviour::IsSeen(const Vec3& point) const {

@@ -6,6 +6,7 @@
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
+#include "engine/input/Input.h"
 #include "engine/physics/RigidBody.h"
 
 #include <gtest/gtest.h>
@@ -63,6 +64,20 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
         EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
     }
     EXPECT_EQ(chase.Cars(), cars) << "there is no fourth";
+}
+
+TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {
+    Chase chase;
+    ASSERT_TRUE(chase.City.Start());
+    chase.Police().StartChase();
+    Input::Current().Press(Key::W);
+    chase.City.Run(10);
+    int seconds = 0;
+    for (int second = 0; second < 20; ++second) {
+        chase.City.Run(1);
+        seconds += std::ranges::any_of(chase.Cars(), [](const auto& car) { return car->DistanceToTarget() < 15; });
+    }
+    EXPECT_GT(seconds, 15);
 }
 
 TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
