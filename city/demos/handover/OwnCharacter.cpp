@@ -29,6 +29,11 @@ float MostSteering(const ArcadeVehicleController& car) {
     return std::min(std::atan2(steering.WheelBase * Sideways, speed * speed) / steering.MaxSteeringAngle, 1.0f);
 }
 
+template <typename... Tags>
+void AddSwitchedOff(EntityManager& entities, Entity entity) {
+    ((entities.Add<Tags>(entity), entities.Switch<Tags>(entity, false)), ...);
+}
+
 }  // namespace
 
 // Keys work the IVehicleInput of an arcade car. Its engine is heard while somebody drives.
@@ -87,7 +92,7 @@ private:
 };
 COMPONENT(KeyDrivenCar) { field.Base<PlayerCarBehaviourExample>(); }
 
-// Converted cars sound like their model, and obey keys.
+// Converted cars sound like their model, obey keys, and are culled when they are left behind.
 class KeyDrivenCarService : public PlayerCustomInteractCarServiceBase {
 public:
     bool ConvertCar(SceneObject& enteredCar, SceneObject& enteredNPC) override {
@@ -101,9 +106,9 @@ public:
         EntityManager& entities = DefaultWorldUtils::EntityManager();
         const Entity car = enteredCar.Get<IHybridEntityRef>()->RelatedEntity();
         entities.Add(car, model_);
-        entities.Add(car, ComponentSet::Of<InViewOfCameraTag, CarSoundData, CarUpdateSound, HasSoundTag>());
-        entities.Switch<CarUpdateSound>(car, false);
-        entities.Switch<HasSoundTag>(car, false);
+        entities.Add(car, CullStateComponent{.State = CullState::InViewOfCamera});
+        entities.Add(car, ComponentSet::Of<InViewOfCameraTag, CarSoundData>());
+        AddSwitchedOff<InPermittedRangeTag, CulledEventTag, CarUpdateSound, HasSoundTag>(entities, car);
         enteredCar.Add<KeyDrivenCar>();
     }
 

@@ -115,6 +115,9 @@ TEST(CarHandover, TakesACarFromAQueueDrivesAndGetsOutAtItsLeft) {
             if (drive == 0) taker.Take(car);
             EXPECT_EQ(taker.Car(), drive == 0 ? car.Get() : nullptr);
         }
+        taker.Character().SetPosition({5000, 0, 0});
+        taker.City.Run(1);
+        EXPECT_FALSE(car && car->IsActive()) << "it is taken back when nobody is near";
     }
 }
 
