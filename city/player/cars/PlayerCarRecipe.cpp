@@ -70,8 +70,8 @@ SceneObject& HullFor(const CarSeats& seats) { return Furnish(Stage::Current().Cr
 // One that drives takes its input from the player, and never rests.
 SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seats) {
     SceneObject& hull = CopyOfTemplate(trafficHull);
-    Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl, HybridCarHealth, CarVfxBehaviour>(
-        hull);
+    Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl, HybridCarHealth, CarVfxBehaviour,
+           HybridComponentRootBehaviour>(hull);
     hull.Add<PlayerHybridInputControl>();
     return Furnish(hull, seats);
 }

@@ -47,7 +47,7 @@ void SwitchAll(const std::vector<Ref<T>>& components, bool on) {
 
 bool DoesTheSwitching(const Component& component) {
     return dynamic_cast<const HybridEntityAdapter*>(&component) || dynamic_cast<const PhysicsSwitcher*>(&component) ||
-           dynamic_cast<const ScriptSwitcher*>(&component);
+           dynamic_cast<const ScriptSwitcher*>(&component) || dynamic_cast<const HybridComponentRootBehaviour*>(&component);
 }
 
 // Renderers, bodies and the like are the engine's own.
