@@ -48,13 +48,16 @@ RigidTransform FindExit(const CarSlot& seat) {
     own.Position.y = std::min(own.Position.y, car->Position().y);  // its wheels stand there, and nobody drops from the seat
     if (HasRoom(own.Position)) return own;
 
-    constexpr float FromBumper = 0.8f;
-    const Vec3 door = car->ToLocal(own.Position), inCar = car->ToLocal(seat.Owner().Position());
-    const float end = SizeOf(*car).z / 2 + FromBumper;
-    for (const Vec3& other : {Vec3(-door.x, door.y, door.z), Vec3(inCar.x, door.y, -end), Vec3(inCar.x, door.y, end)}) {
-        const Vec3 place = car->ToWorld(other);
-        if (HasRoom(place)) return {place, LookRotation(Flat(place - car->Position()))};
-    }
+    Vec3 otherDoor = car->ToLocal(own.Position);
+    otherDoor.x = -otherDoor.x;
+    std::vector<Vec3> places{car->ToWorld(otherDoor)};
+    const Vec3 middle(car->Position().x, own.Position.y, car->Position().z);
+    const float nearest = SizeOf(*car).z / 2 + 0.8f;
+    for (float distance = nearest; distance < nearest + 6; ++distance)
+        for (float angle = 0; angle < 360; angle += 30)
+            places.push_back(middle + AngleAxis(angle, Up) * car->Forward() * distance);
+    for (const Vec3& place : places)
+        if (HasRoom(place)) return {place, LookRotation(Flat(place - middle))};
     return own;
 }
 

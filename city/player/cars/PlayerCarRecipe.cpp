@@ -29,14 +29,13 @@ void LimitSteering(const CarWheelAuthoring& layout, VehicleAuthoring& springs) {
     constexpr float Speeds[] = {0, 4, 6, 8, 11, 15, 20, 30};
     const float wheelBase =
         VehiclePhysics::SteeringOf({.Wheels = layout.wheels}, springs.MaxSteeringAngle, springs.RearSteering).WheelBase;
+    const auto shareAt = [&](float speed) {
+        return std::min(std::atan2(wheelBase * Sideways, speed * speed) / springs.MaxSteeringAngle, 1.0f);
+    };
     std::vector<CurveKey> keys;
     for (const float speed : Speeds) {
-        const float angle = std::atan2(wheelBase * Sideways, speed * speed);
-        const CurveKey key{speed, std::min(angle / springs.MaxSteeringAngle, 1.0f)};
-        if (!keys.empty()) keys.back().OutTangent = (key.Value - keys.back().Value) / (speed - keys.back().Time);
-        const float slope = keys.empty() ? 0 : keys.back().OutTangent;
-        keys.push_back(key);
-        keys.back().InTangent = slope;
+        const float slope = shareAt(speed + 0.5f) - shareAt(speed - 0.5f);
+        keys.push_back({speed, shareAt(speed), slope, slope});
     }
     springs.CustomSteeringLimit = true;
     springs.SteeringLimitCurve = Curve(std::move(keys));
