@@ -74,12 +74,12 @@ public:
 
     void OnEnable() override;
     void OnDisable() override;
+    void OnFrame() override;
 
 private:
     void OnSwitchActor(SceneObject* newTarget);
     void InitPanel();
     void AddButton(WeaponType weaponType);
-    void ShowSelected(WeaponType weaponType);
     void Take(WeaponType weaponType);
 
     struct WeaponButton {

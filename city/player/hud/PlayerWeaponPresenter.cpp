@@ -67,8 +67,13 @@ void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
     weaponButtons_.push_back({weaponType, slot});
 }
 
-void PlayerWeaponPresenter::ShowSelected(WeaponType weaponType) {
-    for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == weaponType;
+// Marks what is in the hand, whoever put it there: a shot draws the weapon, too.
+void PlayerWeaponPresenter::OnFrame() {
+    const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    if (!player || !player->WorldNpcRef) return;
+    const Weapon* weapon = player->WorldNpcRef->WeaponHolder().CurrentWeapon();
+    const WeaponType inHand = weapon && weapon->Owner().IsActive() ? weapon->weaponType : WeaponType::Default;
+    for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
 }
 
 // What the player chooses
@@ -94,7 +99,6 @@ void PlayerWeaponPresenter::SelectWeapon(WeaponType weaponType) {
         return;
     }
     PlayerSession::TryToSelectWeapon(*player, weaponType);
-    ShowSelected(weaponType);
 }
 
 }  // namespace city

@@ -9,7 +9,8 @@ ASSET(GeneralSettingData) {
     field.Base<GeneralSettingDataSimulation>();
     field("playerAgentType", &GeneralSettingData::playerAgentType).Label("You are").Help("What you control");
     field("playerControllerType", &GeneralSettingData::playerControllerType)
-        .ShowIf(&GeneralSettingData::PlayerSelected)
+        // Without a built-in one there is no camera to fly either. So the row that says so stays.
+        .ShowIf([](const GeneralSettingData& settings) { return settings.PlayerSelected() || !settings.BuiltInSolution(); })
         .Label("Your character")
         .Help("Built in: an entity. Built in custom: a scene object. Custom: the scene brings its own");
     field("vehicleInteractionType", &GeneralSettingData::vehicleInteractionType)

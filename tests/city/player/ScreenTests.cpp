@@ -41,6 +41,17 @@ struct PlayerScreen : Hands {
         actor.Add<PlayerActor>().actorType = type;
         return actor;
     }
+    NpcWeaponHolder& AddPlayer() {
+        SceneObject& player = AddActor(PlayerActorType::Npc);
+        player.SetActive(false);
+        auto& holder = player.Add<NpcWeaponHolder>();
+        holder.weaponAnchor = player;
+        player.SetActive(true);
+        holder.Initialize(&weapons, /*bulletFactory=*/nullptr, /*soundPlayer=*/nullptr);
+        session.LinkNpc(player.Add<NpcBehaviourBase>(), *session.CurrentSessionData().CurrentSelectedPlayer());
+        tracker.SetActor(&player);
+        return holder;
+    }
     static bool IsChosen(std::string_view slot) { return Ref(ui::FindElement(slot))->Get<ui::Slot>()->isChosen; }
 
     InputSettings desktop{/*currentMobilePlatform=*/false, /*inputMobilePlatform=*/false};
@@ -51,8 +62,11 @@ struct PlayerScreen : Hands {
 };
 
 TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
-    tracker.SetActor(&AddActor(PlayerActorType::Npc));
+    NpcWeaponHolder& hand = AddPlayer();
     Frames(20);
+    EXPECT_TRUE(IsChosen("No weapon"));
+    hand.SetHided(false);  // as the first shot does
+    Frames();
     EXPECT_TRUE(IsChosen("Revolver"));
     Press(Key::Digit3);
     EXPECT_TRUE(IsChosen("TommyGun"));
@@ -66,7 +80,7 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     tracker.SetActor(&AddActor(PlayerActorType::FreeFly));
     Frames();
     EXPECT_FALSE(ui::FindElement("Revolver"));
-    tracker.SetActor(&AddActor(PlayerActorType::Npc));
+    tracker.SetActor(&hand.Owner());
     Frames(20);
     input.PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement("Revolver"))).Center());
     input.Press(MouseButton::Left);
@@ -77,15 +91,7 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
 }
 
 TEST_F(PlayerScreen, AWeaponKeepsItsAmmunitionWhileAnotherIsInTheHand) {
-    SceneObject& actor = AddActor(PlayerActorType::Npc);
-    actor.SetActive(false);
-    auto& holder = actor.Add<NpcWeaponHolder>();
-    holder.weaponAnchor = actor;
-    actor.SetActive(true);
-    auto& character = actor.Add<NpcBehaviourBase>();
-    holder.Initialize(&weapons, /*bulletFactory=*/nullptr, /*soundPlayer=*/nullptr);
-    session.LinkNpc(character, *session.CurrentSessionData().CurrentSelectedPlayer());
-    tracker.SetActor(&actor);
+    NpcWeaponHolder& holder = AddPlayer();
     holder.CurrentWeapon()->CurrentAmmo = 2;
     Press(Key::Digit3);
     EXPECT_EQ(holder.CurrentWeapon()->CurrentAmmo, 6);
