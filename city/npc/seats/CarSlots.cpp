@@ -27,6 +27,7 @@ void CarSlot::Park(SceneObject& enteredNpc) {
     enteredSourceNpc_ = enteredNpc;
     enteredSourceNpcParent_ = enteredNpc.Parent();
     enteredNpc.SetParent(&Owner());
+    enteredNpc.SetLocalPosition(Zero);  // a camera may go on following it
     enteredNpc.SetActive(false);
 }
 

@@ -52,8 +52,9 @@ void PlayerHybridInputControl::OnFrame() {
 ComponentSet PlayerCarHybridComponent::GetComponentSet() const { return ComponentSet::Of<AliveTag, CarTag, PlayerTag>(); }
 
 ComponentSet PlayerNpcHybridComponent::GetComponentSet() const {
-    // Its gait is there for the sound of its steps.
-    return ComponentSet::Of<NpcTag, AliveTag, NpcTypeComponent, PlayerTag, PlayerNpcComponent, AnimatorMovementComponent>();
+    // Its gait is there for the sound of its steps, and its input for the crosshair and the band.
+    return ComponentSet::Of<NpcTag, AliveTag, NpcTypeComponent, PlayerTag, PlayerNpcComponent, AnimatorMovementComponent,
+                            InputComponent>();
 }
 
 void PlayerNpcHybridComponent::Initialize(EntityManager& entities, SceneObject&, Entity entity) {

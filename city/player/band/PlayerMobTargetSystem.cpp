@@ -43,7 +43,7 @@ struct PlayerMobTargetSystem : System {
         if (players_.Count() != 1 || crossHairs_.IsEmpty()) return;
         const Entity player = players_.Single();
         const Vec3 playerAt = Entities().Get<LocalToWorld>(player).Position;
-        const auto* input = Entities().TryGet<const InputComponent>(player);  // none for a player that is a scene object
+        const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
         const bool shoots = input && input->ShootInput != Zero;
         const Vec3 aim = Entities().Get<LocalToWorld>(crossHairs_.Snapshot().front()).Position;
         const float now = static_cast<float>(Time().Elapsed);

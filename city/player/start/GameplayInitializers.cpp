@@ -128,8 +128,9 @@ void PlayerInitializer::Initialize() {
 void PlayerInitializer::StartInput() const {
     using namespace DefaultWorldUtils;
     CreateAndAddSystemManaged<PlayerVehicleInputSystem>()->Initialize(*carMotionInput_);
-    if (!settings_->PellowSimulation()) return;
+    // Also where the player is a scene object: the crosshair and the band ask for what it aims at.
     CreateAndAddSystemManaged<PlayerInputSystem>()->Initialize(*motionInput_, *targetProvider_);
+    if (!settings_->PellowSimulation()) return;
     CreateAndAddSystemManaged<PlayerEnterTriggerSystem>()->Initialize(*triggerProccesor_);
 }
 

@@ -41,6 +41,20 @@ CityRun OnFoot(const Choice& choice, const std::function<void(GeneralSettingData
     });
 }
 
+// The mouse aims at the street, and shoots.
+bool ShowsACrossHair(CityRun& city) {
+    Input& input = Input::Current();
+    input.PlaceMouse(Vec2(700, 300));
+    input.Press(MouseButton::Left);
+    city.Run(0.1);
+    bool isShown = false;
+    Query<const LocalToWorld, On<CrossHairComponent>>(city.Entities()).Each([&](const LocalToWorld& at) {
+        isShown = at.Position.y > 0;
+    });
+    input.Release(MouseButton::Left);
+    return isShown;
+}
+
 // An error line fails a test, and so does a service that nobody bound.
 TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
     for (const auto agent : {PlayerAgentType::Player, PlayerAgentType::FreeFlyCamera, PlayerAgentType::PlayerTrafficControl})
@@ -55,7 +69,26 @@ TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
                     city.Run(0.5);
                     const bool hasPlayer = controller != PlayerControllerType::Custom;
                     EXPECT_EQ(city.Stage().FindFirst<PlayerActorTracker>()->Actor() != nullptr, hasPlayer);
+                    const bool hasMouse = agent == PlayerAgentType::Player && hasPlayer && !isTouched;
+                    EXPECT_TRUE(!hasMouse || ShowsACrossHair(city));
                 }
+}
+
+TEST(CityOnFoot, APlayerThatIsASceneObjectStartsInItsCarAndGetsOut) {
+    PlayerSession::Forget();
+    CityRun city = OnFoot({.Controller = PlayerControllerType::BuiltInCustom});
+    auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+    start.currentSpawnPlayerType = SpawnPlayerType::Car;
+    ASSERT_TRUE(city.Start());
+    const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+    const Vec3 car = city.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->Position();
+    EXPECT_FALSE(player.IsActiveInHierarchy());
+    EXPECT_LT(Distance(player.Position(), car), 3) << "the camera follows it";
+    Input::Current().Press(Key::E);
+    city.Run(0.1);
+    Input::Current().Release(Key::E);
+    EXPECT_TRUE(player.IsActiveInHierarchy());
+    start.currentSpawnPlayerType = SpawnPlayerType::Npc;
 }
 
 TEST(CityOnFoot, ShowsThePlayerFromTheFirstPictureOn) {
