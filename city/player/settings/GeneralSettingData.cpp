@@ -39,7 +39,7 @@ ASSET(GeneralSettingData) {
     field("defaultAimPointYPosition", &GeneralSettingData::defaultAimPointYPosition)
         .Range(-10, 10)
         .Unit("m")
-        .Help("The height of the crosshair");
+        .Label("Height of the crosshair");
     field("chasingCarsSupport", &GeneralSettingData::chasingCarsSupport)
         .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation(); })
         .Label("Police chase")
