@@ -94,8 +94,10 @@ TEST(CityOnFoot, APlayerThatIsASceneObjectStartsInItsCarAndGetsOut) {
 TEST(CityOnFoot, ShowsThePlayerFromTheFirstPictureOn) {
     CityRun city = OnFoot({});
     city.Stage().Play();
-    while (city.Builder()->Bootstrap().Progress() < 1) {
+    for (float progress = 0; progress < 1;) {
         city.Frame();
+        const float before = std::exchange(progress, city.Builder()->Bootstrap().Progress());
+        ASSERT_GE(progress, before) << "the bar of the loading screen never goes back";
         const bool hasCars = !Query<On<CarTag>>(city.Entities()).IsEmpty();
         ASSERT_TRUE(!hasCars || city.Entities().HasSingle<PlayerTag>()) << "the player comes before the traffic";
     }
