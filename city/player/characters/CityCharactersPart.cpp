@@ -27,7 +27,11 @@ void AddNavMesh(CityBuilder& city, NpcEntityFactory& bodies) {
 
 CITY_PART(Characters, 55) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
-    if (!city.Find<NpcEntityFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Characters/Characters"), &city.Root());
+    if (!city.Find<NpcEntityFactory>()) {
+        const SceneObject* characters = Assets::LoadTemplate("City/Characters/Characters");
+        if (!characters) return;  // the log says so
+        city.Stage().Copy(*characters, &city.Root());
+    }
     city.AddConfig<NpcGroundConfigAuthoring>();
     city.AddConfig<NavAgentConfigAuthoring>();
     city.AddConfig<NpcCommonConfigAuthoring>();  // bullets find people by it

@@ -21,6 +21,7 @@ void PlayerWeaponPresenter::Construct(PlayerActorTracker& playerActorTracker, Pl
 }
 
 void PlayerWeaponPresenter::OnEnable() {
+    if (!playerActorTracker_) return SetEnabled(false);  // the log says what nobody bound
     playerActorTracker_->OnSwitchActor.Add(this, [this](SceneObject* newTarget) { OnSwitchActor(newTarget); });
 }
 

@@ -49,7 +49,7 @@ void AddPlayer(CityBuilder& city, SceneObject& start) {
 void AddCameras(CityBuilder& city, const RigidTransform& start) {
     constexpr float Height = 12, Pitch = 30;
     if (city.Find<SceneCamera>()) return;
-    city.Stage().Copy(*Assets::LoadTemplate("City/PlayerCameras"), &city.Root());
+    if (const SceneObject* cameras = Assets::LoadTemplate("City/PlayerCameras")) city.Stage().Copy(*cameras, &city.Root());
     // There it stays where nobody is to be followed.
     city.Camera().Owner().SetPositionAndRotation(start.Position + Up * Height, start.Rotation * FromEuler({Pitch, 0, 0}));
 }
@@ -109,6 +109,7 @@ CITY_PART(Player, 14) {
     auto& settings = *city.Find<CitySettingsInitializer>();
     if (!settings.inputSettingsProvider)
         settings.inputSettingsProvider = Assets::Load<InputSettingsProvider>("City/OnFoot/Controls");
+    if (!settings.inputSettingsProvider) settings.inputSettingsProvider = Assets::Create<InputSettingsProvider>("Controls");
 
     SceneObject& start = city.Stage().Create("Player start", &city.Root());
     const RigidTransform place = FindStartPlace(city);
@@ -118,7 +119,9 @@ CITY_PART(Player, 14) {
         holder.soundLevelConfig = Assets::Load<SoundLevelConfig>("City/OnFoot/SoundLevel");
     });
     AddPlayer(city, start);
-    if (!city.Find<WeaponFactory>()) city.Stage().Copy(*Assets::LoadTemplate("City/Weapons/Weapons"), &city.Root());
+    if (!city.Find<WeaponFactory>())
+        if (const SceneObject* weapons = Assets::LoadTemplate("City/Weapons/Weapons"))
+            city.Stage().Copy(*weapons, &city.Root());
     AddScreens(city);
     AddCullPoint(city, start.Position());
     AddDoor(city, start.Position());
