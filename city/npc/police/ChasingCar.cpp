@@ -130,7 +130,7 @@ bool ChasingCarBehaviour::FindMesh() {
 
 void ChasingCarBehaviour::OnFrame() {
     constexpr double SecondsToComeNear = 3;
-    if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return;
+    if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return SetGasInput(0);
     distanceToTarget_ = Distance(Owner().Position(), shootTargetProvider_->GetTarget());
     const bool isLate = GetStage().Time.Now().Elapsed - spawnTime_ > SecondsToComeNear;
     if (distanceToTarget_ > maxDistanceToTarget && isLate && !std::exchange(outOfTargetRangeNotified_, true)) {

@@ -80,6 +80,16 @@ TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {
     EXPECT_GT(seconds, 15);
 }
 
+TEST(Chase, EndsWhereThePlayerDies) {
+    Chase chase;
+    ASSERT_TRUE(chase.City.Start());
+    chase.Police().StartChase();
+    chase.City.Run(6);
+    chase.City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<IHealth>()->TakeDamage(100000);
+    chase.City.Run(10);
+    for (const auto& car : chase.Cars()) EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
+}
+
 TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     Chase chase;
     ASSERT_TRUE(chase.City.Start());
