@@ -8,8 +8,11 @@ class RigidBody;
 
 namespace city {
 
+class CarSlots;
 class HybridComponentRootBehaviour;
 class SoundData;
+struct HealthComponent;
+struct IHybridEntityRef;
 
 // What a hit and the end of a car look like, where its scene object has the health.
 class CarVfxBehaviour : public Component, public IHitReaction {
@@ -32,17 +35,39 @@ private:
     Ref<HealthBaseWithDelay> healthBaseWithDelay_;
 };
 
-// Of the hull of a hybrid car. A wreck's scripts rest.
+// Of the hull of a hybrid car. Its health is that of its entity, so that whoever asks either gets the same answer. A wreck's
+// scripts rest.
 class HybridCarHealth : public CarHealthBase {
 public:
+    int CurrentHealth() const override;
     void OnCreate() override;
 
 protected:
+    void SetCurrentHealth(int health) override;
+    int MaxHp() const override;
     void Death() override;
+    void DeathVfxFinished() override;
+    Entity RelatedEntity() const;
+
+private:
+    HealthComponent* EntityHealth() const;  // null without an entity, and in a city without health
+
+    Ref<IHybridEntityRef> entity_;
+    Ref<HybridComponentRootBehaviour> hybridComponentRootBehaviour_;
+};
+
+// Of the hull of a player's car, which burns only once everybody has left it.
+class PlayerHullHealth : public HybridCarHealth {
+public:
+    using HybridCarHealth::TakeDamage;
+    void TakeDamage(int damage) override;
+    void OnCreate() override;
+
+protected:
     void DeathVfxFinished() override;
 
 private:
-    Ref<HybridComponentRootBehaviour> hybridComponentRootBehaviour_;
+    Ref<CarSlots> seats_;
 };
 
 }  // namespace city

@@ -1,10 +1,14 @@
 #include "city/npc/CarVfx.h"
 
+#include "city/core/EntityPools.h"
+#include "city/core/Health.h"
 #include "city/core/HybridEntity.h"
 #include "city/core/VFXFactory.h"
+#include "city/npc/CarSlots.h"
 #include "city/sound/SoundManager.h"
 #include "city/utility/ObjectPool.h"
 #include "city/vehicles/CarDamage.h"
+#include "engine/entities/World.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
 
@@ -21,6 +25,7 @@ COMPONENT(CarVfxBehaviour) {
     field("explodeSound", &T::explodeSound);
 }
 COMPONENT(HybridCarHealth) { field.Base<CarHealthBase>(); }
+COMPONENT(PlayerHullHealth) { field.Base<HybridCarHealth>(); }
 
 namespace {
 
@@ -60,9 +65,37 @@ void CarVfxBehaviour::PlayEffects() {
     if (smoke) smoke->Play(Owner(), healthBaseWithDelay_->hideTime - SmokeEndsBefore, Up * smokeOffset);
 }
 
+// --- the health of hulls ---
+
 void HybridCarHealth::OnCreate() {
     CarHealthBase::OnCreate();
+    entity_ = Owner().Get<IHybridEntityRef>();
     hybridComponentRootBehaviour_ = Owner().Get<HybridComponentRootBehaviour>();
+}
+
+Entity HybridCarHealth::RelatedEntity() const { return entity_ ? entity_->RelatedEntity() : Entity(); }
+
+HealthComponent* HybridCarHealth::EntityHealth() const {
+    World* world = World::FindDefault();
+    return world ? world->Entities().TryEdit<HealthComponent>(RelatedEntity()) : nullptr;
+}
+
+int HybridCarHealth::CurrentHealth() const {
+    const HealthComponent* health = EntityHealth();
+    return health ? health->Value : 0;
+}
+
+int HybridCarHealth::MaxHp() const {
+    const HealthComponent* health = EntityHealth();
+    return health ? health->MaxValue : 0;
+}
+
+// The entity stays alive, or the wreck would be gone at once.
+void HybridCarHealth::SetCurrentHealth(int value) {
+    HealthComponent* health = EntityHealth();
+    if (!health) return;
+    health->Value = value;
+    health->MaxValue = std::max(health->MaxValue, value);
 }
 
 void HybridCarHealth::Death() {
@@ -73,6 +106,22 @@ void HybridCarHealth::Death() {
 void HybridCarHealth::DeathVfxFinished() {
     CarHealthBase::DeathVfxFinished();
     ObjectPoolHelper::ReturnToPool(Owner());
+}
+
+void PlayerHullHealth::OnCreate() {
+    HybridCarHealth::OnCreate();
+    seats_ = Owner().Get<CarSlots>();
+}
+
+void PlayerHullHealth::TakeDamage(int damage) {
+    const bool isTaken = seats_ && seats_->TakenSeatsCount > 0;
+    HybridCarHealth::TakeDamage(isTaken ? std::min(damage, CurrentHealth() - 1) : damage);
+}
+
+// The hull goes with its entity.
+void PlayerHullHealth::DeathVfxFinished() {
+    CarHealthBase::DeathVfxFinished();
+    if (World* world = World::FindDefault()) PoolEntityUtils::DestroyEntity(world->Entities(), RelatedEntity());
 }
 
 }  // namespace city

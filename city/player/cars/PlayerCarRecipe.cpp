@@ -66,12 +66,13 @@ SceneObject& Furnish(SceneObject& hull, const CarSeats& seats) {
 // The entity shows the car, and this goes along.
 SceneObject& HullFor(const CarSeats& seats) { return Furnish(Stage::Current().CreateTemplate(seats.id), seats); }
 
-// One that drives takes its input from the player, and never rests.
+// One that drives takes its input and its side from the player, and never rests.
 SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seats) {
     SceneObject& hull = CopyOfTemplate(trafficHull);
-    Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl, HybridCarHealth, CarVfxBehaviour,
+    Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl, HybridCarHealth,
            HybridComponentRootBehaviour>(hull);
     hull.Add<PlayerHybridInputControl>();
+    hull.Add<PlayerHullHealth>().factionType = FactionType::Player;
     return Furnish(hull, seats);
 }
 

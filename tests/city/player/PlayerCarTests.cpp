@@ -161,6 +161,37 @@ Entity FindVictim(Thief& thief, RandomGenerator& random) {
     return {};
 }
 
+TEST(PlayerCars, OfTheHybridWorldCanBeShotButBurnOnlyOnceTheyAreLeft) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::HybridScene);
+    EntityManager& entities = thief.Entities();
+    RandomGenerator random(3);
+    const auto shoot = [&](Entity car, int damage) {
+        SceneObject& hull = *entities.Get<SceneObjectLink>(car).Object;
+        hull.Get<IHealth>()->TakeDamage(damage, hull.Position(), Forward);
+        return hull.Get<IHealth>()->CurrentHealth();
+    };
+    const Entity wreck = FindVictim(thief, random);
+    shoot(wreck, 1000);
+    thief.PressE();
+    EXPECT_FALSE(thief.Car()) << "nobody takes a wreck";
+
+    const Entity victim = FindVictim(thief, random);
+    const int left = shoot(victim, 5);
+    thief.PressE();
+    const Entity car = thief.Car();
+    ASSERT_TRUE(car);
+    EXPECT_EQ(shoot(car, 1), left - 1);
+    EXPECT_EQ(shoot(car, 1000), 1);
+    thief.City.Run(0.1);
+    thief.PressE();
+    EXPECT_EQ(shoot(car, 1), 0);
+    thief.City.Run(2.9);
+    EXPECT_TRUE(entities.Exists(car)) << "it burns";
+    thief.City.Run(0.3);
+    EXPECT_FALSE(entities.Exists(car));
+}
+
 // In some tries the car dies or goes in the very frame in which E is pressed.
 void TakeAndLeave(WorldSimulationType world, PlayerControllerType controller, int cars, float secondsOfDriving) {
     PlayerSession::Forget();
