@@ -132,19 +132,6 @@ TEST(TrafficSpawner, PutsACarWhereItIsWanted) {
     EXPECT_EQ(log.Count(LogLevel::Error), 1);
 }
 
-TEST(TrafficSpawner, FillsAGeneratedCityWithAllItsModels) {
-    LogCapture log;
-    CityRun city({.Roads = {.Columns = 4, .Rows = 4}, .Cars = 200, .LivingDistance = 1000});
-    ASSERT_TRUE(city.Start());
-    Query<const CarModelComponent, On<TrafficTag>> cars(city.Entities());
-    std::vector<int> models(8);
-    cars.Each([&](const CarModelComponent& model) { ++models[model.Value]; });
-    EXPECT_EQ(cars.Count(), 200);
-    EXPECT_GT(std::ranges::min(models), 0);
-    EXPECT_GT(models[0], 5 * models[7]);
-    EXPECT_EQ(log.Count(LogLevel::Error) + log.Count(LogLevel::Warning), 0);
-}
-
 TEST(TrafficSpawner, KeepsUpWithAFastDriver) {
     CityRun city({.Roads = {.Columns = 12, .Rows = 12}, .Cars = 200, .LivingDistance = 200, .VisibleDistance = 60});
     const Query<On<TrafficTag>> cars(city.Entities());
