@@ -92,12 +92,11 @@ private:
     std::vector<WeaponButton> weaponButtons_;  // in the order of the row
 };
 
-// Escape leads to the menu, a key into and out of cars, and the digits choose what is in the hand.
+// A key leads into and out of cars, and the digits choose what is in the hand.
 class PcGameplayInputManager : public Component, public IKeyListener {
 public:
     Ref<PlayerEnterCarStatePresenter> playerStatePresenter;
     Ref<PlayerWeaponPresenter> playerWeaponPresenter;
-    Ref<ResetManager> resetManager;
     Key enterCarCode = Key::E;
 
     void Construct(IKeyboardInputManager& keyboardInputManager) { keyboardInputManager_ = &keyboardInputManager; }
@@ -121,7 +120,7 @@ public:
     Ref<FPSDisplay> fpsDisplay;  // switched off
     Ref<ui::Panel> keys, menu;
 
-    void Construct(IInputSettings& inputSettings);  // names the keys, or has a button in place of Escape
+    void Construct(IInputSettings& inputSettings);  // names the keys, or has a button for the menu
 };
 
 }  // namespace city

@@ -47,13 +47,14 @@ public:
     bool Brake() const;
 };
 
-// Leads back to the first scene.
+// Leads back to the first scene: by Escape, also for who plays with sticks on the screen, and by a button.
 class ResetManager : public Component {
 public:
     Ref<ui::Button> resetButton;  // may be missing
 
     void Construct(ISceneService* sceneService);
     void OnStart() override;
+    void OnFrame() override;
     void DoReset();
 
 private:

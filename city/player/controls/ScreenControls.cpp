@@ -3,6 +3,7 @@
 #include "city/core/WorldInteractView.h"
 #include "city/player/MotionInputs.h"
 #include "city/start/SceneService.h"
+#include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
@@ -73,6 +74,10 @@ void ResetManager::Construct(ISceneService* sceneService) { sceneService_ = scen
 
 void ResetManager::OnStart() {
     if (resetButton) resetButton->Clicked.Add(this, [this] { DoReset(); });
+}
+
+void ResetManager::OnFrame() {
+    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) DoReset();
 }
 
 void ResetManager::DoReset() {

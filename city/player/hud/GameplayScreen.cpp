@@ -13,7 +13,6 @@ COMPONENT(PcGameplayInputManager) {
     field.Inject<&PcGameplayInputManager::Construct>();
     field("playerStatePresenter", &PcGameplayInputManager::playerStatePresenter);
     field("playerWeaponPresenter", &PcGameplayInputManager::playerWeaponPresenter);
-    field("resetManager", &PcGameplayInputManager::resetManager);
     field("enterCarCode", &PcGameplayInputManager::enterCarCode);
 }
 
@@ -61,7 +60,6 @@ SCREEN(UIManagerCity) {
     auto& desktop = owner.Add<PcGameplayInputManager>();
     desktop.playerStatePresenter = cars;
     desktop.playerWeaponPresenter = self.playerWeaponPresenter;
-    desktop.resetManager = self.resetManager;
 
     SceneObject& rates = owner.GetStage().Create("Frame rate", &owner);
     self.fpsDisplay = rates.Add<FPSDisplay>();
@@ -76,7 +74,7 @@ void UIManagerCity::Construct(IInputSettings& inputSettings) {
 }
 
 std::vector<Key> PcGameplayInputManager::Keys() const {
-    std::vector<Key> keys{Key::Escape, enterCarCode};
+    std::vector<Key> keys{enterCarCode};
     for (int key = static_cast<int>(Key::Digit1); key <= static_cast<int>(Key::Digit9); ++key)
         keys.push_back(static_cast<Key>(key));
     return keys;
@@ -92,7 +90,6 @@ void PcGameplayInputManager::OnDisable() {
 }
 
 void PcGameplayInputManager::Raise(Key keyCode) {
-    if (keyCode == Key::Escape && !ui::Control::TookEscape()) resetManager->DoReset();
     if (keyCode == enterCarCode) playerStatePresenter->InteractCar();
     if (keyCode >= Key::Digit1 && keyCode <= Key::Digit9)
         playerWeaponPresenter->TryToSelectWeapon(static_cast<int>(keyCode) - static_cast<int>(Key::Digit1));
