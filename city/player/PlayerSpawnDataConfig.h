@@ -6,12 +6,14 @@
 #include "engine/scene/SerializableDictionary.h"
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
 namespace city {
 
 enum class SpawnPlayerType : int32_t { Npc, Car };
+std::span<const std::string_view> ChoicesOf(SpawnPlayerType);  // in the words of a player
 
 struct PlayerCarSpawnData {
     int CurrentHealth = 0;

@@ -5,6 +5,11 @@
 
 namespace city {
 
+std::span<const std::string_view> ChoicesOf(SpawnPlayerType) {
+    static constexpr std::string_view Names[] = {"OnFoot", "Car"};
+    return Names;
+}
+
 RECORD(PlayerCarSpawnData) { field("CurrentHealth", &PlayerCarSpawnData::CurrentHealth).Range(0, 100000); }
 RECORD(WeaponSpawnData) { field("Ammo", &WeaponSpawnData::Ammo).Range(0, 10000); }
 RECORD(BandCharacterSpawnData) {
@@ -20,9 +25,9 @@ ASSET(PlayerSpawnDataConfig) {
         .Help("On foot or in a car");
     field("selectedCarModel", &PlayerSpawnDataConfig::selectedCarModel)
         .ShowIf([](const PlayerSpawnDataConfig& config) { return config.currentSpawnPlayerType == SpawnPlayerType::Car; })
-        .Range(0, 1000)
+        .Range(0, 6)
         .Label("Your car")
-        .Help("Its place in Vehicles.asset");
+        .Help("0: saloon, 1: hatchback, 2: estate, 3: pickup, 4: taxi, 5: van, 6: lorry");
     field("selectedNpcID", &PlayerSpawnDataConfig::selectedNpcID);
     field("playerCarSpawnData", &PlayerSpawnDataConfig::playerCarSpawnData);
     field("bandSize", &PlayerSpawnDataConfig::bandSize).Range(1, 4).Label("Band").Help("People, with you");

@@ -20,26 +20,31 @@ ASSET(GeneralSettingData) {
     field("bulletSupport", &GeneralSettingData::bulletSupport).ShowIf(&GeneralSettingData::PlayerSelected).Label("Shooting");
     field("bulletCollisionType", &GeneralSettingData::bulletCollisionType)
         .ShowIf(&GeneralSettingData::BulletSupport)
+        .Label("Bullets hit")
         .Help("What bullets hit: by calculation cars and people, by ray also houses");
     field("shootDirectionSource", &GeneralSettingData::shootDirectionSource)
         .ShowIf(&GeneralSettingData::MobileInputSupport)
         .Help("How a touch screen aims");
     field("maxTargetDistance", &GeneralSettingData::maxTargetDistance)
+        .Label("Reach of the aim")
         .Range(0, 200)
         .Unit("m")
         .Help("At which a target is caught");
     field("maxCaptureAngle", &GeneralSettingData::maxCaptureAngle)
+        .Label("Width of the aim")
         .Range(0, 180)
         .Unit("°")
         .Help("To each side, within which a target is caught");
     field("defaultAimPointDistance", &GeneralSettingData::defaultAimPointDistance)
+        .Label("Distance of the crosshair")
         .Range(0, 200)
         .Unit("m")
         .Help("Of the crosshair while there is no target");
     field("defaultAimPointYPosition", &GeneralSettingData::defaultAimPointYPosition)
+        .Label("Height of the crosshair")
         .Range(-10, 10)
         .Unit("m")
-        .Label("Height of the crosshair");
+        .Help("Above the ground, while there is no target");
     field("chasingCarsSupport", &GeneralSettingData::chasingCarsSupport)
         .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation(); })
         .Label("Police chase")
