@@ -27,12 +27,11 @@ Vec3 Between(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d, float s
 
 const std::vector<SplineContainer::Sample>& SplineContainer::Samples() const {
     constexpr float Step = 1;  // metres
-    const Mat4 place = Owner().LocalToWorld();
-    if (!samples_.empty() && builtFor_ == place) return samples_;
-    builtFor_ = place;
-    samples_.clear();
     std::vector<Vec3> through;
     for (const Vec3& knot : knots) through.push_back(Owner().ToWorld(knot));
+    if (through == through_) return samples_;
+    through_ = through;
+    samples_.clear();
     const size_t count = through.size();
     const auto add = [&](const Vec3& point) {
         const double at =

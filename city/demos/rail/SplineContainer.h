@@ -31,7 +31,7 @@ private:
     const std::vector<Sample>& Samples() const;  // the last one is the first again
 
     mutable std::vector<Sample> samples_;
-    mutable Mat4 builtFor_{0};  // where its object stood then
+    mutable std::vector<Vec3> through_;  // the knots in the world that the samples were made for
 };
 
 }  // namespace city

@@ -46,7 +46,10 @@ TEST(SplineTrain, KeepsItsGapsOnASplineThatIsTurned) {
         Stage stage;
         FrameLoop loop(stage);
         auto& spline = stage.Create("Spline").Add<SplineContainer>();
-        spline.knots = {{0, 0, 0}, {0, 0, 60}, {40, 0, 80}, {60, 0, 20}, {30, 0, -10}};
+        spline.knots = {{0, 0, 0}, {0, 0, 60}, {40, 0, 80}, {60, 0, 20}};
+        const float length = spline.Length();
+        spline.knots.push_back({30, 0, -10});
+        EXPECT_GT(spline.Length(), length);
         spline.Owner().SetPositionAndRotation({100, 0, 50}, AngleAxis(130, Up));
 
         const auto makeCar = [&](const char* name) -> SceneObject& {
