@@ -84,15 +84,14 @@ void TrafficRoadDebugger::ResolvePathIndexes() {
 }
 
 std::optional<TrafficRoadDebugger::SpawnData> TrafficRoadDebugger::GetSpawnData(const Path& path, float normalizedLength) {
-    float left = path.GetPathLength() * normalizedLength;
+    const float distance = path.GetPathLength() * normalizedLength;
+    float passed = 0;  // summed up as the length is, or rounding would lose the end of the path
     for (size_t next = 1; next < path.wayPoints.size(); ++next) {
         const Vec3 from = path.wayPoints[next - 1]->Owner().Position(), way = path.wayPoints[next]->Owner().Position() - from;
-        if (left > Length(way)) {
-            left -= Length(way);
-            continue;
-        }
+        const float before = std::exchange(passed, passed + Length(way));
+        if (passed < distance) continue;
         const Vec3 along = NormalizedSafe(way);
-        return SpawnData{.Position = from + along * left,
+        return SpawnData{.Position = from + along * (distance - before),
                          .Rotation = LookRotation(path.wayPoints[next - 1]->backwardDirection ? -along : along),
                          .TargetWaypointIndex = static_cast<int>(next)};
     }

@@ -38,6 +38,8 @@ struct LaneDebugger : testing::Test {
 };
 
 TEST_F(LaneDebugger, PutsItsCarsOnTheirLanesAndTakesThemBack) {
+    for (const Path* path : city.SubScene().GetAllInChildren<Path>())
+        EXPECT_TRUE(TrafficRoadDebugger::GetSpawnData(*path, 1)) << "at the end of " << path->Name();
     ASSERT_TRUE(city.Start());
     for (int round = 0; round < 2; ++round) {
         GoTo(west);
