@@ -108,6 +108,15 @@ TEST_F(SceneChanges, AnUnknownSceneChangesNothing) {
     EXPECT_THAT(OpenScenes(), ElementsAre("Yard"));
 }
 
+TEST_F(SceneChanges, ACityThatCannotBeBuiltLeadsBackToTheMenu) {
+    Write("Scenes/RaceTrack.scene", "object \"City\"\n  CityBuilder\n");
+    Restart();
+    ASSERT_TRUE(Game->Play("click \"Load\""));
+    Game->Frames(120);
+    EXPECT_TRUE(Log.Contains("it names no plan"));
+    EXPECT_THAT(OpenScenes(), ElementsAre("StartMenu"));
+}
+
 TEST_F(SceneChanges, ADoorRenewsTheWorldOnceAndEndsAPause) {
     Restart("Yard");
     const Entity old = World::Default().Entities().Create();
