@@ -21,9 +21,11 @@ namespace {
 // The police against a player with a band, who shoots at the nearest officer in view.
 class Fight {
 public:
-    Fight(int seed, BulletCollisionType collisions)
+    Fight(int seed, BulletCollisionType collisions, WorldSimulationType world = WorldSimulationType::Pellow)
         : City("Scenes/CityFight", [&](CityPlan& plan) {
-              dynamic_cast<GeneralSettingData&>(*plan.settings).bulletCollisionType = collisions;
+              auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
+              settings.bulletCollisionType = collisions;
+              settings.worldSimulationType = world;
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .Seed = seed};
           }) {
         PlayerSession::Forget();
@@ -126,6 +128,13 @@ TEST(Fights, GoOnUntilOneSideIsLeftAndTheDeadAreGone) {
         }
         EXPECT_EQ(hashes[0], hashes[1]);
     }
+}
+
+TEST(Fights, AreAlsoFoughtInTheHybridWorld) {
+    Fight fight(1, BulletCollisionType::CalculateCollision, WorldSimulationType::HybridScene);
+    ASSERT_TRUE(fight.City.Start());
+    for (int frame = 0; frame < 60 * 30 && !fight.IsOver(); ++frame) fight.Frame();
+    EXPECT_TRUE(fight.IsOver());
 }
 
 }  // namespace
