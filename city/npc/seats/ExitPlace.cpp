@@ -50,7 +50,9 @@ RigidTransform FindExit(const CarSlot& seat) {
 
     Vec3 otherDoor = car->ToLocal(own.Position);
     otherDoor.x = -otherDoor.x;
-    std::vector<Vec3> places{car->ToWorld(otherDoor)};
+    otherDoor = car->ToWorld(otherDoor);
+    otherDoor.y = own.Position.y;  // that of a car on its side is in the air
+    std::vector<Vec3> places{otherDoor};
     const Vec3 middle(car->Position().x, own.Position.y, car->Position().z);
     const float nearest = SizeOf(*car).z / 2 + 0.8f;
     for (float distance = nearest; distance < nearest + 6; ++distance)

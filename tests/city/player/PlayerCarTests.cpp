@@ -398,6 +398,23 @@ TEST(PlayerCars, CanBeTakenAgain) {
     }
 }
 
+TEST(PlayerCars, AreLeftOntoTheGroundWhenTheyLieOnTheirSide) {
+    for (const float side : {-90.0f, 90.0f}) {
+        PlayerSession::Forget();
+        Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+            plan.Cars = 0;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        });
+        LocalTransform& car = thief.Entities().Edit<LocalTransform>(thief.Car());
+        car.Position.y += 1;
+        car.Rotation = AngleAxis(side, car.Forward()) * car.Rotation;
+        thief.City.Run(1);
+        thief.PressE();
+        thief.City.Run(1);
+        EXPECT_LT(thief.Actor()->Position().y, 0.2f);
+    }
+}
+
 TEST(PlayerCars, KeepTheirWheelsOnTheGround) {
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0; });
     EntityManager& entities = thief.Entities();
