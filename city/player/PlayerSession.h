@@ -31,6 +31,7 @@ struct CarData {
     int CarModel = 0;
     int CurrentHealth = 0;
     RigidTransform Place;
+    std::optional<Color> Paint;  // none: one that people buy
 };
 
 enum class SessionState : int32_t { Free, InHouse, Wanted };

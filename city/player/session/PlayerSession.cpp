@@ -3,6 +3,7 @@
 #include "city/start/MainMenuSceneSelectionController.h"
 #include "city/start/SceneService.h"
 #include "city/utility/EnumMembers.h"
+#include "city/vehicles/CarPaint.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/entities/Transforms.h"
@@ -244,7 +245,7 @@ void PlayerSession::SaveLastCarData() {
     const auto* model = world->Entities().TryGet<CarModelComponent>(LastCar);
     const auto* place = world->Entities().TryGet<LocalToWorld>(LastCar);
     if (!health || !health->IsAlive() || !model || !place) return;
-    car = {model->Value, health->Value, {place->Position, place->Rotation}};
+    car = {model->Value, health->Value, {place->Position, place->Rotation}, PaintOf(world->Entities(), LastCar)};
 }
 
 void PlayerSessionListener::Construct(PlayerSession& playerSession) {

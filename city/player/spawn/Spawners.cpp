@@ -12,6 +12,7 @@
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/render/MeshComponents.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 
@@ -38,9 +39,12 @@ void Retire(const SceneObject& hull) {
 
 // What the player left comes back without a driver.
 Entity Park(const CarData& car) {
-    return TrafficSpawnUtils::Spawn(
-        DefaultWorldUtils::EntityManager(), car.CarModel,
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const Entity parked = TrafficSpawnUtils::Spawn(
+        entities, car.CarModel,
         {.Position = car.Place.Position, .Rotation = car.Place.Rotation, .HasDriver = false, .Health = car.CurrentHealth});
+    if (parked && car.Paint) entities.Add(parked, MeshTint{*car.Paint});
+    return parked;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "city/run/HybridWorld.h"
 #include "city/start/SceneService.h"
 #include "city/traffic/TrafficSpawnUtils.h"
+#include "city/vehicles/CarPaint.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
@@ -243,8 +244,9 @@ TEST_F(Journey, TheCarStandsWhereItWasLeft) {
     const auto entities = []() -> EntityManager& { return World::Default().Entities(); };
     const Vec3 street = Stage.FindFirst<PlayerCitySpawnController>()->carSpawnPoint->Position(),
                door = Player().Owner().Position();
+    const Color paint{0.1f, 0.2f, 0.3f, 1};
     const SceneObject* hull =
-        Stage.FindFirst<PlayerCarSpawner>()->Spawn(4, {.At = RigidTransform{street, Identity}, .Health = 77});
+        Stage.FindFirst<PlayerCarSpawner>()->Spawn(4, {.At = RigidTransform{street, Identity}, .Health = 77, .Paint = paint});
     Stage.FindFirst<PlayerSession>()->LastCar = hull->Get<IHybridEntityRef>()->RelatedEntity();
     entities().Remove<PlayerTag>(Stage.FindFirst<PlayerSession>()->LastCar);
     for (int visit = 0; visit < 2; ++visit) {
@@ -258,6 +260,7 @@ TEST_F(Journey, TheCarStandsWhereItWasLeft) {
         EXPECT_LT(Distance(entities().Get<LocalToWorld>(car).Position, street), 0.2f);
         EXPECT_EQ(entities().Get<HealthComponent>(car).Value, 77);
         EXPECT_EQ(entities().Get<CarModelComponent>(car).Value, 4);
+        EXPECT_EQ(PaintOf(entities(), car), paint);
         EXPECT_FALSE(entities().Has<HasDriverTag>(car));
     }
 }
