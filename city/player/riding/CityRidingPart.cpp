@@ -13,12 +13,11 @@ namespace {
 
 // The lane of the nearest straight street, as scene objects know it. 0: there is none.
 int FindLane(const CityBuilder& city, const Vec3& near) {
-    constexpr float Shortest = 40;  // metres
+    constexpr float Shortest = 40;  // metres, of a path that may also lead over a crossing
     const Path* best = nullptr;
     for (const Path* path : city.Roads().Owner().GetAllInChildren<Path>()) {
-        if (path->rail || path->pathCurveType != PathCurveType::StraightLine || !path->sourceTrafficNode ||
-            Distance(path->StartPosition(), path->EndPosition()) < Shortest)
-            continue;
+        if (path->rail || path->pathCurveType != PathCurveType::StraightLine || !path->sourceTrafficNode) continue;
+        if (!path->IsExternal() && Distance(path->StartPosition(), path->EndPosition()) < Shortest) continue;
         if (!best || Distance(path->StartPosition(), near) < Distance(best->StartPosition(), near)) best = path;
     }
     if (!best) return 0;

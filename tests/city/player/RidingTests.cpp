@@ -45,6 +45,12 @@ TEST(Riding, GoesWhereItIsSentAndKeepsTheRules) {
     EXPECT_EQ(rider.Figures().OffRoad, 0);
 }
 
+TEST(Riding, StartsInACityOfShortStreets) {
+    RandomRider rider({.Roads = {.StreetLength = 20}, .Cars = 20});
+    ASSERT_TRUE(rider.Start());
+    EXPECT_TRUE(rider.Car());
+}
+
 TEST(Riding, AnyCarCanBeTakenAndTheLastOneGoesOnAlone) {
     RandomRider rider;
     ASSERT_TRUE(rider.Start());
