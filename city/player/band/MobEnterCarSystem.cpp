@@ -43,8 +43,11 @@ void MobEnterCarSystem::Walk(CommandBuffer& commands, Entity car) {
     walking_.Each([&](Entity member, const LocalToWorld& at, InputComponent& input, NavAgentComponent& agent,
                       const NavAgentSteeringComponent& steering) {
         const Vec3 position = Flat(at.Position), target = GetCarTargetPosition(place, width, position);
+        if (Distance(position, target) <= DistanceToEnterCar) {
+            input.MovingInput = {};  // who finds no seat stays there
+            return commands.Add<NpcEnterCarTag>(member);
+        }
         input.MovingInput = WayTo(target, position);
-        if (Distance(position, target) <= DistanceToEnterCar) return commands.Add<NpcEnterCarTag>(member);
         if (DistanceSquared(agent.PathEndPosition, target) >= NewPathFromSQ) {
             agent.PathEndPosition = target;
             commands.Switch<UpdateNavTargetTag>(member, true);

@@ -329,6 +329,25 @@ TEST(PlayerCars, TakeTheBandAlong) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) TakeTheBandAlong(world);
 }
 
+TEST(PlayerCars, LeaveBehindWhoFindsNoSeat) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 0;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->bandSize = 4;
+        });
+        const Entity van = thief.ParkCar("Van");
+        thief.PutBeside(van, 2);
+        thief.City.Run(0.1);
+        thief.PressE();
+        thief.City.Run(20);
+        EXPECT_EQ(thief.Actor()->Get<CarSlots>()->TakenSeatsCount, 2);
+        const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
+        for (const CharacterSessionData& character : session.CurrentSessionData().TotalCharaterData)
+            EXPECT_LT(Distance(character.WorldNpcRef->Owner().Position(), thief.Actor()->Position()), 4) << "it waits";
+    }
+}
+
 // Who starts in a car stands in a lane. Those behind stop or go round, and nobody runs into it.
 TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
