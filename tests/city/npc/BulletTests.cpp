@@ -1,3 +1,4 @@
+#include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/core/HashMapHelper.h"
@@ -61,6 +62,15 @@ struct Range {
     void Run(float seconds, float frame) {
         for (float time = 0; time < seconds; time += frame) World.Frame(frame);
     }
+    int HitsOnTheirWay() {
+        EventStream<DamageHitData>& hits = *Entities.Single<DamageEvents>().Hits;
+        int count = 0;
+        hits.Consume([&](const DamageHitData& hit) {
+            hits.CreateConsumerWriter().Write(hit);
+            ++count;
+        });
+        return count;
+    }
     int HealthOf(Entity target) const { return Entities.Get<HealthComponent>(target).Value; }
 
 private:
@@ -80,6 +90,7 @@ TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
 
             const Entity bullet = range.Fire(FactionType::Player);
             while (!range.Entities.IsOn<PooledEventTag>(bullet)) range.World.Frame(1 / rate);
+            EXPECT_EQ(range.HitsOnTheirWay(), 1);
             EXPECT_EQ(range.HealthOf(near), 10);
             range.World.Frame(1 / rate);
             EXPECT_EQ(range.HealthOf(near), 9) << "a frame after it struck";

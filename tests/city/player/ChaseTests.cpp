@@ -8,6 +8,7 @@
 #include "engine/base/Screen.h"
 #include "engine/input/Input.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/render/SceneCamera.h"
 
 #include <gtest/gtest.h>
 
@@ -64,6 +65,14 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
         EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
     }
     EXPECT_EQ(chase.Cars(), cars) << "there is no fourth";
+
+    auto& blind = chase.City.Stage().Create("Camera elsewhere").Add<SceneCamera>();
+    blind.Owner().SetPosition(Up * 1000.0f);
+    for (const auto& car : cars) car->Owner().Get<AiNpcCarBehaviour>()->Initialize(&car->Target(), &blind);
+    chase.City.Run(1);
+    const int left = chase.PlayersHealth();
+    chase.City.Run(5);
+    EXPECT_EQ(chase.PlayersHealth(), left) << "they shoot only on the screen";
 }
 
 TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {
