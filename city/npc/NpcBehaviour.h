@@ -87,7 +87,7 @@ private:
 };
 
 // What a character has at hand. Its weapons come from a pool, and go back when its object does.
-class NpcWeaponHolder : public Component {
+class NpcWeaponHolder : public Component, public IFactionProvider {
 public:
     Ref<SceneObject> weaponAnchor;  // none: the hand of the Person on its object
     std::vector<WeaponType> defaultStartWeapons;
@@ -113,7 +113,7 @@ public:
     std::span<const WeaponType> AvailableWeaponTypes() const { return availableWeaponTypes_; }
     bool IsHided() const { return isHided; }
     void SetHided(bool hided);
-    city::FactionType FactionType() const { return factionType_; }
+    city::FactionType FactionType() const override { return factionType_; }
     void SetFactionType(city::FactionType factionType);
     void CompleteRealod();
     void SwitchVisibleState(bool isActive);  // who sits in a car always shows it

@@ -68,6 +68,7 @@ public:
 
 private:
     bool Hurts(const SceneObject& target) const;
+    bool Strike(const SceneObject& target, const Vec3& point);  // false: it flies on
 
     FactionType factionType_{};
     double disableTime_ = 0;

@@ -32,6 +32,15 @@ bool BulletBehaviour::Hurts(const SceneObject& target) const {
     return factionType_ == FactionType{} || !side || HasAny(factionType_, ~side->FactionType());
 }
 
+bool BulletBehaviour::Strike(const SceneObject& target, const Vec3& point) {
+    IHealth* health = target.Get<IHealth>();
+    if (!health || !Hurts(target)) return false;
+    const Vec3 direction = Owner().Forward();
+    Destroy();
+    health->TakeDamage(damage, point, direction);
+    return true;
+}
+
 void BulletBehaviour::OnStep() {
     const float step = speed * GetStage().Time.FixedStep;
     const Vec3 forward = Owner().Forward(), start = Owner().Position();
@@ -39,13 +48,11 @@ void BulletBehaviour::OnStep() {
     // Shoulders are higher than the roofs of most cars, and nobody aims over a car at which they point.
     constexpr float HalfHeight = 0.2f;
     const QueryBox below{start - Up * HalfHeight, {0.01f, HalfHeight, 0.01f}};
-    if (const auto hit = CastBox({below, forward, step, {.Layers = castMask, .Triggers = false}})) {
-        if (IHealth* health = hit->Object->Get<IHealth>(); health && Hurts(*hit->Object)) {
-            Destroy();
-            health->TakeDamage(damage, hit->Point, forward);
-            return;
-        }
-    }
+    const QueryFilter targets{.Layers = castMask, .Triggers = false};
+    // A cast leaves out what it starts in: whoever is so near that the muzzle touches them. Of unknown side may be the shooter.
+    for (const Collider* touched : OverlapBox(below, targets))
+        if (touched->Owner().Get<IFactionProvider>() && Strike(touched->Owner(), start)) return;
+    if (const auto hit = CastBox({below, forward, step, targets}); hit && Strike(*hit->Object, hit->Point)) return;
     if (GetStage().Time.Now().Elapsed >= disableTime_) Destroy();
 }
 

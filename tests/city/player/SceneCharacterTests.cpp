@@ -113,10 +113,10 @@ TEST_F(SceneCharacters, HitWhoIsOfAnotherSideUntilTheyFall) {
     const int whole = health.CurrentHealth();
     player->WeaponHolder().InitializeWeapon(WeaponType::TommyGun);
     player->WeaponHolder().SetFactionType(FactionType::Player);
-    friendly.SetPosition({3, 0, 4});
     Target = Vec3(0, 0, 8);
     Pass(0.7f);
     EXPECT_LT(health.CurrentHealth(), whole);
+    EXPECT_EQ(friendly.Get<IHealth>()->CurrentHealth(), player->CurrentHealth()) << "it stands in between";
     Pass(2);
     EXPECT_FALSE(health.IsAlive());
     Pass(1);
@@ -128,6 +128,20 @@ TEST_F(SceneCharacters, HitWhoIsOfAnotherSideUntilTheyFall) {
     Pass(0.5f);
     EXPECT_EQ(next.Get<IHealth>()->CurrentHealth(), whole);
     EXPECT_GT(officer.Get<Person>()->BoneObject(Bone::Hips).Position().y, 0.8f) << "it stands again";
+}
+
+TEST_F(SceneCharacters, CanShootACarThatTheirMuzzleTouches) {
+    SceneObject& car = stage.Create("Car");
+    car.SetLayer(17);
+    car.SetPosition({0, 0.8f, 2.4f});
+    car.Add<BoxCollider>().SetSize({1.8f, 1.4f, 4});
+    auto& health = car.Add<ChasingCarHealth>();
+    health.factionType = FactionType::City;
+    health.Initialize(1000);
+    player->WeaponHolder().InitializeWeapon(WeaponType::TommyGun);
+    Target = Vec3(0, 0, 8);
+    Pass(1);
+    EXPECT_LT(health.CurrentHealth(), 1000);
 }
 
 TEST(Characters, FallWhereTheyAreKilledAndLeaveTheirBody) {
