@@ -39,13 +39,20 @@ Vec3 SizeOf(const SceneObject& car) {
     return bounds ? bounds->Size : Zero;
 }
 
+// The height of the car's lowest corner, on whichever side it lies.
+float GroundBelow(const SceneObject& car) {
+    const Vec3 half = SizeOf(car) / 2.0f;
+    const float reach = std::abs(car.Right().y) * half.x + std::abs(car.Up().y) * half.y + std::abs(car.Forward().y) * half.z;
+    return car.ToWorld({0, half.y, 0}).y - reach;
+}
+
 }  // namespace
 
 RigidTransform FindExit(const CarSlot& seat) {
     RigidTransform own{seat.GetSpawnPosition(), seat.GetSpawnRotation()};
     const SceneObject* car = seat.CarParent.Get();
     if (!car) return own;
-    own.Position.y = std::min(own.Position.y, car->Position().y);  // its wheels stand there, and nobody drops from the seat
+    own.Position.y = GroundBelow(*car);  // nobody drops from the seat
     if (HasRoom(own.Position)) return own;
 
     Vec3 otherDoor = car->ToLocal(own.Position);

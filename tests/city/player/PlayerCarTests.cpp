@@ -429,8 +429,9 @@ TEST(PlayerCars, AreLeftOntoTheGroundWhenTheyLieOnTheirSide) {
         car.Rotation = AngleAxis(side, car.Forward()) * car.Rotation;
         thief.City.Run(1);
         thief.PressE();
+        EXPECT_NEAR(thief.Actor()->Position().y, 0, 0.2f);
         thief.City.Run(1);
-        EXPECT_LT(thief.Actor()->Position().y, 0.2f);
+        EXPECT_NEAR(thief.Actor()->Position().y, 0, 0.2f);
     }
 }
 
