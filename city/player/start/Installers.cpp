@@ -54,6 +54,7 @@ void CityCoreInstaller::InstallBindings(Services& services) {
 
 void GameplayFactoryInstaller::InstallBindings(Services& services) {
     BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory, PoliceSceneNpcFactory, PoliceNpcInCarFactory>(services);
+    if (!Settings().BulletSupport()) return;  // weapons do without
     if (auto* entities = FindOwn<BulletEntityFactory>(); entities && Settings().PellowSimulation())
         services.Bind<IBulletFactory>(Ref(entities));
     else services.Bind<IBulletFactory>(Ref(FindOwn<BulletFactory>()));
