@@ -3,6 +3,7 @@
 #include "city/core/Components.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
+#include "city/player/Components.h"
 #include "engine/physics/RigidBody.h"
 
 namespace city {
@@ -39,9 +40,10 @@ void PlayerVehicleInputSystem::OnUpdate() {
     parked_.Each([](VehicleInputReader& controls) { controls = VehicleInputReader::GetBrake(); });
 }
 
-// In the hybrid world the player's car is driven by the physics of its scene object.
+// In the hybrid world a car of the player is moved by the physics of its scene object, also once it was left.
 struct PlayerCarSceneSyncVelocitySystem : System {
-    Query<const SceneObjectLink, VelocityComponent, SpeedComponent, On<PlayerTag>> cars_{Required};
+    Query<const SceneObjectLink, VelocityComponent, SpeedComponent, Any<PlayerTag, PlayerPhysicsShapeComponent>> cars_{
+        Required};
 
     void OnUpdate() override {
         cars_.Each([](const SceneObjectLink& link, VelocityComponent& velocity, SpeedComponent& speed) {

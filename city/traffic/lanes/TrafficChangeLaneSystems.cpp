@@ -4,6 +4,7 @@
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/vehicles/CarHashMap.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
 
@@ -37,6 +38,16 @@ Queue QueueAhead(const CarsOnPaths& cars, int path, Entity car, const LocalTrans
     return queue;
 }
 
+// Whether a car that keeps to no path, like one that the player has left, stands on the lane of a place: no queue counts it.
+bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3& place, const Quat& heading) {
+    constexpr float Ahead = 18, Behind = 6, HalfLane = 1.5f;
+    return cars.Near(place, Ahead, [&](const CarHashEntityComponent& other) {
+        const Vec3 way = Conjugate(heading) * (other.Position - place);
+        return way.z > -Behind && std::abs(way.x) < HalfLane && LengthSquared(other.Velocity) < 1 &&
+               entities.Has<TrafficCustomRaycastTargetTag>(other.Entity);
+    });
+}
+
 // What a decision is based on.
 struct View {
     const CarsOnPaths& Cars;
@@ -46,10 +57,12 @@ struct View {
 };
 
 // The lane beside with the fewest cars ahead, if it has fewer than the car's own. -1: stay.
-int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at, TrafficGroupType group) {
+int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at, TrafficGroupType group, bool isBlocked) {
     const auto lanes = view.Graph.GetParallelPaths(path);
     if (lanes.empty()) return -1;
-    const Queue own = QueueAhead(view.Cars, path, car, at);
+    Queue own = QueueAhead(view.Cars, path, car, at);
+    constexpr int Endless = 1000;
+    if (isBlocked) own = {.Count = Endless, .Nearest = 0};
     if (own.Nearest >= view.Config.MinDistanceToLastCarInLane || own.Count < view.Config.MinCarsToChangeLane) return -1;
     // Of two equal lanes, the one with more ways on is better: nobody gets trapped in a lane that leads nowhere else.
     const size_t ways = view.Graph.GetConnectedPaths(path).size();
@@ -84,10 +97,12 @@ bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroup
 struct TrafficChangeLaneSystem : System {
     Query<TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficPathComponent, TrafficDestinationComponent,
           const TrafficTypeComponent, const SpeedComponent, const BoundsComponent, const LocalTransform,
-          Touch<TrafficChangingLaneEventTag>, On<TrafficDefaultTag, HasDriverTag>, Off<TrafficChangingLaneEventTag>,
-          Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>, Absent<TrafficCustomDestinationComponent>>
+          Maybe<const TrafficRaycastObstacleComponent>, Touch<TrafficChangingLaneEventTag>, On<TrafficDefaultTag, HasDriverTag>,
+          Off<TrafficChangingLaneEventTag>, Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>,
+          Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
     Singleton<TrafficObstacles> obstacles_;
+    Singleton<CarHashMap> allCars_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
     Setting<TrafficChangeLaneConfigReference> laneChange_;
@@ -108,7 +123,8 @@ struct TrafficChangeLaneSystem : System {
         cars_.Parallel([&](Entity car, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                            TrafficPathComponent& path, TrafficDestinationComponent& destination,
                            const TrafficTypeComponent& type, const SpeedComponent& speed, const BoundsComponent& bounds,
-                           const LocalTransform& at, Touch<TrafficChangingLaneEventTag> changing) {
+                           const LocalTransform& at, const TrafficRaycastObstacleComponent* cast,
+                           Touch<TrafficChangingLaneEventTag> changing) {
             if (changeLane.CheckTimeStamp > now || bounds.Size.z > laneChange_->MaxLength) return;
             const float interval = GetRandomGen(now, car.Index, at.Position)
                                        .NextFloat(view.Config.MinCheckFrequency, view.Config.MaxCheckFrequency);
@@ -120,12 +136,14 @@ struct TrafficChangeLaneSystem : System {
                 destination.DistanceToEndOfPath <= view.Config.MaxDistanceToEndOfPath)
                 return;
 
-            const int lane = ChooseLane(view, own, car, at, type.TrafficGroup);
+            const bool isBlocked = cast && cast->Stops() && HasStrayCar(Entities(), *allCars_->Cars, at.Position, at.Rotation);
+            const int lane = ChooseLane(view, own, car, at, type.TrafficGroup, isBlocked);
             if (lane < 0 || crossroads.IsFull(road, lane, bounds.Size.z)) return;
             const auto point =
                 GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position, speed.Value, lane);
             ApproachData approach;
             if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) ||
+                HasStrayCar(Entities(), *allCars_->Cars, point->Position, at.Rotation) ||
                 !IsFree(view.Graph, view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
                 CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position, approach).HasObstacle())
                 return;

@@ -24,6 +24,7 @@
 
 #include <gtest/gtest.h>
 #include <glm/common.hpp>
+#include <set>
 
 namespace city {
 namespace {
@@ -370,6 +371,32 @@ TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
         EXPECT_GT(nearestBehind, 5);
         EXPECT_LT(nearestBehind, 15);
         EXPECT_LT(Distance(entities.Get<LocalToWorld>(car).Position, place.Position), 0.3f);
+    }
+}
+
+TEST(PlayerCars, LeftInOneOfTwoLanesArePassedByWhoeverWaitsBehind) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Roads.Lanes = 2;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        });
+        EntityManager& entities = thief.Entities();
+        const LocalToWorld place = entities.Get<LocalToWorld>(thief.Car());
+        thief.PressE();
+        thief.PutAt(place.Position + place.Rotation * Right * 11.0f);  // out of everybody's way
+        std::set<int> waited;
+        bool hasPassed = false;
+        for (int second = 0; second < 120 && !hasPassed; ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, const SpeedComponent, On<TrafficTag>>(entities).Each(
+                [&](Entity car, const LocalToWorld& at, const SpeedComponent& speed) {
+                    const Vec3 way = Conjugate(place.Rotation) * (at.Position - place.Position);
+                    if (std::abs(way.x) < 1 && way.z < 0 && way.z > -12 && speed.Value < 0.1f) waited.insert(car.Index);
+                    hasPassed |= way.z > 3 && waited.contains(car.Index);
+                });
+        }
+        EXPECT_TRUE(hasPassed);
     }
 }
 
