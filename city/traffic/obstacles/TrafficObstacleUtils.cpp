@@ -187,7 +187,8 @@ ObstacleResult CheckTargetLane(const Road& road, const CarHashData& car, int pat
     const TrafficObstacleConfig& config = road.Config;
     const CarHashDetails& details = road.Cars.DetailsOf(car);
     const bool isClose = Distance(car.Position, details.Destination) < config.CloseDistanceToChangeLanePoint;
-    const float stopDistance = isClose ? config.MaxDistanceToObstacleChangeLane : config.MaxDistanceToObstacle;
+    const float stopDistance =
+        StandingDistance(isClose ? config.MaxDistanceToObstacleChangeLane : config.MaxDistanceToObstacle, car.Length);
     for (const CarHashData& other : road.Cars.AheadOf(car, path) | std::views::reverse) {
         const float distance = Distance(car.Position, other.BackwardPoint());
         CheckApproachState(other, distance, config, approach);

@@ -27,10 +27,13 @@ struct ObstacleResult {
     bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
 };
 
-// From a car's centre to the rear of the one ahead, when both stand.
-inline float StandingDistance(const TrafficObstacleConfig& config, float length) {
+// From a car's centre to the rear of the one ahead, when both stand. A long vehicle needs more than what is set for all.
+inline float StandingDistance(float setDistance, float length) {
     constexpr float LeastGap = 2;
-    return std::max(config.MaxDistanceToObstacle, length * 0.5f + LeastGap);
+    return std::max(setDistance, length * 0.5f + LeastGap);
+}
+inline float StandingDistance(const TrafficObstacleConfig& config, float length) {
+    return StandingDistance(config.MaxDistanceToObstacle, length);
 }
 
 // Keeps the nearest car ahead.

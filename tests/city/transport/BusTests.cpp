@@ -94,6 +94,17 @@ TEST(Buses, AreLetIntoAQueue) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(Buses, StopBehindACarThatHaltsWhereTheyComeIntoItsLane) {
+    RingWithLaneChange city;
+    const Entity bus = city.Vehicle(city.line, 26);
+    city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+    ASSERT_LT(city.RunUntil([&] { return city.Entities.IsOn<TrafficChangingLaneEventTag>(bus); }), 60);
+    city.ParkedCar(city.left, 56);
+    city.Run(15);
+    EXPECT_GT(city.Position(bus).z, 40);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 struct Ring : TestLines {
     int first = Roads.Ring(6, 60, 10);
     Ring() { Roads.Build(); }
