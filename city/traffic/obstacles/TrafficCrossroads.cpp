@@ -182,8 +182,20 @@ static bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, cons
     });
 }
 
-// Whether a car on a conflicting path has still to clear the point where the two meet. An abandoned one blocks only where it
-// stands. Where paths meet at a flat angle, a car is in the way well beyond the point, and it may yet stop there.
+// A car takes its path over the crossing some metres before the line.
+static bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path) {
+    return Dot(graph.GetStartPosition(path) - car.Position, car.Forward) > 0;
+}
+
+// It was admitted, but somebody held it up before the line until its light was red.
+static bool HasLostGreen(const PathGraph& graph, const CarHashData& car, int path) {
+    return Stands(car) && car.HasState(CarHashData::IsIdle) && car.HasState(CarHashData::StopsAtLight) &&
+           IsBeforeLine(graph, car, path);
+}
+
+// Whether a car on a conflicting path has still to clear the point where the two meet. One that is abandoned, or has to wait
+// for its next green, blocks only where it stands. Where paths meet at a flat angle, a car is in the way well beyond the
+// point, and it may yet stop there.
 static bool Blocks(const TrafficCrossroads::Road& road, const CarHashData& other, const IntersectPathInfo& crossing,
                    const CarHashData& car) {
     const float reach = (other.Length + car.Width) * 0.5f + road.Config.SizeOffsetToIntersectPoint;
@@ -191,7 +203,8 @@ static bool Blocks(const TrafficCrossroads::Road& road, const CarHashData& other
     const bool takesPoint =
         other.HasState(CarHashData::IsAbandoned)
             ? Distance(other.Position, point) < reach
-            : other.DistanceToEnd + reach > Distance(point, road.Graph.GetEndPosition(crossing.IntersectedPathIndex));
+            : !HasLostGreen(road.Graph, other, crossing.IntersectedPathIndex) &&
+                  other.DistanceToEnd + reach > Distance(point, road.Graph.GetEndPosition(crossing.IntersectedPathIndex));
     return takesPoint || StandsOnWayOf(road.Graph, other, car);
 }
 
@@ -390,6 +403,26 @@ ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arriv
                     add(*claiming.Car);
         };
         if (const CarHashData* last = FindJamOn(road, exit, car.Length, others)) return {last->Entity, ObstacleType::JamCase_1};
+    }
+    return {};
+}
+
+ObstacleResult TrafficCrossroads::FindPassing(const Road& road, const CarHashData& car, int path) const {
+    if (!Stands(car) || !IsBeforeLine(road.Graph, car, path)) return {};
+    CarHashData starting = car;
+    starting.NextPathIndex = path;
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
+        const int conflicting = crossing.IntersectedPathIndex;
+        for (const CarHashData& other : road.Cars.On(conflicting)) {
+            // Of two that start together, or wait for each other, one has to go.
+            const bool letsGo = other.ObstacleEntity == car.Entity ||
+                                (path < conflicting && Stands(other) && IsBeforeLine(road.Graph, other, conflicting));
+            if (letsGo ? StandsOnWayOf(road.Graph, other, starting) : Blocks(road, other, crossing, starting))
+                return {other.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        }
+        for (const int entry : road.Graph.GetConnectedByPaths(conflicting))
+            if (const Gate* gate = GateOf(entry); gate && gate->IsOpen && gate->NextPath == conflicting)
+                return {gate->Car, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
     }
     return {};
 }

@@ -32,6 +32,8 @@ public:
     // Null when the path leads onto no crossing.
     const Gate* GateOf(int path) const { return gateOfPath_[path] < 0 ? nullptr : &gates_[gateOfPath_[path]]; }
     std::span<const Gate> Gates() const { return gates_; }
+    // For a car that was admitted, and stands just before the line. While it had red, others were let across its path.
+    TrafficObstacleUtils::ObstacleResult FindPassing(const Road& road, const CarHashData& car, int path) const;
     // Whether one more car of this length fits behind the crossing that a path leads over ...
     bool HasRoom(const Road& road, int path, float length) const;
     // ... or not even on the path itself.

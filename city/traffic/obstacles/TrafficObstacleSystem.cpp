@@ -279,6 +279,7 @@ struct TrafficObstacleSystem : System {
         if (!found.HasObstacle() && !road.RaycastMode) found = CheckPathForChangeLaneObstacle(road, car, path);
         if (!found.HasObstacle()) found = CheckNextPaths(road, car, path, approach);
         if (!found.HasObstacle()) found = CheckCrossroad(road, car, path, approach);
+        if (!found.HasObstacle()) found = crossroads_.FindPassing(road, car, path);
         if (!found.HasObstacle() && !road.RaycastMode) found = CheckForNeighbourPath(road, car, path, approach);
         if (!found.HasObstacle()) found = CheckForIntersectionPath(road, car, path);
         if (!found.HasObstacle()) found = TrafficBays::LetOut(road, car, path, approach);

@@ -235,6 +235,33 @@ TEST(TrafficObstacles, WhoHasLongWaitedForACarInTheCrossingKeepsItsTurn) {
     }
 }
 
+TEST(TrafficObstacles, WhoLosesItsGreenRightBeforeTheLineLetsOthersCrossMeanwhile) {
+    Crossing city;
+    LightState& light = city.Entities.Edit<LightHandlerComponent>(city.Roads.Light(city.WestToEast, LightState::Green)).State;
+    const auto limit = [&](Entity car, float speed) { city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = speed; };
+    const auto runUntil = [&](auto&& isThere) {
+        for (int frame = 0; frame < 1200 && !isThere(); ++frame) city.World.Frame();
+        ASSERT_TRUE(isThere());
+    };
+    const Entity held = city.Car(city.West, 80, 2);
+    limit(held, 2);
+    runUntil([&] { return city.PathOf(held) == city.WestToEast; });
+    light = LightState::Red;
+    const Entity crossing = city.Car(city.South, 65, 4);
+    limit(crossing, 4);
+    city.Send(crossing, city.SouthToNorth);
+    runUntil([&] { return city.Position(crossing).z > -4; });
+
+    // It stops in the middle.
+    limit(crossing, 0);
+    light = LightState::Green;
+    city.Run(5);
+    EXPECT_LT(city.Position(held).x, -12);
+    limit(crossing, 10);
+    runUntil([&] { return city.PathOf(held) == city.East; });
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(TrafficObstacles, ABusKeepsTheGroundThatItNeedsWhileItIsHeldUp) {
     for (const bool waitsForOwnLane : {true, false}) {
         TestCity city;
