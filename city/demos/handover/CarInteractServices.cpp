@@ -162,12 +162,22 @@ void PlayerCustomInteractSwitchCarServiceBase::ExitCar(SceneObject& exitPlayerCa
     if (addPlayerTag) MoveTag(exitPlayerCar, npcObj);
 }
 
-// Players have no buses, for example.
+bool PlayerCustomInteractSwitchCarServiceBase::CanEnter(const SceneObject& car) const {
+    const EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const Entity entity = EntityOf(car);
+    const auto* model = entities.TryGet<CarModelComponent>(entity);
+    return !entities.Has<TrafficTag>(entity) || HasPlayerCar(model ? model->Value : 0);
+}
+
 SceneObject* PlayerCustomInteractCarExampleService1::GetPlayerCar(int carModel) {
+    return HasPlayerCar(carModel) ? playerCarSpawner->Spawn(carModel, {.HasDriver = true}) : nullptr;
+}
+
+// Players have no buses, for example.
+bool PlayerCustomInteractCarExampleService1::HasPlayerCar(int carModel) const {
     const EntityManager& entities = DefaultWorldUtils::EntityManager();
     const auto* models = entities.TrySingle<PlayerCarCollectionReference>();
-    const bool isKnown = models && std::ranges::count(models->Config->AvailableIds, carModel) > 0;
-    return playerCarSpawner && isKnown ? playerCarSpawner->Spawn(carModel, {.HasDriver = true}) : nullptr;
+    return playerCarSpawner && models && std::ranges::count(models->Config->AvailableIds, carModel) > 0;
 }
 
 void PlayerCustomInteractCarExampleService1::Reset() {

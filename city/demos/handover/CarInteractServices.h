@@ -39,6 +39,9 @@ public:
     // The car to get into: the same one if it is the player's already. Null, and nothing has changed: the log says why.
     virtual SceneObject* ConvertCarBeforeEnter(SceneObject& enteredTrafficCar, SceneObject& enteredNPCObj);
     virtual void ExitCar(SceneObject& exitPlayerCar, SceneObject& npcObj);
+    virtual bool HasPlayerCar(int /*carModel*/) const { return true; }
+
+    bool CanEnter(const SceneObject& car) const;  // false: the player has no such model
 
 private:
     void AddPlayerTagToCar(const SceneObject& npc, const SceneObject& car) const;
@@ -50,6 +53,7 @@ public:
     Ref<PlayerCarSpawner> playerCarSpawner;
 
     SceneObject* GetPlayerCar(int carModel) override;
+    bool HasPlayerCar(int carModel) const override;
     void Reset();  // takes the scene's spawner, if it has none
 };
 

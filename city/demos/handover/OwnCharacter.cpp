@@ -128,10 +128,16 @@ struct OwnCharacterKeys : Component {
         if (!character) return;
         const bool drives = !character->Owner().IsActiveInHierarchy();
         move->text = drives ? "Drive" : "Run";
-        enter->SetActive(!drives && character->car);
-        talk->SetActive(!drives && talker && talker->pedestrianInteractable);
+        enter->SetActive(!drives && character->car && CanEnter(*character->car));
+        talk->SetActive(!drives && talker && talker->pedestrianInteractable && !talker->pedestrianInteractable->Activated());
         leave->SetActive(drives);
         brake->SetActive(drives);
+    }
+
+private:
+    static bool CanEnter(const SceneObject& car) {
+        const auto* service = PlayerCustomInteractSwitchCarServiceBase::InstanceIfExist();
+        return !service || service->CanEnter(car);
     }
 };
 COMPONENT(OwnCharacterKeys) {

@@ -137,6 +137,17 @@ TEST(CarHandover, KeepsTheSpeedOfACarInMotion) {
     }
 }
 
+TEST(CarHandover, OffersNoBusThatThePlayerCannotHave) {
+    Taker taker(Scenes[1]);
+    const auto& service = *taker.City.Stage().FindFirst<PlayerCustomInteractCarExampleService1>();
+    for (const bool isBus : {false, true}) {
+        const SceneObject* car =
+            taker.FindCar(0, 20, [&](const SceneObject& found) { return (ModelOf(found) == MeshNamed("Bus")) == isBus; });
+        ASSERT_TRUE(car);
+        EXPECT_EQ(service.CanEnter(*car), !isBus);
+    }
+}
+
 TEST(CarHandover, StaysOnFootWithoutACarToDrive) {
     const LogCapture log;
     Taker taker("Scenes/CarSwitch");
