@@ -49,7 +49,9 @@ void PlayerHybridInputControl::OnFrame() {
     ShowBraking(Owner(), entities.Has<HasDriverTag>(car) && (Handbrake || Throttle * speed < 0));
 }
 
-ComponentSet PlayerCarHybridComponent::GetComponentSet() const { return ComponentSet::Of<AliveTag, CarTag, PlayerTag>(); }
+ComponentSet PlayerCarHybridComponent::GetComponentSet() const {
+    return ComponentSet::Of<AliveTag, CarTag, PlayerTag, PlayerPhysicsShapeComponent>();
+}
 
 ComponentSet PlayerNpcHybridComponent::GetComponentSet() const {
     // Its gait is there for the sound of its steps, and its input for the crosshair and the band.

@@ -137,6 +137,23 @@ TEST(CarHandover, KeepsTheSpeedOfACarInMotion) {
     }
 }
 
+// Others go round a car only while they take it for one that stands.
+TEST(CarHandover, LeavesACarThatRollsToAStop) {
+    for (const char* scene : Scenes) {
+        SCOPED_TRACE(scene);
+        Taker taker(scene);
+        taker.Take(taker.FindCar(0, 0.05f));
+        const Ref<SceneObject> car = taker.Car();
+        ASSERT_TRUE(car);
+        car->Get<RigidBody>()->SetVelocity(car->Forward() * 5.0f);
+        taker.City.Run(0.1);
+        taker.Press(Key::E);
+        taker.City.Run(4);
+        const Entity entity = car->Get<IHybridEntityRef>()->RelatedEntity();
+        EXPECT_LT(Length(taker.City.Entities().Get<const VelocityComponent>(entity).Value), 0.1f);
+    }
+}
+
 TEST(CarHandover, OffersNoBusThatThePlayerCannotHave) {
     Taker taker(Scenes[1]);
     const auto& service = *taker.City.Stage().FindFirst<PlayerCustomInteractCarExampleService1>();
