@@ -60,6 +60,7 @@ Quat CarSlot::GetSpawnRotation() const { return LookRotation(Owner().Right() * s
 // --- all of a car ---
 
 void CarSlots::OnCreate() {
+    std::erase(carSlots, nullptr);  // a line of content that names no seat
     for (int i = 0; i < SlotCount(); ++i) {
         carSlots[i]->CarParent = Owner();
         carSlots[i]->Index = i;

@@ -7,6 +7,7 @@
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
 #include "city/vehicles/VehicleAuthoring.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -90,7 +91,10 @@ PlayerCarPresets MakePlayerCars(const TrafficCarPoolPreset& traffic, const Traff
     made.DrivingHulls.trafficEntityType = EntityType::HybridEntityScenePhysics;
     for (const CarSeats& model : seats.models) {
         const CarPrefabPair *car = Find(traffic, model.id), *driving = Find(drivingTraffic, model.id);
-        if (!car || !driving || !driving->HullPrefab) continue;
+        if (!car || !driving || !driving->HullPrefab) {
+            Log::Warning("{} has seats for '{}', which is no car of the traffic. Nobody can take one", seats.Name(), model.id);
+            continue;
+        }
         SceneObject& entity = EntityFor(*car->EntityPrefab);
         made.Cars.prefabDatas.push_back({.EntityPrefab = entity, .HullPrefab = HullFor(model)});
         made.DrivingHulls.prefabDatas.push_back(
