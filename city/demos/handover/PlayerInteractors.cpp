@@ -129,7 +129,9 @@ void PlayerInteractorExampleBase::OnFrame() {
     if (car && car->IsActiveInHierarchy() && ProcessUserInput()) EnterCar(*car);
 }
 
+// Within reach is what it gets out of. The car that was there may have gone back to the traffic, and soon drives elsewhere.
 void PlayerInteractorExampleBase::EnterCarNpcActionFinished(SceneObject& entered, SceneObject& npc) {
+    car = entered;
     npc.SetParent(&entered);
     npc.SetActive(false);
 }

@@ -134,6 +134,12 @@ TEST(CarHandover, KeepsTheSpeedOfACarInMotion) {
         taker.Press(Key::E);
         ASSERT_TRUE(taker.Car());
         EXPECT_NEAR(Dot(taker.Car()->Get<RigidBody>()->Velocity(), taker.Car()->Forward()), 10, 0.5f);
+
+        const Ref<SceneObject> car = taker.Car();
+        taker.Press(Key::E);
+        EXPECT_TRUE(taker.Character().IsActive());
+        taker.Press(Key::E);
+        EXPECT_EQ(taker.Car(), car.Get()) << "still within reach, as no ray says otherwise";
     }
 }
 
