@@ -1,6 +1,7 @@
 #include "city/crowd/PedestrianSkins.h"
 
 #include "city/core/CopyTransform.h"
+#include "city/core/SwitchedOff.h"
 #include "city/core/SystemTable.h"
 #include "city/crowd/baking/CrowdBaker.h"
 #include "city/crowd/graph/AnimatorGraph.h"
@@ -97,11 +98,6 @@ void InitializeLoaders(World& world, PedestrianSkinFactory& rigs) {
     for (RigLoaderBase* loader : {static_cast<RigLoaderBase*>(world.FindSystem<Loaders>())...}) {
         if (loader) loader->Initialize(rigs);
     }
-}
-
-template <typename... Tags>
-void AddSwitchedOff(EntityManager& entities, Entity entity) {
-    ((entities.Add<Tags>(entity), entities.Switch<Tags>(entity, false)), ...);
 }
 
 void AddHybridSkinComponents(EntityManager& entities, Entity pedestrian, bool hasPhysics) {

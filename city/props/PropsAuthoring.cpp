@@ -3,6 +3,7 @@
 #include "city/core/CollisionCategories.h"
 #include "city/core/CullPhysics.h"
 #include "city/core/GeneralSettings.h"
+#include "city/core/SwitchedOff.h"
 #include "city/graph/Components.h"
 #include "city/graph/SectionObjectAuthoring.h"
 #include "city/props/Components.h"
@@ -80,12 +81,6 @@ void AttachParts(EntityManager& entities, Entity prop, const std::vector<Entity>
              .Place = {whole.ToLocal(at->Position), Conjugate(whole.Rotation) * at->Rotation, at->Scale / whole.Scale}});
     }
     if (!attached.empty()) entities.AddBuffer<PropPartElement>(prop).Assign(attached);
-}
-
-template <typename... Tags>
-void AddSwitchedOff(EntityManager& entities, Entity prop) {
-    entities.Add(prop, ComponentSet::Of<Tags...>());
-    (entities.Switch<Tags>(prop, false), ...);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Health.h"
+#include "city/core/SwitchedOff.h"
 #include "city/pedestrians/Components.h"
 #include "engine/navigation/Navigation.h"
 #include "engine/scene/Describe.h"
@@ -33,11 +34,6 @@ COMPONENT(NpcGroundConfigAuthoring) {
 namespace {
 
 constexpr int InitialHealth = 4;
-
-template <typename... Tags>
-void AddSwitchedOff(EntityManager& entities, Entity body) {
-    ((entities.Add<Tags>(body), entities.Switch<Tags>(body, false)), ...);
-}
 
 // It plans its ways as pedestrians do, with their records and systems.
 void AddNavigation(EntityManager& entities, Entity body) {

@@ -2,6 +2,7 @@
 
 #include "city/core/CullPhysics.h"
 #include "city/core/EntityPools.h"
+#include "city/core/SwitchedOff.h"
 #include "city/crowd/Components.h"
 #include "city/crowd/PedestrianSkins.h"
 #include "engine/baking/Baker.h"
@@ -11,11 +12,6 @@
 namespace city {
 
 namespace {
-
-template <typename... Tags>
-void AddSwitchedOff(EntityManager& entities, Entity pedestrian) {
-    ((entities.Add<Tags>(pedestrian), entities.Switch<Tags>(pedestrian, false)), ...);
-}
 
 void FitBody(EntityManager& entities, Entity pedestrian, const MiscConversionSettings& people,
              const GeneralCoreSettingsData& world) {

@@ -2,6 +2,7 @@
 
 #include "city/core/CullPhysics.h"
 #include "city/core/DamageEvents.h"
+#include "city/core/SwitchedOff.h"
 #include "city/pedestrians/Configs.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/casts/TrafficCasts.h"
@@ -14,11 +15,6 @@
 namespace city::TrafficEntityBakingUtils {
 
 namespace {
-
-template <typename... Tags>
-void AddSwitchedOff(EntityManager& entities, Entity car) {
-    ((entities.Add<Tags>(car), entities.Switch<Tags>(car, false)), ...);
-}
 
 template <typename... Ts>
 void Choose(EntityManager& entities, Entity car, bool wanted) {
