@@ -1,6 +1,7 @@
 // What the two scenes with a character of their own need beside the examples: cars that keys drive, and words on the screen.
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/PedestrianSkinFactory.h"
+#include "city/core/SwitchedOff.h"
 #include "city/demos/handover/CarInteractServices.h"
 #include "city/demos/handover/PlayerInteractors.h"
 #include "city/npc/PedestrianInteractable.h"
@@ -9,7 +10,7 @@
 #include "city/run/CityBuilder.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/vehicles/ArcadeVehicleController.h"
-#include "city/vehicles/VehiclePhysics.h"
+#include "city/vehicles/KeySteering.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
@@ -18,23 +19,6 @@
 #include "engine/ui/Blocks.h"
 
 namespace city {
-
-namespace {
-
-// A key knows only all or nothing. So the faster the car, the less its wheels turn, or it would spin.
-float MostSteering(const ArcadeVehicleController& car) {
-    constexpr float Sideways = 7;  // m/s²
-    const CustomSteeringData steering = car.SteeringData();
-    const float speed = car.ForwardSpeed();
-    return std::min(std::atan2(steering.WheelBase * Sideways, speed * speed) / steering.MaxSteeringAngle, 1.0f);
-}
-
-template <typename... Tags>
-void AddSwitchedOff(EntityManager& entities, Entity entity) {
-    ((entities.Add<Tags>(entity), entities.Switch<Tags>(entity, false)), ...);
-}
-
-}  // namespace
 
 // Keys work the IVehicleInput of an arcade car. Its engine is heard while somebody drives.
 class KeyDrivenCar : public PlayerCarBehaviourExample {
@@ -72,7 +56,7 @@ private:
         constexpr float SoftThrottle = 0.5f;  // at all of its power the wheels would spin
         const float pedal = keys.Axis("Vertical"), change = GetStage().Time.Now().Delta / FullLock;
         const bool brakes = pedal * car_->ForwardSpeed() < 0, handbrake = keys.IsHeld(Key::Space);
-        const float wanted = keys.Axis("Horizontal") * MostSteering(*car_);
+        const float wanted = keys.Axis("Horizontal") * KeySteering(car_->SteeringData(), car_->ForwardSpeed());
         Steer(brakes ? pedal : pedal * SoftThrottle, input_->Steering + std::clamp(wanted - input_->Steering, -change, change),
               handbrake);
         ShowBraking(brakes || handbrake);

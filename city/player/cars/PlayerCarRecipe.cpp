@@ -6,6 +6,7 @@
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
+#include "city/vehicles/KeySteering.h"
 #include "city/vehicles/VehicleAuthoring.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
@@ -24,19 +25,14 @@ SceneObject& CopyOfTemplate(const SceneObject& original) {
     return stage.MakeTemplate(stage.Copy(original));
 }
 
-// A key knows only all or nothing. So the faster the car, the less its wheels turn, or it would fall over.
 void LimitSteering(const CarWheelAuthoring& layout, VehicleAuthoring& springs) {
-    constexpr float Sideways = 7;  // m/s²
     constexpr float Speeds[] = {0, 4, 6, 8, 11, 15, 20, 30};
-    const float wheelBase =
-        VehiclePhysics::SteeringOf({.Wheels = layout.wheels}, springs.MaxSteeringAngle, springs.RearSteering).WheelBase;
-    const auto shareAt = [&](float speed) {
-        return std::min(std::atan2(wheelBase * Sideways, speed * speed) / springs.MaxSteeringAngle, 1.0f);
-    };
+    const CustomSteeringData steering =
+        VehiclePhysics::SteeringOf({.Wheels = layout.wheels}, springs.MaxSteeringAngle, springs.RearSteering);
     std::vector<CurveKey> keys;
     for (const float speed : Speeds) {
-        const float slope = shareAt(speed + 0.5f) - shareAt(speed - 0.5f);
-        keys.push_back({speed, shareAt(speed), slope, slope});
+        const float slope = KeySteering(steering, speed + 0.5f) - KeySteering(steering, speed - 0.5f);
+        keys.push_back({speed, KeySteering(steering, speed), slope, slope});
     }
     springs.CustomSteeringLimit = true;
     springs.SteeringLimitCurve = Curve(std::move(keys));
