@@ -117,6 +117,7 @@ public:
     void Show(bool isShowing);
     bool CanShoot(const CarSlot& seat) const { return seat.NpcInCar() && seat.ShootingSlot; }
     void Shoot(const CarSlot& seat, const Vec3& direction);
+    void ShootAt(IShootTargetProvider* target);  // all who can; null: they stop
     void ResetIdleTime();
     void ForceHide();
 

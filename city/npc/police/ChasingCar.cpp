@@ -53,17 +53,7 @@ bool AiNpcCarBehaviour::IsNearAndSeen() const {
 void AiNpcCarBehaviour::OnFrame() {
     if (!CarSlots || CarSlots->TakenSeatsCount == 0) return;
     NpcCarBehaviour::OnFrame();
-    if (!IsCombatState) return;
-    const bool canShoot = IsNearAndSeen();
-    bool shoots = false;
-    for (const Ref<CarSlot>& seat : CarSlots->carSlots) {
-        if (!seat || !CanShoot(*seat)) continue;
-        const Vec3 from = seat->NpcInCar()->Transform().Position();
-        const Vec3 direction = canShoot ? shootTargetProvider_->GetShootDirection(from).value_or(Zero) : Zero;
-        shoots |= direction != Zero;
-        Shoot(*seat, direction);
-    }
-    if (shoots) ResetIdleTime();
+    if (IsCombatState) ShootAt(IsNearAndSeen() ? shootTargetProvider_ : nullptr);
 }
 
 // --- the car ---

@@ -1,4 +1,5 @@
 #include "city/npc/CarSlots.h"
+#include "city/npc/Controls.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -125,6 +126,18 @@ void NpcCarBehaviour::Show(bool isShowing) {
 
 void NpcCarBehaviour::Shoot(const CarSlot& seat, const Vec3& direction) {
     if (CanShoot(seat)) seat.NpcInCar()->Shoot(direction);
+}
+
+void NpcCarBehaviour::ShootAt(IShootTargetProvider* target) {
+    bool shoots = false;
+    for (const Ref<CarSlot>& seat : CarSlots->carSlots) {
+        if (!seat || !CanShoot(*seat)) continue;
+        const Vec3 from = seat->NpcInCar()->Transform().Position();
+        const Vec3 direction = target ? target->GetShootDirection(from).value_or(Zero) : Zero;
+        shoots |= direction != Zero;
+        Shoot(*seat, direction);
+    }
+    if (shoots) ResetIdleTime();
 }
 
 void NpcCarBehaviour::ResetIdleTime() {

@@ -112,15 +112,7 @@ SceneObject* EmptyInteractCarService::Exit(CarSlot&, std::string_view, const Vec
 
 void PlayerNpcCarBehaviour::OnFrame() {
     NpcCarBehaviour::OnFrame();
-    if (!targetProvider_ || !CarSlots || CarSlots->TakenSeatsCount == 0) return;
-    bool shoots = false;
-    for (const Ref<CarSlot>& seat : CarSlots->carSlots) {
-        if (!seat || !CanShoot(*seat)) continue;
-        const Vec3 direction = targetProvider_->GetShootDirection(seat->NpcInCar()->Transform().Position()).value_or(Zero);
-        shoots = LengthSquared(direction) >= 1e-10f;
-        Shoot(*seat, direction);
-    }
-    if (shoots) ResetIdleTime();
+    if (targetProvider_ && CarSlots && CarSlots->TakenSeatsCount > 0) ShootAt(targetProvider_);
 }
 
 }  // namespace city
