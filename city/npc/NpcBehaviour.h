@@ -145,6 +145,8 @@ public:
     void OnFrame() override;
 
 private:
+    float SpeedFactor() const;
+
     Ref<WalkingCapsule> characterController_;
     Ref<Animator> animator_;
     Ref<NpcBehaviourBase> npcBehaviour_;

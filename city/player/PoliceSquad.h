@@ -18,7 +18,6 @@ public:
 
     void Construct(PoliceNpcFactory* policeNpcFactory) { policeNpcFactory_ = policeNpcFactory; }
     void FindSpots(CityBuilder& city, const Vec3& player);  // free ones on the pavements
-    const std::vector<Ref<EnemyNpcBehaviourEntity>>& Officers() const { return squad_; }
 
     void OnStart() override;
     void OnFrame() override;

@@ -109,7 +109,7 @@ struct NpcBulletCollisionSystem : System {
 };
 SYSTEM(NpcBulletCollisionSystem).In<LateSimulationGroup>().After<TrafficBulletCollisionSystem>();
 
-// In place of the four above but the second: a ray finds whatever is solid, and a house stops the bullet's effect.
+// In place of the others, but for BulletLifeTimeSystem: a ray finds whatever is solid, and a house stops the bullet's effect.
 struct BulletRaycastSystem : System {
     Query<LocalTransform, const BulletComponent, const BulletStatsComponent, Touch<PooledEventTag>, Off<PooledEventTag>>
         bullets_{Required};

@@ -21,18 +21,21 @@ void NpcMotionBehaviour::OnCreate() {
     entity_ = Owner().Get<IHybridEntityRef>();
 }
 
+float NpcMotionBehaviour::SpeedFactor() const {
+    return isShooting_ && npcBehaviour_ ? std::max(npcBehaviour_->ReducationFactor(), 1.0f) : 1;
+}
+
 void NpcMotionBehaviour::OnStep() {
     if (!characterController_ || !characterController_->Enabled()) return;
     const float seconds = GetStage().Time.FixedStep;
     Vec3 way = ScenePhysics::Gravity() * seconds;
     if (characterController_->IsGrounded()) {
-        const float factor = isShooting_ && npcBehaviour_ ? std::max(npcBehaviour_->ReducationFactor(), 1.0f) : 1;
         const std::optional<Vec3> aim =
             shootTargetProvider_ ? shootTargetProvider_->GetShootDirection(Owner().Position()) : std::nullopt;
         const LocomotionStep step = Walk({.Aim = aim.value_or(Zero),
                                           .Way = input_ ? input_->MovementInput() : Zero,
                                           .Facing = Owner().Forward(),
-                                          .SpeedFactor = factor,
+                                          .SpeedFactor = SpeedFactor(),
                                           .Seconds = seconds},
                                          gait_);
         if (step.Rotation) Owner().SetRotation(*step.Rotation);
@@ -48,8 +51,7 @@ void NpcMotionBehaviour::OnFrame() {
     animator_->SetFloat("yInput", gait_.CurrentForwardLerp);
     animator_->SetFloat("xInput", gait_.CurrentSideLerp);
     isShooting_ = animator_->GetBool("IsAiming");
-    const float factor = isShooting_ && npcBehaviour_ ? std::max(npcBehaviour_->ReducationFactor(), 1.0f) : 1;
-    animator_->SetFloat("SpeedMultiplier", factor);
+    animator_->SetFloat("SpeedMultiplier", SpeedFactor());
 }
 
 }  // namespace city

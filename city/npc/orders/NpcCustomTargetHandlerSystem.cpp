@@ -1,6 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/npc/Components.h"
-#include "city/npc/orders/Steering.h"
+#include "city/npc/Steering.h"
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
 #include "engine/entities/System.h"

@@ -1,7 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Health.h"
 #include "city/npc/Components.h"
-#include "city/npc/orders/Steering.h"
+#include "city/npc/Steering.h"
 #include "city/pedestrians/Configs.h"
 #include "city/player/Components.h"
 #include "engine/entities/System.h"

@@ -2,6 +2,7 @@
 
 #include "city/core/Groups.h"
 #include "city/npc/CarSlots.h"
+#include "city/npc/Steering.h"
 
 namespace city {
 
@@ -16,11 +17,6 @@ Vec3 GetCarTargetPosition(const LocalToWorld& car, float width, const Vec3& posi
     const Vec3 way = Conjugate(car.Rotation) * (position - car.Position);
     const Vec3 door(std::copysign(width / 2 + FromCar, way.x), 0, std::clamp(way.z, -FromMiddle, FromMiddle));
     return Flat(car.Position + car.Rotation * door);
-}
-
-Vec2 WayTo(const Vec3& aim, const Vec3& position) {
-    const Vec3 way = Normalized(Flat(aim - position));
-    return {way.x, way.z};
 }
 
 }  // namespace
@@ -47,12 +43,12 @@ void MobEnterCarSystem::Walk(CommandBuffer& commands, Entity car) {
             input.MovingInput = {};  // who finds no seat stays there
             return commands.Add<NpcEnterCarTag>(member);
         }
-        input.MovingInput = WayTo(target, position);
+        input.MovingInput = InputTowards(position, target);
         if (DistanceSquared(agent.PathEndPosition, target) >= NewPathFromSQ) {
             agent.PathEndPosition = target;
             commands.Switch<UpdateNavTargetTag>(member, true);
         }
-        if (steering.HasSteeringTarget()) input.MovingInput = WayTo(steering.SteeringTargetValue, position);
+        if (steering.HasSteeringTarget()) input.MovingInput = InputTowards(position, steering.SteeringTargetValue);
     });
 }
 

@@ -149,9 +149,7 @@ void PlayerSession::LinkNpc(NpcBehaviourBase& npc, CharacterSessionData& charact
     for (const WeaponItem* weapon : Weapons(character)) types.push_back(weapon->WeaponType);
     if (!types.empty()) {
         if (Weapon* weapon = holder.InitializeWeapon(character.CurrentSelectedWeapon, types))
-            if (const auto* item =
-                    dynamic_cast<WeaponItem*>(TryToGetItem(character, EnumExtension::GetName(weapon->weaponType))))
-                weapon->CurrentAmmo = item->WeaponData.Ammo;
+            if (const WeaponItem* item = FindWeapon(character, weapon->weaponType)) weapon->CurrentAmmo = item->WeaponData.Ammo;
     }
     character.WorldNpcRef = npc;
 }
@@ -177,7 +175,7 @@ bool PlayerSession::SaveNpcData(const NpcBehaviourBase& targetNpc) {
     const Weapon* weapon = holder.CurrentWeapon();
     if (!weapon) {
         character->CurrentSelectedWeapon = WeaponType::Default;
-    } else if (auto* item = dynamic_cast<WeaponItem*>(TryToGetItem(*character, EnumExtension::GetName(weapon->weaponType)))) {
+    } else if (WeaponItem* item = FindWeapon(*character, weapon->weaponType)) {
         character->CurrentSelectedWeapon = weapon->weaponType;
         item->WeaponData.Ammo = weapon->CurrentAmmo;
     }

@@ -26,8 +26,8 @@ void PlayerScaryTriggerSystem::Initialize(PlayerSession& playerSession) {
 }
 
 void PlayerScaryTriggerSystem::OnUpdate() {
-    const GlobalSessionPlayerData& session = playerSession_->CurrentSessionData();
-    const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    GlobalSessionPlayerData& session = playerSession_->CurrentSessionData();
+    const CharacterSessionData* player = session.CurrentSelectedPlayer();
     if (onFoot_.Count() != 1 || !player || !player->WorldNpcRef) return;
     const Vec3 position = player->WorldNpcRef->Owner().Position();
     if (IsShooting(*player)) {
