@@ -1,8 +1,8 @@
 #pragma once
 
 #include "city/core/PedestrianRagdoll.h"
-#include "city/utility/ObjectPool.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/ObjectPool.h"
 #include "engine/scene/SerializableDictionary.h"
 
 namespace city {

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "city/utility/ObjectPool.h"
+#include "city/City.h"
+#include "engine/scene/ObjectPool.h"
 
 namespace city {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "city/utility/EnumMembers.h"
-#include "city/utility/ObjectPool.h"
+#include "engine/scene/ObjectPool.h"
 #include "engine/scene/SerializableDictionary.h"
 
 #include <map>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "city/utility/ObjectPool.h"
 #include "city/utility/SingletonSceneComponent.h"
 #include "engine/entities/Component.h"
 #include "engine/render/Effects.h"
+#include "engine/scene/ObjectPool.h"
 #include "engine/scene/SerializableDictionary.h"
 
 #include <map>

@@ -5,10 +5,13 @@
 
 #include <map>
 
+namespace engine {
+class ObjectPool;
+}
+
 namespace city {
 
 class GeneralSettingDataSimulation;
-class ObjectPool;
 
 class PoliceNpcInCarFactory : public NpcInCarFactoryBase {};
 

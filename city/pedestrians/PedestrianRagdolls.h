@@ -6,11 +6,11 @@
 // The bodies of the dead, as scene objects. Both components bind themselves as services of their scene.
 namespace engine {
 class Animator;
-}
+class ObjectPool;
+}  // namespace engine
 
 namespace city {
 
-class ObjectPool;
 class PedestrianSpawnerConfigHolder;
 
 struct IPedestrianRagdollFactory {

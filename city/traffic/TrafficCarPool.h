@@ -1,7 +1,7 @@
 #pragma once
 
 #include "city/traffic/Components.h"
-#include "city/utility/ObjectPool.h"
+#include "engine/scene/ObjectPool.h"
 
 #include <map>
 

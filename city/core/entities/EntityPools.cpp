@@ -2,7 +2,7 @@
 
 #include "city/core/Groups.h"
 #include "city/core/entities/PoolSystemBase.h"
-#include "city/utility/ObjectPool.h"
+#include "engine/scene/ObjectPool.h"
 
 namespace city {
 

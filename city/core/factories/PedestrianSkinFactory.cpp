@@ -1,8 +1,8 @@
 #include "city/core/PedestrianSkinFactory.h"
 
-#include "city/utility/PoolManager.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PoolManager.h"
 
 namespace city {
 

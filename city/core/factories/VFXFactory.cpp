@@ -1,12 +1,12 @@
 #include "city/core/VFXFactory.h"
 
 #include "city/utility/EnumMembers.h"
-#include "city/utility/PoolManager.h"
 #include "engine/base/Log.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
 namespace city {

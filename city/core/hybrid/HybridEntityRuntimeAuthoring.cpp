@@ -3,11 +3,11 @@
 #include "city/core/CopyTransform.h"
 #include "city/core/Groups.h"
 #include "city/core/entities/PoolSystemBase.h"
-#include "city/utility/ObjectPool.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/ObjectPool.h"
 
 namespace city {
 

@@ -2,8 +2,8 @@
 
 #include "city/core/HybridEntity.h"
 #include "city/npc/Seats.h"
-#include "city/utility/ObjectPool.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/ObjectPool.h"
 
 namespace city {
 

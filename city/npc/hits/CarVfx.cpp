@@ -6,11 +6,11 @@
 #include "city/core/VFXFactory.h"
 #include "city/npc/CarSlots.h"
 #include "city/sound/SoundManager.h"
-#include "city/utility/ObjectPool.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/World.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/ObjectPool.h"
 
 namespace city {
 

@@ -1,9 +1,9 @@
 #include "city/npc/NpcHitReaction.h"
 
 #include "city/core/RagdollBase.h"
-#include "city/utility/ObjectPool.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/ObjectPool.h"
 
 namespace city {
 

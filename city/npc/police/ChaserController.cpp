@@ -5,7 +5,6 @@
 #include "city/core/GeneralSettings.h"
 #include "city/core/Trackers.h"
 #include "city/graph/Components.h"
-#include "city/utility/PoolManager.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Query.h"
@@ -14,6 +13,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
 namespace city {

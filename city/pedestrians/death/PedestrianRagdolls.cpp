@@ -2,10 +2,10 @@
 
 #include "city/crowd/PedestrianSkins.h"
 #include "city/pedestrians/PedestrianSpawnerConfigHolder.h"
-#include "city/utility/PoolManager.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
 namespace city {

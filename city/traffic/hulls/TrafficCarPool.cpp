@@ -3,9 +3,9 @@
 #include "city/traffic/TrafficSettings.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "city/utility/EnumMembers.h"
-#include "city/utility/PoolManager.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PoolManager.h"
 
 namespace city {
 

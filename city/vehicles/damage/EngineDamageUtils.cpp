@@ -1,9 +1,9 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Trackers.h"
 #include "city/core/VFXFactory.h"
-#include "city/utility/PoolManager.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/Transforms.h"
+#include "engine/scene/PoolManager.h"
 
 namespace city::EngineDamageUtils {
 

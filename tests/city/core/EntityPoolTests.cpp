@@ -4,10 +4,10 @@
 #include "city/core/HashMapHelper.h"
 #include "city/core/Health.h"
 #include "city/core/Trackers.h"
-#include "city/utility/ObjectPool.h"
-#include "city/utility/PoolManager.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/scene/ObjectPool.h"
+#include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>

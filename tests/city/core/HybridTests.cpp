@@ -5,12 +5,12 @@
 #include "city/core/PedestrianSkinFactory.h"
 #include "city/core/SimpleTypedFactoryBase.h"
 #include "city/core/VFXFactory.h"
-#include "city/utility/PoolManager.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/scene/PoolManager.h"
 
 #include <gtest/gtest.h>
 

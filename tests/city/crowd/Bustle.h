@@ -4,10 +4,10 @@
 #include "city/crowd/CrowdSkinProviderSystem.h"
 #include "city/crowd/CrowdSquare.h"
 #include "city/crowd/PedestrianEntityRef.h"
-#include "city/utility/ObjectPool.h"
 #include "engine/base/Random.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/World.h"
+#include "engine/scene/ObjectPool.h"
 
 namespace city {
 

@@ -3,12 +3,12 @@
 #include "city/core/culling/CullSystems.h"
 #include "city/crowd/AnimationTables.h"
 #include "city/crowd/DummySkinAuthoring.h"
-#include "city/utility/PoolManager.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
 #include "engine/people/PersonClips.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PoolManager.h"
 
 namespace city {
 

@@ -1,12 +1,11 @@
 #pragma once
 
-#include "city/City.h"
 #include "engine/scene/SceneObject.h"
 
 #include <functional>
 #include <vector>
 
-namespace city {
+namespace engine {
 
 class ObjectPool;
 
@@ -66,4 +65,4 @@ SceneObject& Clone(SceneObject& prefab, bool autocreatepool = false, const std::
 
 }  // namespace ObjectPoolHelper
 
-}  // namespace city
+}  // namespace engine

@@ -1,13 +1,13 @@
-#include "city/utility/ObjectPool.h"
-#include "city/utility/PoolManager.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/ObjectPool.h"
+#include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-namespace city {
+namespace engine {
 namespace {
 
 using testing::ElementsAre;
@@ -135,4 +135,4 @@ TEST_F(Pools, OfTheSceneAreKnownToTheManager) {
 }
 
 }  // namespace
-}  // namespace city
+}  // namespace engine

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "city/utility/ObjectPool.h"
-#include "city/utility/SingletonSceneComponent.h"
+#include "engine/base/Peer.h"
+#include "engine/scene/ObjectPool.h"
 
 #include <unordered_map>
 
-namespace city {
+namespace engine {
 
 // Knows the pool of each template, and makes it when it is missing.
-class PoolManager : public SingletonSceneComponent<PoolManager> {
+class PoolManager final : public Component {
 public:
-    static PoolManager& Instance();
+    static PoolManager& Instance();  // the scene's own, or a new one
 
     ObjectPool* FindPool(const SceneObject& prefab) const;
     // A new one may grow, and makes its first copies when it starts: set `preInstantiateCount` right after this call.
@@ -23,8 +23,10 @@ public:
     void OnCreate() override;
 
 private:
+    static inline PerPeer<Ref<PoolManager>> instance_;
+
     std::unordered_map<int, Ref<ObjectPool>> poolMap_;  // by the template's InstanceId
     Ref<SceneObject> poolObjectsRoot_;
 };
 
-}  // namespace city
+}  // namespace engine

@@ -1,8 +1,7 @@
 // The cars that drive about. They stand on y = 0 and look along z; their middle is the origin.
-#include "city/City.h"
 #include "engine/render/Mesh.h"
 
-namespace city {
+namespace engine {
 
 namespace {
 
@@ -368,4 +367,4 @@ MESH("Lorry", Lorry);
 
 }  // namespace
 
-}  // namespace city
+}  // namespace engine

@@ -1,23 +1,24 @@
-#include "city/utility/PoolManager.h"
+#include "engine/scene/PoolManager.h"
 
-#include "city/utility/CustomDebug.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
-namespace city {
+namespace engine {
 
 COMPONENT(PoolManager) { field.Order(-10000); }
 
 PoolManager& PoolManager::Instance() {
-    if (PoolManager* manager = InstanceIfExist()) return *manager;
-    return Stage::Current().Create("PoolManager").Add<PoolManager>();
+    if (!*instance_) *instance_ = Stage::Current().Create("PoolManager").Add<PoolManager>();
+    return **instance_;
 }
 
 void PoolManager::OnCreate() {
-    SingletonSceneComponent::OnCreate();
+    if (!*instance_) *instance_ = this;
     for (ObjectPool* pool : Owner().GetAllInChildren<ObjectPool>()) {
-        if (!pool->prefab) CustomDebug::LogError("Missing prefab in pool : {}", pool->Name());
-        else if (FindPool(*pool->prefab)) CustomDebug::LogError("Duplicate : {}", pool->prefab->Name());
+        if (!pool->prefab) Log::Warning("The pool {} has no prefab, and stays empty", pool->Name());
+        else if (FindPool(*pool->prefab))
+            Log::Warning("The pool {} is for {}, which has one already", pool->Name(), pool->prefab->Name());
         else poolMap_[pool->prefab->InstanceId()] = pool;
     }
 }
@@ -56,4 +57,4 @@ SceneObject& PoolManager::PoolObjectsRoot() {
     return *poolObjectsRoot_;
 }
 
-}  // namespace city
+}  // namespace engine

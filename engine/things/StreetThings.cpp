@@ -1,9 +1,8 @@
 // Trees, traffic lights and whatever else stands about.
-#include "city/City.h"
 #include "engine/render/Material.h"
 #include "engine/render/Mesh.h"
 
-namespace city {
+namespace engine {
 
 namespace {
 
@@ -248,4 +247,4 @@ MESH("PedestrianLightPost", PedestrianLightPost);
 
 }  // namespace
 
-}  // namespace city
+}  // namespace engine

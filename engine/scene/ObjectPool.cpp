@@ -1,14 +1,14 @@
-#include "city/utility/ObjectPool.h"
+#include "engine/scene/ObjectPool.h"
 
-#include "city/utility/PoolManager.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
 #include <algorithm>
 #include <stdexcept>
 
-namespace city {
+namespace engine {
 
 COMPONENT(ObjectPool) {
     field("prefab", &ObjectPool::prefab);
@@ -95,4 +95,4 @@ SceneObject& ObjectPoolHelper::Clone(SceneObject& prefab, bool autocreatepool,
     return Stage::Current().Copy(prefab);
 }
 
-}  // namespace city
+}  // namespace engine

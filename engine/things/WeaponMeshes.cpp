@@ -1,9 +1,8 @@
 // What characters hold. The origin lies in the palm, z leads along the barrel and y to the sights.
-#include "city/City.h"
 #include "engine/render/Material.h"
 #include "engine/render/Mesh.h"
 
-namespace city {
+namespace engine {
 
 namespace {
 
@@ -139,4 +138,4 @@ MESH("TommyGun/far", FarTommyGun);
 
 }  // namespace
 
-}  // namespace city
+}  // namespace engine
