@@ -17,7 +17,13 @@ struct Packet;
 struct ServerSide;
 }  // namespace net
 
-inline constexpr double LongestSilence = 10;  // seconds; also the time that a client has to be admitted
+inline constexpr double LongestSilence = 10;  // seconds, unless the options say something else
+
+// What a client may send. Who sends more is closed.
+struct TrafficLimits {
+    int BytesPerSecond = 50'000, MessagesPerSecond = 500;
+    int LongestMessage = 50'000;  // bytes; at most what it may send in a second
+};
 
 // What both kinds have in common. A message without a handler, or whose handler throws, closes its connection.
 class Endpoint {
@@ -65,6 +71,7 @@ protected:
 
     std::unique_ptr<net::Transport> transport_;
     std::map<int, std::shared_ptr<NetworkConnection>> connections_;
+    double longestSilence_ = LongestSilence;
 
 private:
     virtual void Linked(int link, std::string address) = 0;
@@ -102,12 +109,12 @@ struct ListenOptions {
     int Port = 0;  // 0: a free one
     ServerKey Key;
     int MostConnections = 1000;
+    double LongestSilence = engine::LongestSilence;  // also the time that a client has to be admitted
+    TrafficLimits Limits;                            // of those that `SetLimits` doesn't name
 };
 
 class MessageServer final : public Endpoint {
 public:
-    // A client that sends more in a second is closed.
-    static constexpr int MostBytesPerSecond = 50'000, MostMessagesPerSecond = 500;
     enum class From : uint8_t { Admitted, Anybody };
 
     MessageServer();
@@ -126,7 +133,8 @@ public:
     // Until then only messages `From::Anybody` are taken from it, and not for long.
     void Admit(NetworkConnection& connection);
     Event<NetworkConnection&> OnAdmitted;
-    std::vector<NetworkConnection*> Admitted() const;  // those that are open, by id
+    void SetLimits(NetworkConnection& connection, const TrafficLimits& limits);  // as for another server, which is trusted
+    std::vector<NetworkConnection*> Admitted() const;                            // those that are open, by id
 
 private:
     friend class MessageClient;
@@ -144,6 +152,10 @@ struct ConnectOptions {
     // One of the two must be said. With any key, others can't listen in, but whoever sits on the way can pose as the server.
     std::string Key;
     bool TakesAnyKey = false;
+    double LongestSilence = engine::LongestSilence;
+    // Seconds. Pings set the clock, and tell the server that the client is still there: it must hear several in its own
+    // longest silence.
+    double PingInterval = 0.5;
 };
 
 class MessageClient final : public Endpoint {

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// Starts and stops this peer's server and client, and hears what happens to them. Games derive from it. Once started, its
-// object outlives the scenes. Hooks and handlers may stop it.
+// Starts and stops this peer's server and client, and hears what happens to them. Games derive from it. While one of them
+// runs, its object outlives the scenes; once stopped, it goes with the scene that is open. Hooks and handlers may stop it.
 class NetworkManager : public Component {
 public:
     // Read at each start.

@@ -54,7 +54,7 @@ ByteCounts Endpoint::Traffic() const { return transport_ ? transport_->Traffic()
 void Endpoint::Receive() {
     const double passed = Uptime() - std::exchange(lastReceive_, Uptime());
     for (const auto& [id, connection] : connections_) {
-        if (std::optional<net::Line::Limits>& allowed = connection->line_->Allowed) {
+        if (std::optional<net::Line::Allowance>& allowed = connection->line_->Allowed) {
             allowed->Bytes.Refill(passed);
             allowed->Messages.Refill(passed);
         }
@@ -67,7 +67,8 @@ void Endpoint::Receive() {
     }
     for (const auto& [id, connection] : connections_) {
         if (connection->IsLocal()) continue;
-        if (Uptime() - connection->line_->LastHeard > LongestSilence) connection->Close("nothing was heard for 10 s");
+        if (Uptime() - connection->line_->LastHeard > longestSilence_)
+            connection->Close(fmt::format("nothing was heard for {} s", longestSilence_));
         Tend(*connection);
     }
     ReceiveLocal();
@@ -93,7 +94,8 @@ void Endpoint::Take(const Packet& packet) {
     net::Line& line = *connection->line_;
     if (packet.What == Packet::Kind::Closed) return connection->Close("the connection was lost");
     if (line.Allowed && !line.Allowed->Bytes.Spend(static_cast<double>(packet.Data.size())))
-        return Refuse(*connection, "it sends more than 50 KB a second");
+        return Refuse(*connection,
+                      fmt::format("it sends more than {} KB a second", line.Allowed->Limits.BytesPerSecond / 1000));
     if (!line.Encryption) return;
     if (packet.What == Packet::Kind::Stream) return TakeStream(*connection, packet.Data);
     // A datagram may overtake the end of the handshake, and anybody on the way can make one up.
@@ -117,7 +119,8 @@ void Endpoint::HandleInbox(NetworkConnection& connection) {
 
 // Gives the number of bytes that made whole messages.
 size_t Endpoint::HandleAll(NetworkConnection& connection, ByteView framed) {
-    const size_t longest = connection.line_->Allowed ? MessageServer::MostBytesPerSecond : LongestFromServer;
+    const std::optional<net::Line::Allowance>& allowed = connection.line_->Allowed;
+    const size_t longest = allowed ? static_cast<size_t>(allowed->Limits.LongestMessage) : LongestFromServer;
     NetworkConnection* const outer = std::exchange(sender_, &connection);
     ByteView rest = framed;
     try {

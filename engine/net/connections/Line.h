@@ -9,13 +9,16 @@ namespace engine::net {
 
 // The working parts of a connection. In the stream and in a datagram alike, each message follows its length as a varint.
 struct Line {
-    struct Limits {
-        Budget Bytes{MessageServer::MostBytesPerSecond}, Messages{MessageServer::MostMessagesPerSecond};
+    struct Allowance {
+        explicit Allowance(const TrafficLimits& limits)
+            : Limits(limits), Bytes(limits.BytesPerSecond), Messages(limits.MessagesPerSecond) {}
+        TrafficLimits Limits;
+        Budget Bytes, Messages;
     };
 
     std::optional<Tls> Encryption;
-    Ref<NetworkConnection> Twin;  // instead: the other end, on a host
-    std::optional<Limits> Allowed;
+    Ref<NetworkConnection> Twin;       // instead: the other end, on a host
+    std::optional<Allowance> Allowed;  // none for what a server sends
     bool HasOpened = false;
     bool HasPinged = false;
     double Since = Uptime(), LastHeard = Uptime();

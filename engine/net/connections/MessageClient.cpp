@@ -23,7 +23,8 @@ bool MessageClient::Connect(const ConnectOptions& options) {
         return false;
     }
     expectedKey_ = options.Key.empty() ? std::nullopt : std::optional(options.Key);
-    *clock_ = {};
+    *clock_ = net::ServerClock(options.PingInterval);
+    longestSilence_ = options.LongestSilence;
     Add(1, options.Address);
     return true;
 }
@@ -31,7 +32,7 @@ bool MessageClient::Connect(const ConnectOptions& options) {
 void MessageClient::ConnectLocal(MessageServer& server) {
     Stop();
     server.ReceiveLocal();  // ends an earlier one
-    *clock_ = {};
+    *clock_ = net::ServerClock();
     NetworkConnection &here = Add(0, "127.0.0.1"), &there = server.Add(0, "127.0.0.1");
     here.line_->Twin = there;
     there.line_->Twin = here;

@@ -8,6 +8,7 @@ namespace engine {
 struct net::ServerSide {
     TlsContext Context;
     size_t MostConnections;
+    TrafficLimits Limits;
 };
 
 ServerKey ServerKey::Random() { return {Secrets::RandomBytes(32)}; }
@@ -30,7 +31,9 @@ MessageServer::~MessageServer() = default;
 bool MessageServer::Listen(const ListenOptions& options) {
     Stop();
     try {
-        side_.reset(new net::ServerSide{net::ServerContext(options.Key.Secret), static_cast<size_t>(options.MostConnections)});
+        side_.reset(new net::ServerSide{net::ServerContext(options.Key.Secret), static_cast<size_t>(options.MostConnections),
+                                        options.Limits});
+        longestSilence_ = options.LongestSilence;
         transport_ =
             WithConditions(net::HasLoopback() ? net::ListenOnLoopback(options.Port)
                                               : net::ListenOnUdp(options.Address, options.Port, options.MostConnections));
@@ -44,6 +47,12 @@ int MessageServer::Port() const { return transport_ ? transport_->Port() : 0; }
 
 void MessageServer::Admit(NetworkConnection& connection) {
     if (connection.IsOpen() && !std::exchange(connection.isAdmitted_, true)) OnAdmitted(connection);
+}
+
+void MessageServer::SetLimits(NetworkConnection& connection, const TrafficLimits& limits) {
+    if (connection.IsLocal()) return;
+    connection.line_->Allowed.emplace(limits);
+    if (transport_) transport_->Expect(connection.Id(), limits.BytesPerSecond);
 }
 
 std::vector<NetworkConnection*> MessageServer::Admitted() const {
@@ -61,12 +70,12 @@ void MessageServer::Linked(int link, std::string address) {
         return transport_->Send({net::Packet::Kind::Closed, link, {}});
     net::Line& line = *Add(link, std::move(address)).line_;
     line.Encryption.emplace(side_->Context);
-    line.Allowed.emplace();
+    line.Allowed.emplace(side_->Limits);
 }
 
 void MessageServer::Tend(NetworkConnection& connection) {
-    if (!connection.IsAdmitted() && Uptime() - connection.line_->Since > LongestSilence)
-        Refuse(connection, "it was not admitted within 10 s");
+    if (!connection.IsAdmitted() && Uptime() - connection.line_->Since > longestSilence_)
+        Refuse(connection, fmt::format("it was not admitted within {} s", longestSilence_));
 }
 
 void MessageServer::Ended(NetworkConnection& connection) {

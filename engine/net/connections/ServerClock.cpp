@@ -9,7 +9,7 @@ namespace engine::net {
 namespace {
 
 constexpr size_t Samples = 24;
-constexpr double FirstPingInterval = 0.05, PingInterval = 0.5;
+constexpr double FirstPingInterval = 0.05;
 // A smaller error is mended by letting the clock run this much faster or slower, so that it never steps back.
 constexpr double LargestSlewedError = 0.1, SlewRate = 0.1;
 
@@ -32,7 +32,7 @@ void ServerClock::Add(double sent, double serverTime, double received) {
 bool ServerClock::Advance(double now) {
     const double most = (now - std::exchange(now_, now)) * SlewRate;
     offset_ += std::clamp(target_ - offset_, -most, most);
-    if (samples_.empty() || now - lastPing_ < (samples_.size() < Samples ? FirstPingInterval : PingInterval)) return false;
+    if (samples_.empty() || now - lastPing_ < (samples_.size() < Samples ? FirstPingInterval : pingInterval_)) return false;
     lastPing_ = now;
     return true;
 }

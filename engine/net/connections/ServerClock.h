@@ -8,6 +8,8 @@ namespace engine::net {
 // and of those the median: so a long frame or a late packet changes nothing. Times are seconds.
 class ServerClock {
 public:
+    explicit ServerClock(double pingInterval = 0.5) : pingInterval_(pingInterval) {}
+
     void Add(double sent, double serverTime, double received);
     bool Advance(double now);  // true when a ping is due
 
@@ -19,6 +21,7 @@ private:
         double RoundTrip, Offset;
     };
     std::deque<Sample> samples_;
+    double pingInterval_;  // once the clock is set; before that it asks more often
     double offset_ = 0, target_ = 0, roundTrip_ = 0;
     double now_ = 0, lastPing_ = 0;
 };

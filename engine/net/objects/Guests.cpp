@@ -53,6 +53,7 @@ void ObjectServer::Stop() {
     isActive_ = isStopping_ = isLoading_ = false;
     session_.Tell("OnStopServer", &NetworkAuthenticator::OnStopServer);
     session_.Tell("OnStopServer", &NetworkManager::OnStopServer);
+    session_.ReleaseManager();
 }
 
 // Guests. Any hook may end a guest, a place or the server, so they are looked up anew after each.

@@ -5,11 +5,31 @@
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/objects/Session.h"
 
+#include <set>
+
 namespace engine {
 
 using detail::NetAddress;
 using net::Replica;
 using net::Session;
+
+namespace {
+
+#if CITY_CHECKS
+// An honest command may cross a change of owner, so this is no error.
+void ExplainOnce(const NetworkComponent& component, const detail::RemoteMethod& method) {
+    static std::set<const detail::RemoteMethod*> explained;
+    if (!explained.insert(&method).second) return;
+    if (method.What != detail::RemoteMethod::Kind::Command)
+        return Log::Warning("{} ({}) is not sent: only the server makes calls", method.Name, component.Name());
+    Log::Warning(
+        "{} ({}) is not sent: this client doesn't own the object. Let a component of the player send the command and name the "
+        "object in it, or have the server give it away with NetworkServer::SetOwner.",
+        method.Name, component.Name());
+}
+#endif
+
+}  // namespace
 
 NetworkComponent::NetworkComponent() = default;
 NetworkComponent::~NetworkComponent() = default;
@@ -47,7 +67,11 @@ bool NetworkComponent::CanSend(const detail::RemoteMethod& method, bool toOne) c
     if (method.What == Kind::Undeclared || (toOne && method.What != Kind::CallToOne))
         throw std::logic_error(fmt::format("{} sends a method that NETWORKED does not list as such", Type().Name));
     if (NetId() == 0 || GetReplica()->Now == Replica::Phase::Withdrawn) return false;
-    return method.What == Kind::Command ? hasAuthority() : isServer();
+    const bool may = method.What == Kind::Command ? hasAuthority() : isServer();
+#if CITY_CHECKS
+    if (!may) ExplainOnce(*this, method);
+#endif
+    return may;
 }
 
 void NetworkComponent::Post(const detail::RemoteMethod& method, NetworkConnection* client, ByteView arguments) const {

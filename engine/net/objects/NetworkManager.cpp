@@ -30,7 +30,6 @@ bool TakeOver(NetworkManager& manager) {
         return false;
     }
     Session::Current().Manager = manager;
-    manager.GetStage().Keep(manager.Owner());
     return true;
 }
 

@@ -73,6 +73,7 @@ void ObjectClient::Ended(const std::string& reason) {
     session_.Tell("OnStopClient", &NetworkAuthenticator::OnStopClient);
     session_.Tell("OnClientDisconnect", [&](NetworkManager& manager) { manager.OnClientDisconnect(reason); });
     session_.Tell("OnStopClient", &NetworkManager::OnStopClient);
+    session_.ReleaseManager();
 }
 
 // Scenes and places

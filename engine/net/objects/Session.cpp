@@ -60,6 +60,11 @@ Session::Session(Stage& stage) : stage_(stage) {
         if (Server.IsActive()) Server.SpawnSceneObjects();
         else if (Client.IsActive()) Client.HideSceneObjects();
     });
+    stage.OnSceneUnloading.Add([this](const Scene& scene) {
+        if (!Manager || Manager->Owner().GetScene() != &scene || !(Server.IsActive() || Client.IsActive())) return;
+        stage_.Keep(Manager->Owner());
+        hasKeptManager_ = true;
+    });
 }
 
 Session::~Session() { *current = nullptr; }
@@ -69,6 +74,11 @@ Session* Session::FindCurrent() { return *current; }
 Session& Session::Current() {
     if (!*current) Stage::Current().GetServices().Bind<Session>(std::make_unique<Session>(Stage::Current()));
     return **current;
+}
+
+void Session::ReleaseManager() {
+    if (Server.IsActive() || Client.IsActive() || !std::exchange(hasKeptManager_, false) || !Manager) return;
+    stage_.MoveToScene(Manager->Owner(), stage_.ActiveScene());
 }
 
 NetworkAuthenticator* Session::Authenticator() const {

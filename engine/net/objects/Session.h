@@ -161,9 +161,12 @@ public:
     ObjectServer Server{*this};
     ObjectClient Client{*this};
 
+    void ReleaseManager();  // once both halves have stopped
+
 private:
     Stage& stage_;
-    Ref<SceneObject> nursery_;  // a template, below which copies sleep
+    bool hasKeptManager_ = false;  // its scene has gone
+    Ref<SceneObject> nursery_;     // a template, below which copies sleep
 };
 
 // The method that an invocation names; null when its component is gone on this peer. Throws BadMessage for a wrong one.

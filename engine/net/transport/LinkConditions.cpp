@@ -72,6 +72,7 @@ public:
     }
     void Flush() override { SendUntil(Uptime()); }
     int Port() const override { return inner_->Port(); }
+    void Expect(int link, double bytesPerSecond) override { inner_->Expect(link, bytesPerSecond); }
     ByteCounts Traffic() override { return inner_->Traffic(); }
 
 private:

@@ -34,6 +34,7 @@ public:
     virtual void Send(Packet packet) = 0;
     virtual void Flush() = 0;
     virtual int Port() const = 0;
+    virtual void Expect(int /*link*/, double /*bytesPerSecond*/) {}  // so much, and not the usual amount
     virtual ByteCounts Traffic() { return {}; }
 };
 

@@ -110,6 +110,12 @@ public:
 
     void Flush() override { enet_host_flush(host_); }
     int Port() const override { return host_->address.port; }
+    void Expect(int link, double bytesPerSecond) override {
+        constexpr double ShareOfHeadersAndRepeats = 10;
+        const auto found = links_.find(link);
+        if (found != links_.end())
+            SlotOf(*found->second).Raw = Budget(std::max(MostRawBytesPerSecond, ShareOfHeadersAndRepeats * bytesPerSecond));
+    }
 
     // Takes over ENet's counts, which would soon overflow, and sets them to 0.
     ByteCounts Traffic() override {

@@ -1,3 +1,4 @@
+#include "engine/base/Uptime.h"
 #include "engine/net/transport/Tls.h"
 #include "engine/net/transport/Transport.h"
 #include "tests/engine/net/Fuzzer.h"
@@ -197,6 +198,50 @@ TEST(Connections, CarryLongMessagesWithoutObjects) {
     const LogCapture log;
     EXPECT_FALSE(MessageServer().Listen({.Port = server.Port(), .Key = ServerKey::Random()}));
     EXPECT_TRUE(log.Contains("Cannot serve"));
+}
+
+TEST(Connections, HaveLimitsOfTheirOwn) {
+    const Loopback loopback;
+    MessageServer server;
+    MessageClient hasty, patient;
+    server.Listen({.Key = ServerKey::Random()});
+    hasty.Connect({.Port = server.Port(), .TakesAnyKey = true, .LongestSilence = 3});
+    patient.Connect({.Port = server.Port(), .TakesAnyKey = true, .PingInterval = 4});
+    const auto run = [&](double seconds, bool serverAnswers) {
+        for (long frame = std::lround(seconds * 60); frame > 0; --frame) {
+            AdvanceUptime(1 / 60.0);
+            if (serverAnswers) server.Receive(), server.Flush();
+            for (MessageClient* client : {&hasty, &patient}) client->Receive(), client->Flush();
+        }
+    };
+    run(0.2, true);
+
+    // A server that is trusted may send more, and longer messages.
+    const LogCapture log;
+    size_t longest = 0;
+    server.Handle<net::SpawnMessage>(
+        nullptr, [&](NetworkConnection&, const auto& message) { longest = std::max(longest, message.Records.View.size()); },
+        MessageServer::From::Anybody);
+    server.Handle<net::DestroyMessage>(
+        nullptr,
+        [&](NetworkConnection& guest, const auto&) {
+            server.SetLimits(guest, {.BytesPerSecond = 2'000'000, .MessagesPerSecond = 5000, .LongestMessage = 1'000'000});
+        },
+        MessageServer::From::Anybody);
+    hasty.Send(net::DestroyMessage{1});
+    run(0.1, true);
+    hasty.Send(net::SpawnMessage{{Bytes(400'000, 7)}});
+    run(0.2, true);
+    EXPECT_TRUE(longest == 400'000 && hasty.IsConnected());
+
+    run(2.9, false);
+    EXPECT_TRUE(hasty.IsConnected());
+    run(0.2, false);
+    EXPECT_FALSE(hasty.IsConnected());
+    run(6.5, false);
+    EXPECT_TRUE(patient.IsConnected());
+    run(0.5, false);
+    EXPECT_FALSE(patient.IsConnected());
 }
 
 TEST(Connections, OneAddressCannotTakeEveryPlace) {

@@ -268,6 +268,29 @@ TEST(Manager, AClientStopsInItsOwnHandlerAndThenHosts) {
     }
 }
 
+TEST(Manager, OutlivesItsSceneOnlyWhileItRuns) {
+    TestNetwork network;
+    network.Add("Server").Do([] {
+        Stage& stage = Stage::Current();
+        const auto open = [&](std::string name) {
+            stage.UnloadAllScenesNow();
+            stage.SetActiveScene(stage.CreateScene(std::move(name)));
+        };
+        for (const bool stopsInTime : {true, false, true, false}) {
+            open("Arena");
+            auto& manager = stage.Create("Manager").Add<NetworkManager>();
+            manager.port = 0;
+            ASSERT_TRUE(manager.StartServer());
+            if (stopsInTime) manager.StopServer();
+            open("Menu");
+            EXPECT_EQ(stage.FindAll<NetworkManager>().size(), stopsInTime ? 0u : 1u);
+            if (!stopsInTime) NetworkManager::Active()->StopServer();
+        }
+        open("Menu");
+        EXPECT_TRUE(stage.FindAll<NetworkManager>().empty());
+    });
+}
+
 TEST(Manager, ARefusedClientHearsTheAnswerFirst) {
     for (const auto over : {TestNetwork::Over::Loopback, TestNetwork::Over::Sockets}) {
         TestGame game(over);
