@@ -5,12 +5,12 @@
 #include "engine/play/Play.h"
 #include "engine/scene/Application.h"
 #include "engine/storage/DataFiles.h"
+#include "game/screens/PlayerText.h"
+#include "game/world/CustomNetAuthenticator.h"
+#include "game/world/CustomNetManager.h"
+#include "game/world/Instance.h"
 #include "game/world/commands/JoinFile.h"
 #include "game/world/session/AccountFile.h"
-#include "game/world/session/CustomNetAuthenticator.h"
-#include "game/world/session/CustomNetManager.h"
-#include "game/world/session/Instance.h"
-#include "game/world/session/PlayerText.h"
 
 namespace game {
 

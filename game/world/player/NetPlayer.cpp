@@ -1,26 +1,18 @@
-#include "game/world/player/NetPlayer.h"
+#include "game/world/NetPlayer.h"
 
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
 #include "engine/net/Network.h"
 #include "engine/net/Networked.h"
 #include "engine/ui/Elements.h"
-#include "game/world/bots/PlayerAI.h"
-#include "game/world/combat/Health.h"
-#include "game/world/items/PlayerInventoryModule.h"
-#include "game/world/player/ExperienceManager.h"
-#include "game/world/player/Nameplate.h"
-#include "game/world/player/TPController.h"
-#include "game/world/session/Instance.h"
-#include "game/world/session/MSClient.h"
-#include "game/world/session/PlayerText.h"
+#include "game/screens/Attention.h"
+#include "game/screens/PlayerText.h"
+#include "game/screens/WorldLabel.h"
+#include "game/world/Instance.h"
 
 namespace game {
 
-COMPONENT(NetPlayer) {
-    field("playerInventory", &NetPlayer::playerInventory);
-    field("nameplate", &NetPlayer::nameplate);
-}
+COMPONENT(NetPlayer) { field("nameplate", &NetPlayer::nameplate); }
 NETWORKED(NetPlayer, "NetPlayer") {
     net.Variable(&NetPlayer::id);
     net.Variable(&NetPlayer::username);
@@ -33,11 +25,14 @@ NETWORKED(NetPlayer, "NetPlayer") {
 
 namespace {
 
-// The account may be back already with a new player, and a bot may have any id.
+// The account may be back already with a new player.
 bool IsListed(const std::map<int32_t, Ref<NetPlayer>>& players, const NetPlayer& player) {
     const auto found = players.find(player.id);
     return found != players.end() && (found->second == &player || !found->second);
 }
+
+// Stops at the ends of the type's range.
+int32_t Sum(int32_t a, int32_t b) { return static_cast<int32_t>(std::clamp<int64_t>(int64_t{a} + b, INT32_MIN, INT32_MAX)); }
 
 }  // namespace
 
@@ -45,57 +40,64 @@ bool IsListed(const std::map<int32_t, Ref<NetPlayer>>& players, const NetPlayer&
 
 void NetPlayer::OnStartLocalPlayer() {
     *LocalNetPlayer = this;
-    MSClient::SetState(MSClient::NetworkState::InGame);
-    TPCameraController::LockCursor(true);
+    Attention::SetPlaying(true);
+    OnLocalPlayerStarted->Raise();
 }
 
 void NetPlayer::OnStart() {
-    const Health* health = Owner().Get<Health>();
-    isDead_ = health && health->isDeath;
-    if (!IsBot()) SetUpAsPlayer();
-    else if (playerInventory) playerInventory->SetEnabled(false);
-    Log::Information("Is Dead:{}", isDead_ ? "True" : "False");
-
-    if (nameplate && isClient()) nameplate->Write(username, status == DeveloperStatus);
-    ShowFloatingUI(isClient());  // a host also has the players of other instances
+    if (!IsBot()) (*onlinePlayers)[id] = this;
+    if (!nameplate) return;
+    if (isLocalPlayer()) return Destroy(&nameplate->Owner());
+    const char* const developer = status == DeveloperStatus ? "\n<color=#6ab04c><developer></color>" : "";
+    nameplate->label->text = ui::Harmless(*username) + developer;
+    ShowNameplate();
 }
 
-bool NetPlayer::IsBot() const {
-    const PlayerAI* ai = Owner().Get<PlayerAI>();
-    return ai && ai->isSetAsAi;
-}
-
-void NetPlayer::SetUpAsPlayer() {
-    (*onlinePlayers)[id] = this;
-    if (!isLocalPlayer()) return Destroy(Owner().Get<TPCharacterController>());
-
-    if (nameplate) Destroy(&nameplate->Owner());
-    if (PlayerAI* ai = Owner().Get<PlayerAI>(); ai && !username->empty()) ai->SetEnabled(false);
-    const ExperienceManager* experience = Owner().Get<ExperienceManager>();
-    if (experience && experience->ExperienceUI) experience->ExperienceUI->SetActive(true);
-}
-
-void NetPlayer::ShowFloatingUI(bool shows) {
-    if (const Health* health = Owner().Get<Health>(); health && health->HealthCanvas) health->HealthCanvas->SetActive(shows);
-    if (nameplate) nameplate->Owner().SetActive(shows && !IsBot());
+// A host also has the players of other instances.
+void NetPlayer::ShowNameplate() {
+    if (nameplate) nameplate->Owner().SetActive(isClient() && !IsBot() && !isDead_);
 }
 
 void NetPlayer::OnDestroy() {
     if (IsListed(*onlinePlayers, *this)) onlinePlayers->erase(id);
     if (*LocalNetPlayer == this) *LocalNetPlayer = nullptr;
-    if (isLocalPlayer()) TPCameraController::LockCursor(false);
+    if (isLocalPlayer()) Attention::SetPlaying(false);
     if (instance && NetworkServer::IsActive() && IsListed(instance->players, *this)) instance->RemovePlayer(id);
 }
 
 void NetPlayer::SetDead(bool isDead) {
     if (std::exchange(isDead_, isDead) == isDead) return;
     if (isDead) Log::Information("You have died");
-    ShowFloatingUI(!isDead && isClient());
+    ShowNameplate();
+}
+
+// The account
+
+void NetPlayer::Restore(const Account& account) {
+    id = account.Id;
+    username = account.Username;
+    status = account.Status;
+    funds = account.Funds;
+    experiencePoints = account.ExperiencePoints;
+}
+
+void NetPlayer::Save(Account& account) const {
+    account.Funds = funds;
+    account.ExperiencePoints = experiencePoints;
+}
+
+void NetPlayer::Earn(int32_t amount) {
+    if (isServer() && amount > 0) funds = Sum(funds, amount);
+}
+
+bool NetPlayer::Pay(int32_t amount) {
+    if (!isServer() || amount < 0 || amount > funds) return false;
+    funds = funds - amount;
+    return true;
 }
 
 void NetPlayer::SetExperience(int32_t xp) {
-    if (isServer())
-        experiencePoints = static_cast<int32_t>(std::clamp<int64_t>(int64_t{xp} + experiencePoints, INT32_MIN, INT32_MAX));
+    if (isServer()) experiencePoints = Sum(experiencePoints, xp);
 }
 
 // Chat

@@ -7,7 +7,7 @@
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
-#include "game/world/items/PlayerInventoryModule.h"
+#include "game/screens/Attention.h"
 
 namespace game {
 
@@ -23,11 +23,6 @@ PerPeer<Ref<OrbitCamera>> orbit;
 
 }  // namespace
 
-void TPCameraController::LockCursor(bool locks) {
-    Input::Current().CursorLocked = locks;
-    Input::Current().CursorVisible = !locks;
-}
-
 void TPCameraController::ResetAxis() {
     if (!*orbit) return;
     (*orbit)->verticalAxis = 0.5f;
@@ -39,8 +34,7 @@ void TPCameraController::OnCreate() { *orbit = Owner().Get<OrbitCamera>(); }
 void TPCameraController::OnFrame() {
     const Input& input = Input::Current();
     OrbitCamera* camera = orbit->Get();
-    const bool isWindowOpen = !input.CursorLocked || *PlayerInventoryModule::inMenu;
-    if (!NetworkClient::LocalPlayer() || !camera || !camera->lookAt || isWindowOpen) return;
+    if (!NetworkClient::LocalPlayer() || !camera || !camera->lookAt || !Attention::IsFree()) return;
     camera->verticalAxis += input.MouseMotion().y * mouseSensitivity / -100;
     camera->horizontalAxis += input.MouseMotion().x * mouseSensitivity;
 }
@@ -56,9 +50,12 @@ void TPCharacterController::Init() {
     }
 }
 
+void TPCharacterController::OnStart() {
+    if (!isLocalPlayer()) Destroy(this);
+}
+
 void TPCharacterController::OnFrame() {
     constexpr float Speed = 6;
-    if (!isLocalPlayer()) return;
     if (!capsule_) Init();
     const Input& input = Input::Current();
     const Vec2 way(input.Axis(Key::A, Key::D), input.Axis(Key::S, Key::W));

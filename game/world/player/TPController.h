@@ -16,8 +16,6 @@ class TPCameraController final : public Component {
 public:
     float mouseSensitivity = 0.9f;  // degrees a pixel
 
-    // Every window that needs the mouse frees it by this, and locks it again when it closes.
-    static void LockCursor(bool locks);
     static void ResetAxis();
 
     void OnCreate() override;
@@ -29,6 +27,7 @@ class TPCharacterController final : public NetworkComponent {
 public:
     Ref<SceneObject> lookAt;
 
+    void OnStart() override;
     void OnFrame() override;
 
 private:

@@ -1,9 +1,9 @@
 #include "game/world/session/AccountFile.h"
 
-#include "engine/base/Json.h"
+#include "engine/base/Log.h"
 #include "engine/hosting/Secrets.h"
 #include "engine/storage/DataFiles.h"
-#include "game/world/session/PlayerText.h"
+#include "game/screens/PlayerText.h"
 
 #include <set>
 
@@ -33,8 +33,14 @@ Account AccountOf(const Json& record) {
     };
     const std::string username = record["username"].AsText().value_or("");
     if (!IsName(username)) Fail("\"username\" takes 1 to 32 printable characters");
-    return {number("id", 1, 1'000'000'000), username, static_cast<uint8_t>(number("status", 0, UINT8_MAX)),
-            number("funds", 0, INT32_MAX), number("experiencePoints", 0, INT32_MAX)};
+    return {.Id = number("id", 1, 1'000'000'000),
+            .Username = username,
+            .Status = static_cast<uint8_t>(number("status", 0, UINT8_MAX)),
+            .Funds = number("funds", 0, INT32_MAX),
+            .ExperiencePoints = number("experiencePoints", 0, INT32_MAX),
+            .Nutrition = record["nutrition"].IsNull() ? Account().Nutrition : number("nutrition", 0, INT32_MAX),
+            .OwnsProperty = record["ownsProperty"].AsBool().value_or(false),
+            .Slots = record["slots"].AsText().value_or("")};
 }
 
 Json NewRecord(int id) {
@@ -44,32 +50,50 @@ Json NewRecord(int id) {
 
 }  // namespace
 
-AccountFile::AccountFile(int atLeast) {
-    std::vector<Json> records = ReadRecords();
+AccountFile::AccountFile(int atLeast) : records_(ReadRecords()) {
     std::set<int32_t> ids{0};
-    for (const Json& record : records) {
+    for (const Json& record : records_) {
         if (const int32_t id = AccountOf(record).Id; !ids.insert(id).second)
             Fail(fmt::format("two accounts have the id {}", id));
     }
-    for (int id = *ids.rbegin() + 1; std::ssize(records) < atLeast; ++id) records.push_back(NewRecord(id));
+    for (int id = *ids.rbegin() + 1; std::ssize(records_) < atLeast; ++id) records_.push_back(NewRecord(id));
 
     const std::optional<std::string> key = Secrets::KeyFile("world/tokens.key");
     if (!key) Fail("the key of its tokens cannot be kept");
     bool hasChanged = false;
-    for (Json& record : records) {
+    for (Json& record : records_) {
         if (!record["salt"].AsText()) record.Set("salt", Secrets::RandomToken(SaltBytes)), hasChanged = true;
         const Account account = AccountOf(record);
         const std::string salt = fmt::format("{} {}", account.Id, *record["salt"].AsText());
         entries_.push_back({account, Secrets::ToHex(Secrets::Pbkdf2Sha1(*key, salt, /*iterations=*/1, /*length=*/20))});
         byHash_[Secrets::Sha256(entries_.back().Token)] = entries_.size() - 1;
     }
-    if (hasChanged && !DataFiles::Write(FileName, Json::Array(std::move(records)).Write(Json::Layout::Indented) + "\n"))
-        Fail("it cannot be written");
+    if (hasChanged && !Write()) Fail("it cannot be written");
+}
+
+bool AccountFile::Write() const {
+    return DataFiles::Write(FileName, Json::Array(records_).Write(Json::Layout::Indented) + "\n");
 }
 
 void AccountFile::Find(const std::string& token, Answer answer) {
     const auto found = byHash_.find(Secrets::Sha256(token));
     answer(found == byHash_.end() ? std::nullopt : std::optional(entries_[found->second].Account));
+}
+
+void AccountFile::Save(const Account& account) {
+    const auto entry = std::ranges::find(entries_, account.Id, [](const Entry& each) { return each.Account.Id; });
+    if (entry == entries_.end()) return;
+    entry->Account = account;
+    Json& record = records_[static_cast<size_t>(entry - entries_.begin())];
+    record.Set("funds", account.Funds);
+    record.Set("experiencePoints", account.ExperiencePoints);
+    record.Set("nutrition", account.Nutrition);
+    record.Set("ownsProperty", account.OwnsProperty);
+    record.Set("slots", account.Slots);
+}
+
+void AccountFile::Flush() {
+    if (!Write()) Log::Error("{} cannot be written. What the players earn is lost when this server ends.", FileName);
 }
 
 }  // namespace game

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "game/world/session/Accounts.h"
+#include "engine/base/Json.h"
+#include "game/world/Accounts.h"
 
 #include <map>
 #include <vector>
@@ -23,9 +24,14 @@ public:
 
     const std::vector<Entry>& Entries() const { return entries_; }
     void Find(const std::string& token, Answer answer) override;
+    void Save(const Account& account) override;
+    void Flush() override;
 
 private:
-    std::vector<Entry> entries_;
+    bool Write() const;
+
+    std::vector<Json> records_;             // as they stand in the file, with what else somebody wrote into them
+    std::vector<Entry> entries_;            // in the same order
     std::map<std::string, size_t> byHash_;  // of the token, so that the time of a search tells nothing about it
 };
 

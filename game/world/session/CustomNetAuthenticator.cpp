@@ -1,9 +1,9 @@
-#include "game/world/session/CustomNetAuthenticator.h"
+#include "game/world/CustomNetAuthenticator.h"
 
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
-#include "game/world/session/Instance.h"
-#include "game/world/session/PlayerText.h"
+#include "game/screens/PlayerText.h"
+#include "game/world/Instance.h"
 
 #include <set>
 
@@ -26,7 +26,7 @@ uint8_t CodeFor(const Account& account, const std::string& instanceName) {
         instances.insert(name);
     }
     int seated = 0;
-    for (const NetworkConnection* client : NetworkServer::Messages().Admitted()) {
+    for (NetworkConnection* client : NetworkServer::Messages().Admitted()) {
         const Admission* other = Admission::Of(*client);
         if (!other) continue;
         if (other->Account.Id == account.Id) return Authenticator::AlreadyPlaying;
@@ -39,7 +39,7 @@ uint8_t CodeFor(const Account& account, const std::string& instanceName) {
 
 }  // namespace
 
-const Admission* Admission::Of(const NetworkConnection& client) { return std::any_cast<Admission>(&client.Data); }
+Admission* Admission::Of(NetworkConnection& client) { return std::any_cast<Admission>(&client.Data); }
 
 std::string CustomNetAuthenticator::Explain(uint8_t code) {
     switch (code) {

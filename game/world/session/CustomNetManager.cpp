@@ -1,12 +1,10 @@
-#include "game/world/session/CustomNetManager.h"
+#include "game/world/CustomNetManager.h"
 
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
-#include "game/world/player/NetPlayer.h"
-#include "game/world/session/CustomNetAuthenticator.h"
-#include "game/world/session/Instance.h"
-#include "game/world/session/MSClient.h"
-#include "game/world/vehicles/PlayerInteraction.h"
+#include "engine/scene/Stage.h"
+#include "game/world/CustomNetAuthenticator.h"
+#include "game/world/Instance.h"
 
 namespace game {
 
@@ -14,23 +12,6 @@ COMPONENT(CustomNetManager) {
     field.Base<NetworkManager>();
     field("instancePrefab", &CustomNetManager::instancePrefab).Help("Is copied for each instance");
 }
-
-namespace {
-
-NetPlayer& MakePlayer(const SceneObject& prefab, const Account& account, Instance& instance) {
-    const SceneObject& spawnPoint = instance.FreeSpawnPoint();
-    NetPlayer& player =
-        *NetworkServer::Make(prefab, instance.Place(), spawnPoint.Position(), spawnPoint.Rotation()).Get<NetPlayer>();
-    player.id = account.Id;
-    player.username = account.Username;
-    player.status = account.Status;
-    player.funds = account.Funds;
-    player.experiencePoints = account.ExperiencePoints;
-    player.instance = instance;
-    return player;
-}
-
-}  // namespace
 
 void CustomNetManager::OnCreate() {
     *Instance = this;
@@ -43,31 +24,58 @@ void CustomNetManager::OnCreate() {
 
 void CustomNetManager::OnServerAddPlayer(NetworkConnection& client) {
     const Admission* admission = Admission::Of(client);
-    if (!admission || !playerPrefab || !playerPrefab->Get<NetPlayer>())
-        throw std::runtime_error("the manager needs a CustomNetAuthenticator beside it, and a playerPrefab with a NetPlayer");
-    game::Instance* found = game::Instance::Find(admission->InstanceName);
-    const Ref instance = found ? found : game::Instance::Create(admission->InstanceName);
-
-    NetPlayer& player = MakePlayer(*playerPrefab, admission->Account, *instance);
-    NetworkServer::AddPlayer(client, player.Owner());
-    instance->AddPlayer(player.id, player);
-    Log::Information("{} has joined {}", *player.username, instance->uniqueName);
+    if (!admission) throw std::runtime_error("the manager needs a CustomNetAuthenticator beside it");
+    game::Instance::Enter(client, admission->Account, admission->InstanceName, instancePrefab.Get());
     NetworkManagerEvent_OnPlayerConnected(client);
 }
 
 void CustomNetManager::OnServerDisconnect(NetworkConnection& client) {
-    const SceneObject* player = NetworkServer::PlayerOf(client);
-    if (PlayerInteraction* interaction = player ? player->Get<PlayerInteraction>() : nullptr)
-        interaction->PlayerEvent_OnPlayerDisconnects(*interaction);
+    game::Instance::Leave(client);
+    Keep(client);
     if (const Admission* admission = Admission::Of(client))
         Log::Information("{} has left: {}", admission->Account.Username, client.CloseReason().value_or(""));
+}
+
+// A server that is killed loses what its players did since the last time.
+void CustomNetManager::OnFrame() {
+    constexpr double Interval = 10;
+    if (Active() != this || !NetworkServer::IsActive()) return;
+    const double now = GetStage().Time.Now().UnscaledElapsed;
+    if (now >= lastKept_ + Interval) {
+        lastKept_ = now;
+        for (NetworkConnection* client : NetworkServer::Messages().Admitted()) Keep(*client);
+    }
+    FlushAccounts();
+}
+
+void CustomNetManager::OnStopServer() { FlushAccounts(); }
+
+void CustomNetManager::FlushAccounts() {
+    if (std::exchange(owesFlush_, false) && Accounts()) Accounts()->Flush();
+}
+
+AccountSource* CustomNetManager::Accounts() const {
+    const auto* authenticator = Owner().Get<CustomNetAuthenticator>();
+    return authenticator ? authenticator->Accounts.get() : nullptr;
+}
+
+void CustomNetManager::Keep(NetworkConnection& client) {
+    const SceneObject* player = NetworkServer::PlayerOf(client);
+    Admission* admission = Admission::Of(client);
+    if (!player || !admission || !Accounts()) return;
+    Account account = admission->Account;
+    for (const AccountPart* part : player->GetAllInChildren<AccountPart>(/*includeInactive=*/true)) part->Save(account);
+    if (account == admission->Account) return;
+    Accounts()->Save(account);
+    admission->Account = std::move(account);
+    owesFlush_ = true;
 }
 
 void CustomNetManager::SendInstances() {
     std::vector<InstanceInfo> live;
     for (const auto& [name, instance] : *game::Instance::instances)
-        live.push_back({name, static_cast<int32_t>(instance->players.size()), *MSClient::Ping});
-    MSClient::OnSendInstances->Raise(live);
+        live.push_back({name, static_cast<int32_t>(instance->players.size())});
+    OnSendInstances->Raise(live);
 }
 
 // The client
@@ -76,6 +84,6 @@ void CustomNetManager::OnStartClient() { refusal_ = endOfClient_ = std::nullopt;
 
 void CustomNetManager::OnClientDisconnect(const std::string& reason) { endOfClient_ = refusal_.value_or(reason); }
 
-void CustomNetManager::OnStopClient() { MSClient::SetState(MSClient::NetworkState::Lobby); }
+void CustomNetManager::OnStopClient() { OnClientStopped->Raise(); }
 
 }  // namespace game

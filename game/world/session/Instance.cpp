@@ -1,12 +1,11 @@
-#include "game/world/session/Instance.h"
+#include "game/world/Instance.h"
 
 #include "engine/base/Log.h"
 #include "engine/net/NetworkIdentity.h"
+#include "engine/net/NetworkManager.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
-#include "game/world/bots/CarAI.h"
-#include "game/world/player/NetPlayer.h"
-#include "game/world/session/CustomNetManager.h"
+#include "game/world/NetPlayer.h"
 
 namespace game {
 
@@ -14,7 +13,7 @@ RECORD(VehicleEntry) {
     field("name", &VehicleEntry::name);
     field("vehiclePrefab", &VehicleEntry::vehiclePrefab);
     field("vehicleSpawnPoint", &VehicleEntry::vehicleSpawnPoint);
-    field("vehicleWayPoint", &VehicleEntry::vehicleWayPoint).Help("Where its CarAI drives first");
+    field("vehicleWayPoint", &VehicleEntry::vehicleWayPoint).Help("Where its driver, if it has one, goes first");
     field("isNpc", &VehicleEntry::isNpc);
     field("vehicleNpcSpawnPoint", &VehicleEntry::vehicleNpcSpawnPoint);
 }
@@ -40,17 +39,49 @@ COMPONENT(Instance) {
 }
 NETWORKED(Instance, "Instance") {}
 
+// Players
+
+NetPlayer& Instance::Enter(NetworkConnection& client, const Account& account, const std::string& uniqueName,
+                           const SceneObject* prefab) {
+    const NetworkManager* manager = NetworkManager::Active();
+    const SceneObject* playerPrefab = manager ? manager->playerPrefab.Get() : nullptr;
+    if (!playerPrefab || !playerPrefab->Get<NetPlayer>())
+        throw std::runtime_error("the manager needs a playerPrefab with a NetPlayer");
+    Instance* const found = Find(uniqueName);
+    const Ref instance = found ? found : Create(uniqueName, prefab);
+
+    NetPlayer& player = instance->MakePlayer(*playerPrefab, account);
+    NetworkServer::AddPlayer(client, player.Owner());
+    instance->AddPlayer(player.id, player);
+    Log::Information("{} has joined {}", *player.username, instance->uniqueName);
+    return player;
+}
+
+NetPlayer& Instance::MakePlayer(const SceneObject& prefab, const Account& account) {
+    const SceneObject& spawnPoint = FreeSpawnPoint();
+    const SceneObject& made = NetworkServer::Make(prefab, Place(), spawnPoint.Position(), spawnPoint.Rotation());
+    NetPlayer& player = *made.Get<NetPlayer>();
+    player.instance = this;
+    for (AccountPart* part : made.GetAllInChildren<AccountPart>(/*includeInactive=*/true)) part->Restore(account);
+    return player;
+}
+
+void Instance::Leave(const NetworkConnection& client) {
+    const SceneObject* object = NetworkServer::PlayerOf(client);
+    if (NetPlayer* player = object ? object->Get<NetPlayer>() : nullptr) player->OnLeaving(*player);
+}
+
+// Life
+
 Instance* Instance::Find(const std::string& uniqueName) {
     const auto found = instances->find(uniqueName);
     return found == instances->end() ? nullptr : found->second.Get();
 }
 
-Instance* Instance::Create(std::string uniqueName) {
+Instance* Instance::Create(std::string uniqueName, const SceneObject* prefab) {
     if (!NetworkServer::Expect("Instance Instance::Create(std::string)")) return nullptr;
-    const auto* manager = dynamic_cast<CustomNetManager*>(NetworkManager::Active());
-    const SceneObject* prefab = manager ? manager->instancePrefab.Get() : nullptr;
     if (!prefab || !prefab->Get<Instance>()) {
-        Log::Error("No instance can be made. Give the CustomNetManager an instancePrefab with an Instance on its root.");
+        Log::Error("No instance can be made. Give the network manager an instancePrefab with an Instance on its root.");
         return nullptr;
     }
     // A player has chosen the name, so it must not pass for that of a scene or of an object.
@@ -77,8 +108,8 @@ void Instance::CreateWorldObjects(Instance& instance) {
     for (const VehicleEntry& entry : instance.vehicles) {
         const SceneObject* vehicle =
             instance.SpawnWorldObject(entry.name, entry.vehiclePrefab.Get(), entry.vehicleSpawnPoint.Get());
-        CarAI* driver = vehicle ? vehicle->Get<CarAI>() : nullptr;
-        if (driver && entry.vehicleWayPoint) driver->currentWaypoint = entry.vehicleWayPoint;
+        WaypointFollower* driver = vehicle ? vehicle->Get<WaypointFollower>() : nullptr;
+        if (driver && entry.vehicleWayPoint) driver->StartAt(*entry.vehicleWayPoint);
     }
     for (const WorldObjectEntry& entry : instance.worldObjects)
         instance.SpawnWorldObject(entry.name, entry.worldObjectPrefab.Get(), entry.worldObjectSpawnPoint.Get());

@@ -2,10 +2,10 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
-#include "game/world/player/NetPlayer.h"
-#include "game/world/player/TPController.h"
-#include "game/world/rig/InputHandler.h"
-#include "game/world/session/CustomNetManager.h"
+#include "game/rig/InputHandler.h"
+#include "game/screens/Attention.h"
+#include "game/world/CustomNetManager.h"
+#include "game/world/NetPlayer.h"
 
 namespace game {
 
@@ -17,27 +17,33 @@ struct WorldScreen : Component {
     Ref<ui::Button> stay, leave, quit;
 
     void OnCreate() override {
-        stay->Clicked.Add(this, [this] { input->escapeMenuInput = false; });
+        stay->Clicked.Add(this, [this] { Ask(false); });
         for (const Ref<ui::Button>& button : {leave, quit}) button->Clicked.Add(this, [] { Application::Current().Quit(); });
     }
 
     void OnFrame() override {
-        const bool plays = static_cast<bool>(*NetPlayer::LocalNetPlayer);
+        const bool plays = static_cast<bool>(*NetPlayer::LocalNetPlayer),
+                   wantsMenu = std::exchange(input->escapeMenuInput, false);
         waiting->SetShown(!plays && NetworkClient::IsActive());
         keys->SetShown(plays);
-        input->escapeMenuInput &= plays;
-        if (input->escapeMenuInput != leaving->IsShown()) {
-            leaving->SetShown(input->escapeMenuInput);
-            TPCameraController::LockCursor(plays && !input->escapeMenuInput);
-        }
+        if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
+        else if (asking_ && (!plays || asking_.WasPressed(Key::Escape) || asking_.WasPressed(PadButton::Start))) Ask(false);
         over->SetShown(!NetworkClient::IsActive() && !NetworkServer::IsActive());
         if (over->IsShown()) reason->text = WhyOver();
+    }
+
+    void Ask(bool asks) {
+        asking_ = asks ? Attention::Take() : Attention();
+        leaving->SetShown(asks);
     }
 
     static std::string WhyOver() {
         const std::optional<std::string>& end = (*CustomNetManager::Instance)->EndOfClient();
         return end ? fmt::format("The connection has ended: {}.", *end) : "Start with ./run server or ./run join.";
     }
+
+private:
+    Attention asking_;
 };
 COMPONENT(WorldScreen) { field("input", &WorldScreen::input); }
 

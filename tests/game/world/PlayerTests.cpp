@@ -5,12 +5,11 @@
 #include "engine/scene/Application.h"
 #include "engine/script/Script.h"
 #include "engine/ui/Elements.h"
-#include "game/world/bots/PlayerAI.h"
-#include "game/world/items/PlayerInventoryModule.h"
-#include "game/world/player/Nameplate.h"
+#include "game/rig/InputHandler.h"
+#include "game/rig/ThirdPersonController.h"
+#include "game/screens/Attention.h"
+#include "game/screens/WorldLabel.h"
 #include "game/world/player/TPController.h"
-#include "game/world/rig/InputHandler.h"
-#include "game/world/rig/ThirdPersonController.h"
 #include "tests/game/world/TestWorld.h"
 
 #include <gtest/gtest.h>
@@ -23,7 +22,7 @@ Animator& AnimatorOf(int id) { return *PlayerNumber(id).Owner().Get<Animator>();
 Vec3 CameraAngles() { return Stage::Current().Find("MainCamera")->EulerAngles(); }
 
 std::string NameAbove(int id) {
-    const Ref<Nameplate>& plate = PlayerNumber(id).nameplate;
+    const Ref<WorldLabel>& plate = PlayerNumber(id).nameplate;
     return plate && plate->Owner().IsActive() ? plate->label->PlainText() : "none";
 }
 
@@ -194,8 +193,6 @@ TEST_F(Playing, OnlyWhatChangedTravelsAndOnlyFromTheServer) {
 TEST_F(Playing, ABotIsNobodyOnlineAndItsEndEndsNothing) {
     const Ref<SceneObject> bot = world.Server.Do([] {
         SceneObject& made = PlayerNumber(1).Make(*Manager().playerPrefab, Up);
-        made.Get<PlayerAI>()->isSetAsAi = true;
-        made.Get<NetPlayer>()->id = 1;
         made.Get<NetPlayer>()->instance = PlayerNumber(1).instance;
         NetworkServer::Spawn(made);
         return Ref(made);
@@ -203,7 +200,8 @@ TEST_F(Playing, ABotIsNobodyOnlineAndItsEndEndsNothing) {
     world.Run(0.1f);
     me.Do([] {
         const NetPlayer& seen = *Stage::Current().FindAll<NetPlayer>().back();
-        EXPECT_TRUE(&PlayerNumber(1) == &Me() && !seen.nameplate->Owner().IsActive() && !seen.playerInventory->Enabled());
+        EXPECT_TRUE(seen.IsBot() && !seen.nameplate->Owner().IsActive());
+        EXPECT_EQ(NetPlayer::onlinePlayers->size(), 2u);
     });
     world.Server.Do([&] { NetworkServer::Destroy(bot.Get()); });
     world.Run(0.1f);
@@ -220,8 +218,9 @@ TEST(SimplePlayer, WalksAsTheOrbitCameraLooks) {
         return me.Do(CameraAngles).y;
     };
     EXPECT_NEAR(look({50, 0}), 45, 0.01f);
-    me.Do([] { *PlayerInventoryModule::inMenu = true; });
+    Attention window = me.Do(Attention::Take);
     EXPECT_NEAR(look({50, 0}), 45, 0.01f);
+    me.Do([&] { window.GiveBack(); });
 
     const Vec3 start = me.Do([] { return Devices().Press(Key::W), Devices().Press(Key::D), PlaceOf(1); });
     world.Run(1);

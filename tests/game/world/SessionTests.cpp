@@ -1,10 +1,7 @@
 #include "engine/net/NetworkIdentity.h"
+#include "engine/scene/Describe.h"
 #include "engine/storage/DataFiles.h"
-#include "game/world/MatchMessages.h"
-#include "game/world/bots/CarAI.h"
 #include "game/world/session/AccountFile.h"
-#include "game/world/session/MSClient.h"
-#include "game/world/vehicles/PlayerInteraction.h"
 #include "tests/game/world/WorldFuzzer.h"
 
 #include <gtest/gtest.h>
@@ -16,11 +13,6 @@ TEST(Messages, HaveTheirBytes) {
     EXPECT_EQ(Pack(Request{"T", "Alpha"}), (Bytes{0x65, 0xB2, 2, 0, 'T', 6, 0, 'A', 'l', 'p', 'h', 'a'}));
     EXPECT_EQ(Pack(Response{100}), (Bytes{0x39, 0xAA, 0x64}));
     EXPECT_EQ(static_cast<uint32_t>(detail::Remote<&NetPlayer::CmdSend>::Info.Hash), 0xB905B10Cu);
-    EXPECT_EQ(GameEndMessage::WireName, "Brannock_Velmora.Scripts.Server_Classes.Session_Creation.GameEndMessage");
-    const auto fields = [](const Bytes& message) { return Bytes(message.begin() + 2, message.end()); };
-    EXPECT_EQ(fields(Pack(PlayerLeavingResponseMessage())), Bytes());
-    EXPECT_EQ(fields(Pack(GameServerPlayerJoinedServerRequestMessage{"S", std::nullopt, 0x1234, "", true})),
-              (Bytes{2, 0, 'S', 0, 0, 0x34, 0x12, 1, 0, 1}));
 }
 
 TEST(Admission, AnswersEachRequestWithItsCode) {
@@ -60,6 +52,7 @@ TEST(Admission, WaitsForASourceThatAnswersLater) {
     struct Slow : AccountSource {
         std::vector<Answer> Owed;
         void Find(const std::string&, Answer answer) override { Owed.push_back(std::move(answer)); }
+        void Save(const Account&) override {}
     };
     TestWorld world;
     Slow* source = new Slow();
@@ -71,8 +64,7 @@ TEST(Admission, WaitsForASourceThatAnswersLater) {
         for (const auto& answer : source->Owed) answer(Account{1, "Ann"});
     });
     world.Run(0.1f);
-    EXPECT_EQ(patient.Do(MSClient::State), MSClient::NetworkState::InGame);
-    EXPECT_EQ(twin.Do(MSClient::State), MSClient::NetworkState::Lobby);
+    EXPECT_TRUE(patient.Do([] { return static_cast<bool>(*NetPlayer::LocalNetPlayer); }));
     twin.Do([] { EXPECT_EQ(Manager().EndOfClient(), "this account is already playing"); });
 }
 
@@ -99,10 +91,9 @@ TEST(Instances, EndWithTheirLastPlayerAndLeaveNothing) {
     std::vector<std::string> heard;
     const int objects = world.Server.Do([&] {
         Manager().NetworkManagerEvent_OnPlayerConnected.Add([&](NetworkConnection& client) {
-            const NetPlayer& player = *NetworkServer::PlayerOf(client)->Get<NetPlayer>();
+            NetPlayer& player = *NetworkServer::PlayerOf(client)->Get<NetPlayer>();
             EXPECT_TRUE(player.instance->players.contains(player.id));
-            player.Owner().Get<PlayerInteraction>()->PlayerEvent_OnPlayerDisconnects.Add(
-                [&](PlayerInteraction& leaver) { heard.push_back(leaver.Owner().Get<NetPlayer>()->username); });
+            player.OnLeaving.Add([&](NetPlayer& leaver) { heard.push_back(leaver.username); });
         });
         return CountObjects();
     });
@@ -127,11 +118,11 @@ TEST(Instances, EndWithTheirLastPlayerAndLeaveNothing) {
     EXPECT_EQ(one.Do(origin), 0);
     world.Server.Do([] {
         std::string report;
-        MSClient::OnSendInstances->Add(&Stage::Current().CreateTemplate("Listener"), [&](const auto& live) {
+        CustomNetManager::OnSendInstances->Add(&Stage::Current().CreateTemplate("Listener"), [&](const auto& live) {
             for (const InstanceInfo& info : live) report += fmt::format("{} {};", info.uniqueName, info.numberOfPlayers);
         });
         Manager().SendInstances();
-        MSClient::OnSendInstances->Clear();
+        CustomNetManager::OnSendInstances->Clear();
         EXPECT_EQ(report, "Beta 1;Gamma 1;");
     });
 
@@ -143,29 +134,74 @@ TEST(Instances, EndWithTheirLastPlayerAndLeaveNothing) {
     });
 }
 
+// It is kept by a component of a later room, which the manager doesn't know.
+struct Purse : Component, AccountPart {
+    std::string Holds;
+    void Restore(const Account& account) override { Holds = account.Slots; }
+    void Save(Account& account) const override { account.Slots = Holds; }
+};
+COMPONENT(Purse) {}
+
+TEST(Accounts, AreKeptWhilePlayingAndWhenLeaving) {
+    TestWorld world;
+    NumberedAccounts* source = nullptr;
+    world.Server.Do([&] {
+        source = &dynamic_cast<NumberedAccounts&>(*Manager().Owner().Get<CustomNetAuthenticator>()->Accounts);
+        Manager().playerPrefab->Add<Purse>();
+    });
+    TestPeer& ann = world.Join(1);
+    world.Server.Do([] {
+        PlayerNumber(1).Earn(50);
+        EXPECT_FALSE(PlayerNumber(1).Pay(551));
+        EXPECT_TRUE(PlayerNumber(1).Pay(40));
+        PlayerNumber(1).Earn(-7);
+        PlayerNumber(1).OnLeaving.Add([](NetPlayer& leaver) { leaver.Owner().Get<Purse>()->Holds = "a hat"; });
+    });
+    ann.Do([] {
+        Me().Earn(1000);
+        EXPECT_EQ(Me().funds, 500);
+    });
+    world.Run(10.1f);
+    EXPECT_TRUE(source->Kept[1].Funds == 510 && source->Kept[1].Slots.empty());
+    world.Kill(ann);
+    world.Run(LongestSilence + 0.5f);
+    world.Join(1);
+    world.Server.Do([] {
+        EXPECT_EQ(PlayerNumber(1).funds, 510);
+        EXPECT_EQ(PlayerNumber(1).Owner().Get<Purse>()->Holds, "a hat");
+    });
+}
+
+struct Driver : Component, WaypointFollower {
+    Ref<SceneObject> Way;
+    void StartAt(SceneObject& waypoint) override { Way = waypoint; }
+};
+COMPONENT(Driver) {}
+
 TEST(Instances, AreFilledFromTheirTemplateAndEndOnlyThemselves) {
     TestWorld world;
     world.Server.Do([] {
         SceneObject& car = Stage::Current().CreateTemplate("Car");
         car.Add<NetworkIdentity>();
-        car.Add<CarAI>();
+        car.Add<Driver>();
         SceneObject& point = Stage::Current().Create("Point", Manager().instancePrefab.Get());
         point.SetPosition({5, 0, 7});
         Manager().instancePrefab->Get<Instance>()->vehicles.push_back({"Car", car, point, point});
         Manager().instancePrefab->Get<Instance>()->worldObjects.push_back({"Stand", car, point});
 
-        Instance &older = *Instance::Create("Alpha"), &newer = *Instance::Create("Alpha");
+        Instance &older = *Instance::Create("Alpha", Manager().instancePrefab.Get()),
+                 &newer = *Instance::Create("Alpha", Manager().instancePrefab.Get());
         ASSERT_EQ(newer.instancedServerWorldObjects.size(), 2u);
         EXPECT_EQ(newer.instancedServerWorldObjects[1]->Position(), Vec3(5, 0, 1507));
-        EXPECT_EQ(newer.instancedServerWorldObjects[0]->Get<CarAI>()->currentWaypoint, newer.Place()->Find("Point"));
+        EXPECT_EQ(newer.instancedServerWorldObjects[0]->Get<Driver>()->Way, newer.Place()->Find("Point"));
         older.RemovePlayer(9);
         Stage::Current().Frame();
         EXPECT_EQ(Instance::Find("Alpha"), &newer);
-        EXPECT_EQ(Stage::Current().FindAll<CarAI>().size(), 2u);
+        EXPECT_EQ(Stage::Current().FindAll<Driver>().size(), 2u);
 
         Manager().StopServer();
         const LogCapture log;
-        EXPECT_TRUE(Instance::instances->empty() && !Instance::Create("Beta"));
+        EXPECT_TRUE(Instance::instances->empty() && !Instance::Create("Beta", nullptr));
         EXPECT_TRUE(log.Contains("called when server was not active"));
     });
 }
@@ -258,6 +294,12 @@ TEST(AccountFile, KeepsItsAccountsAndNoTokens) {
     };
     EXPECT_EQ(nameOf(first[0].Token) + nameOf(first[1].Token) + nameOf(""), "ZoëPlayer8nobody");
     EXPECT_EQ(DataFiles::Read(AccountFile::FileName)->find(first[0].Token), std::string::npos);
+    Account earned = first[0].Account;
+    earned.Funds = 12, earned.Slots = "\"hat\"";
+    again.Save(earned);
+    again.Flush();
+    EXPECT_EQ(AccountFile().Entries()[0].Account, earned);
+    EXPECT_EQ(AccountFile().Entries()[0].Token, first[0].Token);
 
     for (const char* wrong :
          {"[", "{}", R"([{"username": "A"}])", R"([{"id": 1}])", R"([{"id": 1, "username": "A", "status": 256}])",

@@ -2,10 +2,10 @@
 
 #include "engine/base/Log.h"
 #include "engine/net/NetworkPlace.h"
-#include "game/world/player/NetPlayer.h"
-#include "game/world/session/CustomNetAuthenticator.h"
-#include "game/world/session/CustomNetManager.h"
-#include "game/world/session/Instance.h"
+#include "game/world/CustomNetAuthenticator.h"
+#include "game/world/CustomNetManager.h"
+#include "game/world/Instance.h"
+#include "game/world/NetPlayer.h"
 #include "tests/engine/net/BareClient.h"
 #include "tests/engine/net/TestNetwork.h"
 
@@ -19,11 +19,15 @@ inline std::string TokenOf(int id) { return fmt::format("{} is the number of thi
 
 // Account 7 is "P7" and has 70 points of experience; account 100 is a developer's.
 struct NumberedAccounts : AccountSource {
+    std::map<int, Account> Kept;
+
     void Find(const std::string& token, Answer answer) override {
         const int id = std::atoi(token.substr(0, 6).c_str());
         if (token != TokenOf(id)) return answer(std::nullopt);
+        if (Kept.contains(id)) return answer(Kept[id]);
         answer(Account{id, fmt::format("P{}", id), static_cast<uint8_t>(id), 500, 10 * id});
     }
+    void Save(const Account& account) override { Kept[account.Id] = account; }
 };
 
 // These ask the current peer.

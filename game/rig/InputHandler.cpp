@@ -1,0 +1,80 @@
+#include "game/rig/InputHandler.h"
+
+#include "engine/scene/Describe.h"
+#include "game/rig/Player_Controls.h"
+#include "game/screens/Attention.h"
+
+namespace game {
+
+COMPONENT(InputHandler) {
+    field("analogMovement", &InputHandler::analogMovement).Help("A stick that is tilted half walks at half the speed");
+}
+
+namespace {
+
+float AmountOf(Vec2 vector) { return std::min(1.0f, std::abs(vector.x) + std::abs(vector.y)); }
+
+}  // namespace
+
+InputHandler::InputHandler() = default;
+InputHandler::~InputHandler() = default;
+
+void InputHandler::OnEnable() {
+    if (!controls_) {
+        controls_ = std::make_unique<Player_Controls>();
+        Subscribe();
+        Attention::OnChanged->Add(this, [this] { Listen(); });
+    }
+    Listen();
+}
+
+// Whoever has a window open walks on, and does nothing else.
+void InputHandler::Listen() {
+    controls_->Player_Movement.Enable();
+    for (ActionMap* map : {&controls_->Player_Actions, &controls_->Player_UI_Actions, &controls_->Player_Camera_Movement})
+        Attention::IsFree() ? map->Enable() : map->Disable();
+}
+
+void InputHandler::Subscribe() {
+    const auto follow = [](InputAction& action, Vec2& vector) {
+        action.Performed.Add([&vector](Vec2 value) { vector = value; });
+        action.Canceled.Add([&vector](Vec2 value) { vector = value; });
+    };
+    const auto hold = [](InputAction& action, bool& flag) {
+        action.Performed.Add([&flag](Vec2) { flag = true; });
+        action.Canceled.Add([&flag](Vec2) { flag = false; });
+    };
+    const auto flip = [](InputAction& action, bool& flag) { action.Performed.Add([&flag](Vec2) { flag = !flag; }); };
+
+    follow(controls_->Player_Movement["Move"], moveInput);
+    hold(controls_->Player_Movement["Sprint"], sprintInput);
+    hold(controls_->Player_Movement["Jump"], jumpInput);
+    hold(controls_->Player_Actions["Aim"], aimInput);
+    hold(controls_->Player_Actions["Shoot"], shootInput);
+    hold(controls_->Player_UI_Actions["EmoteWheel"], emoteWheelInput);
+    hold(controls_->Player_UI_Actions["WeaponWheel"], weaponWheelInput);
+    flip(controls_->Player_UI_Actions["Inventory"], inventoryInput);
+    flip(controls_->Player_UI_Actions["Menu"], escapeMenuInput);
+    follow(controls_->Player_Camera_Movement["Look"], camMoveInput);
+}
+
+bool InputHandler::IsCurrentDeviceMouse() const { return controls_ && controls_->Player_Camera_Movement["Look"].IsFromMouse(); }
+
+void InputHandler::TickInput() {
+    HandleMoveInput();
+    HandleCameraMoveInput();
+}
+
+void InputHandler::HandleMoveInput() {
+    horizontal = moveInput.x;
+    vertical = moveInput.y;
+    moveAmount = AmountOf(moveInput);
+}
+
+void InputHandler::HandleCameraMoveInput() {
+    camHorizontal = camMoveInput.x;
+    camVertical = camMoveInput.y;
+    camMoveAmount = AmountOf(camMoveInput);
+}
+
+}  // namespace game

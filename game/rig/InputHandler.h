@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/scene/Component.h"
+#include "game/Game.h"
+
+#include <memory>
+
+namespace game {
+
+struct Player_Controls;
+
+// What the player is doing, as flags and vectors. It listens from the moment at which it is first switched on.
+class InputHandler final : public Component {
+public:
+    bool analogMovement = false;  // a stick that is tilted half walks at half the speed
+
+    Vec2 moveInput{0, 0}, camMoveInput{0, 0};
+    bool sprintInput = false, jumpInput = false, aimInput = false, shootInput = false;  // while held
+    bool emoteWheelInput = false, weaponWheelInput = false;
+    bool escapeMenuInput = false, inventoryInput = false;  // each press flips these
+    bool IsCurrentDeviceMouse() const;                     // `camMoveInput` is a turn, and not a rate
+
+    // As of the last tick. An amount is at most 1.
+    float horizontal = 0, vertical = 0, moveAmount = 0;
+    float camHorizontal = 0, camVertical = 0, camMoveAmount = 0;
+
+    InputHandler();
+    ~InputHandler() override;
+
+    void TickInput();
+    void HandleMoveInput();
+    void HandleCameraMoveInput();
+
+    void OnEnable() override;
+
+private:
+    void Subscribe();
+    void Listen();
+
+    std::unique_ptr<Player_Controls> controls_;
+};
+
+}  // namespace game

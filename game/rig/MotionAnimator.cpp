@@ -1,0 +1,46 @@
+#include "game/rig/MotionAnimator.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/base/Damping.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/rig/ThirdPersonController.h"
+
+namespace game {
+
+COMPONENT(MotionAnimator) { field("isCarried", &MotionAnimator::isCarried).Hidden(); }
+
+void MotionAnimator::OnCreate() {
+    animator_ = Owner().Get<Animator>();
+    controller_ = Owner().Get<ThirdPersonController>();
+}
+
+void MotionAnimator::OnEnable() { lastPosition_ = Owner().Position(); }
+
+void MotionAnimator::OnFrame() {
+    constexpr float SettleTime = 0.25f, LeastTakeOff = 1;  // s; m/s
+    const float seconds = GetStage().Time.Now().Delta;
+    if (seconds <= 0) return;
+    const Vec3 velocity = TakeVelocity(seconds);
+    if (!animator_ || (controller_ && controller_->IsSteered())) return;
+    speed_ = Lerp(speed_, isCarried ? 0 : Length(Flat(velocity)), DampedShare(SettleTime, seconds));
+    const bool isGrounded = isCarried || !controller_ || controller_->TouchesGround();
+    secondsInAir_ = isGrounded ? 0 : secondsInAir_ + seconds;
+
+    animator_->SetFloat("Speed", speed_ < 0.01f ? 0 : speed_);
+    animator_->SetBool("Grounded", isGrounded);
+    animator_->SetBool("Jump", !isGrounded && velocity.y > LeastTakeOff);
+    animator_->SetBool("FreeFall", !isGrounded && secondsInAir_ > controller_->FallTimeout);
+}
+
+Vec3 MotionAnimator::TakeVelocity(float seconds) {
+    constexpr float Fastest = 60;            // m/s; who went further in a frame was put there
+    constexpr float LongestStutter = 0.15f;  // s; a copy whose next place comes late stands still, but would not stop running
+    const Vec3 position = Owner().Position(), way = position - std::exchange(lastPosition_, position);
+    secondsStill_ = way == Zero ? secondsStill_ + seconds : 0;
+    if (secondsStill_ == 0 || secondsStill_ > LongestStutter)
+        velocity_ = Length(way) < Fastest * seconds ? way / seconds : Zero;
+    return velocity_;
+}
+
+}  // namespace game

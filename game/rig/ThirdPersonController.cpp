@@ -1,0 +1,162 @@
+#include "game/rig/ThirdPersonController.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/base/Damping.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Contact.h"
+#include "engine/physics/WalkingCapsule.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/rig/InputHandler.h"
+
+namespace game {
+
+COMPONENT(ThirdPersonController) {
+    using T = ThirdPersonController;
+    field("shouldRotateToCameraFaceInputDirection", &T::shouldRotateToCameraFaceInputDirection);
+    field("MoveSpeed", &T::MoveSpeed).Range(0, 100).Unit("m/s");
+    field("SprintSpeed", &T::SprintSpeed).Range(0, 100).Unit("m/s");
+    field("RotationSmoothTime", &T::RotationSmoothTime).Range(0, 10).Unit("s");
+    field("SpeedChangeRate", &T::SpeedChangeRate).Range(0, 1000).Unit("1/s");
+    field("Sensitivity", &T::Sensitivity).Range(0, 100);
+    field("JumpHeight", &T::JumpHeight).Range(0, 100).Unit("m");
+    field("Gravity", &T::Gravity).Range(-1000, 0).Unit("m/s²");
+    field("JumpTimeout", &T::JumpTimeout).Range(0, 60).Unit("s").Help("On the ground, before the next jump");
+    field("FallTimeout", &T::FallTimeout).Range(0, 60).Unit("s").Help("In the air, before it looks like falling");
+    field("GroundedOffset", &T::GroundedOffset)
+        .Range(-10, 10)
+        .Unit("m")
+        .Help("Downwards, of the ball that feels for the ground");
+    field("GroundedRadius", &T::GroundedRadius).Range(0, 10).Unit("m");
+    field("GroundLayers", &T::GroundLayers).Help("One bit for each layer that it can stand on");
+    field("CameraTarget", &T::CameraTarget).Help("What the camera follows and turns with");
+    field("TopClamp", &T::TopClamp).Range(-90, 90).Unit("degrees");
+    field("BottomClamp", &T::BottomClamp).Range(-90, 90).Unit("degrees");
+    field("CameraAngleOverride", &T::CameraAngleOverride).Range(-90, 90).Unit("degrees");
+    field("LockCameraPosition", &T::LockCameraPosition);
+}
+
+void ThirdPersonController::TPStart() {
+    cameraTargetYaw_ = CameraTarget->EulerAngles().y;
+    capsule_ = Owner().Get<WalkingCapsule>();
+    input_ = Owner().Get<InputHandler>();
+    mainCamera_ = GetStage().FindWithTag("MainCamera");
+    jumpTimeoutDelta_ = JumpTimeout;
+    fallTimeoutDelta_ = FallTimeout;
+}
+
+void ThirdPersonController::BlockPlayer(bool blockMovement, bool blockCamera) {
+    blockMovement_ = blockMovement;
+    blockCamera_ = blockCamera;
+}
+
+// The body
+
+void ThirdPersonController::TickUpdate() {
+    if (blockMovement_ || !input_) return;
+    animator_ = Owner().Get<Animator>();
+    const float seconds = GetStage().Time.Now().Delta;
+    JumpAndGravity(seconds);
+    GroundedCheck();
+    Move(seconds);
+}
+
+void ThirdPersonController::JumpAndGravity(float seconds) {
+    constexpr float Pressing = -2;  // m/s that keep it on the ground
+    if (Grounded) {
+        fallTimeoutDelta_ = FallTimeout;
+        const bool jumps = input_->jumpInput && jumpTimeoutDelta_ <= 0;
+        if (verticalVelocity_ < 0) verticalVelocity_ = Pressing;
+        if (jumps) verticalVelocity_ = std::sqrt(JumpHeight * -2 * Gravity);
+        if (jumpTimeoutDelta_ >= 0) jumpTimeoutDelta_ -= seconds;
+        if (animator_) animator_->SetBool("Jump", jumps), animator_->SetBool("FreeFall", false);
+    } else {
+        jumpTimeoutDelta_ = JumpTimeout;
+        if (fallTimeoutDelta_ >= 0) fallTimeoutDelta_ -= seconds;
+        else if (animator_) animator_->SetBool("FreeFall", true);
+        input_->jumpInput = false;
+    }
+    verticalVelocity_ += Gravity * seconds;
+}
+
+bool ThirdPersonController::TouchesGround() const {
+    return SphereTouches(Owner().Position() - Up * GroundedOffset, GroundedRadius,
+                         {.Layers = GroundLayers, .Triggers = false, .WorldOf = &Owner()});
+}
+
+void ThirdPersonController::GroundedCheck() {
+    Grounded = TouchesGround();
+    if (animator_) animator_->SetBool("Grounded", Grounded);
+}
+
+void ThirdPersonController::Move(float seconds) {
+    const float tilt = std::sqrt(Dot(input_->moveInput, input_->moveInput));
+    const bool moves = tilt >= 1e-5f;
+    // Two keys make a diagonal that is longer than any stick's.
+    const float inputMagnitude = input_->analogMovement ? std::min(tilt, 1.0f) : 1;
+    Accelerate(!moves ? 0 : input_->sprintInput ? SprintSpeed : MoveSpeed, inputMagnitude, seconds);
+    if (moves || shouldRotateToCameraFaceInputDirection) TurnBody(seconds);
+
+    capsule_->Move((AngleAxis(targetRotation_, Up) * Forward * speed_ + Up * verticalVelocity_) * seconds);
+    for (const Hit& hit : capsule_->Touched()) PassThroughIfPlayer(*hit.Collider);
+    if (animator_) animator_->SetFloat("Speed", animationBlend_), animator_->SetFloat("MotionSpeed", inputMagnitude);
+}
+
+// It starts from the speed that it really had, so a wall takes that away.
+void ThirdPersonController::Accelerate(float targetSpeed, float inputMagnitude, float seconds) {
+    constexpr float CloseEnough = 0.1f;
+    const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f), current = Length(Flat(capsule_->Velocity()));
+    if (std::abs(current - targetSpeed) <= CloseEnough) speed_ = targetSpeed;
+    else speed_ = Round(Lerp(current, targetSpeed * inputMagnitude, share) * 1000) / 1000;
+    animationBlend_ = Lerp(animationBlend_, targetSpeed, share);
+    if (animationBlend_ < 0.01f) animationBlend_ = 0;
+}
+
+void ThirdPersonController::TurnBody(float seconds) {
+    const float cameraYaw = mainCamera_ ? mainCamera_->EulerAngles().y : 0, yaw = Owner().EulerAngles().y;
+    targetRotation_ = std::atan2(input_->moveInput.x, input_->moveInput.y) * RadiansToDegrees + cameraYaw;
+    const float turned =
+        SpringTowards(yaw, yaw + DeltaAngle(yaw, targetRotation_), rotationVelocity_, RotationSmoothTime, seconds);
+    if (rotateOnMove_) Owner().SetRotation(AngleAxis(turned, Up));
+}
+
+void ThirdPersonController::OnContactEnter(const Contact& contact) { PassThroughIfPlayer(*contact.Other); }
+
+// Another player's copy is shown late, so nobody could rightly bump into it.
+void ThirdPersonController::PassThroughIfPlayer(Collider& other) {
+    constexpr int PassableLayer = 1, PlayerLayer = 6;
+    const SceneObject& object = other.Owner();
+    if (object.Layer() != PassableLayer && (object.Layer() != PlayerLayer || object.Tag() != "Player")) return;
+    if (Collider* own = Owner().Get<Collider>()) own->Ignore(other);
+}
+
+// The camera
+
+void ThirdPersonController::TickLateUpdate() {
+    if (!blockCamera_) CameraRotation();
+}
+
+void ThirdPersonController::CameraRotation() {
+    constexpr float LeastTiltSQ = 0.01f;
+    if (input_ && !LockCameraPosition) {
+        // The mouse gives degrees, and only while no window has it; a stick gives degrees a second.
+        const Vec2 look = input_->camMoveInput;
+        const bool isMouse = input_->IsCurrentDeviceMouse();
+        if (isMouse ? Input::Current().CursorLocked : Dot(look, look) >= LeastTiltSQ) {
+            const Vec2 turn = look * (Sensitivity * (isMouse ? 1 : GetStage().Time.Now().Delta));
+            cameraTargetYaw_ += turn.x;
+            cameraTargetPitch_ += turn.y;
+        }
+    }
+    cameraTargetYaw_ = ClampAngle(cameraTargetYaw_, -INFINITY, INFINITY);
+    cameraTargetPitch_ = ClampAngle(cameraTargetPitch_, BottomClamp, TopClamp);
+    CameraTarget->SetRotation(FromEuler({cameraTargetPitch_ + CameraAngleOverride, cameraTargetYaw_, 0}));
+}
+
+float ThirdPersonController::ClampAngle(float angle, float min, float max) {
+    if (angle < -360) angle += 360;
+    if (angle > 360) angle -= 360;
+    return std::max(min, std::min(angle, max));
+}
+
+}  // namespace game

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+#include "game/Game.h"
+
+namespace engine {
+class Animator;
+class WalkingCapsule;
+}  // namespace engine
+
+namespace game {
+
+class InputHandler;
+
+// Walks, runs and jumps by the InputHandler beside it, tells the animator, and turns what the camera follows. It does nothing
+// by itself: whoever drives the local player calls `TPStart` once, and the two ticks in every frame.
+class ThirdPersonController final : public Component {
+public:
+    bool shouldRotateToCameraFaceInputDirection = false;  // it turns with the camera also while it stands
+    float MoveSpeed = 2, SprintSpeed = 5.335f;
+    float RotationSmoothTime = 0.12f;
+    float SpeedChangeRate = 10;
+    float Sensitivity = 1;
+    float JumpHeight = 1.2f, Gravity = -15;
+    float JumpTimeout = 0.5f;   // on the ground, before the next jump
+    float FallTimeout = 0.15f;  // in the air, before it looks like falling
+    bool Grounded = true;
+    float GroundedOffset = -0.14f, GroundedRadius = 0.28f;  // of the ball that feels for the ground; the offset is downwards
+    uint32_t GroundLayers = 1;
+    Ref<SceneObject> CameraTarget;
+    float TopClamp = 70, BottomClamp = -30;  // of the camera's pitch
+    float CameraAngleOverride = 0;           // is added to it
+    bool LockCameraPosition = false;
+
+    void TPStart();
+    bool IsSteered() const { return static_cast<bool>(input_); }  // here, since `TPStart`
+    void TickUpdate();
+    void TickLateUpdate();  // CameraRotation, unless the camera is blocked
+    void CameraRotation();
+
+    void BlockPlayer(bool blockMovement, bool blockCamera);  // a blocked player does not fall either
+    void SetSensitivity(float value) { Sensitivity = value; }
+    void SetRotateOnMove(bool value) { rotateOnMove_ = value; }
+    bool TouchesGround() const;  // right now, and of a copy too
+    static float ClampAngle(float angle, float min, float max);
+
+    void OnContactEnter(const Contact& contact) override;
+
+private:
+    void JumpAndGravity(float seconds);
+    void GroundedCheck();
+    void Move(float seconds);
+    void Accelerate(float targetSpeed, float inputMagnitude, float seconds);
+    void TurnBody(float seconds);
+    void PassThroughIfPlayer(Collider& other);
+
+    Ref<Animator> animator_;
+    Ref<WalkingCapsule> capsule_;
+    Ref<InputHandler> input_;
+    Ref<SceneObject> mainCamera_;
+    float cameraTargetYaw_ = 0, cameraTargetPitch_ = 0;
+    float speed_ = 0, animationBlend_ = 0, verticalVelocity_ = 0;
+    float targetRotation_ = 0, rotationVelocity_ = 0;
+    float jumpTimeoutDelta_ = 0, fallTimeoutDelta_ = 0;
+    bool rotateOnMove_ = true, blockMovement_ = false, blockCamera_ = false;
+};
+
+}  // namespace game

@@ -1,0 +1,24 @@
+#include "game/screens/WorldLabel.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+
+namespace game {
+
+COMPONENT(WorldLabel) {
+    field("text", &WorldLabel::text).Help("What it says at first; <color=red> and </color> count");
+    field("label", &WorldLabel::label).Hidden();
+}
+
+SCREEN(WorldLabel) {
+    const ui::Box plate = screen.InWorld();
+    ui::Rect& rect = plate.Get<ui::Rect>();
+    rect.Anchor({0.5f, 0.5f});
+    rect.pivot.y = 0;  // it grows upwards, and never covers what it stands above
+    rect.letsPointerThrough = true;
+    self.label = plate.Paragraph(self.text);
+    self.label->align = ui::Align::Center;
+    self.label->hasColorMarks = true;
+}
+
+}  // namespace game

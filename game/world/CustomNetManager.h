@@ -1,0 +1,50 @@
+#pragma once
+
+#include "engine/base/Peer.h"
+#include "engine/net/NetworkManager.h"
+#include "game/world/Accounts.h"
+
+namespace game {
+
+struct InstanceInfo {
+    std::string uniqueName;
+    int32_t numberOfPlayers = 0;
+    int32_t ping = 0;  // milliseconds between its server and the master server, which who reports it fills in
+};
+
+// Runs the open world's server or client. It lies on the object tagged "NetworkManager", beside a CustomNetAuthenticator.
+class CustomNetManager final : public NetworkManager {
+public:
+    static inline PerPeer<Ref<CustomNetManager>> Instance;
+
+    Ref<SceneObject> instancePrefab;
+
+    Event<NetworkConnection&> NetworkManagerEvent_OnPlayerConnected;  // its player is spawned and in its instance
+    // Why the client has stopped, in words for the player. None before its first start, and while it runs.
+    const std::optional<std::string>& EndOfClient() const { return endOfClient_; }
+
+    static void SendInstances();  // hands all that live to whoever reports them to the master server
+    static inline PerPeer<Event<const std::vector<InstanceInfo>&>> OnSendInstances;
+    static inline PerPeer<Event<>> OnClientStopped;
+
+    void OnCreate() override;
+    void OnServerAddPlayer(NetworkConnection& client) override;
+    void OnServerDisconnect(NetworkConnection& client) override;
+    void OnStopServer() override;
+    void OnStartClient() override;
+    void OnClientDisconnect(const std::string& reason) override;
+    void OnStopClient() override;
+    void OnFrame() override;
+
+private:
+    AccountSource* Accounts() const;
+    void Keep(NetworkConnection& client);  // its account, if that has changed
+    void FlushAccounts();
+
+    double lastKept_ = 0;
+    bool owesFlush_ = false;
+    std::optional<std::string> refusal_, endOfClient_;
+};
+using CustomNetworkManager = CustomNetManager;
+
+}  // namespace game

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engine/scene/Component.h"
+#include "game/Game.h"
+
+namespace game {
+
+// What a player is doing, for all who act differently then. Whoever sets a flag clears it again. Each peer has its own.
+class Situation final : public Component {
+public:
+    bool inCar = false;  // or in any other vehicle
+    bool inShop = false;
+    bool inPropertyArea = false;
+    bool usesParachute = false;
+    bool isAiming = false;
+    bool isPlayingAnimation = false;  // an emote
+};
+
+}  // namespace game

@@ -1,0 +1,44 @@
+#include "engine/camera/VirtualCamera.h"
+#include "engine/net/NetworkComponent.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/rig/InputHandler.h"
+#include "game/rig/ThirdPersonController.h"
+
+namespace game {
+
+// Gives the local player's rig its camera, and ticks its parts in their order. Everybody else's stay passive.
+class RigDriver final : public NetworkComponent {
+public:
+    void OnStart() override {
+        if (!isLocalPlayer()) return SetEnabled(false);
+        input_ = Owner().Get<InputHandler>();
+        controller_ = Owner().Get<ThirdPersonController>();
+        input_->SetEnabled(true);
+        controller_->TPStart();
+        TakeCamera();
+    }
+
+    void OnFrame() override {
+        input_->TickInput();
+        if (controller_->Enabled()) controller_->TickUpdate();
+    }
+
+    void OnLateFrame() override { controller_->TickLateUpdate(); }
+
+private:
+    void TakeCamera() const {
+        const SceneObject* object = GetStage().Find("PlayerFollowCamera");
+        VirtualCamera* camera = object ? object->Get<VirtualCamera>() : nullptr;
+        if (!camera) return;
+        camera->follow = controller_->CameraTarget;
+        camera->SetEnabled(true);
+        camera->Cut();
+    }
+
+    Ref<InputHandler> input_;
+    Ref<ThirdPersonController> controller_;
+};
+COMPONENT(RigDriver) {}
+
+}  // namespace game
