@@ -8,7 +8,7 @@
 // What players write and others get to see. Lengths count code points.
 namespace game {
 
-bool IsName(std::string_view text);  // 1 to 32 printable characters
+bool IsName(std::string_view text);  // as engine/base/Letters.h has it
 
 // At most 200 characters on one line, without white space around them. What can't be printed becomes a blank.
 std::string AsChatLine(std::string_view text);

@@ -1,5 +1,7 @@
 #include "engine/services/server/Accounts.h"
 
+#include "engine/base/Letters.h"
+#include "engine/render/Text.h"
 #include "engine/services/server/Answers.h"
 #include "engine/storage/DataFiles.h"
 
@@ -14,28 +16,17 @@ namespace {
 
 constexpr double TimeToConfirm = 24 * 3600;  // seconds; then the name is free again
 
-bool IsPrintable(std::string_view text) {
-    return std::ranges::none_of(text, [](unsigned char letter) { return letter < ' ' || letter == 127; });
-}
-
-size_t CountOfLetters(std::string_view utf8) {
-    return std::ranges::count_if(utf8, [](unsigned char byte) { return (byte & 0xC0) != 0x80; });
-}
-
-bool IsName(std::string_view name) {
-    return !name.empty() && CountOfLetters(name) <= 32 && IsPrintable(name) && name.front() != ' ' && name.back() != ' ';
-}
-
 // One address, which cannot add a recipient or a header to the mail.
 bool IsMailAddress(std::string_view mail) {
-    return mail.size() <= 254 && IsPrintable(mail) && mail.find_first_of(" ,;<>") == std::string_view::npos &&
-           std::ranges::count(mail, '@') == 1 && mail.front() != '@' && mail.back() != '@';
+    return mail.size() <= 254 && std::ranges::all_of(DecodeUtf8(mail), IsPrintable) &&
+           mail.find_first_of(" ,;<>") == std::string_view::npos && std::ranges::count(mail, '@') == 1 && mail.front() != '@' &&
+           mail.back() != '@';
 }
 
 std::optional<std::string> ObjectionTo(std::string_view name, std::string_view mail, std::string_view password) {
-    if (!IsName(name)) return "A name has 1 to 32 letters, and no blank at either end.";
+    if (!IsName(DecodeUtf8(name))) return "A name has 1 to 32 letters that can be seen, and no blank at either end.";
     if (!IsMailAddress(mail)) return "This is no mail address.";
-    if (password.empty() || CountOfLetters(password) > 256) return "A password has 1 to 256 letters.";
+    if (password.empty() || DecodeUtf8(password).size() > 256) return "A password has 1 to 256 letters.";
     return std::nullopt;
 }
 

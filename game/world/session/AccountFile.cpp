@@ -32,7 +32,7 @@ Account AccountOf(const Json& record) {
         return *value;
     };
     const std::string username = record["username"].AsText().value_or("");
-    if (!IsName(username)) Fail("\"username\" takes 1 to 32 printable characters");
+    if (!IsName(username)) Fail("\"username\" takes 1 to 32 letters that can be seen, without a blank at either end");
     return {.Id = number("id", 1, 1'000'000'000),
             .Username = username,
             .Status = static_cast<uint8_t>(number("status", 0, UINT8_MAX)),

@@ -60,9 +60,10 @@ TEST_F(Server, ANameThatNobodyConfirmsIsFreeAgainAfterADay) {
 }
 
 TEST_F(Server, RefusesSignUpsThatMakeNoSenseOrComeInFloods) {
-    const std::array<std::string, 3> cases[] = {{"", "word", "a@b"},     {std::string(33, 'a'), "word", "a@b"},
-                                                {"A\nn", "word", "a@b"}, {"Ann", "", "a@b"},
-                                                {"Ann", "word", ""},     {"Ann", "word", "a@b\nBcc: c"}};
+    const std::array<std::string, 3> cases[] = {{"", "word", "a@b"},           {std::string(33, 'a'), "word", "a@b"},
+                                                {"A\nn", "word", "a@b"},       {"Ann", "", "a@b"},
+                                                {"Ann\u200B", "word", "a@b"},  {"Ann", "word", ""},
+                                                {"Ann", "word", "a@b\nBcc: c"}};
     for (const auto& [name, password, mail] : cases) EXPECT_EQ(ann.SignUp(name, password, mail).Status, 400) << name << mail;
     for (int count = 0; count <= 30; ++count)
         EXPECT_EQ(ann.SignUp("Ann", "word").Status, count == 0 ? 201 : count < 30 ? 409 : 429);

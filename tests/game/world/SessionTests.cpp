@@ -27,7 +27,7 @@ TEST(Admission, AnswersEachRequestWithItsCode) {
     };
     EXPECT_EQ(ask("", "Alpha"), 203);
     EXPECT_EQ(ask(TokenOf(1) + " ", "Alpha"), 203);
-    for (const std::string& name : {std::string(), std::string(33, 'a'), std::string("a\nb"), std::string("a\u0085")})
+    for (const std::string& name : {std::string(), std::string(33, 'a'), std::string("a\nb"), std::string("a ")})
         EXPECT_EQ(ask(TokenOf(1), name), 204);
     EXPECT_EQ(ask(TokenOf(1), "ä" + std::string(31, 'a')), 100);
     EXPECT_EQ(ask(TokenOf(1), "Alpha"), 205);
