@@ -2,9 +2,9 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
+#include "engine/storage/OpenFile.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -21,19 +21,6 @@ namespace fs = std::filesystem;
 PerPeer<std::map<std::string, std::string, std::less<>>> inMemory;
 
 bool HasFolder() { return !Peer::Current().DataFolder().empty(); }
-
-template <typename Result>
-Result Check(Result result) {
-    if (result < 0) throw std::system_error(errno, std::generic_category());
-    return result;
-}
-
-struct OpenFile {
-    const int Number;
-    OpenFile(const fs::path& path, int flags) : Number(Check(::open(path.c_str(), flags | O_CLOEXEC, 0600))) {}
-    OpenFile(const OpenFile&) = delete;
-    ~OpenFile() { ::close(Number); }
-};
 
 bool StaysInside(std::string_view name) {
     const fs::path path(name);
@@ -59,45 +46,97 @@ bool Try(std::string_view name, std::string_view what, const Work& work) {
     }
 }
 
-// Writes beside the file and renames. The lock on the folder keeps two processes out of each other's draft.
-void Replace(const fs::path& path, std::string_view bytes) {
-    fs::create_directories(path.parent_path());
-    const OpenFile folder(path.parent_path(), O_RDONLY | O_DIRECTORY);
-    ::flock(folder.Number, LOCK_EX);
+ssize_t Check(ssize_t result) {
+    if (result < 0) throw std::system_error(errno, std::generic_category());
+    return result;
+}
+
+// The lock keeps other processes out of the drafts, and out of what is being edited.
+struct LockedFolder : OpenFile {
+    explicit LockedFolder(const fs::path& folder) : OpenFile(Made(folder), O_RDONLY | O_DIRECTORY) { Lock(); }
+
+private:
+    static fs::path Made(const fs::path& folder) {
+        fs::create_directories(folder);
+        return folder;
+    }
+};
+
+// Writes beside the file and renames.
+void Replace(const LockedFolder& folder, const fs::path& path, std::string_view bytes) {
     const fs::path draft = path.string() + ".new";
     try {
         const OpenFile file(draft, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);
-        while (!bytes.empty()) bytes.remove_prefix(Check(::write(file.Number, bytes.data(), bytes.size())));
-        Check(::fsync(file.Number));
+        while (!bytes.empty()) bytes.remove_prefix(Check(::write(file.Number(), bytes.data(), bytes.size())));
+        file.Flush();
         fs::rename(draft, path);
     } catch (const std::system_error&) {
         ::unlink(draft.c_str());
         throw;
     }
-    Check(::fsync(folder.Number));
+    folder.Flush();
 }
 
 std::string ReadAll(const fs::path& path) {
     const OpenFile file(path, O_RDONLY);
     std::string bytes;
     char block[16384];
-    while (const ssize_t count = Check(::read(file.Number, block, sizeof block))) bytes.append(block, count);
+    while (const ssize_t count = Check(::read(file.Number(), block, sizeof block))) bytes.append(block, count);
     return bytes;
+}
+
+// CRC-32, which notices every flipped bit.
+std::string ChecksumLine(std::string_view bytes) {
+    uint32_t rest = ~0u;
+    for (const unsigned char byte : bytes) {
+        rest ^= byte;
+        for (int bit = 0; bit < 8; ++bit) rest = (rest >> 1) ^ (rest & 1 ? 0xEDB88320 : 0);
+    }
+    return fmt::format("\nchecksum {:08x}\n", ~rest);
+}
+
+std::string WithoutChecksum(std::string bytes) {
+    const size_t length = ChecksumLine({}).size();
+    if (bytes.size() < length) return bytes;
+    const std::string_view content = std::string_view(bytes).substr(0, bytes.size() - length);
+    if (bytes.ends_with(ChecksumLine(content))) bytes.resize(content.size());
+    return bytes;
+}
+
+std::string AsideName(std::string_view name, const std::function<bool(const std::string&)>& exists) {
+    for (int number = 1;; ++number) {
+        if (std::string other = fmt::format("{}.unreadable-{}", name, number); !exists(other)) return other;
+    }
+}
+
+void Warn(std::string_view name, std::string_view other) {
+    Log::Warning("{} cannot be understood. It is kept as {}.", name, other);
 }
 
 }  // namespace
 
 bool Write(std::string_view name, std::string_view bytes) {
     return Try(name, "written", [&](const fs::path& path) {
-        if (HasFolder()) Replace(path, bytes);
+        if (HasFolder()) Replace(LockedFolder(path.parent_path()), path, bytes);
         else (*inMemory)[std::string(name)] = bytes;
+    });
+}
+
+bool Edit(std::string_view name, const std::function<std::optional<std::string>()>& edit) {
+    return Try(name, "written", [&](const fs::path& path) {
+        std::optional<LockedFolder> folder;
+        if (HasFolder()) folder.emplace(path.parent_path());
+        const std::optional<std::string> bytes = edit();
+        if (!bytes) return;
+        if (folder) Replace(*folder, path, *bytes + ChecksumLine(*bytes));
+        else (*inMemory)[std::string(name)] = *bytes;
     });
 }
 
 std::optional<std::string> Read(std::string_view name) {
     std::optional<std::string> bytes;
     Try(name, "read", [&](const fs::path& path) {
-        if (Exists(name)) bytes = HasFolder() ? ReadAll(path) : inMemory->find(name)->second;
+        if (Exists(name)) bytes = WithoutChecksum(HasFolder() ? ReadAll(path) : inMemory->find(name)->second);
     });
     return bytes;
 }
@@ -117,15 +156,23 @@ bool Remove(std::string_view name) {
 
 bool SetAside(std::string_view name) {
     return Try(name, "set aside", [&](const fs::path& path) {
-        std::string other;
-        for (int number = 1; other.empty() || Exists(other); ++number) other = fmt::format("{}.unreadable-{}", name, number);
-        if (HasFolder()) fs::rename(path, fs::path(Peer::Current().DataFolder()) / other);
-        else if (auto file = inMemory->extract(std::string(name))) (*inMemory)[other] = std::move(file.mapped());
-        Log::Warning("{} cannot be understood. It is kept as {}.", path.string(), other);
+        if (HasFolder()) return void(SetAsideAt(path));
+        const std::string other = AsideName(name, Exists);
+        if (auto file = inMemory->extract(std::string(name))) (*inMemory)[other] = std::move(file.mapped());
+        Warn(name, other);
     });
 }
 
-void ReplaceAt(const std::string& path, std::string_view bytes) { Replace(path, bytes); }
+void ReplaceAt(const std::string& path, std::string_view bytes) {
+    Replace(LockedFolder(fs::path(path).parent_path()), path, bytes);
+}
+
+std::string SetAsideAt(const std::string& path) {
+    const std::string other = AsideName(path, [](const std::string& taken) { return fs::exists(taken); });
+    fs::rename(path, other);
+    Warn(path, other);
+    return other;
+}
 
 std::string FolderOfUser() {
     constexpr std::string_view Name = "living-city";

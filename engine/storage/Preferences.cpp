@@ -101,6 +101,13 @@ struct Store {
     std::optional<std::string> Folder;  // that the values came from
     Values Known;
     std::map<std::string, std::optional<Value>> Unsaved;  // none: removed
+
+    void ApplyUnsaved() {
+        for (const auto& [key, value] : Unsaved) {
+            if (value) Known[key] = *value;
+            else Known.erase(key);
+        }
+    }
 };
 
 Store& TheStore() {
@@ -122,13 +129,17 @@ T Get(std::string_view key, T otherwise) {
 bool Change(std::string_view key, std::optional<Value> value) {
     Store& store = TheStore();
     store.Unsaved[std::string(key)] = std::move(value);
-    const std::optional<Values> saved = Load();
-    if (saved) store.Known = *saved;
-    for (const auto& [changed, to] : store.Unsaved) {
-        if (to) store.Known[changed] = *to;
-        else store.Known.erase(changed);
-    }
-    if (!saved || (store.Known != *saved && !DataFiles::Write(FileName, Format(store.Known)))) return false;
+    store.ApplyUnsaved();
+    bool isInTheWay = false;
+    const bool isKept = DataFiles::Edit(FileName, [&]() -> std::optional<std::string> {
+        const std::optional<Values> saved = Load();
+        isInTheWay = !saved;
+        if (isInTheWay) return std::nullopt;
+        store.Known = *saved;
+        store.ApplyUnsaved();
+        return store.Known == *saved ? std::nullopt : std::optional(Format(store.Known));
+    });
+    if (!isKept || isInTheWay) return false;
     store.Unsaved.clear();
     return true;
 }

@@ -156,13 +156,17 @@ std::optional<std::string> DecryptCbc(std::string_view key, std::string_view iv,
 
 // A key that is there is never written over: it may be all that opens somebody's profile.
 std::optional<std::string> KeyFile(std::string_view name) {
-    if (DataFiles::Exists(name)) {
-        const std::optional<std::string> key = DataFiles::Read(name);
-        if (!key || key->size() == KeySize) return key;
-        if (!DataFiles::SetAside(name)) return std::nullopt;
-    }
-    const std::string key = RandomBytes(KeySize);
-    return DataFiles::Write(name, key) ? std::optional(key) : std::nullopt;
+    std::optional<std::string> key;
+    const bool isKept = DataFiles::Edit(name, [&]() -> std::optional<std::string> {
+        if (DataFiles::Exists(name)) {
+            key = DataFiles::Read(name);
+            if (!key || key->size() == KeySize) return std::nullopt;
+            key.reset();
+            if (!DataFiles::SetAside(name)) return std::nullopt;
+        }
+        return key = RandomBytes(KeySize);
+    });
+    return isKept ? key : std::nullopt;
 }
 
 }  // namespace engine::Secrets

@@ -3,7 +3,12 @@
 #include "engine/hosting/Secrets.h"
 #include "engine/storage/DataFiles.h"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
 
 namespace engine::Secrets {
 
@@ -50,10 +55,38 @@ TEST(Secrets, AKeyFileIsMadeOnceAndADamagedOneIsKept) {
     EXPECT_EQ(KeyFile("keys/one"), key);
     EXPECT_NE(KeyFile("keys/other"), key);
 
+    const std::string old(32, 'k');  // from before keys had a checksum
+    DataFiles::Write("keys/old", old);
+    EXPECT_EQ(KeyFile("keys/old"), old);
+
     const LogCapture log;
     DataFiles::Write("keys/one", "short");
     EXPECT_EQ(KeyFile("keys/one").value().size(), 32u);
     EXPECT_EQ(DataFiles::Read("keys/one.unreadable-1"), "short");
+}
+
+TEST(Secrets, ProgramsThatStartAtOnceShareTheirKey) {
+    std::string folder = std::filesystem::temp_directory_path() / "keys-XXXXXX";
+    ::mkdtemp(folder.data());
+    for (int round = 0; round < 20; ++round) {
+        const std::string name = fmt::format("keys/{}", round);
+        int pipe[2];
+        ASSERT_EQ(::pipe(pipe), 0);
+        for (int program = 0; program < 4; ++program) {
+            if (::fork() != 0) continue;
+            Peer peer("Ann", folder);
+            const Peer::Scope as(peer);
+            const std::string key = KeyFile(name).value_or("");
+            ::_exit(::write(pipe[1], key.data(), key.size()) < 0);
+        }
+        while (::wait(nullptr) > 0) continue;
+        std::string keys(200, 0);
+        keys.resize(::read(pipe[0], keys.data(), keys.size()));
+        ::close(pipe[0]), ::close(pipe[1]);
+        ASSERT_EQ(keys.size(), 4 * 32u);
+        for (int program = 1; program < 4; ++program) EXPECT_EQ(keys.substr(program * 32, 32), keys.substr(0, 32));
+    }
+    std::filesystem::remove_all(folder);
 }
 
 }  // namespace engine::Secrets

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+namespace engine {
+
+// A file or folder of the system while it is open. What fails throws a std::system_error.
+class OpenFile {
+public:
+    OpenFile(const std::string& path, int flags);  // as open(2) takes them; only this user can read a new file
+    ~OpenFile();
+    OpenFile(const OpenFile&) = delete;
+
+    int Number() const { return number_; }
+    void Flush() const;  // to the disk
+
+    // One at a time has the lock, here or in any process, until it is closed. A process that is killed gives it back.
+    void Lock() const;  // waits for its turn
+    bool TryToLock() const;
+
+private:
+    int number_;
+};
+
+}  // namespace engine
