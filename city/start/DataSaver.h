@@ -16,12 +16,14 @@ public:
     std::vector<Ref<SettingsAsset>> objectsToPersist;
 
     void Load();
-    void Save() const;
+    void Save();  // what has changed since it was loaded or saved
     void OnEnable() override { Load(); }
     void OnDisable() override { Save(); }
 
 private:
     std::string FileName(size_t index) const;
+
+    std::vector<std::string> kept_;  // each asset as it was last loaded or saved
 };
 
 }  // namespace city

@@ -20,9 +20,9 @@ constexpr std::string_view playerStatsDataPath = "/Saves/player-stats-data.json"
 constexpr std::string_view playerEquipmentDataPath = "/Saves/player-equipment-data.json";
 }  // namespace PathEnum
 
-// Loads the profile after each hosted sign-in, and saves it at a quit, at a pause and when the menu is left. A record is saved
-// only after this component has loaded it, or found none, for the user who is signed in: until then the holders have only
-// their start values.
+// Loads the profile after each hosted sign-in, and saves what has changed at a quit, at a pause and when the menu is left. A
+// record is saved only after this component has loaded it, or found none, for the user who is signed in: until then the holders
+// have only their start values.
 class UIDataSaver : public Component {
 public:
     // The records as they were last loaded, each with the event that follows. They outlive the scene.
@@ -54,6 +54,7 @@ private:
         std::string_view Path, Child;
         std::string_view Loaded, NotLoaded, Saved, NotSaved;
         std::string LoadedFor;  // a user's id
+        std::string Kept;       // the gist of the record as it was last loaded or stored
         RoutineHandle Reading;
     };
     template <typename Record>
@@ -65,8 +66,12 @@ private:
     Routine LoadDataEnum(Shelf& shelf, Record fresh, Publish<Record> publish);
     template <typename Record>
     void Save(
-        const Shelf& shelf, const Record& record, std::function<void()> onStored = [] {});
+        Shelf& shelf, const Record& record, std::function<void()> onStored = [] {});
     bool MaySave(const Shelf& shelf) const;
+    // What a record says besides when it was written.
+    std::string GistOf(PlayerCurrencyInfoData record) const;
+    std::string GistOf(PlayerStatsInfoData record) const;
+    std::string GistOf(const PlayerEquipmentInfoData& record) const;
     void SaveAll();
 
     Shelf currency_{.Path = PathEnum::playerCurrencyDataPath,

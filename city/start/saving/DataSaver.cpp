@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/FieldJson.h"
 #include "engine/storage/DataFiles.h"
+#include "engine/storage/SavedFiles.h"
 
 #include <fmt/core.h>
 
@@ -45,27 +46,35 @@ std::optional<std::string_view> Unwrap(std::string_view bytes) {
     return std::nullopt;
 }
 
-bool ReadInto(SettingsAsset& asset, const std::string& file) {
-    const std::optional<std::string> bytes = DataFiles::Read(file);
-    const std::optional<std::string_view> text = bytes ? Unwrap(*bytes) : std::nullopt;
+bool ReadInto(SettingsAsset& asset, std::string_view bytes) {
+    const std::optional<std::string_view> text = Unwrap(bytes);
     const std::optional<Json> json = text ? Json::Parse(*text) : std::nullopt;
     return json && FromJson(asset, *json);
 }
+
+std::string TextOf(const Ref<SettingsAsset>& asset) { return asset ? ToJson(*asset).Write() : ""; }
 
 }  // namespace
 
 std::string DataSaver::FileName(size_t index) const { return fmt::format("{0}_{1}.pso", persisterName, index); }
 
 void DataSaver::Load() {
+    kept_.clear();
     for (size_t i = 0; i < objectsToPersist.size(); ++i) {
+        const Ref<SettingsAsset>& asset = objectsToPersist[i];
         const std::string file = FileName(i);
-        if (objectsToPersist[i] && DataFiles::Exists(file) && !ReadInto(*objectsToPersist[i], file)) DataFiles::SetAside(file);
+        const std::optional<std::string> bytes = SavedFiles::Load(file);
+        const bool isRead = asset && bytes && ReadInto(*asset, *bytes);
+        if (asset && !isRead && DataFiles::Exists(file)) DataFiles::SetAside(file);
+        kept_.push_back(TextOf(asset));
     }
 }
 
-void DataSaver::Save() const {
+void DataSaver::Save() {
+    kept_.resize(objectsToPersist.size());
     for (size_t i = 0; i < objectsToPersist.size(); ++i) {
-        if (objectsToPersist[i]) DataFiles::Write(FileName(i), Wrap(ToJson(*objectsToPersist[i]).Write()));
+        const std::string text = TextOf(objectsToPersist[i]);
+        if (text != kept_[i] && SavedFiles::Save(FileName(i), Wrap(text))) kept_[i] = text;
     }
 }
 

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/storage/DataFiles.h"
+#include "engine/storage/SavedFiles.h"
 
 namespace game::JsonDataService {
 
@@ -17,13 +18,13 @@ bool Exists(std::string_view path) { return DataFiles::Exists(NameOf(path)); }
 bool WriteText(std::string_view path, std::string_view text) {
     Log::Information(
         "{}", Exists(path) ? "Data exists. Deleting old file and writing a new one." : "Writing file for the first time.");
-    if (DataFiles::Write(NameOf(path), text)) return true;
+    if (SavedFiles::Save(NameOf(path), text)) return true;
     Log::Error("Unable to save data due to: {} cannot be written", path);
     return false;
 }
 
 std::optional<std::string> ReadText(std::string_view path) {
-    if (Exists(path)) return DataFiles::Read(NameOf(path));
+    if (std::optional<std::string> text = SavedFiles::Load(NameOf(path)); text || Exists(path)) return text;
     // Every first start comes here, so it is no error.
     Log::Information("Cannot load file at {}{}. File does not exist!", Peer::Current().DataFolder(), path);
     return std::nullopt;

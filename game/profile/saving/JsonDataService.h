@@ -19,7 +19,7 @@ bool SaveData(std::string_view path, const Record& record) {
 // None when there is no such file. One that cannot be read is kept under another name, where no save will replace it.
 template <typename Record>
 std::optional<Record> LoadData(std::string_view path) {
-    std::string why = "it cannot be opened";
+    std::string why = "it cannot be read";
     const std::optional<std::string> text = ReadText(path);
     std::optional<Record> record = text ? ReadRecord<Record>(*text, why) : std::nullopt;
     if (!record && Exists(path)) SetAside(path, why);

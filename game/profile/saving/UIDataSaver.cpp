@@ -4,6 +4,7 @@
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/SavedFiles.h"
 #include "game/accounts/LoginManager.h"
 #include "game/profile/LoadoutOverlay.h"
 #include "game/profile/PassportTimer.h"
@@ -56,11 +57,13 @@ void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
     else Log::Warning("{}", shelf.NotLoaded);
     const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
     shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
+    shelf.Kept = GistOf(record.value_or(fresh));
     publish(record.value_or(std::move(fresh)));
 }
 
 template <typename Record>
 Routine UIDataSaver::LoadDataEnum(Shelf& shelf, Record fresh, Publish<Record> publish) {
+    SavedFiles::Claim();  // two games of one folder are one user
     const std::string user = loginManager->userID;
     const Task<std::optional<std::string>> read = ProfileDatabase::Read(LocationOf(user, shelf.Child));
     co_await Until([&] { return read.IsDone(); });
@@ -74,6 +77,7 @@ Routine UIDataSaver::LoadDataEnum(Shelf& shelf, Record fresh, Publish<Record> pu
     }
     if (!record) co_return Log::Error("The record {} cannot be loaded, and stays as it is stored: {}", shelf.Child, why);
     shelf.LoadedFor = user;
+    shelf.Kept = GistOf(*record);
     publish(std::move(*record));
 }
 
@@ -110,18 +114,39 @@ bool UIDataSaver::MaySave(const Shelf& shelf) const {
     return !shelf.LoadedFor.empty() && shelf.LoadedFor == loginManager->userID;
 }
 
+// The timer runs on while the game is closed, so it says when the next passport is due. A full hand waits for none.
+std::string UIDataSaver::GistOf(PlayerCurrencyInfoData record) const {
+    const bool isFull = record.PlayerPassportCount >= playerCurrencyController->playerMaxPassport;
+    const TimeSpan due = (record.passportSaveTime + record.lastRecordedTimer).Since1970;
+    record.passportSaveTime = {isFull ? TimeSpan() : std::chrono::floor<std::chrono::minutes>(due)};
+    record.lastRecordedTimer = {};
+    return WriteRecord(record);
+}
+
+std::string UIDataSaver::GistOf(PlayerStatsInfoData record) const {
+    record.SaveTime = {};
+    return WriteRecord(record);
+}
+
+std::string UIDataSaver::GistOf(const PlayerEquipmentInfoData& record) const { return WriteRecord(record); }
+
 // `onStored` may be called when this component has gone.
 template <typename Record>
-void UIDataSaver::Save(const Shelf& shelf, const Record& record, std::function<void()> onStored) {
+void UIDataSaver::Save(Shelf& shelf, const Record& record, std::function<void()> onStored) {
+    const std::string gist = GistOf(record);
+    if (gist == shelf.Kept) return;
     if (useCloudSave) {
+        if (SavedFiles::IsGuest()) return;
         const std::string text = WriteRecord(record, Json::Layout::Indented);
         ProfileDatabase::Write(LocationOf(shelf.LoadedFor, shelf.Child), text)
-            .Then([onStored, child = shelf.Child](const auto& write) {
-                if (write.IsCompleted()) onStored();
-                else Log::Warning("The record {} was not saved. {}", child, write.Error());
+            .Then([self = Ref(*this), &shelf, gist, onStored, child = shelf.Child](const auto& write) {
+                if (!write.IsCompleted()) return Log::Warning("The record {} was not saved. {}", child, write.Error());
+                if (self) shelf.Kept = gist;
+                onStored();
             });
     } else if (JsonDataService::SaveData(shelf.Path, record)) {
         Log::Information("{}", shelf.Saved);
+        shelf.Kept = gist;
         onStored();
     } else {
         Log::Warning("{}", shelf.NotSaved);

@@ -30,21 +30,34 @@ struct SavedSettings : testing::Test {
 };
 
 TEST_F(SavedSettings, AreWrittenToTheByteAndReadBack) {
+    Progress.moneyValue = 3;
     Saver.SetEnabled(false);
     EXPECT_EQ(DataFiles::Read("Menu_0.pso"), Head + "\x81\x01" +
                                                  R"({"availableCharacters":[],"availableWeapons":[],"selectedCharacters":[],)"
-                                                 R"("selectedWeapons":[],"moneyValue":0,"isInitialzed":false})" +
+                                                 R"("selectedWeapons":[],"moneyValue":3,"isInitialzed":false})" +
                                                  "\x0B");
     EXPECT_EQ(DataFiles::Read("Menu_0.pso")->size(), 154u);
     Progress.moneyValue = 5;
     Saver.SetEnabled(true);
-    EXPECT_EQ(Progress.moneyValue, 0);
+    EXPECT_EQ(Progress.moneyValue, 3);
 
     Progress.moneyValue = 5;
     DataFiles::Write("Menu_0.pso", ShortFile(R"({"availableWeapons":[2,1]})"));
     Saver.Load();
     EXPECT_THAT(Progress.availableWeapons, testing::ElementsAre(WeaponType::TommyGun, WeaponType::Revolver));
     EXPECT_EQ(Progress.moneyValue, 5);
+}
+
+TEST_F(SavedSettings, AreWrittenOnlyWhenTheyHaveChanged) {
+    Saver.Load();
+    Saver.Save();
+    EXPECT_FALSE(DataFiles::Exists("Menu_0.pso"));
+    Progress.moneyValue = 5;
+    Saver.Save();
+    const std::string other = ShortFile(R"({"moneyValue":7})");  // of another game
+    DataFiles::Write("Menu_0.pso", other);
+    Saver.Save();
+    EXPECT_EQ(DataFiles::Read("Menu_0.pso"), other);
 }
 
 TEST_F(SavedSettings, ARefusedFileChangesNothingAndIsKept) {

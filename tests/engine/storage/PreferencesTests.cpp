@@ -3,12 +3,14 @@
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/storage/DataFiles.h"
+#include "engine/storage/SavedFiles.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 
 namespace engine {
 namespace {
@@ -58,6 +60,49 @@ TEST_F(Storage, TwoProgramsKeepEachOthersKeys) {
     }
     const Session later(Folder);
     EXPECT_EQ(Preferences::GetInt("Other"), 2);
+}
+
+// Each adds its own keys as fast as it can.
+TEST_F(Storage, ProgramsThatWriteAtOnceLoseNothing) {
+    constexpr int Programs = 4, Keys = 25;
+    for (int program = 0; program < Programs; ++program) {
+        if (::fork() != 0) continue;
+        const Session session(Folder);
+        for (int key = 0; key < Keys; ++key) Preferences::SetInt(fmt::format("{} {}", program, key), key);
+        ::_exit(0);
+    }
+    while (::wait(nullptr) > 0) continue;
+    const Session session(Folder);
+    int missing = 0;
+    for (int key = 0; key < Programs * Keys; ++key) missing += !Preferences::Has(fmt::format("{} {}", key / Keys, key % Keys));
+    EXPECT_EQ(missing, 0);
+}
+
+TEST_F(Storage, TheSecondGameInAFolderKeepsWhatItSavesToItself) {
+    const auto first = std::make_unique<Session>(Folder);
+    EXPECT_TRUE(SavedFiles::Save("coins", "12"));
+    {
+        const LogCapture log;
+        const Session second(Folder);
+        EXPECT_EQ(SavedFiles::Load("coins"), "12");
+        EXPECT_TRUE(SavedFiles::IsGuest() && SavedFiles::Save("coins", "0"));
+        EXPECT_EQ(SavedFiles::Load("coins"), "0");
+        EXPECT_EQ(log.Count(LogLevel::Warning), 1);
+    }
+    EXPECT_EQ(SavedFiles::Load("coins"), "12");
+}
+
+TEST_F(Storage, AFlippedBitIsNoticedAndAFileWithoutAChecksumIsValid) {
+    const Session session(Folder);
+    DataFiles::Write("old", "12 coins");
+    EXPECT_EQ(SavedFiles::Load("old"), "12 coins");
+
+    SavedFiles::Save("new", "12 coins");
+    EXPECT_EQ(SavedFiles::Load("new"), "12 coins");
+    std::fstream file(Folder + "/new");
+    file.put('3');
+    file.close();
+    EXPECT_NE(SavedFiles::Load("new"), "32 coins");
 }
 
 TEST_F(Storage, APeerWithoutAFolderBeginsEmpty) {

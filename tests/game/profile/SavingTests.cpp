@@ -64,7 +64,7 @@ constexpr std::pair<std::string_view, std::string_view> Files[] = {
 
 using Saving = FrontEnd;
 
-TEST_F(Saving, WritesBackWhatItReadToTheByte) {
+TEST_F(Saving, WritesToTheByteWhatHasChangedAndNothingElse) {
     const std::function<void(Menu&)> occasions[] = {[](Menu& menu) { menu.Leave(); },
                                                     [](Menu&) { Application::Current().SetPaused(true); },
                                                     [](Menu&) { Application::Current().OnQuit(); }};
@@ -72,11 +72,35 @@ TEST_F(Saving, WritesBackWhatItReadToTheByte) {
         Menu menu;
         for (const auto& [file, text] : Files) DataFiles::Write(file, text);
         menu.SignIn();
-        for (const auto& [file, text] : Files) DataFiles::Remove(file);
+        for (const auto& [file, text] : Files) DataFiles::Write(file, "of another game");
+        menu.Currency().IncreasePlayerCoinCount(1);
         occasion(menu);
-        for (const auto& [file, text] : Files) EXPECT_EQ(DataFiles::Read(file), text);
+        std::string changed(CurrencyText);
+        EXPECT_EQ(DataFiles::Read(CurrencyFile), changed.replace(changed.find("120"), 3, "121"));
+        for (const std::string_view file : {StatsFile, EquipmentFile}) EXPECT_EQ(DataFiles::Read(file), "of another game");
     }
     EXPECT_EQ(Log.Count(LogLevel::Error), 0);
+}
+
+// A double click on the icon opens two.
+TEST_F(Saving, TheSecondGameLeavesTheFirstOnesProfileAlone) {
+    Menu first(Folder);
+    first.SignIn();
+    {
+        Menu second(Folder);
+        second.SignIn();
+        const Peer::Scope asFirst(first.Player);
+        first.Currency().IncreaseExperienceCount(100);
+        first.Leave();
+        const Peer::Scope asSecond(second.Player);
+        second.Currency().IncreaseExperienceCount(5);
+        second.Leave();
+        second.Open();
+        second.SignIn();
+        EXPECT_EQ(second.Currency().PlayerExperienceCount, 5) << "it goes on as long as it is open";
+    }
+    EXPECT_TRUE(Log.Contains("Another game is open"));
+    EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile)).PlayerExperienceCount, 100);
 }
 
 TEST_F(Saving, WritesNothingForAUserWhoseRecordWasNotLoaded) {
@@ -95,6 +119,7 @@ TEST_F(Saving, ADamagedFileIsKeptAndTheStartValuesApply) {
         Menu menu;
         DataFiles::Write(CurrencyFile, text);
         menu.SignIn();
+        menu.Currency().IncreasePlayerCoinCount(1);
         menu.Leave();
         EXPECT_EQ(DataFiles::Read(fmt::format("{}.unreadable-1", CurrencyFile)), text);
         EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile)).PlayerPassportCount, 3);
@@ -149,7 +174,6 @@ TEST_F(Saving, AKillLeavesTheOldRecordOrTheNewOne) {
         const GameRun next(Folder);
         const int coins = Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile)).PlayerCoinCount;
         const int kills = Parsed<PlayerStatsInfoData>(DataFiles::Read(StatsFile)).Kills;
-        Parsed<PlayerEquipmentInfoData>(DataFiles::Read(EquipmentFile));
         ASSERT_TRUE(saved <= kills && kills <= coins && coins <= saved + 1) << saved << " " << kills << " " << coins;
     }
 }

@@ -1,0 +1,35 @@
+#include "engine/base/FramePoints.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/storage/SavedFiles.h"
+#include "engine/ui/Blocks.h"
+
+namespace engine {
+
+namespace {
+
+// Whoever has opened the game twice reads that this one keeps nothing.
+class GuestNote final : public Component {
+public:
+    Ref<ui::Toast> toast;
+
+    void OnStart() override { toast->Say("Another game is open. What happens in this one is not kept."); }
+};
+
+COMPONENT(GuestNote) {}
+SCREEN(GuestNote) { self.toast = screen.Toast(); }
+
+void TellGuest() {
+    static PerPeer<bool> isTold;
+    if (*isTold || !SavedFiles::IsGuest()) return;
+    *isTold = true;
+    Stage& stage = Stage::Current();
+    SceneObject& object = stage.Create("Guest note");
+    stage.Keep(object);
+    object.Add<GuestNote>();
+}
+AT_FRAME_POINT(Begin, 13, TellGuest);
+
+}  // namespace
+
+}  // namespace engine

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// A player's progress in files of the data folder. Each save replaces a whole file, so two games would undo each other's. The
+// first one that claims the folder has it until its peer ends. Another one is a guest: what it saves stays in its memory.
+namespace engine::SavedFiles {
+
+// Both claim the folder first.
+std::optional<std::string> Load(std::string_view name);  // as DataFiles::Read
+bool Save(std::string_view name, std::string_view bytes);
+
+// For progress that is kept elsewhere. The first claim of a guest takes two seconds and gives a warning.
+void Claim();
+bool IsGuest();  // since its claim
+
+}  // namespace engine::SavedFiles
