@@ -36,15 +36,20 @@ public:
         const std::string& Text(size_t column) const { return std::get<std::string>(Columns.at(column)); }
     };
 
+    // What becomes of a file that is damaged or empty. It costs a look at all of it.
+    enum class Damaged : bool { Throws, IsSetAside };
+
     // Makes the file, which only this user can read, and its folder. An empty path keeps all in memory. Writes that
     // would take the file beyond `mostBytes` fail.
-    explicit Store(const std::string& path, int64_t mostBytes = int64_t{1} << 30);
+    explicit Store(const std::string& path, int64_t mostBytes = int64_t{1} << 30, Damaged damaged = Damaged::Throws);
     ~Store();
 
     void Define(Sql statements);                   // several, without parameters: CREATE TABLE IF NOT EXISTS ...
     int Run(Sql sql, Parameters parameters = {});  // the number of rows that it changed
     std::vector<Row> Query(Sql sql, Parameters parameters = {});
     std::optional<Row> Find(Sql sql, Parameters parameters = {});  // the first row
+
+    double Fullness();  // the share of `mostBytes` that is in use
 
     // All that the work writes is kept, or nothing if it throws. Other threads wait meanwhile. One inside another is part of
     // it.

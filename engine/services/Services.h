@@ -58,7 +58,7 @@ const std::optional<HostedUser>& CurrentUser();
 }  // namespace HostedAuth
 
 // The profile database. A location is "users/<user id>/<record>", and only the current user's open. A record is JSON of
-// at most 64 KB and comes back to the byte. A peer's reads and writes of one location take effect in the order made.
+// at most 8 KB and comes back to the byte. A peer's reads and writes of one location take effect in the order made.
 namespace ProfileDatabase {
 
 Task<std::optional<std::string>> Read(const std::string& location);  // none: nothing is stored there

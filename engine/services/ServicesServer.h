@@ -17,10 +17,12 @@ struct ServicesServerSettings {
     std::string DataFolder;  // empty: all is kept in memory, and mail goes nowhere
     std::string PublicUrl;   // as links in mail name the server; empty: where it listens
     bool ConfirmsByItself = false;
-    Rate WrongTries{10, 60};     // of one address
-    Rate NewAccounts{30, 3600};  // of one address, and as many users
-    Rate SignIns{600, 60};       // codes and tokens for one address
-    int MostMegabytes = 1024;    // of the database
+    bool ReplacesDamagedData = false;  // a database that cannot be read is set aside, and a new one begins
+    Rate WrongTries{10, 60};           // of one address
+    Rate NewAccounts{30, 3600};        // of one address, and as many users
+    Rate SignIns{600, 60};             // codes and tokens for one address
+    int MostMegabytes = 1024;          // of the database
+    int MostConnections = 64;          // of one address at once
     int PasswordCost = Secrets::PasswordCost;
     std::function<double()> Now = SecondsSince1970;  // any thread asks
 };

@@ -1,9 +1,11 @@
 #include "engine/hosting/Store.h"
 
+#include "engine/storage/DataFiles.h"
+#include "engine/storage/OpenFile.h"
+
 #include <fcntl.h>
 #include <fmt/core.h>
 #include <sqlite3.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <map>
@@ -15,12 +17,58 @@ namespace engine {
 namespace {
 
 using Statement = std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)>;
+using Handle = std::unique_ptr<sqlite3, int (*)(sqlite3*)>;
 
-// SQLite gives its journals the rights of the database file.
-void MakePrivateFile(const std::filesystem::path& path) {
-    if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
-    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    if (file >= 0) ::close(file);
+std::runtime_error Failure(const std::string& path, const char* why) {
+    return std::runtime_error(fmt::format("The database {}: {}", path, why));
+}
+
+Handle Open(const std::string& path) {
+    sqlite3* handle = nullptr;
+    const int result = sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE, nullptr);
+    Handle opened(handle, sqlite3_close);
+    if (result != SQLITE_OK) throw Failure(path, sqlite3_errstr(result));
+    sqlite3_busy_timeout(handle, 5000);
+    return opened;
+}
+
+// Only a file that can be read and makes no sense is damaged. Its journal is left as it is.
+bool IsDamaged(const std::string& path) {
+    const Handle handle = Open(path);
+    sqlite3_db_config(handle.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, static_cast<int*>(nullptr));
+    bool isSound = false;
+    const auto take = [](void* isSound, int, char** columns, char**) {
+        *static_cast<bool*>(isSound) = std::string_view(columns[0]) == "ok";
+        return 0;
+    };
+    const int result = sqlite3_exec(handle.get(), "PRAGMA quick_check(1)", take, &isSound, nullptr);
+    return result == SQLITE_CORRUPT || result == SQLITE_NOTADB || (result == SQLITE_OK && !isSound);
+}
+
+void SetAside(const std::string& path) {
+    const std::string kept = DataFiles::SetAsideAt(path);
+    if (std::filesystem::exists(path + "-wal")) std::filesystem::rename(path + "-wal", kept + "-wal");
+    std::filesystem::remove(path + "-shm");  // is made from the journal
+}
+
+// No other process sees a file that is half made.
+Handle OpenOrMake(const std::string& path, Store::Damaged damaged) {
+    const std::filesystem::path folder = std::filesystem::absolute(path).parent_path();
+    std::filesystem::create_directories(folder);
+    const OpenFile lock(folder, O_RDONLY | O_DIRECTORY);
+    lock.Lock();
+    if (std::filesystem::exists(path)) {
+        const bool isEmpty = std::filesystem::is_empty(path);
+        if (damaged == Store::Damaged::IsSetAside && (isEmpty || IsDamaged(path))) SetAside(path);
+        else if (isEmpty) throw Failure(path, "it is empty. Put a copy in its place, or remove it");
+    }
+    // SQLite gives its journals the rights of the database file. It opens that once we have closed it: a close would end its
+    // locks, too.
+    if (!std::filesystem::exists(path)) OpenFile(path, O_WRONLY | O_CREAT);
+    Handle handle = Open(path);
+    if (sqlite3_exec(handle.get(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr) != SQLITE_OK)
+        throw Failure(path, sqlite3_errmsg(handle.get()));
+    return handle;
 }
 
 int Bind(sqlite3_stmt* statement, int index, const Store::Value& value) {
@@ -50,51 +98,33 @@ Store::Row RowOf(sqlite3_stmt* statement) {
 
 struct Store::Database {
     std::string Path;
-    std::recursive_mutex Mutex;
-    std::unique_ptr<sqlite3, int (*)(sqlite3*)> Handle{nullptr, sqlite3_close};
-    std::map<const char*, Statement> Prepared;  // by the address of the literal
+    Handle Connection;
+    int64_t MostPages = 0;
+    std::recursive_mutex Mutex{};
+    std::map<const char*, Statement> Prepared{};  // by the address of the literal
 
     void Check(int result, int expected = SQLITE_OK) const {
-        if (result != expected)
-            throw std::runtime_error(fmt::format("The database {}: {}", Path, sqlite3_errmsg(Handle.get())));
+        if (result != expected) throw Failure(Path, sqlite3_errmsg(Connection.get()));
     }
-    void Execute(const char* text) const { Check(sqlite3_exec(Handle.get(), text, nullptr, nullptr, nullptr)); }
-    bool IsInTransaction() const { return !sqlite3_get_autocommit(Handle.get()); }
-
-    // The switch does not wait for another process that opens the new file at the same time.
-    void UseWriteAheadLog() const {
-        const auto ask = [&] { return sqlite3_exec(Handle.get(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr); };
-        int result = ask();
-        for (int tries = 0; result == SQLITE_BUSY && tries < 3; ++tries) {
-            sqlite3_sleep(100);
-            result = ask();
-        }
-        Check(result);
-    }
+    void Execute(const char* text) const { Check(sqlite3_exec(Connection.get(), text, nullptr, nullptr, nullptr)); }
+    bool IsInTransaction() const { return !sqlite3_get_autocommit(Connection.get()); }
 
     // The statement is reset when the result goes, and stays prepared.
     Statement Use(Sql sql) {
         if (!Prepared.contains(sql.Text)) {
             sqlite3_stmt* made = nullptr;
-            Check(sqlite3_prepare_v2(Handle.get(), sql.Text, -1, &made, nullptr));
+            Check(sqlite3_prepare_v2(Connection.get(), sql.Text, -1, &made, nullptr));
             Prepared.emplace(sql.Text, Statement(made, sqlite3_finalize));
         }
         return {Prepared.at(sql.Text).get(), sqlite3_reset};
     }
 };
 
-Store::Store(const std::string& path, int64_t mostBytes) : database_(std::make_unique<Database>()) {
-    if (!path.empty()) MakePrivateFile(path);
-    database_->Path = path.empty() ? ":memory:" : path;
-    sqlite3* handle = nullptr;
-    const int result = sqlite3_open_v2(database_->Path.c_str(), &handle, SQLITE_OPEN_READWRITE, nullptr);
-    database_->Handle.reset(handle);
-    database_->Check(result);
-    sqlite3_busy_timeout(handle, 5000);
-    database_->UseWriteAheadLog();
+Store::Store(const std::string& path, int64_t mostBytes, Damaged damaged)
+    : database_(path.empty() ? new Database{"in memory", Open(":memory:")} : new Database{path, OpenOrMake(path, damaged)}) {
     Define("PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;");
-    // A pragma takes no parameters.
-    database_->Execute(fmt::format("PRAGMA max_page_count = {}", mostBytes / Find("PRAGMA page_size")->Integer(0)).c_str());
+    database_->MostPages = mostBytes / Find("PRAGMA page_size")->Integer(0);
+    database_->Execute(fmt::format("PRAGMA max_page_count = {}", database_->MostPages).c_str());  // it takes no parameters
 }
 
 Store::~Store() = default;
@@ -107,7 +137,7 @@ void Store::Define(Sql statements) {
 int Store::Run(Sql sql, Parameters parameters) {
     const std::lock_guard lock(database_->Mutex);
     Query(sql, parameters);
-    return sqlite3_changes(database_->Handle.get());
+    return sqlite3_changes(database_->Connection.get());
 }
 
 std::vector<Store::Row> Store::Query(Sql sql, Parameters parameters) {
@@ -128,6 +158,11 @@ std::vector<Store::Row> Store::Query(Sql sql, Parameters parameters) {
 std::optional<Store::Row> Store::Find(Sql sql, Parameters parameters) {
     std::vector<Row> rows = Query(sql, parameters);
     return rows.empty() ? std::nullopt : std::optional(std::move(rows.front()));
+}
+
+double Store::Fullness() {
+    const auto used = Find("SELECT page_count - freelist_count FROM pragma_page_count, pragma_freelist_count");
+    return static_cast<double>(used->Integer(0)) / static_cast<double>(database_->MostPages);
 }
 
 void Store::Transaction(const std::function<void()>& work) {

@@ -97,6 +97,7 @@ HttpAnswer Accounts::SignUp(const HttpQuestion& asked) {
     const std::string password = body["TempPasswordHold"].AsText().value_or("");
     if (const auto objection = ObjectionTo(applicant.Name, applicant.Mail, password)) return {400, *objection};
     if (!signUps_.Take(asked.Sender, settings_.Now())) return TooManyTries();
+    if (store_.Fullness() > RoomForNewThings) return NoRoom();
     {
         const Turn turn(hashers_);
         applicant.PasswordHash = Secrets::HashPassword(password, settings_.PasswordCost);

@@ -1,11 +1,13 @@
 #include "engine/services/server/Profiles.h"
 
+#include "engine/services/server/Answers.h"
+
 namespace engine {
 
 namespace {
 
 constexpr int MostRecordsOfAUser = 8;
-constexpr size_t LongestRecordName = 64;
+constexpr size_t LongestRecordName = 64, LongestRecord = 8 << 10;  // bytes; the game's have less than 1 KB
 
 }  // namespace
 
@@ -35,7 +37,10 @@ HttpAnswer Profiles::Read(const std::string& user, const std::string& record, co
 
 HttpAnswer Profiles::Write(const std::string& user, const std::string& record, const std::string& text) {
     if (record.size() > LongestRecordName) return {400, "The record's name is too long."};
+    if (text.size() > LongestRecord) return {413, "The record is too long."};
     if (!Json::Parse(text)) return {400, "The record is no JSON."};
+    const bool isKnown = store_.Find("SELECT 1 FROM records WHERE user = ? AND name = ?", {user, record}).has_value();
+    if (store_.Fullness() > (isKnown ? RoomForKnownThings : RoomForNewThings)) return NoRoom();
     const int written = store_.Run(
         "REPLACE INTO records SELECT ?1, ?2, ?3 WHERE (SELECT count(*) FROM records WHERE user = ?1 AND name <> ?2) < ?4",
         {user, record, text, MostRecordsOfAUser});

@@ -5,17 +5,27 @@
 #include "engine/services/server/Accounts.h"
 #include "engine/services/server/Profiles.h"
 
+#include <malloc.h>
+
 namespace engine {
 
 struct ServicesServer::Parts {
     const ServicesServerSettings Settings;
     Store Database{Settings.DataFolder.empty() ? "" : Settings.DataFolder + "/services.db",
-                   int64_t{Settings.MostMegabytes} << 20};
+                   int64_t{Settings.MostMegabytes} << 20,
+                   Settings.ReplacesDamagedData ? Store::Damaged::IsSetAside : Store::Damaged::Throws};
     std::promise<std::string> Origin{};
     Accounts AccountApi{Settings, Database, Origin.get_future()};
     Users SignIns{Settings, Database};
     Profiles Records{Database, SignIns};
-    HttpListener Listener{{.Host = Settings.Host, .Port = Settings.Port}, Routes()};  // the last, so that it ends first
+    HttpListener Listener{Listening(), Routes()};  // the last, so that it ends first
+
+    HttpListenerSettings Listening() const {
+        HttpListenerSettings listening{
+            .Host = Settings.Host, .Port = Settings.Port, .MostOfOneSender = Settings.MostConnections};
+        listening.MostConnections = std::max(listening.MostConnections, Settings.MostConnections);
+        return listening;
+    }
 
     std::vector<HttpRoute> Routes() {
         std::vector<HttpRoute> all;
@@ -43,14 +53,19 @@ static int RunServices(std::span<const std::string> arguments) {
                                     .Port = server.Port,
                                     .DataFolder = server.DataFolder,
                                     .PublicUrl = options.Text("--public-url", ""),
-                                    .ConfirmsByItself = server.IsLocal};
+                                    .ConfirmsByItself = server.IsLocal,
+                                    .ReplacesDamagedData = server.IsLocal};
     const auto read = [&](std::string_view name, int& value) { value = options.Number(name, value, 1, Many); };
     read("--wrong-tries", settings.WrongTries.Tries);
     read("--sign-ins", settings.SignIns.Tries);
     read("--new-accounts", settings.NewAccounts.Tries);
     read("--megabytes", settings.MostMegabytes);
+    read("--connections", settings.MostConnections);
     options.ExpectNoMore();
 
+    // Blocks of this size go back to the system when they are freed. The 16 MB of a password's hash would else stay with the
+    // thread that took them.
+    ::mallopt(M_MMAP_THRESHOLD, 1 << 20);
     ServerEnd end;
     const ServicesServer services(settings);
     AnnounceServer("services", services.Address());
@@ -59,7 +74,8 @@ static int RunServices(std::span<const std::string> arguments) {
 }
 COMMAND("services",
         "[--port N] [--listen ADDRESS] [--data FOLDER | --in-memory] [--local] [--public-url URL]\n"
-        "                 [--wrong-tries A_MINUTE] [--sign-ins A_MINUTE] [--new-accounts AN_HOUR] [--megabytes N]",
+        "                 [--wrong-tries A_MINUTE] [--sign-ins A_MINUTE] [--new-accounts AN_HOUR] [--connections AT_ONCE]\n"
+        "                 [--megabytes N]",
         "Serves accounts, sign-in and profiles. --local confirms new accounts without their mail", RunServices);
 
 }  // namespace engine

@@ -98,6 +98,8 @@ HttpAnswer Users::Link(const HttpQuestion& asked) {
             if (owner == user) answer = NewSession(*user);
         } else if (!newUsers_.Take(asked.Sender, settings_.Now())) {
             answer = TooManyTries();
+        } else if (store_.Fullness() > RoomForNewThings) {
+            answer = NoRoom();
         } else {
             store_.Run("INSERT INTO identities VALUES (?, ?)", {*identity, *user});
             store_.Run("UPDATE users SET name = ? WHERE id = ?", {NameOf(*identity), *user});
@@ -117,15 +119,17 @@ HttpAnswer Users::Renew(const HttpQuestion& asked) {
 }
 
 HttpAnswer Users::SignIn(const std::string& identity, const std::string& name, const std::string& sender) {
-    HttpAnswer answer = TooManyTries();
+    HttpAnswer answer;
     store_.Transaction([&] {
         std::optional<std::string> user = UserOfIdentity(identity);
-        if (!user && newUsers_.Take(sender, settings_.Now())) {
+        if (!user) {
+            if (!newUsers_.Take(sender, settings_.Now())) return void(answer = TooManyTries());
+            if (store_.Fullness() > RoomForNewThings) return void(answer = NoRoom());
             user = Secrets::RandomToken(14);
             store_.Run("INSERT INTO users VALUES (?, ?)", {*user, name});
             store_.Run("INSERT INTO identities VALUES (?, ?)", {identity, *user});
         }
-        if (user) answer = NewSession(*user);
+        answer = NewSession(*user);
     });
     return answer;
 }

@@ -1,8 +1,12 @@
+#include "engine/base/Log.h"
 #include "engine/hosting/RateLimit.h"
 #include "engine/hosting/Store.h"
 #include "engine/hosting/Tokens.h"
 
 #include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
 
 namespace engine {
 
@@ -27,6 +31,36 @@ TEST(Store, AFullDatabaseRefusesTheWholeTransactionAndGoesOn) {
     EXPECT_THROW(writeTwo(200'000), std::runtime_error);
     writeTwo(10);
     EXPECT_EQ(store.Query("SELECT * FROM notes").size(), 2u);
+}
+
+TEST(Store, ADamagedFileIsSetAsideWithItsJournalOnlyWhereThatIsWanted) {
+    std::string folder = std::filesystem::temp_directory_path() / "store-XXXXXX";
+    ::mkdtemp(folder.data());
+    const std::string path = folder + "/notes.db";
+    const auto count = [&](Store::Damaged damaged) {
+        Store store(path, 1 << 20, damaged);
+        store.Define("CREATE TABLE IF NOT EXISTS notes (text)");
+        store.Run("INSERT INTO notes VALUES (?)", {std::string(10'000, 'x')});
+        return store.Find("SELECT count(*) FROM notes")->Integer(0);
+    };
+    using enum Store::Damaged;
+    EXPECT_EQ(count(IsSetAside), 1);
+    EXPECT_EQ(count(IsSetAside), 2) << "a sound file stays";
+
+    const LogCapture log;
+    int kept = 0;
+    const std::function<void()> accidents[] = {[&] { std::filesystem::resize_file(path, 0); },
+                                               [&] { std::ofstream(path) << "no database at all"; },
+                                               [&] { std::filesystem::resize_file(path, 3 * 4096); }};
+    for (const auto& happen : accidents) {
+        happen();
+        std::ofstream(path + "-wal") << "journal";
+        EXPECT_THROW(count(Throws), std::runtime_error);
+        std::ofstream(path + "-wal") << "journal";
+        EXPECT_EQ(count(IsSetAside), 1);
+        EXPECT_TRUE(std::filesystem::exists(fmt::format("{}.unreadable-{}-wal", path, ++kept)));
+    }
+    std::filesystem::remove_all(folder);
 }
 
 TEST(Tokens, RunOutAndAreKeptHashed) {

@@ -123,11 +123,29 @@ TEST_F(Server, ATokenOpensOneProfileOnly) {
 TEST_F(Server, AUserCannotFillTheDisk) {
     ann.SignIn('a');
     const auto recordOf = [](size_t size) { return '"' + std::string(size - 2, 'x') + '"'; };
-    EXPECT_EQ(ann.Write("0", recordOf(65537)).Status, 413);
+    EXPECT_EQ(ann.Write("0", recordOf(8193)).Status, 413);
     EXPECT_EQ(ann.Write("0", "{\"half\":").Status, 400);
     for (int record = 0; record <= 8; ++record)
-        EXPECT_EQ(ann.Write(std::to_string(record), recordOf(65536)).Status, record < 8 ? 204 : 403);
+        EXPECT_EQ(ann.Write(std::to_string(record), recordOf(8192)).Status, record < 8 ? 204 : 403);
     EXPECT_EQ(ann.Write("0", "{}").Status, 204);
+}
+
+TEST(FullServer, GoesOnForThoseWhomItKnows) {
+    const ServicesServer server({.NewAccounts = {1000, 3600}, .MostMegabytes = 1, .PasswordCost = 4});
+    const std::string record = '"' + std::string(8000, 'x') + '"';
+    Caller ann{server.Address()}, crowd{server.Address()};
+    ann.SignIn('a');
+    ann.Write("Currency", "1");
+    HttpResponse last;
+    for (char machine = 'b'; machine <= 'z' && last.Status != 507; ++machine) {
+        crowd.SignIn(machine);
+        for (int number = 0; number < 8 && last.Status != 507; ++number) last = crowd.Write(std::to_string(number), record);
+    }
+    EXPECT_EQ(last.Status, 507);
+    EXPECT_EQ(crowd.SignUp("Bob", "word").Status, 507);
+    EXPECT_EQ(crowd.Post("/auth/anonymous", {{"key", Caller::KeyOf('A')}}).Status, 507);
+    ann.SignIn('a');
+    EXPECT_EQ(ann.Write("Currency", "2").Status, 204);
 }
 
 }  // namespace engine
