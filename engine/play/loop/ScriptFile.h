@@ -13,7 +13,8 @@ public:
     ScriptFile(const ScriptFile&) = delete;
 
     const std::string& Name() const { return name_; }
-    // The whole lines that have come. It waits so long at most, and only while there is nothing to read.
+    // The whole lines that have come: all of a file, so that none runs before the last one is checked. It waits so long at
+    // most, and only while there is nothing to read.
     std::string Read(std::chrono::milliseconds patience);
     bool HasEnded() const { return hasEnded_; }
 
@@ -22,7 +23,8 @@ private:
 
     std::string name_;
     int file_;
-    std::string begun_;  // a line without its end
+    bool isWhole_ = false;  // a file, and no pipe or terminal
+    std::string begun_;     // a line without its end
     bool hasEnded_ = false;
 };
 
