@@ -1,6 +1,7 @@
 #include "engine/frame/FrameLoop.h"
 
 #include "engine/baking/Baking.h"
+#include "engine/baking/OnlyOne.h"
 #include "engine/entities/World.h"
 #include "engine/render/DebugDraw.h"
 
@@ -38,6 +39,7 @@ FrameLoop::~FrameLoop() {
 }
 
 void FrameLoop::BakeInto(Scene& scene) {
+    RemoveDoubles(scene);
     World* world = World::FindDefault();
     if (!world) return;
     const auto baked = Bake(scene.Roots(), BakingFor::Game);

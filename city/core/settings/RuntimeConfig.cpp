@@ -1,5 +1,6 @@
 #include "city/core/RuntimeConfig.h"
 
+#include "engine/baking/OnlyOne.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
@@ -7,6 +8,8 @@
 #include "engine/scene/Stage.h"
 
 namespace city {
+
+ONLY_ONE(SyncConfigBase);
 
 void RuntimeEntityConfigBase::Create() {
     EntityManager& entities = World::Default().Entities();

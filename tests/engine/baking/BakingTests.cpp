@@ -1,4 +1,5 @@
 #include "engine/baking/Baking.h"
+#include "engine/baking/OnlyOne.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -16,6 +17,9 @@ struct BakeryLamp : Component {
     Ref<SceneObject> bulb;  // a template
     int section = 0;
 };
+struct MainSwitch : Component {};
+COMPONENT(MainSwitch) {}
+ONLY_ONE(MainSwitch);
 COMPONENT(BakeryLamp) {
     field("watts", &BakeryLamp::watts);
     field("next", &BakeryLamp::next);
@@ -122,6 +126,20 @@ TEST(Baking, EntitiesLieAndReferAsTheirObjectsDo) {
     street.world.Destroy(bulb);
     street.world.Destroy(postEntity);
     EXPECT_EQ(street.Count(), 0) << "who moves along goes along";
+}
+
+TEST(OnlyOne, TheFirstOfASceneCountsAndTheOthersAreNamed) {
+    Stage stage(StageMode::Editing);
+    Scene& scene = stage.CreateScene("Bakery");
+    MainSwitch& first = stage.Create("Hall").Add<MainSwitch>();
+    const Ref<MainSwitch> second = stage.Create("Copy of the hall").Add<MainSwitch>();
+    stage.Create("Cellar").Add<MainSwitch>().Owner().SetActive(false);
+    const LogCapture log;
+    RemoveDoubles(scene);
+    EXPECT_FALSE(second);
+    EXPECT_EQ(stage.FindAll<MainSwitch>(), std::vector{&first});
+    ASSERT_EQ(log.Lines().size(), 1u);
+    EXPECT_TRUE(log.Contains("'Copy of the hall' has a second MainSwitch, beside that of 'Hall'"));
 }
 
 TEST(Baking, SectionsComeAndGoAThousandTimes) {
