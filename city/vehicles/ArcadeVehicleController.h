@@ -25,7 +25,8 @@ inline float CalculateForceDamped(float currentLength, float lengthVelocity, flo
 // A car as one rigid body on ray-cast springs, pushed by forces that stand for grip, drive, brakes and air. It is driven
 // through the IVehicleInput on its object, and adds a BoxCollider and a RigidBody where they are missing.
 //
-// Grip and brakes are rates: each wheel on the ground takes that share a second from the velocity at its place.
+// Grip and brakes are rates: each wheel on the ground takes that share a second from the velocity at its place, as far as its
+// tyre holds.
 class ArcadeVehicleController : public Component {
 public:
     static constexpr float AlmostStoppingSpeed = 2;  // below it, throttle against the motion no longer brakes
@@ -88,6 +89,7 @@ private:
         bool IsSteering = false;
         float InversionValue = 1;  // -1 for a wheel that is turned round
         float CurrentSuspensionLength = 0;
+        float Load = 0;  // N, on its tyre
     };
     // What one step works with.
     struct Step {
@@ -112,7 +114,7 @@ private:
     void Grip(const Step& step);
     void Accelerate(const Step& step);
     void Brake(const Step& step);
-    void Resist(const Vec3& direction, const Vec3& point, float share);
+    void Resist(const Wheel& wheel, const Vec3& direction, const Vec3& point, float rate, float seconds);
 
     std::vector<Wheel> wheels_;
     Ref<RigidBody> body_;

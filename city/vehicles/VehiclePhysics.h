@@ -12,6 +12,9 @@ namespace city {
 
 using CurveRef = RecordRef<AnimationCurveBlob>;
 
+// The most that a tyre holds against sliding, for each newton that it carries. With more, a car falls over before it slides.
+constexpr float TyreGrip = 1;
+
 // --- the car ---
 
 // A request against the motion brakes first, and then drives the other way.

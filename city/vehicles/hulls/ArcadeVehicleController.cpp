@@ -193,26 +193,29 @@ void ArcadeVehicleController::Suspend(const Step& step) {
         // The length from before the car rested says nothing of how fast the spring moves now.
         const float speed = hasStepped_ ? (length - wheel.CurrentSuspensionLength) / step.Seconds : 0;
         wheel.CurrentSuspensionLength = length;
+        wheel.Load = 0;
         if (!ground) continue;
         const float force =
             SpringMath::CalculateForceDamped(length, speed, m_SpringRestLength, m_SpringStrength, m_SpringDamper);
         body_->AddForceAt(step.Up() * force, top);
+        wheel.Load = std::max(force, 0.0f);
     }
     // Only now, so that both wheels of a pair go by the same lengths.
     for (size_t i = 0; i < wheels_.size(); ++i)
         if (const float force = AntiRoll(i); force != 0) body_->AddForceAt(step.Up() * force, step.SpringTop(wheels_[i]));
 }
 
-void ArcadeVehicleController::Resist(const Vec3& direction, const Vec3& point, float share) {
-    body_->AddForceAt(direction * (-share * Dot(direction, body_->VelocityAt(point)) * body_->Mass()), point,
-                      ForceMode::Impulse);
+void ArcadeVehicleController::Resist(const Wheel& wheel, const Vec3& direction, const Vec3& point, float rate, float seconds) {
+    const float wanted = -rate * Dot(direction, body_->VelocityAt(point)) * body_->Mass(), most = TyreGrip * wheel.Load;
+    body_->AddForceAt(direction * (std::clamp(wanted, -most, most) * seconds), point, ForceMode::Impulse);
 }
 
 void ArcadeVehicleController::Grip(const Step& step) {
     for (const Wheel& wheel : wheels_) {
         if (!IsGrounded(wheel)) continue;
         const float grip = wheel.IsSteering ? m_FrontWheelsGripFactor : m_RearWheelsGripFactor;
-        Resist(Cross(step.Up(), step.RollDirection(wheel, steeringPowerFactor)), step.SpringTop(wheel), step.Seconds * grip);
+        Resist(wheel, Cross(step.Up(), step.RollDirection(wheel, steeringPowerFactor)), step.SpringTop(wheel), grip,
+               step.Seconds);
     }
 }
 
@@ -235,7 +238,7 @@ void ArcadeVehicleController::Brake(const Step& step) {
     else if (!isSlow && step.Throttle * speed < 0) rate += std::abs(step.Throttle) * m_BrakesPower;
     if (rate == 0) return;
     for (const Wheel& wheel : wheels_)
-        if (wheel.Braking && IsGrounded(wheel)) Resist(step.RollDirection(wheel), step.Hub(wheel), step.Seconds * rate);
+        if (wheel.Braking && IsGrounded(wheel)) Resist(wheel, step.RollDirection(wheel), step.Hub(wheel), rate, step.Seconds);
 }
 
 }  // namespace city

@@ -57,10 +57,11 @@ float BuiltUp(float force, const TransientForce& settings, float speed, float se
            settings.RelaxMultiplier * std::abs(speed) * seconds * (-std::abs(force) - settings.MaxFriction * Sign(speed));
 }
 
-float LateralForce(VehicleWheel& wheel, const TransientForce& holding, float speed, float seconds) {
+float LateralForce(VehicleWheel& wheel, const TransientForce& holding, float speed, float load, float seconds) {
     float& held = wheel.Output.LateralForce;
     held = holding.IsUsed && std::abs(speed) < holding.MinSpeed ? BuiltUp(held, holding, speed, seconds) : 0;
-    return held - speed * wheel.Friction.Lateral->Evaluate(std::abs(speed)) * wheel.Wheel.LateralFrictionValue;
+    const float friction = speed * wheel.Friction.Lateral->Evaluate(std::abs(speed)) * wheel.Wheel.LateralFrictionValue;
+    return Within(held - friction, TyreGrip * load);
 }
 
 float ForwardHoldingForce(WheelOutput& output, const TransientForce& holding, float speed, bool isBraked, float seconds) {
@@ -110,7 +111,8 @@ void Step(VehicleWheel& wheel, const Car& car, float seconds) {
     const Vec3 across = AxleOf(wheel, car.Steering), along = NormalizedSafe(Cross(across, wheel.Contact.Normal));
     const Vec3 velocity = VelocityAt(car.Velocity, car.Mass, car.At, wheel.Contact.Point);
     const float speed = Dot(along, velocity), drag = -car.Data.Drag * speed * std::abs(speed);
-    output.FrictionImpulse = (across * LateralForce(wheel, car.Data.Lateral, Dot(across, velocity), seconds) +
+    const float load = std::max(Dot(output.SuspensionImpulse, wheel.Contact.Normal), 0.0f) / seconds;
+    output.FrictionImpulse = (across * LateralForce(wheel, car.Data.Lateral, Dot(across, velocity), load, seconds) +
                               along * (ForwardForce(wheel, car, speed, brakeTorque > 0, seconds) + drag)) *
                              seconds;
     ApplyBrakeTorque(wheel, brakeTorque, seconds);

@@ -51,6 +51,19 @@ TEST(ArcadeCars, StandOnTheirWheelsLevelOffAtTheirGreatestSpeedsAndStop) {
     }
 }
 
+TEST(ArcadeCars, SlideSidewaysBeforeTheyFallOver) {
+    TestTrack track;
+    track.Run(1);
+    track.Car.Get<RigidBody>()->SetVelocity(Right * 12.0f);
+    float lowest = 1;
+    for (int step = 0; step < 100; ++step) {
+        track.Run(0.02f);
+        lowest = std::min(lowest, track.Car.Up().y);
+    }
+    EXPECT_GT(lowest, 0.95f);
+    EXPECT_NEAR(track.Car.Position().x, 7.5f, 1);
+}
+
 TEST(ArcadeCars, TurnTheWayTheyAreSteeredAndShowIt) {
     TestTrack track;
     track.Input.Throttle = 0.3f;

@@ -117,6 +117,18 @@ TEST(SprungCar, LeansOutOfATurn) {
     EXPECT_GT(track.At().Right().y, 0.01f);
 }
 
+TEST(SprungCar, SlidesSidewaysBeforeItFallsOver) {
+    Track track({.LateralFriction = 9000});
+    track.Entities.Edit<BodyVelocity>(track.Car).Linear = Right * 12.0f;
+    float lowest = 1;
+    track.DriveUntil(VehicleInputReader::GetBrake(), [&] {
+        lowest = std::min(lowest, (track.At().Rotation * Up).y);
+        return Length(track.Entities.Get<BodyVelocity>(track.Car).Linear) < 0.1f;
+    });
+    EXPECT_GT(lowest, 0.95f);
+    EXPECT_NEAR(track.At().Position.x, 7.5f, 1);
+}
+
 TEST(SprungCar, PowerSteeringTightensATurnAndASteeringLimitWidensIt) {
     const auto turned = [](const VehicleTuning& tuning, const VehicleCurves& curves, float steering) {
         Track track(tuning, 0, 0, curves);
