@@ -6,6 +6,8 @@
 // What ties the player's scene objects to their entities.
 namespace city {
 
+class ArcadeVehicleController;
+
 // Hands the input of a player's car to the controller on its hull.
 class PlayerHybridInputControl : public Component, public IVehicleInput {
 public:
@@ -15,6 +17,7 @@ public:
 
 private:
     Ref<IHybridEntityRef> vehicleEntityRef_;
+    Ref<ArcadeVehicleController> car_;  // none: another controller drives
 };
 
 // For the entity of a car that the player drives.

@@ -33,6 +33,7 @@ struct VehicleTuning {
     float ForwardFriction = 2000;
     float LateralFriction = 2000;
     float BrakeFriction = 5000;
+    float EngineBraking = 1;
     float Drag = 1;
 
     bool UseForwardTransientForce = true;
@@ -47,6 +48,7 @@ struct VehicleTuning {
     float BrakeTorque = 100;
     float HandbrakeTorque = 200;
     float TransmissionRate = 0.2f;
+    float ReverseRate = 1;
 
     std::vector<WheelData> AllWheels;  // in the order of the car's wheels; those beyond the list have the defaults
 };

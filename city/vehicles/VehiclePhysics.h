@@ -39,6 +39,7 @@ struct VehicleOutput : Switchable {
 struct VehicleEngine {
     CurveRef Torque;  // by revolutions a minute
     float TransmissionRate = 0;
+    float ReverseRate = 1;  // the share of the torque that it has backwards
 };
 
 // A force that builds up while a slow tyre creeps, until it stands: what keeps a car on a slope.
@@ -49,7 +50,8 @@ struct TransientForce {
     float RelaxMultiplier = 0;
 };
 struct CustomVehicleData {
-    float Drag = 0;  // of each wheel on the ground
+    float Drag = 0;           // of each wheel on the ground
+    float EngineBraking = 1;  // the share of the forward friction that is left without throttle
     TransientForce Forward, Lateral;
     CurveRef SteeringLimitCurve;  // the share of the steering, by speed; none: all of it
 };

@@ -10,7 +10,7 @@
 #include "city/run/CityBuilder.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/vehicles/ArcadeVehicleController.h"
-#include "city/vehicles/KeySteering.h"
+#include "city/vehicles/KeyDriving.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
@@ -28,6 +28,7 @@ public:
         input_ = Owner().Get<IVehicleInput>();
         car_ = Owner().Get<ArcadeVehicleController>();
         if (input_) input_->SwitchEnabledState(false);  // nothing else may write it
+        if (car_) KeyDriving::Tune(*car_);
     }
     void EnableInput() override {
         Steer(0, 0, /*handbrake=*/false);
@@ -52,14 +53,11 @@ private:
         return link && link->HasEntity() ? link->RelatedEntity() : Entity();
     }
     void Drive(const Input& keys) {
-        constexpr float FullLock = 0.3f;      // seconds from straight ahead
-        constexpr float SoftThrottle = 0.5f;  // at all of its power the wheels would spin
-        const float pedal = keys.Axis("Vertical"), change = GetStage().Time.Now().Delta / FullLock;
-        const bool brakes = pedal * car_->ForwardSpeed() < 0, handbrake = keys.IsHeld(Key::Space);
-        const float wanted = keys.Axis("Horizontal") * KeySteering(car_->SteeringData(), car_->ForwardSpeed());
-        Steer(brakes ? pedal : pedal * SoftThrottle, input_->Steering + std::clamp(wanted - input_->Steering, -change, change),
+        const float pedal = keys.Axis("Vertical");
+        const bool handbrake = keys.IsHeld(Key::Space);
+        Steer(pedal, KeyDriving::Steer(*car_, input_->Steering, keys.Axis("Horizontal"), GetStage().Time.Now().Delta),
               handbrake);
-        ShowBraking(brakes || handbrake);
+        ShowBraking(handbrake || pedal * car_->ForwardSpeed() < 0);
     }
     void Steer(float throttle, float steering, bool handbrake) {
         if (!input_) return;

@@ -7,8 +7,11 @@
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerActor.h"
+#include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/KeyDriving.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -33,7 +36,10 @@ void PlayerHybridInputControl::SwitchEnabledState(bool isEnabled) {
     ShowBraking(Owner(), false);
 }
 
-void PlayerHybridInputControl::OnCreate() { vehicleEntityRef_ = Owner().Get<IHybridEntityRef>(); }
+void PlayerHybridInputControl::OnCreate() {
+    vehicleEntityRef_ = Owner().Get<IHybridEntityRef>();
+    car_ = Owner().Get<ArcadeVehicleController>();
+}
 
 void PlayerHybridInputControl::OnFrame() {
     if (!vehicleEntityRef_ || !vehicleEntityRef_->HasEntity()) return;
@@ -42,7 +48,8 @@ void PlayerHybridInputControl::OnFrame() {
     const auto* reader = entities.TryGet<VehicleInputReader>(car);
     if (!reader) return;
     Throttle = reader->Throttle;
-    Steering = reader->SteeringInput;
+    Steering =
+        car_ ? KeyDriving::Steer(*car_, Steering, reader->SteeringInput, GetStage().Time.Now().Delta) : reader->SteeringInput;
     Handbrake = reader->HandbrakeInput == 1;
     const auto* velocity = entities.TryGet<VelocityComponent>(car);
     const float speed = velocity ? Dot(velocity->Value, Owner().Forward()) : 0;

@@ -6,7 +6,8 @@
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
-#include "city/vehicles/KeySteering.h"
+#include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/KeyDriving.h"
 #include "city/vehicles/VehicleAuthoring.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
@@ -25,19 +26,6 @@ SceneObject& CopyOfTemplate(const SceneObject& original) {
     return stage.MakeTemplate(stage.Copy(original));
 }
 
-void LimitSteering(const CarWheelAuthoring& layout, VehicleAuthoring& springs) {
-    constexpr float Speeds[] = {0, 4, 6, 8, 11, 15, 20, 30};
-    const CustomSteeringData steering =
-        VehiclePhysics::SteeringOf({.Wheels = layout.wheels}, springs.MaxSteeringAngle, springs.RearSteering);
-    std::vector<CurveKey> keys;
-    for (const float speed : Speeds) {
-        const float slope = KeySteering(steering, speed + 0.5f) - KeySteering(steering, speed - 0.5f);
-        keys.push_back({speed, KeySteering(steering, speed), slope, slope});
-    }
-    springs.CustomSteeringLimit = true;
-    springs.SteeringLimitCurve = Curve(std::move(keys));
-}
-
 SceneObject& EntityFor(const SceneObject& trafficCar) {
     SceneObject& car = CopyOfTemplate(trafficCar);
     auto& player = car.Add<PlayerCarEntityAuthoring>();
@@ -48,7 +36,8 @@ SceneObject& EntityFor(const SceneObject& trafficCar) {
     player.boundsCenter = traffic.boundsCenter;
     for (CarEntityAuthoringBase* driver : car.GetAll<CarEntityAuthoringBase>())
         if (driver != &player) DestroyNow(driver);
-    if (auto* springs = car.Get<VehicleAuthoring>()) LimitSteering(*car.Get<CarWheelAuthoring>(), *springs);
+    if (auto* springs = car.Get<VehicleAuthoring>())
+        KeyDriving::Tune(*springs, *car.Get<CarWheelAuthoring>(), car.Get<PhysicsBodyAuthoring>()->mass);
     return car;
 }
 
@@ -69,6 +58,7 @@ SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seat
     Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl, HybridCarHealth,
            HybridComponentRootBehaviour>(hull);
     hull.Add<PlayerHybridInputControl>();
+    if (auto* driving = hull.Get<ArcadeVehicleController>()) KeyDriving::Tune(*driving);
     hull.Add<PlayerHullHealth>().factionType = FactionType::Player;
     return Furnish(hull, seats);
 }

@@ -33,6 +33,9 @@ static void DescribeTuning(FieldList<Owner>& field) {
     field("ForwardFriction", &T::ForwardFriction).Range(0, 1e6).Unit("N").Help("With which a tyre pulls, or holds back");
     field("LateralFriction", &T::LateralFriction).Range(0, 1e6).Unit("N s/m").Help("Against sliding sideways");
     field("BrakeFriction", &T::BrakeFriction).Range(0, 1e6).Unit("N").Help("That a brake adds");
+    field("EngineBraking", &T::EngineBraking)
+        .Range(0, 1)
+        .Help("The share of ForwardFriction with which it slows down without throttle");
     field("Drag", &T::Drag).Range(0, 1000).Help("Of each wheel, by the square of the speed");
     field("UseForwardTransientForce", &T::UseForwardTransientForce).Help("Holds a braked car on a slope");
     field("MinTransientForwardSpeed", &T::MinTransientForwardSpeed).Range(0, 50).Unit("m/s");
@@ -47,6 +50,7 @@ static void DescribeTuning(FieldList<Owner>& field) {
     field("TransmissionRate", &T::TransmissionRate)
         .Range(0, 100)
         .Help("The top speed is 2 x torque x this / (WheelMass x radius)");
+    field("ReverseRate", &T::ReverseRate).Range(0.1, 1).Help("Its top speed backwards, as a share of that forwards");
     field("AllWheels", &T::AllWheels).Help("In the order of the car's wheels; those beyond the list have the defaults");
 }
 
@@ -140,9 +144,10 @@ void AddSprings(EntityManager& entities, Entity car, const CarWheelLayout& layou
         car,
         ComponentSet::Of<VehicleInput, VehicleOutput, VehicleWheel, WheelHandlingTag, WheelLiftComponent, VelocityComponent>());
     if (!entities.Has<SpeedComponent>(car)) entities.Add(car, SpeedComponent{.CurrentLimit = -1});
-    entities.Add(car, VehicleEngine{Sampled(curves.Torque), tuning.TransmissionRate});
+    entities.Add(car, VehicleEngine{Sampled(curves.Torque), tuning.TransmissionRate, tuning.ReverseRate});
     entities.Add(car, CustomVehicleData{
                           .Drag = tuning.Drag,
+                          .EngineBraking = tuning.EngineBraking,
                           .Forward = {tuning.UseForwardTransientForce, tuning.MinTransientForwardSpeed,
                                       tuning.MaxForwardFrictionRate * tuning.ForwardFriction, tuning.ForwardRelaxMultiplier},
                           .Lateral = {tuning.UseLateralTransientForce, tuning.MinTransientLateralSpeed,

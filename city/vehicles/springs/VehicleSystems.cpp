@@ -45,7 +45,7 @@ void Follow(VehicleInput& input, const VehicleInputReader& request, float steeri
 float WheelTorque(const VehicleEngine& engine, float wheelRotationSpeed, float throttle) {
     constexpr float WheelRotationSpeedToEngineRpm = 60 / (2 * Pi);
     const float rpm = wheelRotationSpeed * engine.TransmissionRate * WheelRotationSpeedToEngineRpm;
-    return engine.Torque->Evaluate(rpm) * throttle * engine.TransmissionRate;
+    return engine.Torque->Evaluate(rpm) * throttle * engine.TransmissionRate * (throttle < 0 ? engine.ReverseRate : 1);
 }
 
 void HandOver(VehicleWheel& wheel, const LocalTransform& at, const VehicleInput& input, float mass, float torque) {

@@ -74,6 +74,7 @@ float ForwardHoldingForce(WheelOutput& output, const TransientForce& holding, fl
 float ForwardForce(VehicleWheel& wheel, const Car& car, float speed, bool isBraked, float seconds) {
     const Wheel& tyre = wheel.Wheel;
     float friction = car.SpeedLimit > 0 && std::abs(speed) >= car.SpeedLimit ? 0 : tyre.ForwardFrictionValue;
+    if (wheel.Input.Torque == 0) friction *= car.Data.EngineBraking;
     if (isBraked) {
         const float handbrake = wheel.Input.Handbrake * std::min(std::abs(speed) / MinHandBrakeVelocity, 1.0f);
         friction += tyre.BrakeFrictionValue * (wheel.Input.Brake + handbrake);

@@ -462,26 +462,54 @@ TEST(PlayerCars, AreLeftOntoTheGroundWhenTheyLieOnTheirSide) {
     }
 }
 
-TEST(PlayerCars, KeepTheirWheelsOnTheGround) {
-    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0; });
-    EntityManager& entities = thief.Entities();
-    auto& cars = *thief.City.Stage().FindFirst<PlayerCarSpawner>();
-    float x = 1000;
-    for (const int model : entities.Single<PlayerCarCollectionReference>().Config->AvailableIds) {
-        SCOPED_TRACE(cars.GetVehicleName(model));
-        const RigidTransform place{{x += 1000, 0, 5000}, Identity};
-        const Entity car = cars.Spawn(model, {.At = place, .HasDriver = true})->Get<IHybridEntityRef>()->RelatedEntity();
-        entities.Remove<PlayerTag>(car);
-        entities.Remove<PoolableTag>(car);  // it may go far
-        float lowest = 1;
-        for (int frame = 0; frame < 15 * 60; ++frame) {
-            const float side = frame / 120 % 2 ? 1 : -1;
-            entities.Set(car, VehicleInputReader{.Throttle = 1, .SteeringInput = frame > 5 * 60 ? side : 0});
-            thief.City.Frame();
-            lowest = std::min(lowest, (entities.Get<LocalTransform>(car).Rotation * Up).y);
+// One car on an endless road, with the pedals of a player.
+struct TestDrive {
+    TestDrive(Thief& thief, int model, const Vec3& place)
+        : City(thief.City),
+          Hull(*City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(model, {.At = RigidTransform{place}, .HasDriver = true})) {
+        City.Entities().Remove<PlayerTag>(Car);
+        City.Entities().Remove<PoolableTag>(Car);  // it may go far
+    }
+    ~TestDrive() { City.Entities().Destroy(Car); }
+
+    float Speed() const {
+        const LocalToWorld at = City.Entities().Get<LocalToWorld>(Car);
+        return Dot(City.Entities().Get<VelocityComponent>(Car).Value, at.Rotation * Forward);
+    }
+    // Gives the seconds until it is done, or until the last of them.
+    float Drive(const VehicleInputReader& pedals, float seconds, const std::function<bool()>& isDone = {}) {
+        City.Entities().Set(Car, pedals);
+        float time = 0;
+        for (; time < seconds && !(isDone && isDone()); time += 1 / 60.0f) {
+            City.Frame();
+            Lowest = std::min(Lowest, (City.Entities().Get<LocalToWorld>(Car).Rotation * Up).y);
         }
-        EXPECT_GT(lowest, 0.95f);
-        entities.Destroy(car);
+        return time;
+    }
+
+    CityRun& City;
+    SceneObject& Hull;
+    const Entity Car = Hull.Get<IHybridEntityRef>()->RelatedEntity();
+    float Lowest = 1;  // 1 while it stands on level ground, 0 on its side
+};
+
+TEST(PlayerCars, HandleAlikeInBothWorldsAndKeepTheirWheelsOnTheGround) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        const auto& cars = *thief.City.Stage().FindFirst<PlayerCarSpawner>();
+        float x = 1000;
+        for (const int model : thief.Entities().Single<PlayerCarCollectionReference>().Config->AvailableIds) {
+            SCOPED_TRACE(fmt::format("{} in world {}", cars.GetVehicleName(model), static_cast<int>(world)));
+            TestDrive car(thief, model, {x += 1000, 0, 5000});
+            EXPECT_NEAR(car.Drive({.Throttle = 1}, 9, [&] { return car.Speed() > 21; }), 5, 0.5f);
+            for (const float side : {1.0f, -1.0f, 1.0f, -1.0f}) car.Drive({.Throttle = 1, .SteeringInput = side}, 2);
+            const float rollingOut = car.Drive({}, 15, [&] { return car.Speed() < 0.3f; });
+            EXPECT_GT(rollingOut, 6);
+            EXPECT_LT(rollingOut, 10);
+            car.Drive({.Throttle = -1}, 6);
+            EXPECT_NEAR(car.Speed(), -12.3f, 0.5f);
+            EXPECT_GT(car.Lowest, 0.95f);
+        }
     }
 }
 

@@ -149,6 +149,18 @@ TEST(SprungCar, WheelsThatAreNotDrivenRollAlong) {
     EXPECT_LT(track.SpeedUpTo(10), 6);
 }
 
+TEST(SprungCar, RollsOutAndBacksUpAsItIsTuned) {
+    const auto rollingOut = [](float engineBraking) {
+        Track track({.EngineBraking = engineBraking, .Drag = 0});
+        track.SpeedUpTo(10);
+        return track.DriveUntil({}, [&] { return track.Speed() < 1; });
+    };
+    EXPECT_GT(rollingOut(0.25f), 3 * rollingOut(1));
+    Track track({.ReverseRate = 0.5f});
+    track.Drive({.Throttle = -1}, 10);
+    EXPECT_NEAR(track.Speed(), -7.5f, 0.2f);
+}
+
 TEST(SprungCar, LiesOnItsHullWithoutTheMarkOfALiveBody) {
     Track track;
     track.Entities.Remove<BodySmoothing>(track.Car);
