@@ -270,6 +270,8 @@ struct TrafficRotationSpeedComponent {
 struct TrafficBackwardMovementTag : Switchable {};
 // Something else moves the car for now: a rail, an alignment.
 struct TrafficCustomMovementTag : Switchable {};
+// It was pushed harder than its tyres hold: until it stands again, a simple body slides as it would without a driver.
+struct TrafficSkiddingTag : Switchable {};
 struct TrafficRailMovementTag {};
 struct TrafficCustomPhysicsTag {};  // it is sprung
 struct CullWheelTag {};             // its wheels rest while it is out of view

@@ -1,6 +1,6 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
-#include "city/traffic/Components.h"
+#include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -13,8 +13,8 @@ Vec3 Shortened(const Vec3& v, float by) { return Length(v) > by ? v - Normalized
 
 // A simple body has no friction. This stands in for its locked tyres.
 void Skid(BodyVelocity& velocity, float seconds) {
-    constexpr float Slowing = 7, SpinSlowing = 4;  // m/s², rad/s²
-    velocity.Linear = Shortened(Flat(velocity.Linear), Slowing * seconds) + Up * velocity.Linear.y;
+    constexpr float SpinSlowing = 4;  // rad/s²
+    velocity.Linear = Shortened(Flat(velocity.Linear), TrafficCollisionUtils::SkidSlowing * seconds) + Up * velocity.Linear.y;
     velocity.Angular.y = Shortened(Up * velocity.Angular.y, SpinSlowing * seconds).y;
 }
 
@@ -23,7 +23,8 @@ void Skid(BodyVelocity& velocity, float seconds) {
 // Hands a car's plan to its simple body. The step of physics then moves it, as far as nothing is in the way.
 struct TrafficPhysicsMovementSystem : System {
     LiveBodies<BodyVelocity, LocalTransform, const BodyMass, const TrafficMovementComponent, const TrafficSettingsComponent,
-               On<TrafficTag, HasDriverTag, AliveTag>, Absent<TrafficCustomPhysicsTag>, NotOn<TrafficCustomMovementTag>>
+               On<TrafficTag, HasDriverTag, AliveTag>, Absent<TrafficCustomPhysicsTag>, NotOn<TrafficSkiddingTag>,
+               NotOn<TrafficCustomMovementTag>>
         cars_{Required};
 
     void OnUpdate() override {
@@ -37,7 +38,8 @@ struct TrafficPhysicsMovementSystem : System {
 };
 SYSTEM(TrafficPhysicsMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
 
-// A body that nobody drives goes where it is pushed, and skids to a halt. Its records follow it: other cars read them.
+// A body that nobody drives, or that was pushed hard, goes where it is pushed and skids to a halt. Its records follow it: other
+// cars read them.
 struct TrafficLooseBodySystem : System {
     template <typename... Reason>
     using Cars = LiveBodies<BodyVelocity, SpeedComponent, VelocityComponent, TrafficMovementComponent, const LocalTransform,
@@ -45,6 +47,7 @@ struct TrafficLooseBodySystem : System {
                             Absent<TrafficCustomLocomotion>>;
     Cars<Absent<HasDriverTag>, On<AliveTag>> abandoned_;
     Cars<NotOn<AliveTag>> wrecks_;
+    Cars<On<HasDriverTag, AliveTag, TrafficSkiddingTag>> skidding_;
 
     void OnUpdate() override {
         const auto follow = [step = Time().Delta](BodyVelocity& body, SpeedComponent& speed, VelocityComponent& velocity,
@@ -58,8 +61,11 @@ struct TrafficLooseBodySystem : System {
         };
         abandoned_.Each(follow);
         wrecks_.Each(follow);
+        skidding_.Each(follow);
+        for (const Entity car : skidding_.Snapshot())
+            if (Entities().Get<VelocityComponent>(car).Value == Zero) Entities().Switch<TrafficSkiddingTag>(car, false);
     }
 };
-SYSTEM(TrafficLooseBodySystem).In<TrafficFixedUpdateGroup>();
+SYSTEM(TrafficLooseBodySystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
 
 }  // namespace city

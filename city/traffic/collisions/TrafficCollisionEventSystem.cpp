@@ -65,6 +65,7 @@ struct TrafficCollisionEventSystem : System {
             if (cars == 1) continue;
             const Sides sides =
                 CalculateDirection(*config_, entities.Get<LocalTransform>(contact.A), entities.Get<LocalTransform>(contact.B));
+            for (const Entity car : {contact.A, contact.B}) Push(car, contact.Impulse);
             Collide(contact.A, contact.B, sides);
             Collide(contact.B, contact.A, {sides.Target, sides.Source});
         }
@@ -75,6 +76,12 @@ struct TrafficCollisionEventSystem : System {
         if (contact.Impulse >= MinCollisionForce && hard_.IsNew(contact.A, contact.B, Now()) && soundIds_)
             sounds_->PlayOneShot(soundIds_->CollisionSoundId, contact.Point,
                                  std::min(contact.Impulse / MaxCollisionForce, 1.0f));
+    }
+
+    void Push(Entity car, float impulse) const {
+        if (!Entities().Has<TrafficSkiddingTag>(car)) return;
+        if (impulse * Entities().Get<BodyMass>(car).InverseMass > SkidSlowing * Time().Delta)
+            Entities().Switch<TrafficSkiddingTag>(car, true);
     }
 
     void Collide(Entity car, Entity other, Sides sides) const {

@@ -6,6 +6,9 @@
 
 namespace city::TrafficCollisionUtils {
 
+// m/s² that the locked tyres of a simple body take from it. Whoever pushes harder moves it.
+constexpr float SkidSlowing = 4;
+
 // Where two cars have met: on the first one, and on the other.
 struct Sides {
     TrafficCollisionDirectionType Source, Target;

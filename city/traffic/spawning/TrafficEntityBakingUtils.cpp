@@ -74,7 +74,9 @@ void FitBody(EntityManager& entities, Entity car) {
     Choose<TrafficCustomPhysicsTag>(entities, car, IsSprung(type));
     if (IsSprung(type)) FitToSprings(entities, car);
     else VehiclePhysics::RemoveSprings(entities, car);
+    Choose<TrafficSkiddingTag>(entities, car, IsSimpleBody(type));
     if (!IsSprung(type) && !IsSimpleBody(type)) return RemoveBody(entities, car);
+    if (IsSimpleBody(type)) entities.Switch<TrafficSkiddingTag>(car, false);
     if (auto* collider = entities.TryEdit<BodyCollider>(car); collider && IsSimpleBody(type))
         MakeSliding(*collider, entities.Get<TrafficSettingsComponent>(car).OffsetY);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/core/CollisionCategories.h"
+#include "city/core/SwitchedOff.h"
 #include "engine/physics/Components.h"
 #include "tests/city/traffic/TestCity.h"
 
@@ -20,6 +21,7 @@ inline Entity GiveBody(EntityManager& entities, Entity car, std::optional<float>
     entities.Add(car, collider);
     entities.Add(car, PhysicsWorldIndex());
     if (!kilograms) return car;
+    AddSwitchedOff<TrafficSkiddingTag>(entities, car);
     entities.Add(car, BodyVelocity());
     entities.Add(car, MassOf(collider.Shape, *kilograms));
     return car;

@@ -63,6 +63,21 @@ TEST(Collisions, WhoRunsIntoTheCarAheadStandsThreeSecondsAndThatDrivesOn) {
     }
 }
 
+TEST(Collisions, WhoIsRammedSkidsAndThenGoesBackToItsLane) {
+    BlindCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}, {0, 0, 500}}, 10);
+    city.Roads.Build();
+    const Entity car = GiveBody(city.Entities, city.Car(street, 40)),
+                 other = GiveBody(city.Entities, city.ParkedCar(street, 30));
+    city.Entities.Edit<LocalTransform>(other).Position.x = -1.5f;
+    city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 20.0f;
+    city.Run(0.7f);
+    EXPECT_GT(city.Position(car).z, 43);
+    city.Run(10);
+    EXPECT_NEAR(city.Position(car).x, 0, 0.2f);
+    EXPECT_GT(city.Speed(car), 5);
+}
+
 TEST(Collisions, WhoStaysPressedAgainstACrossingCarBacksOffAndThenLooksAgain) {
     BlindCity city;
     const int north = city.Roads.Path({{0, 0, -60}, {0, 0, 100}}, 6), east = city.Roads.Path({{-50, 0, 0}, {50, 0, 0}});
