@@ -29,6 +29,9 @@ public:
     // Two colliders rub with the geometric mean of theirs.
     float Friction() const { return friction_; }
     void SetFriction(float friction);
+    // What lies on these layers passes through it, and raises no hooks.
+    uint32_t PassingLayers() const { return passingLayers_; }
+    void LetPass(uint32_t layers);
 
     RigidBody* AttachedBody() const;
     // These three also answer while it is switched off. The shape has the object's scale, but not its place.
@@ -52,6 +55,7 @@ private:
 
     Vec3 center_{0, 0, 0};
     float friction_ = 0.6f;
+    uint32_t passingLayers_ = 0;
     bool isTrigger_ = false;
     bool noted_ = false;                                     // waits for the next query or step to be placed anew
     uint64_t order_ = 0;                                     // of creation

@@ -2,6 +2,7 @@
 
 #include "engine/animation/Animator.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
 
@@ -21,7 +22,10 @@ void Simulate(RigidBody& body, bool on) {
 void RagdollBase::OnCreate() {
     for (Collider* collider : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true)) {
         const SceneObject& bone = collider->Owner();
-        if (&bone != &Owner()) shapes_.push_back({collider, bone.LocalPosition(), bone.LocalRotation()});
+        if (&bone == &Owner()) continue;
+        shapes_.push_back({collider, bone.LocalPosition(), bone.LocalRotation()});
+        // Between a hull and the road, the bones would throw the car into the air.
+        collider->LetPass(Layers::MaskOf("Car"));
     }
     for (RigidBody* body : Owner().GetAllInChildren<RigidBody>(/*includeInactive=*/true))
         if (&body->Owner() != &Owner()) bodies_.push_back(body);

@@ -95,6 +95,10 @@ void Collider::SetFriction(float friction) {
     friction_ = friction;
     Changed();
 }
+void Collider::LetPass(uint32_t layers) {
+    passingLayers_ = layers;
+    Changed();
+}
 
 RigidBody* Collider::AttachedBody() const {
     for (const SceneObject* object = &Owner(); object; object = object->Parent()) {

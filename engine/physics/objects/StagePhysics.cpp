@@ -199,7 +199,7 @@ void StagePhysics::Place(Collider& collider) {
     if (body && !body->state_->Moving.GetSpace()) return Remove(collider);  // it has no place
     const FixtureSettings settings{.Shape = collider.Shape(),
                                    .Place = body ? PlaceBelow(owner, body->Owner()) : PoseOf(owner),
-                                   .Filter = {.BelongsTo = 1u << (owner.Layer() & 31)},
+                                   .Filter = {1u << (owner.Layer() & 31), ~collider.passingLayers_},
                                    .Friction = collider.friction_,
                                    .IsTrigger = collider.isTrigger_,
                                    .Walks = &collider.Type() == &TypeInfo::Of<WalkingCapsule>()};

@@ -8,6 +8,7 @@
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/PoolManager.h"
@@ -150,6 +151,25 @@ TEST_F(Hybrids, AnEntryWithoutATemplateKeepsItsIndexAndGivesNothing) {
     EXPECT_EQ(skins.SpawnSkin(2)->Name(), "C");
     EXPECT_FALSE(skins.SpawnSkin(1) || skins.SpawnSkin(3) || skins.SpawnSkin("D"));
     EXPECT_TRUE(log.Contains("Characters Entry is null B") && log.Contains("Skin Prefab 'B' is null"));
+}
+
+TEST_F(Hybrids, ARagdollDoesNotLiftTheCarThatHasHitIt) {
+    stage.Create("Road").Add<PlaneCollider>();
+    SceneObject& car = stage.Create("Car");
+    car.SetLayer(Layers::IndexOf("Car"));
+    car.SetPosition(Up * 0.4f);
+    car.Add<BoxCollider>().SetSize({2, 0.5f, 4});
+    car.Add<RigidBody>().SetMass(1500);
+    car.Get<RigidBody>()->SetUsesGravity(false);
+    SceneObject& figure = stage.Create("Figure");
+    SceneObject& bone = stage.Create("Bone", &figure);
+    bone.SetLocalPosition(Up * 0.3f);
+    bone.Add<SphereCollider>().SetRadius(0.2f);
+    bone.Add<RigidBody>();
+    figure.Add<RagdollBase>().SwitchActiveState(true, Zero, 1);
+    Run(0.5);
+    EXPECT_EQ(car.Position(), Up * 0.4f);
+    EXPECT_NEAR(bone.Position().y, 0.2f, 0.01f);
 }
 
 TEST_F(Hybrids, ARagdollIsThrownAndStandsAgain) {
