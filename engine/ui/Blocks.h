@@ -119,8 +119,10 @@ public:
     void Backdrop();  // the darkened picture of the city, behind all corners and pages
     Box Page(std::string title, const PageOptions& options = {});
     Box Dialog(std::string title);  // hidden until its panel is shown; nothing behind it can be clicked
+    Box Window(std::string title);  // hidden as well; the game goes on around it, and it is dragged by its title
     Box Corner(ui::Corner where);
     ui::Toast& Toast(std::string icon = "info");
+    ui::ToastColumn& ToastColumn(ui::Corner where, std::string icon = "info");
     Box Tooltip();       // hidden; place it with Rect::MoveBeside, and show its panel
     Image& DragImage();  // inactive; in front of everything, for Rect::MoveTo
     Box InWorld();       // at the object's place

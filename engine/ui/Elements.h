@@ -33,8 +33,8 @@ private:
 // grows along the other. A canvas below another one stands by itself.
 class Canvas final : public Component {
 public:
-    static constexpr int ViewOrder = 0, PageOrder = 100, DialogOrder = 200, ToastOrder = 300, PopupOrder = 400,
-                         FrontOrder = 500;
+    static constexpr int ViewOrder = 0, WindowOrder = 50, PageOrder = 100, DialogOrder = 200, ToastOrder = 300,
+                         PopupOrder = 400, FrontOrder = 500;
 
     int order = ViewOrder;  // higher ones lie in front
     // Its middle lies at its object's place, and it faces the main camera. It is drawn behind all canvases on the screen.

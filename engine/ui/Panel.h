@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/ui/Elements.h"
+#include "engine/ui/Theme.h"
 
 namespace engine::ui {
 
@@ -31,11 +32,19 @@ class Toast final : public Panel {
 public:
     Ref<Label> label;
 
-    void Say(std::string text);
+    void Say(std::string text, Tone tone = Tone::Text, std::optional<float> seconds = {});  // the theme's time, unless said
     void OnFrame() override;
 
 private:
     std::optional<float> secondsLeft_;  // none when it was not shown by Say
+};
+
+// Toasts one below the other, the newest last.
+class ToastColumn final : public Component {
+public:
+    Ref<Toast> original;
+
+    void Say(std::string text, Tone tone = Tone::Text, std::optional<float> seconds = {});
 };
 
 }  // namespace engine::ui

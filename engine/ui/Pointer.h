@@ -15,6 +15,7 @@ struct Pointer {
     Vec2 PressedAt{0, 0};
     Ref<SceneObject> Over;     // the element under it; none over the scene
     Ref<SceneObject> Dragged;  // the object whose listener has the drag
+    bool IsCancelled = false;  // the press ended without being meant: the window lost the focus, or the cursor was locked
 };
 
 // Heard by the element under the pointer and by all above it.
@@ -44,7 +45,7 @@ public:
     virtual bool HasDragThreshold() const { return true; }         // so that a trembling click is still a click
     virtual void OnBeginDrag(const Pointer&) {}
     virtual void OnDrag(const Pointer&) {}
-    virtual void OnEndDrag(const Pointer&) {}  // after the drop
+    virtual void OnEndDrag(const Pointer&) {}  // after the drop; one that was cancelled changes nothing
 
 protected:
     ~DragListener() = default;

@@ -1,6 +1,8 @@
 // Where screens begin: pages, dialogs, corners and what floats in front of them.
 #include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/ui/Pointer.h"
 #include "engine/ui/blocks/Parts.h"
 
 namespace engine::ui {
@@ -64,6 +66,53 @@ Vec2 AnchorOf(Corner corner) {
     return {static_cast<float>(index % 3) / 2, index < 3 ? 1 : 0};
 }
 
+Align SideOf(Corner corner) {
+    const float side = AnchorOf(corner).x;
+    return side == 0 ? Align::Start : side == 1 ? Align::End : Align::Center;
+}
+
+Toast& AddToast(const Box& parent, std::string icon) {
+    const Theme& theme = Theme::Current();
+    const Box plate = parent.Plate().Named("Toast");
+    plate.Get<Image>().color = theme.control;  // it may lie on a panel
+    plate.Get<Rect>().maxSize.x = theme.cornerWidth;
+    plate.Get<Rect>().letsPointerThrough = true;
+    const Box row = plate.Row();
+    row.Icon(std::move(icon), Tone::Blue);
+    Toast& toast = plate.Object().Add<Toast>();
+    toast.label = row.Paragraph({});
+    return toast;
+}
+
+// Moves a window by its title. Whichever was pressed last lies in front of the others.
+class WindowMover final : public Component, public PressListener, public DragListener {
+public:
+    Ref<SceneObject> title;
+
+    void OnPointerDown(const Pointer&) override { ComeToFront(); }
+    bool TakesDrag(const Pointer& pointer) const override {
+        return pointer.Over && (pointer.Over == title || pointer.Over->IsBelow(*title));
+    }
+    bool HasDragThreshold() const override { return false; }
+    void OnBeginDrag(const Pointer&) override { ComeToFront(); }
+    void OnDrag(const Pointer& pointer) override {
+        Owner().Get<Rect>()->position += pointer.Motion / CanvasOf(*this).PixelsPerUnit();
+    }
+    void OnEnable() override { ComeToFront(); }
+
+private:
+    static Canvas& CanvasOf(const WindowMover& window) { return *Ref(window.Owner().GetInParents<Canvas>()); }
+
+    void ComeToFront() {
+        std::vector<WindowMover*> windows = GetStage().FindAll<WindowMover>();
+        std::ranges::stable_sort(windows, {}, [](const WindowMover* window) { return CanvasOf(*window).order; });
+        std::ranges::stable_partition(windows, [this](const WindowMover* window) { return window != this; });
+        int order = Canvas::WindowOrder;
+        for (const WindowMover* window : windows) CanvasOf(*window).order = order++;
+    }
+};
+COMPONENT(WindowMover) { field("title", &WindowMover::title); }
+
 }  // namespace
 
 void RegisterScreen(const TypeInfo* type, std::string_view name, void (*build)(Component&)) {
@@ -114,33 +163,42 @@ Box ScreenBuilder::Dialog(std::string title) {
     return AddFrame(AddPanel(canvas, theme.card, theme.dialogWidth), std::move(title), &Box::Heading);
 }
 
+Box ScreenBuilder::Window(std::string title) {
+    const Theme& theme = Theme::Current();
+    SceneObject& canvas = AddCanvas(owner_, "Window", Canvas::WindowOrder);
+    canvas.SetActive(false);
+    canvas.Add<Panel>();
+    const Box panel = AddPanel(canvas, theme.panel, theme.dialogWidth);
+    panel.Get<Rect>().staysOnScreen = true;
+    const Box body = AddFrame(panel, std::move(title), &Box::Heading);
+    panel.Object().Add<WindowMover>().title = body.Header();
+    return body;
+}
+
 Box ScreenBuilder::Corner(ui::Corner where) {
     const Theme& theme = Theme::Current();
-    const Vec2 anchor = AnchorOf(where);
-    const Align side = anchor.x == 0 ? Align::Start : anchor.x == 1 ? Align::End : Align::Center;
     SceneObject& area = AddSafeArea(Shared(view_, "View", Canvas::ViewOrder));
-    const Box corner(AddGroup(area, "Corner", {.gap = theme.smallGap, .across = side}));
-    corner.Get<Rect>().Anchor(anchor);
+    const Box corner(AddGroup(area, "Corner", {.gap = theme.smallGap, .across = SideOf(where)}));
+    corner.Get<Rect>().Anchor(AnchorOf(where));
     corner.Get<Rect>().maxSize.x = theme.cornerWidth;
     corner.Object().Add<Panel>();
     return corner;
 }
 
 Toast& ScreenBuilder::Toast(std::string icon) {
-    const Theme& theme = Theme::Current();
-    const Box plate = Box(AddSafeArea(AddCanvas(owner_, "Toasts", Canvas::ToastOrder))).Plate().Named("Toast");
-    plate.Object().SetActive(false);
-    plate.Get<Image>().color = theme.control;  // it may lie on a panel
-    Rect& rect = plate.Get<Rect>();
-    rect.Anchor(AnchorOf(Corner::Top));
-    rect.maxSize.x = theme.cornerWidth;
-    rect.letsPointerThrough = true;
-
-    const Box row = plate.Row();
-    row.Icon(std::move(icon), Tone::Blue);
-    ui::Toast& toast = plate.Object().Add<ui::Toast>();
-    toast.label = row.Paragraph({});
+    ui::Toast& toast = AddToast(Box(AddSafeArea(AddCanvas(owner_, "Toasts", Canvas::ToastOrder))), std::move(icon));
+    toast.Owner().SetActive(false);
+    toast.Owner().Get<Rect>()->Anchor(AnchorOf(Corner::Top));
     return toast;
+}
+
+ToastColumn& ScreenBuilder::ToastColumn(ui::Corner where, std::string icon) {
+    SceneObject& area = AddSafeArea(AddCanvas(owner_, "Toasts", Canvas::ToastOrder));
+    const Box column(AddGroup(area, "Toast column", {.gap = Theme::Current().smallGap, .across = SideOf(where)}));
+    column.Get<Rect>().Anchor(AnchorOf(where));
+    ui::ToastColumn& toasts = column.Object().Add<ui::ToastColumn>();
+    toasts.original = AddToast(Templates(), std::move(icon));
+    return toasts;
 }
 
 Box ScreenBuilder::Tooltip() {

@@ -14,6 +14,8 @@ COMPONENT(Toast) {
     field("label", &Toast::label);
 }
 
+COMPONENT(ToastColumn) { field("original", &ToastColumn::original); }
+
 void Panel::Show() {
     isLeaving_ = false;
     Owner().SetActive(true);
@@ -40,9 +42,10 @@ void Panel::OnFrame() {
     if (isLeaving_ && faded_ == 0) Owner().SetActive(false);
 }
 
-void Toast::Say(std::string text) {
+void Toast::Say(std::string text, Tone tone, std::optional<float> seconds) {
     label->text = std::move(text);
-    secondsLeft_ = Theme::Current().toastSeconds;
+    label->color = Theme::Current().Of(tone);
+    secondsLeft_ = seconds.value_or(Theme::Current().toastSeconds);
     Show();
 }
 
@@ -51,6 +54,14 @@ void Toast::OnFrame() {
     if (!secondsLeft_ || (*secondsLeft_ -= GetStage().Time.Now().UnscaledDelta) > 0) return;
     secondsLeft_.reset();
     Hide();
+}
+
+void ToastColumn::Say(std::string text, Tone tone, std::optional<float> seconds) {
+    const std::span<SceneObject* const> toasts = Owner().Children();
+    const auto gone = std::ranges::find_if(toasts, [](const SceneObject* toast) { return !toast->IsActive(); });
+    Toast& toast = gone == toasts.end() ? GetStage().Copy(*original, &Owner()) : *(*gone)->Get<Toast>();
+    toast.Owner().SetSiblingIndex(Owner().ChildCount() - 1);
+    toast.Say(std::move(text), tone, seconds);
 }
 
 }  // namespace engine::ui

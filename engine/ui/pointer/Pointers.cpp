@@ -123,7 +123,8 @@ void Release(const Pointer& at, bool isMeant) {
     const Press press = *found;
     presses.erase(found);
 
-    const Pointer pointer = Moved(press, at);
+    Pointer pointer = Moved(press, at);
+    pointer.IsCancelled = !isMeant;
     const bool clicks = isMeant && !press.IsDragging && press.Pressed == NearestWith<PressListener>(pointer.Over.Get());
     Tell(press.Pressed, &PressListener::OnPointerUp, pointer);
     if (clicks) Tell(press.Pressed, &PressListener::OnClick, pointer);

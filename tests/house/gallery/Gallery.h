@@ -29,6 +29,8 @@ public:
     Ref<ui::Label> name, history;
     Ref<ui::TextField> message;
     Ref<ui::Toast> toast;
+    Ref<ui::ToastColumn> news;
+    Ref<ui::Panel> friends;
 
     void OnCreate() override;
     void OnFrame() override;
@@ -58,6 +60,7 @@ public:
     void Describe(int index);
     void Lift(int index);
     void Swap(int from, int to);
+    void ThrowAway(int index);
 
 private:
     void Choose(int index);

@@ -15,7 +15,10 @@ struct SlotHandler final : Component, ui::HoverListener, ui::DragListener, ui::D
     bool TakesDrag(const ui::Pointer&) const override { return screen->ItemAt(Index()).Amount > 0; }
     void OnBeginDrag(const ui::Pointer&) override { screen->Lift(Index()); }
     void OnDrag(const ui::Pointer& pointer) override { screen->lifted->Owner().Get<ui::Rect>()->MoveTo(pointer.Position); }
-    void OnEndDrag(const ui::Pointer&) override { screen->lifted->Owner().SetActive(false); }
+    void OnEndDrag(const ui::Pointer& pointer) override {
+        screen->lifted->Owner().SetActive(false);
+        if (!pointer.Over && !pointer.IsCancelled) screen->ThrowAway(Index());
+    }
     void OnDrop(const ui::Pointer& pointer) override {
         if (const SlotHandler* from = pointer.Dragged->Get<SlotHandler>()) screen->Swap(from->Index(), Index());
     }
@@ -116,6 +119,11 @@ void InventoryScreen::Lift(int index) {
     Show(items_[index], *lifted);
     lifted->Owner().SetActive(true);
     tooltip->Hide();
+}
+
+void InventoryScreen::ThrowAway(int index) {
+    items_[index] = {};
+    Choose(index);
 }
 
 void InventoryScreen::Swap(int from, int to) {

@@ -42,6 +42,12 @@ SCREEN(PlayScreen) {
     keys.KeyHint("I", "Inventory");
     keys.KeyHint("B", "All blocks");
     self.toast = screen.Toast("waving_hand");
+    self.news = screen.ToastColumn(ui::Corner::Top, "campaign");
+
+    const ui::Box friends = screen.Window("Friends");
+    friends.Text("Omar, in the taxi");
+    friends.Text("Ann, at the station");
+    self.friends = friends.Panel();
 }
 
 void PlayScreen::OnCreate() {
@@ -57,6 +63,11 @@ void PlayScreen::OnCreate() {
 
 void PlayScreen::OnFrame() {
     if (Input::Current().WasPressed(Key::T)) message->Focus();
+    if (Input::Current().WasPressed(Key::F)) {
+        friends->Show();
+        news->Say("Omar has taken your taxi", ui::Tone::Bad, 2.0f);
+        news->Say("Ann waits at the station");
+    }
 
     // A waypoint, as a game shows it anew in each frame.
     const ui::Theme& theme = ui::Theme::Current();
