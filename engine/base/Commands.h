@@ -52,6 +52,7 @@ public:
     std::string Next(std::string_view what);  // the next one that belongs to no option; ask for options first
     std::string NextOr(std::string_view otherwise);
     void ExpectNoMore() const;
+    const std::vector<std::string>& Rest() const { return rest_; }  // what was not taken, for somebody else
 
 private:
     std::vector<std::string> rest_;

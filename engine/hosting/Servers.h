@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,22 +18,27 @@ struct ServerOptions {
     bool IsLocal = false;
 
     // Without --data, the folder is "servers/<command>" in the user's data folder. It becomes that of the current peer.
-    static ServerOptions Read(Options& options, std::string_view command, int usualPort);
+    static ServerOptions Read(Options& options, std::string_view command, int usualPort,
+                              const std::string& usualHost = "127.0.0.1");
 };
 
 // Prints "<command> listens on <address>", with " key <key>" if it has one. Call it once the server answers.
 // A front end reads no further, so all else belongs in the log.
 void AnnounceServer(std::string_view command, std::string_view address, std::string_view key = {});
 
-// For a server without frames: blocks until Ctrl-C or a polite end signal, which no longer end the process before that.
-// Make it before any thread starts.
+// Ctrl-C and polite end signals, which no longer end the process by themselves. Make it before any thread starts. In a local
+// server, one that comes from elsewhere counts when the front end has ended too, or after 5 s.
 class ServerEnd {
 public:
     ServerEnd();
-    void Wait();  // in a local server, after a signal from elsewhere: until the front end has ended too, 5 s at most
+    void Wait();     // for a server without frames: until it is to end
+    bool HasCome();  // for one with frames, which asks in each of them
 
 private:
+    bool IsFromFrontEnd(int sender) const { return !frontEnd_ || sender == *frontEnd_; }
+
     std::optional<int> frontEnd_;  // its process id
+    std::optional<std::chrono::steady_clock::time_point> endsAt_;
 };
 
 // A server in a process of its own. It ends with this object, and with this process however that ends. Main thread only.

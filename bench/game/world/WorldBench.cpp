@@ -71,6 +71,37 @@ void JoinsAndLeaves(benchmark::State& state) {
 }
 BENCHMARK(JoinsAndLeaves)->Arg(3000)->Iterations(1)->Unit(benchmark::kSecond);
 
+// One process enters the scene, plays and leaves it, again and again.
+void VisitsOfOneProcess(benchmark::State& state) {
+    TestWorld world;
+    TestPeer& guest = world.Join(1);
+    const auto visit = [&] {
+        const LogCapture quiet;
+        guest.Do([&] {
+            Manager().StopClient();
+            Stage::Current().UnloadAllScenesNow();
+            Stage::Current().LoadScene("Scenes/World");
+            *CustomNetAuthenticator::local_token = TokenOf(1);
+            *CustomNetAuthenticator::local_instanceName = "Alpha";
+            Manager().port = world.Address.Port;
+            Manager().serverKey = world.Address.Key;
+            Manager().StartClient();
+        });
+        world.Run(0.3f);
+        if (!guest.Do([] { return static_cast<bool>(*NetPlayer::LocalNetPlayer); })) throw std::runtime_error("it is not in");
+        return static_cast<double>(mallinfo2().uordblks);
+    };
+    for (int i = 0; i < 5; ++i) visit();
+    const double before = visit();
+    const int objects = guest.Do(CountObjects);
+    for (auto _ : state) {
+        for (int64_t i = 0; i < state.range(0); ++i) state.counters["grown_KB"] = (visit() - before) / 1000;
+    }
+    if (guest.Do([&] { return CountObjects() != objects || Stage::Current().FindAll<NetworkManager>().size() != 1; }))
+        state.SkipWithError("A visit leaves something behind");
+}
+BENCHMARK(VisitsOfOneProcess)->Arg(50)->Iterations(1)->Unit(benchmark::kSecond);
+
 void Fuzzing(benchmark::State& state) { Fuzz<WorldFuzzer>(state); }
 BENCHMARK(Fuzzing)->Arg(120)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
 

@@ -24,6 +24,8 @@ namespace {
 using namespace std::chrono_literals;
 using Time = std::chrono::steady_clock;
 
+// A machine that shuts down signals all processes at once, and the front end still has to save.
+constexpr std::chrono::seconds Patience = 5s;
 constexpr std::string_view BeforeAddress = " listens on ", BeforeKey = " key ";
 
 sigset_t PoliteSignals() {
@@ -86,9 +88,9 @@ std::string ReadDataFolder(Options& options, std::string_view command) {
 
 }  // namespace
 
-ServerOptions ServerOptions::Read(Options& options, std::string_view command, int usualPort) {
+ServerOptions ServerOptions::Read(Options& options, std::string_view command, int usualPort, const std::string& usualHost) {
     const ServerOptions server{.Port = options.Number("--port", usualPort, 0, 65535),
-                               .Host = options.Text("--listen", "127.0.0.1"),
+                               .Host = options.Text("--listen", usualHost),
                                .DataFolder = ReadDataFolder(options, command),
                                .IsLocal = options.Flag("--local")};
     Peer::Current().SetDataFolder(server.DataFolder);
@@ -109,9 +111,19 @@ void ServerEnd::Wait() {
     const sigset_t signals = PoliteSignals();
     siginfo_t signal;
     while (::sigwaitinfo(&signals, &signal) < 0) continue;
-    // A machine that shuts down signals all processes at once, and the front end still has to save.
-    const timespec patience{.tv_sec = 5};
-    if (frontEnd_ && signal.si_pid != *frontEnd_) ::sigtimedwait(&signals, nullptr, &patience);
+    const timespec patience{.tv_sec = Patience.count()};
+    if (!IsFromFrontEnd(signal.si_pid)) ::sigtimedwait(&signals, nullptr, &patience);
+}
+
+bool ServerEnd::HasCome() {
+    const sigset_t signals = PoliteSignals();
+    const timespec now{};
+    siginfo_t signal;
+    if (::sigtimedwait(&signals, &signal, &now) > 0) {
+        const bool isSecond = endsAt_.has_value();
+        endsAt_ = isSecond || IsFromFrontEnd(signal.si_pid) ? Time::now() : Time::now() + Patience;
+    }
+    return endsAt_ && Time::now() >= *endsAt_;
 }
 
 ServerProcess::ServerProcess(const std::string& program, const std::vector<std::string>& arguments) {

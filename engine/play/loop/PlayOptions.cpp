@@ -26,7 +26,7 @@ constexpr std::string_view CommonHelp =
   --picture FILE      what the screen shows at the end, as PNG
   --size 1280x720     of the screen
   --data FOLDER       where preferences and saved files lie: ~/.local/share/living-city unless said; a script or a
-                      measurement keeps nothing unless said
+                      measurement keeps nothing unless said, nor does --in-memory
   --layers A,B        explains itself; in the window F3 opens a panel that switches them:
 )";
 
@@ -62,6 +62,7 @@ PlayOptions PlayOptions::Read(Options& options) {
     play.Picture = options.Text("--picture", "");
     if (options.Has("--figures")) play.Figures = options.Text("--figures", "");
     if (options.Has("--data")) play.DataFolder = options.Text("--data", "");
+    if (options.Flag("--in-memory")) play.DataFolder = "";
     play.Seconds = options.MaybeNumber("--seconds", 0, 1'000'000);
     Workers::Shared().SetCount(options.Number("--threads", Workers::Shared().Count(), 1, 256));
 

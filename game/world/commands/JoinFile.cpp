@@ -2,10 +2,6 @@
 
 #include "engine/base/Json.h"
 
-#include <arpa/inet.h>
-#include <ifaddrs.h>
-#include <net/if.h>
-
 #include <fstream>
 
 namespace game {
@@ -27,17 +23,6 @@ JoinFile JoinFile::Read(const std::string& path) {
     if (read.Address.empty() || read.Port < 1 || read.Port > UINT16_MAX || read.ServerKey.empty() || read.Token.empty())
         throw std::runtime_error(fmt::format("{} is no join file. ./run server --accounts N writes them", path));
     return read;
-}
-
-std::string OwnAddress() {
-    ifaddrs* first = nullptr;
-    const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> all(getifaddrs(&first) == 0 ? first : nullptr, freeifaddrs);
-    for (const ifaddrs* card = all.get(); card; card = card->ifa_next) {
-        const bool leadsOut = (card->ifa_flags & IFF_RUNNING) && !(card->ifa_flags & IFF_LOOPBACK);
-        if (leadsOut && card->ifa_addr && card->ifa_addr->sa_family == AF_INET)
-            return inet_ntoa(reinterpret_cast<const sockaddr_in*>(card->ifa_addr)->sin_addr);
-    }
-    return "127.0.0.1";
 }
 
 }  // namespace game

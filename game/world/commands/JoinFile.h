@@ -16,7 +16,4 @@ struct JoinFile {
     static JoinFile Read(const std::string& path);  // throws a std::runtime_error
 };
 
-// Of this machine in its network, or 127.0.0.1 when it is in none.
-std::string OwnAddress();
-
 }  // namespace game

@@ -2,6 +2,8 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/RunPart.h"
+#include "engine/hosting/OwnAddress.h"
+#include "engine/hosting/Servers.h"
 #include "engine/play/Play.h"
 #include "engine/scene/Application.h"
 #include "engine/storage/DataFiles.h"
@@ -17,19 +19,35 @@ namespace game {
 namespace {
 
 enum class Role : uint8_t { None, Server, Host, Client };
-PerPeer<Role> role;
+
+// What a command leaves for the session that it starts.
+struct Launch {
+    Role As = Role::None;
+    ServerOptions Server;
+    ServerEnd* End = nullptr;  // of a server that no window ends
+};
+PerPeer<Launch> launch;
 
 int PlayAs(Role wanted, std::span<const std::string> typed) {
     Options(typed).Refuse({"--scene"}, "to server and join");
     std::vector<std::string> arguments{"--scene", "World", "--real-time"};
     if (wanted == Role::Server) arguments.emplace_back("--headless");
     arguments.insert(arguments.end(), typed.begin(), typed.end());
-    *role = wanted;
+    launch->As = wanted;
     return Play(arguments);
 }
 
 int Serve(std::span<const std::string> arguments) {
-    return PlayAs(Options(arguments).Has("--host") ? Role::Host : Role::Server, arguments);
+    Options options(arguments);
+    if (options.Has("--in-memory")) options.Refuse({"--accounts"}, "beside --in-memory: join files are files");
+    launch->Server = ServerOptions::Read(options, "server", /*usualPort=*/5230, /*usualHost=*/"0.0.0.0");
+    std::vector<std::string> rest{"--in-memory"};
+    if (!launch->Server.DataFolder.empty()) rest = {"--data", launch->Server.DataFolder};
+    rest.insert(rest.end(), options.Rest().begin(), options.Rest().end());
+    if (options.Has("--host")) return PlayAs(Role::Host, rest);
+    ServerEnd end;
+    launch->End = &end;
+    return PlayAs(Role::Server, rest);
 }
 
 int Join(std::span<const std::string> arguments) {
@@ -42,9 +60,10 @@ int Join(std::span<const std::string> arguments) {
 class WorldSession : public RunPart {
 public:
     void ReadOptions(Options& options, RunPlan&) override {
-        if (*role == Role::Client) join_ = JoinFile::Read(options.Text("--join-file", ""));
-        if (*role == Role::Server || *role == Role::Host) ReadServerOptions(options);
-        if (*role != Role::Client && *role != Role::Host) return;
+        const Role role = launch->As;
+        if (role == Role::Client) join_ = JoinFile::Read(options.Text("--join-file", ""));
+        if (role == Role::Server || role == Role::Host) ReadServerOptions(options);
+        if (role != Role::Client && role != Role::Host) return;
         *CustomNetAuthenticator::local_instanceName = options.Text("--instance", "Town");
         if (!IsName(*CustomNetAuthenticator::local_instanceName))
             throw UsageError("--instance takes 1 to 32 printable characters");
@@ -53,14 +72,15 @@ public:
     void BeforeLoad(const RunPlan& plan) override { hasWindow_ = plan.HasWindow; }
 
     void AfterLoad() override {
-        if (*role == Role::None) return;
+        if (launch->As == Role::None) return;
         manager_ = *CustomNetManager::Instance;
         if (!manager_) throw std::runtime_error("The scene \"World\" has no CustomNetManager");
-        *role == Role::Client ? StartClient() : StartServer();
+        launch->As == Role::Client ? StartClient() : StartServer();
     }
 
     // In a window the player reads why it is over, and quits then.
     void AfterFrame() override {
+        if (launch->End && launch->End->HasCome()) Application::Current().Quit();
         if (!manager_ || !manager_->EndOfClient() || std::exchange(hasEnded_, true)) return;
         Log::Error("The connection has ended: {}", *manager_->EndOfClient());
         if (!hasWindow_) Application::Current().Quit();
@@ -75,28 +95,27 @@ private:
         constexpr int Most = Instance::MaxNumOfInstances * Instance::MaxNumOfPlayersPerInstance;
         options.Flag("--host");
         accounts_ = options.Number("--accounts", 0, 1, Most);
-        port_ = options.MaybeNumber("--port", 0, UINT16_MAX);
-        listenAddress_ = options.Text("--listen", "0.0.0.0");
-        join_.Address = options.Text("--address", listenAddress_ == "0.0.0.0" ? OwnAddress() : listenAddress_);
+        const std::string& host = launch->Server.Host;
+        join_.Address = options.Text("--address", host == "0.0.0.0" ? OwnAddress() : host);
     }
 
     void StartServer() {
-        if (Peer::Current().DataFolder().empty())
-            throw UsageError("A server needs a folder for its key and accounts: --data FOLDER");
+        const bool isHost = launch->As == Role::Host;
         auto file = std::make_unique<AccountFile>(accounts_);
         const std::vector<AccountFile::Entry> entries = file->Entries();
-        if (entries.empty()) throw UsageError("There are no accounts yet. --accounts 4 makes four");
+        // A front end that starts its own server brings its players, too.
+        if (entries.empty() && !launch->Server.IsLocal) throw UsageError("There are no accounts yet. --accounts 4 makes four");
         Ref(manager_->Owner().Get<CustomNetAuthenticator>())->Accounts = std::move(file);
-        manager_->port = port_.value_or(manager_->port);
-        manager_->listenAddress = listenAddress_;
-        if (*role == Role::Host) *CustomNetAuthenticator::local_token = entries.front().Token;
-        if (!(*role == Role::Host ? manager_->StartHost() : manager_->StartServer()))
-            throw std::runtime_error("The server has not started");
+        manager_->port = launch->Server.Port;
+        manager_->listenAddress = launch->Server.Host;
+        if (isHost && !entries.empty()) *CustomNetAuthenticator::local_token = entries.front().Token;
+        if (!(isHost ? manager_->StartHost() : manager_->StartServer())) throw std::runtime_error("The server has not started");
 
         join_.Port = NetworkServer::Messages().Port();
         join_.ServerKey = manager_->PublicKey();
         for (const AccountFile::Entry& entry : std::span(entries).first(accounts_)) WriteJoinFile(entry);
         Log::Information("Serving {} accounts at {}:{}", entries.size(), join_.Address, join_.Port);
+        AnnounceServer("server", fmt::format("{}:{}", join_.Address, join_.Port), join_.ServerKey);
     }
 
     // It is named by the id, since a user name may hold anything.
@@ -117,8 +136,6 @@ private:
 
     JoinFile join_;
     int accounts_ = 0;
-    std::optional<int> port_;
-    std::string listenAddress_;
     Ref<CustomNetManager> manager_;
     bool hasWindow_ = false, hasEnded_ = false;
 };
@@ -128,7 +145,7 @@ private:
 RUN_PART(WorldSession, 70, "");
 
 COMMAND(
-    "server", "[--accounts N] [--port 5230] [--listen 0.0.0.0] [--address NAME] [--host [--instance Town]]",
+    "server", "[--accounts N] [--port 5230] [--listen 0.0.0.0] [--address NAME] [--data FOLDER] [--host [--instance Town]]",
     "Serves the open world. --accounts makes so many, unless they exist, and writes a join file for each; --host also plays, as the first",
     Serve);
 COMMAND("join", "FILE [--instance Town]", "Plays in the open world, on the server and as the account that the file names",

@@ -140,6 +140,24 @@ TEST_F(Playing, LooksByPixelsOfTheMouseAndSecondsOfTheStick) {
     EXPECT_NEAR(Look({0, 0}, 6).y, 40, 0.01f);
 }
 
+TEST_F(Playing, WhileAWindowIsOpenWalksOnAndDoesNothingElse) {
+    const auto input = [] { return Me().Owner().Get<InputHandler>(); };
+    me.Do([&] {
+        Devices().Press(MouseButton::Left);
+        world.Frame();
+        EXPECT_TRUE(input()->shootInput);
+    });
+    Attention window = me.Do(Attention::Take);
+    me.Do([&] { EXPECT_FALSE(input()->shootInput); });
+    EXPECT_NEAR(Look({100, 0}).y, 0, 0.01f);
+    EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
+    me.Do([&] {
+        window.GiveBack();
+        EXPECT_FALSE(input()->shootInput);
+    });
+    EXPECT_NEAR(Look({100, 0}).y, 5, 0.01f);
+}
+
 TEST_F(Playing, ANameStandsAboveItsHead) {
     me.Do([] {
         const Vec3 head = SceneCamera::Main(Stage::Current())->ToScreen(PlayerNumber(2).Owner().Position() + Up * 1.8f);

@@ -1,0 +1,54 @@
+// These start the program that was built beside them.
+#include "engine/hosting/Servers.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+namespace engine {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Tells the process id of its server, and waits to be killed.
+[[noreturn]] void PlayFrontEnd(int pipe) noexcept {
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").replace_filename("city");
+    const char* const script = R"(echo $$ >&2; exec "$0" server --threads 1 --port 0 --local --in-memory --listen 127.0.0.1)";
+    ::dup2(pipe, STDERR_FILENO);
+    const ServerProcess server("/bin/sh", {"-c", script, program});
+    if (!server.Key().empty() && ::write(pipe, "ready", 5) > 0) ::pause();
+    ::_exit(1);
+}
+
+}  // namespace
+
+// WORLD_KILLS=20 makes it the long run.
+TEST(WorldProgram, ServesAsALocalServerUntilItsFrontEndIsKilled) {
+    const char* wish = std::getenv("WORLD_KILLS");
+    for (int kills = wish ? std::atoi(wish) : 1; kills > 0; --kills) {
+        int ends[2];
+        ASSERT_EQ(::pipe(ends), 0);
+        const pid_t frontEnd = ::fork();
+        if (frontEnd == 0) PlayFrontEnd(ends[1]);
+        ::close(ends[1]);
+        std::string said;
+        char letters[256];
+        for (ssize_t count = 1; count > 0 && said.find("ready") == std::string::npos;) {
+            count = ::read(ends[0], letters, sizeof letters);
+            said.append(letters, std::max<ssize_t>(count, 0));
+        }
+        const pid_t server = std::atoi(said.c_str());
+        EXPECT_TRUE(said.find("ready") != std::string::npos && server > 0 && ::kill(server, 0) == 0) << said;
+        ::kill(frontEnd, SIGKILL);
+        ::waitpid(frontEnd, nullptr, 0);
+        for (int tries = 0; tries < 1000 && ::kill(server, 0) == 0; ++tries) std::this_thread::sleep_for(10ms);
+        EXPECT_NE(::kill(server, 0), 0) << "it is still there";
+        ::close(ends[0]);
+    }
+}
+
+}  // namespace engine
