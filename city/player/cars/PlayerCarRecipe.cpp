@@ -7,6 +7,7 @@
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
 #include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/CrashSound.h"
 #include "city/vehicles/KeyDriving.h"
 #include "city/vehicles/VehicleAuthoring.h"
 #include "engine/base/Log.h"
@@ -60,6 +61,7 @@ SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seat
     hull.Add<PlayerHybridInputControl>();
     if (auto* driving = hull.Get<ArcadeVehicleController>()) KeyDriving::Tune(*driving);
     hull.Add<PlayerHullHealth>().factionType = FactionType::Player;
+    hull.Add<HullCrashSounds>();
     return Furnish(hull, seats);
 }
 

@@ -1,6 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/vehicles/Configs.h"
+#include "city/vehicles/CrashSound.h"
 #include "engine/entities/System.h"
 #include "engine/physics/Components.h"
 #include "engine/physics/PhysicsWorld.h"
@@ -72,10 +73,9 @@ struct TrafficCollisionEventSystem : System {
     }
 
     void Sound(const BodyContact& contact) {
-        constexpr float MinCollisionForce = 200, MaxCollisionForce = 1000;  // N s
-        if (contact.Impulse >= MinCollisionForce && hard_.IsNew(contact.A, contact.B, Now()) && soundIds_)
-            sounds_->PlayOneShot(soundIds_->CollisionSoundId, contact.Point,
-                                 std::min(contact.Impulse / MaxCollisionForce, 1.0f));
+        const std::optional<float> volume = CrashVolume(contact.Impulse);
+        if (volume && hard_.IsNew(contact.A, contact.B, Now()) && soundIds_)
+            sounds_->PlayOneShot(soundIds_->CollisionSoundId, contact.Point, *volume);
     }
 
     void Push(Entity car, float impulse) const {

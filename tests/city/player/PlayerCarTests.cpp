@@ -19,6 +19,7 @@
 #include "engine/base/Random.h"
 #include "engine/entities/Transforms.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Colliders.h"
 #include "engine/physics/Components.h"
 #include "engine/scene/Stage.h"
 
@@ -27,6 +28,9 @@
 #include <set>
 
 namespace city {
+
+struct SoundEventPlaybackSystem;
+
 namespace {
 
 TEST(PlayerCars, AreTemplatesOfTheModelsThatAreRegistered) {
@@ -511,6 +515,21 @@ TEST(PlayerCars, HandleAlikeInBothWorldsAndKeepTheirWheelsOnTheGround) {
             EXPECT_GT(car.Lowest, 0.95f);
         }
     }
+}
+
+TEST(PlayerCars, AreHeardWhenTheyCrash) {
+    Thief thief(WorldSimulationType::HybridScene, [](CityPlan& plan) { plan.Cars = 0; });
+    World::Default().SwitchSystem<SoundEventPlaybackSystem>(false);
+    SceneObject& wall = thief.City.Stage().Create("Wall");
+    wall.SetPosition({1000, 0, 5020});
+    wall.Add<BoxCollider>().SetSize({10, 4, 1});
+    TestDrive car(thief, 0, {1000, 0, 5000});
+    const auto& heard = *thief.Entities().Single<SoundEventQueue>().EventQueue;
+    const size_t before = heard.size();
+    car.Drive({.Throttle = 1}, 1);
+    EXPECT_EQ(heard.size(), before);
+    car.Drive({.Throttle = 1}, 4);
+    EXPECT_EQ(heard.size(), before + 1);
 }
 
 }  // namespace
