@@ -27,6 +27,14 @@ Ring ToRing(const ClipperLib::Path& path) {
     return ring;
 }
 
+// Rounding can leave two edges on top of each other, where a hole was cut open: such a crease goes. A sliver has nothing else,
+// and stays.
+Ring WithoutCreases(const ClipperLib::Path& path) {
+    ClipperLib::Path clean;
+    CleanPolygon(path, clean);
+    return ToRing(clean.empty() ? path : clean);
+}
+
 // What rounding leaves between two edges that should be one.
 bool IsSliver(const ClipperLib::Path& path) {
     constexpr double Widest = 0.005 * Units;
@@ -144,11 +152,11 @@ std::vector<Ring> Region::Pieces() const {
     constexpr float Speck = 0.02f;  // too narrow to be cut: it is filled
     std::vector<Ring> pieces;
     for (const ClipperLib::Path& path : inside_->Rings) {
-        Ring ring = ToRing(path);
         if (Orientation(path)) {
-            pieces.push_back(std::move(ring));
+            pieces.push_back(WithoutCreases(path));
             continue;
         }
+        const Ring ring = ToRing(path);
         const auto [left, right] = std::minmax_element(ring.begin(), ring.end(), [](Vec2 a, Vec2 b) { return a.x < b.x; });
         if (right->x - left->x < Speck) continue;
         const float middle = (left->x + right->x) / 2;

@@ -2,6 +2,7 @@
 #include "city/ground/KeepFree.h"
 #include "city/ground/Walkways.h"
 #include "city/ground/layout/Houses.h"
+#include "engine/render/Triangulate.h"
 #include "tests/city/road/TestCities.h"
 
 #include <gtest/gtest.h>
@@ -33,6 +34,22 @@ void ExpectAreasToCoverThePlane(const CityLayout& layout) {
     }
     const Vec2 size = layout.Tiles.back().Bounds.High - layout.Tiles.back().Bounds.Low;
     EXPECT_NEAR(sum, static_cast<double>(size.x) * size.y, 60) << "square metres, of 40 million";
+}
+
+// Triangles cover an outline once where they add up to its area. Rounding may double a sliver that is a millimetre wide.
+void ExpectAreasToBeDrawnWhole(const CityLayout& layout) {
+    constexpr float Rounding = 0.001f;
+    for (const GroundTile& tile : layout.Tiles) {
+        for (const GroundArea& area : tile.Areas) {
+            const Ring& outline = area.Outline;
+            float drawn = 0, around = 0;
+            const std::vector<uint32_t> corners = Triangulate(outline);
+            for (size_t i = 0; i < corners.size(); i += 3)
+                drawn += AreaOf({outline[corners[i]], outline[corners[i + 1]], outline[corners[i + 2]]});
+            for (size_t i = 0; i < outline.size(); ++i) around += EdgeOf(outline, i).Length();
+            ASSERT_NEAR(drawn, AreaOf(outline), around * Rounding) << At(outline.front());
+        }
+    }
 }
 
 void ExpectStreetsToBeClear(LaidCity& city, const CityLayout& layout) {
@@ -84,6 +101,7 @@ void ExpectRoomToWalk(LaidCity& city, const CityLayout& layout) {
 void ExpectEverythingInItsPlace(LaidCity& city) {
     const CityLayout layout = city.Layout();
     ExpectAreasToCoverThePlane(layout);
+    ExpectAreasToBeDrawnWhole(layout);
     ExpectStreetsToBeClear(city, layout);
     ExpectSolidsToHugHouses(layout);
     ExpectRoomToWalk(city, layout);
