@@ -42,7 +42,8 @@ public:
     std::optional<Spot> TakeSpot(const SpotRequest& request);
 
     // Joins a node that stands at its place to the nearest walkway that it can reach in a straight line, which is split there.
-    // Crosswalks are never split. False, after a log line, when the city has no walkway.
+    // Only an ordinary node may become a part of the walkway itself. Crosswalks are never split. False, after a log line, when
+    // the city has no walkway.
     bool JoinToWalkway(PedestrianNode& node);
 
 private:

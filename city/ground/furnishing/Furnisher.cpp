@@ -107,7 +107,8 @@ bool Furnisher::JoinToWalkway(PedestrianNode& node) {
     if (!clear) clear = inside_->FindJunction(point, within, Avoiding::Obstacles);
     const PlaceAtLine place = clear.value_or(*nearest);
     node.GenerateId();
-    if (place.Distance < SamePlace) {
+    // People who walk by would have to sit down on a bench that lay in their way.
+    if (place.Distance < SamePlace && node.pedestrianNodeType == PedestrianNodeType::Default) {
         inside_->Split(place.Line, node);
         return true;
     }

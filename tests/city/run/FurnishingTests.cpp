@@ -22,12 +22,25 @@ CITY_PART(TestFurniture, 500) {
 struct Furnishing : testing::Test {
     ~Furnishing() override { changeRoads = furnish = nullptr; }
 
-    static PedestrianNode& JoinNodeAt(CityBuilder& city, const Vec3& place) {
+    static PedestrianNode& JoinNodeAt(CityBuilder& city, const Vec3& place,
+                                      PedestrianNodeType type = PedestrianNodeType::Default) {
         SceneObject& object = city.Stage().Create("Bench", &city.SubScene());
         object.SetPosition(place);
         PedestrianNode& node = object.Add<PedestrianNode>();
+        node.ChangeNodeType(type);
         EXPECT_TRUE(city.JoinToWalkway(node));
         return node;
+    }
+
+    // The two ends of one that is still to be joined, 20 m apart and far from all streets.
+    static std::pair<Ref<PedestrianNode>, Ref<PedestrianNode>> LayFootpath(CityBuilder& city) {
+        const auto endAt = [&](float x) {
+            SceneObject& object = city.Stage().Create("Footpath", &city.SubScene());
+            object.SetPosition({x, 0, 0});
+            return Ref<PedestrianNode>(object.Add<PedestrianNode>());
+        };
+        const Ref<PedestrianNode> from = endAt(500);
+        return {from, endAt(520)};
     }
 
     static void ExpectAllNodesReachable(engine::Stage& stage) {
@@ -98,10 +111,7 @@ TEST_F(Furnishing, EveryDoorJoinsTheWalkwayBeforeIt) {
 TEST_F(Furnishing, ASplitWalkwayKeepsItsDirection) {
     Ref<PedestrianNode> from, to;
     changeRoads = [&](CityBuilder& city) {
-        for (const auto& [node, x] : {std::pair(&from, 500.0f), std::pair(&to, 520.0f)}) {
-            *node = city.Stage().Create("Footpath", &city.SubScene()).Add<PedestrianNode>();
-            (*node)->Owner().SetPosition({x, 0, 0});
-        }
+        std::tie(from, to) = LayFootpath(city);
         from->AddNode(to.Get());
         from->AddConnectionData(to.Get())->Oneway = true;
     };
@@ -110,6 +120,24 @@ TEST_F(Furnishing, ASplitWalkwayKeepsItsDirection) {
         EXPECT_LT(Distance(junction.Owner().Position(), {505, 0, 0}), 0.01f);
         EXPECT_TRUE(from->IsOneWayConnection(junction) && junction.IsOneWayConnection(*to));
         EXPECT_FALSE(from->ConnectedTo(*to));
+    };
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}});
+}
+
+TEST_F(Furnishing, NobodyHasToSitDownToWalkPastABench) {
+    using enum PedestrianNodeType;
+    changeRoads = [](CityBuilder& city) {
+        const auto [from, to] = LayFootpath(city);
+        from->AddConnection(to.Get());
+    };
+    furnish = [](CityBuilder& city) {
+        float x = 502;
+        for (const PedestrianNodeType type : {Sit, Idle, House, Default}) {
+            int ways = 0;
+            JoinNodeAt(city, {x, 0, 0.15f}, type).IterateConnectedNodes([&](PedestrianNode&) { ++ways; });
+            EXPECT_EQ(ways, type == Default ? 2 : 1) << "at " << x;
+            x += 4;
+        }
     };
     CityRun city({.Roads = {.Columns = 2, .Rows = 2}});
 }
