@@ -9,13 +9,12 @@ namespace city {
 
 // Two pedestrian nodes that are joined, one way or both.
 struct Walkway {
-    // A walker keeps within this distance of the line between them.
-    static constexpr float HalfWidth = 1;
-
     Ref<PedestrianNode> From, To;  // `From` lists `To`
     bool IsCrosswalk = false;
 
     Edge Line() const;
+    // How far from the line people walk: they aim anywhere in a square along x and z around each end, and cut corners a little.
+    float HalfWidth() const;
 };
 
 // Of the active nodes at and below these objects, each once.

@@ -29,7 +29,7 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const 
     for (const Track& track : tracks)
         for (size_t i = 1; i < track.size(); ++i) keptFree.Add(Footprint::Around(Edge{track[i - 1], track[i]}, TrackWidth));
     for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
-    for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), Walkway::HalfWidth));
+    for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), walkway.HalfWidth()));
     return keptFree;
 }
 

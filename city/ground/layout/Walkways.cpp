@@ -8,6 +8,12 @@ namespace city {
 
 Edge Walkway::Line() const { return {FromAbove(From->Owner().Position()), FromAbove(To->Owner().Position())}; }
 
+float Walkway::HalfWidth() const {
+    constexpr float CornerCut = 0.6f;
+    const Vec2 direction = Line().Direction();
+    return std::max(From->maxPathWidth, To->maxPathWidth) * (std::abs(direction.x) + std::abs(direction.y)) + CornerCut;
+}
+
 std::vector<Walkway> FindWalkways(std::span<SceneObject* const> roots) {
     std::vector<Walkway> walkways;
     std::unordered_set<const PedestrianNode*> visited;
