@@ -24,7 +24,7 @@ struct GroundArea {
     Ring Outline;  // without holes
 };
 
-// Paint on the asphalt.
+// Paint on the asphalt, and the rails of trams in it. Later ones cover earlier ones.
 struct Marking {
     Color Tint;
     Ring Outline;
@@ -121,8 +121,8 @@ struct CityLayout {
     std::vector<BlockLayout> Blocks;
     CitySights Sights;
 
-    // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none
-    // when they have slopes: such a scene brings its own colliders and meshes.
+    // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none when
+    // they have slopes: see city/run/SlopedRoads.cpp.
     static std::optional<CityLayout> Of(std::span<SceneObject* const> roots);
 };
 

@@ -16,7 +16,18 @@ constexpr float TrackWidth = 3.6f;  // of the ballast
 constexpr float RailGauge = 1.44f;
 
 // The layers of the draw list, from the ground up.
-enum RoadLayer { TrackLayer, PavementLayer, AsphaltLayer, MarkingLayer, CrosswalkLayer, PathLayer, WalkLayer, LightLayer };
+enum RoadLayer {
+    TrackLayer,
+    PavementLayer,
+    AsphaltLayer,
+    RailBedLayer,
+    RailLayer,
+    MarkingLayer,
+    CrosswalkLayer,
+    PathLayer,
+    WalkLayer,
+    LightLayer,
+};
 
 struct RoadPictureSettings {
     float Seconds = 0;        // into the light cycles

@@ -87,7 +87,7 @@ CityGround CityGround::Of(std::span<SceneObject* const> roots) {
         if (std::ranges::all_of(points, LiesOnThePlane))
             std::ranges::transform(points, std::back_inserter(ground.Tracks.emplace_back()), FromAbove);
     });
-    for (const int layer : {MarkingLayer, CrosswalkLayer}) {
+    for (const int layer : {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}) {
         EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3> points) {
             if (!std::ranges::all_of(points, LiesOnThePlane)) return;
             for (Ring& ring : Region::Ribbon(points, shape.Size)) ground.Markings.push_back({shape.Tint, std::move(ring)});

@@ -23,7 +23,7 @@ constexpr Color MiddleColor = Rgb(0xF0C03C);
 constexpr Color StraightColor = Rgb(0x9CC9F5);
 constexpr Color LeftColor = Rgb(0xFFB074);
 constexpr Color RightColor = Rgb(0x9FE09A);
-constexpr Color BallastColor = Rgb(0x8C8378), RailColor = Rgb(0xB8BCC0);
+constexpr Color BallastColor = Rgb(0x8C8378), SlabColor = Rgb(0x76736E), GrooveColor = Rgb(0x3C3E42), RailColor = Rgb(0x9DA3A8);
 constexpr Color WalkColor = Rgb(0xB0399B);
 
 constexpr float MarkingWidth = 0.15f, CrosswalkWidth = 3;
@@ -77,10 +77,14 @@ bool IsPlace(const TrafficNode* node) { return node && node->isOneWay && node->t
 
 bool CarriesTrams(const Path& path) { return path.rail && HasAny(path.TrafficGroup(), TrafficGroupType::Tram); }
 
+// Bright lines alone would look like lane marks. So the rails lie between dark grooves, in a bed of slabs.
 void DrawTramRails(DrawList& list, const Points& points) {
-    constexpr float RailWidth = 0.09f;
-    list.SetLayer(MarkingLayer);
-    for (const float side : {-0.5f, 0.5f}) list.Line(Shifted(points, side * RailGauge), RailColor, RailWidth);
+    constexpr float BedWidth = RailGauge + 0.9f, GrooveWidth = 0.2f, RailWidth = 0.08f;
+    list.SetLayer(RailBedLayer);
+    list.Line(points, SlabColor, BedWidth);
+    list.SetLayer(RailLayer);
+    for (const auto& [color, width] : {std::pair(GrooveColor, GrooveWidth), std::pair(RailColor, RailWidth)})
+        for (const float side : {-0.5f, 0.5f}) list.Line(Shifted(points, side * RailGauge), color, width);
 }
 
 void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
