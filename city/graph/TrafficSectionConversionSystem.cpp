@@ -39,10 +39,10 @@ public:
         for (const Entity object : objects.Snapshot()) {
             const SectionObjectBakingData data = entities_.Get<SectionObjectBakingData>(object);
             const SceneSection section = SectionOf(Related(data));
-            for (const Entity child : data.ChildEntities) {
-                entities_.Add(child, section);
-                entities_.Add(BakerExtension::GetEntity(entities_, child), section);
-            }
+            // A pedestrian node stays with its segment, by which the walkways of other sections find it.
+            for (const Entity child : data.ChildEntities)
+                for (const Entity entity : {child, BakerExtension::GetEntity(entities_, child)})
+                    if (!entities_.Has<PedestrianNodeBakingData>(entity)) entities_.Add(entity, section);
         }
     }
 

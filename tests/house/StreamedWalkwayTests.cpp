@@ -30,7 +30,9 @@ Walkways WalkwaysOf(EntityManager& entities) {
 }
 
 TEST(StreamedWalkways, LeadToEveryNeighbourThatIsLoadedAndToNoOther) {
-    const CityValues values{.Roads = {.Columns = 6, .Rows = 3}, .ParkingStreets = 0.5f, .Cars = 0, .LivingDistance = 100};
+    // With people there are also the benches, which come and go with their nodes.
+    const CityValues values{
+        .Roads = {.Columns = 6, .Rows = 3}, .ParkingStreets = 0.5f, .Cars = 0, .People = 1, .LivingDistance = 100};
     const auto streaming = [](CityRun& city) { return city.Root().GetInChildren<RoadStreamingConfigAuthoring>(); };
     Walkways whole;
     {
