@@ -171,8 +171,7 @@ void CityBuilder::AddLayout() {
     sights_ = layout ? layout->Sights : CitySights::Of(roots);
     if (!layout) {
         const bool hasRoads = !FindAllIn<RoadSegment>(*Owner().GetScene()).empty();  // a room behind a door has none
-        if (hasRoads)
-            Log::Information("{}: the roads do not lie flat at height 0, so the city gets no ground and no houses", Name());
+        if (hasRoads) Log::Information("{}: the roads do not lie at height 0, so they get no houses, trees and lamps", Name());
         return;
     }
     layout_ = MakeRecord(std::move(*layout));

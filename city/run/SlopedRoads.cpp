@@ -1,0 +1,169 @@
+// Roads with slopes get no layout. They are laid alone, seen and firm, unless their scene brings ground of its own.
+#include "city/core/CollisionCategories.h"
+#include "city/ground/FootprintGrid.h"
+#include "city/ground/Region.h"
+#include "city/road/RoadPicture.h"
+#include "city/run/CityBuilder.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "engine/physics/PhysicsAuthoring.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/Triangulate.h"
+
+#include <glm/matrix.hpp>
+
+namespace city {
+
+namespace {
+
+bool HasOwnGround(std::span<SceneObject* const> roots) {
+    const int layer = Layers::IndexOf("Ground");
+    const auto isGround = [](const PhysicsShapeAuthoring* shape) { return shape->belongsTo == CollisionCategories::Ground; };
+    return std::ranges::any_of(roots, [&](const SceneObject* root) {
+        return std::ranges::any_of(root->GetAllInChildren<PhysicsShapeAuthoring>(), isGround) ||
+               std::ranges::any_of(root->GetAllInChildren<Collider>(),
+                                   [&](const Collider* collider) { return collider->Owner().Layer() == layer; });
+    });
+}
+
+// What the lanes say of the height around them.
+class RoadSurface {
+public:
+    explicit RoadSurface(const DrawList& roads) {
+        const auto lanes = roads.Layers().find(AsphaltLayer);
+        if (lanes == roads.Layers().end()) return;
+        for (const DrawShape& shape : lanes->second) {
+            const std::span<const Vec3> points = roads.Points(shape);
+            for (size_t i = 1; shape.Kind == ShapeKind::Line && i < points.size(); ++i) {
+                pieces_.emplace_back(points[i - 1], points[i]);
+                grid_.Add(Footprint::Around(Edge{FromAbove(points[i - 1]), FromAbove(points[i])}, 0));
+            }
+        }
+    }
+
+    // Moving least squares: a plane through the nearest points of all lanes around, where near ones count most. Roads far above
+    // or below `level` are others.
+    float HeightAt(Vec2 place, float level) const {
+        constexpr float Reach = 10, Clearance = 3;
+        glm::mat3 sums(0);
+        Vec3 heights(0);
+        for (const size_t number : grid_.Near(Extent{place, place}.Grown(Reach))) {
+            const auto& [from, to] = pieces_[number];
+            const Vec3 nearest = NearestOn(from, to, place);
+            if (std::abs(nearest.y - level) > Clearance) continue;
+            const Vec2 away = FromAbove(nearest) - place;
+            const Vec3 row(1, away.x, away.y);
+            const float weight = 1 / (0.1f + Dot(away, away));
+            sums += glm::outerProduct(row, row) * weight;
+            heights += row * ((nearest.y - level) * weight);
+        }
+        if (sums[0][0] == 0) return level;
+        constexpr float Stiffness = 0.01f;  // one lane alone says nothing of what lies beside it: there the plane is level
+        sums[1][1] += Stiffness;
+        sums[2][2] += Stiffness;
+        return level + (glm::inverse(sums) * heights).x;
+    }
+
+    static Vec3 NearestOn(const Vec3& from, const Vec3& to, Vec2 place) {
+        const Edge edge{FromAbove(from), FromAbove(to)};
+        return Lerp(from, to, edge.MetresTo(place) / std::max(edge.Length(), 0.001f));
+    }
+
+private:
+    std::vector<std::pair<Vec3, Vec3>> pieces_;
+    FootprintGrid grid_;
+};
+
+// Lays flat shapes onto that surface, in triangles that are small enough to follow it.
+class Draper {
+public:
+    explicit Draper(const DrawList& roads) : roads_(roads), surface_(roads) {}
+
+    Mesh Drape(std::initializer_list<RoadLayer> layers, int decal = 0) {
+        for (const RoadLayer layer : layers) {
+            const auto found = roads_.Layers().find(layer);
+            if (found == roads_.Layers().end()) continue;
+            for (const DrawShape& shape : found->second) {
+                build_.SetColor(shape.Tint, Surface::Asphalt);
+                points_ = roads_.Points(shape);
+                if (shape.Kind == ShapeKind::Line) {
+                    for (const Ring& ring : Region::Ribbon(points_, shape.Size)) Add(ring);
+                } else {
+                    Ring ring;
+                    std::ranges::transform(points_, std::back_inserter(ring), FromAbove);
+                    Add(ring);
+                }
+            }
+        }
+        return build_.Take(decal);
+    }
+
+private:
+    void Add(const Ring& ring) {
+        const std::vector<uint32_t> corners = Triangulate(ring);
+        for (size_t i = 0; i < corners.size(); i += 3) Add(ring[corners[i]], ring[corners[i + 1]], ring[corners[i + 2]]);
+    }
+
+    void Add(Vec2 a, Vec2 b, Vec2 c) {
+        constexpr float LongestSide = 4;
+        const float ab = LengthOf(b - a), bc = LengthOf(c - b), ca = LengthOf(a - c);
+        if (bc > ab || ca > ab) return bc > ca ? Add(b, c, a) : Add(c, a, b);
+        if (ab <= LongestSide) return build_.Triangle(Lifted(c), Lifted(b), Lifted(a));
+        const Vec2 middle = (a + b) * 0.5f;
+        Add(a, middle, c);
+        Add(middle, b, c);
+    }
+
+    Vec3 Lifted(Vec2 place) const {
+        Vec3 nearest = points_.front();
+        for (size_t i = 1; i < points_.size(); ++i) {
+            const Vec3 other = RoadSurface::NearestOn(points_[i - 1], points_[i], place);
+            if (LengthOf(FromAbove(other) - place) < LengthOf(FromAbove(nearest) - place)) nearest = other;
+        }
+        return AtHeight(place, surface_.HeightAt(place, nearest.y));
+    }
+
+    const DrawList& roads_;
+    RoadSurface surface_;
+    MeshBuilder build_;
+    std::span<const Vec3> points_;  // of the shape that is being laid
+};
+
+CollisionMesh FirmPartOf(const Mesh& mesh) {
+    CollisionMesh firm{.Triangles = mesh.Triangles};
+    std::ranges::transform(mesh.Vertices, std::back_inserter(firm.Vertices), &MeshVertex::Position);
+    return firm;
+}
+
+void Show(SceneObject& parent, const std::string& name, Mesh mesh) {
+    Meshes::Add(MeshNamed(name), std::move(mesh));
+    parent.GetStage().Create(name, &parent).Add<MeshRenderer>().mesh = name;
+}
+
+}  // namespace
+
+CITY_PART(SlopedRoads, 0) {
+    const std::span<SceneObject* const> roots = city.Root().GetScene()->Roots();
+    if (city.Layout() || HasOwnGround(roots)) return;
+    DrawList roads;
+    DrawRoadSurfaces(roots, roads);
+    if (roads.IsEmpty()) return;
+    // Pavements run on below the asphalt, which covers them like paint.
+    Draper draper(roads);
+    Mesh floor = draper.Drape({TrackLayer, PavementLayer});
+
+    SceneObject& baked = city.Stage().Create("Sloped roads", &city.SubScene());
+    SceneObject& ground = city.Stage().Create("Sloped roads", &city.Root());
+    for (SceneObject* object : {&baked, &ground}) object->SetPositionAndRotation(Zero, Identity);
+    auto& shape = baked.Add<PhysicsShapeAuthoring>();
+    shape.type = ShapeType::Mesh;
+    shape.mesh = FirmPartOf(floor);
+    shape.belongsTo = CollisionCategories::Ground;
+    ground.SetLayer(Layers::IndexOf("Ground"));
+    ground.Add<MeshCollider>().SetMesh(shape.mesh);
+    Show(ground, "Sloped pavements", std::move(floor));
+    Show(ground, "Sloped asphalt",
+         draper.Drape({AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*decal=*/1));
+}
+
+}  // namespace city
