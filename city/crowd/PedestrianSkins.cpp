@@ -121,7 +121,7 @@ PedestrianSkinFactoryData& MakeRigs(const PedestrianCrowdSkinFactory& crowdSkins
     for (int skin = 0; skin < crowdSkins.SkinCount(); ++skin) {
         PersonRecipe& person = *crowdSkins.GetContainerOf(skin)->Person;
         SceneObject& rig = CrowdBaker::MakeFigure(person, person.Name());
-        rig.Get<Animator>()->controller = crowd.rigController;
+        Ref(rig.Get<Animator>())->controller = crowd.rigController;
         rig.Add<PedestrianEntityRef>();
         rigs.ragdollPrefabDataDictionary.Add(person.Name(), {.Skin = rig, .Ragdoll = ragdolls[skin]});
     }

@@ -68,14 +68,14 @@ void Sightseer::ShootIn(double seconds) { nextShot_ = GetStage().Time.Now().Elap
 
 void Sightseer::Shoot() const {
     constexpr float Farthest = 200;
-    const ViewRay view = Owner().Get<SceneCamera>()->RayThroughViewport(Vec2(0.5f));
+    const ViewRay view = Ref(Owner().Get<SceneCamera>())->RayThroughViewport(Vec2(0.5f));
     const std::optional<Hit> hit = CastRay(view.Origin, view.Direction, Farthest);
     if (hit) AreaTriggerUtils::CreateScaryTrigger(World::Default(), hit->Point);
 }
 
 void Sightseer::OnDisable() { Input::Current().CursorLocked = false; }
 
-void Sightseer::MoveCamera() { camera_.Aim(*Owner().Get<SceneCamera>()); }
+void Sightseer::MoveCamera() { camera_.Aim(*Ref(Owner().Get<SceneCamera>())); }
 
 void CullPointCarrier::OnFrame() {
     World* world = World::FindDefault();

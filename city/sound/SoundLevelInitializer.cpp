@@ -35,8 +35,8 @@ class PlayerEars : public Component {
     }
     void OnLateFrame() override {
         const World* world = World::FindDefault();
-        Owner().Get<AudioListener>()->SetEnabled(world && world->Entities().Exists(tracker_) &&
-                                                 world->Entities().HasSingle<PlayerTag>());
+        Ref(Owner().Get<AudioListener>())
+            ->SetEnabled(world && world->Entities().Exists(tracker_) && world->Entities().HasSingle<PlayerTag>());
     }
     void OnDestroy() override {
         if (World* world = World::FindDefault()) world->Entities().Destroy(tracker_);

@@ -176,6 +176,14 @@ void Stage::Wake(Scene& scene, std::span<SceneObject* const> roots) {
     inside_->Settle(all, true);
 }
 
+void Stage::Inside::ExpectEnd(const SceneObject& original, const SceneObject* parent) const {
+    if (Copied.empty()) return;
+    const bool isInItself = parent && (parent == &original || parent->IsBelow(original));
+    if (isInItself || std::ranges::count(Copied, &original) > 0)
+        throw std::runtime_error(
+            fmt::format("'{}' would be copied without end, since its copies copy it again", original.Name()));
+}
+
 SceneObject& Stage::Inside::Clone(const SceneObject& original) {
     original.CheckPeer();
     std::vector<std::pair<const Component*, Component*>> components;
@@ -226,11 +234,13 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
 }
 
 SceneObject& Stage::Copy(const SceneObject& original, SceneObject* parent) {
+    inside_->ExpectEnd(original, parent);
     return Place(inside_->Clone(original), original, parent);
 }
 
 Component& Stage::CopyOf(const Component& component, SceneObject* parent) {
     const SceneObject& original = component.Owner();
+    inside_->ExpectEnd(original, parent);
     const auto index =
         std::find(original.components_.begin(), original.components_.end(), &component) - original.components_.begin();
     SceneObject& copy = inside_->Clone(original);
@@ -251,7 +261,9 @@ SceneObject& Stage::Place(SceneObject& copy, const SceneObject& original, SceneO
     copy.SetSceneBelow(scene);
     copy.PlaceChanged();
     SceneObject* object = &copy;
+    inside_->Copied.push_back(&original);
     inside_->Settle({&object, 1}, true);
+    inside_->Copied.pop_back();
     if (parent && parent->IsForgotten()) DestroyNow(object);
     return copy;
 }

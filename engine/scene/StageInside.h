@@ -84,11 +84,14 @@ struct Stage::Inside {
     std::vector<Component*> DeadComponents;
     std::vector<Object*> Dead;
     std::vector<std::shared_ptr<Services>> DeadServices;
-    std::vector<Object*> Counterparts;  // of the objects that are being copied, by instance id
+    std::vector<const SceneObject*> Copied;  // the originals whose copies are having their first hooks
+    std::vector<Object*> Counterparts;       // of the objects that are being copied, by instance id
 
     bool MarkFinds(const ComponentCast& kind, bool includeInactive);
     static void CollectMarked(std::span<SceneObject* const> objects, const ComponentCast& kind, std::vector<void*>& found);
 
+    // Throws when a copy would make the same one again.
+    void ExpectEnd(const SceneObject& original, const SceneObject* parent) const;
     SceneObject& Clone(const SceneObject& original);  // a template; its root is linked nowhere
 };
 

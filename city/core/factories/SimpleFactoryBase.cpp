@@ -20,6 +20,8 @@ void PooledFactory::OnCreate() {
 void PooledFactory::Populate() {
     SceneObject* pattern = PrefabObject();
     if (!pattern) return Log::Error("{}: its {} has no template. Give it a prefab.", Name(), Type().Name);
+    if (pattern == &Owner() || Owner().IsBelow(*pattern))
+        return Log::Error("{}: the template of its {} holds the factory itself", Name(), Type().Name);
     objectPool_ = PoolManager::Instance().PoolForObject(*pattern, poolSize, parent ? parent.Get() : &Owner());
 }
 

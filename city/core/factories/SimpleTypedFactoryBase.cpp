@@ -18,9 +18,11 @@ COMPONENT(SimpleCustomTypedFactoryBase) {
 }
 
 ObjectPool* KeyedFactory::MakePool(SceneObject* prefab, std::string_view key) {
-    if (prefab) return &PoolManager::Instance().PoolForObject(*prefab, poolSize, poolParent ? poolParent.Get() : &Owner());
-    Log::Error("{} Entry is null {}", Name(), key);
-    return nullptr;
+    const bool holdsItself = prefab && (prefab == &Owner() || Owner().IsBelow(*prefab));
+    if (holdsItself) Log::Error("{}: the template {} of its {} holds the factory itself", Name(), key, Type().Name);
+    else if (!prefab) Log::Error("{} Entry is null {}", Name(), key);
+    if (!prefab || holdsItself) return nullptr;
+    return &PoolManager::Instance().PoolForObject(*prefab, poolSize, poolParent ? poolParent.Get() : &Owner());
 }
 
 std::string SimpleCustomTypedFactoryBase::GetName(int index) const {

@@ -154,7 +154,7 @@ void AddSkins(CrowdSkinFactory& factory, const CrowdRecipe& crowd) {
         ReportUnbound(crowd, factory.AutoBindAnimation(skin), isReported);
         PersonRecipe& person = *factory.GetContainerOf(skin)->Person;
         SceneObject& ragdoll = MakeFigure(person, person.Name() + " ragdoll");
-        ragdoll.Get<Animator>()->controller = crowd.rigController;  // for the pose in which it begins to fall
+        Ref(ragdoll.Get<Animator>())->controller = crowd.rigController;  // for the pose in which it begins to fall
         ragdoll.Add<PedestrianRagdoll>();
         factory.characterAnimationContainer[skin].Ragdoll = ragdoll;
     }

@@ -120,7 +120,7 @@ struct ScatteredTrees : Component {
     }
 };
 COMPONENT(ScatteredTrees) {
-    field("size", &ScatteredTrees::size).Unit("m").Help("Along x and z");
+    field("size", &ScatteredTrees::size).Range(0, 1000).Unit("m").Help("Along x and z");
     field("distance", &ScatteredTrees::distance).Range(4, 100).Unit("m").Help("Between two of them, about");
 }
 

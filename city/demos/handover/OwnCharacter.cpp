@@ -86,7 +86,7 @@ public:
     }
     void InitCustomComponents(SceneObject& enteredCar) override {
         EntityManager& entities = DefaultWorldUtils::EntityManager();
-        const Entity car = enteredCar.Get<IHybridEntityRef>()->RelatedEntity();
+        const Entity car = Ref(enteredCar.Get<IHybridEntityRef>())->RelatedEntity();
         entities.Add(car, model_);
         entities.Add(car, CullStateComponent{.State = CullState::InViewOfCamera});
         entities.Add(car, ComponentSet::Of<InViewOfCameraTag, CarSoundData>());

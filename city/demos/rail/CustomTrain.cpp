@@ -98,8 +98,8 @@ bool CustomTrainController::ShouldWait() const { return locomotiveEngine->Speed 
 
 void CustomTrainController::PlaceTrain() {
     const double front = splineContainer->Nearest(Owner().Position());
-    Owner().Get<TrainWagonController>()->Place(*splineContainer, front);
-    const float step = Owner().Get<BoxCollider>()->Size().z + trainRuntimeAuthoring->wagonOffset;
+    Ref(Owner().Get<TrainWagonController>())->Place(*splineContainer, front);
+    const float step = Ref(Owner().Get<BoxCollider>())->Size().z + trainRuntimeAuthoring->wagonOffset;
     float behind = 0;
     for (const Ref<TrainWagonRuntimeAuthoring>& wagon : trainRuntimeAuthoring->wagons) {
         behind += step;

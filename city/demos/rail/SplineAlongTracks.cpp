@@ -39,7 +39,7 @@ struct SplineAlongTracks : SceneBuilder {
             lines, [](const TrafficPublicRoute* line) { return !line->routes.empty() && IsTrack(*line->routes.front()); });
         if (railway == lines.end()) return Log::Error("{}: there are no tracks. Give the city's plan a train.", Name());
 
-        auto& spline = *Owner().Get<SplineContainer>();
+        auto& spline = *Ref(Owner().Get<SplineContainer>());
         spline.knots.clear();
         for (const Vec3& point : PointsOf(**railway)) spline.knots.push_back(Owner().ToLocal(point));
         DestroyNow(&(*railway)->Owner());

@@ -72,7 +72,7 @@ void GridSceneView::SetPosition(const Vec3& position) {
 
 void GridSceneView::SetRemoveColor(bool isOverlapped) {
     const Color color = isOverlapped ? Rgb(0xFF0000) : Rgb(0xFFFFFF);
-    removeCellObject_->Get<MeshRenderer>()->SharedMaterial().Set("_Color", color);
+    Ref(removeCellObject_->Get<MeshRenderer>())->SharedMaterial().Set("_Color", color);
 }
 
 }  // namespace city::tiles

@@ -187,7 +187,7 @@ void ChasingCarBehaviour::SetDesiredSteeringAngle(float degrees) {
 
 // --- how it drives ---
 
-ChasingCarBehaviour& ChasingCarState::Car() const { return *Owner().GetInParents<ChasingCarBehaviour>(); }
+ChasingCarBehaviour& ChasingCarState::Car() const { return *Ref(Owner().GetInParents<ChasingCarBehaviour>()); }
 
 void ChaseState::Tick() {
     constexpr float AheadOfCar = 2;

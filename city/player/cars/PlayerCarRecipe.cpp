@@ -30,7 +30,7 @@ SceneObject& CopyOfTemplate(const SceneObject& original) {
 SceneObject& EntityFor(const SceneObject& trafficCar) {
     SceneObject& car = CopyOfTemplate(trafficCar);
     auto& player = car.Add<PlayerCarEntityAuthoring>();
-    const auto& traffic = *trafficCar.Get<CarEntityAuthoringBase>();
+    const auto& traffic = *Ref(trafficCar.Get<CarEntityAuthoringBase>());
     player.id = traffic.ID();
     player.boundsSourceType = traffic.boundsSourceType;
     player.boundsSize = traffic.boundsSize;
@@ -38,7 +38,7 @@ SceneObject& EntityFor(const SceneObject& trafficCar) {
     for (CarEntityAuthoringBase* driver : car.GetAll<CarEntityAuthoringBase>())
         if (driver != &player) DestroyNow(driver);
     if (auto* springs = car.Get<VehicleAuthoring>())
-        KeyDriving::Tune(*springs, *car.Get<CarWheelAuthoring>(), car.Get<PhysicsBodyAuthoring>()->mass);
+        KeyDriving::Tune(*springs, *Ref(car.Get<CarWheelAuthoring>()), Ref(car.Get<PhysicsBodyAuthoring>())->mass);
     return car;
 }
 

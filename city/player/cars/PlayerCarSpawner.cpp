@@ -103,7 +103,7 @@ SceneObject* PlayerCarSpawner::Spawn(int carModel, const PlayerCarStart& start) 
         return nullptr;
     }
     if (!Bind(*hull, carModel, start.HasDriver)) return Refuse(hull);
-    PutAt(*hull, hull->Get<IHybridEntityRef>()->RelatedEntity(), start);
+    PutAt(*hull, Ref(hull->Get<IHybridEntityRef>())->RelatedEntity(), start);
     return hull;
 }
 
@@ -208,7 +208,7 @@ Entity CarConvertService::ConvertToPlayer(CommandBuffer& commands, Entity oldEnt
                                                  .LinearVelocity = entities.Get<VelocityComponent>(oldEntity).Value,
                                                  .Paint = PaintOf(entities, oldEntity)});
     if (!hull) return {};
-    const Entity car = hull->Get<IHybridEntityRef>()->RelatedEntity();
+    const Entity car = Ref(hull->Get<IHybridEntityRef>())->RelatedEntity();
     // Both stand in one place until the old one has gone.
     if (entities.Has<BodyCollider>(car)) {
         entities.Set(car, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Parked});

@@ -86,6 +86,7 @@ void PcGameplayInputManager::OnEnable() {
 }
 
 void PcGameplayInputManager::OnDisable() {
+    if (!keyboardInputManager_) return;
     for (const Key key : Keys()) keyboardInputManager_->RemoveListener(*this, key, KeyEventType::Down);
 }
 

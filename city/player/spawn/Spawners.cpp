@@ -34,7 +34,7 @@ void Announce(PlayerInteractCarState state) {
 }
 
 void Retire(const SceneObject& hull) {
-    PoolEntityUtils::DestroyEntity(DefaultWorldUtils::EntityManager(), hull.Get<IHybridEntityRef>()->RelatedEntity());
+    PoolEntityUtils::DestroyEntity(DefaultWorldUtils::EntityManager(), Ref(hull.Get<IHybridEntityRef>())->RelatedEntity());
 }
 
 // What the player left comes back without a driver.

@@ -38,8 +38,8 @@ COMPONENT(GameplayUIInstaller) {}
 COMPONENT(PlayerInstaller) {}
 
 // The CitySettingsInitializer may bind them after this installer.
-const GeneralSettingData& GameplayInstaller::Settings() const { return *FindOwn<CitySettingsInitializer>()->settings; }
-const IInputSettings& GameplayInstaller::InputSettings() const { return FindOwn<CitySettingsInitializer>()->InputSettings(); }
+const GeneralSettingData& GameplayInstaller::Settings() const { return *NeedOwn<CitySettingsInitializer>().settings; }
+const IInputSettings& GameplayInstaller::InputSettings() const { return NeedOwn<CitySettingsInitializer>().InputSettings(); }
 
 void ProjectCommonInstaller::InstallBindings(Services&) {
     BindOwn<SceneService, DataSaver, PersistDataHolder>(GetStage().GetServices());
@@ -47,7 +47,7 @@ void ProjectCommonInstaller::InstallBindings(Services&) {
 
 void CityCoreInstaller::InstallBindings(Services& services) {
     BindOwn<IEntityWorldService, EntityBindingService, VFXFactory>(services);
-    services.Bind<IRuntimeConfigManager>(Ref(FindOwn<RuntimeConfigManager>()));
+    services.Bind<IRuntimeConfigManager>(FindOwn<RuntimeConfigManager>());
     BindOwn<TrafficCarPoolGlobal, TrafficSettings, PedestrianSkinFactory>(services);
     BindOwn<ISceneService>(services);
 }
@@ -55,20 +55,20 @@ void CityCoreInstaller::InstallBindings(Services& services) {
 void GameplayFactoryInstaller::InstallBindings(Services& services) {
     BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory, PoliceSceneNpcFactory, PoliceNpcInCarFactory>(services);
     if (!Settings().BulletSupport()) return;  // weapons do without
-    if (auto* entities = FindOwn<BulletEntityFactory>(); entities && Settings().PellowSimulation())
-        services.Bind<IBulletFactory>(Ref(entities));
-    else services.Bind<IBulletFactory>(Ref(FindOwn<BulletFactory>()));
+    if (const auto entities = FindOwn<BulletEntityFactory>(); entities && Settings().PellowSimulation())
+        services.Bind<IBulletFactory>(entities);
+    else services.Bind<IBulletFactory>(FindOwn<BulletFactory>());
 }
 
 void GameplayUIInstaller::InstallBindings(Services& services) {
     BindOwn<SceneCamera, CameraController, UIManagerCity, InputManager, PlayerEnterCarStatePresenter>(services);
     const bool isTouched = InputSettings().InputMobilePlatform();
-    InputManager& sticks = *FindOwn<InputManager>();
+    InputManager& sticks = NeedOwn<InputManager>();
     sticks.SwitchEnabledState(isTouched);
     if (isTouched) services.Bind<IKeyboardInputManager>(std::make_unique<EmptyInputManager>());
     else BindOwn<IKeyboardInputManager>(services);
 
-    SceneCamera* camera = FindOwn<SceneCamera>();
+    const Ref<SceneCamera> camera = FindOwn<SceneCamera>();
     if (!camera) Log::Error("GameplayUIInstaller. Camera not assigned.");
     if (camera && Settings().PlayerSelected()) {
         BindInputOfPlayer(services, *camera, isTouched ? &sticks : nullptr);
@@ -91,15 +91,15 @@ void GameplayUIInstaller::BindInputOfPlayer(Services& services, SceneCamera& cam
         services.Bind<ICarMotionInput>(std::make_unique<TopDownPCCarMotionInput>(camera));
     }
     BindMade<IShootTargetProvider>(services, [this, &services, &camera, source = Settings().GetShotDirection(InputSettings())] {
-        return FindOwn<PlayerTargetProvider>()->Create(*services.Find<IMotionInput>(), camera, source);
+        return NeedOwn<PlayerTargetProvider>().Create(Need<IMotionInput>(services), camera, source);
     });
 }
 
 void PlayerInstaller::BindCars(Services& services) {
     BindOwn<PlayerCarPool, PlayerCarSpawner, IPlayerInteractCarService>(services);
-    services.Bind<INpcInCarFactory>(Ref(FindOwn<PlayerNpcInCarFactory>()));
+    services.Bind<INpcInCarFactory>(FindOwn<PlayerNpcInCarFactory>());
     BindMade<ICarConverter>(services,
-                            [&services] { return std::make_unique<CarConvertService>(*services.Find<PlayerCarSpawner>()); });
+                            [&services] { return std::make_unique<CarConvertService>(Need<PlayerCarSpawner>(services)); });
 
     const GeneralSettingData& settings = Settings();
     if (!settings.BuiltInInteraction()) {
@@ -107,7 +107,7 @@ void PlayerInstaller::BindCars(Services& services) {
     } else if (settings.BuiltInSolutionOnly()) {
         BindMade<INpcInteractCarService>(services, [&services] {
             return std::make_unique<PlayerNpcInteractCarService>(
-                *services.Find<PlayerActorTracker>(), *services.Find<PlayerSession>(), services.Find<IPlayerNpcFactory>(),
+                Need<PlayerActorTracker>(services), Need<PlayerSession>(services), services.Find<IPlayerNpcFactory>(),
                 services.Find<INpcInCarFactory>(), services.Find<IPlayerMobNpcFactory>());
         });
     } else {
@@ -124,21 +124,21 @@ void PlayerInstaller::InstallBindings(Services& services) {
     BindCars(services);
     BindMade<IPlayerEntityTriggerProccesor>(services, [&services] {
         return std::make_unique<PlayerEntityTriggerProccesor>(services.Find<PlayerInteractTriggerPresenter>(),
-                                                              *services.Find<PlayerSession>(), *services.Find<ISceneService>());
+                                                              Need<PlayerSession>(services), Need<ISceneService>(services));
     });
 
     const GeneralSettingData& settings = Settings();
     if (settings.playerControllerType == PlayerControllerType::BuiltInCustom)
-        services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerHybridSceneNpcFactory>()));
-    else if (settings.PellowSimulation()) services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerNpcFactory>()));
-    else services.Bind<IPlayerNpcFactory>(Ref(FindOwn<PlayerSceneNpcFactory>()));
-    services.Bind<IPlayerMobNpcFactory>(Ref(FindOwn<PlayerMobNpcFactory>()));
-    services.Bind<INpcFactory>(Ref(FindOwn<PlayerMobNpcFactory>()));
+        services.Bind<IPlayerNpcFactory>(FindOwn<PlayerHybridSceneNpcFactory>());
+    else if (settings.PellowSimulation()) services.Bind<IPlayerNpcFactory>(FindOwn<PlayerNpcFactory>());
+    else services.Bind<IPlayerNpcFactory>(FindOwn<PlayerSceneNpcFactory>());
+    services.Bind<IPlayerMobNpcFactory>(FindOwn<PlayerMobNpcFactory>());
+    services.Bind<INpcFactory>(FindOwn<PlayerMobNpcFactory>());
 
     if (settings.playerAgentType == PlayerAgentType::FreeFlyCamera) {
         BindMade<IPlayerEntitySpawner>(services, [&services] {
-            const bool hasSticks = services.Find<IInputSettings>()->InputMobilePlatform();
-            return std::make_unique<FreeFlyCameraCitySpawner>(*services.Find<FreeFlyCameraFactory>(),
+            const bool hasSticks = Need<IInputSettings>(services).InputMobilePlatform();
+            return std::make_unique<FreeFlyCameraCitySpawner>(Need<FreeFlyCameraFactory>(services),
                                                               hasSticks ? services.Find<IMotionInput>() : nullptr);
         });
     } else if (!settings.PlayerSelected() || !settings.BuiltInSolution()) {
@@ -146,16 +146,14 @@ void PlayerInstaller::InstallBindings(Services& services) {
     } else if (settings.BuiltInSolutionOnly()) {
         BindMade<IPlayerEntitySpawner>(services, [&services] {
             return std::make_unique<DefaultPlayerCitySpawner>(
-                *services.Find<PlayerSession>(), *services.Find<PlayerCarSpawner>(),
-                *services.Find<IPlayerEntityTriggerProccesor>(), services.Find<IPlayerNpcFactory>(),
-                services.Find<IPlayerMobNpcFactory>());
+                Need<PlayerSession>(services), Need<PlayerCarSpawner>(services), Need<IPlayerEntityTriggerProccesor>(services),
+                services.Find<IPlayerNpcFactory>(), services.Find<IPlayerMobNpcFactory>());
         });
     } else {
         BindMade<IPlayerEntitySpawner>(services, [&services] {
             const NpcArmoury armoury{services.Find<WeaponFactory>(), services.Find<IBulletFactory>(),
                                      services.Find<ISoundPlayer>()};
-            return std::make_unique<HybridScenePlayerSpawner>(*services.Find<PlayerSession>(),
-                                                              *services.Find<PlayerCarSpawner>(),
+            return std::make_unique<HybridScenePlayerSpawner>(Need<PlayerSession>(services), Need<PlayerCarSpawner>(services),
                                                               services.Find<IPlayerNpcFactory>(), armoury);
         });
     }

@@ -5,6 +5,8 @@
 #include "engine/scene/SceneObject.h"
 #include "engine/scene/Stage.h"
 
+#include <fmt/core.h>
+
 #include <memory>
 #include <vector>
 
@@ -27,13 +29,26 @@ protected:
     // The scene's component of each type. One that the scene lacks stays unbound: the log then names who wanted it.
     template <typename... Types>
     void BindOwn(Services& services) const {
-        (services.Bind<Types>(Ref<Types>(FindOwn<Types>())), ...);
+        (services.Bind<Types>(FindOwn<Types>()), ...);
     }
     template <typename T>
-    T* FindOwn() const {
+    Ref<T> FindOwn() const {
         for (const SceneObject* root : Owner().GetScene()->Roots())
             if (T* found = root->GetInChildren<T>(/*includeInactive=*/true)) return found;
-        return nullptr;
+        return {};
+    }
+    // Both throw a std::runtime_error that says what is missing.
+    template <typename T>
+    T& NeedOwn() const {
+        const Ref<T> found = FindOwn<T>();
+        if (!found) throw std::runtime_error(fmt::format("the scene has no {}", TypeName<T>));
+        return *found;
+    }
+    template <typename Interface>
+    static Interface& Need(Services& services) {
+        Interface* service = services.Find<Interface>();
+        if (!service) throw std::runtime_error(fmt::format("nobody bound {}", TypeName<Interface>));
+        return *service;
     }
 
     // What `make` gives, as a std::unique_ptr. It is called when somebody first asks, so it may use any other service.

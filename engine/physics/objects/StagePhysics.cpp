@@ -1,5 +1,6 @@
 #include "engine/physics/objects/StagePhysics.h"
 
+#include "engine/base/Log.h"
 #include "engine/physics/Joint.h"
 #include "engine/physics/ScenePhysics.h"
 #include "engine/physics/WalkingCapsule.h"
@@ -154,6 +155,10 @@ void StagePhysics::Place(RigidBody& body) {
     if (IsDormant(body)) return Remove(body);
     body.Owner().WatchPlace();
     if (!IsPresent(body)) return Remove(body);
+    if (body.Owner().Get<RigidBody>() != &body) {  // they would move their object in turn, for ever
+        Log::Error("'{}' has a second RigidBody, which is switched off", body.Name());
+        return body.SetEnabled(false);
+    }
 
     Body& moving = body.state_->Moving;
     const std::shared_ptr<Space>& space = SpaceOf(&body.Owner());

@@ -55,7 +55,7 @@ COMPONENT(DebugPanel) {}
 
 SCREEN(DebugPanel) {
     const Box corner = screen.Corner(Corner::TopRight);
-    corner.Object().GetInParents<Canvas>()->order = Canvas::ToastOrder + 1;
+    Ref(corner.Object().GetInParents<Canvas>(/*includeInactive=*/true))->order = Canvas::ToastOrder + 1;
     const Box plate = corner.Plate();
     self.panel = corner.Panel();
     self.rate = plate.Heading("Counting frames");

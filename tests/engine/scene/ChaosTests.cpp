@@ -1,3 +1,4 @@
+#include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/scene/Describe.h"
@@ -75,8 +76,11 @@ void Chaos::DoSomething() {
     if (all.size() < 20) stage.Create("Object").Add<Chaos>();
     const auto any = [&]() -> Chaos& { return static_cast<Chaos&>(*all[Dice->NextInt(0, static_cast<int>(all.size()))]); };
     Chaos& one = any();
-    // What the first deed destroys must bear the second one.
-    for (int i = 0; i < 2; ++i) deeds[Dice->NextInt(0, all.size() < 100 ? 20 : 15)](stage, one, one.Owner(), any().Owner());
+    // What the first deed destroys must bear the second one. A copy that copies itself is refused.
+    for (int i = 0; i < 2; ++i) {
+        const auto deed = deeds[Dice->NextInt(0, all.size() < 100 ? 20 : 15)];
+        RunGuarded("A deed", [&] { deed(stage, one, one.Owner(), any().Owner()); });
+    }
 }
 
 TEST(Chaos, HooksKeepTheirOrderWhateverHappensInThem) {

@@ -17,6 +17,15 @@ public:
     int Honk() const override { return Sound; }
 };
 class Whistle : public Horn {};
+
+// Copies its template twice, which may be its own object.
+struct Nest : Component {
+    Ref<SceneObject> egg;
+    void OnCreate() override {
+        for (int copies = 0; copies < 2; ++copies) GetStage().Copy(*egg, &Owner());
+    }
+};
+COMPONENT(Nest) { field("egg", &Nest::egg); }
 COMPONENT(Horn) { field("Sound", &Horn::Sound); }
 COMPONENT(Whistle) { field.Base<Horn>(); }
 
@@ -169,6 +178,19 @@ TEST(Copies, PointIntoThemselvesAndLive) {
     EXPECT_EQ(stage.Copy(wheel).Position(), Vec3(1, 2, 4));
     EXPECT_EQ(stage.Copy(wheel, &outside).Position(), Vec3(10, 0, 1));
     EXPECT_TRUE(stage.Copy(wheel, &original).IsTemplate());
+}
+
+TEST(Copies, ThatCopyThemselvesComeToAnEnd) {
+    Stage stage;
+    LogCapture log;
+    SceneObject& original = stage.CreateTemplate("Nest");
+    original.Add<Nest>().egg = original;
+    stage.Copy(original);
+    EXPECT_TRUE(log.Contains("'Nest' would be copied without end"));
+    log.Clear();
+    original.Get<Nest>()->egg = stage.CreateTemplate("Egg");
+    EXPECT_EQ(stage.Copy(original).ChildCount(), 2);
+    EXPECT_TRUE(log.Lines().empty());
 }
 
 TEST(References, ReadAsNoneOnceTheirTargetIsGone) {
