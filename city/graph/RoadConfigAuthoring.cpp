@@ -1,6 +1,7 @@
 #include "city/graph/RoadConfigAuthoring.h"
 
 #include "city/graph/PathGraph.h"
+#include "engine/baking/OnlyOne.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -50,6 +51,9 @@ COMPONENT(StreamingLevelConfigAuthoring) {
 COMPONENT(RoadStatConfigAuthoring) {}
 COMPONENT(RoadSceneAuthoring) {}
 COMPONENT(PathGraphEntityAuthoring) {}
+ONLY_ONE(RoadStatConfigAuthoring);
+ONLY_ONE(RoadSceneAuthoring);
+ONLY_ONE(PathGraphEntityAuthoring);
 
 BAKER(RoadStatConfigAuthoring) { baker.Add(baker.Self(Place::None), RoadStatConfig()); }
 BAKER(RoadSceneAuthoring) { baker.Add<RoadSceneData>(baker.Self(Place::None)); }

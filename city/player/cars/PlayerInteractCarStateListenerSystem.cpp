@@ -2,11 +2,13 @@
 
 #include "city/core/Groups.h"
 #include "engine/baking/Baker.h"
+#include "engine/baking/OnlyOne.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
 
 COMPONENT(PlayerInteractCarStateAuthoring) {}
+ONLY_ONE(PlayerInteractCarStateAuthoring);
 BAKER(PlayerInteractCarStateAuthoring) { baker.Add<PlayerInteractCarStateComponent>(baker.Extra()); }
 
 void PlayerInteractCarStateListenerSystem::Initialize(PlayerEnterCarStatePresenter& presenter) {
