@@ -96,7 +96,7 @@ public:
         : inputManager_(inputManager), mainCamera_(mainCamera) {}
     Vec2 GetMovementInput(const Vec3& forward) const override;
     Vec3 FireInput() const override;
-    bool Brake() const override { return false; }
+    bool Brake() const override;
 
 private:
     Ref<InputManager> inputManager_;
@@ -108,7 +108,7 @@ public:
     explicit TopDownOrbitalMobileCarMotionInput(InputManager& inputManager) : inputManager_(inputManager) {}
     Vec2 GetMovementInput(const Vec3& forward) const override;
     Vec3 FireInput() const override;
-    bool Brake() const override { return false; }
+    bool Brake() const override;
 
 private:
     Ref<InputManager> inputManager_;

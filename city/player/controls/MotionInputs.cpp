@@ -67,11 +67,13 @@ Vec2 DriveTowards(const Vec3& stick, const Vec3& forward) {
 }
 
 Vec2 MobileCarMotionInput::GetMovementInput(const Vec3&) const {
+bool TopDownMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
     const Vec3 stick = inputManager_->GetMove(LeftStick);
     return {stick.x, stick.z};
 }
 Vec3 MobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 bool MobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
+bool TopDownOrbitalMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
 
 Vec2 TopDownMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
     return DriveTowards(TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick)), forward);
@@ -89,7 +91,7 @@ Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const {
 }
 bool PcCarMotionInputBase::Brake() const { return Input::Current().IsHeld(Key::Space); }
 
-Vec3 TopDownPCCarMotionInput::FireInput() const { return GroundPointOfMouse(*mainCamera_); }
+Vec3 TopDownPCCarMotionInput::FireInput() const { return PlaceUnderMouse(*mainCamera_); }
 
 // Single keys
 
