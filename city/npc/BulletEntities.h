@@ -50,5 +50,7 @@ struct BulletHit {
 BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet);
 BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEntityComponent>& people,
                      const BulletWayComponent& way, FactionType bullet);
+// The same for a line of sight that comes down from above: only then do heights count.
+BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet);
 
 }  // namespace city

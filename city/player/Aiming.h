@@ -46,7 +46,7 @@ private:
     Ref<CrossHair> crossHair_;
 };
 
-// The pressed mouse points at the ground.
+// The pressed mouse points at people, cars or the ground.
 class PlayerShootMouseTargetProvider final : public ShootTargetProviderBase {
 public:
     explicit PlayerShootMouseTargetProvider(SceneCamera& mainCamera) : mainCamera_(mainCamera) {}

@@ -55,7 +55,7 @@ struct TrafficPlayerSelected {};
 enum class ShootDirectionSource : int32_t {
     Joystick,   // the direction of the right stick
     CrossHair,  // ... which catches the nearest target within a cone
-    Mouse,      // a point on the ground
+    Mouse,      // what it points at
 };
 
 struct PlayerTargetSettings {

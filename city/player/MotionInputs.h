@@ -12,8 +12,9 @@ namespace city {
 
 // The direction as the camera's picture shows it: forward is up on the screen.
 Vec3 TurnedWithCamera(const SceneCamera& camera, const Vec3& direction);
-// Where the pressed mouse points to on the ground, which is taken to lie at height 0. Zero: nowhere, or at the interface.
-Vec3 GroundPointOfMouse(const SceneCamera& camera);
+// What the pressed mouse points at: the person or the car under it, else the ground, which is taken to lie at height 0. Its
+// place there; zero: nothing, or the interface.
+Vec3 PlaceUnderMouse(const SceneCamera& camera);
 
 class EmptyInput final : public IMotionInput {
 public:
@@ -57,7 +58,7 @@ private:
     Ref<SceneCamera> mainCamera_;
 };
 
-// Keys walk, and the pressed mouse aims at the ground.
+// Keys walk, and the pressed mouse aims.
 class PcMotionInput : public IMotionInput {
 public:
     explicit PcMotionInput(SceneCamera& mainCamera) : mainCamera_(mainCamera) {}

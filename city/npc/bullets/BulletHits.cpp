@@ -83,4 +83,30 @@ BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEnti
     return nearest;
 }
 
+// What stands upright is met exactly where the line, seen from above, enters its outline below its top.
+BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet) {
+    constexpr float Head = 1.8f, HighestRoof = 4.5f;
+    const auto shareAbove = [&](float height) {
+        return std::clamp((sight.From.y - height) / (sight.From.y - sight.To.y), 0.0f, 1.0f);
+    };
+    const auto partBelow = [&](float share) { return BulletWayComponent{Lerp(sight.From, sight.To, share), sight.To}; };
+    BulletHit nearest;
+    if (const auto* people = entities.TrySingle<NpcHashMap>()) {
+        const float above = shareAbove(Head);
+        const BulletHit person = FindPerson(entities, *people->NpcMultiHashMap, partBelow(above), bullet);
+        Take(nearest, person.Target, Lerp(above, 1.0f, person.Share));
+    }
+    if (const auto* cars = entities.TrySingle<CarHashMap>()) {
+        const BulletWayComponent low = partBelow(shareAbove(HighestRoof));
+        const float reach = Distance(low.From, low.To) / 2 + HalfLongestCar;
+        cars->Cars->Near((low.From + low.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
+            const float above = shareAbove(car.Position.y + car.BoundsSize.y);
+            const BulletWayComponent way = partBelow(above);
+            if (CanHit(bullet, car.FactionType)) Take(nearest, car.Entity, Lerp(above, 1.0f, EntryInto(car, way.From, way.To)));
+            return false;
+        });
+    }
+    return nearest;
+}
+
 }  // namespace city

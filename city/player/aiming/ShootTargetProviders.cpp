@@ -22,7 +22,7 @@ std::optional<Vec3> JoystickTargetProvider::GetShootDirection(const Vec3&) {
 
 Vec3 PlayerShootMouseTargetProvider::GetTarget() {
     if (!Input::Current().IsHeld(MouseButton::Left)) return Zero;
-    return worldPosition_ = GroundPointOfMouse(*mainCamera_);
+    return worldPosition_ = PlaceUnderMouse(*mainCamera_);
 }
 
 std::optional<Vec3> PlayerShootMouseTargetProvider::GetShootDirection(const Vec3& sourcePosition) {

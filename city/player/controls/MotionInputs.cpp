@@ -4,7 +4,6 @@
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
-#include "engine/ui/OnScreen.h"
 
 namespace city {
 
@@ -32,15 +31,6 @@ Vec3 TurnedWithCamera(const SceneCamera& camera, const Vec3& direction) {
     return AngleAxis(camera.Owner().EulerAngles().y, Up) * direction;
 }
 
-Vec3 GroundPointOfMouse(const SceneCamera& camera) {
-    const Input& input = Input::Current();
-    const std::optional<Vec2> mouse = input.MousePosition();
-    if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return Zero;
-    const ViewRay ray = camera.RayThroughScreen(*mouse);
-    const float way = -ray.Origin.y / ray.Direction.y;
-    return std::isfinite(way) && way > 0 ? Flat(ray.Origin + ray.Direction * way) : Zero;
-}
-
 // On foot
 
 Vec3 MobileMotionInput::MovementInput() const { return inputManager_->GetMove(LeftStick); }
@@ -52,7 +42,7 @@ Vec3 TopDownMobileMotionInput::MovementInput() const {
 Vec3 TopDownMobileMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 
 Vec3 PcMotionInput::MovementInput() const { return KeysOfWay(); }
-Vec3 PcMotionInput::FireInput() const { return GroundPointOfMouse(*mainCamera_); }
+Vec3 PcMotionInput::FireInput() const { return PlaceUnderMouse(*mainCamera_); }
 
 Vec3 TopDownPCMotionInput::MovementInput() const { return TurnedWithCamera(*mainCamera_, KeysOfWay()); }
 
@@ -67,23 +57,23 @@ Vec2 DriveTowards(const Vec3& stick, const Vec3& forward) {
 }
 
 Vec2 MobileCarMotionInput::GetMovementInput(const Vec3&) const {
-bool TopDownMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
     const Vec3 stick = inputManager_->GetMove(LeftStick);
     return {stick.x, stick.z};
 }
 Vec3 MobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 bool MobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
-bool TopDownOrbitalMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
 
 Vec2 TopDownMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
     return DriveTowards(TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick)), forward);
 }
 Vec3 TopDownMobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
+bool TopDownMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
 
 Vec2 TopDownOrbitalMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
     return DriveTowards(inputManager_->GetMove(LeftStick), forward);
 }
 Vec3 TopDownOrbitalMobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
+bool TopDownOrbitalMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
 
 Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const {
     const Input& input = Input::Current();

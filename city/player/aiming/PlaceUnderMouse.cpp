@@ -1,0 +1,57 @@
+#include "city/npc/BulletEntities.h"
+#include "city/npc/Health.h"
+#include "city/player/MotionInputs.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Queries.h"
+#include "engine/ui/OnScreen.h"
+
+namespace city {
+
+namespace {
+
+// What a shot at it would hurt.
+struct Target {
+    Vec3 Middle{0, 0, 0};
+    float Share = 2;  // of the way to the ground
+};
+
+// People and cars as entities.
+Target FindEntity(const BulletWayComponent& sight) {
+    const World* world = World::FindDefault();
+    const BulletHit hit = world ? FindInSight(world->Entities(), sight, FactionType::Player) : BulletHit();
+    return hit.Target ? Target{world->Entities().Get<const LocalToWorld>(hit.Target).Position, hit.Share} : Target();
+}
+
+// Those that are scene objects through and through, like police cars.
+Target FindObject(const BulletWayComponent& sight) {
+    const float way = Distance(sight.From, sight.To);
+    for (const Hit& hit : CastRayAll(sight.From, sight.To - sight.From, way, {.Triggers = false})) {
+        const auto* health = hit.Object->Get<IHealth>();
+        const auto* side = hit.Object->Get<IFactionProvider>();
+        if (health && health->IsAlive() && side && CanHit(FactionType::Player, side->FactionType()))
+            return {hit.Object->Position(), hit.Distance / way};
+    }
+    return {};
+}
+
+}  // namespace
+
+Vec3 PlaceUnderMouse(const SceneCamera& camera) {
+    constexpr float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
+    const Input& input = Input::Current();
+    const std::optional<Vec2> mouse = input.MousePosition();
+    if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return Zero;
+    const ViewRay ray = camera.RayThroughScreen(*mouse);
+    const float toGround = -ray.Origin.y / ray.Direction.y;
+    if (!std::isfinite(toGround) || toGround <= 0) return Zero;
+    const BulletWayComponent sight{ray.Origin, ray.Origin + ray.Direction * toGround};
+
+    const Target target = std::min(FindEntity(sight), FindObject(sight), [](auto& a, auto& b) { return a.Share < b.Share; });
+    if (target.Share > 1) return Flat(sight.To);
+    const Vec3 place = Flat(Lerp(sight.From, sight.To, target.Share)), toMiddle = Flat(target.Middle) - place;
+    return place + NormalizedSafe(toMiddle) * std::min(Inwards, Length(toMiddle));
+}
+
+}  // namespace city
