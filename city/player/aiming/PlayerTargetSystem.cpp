@@ -1,5 +1,6 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
+#include "city/core/Health.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
 #include "city/player/Components.h"
@@ -29,10 +30,12 @@ bool IsWithinCone(const Vec3& way, const Vec3& aim, float degrees) {
 // Puts the crosshair where the player aims. Heights count for nothing, so that it lies at the feet of what it catches.
 struct PlayerTargetSystem : System {
     Query<const PlayerTargetComponent, const LocalToWorld, On<InViewOfCameraTag>> targets_;
+    Query<const PlayerTargetComponent, const LocalToWorld, Absent<InViewOfCameraTag>> neverCulled_;  // characters
     Query<InputComponent, const LocalTransform, On<PlayerTag>> player_{Required};
     Query<LocalTransform, LocalToWorld, CrossHairComponent, Touch<CrossHairUpdateScaleTag>> crossHairs_{Required};
     Setting<PlayerTargetSettingsReference> settings_;
 
+    void OnStopRunning() override { Hide(); }  // the player sits in a car, or is dead
     void OnUpdate() override {
         if (player_.Count() != 1) return;
         player_.Each([&](InputComponent& input, const LocalTransform& player) {
@@ -54,7 +57,8 @@ struct PlayerTargetSystem : System {
         const Vec3 aim = input.ShootDirection;
         Vec3 point = AimPointAhead(*settings_, player, aim);
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
-        targets_.Each([&](const PlayerTargetComponent& target, const LocalToWorld& at) {
+        const auto compare = [&](Entity one, const PlayerTargetComponent& target, const LocalToWorld& at) {
+            if (Entities().Has<AliveTag>(one) && !Entities().IsOn<AliveTag>(one)) return;
             const Vec3 way = Flat(at.Position - player);
             const float distance = LengthSquared(way);
             if (distance >= nearest || !IsWithinCone(way, aim, settings_->MaxCaptureAngle)) return;
@@ -62,7 +66,9 @@ struct PlayerTargetSystem : System {
             scale = target.ScaleRadius;
             input.CaughtDirection = NormalizedSafe(way);
             point = AtAimHeight(*settings_, at.Position);
-        });
+        };
+        targets_.Each(compare);
+        neverCulled_.Each(compare);
         Put(point, scale);
     }
 
