@@ -14,8 +14,11 @@ namespace {
 constexpr float ShotRadius = 12, WeaponRadius = 5;  // metres
 constexpr double ShotScares = 2;                    // seconds
 
+// Who is put away while another one sits for it has kept its last pose.
 bool IsShooting(const CharacterSessionData& character) {
-    return character.WorldNpcRef->IsShooting() && character.CurrentSelectedWeapon != WeaponType::Default;
+    const NpcBehaviourBase* shown = character.WorldNpcRef.Get();
+    return shown && shown->IsShooting() && shown->Owner().IsActiveInHierarchy() &&
+           character.CurrentSelectedWeapon != WeaponType::Default;
 }
 
 }  // namespace
@@ -28,9 +31,9 @@ void PlayerScaryTriggerSystem::Initialize(PlayerSession& playerSession) {
 void PlayerScaryTriggerSystem::OnUpdate() {
     GlobalSessionPlayerData& session = playerSession_->CurrentSessionData();
     const CharacterSessionData* player = session.CurrentSelectedPlayer();
-    if (onFoot_.Count() != 1 || !player || !player->WorldNpcRef) return;
+    if (players_.Count() != 1 || !player || !player->WorldNpcRef) return;
     const Vec3 position = player->WorldNpcRef->Owner().Position();
-    if (IsShooting(*player)) {
+    if (std::ranges::any_of(session.TotalCharaterData, IsShooting)) {
         Frighten(position, ShotRadius);
         shotScaresUntil_ = Time().Elapsed + ShotScares;
         if (!std::exchange(hasShot_, true)) (*ChaserController::OnStartShooting)();

@@ -9,9 +9,9 @@ namespace city {
 
 class PlayerSession;
 
-// People run away from a player on foot who shoots or shows a weapon. The first shot sets off the chase.
+// People run away from a player who shoots or shows a weapon, also from a car. The first shot sets off the chase.
 struct PlayerScaryTriggerSystem : System {
-    Query<On<PlayerTag, PlayerNpcComponent>> onFoot_{Required};  // in both worlds
+    Query<On<PlayerTag>> players_{Required};
 
     PlayerScaryTriggerSystem() { Enabled = false; }
     void Initialize(PlayerSession& playerSession);

@@ -30,11 +30,16 @@ public:
         PlayerSession::Forget();
         Screen::SetSize({1280, 720});
     }
+    // With a player who withstands the whole test.
+    bool Start() {
+        if (!City.Start()) return false;
+        Player().Get<IHealth>()->Initialize(100000);
+        return true;
+    }
+    SceneObject& Player() { return *City.Stage().FindFirst<PlayerActorTracker>()->Actor(); }
     ChaserController& Police() { return *City.Stage().FindFirst<ChaserController>(); }
     std::vector<Ref<ChasingCarBehaviour>> Cars() { return {Police().Cars().begin(), Police().Cars().end()}; }
-    int PlayersHealth() {
-        return City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<NpcBehaviourBase>()->CurrentHealth();
-    }
+    int PlayersHealth() { return Player().Get<IHealth>()->CurrentHealth(); }
     // Whether the police have so many cars in time.
     bool WaitForCars(size_t count, double seconds) {
         for (double time = 0; time < seconds && Cars().size() != count; time += 1 / 60.0) City.Frame();
@@ -44,7 +49,7 @@ public:
 
 TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     Chase chase;
-    ASSERT_TRUE(chase.City.Start());
+    ASSERT_TRUE(chase.Start());
     const double start = chase.City.Stage().Time.Now().Elapsed;
     (*ChaserController::OnStartShooting)();
     for (const double expected : {0.5, 1.5, 2.5}) {
@@ -77,7 +82,7 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
 
 TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {
     Chase chase;
-    ASSERT_TRUE(chase.City.Start());
+    ASSERT_TRUE(chase.Start());
     chase.Police().StartChase();
     Input::Current().Press(Key::W);
     chase.City.Run(10);
@@ -89,19 +94,30 @@ TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {
     EXPECT_GT(seconds, 15);
 }
 
+TEST(Chase, BeginsWithAShotFromACar) {
+    Chase chase;
+    auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+    start.currentSpawnPlayerType = SpawnPlayerType::Car;
+    ASSERT_TRUE(chase.City.Start());
+    start.currentSpawnPlayerType = SpawnPlayerType::Npc;
+    Input::Current().PlaceMouse(Vec2(900, 500));
+    Input::Current().Press(MouseButton::Left);
+    EXPECT_TRUE(chase.WaitForCars(1, 3));
+}
+
 TEST(Chase, EndsWhereThePlayerDies) {
     Chase chase;
-    ASSERT_TRUE(chase.City.Start());
+    ASSERT_TRUE(chase.Start());
     chase.Police().StartChase();
     chase.City.Run(6);
-    chase.City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<IHealth>()->TakeDamage(100000);
+    chase.Player().Get<IHealth>()->TakeDamage(100000);
     chase.City.Run(10);
     for (const auto& car : chase.Cars()) EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
 }
 
 TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     Chase chase;
-    ASSERT_TRUE(chase.City.Start());
+    ASSERT_TRUE(chase.Start());
     chase.Police().StartChase();
     ASSERT_TRUE(chase.WaitForCars(3, 10));
     chase.City.Run(10);
@@ -127,7 +143,7 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
 
 TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
     Chase chase;
-    ASSERT_TRUE(chase.City.Start());
+    ASSERT_TRUE(chase.Start());
     chase.City.Run(5);
     auto* health = chase.City.Stage().FindFirst<HybridCarHealth>();
     ASSERT_TRUE(health);
