@@ -10,7 +10,7 @@ namespace city {
 
 // --- on foot ---
 
-// On the player's character and its band: enemies look for them.
+// On the player's character and its band.
 struct PlayerMobTag {};
 struct PlayerNpcComponent {
     Entity AvailableCarEntity;  // the nearest that the player could take; null: none

@@ -8,8 +8,8 @@ namespace city {
 
 class CityBuilder;
 
-// Police on foot that go for the player and the band as soon as the scene has started. They put their weapons away when
-// nobody of them is left.
+// Police on foot that go for the player and the band as soon as the scene has started. They put their weapons away while there
+// is nobody to fight.
 class PoliceSquad : public Component {
 public:
     std::string officerId = "PoliceMan";
@@ -24,7 +24,6 @@ public:
 
 private:
     void Attack();
-    bool HasFoe() const;
 
     std::vector<RigidTransform> spots_;
     std::vector<Ref<EnemyNpcBehaviourEntity>> squad_;

@@ -1,7 +1,9 @@
 #include "city/npc/Health.h"
 
+#include "city/core/Health.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/Seats.h"
+#include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ObjectPool.h"
 
@@ -74,6 +76,10 @@ void NpcHealthBehaviour::HandleHitReaction(const Vec3& position, const Vec3& for
 
 void NpcHealthBehaviour::ActivateDeathVFX() {
     HealthBaseWithDelay::ActivateDeathVFX();
+    auto* body = Owner().Get<IHybridEntityRef>();
+    World* world = World::FindDefault();
+    if (body && world && world->Entities().Has<AliveTag>(body->RelatedEntity()))
+        world->Entities().Switch<AliveTag>(body->RelatedEntity(), false);
     if (npcHitReaction_) npcHitReaction_->ActivateDeathEffect(ForceDirection);
 }
 

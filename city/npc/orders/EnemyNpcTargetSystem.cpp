@@ -1,7 +1,7 @@
 #include "city/core/Groups.h"
-#include "city/core/Health.h"
 #include "city/npc/Components.h"
-#include "city/player/Components.h"
+#include "city/npc/Foes.h"
+#include "city/utility/CameraExtension.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -35,7 +35,7 @@ NpcTargetComponent Attack(const Vec3& from, const Vec3& foe) {
 struct EnemyNpcTargetSystem : System {
     Query<const LocalToWorld, EnemyNpcTargetComponent, NpcTargetComponent, On<EnemyNpcTag, EnemyNpcCombatStateTag>> enemies_{
         Required};
-    Query<const LocalToWorld, On<PlayerMobTag, AliveTag>> foes_;
+    FoesOfPolice<const LocalToWorld> foes_;
     std::vector<Foe> found_;
 
     void OnUpdate() override {

@@ -1,7 +1,7 @@
 #include "city/player/PoliceSquad.h"
 
-#include "city/core/Health.h"
 #include "city/core/SceneBootstrap.h"
+#include "city/npc/Foes.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerSpawn.h"
@@ -44,14 +44,13 @@ void PoliceSquad::Attack() {
     }
 }
 
-bool PoliceSquad::HasFoe() const { return !Query<On<PlayerMobTag, AliveTag>>(World::Default().Entities()).IsEmpty(); }
-
 void PoliceSquad::OnFrame() {
     // Whose body is gone may be somebody else's soon.
     std::erase_if(squad_, [](const auto& officer) { return !officer || !officer->HasEntity(); });
-    if (squad_.empty() || HasFoe()) return;
+    if (squad_.empty()) return;
+    const bool hasFoe = !FoesOfPolice<>(World::Default().Entities()).IsEmpty();
     for (const Ref<EnemyNpcBehaviourEntity>& officer : squad_)
-        if (officer->InCombat()) officer->SetInCombat(false);
+        if (officer->InCombat() != hasFoe) officer->SetInCombat(hasFoe);
 }
 
 CITY_PART(PoliceSquad, 19) {

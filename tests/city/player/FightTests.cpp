@@ -138,7 +138,29 @@ TEST(Fights, AreAlsoFoughtInTheHybridWorld) {
     EXPECT_TRUE(fight.IsOver());
 }
 
-}  // namespace
+TEST(Fights, GoOnAroundACarAndWhoGetsOutOfIt) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        Fight fight(1, BulletCollisionType::CalculateCollision, world);
+        auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/Fight/Band");
+        start.currentSpawnPlayerType = SpawnPlayerType::Car;
+        ASSERT_TRUE(fight.City.Start());
+        start.currentSpawnPlayerType = SpawnPlayerType::Npc;
+        const Query<const HealthComponent, On<CarTag, PlayerTag>> cars(fight.City.Entities());
+        const auto health = [&] { return fight.City.Entities().Get<HealthComponent>(cars.Single()).Value; };
+        const int whole = health();
+        fight.City.Run(20);
+        EXPECT_LT(health(), whole);
+
+        Input::Current().Press(Key::E);
+        fight.City.Run(1);
+        const int living = fight.Living(false);
+        EXPECT_GT(living, 0);
+        fight.City.Run(20);
+        EXPECT_LT(fight.Living(false), living);
+    }
+}
+
 // A player with a tommy gun, whose pointer stays on the feet, the chest or the head of one officer after the other. Every
 // second one runs across.
 TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
