@@ -14,10 +14,10 @@ class PoliceSquad : public Component {
 public:
     std::string officerId = "PoliceMan";
     int officers = 10;
-    float distance = 16;  // metres from the player, all around
+    float distance = 25, farthest = 55;  // metres from the player, all around: they come one after the other
 
     void Construct(PoliceNpcFactory* policeNpcFactory) { policeNpcFactory_ = policeNpcFactory; }
-    void FindSpots(CityBuilder& city, const Vec3& player);  // free ones on the pavements
+    void FindSpots(CityBuilder& city, const Vec3& player);  // on the pavements
 
     void OnStart() override;
     void OnFrame() override;

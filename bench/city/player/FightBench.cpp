@@ -4,12 +4,17 @@
 #include "city/npc/NpcEntityFactories.h"
 #include "city/pedestrians/Configs.h"
 #include "city/player/PlayerActor.h"
+#include "city/player/PlayerSession.h"
 #include "city/run/CityRun.h"
+#include "city/utility/CameraExtension.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Random.h"
+#include "engine/base/Screen.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
 
 #include <benchmark/benchmark.h>
 
@@ -137,6 +142,112 @@ void TwoHundredFighters(benchmark::State& state) {
     }
 }
 BENCHMARK(TwoHundredFighters)->Arg(8)->Arg(1)->Iterations(500)->Unit(benchmark::kMillisecond);
+
+// Somebody at the mouse and the keys. Every so often it looks for the nearest officer on the screen, and keeps the pointer on
+// that one, more or less.
+struct Fighter {
+    std::string_view Name;
+    float SecondsToLook = 0;
+    float Error = 0;         // metres that the pointer is off, on average
+    bool KeepsAway = false;  // it runs from whoever is near
+};
+constexpr Fighter Fighters[] = {{.Name = "does nothing"},
+                                {.Name = "clumsy", .SecondsToLook = 1, .Error = 0.8f},
+                                {.Name = "average", .SecondsToLook = 0.6f, .Error = 0.3f},
+                                {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f, .KeepsAway = true}};
+
+class Fight {
+public:
+    Fight(const Fighter& fighter, int seed)
+        : fighter_(fighter), random_(static_cast<uint32_t>(seed)), city_("Scenes/CityFight", [seed](CityPlan& plan) {
+              static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 10, .People = 40, .Seed = seed};
+          }) {
+        PlayerSession::Forget();
+        Screen::SetSize({1280, 720});
+        city_.Start();
+        PlayerSession::TryToSelectWeapon(You(), WeaponType::TommyGun);
+    }
+
+    const CharacterSessionData& You() {
+        return *city_.Stage().FindFirst<PlayerSession>()->CurrentSessionData().CurrentSelectedPlayer();
+    }
+    bool IsOver() {
+        return !You().WorldNpcRef->IsAlive() ||
+               std::ranges::none_of(Officers(), [](const auto* officer) { return officer->IsAlive(); });
+    }
+    void Frame() {
+        Look();
+        city_.Frame();
+        Seconds += 1 / 60.0;
+    }
+    double Seconds = 0;
+
+private:
+    std::vector<EnemyNpcBehaviourEntity*> Officers() { return city_.Stage().FindAll<EnemyNpcBehaviourEntity>(); }
+
+    void Look() {
+        if (fighter_.SecondsToLook == 0) return;
+        const Vec3 here = You().WorldNpcRef->Owner().Position();
+        Vec3 away = Zero;
+        EnemyNpcBehaviourEntity* nearest = nullptr;
+        float least = INFINITY;
+        for (EnemyNpcBehaviourEntity* officer : Officers()) {
+            const Vec3 place = officer->Owner().Position();
+            const float distance = Distance(place, here);
+            if (!officer->IsAlive() || !CameraExtension::InViewOfCamera(city_.Camera().View(), place)) continue;
+            if (distance < 5) away += Normalized(here - place) / distance;
+            if (distance < least) least = distance, nearest = officer;
+        }
+        if (Seconds >= nextLook_) {
+            nextLook_ = Seconds + fighter_.SecondsToLook;
+            target_ = nearest;
+            off_ = AngleAxis(random_.NextFloat(0, 360), Up) * Forward * (fighter_.Error * random_.NextFloat(0, 2));
+        }
+        Point();
+        if (fighter_.KeepsAway) Run(away);
+    }
+    void Point() {
+        Input& input = Input::Current();
+        if (!target_ || !target_->IsAlive()) return input.Release(MouseButton::Left);
+        const Vec3 pixel = city_.Camera().ToScreen(target_->Owner().Position() + Up + off_);
+        input.PlaceMouse(Vec2(pixel.x, pixel.y));
+        input.Press(MouseButton::Left);
+    }
+    static void Run(const Vec3& way) {
+        const auto hold = [](Key key, bool isHeld) { isHeld ? Input::Current().Press(key) : Input::Current().Release(key); };
+        hold(Key::W, way.z > 0.05f), hold(Key::S, way.z < -0.05f), hold(Key::D, way.x > 0.05f), hold(Key::A, way.x < -0.05f);
+    }
+
+    Peer peer_{"player"};
+    Peer::Scope asPlayer_{peer_};
+    const Fighter& fighter_;
+    RandomGenerator random_;
+    CityRun city_;
+    Ref<EnemyNpcBehaviourEntity> target_;
+    Vec3 off_{0, 0, 0};
+    double nextLook_ = 0;
+};
+
+// Who wins against the police on foot, how long that takes, and what health is left. Argument: one of `Fighters`.
+void HowFightsEnd(benchmark::State& state) {
+    constexpr double Longest = 120;
+    const Fighter& fighter = Fighters[state.range(0)];
+    state.SetLabel(std::string(fighter.Name));
+    int fights = 0, won = 0;
+    double seconds = 0, health = 0;
+    for (auto _ : state) {
+        Fight fight(fighter, ++fights);
+        while (!fight.IsOver() && fight.Seconds < Longest) fight.Frame();
+        const int left = fight.You().WorldNpcRef->CurrentHealth();
+        won += left > 0;
+        health += left;
+        seconds += fight.Seconds;
+    }
+    state.counters["won"] = static_cast<double>(won) / fights;
+    state.counters["seconds"] = seconds / fights;
+    state.counters["health left"] = health / fights;
+}
+BENCHMARK(HowFightsEnd)->DenseRange(0, std::size(Fighters) - 1)->Iterations(10)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace city

@@ -4,6 +4,8 @@
 #include "city/utility/CameraExtension.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -16,8 +18,8 @@ struct Foe {
     Vec3 Position;
 };
 
-// It shoots at its foe, and walks up to it, but not into it.
-NpcTargetComponent Attack(const Vec3& from, const Vec3& foe) {
+// It walks up to its foe, but not into it, and shoots where it can be shot at, too.
+NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, bool isSeen) {
     constexpr float Berth = 1, ShortestWalk = 1;
     const Vec3 next = foe - NormalizedSafe(foe - from) * Berth;
     const float way = Distance(from, next);
@@ -26,7 +28,7 @@ NpcTargetComponent Attack(const Vec3& from, const Vec3& foe) {
             .MovementTargetDistance = way,
             .ShootingTargetPosition = foe,
             .ShootingTargetDistance = Distance(from, foe),
-            .HasShootingTarget = true};
+            .HasShootingTarget = isSeen};
 }
 
 }  // namespace
@@ -37,17 +39,30 @@ struct EnemyNpcTargetSystem : System {
         Required};
     FoesOfPolice<const LocalToWorld> foes_;
     std::vector<Foe> found_;
+    Ref<SceneCamera> camera_;
 
     void OnUpdate() override {
         found_.clear();
         foes_.Each([&](Entity foe, const LocalToWorld& at) { found_.push_back({foe, at.Position}); });
         if (found_.empty()) return;
+        const std::optional<Camera> view = View();
         enemies_.Parallel([&](const LocalToWorld& at, EnemyNpcTargetComponent& chosen, NpcTargetComponent& target) {
             const Foe& nearest = *std::ranges::min_element(
                 found_, {}, [&](const Foe& foe) { return DistanceSquared(foe.Position, at.Position); });
             chosen.Target = nearest.Self;
-            target = Attack(at.Position, nearest.Position);
+            target = Attack(at.Position, nearest.Position, !view || IsWellSeen(*view, at.Position));
         });
+    }
+
+    std::optional<Camera> View() {
+        if (!camera_)
+            if (const Stage* stage = Stage::FindCurrent()) camera_ = SceneCamera::Main(*stage);
+        return camera_ ? std::optional(camera_->View()) : std::nullopt;
+    }
+    // Panels cover the border of the screen.
+    static bool IsWellSeen(const Camera& view, const Vec3& place) {
+        constexpr float Border = 0.18f;
+        return CameraExtension::InViewOfCamera(view, place + Up, -Border);
     }
 };
 SYSTEM(EnemyNpcTargetSystem).In<SimulationGroup>().Before<NpcInputSystem>();

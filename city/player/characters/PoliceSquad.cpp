@@ -3,10 +3,8 @@
 #include "city/core/SceneBootstrap.h"
 #include "city/npc/Foes.h"
 #include "city/player/CitySettingsInitializer.h"
-#include "city/player/Components.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/run/CityBuilder.h"
-#include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 
@@ -16,15 +14,19 @@ COMPONENT(PoliceSquad) {
     field.Inject<&PoliceSquad::Construct>();
     field("officerId", &PoliceSquad::officerId);
     field("officers", &PoliceSquad::officers).Range(0, 200);
-    field("distance", &PoliceSquad::distance).Range(0, 200).Unit("m").Help("From the player, all around");
+    field("distance", &PoliceSquad::distance).Range(0, 200).Unit("m").Help("From the player, of who comes first");
+    field("farthest", &PoliceSquad::farthest).Range(0, 200).Unit("m").Help("Of who comes last");
 }
 
 void PoliceSquad::FindSpots(CityBuilder& city, const Vec3& player) {
     constexpr Vec2 Room{1, 1};
-    for (int i = 0; i < officers; ++i) {
-        const Quat around = AngleAxis(360 * static_cast<float>(i) / static_cast<float>(officers), Up);
-        const std::optional<Spot> spot = city.TakeSpot({.Size = Room, .Near = player + around * Forward * distance});
-        if (spot) spots_.push_back({spot->Position, spot->Rotation});
+    constexpr float GoldenAngle = 137.5f;  // each comes from another side than the last one, whatever their number
+    constexpr float Within = 8;            // metres: or they would stand on the next pavement, which may be the player's own
+    for (int turn = 0; std::ssize(spots_) < officers && turn < 10 * officers; ++turn) {
+        const float share = static_cast<float>(spots_.size()) / static_cast<float>(officers);
+        const Vec3 way = AngleAxis(GoldenAngle * static_cast<float>(turn), Up) * Forward * Lerp(distance, farthest, share);
+        if (const std::optional<Spot> spot = city.TakeSpot({.Size = Room, .Near = player + way, .Within = Within}))
+            spots_.push_back({spot->Position, spot->Rotation});
     }
 }
 

@@ -20,6 +20,7 @@ struct CarIgnitionStateSystem;
 struct CarStoppingEngineSystem;
 struct CarVfxExplodeSystem;
 struct CrossHairScaleSystem;
+struct EnemyNpcSpacingSystem;
 struct EnemyNpcTargetSystem;
 struct ItemDestroySystem;
 struct NavAgentCleanStateSystem1;
@@ -74,6 +75,7 @@ constexpr Row playerSystems[] = {
     Row::When<ItemDestroySystem>(IsBuiltIn),
     Row::When<NpcInputSystem>(IsBuiltIn),
     Row::When<EnemyNpcTargetSystem>(IsBuiltIn),
+    Row::When<EnemyNpcSpacingSystem>(IsBuiltIn),
     // Characters plan their ways, even where pedestrians don't.
     Row::When<UpdateNavAgentTargetSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
     Row::When<NavAgentNavigationSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),

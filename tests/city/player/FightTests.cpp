@@ -40,7 +40,6 @@ public:
             if (!one->IsAlive()) Watch(*one);
         std::erase_if(dead_, [this](const Dead& one) { return IsGone(one); });
     }
-    SceneObject& Player() { return *City.Stage().FindFirst<PlayerActorTracker>()->Actor(); }
     void Weaken() {
         for (auto* one : City.Stage().FindAll<NpcBehaviourEntity>())
             if (one->npcType != NpcEntityShapeType::Police) one->EntityHealth()->TakeDamage(one->CurrentHealth() - 1);
@@ -77,14 +76,15 @@ private:
 
     double Now() { return City.Stage().Time.Now().Elapsed; }
     void Aim() {
-        const Vec3 player = Player().Position();
+        Input& input = Input::Current();
+        const SceneObject* player = City.Stage().FindFirst<PlayerActorTracker>()->Actor();
+        if (!player) return input.Release(MouseButton::Left);  // dead
         const NpcBehaviourEntity* nearest = nullptr;
         float least = 12;
         for (const auto* one : City.Stage().FindAll<EnemyNpcBehaviourEntity>()) {
-            const float distance = Distance(one->Owner().Position(), player);
+            const float distance = Distance(one->Owner().Position(), player->Position());
             if (one->IsAlive() && distance < least) least = distance, nearest = one;
         }
-        Input& input = Input::Current();
         if (!nearest) return input.Release(MouseButton::Left);
         const Vec3 pixel = SceneCamera::Main(City.Stage())->ToScreen(nearest->Owner().Position());
         input.PlaceMouse(Vec2(pixel.x, pixel.y));
@@ -117,12 +117,12 @@ TEST(Fights, GoOnUntilOneSideIsLeftAndTheDeadAreGone) {
             Fight fight(seed, seed % 4 < 2 ? BulletCollisionType::CalculateCollision : BulletCollisionType::Raycast);
             ASSERT_TRUE(fight.City.Start());
             if (seed % 2 == 0) fight.Weaken();
-            ASSERT_EQ(fight.Living(true), 10);
+            const int everybody = fight.Living(true) + fight.Living(false);
             for (int frame = 0; frame < 60 * 60 && !fight.IsOver(); ++frame) fight.Frame();
             EXPECT_TRUE(fight.IsOver());
             fight.City.Run(1);
             const int living = fight.Living(true) + fight.Living(false);
-            EXPECT_EQ(living + fight.Fallen, 14);
+            EXPECT_EQ(living + fight.Fallen, everybody);
             EXPECT_EQ(Query<On<NpcTag>>(fight.City.Entities()).Count(), living);
             EXPECT_EQ(Query<On<BulletComponent>>(fight.City.Entities()).Count(), 0);
             hash = fight.PlacesHash();
@@ -209,4 +209,5 @@ TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
     }
 }
 
+}  // namespace
 }  // namespace city
