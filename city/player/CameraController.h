@@ -48,6 +48,7 @@ public:
 
 private:
     void OnSwitchActor(SceneObject* newTarget);
+    void Stay();  // where it is
     Routine SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType);
     Routine EndShake();
     CameraNoise* Noise() const;

@@ -22,6 +22,7 @@ class FPSDisplay;
 class PlayerActorTracker;
 class PlayerSession;
 class ResetManager;
+struct ISceneService;
 
 // Asks PlayerInteractCarSystem for what the player wants with a car, through a single entity.
 class PlayerInteractCarStateModel {
@@ -108,6 +109,27 @@ public:
 private:
     std::vector<Key> Keys() const;
     IKeyboardInputManager* keyboardInputManager_ = nullptr;
+};
+
+// Shows the player's health. The city goes on when the player has died, and the camera stays where that was: then one can begin
+// again, or leave.
+class PlayerLifePresenter : public Component {
+public:
+    Ref<ui::Label> health;
+    Ref<ui::Panel> end;
+    Ref<ui::Button> again, menu;
+
+    void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, ISceneService* sceneService);
+    void OnCreate() override;
+    void OnFrame() override;
+
+private:
+    Routine End();
+
+    Ref<PlayerActorTracker> playerActorTracker_;
+    Ref<PlayerSession> playerSession_;
+    Ref<ISceneService> sceneService_;
+    bool hasEnded_ = false;
 };
 
 // All of it. Its screen makes the parts.

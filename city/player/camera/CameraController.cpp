@@ -47,7 +47,8 @@ void CameraController::OnDisable() {
 }
 
 void CameraController::OnSwitchActor(SceneObject* newTarget) {
-    const PlayerActor* actor = newTarget ? newTarget->Get<PlayerActor>() : nullptr;
+    if (!newTarget) return Stay();
+    const PlayerActor* actor = newTarget->Get<PlayerActor>();
     if (!actor)
         Log::Information(
             "CameraController. The camera can't be switched. Event 'PlayerActorTracker_OnSwitchActor' "
@@ -59,6 +60,11 @@ void CameraController::OnSwitchActor(SceneObject* newTarget) {
         ChangeCamera(*camera);
         SetTarget(newTarget);
     }
+}
+
+void CameraController::Stay() {
+    if (activeCamera_) activeCamera_->follow = activeCamera_->lookAt = nullptr;
+    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = nullptr;
 }
 
 Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType) {

@@ -55,6 +55,7 @@ SCREEN(UIManagerCity) {
     const ui::Box weapons = middle.Plate().Named("Weapons");
     weapons.Object().SetActive(false);
     self.playerWeaponPresenter = owner.Add<PlayerWeaponPresenter>();
+    owner.Add<PlayerLifePresenter>().health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     self.playerWeaponPresenter->panel = weapons.Row();
 
     auto& desktop = owner.Add<PcGameplayInputManager>();

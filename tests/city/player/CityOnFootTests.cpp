@@ -173,6 +173,7 @@ TEST_F(Journey, ThePlayerKeepsHealthWeaponAndAmmunition) {
     auto& session = *Stage.FindFirst<PlayerSession>();
     ASSERT_TRUE(PlayerSession::TryToSelectWeapon(*session.CurrentSessionData().CurrentSelectedPlayer(), WeaponType::TommyGun));
     Player().WeaponHolder().CurrentWeapon()->CurrentAmmo = 17;
+    const int whole = Player().CurrentHealth();
     Player().EntityHealth()->TakeDamage(9);
     Loop.Frame();
     size_t living = 0;
@@ -180,10 +181,31 @@ TEST_F(Journey, ThePlayerKeepsHealthWeaponAndAmmunition) {
         GoTo("CityOnFoot");
         const size_t before = std::exchange(living, CountComponents());
         EXPECT_TRUE(change == 0 || living == before) << "a scene leaves nothing behind: " << before << ", " << living;
-        EXPECT_EQ(Player().CurrentHealth(), 9990);
+        EXPECT_EQ(Player().CurrentHealth(), whole - 9);
         EXPECT_EQ(Player().WeaponHolder().CurrentWeapon()->weaponType, WeaponType::TommyGun);
         EXPECT_EQ(Player().WeaponHolder().CurrentWeapon()->CurrentAmmo, 17);
     }
+}
+
+TEST_F(Journey, WhoDiesSeesWhereThatWasAndBeginsAgain) {
+    const auto click = [&](std::string_view button) {
+        Input::Current().PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement(button))).Center());
+        Input::Current().Press(MouseButton::Left);
+        Loop.Frame();
+        Input::Current().Release(MouseButton::Left);
+        Loop.Frame();
+    };
+    const int whole = Player().CurrentHealth();
+    const Vec3 place = Player().Owner().Position();
+    Player().EntityHealth()->TakeDamage(whole);
+    for (int frame = 0; frame < 300; ++frame) Loop.Frame();
+    const Vec3 seen = SceneCamera::Main(Stage)->ToViewport(place);
+    EXPECT_LT(Distance(seen * Vec3(1, 1, 0), {0.5f, 0.5f, 0}), 0.1f);
+    EXPECT_LT(Distance(Stage.FindFirst<PlayerFollower>()->Owner().Position(), place), 1) << "and there the city goes on";
+
+    click("Begin again");
+    while (!Stage.FindFirst<PlayerActorTracker>() || !Stage.FindFirst<PlayerActorTracker>()->Actor()) Loop.Frame();
+    EXPECT_EQ(Player().CurrentHealth(), whole);
 }
 
 TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {

@@ -203,6 +203,7 @@ void TakeAndLeave(WorldSimulationType world, PlayerControllerType controller, in
     Thief thief(world, {}, controller);
     EntityManager& entities = thief.Entities();
     const CarCensus before = CountActive(thief);
+    const int whole = thief.Actor()->Get<NpcBehaviourBase>()->CurrentHealth();
     RandomGenerator random(3);
     for (int i = 0; i < cars; ++i) {
         SCOPED_TRACE(i);
@@ -226,7 +227,7 @@ void TakeAndLeave(WorldSimulationType world, PlayerControllerType controller, in
         thief.PressE();
         ASSERT_TRUE(thief.Character());
         EXPECT_FALSE(thief.Car());
-        EXPECT_EQ(thief.Actor()->Get<NpcBehaviourBase>()->CurrentHealth(), 9999);
+        EXPECT_EQ(thief.Actor()->Get<NpcBehaviourBase>()->CurrentHealth(), whole);
         EXPECT_FALSE(IsInACar(entities, thief.Actor()->Position()));
     }
     for (const Entity left : Query<On<CarTag, PlayerPhysicsShapeComponent>>(entities).Snapshot())
