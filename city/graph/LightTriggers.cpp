@@ -8,13 +8,13 @@
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNode.h"
-#include "city/road/UniqueIdUtils.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -68,9 +68,7 @@ struct TrafficNodeLightTriggerBakingData : BuildTime {
 
 BAKER(TrafficNodeLightTriggerAuthoring) {
     const auto report = [&](std::string_view problem) {
-        const Component* node = authoring.Owner().Get<TrafficNode>();
-        Log::Information("TrafficNodeLightTriggerAuthoring. TrafficNode InstanceID {0}. {1}{2}",
-                         (node ? node : &authoring)->InstanceId(), problem, TrafficObjectFinderMessage::GetMessage());
+        Log::Information("TrafficNodeLightTriggerAuthoring. TrafficNode {0}. {1}", PathInScene(authoring), problem);
     };
     if (!authoring.sourceLight) return report("Source light is null");
     if (authoring.relatedLights.empty()) return report("Related lights is empty");

@@ -10,11 +10,11 @@
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/road/TrafficLightTimingUtils.h"
-#include "city/road/UniqueIdUtils.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/render/MeshComponents.h"
+#include "engine/scene/PathInScene.h"
 
 #include <unordered_map>
 
@@ -51,9 +51,8 @@ BAKER(TrafficLightHandler) {
 
     const std::vector<LightHandlerStateElement> cycle = CycleOf(*crossroad, authoring);
     if (cycle.empty())
-        Log::Information("Crossroad '{0}' TrafficLightHandler InstanceID {1} '{2}' HandlerIndex {3} - 0 light states.{4}",
-                         crossroad->Name(), authoring.InstanceId(), authoring.Name(), authoring.relatedLightIndex,
-                         TrafficObjectFinderMessage::GetMessage());
+        Log::Information("TrafficLightHandler '{0}' HandlerIndex {1} - 0 light states.", PathInScene(authoring),
+                         authoring.relatedLightIndex);
     if (crossroad->uniqueId != 0)
         baker.Entities().Edit<TrafficLightHandlerBakingData>(self).Id = crossroad->uniqueId + listed->first;
     baker.Add(self, LightHandlerComponent{.CycleDuration = LightCycle::Duration(cycle)});
@@ -93,23 +92,20 @@ SYSTEM(TrafficLightConversionSystem)
 
 namespace {
 
-std::string HeaderOf(const TrafficLightObject& post) {
-    return fmt::format("TrafficLight '{0}' InstanceID {1}", post.Name(), post.Owner().InstanceId());
-}
+std::string HeaderOf(const TrafficLightObject& post) { return fmt::format("TrafficLight '{0}'", PathInScene(post)); }
 
 // The handler that the post's frames of one index follow. Null, after a log line, when there is none.
 TrafficLightHandler* HandlerOf(const TrafficLightObject& post, int index) {
     if (!post.trafficLightCrossroad) {
-        Log::Information("{0} doesn't have link to 'TrafficLightCrossroad'.{1}", HeaderOf(post),
-                         TrafficObjectFinderMessage::GetMessage());
+        Log::Information("{0} doesn't have link to 'TrafficLightCrossroad'.", HeaderOf(post));
         return nullptr;
     }
     TrafficLightHandler* handler = post.trafficLightCrossroad->GetTrafficLightHandler(index);
     if (!handler)
         Log::Information(
             "{0} TrafficLightHandler not found. Make sure that TrafficLight has correct LightIndex (current {1}) & "
-            "TrafficLightHandler is assigned to TrafficLightCrossroad.{2}",
-            HeaderOf(post), index, TrafficObjectFinderMessage::GetMessage());
+            "TrafficLightHandler is assigned to TrafficLightCrossroad.",
+            HeaderOf(post), index);
     return handler;
 }
 

@@ -5,9 +5,9 @@
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/UniqueIdUtils.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 namespace {
@@ -20,11 +20,10 @@ public:
 
     void Run() {
         if (!node_.trafficLightCrossroad)
-            Report("WARNING! Traffic node '{0}', InstanceID {1} TrafficLightCrossroad is null", node_.Name(),
-                   node_.InstanceId());
+            Log::Information("WARNING! Traffic node '{0}' TrafficLightCrossroad is null", PathInScene(node_));
         node_.CheckForNullPaths();
         if (node_.trafficNodeType == TrafficNodeType::TriggerLight && !node_.Owner().Get<TrafficNodeLightTriggerAuthoring>())
-            Report(
+            Log::Information(
                 "WARNING! {} is of type 'TriggerLight', but doesn't have the required 'TrafficNodeLightTriggerAuthoring' component",
                 Header());
         CheckSide(false, node_.HasRightLanes());
@@ -46,19 +45,11 @@ public:
     }
 
 private:
-    template <typename... Arguments>
-    void Report(fmt::format_string<Arguments...> text, Arguments&&... arguments) const {
-        Log::Information("{}{}", fmt::format(text, std::forward<Arguments>(arguments)...),
-                         TrafficObjectFinderMessage::GetMessage());
-    }
-    std::string Header() const {
-        return fmt::format("Crossroad: '{0}' TrafficNode: {1} InstanceID {2}", node_.CrossroadName(), node_.Name(),
-                           node_.InstanceId());
-    }
+    std::string Header() const { return fmt::format("TrafficNode: {0}", PathInScene(node_)); }
 
     void CheckSide(bool external, bool shallExist) const {
         if (!shallExist && !node_.Lanes(external).empty())
-            Report("WARNING! {} has invalid {} lanes", Header(), external ? "left" : "right");
+            Log::Information("WARNING! {} has invalid {} lanes", Header(), external ? "left" : "right");
     }
 
     TrafficNodeTempData MakeLane(int laneIndex, bool external) {
@@ -84,7 +75,7 @@ private:
             baker_.Entities().Edit<TrafficNodeComponent>(made.Entity).LightEntity =
                 baker_.Of(node_.trafficLightHandler, Place::None);
         if (!lane) {
-            if (!node_.IgnoreEmptyLanes()) Report("{} doesn't have {} lane index", Header(), laneIndex);
+            if (!node_.IgnoreEmptyLanes()) Log::Information("{} doesn't have {} lane index", Header(), laneIndex);
             return made;
         }
         for (const Ref<Path>& path : lane->paths)
@@ -120,7 +111,7 @@ private:
 
         for (const IntersectPointInfo& crossing : path.intersects) {
             if (!crossing.IntersectedPath) {
-                Report("{0} Path '{1}' InstanceID {2} intersected path is null", Header(), path.Name(), path.InstanceId());
+                Log::Information("Path '{0}' intersected path is null", PathInScene(path));
                 continue;
             }
             const int nodeCount = std::min(static_cast<int>(path.wayPoints.size()), static_cast<int>(NoRouteNode));
@@ -152,7 +143,7 @@ private:
         }
         made.ConnectedScopeEntity = baker_.Of(target, Place::None);
         if (made.ConnectedScopeEntity) return true;
-        Report("WARNING! {0} Path '{1}' InstanceID {2} leads nowhere", Header(), path.Name(), path.InstanceId());
+        Log::Information("WARNING! Path '{0}' leads nowhere", PathInScene(path));
         return false;
     }
 
@@ -168,8 +159,7 @@ private:
             if (waypoint->customGroup) made.Options = made.Options | PathOptions::HasCustomNode;
         }
         if (made.RouteNodes.size() >= 2 && made.RouteNodes.size() == path.wayPoints.size()) return true;
-        Report("{0} Path '{1}' InstanceID {2} Waypoint index '{3}' is null", Header(), path.Name(), path.InstanceId(),
-               made.RouteNodes.size());
+        Log::Information("Path '{0}' Waypoint index '{1}' is null", PathInScene(path), made.RouteNodes.size());
         return false;
     }
 

@@ -3,11 +3,11 @@
 #include "city/graph/BakingRecords.h"
 #include "city/graph/Components.h"
 #include "city/graph/Configs.h"
-#include "city/road/UniqueIdUtils.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -70,8 +70,8 @@ private:
     void RemoveLostPaths(TrafficNodeTempData& lane) {
         std::erase_if(lane.Paths, [&](const PathTempSettingsData& path) {
             if (TargetOf(path)) return false;
-            Log::Information("Path InstanceID {0} leads to lane {1} of a traffic node that has no such lane{2}",
-                             path.InstanceId, path.ConnectedLaneIndex, TrafficObjectFinderMessage::GetMessage());
+            Log::Information("Path {0} leads to lane {1} of a traffic node that has no such lane", PathInScene(path.InstanceId),
+                             path.ConnectedLaneIndex);
             for (const TempSubTrafficNodeData& subNode : path.SubNodes) entities_.Destroy(subNode.Entity);
             return true;
         });
@@ -95,9 +95,9 @@ private:
             return;
         }
         Log::Information(
-            "TrafficNode InstanceID {0} has a TrafficLightHandler without lights. Make sure that it is enabled & assigned to "
-            "TrafficLightCrossroad{1}",
-            instanceId, TrafficObjectFinderMessage::GetMessage());
+            "TrafficNode {0} has a TrafficLightHandler without lights. Make sure that it is enabled & assigned to "
+            "TrafficLightCrossroad",
+            PathInScene(instanceId));
         node.LightEntity = {};
     }
 

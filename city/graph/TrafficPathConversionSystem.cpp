@@ -1,8 +1,8 @@
 #include "city/graph/BakingRecords.h"
-#include "city/road/UniqueIdUtils.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -67,8 +67,8 @@ private:
         for (const TempIntersectPointData& point : path.IntersectPoints) {
             const auto crossed = indexes_.find(point.IntersectedPathInstanceId);
             if (crossed == indexes_.end())
-                Log::Information("Path InstanceId {0} crosses path InstanceId {1}, which leads nowhere{2}", path.InstanceId,
-                                 point.IntersectedPathInstanceId, TrafficObjectFinderMessage::GetMessage());
+                Log::Information("Path {0} crosses path {1}, which leads nowhere", PathInScene(path.InstanceId),
+                                 PathInScene(point.IntersectedPathInstanceId));
             else if (!CrossingWith(Made(path), crossed->second))  // only the first place counts
                 Made(path).IntersectedPaths.push_back({crossed->second, point.Point, point.LocalNodeIndex});
         }
@@ -88,9 +88,9 @@ private:
         const IntersectPathInfo* place = joined == indexes_.end() ? nullptr : CrossingWith(Made(path), joined->second);
         if (!place) {
             Log::Information(
-                "Path Instance id '{0}' Connected PathInstanceId '{1}'. Path Point Connected path not found. Make sure that the "
-                "path is connected to the correct lane index & last point aligned on connected path{2}",
-                path.InstanceId, path.ConnectedPathInstanceId, TrafficObjectFinderMessage::GetMessage());
+                "Path '{0}' Connected path '{1}'. Path Point Connected path not found. Make sure that the "
+                "path is connected to the correct lane index & last point aligned on connected path",
+                PathInScene(path.InstanceId), PathInScene(path.ConnectedPathInstanceId));
             return;
         }
         const PathBlobData& other = paths_[joined->second];

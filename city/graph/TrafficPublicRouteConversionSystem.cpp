@@ -1,10 +1,10 @@
 #include "city/graph/BakingRecords.h"
 #include "city/graph/RouteComponents.h"
-#include "city/road/UniqueIdUtils.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -25,10 +25,8 @@ struct TrafficPublicRouteConversionSystem : System {
     void Complete(FixedRouteNodeElement& element, const TrafficPublicRouteNodeTempData& source) {
         const auto* scope = Entities().TryGet<const TrafficNodeScopeBakingData>(source.TrafficNodeScopeEntity);
         if (!scope) {
-            Log::Information(
-                "TrafficPublicRouteConversionSystem. Converted path PathInstanceId {0} entity {1} doesn't have TrafficNodeScope "
-                "component{2}",
-                source.PathInstanceId, source.TrafficNodeScopeEntity.Index, TrafficObjectFinderMessage::GetMessage());
+            Log::Information("TrafficPublicRouteConversionSystem. Converted path {0} doesn't have TrafficNodeScope component",
+                             PathInScene(source.PathInstanceId));
             return;
         }
         const auto& paths = Entities().Single<InstanceIdToGlobalIndexPathMap>().Paths;
@@ -44,10 +42,9 @@ struct TrafficPublicRouteConversionSystem : System {
         const auto& lanes = source.RightPathDirection ? scope.RightLaneEntities : scope.LeftLaneEntities;
         if (source.SourceLaneIndex >= 0 && source.SourceLaneIndex < std::ssize(lanes))
             return lanes[source.SourceLaneIndex].Entity;
-        Log::Information(
-            "TrafficPublicRouteConversionSystem {}LaneEntity not found. LaneCount {} LaneIndex {} TrafficNode InstanceId {}{}",
-            source.RightPathDirection ? "Right" : "Left", lanes.size(), source.SourceLaneIndex, scope.TrafficNodeInstanceId,
-            TrafficObjectFinderMessage::GetMessage());
+        Log::Information("TrafficPublicRouteConversionSystem {}LaneEntity not found. LaneCount {} LaneIndex {} TrafficNode {}",
+                         source.RightPathDirection ? "Right" : "Left", lanes.size(), source.SourceLaneIndex,
+                         PathInScene(scope.TrafficNodeInstanceId));
         return {};
     }
 };

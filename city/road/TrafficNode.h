@@ -62,9 +62,8 @@ public:
     bool HasSubNodes() const { return subNodeType != TrafficNodeSubNodeType::None; }
     // Side 1: own lanes, -1: external lanes.
     bool HasLight(int laneDirection) const;
-    std::string CrossroadName() const;     // "NaN" without crossroad
-    std::string GetCrossroadName() const;  // "Unknown crossroad" without crossroad
-    std::string GetHeader() const;         // how log lines begin
+    std::string CrossroadName() const;  // "NaN" without crossroad
+    std::string GetHeader() const;      // how log lines begin
 
     std::vector<LaneArray>& Lanes(bool external) { return external ? externalLanes : lanes; }
     const std::vector<LaneArray>& Lanes(bool external) const { return external ? externalLanes : lanes; }

@@ -22,12 +22,4 @@ int UniqueIdUtils::GetRandomID(const Component& component) {
     return id ? static_cast<int>(id) : 1;
 }
 
-const std::string& TrafficObjectFinderMessage::GetMessage() {
-    static const std::string message =
-        "\n\nMake sure that subscene is opened & use the <b>TrafficObjectFinder</b> tool to find scene objects by "
-        "<b>InstanceID</b>. Make sure that the warning message doesn't contain the text '<b>[WORKER]</b>' which is "
-        "wrong because given InstanceID's from subscene & not valid for search. \n\n\n\n\n\n";
-    return message;
-}
-
 }  // namespace city

@@ -4,8 +4,6 @@
 #include "engine/base/Cells.h"
 #include "engine/scene/Component.h"
 
-#include <string>
-
 // Ids that stay the same when a scene is baked again. They are made once, where they are 0, and stored with content.
 namespace city::UniqueIdUtils {
 
@@ -19,12 +17,3 @@ int GetUniqueID(const Component& component, const Vec3& position, float hashSize
 int GetRandomID(const Component& component);
 
 }  // namespace city::UniqueIdUtils
-
-namespace city {
-
-// Ends the log lines about road objects: how to find them.
-struct TrafficObjectFinderMessage {
-    static const std::string& GetMessage();
-};
-
-}  // namespace city

@@ -41,7 +41,7 @@ public:
     Object(const Object&) = delete;
     Object& operator=(const Object&) = delete;
 
-    // Unique among living objects; never 0. Log lines name objects by it.
+    // Unique among living objects; never 0. Log lines name objects by their PathInScene.
     int InstanceId() const { return static_cast<int>(slot_) + 1; }
     // Builds with checks throw when the object belongs to another peer than the current one.
     void CheckPeer() const {

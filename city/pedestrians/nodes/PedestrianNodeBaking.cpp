@@ -9,11 +9,11 @@
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNode.h"
-#include "city/road/UniqueIdUtils.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -100,9 +100,8 @@ private:
             data.CrossroadEntity = baker_.Of(node_.Owner().GetInParents<TrafficLightCrossroad>(), Place::None);
         entities_.Set(self_, data);
         if (!data.TrafficNodeScopeEntity && NeedsLane(node_.pedestrianNodeType))
-            Log::Information("Node '{0}' InstanceId '{1}' Type '{2}' doesn't have linked traffic node{3}", node_.Name(),
-                             node_.InstanceId(), node_.PredefinedCapacity() ? "CarParking" : "TrafficPublicStopStation",
-                             TrafficObjectFinderMessage::GetMessage());
+            Log::Information("Node '{0}' Type '{1}' doesn't have linked traffic node", PathInScene(node_),
+                             node_.PredefinedCapacity() ? "CarParking" : "TrafficPublicStopStation");
     }
 
     // A parking place has its one place free only while a car stands there.
@@ -170,8 +169,7 @@ private:
         const PedestrianNodeType type = node_.pedestrianNodeType;
         entities_.Set(self_, Settings(type, sum));
         if (!listsAny && type != PedestrianNodeType::TalkArea && type != PedestrianNodeType::TrafficPublicEntry)
-            Log::Information("PedestrianNode {0} InstanceId {1} doesn't have connections{2}", node_.Name(), node_.InstanceId(),
-                             TrafficObjectFinderMessage::GetMessage());
+            Log::Information("PedestrianNode {0} doesn't have connections", PathInScene(node_));
     }
 
     void Connect(Entity from, Entity to, float sumWeight) {

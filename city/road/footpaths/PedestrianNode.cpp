@@ -11,6 +11,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -95,8 +96,7 @@ bool PedestrianNode::IsOneWayConnection(const PedestrianNode& other) const {
 
 bool PedestrianNode::CheckConnection(const PedestrianNode& other) const {
     if (HasDoubleConnection(other) || IsOneWayConnection(other)) return true;
-    Log::Information("PedestrianNode Instance {0} partially connected with node Instance {1}{2}", InstanceId(),
-                     other.InstanceId(), TrafficObjectFinderMessage::GetMessage());
+    Log::Information("PedestrianNode {0} partially connected with node {1}", PathInScene(*this), PathInScene(other));
     return false;
 }
 

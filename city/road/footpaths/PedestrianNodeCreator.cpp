@@ -7,6 +7,7 @@
 #include "engine/base/Log.h"
 #include "engine/render/DrawList.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -173,8 +174,7 @@ void PedestrianNodeCreator::Create(const Vec3& position) {
     Unselect();
     previousCreatedPedestrianNode = previous;
     if (!pedestrianNodePrefab) {
-        return Log::Error("PedestrianNodeCreator. '{}' InstanceID: {} has no pedestrian node template", Name(),
-                          Owner().InstanceId());
+        return Log::Error("PedestrianNodeCreator. '{}' has no pedestrian node template", PathInScene(*this));
     }
     tempPedestrianNode = GetStage().Copy(*pedestrianNodePrefab, &Root());
     tempPedestrianNode->Owner().SetActive(false);  // or the pointer would always hit it

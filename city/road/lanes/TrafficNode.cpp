@@ -11,6 +11,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/render/DebugDraw.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -59,11 +60,7 @@ bool TrafficNode::HasLight(int laneDirection) const {
 
 std::string TrafficNode::CrossroadName() const { return trafficLightCrossroad ? trafficLightCrossroad->Name() : "NaN"; }
 
-std::string TrafficNode::GetCrossroadName() const {
-    return trafficLightCrossroad ? trafficLightCrossroad->Name() : "Unknown crossroad";
-}
-
-std::string TrafficNode::GetHeader() const { return fmt::format("TrafficNode InstanceID <b>{0}</b>", InstanceId()); }
+std::string TrafficNode::GetHeader() const { return fmt::format("TrafficNode {0}", PathInScene(*this)); }
 
 // Lanes and their paths.
 
@@ -121,13 +118,9 @@ bool TrafficNode::HasAtleastOneLane() const { return !lanes.empty() && !lanes[0]
 
 bool TrafficNode::AddPath(Path& path, int laneIndex, bool reparent, bool external, bool lockAutoPath) {
     if (external ? !HasLeftLanes() : !HasRightLanes()) {
-        Log::Error(
-            "Trying to add '{}' type path '{}' to an IsOneWay {} & IsEndOfOneWay {} TrafficNode '{}' InstanceID {} "
-            "{}{}{}",
-            external ? "ExternalLane" : "DefaultLane", path.Name(), isOneWay ? "True" : "False",
-            isEndOfOneWay ? "True" : "False", Name(), InstanceId(), external ? "" : " ",
-            trafficLightCrossroad ? "Crossroad " + trafficLightCrossroad->Name() : "",
-            TrafficObjectFinderMessage::GetMessage());
+        Log::Error("Trying to add '{}' type path '{}' to an IsOneWay {} & IsEndOfOneWay {} TrafficNode '{}'",
+                   external ? "ExternalLane" : "DefaultLane", path.Name(), isOneWay ? "True" : "False",
+                   isEndOfOneWay ? "True" : "False", PathInScene(*this));
         return false;
     }
     if (laneIndex < 0) return false;
@@ -293,8 +286,7 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     const Path* present = GetAnyPath(true);
     if (autoPathIsCreated && present && !LeadsAstray(*present)) return;
     if (!pathPrefab) {
-        Log::Information("{0} has no path template and stays unconnected.{1}", GetHeader(),
-                         TrafficObjectFinderMessage::GetMessage());
+        Log::Information("{0} has no path template and stays unconnected.", GetHeader());
         return;
     }
 
@@ -336,16 +328,16 @@ bool TrafficNode::CheckExternalConnection() const {
         if (path.HasConnection()) return;
         good = false;
         Log::Information(
-            "Crossroad '{0}'. TrafficNode '{1}' {2} InstanceID. Path '{3}' InstanceID {4} connection is null. Fix the "
-            "connection for this path or uncheck 'Lock path auto creation' in the TrafficNode settings.{5}",
-            CrossroadName(), Name(), InstanceId(), path.Name(), path.InstanceId(), TrafficObjectFinderMessage::GetMessage());
+            "Path '{0}' connection is null. Fix the connection for this path or uncheck 'Lock path auto creation' in the "
+            "TrafficNode settings.",
+            PathInScene(path));
     });
     if (good && trafficNodeType == TrafficNodeType::Default && !GetAnyPath(true)) {
         good = false;
         Log::Information(
-            "Crossroad '{0}' TrafficNode '{1}' {2} InstanceID. Has no paths, but external connection is locked. "
-            "Uncheck 'Lock path auto creation' in the TrafficNode settings.{3}",
-            CrossroadName(), Name(), InstanceId(), TrafficObjectFinderMessage::GetMessage());
+            "TrafficNode '{0}'. Has no paths, but external connection is locked. Uncheck 'Lock path auto creation' in the "
+            "TrafficNode settings.",
+            PathInScene(*this));
     }
     return good;
 }
@@ -371,8 +363,6 @@ void TrafficNode::GenerateIds() {
 }
 
 void TrafficNode::Bake() {
-    const std::string& hint = TrafficObjectFinderMessage::GetMessage();
-
     subNodeType = TrafficNodeSubNodeType::None;
     TrafficNodeExtension::IterateAllPaths(
         *this,
@@ -394,47 +384,44 @@ void TrafficNode::Bake() {
                                  ? " Make sure this node has the right-hand paths, otherwise, enable 'DestroyVehicle' "
                                    "type if you want the car to be destroyed in a dead end."
                                  : "";
-        Log::Information("{} has empty <b>right lanes</b> (green arrow).{}{}", GetHeader(), advice, hint);
+        Log::Information("{} has empty <b>right lanes</b> (green arrow).{}", GetHeader(), advice);
     }
     if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes()) {
         Log::Information(
             "{} has empty <b>left lanes</b> (violet arrow). Make sure that the traffic node is connected to another "
-            "segment, otherwise, enable 'DestroyVehicle' type if you want the car to be destroyed in a dead end.{}",
-            GetHeader(), hint);
+            "segment, otherwise, enable 'DestroyVehicle' type if you want the car to be destroyed in a dead end.",
+            GetHeader());
     }
     const bool sideHasPaths[] = {GetAnyPath(false) != nullptr, GetAnyPath(true) != nullptr};
     TrafficNodeExtension::IterateAllLanes(
         *this,
         [&](const LaneArray* lane, int index, bool external) {
             if (!sideHasPaths[external] || (lane && !lane->paths.empty())) return;
-            Log::Information("{0} {1} lane '{2}' null or empty.{3}", GetHeader(), external ? "left" : "right", index, hint);
+            Log::Information("{0} {1} lane '{2}' null or empty.", GetHeader(), external ? "left" : "right", index);
         },
         true, true);
 
     for (const Path* path : Owner().GetAllInChildren<Path>()) {
         if (GetLaneIndexOfPathCheckAll(*path) != -1) continue;
         Log::Information(
-            "{0} found not assigned path InstanceID {1} delete this path or assign it in the Inspector in the correct "
-            "lane field in the TrafficNode.{2}",
-            GetHeader(), path->InstanceId(), hint);
+            "{0} found not assigned path {1} delete this path or assign it in the Inspector in the correct lane field in the "
+            "TrafficNode.",
+            GetHeader(), path->Name());
     }
 }
 
 void TrafficNode::CheckForNullPaths() const {
-    const std::string& hint = TrafficObjectFinderMessage::GetMessage();
     for (const bool external : {false, true}) {
         const char* side = external ? "Left" : "Right";
         const auto& sideLanes = Lanes(external);
         for (size_t lane = 0; lane < sideLanes.size(); ++lane) {
             const auto& paths = sideLanes[lane].paths;
             if (paths.empty()) {
-                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' is empty{5}", GetCrossroadName(), Name(),
-                           InstanceId(), side, lane, hint);
+                Log::Error("TrafficNode '{0}' {1} Lane '{2}' is empty", PathInScene(*this), side, lane);
             }
             for (size_t i = 0; i < paths.size(); ++i) {
                 if (paths[i]) continue;
-                Log::Error("{0} TrafficNode '{1}' InstanceID {2} {3} Lane '{4}' Local index '{5}' is null{6}",
-                           GetCrossroadName(), Name(), InstanceId(), side, lane, i, hint);
+                Log::Error("TrafficNode '{0}' {1} Lane '{2}' Local index '{3}' is null", PathInScene(*this), side, lane, i);
             }
         }
     }

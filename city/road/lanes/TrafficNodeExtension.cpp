@@ -2,6 +2,7 @@
 
 #include "city/road/TrafficLightCrossroad.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -114,8 +115,8 @@ std::vector<Path*> TrafficNodeExtension::GetAllConnectedOuterPaths(const Traffic
 
 bool TrafficNodeExtension::ExpectSource(const TrafficNode& node, const Path& path) {
     if (path.sourceTrafficNode) return true;
-    Log::Error("Crossroad '{}', node '{}': the path '{}' has no sourceTrafficNode and is left out. Set it to this node",
-               node.CrossroadName(), node.Name(), path.Name());
+    Log::Error("{}: the path '{}' has no sourceTrafficNode and is left out. Set it to this node", PathInScene(node),
+               path.Name());
     return false;
 }
 

@@ -10,6 +10,7 @@
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -187,7 +188,7 @@ CustomArrowLightSettings* TrafficLightCrossroad::TryToGetCustomArrow(const Traff
     if (first && std::ranges::count(customArrowLights, &sourceHandler, [](const CustomArrowLightSettings& arrow) {
                      return arrow.currentTrafficLightHandler.Get();
                  }) > 1) {
-        Log::Information("Crossroad {0} InstanceID {1} Handler[{2}] has multiple arrows.", Name(), InstanceId(),
+        Log::Information("Crossroad {0} Handler[{1}] has multiple arrows.", PathInScene(*this),
                          sourceHandler.relatedLightIndex);
     }
     return first;
@@ -277,10 +278,7 @@ void TrafficLightCrossroad::TryToGenerateID(bool force) {
 }
 
 void TrafficLightCrossroad::Bake() {
-    const auto report = [this](const char* problem) {
-        Log::Information("Crossroad: '{0}' InstanceID: {1} {2}{3}", Name(), InstanceId(), problem,
-                         TrafficObjectFinderMessage::GetMessage());
-    };
+    const auto report = [this](const char* problem) { Log::Information("Crossroad: '{0}' {1}", PathInScene(*this), problem); };
     trafficLightHandlerData.RemoveIf([](const auto& entry) { return !entry.second; });  // destroyed ones
     const size_t handlerCount = trafficLightHandlerData.size();
     if (Owner().GetAllInChildren<TrafficNode>().size() != trafficNodes.size()) report("has no assigned TrafficNodes");

@@ -8,6 +8,7 @@
 #include "city/road/footpaths/PedestrianNodeUtils.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -50,8 +51,7 @@ void AddLines(const TrafficNode& node, bool external, std::vector<PathLine>& lin
         for (size_t i = 0; i < lanes[lane].paths.size(); ++i) {
             Path* path = lanes[lane].paths[i].Get();
             if (!path) {
-                Log::Information("TrafficNode. {0} Instance {1} lane {2} local index {3} path is null{4}", node.Name(),
-                                 node.InstanceId(), lane, i, TrafficObjectFinderMessage::GetMessage());
+                Log::Information("TrafficNode. {0} lane {1} local index {2} path is null", PathInScene(node), lane, i);
                 continue;
             }
             path->intersects.clear();

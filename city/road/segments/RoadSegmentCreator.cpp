@@ -10,6 +10,7 @@
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -299,7 +300,7 @@ TrafficLightCrossroad* RoadSegmentCreator::FindCrossroad() {
 void RoadSegmentCreator::InitializeCrossroad() {
     TrafficLightCrossroad* crossroad = FindCrossroad();
     if (!crossroad) {
-        Log::Warning("RoadSegmentCreator. '{}' InstanceID: {} has no crossroad", Name(), Owner().InstanceId());
+        Log::Warning("RoadSegmentCreator. '{}' has no crossroad", PathInScene(*this));
         return;
     }
     crossroad->hasLights = HasLights();
@@ -315,7 +316,7 @@ int RoadSegmentCreator::GetEmptyIndex() const {
 TrafficNode* RoadSegmentCreator::CopyNodeTemplate(int index) {
     const TrafficNode* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->trafficNodePrefab.Get() : nullptr;
     if (!prefab) {
-        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no traffic node template", Name(), Owner().InstanceId());
+        Log::Error("RoadSegmentCreator. '{}' has no traffic node template", PathInScene(*this));
         return nullptr;
     }
     TrafficNode& node = GetStage().Copy(*prefab, trafficNodeParent ? trafficNodeParent.Get() : &Owner());

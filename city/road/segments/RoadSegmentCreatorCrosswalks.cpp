@@ -4,6 +4,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -243,7 +244,7 @@ void RoadSegmentCreator::SetPedestrianNodeOffset(PedestrianNode& node, int index
 PedestrianNode* RoadSegmentCreator::CreatePedestrianNode() {
     const PedestrianNode* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->pedestrianNodePrefab.Get() : nullptr;
     if (!prefab) {
-        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no pedestrian node template", Name(), Owner().InstanceId());
+        Log::Error("RoadSegmentCreator. '{}' has no pedestrian node template", PathInScene(*this));
         return nullptr;
     }
     PedestrianNode& node = GetStage().Copy(*prefab, cornerNodes ? cornerNodes.Get() : &Owner());

@@ -3,6 +3,7 @@
 #include "city/road/TrafficLightHandler.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -20,8 +21,7 @@ void RoadSegmentCreator::SetLightSettings(int index, int side, TrafficNode& node
     if (TrafficLightHandler* handler = crossroad->GetTrafficLightHandler(handlerIndex)) {
         handler->AddNode(node);
     } else if (HasLights()) {
-        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no light handler {}", Name(), Owner().InstanceId(),
-                   handlerIndex);
+        Log::Error("RoadSegmentCreator. '{}' has no light handler {}", PathInScene(*this), handlerIndex);
     }
 }
 
@@ -172,8 +172,7 @@ void RoadSegmentCreator::CreateTrafficLights() {
 void RoadSegmentCreator::PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position,
                                     const Quat& rotation, int handlerIndex, const LightObjectBindingData& binding) {
     if (!prefab) {
-        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no template for the lights of node {}", Name(),
-                   Owner().InstanceId(), binding.Index);
+        Log::Error("RoadSegmentCreator. '{}' has no template for the lights of node {}", PathInScene(*this), binding.Index);
         return;
     }
     TrafficLightObject& light = GetStage().Copy(*prefab, parent ? parent : &Owner());

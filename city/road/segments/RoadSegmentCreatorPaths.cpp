@@ -5,6 +5,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -158,7 +159,7 @@ Path* RoadSegmentCreator::CreatePath(PathDirectionType direction, TrafficNode& s
                                      TurnCurveType curve) {
     const Path* prefab = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->pathPrefab.Get() : nullptr;
     if (!prefab) {
-        Log::Error("RoadSegmentCreator. '{}' InstanceID: {} has no path template", Name(), Owner().InstanceId());
+        Log::Error("RoadSegmentCreator. '{}' has no path template", PathInScene(*this));
         return nullptr;
     }
     Path& path = GetStage().Copy(*prefab, source.pathParent ? source.pathParent.Get() : &source.Owner());

@@ -9,6 +9,7 @@
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 #include <filesystem>
@@ -30,7 +31,7 @@ COMPONENT(RoadSegmentPlacer) {
 RoadSegmentCreator* RoadSegmentPlacer::AddRoadSegmentCreator(const Vec3& position) {
     const RoadSegmentCreator* prefab = roadCreatorConfig ? roadCreatorConfig->roadSegmentCreatorPrefab.Get() : nullptr;
     if (!prefab) {
-        Log::Error("RoadSegmentPlacer. '{}' InstanceID: {} has no generator template", Name(), Owner().InstanceId());
+        Log::Error("RoadSegmentPlacer. '{}' has no generator template", PathInScene(*this));
         return nullptr;
     }
     RoadSegmentCreator& creator = GetStage().Copy(*prefab, FindParent());

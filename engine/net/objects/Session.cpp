@@ -8,6 +8,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/scene/Hooks.h"
 #include "engine/scene/Injection.h"
+#include "engine/scene/PathInScene.h"
 
 namespace engine::net {
 
@@ -43,14 +44,6 @@ void SendMessages() {
     session->Client.EndFrame();
 }
 AT_FRAME_POINT(End, 0, SendMessages);
-
-// By names, and among siblings of one name by their order: the same on all peers, whatever else they have added to the scene.
-std::string PathInScene(const SceneObject& object) {
-    const SceneObject* parent = object.Parent();
-    const std::span<SceneObject* const> siblings = parent ? parent->Children() : object.GetScene()->Roots();
-    const auto namesakes = std::ranges::count(siblings.first(object.SiblingIndex()), object.Name(), &SceneObject::Name);
-    return fmt::format("{}/{}#{}", parent ? PathInScene(*parent) : object.GetScene()->Name(), object.Name(), namesakes);
-}
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 #include "engine/baking/Baking.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 namespace {
@@ -95,8 +96,8 @@ TEST_F(RoadThatNarrows, ABrokenPathCostsOnlyItself) {
     EXPECT_EQ(IndexOf(change), -1);
     EXPECT_EQ(IndexOf(outer), -1);
     EXPECT_EQ(Next(inner).size(), 1u);
-    EXPECT_TRUE(log.Contains(fmt::format("InstanceID {} leads nowhere", change.InstanceId())));
-    EXPECT_TRUE(log.Contains(fmt::format("InstanceID {} Waypoint index '0' is null", outer.InstanceId())));
+    EXPECT_TRUE(log.Contains(fmt::format("'{}' leads nowhere", PathInScene(change))));
+    EXPECT_TRUE(log.Contains(fmt::format("'{}' Waypoint index '0' is null", PathInScene(outer))));
 }
 
 TEST_F(RoadThatNarrows, TheTypeOfANodeSaysWhatItsLanesAreFor) {

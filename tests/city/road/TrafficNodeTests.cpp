@@ -240,7 +240,7 @@ TEST_F(TrafficNodes, BakingReportsWhatIsMissing) {
     near.Bake();
     EXPECT_EQ(log.Lines().size(), 2u);
     EXPECT_TRUE(log.Contains("right lane '1' null or empty."));
-    EXPECT_TRUE(log.Contains(fmt::format("found not assigned path InstanceID {}", astray.InstanceId())));
+    EXPECT_TRUE(log.Contains("TrafficNode Untitled/Roads/Segment/Node found not assigned path Line"));
 
     EXPECT_FLOAT_EQ(path.pathLength, Distance(path.StartPosition(), path.EndPosition()));
     EXPECT_EQ(near.subNodeType, TrafficNodeSubNodeType::Inner | TrafficNodeSubNodeType::Outer);
