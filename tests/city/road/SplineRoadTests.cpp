@@ -73,6 +73,11 @@ TEST_F(SplineRoads, WideOneWayAndSharpArmsAllLeadOn) {
     EXPECT_EQ(generator.failedSegments.size(), 1u);
     EXPECT_EQ(generator.deadEndNodes.size(), 3u);
     ExpectEveryLaneToLeadOn();
+
+    EXPECT_FALSE(log.Contains("Cars need"));
+    config.customDatas = {{.RoadKeyName = "Main", .CustomLaneCount = true, .LaneCount = 8}};
+    ASSERT_TRUE(Convert("road \"Main Street\" 8 2  0 0 0  100 0 0"));
+    EXPECT_TRUE(log.Contains("'Main Street' is 8 m wide, which leaves each of its 8 lanes 1.0 m"));
 }
 
 TEST_F(SplineRoads, MeetWhereTheyTouchOrAreReported) {
