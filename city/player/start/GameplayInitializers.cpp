@@ -1,6 +1,7 @@
 #include "city/player/start/GameplayInitializers.h"
 
 #include "city/core/SystemTable.h"
+#include "city/pedestrians/PedestrianSpawnerConfigHolder.h"
 #include "city/player/CameraShakeEventSystem.h"
 #include "city/player/FPSDisplay.h"
 #include "city/player/GameplayScreen.h"
@@ -9,6 +10,7 @@
 #include "city/player/PlayerSession.h"
 #include "city/player/triggers/PlayerEnterTriggerSystem.h"
 #include "city/player/triggers/PlayerScaryTriggerSystem.h"
+#include "engine/physics/ScenePhysics.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/Panel.h"
@@ -91,15 +93,27 @@ constexpr Row playerSystems[] = {
 
 // --- CommonEntitySystemsInitializer ---
 
-void CommonEntitySystemsInitializer::Construct(const GeneralSettingData& settings, CameraController* cameraController) {
+void CommonEntitySystemsInitializer::Construct(const GeneralSettingData& settings, CameraController* cameraController,
+                                               PedestrianSpawnerConfigHolder* people) {
     settings_ = settings;
     cameraController_ = cameraController;
+    people_ = people;
 }
 
 void CommonEntitySystemsInitializer::Initialize() {
     if (cameraController_ && settings_->healthSystemSupport)
         DefaultWorldUtils::CreateAndAddSystemManaged<CameraShakeEventSystem>()->Initialize(*cameraController_);
     CreateSystems(commonSystems, *settings_);
+    ScenePhysics::SetStepping(NeedsObjectPhysics());
+}
+
+void CommonEntitySystemsInitializer::Dispose() { ScenePhysics::SetStepping(true); }  // the next scene may need it
+
+// Where cars and people are entities, only those who fall as ragdolls are moved by the physics of scene objects.
+bool CommonEntitySystemsInitializer::NeedsObjectPhysics() const {
+    if (settings_->forceLegacyPhysics || !settings_->PellowSimulation()) return true;
+    const PedestrianSettingsConfig* people = people_ ? people_->pedestrianSettingsConfig.Get() : nullptr;
+    return settings_->PellowPhysics() && (!people || people->hasRagdoll);
 }
 
 // --- PlayerInitializer ---

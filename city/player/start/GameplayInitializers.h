@@ -8,6 +8,7 @@ namespace city {
 
 class CameraController;
 class GeneralSettingData;
+class PedestrianSpawnerConfigHolder;
 class PlayerEnterCarStatePresenter;
 class PlayerSession;
 class UIManagerCity;
@@ -17,12 +18,17 @@ struct IPlayerEntityTriggerProccesor;
 // What the player notices of others' fights.
 class CommonEntitySystemsInitializer : public InitializerBase {
 public:
-    void Construct(const GeneralSettingData& settings, CameraController* cameraController);
+    void Construct(const GeneralSettingData& settings, CameraController* cameraController,
+                   PedestrianSpawnerConfigHolder* people);
     void Initialize() override;
+    void Dispose() override;
 
 private:
+    bool NeedsObjectPhysics() const;
+
     Ref<const GeneralSettingData> settings_;
     Ref<CameraController> cameraController_;
+    Ref<PedestrianSpawnerConfigHolder> people_;
 };
 
 class PlayerInitializer : public InitializerBase {
