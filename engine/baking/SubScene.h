@@ -9,6 +9,12 @@ namespace engine {
 class SubScene : public Component {
 public:
     static bool Holds(const SceneObject& object);
+    void DestroyBaked();
+};
+
+// Of a component that works while the game plays: below a SubScene its object stays, if it has nothing else on it or below it.
+struct OutlivesBaking {
+    virtual ~OutlivesBaking() = default;
 };
 
 }  // namespace engine

@@ -47,10 +47,7 @@ void FrameLoop::BakeInto(Scene& scene) {
 
     const std::vector<SceneObject*> roots(scene.Roots().begin(), scene.Roots().end());
     for (SceneObject* root : roots)
-        for (SubScene* sub : root->GetAllInChildren<SubScene>()) {
-            const std::vector<SceneObject*> below(sub->Owner().Children().begin(), sub->Owner().Children().end());
-            for (SceneObject* object : below) DestroyNow(object);
-        }
+        for (SubScene* sub : root->GetAllInChildren<SubScene>()) sub->DestroyBaked();
 }
 
 void FrameLoop::Frame(float realSeconds) {

@@ -37,6 +37,18 @@ EDIT_ACTION(TrafficRoadDebugger, "Find lost paths", &TrafficRoadDebugger::CheckF
 
 namespace {
 
+// The first one makes the scene's debugger.
+void AddTestCar(Path& path) {
+    auto* debugger = path.GetStage().FindFirst<TrafficRoadDebugger>();
+    if (!debugger) {
+        debugger = &path.GetStage().Create("Test cars").Add<TrafficRoadDebugger>();
+        debugger->spawnOnPlay = true;
+    }
+    debugger->AddPath(path);
+    Log::Information("A car will set out here when the city starts. The object '{}' has its settings.", debugger->Name());
+}
+EDIT_ACTION(Path, "Add a test car", AddTestCar, [](Path& path) { return path.SourceLaneIndex() >= 0; });
+
 // Leaves the indexes at -1 when the path lies at no crossroad.
 void FindIndexes(TrafficSpawnTestInfo& info) {
     info.TrafficNodeIndex = info.PathLaneIndex = info.PathIndexInLane = -1;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/baking/SubScene.h"
 #include "engine/base/Maths.h"
 #include "engine/entities/Component.h"
 #include "engine/entities/System.h"
@@ -10,7 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
-// Test cars on chosen lanes of a city that runs. Its object lies beside the SubScene, since it is needed while the city runs.
+// Test cars on chosen lanes of a city that runs. It has an object of its own, which may lie among the roads.
 //
 //     auto& debugger = stage.Create("Merging cars").Add<TrafficRoadDebugger>();
 //     debugger.AddPath(path).SpawnDelay = 2;
@@ -34,7 +35,7 @@ struct TrafficSpawnTestInfo {
     bool IsExternal = false;  // one of the node's external lanes, from which a street leads to the next crossroad
 };
 
-class TrafficRoadDebugger : public Component {
+class TrafficRoadDebugger : public Component, public OutlivesBaking {
 public:
     bool spawnOnPlay = false;         // once the city has started
     bool autoClearOnSpawn = false;    // the cars of the last time go first

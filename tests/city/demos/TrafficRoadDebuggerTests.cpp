@@ -1,6 +1,7 @@
 #include "city/demos/lanes/TrafficRoadDebugger.h"
 #include "city/graph/RoadConfigAuthoring.h"
 #include "city/road/Path.h"
+#include "city/road/RoadParent.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
 #include "engine/base/Log.h"
@@ -78,6 +79,22 @@ TEST_F(LaneDebugger, SpawnsWhenTheCityHasStartedAndClearsBeforeItDoesSoAgain) {
     city.Run(0.1);
     EXPECT_EQ(debugger.GetSpawnedCars().size(), 2u);
     for (const Entity car : first) EXPECT_FALSE(city.Entities().Exists(car));
+}
+
+TEST_F(LaneDebugger, WorksFromAmongTheRoadsIfItHasAnObjectOfItsOwn) {
+    SceneObject& object = city.Stage().Create("Among the roads", &city.SubScene());
+    object.SetPosition({0, 0, 5});
+    const Ref<TrafficRoadDebugger> own = object.Add<TrafficRoadDebugger>();
+    own->AddPath(*debugger.TrafficSpawnTestInfos[0].Path);
+    own->spawnOnPlay = true;
+    const Ref<TrafficRoadDebugger> ofARoad = city.Builder()->Roads().Owner().Add<TrafficRoadDebugger>();
+    LogCapture log;
+    ASSERT_TRUE(city.Start());
+    EXPECT_TRUE(log.Contains("its TrafficRoadDebugger goes before it can work"));
+    EXPECT_FALSE(ofARoad);
+    ASSERT_TRUE(own);
+    GoTo(west);
+    EXPECT_EQ(own->GetSpawnedCars().size(), 1u);
 }
 
 TEST_F(LaneDebugger, SkipsAPathThatLiesInNoLane) {
