@@ -72,7 +72,8 @@ public:
     // Gives one handler the cycle of another, begun half a cycle and `customTimeOffset` seconds later.
     bool LoopTime(int targetIndex, int sourceIndex, float customTimeOffset);
     void ResetToDefaultTimings();
-    // Makes the handlers that a shared container needs, and switches the others off.
+    void StartOwnTimings();  // after `customSettings` was switched on: without any, all lamps would stay green
+    // Makes the handlers that a shared container needs, and switches the others off. Arrows stay.
     void SyncHandlers(const SharedLightStateContainer& container);
 
     void Bake() override;

@@ -6,6 +6,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "engine/base/Log.h"
+#include "city/road/TrafficLightHandler.h"
 #include "engine/scene/EditAction.h"
 
 namespace city {
@@ -96,6 +97,26 @@ EDIT_ACTION(Path, "Park along here", DraftPlaces<ParkingStyle::Parallel>, CanPar
 EDIT_ACTION(
     Path, "Add a node here", [](Path& path) { View().Pick(View().Tools().AddControlNode(path, View().PickedPoint())); },
     IsStraight);
+// Lights.
+
+using Crossroad = TrafficLightCrossroad;
+
+bool HasOwnTimings(const Crossroad& crossroad) { return crossroad.customSettings && crossroad.sharedStateContainer; }
+
+bool CanOpposeFirst(const TrafficLightHandler& handler) {
+    Crossroad* crossroad = handler.trafficLightCrossroad.Get();
+    return crossroad && crossroad->customSettings && handler.relatedLightIndex != 0 && !crossroad->IsArrowLight(handler);
+}
+
+EDIT_ACTION(Crossroad, "Reset the timings", &Crossroad::ResetToDefaultTimings, HasOwnTimings);
+EDIT_ACTION(
+    Crossroad, "Sync the handlers", [](Crossroad& crossroad) { crossroad.SyncHandlers(*crossroad.sharedStateContainer); },
+    [](Crossroad& crossroad) { return static_cast<bool>(crossroad.sharedStateContainer); });
+EDIT_ACTION(
+    TrafficLightHandler, "Oppose the first",
+    [](TrafficLightHandler& handler) { handler.trafficLightCrossroad->LoopTime(handler.relatedLightIndex, 0, 0); },
+    CanOpposeFirst);
+
 
 // Parking lines.
 

@@ -30,7 +30,9 @@ COMPONENT(TrafficLightCrossroad) {
     field("trafficLightParent", &TrafficLightCrossroad::trafficLightParent);
     field("pedestrianLightParent", &TrafficLightCrossroad::pedestrianLightParent);
     field("hasLights", &TrafficLightCrossroad::hasLights);
-    field("customSettings", &TrafficLightCrossroad::customSettings);
+    field("customSettings", &TrafficLightCrossroad::customSettings)
+        .OnChange<&TrafficLightCrossroad::StartOwnTimings>()
+        .Help("Its handlers have light states of their own, and begin with the shared ones");
     field("trafficNodes", &TrafficLightCrossroad::trafficNodes);
     field("trafficLightHandlerData", &TrafficLightCrossroad::trafficLightHandlerData);
     field("customArrowLights", &TrafficLightCrossroad::customArrowLights);
@@ -113,7 +115,7 @@ void TrafficLightCrossroad::SyncHandlers(const SharedLightStateContainer& contai
         if (!GetTrafficLightHandler(i)) CreateCustomTrafficLightHandler(i, true);
     }
     for (const auto& [index, handler] : trafficLightHandlerData) {
-        if (handler) handler->Owner().SetActive(index < container.lightCount);
+        if (handler) handler->Owner().SetActive(index < container.lightCount || IsArrowLight(*handler));
     }
 }
 
@@ -146,6 +148,11 @@ void TrafficLightCrossroad::ResetToDefaultTimings() {
             Log::Error("Traffic Light [{0}] handler doesn't exist", i);
         }
     }
+}
+
+void TrafficLightCrossroad::StartOwnTimings() {
+    const auto hasOwn = [](const auto& entry) { return entry.second && !entry.second->lightStates.empty(); };
+    if (customSettings && std::ranges::none_of(trafficLightHandlerData, hasOwn)) ResetToDefaultTimings();
 }
 
 // Nodes and lamps.

@@ -87,7 +87,11 @@ TEST_F(TrafficLights, HandlersRunSharedCyclesOrTheirOwn) {
     EXPECT_EQ(Handler(0).GetStateDuration(Yellow), 3);
 
     crossroad.customSettings = true;
-    EXPECT_THAT(*Handler(1).LightStates(), IsEmpty());
+    crossroad.StartOwnTimings();
+    EXPECT_EQ(*Handler(1).LightStates(), shared.stateArray[1].States) << "it goes on as it was";
+    Handler(0).lightStates[0].Duration = 30;
+    crossroad.StartOwnTimings();
+    EXPECT_EQ(Handler(0).GetStateDuration(Green), 30) << "and keeps what was set, whenever it is switched on again";
     crossroad.ResetToDefaultTimings();
     EXPECT_TRUE(crossroad.LoopTime(1, 0, 0));
     EXPECT_THAT(*Handler(1).LightStates(),
@@ -132,6 +136,8 @@ TEST_F(TrafficLights, APathCanHaveAnArrow) {
     EXPECT_EQ(crossroad.customArrowLights[0].relatedTrafficLightHandler, &Handler(1));
     EXPECT_EQ(crossroad.customArrowLights[0].enabledDuration, 20);
     EXPECT_TRUE(handler.HasCustomLight(path));
+    crossroad.SyncHandlers(shared);
+    EXPECT_TRUE(handler.Owner().IsActive());
     crossroad.Bake();
     EXPECT_THAT(log.Lines(), IsEmpty());
 
