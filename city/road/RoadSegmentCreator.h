@@ -154,7 +154,10 @@ public:
     void Recalculate();
     void Clear();
     void ConvertToCustom();
-    TrafficNode* AddTrafficNode();        // to a custom segment
+    TrafficNode* AddTrafficNode();  // to a custom segment
+    TrafficNode* AddArm();          // to any segment but a drawn street, with all that belongs to it
+    // The paths between the arms of a custom segment, their lights, crosswalks and pavements.
+    void RebuildJunction();
     TrafficNode* CreateSimpleNode();      // the same without light and crosswalk
     void DestroyNode(TrafficNode& node);  // with the paths and walkways that lead to it
     ParkingLineBuilder& Parking();        // is added to the segment on first use
@@ -243,7 +246,9 @@ public:
     PedestrianNode* CreatePedestrianNode();
 
     // Lights
-    void TryToAddLights();  // anew; custom segments only get those of pedestrians
+    void TryToAddLights();  // anew
+    void GiveArrow(Path& path);
+    void RemoveArrow(Path& path);
     void ClearLights();
     void CheckLightData();
     LightObjectData& GetLightData(int position);
@@ -262,6 +267,11 @@ private:
 
     // Grows the list, like its first entry, when it is too short.
     static bool FlagAt(std::vector<bool>& flags, int index);
+    // An arrow light belongs to a path, and those are made anew with most changes. The lanes that it joins find it again.
+    struct ArrowPlace {
+        int From, FromLane, To, ToLane;  // nodes by their local indexes
+        float StartTimeOffset, EnabledDuration;
+    };
     void SetFlag(std::vector<bool>& flags, int index, bool value);  // -1: those of all nodes
     static void DestroyChildren(SceneObject* parent);
 
@@ -269,6 +279,11 @@ private:
     int GetEmptyIndex() const;
     TrafficNode* CopyNodeTemplate(int index);
     TrafficNode* CreateTrafficNode(int index, int side);
+    std::vector<TrafficNode*> Arms() const;  // without parking places
+    static float FindWidestGap(const std::vector<TrafficNode*>& arms);
+    void SpreadArms();
+    std::vector<ArrowPlace> TakeArrows();
+    void GiveArrows(const std::vector<ArrowPlace>& arrows);
     void SetNodePositionAndRotation(TrafficNode& node, int index) const;
     void TryToInitializeOneWaySettings(int index, TrafficNode& node);
     void InitializeCrossroad();
@@ -287,6 +302,7 @@ private:
     Path* Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
     static TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end);
 
+    void JoinLanesLeftOver();
     void GenerateCustomTempPath();
     void AlignCustomPath(bool recreatePath);
     template <typename Action>
@@ -300,6 +316,7 @@ private:
     void ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite);
     void ConnectStraightRoadCrosswalks();
     void CreateCornerNodes();
+    void PartCorners();
     std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
     void ClearCornerNodes();
     void TryToCreatePedestrianLoopedConnection();
@@ -317,8 +334,9 @@ private:
     void ForgetLightsOf(int position);
     void CreatePedestrianLights();
     void CreateTrafficLights();
-    void PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position, const Quat& rotation,
-                    int handlerIndex, const LightObjectBindingData& binding);
+    void CreateArrowLights();
+    TrafficLightObject* PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position,
+                                   const Quat& rotation, int handlerIndex, const LightObjectBindingData& binding);
 
     // (position, next position, lane, next lane) of the paths made by the present CreateAutoPaths.
     std::set<std::array<int, 4>> addedConnections_;

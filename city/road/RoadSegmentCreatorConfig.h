@@ -37,6 +37,7 @@ public:
     Ref<city::Path> pathPrefab;
     Dictionary<LightPrefabType, Ref<TrafficLightObject>> lightPrefabsData;
     Ref<TrafficLightObject> pedestrianLightPrefab;
+    Ref<TrafficLightObject> arrowLightPrefab;  // hangs on another post
     float laneWidth = 3.8f;
     Vec3 crossWalkOffset{1, 0, 0};
     TempNodeSettings newNodeSettings;

@@ -178,6 +178,17 @@ Mesh Lamp() {
     return build.Take();
 }
 MESH("Lamp", Lamp);
+// It points up.
+Mesh ArrowLamp() {
+    constexpr float Tip = 0.105f, Neck = 0.01f, Wing = 0.09f, Shaft = 0.03f;
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFFFFFF), Surface::Lamp);
+    build.Triangle({0, Tip, 0}, {-Wing, Neck, 0}, {Wing, Neck, 0});
+    build.Triangle({-Shaft, Neck, 0}, {-Shaft, -Tip, 0}, {Shaft, Neck, 0});
+    build.Triangle({Shaft, Neck, 0}, {-Shaft, -Tip, 0}, {Shaft, -Tip, 0});
+    return build.Take();
+}
+MESH("ArrowLamp", ArrowLamp);
 MATERIAL("RedLamp", {Rgb(0xFF2818), 1});
 MATERIAL("YellowLamp", {Rgb(0xFFB010), 1});
 MATERIAL("GreenLamp", {Rgb(0x20F060), 1});

@@ -35,16 +35,12 @@ bool IsDrawn(const Creator& creator) { return creator.CustomPath() != nullptr; }
 bool IsHandMade(const Creator& creator) { return creator.IsCustom(/*includeStraight=*/false); }
 
 // New paths would take the place of those into its parking places.
-bool CanMakePaths(const Creator& creator) {
+bool CanGetArm(const Creator& creator) {
     const auto* parking = creator.Owner().Get<ParkingLineBuilder>();
-    return IsHandMade(creator) && (!parking || parking->lineDatas.empty());
+    return !IsDrawn(creator) && (!parking || parking->lineDatas.empty());
 }
 
-void MakePaths(Creator& creator) {
-    creator.ClearAutoPaths();
-    creator.CreateAutoPaths(/*autoIndex=*/false);
-}
-
+bool CanMakePaths(const Creator& creator) { return IsHandMade(creator) && CanGetArm(creator); }
 void SaveAsTemplate(Creator& creator) {
     if (creator.SaveToPrefab()) Log::Information("Saved the template {}.", Creator::FileNameOf(creator.Name()));
 }
@@ -57,8 +53,8 @@ EDIT_ACTION(
 EDIT_ACTION(
     Creator, "Snap to surface", [](Creator& creator) { creator.SnapToSurfaceCustomPath(); }, IsDrawn);
 EDIT_ACTION(
-    Creator, "Add a traffic node", [](Creator& creator) { View().Pick(creator.AddTrafficNode()); }, IsHandMade);
-EDIT_ACTION(Creator, "Make paths anew", MakePaths, CanMakePaths);
+    Creator, "Add an arm", [](Creator& creator) { View().Pick(creator.AddArm()); }, CanGetArm);
+EDIT_ACTION(Creator, "Make paths anew", &Creator::RebuildJunction, CanMakePaths);
 EDIT_ACTION(Creator, "Convert to custom", &Creator::ConvertToCustom, std::not_fn(IsHandMade));
 EDIT_ACTION(Creator, "Recalculate", [](Creator& creator) { View().Tools().Rebuild(creator); });
 EDIT_ACTION(Creator, "Mark spawn nodes", [](Creator& creator) { creator.GeneratePathSpawnNodes(); });
@@ -69,9 +65,10 @@ EDIT_ACTION(Creator, "Keep as template", SaveAsTemplate);
 bool IsStraight(const Path& path) { return path.pathCurveType == PathCurveType::StraightLine; }
 
 bool CanGetArrow(const Path& path) {
-    return path.EnterOfCrossroad() && path.GetParent()->HasLights() && !path.HasCustomLight();
+    return path.EnterOfCrossroad() && path.GetParent()->HasLights() && !path.HasCustomLight() && CreatorOf(path);
 }
 
+bool HasArrow(const Path& path) { return path.HasCustomLight() && CreatorOf(path); }
 // Places lie beside the outermost lane of a street.
 bool CanPark(const Path& lane) {
     if (!IsStraight(lane) || !lane.HasConnection() || !lane.connectedTrafficNode || lane.IsExternal() ||
@@ -89,9 +86,10 @@ void DraftPlaces(Path& lane) {
     View().Pick(&parking);
 }
 
-EDIT_ACTION(Path, "Give an arrow", &Path::TryToAddCustomLight, CanGetArrow);
 EDIT_ACTION(
-    Path, "Take the arrow", [](Path& path) { path.TryToRemoveCustomLight(/*destroyHandler=*/true); }, &Path::HasCustomLight);
+    Path, "Give an arrow", [](Path& path) { CreatorOf(path)->GiveArrow(path); }, CanGetArrow);
+EDIT_ACTION(
+    Path, "Take the arrow", [](Path& path) { CreatorOf(path)->RemoveArrow(path); }, HasArrow);
 EDIT_ACTION(Path, "Park across here", DraftPlaces<ParkingStyle::Across>, CanPark);
 EDIT_ACTION(Path, "Park along here", DraftPlaces<ParkingStyle::Parallel>, CanPark);
 EDIT_ACTION(

@@ -353,6 +353,7 @@ Object* RoadTools::Delete(Object& picked) {
     } else if (auto* segment = object.Get<RoadSegment>()) {
         Placer().DestroySegment(*segment);
     } else if (auto* path = object.Get<Path>()) {
+        if (creator && path->HasCustomLight()) creator->RemoveArrow(*path);
         PathHelper::RemovePath(*path);
     } else {
         DestroyNow(&object);

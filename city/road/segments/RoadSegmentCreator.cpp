@@ -237,6 +237,7 @@ void RoadSegmentCreator::Create() {
     const Quat rotation = Owner().Rotation();
     Owner().SetRotation(Identity);
 
+    const std::vector<ArrowPlace> arrows = TakeArrows();
     Clear();
     InitializeCrossroad();  // crosswalks ask whether it has lights
     // Crossroads and turns: one direction after the other; straights: the opposite one.
@@ -249,6 +250,7 @@ void RoadSegmentCreator::Create() {
     UpdateCrosswalk();
     if (isDrawn) GenerateCustomTempPath();
     InitializeCrossroad();
+    GiveArrows(arrows);
     TryToAddLights();
 
     Owner().SetRotation(rotation);
@@ -260,7 +262,7 @@ void RoadSegmentCreator::Recalculate() {
     for (const auto& node : createdTrafficNodes) {
         if (node && !IsParkingPlace(*node)) SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, false);
     }
-    if (!CustomPath()) return;
+    if (!CustomPath()) return TryToAddLights();
     UpdateCrosswalk();
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
 }
@@ -358,6 +360,7 @@ void RoadSegmentCreator::DestroyNode(TrafficNode& node) {
         };
         TrafficNodeExtension::IterateAllPaths(*other, collect, /*includeExternal=*/true);
         for (const Ref<Path>& path : lost) {
+            if (path && path->HasCustomLight()) RemoveArrow(*path);
             if (path) PathHelper::RemovePath(*path);
         }
     }

@@ -81,6 +81,7 @@ ASSET(RoadSegmentCreatorConfig) {
     field("pathPrefab", &RoadSegmentCreatorConfig::pathPrefab);
     field("lightPrefabsData", &RoadSegmentCreatorConfig::lightPrefabsData);
     field("pedestrianLightPrefab", &RoadSegmentCreatorConfig::pedestrianLightPrefab);
+    field("arrowLightPrefab", &RoadSegmentCreatorConfig::arrowLightPrefab);
     field("laneWidth", &RoadSegmentCreatorConfig::laneWidth).Range(0.5, 20).Unit("m");
     field("crossWalkOffset", &RoadSegmentCreatorConfig::crossWalkOffset);
     field("newNodeSettings", &RoadSegmentCreatorConfig::newNodeSettings);

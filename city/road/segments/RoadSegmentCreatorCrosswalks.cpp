@@ -79,12 +79,11 @@ void RoadSegmentCreator::UpdateCrosswalk() {
 void RoadSegmentCreator::ProcessCrosswalkConnections() {
     ClearCornerNodes();
     if (roadSegmentType == Kind::CustomSegment) {
-        for (const auto& node : createdTrafficNodes) {
-            if (!node) continue;
-            PedestrianNode* end1 = CrosswalkEnd(node.Get(), 1);
-            PedestrianNode* end2 = CrosswalkEnd(node.Get(), 2);
-            ConnectClosestNode(*node, end1, end2);
-            ConnectClosestNode(*node, end2, end1);
+        PartCorners();  // an arm may have come in between
+        if (!connectCrosswalks && pedestrianCornerConnectionType == PedestrianCornerConnectionType::Disabled) return;
+        for (const TrafficNode* node : Arms()) {
+            ConnectClosestNode(*node, CrosswalkEnd(node, 1), CrosswalkEnd(node, 2));
+            ConnectClosestNode(*node, CrosswalkEnd(node, 2), CrosswalkEnd(node, 1));
         }
     } else if (roadSegmentType == Kind::CustomStraightRoad) {
         CreateOffsetPedestrianNodes();
@@ -184,6 +183,20 @@ void RoadSegmentCreator::ConnectStraightRoadCrosswalks() {
     }
 }
 
+void RoadSegmentCreator::PartCorners() {
+    for (const TrafficNode* node : Arms()) {
+        for (const TrafficNode* other : Arms()) {
+            for (const int end : {1, 2}) {
+                PedestrianNode* from = CrosswalkEnd(node, end);
+                for (const int otherEnd : {1, 2}) {
+                    if (from && other != node) from->RemoveConnection(CrosswalkEnd(other, otherEnd));
+                }
+            }
+        }
+    }
+}
+
+// Round the corner.
 void RoadSegmentCreator::ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite) {
     if (!node || !opposite) return;
     const Vec3 position = node->Owner().Position();
@@ -200,12 +213,7 @@ void RoadSegmentCreator::ConnectClosestNode(const TrafficNode& source, Pedestria
             closestDistance = distance;
         }
     }
-    if (!closest) return;
-    if (connectCrosswalks) {
-        node->AddConnection(closest);
-    } else {
-        node->RemoveConnection(closest);
-    }
+    node->AddConnection(closest);
 }
 
 void RoadSegmentCreator::CreateOffsetPedestrianNodes() {

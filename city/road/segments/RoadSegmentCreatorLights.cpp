@@ -1,9 +1,12 @@
 #include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightHandler.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Stage.h"
 #include "engine/scene/PathInScene.h"
+#include "engine/scene/Stage.h"
+
+#include <map>
 
 namespace city {
 
@@ -27,11 +30,11 @@ void RoadSegmentCreator::SetLightSettings(int index, int side, TrafficNode& node
 
 void RoadSegmentCreator::TryToAddLights() {
     ClearLights();
-    const auto isArm = [&](const Ref<TrafficNode>& node) { return node && !IsParkingPlace(*node); };
-    if (!FindCrossroad() || std::ranges::count_if(createdTrafficNodes, isArm) < minTrafficNodesCountForAddLight) return;
+    if (!FindCrossroad() || std::ssize(Arms()) < minTrafficNodesCountForAddLight) return;
     CheckLightData();
     if (addPedestrianLights) CreatePedestrianLights();
-    if (addTrafficLights && !IsCustom(true)) CreateTrafficLights();
+    if (addTrafficLights) CreateTrafficLights();
+    CreateArrowLights();
 }
 
 void RoadSegmentCreator::ClearLights() {
@@ -45,7 +48,12 @@ void RoadSegmentCreator::ClearLights() {
 }
 
 void RoadSegmentCreator::CheckLightData() {
-    lightObjectDatas.resize(createdTrafficNodes.size());
+    LightObjectData like;  // a further arm has the same kind of post
+    if (!lightObjectDatas.empty()) {
+        like.SelectedLightPrefabType = lightObjectDatas.front().SelectedLightPrefabType;
+        like.LightLocation = lightObjectDatas.front().LightLocation;
+    }
+    lightObjectDatas.resize(createdTrafficNodes.size(), like);
     for (LightObjectData& data : lightObjectDatas) data.Init();
 }
 
@@ -127,6 +135,12 @@ void RoadSegmentCreator::ForgetLightsOf(int position) {
     selectedLightNodeIndex = -1;
 }
 
+// Facing roads have one handler, 0 or 1, and pedestrians walk while the other one has green.
+static int RoadOf(const TrafficNode& node) {
+    const TrafficLightHandler* handler = node.trafficLightHandler.Get();
+    return (handler ? handler->relatedLightIndex : node.tempCreatorLocalIndex) % 2;
+}
+
 void RoadSegmentCreator::CreatePedestrianLights() {
     for (int i = 0; i < static_cast<int>(createdTrafficNodes.size()); ++i) {
         const TrafficNode* node = TryToGetNode(i);
@@ -135,14 +149,12 @@ void RoadSegmentCreator::CreatePedestrianLights() {
         const LightObjectData& data = GetLightData(i);
         const Vec3 offset = commonLightObjectData.PedestrianLightOffset + data.PedestrianLightOffset;
         const Quat rotation = node->Owner().Rotation();
-        // They show the light of the pedestrians, who walk while the other road drives.
-        const int handlerIndex = 1 - node->tempCreatorLocalIndex % 2;
         for (const int side : {1, -1}) {
             const float across = static_cast<float>(-side) * (offset.x + node->CalculatedRouteWidth());
             const float yaw = static_cast<float>(data.PedestrianAngleOffset) + (side == -1 ? 180 : 0);
             PlaceLight(roadSegmentCreatorConfig ? roadSegmentCreatorConfig->pedestrianLightPrefab.Get() : nullptr,
                        pedestrianLights.Get(), node->Owner().Position() + rotation * Vec3(across, offset.y, offset.z),
-                       rotation * AngleAxis(yaw, Up), handlerIndex, {i, side, LightType::Pedestrian});
+                       rotation * AngleAxis(yaw, Up), 1 - RoadOf(*node), {i, side, LightType::Pedestrian});
         }
     }
 }
@@ -164,24 +176,62 @@ void RoadSegmentCreator::CreateTrafficLights() {
             const float yaw = data.AngleOffsets[light] + (data.FlipAngleOffsets[light] ? 180 : 0);
             PlaceLight(prefab ? prefab->Get() : nullptr, trafficLights.Get(),
                        node->Owner().Position() + rotation * Vec3(across, offset.y, offset.z), rotation * AngleAxis(yaw, Up),
-                       node->tempCreatorLocalIndex % 2, {i, side, LightType::Traffic});
+                       RoadOf(*node), {i, side, LightType::Traffic});
         }
     }
 }
 
-void RoadSegmentCreator::PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position,
-                                    const Quat& rotation, int handlerIndex, const LightObjectBindingData& binding) {
+// Beside the lamps of their road, each on the side to which it points.
+void RoadSegmentCreator::CreateArrowLights() {
+    constexpr float Step = 0.42f;  // metres from one head to the next
+    std::map<std::pair<int, float>, int> hung;
+    for (const CustomArrowLightSettings* arrow : trafficLightCrossroad->GetCustomArrows()) {
+        const Path& path = *arrow->path;
+        const int from = path.sourceTrafficNode ? GetNodeIndex(*path.sourceTrafficNode) : -1;
+        const int to = path.connectedTrafficNode ? GetNodeIndex(*path.connectedTrafficNode) : -1;
+        if (from < 0 || to < 0 || !arrow->currentTrafficLightHandler) continue;
+        const SceneObject* post = nullptr;
+        LightObjectBindingData binding;
+        IterateLights(from, [&](const SceneObject& object, const LightObjectBindingData& bound) {
+            if (post || bound.LightType != LightType::Traffic) return;
+            post = &object;
+            binding = bound;
+        });
+        if (!post) continue;  // a road without posts shows no arrows either
+        const float angle = path.pathRoadType == PathRoadType::TurnRoad ? GetSignedAngleRelativeNextTrafficNode(from, to) : 0;
+        const float side = angle < 0 ? 1.0f : -1.0f;  // of the post, which looks at the driver
+        const float aside = side * Step * static_cast<float>(++hung[{from, side}]);
+        const TrafficLightObject* light =
+            PlaceLight(roadSegmentCreatorConfig ? roadSegmentCreatorConfig->arrowLightPrefab.Get() : nullptr,
+                       trafficLights.Get(), post->Position() + post->Rotation() * Vec3(aside, 0, 0), post->Rotation(),
+                       arrow->currentTrafficLightHandler->relatedLightIndex, binding);
+        if (!light || angle == 0) continue;
+        // Its lamps are arrows that point up.
+        for (const TrafficLightFrame* frame : light->Owner().GetAllInChildren<TrafficLightFrame>()) {
+            for (const Ref<SceneObject>& lamp : {frame->redLight, frame->greenLight})
+                if (lamp) lamp->SetLocalRotation(AngleAxis(-90 * side, Forward));
+        }
+    }
+}
+
+TrafficLightObject* RoadSegmentCreator::PlaceLight(const TrafficLightObject* prefab, SceneObject* parent, const Vec3& position,
+                                                   const Quat& rotation, int handlerIndex,
+                                                   const LightObjectBindingData& binding) {
     if (!prefab) {
         Log::Error("RoadSegmentCreator. '{}' has no template for the lights of node {}", PathInScene(*this), binding.Index);
-        return;
+        return nullptr;
     }
     TrafficLightObject& light = GetStage().Copy(*prefab, parent ? parent : &Owner());
     light.Owner().SetPositionAndRotation(position, rotation);
-    // Frames 0 of a template belong to the road it stands at.
-    light.SetIndexOffset(handlerIndex);
+    // Frames 0 of a template belong to the road it stands at. Those of an arrow have a handler of their own.
+    if (handlerIndex < 2) light.SetIndexOffset(handlerIndex);
+    else
+        for (TrafficLightFrameBase* frame : light.Owner().GetAllInChildren<TrafficLightFrameBase>())
+            light.ChangeFrameIndex(*frame, 0, handlerIndex);
     if (trafficLightCrossroad) trafficLightCrossroad->AddChildLight(light);
     createdLights.push_back(light);
     lightBinding.push_back(binding);
+    return &light;
 }
 
 }  // namespace city

@@ -46,8 +46,30 @@ void RoadSegmentCreator::CreateAutoPaths(bool autoIndex) {
         node->lanes = std::move(lanes);
     }
     if (autoIndex) return;
+    JoinLanesLeftOver();
     for (const auto& node : createdTrafficNodes) {
         if (node) node->ClearEmptyLanes();
+    }
+}
+
+// Sharp turns are left out, and with them perhaps all ways out of a lane. Such a lane gets the gentlest one.
+void RoadSegmentCreator::JoinLanesLeftOver() {
+    const int count = static_cast<int>(createdTrafficNodes.size());
+    for (int from = 0; from < count; ++from) {
+        TrafficNode* source = TryToGetNode(from);
+        std::vector<int> exits;
+        for (int to = 0; to < count; ++to) {
+            if (to != from && TryToGetNode(to) && TryToGetNode(to)->HasLeftLanes()) exits.push_back(to);
+        }
+        if (!source || exits.empty()) continue;
+        const auto bend = [&](int to) { return std::abs(GetSignedAngleRelativeNextTrafficNode(from, to)); };
+        const int to = std::ranges::min(exits, {}, bend);
+        const bool isLeft = GetSignedAngleRelativeNextTrafficNode(from, to) < 0;
+        for (int lane = 0; lane < std::ssize(source->lanes); ++lane) {
+            if (Paths& paths = source->lanes[lane].paths; paths.empty())
+                Join(isLeft ? PathDirectionType::Left : PathDirectionType::Right, from, to, lane,
+                     std::min(lane, TryToGetNode(to)->laneCount - 1), paths);
+        }
     }
 }
 

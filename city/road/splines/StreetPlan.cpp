@@ -148,39 +148,6 @@ void LayJoint(const Arm& first, const Arm& second, float gap) {
     second.Street->Trim(second.ByEnd, gap, joint - along * (gap / 2), -along);
 }
 
-namespace {
-
-void Join(RoadSegmentCreator& creator, int from, int to, int lane, int toLane) {
-    using enum RoadSegmentCreator::PathDirectionType;
-    TrafficNode& source = *creator.TryToGetNode(from);
-    const bool isLeft = creator.GetSignedAngleRelativeNextTrafficNode(from, to) < 0;
-    Path* path = creator.CreatePath(isLeft ? Left : Right, source, *creator.TryToGetNode(to));
-    if (!path) return;
-    path->pathSpeedLimit = creator.turnRoadPathSpeedLimit;
-    creator.SetPathConnection(from, to, lane, toLane, *path, /*bezier=*/true);
-    source.AddPath(*path, lane, /*reparent=*/false, /*external=*/false);
-}
-
-// The generator leaves out sharp turns, and may leave a lane without any path. Such a lane gets the gentlest way out.
-void JoinLanesLeftOver(RoadSegmentCreator& creator, int count) {
-    for (int from = 0; from < count; ++from) {
-        const TrafficNode& source = *creator.TryToGetNode(from);
-        std::vector<int> exits;
-        for (int to = 0; to < count; ++to) {
-            if (to != from && creator.TryToGetNode(to)->HasLeftLanes()) exits.push_back(to);
-        }
-        if (exits.empty() || !source.HasRightLanes()) continue;
-        const auto bend = [&](int to) { return std::abs(creator.GetSignedAngleRelativeNextTrafficNode(from, to)); };
-        const int to = std::ranges::min(exits, {}, bend);
-        for (int lane = 0; lane < source.laneCount; ++lane) {
-            if (source.lanes[lane].paths.empty())
-                Join(creator, from, to, lane, std::min(lane, creator.TryToGetNode(to)->laneCount - 1));
-        }
-    }
-}
-
-}  // namespace
-
 void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms) {
     const int count = static_cast<int>(arms.size());
     creator.directionCount = count;
@@ -199,10 +166,9 @@ void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms) {
         node.isEndOfOneWay = street.IsOneWay && !arms[i].ByEnd;
     }
     creator.CreateAutoPaths(/*autoIndex=*/false);
-    JoinLanesLeftOver(creator, count);
     creator.UpdateCrosswalk();
     creator.TryToAddLights();
-    creator.ConvertToCustom();  // last, because a custom segment gets no posts
+    creator.ConvertToCustom();  // its arms stay where they lie
 }
 
 }  // namespace city

@@ -104,7 +104,7 @@ private:
     }
 
     // Lamps that look along `yaw`. Index 0: the road that the post stands at, 1: the road that crosses it.
-    void AddFrame(TrafficLightObject& post, float yaw, int lightIndex, float height, bool yellow) {
+    void AddFrame(TrafficLightObject& post, float yaw, int lightIndex, float height, bool yellow, const char* mesh = "Lamp") {
         SceneObject& object = Child(post.Owner(), "Frame", {0, height, 0});
         object.SetName(fmt::format("Frame{}", post.Owner().ChildCount()));
         object.SetLocalRotation(AngleAxis(yaw, Up));
@@ -115,7 +115,7 @@ private:
         const auto lamp = [&](const std::string& name, float y) {
             SceneObject& light = Child(object, name.c_str(), {0, y, 0.15f});
             MeshRenderer& look = light.Add<MeshRenderer>();
-            look.mesh = "Lamp";
+            look.mesh = mesh;
             look.material = name + "Lamp";
             return Ref<SceneObject>(light);
         };
@@ -141,6 +141,11 @@ private:
         twoWay_ = WritePost("TrafficLightTwoWay", {{0, 0}, {180, 0}}, false);
         fourWay_ = WritePost("TrafficLightFourWay", {{0, 0}, {180, 0}, {90, 1}, {270, 1}}, false);
         pedestrianLight_ = WritePost("PedestrianLight", {{0, 0}}, true);
+
+        SceneObject& arrow = stage_.Create("ArrowLight");
+        AddFrame(arrow.Add<TrafficLightObject>(), 0, 0, 3, /*yellow=*/false, "ArrowLamp");
+        arrow.Get<TrafficLightObject>()->AssignInitialChilds();
+        arrowLight_ = Save<TrafficLightObject>(arrow, components_ + "ArrowLight");
     }
 
     void WriteSettings() {
@@ -163,6 +168,7 @@ private:
         config.lightPrefabsData = {
             {LightPrefabType::OneWay, oneWay_}, {LightPrefabType::TwoWay, twoWay_}, {LightPrefabType::FourWay, fourWay_}};
         config.pedestrianLightPrefab = pedestrianLight_;
+        config.arrowLightPrefab = arrowLight_;
         config.laneWidth = 4;
         // Cars wait in front of the crosswalk.
         config.crossWalkOffset = {2.6f, 0, -3};
@@ -305,7 +311,7 @@ private:
     Ref<PedestrianNode> pedestrianNode_;
     Ref<TrafficNode> trafficNode_;
     Ref<TrafficLightHandler> handler_;
-    Ref<TrafficLightObject> oneWay_, twoWay_, fourWay_, pedestrianLight_;
+    Ref<TrafficLightObject> oneWay_, twoWay_, fourWay_, pedestrianLight_, arrowLight_;
     Ref<SharedLightStateContainer> lightStates_;
     Ref<TrafficSegmentConfig> segmentConfig_;
     Ref<RoadSegmentCreatorConfig> creatorConfig_;

@@ -5,6 +5,7 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Log.h"
@@ -110,6 +111,59 @@ TEST_F(RoadSegmentCreatorTests, CustomSegmentsGrow) {
     EXPECT_EQ(node->laneCount, 3);
     EXPECT_EQ(node->Name(), "TrafficNode3");
     EXPECT_EQ(segment.trafficLightCrossroad->trafficNodes.size(), 3u);
+}
+
+TEST_F(RoadSegmentCreatorTests, AnArmComesWithLightsCrosswalkAndPavement) {
+    struct {
+        RoadSegmentType From;
+        int Directions;
+        Vec3 Expected;  // where it looks
+    } const cases[] = {{RoadSegmentType::DefaultCrossRoad, 3, Right},
+                       {RoadSegmentType::StraightRoad, 2, -Right},
+                       {RoadSegmentType::DefaultCrossRoad, 4, Normalized(Vec3(-1, 0, -1))}};
+    for (const auto& [from, directions, expected] : cases) {
+        RoadSegmentCreator& segment = Segment();
+        segment.pedestrianCornerConnectionType = PedestrianCornerConnectionType::Straight;
+        segment.directionCount = directions;
+        segment.Create(from);
+        const TrafficNode* arm = segment.AddArm();
+        ASSERT_TRUE(arm);
+        EXPECT_GT(Dot(arm->Owner().Forward(), expected), 0.99f) << directions;
+        EXPECT_TRUE(arm->HasLight(1));
+        EXPECT_EQ(std::ssize(segment.createdTrafficNodes), directions + 1);
+        EXPECT_EQ(std::ssize(segment.createdLights), 3 * (directions + 1)) << "for each road one for cars and two for walkers";
+        for (const auto& node : segment.createdTrafficNodes) {
+            EXPECT_TRUE(node->GetAnyPath(/*external=*/false));
+            for (const PedestrianNode* end : node->Owner().GetAllInChildren<PedestrianNode>()) {
+                EXPECT_EQ(end->defaultConnectedPedestrianNodes.size(), 2u) << "over the road, and round the corner";
+                EXPECT_TRUE(end->relatedTrafficLightHandler && end->relatedTrafficLightHandler != node->trafficLightHandler);
+            }
+        }
+    }
+}
+
+TEST_F(RoadSegmentCreatorTests, AnArrowHasALampAndOutlivesTheNextChange) {
+    RoadSegmentCreator& segment = Segment();
+    segment.Create();
+    const TrafficLightCrossroad& crossroad = *segment.trafficLightCrossroad;
+    const auto leftTurn = [&] { return segment.TryToGetNode(0)->TryToGetPath(0, 0, *segment.TryToGetNode(1), false); };
+    segment.GiveArrow(*leftTurn());
+    segment.trafficLightCrossroad->customArrowLights[0].startTimeOffset = 5;
+    for (const bool hasMoreLanes : {false, true}) {
+        if (hasMoreLanes) segment.laneCount = 2;
+        segment.Recalculate();
+        ASSERT_TRUE(leftTurn()->HasCustomLight());
+        const TrafficLightHandler& handler = *leftTurn()->customLightHandler;
+        EXPECT_EQ(crossroad.customArrowLights.at(0).startTimeOffset, 5);
+        EXPECT_EQ(handler.GetLights().size(), 1u);
+        EXPECT_EQ(segment.createdLights.size(), 13u);
+        EXPECT_EQ(crossroad.trafficLightHandlerData.size(), 3u);
+    }
+    LogCapture log;
+    segment.Create(RoadSegmentType::StraightRoad);
+    EXPECT_TRUE(log.Contains("an arrow light is gone"));
+    EXPECT_TRUE(crossroad.customArrowLights.empty());
+    EXPECT_EQ(crossroad.trafficLightHandlerData.size(), 2u);
 }
 
 TEST_F(RoadSegmentCreatorTests, EveryRoadHasLightsOfItsOwn) {

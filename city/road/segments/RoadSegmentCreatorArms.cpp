@@ -1,0 +1,136 @@
+#include "city/road/RoadSegmentCreator.h"
+
+#include "city/road/PathHelper.h"
+#include "city/road/TrafficLightHandler.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
+#include "engine/scene/Stage.h"
+
+// Junctions that change by hand: one more arm, and the arrow lights of their paths.
+namespace city {
+
+static float YawOf(const TrafficNode& arm) { return std::atan2(arm.Owner().Forward().x, arm.Owner().Forward().z); }
+
+std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
+    std::vector<TrafficNode*> arms;
+    for (const Ref<TrafficNode>& node : createdTrafficNodes) {
+        if (node && !IsParkingPlace(*node)) arms.push_back(node.Get());
+    }
+    return arms;
+}
+
+TrafficNode* RoadSegmentCreator::AddArm() {
+    ConvertToCustom();
+    const std::vector<TrafficNode*> others = Arms();
+    TrafficNode* arm = AddTrafficNode();
+    if (!arm) return nullptr;
+    const Quat rotation = AngleAxis(FindWidestGap(others), Up);
+    arm->Owner().SetPositionAndRotation(Owner().Position() + rotation * Forward * crossroadWidth, rotation);
+    SpreadArms();
+
+    // It has green together with the road that it goes on with, or nearly so.
+    const auto isAside = [&](const TrafficNode* other) {
+        return -std::abs(Dot(other->Owner().Forward(), arm->Owner().Forward()));
+    };
+    TrafficLightHandler* handler = others.empty() ? nullptr : std::ranges::min(others, {}, isAside)->trafficLightHandler.Get();
+    if (handler && handler != arm->trafficLightHandler) {
+        trafficLightCrossroad->RemoveNode(arm, /*includeRemoveFromAllNodes=*/false);
+        handler->AddNode(*arm);
+    }
+    if (others.size() == 2) {  // now it is a junction
+        customCrossWalksData.assign(customCrossWalksData.size(), true);
+        if (trafficLightCrossroad) trafficLightCrossroad->hasLights = true;
+    }
+    RebuildJunction();
+    return arm;
+}
+
+// The yaw of its middle, in degrees.
+float RoadSegmentCreator::FindWidestGap(const std::vector<TrafficNode*>& arms) {
+    std::vector<float> yaws;
+    for (const TrafficNode* arm : arms) yaws.push_back(YawOf(*arm) * RadiansToDegrees);
+    std::ranges::sort(yaws);
+    float widest = 0, middle = 0;
+    for (size_t i = 0; i < yaws.size(); ++i) {
+        const float gap = (i + 1 < yaws.size() ? yaws[i + 1] : yaws.front() + 360) - yaws[i];
+        if (gap <= widest + 1) continue;  // of gaps that are alike the first one wins
+        widest = gap;
+        middle = yaws[i] + gap / 2;
+    }
+    return middle;
+}
+
+// Each arm begins where its neighbours leave room for a crosswalk and for the rounding of the kerb.
+void RoadSegmentCreator::SpreadArms() {
+    constexpr float Corner = 8, Tolerance = 0.5f;  // metres
+    const std::vector<TrafficNode*> arms = Arms();
+    for (TrafficNode* arm : arms) {
+        const Vec3 outward = arm->Owner().Forward();
+        float reach = 0;
+        for (const TrafficNode* other : arms) {
+            const float angle = std::acos(std::clamp(Dot(outward, other->Owner().Forward()), -1.0f, 1.0f));
+            if (other != arm)
+                reach = std::max(reach, Corner + other->CalculatedRouteWidth() / std::tan(std::max(angle, 0.3f) / 2));
+        }
+        const float distance = Dot(arm->Owner().Position() - Owner().Position(), outward);
+        if (distance < reach - Tolerance)
+            MoveTrafficNode(*arm, arm->Owner().Position() + outward * (reach - distance), arm->Owner().Rotation());
+    }
+}
+
+void RoadSegmentCreator::RebuildJunction() {
+    const std::vector<ArrowPlace> arrows = TakeArrows();
+    ClearAutoPaths();
+    CreateAutoPaths(/*autoIndex=*/false);
+    for (TrafficNode* arm : Arms()) InitializeTrafficNodeCrosswalk(*arm);
+    UpdateCrosswalk();
+    GiveArrows(arrows);
+    TryToAddLights();
+}
+
+// Arrow lights.
+
+void RoadSegmentCreator::GiveArrow(Path& path) {
+    path.TryToAddCustomLight();
+    TryToAddLights();
+}
+
+void RoadSegmentCreator::RemoveArrow(Path& path) {
+    ClearLights();  // a handler stays as long as it has lamps
+    path.TryToRemoveCustomLight(/*destroyHandler=*/true);
+    TryToAddLights();
+}
+
+std::vector<RoadSegmentCreator::ArrowPlace> RoadSegmentCreator::TakeArrows() {
+    std::vector<ArrowPlace> arrows;
+    const TrafficLightCrossroad* crossroad = FindCrossroad();
+    if (!crossroad || crossroad->customArrowLights.empty()) return arrows;
+    ClearLights();
+    for (const CustomArrowLightSettings& arrow : std::vector(crossroad->customArrowLights)) {
+        Path* path = arrow.path.Get();
+        if (!path || !path->sourceTrafficNode || !path->connectedTrafficNode) continue;
+        arrows.push_back({path->sourceTrafficNode->tempCreatorLocalIndex, path->SourceLaneIndex(),
+                          path->connectedTrafficNode->tempCreatorLocalIndex, path->connectedLaneIndex, arrow.startTimeOffset,
+                          arrow.enabledDuration});
+        path->TryToRemoveCustomLight(/*destroyHandler=*/true);
+    }
+    return arrows;
+}
+
+void RoadSegmentCreator::GiveArrows(const std::vector<ArrowPlace>& arrows) {
+    for (const ArrowPlace& arrow : arrows) {
+        const TrafficNode *from = FindNode(arrow.From), *to = FindNode(arrow.To);
+        Path* path = from && to ? from->TryToGetPath(arrow.FromLane, arrow.ToLane, *to, /*external=*/false) : nullptr;
+        if (path) path->TryToAddCustomLight();
+        CustomArrowLightSettings* given = path ? trafficLightCrossroad->GetCustomLightSettings(*path) : nullptr;
+        if (!given) {
+            Log::Warning("{}: an arrow light is gone, since no path joins its two lanes any more", PathInScene(*this));
+            continue;
+        }
+        given->startTimeOffset = arrow.StartTimeOffset;
+        given->enabledDuration = arrow.EnabledDuration;
+    }
+}
+
+}  // namespace city
