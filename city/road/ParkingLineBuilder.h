@@ -31,9 +31,11 @@ struct TempParkingPathData {
     std::vector<TempParkingPathNodeData> Nodes;
     TrafficGroupMask trafficGroupMask;
 };
-// How one place's path differs from the template: a vector for each control node. Missing ones are zero.
+// How one place's path differs from the template: a vector for each control node. Missing ones are zero. Where the way in
+// ends, there the place lies.
 struct TempParkingPathOffsetData {
     std::vector<Vec3> Offsets;
+    float Turn = 0;  // degrees, of the place; only beside its way in
 };
 
 // The part of a pavement that a line's own pedestrian nodes stand in for.
@@ -92,6 +94,8 @@ public:
     Vec3 GetNodeDirection();
     Quat GetNodeRotation();  // of a place's node, which looks against its car
     Vec3 GetLineOffset(int place);
+    Vec3 GetPlacePosition(int place);  // with what a hand has changed
+    Quat GetPlaceRotation(int place);
     Vec3 GetParkingPedestrianNodePosition(const Vec3& nodePosition);
     Vec3 GetEnterParkingPedestrianNodePosition(const Vec3& nodePosition);
 
@@ -134,6 +138,12 @@ private:
     TempParkingPathData GetParkingPathData(const Path* path) const;
     void RestoreSavedPath(const TempParkingPathData& saved, ParkingWay way);
     void FollowLane(ParkingLineData& line) const;
+    struct PlaceShape {
+        std::vector<Vec3> Enter, Exit;
+        Quat Rotation;
+    };
+    std::vector<PlaceShape> ShapesOf(const ParkingLineData& line) const;
+    void TakeHandOffsets(const std::vector<PlaceShape>& places);
 
     TrafficNode* CreatePlace(int index);
     void CreateParkingPaths(int index, TrafficNode& place);

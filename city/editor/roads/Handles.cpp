@@ -123,9 +123,9 @@ void DrawDraft(DrawList& list, ParkingLineBuilder& draft) {
     const ui::Theme& theme = ui::Theme::Current();
     const ParkingLineSettings* settings = draft.CurrentParkingLineSettings();
     for (int place = 0; settings && place < settings->placeCount; ++place) {
-        const Vec3 middle = draft.LineStartPointWorld() + draft.GetLineOffset(place);
-        const Vec3 x = draft.GetNodeRotation() * Right * (settings->placeSize.x / 2),
-                   z = draft.GetNodeRotation() * Forward * (settings->placeSize.z / 2);
+        const Vec3 middle = draft.GetPlacePosition(place);
+        const Quat rotation = draft.GetPlaceRotation(place);
+        const Vec3 x = rotation * Right * (settings->placeSize.x / 2), z = rotation * Forward * (settings->placeSize.z / 2);
         const std::array box{middle - x - z, middle - x + z, middle + x + z, middle + x - z, middle - x - z};
         list.Polygon(std::span(box).first(4), ui::WithOpacity(theme.accent, 0.3f));
         list.Line(box, theme.accent);

@@ -79,6 +79,17 @@ Vec3 ParkingLineBuilder::GetLineOffset(int place) {
     return GetLineDirection() * (settings.parkingPlaceStartOffset + static_cast<float>(place) * step);
 }
 
+Vec3 ParkingLineBuilder::GetPlacePosition(int place) {
+    const Path* enter = Template(ParkingWay::Enter);
+    return enter ? GetPathPoint(ParkingWay::Enter, place, static_cast<int>(enter->nodes.size()) - 1)
+                 : LineStartPointWorld() + GetLineOffset(place);
+}
+
+Quat ParkingLineBuilder::GetPlaceRotation(int place) {
+    const bool isTurned = place < std::ssize(enterPathOffsets);
+    return GetNodeRotation() * AngleAxis(isTurned ? enterPathOffsets[place].Turn : 0, Up);
+}
+
 Vec3 ParkingLineBuilder::GetParkingPedestrianNodePosition(const Vec3& nodePosition) {
     return nodePosition - GetNodeRotation() * Settings().parkingNodeOffset;
 }
@@ -320,13 +331,13 @@ void ParkingLineBuilder::SetHandleOffset(ParkingWay way, int place, int node, co
 }
 
 void ParkingLineBuilder::ResetOffsets(ParkingWay way) {
-    for (TempParkingPathOffsetData& place : OffsetsOf(way)) place.Offsets.clear();
+    for (TempParkingPathOffsetData& place : OffsetsOf(way)) place = {};
 }
 
 void ParkingLineBuilder::ParkingAddPathNode(const Path& path, int index) {
     for (const ParkingWay way : Ways) {
         if (&path != Template(way)) continue;
-        for (auto& [offsets] : OffsetsOf(way))
+        for (auto& [offsets, turn] : OffsetsOf(way))
             if (index < std::ssize(offsets)) offsets.insert(offsets.begin() + index, Zero);
         if (way == ParkingWay::Enter && index < Settings().nodeCloneCount) ++Settings().nodeCloneCount;
     }
@@ -335,7 +346,7 @@ void ParkingLineBuilder::ParkingAddPathNode(const Path& path, int index) {
 void ParkingLineBuilder::ParkingRemovePathNode(const Path& path, int index) {
     for (const ParkingWay way : Ways) {
         if (&path != Template(way)) continue;
-        for (auto& [offsets] : OffsetsOf(way))
+        for (auto& [offsets, turn] : OffsetsOf(way))
             if (index < std::ssize(offsets)) offsets.erase(offsets.begin() + index);
         if (way == ParkingWay::Enter && index < Settings().nodeCloneCount) --Settings().nodeCloneCount;
     }

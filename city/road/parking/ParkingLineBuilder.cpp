@@ -6,7 +6,9 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/parking/PavementDetour.h"
 #include "city/utility/CollectionExtension.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -23,7 +25,10 @@ RECORD(TempParkingPathData) {
     field("trafficGroupMask", &TempParkingPathData::trafficGroupMask);
 }
 
-RECORD(TempParkingPathOffsetData) { field("Offsets", &TempParkingPathOffsetData::Offsets); }
+RECORD(TempParkingPathOffsetData) {
+    field("Offsets", &TempParkingPathOffsetData::Offsets);
+    field("Turn", &TempParkingPathOffsetData::Turn).Unit("degrees");
+}
 
 RECORD(PavementDetour) {
     field("From", &PavementDetour::From);
@@ -106,7 +111,7 @@ TrafficNode* ParkingLineBuilder::CreatePlace(int index) {
     place->weight = settings.parkingTrafficNodeWeight;
     place->customAchieveDistance = settings.nodeCustomAchieveDistance;
     place->isOneWay = place->lockPathAutoCreation = true;
-    place->Owner().SetPositionAndRotation(LineStartPointWorld() + GetLineOffset(index), GetNodeRotation());
+    place->Owner().SetPositionAndRotation(GetPlacePosition(index), GetPlaceRotation(index));
     place->SetColliderSize(settings.placeSize);
     return place;
 }
@@ -196,10 +201,50 @@ void ParkingLineBuilder::FollowLane(ParkingLineData& line) const {
     }
 }
 
+std::vector<ParkingLineBuilder::PlaceShape> ParkingLineBuilder::ShapesOf(const ParkingLineData& line) const {
+    std::vector<PlaceShape> places;
+    const std::vector<Path*> paths = Owner().GetAllInChildren<Path>();
+    for (const Ref<TrafficNode>& place : line.LineData) {
+        if (!place) continue;
+        const auto enter =
+            std::ranges::find(paths, place.Get(), [](const Path* path) { return path->connectedTrafficNode.Get(); });
+        const Path* exit = place->GetAnyPath(/*external=*/false);
+        places.push_back({enter == paths.end() ? std::vector<Vec3>() : PathHelper::ControlPoints(**enter),
+                          exit ? PathHelper::ControlPoints(*exit) : std::vector<Vec3>(), place->Owner().Rotation()});
+    }
+    return places;
+}
+
+// What was dragged since the line was created. The ends on the road lie where the lanes want them.
+void ParkingLineBuilder::TakeHandOffsets(const std::vector<PlaceShape>& places) {
+    constexpr float Least = 0.01f;  // metres, and degrees
+    if (std::ssize(places) != Settings().placeCount) return;
+    const auto take = [&](ParkingWay way, int place, std::span<const Vec3> points) {
+        const bool isEnter = way == ParkingWay::Enter;
+        const int count = Template(way) ? static_cast<int>(Template(way)->nodes.size()) : 0;
+        if (std::ssize(points) == count + 1) points = isEnter ? points.subspan(1) : points.first(count);  // see CloneTempPath
+        if (std::ssize(points) != count)
+            return Log::Warning("{}: the way {} place {} takes the shape of the others, since it has not as many nodes",
+                                PathInScene(*this), isEnter ? "into" : "out of", place + 1);
+        for (int i = isEnter ? 1 : 0; i < count - (isEnter ? 0 : 1); ++i) {
+            const Vec3 offset = points[i] - GetPathPoint(way, place, i);
+            if (Length(offset) > Least) SetHandleOffset(way, place, i, GetHandleOffset(way, place, i) + offset);
+        }
+    };
+    for (int place = 0; place < std::ssize(places); ++place) {
+        take(ParkingWay::Enter, place, places[place].Enter);
+        take(ParkingWay::Exit, place, places[place].Exit);
+        const Vec3 look = Conjugate(GetNodeRotation()) * (places[place].Rotation * Forward);
+        const float turn = std::atan2(look.x, look.z) * RadiansToDegrees;
+        enterPathOffsets[place].Turn = std::abs(turn) > Least ? turn : 0;
+    }
+}
+
 void ParkingLineBuilder::EditParkingLine(int index) {
     if (index < 0 || index >= std::ssize(lineDatas)) return;
     ParkingLineData line = lineDatas[index];
     FollowLane(line);
+    const std::vector<PlaceShape> places = ShapesOf(line);
     DiscardDraft();
     ClearParkingLine(index);
     parkingBuilderMode = true;
@@ -214,6 +259,8 @@ void ParkingLineBuilder::EditParkingLine(int index) {
     RestoreSavedPath(line.SavedExitPath, ParkingWay::Exit);
     enterPathOffsets = line.EnterPathOffsets;
     exitPathOffsets = line.ExitPathOffsets;
+    PlaceCountChanged();
+    TakeHandOffsets(places);
 }
 
 void ParkingLineBuilder::ClearParkingLine(int index) {

@@ -78,6 +78,20 @@ TEST_F(ParkingLines, EditingALineAndCreatingItAgainChangesNothing) {
     EXPECT_EQ(Described(), bare);
     parking.CreateParkingLine();
     EXPECT_EQ(Described(), created);
+
+    // One place is made to differ by hand.
+    const Quat turned = AngleAxis(20, Up) * Place(1).Owner().Rotation();
+    street.MoveTrafficNode(Place(1), Place(1).Owner().Position() + Vec3(0.4f, 0, 0.2f), turned);
+    Path& out = *Place(3).GetAnyPath(false);
+    out.nodes[2]->SetPosition(out.nodes[2]->Position() + Vec3(0, 0, 0.5f));
+    out.CreatePath(false);
+    const std::string differing = Described();
+    for (int round = 0; round < 2; ++round) {
+        parking.EditParkingLine(0);
+        parking.CreateParkingLine();
+        EXPECT_EQ(Described(), differing);
+        EXPECT_NEAR(Dot(Place(1).Owner().Forward(), turned * Forward), 1, 0.001f);
+    }
 }
 
 TEST_F(ParkingLines, PlacesBetweenTwoNodesBeginAndEndOnTheirLanes) {
