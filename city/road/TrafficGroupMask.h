@@ -19,6 +19,7 @@ struct TrafficGroupMask {
     int GroupIndex = 0;
 
     TrafficGroupType GetValue() const;
+    static TrafficGroupMask OfCars();  // without buses, lorries and trams
     friend bool operator==(const TrafficGroupMask&, const TrafficGroupMask&) = default;
 };
 

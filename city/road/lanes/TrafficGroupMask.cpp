@@ -35,6 +35,11 @@ TrafficGroupType TrafficGroupMask::GetValue() const {
     return {};
 }
 
+TrafficGroupMask TrafficGroupMask::OfCars() {
+    return {.TrafficMaskGroup = MaskType::Allowed,
+            .TrafficGroupAllowed = TrafficGroupType::Default | TrafficGroupType::Taxi | TrafficGroupType::Police};
+}
+
 TrafficGroupMaskSettings* TrafficGroupMaskSettings::Get() {
     static PerPeer<Ref<TrafficGroupMaskSettings>> cached;
     Ref<TrafficGroupMaskSettings>& settings = *cached;

@@ -271,6 +271,8 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     parkingConfigType = ParkingConfigType::Temp;
     parkingConnectionSourceType = Source::Path;
     parkingSourcePath = lane;
+    if (settings.trafficGroupMask == TrafficGroupMask()) settings.trafficGroupMask = TrafficGroupMask::OfCars();
+    if (settings.nodeCustomAchieveDistance == 0) settings.nodeCustomAchieveDistance = 1;  // it is off the lane when it arrives
 
     const bool across = style == ParkingStyle::Across;
     const float halfDepth = (across ? settings.placeSize.z : settings.placeSize.x) / 2;

@@ -289,10 +289,6 @@ private:
         line.placeCount = 6;
         line.parkingPlaceSpacingOffset = 6;    // cars drive in and out forwards, also a van between two vans
         line.parkingTrafficNodeWeight = 0.1f;  // most drive past
-        line.nodeCustomAchieveDistance = 1;    // a car is off the lane when it has arrived
-        line.trafficGroupMask = {
-            .TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,  // no bus or lorry fits
-            .TrafficGroupAllowed = TrafficGroupType::Default | TrafficGroupType::Taxi | TrafficGroupType::Police};
         const float length = static_cast<float>(line.placeCount - 1) * (line.placeSize.z + line.parkingPlaceSpacingOffset);
         for (const int end : {0, 1}) {
             const TrafficNode& node = *creator.TryToGetNode(end);

@@ -55,10 +55,6 @@ void AddPlaces(const Piece& piece, int count, float firstAt, float step) {
     ParkingLineSettings& row = parking.tempParkingLineSettings;
     row.placeCount = count;
     row.placeSize.x = step;  // a van turns into it between two vans
-    row.nodeCustomAchieveDistance = 1;
-    row.trafficGroupMask = {
-        .TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,  // no bus or lorry fits
-        .TrafficGroupAllowed = TrafficGroupType::Default | TrafficGroupType::Taxi | TrafficGroupType::Police};
     parking.DraftBeside(*piece.Start.lanes.back().paths[0], piece.Start.Owner().Position() + Forward * firstAt,
                         ParkingStyle::Across);
     parking.CreateParkingLine(/*bakes=*/false);
