@@ -4,6 +4,7 @@
 #include "city/editor/roads/RoadTools.h"
 #include "city/editor/roads/StreetPen.h"
 #include "city/editor/view/EditCamera.h"
+#include "city/editor/view/EditHistory.h"
 #include "city/editor/view/Inspector.h"
 #include "city/editor/view/Toolbar.h"
 #include "city/ground/CityLayout.h"
@@ -29,18 +30,23 @@ public:
     RoadTools& Tools() { return *tools_; }
     EditCamera& Eyes() { return *camera_; }
     StreetPen& Pen() { return pen_; }
+    void EndPens();
 
     // A component, or an object as a whole.
     Object* Picked() const { return picked_.Get(); }
     void Pick(Object* target);
+    void GoTo(SceneObject& object);                           // picks it and looks at it
     const Vec3& PickedPoint() const { return pickedPoint_; }  // where the click fell
     // The next click in the view hands over its object, instead of picking it.
     void AskForObject(std::function<void(SceneObject&)> take);
 
     // Changes the scene. The work's log lines are also shown in the view.
     void Edit(const std::function<void()>& work);
+    void Undo() { Step(&EditHistory::Undo, "There is nothing to undo."); }
+    void Redo() { Step(&EditHistory::Redo, "There is nothing to redo."); }
     void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn
     void MarkChanged(SettingsAsset& asset);  // it is saved with the scene
+    bool IsDrawing() const { return pen_.IsDrawing(); }
     bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
     bool Save(const std::string& path);  // another scene's file is replaced only by a second call
     void Say(std::string text);
@@ -59,13 +65,15 @@ private:
     };
 
     void Load();
+    Scene* LoadWithoutBuilding(const std::function<Scene*()>& load);
+    void Report(const std::function<void()>& work);
+    void Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
     void UseFootpathKeys(const Input& input, const PointerRay& pointer);
     void Click(Vec2 pixel, bool addsNode);
     void GoOnDragging(const Input& input);
     void LetGo();
-    void EndPen();
     void AskToQuit(QuitRequest& request);
 
     Scene* edited_ = nullptr;
@@ -75,6 +83,7 @@ private:
     std::optional<Toolbar> toolbar_;
     std::optional<Inspector> inspector_;
     StreetPen pen_;
+    EditHistory history_;
 
     Ref<Object> picked_;
     Vec3 pickedPoint_{0, 0, 0};

@@ -5,8 +5,8 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
-#include "engine/base/Log.h"
 #include "city/road/TrafficLightHandler.h"
+#include "engine/base/Log.h"
 #include "engine/scene/EditAction.h"
 
 namespace city {
@@ -114,7 +114,6 @@ EDIT_ACTION(
     TrafficLightHandler, "Oppose the first",
     [](TrafficLightHandler& handler) { handler.trafficLightCrossroad->LoopTime(handler.relatedLightIndex, 0, 0); },
     CanOpposeFirst);
-
 
 // Parking lines.
 

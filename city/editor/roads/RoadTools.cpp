@@ -131,7 +131,7 @@ Path* LineOf(Object& picked) {
 
 // The tools.
 
-RoadTools::RoadTools(Scene& scene, SceneObject& shelf) : scene_(scene), shelf_(shelf) {}
+RoadTools::RoadTools(Scene& scene, SceneObject& shelf) : scene_(&scene), shelf_(shelf) {}
 
 RoadSegmentPlacer& RoadTools::Placer() {
     if (!placer_) placer_ = GetStage().FindFirst<RoadSegmentPlacer>();
@@ -170,7 +170,7 @@ Key RoadTools::SelectNodeKey() {
 }
 
 void RoadTools::Use(Component& tool) {
-    if (tool.Owner().Parent() == &shelf_) GetStage().MoveToScene(tool.Owner(), scene_);
+    if (tool.Owner().Parent() == &shelf_) GetStage().MoveToScene(tool.Owner(), *scene_);
 }
 
 void RoadTools::EnsureRoads() {

@@ -27,6 +27,7 @@ class RoadTools {
 public:
     // A placer and a creator of pedestrian nodes that the scene lacks lie below `shelf`, until they are first used.
     RoadTools(Scene& scene, SceneObject& shelf);
+    void WorkOn(Scene& scene) { scene_ = &scene; }  // in place of the one before, which is gone
 
     Stage& GetStage() const { return shelf_.GetStage(); }
     RoadSegmentPlacer& Placer();
@@ -60,7 +61,7 @@ private:
     void MovePedestrianNode(PedestrianNode& node, const Vec3& position);
     Vec3 AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted, Vec3 snapped) const;
 
-    Scene& scene_;
+    Scene* scene_;
     SceneObject& shelf_;
     Ref<RoadSegmentPlacer> placer_;
     Ref<PedestrianNodeCreator> footpaths_;

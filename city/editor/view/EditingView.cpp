@@ -8,12 +8,15 @@
 #include "city/view/LayoutView.h"
 #include "engine/base/FramePoints.h"
 #include "engine/base/Guarded.h"
+#include "engine/base/Log.h"
 #include "engine/input/Input.h"
 #include "engine/render/DebugLayers.h"
 #include "engine/render/SceneView.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneBuilder.h"
+#include "engine/scene/SceneText.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/OnScreen.h"
@@ -98,22 +101,55 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
 
 void EditingView::Load() {
     Stage& stage = GetStage();
+    edited_ = Scenes::HasFile(path_) ? LoadWithoutBuilding([&] { return stage.LoadScene(path_); })
+                                     : &stage.CreateScene(path_.substr(path_.rfind('/') + 1));
+    if (!edited_) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path_));
+    stage.SetActiveScene(*edited_);
+}
+
+Scene* EditingView::LoadWithoutBuilding(const std::function<Scene*()>& load) {
+    Stage& stage = GetStage();
     std::vector<SceneBuilder*> builders;
     const int listener = stage.OnSceneBuilding.Add([&](Scene&) {
         builders = stage.FindAll<SceneBuilder>();
         std::erase_if(builders, [](const SceneBuilder* builder) { return !builder->Enabled(); });
         for (SceneBuilder* builder : builders) builder->SetEnabled(false);
     });
-    edited_ = Scenes::HasFile(path_) ? stage.LoadScene(path_) : &stage.CreateScene(path_);
+    Scene* scene = load();
     stage.OnSceneBuilding.Remove(listener);
-    if (!edited_) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path_));
     for (SceneBuilder* builder : builders) builder->SetEnabled(true);
-    stage.SetActiveScene(*edited_);
+    return scene;
 }
 
 // Changes.
 
 void EditingView::Edit(const std::function<void()>& work) {
+    const bool goesOn = (drag_ && drag_->HasMoved) || tools_->Footpaths().tempPedestrianNode;
+    if (!goesOn) {
+        const LogCapture silence;  // saving says what cannot be stored
+        history_.Remember(TextOf(*edited_));
+    }
+    Report(work);
+}
+
+void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
+    Stage& stage = GetStage();
+    EndPens();
+    const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
+    const std::optional<std::string> text = (history_.*step)(TextOf(*edited_));
+    if (!text) return Say(otherwise);
+    stage.UnloadSceneNow(*edited_);
+    edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, *text, name); });
+    stage.SetActiveScene(*edited_);
+    tools_->WorkOn(*edited_);
+    ++revision_;
+    SceneObject* found = FindMentioned(*edited_, picked);
+    Pick(found && PathInScene(*found) == picked ? found : nullptr);
+    Say({});
+}
+
+// The work's log lines are also shown in the view.
+void EditingView::Report(const std::function<void()>& work) {
     std::vector<LogLine> lines;
     {
         const LogCapture capture;
@@ -122,9 +158,15 @@ void EditingView::Edit(const std::function<void()>& work) {
     }
     ++revision_;
     for (const LogLine& line : lines) Log::Write(line.Level, line.Text);
+    if (lines.empty()) return Say({});
     constexpr size_t LongestShown = 200;
-    std::string last = lines.empty() ? "" : lines.back().Text.substr(0, LongestShown);
-    Say(lines.size() > 1 ? fmt::format("{} ({} more in the log)", last, lines.size() - 1) : std::move(last));
+    // The last one that names an object says more than that the work is done.
+    const auto mentions = [&](const LogLine& line) { return FindMentioned(*edited_, line.Text); };
+    const auto found = std::find_if(lines.rbegin(), lines.rend(), mentions);
+    const std::string& text = found == lines.rend() ? lines.back().Text : found->Text;
+    const std::string shown = text.substr(0, LongestShown);
+    toolbar_->Say(lines.size() > 1 ? fmt::format("{} ({} more in the log)", shown, lines.size() - 1) : shown,
+                  FindMentioned(*edited_, text));
 }
 
 void EditingView::Later(std::function<void()> work) { later_.push_back(std::move(work)); }
@@ -137,7 +179,7 @@ bool EditingView::Save(const std::string& path) {
         return false;
     }
     bool isSaved = false;
-    Edit([&] {
+    Report([&] {
         tools_->Footpaths().ClearTempNode();
         isSaved = GetStage().SaveScene(*edited_, path);
         for (const Ref<SettingsAsset>& asset : changedAssets_) {
@@ -153,12 +195,17 @@ bool EditingView::Save(const std::string& path) {
     return true;
 }
 
-void EditingView::Say(std::string text) { toolbar_->Say(std::move(text)); }
+void EditingView::Say(std::string text) { toolbar_->Say(std::move(text), /*about=*/nullptr); }
+
+void EditingView::GoTo(SceneObject& object) {
+    Pick(&object);
+    camera_->LookAt(PlaceOf(*picked_), 80);
+}
 
 void EditingView::AskToQuit(QuitRequest& request) {
     if (!HasUnsavedChanges()) return;
     request.HoldBack = true;
-    Edit([] { Log::Information("The scene is not saved. Quit again to leave it so."); });
+    Report([] { Log::Information("The scene is not saved. Quit again to leave it so."); });
 }
 
 // Picking and dragging.
@@ -243,7 +290,8 @@ void EditingView::GoOnDragging(const Input& input) {
 void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::F5) || (WasDown(input, Key::Control) && input.WasPressed(Key::S))) Save(toolbar_->TypedPath());
     if (input.WasPressed(Key::Escape)) LetGo();
-    if (input.WasPressed(Key::Return)) EndPen();
+    if (input.WasPressed(Key::Return)) EndPens();
+    if (WasDown(input, Key::Control) && input.WasPressed(Key::Z)) WasDown(input, Key::Shift) ? Redo() : Undo();
     if (input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
     UseFootpathKeys(input, pointer);
     if (input.WasPressed(Key::F) && !picked_) LookAtAll(*camera_, *edited_);
@@ -257,7 +305,7 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
 void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer) {
     PedestrianNodeCreator& footpaths = tools_->Footpaths();
     const PedestrianNodeHotkeyConfig* keys = footpaths.pedestrianNodeHotkeyConfig.Get();
-    if (!keys || pen_.IsDrawing()) return;
+    if (!keys || IsDrawing()) return;
     bool hasConnected = false;
     if (input.WasPressed(keys->ConnectButton) && footpaths.selectedNode)
         Edit([&] { hasConnected = footpaths.ConnectWithSelected(pointer); });
@@ -270,12 +318,12 @@ void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer)
 }
 
 void EditingView::LetGo() {
-    if (pen_.IsDrawing()) return EndPen();
+    if (IsDrawing()) return EndPens();
     if (!std::exchange(takeObject_, {})) Pick(nullptr);
     Say({});
 }
 
-void EditingView::EndPen() {
+void EditingView::EndPens() {
     if (pen_.IsDrawing()) Edit([this] { pen_.End(*tools_); });
 }
 

@@ -10,9 +10,14 @@ Toolbar::Toolbar(EditingView& view, ui::ScreenBuilder& screen) : view_(view) {
     AddCommands(screen.Corner(ui::Corner::TopLeft).Plate());
     AddKeys(screen.Corner(ui::Corner::BottomLeft).Plate());
     const ui::Box message = screen.Corner(ui::Corner::Bottom).Plate();
-    message.Get<ui::Rect>().letsPointerThrough = true;
     message_ = message;
     words_ = message.Paragraph({});
+    show_ = message.Button("Show it", "visibility");
+    show_->Clicked.Add([this] {
+        view_.Later([this] {
+            if (about_) view_.GoTo(*about_);
+        });
+    });
 }
 
 void Toolbar::AddCommands(const ui::Box& plate) {
@@ -25,6 +30,8 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     path_->Owner().SetName("Scene");
     path_->SetText(view_.ScenePath());
     save_ = on(file.Button("Save", "save"), [this] { view_.Save(TypedPath()); });
+    on(file.IconButton("undo", "Undo"), [this] { view_.Undo(); });
+    on(file.IconButton("redo", "Redo"), [this] { view_.Redo(); });
 
     const ui::Box templates = plate.Row();
     ui::Dropdown& names = templates.Dropdown(RoadSegmentPlacer::TemplateNames());
@@ -35,8 +42,9 @@ void Toolbar::AddCommands(const ui::Box& plate) {
         view_.Edit([&] { view_.Pick(view_.Tools().Place(names.Options()[names.Value()], middle)); });
     });
     pen_ = on(plate.Button("Draw a street", "gesture"), [this] {
-        if (view_.Pen().IsDrawing()) view_.Edit([this] { view_.Pen().End(view_.Tools()); });
-        else view_.Pen().Begin();
+        const bool begins = !view_.Pen().IsDrawing();
+        view_.EndPens();
+        if (begins) view_.Pen().Begin();
     });
     on(plate.Button("Connect and bake", "link"), [this] { view_.Edit([this] { view_.Tools().ConnectAndBake(); }); });
     plate.Toggle("Houses and trees").Changed.Add([this](bool isOn) { view_.ShowHouses(isOn); });
@@ -56,6 +64,7 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     }
     keys.KeyHint("Right button", "Fly with W A S D");
     keys.KeyHint("F", "Look at it, or at all");
+    keys.KeyHint("Control Z", "Undo");
     keys.KeyHint("F5", "Save the scene");
     keys_ = keys;
 
@@ -66,14 +75,17 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     penKeys_ = penKeys;
 }
 
-void Toolbar::Say(std::string text) {
+void Toolbar::Say(std::string text, SceneObject* about) {
+    about_ = about;
+    show_->Owner().SetActive(about != nullptr);
+    message_->Get<ui::Rect>()->letsPointerThrough = !about;  // it must not hide what lies behind it
     message_->SetActive(!text.empty());
     words_->text = std::move(text);
 }
 
 void Toolbar::Update() {
     const bool isDrawing = view_.Pen().IsDrawing();
-    keys_->SetActive(!isDrawing);
+    keys_->SetActive(!view_.IsDrawing());
     penKeys_->SetActive(isDrawing);
     pen_->isChosen = isDrawing;
     save_->isChosen = view_.HasUnsavedChanges();

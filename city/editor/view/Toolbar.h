@@ -13,7 +13,7 @@ public:
     Toolbar(EditingView& view, ui::ScreenBuilder& screen);
 
     const std::string& TypedPath() const { return path_->Text(); }
-    void Say(std::string text);
+    void Say(std::string text, SceneObject* about);  // null: no object of the scene
     void Update();
 
 private:
@@ -25,6 +25,8 @@ private:
     Ref<ui::Button> save_, pen_;
     Ref<SceneObject> keys_, penKeys_, message_;
     Ref<ui::Label> words_;
+    Ref<ui::Button> show_;
+    Ref<SceneObject> about_;
 };
 
 }  // namespace city

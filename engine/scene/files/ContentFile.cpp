@@ -86,6 +86,12 @@ std::unique_ptr<ContentFile> ContentFile::Open(std::string_view path, std::strin
     return std::unique_ptr<ContentFile>(new ContentFile(std::move(text), size, std::move(file)));
 }
 
+std::unique_ptr<ContentFile> ContentFile::Read(std::string_view text, std::string name) {
+    std::unique_ptr<char[]> copy(new char[text.size()]);
+    std::ranges::copy(text, copy.get());
+    return std::unique_ptr<ContentFile>(new ContentFile(std::move(copy), text.size(), std::move(name)));
+}
+
 std::vector<SceneObject*> ContentFile::MakeObjects() {
     std::vector<SceneObject*> roots;
     for (auto lines = in_.Everything(); in_.Next(lines);) {

@@ -43,7 +43,8 @@ public:
         };
     }
 
-    bool Write(std::span<SceneObject* const> roots) {
+    bool Write(std::span<SceneObject* const> roots) { return Compose(roots) && Finish(); }
+    bool Compose(std::span<SceneObject* const> roots) {
         for (SceneObject* root : roots) {
             if (!Visit(*root, 1)) return false;
         }
@@ -51,8 +52,9 @@ public:
             if (!target->contentId_ && objects_.contains(target)) target->contentId_ = ++lastId_;
         }
         for (const SceneObject* root : roots) Write(*root);
-        return Finish();
+        return true;
     }
+    const std::string& Text() const { return out_.Text(); }
     bool Write(const SettingsAsset& asset) {
         out_.Line(asset.Type().NameInContent());
         out_.Indent();
@@ -181,6 +183,11 @@ private:
 
 bool ContentFile::Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending) {
     return Writer(path, ending).Write(roots);
+}
+
+std::string ContentFile::TextOf(std::span<SceneObject* const> roots, std::string_view name) {
+    Writer writer(name, SceneEnding);
+    return writer.Compose(roots) ? writer.Text() : std::string();
 }
 
 bool ContentFile::Save(const SettingsAsset& asset, std::string_view path) { return Writer(path, AssetEnding).Write(asset); }
