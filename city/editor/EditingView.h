@@ -3,6 +3,7 @@
 #include "city/editor/roads/Handles.h"
 #include "city/editor/roads/RoadTools.h"
 #include "city/editor/roads/StreetPen.h"
+#include "city/editor/transport/LinePen.h"
 #include "city/editor/view/EditCamera.h"
 #include "city/editor/view/EditHistory.h"
 #include "city/editor/view/Inspector.h"
@@ -30,6 +31,7 @@ public:
     RoadTools& Tools() { return *tools_; }
     EditCamera& Eyes() { return *camera_; }
     StreetPen& Pen() { return pen_; }
+    LinePen& Lines() { return lines_; }
     void EndPens();
 
     // A component, or an object as a whole.
@@ -46,7 +48,7 @@ public:
     void Redo() { Step(&EditHistory::Redo, "There is nothing to redo."); }
     void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn
     void MarkChanged(SettingsAsset& asset);  // it is saved with the scene
-    bool IsDrawing() const { return pen_.IsDrawing(); }
+    bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing(); }
     bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
     bool Save(const std::string& path);  // another scene's file is replaced only by a second call
     void Say(std::string text);
@@ -83,6 +85,7 @@ private:
     std::optional<Toolbar> toolbar_;
     std::optional<Inspector> inspector_;
     StreetPen pen_;
+    LinePen lines_;
     EditHistory history_;
 
     Ref<Object> picked_;

@@ -220,6 +220,9 @@ public:
     void SetCustomPath(std::span<const Vec3> points);
     void ContinuePath(const Vec3& position);  // from the nearer end
     void RoundCustomPath();                   // cuts every corner once
+    // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
+    // line in the log, too near an end.
+    RoadSegmentCreator* CutCustomPath(const Vec3& point);
     void StripNodes();
     int StripNodes(float maxStripAngle, float minStripDistance);  // gives how many went
     void SnapToSurfaceCustomPath(const SceneObject* customSnapObject = nullptr);
@@ -264,26 +267,26 @@ private:
     struct TurnPoints {
         Vec3 Corner1, Corner2;
     };
-
-    // Grows the list, like its first entry, when it is too short.
-    static bool FlagAt(std::vector<bool>& flags, int index);
     // An arrow light belongs to a path, and those are made anew with most changes. The lanes that it joins find it again.
     struct ArrowPlace {
         int From, FromLane, To, ToLane;  // nodes by their local indexes
         float StartTimeOffset, EnabledDuration;
     };
+
+    // Grows the list, like its first entry, when it is too short.
+    static bool FlagAt(std::vector<bool>& flags, int index);
     void SetFlag(std::vector<bool>& flags, int index, bool value);  // -1: those of all nodes
     static void DestroyChildren(SceneObject* parent);
 
     TrafficNode* FindNode(int index) const;
-    int GetEmptyIndex() const;
-    TrafficNode* CopyNodeTemplate(int index);
-    TrafficNode* CreateTrafficNode(int index, int side);
     std::vector<TrafficNode*> Arms() const;  // without parking places
     static float FindWidestGap(const std::vector<TrafficNode*>& arms);
     void SpreadArms();
     std::vector<ArrowPlace> TakeArrows();
     void GiveArrows(const std::vector<ArrowPlace>& arrows);
+    int GetEmptyIndex() const;
+    TrafficNode* CopyNodeTemplate(int index);
+    TrafficNode* CreateTrafficNode(int index, int side);
     void SetNodePositionAndRotation(TrafficNode& node, int index) const;
     void TryToInitializeOneWaySettings(int index, TrafficNode& node);
     void InitializeCrossroad();
@@ -299,10 +302,10 @@ private:
                         const Vec3& end) const;
     void FitToLanes(Path& path) const;
     void MakeStraightAhead(Path& path, int laneIndex) const;
+    void JoinLanesLeftOver();
     Path* Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
     static TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end);
 
-    void JoinLanesLeftOver();
     void GenerateCustomTempPath();
     void AlignCustomPath(bool recreatePath);
     template <typename Action>
@@ -313,10 +316,10 @@ private:
 
     template <typename Action>
     void IterateNeighbours(Action&& action);
+    void PartCorners();
     void ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite);
     void ConnectStraightRoadCrosswalks();
     void CreateCornerNodes();
-    void PartCorners();
     std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
     void ClearCornerNodes();
     void TryToCreatePedestrianLoopedConnection();

@@ -80,10 +80,7 @@ TrafficPublicRoute& AddLine(CityBuilder& city, const char* name, const char* mod
     line.vehicleModel = line.vehicleDataCollection ? line.vehicleDataCollection->GetCarModelIndexByID(model) : -1;
     line.maxVehicleCount = vehicles;
     LayLine(line, streets);
-    // They appear spread out over the line.
-    float length = 0;
-    for (const Ref<Path>& path : line.routes) length += path->GetPathLength();
-    line.preferedIntervalDistance = std::min(length / static_cast<float>(4 * vehicles), 200.0f);
+    line.SpreadVehicles();
     return line;
 }
 

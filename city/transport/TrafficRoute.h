@@ -20,6 +20,11 @@ public:
         float SpeedLimit = 0;    // km/h; 0: that of lanes without one
     };
     enum class NodeType : int { Default, StartTransition, EndTransition };
+    // A street that somebody chose. Its paths come and go with changes of the roads, and the mark finds those of the day.
+    struct Waymark {
+        Vec3 Position{0, 0, 0};
+        Vec3 Direction{0, 0, 1};
+    };
 
     float sourceOffset = 4;  // of a new lane change
     float targetOffset = 8;
@@ -27,6 +32,7 @@ public:
     bool showOnlyRelatedNodes = true;
     std::vector<Ref<Path>> routes;
     std::vector<RouteChangeLaneTransition> routeChangeLaneTransitions;
+    std::vector<Waymark> waymarks;  // in driving order; none on a line that code has laid
 
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
@@ -61,6 +67,9 @@ public:
     bool ignoreCamera = false;            // vehicles may appear in view
     TrafficPublicType trafficPublicType = TrafficPublicType::Bus;
     int vehicleModel = 0;  // -1: none
+
+    float Length() const;
+    void SpreadVehicles();  // they appear as far apart as its length allows
 };
 
 // Lays a line along a chain of streets, and back to the first one. The roads must be connected. Between two streets it takes
@@ -70,5 +79,6 @@ public:
 //     auto& line = stage.Create("Line 7", &city.SubScene()).Add<TrafficPublicRoute>();
 //     LayLine(line, std::array{highStreet, outerLane, innerLane, parkRoad});
 bool LayLine(TrafficRoute& route, std::span<Path* const> streets);
+bool LayLine(TrafficRoute& route);  // through its waymarks
 
 }  // namespace city

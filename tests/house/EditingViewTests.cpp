@@ -6,8 +6,11 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/run/CityRun.h"
+#include "city/traffic/Components.h"
+#include "city/transport/TrafficRoute.h"
 #include "engine/base/Log.h"
 #include "engine/base/Screen.h"
+#include "engine/entities/Query.h"
 #include "engine/scene/Application.h"
 #include "engine/script/Script.h"
 
@@ -162,6 +165,50 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     ExpectEveryPathToBeReachedAndLeft(city.Entities().Single<PathGraph>());
 }
 
+TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
+    Open("Scenes/SmallCity");
+    Show({100, 0, 100}, 480);
+    for (const Vec3& junction : {Vec3(0, 0, 124), Vec3(124, 0, 0)}) {
+        Click(junction);
+        Do("click \"Add an arm\"");
+    }
+    Do("click \"Draw a street\"");
+    for (const Vec2 point : {Vec2(0, 136), {40, 215}, {170, 215}, {215, 170}, {215, 40}, {136, 0}})
+        Click({point.x, 0, point.y});
+    Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
+
+    Show({150, 0, 150}, 300);
+    Click({80, 0, 213});
+    Do("click \"Line from here\"\npress Return");
+    const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
+    ASSERT_TRUE(line() && !line()->routes.empty());
+    const size_t paths = line()->routes.size();
+    for (const Vec3& place : {Vec3(110, 0, 213), Vec3(213, 0, 100)}) {
+        Click(place);
+        Do("click \"Add a stop here\"");
+        EXPECT_EQ(Picked<TrafficNode>().trafficNodeType, TrafficNodeType::TrafficPublicStop);
+    }
+    EXPECT_EQ(line()->routes.size(), paths + 4) << "it has found its way through the parts of the street";
+
+    Do("click \"Undo\"\nwait 0.05\nclick \"Undo\"");
+    EXPECT_EQ(line()->routes.size(), paths);
+    Do("press Control Shift Z\nwait 0.05\nclick \"Redo\"");
+    EXPECT_EQ(line()->routes.size(), paths + 4);
+    Set("Scene", "Mine/Town");
+    Do("press F5\nsee \"Saved Mine/Town\"");
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/Town", .Cars = 0});
+    ASSERT_TRUE(city.Start());
+    std::set<Entity> served;
+    Query<const TrafficDestinationComponent, On<TrafficPublicIdleComponent>> waiting(city.Entities());
+    for (int seconds = 0; seconds < 300 && served.size() < 2; ++seconds) {
+        city.Run(1, 0.05f);
+        waiting.Each([&](const TrafficDestinationComponent& way) { served.insert(way.CurrentNode); });
+    }
+    EXPECT_EQ(served.size(), 2u);
+}
+
 TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     Open("Mine/New");
     Do("click \"Place\"");
@@ -176,6 +223,10 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     Do("press Delete");
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
     EXPECT_FALSE(arm.GetAnyPath(/*external=*/true));
+
+    Do("click \"Connect and bake\"\nsee \"TrafficNode New/Roads/CrossRoadT1/TrafficNodes/TrafficNode3 has empty\"");
+    Do("click \"Show it\"");
+    EXPECT_EQ(&Picked<TrafficNode>(), first.TryToGetNode(2));
     Application::Current().Quit();
     EXPECT_FALSE(Application::Current().IsQuitting());
 }

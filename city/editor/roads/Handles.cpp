@@ -7,6 +7,8 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/SnapUtils.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/transport/TrafficAreaAuthoring.h"
+#include "city/transport/TrafficRoute.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Theme.h"
@@ -61,7 +63,12 @@ std::vector<Handle> ListHandles(RoadTools& tools, Object* picked, const EditCame
     }
     for (TrafficNode* node : stage.FindAll<TrafficNode>()) {
         const bool isPlace = node->trafficNodeType == TrafficNodeType::Parking;
-        add(*node, isPlace ? SmallThingsReach : NodesReach, LeadsNowhere(*node) ? theme.bad : theme.blue, isPlace ? 3 : 4.5f);
+        const bool isStop = node->trafficNodeType == TrafficNodeType::TrafficPublicStop;
+        add(*node, isPlace ? SmallThingsReach : NodesReach,
+            LeadsNowhere(*node) ? theme.bad
+            : isStop            ? theme.good
+                                : theme.blue,
+            isPlace ? 3 : 4.5f);
     }
     for (RoadSegment* segment : stage.FindAll<RoadSegment>())
         handles.push_back({MainPartOf(&segment->Owner()), PlaceOf(*segment), theme.text, 6});
@@ -116,6 +123,21 @@ void DrawPath(DrawList& list, const EditCamera& camera, const Path& path, const 
     const Vec3 tip = (points[middle - 1] + points[middle]) * 0.5f;
     if (IsWithin(2 * SmallThingsReach, camera, tip))
         list.Arrow(tip - Normalized(points[middle] - points[middle - 1]) * (9 * pixel), tip, color, pixels * pixel);
+}
+
+// The nodes of a car park, in the colours of their roles.
+void DrawRoles(DrawList& list, const EditCamera& camera, const TrafficAreaAuthoring& area) {
+    using enum TrafficAreaNodeType;
+    constexpr std::pair<TrafficAreaNodeType, Color> Roles[] = {
+        {Default, Rgb(0xFFEB04)}, {Enter, Rgb(0x00FF00)}, {Queue, Rgb(0x0000FF)}, {Exit, Rgb(0x00FFFF)}};
+    for (const auto& [role, color] : Roles) {
+        for (const Ref<TrafficNode>& node : area.TryToGetNodes(role)) {
+            if (!node) continue;
+            const Vec3 place = node->Owner().Position();
+            list.Line(std::array{area.Owner().Position(), place}, color);
+            list.Disc(place, 9 * camera.MetresOfAPixel(place) * ScreenScale(camera), color);
+        }
+    }
 }
 
 // The places that the draft would make, with their paths.
@@ -177,6 +199,11 @@ void DrawRoadHandles(DrawList& list, RoadTools& tools, Object* picked, const Edi
     for (ParkingLineBuilder* parking : tools.GetStage().FindAll<ParkingLineBuilder>()) {
         if (parking->parkingBuilderMode) DrawDraft(list, *parking);
     }
+    if (const auto* line = picked ? ObjectOf(*picked).Get<TrafficRoute>() : nullptr) {
+        for (const Ref<Path>& path : line->routes)
+            if (path) DrawPath(list, camera, *path, theme.accent, 3);
+    }
+    if (const auto* area = picked ? ObjectOf(*picked).Get<TrafficAreaAuthoring>() : nullptr) DrawRoles(list, camera, *area);
     if (const Path* line = picked ? LineOf(*picked) : nullptr) DrawPath(list, camera, *line, theme.accent, 2);
     if (const auto* path = dynamic_cast<const Path*>(picked)) DrawPath(list, camera, *path, theme.accent, 3);
 

@@ -1,5 +1,6 @@
 // The buttons that roads have in the editing view.
 #include "city/editor/EditingView.h"
+#include "city/editor/transport/CarParks.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadParent.h"
@@ -39,8 +40,8 @@ bool CanGetArm(const Creator& creator) {
     const auto* parking = creator.Owner().Get<ParkingLineBuilder>();
     return !IsDrawn(creator) && (!parking || parking->lineDatas.empty());
 }
-
 bool CanMakePaths(const Creator& creator) { return IsHandMade(creator) && CanGetArm(creator); }
+
 void SaveAsTemplate(Creator& creator) {
     if (creator.SaveToPrefab()) Log::Information("Saved the template {}.", Creator::FileNameOf(creator.Name()));
 }
@@ -67,8 +68,8 @@ bool IsStraight(const Path& path) { return path.pathCurveType == PathCurveType::
 bool CanGetArrow(const Path& path) {
     return path.EnterOfCrossroad() && path.GetParent()->HasLights() && !path.HasCustomLight() && CreatorOf(path);
 }
-
 bool HasArrow(const Path& path) { return path.HasCustomLight() && CreatorOf(path); }
+
 // Places lie beside the outermost lane of a street.
 bool CanPark(const Path& lane) {
     if (!IsStraight(lane) || !lane.HasConnection() || !lane.connectedTrafficNode || lane.IsExternal() ||
@@ -95,6 +96,7 @@ EDIT_ACTION(Path, "Park along here", DraftPlaces<ParkingStyle::Parallel>, CanPar
 EDIT_ACTION(
     Path, "Add a node here", [](Path& path) { View().Pick(View().Tools().AddControlNode(path, View().PickedPoint())); },
     IsStraight);
+
 // Lights.
 
 using Crossroad = TrafficLightCrossroad;
@@ -122,7 +124,9 @@ bool IsPlace(const TrafficNode& node) { return CreatorOf(node) && CreatorOf(node
 
 void CreateLine(ParkingLineBuilder& parking) {
     parking.CreateParkingLine();
-    if (!HasDraft(parking)) View().Pick(parking.lineDatas.back().LineData.front().Get());
+    if (HasDraft(parking)) return;
+    RefillCarParks(parking.lineDatas.back());
+    View().Pick(parking.lineDatas.back().LineData.front().Get());
 }
 
 void EditLine(TrafficNode& place) {

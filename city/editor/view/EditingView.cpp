@@ -129,7 +129,10 @@ void EditingView::Edit(const std::function<void()>& work) {
         const LogCapture silence;  // saving says what cannot be stored
         history_.Remember(TextOf(*edited_));
     }
-    Report(work);
+    Report([&] {
+        work();
+        MendLines(GetStage());
+    });
 }
 
 void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
@@ -259,6 +262,10 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
         Edit([&] { pen_.Click(*tools_, pointer, node); });
         return Pick(pen_.Street());
     }
+    if (lines_.IsDrawing()) {
+        auto* street = dynamic_cast<Path*>(handle ? handle->Target : nullptr);
+        return street ? Edit([&] { lines_.Click(street, handle->Position); }) : void();
+    }
     if (takeObject_) {
         if (handle) std::exchange(takeObject_, {})(ObjectOf(*handle->Target));
         return;
@@ -324,6 +331,7 @@ void EditingView::LetGo() {
 }
 
 void EditingView::EndPens() {
+    lines_.End();
     if (pen_.IsDrawing()) Edit([this] { pen_.End(*tools_); });
 }
 

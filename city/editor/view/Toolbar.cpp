@@ -73,6 +73,11 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     penKeys.KeyHint("Click", "A red node: join it");
     penKeys.KeyHint("Return", "Done");
     penKeys_ = penKeys;
+
+    const ui::Box lineKeys = plate.Column();
+    lineKeys.KeyHint("Click", "The next street");
+    lineKeys.KeyHint("Return", "Done");
+    lineKeys_ = lineKeys;
 }
 
 void Toolbar::Say(std::string text, SceneObject* about) {
@@ -87,6 +92,7 @@ void Toolbar::Update() {
     const bool isDrawing = view_.Pen().IsDrawing();
     keys_->SetActive(!view_.IsDrawing());
     penKeys_->SetActive(isDrawing);
+    lineKeys_->SetActive(view_.Lines().IsDrawing());
     pen_->isChosen = isDrawing;
     save_->isChosen = view_.HasUnsavedChanges();
 }

@@ -23,7 +23,7 @@ private:
     EditingView& view_;
     Ref<ui::TextField> path_;
     Ref<ui::Button> save_, pen_;
-    Ref<SceneObject> keys_, penKeys_, message_;
+    Ref<SceneObject> keys_, penKeys_, lineKeys_, message_;
     Ref<ui::Label> words_;
     Ref<ui::Button> show_;
     Ref<SceneObject> about_;

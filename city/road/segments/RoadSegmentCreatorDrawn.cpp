@@ -1,6 +1,7 @@
 #include "city/road/RoadSegmentCreator.h"
 
 #include "city/road/PathHelper.h"
+#include "city/road/RoadSegment.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
@@ -67,6 +68,38 @@ void RoadSegmentCreator::RoundCustomPath() {
     rounded.push_back(points.back());
     line->SetShape(rounded);
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+}
+
+// The line to its new end, which it reaches along this direction.
+static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const Vec3& along) {
+    constexpr float Lead = 2;  // metres; the last bend lies as far behind at least
+    while (points.size() > 1 && Dot(end - points.back(), along) < 2 * Lead) points.pop_back();
+    points.insert(points.end(), {end - along * Lead, end});
+    return points;
+}
+
+RoadSegmentCreator* RoadSegmentCreator::CutCustomPath(const Vec3& point) {
+    constexpr float HalfGap = 2.5f, LeastLength = 15;
+    const Path* line = CustomPath();
+    const std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
+    if (points.size() < 2) return nullptr;
+    const int stretch = PathHelper::NearestStretch(points, point);
+    const Vec3 along = Normalized(points[stretch + 1] - points[stretch]);
+    const Vec3 foot = PathHelper::NearestPoint(points[stretch], points[stretch + 1], point);
+    if (std::min(Distance(foot, points.front()), Distance(foot, points.back())) < LeastLength + HalfGap) {
+        Log::Information("That is too near the end of the street.");
+        return nullptr;
+    }
+    const std::vector<Vec3> before = CutAt({points.begin(), points.begin() + stretch + 1}, foot - along * HalfGap, along);
+    std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, foot + along * HalfGap, -along);
+    std::ranges::reverse(behind);
+
+    RoadSegmentCreator& rest = GetStage().Copy(*this, Owner().Parent());
+    rest.Clear();
+    rest.SetCustomPath(behind);
+    if (auto* segment = rest.Owner().Get<RoadSegment>()) segment->RegenerateIds();
+    SetCustomPath(before);
+    return &rest;
 }
 
 void RoadSegmentCreator::StripNodes() {

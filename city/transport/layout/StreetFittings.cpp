@@ -41,11 +41,6 @@ Piece MakePiece(RoadParent& roads, const char* name, float length, int lanes) {
     return {creator, *start, *end};
 }
 
-void MakeStop(TrafficNode& node) {
-    node.trafficNodeType = TrafficNodeType::TrafficPublicStop;
-    node.customAchieveDistance = 2;  // a bus is eased into its place from here
-}
-
 void Close(Path& path) {
     path.trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed, .TrafficGroupAllowed = {}};
 }
@@ -62,11 +57,18 @@ void AddPlaces(const Piece& piece, int count, float firstAt, float step) {
 
 }  // namespace
 
-void AddStop(RoadParent& roads, const GridStreet& street) {
-    constexpr float Length = 14;
-    const Piece piece = MakePiece(roads, "Stop", Length, street.From->laneCount);
+void MakeStop(TrafficNode& node) {
+    node.trafficNodeType = TrafficNodeType::TrafficPublicStop;
+    node.customAchieveDistance = 2;  // a bus is eased into its place from here
+}
+
+void AddStop(RoadParent& roads, const GridStreet& street) { AddStop(roads, street, street.Length() / 2); }
+
+TrafficNode& AddStop(RoadParent& roads, const GridStreet& street, float metres) {
+    const Piece piece = MakePiece(roads, "Stop", StopLength, street.From->laneCount);
     MakeStop(piece.Start);
-    piece.PutInto(street, (street.Length() - Length) / 2);
+    piece.PutInto(street, metres - StopLength / 2);
+    return piece.Start;
 }
 
 LayBy AddLayBy(RoadParent& roads, const GridStreet& street) {
@@ -103,17 +105,20 @@ void AddCarPark(RoadParent& roads, const GridStreet& street) {
     sign.Add<MeshRenderer>().mesh = "CarParkSign";
     piece.PutInto(street, street.Length() - Length - AfterIt);
 
+    auto& area = piece.Creator.Owner().Add<TrafficAreaAuthoring>();
+    SetUpCarPark(area, street.From, piece.Start, piece.End);
+    for (const ParkingLineData& row : piece.Creator.Parking().lineDatas)
+        for (const Ref<TrafficNode>& place : row.LineData) area.AddNode(*place, TrafficAreaNodeType::Default);
+}
+
+void SetUpCarPark(TrafficAreaAuthoring& area, TrafficNode* before, TrafficNode& start, TrafficNode& end) {
     using enum TrafficAreaNodeType;
     using Place = TrafficAreaAuthoring::NodePlaceType;
-    auto& area = piece.Creator.Owner().Add<TrafficAreaAuthoring>();
     area.maxQueueCount = 2;
-    // Cars choose another way while it is locked, so the queue begins where they can: at the crossing.
-    area.AddNode(*street.From, Enter);
-    area.AddNode(piece.Start, Queue);
-    area.AddNode(piece.End, Exit);
+    if (before) area.AddNode(*before, Enter);
+    area.AddNode(start, Queue);
+    area.AddNode(end, Exit);
     area.nodeSettingsDictionary = {{Enter, {Place::ForceLeftLane}}, {Exit, {Place::ForceLeftLane}}};
-    for (const ParkingLineData& row : piece.Creator.Parking().lineDatas)
-        for (const Ref<TrafficNode>& place : row.LineData) area.AddNode(*place, Default);
 }
 
 }  // namespace city::StreetFittings

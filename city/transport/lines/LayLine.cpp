@@ -1,6 +1,8 @@
+#include "city/road/PathHelper.h"
 #include "city/road/TrafficNode.h"
 #include "city/transport/TrafficRoute.h"
 #include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
 
 #include <unordered_map>
 
@@ -37,6 +39,24 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to) {
         }
     }
     return std::nullopt;
+}
+
+// The nearest open path that runs its way, or null.
+Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark) {
+    constexpr float LeastCosine = 0.7f;
+    float reach = 8;  // metres: a street that was widened has moved its lanes
+    Path* nearest = nullptr;
+    for (Path* path : stage.FindAll<Path>()) {
+        const std::vector<Vec3> points = path->WaypointPositions();
+        if (points.size() < 2 || path->SourceLaneIndex() < 0 || !IsThroughRoad(*path)) continue;
+        const int stretch = PathHelper::NearestStretch(points, mark.Position);
+        const Vec3 &from = points[stretch], &to = points[stretch + 1];
+        const float distance = Distance(PathHelper::NearestPoint(from, to, mark.Position), mark.Position);
+        if (distance >= reach || Dot(Normalized(to - from), mark.Direction) < LeastCosine) continue;
+        reach = distance;
+        nearest = path;
+    }
+    return nearest;
 }
 
 bool AreSideBySide(const Path& one, const Path& other) {
@@ -81,6 +101,21 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         if (AreSideBySide(path, next)) AddLaneChange(route, path, next, *paths[(i + paths.size() - 1) % paths.size()]);
     }
     return true;
+}
+
+bool LayLine(TrafficRoute& route) {
+    std::vector<Path*> streets;
+    for (const TrafficRoute::Waymark& mark : route.waymarks) {
+        Path* street = PathAt(route.GetStage(), mark);
+        if (!street) {
+            Log::Warning("{}: no street is left at {:.0f}, {:.0f}. The line stays empty", route.Name(), mark.Position.x,
+                         mark.Position.z);
+            route.ClearRoute();
+            return false;
+        }
+        if (streets.empty() || streets.back() != street) streets.push_back(street);
+    }
+    return !streets.empty() && LayLine(route, streets);
 }
 
 }  // namespace city

@@ -6,6 +6,7 @@
 namespace city {
 
 using RouteChangeLaneTransition = TrafficRoute::RouteChangeLaneTransition;
+using Waymark = TrafficRoute::Waymark;
 
 RECORD(RouteChangeLaneTransition) {
     using T = RouteChangeLaneTransition;
@@ -18,6 +19,10 @@ RECORD(RouteChangeLaneTransition) {
     field("TargetOffset", &T::TargetOffset).Range(0, 10000).Unit("m").Help("Along the target path");
     field("SpeedLimit", &T::SpeedLimit).Range(0, 500).Unit("km/h");
 }
+RECORD(Waymark) {
+    field("Position", &Waymark::Position);
+    field("Direction", &Waymark::Direction);
+}
 COMPONENT(TrafficRoute) {
     using T = TrafficRoute;
     field("sourceOffset", &T::sourceOffset).Range(0, 10000).Unit("m").Help("Where a new lane change begins");
@@ -26,6 +31,7 @@ COMPONENT(TrafficRoute) {
     field("showOnlyRelatedNodes", &T::showOnlyRelatedNodes);
     field("routes", &T::routes).Help("In driving order");
     field("routeChangeLaneTransitions", &T::routeChangeLaneTransitions);
+    field("waymarks", &T::waymarks).Hidden();
 }
 COMPONENT(TrafficPublicRoute) {
     using T = TrafficPublicRoute;
@@ -112,6 +118,17 @@ std::optional<TrafficRoute::PointOnPath> TrafficRoute::GetSourceTransitionPoint(
     const RouteChangeLaneTransition* transition = GetTransition(path, isSourcePath);
     if (!transition) return std::nullopt;
     return GetOffsetPoint(path, isSourcePath ? transition->SourceOffset : transition->TargetOffset);
+}
+
+float TrafficPublicRoute::Length() const {
+    float length = 0;
+    for (const Ref<Path>& path : routes) length += path ? path->GetPathLength() : 0;
+    return length;
+}
+
+void TrafficPublicRoute::SpreadVehicles() {
+    constexpr float Widest = 200;
+    preferedIntervalDistance = std::min(Length() / static_cast<float>(4 * std::max(maxVehicleCount, 1)), Widest);
 }
 
 bool TrafficRoute::ShouldShowPath(const Path& path) const {

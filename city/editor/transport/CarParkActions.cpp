@@ -1,0 +1,93 @@
+// The buttons of car parks.
+#include "city/editor/EditingView.h"
+#include "city/editor/transport/CarParks.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/transport/TrafficAreaAuthoring.h"
+#include "city/transport/layout/StreetFittings.h"
+#include "engine/scene/EditAction.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+using Area = TrafficAreaAuthoring;
+
+const ParkingLineData* LineOf(const TrafficNode& place) {
+    const auto* creator = place.Owner().GetInParents<RoadSegmentCreator>();
+    const auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr;
+    const int line = parking ? parking->FindLine(place) : -1;
+    return line < 0 ? nullptr : &parking->lineDatas[line];
+}
+
+Area* AreaOf(const TrafficNode& node) {
+    for (Area* area : node.GetStage().FindAll<Area>()) {
+        if (area->HasNode(node)) return area;
+    }
+    return nullptr;
+}
+
+// That of the node, or else the nearest one.
+Area* AreaNear(const TrafficNode& node) {
+    constexpr float Reach = 200;
+    if (Area* own = AreaOf(node)) return own;
+    const auto distanceTo = [&](const Area* area) { return Distance(area->Owner().Position(), node.Owner().Position()); };
+    const std::vector<Area*> areas = node.GetStage().FindAll<Area>();
+    const auto nearest = std::ranges::min_element(areas, {}, distanceTo);
+    return nearest != areas.end() && distanceTo(*nearest) < Reach ? *nearest : nullptr;
+}
+
+bool CanBeCarPark(const TrafficNode& place) {
+    const ParkingLineData* line = LineOf(place);
+    return line && line->SourcePath && line->SourcePath->connectedTrafficNode && !AreaOf(place);
+}
+
+void MakeCarPark(TrafficNode& place) {
+    const ParkingLineData& line = *LineOf(place);
+    TrafficNode &start = *line.SourcePath->sourceTrafficNode, &end = *line.SourcePath->connectedTrafficNode;
+    const std::vector<Path*> streets = TrafficNodeExtension::GetAllConnectedOuterPaths(start, /*allowCrossroadPath=*/false);
+    SceneObject& object = place.GetStage().Create("Car park", &place.Owner().GetInParents<RoadSegmentCreator>()->Owner());
+    object.SetPosition(place.Owner().Position());
+    Area& area = object.Add<Area>();
+    StreetFittings::SetUpCarPark(area, streets.empty() ? nullptr : streets.front()->sourceTrafficNode.Get(), start, end);
+    for (const Ref<TrafficNode>& one : line.LineData) {
+        if (one) area.AddNode(*one, TrafficAreaNodeType::Default);
+    }
+    EditingView::Current()->Pick(&area);
+}
+
+template <TrafficAreaNodeType Role>
+void GiveRole(TrafficNode& node) {
+    AreaNear(node)->AddNode(node, Role);
+}
+
+template <TrafficAreaNodeType Role>
+bool CanGetRole(const TrafficNode& node) {
+    const Area* area = AreaNear(node);
+    return area && !std::ranges::count(area->TryToGetNodes(Role), &node, &Ref<TrafficNode>::Get);
+}
+
+EDIT_ACTION(TrafficNode, "Make a car park", MakeCarPark, CanBeCarPark);
+EDIT_ACTION(TrafficNode, "Car park: enter", GiveRole<TrafficAreaNodeType::Enter>, CanGetRole<TrafficAreaNodeType::Enter>);
+EDIT_ACTION(TrafficNode, "Car park: queue", GiveRole<TrafficAreaNodeType::Queue>, CanGetRole<TrafficAreaNodeType::Queue>);
+EDIT_ACTION(TrafficNode, "Car park: leave", GiveRole<TrafficAreaNodeType::Exit>, CanGetRole<TrafficAreaNodeType::Exit>);
+EDIT_ACTION(TrafficNode, "Car park: inside", GiveRole<TrafficAreaNodeType::Default>, CanGetRole<TrafficAreaNodeType::Default>);
+EDIT_ACTION(
+    TrafficNode, "Car park: no part of it", [](TrafficNode& node) { AreaOf(node)->RemoveNode(node); }, AreaOf);
+
+}  // namespace
+
+void RefillCarParks(const ParkingLineData& line) {
+    const TrafficNode* start = line.SourcePath ? line.SourcePath->sourceTrafficNode.Get() : nullptr;
+    for (Area* area : Stage::Current().FindAll<Area>()) {
+        const std::span<const Ref<TrafficNode>> places = area->TryToGetNodes(TrafficAreaNodeType::Default);
+        const bool hasLostThem = std::ranges::any_of(places, [](const Ref<TrafficNode>& place) { return !place; });
+        if (!hasLostThem || !std::ranges::count(area->TryToGetNodes(TrafficAreaNodeType::Queue), start, &Ref<TrafficNode>::Get))
+            continue;
+        area->ClearNullNodes();
+        for (const Ref<TrafficNode>& place : line.LineData) area->AddNode(*place, TrafficAreaNodeType::Default);
+    }
+}
+
+}  // namespace city

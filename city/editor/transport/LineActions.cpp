@@ -1,0 +1,97 @@
+// The buttons of bus lines and stops.
+#include "city/editor/EditingView.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/transport/layout/StreetFittings.h"
+#include "engine/base/Log.h"
+#include "engine/scene/EditAction.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+EditingView& View() { return *Ref(EditingView::Current()); }
+
+RoadSegmentCreator* CreatorOf(const Component& part) { return part.Owner().GetInParents<RoadSegmentCreator>(); }
+
+// Lines.
+
+// Between two crossings, where a line can be led through and a stop has room.
+bool IsStreet(const Path& path) {
+    return path.SourceLaneIndex() >= 0 && path.connectedTrafficNode && !path.EnterOfCrossroad() &&
+           path.connectedTrafficNode->trafficNodeType != TrafficNodeType::Parking &&
+           path.sourceTrafficNode->trafficNodeType != TrafficNodeType::Parking;
+}
+
+TrafficPublicRoute* LineThrough(const Path& path) {
+    for (TrafficPublicRoute* line : path.GetStage().FindAll<TrafficPublicRoute>()) {
+        if (std::ranges::count(line->routes, &path, &Ref<Path>::Get)) return line;
+    }
+    return nullptr;
+}
+
+void LineFrom(Path& path) {
+    TrafficPublicRoute& line = LinePen::AddLine(path.GetStage());
+    View().Lines().Begin(line);
+    View().Lines().Click(&path, View().PickedPoint());
+    View().Pick(&line);
+}
+
+EDIT_ACTION(Path, "Line from here", LineFrom, IsStreet);
+EDIT_ACTION(
+    Path, "Go to its line", [](Path& path) { View().Pick(LineThrough(path)); }, LineThrough);
+EDIT_ACTION(TrafficPublicRoute, "Lead it on", [](TrafficPublicRoute& line) { View().Lines().Begin(line); });
+EDIT_ACTION(
+    TrafficPublicRoute, "Begin anew",
+    [](TrafficPublicRoute& line) {
+        line.waymarks.clear();
+        line.ClearRoute();
+        View().Lines().Begin(line);
+    },
+    [](TrafficPublicRoute& line) { return !line.waymarks.empty(); });
+
+// Stops.
+
+// Null, after a line in the log, where there is no room.
+TrafficNode* AddStop(Path& street, const Vec3& point) {
+    RoadSegmentCreator* creator = CreatorOf(street);
+    TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
+    if (!street.IsExternal()) {
+        const bool runsAlong = creator->GetNodeIndex(from) == 0;
+        RoadSegmentCreator* rest = creator->CutCustomPath(point);
+        if (!rest) return nullptr;
+        TrafficNode& stop = runsAlong ? *rest->TryToGetNode(0) : *creator->TryToGetNode(1);
+        StreetFittings::MakeStop(stop);
+        return &stop;
+    }
+    constexpr float Margin = 8;  // metres to the next segment
+    const GridStreet whole{&from, &to};
+    const float metres = Dot(point - from.Owner().Position(), whole.Direction());
+    const Vec3 aside = to.Owner().Position() - whole.At(whole.Length());
+    if (Length(aside) > 1 || metres < StreetFittings::StopLength / 2 + Margin ||
+        metres > whole.Length() - StreetFittings::StopLength / 2 - Margin) {
+        Log::Information("A stop needs 15 m of straight street on either side.");
+        return nullptr;
+    }
+    return &StreetFittings::AddStop(*Ref(from.Owner().GetInParents<RoadParent>()), whole, metres);
+}
+
+bool CanHaveStop(const Path& path) {
+    const RoadSegmentCreator* creator = CreatorOf(path);
+    return IsStreet(path) && creator && (path.IsExternal() || creator->CustomPath());
+}
+
+EDIT_ACTION(
+    Path, "Add a stop here",
+    [](Path& path) {
+        TrafficNode* stop = AddStop(path, View().PickedPoint());
+        if (!stop) return;
+        View().Tools().Connect();
+        View().Pick(stop);
+    },
+    CanHaveStop);
+
+}  // namespace
+
+}  // namespace city

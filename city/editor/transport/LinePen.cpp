@@ -1,0 +1,64 @@
+#include "city/editor/transport/LinePen.h"
+
+#include "city/road/PathHelper.h"
+#include "city/road/TrafficNode.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+bool IsWhole(const TrafficRoute& line) {
+    return !line.routes.empty() &&
+           std::ranges::all_of(line.routes, [](const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 0; });
+}
+
+bool Lay(TrafficPublicRoute& line) {
+    if (!LayLine(line)) return false;
+    line.SpreadVehicles();
+    const auto leadsToStop = [](const Ref<Path>& path) {
+        const TrafficNode* end = path->connectedTrafficNode.Get();
+        return end && end->trafficNodeType == TrafficNodeType::TrafficPublicStop;
+    };
+    Log::Information("{}: {:.0f} m, {} stops", line.Name(), line.Length(), std::ranges::count_if(line.routes, leadsToStop));
+    return true;
+}
+
+}  // namespace
+
+TrafficPublicRoute& LinePen::AddLine(Stage& stage) {
+    const size_t number = stage.FindAll<TrafficPublicRoute>().size() + 1;
+    auto& line = stage.Create(fmt::format("Line {}", number)).Add<TrafficPublicRoute>();
+    line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
+    line.vehicleModel = line.vehicleDataCollection ? line.vehicleDataCollection->GetCarModelIndexByID("LineBus") : -1;
+    line.maxVehicleCount = 2;
+    return line;
+}
+
+void LinePen::Begin(TrafficPublicRoute& line) { line_ = line; }
+
+void LinePen::Click(Path* street, const Vec3& point) {
+    const std::vector<Vec3> points = street ? street->WaypointPositions() : std::vector<Vec3>();
+    if (!line_ || points.size() < 2) return;
+    const int stretch = PathHelper::NearestStretch(points, point);
+    line_->waymarks.push_back({point, Normalized(points[stretch + 1] - points[stretch])});
+    if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
+    if (Lay(*line_)) return;
+    // It stays as it was. The log says why.
+    line_->waymarks.pop_back();
+    const LogCapture silence;
+    LayLine(*line_);
+}
+
+void MendLines(const Stage& stage) {
+    for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
+        if (line->waymarks.empty() || IsWhole(*line)) continue;
+        // An empty line is tried again after each change, and its failure was reported.
+        std::optional<LogCapture> silence;
+        if (line->routes.empty()) silence.emplace();
+        Lay(*line);
+    }
+}
+
+}  // namespace city

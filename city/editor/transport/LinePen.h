@@ -1,0 +1,24 @@
+#pragma once
+
+#include "city/transport/TrafficRoute.h"
+
+namespace city {
+
+// Leads a line through streets, click by click. Between them it finds its own way, and back to the first one.
+class LinePen {
+public:
+    static TrafficPublicRoute& AddLine(Stage& stage);  // a bus line without streets
+    void Begin(TrafficPublicRoute& line);              // or goes on with one
+    void Click(Path* street, const Vec3& point);
+    void End() { line_ = nullptr; }
+
+    bool IsDrawing() const { return static_cast<bool>(line_); }
+
+private:
+    Ref<TrafficPublicRoute> line_;
+};
+
+// After a change of the roads: lays those lines again that have lost a street.
+void MendLines(const Stage& stage);
+
+}  // namespace city
