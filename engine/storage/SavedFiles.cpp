@@ -48,7 +48,7 @@ void Claim() {
         return;  // nothing can be saved there, and each save says so
     }
     hold->IsGuest = !IsFree(*hold->Lock);
-    if (hold->IsGuest) Log::Warning("Another game is open, and has {}. What happens in this one is not kept.", folder);
+    if (hold->IsGuest) Log::Warning("Another game is open in {}. What happens in this one is not kept.", folder);
 }
 
 std::optional<std::string> Load(std::string_view name) {
