@@ -1,12 +1,14 @@
 // When the hooks of components run.
 #include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
+#include "engine/base/Peer.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Injection.h"
 #include "engine/scene/SceneBuilder.h"
 #include "engine/scene/StageInside.h"
 
 #include <algorithm>
+#include <map>
 
 namespace engine {
 
@@ -28,9 +30,14 @@ void SortByOrder(std::vector<Component*>& components) {
 
 }  // namespace
 
+// What fails in the same way in every frame is said once.
 void ReportFailedHook(const Component& component, std::string_view hook) {
+    static PerPeer<std::map<std::pair<int, std::string>, std::string>> reported;  // the last one of each component and hook
     const auto report = [&](std::string_view why) {
-        Log::Error("{}: {}.{} failed: {}", component.Name(), component.Type().Name, hook, why);
+        std::string line = fmt::format("{}: {}.{} failed: {}", component.Name(), component.Type().Name, hook, why);
+        std::string& last = (*reported)[{component.InstanceId(), std::string(hook)}];
+        if (line != last) Log::Error("{}", line);
+        last = std::move(line);
     };
     try {
         throw;
