@@ -18,8 +18,9 @@ struct QuitRequest;
 
 namespace city {
 
-// Shows a scene without playing it, and lets a person change and save it. It needs a stage that edits, lives in a scene of
-// its own, and goes on with each frame of the stage. Rooms add to it by describing their fields, and with EDIT_ACTION.
+// Shows a scene or a template without playing it, and lets a person change and save it. It needs a stage that edits, lives in
+// a scene of its own, and goes on with each frame of the stage. Rooms add to it by describing their fields, and with
+// EDIT_ACTION.
 class EditingView : public Component {
 public:
     // A scene that has no file begins empty. Its builders do not run, so it is saved as it was written.
@@ -41,6 +42,8 @@ public:
     const Vec3& PickedPoint() const { return pickedPoint_; }  // where the click fell
     // The next click in the view hands over its object, instead of picking it.
     void AskForObject(std::function<void(SceneObject&)> take);
+    // The panel lists these instead of the scene, until one is clicked or something is picked.
+    void AskForOne(std::string question, std::vector<std::string> options, std::function<void(const std::string&)> take);
 
     // Changes the scene. The work's log lines are also shown in the view.
     void Edit(const std::function<void()>& work);
@@ -69,6 +72,7 @@ private:
     void Load();
     Scene* LoadWithoutBuilding(const std::function<Scene*()>& load);
     void Report(const std::function<void()>& work);
+    bool Write(const std::string& path) const;
     void Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
@@ -80,6 +84,7 @@ private:
 
     Scene* edited_ = nullptr;
     std::string path_, replaces_;
+    bool isTemplate_ = false;
     std::optional<RoadTools> tools_;
     std::optional<EditCamera> camera_;
     std::optional<Toolbar> toolbar_;

@@ -8,6 +8,7 @@
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
 #include "city/transport/TrafficRoute.h"
+#include "city/vehicles/VehicleAuthoring.h"
 #include "engine/base/Log.h"
 #include "engine/base/Screen.h"
 #include "engine/entities/Query.h"
@@ -268,6 +269,23 @@ TEST_F(Editing, ASceneWithABuilderIsSavedAsItWasWritten) {
     ASSERT_TRUE(view->Save("Mine/Other"));
     EXPECT_FALSE(view->Save("Mine/City"));
     EXPECT_TRUE(view->Save("Mine/City"));
+}
+
+TEST_F(Editing, ACarTakesTheTuningOfAnotherOne) {
+    // What is kept must not land in the game's own folder.
+    const fs::path city = Assets::Root() + "/City", original = fs::canonical(city);
+    fs::remove(city);
+    fs::create_directory(city);
+    for (const auto& entry : fs::directory_iterator(original)) fs::create_symlink(entry, city / entry.path().filename());
+
+    Open("City/Cars/Saloon");
+    Do("click \"Saloon\"\nwait 0.05\nclick \"Vehicle authoring\"");
+    Set("Stiffness (N/m)", "31");
+    Do("click \"Keep the tuning\"");
+    stage.reset();
+    Open("City/Cars/Van");
+    Do("click \"Van\"\nwait 0.05\nclick \"Vehicle authoring\"\nwait 0.05\nclick \"Take a tuning\"\nclick \"Saloon\"");
+    EXPECT_EQ(stage->FindFirst<VehicleAuthoring>()->Stiffness, 31);
 }
 
 }  // namespace

@@ -21,6 +21,8 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/OnScreen.h"
 
+#include <fstream>
+
 namespace city {
 
 COMPONENT(EditingView) {}
@@ -86,13 +88,14 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     view.Load();
     view.tools_.emplace(view.Edited(), view.Owner());
     view.tools_->OnNodeSelected.Add([&view](PedestrianNode& node) { view.Pick(&node); });
-    LookAtAll(*view.camera_, view.Edited());
+    if (view.isTemplate_) view.camera_->LookAt(Zero, 15);
+    else LookAtAll(*view.camera_, view.Edited());
 
     TightenTheme();
     ui::ScreenBuilder screen(view.Owner());
     view.toolbar_.emplace(view, screen);
     view.inspector_.emplace(view, screen);
-    view.Say(Scenes::HasFile(path) ? "" : "This scene is new.");
+    view.Say(Scenes::HasFile(path) || view.isTemplate_ ? "" : "This scene is new.");
     view.UpdatePanels();
     std::ranges::find(DebugLayers(), "handles", &DebugLayer::Name)->IsOn = true;
     Application::Current().OnQuitAsked.Add(&view, [&view](QuitRequest& request) { view.AskToQuit(request); });
@@ -101,8 +104,17 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
 
 void EditingView::Load() {
     Stage& stage = GetStage();
-    edited_ = Scenes::HasFile(path_) ? LoadWithoutBuilding([&] { return stage.LoadScene(path_); })
-                                     : &stage.CreateScene(path_.substr(path_.rfind('/') + 1));
+    const std::string name = path_.substr(path_.rfind('/') + 1);
+    std::ifstream model(fmt::format("{}/{}.template", Assets::Root(), path_));
+    isTemplate_ = !Scenes::HasFile(path_) && model;
+    if (isTemplate_) {
+        const std::string text((std::istreambuf_iterator(model)), {});
+        edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, text, name); });
+    } else if (Scenes::HasFile(path_)) {
+        edited_ = LoadWithoutBuilding([&] { return stage.LoadScene(path_); });
+    } else {
+        edited_ = &stage.CreateScene(name);
+    }
     if (!edited_) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path_));
     stage.SetActiveScene(*edited_);
 }
@@ -184,7 +196,7 @@ bool EditingView::Save(const std::string& path) {
     bool isSaved = false;
     Report([&] {
         tools_->Footpaths().ClearTempNode();
-        isSaved = GetStage().SaveScene(*edited_, path);
+        isSaved = Write(path);
         for (const Ref<SettingsAsset>& asset : changedAssets_) {
             if (isSaved && asset && !asset->Path().empty()) isSaved = Assets::Save(*asset, asset->Path());
         }
@@ -196,6 +208,13 @@ bool EditingView::Save(const std::string& path) {
     changedAssets_.clear();
     savedRevision_ = revision_;
     return true;
+}
+
+bool EditingView::Write(const std::string& path) const {
+    if (!isTemplate_) return GetStage().SaveScene(*edited_, path);
+    if (edited_->Roots().size() == 1) return Assets::SaveTemplate(*edited_->Roots().front(), path);
+    Log::Warning("A template is one object with all others below it. Put the others there first.");
+    return false;
 }
 
 void EditingView::Say(std::string text) { toolbar_->Say(std::move(text), /*about=*/nullptr); }
@@ -226,6 +245,11 @@ void EditingView::Pick(Object* target) {
 void EditingView::AskForObject(std::function<void(SceneObject&)> take) {
     takeObject_ = std::move(take);
     Say("Click on what it shall refer to.");
+}
+
+void EditingView::AskForOne(std::string question, std::vector<std::string> options,
+                            std::function<void(const std::string&)> take) {
+    inspector_->Offer({std::move(question), std::move(options), std::move(take)});
 }
 
 void EditingView::Update() {

@@ -71,6 +71,7 @@ void Inspector::Update() {
     typed_.clear();
     while (body_.Object().ChildCount() > 0) DestroyNow(body_.Object().Children().back());
     if (std::exchange(shown_, view_.Picked()) != view_.Picked()) {
+        offered_.reset();
         flipped_.clear();
         body_.Get<ui::ScrollView>().SetPosition(1);
     }
@@ -83,7 +84,28 @@ void Inspector::OnClick(ui::Button& button, std::function<void()> work) {
 
 // Objects and components.
 
+void Inspector::Offer(Offering offering) {
+    offered_ = std::move(offering);
+    Refresh();
+}
+
+void Inspector::AddOffering() {
+    body_.Heading(offered_->Question);
+    for (const std::string& option : offered_->Options) {
+        OnClick(body_.ListRow(option).Get<ui::Button>(), [this, option] {
+            const Offering taken = *std::exchange(offered_, std::nullopt);
+            Refresh();
+            taken.Take(option);
+        });
+    }
+    OnClick(body_.Button("Cancel"), [this] {
+        offered_.reset();
+        Refresh();
+    });
+}
+
 void Inspector::Build() {
+    if (offered_) return AddOffering();
     if (view_.Picked()) return AddObject(ObjectOf(*view_.Picked()));
     body_.Heading("Objects");
     AddLinks(view_.Edited().Roots());

@@ -16,8 +16,15 @@ class Inspector {
 public:
     Inspector(EditingView& view, ui::ScreenBuilder& screen);
 
+    struct Offering {
+        std::string Question;
+        std::vector<std::string> Options;
+        std::function<void(const std::string&)> Take;
+    };
+
     void Refresh() { isStale_ = true; }
-    void TakeTypedValues();  // of the fields that the keyboard has left
+    void Offer(Offering offering);  // until something is picked
+    void TakeTypedValues();         // of the fields that the keyboard has left
     void Update();
 
 private:
@@ -36,6 +43,7 @@ private:
     };
 
     void Build();
+    void AddOffering();
     void AddObject(SceneObject& object);
     void AddPlace(Object& picked);
     void AddComponent(Component& component, bool isPicked);
@@ -56,6 +64,7 @@ private:
     Ref<Object> shown_;
     std::set<std::string> flipped_;  // folds that are not as they begin
     std::vector<Typed> typed_;
+    std::optional<Offering> offered_;
     bool isStale_ = true;
 };
 
