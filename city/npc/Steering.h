@@ -1,8 +1,10 @@
 #pragma once
 
-#include "city/City.h"
-#include "engine/base/Maths.h"
+#include "city/pedestrians/Configs.h"
+#include "city/vehicles/CarHashMap.h"
 
+// How characters get past cars. They know them by the ground that they cover: in the hybrid world, and without physics, cars
+// are no bodies that an entity could bump into.
 namespace city {
 
 // For InputComponent. Zero when the point lies under the feet.
@@ -10,5 +12,13 @@ inline Vec2 InputTowards(const Vec3& from, const Vec3& point) {
     const Vec3 way = NormalizedSafe(Flat(point - from));
     return {way.x, way.z};
 }
+// The same for somebody in whose way cars may stand: towards the next corner of the first one.
+Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius);
+
+// The place itself, or the nearest one beside the car that covers it.
+Vec3 BesideCars(const CarGrid& cars, const Vec3& place, float radius);
+
+// What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away.
+Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds);
 
 }  // namespace city

@@ -3,7 +3,7 @@
 #include "city/ground/FootprintGrid.h"
 #include "city/pedestrians/Components.h"
 #include "city/pedestrians/PedestrianFigures.h"
-#include "city/pedestrians/cars/CarFootprint.h"
+#include "city/vehicles/CarFootprint.h"
 #include "city/vehicles/CarHashMap.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"

@@ -3,6 +3,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Health.h"
 #include "city/npc/Locomotion.h"
+#include "city/npc/Steering.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -10,14 +11,18 @@ namespace city {
 // Moves the bodies of characters: those of players and those that choose their own way.
 struct NpcControllerSystem : System {
     LiveBodies<const InputComponent, const NpcStateComponent, const NpcCombatStateComponent, LocalTransform, BodyVelocity,
-               AnimatorMovementComponent, Maybe<VelocityComponent>, Maybe<const AliveTag>, On<NpcTag>>
+               AnimatorMovementComponent, const CircleColliderComponent, Maybe<VelocityComponent>, Maybe<const AliveTag>,
+               On<NpcTag>>
         bodies_{Required};
+    Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
         const float seconds = Time().Delta;
-        bodies_.Parallel([seconds](const InputComponent& input, const NpcStateComponent& state,
-                                   const NpcCombatStateComponent& combat, LocalTransform& at, BodyVelocity& velocity,
-                                   AnimatorMovementComponent& gait, VelocityComponent* known, const AliveTag* isAlive) {
+        const CarGrid& cars = *cars_->Cars;
+        bodies_.Parallel([&, seconds](const InputComponent& input, const NpcStateComponent& state,
+                                      const NpcCombatStateComponent& combat, LocalTransform& at, BodyVelocity& velocity,
+                                      AnimatorMovementComponent& gait, const CircleColliderComponent& collider,
+                                      VelocityComponent* known, const AliveTag* isAlive) {
             if (!state.IsGrounded) {
                 velocity.Linear = AirborneVelocity(velocity.Linear, state.IsLanded);
             } else {
@@ -29,7 +34,8 @@ struct NpcControllerSystem : System {
                                                   .Seconds = seconds},
                                                  gait);
                 if (step.Rotation) at.Rotation = *step.Rotation;
-                velocity = {.Linear = step.Velocity};
+                // Its velocity is set anew in each step, with which it would push any car along.
+                velocity = {.Linear = SlideAlongCars(cars, at.Position, collider.Radius, step.Velocity, seconds)};
             }
             if (known) known->Value = velocity.Linear;
         });

@@ -2,6 +2,7 @@
 #include "city/npc/Controls.h"
 #include "city/npc/Locomotion.h"
 #include "city/npc/NpcBehaviour.h"
+#include "city/npc/Steering.h"
 #include "engine/entities/World.h"
 #include "engine/physics/ScenePhysics.h"
 #include "engine/physics/WalkingCapsule.h"
@@ -39,9 +40,17 @@ void NpcMotionBehaviour::OnStep() {
                                           .Seconds = seconds},
                                          gait_);
         if (step.Rotation) Owner().SetRotation(*step.Rotation);
-        way += step.Velocity * seconds;
+        way += PastCars(step.Velocity, seconds) * seconds;
     }
     characterController_->Move(way);
+}
+
+// Its capsule only meets cars that are scene objects.
+Vec3 NpcMotionBehaviour::PastCars(const Vec3& velocity, float seconds) const {
+    const World* world = World::FindDefault();
+    const auto* cars = world ? world->Entities().TrySingle<CarHashMap>() : nullptr;
+    if (!cars) return velocity;
+    return SlideAlongCars(*cars->Cars, Owner().Position(), characterController_->Radius(), velocity, seconds);
 }
 
 void NpcMotionBehaviour::OnFrame() {

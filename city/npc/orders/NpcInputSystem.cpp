@@ -35,18 +35,20 @@ Move NextMove(const NpcTargetComponent& target, const NavAgentComponent& agent, 
 
 // Lets characters without a player obey their targets. They stand while they shoot.
 struct NpcInputSystem : System {
-    Query<const LocalToWorld, const NpcTargetComponent, const NavAgentSteeringComponent, InputComponent, NpcNavAgentComponent,
-          NavAgentComponent, Touch<UpdateNavTargetTag>, On<AliveTag>, Absent<NpcCustomDestinationComponent>,
-          Absent<NpcShouldEnterCarTag>>
+    Query<const LocalToWorld, const CircleColliderComponent, const NpcTargetComponent, const NavAgentSteeringComponent,
+          InputComponent, NpcNavAgentComponent, NavAgentComponent, Touch<UpdateNavTargetTag>, On<AliveTag>,
+          Absent<NpcCustomDestinationComponent>, Absent<NpcShouldEnterCarTag>>
         characters_{Required};
     Setting<NavAgentConfigReference> config_;
+    Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
         constexpr float Range = 6;
         const auto now = static_cast<float>(Time().Elapsed);
-        characters_.Parallel([&](const LocalToWorld& at, const NpcTargetComponent& target,
-                                 const NavAgentSteeringComponent& steering, InputComponent& input,
-                                 NpcNavAgentComponent& approach, NavAgentComponent& agent, Touch<UpdateNavTargetTag> request) {
+        characters_.Parallel([&](const LocalToWorld& at, const CircleColliderComponent& collider,
+                                 const NpcTargetComponent& target, const NavAgentSteeringComponent& steering,
+                                 InputComponent& input, NpcNavAgentComponent& approach, NavAgentComponent& agent,
+                                 Touch<UpdateNavTargetTag> request) {
             switch (NextMove(target, agent, steering, approach.PathCalculated == 1, now, config_->UpdateFrequency)) {
                 case Move::Stand:
                     input.MovingInput = {};
@@ -60,7 +62,8 @@ struct NpcInputSystem : System {
                 case Move::GoOn:
                     break;
                 case Move::Follow:
-                    input.MovingInput = InputTowards(at.Position, steering.SteeringTargetValue);
+                    input.MovingInput =
+                        InputRoundCars(*cars_->Cars, *config_, at.Position, steering.SteeringTargetValue, collider.Radius);
                     break;
             }
             const bool shoots = target.HasShootingTarget && target.ShootingTargetDistance < Range;

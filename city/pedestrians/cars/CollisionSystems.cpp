@@ -2,7 +2,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/pedestrians/Components.h"
-#include "city/pedestrians/cars/CarFootprint.h"
+#include "city/vehicles/CarFootprint.h"
 #include "city/vehicles/CarHashMap.h"
 #include "engine/entities/System.h"
 #include "engine/physics/PhysicsWorld.h"

@@ -1,6 +1,7 @@
-#include "city/pedestrians/cars/LocalAvoidance.h"
+#include "city/pedestrians/LocalAvoidance.h"
 
 #include "city/ground/Outline.h"
+#include "city/vehicles/CarFootprint.h"
 
 namespace city::LocalAvoidance {
 
@@ -30,6 +31,24 @@ std::optional<Extent> GetOverlappedBounds(const CarGrid& cars, const CarHashEnti
 }
 
 }  // namespace
+
+const CarHashEntityComponent* FindBlockingCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from,
+                                              const Vec3& to, float radius) {
+    constexpr float Margin = 0.01f;
+    const Vec3 way = Flat(to - from);
+    const CarHashEntityComponent* nearest = nullptr;
+    float nearestSQ = config.MaxDistanceToObstacleSQ;
+    cars.Near(from, std::sqrt(nearestSQ), [&](const CarHashEntityComponent& car) {
+        const Vec3 toCar = Flat(car.Position - from);
+        if (LengthSquared(toCar) >= nearestSQ || Dot(way, toCar) < 0 ||
+            std::abs(car.Position.y - from.y) > config.MaxHeightDiff ||
+            LengthSquared(car.Velocity) > config.MaxObstacleSpeed * config.MaxObstacleSpeed)
+            return false;
+        if (ObstacleSquare(car, radius + Margin).FindCrossing(from, to)) nearest = &car, nearestSQ = LengthSquared(toCar);
+        return false;
+    });
+    return nearest;
+}
 
 ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, float radius,
                        const ObstacleAvoidanceSettingsData& settings) {

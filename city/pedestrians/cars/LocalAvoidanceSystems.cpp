@@ -1,8 +1,8 @@
 // A way round a car is made, followed and ended.
 #include "city/core/Groups.h"
-#include "city/pedestrians/cars/CarFootprint.h"
-#include "city/pedestrians/cars/LocalAvoidance.h"
+#include "city/pedestrians/LocalAvoidance.h"
 #include "city/pedestrians/walking/NextNode.h"
+#include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
 
 namespace city {

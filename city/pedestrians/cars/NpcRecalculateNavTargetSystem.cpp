@@ -1,32 +1,12 @@
 #include "city/core/Groups.h"
 #include "city/core/Turns.h"
-#include "city/pedestrians/Configs.h"
-#include "city/pedestrians/cars/CarFootprint.h"
-#include "city/vehicles/CarHashMap.h"
+#include "city/pedestrians/LocalAvoidance.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
 namespace city {
 
 namespace {
-
-// The nearest car ahead that somebody of this radius would touch on a straight way. Null: there is none.
-Entity FindBlockingCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& to, float radius) {
-    constexpr float Margin = 0.01f;
-    const Vec3 way = Flat(to - from);
-    Entity nearest;
-    float nearestSQ = config.MaxDistanceToObstacleSQ;
-    cars.Near(from, std::sqrt(nearestSQ), [&](const CarHashEntityComponent& car) {
-        const Vec3 toCar = Flat(car.Position - from);
-        if (LengthSquared(toCar) >= nearestSQ || Dot(way, toCar) < 0 ||
-            std::abs(car.Position.y - from.y) > config.MaxHeightDiff ||
-            LengthSquared(car.Velocity) > config.MaxObstacleSpeed * config.MaxObstacleSpeed)
-            return false;
-        if (ObstacleSquare(car, radius + Margin).FindCrossing(from, to)) nearest = car.Entity, nearestSQ = LengthSquared(toCar);
-        return false;
-    });
-    return nearest;
-}
 
 // A node with a reach of its own is reached that far before its point. So nobody walks round a bus to get to its near door.
 Vec3 EndOfWay(const Vec3& from, const DestinationComponent& destination) {
@@ -64,10 +44,10 @@ struct NpcRecalculateNavTargetSystem : System {
             const Vec3 target = onPath        ? steering.SteeringTargetValue
                                 : destination ? EndOfWay(at.Position, *destination)
                                               : agent->PathEndPosition;
-            const Entity car = FindBlockingCar(cars, *config_, at.Position, target, collider.Radius);
-            if (!car || (onPath && car == agent->ObstacleEntity && !isDue)) return;
+            const auto* car = LocalAvoidance::FindBlockingCar(cars, *config_, at.Position, target, collider.Radius);
+            if (!car || (onPath && car->Entity == agent->ObstacleEntity && !isDue)) return;
 
-            agent.Edit().ObstacleEntity = car;
+            agent.Edit().ObstacleEntity = car->Entity;
             if (destination) agent.Edit().PathEndPosition = destination->Value;
             request.Switch(true);
         });

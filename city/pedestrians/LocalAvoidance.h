@@ -7,6 +7,10 @@
 // The way round a car, without a navigation mesh.
 namespace city::LocalAvoidance {
 
+// The nearest car ahead that somebody of this radius would touch on a straight way. Null: there is none.
+const CarHashEntityComponent* FindBlockingCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from,
+                                              const Vec3& to, float radius);
+
 // What somebody of this radius keeps outside of: the car, or one box around it and its close neighbours.
 ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, float radius,
                        const ObstacleAvoidanceSettingsData& settings);
