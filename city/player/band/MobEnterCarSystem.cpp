@@ -2,7 +2,6 @@
 
 #include "city/core/Groups.h"
 #include "city/npc/CarSlots.h"
-#include "city/npc/Steering.h"
 
 namespace city {
 
@@ -28,39 +27,43 @@ void MobEnterCarSystem::Initialize(PlayerActorTracker& playerTargetHandler) {
 
 void MobEnterCarSystem::OnUpdate() {
     if (players_.Count() != 1) return;
+    const SceneObject* actor = playerTargetHandler_ ? playerTargetHandler_->Actor() : nullptr;
+    ICarSlots* seats = actor ? actor->Get<ICarSlots>() : nullptr;
+    if (seats) Seat(*seats);
+    if (!seats || !seats->HasSlots()) return SetFree();
     Walk(Commands(CommandPoint::BeginSimulation), players_.Single());
-    Seat();
 }
 
 void MobEnterCarSystem::Walk(CommandBuffer& commands, Entity car) {
     const LocalToWorld place = Entities().Get<LocalToWorld>(car);
     const auto* bounds = Entities().TryGet<BoundsComponent>(car);
     const float width = bounds ? bounds->Size.x : 0;
-    walking_.Each([&](Entity member, const LocalToWorld& at, InputComponent& input, NavAgentComponent& agent,
-                      const NavAgentSteeringComponent& steering) {
+    walking_.Each([&](Entity member, const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,
+                      NavAgentComponent& agent, const NavAgentSteeringComponent& steering) {
+        input = {};  // who was shooting has other things to do
         const Vec3 position = Flat(at.Position), target = GetCarTargetPosition(place, width, position);
-        if (Distance(position, target) <= DistanceToEnterCar) {
-            input.MovingInput = {};  // who finds no seat stays there
-            return commands.Add<NpcEnterCarTag>(member);
-        }
-        input.MovingInput = InputTowards(position, target);
+        if (Distance(position, target) <= DistanceToEnterCar) return commands.Add<NpcEnterCarTag>(member);
         if (DistanceSquared(agent.PathEndPosition, target) >= NewPathFromSQ) {
             agent.PathEndPosition = target;
             commands.Switch<UpdateNavTargetTag>(member, true);
         }
-        if (steering.HasSteeringTarget()) input.MovingInput = InputTowards(position, steering.SteeringTargetValue);
+        const Vec3 next = steering.HasSteeringTarget() ? steering.SteeringTargetValue : target;
+        input.MovingInput = InputRoundCars(*cars_->Cars, *config_, position, next, collider.Radius);
     });
 }
 
-// Who finds no seat is offered one again in each frame.
-void MobEnterCarSystem::Seat() {
-    SceneObject* actor = playerTargetHandler_ ? playerTargetHandler_->Actor() : nullptr;
-    ICarSlots* seats = actor ? actor->Get<ICarSlots>() : nullptr;
-    if (!seats) return;
+void MobEnterCarSystem::Seat(ICarSlots& seats) {
     for (const Entity member : waiting_.Snapshot()) {
         SceneObject* object = Entities().Get<SceneObjectLink>(member).Object.Get();
         if (const auto* character = object ? object->Get<INpcIDProvider>() : nullptr)
-            seats->EnterCar(character->ID(), object, /*driver=*/false);
+            seats.EnterCar(character->ID(), object, /*driver=*/false);
+    }
+}
+
+void MobEnterCarSystem::SetFree() {
+    for (const Entity member : called_.Snapshot()) {
+        Entities().Remove<NpcShouldEnterCarTag>(member);
+        Entities().Remove<NpcEnterCarTag>(member);
     }
 }
 

@@ -3,7 +3,8 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
-#include "city/pedestrians/Components.h"
+#include "city/npc/Seats.h"
+#include "city/npc/Steering.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerActor.h"
 #include "engine/entities/System.h"
@@ -12,7 +13,7 @@
 
 namespace city {
 
-// Walks the band to the car that the player has got into, and seats it.
+// Walks the band to the car that the player has got into, and seats it. Those for whom there is no seat follow on foot.
 class MobEnterCarSystem : public System {
 public:
     void Initialize(PlayerActorTracker& playerTargetHandler);
@@ -21,15 +22,18 @@ public:
 
 private:
     void Walk(CommandBuffer& commands, Entity car);
-    void Seat();
+    void Seat(ICarSlots& seats);
+    void SetFree();
 
     Query<On<PlayerTag>, const LocalToWorld> players_;
     Query<Present<PlayerMobNpcComponent>, Any<NpcShouldEnterCarTag, NpcEnterCarTag>> called_{Required};
-    Query<const LocalToWorld, InputComponent, NavAgentComponent, const NavAgentSteeringComponent,
+    Query<const LocalToWorld, const CircleColliderComponent, InputComponent, NavAgentComponent, const NavAgentSteeringComponent,
           On<NpcShouldEnterCarTag, AliveTag, PlayerMobNpcComponent>, NotOn<UpdateNavTargetTag>, Absent<NpcEnterCarTag>,
           Absent<NpcCustomDestinationComponent>>
         walking_;
     Query<On<NpcEnterCarTag, PlayerMobNpcComponent, SceneObjectLink>> waiting_;
+    Singleton<CarHashMap> cars_;
+    Setting<NavAgentConfigReference> config_;
     Ref<PlayerActorTracker> playerTargetHandler_;
 };
 

@@ -1,6 +1,8 @@
+#include "city/core/Components.h"
 #include "city/core/Groups.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
+#include "city/npc/Steering.h"
 #include "city/player/Components.h"
 #include "city/player/band/Formation.h"
 #include "engine/entities/System.h"
@@ -10,49 +12,54 @@ namespace city {
 
 namespace {
 
-constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the player
-constexpr float PlayerStays = 0.2f;                         // who moves less far is not followed
+constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the leader
+constexpr float LeaderStays = 0.2f;                         // who moves less far is not followed
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
 
 }  // namespace
 
-Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const Vec3& player, float now, uint32_t seed) {
+Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const BandLeader& leader, float now, uint32_t seed) {
     float distance = (NearestPlace + FarthestPlace) / 2, offset = 0;
     if (now > member.NextUnlockTime) {
         member.NextUnlockTime = now + SecondsBetweenDraws;
-        member.PreviousPlayerPosition = player;
+        member.PreviousPlayerPosition = leader.Position;
         RandomGenerator random(seed);
         random.NextUInt();
         distance = random.NextFloat(NearestPlace, FarthestPlace);
         offset = random.NextFloat(-AngleSpread, AngleSpread);
     }
-    Vec3 towardsPlayer = Normalized(player - Flat(position));
-    if (towardsPlayer == Zero) towardsPlayer = Forward;
+    Vec3 towardsLeader = Normalized(leader.Position - Flat(position));
+    if (towardsLeader == Zero) towardsLeader = Forward;
     const float turn = static_cast<float>(member.SideIndex) * AngleBetweenPlaces + offset;
-    return player - AngleAxis(turn * RadiansToDegrees, Up) * towardsPlayer * distance;
+    return leader.Position - AngleAxis(turn * RadiansToDegrees, Up) * towardsLeader * (distance + leader.Radius);
 }
 
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
-    Query<On<PlayerTag, PlayerNpcComponent>, const LocalToWorld> players_{Required};  // on foot, in both worlds
+    Query<On<PlayerTag>, const LocalToWorld> players_{Required};  // in both worlds
     Query<const CrossHairComponent, const LocalToWorld> crossHairs_;
-    Query<const LocalTransform, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>> band_{Required};
+    Query<const LocalTransform, const CircleColliderComponent, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>>
+        band_{Required};
+    Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
         if (players_.Count() != 1 || crossHairs_.IsEmpty()) return;
         const Entity player = players_.Single();
-        const Vec3 playerAt = Entities().Get<LocalToWorld>(player).Position;
+        const auto* car = Entities().TryGet<const BoundsComponent>(player);
+        const BandLeader leader{Entities().Get<LocalToWorld>(player).Position, car ? Length(Flat(car->Size)) / 2 : 0};
         const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
         const bool shoots = input && input->ShootInput != Zero;
         const Vec3 aim = Entities().Get<LocalToWorld>(crossHairs_.Snapshot().front()).Position;
         const float now = static_cast<float>(Time().Elapsed);
         const uint32_t seed = SharedRandom().NextUInt();
-        band_.Each([&](const LocalTransform& at, NpcTargetComponent& target, PlayerMobNpcComponent& member) {
-            target.HasMovementTarget = Distance(member.PreviousPlayerPosition, playerAt) > PlayerStays ||
-                                       Distance(Flat(at.Position), playerAt) > FarthestPlace;
+        band_.Each([&](const LocalTransform& at, const CircleColliderComponent& collider, NpcTargetComponent& target,
+                       PlayerMobNpcComponent& member) {
+            target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
+                                       Distance(Flat(at.Position), leader.Position) > FarthestPlace + leader.Radius;
             if (target.HasMovementTarget) {
-                target.MovementTargetPosition = FormationPoint(member, at.Position, playerAt, now, seed);
+                target.MovementTargetPosition =
+                    BesideCars(*cars_->Cars, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
                 target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
             }
             target.ShootingTargetPosition = aim;

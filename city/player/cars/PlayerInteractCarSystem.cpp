@@ -104,7 +104,7 @@ void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     RecallBand();
 }
 
-// Also of who stands at the car already and found no seat.
+// Also of who stands at the car already.
 void PlayerInteractCarSystem::RecallBand() {
     for (const Entity member : band_.Snapshot()) {
         Entities().Edit<PlayerMobNpcComponent>(member).TargetCarEntity = {};

@@ -38,6 +38,7 @@ struct NpcInputSystem;
 struct NpcRaycastGroundSystem;
 struct PlayerCarSceneSyncVelocitySystem;
 struct PlayerInitSoundSystem;
+struct PlayerMobCatchUpSystem;
 struct PlayerMobTargetSystem;
 struct PlayerSoundFootstepsSystem;
 struct PlayerTargetSystem;
@@ -67,6 +68,7 @@ constexpr Row playerSystems[] = {
     Row::When<CarIgnitionStateSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
     Row::When<PlayerTargetSystem>(IsBuiltIn),
     Row::When<PlayerMobTargetSystem>(IsBuiltIn),
+    Row::When<PlayerMobCatchUpSystem>(IsBuiltIn),
     Row::When<CrossHairScaleSystem>(IsBuiltIn),
     Row::When<NpcAnimatorGroundSystem>(IsBuiltIn),
     Row::When<NpcControllerSystem>(IsBuiltIn),

@@ -1,0 +1,79 @@
+#include "city/core/Components.h"
+#include "city/core/Groups.h"
+#include "city/core/Trackers.h"
+#include "city/npc/Components.h"
+#include "city/pedestrians/Components.h"
+#include "city/player/Components.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+#include "engine/navigation/Navigation.h"
+#include "engine/physics/Components.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+namespace {
+
+constexpr float LostFrom = 45;  // metres: farther away nobody finds the way any more
+constexpr float Standing = 3;   // m/s: of a leader whom somebody on foot can reach
+
+bool IsSeen(const Vec3& feet) {
+    constexpr float Border = 0.1f, HeadHeight = 1.8f;  // shares of the screen, metres
+    const SceneCamera* camera = SceneCamera::Main(Stage::Current());
+    const auto isOnScreen = [&](const Vec3& point) {
+        const Vec3 at = camera->ToViewport(point);
+        return at.z > 0 && std::max(std::abs(at.x - 0.5f), std::abs(at.y - 0.5f)) < 0.5f + Border;
+    };
+    return camera && (isOnScreen(feet) || isOnScreen(feet + Up * HeadHeight));
+}
+
+// Near the leader but out of the picture, on the side from which somebody comes if possible.
+std::optional<Vec3> FindPlaceOutOfSight(const Vec3& leader, const Vec3& comer) {
+    constexpr float Nearest = 20, Farthest = 50, Step = 10, Reach = 6;  // metres
+    constexpr float Turns[] = {0, 45, -45, 90, -90, 135, -135, 180};
+    const NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
+    const Vec3 way = NormalizedSafe(Flat(comer - leader));
+    for (float distance = Nearest; distance <= Farthest; distance += Step)
+        for (const float turn : Turns) {
+            const auto place = Navigation::NearestPoint(leader + AngleAxis(turn, Up) * way * distance, Reach, offTheRoad);
+            if (place && !IsSeen(*place)) return place;
+        }
+    return std::nullopt;
+}
+
+}  // namespace
+
+// Who has lost the player comes round a corner once that stands still, such as those who found no seat in the car.
+struct PlayerMobCatchUpSystem : System {
+    Query<On<PlayerTag>, const LocalToWorld, Maybe<const VelocityComponent>> leaders_{Required};
+    Query<LocalTransform, LocalToWorld, BodyVelocity, NavAgentComponent, NavAgentSteeringComponent,
+          On<AliveTag, PlayerMobNpcComponent>, Absent<NpcCustomDestinationComponent>, Absent<NpcShouldEnterCarTag>>
+        band_{Required};
+    double nextLook_ = 0;
+
+    void OnUpdate() override {
+        constexpr double SecondsBetweenLooks = 1;
+        if (Time().Elapsed < nextLook_ || leaders_.Count() != 1) return;
+        nextLook_ = Time().Elapsed + SecondsBetweenLooks;
+        leaders_.Each([&](const LocalToWorld& leader, const VelocityComponent* velocity) {
+            if (!velocity || Length(velocity->Value) < Standing) BringBackTo(leader.Position);
+        });
+    }
+
+    void BringBackTo(const Vec3& leader) {
+        band_.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
+                       NavAgentSteeringComponent& steering) {
+            if (Distance(at.Position, leader) < LostFrom || IsSeen(at.Position)) return;
+            const std::optional<Vec3> place = FindPlaceOutOfSight(leader, at.Position);
+            if (!place) return;
+            at.Position = shown.Position = *place;
+            velocity = {};
+            steering = {};
+            agent = {.LastUpdateTimestamp = std::numeric_limits<float>::lowest()};  // it plans at once
+        });
+    }
+};
+SYSTEM(PlayerMobCatchUpSystem).In<LateSimulationGroup>();
+
+}  // namespace city
