@@ -54,6 +54,8 @@ public:
     static void InitializeStatic(const GeneralSettingDataCore& settings);
     // The physics of entities runs only where it is simulated.
     static void SwitchPhysics(PhysicsSimulationType type, bool pellowSimulation);
+    // For characters and the player's car. Traffic may do without bodies, but these go nowhere without theirs.
+    static void KeepPhysicsOn();
 };
 
 // Applies the settings of the whole simulation, and gives them to the components of its scene that ask for them.

@@ -227,7 +227,8 @@ void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& setti
 void TrafficInitializer::InitCustomVehicleSystems() { VehiclePhysics::CreateSystems(); }
 
 void TrafficInitializer::Initialize() {
-    if (!generalSettings_ || !generalSettings_->hasTraffic) return SwitchSceneSync(false);
+    if (!generalSettings_) return SwitchSceneSync(false);
+    if (!generalSettings_->hasTraffic) return SwitchSceneSync(!generalSettings_->PellowSimulation());  // for the player's car
     CreateSystems(*generalSettings_);
     InitHulls(GetStage(), *generalSettings_);
     InitSound();

@@ -77,6 +77,12 @@ void CitySettingsCoreInitializer::SwitchPhysics(PhysicsSimulationType type, bool
     DefaultWorldUtils::SwitchActiveManagedSystem<PhysicsPhase>(pellowSimulation && type != PhysicsSimulationType::NoPhysics);
 }
 
+void CitySettingsCoreInitializer::KeepPhysicsOn() {
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    DefaultWorldUtils::SwitchActiveManagedSystem<PhysicsPhase>(true);
+    if (entities.HasSingle<PhysicsStep>()) entities.EditSingle<PhysicsStep>().Simulation = PhysicsStep::Kind::Simulated;
+}
+
 void CitySettingsSimulationInitializer::Initialize() {
     if (!settings) {
         Log::Error("CitySettingsSimulationInitializer {}. No settings are assigned", Name());

@@ -1,15 +1,14 @@
 #include "city/npc/NpcEntityFactories.h"
 
+#include "city/core/CitySettingsInitializer.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Health.h"
 #include "city/pedestrians/Components.h"
 #include "city/utility/EnumMembers.h"
 #include "engine/base/Log.h"
-#include "engine/entities/Phases.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
-#include "engine/physics/PhysicsStep.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -72,13 +71,6 @@ void SetUp(EntityManager& entities, Entity body, SceneObject& character, NpcEnti
     }
 }
 
-// Cars may do without physics, but nobody walks without it.
-void SwitchPhysicsOn(World& world) {
-    world.SwitchSystem<PhysicsPhase>(true);
-    if (world.Entities().HasSingle<PhysicsStep>())
-        world.Entities().EditSingle<PhysicsStep>().Simulation = PhysicsStep::Kind::Simulated;
-}
-
 }  // namespace
 
 Entity NpcEntityFactory::Spawn(NpcEntityShapeType shapeType, SceneObject& character, const Vec3& spawnPosition,
@@ -90,7 +82,7 @@ Entity NpcEntityFactory::Spawn(NpcEntityShapeType shapeType, SceneObject& charac
                    character.Name(), EnumExtension::GetName(shapeType));
         return {};
     }
-    SwitchPhysicsOn(*world);
+    CitySettingsCoreInitializer::KeepPhysicsOn();
     EntityManager& entities = world->Entities();
     const Entity body = entities.Copy(pattern);
     entities.Set(body, LocalTransform{spawnPosition, spawnRotation});

@@ -1,4 +1,5 @@
 // The cars that the player can take, in every city with a player.
+#include "city/core/CitySettingsInitializer.h"
 #include "city/core/SystemTable.h"
 #include "city/npc/CarSeatPlan.h"
 #include "city/player/CitySettingsInitializer.h"
@@ -14,6 +15,7 @@
 #include "city/player/start/StartPlace.h"
 #include "city/run/CityBuilder.h"
 #include "city/vehicles/CarSoundAuthorings.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -38,6 +40,10 @@ public:
         using namespace DefaultWorldUtils;
         playerCarPool_->Initialize();
         if (!settings_->PlayerSelected()) return;
+        if (settings_->PellowSimulation()) {  // its wheels drive, whatever moves the traffic
+            VehiclePhysics::CreateSystems();
+            CitySettingsCoreInitializer::KeepPhysicsOn();
+        }
         if (settings_->BuiltInInteraction()) {
             CreateAndAddSystemUnmanaged<PlayerGetAvailableCarForEnterSystem>();
             CreateAndAddSystemManaged<PlayerInteractCarSystem>()->Initialize(*playerInteractCarService_, *carConverter_);

@@ -291,6 +291,38 @@ TEST(PlayerCars, AreFollowedByWhoFindsNoSeat) {
     }
 }
 
+TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
+    const std::function<void(GeneralSettingData&)> edits[] = {
+        [](auto& settings) { settings.hasTraffic = false; },
+        [](auto& settings) { settings.physicsSimulationType = PhysicsSimulationType::NoPhysics; }};
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene})
+        for (const auto& edit : edits) {
+            PlayerSession::Forget();
+            Thief thief(world, [&](CityPlan& plan) {
+                plan.Cars = 0;
+                edit(dynamic_cast<GeneralSettingData&>(*plan.settings));
+                Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+            });
+            const Vec3 start = thief.Actor()->Position();
+            thief.Drive(3, 0);
+            EXPECT_GT(Distance(thief.Actor()->Position(), start), 8);
+        }
+}
+
+TEST(TrafficCars, StopForThePlayerWhereThereAreNoPedestrians) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
+        settings.hasPedestrian = false;
+        settings.bulletCollisionType = BulletCollisionType::Raycast;
+    });
+    thief.PutAt(thief.City.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->Position());
+    for (int second = 0; second < 20; ++second) {
+        thief.City.Run(1);
+        EXPECT_FALSE(IsInACar(thief.Entities(), thief.Actor()->Position()));
+    }
+}
+
 // The band gets out on both sides, and half of it has to go round the car.
 TEST(PlayerCars, StayWherePeopleWalkAroundThem) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
