@@ -384,7 +384,8 @@ struct NpcHashEntityComponent {
     Vec3 Position{0, 0, 0};
     city::FactionType FactionType = FactionType::All;
     float ColliderRadius = 0;
-    bool IsObstacle = false;  // to cars
+    bool IsObstacle = false;   // to cars
+    bool IsCharacter = false;  // a player, an officer: no pedestrian
     // Where they are going, so that drivers can yield in time.
     Vec3 Velocity{0, 0, 0};
     float SecondsToAim = 0;

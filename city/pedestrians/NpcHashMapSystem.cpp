@@ -14,6 +14,15 @@ static void NoteWay(NpcHashEntityComponent& person, const Vec3& aim, float speed
     person.Velocity = way / person.SecondsToAim;
 }
 
+// A character may turn at any moment.
+static void NoteRun(NpcHashEntityComponent& person, const Vec3& velocity) {
+    constexpr float SecondsToTurn = 1;
+    person.Velocity = Flat(velocity);
+    person.SecondsToAim = SecondsToTurn;
+}
+
+static bool IsCharacter(NpcType type) { return type == NpcType::Player || type == NpcType::Npc; }
+
 // At a corner of a way round a car, people turn where no driver expects it.
 static void NoteDetour(NpcHashEntityComponent& person, const Vec3& corner, const Vec3& destination, float speed) {
     constexpr float SecondsBeforeCorner = 2, Leeway = 1.2f;
@@ -26,7 +35,7 @@ static void NoteDetour(NpcHashEntityComponent& person, const Vec3& corner, const
 struct NpcHashMapSystem : System {
     Query<const NpcTypeComponent, const LocalTransform, Maybe<const StateComponent>, Maybe<const CircleColliderComponent>,
           Maybe<const FactionTypeComponent>, Maybe<const PedestrianMovementSettings>, Maybe<const DestinationComponent>,
-          Maybe<const NavAgentSteeringComponent>, Maybe<const AntistuckDestinationComponent>>
+          Maybe<const NavAgentSteeringComponent>, Maybe<const AntistuckDestinationComponent>, Maybe<const VelocityComponent>>
         people_;
     Setting<NpcCommonConfigReference> config_;
     MaybeSetting<TrafficNpcObstacleConfigReference> braking_;
@@ -44,13 +53,16 @@ struct NpcHashMapSystem : System {
         people_.Parallel([&](Step at, const NpcTypeComponent& npc, const LocalTransform& place, const StateComponent* state,
                              const CircleColliderComponent* collider, const FactionTypeComponent* faction,
                              const PedestrianMovementSettings* movement, const DestinationComponent* destination,
-                             const NavAgentSteeringComponent* steering, const AntistuckDestinationComponent* stepsAway) {
+                             const NavAgentSteeringComponent* steering, const AntistuckDestinationComponent* stepsAway,
+                             const VelocityComponent* velocity) {
             keys_[at.Index] = HashMapHelper::GetHashMapPosition(Flat(place.Position), HashMapHelper::DEFAULT_CELL_RADIUS);
             found_[at.Index] = {.Entity = at.Self,
                                 .Position = place.Position,
                                 .FactionType = faction ? faction->Value : FactionType::All,
                                 .ColliderRadius = collider ? collider->Radius : 0,
-                                .IsObstacle = IsObstacle(npc.Type, state)};
+                                .IsObstacle = IsObstacle(npc.Type, state),
+                                .IsCharacter = IsCharacter(npc.Type)};
+            if (velocity) NoteRun(found_[at.Index], velocity->Value);
             if (!movement || !destination || !steering) return;
             const float speed = movement->CurrentMovementSpeed;
             if (stepsAway) NoteWay(found_[at.Index], stepsAway->Destination, speed);
@@ -61,7 +73,7 @@ struct NpcHashMapSystem : System {
     }
 
     bool IsObstacle(NpcType type, const StateComponent* state) const {
-        if (!braking_ || type == NpcType::Player || type == NpcType::Npc) return true;
+        if (!braking_ || IsCharacter(type)) return true;
         return state && HasAny(state->ActionState, static_cast<ActionState>(braking_->ObstacleActionStates));
     }
 };

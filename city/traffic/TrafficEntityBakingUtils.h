@@ -12,6 +12,9 @@ void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType 
 // a body or springs that it took away do not come back.
 void Bake(EntityManager& entities, Entity car);
 
+// Whether cars find those on foot, which need not be pedestrians: wherever people are filed by place, unless casts find them.
+bool LooksForPeople(const EntityManager& entities);
+
 // Lets it be dented, burn and explode, as the settings allow.
 void FitDamage(EntityManager& entities, Entity car);
 

@@ -5,6 +5,7 @@
 #include "city/graph/Configs.h"
 #include "city/sound/Configs.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/TrafficEntityBakingUtils.h"
 #include "city/traffic/hulls/TrafficInitializeHybridHullSystem.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
@@ -62,6 +63,7 @@ struct TrafficIdleAtParkingNodeSystem;
 struct EnterParkingCarSystem;
 struct TrafficEnableCustomMovementStateSystem;
 struct TrafficDisableCustomMovementStateSystem;
+struct NpcHashMapSystem;
 struct TrafficNpcCalculateObstacleSystem;
 struct TrafficEnableRaycastSystem;
 struct TrafficRaycastObstacleSystem;
@@ -100,6 +102,7 @@ struct TrafficChoice {
     // Of whatever type: a template may have another than the rest of traffic, or no body.
     bool HasBodies() const { return Settings.PellowPhysics(); }
     bool ParksBodies() const { return HasBodies() && Settings.CullPhysics() && Common.CullPhysics; }
+    bool LooksForPeople() const { return TrafficEntityBakingUtils::LooksForPeople(DefaultWorldUtils::EntityManager()); }
     bool HullsDrive() const { return Common.EntityType == EntityType::HybridEntityScenePhysics; }
 };
 
@@ -149,7 +152,8 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficEnableCustomMovementStateSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
     Row::When<TrafficDisableCustomMovementStateSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
 
-    Row::When<TrafficNpcCalculateObstacleSystem>([](auto& on) { return on.Common.DetectNpcMode == DetectNpcMode::Calculate; }),
+    Row::When<NpcHashMapSystem>([](auto& on) { return on.LooksForPeople(); }, /*ignoreDuplicate=*/true),
+    Row::When<TrafficNpcCalculateObstacleSystem>([](auto& on) { return on.LooksForPeople(); }),
     Row::When<TrafficEnableRaycastSystem>([](auto& on) { return on.Common.HasRaycast(); }),
     Row::When<TrafficRaycastObstacleSystem>([](auto& on) { return on.Common.HasRaycast() && on.Settings.PellowSimulation(); }),
     Row::When<TrafficSceneRaycastObstacleSystem>(

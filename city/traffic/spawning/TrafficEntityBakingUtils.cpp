@@ -103,11 +103,10 @@ void FitWheels(EntityManager& entities, Entity car) {
 // What a car needs to look beyond its paths, and to notice that it is stuck. A wagon needs none of it.
 void FitSenses(EntityManager& entities, Entity car, bool drives) {
     const TrafficCommonSettingsConfigBlob& common = *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference;
-    const auto* people = entities.TrySingle<PedestrianGeneralSettingsReference>();
-    const bool casts = drives && common.HasRaycast(), hasPeople = people && people->Config->HasPedestrian;
+    const bool casts = drives && common.HasRaycast();
     Choose<TrafficRaycastObstacleComponent, TrafficRaycastTag>(entities, car, casts);
     if (casts) entities.Switch<TrafficRaycastTag>(car, false);
-    Choose<TrafficNpcObstacleComponent>(entities, car, drives && hasPeople && common.DetectNpcMode == DetectNpcMode::Calculate);
+    Choose<TrafficNpcObstacleComponent>(entities, car, drives && LooksForPeople(entities));
     Choose<TrafficSceneStuckInfoComponent>(entities, car, drives && common.EntityType == EntityType::HybridEntityScenePhysics);
 }
 
@@ -133,6 +132,12 @@ void AddTrafficComponents(EntityManager& entities, Entity car, TrafficGroupType 
     AddSwitchedOff<TrafficIdleTag, TrafficAchievedTag, TrafficSwitchTargetNodeRequestTag, TrafficNextTrafficNodeRequestTag,
                    TrafficEnteringTriggerNodeTag, TrafficEnteredTriggerNodeTag, TrafficBackwardMovementTag,
                    TrafficCustomMovementTag>(entities, car);
+}
+
+bool LooksForPeople(const EntityManager& entities) {
+    const auto* people = entities.TrySingle<NpcCommonConfigReference>();
+    const auto* common = entities.TrySingle<TrafficCommonSettingsConfigBlobReference>();
+    return people && people->Config->HashEnabled && common && common->Reference->DetectNpcMode == DetectNpcMode::Calculate;
 }
 
 void FitDamage(EntityManager& entities, Entity car) {

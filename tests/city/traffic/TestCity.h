@@ -2,6 +2,7 @@
 
 #include "city/core/GeneralSettings.h"
 #include "city/graph/Configs.h"
+#include "city/pedestrians/Configs.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficEntityBakingUtils.h"
 #include "city/traffic/TrafficFigures.h"
@@ -46,6 +47,7 @@ public:
         Config<TrafficAvoidanceConfigReference>(TrafficAvoidanceConfig());
         Config<TrafficAntistuckConfigReference>(TrafficAntistuckConfig());
         Config<TrafficRoadConfigReference>(TrafficRoadConfig());
+        Config<NpcCommonConfigReference>(NpcCommonConfig());
         Config<TrafficNpcObstacleConfigReference>(TrafficNpcObstacleConfig());
         Config<RaycastConfigReference>(RaycastConfig());
         Config<TrafficCollisionConfigReference>(TrafficCollisionConfig());
