@@ -27,6 +27,17 @@ Vec3 RandomPointAround(const Vec3& middle) {
     return middle + AngleAxis(SharedRandom().NextFloat(0, 360), Up) * Forward * distance;
 }
 
+Vec3 FindFreePlace(const Vec3& middle, std::span<const Vec3> taken) {
+    constexpr float Apart = 0.8f;  // metres
+    constexpr int MostDraws = 50;
+    const auto isTaken = [&](const Vec3& place) {
+        return std::ranges::any_of(taken, [&](const Vec3& other) { return Distance(place, other) < Apart; });
+    };
+    Vec3 place = RandomPointAround(middle);
+    for (int draw = 1; draw < MostDraws && isTaken(place); ++draw) place = RandomPointAround(middle);
+    return place;
+}
+
 void Announce(PlayerInteractCarState state) {
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     if (entities.HasSingle<PlayerInteractCarStateComponent>())
@@ -84,13 +95,14 @@ SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car) {
 
 SceneObject* DefaultPlayerCitySpawner::SpawnBand(const Vec3& around) {
     SceneObject* player = nullptr;
+    std::vector<Vec3> taken;
     int index = 0;
     for (CharacterSessionData& character : playerSession_.CurrentSessionData().TotalCharaterData) {
         const bool isPlayer = index == 0;
         const int localSpawnIndex = isPlayer ? -1 : index;
         ++index;
         INpcFactory* factory = isPlayer ? playerNpcFactory_ : playerMobNpcFactory_;
-        const Vec3 place = RandomPointAround(around);
+        const Vec3 place = taken.emplace_back(FindFreePlace(around, taken));
         SceneObject* object = factory ? factory->Get(character.NpcId, place, Identity) : nullptr;
         auto* npc = object ? object->Get<NpcBehaviourBase>() : nullptr;
         if (!npc) continue;
