@@ -12,6 +12,7 @@ namespace city {
 struct NpcHashMapSystem;
 struct PedestrianStateSystem;
 struct PedestrianMovementSystem;
+struct PersonalSpaceSystem;
 struct ReachDestinationSystem;
 struct ProcessDefaultNodeSystem;
 struct DefaultReachProccesingSystem;
@@ -99,6 +100,7 @@ constexpr Row pedestrianSystems[] = {
     Row::When<NpcHashMapSystem>([](auto& on) { return on.Hash; }, /*ignoreDuplicate=*/true),
     Row::Always<PedestrianStateSystem>(),
     Row::Always<PedestrianMovementSystem>(),
+    Row::When<PersonalSpaceSystem>([](auto& on) { return on.Hash; }),
     Row::Always<ReachDestinationSystem>(),
     Row::Always<ProcessDefaultNodeSystem>(),
     Row::Always<IdleSystem>(),

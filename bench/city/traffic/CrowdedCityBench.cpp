@@ -1,4 +1,6 @@
+#include "city/core/CullComponents.h"
 #include "city/core/DamageEvents.h"
+#include "city/core/HashMapHelper.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianFigures.h"
 #include "city/pedestrians/PedestrianInteractUtils.h"
@@ -98,7 +100,7 @@ public:
             shots_.Pass(Entities());
             Frame();
             NoteFears(frame / 60);
-            if (frame % 60 == 0) NoteSeats(frame / 60);
+            if (frame % 60 == 0) NoteSeats(frame / 60), NoteTouches();
             fewest = std::min(fewest, everybody.Count());
             TellMishaps(frame / 60);
         }
@@ -113,6 +115,7 @@ public:
                                {"still running", stillRunning_},
                                {"lost seats", static_cast<double>(lostSeats_.size())},
                                {"dead", static_cast<double>(dead_.size())},
+                               {"% touch", 100.0 * touches_ / std::max(looks_, 1)},
                                {"run over", people_.RunOver},
                                {"in houses", people_.InHouses}});
     }
@@ -153,6 +156,20 @@ private:
             });
     }
 
+    // Who is seen with their shoulders in somebody else's. Who sits or talks is meant to be near.
+    void NoteTouches() {
+        constexpr float ShoulderWidth = 0.45f;
+        const auto& everybody = *Entities().Single<NpcHashMap>().NpcMultiHashMap;
+        Query<const LocalTransform, On<PedestrianMovementSettings, InViewOfCameraTag>, Absent<CustomMovementTag>>(Entities())
+            .Each([&](Entity person, const LocalTransform& at) {
+                const int cell = HashMapHelper::GetHashMapPosition(Flat(at.Position), HashMapHelper::DEFAULT_CELL_RADIUS);
+                ++looks_;
+                touches_ += std::ranges::any_of(everybody[cell], [&](const NpcHashEntityComponent& other) {
+                    return other.Entity != person && Distance(other.Position, at.Position) < ShoulderWidth;
+                });
+            });
+    }
+
     void TellMishaps(int second) {
         const TrafficFigures cars = std::exchange(cars_, Entities().Single<TrafficFigures>());
         const PedestrianFigures people = std::exchange(people_, Entities().Single<PedestrianFigures>());
@@ -173,7 +190,7 @@ private:
     Shots shots_;
     std::map<Entity, bool> running_;
     std::set<Entity> late_, dead_, lostSeats_;
-    int frights_ = 0, stillRunning_ = 0;
+    int frights_ = 0, stillRunning_ = 0, looks_ = 0, touches_ = 0;
 };
 
 void AnHourWithPeople(benchmark::State& state) {

@@ -1,3 +1,4 @@
+#include "city/core/CullComponents.h"
 #include "city/core/HashMapHelper.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/states/StateMachine.h"
@@ -50,6 +51,32 @@ TEST(Walking, PeopleLingerForTheNodesTimeOrNotAtAll) {
         EXPECT_EQ(street.State(street.Walker) == Idle, hasTimes);
         EXPECT_TRUE(street.RunUntil(6, [&] { return street.Position(street.Walker).x > 8; }));
     }
+}
+
+// On a pavement 3 m wide, on which a player stands, too.
+TEST(Walking, PeoplePassEachOtherAndWhoeverStandsInTheirWay) {
+    TestStreet street;
+    const Entity west = street.Node({0, 0, 0}), east = street.Node({20, 0, 0});
+    street.Join(west, east);
+    for (const Entity end : {west, east}) {
+        NodeSettingsComponent& area = street.Entities.Edit<NodeSettingsComponent>(end);
+        area.HasMovementRandomOffset = true;
+        area.MaxPathWidth = 1.5f;
+    }
+    const Entity player =
+        street.Entities.Create(LocalTransform{{14, 0, 0}}, NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
+    const Entity one = street.Person(west, east), other = street.Person(east, west);
+    for (const Entity person : {one, other}) street.Entities.Switch<InViewOfCameraTag>(person, true);
+    float nearest = INFINITY;
+    street.RunUntil(15, [&] {
+        for (const auto& [a, b] : {std::pair(one, other), {one, player}, {other, player}})
+            nearest = std::min(nearest, Distance(street.Position(a), street.Position(b)));
+        EXPECT_LT(std::abs(street.Position(one).z), 1.5f);
+        return street.Position(one).x > 18.5f;
+    });
+    EXPECT_GT(street.Position(one).x, 18.5f);
+    EXPECT_LT(street.Position(other).x, 3);
+    EXPECT_GT(nearest, 0.5f);
 }
 
 TEST(Walking, AHouseTakesPeopleIn) {

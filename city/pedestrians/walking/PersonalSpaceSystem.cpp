@@ -1,0 +1,158 @@
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/core/HashMapHelper.h"
+#include "city/pedestrians/Components.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+namespace {
+
+using People = KeyedLists<NpcHashEntityComponent>;
+
+constexpr float Foresight = 1.5f;  // seconds for which people see each other coming
+constexpr float Reach = 4;         // metres from which they do
+
+struct Walker {
+    Entity Self;
+    Vec3 Position, Right, Velocity;
+    float Radius;
+};
+
+// What others ask of a walker.
+struct Yielding {
+    Vec3 Apart{0, 0, 0};  // metres: it is too near
+    float Aside = 0;      // m/s to the right, or they would meet
+
+    bool IsNeeded() const { return Aside != 0 || Apart != Zero; }
+};
+
+// A pedestrian leaves half of it to the other one. A player or an officer looks after nobody.
+float ShareOf(const NpcHashEntityComponent& other) { return other.IsCharacter ? 1 : 0.5f; }
+
+void KeepApart(const Walker& walker, const NpcHashEntityComponent& other, const Vec3& way, Yielding& yielding) {
+    const float space = walker.Radius + other.ColliderRadius, distance = Length(way);
+    if (distance >= space) return;
+    const Vec3 away = distance > 0 ? way / -distance : walker.Self < other.Entity ? Right : -Right;
+    yielding.Apart += away * ((space - distance) * ShareOf(other));
+}
+
+// At the moment when the two will be nearest. Who would meet face to face passes on the right.
+void PassBy(const Walker& walker, const NpcHashEntityComponent& other, const Vec3& way, Yielding& yielding) {
+    constexpr float FaceToFace = 0.05f, Soonest = 0.3f;
+    const Vec3 approach = walker.Velocity - other.Velocity;
+    const float speedSQ = LengthSquared(approach), seconds = speedSQ > 0 ? Dot(way, approach) / speedSQ : 0;
+    if (seconds <= 0 || seconds > Foresight || Dot(way, walker.Velocity) <= 0) return;
+    const Vec3 nearest = way - approach * seconds;
+    const float missing = walker.Radius + other.ColliderRadius - Length(nearest), side = Dot(nearest, walker.Right);
+    if (missing > 0)
+        yielding.Aside += (side > FaceToFace ? -1.0f : 1.0f) * missing * ShareOf(other) / std::max(seconds, Soonest);
+}
+
+Yielding YieldTo(const People& people, const Walker& walker) {
+    constexpr float SameFloor = 1.5f;
+    Yielding yielding;
+    const Int3 first = CellOf(Flat(walker.Position) - Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
+    const Int3 last = CellOf(Flat(walker.Position) + Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
+    for (int z = first.z; z <= last.z; ++z)
+        for (int x = first.x; x <= last.x; ++x)
+            for (const NpcHashEntityComponent& other : people[CellKey({x, 0, z})]) {
+                const Vec3 way = other.Position - walker.Position;
+                if (LengthSquared(Flat(way)) > Reach * Reach || std::abs(way.y) > SameFloor || other.Entity == walker.Self)
+                    continue;
+                KeepApart(walker, other, Flat(way), yielding);
+                PassBy(walker, other, Flat(way), yielding);
+            }
+    return yielding;
+}
+
+// The strip between two nodes in which people walk: beside it there may be a wall, or the road.
+class Strip {
+public:
+    Strip(const EntityManager& entities, const DestinationComponent& leg) {
+        const auto *from = entities.TryGet<const LocalToWorld>(leg.PreviuosDestinationNode),
+                   *to = entities.TryGet<const LocalToWorld>(leg.DestinationNode);
+        if (!from || !to) return;
+        start_ = Flat(from->Position);
+        const Vec3 way = Flat(to->Position) - start_;
+        length_ = Length(way);
+        ahead_ = NormalizedSafe(way);
+        startWidth_ = WidthAt(entities, leg.PreviuosDestinationNode);
+        endWidth_ = WidthAt(entities, leg.DestinationNode);
+    }
+
+    const Vec3& Ahead() const { return ahead_; }
+    // What is left of a step when it may not lead out of the strip, or farther out.
+    Vec3 Limit(const Vec3& position, const Vec3& step) const {
+        if (length_ == 0) return Zero;
+        const Vec3 right{ahead_.z, 0, -ahead_.x}, offset = Flat(position) - start_;
+        const float width = Lerp(startWidth_, endWidth_, std::clamp(Dot(offset, ahead_) / length_, 0.0f, 1.0f));
+        const float aside = Dot(offset, right), wanted = Dot(step, right);
+        const float most = std::max(width - aside, 0.0f), least = std::min(-width - aside, 0.0f);
+        return step + right * (std::clamp(wanted, least, most) - wanted);
+    }
+
+private:
+    static float WidthAt(const EntityManager& entities, Entity node) {
+        const auto* settings = entities.TryGet<const NodeSettingsComponent>(node);
+        return settings && settings->HasMovementRandomOffset ? settings->MaxPathWidth : 0;
+    }
+
+    Vec3 start_{0, 0, 0}, ahead_{0, 0, 0};
+    float length_ = 0, startWidth_ = 0, endWidth_ = 0;  // to each side
+};
+
+Vec3 Capped(const Vec3& way, float length) { return LengthSquared(way) > length * length ? Normalized(way) * length : way; }
+
+}  // namespace
+
+// People in view keep a shoulder's width: they pass each other, and step away from who stands too near.
+struct PersonalSpaceSystem : System {
+    Query<LocalTransform, const PedestrianMovementSettings, const CircleColliderComponent, const DestinationComponent,
+          const NavAgentSteeringComponent, On<AliveTag, InViewOfCameraTag>, NotOn<HasCollisionTag>, Absent<CustomMovementTag>,
+          Absent<CustomLocomotionTag>>
+        people_{Required};
+    Singleton<NpcHashMap> everybody_;
+
+    void OnUpdate() override {
+        const People& everybody = *everybody_->NpcMultiHashMap;
+        const float seconds = Time().Delta;
+        people_.Parallel([&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
+                             const CircleColliderComponent& collider, const DestinationComponent& leg,
+                             const NavAgentSteeringComponent& steering) {
+            const float speed = movement.CurrentMovementSpeed;
+            const Yielding yielding =
+                YieldTo(everybody, {person, at.Position, at.Right(), at.Forward() * speed, collider.Radius});
+            if (!yielding.IsNeeded()) return;
+            const Strip strip(Entities(), leg);
+            StepApart(strip, yielding.Apart, speed, seconds, at);
+            // On the way round a car one goes straight for the corner.
+            if (speed > 0 && !steering.HasSteeringTarget()) TurnAside(strip, yielding.Aside, movement, seconds, at);
+        });
+    }
+
+    // Who stands only steps aside: before a kerb there is the road. Who walks gets on, however many are in the way.
+    static void StepApart(const Strip& strip, Vec3 way, float speed, float seconds, LocalTransform& at) {
+        constexpr float Rate = 4, Fastest = 1.5f;  // the share of the way that a second makes; m/s
+        constexpr float MostBack = 0.5f;           // of the speed
+        if (speed <= 0) way -= strip.Ahead() * Dot(way, strip.Ahead());
+        Vec3 velocity = Capped(way * Rate, Fastest);
+        const Vec3 forward = at.Forward();
+        velocity += forward * std::max(-MostBack * speed - Dot(velocity, forward), 0.0f);
+        at.Position += strip.Limit(at.Position, velocity * seconds);
+    }
+
+    // They walk where they face, and turn back towards their aim by themselves.
+    static void TurnAside(const Strip& strip, float aside, const PedestrianMovementSettings& movement, float seconds,
+                          LocalTransform& at) {
+        constexpr float MostAside = 0.5f;  // of the speed
+        const float share = std::clamp(aside / movement.CurrentMovementSpeed, -MostAside, MostAside);
+        const Vec3 step = at.Right() * share;
+        if (Dot(strip.Limit(at.Position, step), step) < LengthSquared(step) / 2) return;  // there is no room on that side
+        at.Rotation = AngleAxis(share * movement.RotationSpeed * seconds * RadiansToDegrees, Up) * at.Rotation;
+    }
+};
+SYSTEM(PersonalSpaceSystem).In<EarlyJobGroup>();
+
+}  // namespace city
