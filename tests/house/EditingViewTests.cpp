@@ -7,6 +7,8 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
+#include "city/transport/Components.h"
+#include "city/transport/TrafficAreaAuthoring.h"
 #include "city/transport/TrafficRoute.h"
 #include "city/vehicles/VehicleAuthoring.h"
 #include "engine/base/Log.h"
@@ -73,6 +75,21 @@ struct Editing : testing::Test {
         zoomTo(1000);
         Do(fmt::format("mouse {}\nmouse down Middle\nmouse 580 380\nmouse up Middle", At(point)));
         zoomTo(height);
+    }
+
+    // Around a corner of the small city, between two new arms of its junctions.
+    RoadSegmentCreator& DrawStreet() {
+        Open("Scenes/SmallCity");
+        Show({100, 0, 100}, 480);
+        for (const Vec3& junction : {Vec3(0, 0, 124), Vec3(124, 0, 0)}) {
+            Click(junction);
+            Do("click \"Add an arm\"");
+        }
+        Do("click \"Draw a street\"");
+        for (const Vec2 point : {Vec2(0, 136), {40, 215}, {170, 215}, {215, 170}, {215, 40}, {136, 0}})
+            Click({point.x, 0, point.y});
+        Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
+        return Picked<RoadSegmentCreator>();
     }
 
     template <typename T>
@@ -167,17 +184,7 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
 }
 
 TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
-    Open("Scenes/SmallCity");
-    Show({100, 0, 100}, 480);
-    for (const Vec3& junction : {Vec3(0, 0, 124), Vec3(124, 0, 0)}) {
-        Click(junction);
-        Do("click \"Add an arm\"");
-    }
-    Do("click \"Draw a street\"");
-    for (const Vec2 point : {Vec2(0, 136), {40, 215}, {170, 215}, {215, 170}, {215, 40}, {136, 0}})
-        Click({point.x, 0, point.y});
-    Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
-
+    DrawStreet();
     Show({150, 0, 150}, 300);
     Click({80, 0, 213});
     Do("click \"Line from here\"\npress Return");
@@ -208,6 +215,31 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
         waiting.Each([&](const TrafficDestinationComponent& way) { served.insert(way.CurrentNode); });
     }
     EXPECT_EQ(served.size(), 2u);
+}
+
+TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
+    const RoadSegmentCreator& street = DrawStreet();
+    Show({105, 0, 205}, 70);
+    Click({90, 0, 213});
+    Do("click \"Park across here\"");
+    Set("Place count", "6");
+    Set("Parking place spacing offset (m)", "1.3");
+    Do("click \"Create the line\"\nwait 0.05\nclick \"Make a car park\"");
+    const auto& area = Picked<TrafficAreaAuthoring>();
+    Click(street.Owner().Get<ParkingLineBuilder>()->lineDatas[0].LineData[2]->Owner().Position());
+    Do("click \"Edit the line\"\nwait 0.05\nclick \"Create the line\"");
+    for (const Ref<TrafficNode>& place : street.Owner().Get<ParkingLineBuilder>()->lineDatas[0].LineData)
+        EXPECT_TRUE(area.HasNode(*place));
+    Do("click \"Car park: leave\"\nwait 0.05\nclick \"Car park: inside\"");
+    EXPECT_EQ(area.TryToGetNodes(TrafficAreaNodeType::Default).size(), 6u);
+    ASSERT_TRUE(view->Save("Mine/Town"));
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/Town", .Cars = 40});
+    ASSERT_TRUE(city.Start());
+    Query<On<TrafficMovingToExitTag>> leaving(city.Entities());
+    for (int seconds = 0; seconds < 600 && leaving.Snapshot().empty(); ++seconds) city.Run(1, 0.05f);
+    EXPECT_FALSE(leaving.Snapshot().empty());
 }
 
 TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {

@@ -1,5 +1,6 @@
 #include "city/editor/roads/Handles.h"
 
+#include "city/editor/transport/CarParks.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNodeCreator.h"
@@ -203,7 +204,9 @@ void DrawRoadHandles(DrawList& list, RoadTools& tools, Object* picked, const Edi
         for (const Ref<Path>& path : line->routes)
             if (path) DrawPath(list, camera, *path, theme.accent, 3);
     }
-    if (const auto* area = picked ? ObjectOf(*picked).Get<TrafficAreaAuthoring>() : nullptr) DrawRoles(list, camera, *area);
+    const auto* node = dynamic_cast<const TrafficNode*>(picked);
+    const auto* area = node ? CarParkNear(*node) : picked ? ObjectOf(*picked).Get<TrafficAreaAuthoring>() : nullptr;
+    if (area) DrawRoles(list, camera, *area);
     if (const Path* line = picked ? LineOf(*picked) : nullptr) DrawPath(list, camera, *line, theme.accent, 2);
     if (const auto* path = dynamic_cast<const Path*>(picked)) DrawPath(list, camera, *path, theme.accent, 3);
 

@@ -28,16 +28,6 @@ Area* AreaOf(const TrafficNode& node) {
     return nullptr;
 }
 
-// That of the node, or else the nearest one.
-Area* AreaNear(const TrafficNode& node) {
-    constexpr float Reach = 200;
-    if (Area* own = AreaOf(node)) return own;
-    const auto distanceTo = [&](const Area* area) { return Distance(area->Owner().Position(), node.Owner().Position()); };
-    const std::vector<Area*> areas = node.GetStage().FindAll<Area>();
-    const auto nearest = std::ranges::min_element(areas, {}, distanceTo);
-    return nearest != areas.end() && distanceTo(*nearest) < Reach ? *nearest : nullptr;
-}
-
 bool CanBeCarPark(const TrafficNode& place) {
     const ParkingLineData* line = LineOf(place);
     return line && line->SourcePath && line->SourcePath->connectedTrafficNode && !AreaOf(place);
@@ -59,12 +49,12 @@ void MakeCarPark(TrafficNode& place) {
 
 template <TrafficAreaNodeType Role>
 void GiveRole(TrafficNode& node) {
-    AreaNear(node)->AddNode(node, Role);
+    CarParkNear(node)->AddNode(node, Role);
 }
 
 template <TrafficAreaNodeType Role>
 bool CanGetRole(const TrafficNode& node) {
-    const Area* area = AreaNear(node);
+    const Area* area = CarParkNear(node);
     return area && !std::ranges::count(area->TryToGetNodes(Role), &node, &Ref<TrafficNode>::Get);
 }
 
@@ -74,9 +64,18 @@ EDIT_ACTION(TrafficNode, "Car park: queue", GiveRole<TrafficAreaNodeType::Queue>
 EDIT_ACTION(TrafficNode, "Car park: leave", GiveRole<TrafficAreaNodeType::Exit>, CanGetRole<TrafficAreaNodeType::Exit>);
 EDIT_ACTION(TrafficNode, "Car park: inside", GiveRole<TrafficAreaNodeType::Default>, CanGetRole<TrafficAreaNodeType::Default>);
 EDIT_ACTION(
-    TrafficNode, "Car park: no part of it", [](TrafficNode& node) { AreaOf(node)->RemoveNode(node); }, AreaOf);
+    TrafficNode, "Car park: no role", [](TrafficNode& node) { AreaOf(node)->RemoveNode(node); }, AreaOf);
 
 }  // namespace
+
+TrafficAreaAuthoring* CarParkNear(const TrafficNode& node) {
+    constexpr float Reach = 200;
+    if (Area* own = AreaOf(node)) return own;
+    const auto distanceTo = [&](const Area* area) { return Distance(area->Owner().Position(), node.Owner().Position()); };
+    const std::vector<Area*> areas = node.GetStage().FindAll<Area>();
+    const auto nearest = std::ranges::min_element(areas, {}, distanceTo);
+    return nearest != areas.end() && distanceTo(*nearest) < Reach ? *nearest : nullptr;
+}
 
 void RefillCarParks(const ParkingLineData& line) {
     const TrafficNode* start = line.SourcePath ? line.SourcePath->sourceTrafficNode.Get() : nullptr;
