@@ -7,11 +7,11 @@
 #include "city/traffic/ConfigAuthorings.h"
 #include "city/traffic/TrafficCarPool.h"
 #include "city/traffic/TrafficSpawnUtils.h"
+#include "city/transport/StreetFittings.h"
 #include "city/transport/TrafficPublicAuthorings.h"
 #include "city/transport/TrafficRoute.h"
 #include "city/transport/TransportInitializer.h"
 #include "city/transport/layout/Railway.h"
-#include "city/transport/layout/StreetFittings.h"
 #include "engine/render/MeshRenderer.h"
 
 namespace city {

@@ -3,8 +3,8 @@
 #include "city/editor/transport/CarParks.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/transport/StreetFittings.h"
 #include "city/transport/TrafficAreaAuthoring.h"
-#include "city/transport/layout/StreetFittings.h"
 #include "engine/scene/EditAction.h"
 #include "engine/scene/Stage.h"
 

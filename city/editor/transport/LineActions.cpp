@@ -2,7 +2,7 @@
 #include "city/editor/EditingView.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
-#include "city/transport/layout/StreetFittings.h"
+#include "city/transport/StreetFittings.h"
 #include "engine/base/Log.h"
 #include "engine/scene/EditAction.h"
 #include "engine/scene/Stage.h"

@@ -1,4 +1,4 @@
-#include "city/transport/layout/StreetFittings.h"
+#include "city/transport/StreetFittings.h"
 
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/ParkingLineBuilder.h"
