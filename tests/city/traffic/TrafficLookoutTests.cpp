@@ -1,4 +1,3 @@
-#include "city/core/HashMapHelper.h"
 #include "city/pedestrians/Components.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/driving/TrafficHorn.h"
@@ -9,15 +8,16 @@
 namespace city {
 namespace {
 
-// People who stand still, as the one record by which cars find them.
+// People who stand still. Those who are no obstacle are pedestrians without a state.
 struct Bystanders {
-    KeyedLists<NpcHashEntityComponent> map;
+    EntityManager& Entities;
+    std::vector<Entity> People;
 
-    explicit Bystanders(EntityManager& entities) { entities.Create(NpcHashMap{.NpcMultiHashMap = &map}); }
+    explicit Bystanders(EntityManager& entities) : Entities(entities) {}
     void StandAt(const std::vector<Vec3>& places, bool isObstacle = true) {
-        std::vector<int> keys;
-        for (const Vec3& place : places) keys.push_back(HashMapHelper::GetHashMapPosition(Flat(place), 10));
-        map.File(keys, [&](int i) { return NpcHashEntityComponent{.Position = places[i], .IsObstacle = isObstacle}; });
+        for (const Entity person : std::exchange(People, {})) Entities.Destroy(person);
+        const NpcTypeComponent type{isObstacle ? NpcType::Player : NpcType::Pedestrian};
+        for (const Vec3& place : places) People.push_back(Entities.Create(type, LocalTransform{place}));
     }
 };
 
