@@ -54,8 +54,8 @@ public:
     bool forceMobileInput = false;  // the mouse then works the controls on the screen
 
     static constexpr bool IsMobilePlatform() { return false; }  // there is no build for phones
-    bool IsMobile() const { return IsMobilePlatform() || forceMobileInput; }
-    IInputSettings& GetInputSettings();  // always the same object, with the present values
+    bool IsMobile() const;                                      // or it was started from a touch screen
+    IInputSettings& GetInputSettings();                         // always the same object, with the present values
 
 private:
     InputSettings inputSettings_{false, false};

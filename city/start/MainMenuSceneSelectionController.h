@@ -16,8 +16,9 @@ class MainMenuToolbarView;
 // never into content. It loads nothing itself: the GameBootstrapper listens.
 class MainMenuSceneSelectionController : public Component {
 public:
-    static inline PerPeer<bool> StartFromMenu;  // the menu has been open in this run
-    static inline PerPeer<int> ChosenScenes;    // each choice is a new game
+    static inline PerPeer<bool> StartFromMenu;   // the menu has been open in this run
+    static inline PerPeer<int> ChosenScenes;     // each choice is a new game
+    static inline PerPeer<bool> HasTouchScreen;  // the menu has shown its second list
 
     bool forceMobileConfigs = false;
     std::vector<Ref<LoadSceneDataConfig>> loadSceneDataConfigs, loadSceneDataConfigsMobile;

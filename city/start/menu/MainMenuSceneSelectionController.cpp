@@ -25,6 +25,7 @@ SCREEN(MainMenuSceneSelectionController) {
 
 void MainMenuSceneSelectionController::OnCreate() {
     *StartFromMenu = true;
+    *HasTouchScreen = IsMobile();
     settings_ = PlayerMenuSettings::LoadPrefs();
     LoadAll();
     SelectScene(mainMenuSceneSelectionView->Initialize(LoadSceneDataConfigs(), settings_.SelectedSceneIndex));
