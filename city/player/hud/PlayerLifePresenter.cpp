@@ -1,7 +1,9 @@
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -33,6 +35,7 @@ void PlayerLifePresenter::OnCreate() {
 }
 
 void PlayerLifePresenter::OnFrame() {
+    if (end->IsShown() && Input::Current().WasPressed(Key::Escape)) SceneService::LeaveToMenu();
     const CharacterSessionData* player =
         playerSession_ ? playerSession_->CurrentSessionData().CurrentSelectedPlayer() : nullptr;
     if (!player || !player->WorldNpcRef || hasEnded_) return;
@@ -47,6 +50,7 @@ Routine PlayerLifePresenter::End() {
     constexpr float UntilStill = 1.5f;  // seconds
     co_await Seconds(UntilStill);
     playerActorTracker_->SetActor(nullptr);
+    if (auto* asksToLeave = Owner().Get<ResetManager>()) asksToLeave->SetEnabled(false);
     end->Show();
 }
 
