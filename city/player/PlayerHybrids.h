@@ -35,6 +35,17 @@ public:
     void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
 };
 
+// Lets the crosshair catch a scene object's entity.
+class PlayerTargetHybridComponent : public HybridComponentBase,
+                                    public IRuntimeEntityComponentSetProvider,
+                                    public IRuntimeInitEntity {
+public:
+    float ScaleRadius = 1;  // of the crosshair meanwhile
+
+    ComponentSet GetComponentSet() const override;
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+};
+
 // A note of how wide and high the character is. Nothing reads it yet.
 class AgentColliderHybridComponent : public HybridComponentBase {
 public:

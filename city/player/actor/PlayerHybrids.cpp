@@ -18,6 +18,10 @@ namespace city {
 COMPONENT(PlayerHybridInputControl) {}
 ASSET(PlayerCarHybridComponent) { field.Base<HybridComponentBase>(); }
 ASSET(PlayerNpcHybridComponent) { field.Base<HybridComponentBase>(); }
+ASSET(PlayerTargetHybridComponent) {
+    field.Base<HybridComponentBase>();
+    field("ScaleRadius", &PlayerTargetHybridComponent::ScaleRadius).Range(0, 100).Help("The size of the crosshair meanwhile");
+}
 ASSET(AgentColliderHybridComponent) {
     field.Base<HybridComponentBase>();
     field("radius", &AgentColliderHybridComponent::radius).Range(0, 10).Unit("m");
@@ -69,6 +73,12 @@ ComponentSet PlayerNpcHybridComponent::GetComponentSet() const {
 void PlayerNpcHybridComponent::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
     entities.Set(entity, NpcTypeComponent{NpcType::Player});
     entities.Set(entity, PlayerNpcComponent());
+}
+
+ComponentSet PlayerTargetHybridComponent::GetComponentSet() const { return ComponentSet::Of<PlayerTargetComponent>(); }
+
+void PlayerTargetHybridComponent::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
+    entities.Set(entity, PlayerTargetComponent{ScaleRadius});
 }
 
 // Makes its object what the player controls, for scenes for tests in which nobody spawns one.

@@ -1,8 +1,11 @@
 #include "city/player/PlayerSpawn.h"
 
+#include "city/core/HybridEntity.h"
+#include "city/npc/Components.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/PlayerTrafficControl.h"
+#include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -83,7 +86,11 @@ void PlayerNpcInputBehaviour::OnFrame() {
 }
 
 std::optional<Vec3> PlayerNpcInputBehaviour::GetShootDirection(const Vec3& sourcePosition) {
-    return targetProvider_ ? targetProvider_->GetShootDirection(sourcePosition) : std::nullopt;
+    const std::optional<Vec3> direction = targetProvider_ ? targetProvider_->GetShootDirection(sourcePosition) : std::nullopt;
+    auto* body = Owner().Get<IHybridEntityRef>();
+    const World* world = body ? World::FindDefault() : nullptr;
+    const auto* input = world ? world->Entities().TryGet<const InputComponent>(body->RelatedEntity()) : nullptr;
+    return direction && input && input->CaughtDirection != Zero ? input->CaughtDirection : direction;
 }
 
 }  // namespace city
