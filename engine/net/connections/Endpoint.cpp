@@ -119,15 +119,15 @@ void Endpoint::HandleInbox(NetworkConnection& connection) {
 
 // Gives the number of bytes that made whole messages.
 size_t Endpoint::HandleAll(NetworkConnection& connection, ByteView framed) {
-    const std::optional<net::Line::Allowance>& allowed = connection.line_->Allowed;
-    const size_t longest = allowed ? static_cast<size_t>(allowed->Limits.LongestMessage) : LongestFromServer;
+    const std::optional<net::Line::Allowance>& allowed = connection.line_->Allowed;  // a handler may change it
     NetworkConnection* const outer = std::exchange(sender_, &connection);
     ByteView rest = framed;
     try {
         while (connection.IsOpen() && HasLength(rest)) {
             NetReader in(rest);
             const uint64_t length = in.ReadVarint();
-            if (length > longest) throw BadMessage("a message is too long");
+            if (length > (allowed ? static_cast<size_t>(allowed->Limits.LongestMessage) : LongestFromServer))
+                throw BadMessage("a message is too long");
             if (length > in.Remaining()) break;
             const ByteView message = in.ReadBytes(length);
             rest = rest.last(in.Remaining());
