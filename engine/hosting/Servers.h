@@ -53,7 +53,8 @@ public:
     const std::string& Address() const { return address_; }
     const std::string& Key() const { return key_; }
     bool IsRunning();
-    void Kill();  // as a crash would
+    void AskToEnd();  // without waiting for it
+    void Kill();      // as a crash would
 
 private:
     bool ReadAnnouncement();

@@ -15,6 +15,7 @@ public:
     Tokens(Store& store, std::string kind, double lifetime, int mostOfOneOwner = 16);
 
     std::string Issue(const std::string& owner, double now);
+    void Renew(const std::string& owner, double now);  // those that have not run out begin their lifetime again
     std::optional<std::string> OwnerOf(const std::string& token, double now) const;
     std::optional<std::string> Redeem(const std::string& token, double now);  // the same, and it works no second time
 

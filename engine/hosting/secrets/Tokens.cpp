@@ -34,6 +34,10 @@ std::string Tokens::Issue(const std::string& owner, double now) {
     return token;
 }
 
+void Tokens::Renew(const std::string& owner, double now) {
+    store_.Run("UPDATE tokens SET ends = ? WHERE kind = ? AND owner = ? AND ends > ?", {now + lifetime_, kind_, owner, now});
+}
+
 std::optional<std::string> Tokens::OwnerOf(const std::string& token, double now) const {
     const auto row =
         store_.Find("SELECT owner FROM tokens WHERE hash = ? AND kind = ? AND ends > ?", {HashOf(token), kind_, now});

@@ -150,6 +150,10 @@ bool ServerProcess::IsRunning() {
     return id_ > 0;
 }
 
+void ServerProcess::AskToEnd() {
+    if (IsRunning()) ::kill(id_, SIGTERM);
+}
+
 void ServerProcess::Kill() { End(SIGKILL); }
 
 bool ServerProcess::ReadAnnouncement() {
