@@ -17,6 +17,8 @@ std::u32string_view Trimmed(std::u32string_view letters) {
 
 bool IsName(std::string_view text) { return engine::IsName(DecodeUtf8(text)); }
 
+bool IsWorldName(std::string_view text) { return IsName(text) && text.find_first_of("<>") == std::string_view::npos; }
+
 std::string AsChatLine(std::string_view text) {
     constexpr size_t Longest = 200;
     std::u32string letters = DecodeUtf8(text);

@@ -8,7 +8,8 @@
 // What players write and others get to see. Lengths count code points.
 namespace game {
 
-bool IsName(std::string_view text);  // as engine/base/Letters.h has it
+bool IsName(std::string_view text);       // as engine/base/Letters.h has it
+bool IsWorldName(std::string_view text);  // the same without < and >, since lists show it among colour marks
 
 // At most 200 characters on one line, without white space around them. What can't be printed becomes a blank.
 std::string AsChatLine(std::string_view text);

@@ -65,8 +65,8 @@ public:
         if (role == Role::Server || role == Role::Host) ReadServerOptions(options);
         if (role != Role::Client && role != Role::Host) return;
         *CustomNetAuthenticator::local_instanceName = options.Text("--instance", "Town");
-        if (!IsName(*CustomNetAuthenticator::local_instanceName))
-            throw UsageError("--instance takes 1 to 32 printable characters");
+        if (!IsWorldName(*CustomNetAuthenticator::local_instanceName))
+            throw UsageError("--instance takes 1 to 32 printable characters, without < and >");
     }
 
     void BeforeLoad(const RunPlan& plan) override { hasWindow_ = plan.HasWindow; }

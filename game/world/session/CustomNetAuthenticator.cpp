@@ -34,7 +34,7 @@ uint8_t CodeFor(const Account& account, const std::string& instanceName) {
         seated += other->InstanceName == instanceName;
     }
     const bool hasRoom = seated < Instance::MaxNumOfPlayersPerInstance && std::ssize(instances) <= Instance::MaxNumOfInstances;
-    return hasRoom && IsName(instanceName) ? Authenticator::Admitted : Authenticator::NoRoom;
+    return hasRoom && IsWorldName(instanceName) ? Authenticator::Admitted : Authenticator::NoRoom;
 }
 
 }  // namespace
