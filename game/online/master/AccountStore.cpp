@@ -1,0 +1,93 @@
+#include "game/online/master/AccountStore.h"
+
+namespace game {
+
+namespace {
+
+std::vector<int32_t> Ids(const std::vector<Store::Row>& rows) {
+    std::vector<int32_t> ids;
+    for (const Store::Row& row : rows) ids.push_back(static_cast<int32_t>(row.Integer(0)));
+    return ids;
+}
+
+}  // namespace
+
+AccountStore::AccountStore(Store& store) : store_(store) {
+    store_.Define(R"(
+        CREATE TABLE IF NOT EXISTS players (
+            id INTEGER PRIMARY KEY AUTOINCREMENT, mail TEXT NOT NULL UNIQUE, username TEXT NOT NULL UNIQUE COLLATE NOCASE,
+            password TEXT NOT NULL, status INTEGER NOT NULL, funds INTEGER NOT NULL, experience INTEGER NOT NULL,
+            nutrition INTEGER NOT NULL, property INTEGER NOT NULL, slots TEXT NOT NULL, server TEXT NOT NULL);
+        CREATE INDEX IF NOT EXISTS players_by_server ON players (server) WHERE server <> '';)");
+}
+
+std::optional<AccountStore::Login> AccountStore::FindLogin(const std::string& mail) {
+    const auto row = store_.Find("SELECT id, password FROM players WHERE mail = ?", {mail});
+    return row ? std::optional(Login{static_cast<int32_t>(row->Integer(0)), row->Text(1)}) : std::nullopt;
+}
+
+bool AccountStore::IsTaken(const std::string& mail, const std::string& username) {
+    return store_.Find("SELECT 1 FROM players WHERE mail = ? OR username = ?", {mail, username}).has_value();
+}
+
+std::optional<int32_t> AccountStore::Add(const std::string& mail, const std::string& username,
+                                         const std::string& passwordHash) {
+    const Account fresh;
+    const auto row =
+        store_.Find("INSERT INTO players VALUES (NULL, ?, ?, ?, ?, ?, ?, ?, ?, ?, '') ON CONFLICT DO NOTHING RETURNING id",
+                    {mail, username, passwordHash, int64_t{fresh.Status}, int64_t{fresh.Funds}, int64_t{fresh.ExperiencePoints},
+                     int64_t{fresh.Nutrition}, int64_t{fresh.OwnsProperty}, fresh.Slots});
+    return row ? std::optional(static_cast<int32_t>(row->Integer(0))) : std::nullopt;
+}
+
+Account AccountStore::Read(int32_t id) {
+    const auto row =
+        store_.Find("SELECT username, status, funds, experience, nutrition, property FROM players WHERE id = ?", {int64_t{id}});
+    if (!row) return {};
+    const auto number = [&](size_t column) { return static_cast<int32_t>(row->Integer(column)); };
+    return {.Id = id,
+            .Username = row->Text(0),
+            .Status = static_cast<uint8_t>(number(1)),
+            .Funds = number(2),
+            .ExperiencePoints = number(3),
+            .Nutrition = number(4),
+            .OwnsProperty = number(5) != 0};
+}
+
+std::string AccountStore::Slots(int32_t id) {
+    const auto row = store_.Find("SELECT slots FROM players WHERE id = ?", {int64_t{id}});
+    return row ? row->Text(0) : "";
+}
+
+bool AccountStore::Write(const Account& account, const std::string& server) {
+    return store_.Run("UPDATE players SET funds = ?, experience = ?, nutrition = ?, property = ? WHERE id = ? AND server = ?",
+                      {int64_t{account.Funds}, int64_t{account.ExperiencePoints}, int64_t{account.Nutrition},
+                       int64_t{account.OwnsProperty}, int64_t{account.Id}, server}) > 0;
+}
+
+bool AccountStore::WriteSlots(int32_t id, const std::string& slots, const std::string& server) {
+    return store_.Run("UPDATE players SET slots = ? WHERE id = ? AND server = ?", {slots, int64_t{id}, server}) > 0;
+}
+
+std::string AccountStore::ServerOf(int32_t id) {
+    const auto row = store_.Find("SELECT server FROM players WHERE id = ?", {int64_t{id}});
+    return row ? row->Text(0) : "";
+}
+
+void AccountStore::Enter(int32_t id, const std::string& server) {
+    store_.Run("UPDATE players SET server = ? WHERE id = ?", {server, int64_t{id}});
+}
+
+void AccountStore::Leave(int32_t id, const std::string& server) {
+    store_.Run("UPDATE players SET server = '' WHERE id = ? AND server = ?", {int64_t{id}, server});
+}
+
+void AccountStore::LeaveAll() { store_.Run("UPDATE players SET server = '' WHERE server <> ''"); }
+
+std::vector<int32_t> AccountStore::PlayersOn(const std::string& server) {
+    return Ids(store_.Query("SELECT id FROM players WHERE server = ?", {server}));
+}
+
+std::vector<int32_t> AccountStore::Players() { return Ids(store_.Query("SELECT id FROM players WHERE server <> ''")); }
+
+}  // namespace game

@@ -1,0 +1,73 @@
+#include "game/online/master/WorldList.h"
+
+#include "game/online/Packets.h"
+#include "game/screens/PlayerText.h"
+#include "game/world/Instance.h"
+
+namespace game {
+
+void WorldList::Add(const std::string& server, std::string address, double now) {
+    Server& added = servers_[server];
+    added.Address = std::move(address);
+    added.IsConnected = true;
+    added.LastHeard = now;
+}
+
+void WorldList::Report(const std::string& server, std::vector<InstanceInfo> worlds, double now) {
+    const auto found = servers_.find(server);
+    if (found == servers_.end()) return;
+    found->second.LastHeard = now;
+    found->second.Worlds = std::move(worlds);
+    for (const InstanceInfo& world : found->second.Worlds) promises_.erase(world.uniqueName);
+}
+
+void WorldList::Lose(const std::string& server) {
+    if (const auto found = servers_.find(server); found != servers_.end()) found->second.IsConnected = false;
+}
+
+void WorldList::Forget(double now) {
+    std::erase_if(servers_, [&](const auto& entry) { return now - entry.second.LastHeard > LongestSilence; });
+    std::erase_if(promises_, [&](const auto& entry) {
+        return now - entry.second.Since > LongestSilence || !servers_.contains(entry.second.Server);
+    });
+}
+
+std::vector<InstanceInfo> WorldList::All() const {
+    std::vector<InstanceInfo> all;
+    for (const auto& [key, server] : servers_) all.insert(all.end(), server.Worlds.begin(), server.Worlds.end());
+    return all;
+}
+
+std::pair<size_t, size_t> WorldList::PlayersAndWorldsOf(const std::string& key) const {
+    const Server& server = servers_.at(key);
+    const auto promised = std::ranges::count_if(promises_, [&](const auto& entry) { return entry.second.Server == key; });
+    size_t players = promised;
+    for (const InstanceInfo& world : server.Worlds) players += world.numberOfPlayers;
+    return {players, server.Worlds.size() + promised};
+}
+
+std::string WorldList::AddressFor(const std::string& name, double now) {
+    if (!IsWorldName(name)) return {};
+    for (const auto& [key, server] : servers_) {
+        const auto world = std::ranges::find(server.Worlds, name, &InstanceInfo::uniqueName);
+        if (world == server.Worlds.end()) continue;
+        return world->numberOfPlayers < Instance::MaxNumOfPlayersPerInstance ? server.Address : ConnectionInfoPacket::Full;
+    }
+    const auto promise = promises_.find(name);
+    if (promise != promises_.end() && servers_.at(promise->second.Server).IsConnected)
+        return servers_.at(promise->second.Server).Address;
+
+    const std::string* best = nullptr;
+    size_t fewest = 0;
+    for (const auto& [key, server] : servers_) {
+        const auto [players, worlds] = PlayersAndWorldsOf(key);
+        if (!server.IsConnected || worlds >= Instance::MaxNumOfInstances || (best && players >= fewest)) continue;
+        best = &key;
+        fewest = players;
+    }
+    if (!best) return ConnectionInfoPacket::Full;
+    promises_[name] = {*best, now};
+    return servers_.at(*best).Address;
+}
+
+}  // namespace game

@@ -1,0 +1,264 @@
+#include "game/online/master/WorldMaster.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/base/Version.h"
+#include "game/online/AccountRules.h"
+#include "game/online/MasterServer.h"
+
+namespace game {
+
+namespace {
+
+constexpr int MostConnections = 3900;  // ENet ends at 4,095, with those that come and go
+// What a player sends is short. A game server has up to 512 players, whose slots may all change.
+constexpr TrafficLimits PlayerLimits{.BytesPerSecond = 20'000, .MessagesPerSecond = 50, .LongestMessage = 4'000},
+    GameServerLimits{.BytesPerSecond = 20'000'000, .MessagesPerSecond = 20'000, .LongestMessage = 100'000};
+constexpr size_t LongestSlots = 64 << 10;
+constexpr double TimeToReturn = 5;  // seconds in which a lost game server may come back for its players
+// A token holds for ten minutes after its owner was last seen, and that is noted once a minute.
+constexpr double TokenLifetime = 11 * 60, TokenRenewal = 60;
+constexpr double RoomForNewAccounts = 0.8;  // the share of the database's size up to which accounts are made
+
+}  // namespace
+
+// What is kept with a connection.
+struct WorldMaster::Player {
+    int32_t Account = 0;  // 0: not yet signed in
+    bool IsAsking = false;
+};
+struct WorldMaster::GameServer {
+    std::string Key;             // its public one; empty until it says where it serves
+    std::set<int32_t> Returned;  // those of its players that it has asked for on this connection
+};
+
+WorldMaster::WorldMaster(WorldMasterOptions options)
+    : options_(std::move(options)),
+      store_(options_.DataFolder.empty() ? "" : options_.DataFolder + "/worldmaster.db", int64_t{1} << 30,
+             options_.IsLocal ? Store::Damaged::IsSetAside : Store::Damaged::Throws),
+      accounts_(store_),
+      tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/4),
+      hashOfNobody_(Secrets::HashOfNoPassword(options_.PasswordCost)),
+      startedAt_(Uptime()),
+      renewedAt_(Uptime()),
+      hashers_(options_.HashingThreads) {
+    if (options_.IsLocal) accounts_.LeaveAll();
+    HandlePlayers();
+    HandleGameServers();
+    messages_.Handle<ConnectMessage>(
+        nullptr, [this](NetworkConnection& client, const ConnectMessage& message) { Greet(client, message.Key); },
+        MessageServer::From::Anybody);
+    messages_.Handle<MasterDatagram>(
+        nullptr, [this](NetworkConnection& client, const MasterDatagram& datagram) { handlers_.Run(client, datagram); },
+        MessageServer::From::Anybody);
+    messages_.OnClosed.Add([this](NetworkConnection& client) { Ended(client); });
+    if (!messages_.Listen({.Address = options_.Host,
+                           .Port = options_.Port,
+                           .Key = options_.Key,
+                           .MostConnections = MostConnections,
+                           .Limits = PlayerLimits}))
+        throw std::runtime_error("The master server has not started");
+}
+
+// What a frame has answered leaves after all of it is on the disk.
+void WorldMaster::Frame() {
+    store_.Transaction([this] {
+        messages_.Receive();
+        hashers_.RunResults();
+        std::erase_if(waiting_, [this](const Request& request) { return Answer(request); });
+        worlds_.Forget(Uptime());
+        if (Uptime() >= renewedAt_ + TokenRenewal) RenewTokens();
+    });
+    messages_.Flush();
+}
+
+void WorldMaster::RenewTokens() {
+    renewedAt_ = Uptime();
+    std::vector<int32_t> seen = accounts_.Players();
+    for (const auto& [account, client] : signedIn_) seen.push_back(account);
+    for (const int32_t account : seen) tokens_.Renew(std::to_string(account), options_.Now());
+}
+
+// Connections
+
+void WorldMaster::Greet(NetworkConnection& client, const std::string& key) {
+    if (client.Data.has_value()) throw BadMessage("it shows two keys");
+    if (Secrets::AreEqual(key, options_.GameServerKey)) {
+        client.Data = GameServer();
+        messages_.Admit(client);
+        return messages_.SetLimits(client, GameServerLimits);
+    }
+    if (!Secrets::AreEqual(key, MasterServerSettings::Current().connectionKey)) throw BadMessage("its connection key is wrong");
+    client.Data = Player();
+}
+
+void WorldMaster::Ended(NetworkConnection& client) {
+    if (const Player* player = std::any_cast<Player>(&client.Data)) {
+        const auto found = signedIn_.find(player->Account);
+        if (found != signedIn_.end() && found->second == &client) signedIn_.erase(found);
+    }
+    const GameServer* server = std::any_cast<GameServer>(&client.Data);
+    const auto line = server ? gameServers_.find(server->Key) : gameServers_.end();
+    if (line == gameServers_.end() || line->second != &client) return;  // it may have come again already
+    gameServers_.erase(line);
+    Log::Information("The game server {} has gone: {}", server->Key.substr(0, 8), client.CloseReason().value_or(""));
+    worlds_.Lose(server->Key);
+    serving_.erase(server->Key);
+    lostAt_[server->Key] = Uptime();
+}
+
+// Players
+
+void WorldMaster::HandlePlayers() {
+    const auto expectPlayer = [](const NetworkConnection& client) {
+        const Player* player = std::any_cast<Player>(&client.Data);
+        if (!player || player->Account == 0) throw BadMessage("it asks before it is signed in");
+    };
+    handlers_.Add<AuthRequestPacket>([this](NetworkConnection& client, const AuthRequestPacket& request) {
+        Player* player = std::any_cast<Player>(&client.Data);
+        if (!player || std::exchange(player->IsAsking, true)) throw BadMessage("it can't sign in now");
+        SignIn(client, request);
+    });
+    handlers_.Add<GetInstancesPacket>([=, this](NetworkConnection& client, const GetInstancesPacket&) {
+        expectPlayer(client);
+        client.Send(MasterDatagram::Of(InstancesPacket::Of(worlds_.All())));
+    });
+    handlers_.Add<GetConnectionInfoPacket>([=, this](NetworkConnection& client, const GetConnectionInfoPacket& request) {
+        expectPlayer(client);
+        client.Send(MasterDatagram::Of(ConnectionInfoPacket{worlds_.AddressFor(request.InstanceUniqueName, Uptime())}));
+    });
+}
+
+void WorldMaster::Refuse(NetworkConnection& client, uint8_t code) {
+    client.Send(MasterDatagram::Of(AuthResponsePacket{code}));
+    client.Close("the sign-in was refused");
+}
+
+void WorldMaster::SignIn(NetworkConnection& client, const AuthRequestPacket& request) {
+    using Answer = AuthResponsePacket;
+    if (request.ClientVersion < AccountRules::VersionNumber(ProgramVersion)) return Refuse(client, Answer::OldVersion);
+    if (request.Type == AuthRequestType::Authorization) return LogIn(client, request);
+    if (request.Type != AuthRequestType::AccountCreation) throw BadMessage("it asks for an unknown kind of sign-in");
+    if (!AccountRules::IsValidEmail(request.Email, MasterServerSettings::Current().mailProviders))
+        return Refuse(client, Answer::BadEmail);
+    if (!AccountRules::IsPasswordHash(request.EncryptedPassword)) return Refuse(client, Answer::BadPassword);
+    if (!AccountRules::IsValidUsername(request.Username)) return Refuse(client, Answer::BadUsername);
+    if (accounts_.IsTaken(request.Email, request.Username)) return Refuse(client, Answer::Taken);
+    SignUp(client, request);
+}
+
+void WorldMaster::SignUp(NetworkConnection& client, const AuthRequestPacket& request) {
+    if (!newAccounts_.Take(client.Address(), Uptime())) return client.Close("too many new accounts. Try again in an hour");
+    if (store_.Fullness() > RoomForNewAccounts) return client.Close("there is no room for new accounts");
+    hashers_.Add([this, asker = Ref(client), request, cost = options_.PasswordCost]() -> Hashers::Result {
+        const std::string hash = Secrets::HashPassword(request.EncryptedPassword, cost);
+        return [=, this] {
+            if (!asker || !asker->IsOpen()) return;
+            const std::optional<int32_t> account = accounts_.Add(request.Email, request.Username, hash);
+            account ? Accept(*asker, *account, AuthResponsePacket::SignedUp) : Refuse(*asker, AuthResponsePacket::Taken);
+        };
+    });
+}
+
+// An unknown address costs a hash too, so that the time doesn't tell what was wrong.
+void WorldMaster::LogIn(NetworkConnection& client, const AuthRequestPacket& request) {
+    if (!wrongTries_.Take(client.Address(), Uptime())) return client.Close("too many wrong passwords. Try again in a minute");
+    const auto login = accounts_.FindLogin(request.Email).value_or(AccountStore::Login{0, hashOfNobody_});
+    hashers_.Add([this, asker = Ref(client), login, password = request.EncryptedPassword]() -> Hashers::Result {
+        const bool isRight = Secrets::IsPassword(password, login.PasswordHash) && login.Id != 0;
+        return [=, this] {
+            if (isRight && asker) wrongTries_.GiveBack(asker->Address());
+            if (!asker || !asker->IsOpen()) return;
+            if (!isRight) return Refuse(*asker, AuthResponsePacket::WrongCredentials);
+            if (signedIn_.contains(login.Id) || IsServing(accounts_.ServerOf(login.Id)))
+                return Refuse(*asker, AuthResponsePacket::InUse);
+            Accept(*asker, login.Id, AuthResponsePacket::SignedIn);
+        };
+    });
+}
+
+void WorldMaster::Accept(NetworkConnection& client, int32_t account, uint8_t code) {
+    std::any_cast<Player>(&client.Data)->Account = account;
+    signedIn_[account] = client;
+    messages_.Admit(client);
+    client.Send(MasterDatagram::Of(AuthResponsePacket{code, tokens_.Issue(std::to_string(account), options_.Now())}));
+}
+
+// Game servers. One that returns says where it serves, asks for each of its players, sends what they have, and then reports
+// its worlds: whoever it has not named by then has left.
+
+bool WorldMaster::IsServing(const std::string& server) const { return serving_.contains(server); }
+
+bool WorldMaster::MayReturn(const std::string& server) const {
+    const auto lost = lostAt_.find(server);
+    return Uptime() < (lost == lostAt_.end() ? startedAt_ : lost->second) + TimeToReturn;
+}
+
+void WorldMaster::HandleGameServers() {
+    const auto serverAt = [](NetworkConnection& client) -> GameServer& {
+        GameServer* server = std::any_cast<GameServer>(&client.Data);
+        if (!server || server->Key.empty()) throw BadMessage("it is no game server");
+        return *server;
+    };
+    handlers_.Add<ConnectionInfoPacket>([this](NetworkConnection& client, const ConnectionInfoPacket& packet) {
+        GameServer* server = std::any_cast<GameServer>(&client.Data);
+        const std::optional<ServerAddress> address = ServerAddress::Parse(packet.Address);
+        if (!server || !server->Key.empty() || !address) throw BadMessage("it can't serve there");
+        server->Key = address->Key;
+        const Ref<NetworkConnection> earlier = std::exchange(gameServers_[server->Key], client);
+        if (earlier) earlier->Close("it has come again");
+        serving_.erase(server->Key);
+        worlds_.Add(server->Key, packet.Address, Uptime());
+        Log::Information("The game server {} serves at {}:{}", server->Key.substr(0, 8), address->Host, address->Port);
+    });
+    handlers_.Add<AccountDataRequestPacket>([=, this](NetworkConnection& client, const AccountDataRequestPacket& packet) {
+        serverAt(client);
+        if (const Request request{client, packet.Token}; !Answer(request)) waiting_.push_back(request);
+    });
+    handlers_.Add<GetInventoryPacket>([=, this](NetworkConnection& client, const GetInventoryPacket& packet) {
+        if (accounts_.ServerOf(packet.OwnerId) != serverAt(client).Key) throw BadMessage("it asks for another server's player");
+        client.Send(MasterDatagram::Of(InventoryPacket{packet.OwnerId, accounts_.Slots(packet.OwnerId)}));
+    });
+    handlers_.Add<SaveInventoryPacket>([=, this](NetworkConnection& client, const SaveInventoryPacket& packet) {
+        const std::string& server = serverAt(client).Key;
+        if (packet.JSON.size() > LongestSlots) Log::Warning("The slots of account {} are too long to be kept", packet.OwnerId);
+        else accounts_.WriteSlots(packet.OwnerId, packet.JSON, server);
+    });
+    handlers_.Add<AccountDataResponsePacket>([=, this](NetworkConnection& client, const AccountDataResponsePacket& packet) {
+        if (!accounts_.Write(packet.ToAccount({}), serverAt(client).Key))
+            Log::Warning("Account {} is not kept: it plays on another server by now", packet.Id);
+        client.Send(MasterDatagram::Of(AccountDataResponsePacket{.Id = packet.Id}));
+    });
+    handlers_.Add<AccountLeftPacket>([=, this](NetworkConnection& client, const AccountLeftPacket& packet) {
+        accounts_.Leave(packet.OwnerId, serverAt(client).Key);
+    });
+    handlers_.Add<InstancesPacket>(
+        [=, this](NetworkConnection& client, const InstancesPacket& packet) { TakeReport(serverAt(client), packet); });
+}
+
+void WorldMaster::TakeReport(GameServer& server, const InstancesPacket& report) {
+    worlds_.Report(server.Key, report.Instances(), Uptime());
+    if (!serving_.insert(server.Key).second) return;
+    for (const int32_t account : accounts_.PlayersOn(server.Key)) {
+        if (!server.Returned.contains(account)) accounts_.Leave(account, server.Key);
+    }
+}
+
+bool WorldMaster::Answer(const Request& request) {
+    if (!request.From || !request.From->IsOpen()) return true;
+    GameServer& server = *std::any_cast<GameServer>(&request.From->Data);
+    const int32_t id = std::atoi(tokens_.OwnerOf(request.Token, options_.Now()).value_or("0").c_str());
+    const std::string last = id ? accounts_.ServerOf(id) : "";
+    const bool playsElsewhere = !last.empty() && last != server.Key;
+    if (playsElsewhere && !IsServing(last) && MayReturn(last)) return false;
+    const bool isFree = id != 0 && !(playsElsewhere && IsServing(last));
+    if (isFree) {
+        accounts_.Enter(id, server.Key);
+        if (!IsServing(server.Key)) server.Returned.insert(id);
+    }
+    const Account account = isFree ? accounts_.Read(id) : Account{.Nutrition = 0};
+    request.From->Send(MasterDatagram::Of(AccountDataResponsePacket::Of(account, request.Token)));
+    return true;
+}
+
+}  // namespace game

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "engine/hosting/RateLimit.h"
+#include "engine/hosting/Secrets.h"
+#include "engine/hosting/Store.h"
+#include "engine/hosting/Tokens.h"
+#include "engine/net/Endpoints.h"
+#include "game/online/Packets.h"
+#include "game/online/master/AccountStore.h"
+#include "game/online/master/Hashers.h"
+#include "game/online/master/WorldList.h"
+
+#include <set>
+
+namespace game {
+
+struct WorldMasterOptions {
+    std::string Host = "127.0.0.1";
+    int Port = 0;            // 0: a free one
+    std::string DataFolder;  // empty: nothing is kept
+    ServerKey Key;
+    std::string GameServerKey;  // only who shows it may report worlds and write accounts
+    bool IsLocal = false;       // its game servers end with it, so nobody plays when it starts
+    int PasswordCost = Secrets::PasswordCost;
+    int HashingThreads = 2;  // 0: a frame waits for its hashes, as tests want
+    std::function<double()> Now = SecondsSince1970;
+};
+
+// Keeps the accounts of the open world, and knows who serves which instance. What it answers is on the disk before.
+class WorldMaster {
+public:
+    explicit WorldMaster(WorldMasterOptions options);  // throws a std::runtime_error when it can't listen
+
+    int Port() const { return messages_.Port(); }
+    void Frame();  // by the peer's uptime
+
+private:
+    struct Player;
+    struct GameServer;
+    struct Request {  // of an account whose last server may come back
+        Ref<NetworkConnection> From;
+        std::string Token;
+    };
+
+    void HandlePlayers();
+    void HandleGameServers();
+    void Greet(NetworkConnection& client, const std::string& key);
+    void Ended(NetworkConnection& client);
+
+    void SignIn(NetworkConnection& client, const AuthRequestPacket& request);
+    void SignUp(NetworkConnection& client, const AuthRequestPacket& request);
+    void LogIn(NetworkConnection& client, const AuthRequestPacket& request);
+    void Accept(NetworkConnection& client, int32_t account, uint8_t code);
+    static void Refuse(NetworkConnection& client, uint8_t code);
+
+    bool Answer(const Request& request);  // false: not yet
+    void TakeReport(GameServer& server, const InstancesPacket& report);
+    bool IsServing(const std::string& server) const;
+    bool MayReturn(const std::string& server) const;
+    void RenewTokens();
+
+    const WorldMasterOptions options_;
+    Store store_;
+    AccountStore accounts_;
+    Tokens tokens_;
+    WorldList worlds_;
+    RateLimit wrongTries_{{.Tries = 10, .Seconds = 60}}, newAccounts_{{.Tries = 20, .Seconds = 3600}};
+    const std::string hashOfNobody_;
+    const double startedAt_;
+    double renewedAt_;
+    std::map<int32_t, Ref<NetworkConnection>> signedIn_;
+    // Game servers, by their keys.
+    std::map<std::string, Ref<NetworkConnection>> gameServers_;
+    std::set<std::string> serving_;  // those that have said who plays there
+    std::map<std::string, double> lostAt_;
+    std::vector<Request> waiting_;
+    PacketHandlers handlers_;
+    MessageServer messages_;
+    Hashers hashers_;  // the last, so that its work ends first
+};
+
+}  // namespace game

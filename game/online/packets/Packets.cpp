@@ -1,0 +1,62 @@
+#include "game/online/Packets.h"
+
+#include "engine/base/Json.h"
+#include "engine/render/Text.h"
+#include "game/screens/PlayerText.h"
+
+namespace game {
+
+void PacketText::Write(NetWriter& out, std::string_view text) {
+    out.Write(static_cast<int32_t>(text.size()));
+    out.WriteBytes({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+}
+
+std::string PacketText::Read(NetReader& in) {
+    const auto length = in.Read<int32_t>();
+    if (length < 0) throw BadMessage("a text has a negative length");
+    const ByteView bytes = in.ReadBytes(static_cast<size_t>(length));
+    std::string text(bytes.begin(), bytes.end());
+    if (EncodeUtf8(DecodeUtf8(text)) != text) throw BadMessage("a text is not UTF-8");
+    return text;
+}
+
+void PacketHandlers::Run(NetworkConnection& sender, const MasterDatagram& datagram) const {
+    if (datagram.Content.empty() || datagram.Content.front() != MasterDatagram::Marker) return;
+    NetReader in(ByteView(datagram.Content).subspan(1));
+    while (in.Remaining() > 0 && sender.IsOpen()) {
+        const auto found = handlers_.find(in.Read<uint64_t>());
+        if (found == handlers_.end()) throw BadMessage("a packet has no handler");
+        found->second(sender, in);
+    }
+}
+
+AccountDataResponsePacket AccountDataResponsePacket::Of(const Account& account, std::string token) {
+    return {std::move(token), account.Id,           account.Username,  account.Status,
+            account.Funds,    account.OwnsProperty, account.Nutrition, account.ExperiencePoints};
+}
+
+Account AccountDataResponsePacket::ToAccount(std::string slots) const {
+    return {Id, Username, Status, Funds, ExperiencePoints, Nutrition, OwnsProperty, std::move(slots)};
+}
+
+InstancesPacket InstancesPacket::Of(const std::vector<InstanceInfo>& instances) {
+    Json items = Json::Array();
+    for (const InstanceInfo& each : instances) {
+        items.Add(
+            Json::Object({{"uniqueName", each.uniqueName}, {"numberOfPlayers", each.numberOfPlayers}, {"ping", each.ping}}));
+    }
+    return {Json::Object({{"Items", std::move(items)}}).Write()};
+}
+
+std::vector<InstanceInfo> InstancesPacket::Instances() const {
+    std::vector<InstanceInfo> instances;
+    const Json list = Json::Parse(JSON).value_or(Json());
+    for (const Json& item : list["Items"].Items()) {
+        const std::string name = item["uniqueName"].AsText().value_or("");
+        if (IsWorldName(name))
+            instances.push_back({name, item["numberOfPlayers"].AsInt().value_or(0), item["ping"].AsInt().value_or(0)});
+    }
+    return instances;
+}
+
+}  // namespace game

@@ -1,0 +1,231 @@
+#include "tests/game/online/TestMaster.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+namespace game {
+namespace {
+
+using Auth = AuthResponsePacket;
+
+TEST(Packets, HaveTheirBytes) {
+    EXPECT_EQ(
+        MasterDatagram::Of(
+            AuthRequestPacket{.ClientVersion = *AccountRules::VersionNumber("1.2.7"), .Type = AuthRequestType::Authorization})
+            .Content,
+        (Bytes{0x64, 0x0D, 0x61, 0xCB, 0x90, 0xAF, 0xE9, 0x62, 0x7A, 0x7F, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(PacketHash(ConnectionInfoPacket::FullName), 0x646d031f3b10fa36u);
+    EXPECT_EQ(InstancesPacket::Of({{"Alpha", 3, 20}}).JSON,
+              R"({"Items":[{"uniqueName":"Alpha","numberOfPlayers":3,"ping":20}]})");
+    EXPECT_EQ(InstancesPacket::Of({}).JSON, R"({"Items":[]})");
+    EXPECT_EQ(AccountRules::PBKDF2Hash("secret1", "0123456789012345678901234567890123456789"),
+              "C79F2F33DBBC8143E18016F402CD64D10A7EE85C");
+}
+
+TEST(AccountRules, JudgeWhatPlayersType) {
+    using namespace AccountRules;
+    const std::vector<std::string> providers{"example."};
+    for (const char* mail : {"ann@example.org", "a.b_c-1@example.net"}) EXPECT_TRUE(IsValidEmail(mail, providers)) << mail;
+    for (const char* mail : {"", "@example.org", "Ann@example.org", "ann@other.org", "ann@example.co.uk", "a@b@example.org",
+                             "ann@example.", "ann@example"})
+        EXPECT_FALSE(IsValidEmail(mail, providers)) << mail;
+    EXPECT_TRUE(IsValidUsername("Ann_1") && !IsValidUsername("Ann") && !IsValidUsername("Zoë99"));
+    EXPECT_TRUE(IsValidPassword("secret+1") && !IsValidPassword("short") && !IsValidPassword("with blank"));
+    for (const char* version : {"", "1.2b", "-1", "99999999999"}) EXPECT_FALSE(VersionNumber(version)) << version;
+}
+
+TEST(SignIn, AnswersEachRequestWithItsCode) {
+    const LogCapture log;
+    TestMaster master;
+    const auto ask = [&](AuthRequestPacket request) {
+        Talker& player = master.Player(request);
+        EXPECT_EQ(player.ClosedFor.has_value(), !Auth::IsSuccess(player.Auth.Code));
+        EXPECT_EQ(player.Auth.Token.size(), Auth::IsSuccess(player.Auth.Code) ? 64u : 0u);
+        return player.Auth.Code;
+    };
+    EXPECT_EQ(ask(SignUpOf("anna")), 101);
+    EXPECT_EQ(ask(LoginOf("anna")), 205);
+    EXPECT_EQ(ask(SignUpOf("anna")), 207);
+    EXPECT_EQ(ask(SignUpOf("ANNA")), 212);
+    AuthRequestPacket request = SignUpOf("berta");
+    request.Username = "Anna";
+    EXPECT_EQ(ask(request), 207);
+    request.Username = "<b>";
+    EXPECT_EQ(ask(request), 214);
+    request.EncryptedPassword = "secret1";
+    EXPECT_EQ(ask(request), 213);
+    request.ClientVersion = 1;
+    EXPECT_EQ(ask(request), 202);
+
+    master.Leave(master.Talkers.front());
+    EXPECT_EQ(ask(LoginOf("anna", "secret2")), 203);
+    EXPECT_EQ(ask(LoginOf("nobody")), 203);
+    EXPECT_EQ(ask(LoginOf("anna")), 100);
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+}
+
+TEST(SignIn, MakesAGuessingAddressWait) {
+    TestMaster master;
+    master.Leave(master.Player(SignUpOf("anna")));
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(master.Player(LoginOf("anna", fmt::format("secret{}", i + 2))).Auth.Code, 203);
+    const Talker& right = master.Player(LoginOf("anna"));
+    EXPECT_TRUE(right.Auth.Code == 0 && right.ClosedFor->find("in a minute") != std::string::npos);
+    master.Run(60);
+    EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 100);
+    for (int i = 0; i < 19; ++i)
+        EXPECT_EQ(master.Player(SignUpOf(fmt::format("guest{}", static_cast<char>('a' + i)))).Auth.Code, 101);
+    EXPECT_EQ(master.Player(SignUpOf("guest")).Auth.Code, 0);
+}
+
+TEST(Worlds, AreFoundOnTheirServers) {
+    TestMaster master;
+    Talker &player = master.Player(SignUpOf("anna")), &one = master.GameServer("one"), &two = master.GameServer("two");
+    master.Tell(one, InstancesPacket::Of({{"Alpha", 3, 20}, {"Full", 16, 20}}));
+    master.Tell(two, InstancesPacket::Of({{"Beta", 1, 5}, {"<b>", 1, 5}, {std::string(1000, 'a'), 1, 5}}));
+    const auto where = [&](const std::string& name) {
+        master.Tell(player, GetConnectionInfoPacket{name});
+        return player.Where.Address.substr(player.Where.Address.find('/') + 1);
+    };
+    const std::pair<const char*, const char*> cases[] = {{"Alpha", "one"}, {"Beta", "two"}, {"Full", "full"}, {"", ""},
+                                                         {"New", "two"},   {"New", "two"},  {"a\nb", ""},     {"<i>x</i>", ""}};
+    for (const auto& [name, server] : cases) EXPECT_EQ(where(name), server) << name;
+
+    master.Tell(player, GetInstancesPacket());
+    EXPECT_EQ(InstancesPacket::Of(*player.Worlds).JSON,
+              InstancesPacket::Of({{"Alpha", 3, 20}, {"Full", 16, 20}, {"Beta", 1, 5}}).JSON);
+    master.Leave(two);
+    EXPECT_EQ(where("New"), "one");
+    for (int i = 0; i < 4; ++i) master.Run(8), master.Tell(one, InstancesPacket::Of({{"Alpha", 3, 20}}));
+    master.Tell(player, GetInstancesPacket());
+    EXPECT_EQ(player.Worlds->size(), 1u);
+}
+
+// The account's token goes to a game server, which asks for the account and writes it.
+struct Accounts : testing::Test {
+    LogCapture log;
+    TestMaster master;
+    Talker* player = &master.Player(SignUpOf("anna"));
+    std::string token = player->Auth.Token;
+
+    int IdFor(Talker& server, const std::string& shown) {
+        master.Tell(server, AccountDataRequestPacket{shown});
+        return server.Accounts.empty() ? -1 : std::exchange(server.Accounts, {}).back().Id;
+    }
+};
+
+TEST_F(Accounts, AreWrittenByTheServerThatTheyPlayOn) {
+    Talker &one = master.GameServer("one"), &two = master.GameServer("two");
+    EXPECT_EQ(IdFor(one, token + "0"), 0);
+    EXPECT_EQ(IdFor(one, token), 1);
+    EXPECT_EQ(IdFor(two, token), 0);
+    master.Tell(one, SaveInventoryPacket{1, "a hat"}, AccountDataResponsePacket{.Id = 1, .Funds = 50, .Nutrition = 7});
+    master.Tell(two, AccountDataResponsePacket{.Id = 1, .Funds = 5000}, AccountLeftPacket{1});
+    EXPECT_TRUE(one.Accounts.back().Id == 1 && two.Accounts.back().Id == 1);  // both are settled
+    master.Leave(*player);
+    EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
+
+    master.Tell(one, AccountLeftPacket{1});
+    EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 100);
+    master.Tell(two, AccountDataRequestPacket{token});
+    EXPECT_TRUE(two.Accounts.back().Funds == 50 && two.Accounts.back().Nutrition == 7 && two.Accounts.back().Token == token);
+    master.Tell(two, GetInventoryPacket{1});
+    EXPECT_EQ(two.Slots, "a hat");
+}
+
+TEST_F(Accounts, SurviveAKilledMaster) {
+    EXPECT_EQ(IdFor(master.GameServer("one"), token), 1);
+    for (int kill = 1; kill <= 20; ++kill) {
+        master.Kill();
+        master.Run(0.1f);
+        master.Den.Do([&] { master.Talkers.clear(); });
+        master.Start();
+        // Another server has to wait for the first one, which still has the player.
+        Talker& two = master.GameServer("two");
+        EXPECT_EQ(IdFor(two, token), -1);
+        Talker& one = master.Connect(SecretOfGameServers);
+        master.Tell(one, ConnectionInfoPacket{"game.example.org:5230/one"}, AccountDataRequestPacket{token},
+                    AccountDataResponsePacket{.Id = 1, .Funds = kill}, InstancesPacket::Of({}));
+        ASSERT_TRUE(one.Accounts.size() == 2 && one.Accounts[0].Funds == kill - 1 && one.Accounts[1].Id == 1);
+        EXPECT_EQ(two.Accounts.back().Id, 0);
+    }
+    // One that doesn't return loses him after a while, and one that returns without him at once.
+    master.Kill();
+    master.Start();
+    master.Run(5);
+    Talker& two = master.GameServer("two");
+    EXPECT_EQ(IdFor(two, token), 1);
+    master.GameServer("two");
+    EXPECT_EQ(IdFor(master.GameServer("three"), token), 1);
+}
+
+TEST_F(Accounts, LeaveNoSecretsOnTheDisk) {
+    IdFor(master.GameServer("one"), token);
+    const std::string hash = LoginOf("anna").EncryptedPassword;
+    for (const auto& entry : std::filesystem::directory_iterator(master.Folder)) {
+        std::ifstream file(entry.path(), std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(file), {});
+        for (const std::string& secret : {token, hash, std::string("secret1")}) EXPECT_EQ(bytes.find(secret), bytes.npos);
+    }
+    for (const LogLine& line : log.Lines())
+        EXPECT_TRUE(line.Text.find(token) == std::string::npos && line.Text.find(hash) == std::string::npos);
+}
+
+TEST(Liar, GetsNothingFromTheMaster) {
+    struct Lie {
+        const char* What;
+        bool IsSignedIn;
+        void (*Tell)(Talker& liar);
+    };
+    const Lie lies[] = {
+        {"asks for the list before it is in", false, [](Talker& liar) { liar.Say(GetInstancesPacket()); }},
+        {"asks for an account", true, [](Talker& liar) { liar.Say(AccountDataRequestPacket{liar.Auth.Token}); }},
+        {"writes its account", true, [](Talker& liar) { liar.Say(AccountDataResponsePacket{.Id = 1, .Funds = 1000}); }},
+        {"reads another's slots", true, [](Talker& liar) { liar.Say(GetInventoryPacket{1}); }},
+        {"writes its slots", true,
+         [](Talker& liar) {
+             liar.Say(SaveInventoryPacket{1, "a tank"});
+         }},
+        {"reports a world", true,
+         [](Talker& liar) {
+             liar.Say(InstancesPacket::Of({{"Mine", 1, 1}}));
+         }},
+        {"poses as a game server", true, [](Talker& liar) { liar.Say(ConnectionInfoPacket{"evil.example.org:1/key"}); }},
+        {"shows a second key", true, [](Talker& liar) { liar.Messages.Send(ConnectMessage{SecretOfGameServers}); }},
+        {"signs in twice", true, [](Talker& liar) { liar.Say(LoginOf("anna")); }},
+        {"names a text longer than its packet", true,
+         [](Talker& liar) {
+             MasterDatagram datagram = MasterDatagram::Of(GetConnectionInfoPacket{"Alpha"});
+             datagram.Content[11] = 0x7F;
+             liar.Messages.Send(datagram);
+         }},
+        {"names a world with 10,000 letters", true,
+         [](Talker& liar) { liar.Say(GetConnectionInfoPacket{std::string(10'000, 'a')}); }},
+        {"sends an unknown packet", true, [](Talker& liar) { liar.Messages.Send(MasterDatagram{Bytes(9, 100)}); }},
+        {"floods", true,
+         [](Talker& liar) {
+             for (int i = 0; i < 500; ++i) liar.Say(GetConnectionInfoPacket());
+         }},
+    };
+    const LogCapture log;
+    TestMaster master;
+    Talker &player = master.Player(SignUpOf("anna")), &server = master.GameServer("one");
+    master.Tell(server, AccountDataRequestPacket{player.Auth.Token});
+    EXPECT_TRUE(master.Connect("guessed").ClosedFor);
+    master.Leave(master.Player(SignUpOf("liar")));
+    for (const Lie& lie : lies) {
+        SCOPED_TRACE(lie.What);
+        Talker& liar = lie.IsSignedIn ? master.Player(LoginOf("liar")) : master.Connect(master.KeyOfPlayers());
+        EXPECT_EQ(liar.Auth.Code, lie.IsSignedIn ? 100 : 0);
+        master.Den.Do([&] { lie.Tell(liar); });
+        master.Run(0.2f);
+        EXPECT_TRUE(liar.ClosedFor && !liar.Worlds && !liar.Slots && liar.Accounts.empty());
+        master.Leave(liar);
+    }
+    master.Tell(server, AccountDataRequestPacket{player.Auth.Token}, GetInventoryPacket{1});
+    EXPECT_TRUE(server.Accounts.back().Funds == 0 && server.Slots->empty() && !player.ClosedFor);
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+}
+
+}  // namespace
+}  // namespace game
