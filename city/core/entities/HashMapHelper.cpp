@@ -20,17 +20,25 @@ bool Keys::TryToAddKey(int key) {
     return true;
 }
 
+// Whole cells are counted, and only what is left is measured: metres would round across a cell when the position lies on a
+// border.
+static int KeyBeside(const Vec3& position, float cellRadius, float offset, const Int3& way) {
+    const float cells = std::floor(offset / cellRadius);
+    const Int3 near = CellOf(position + Vec3(way) * (offset - cells * cellRadius), cellRadius);
+    return CellKey(near + way * static_cast<int>(cells));
+}
+
 Keys GetHashMapPosition5Cells(const Vec3& position, float cellRadius, float offset) {
     Keys keys;
-    for (const Vec3 way : {Vec3(0, 0, 0), Vec3(1, 0, 0), Vec3(-1, 0, 0), Vec3(0, 0, 1), Vec3(0, 0, -1)})
-        keys.TryToAddKey(GetHashMapPosition(position + way * offset, cellRadius));
+    for (const Int3 way : {Int3(0, 0, 0), Int3(1, 0, 0), Int3(-1, 0, 0), Int3(0, 0, 1), Int3(0, 0, -1)})
+        keys.TryToAddKey(KeyBeside(position, cellRadius, offset, way));
     return keys;
 }
 
 Keys GetHashMapPosition9Cells(const Vec3& position, float cellRadius, float offset) {
     Keys keys = GetHashMapPosition5Cells(position, cellRadius, offset);
-    for (const Vec3 way : {Vec3(-1, 0, 1), Vec3(1, 0, 1), Vec3(-1, 0, -1), Vec3(1, 0, -1)})
-        keys.TryToAddKey(GetHashMapPosition(position + way * offset, cellRadius));
+    for (const Int3 way : {Int3(-1, 0, 1), Int3(1, 0, 1), Int3(-1, 0, -1), Int3(1, 0, -1)})
+        keys.TryToAddKey(KeyBeside(position, cellRadius, offset, way));
     return keys;
 }
 

@@ -121,6 +121,10 @@ TEST(HashMapHelper, Neighbourhoods) {
         std::vector<int>(nine.begin(), nine.end()),
         keysOf({{0, 0, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {-1, 0, -1}, {1, 0, -1}}));
     EXPECT_EQ(HashMapHelper::GetHashMapPosition9Cells({5, 0, 5}, 10, 3).size(), 1);
+    // Just before a border, 10 m more would be rounded up to the cell after the next.
+    const auto atBorder = HashMapHelper::GetHashMapPosition5Cells({std::nextafter(10.0f, 0.0f), 0, -1e-9f}, 10, 10);
+    EXPECT_EQ(std::vector<int>(atBorder.begin(), atBorder.end()),
+              keysOf({{0, 0, -1}, {1, 0, -1}, {-1, 0, -1}, {0, 0, 0}, {0, 0, -2}}));
     EXPECT_EQ(HashMapHelper::GetCellPosition({12, 3, -4}, 10), Vec3(15, 0, -5));
     EXPECT_EQ(HashMapHelper::GetHashRoundPosition({5, 15, 25}, 10), Int3(0, 2, 2));
 }
