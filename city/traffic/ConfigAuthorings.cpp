@@ -194,7 +194,10 @@ COMPONENT(TrafficNpcObstacleConfigAuthoring) {
 
 COMPONENT(TrafficRaycastConfigAuthoring) {
     using T = RaycastConfig;
-    field("sideOffset", &T::SideOffset).Range(0.1, 2).Unit("m").Help("Half the width of the box that is cast");
+    field("sideOffset", &T::SideOffset)
+        .Range(0.1, 2)
+        .Unit("m")
+        .Help("Half the least width of the box, which is as wide as the car");
     field("maxRayLength", &T::MaxRayLength).Range(3, 100).Unit("m").Help("At full speed; more than a car needs to stop");
     field("minRayLength", &T::MinRayLength).Range(3, 25).Unit("m").Help("At rest: the gap that a car leaves");
     field("boxCastHeight", &T::BoxCastHeight).Range(0.01, 10).Unit("m").Help("Half the height of the box");

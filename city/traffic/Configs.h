@@ -197,7 +197,7 @@ struct TrafficNpcObstacleConfigReference {
 
 // The thin box that a car sweeps towards its waypoint.
 struct RaycastConfig {
-    float SideOffset = 0.6f;  // half its width
+    float SideOffset = 0.6f;  // half its width, at least; it is never narrower than the car
     float MaxRayLength = 15;  // at full speed
     float MinRayLength = 4;   // at rest
     float BoxCastHeight = 1;  // half its height

@@ -43,6 +43,8 @@ bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoida
            (!hasAvoidance && entities.Has<TrafficCollidedTag>(entity));
 }
 
+static constexpr float HalfDepth = 0.01f;
+
 Sweep SweepOf(const RaycastConfig& config, const Caster& car) {
     constexpr float Margin = 1;
     const float share = car.MaxSpeed > 0 ? car.Speed / car.MaxSpeed : 0;
@@ -50,14 +52,16 @@ Sweep SweepOf(const RaycastConfig& config, const Caster& car) {
     // A car that brakes for something does not lose sight of it for being slower.
     if (car.Found.HasObstacle) length = std::max(length, config.MinRayLength + car.Found.Room + Margin);
     const Vec3 direction = NormalizedSafe(car.Path.DestinationWayPoint - car.At.Position);
-    return {car.At.Position + Up * config.RayYaxisOffset + direction * (car.Length * config.BoundsMultiplier), direction,
-            length};
+    return {.HalfSize = {std::max(config.SideOffset, car.Size.x / 2), config.BoxCastHeight, HalfDepth},
+            .From = car.At.Position + Up * config.RayYaxisOffset + direction * (car.Size.z * config.BoundsMultiplier),
+            .Direction = direction,
+            .Length = length};
 }
 
 void Note(const RaycastConfig& config, TrafficRaycastObstacleComponent& found, std::optional<float> distance, Entity hit) {
     found.HasObstacle = distance.has_value();
     found.ObstacleEntity = hit;
-    found.Room = distance ? *distance + HalfSizeOf(config).z - config.MinRayLength : 0;  // the box hits with its face
+    found.Room = distance ? *distance + HalfDepth - config.MinRayLength : 0;  // the box hits with its face
 }
 
 }  // namespace city::TrafficCasts

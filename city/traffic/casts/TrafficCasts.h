@@ -17,16 +17,16 @@ uint32_t LayersOf(const RaycastConfig& config, const TrafficCommonSettingsConfig
 // stand after a collision and will not back off.
 bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoidance);
 
-inline Vec3 HalfSizeOf(const RaycastConfig& config) { return {config.SideOffset, config.BoxCastHeight, 0.01f}; }
-
 // A car whose cast is due.
 struct Caster {
     TrafficRaycastObstacleComponent& Found;
     const LocalTransform& At;
     const TrafficPathComponent& Path;
-    float Speed, MaxSpeed, Length;
+    float Speed, MaxSpeed;
+    const Vec3& Size;
 };
 struct Sweep {
+    Vec3 HalfSize;  // of the box, which is at least as wide as the car
     Vec3 From, Direction;
     float Length;
 };
@@ -47,7 +47,7 @@ public:
         Parallel([&](Step step, Touch<TrafficRaycastTag> due, TrafficRaycastObstacleComponent& found, const LocalTransform& at,
                      const TrafficPathComponent& path, const SpeedComponent& speed, const TrafficSettingsComponent& settings,
                      const BoundsComponent& bounds) {
-            visit(step, Caster{found, at, path, speed.Value, settings.MaxSpeed, bounds.Size.z});
+            visit(step, Caster{found, at, path, speed.Value, settings.MaxSpeed, bounds.Size});
             due.Switch(false);
         });
     }

@@ -17,12 +17,11 @@ struct TrafficRaycastObstacleSystem : System {
 
     void OnUpdate() override {
         const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
-        const PhysicsShape box = PhysicsShape::Box(HalfSizeOf(*config_) * 2.0f);
         const uint32_t categories = CategoriesOf(*config_, *common_);
         cars_.Serve([&](Step at, const Caster& car) {
-            const auto [from, direction, length] = SweepOf(*config_, car);
-            const auto hit =
-                physics.CastShape(box, car.At.Rotation, from, from + direction * length, {{categories, categories}});
+            const auto [halfSize, from, direction, length] = SweepOf(*config_, car);
+            const auto hit = physics.CastShape(PhysicsShape::Box(halfSize * 2.0f), car.At.Rotation, from,
+                                               from + direction * length, {{categories, categories}});
             if (hit && Counts(at.Self, hit->Body)) Note(*config_, car.Found, hit->Fraction * length, hit->Body);
             else Note(*config_, car.Found, std::nullopt);
         });
@@ -50,8 +49,8 @@ struct TrafficSceneRaycastObstacleSystem : System {
         const QueryFilter filter{.Layers = LayersOf(*config_, *common_), .Triggers = false};
         casts_.resize(cars.size());
         cars_.Serve([&](Step at, const Caster& car) {
-            const auto [from, direction, length] = SweepOf(*config_, car);
-            casts_[at.Index] = {{from, HalfSizeOf(*config_), car.At.Rotation}, direction, length, filter};
+            const auto [halfSize, from, direction, length] = SweepOf(*config_, car);
+            casts_[at.Index] = {{from, halfSize, car.At.Rotation}, direction, length, filter};
         });
         const std::vector<std::optional<Hit>> hits = CastBoxes(casts_);
         for (size_t i = 0; i < cars.size(); ++i)

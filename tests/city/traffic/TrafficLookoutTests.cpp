@@ -104,6 +104,30 @@ TEST(Lookout, ACarStopsBehindAMarkedCarAndGoesOnWhenThatIsGone) {
     }
 }
 
+TEST(Lookout, ACarSweepsAllTheGroundThatItNeeds) {
+    const struct {
+        const char* What;
+        Vec3 Place;
+        float LaneAt, Width;
+        bool Stops;
+    } cases[] = {{"two wheels on the pavement", {1.8f, 0, 80}, 0, 2, true},
+                 {"beside the lane", {2.2f, 0, 80}, 0, 2, false},
+                 {"beside the lane, before a lorry", {2.2f, 0, 80}, 0, 2.6f, true},
+                 {"in the next cell of a lane on a border", {79.5f, 0, 80}, std::nextafter(80.0f, 0.0f), 2, true}};
+    for (const auto& [what, place, laneAt, width, stops] : cases) {
+        SCOPED_TRACE(what);
+        TestCity city(8);
+        city.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
+        const int street = city.Roads.Path({{laneAt, 0, 0}, {laneAt, 0, 500}});
+        city.Roads.Build();
+        AddMarkedCar(city.Entities, place);
+        const Entity car = city.Car(street, 10, 14);
+        city.Entities.Edit<BoundsComponent>(car).Size.x = width;
+        city.Run(12);
+        EXPECT_EQ(city.Position(car).z < 76, stops);
+    }
+}
+
 TEST(Lookout, CarsThatAlwaysCastStopForAnyBodyButTheGround) {
     for (const auto mode : {DetectObstacleMode::RaycastOnly, DetectObstacleMode::CalculateOnly}) {
         TestCity city;
