@@ -51,16 +51,17 @@ float SteerTowards(const TrafficSettingsComponent& settings, const Vec3& carForw
 void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, SpeedComponent& speed, VelocityComponent& velocity,
           TrafficMovementComponent& movement) {
     const TrafficSettingsComponent& settings = car.Settings;
-    // A car that brakes goes on steering the way it rolls.
-    const float direction = car.Throttle == 0 && speed.Value < 0 ? -1 : DirectionOf(car.Throttle);
     const Vec3 forward = car.At.Forward();
+    movement.TargetDirection = NormalizedSafe(car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0)));
+    // A car that brakes goes on steering the way it rolls, unless it is to go on forwards: it would turn its back to its aim.
+    const bool backsUp = car.Throttle == 0 && speed.Value < 0 && Dot(movement.TargetDirection, forward) < 0;
+    const float direction = backsUp ? -1 : DirectionOf(car.Throttle);
     movement.CurrentMovementDirection = Dot(forward, velocity.Value) > 0 ? 1 : -1;
 
     const bool isLeftToWheels = car.MovedBy == Mover::Wheels;
     if (!isLeftToWheels) speed.Value = Length(velocity.Value) * static_cast<float>(movement.CurrentMovementDirection);
     movement.TargetSpeed = GetTargetSpeed(speed, car.Throttle, car.Throttle * settings.MaxSpeed);
 
-    movement.TargetDirection = NormalizedSafe(car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0)));
     movement.DesiredSteeringAngle = SteerTowards(settings, forward, movement.TargetDirection, direction);
     const float share = std::min(settings.SteeringDamping, 1.0f);  // more would overshoot, and from 2 on without bound
     movement.SteeringAngle += (movement.DesiredSteeringAngle - movement.SteeringAngle) * share;

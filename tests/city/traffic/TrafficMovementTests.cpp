@@ -57,6 +57,16 @@ TEST(TrafficMovement, BrakesToAStopAndBacksUp) {
     EXPECT_GT(car.At.Forward().z, 0.99f);
 }
 
+TEST(TrafficMovement, KeepsItsHeadingWhenItGoesOnAfterBackingOff) {
+    MovingCar car;
+    car.Settings.BrakePower = 8;
+    for (const float throttle : {0.0f, 1.0f}) {
+        car.Drive(-1, car.At.Position - car.At.Forward() * 4.0f, 50);
+        car.Drive(throttle, car.At.Position + Vec3(2, 0, 20), 100);
+        EXPECT_GT(car.At.Forward().z, 0.95f);
+    }
+}
+
 TEST(TrafficMovement, SteersFullyBeyondTheAngleAndToTheRightSide) {
     const TrafficSettingsComponent settings = Saloon();
     const auto steering = [&](float degrees) {
