@@ -98,18 +98,38 @@ int PathGraph::GetTargetWaypointIndexByPoint(int path, const Vec3& place) const 
     return -1;
 }
 
-Vec3 PathGraph::GetClosestPoint(int path, const Vec3& place) const {
+// The point of a path that is closest to a place, and the route node after it.
+struct PathGraph::Foot {
+    Vec3 Position;
+    int Next;
+};
+
+PathGraph::Foot PathGraph::FindFoot(int path, const Vec3& place) const {
     const std::span<const RouteNodeData> nodes = GetRouteNodes(path);
-    Vec3 closest = nodes.front().Position;
-    for (size_t i = 0; i + 1 < nodes.size(); ++i) {
+    Foot closest{nodes.front().Position, 0};
+    for (int i = 0; i + 1 < static_cast<int>(nodes.size()); ++i) {
         const Vec3 way = nodes[i + 1].Position - nodes[i].Position;
         const float lengthSquared = LengthSquared(way);
         if (lengthSquared == 0) continue;
         const float share = std::clamp(Dot(place - nodes[i].Position, way) / lengthSquared, 0.0f, 1.0f);
         const Vec3 point = nodes[i].Position + way * share;
-        if (DistanceSquared(point, place) < DistanceSquared(closest, place)) closest = point;
+        if (DistanceSquared(point, place) < DistanceSquared(closest.Position, place)) closest = {point, i + 1};
     }
     return closest;
+}
+
+Vec3 PathGraph::GetClosestPoint(int path, const Vec3& place) const { return FindFoot(path, place).Position; }
+
+float PathGraph::GetDistanceToEnd(int path, const Vec3& place) const {
+    const Foot foot = FindFoot(path, place);
+    return GetDistanceToEnd(path, foot.Next, foot.Position);
+}
+
+float PathGraph::GetLengthFrom(int path, int node) const {
+    const std::span<const RouteNodeData> nodes = GetRouteNodes(path);
+    float length = 0;
+    for (size_t i = node; i + 1 < nodes.size(); ++i) length += Distance(nodes[i].Position, nodes[i + 1].Position);
+    return length;
 }
 
 }  // namespace city

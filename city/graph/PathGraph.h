@@ -187,8 +187,20 @@ public:
     // The route node that somebody at this place drives to; -1 when the place is beside the path. Heights don't matter.
     int GetTargetWaypointIndexByPoint(int path, const Vec3& place) const;
     Vec3 GetClosestPoint(int path, const Vec3& place) const;
+    // Along the path, for somebody who drives to that route node. Streets bend back: in a straight line, a car on the far leg
+    // may be nearer to the end than one ahead of it.
+    float GetDistanceToEnd(int path, int node, const Vec3& place) const {
+        return Distance(place, GetPathNodeData(path, node).Position) + GetLengthFrom(path, node);
+    }
+    // The same from the point that is closest to the place.
+    float GetDistanceToEnd(int path, const Vec3& place) const;
+    // From a route node to the end.
+    float GetLengthFrom(int path, int node) const;
 
 private:
+    struct Foot;
+    Foot FindFoot(int path, const Vec3& place) const;
+
     struct alignas(64) Line {
         std::byte Bytes[64];
     };

@@ -85,7 +85,7 @@ enum class AchieveState : int32_t {
 struct TrafficDestinationComponent {
     Vec3 Destination{0, 0, 0};  // end of the current path
     city::PathConnectionType PathConnectionType = PathConnectionType::TrafficNode;
-    float DistanceToEndOfPath = 0;
+    float DistanceToEndOfPath = 0;  // along it
     float DistanceToWaypoint = 0;
     Entity DestinationNode;      // where the current path ends
     Entity NextDestinationNode;  // the one after; null until it was chosen
@@ -155,13 +155,15 @@ inline constexpr float EndlessRoom = 1e6f;
 struct TrafficWayAheadComponent {
     int Path = -1;  // these three say which route it was looked up for
     Entity Node, NextNode;
-    Vec3 End{0, 0, 0};                // of the path
+    int Waypoint = -1;  // the route node that the car drives to, as far as these two know
+    Vec3 WaypointPosition{0, 0, 0};
+    float FromWaypoint = 0;           // to the end of the path
     bool HasSlowerWaypoints = false;  // the limit falls somewhere along the path
     Entity LaneLight;                 // of the node; null: none
     Entity Light;                     // of the car's way on from there: the connection's own, else the lane's
     Entity NextLaneLight;
     float CustomAchieveDistance = 0;   // of the node; 0: none
-    float ToNextNode = 0;              // from the node, in a straight line
+    float ToNextNode = 0;              // from the node
     float ToStop = EndlessRoom;        // from the node to where the car has to halt: itself, or the next one
     float ToLaneChange = EndlessRoom;  // from the node to where its route changes lanes; negative before the node
     float NextSpeedLimit = 0;          // 0: none, or the next path is not known

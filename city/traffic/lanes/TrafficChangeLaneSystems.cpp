@@ -170,8 +170,8 @@ struct TrafficChangeLaneTargetSystem : System {
         cars_.Parallel([&](TrafficChangeLaneComponent& changeLane, TrafficDestinationComponent& destination,
                            TrafficPathComponent& path, const LocalTransform& at) {
             path.LocalPathNodeIndex = GetNodeAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
-            const auto* node = std::as_const(Entities()).TryGet<const LocalToWorld>(destination.DestinationNode);
-            destination.DistanceToEndOfPath = Distance(at.Position, node ? node->Position : destination.Destination);
+            destination.DistanceToEndOfPath =
+                graph_->GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, at.Position);
             const Vec3 left = destination.Destination - at.Position;
             changeLane.ReachedTarget = LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
         });

@@ -92,7 +92,8 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
     destination.CurrentNode = destination.NextDestinationNode = {};
     destination.NextGlobalPathIndex = -1;
     destination.Destination = graph.GetEndPosition(lane);
-    destination.DistanceToEndOfPath = Distance(car.Position, destination.Destination);
+    destination.DistanceToEndOfPath =
+        graph.GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, car.Position);
 }
 
 bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,

@@ -35,7 +35,7 @@ PlaceOnLane Project(const PathGraph& graph, int lane, const Vec3& position) {
     while (next + 1 < nodes.size() && !isOn(next)) ++next;
     // Before the lane begins, the foot would lie ahead of the car.
     const Vec3 beside = foot + heading(next) * Dot(position - foot, heading(next));
-    return {lane, beside, heading(next), static_cast<int>(next), Distance(beside, nodes.back().Position)};
+    return {lane, beside, heading(next), static_cast<int>(next), graph.GetDistanceToEnd(lane, static_cast<int>(next), beside)};
 }
 
 PlaceOnLane PlaceWanted(const PathGraph& graph, const CarHashData& leaving, int path) {

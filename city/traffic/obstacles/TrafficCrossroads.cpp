@@ -204,7 +204,7 @@ static bool Blocks(const TrafficCrossroads::Road& road, const CarHashData& other
         other.HasState(CarHashData::IsAbandoned)
             ? Distance(other.Position, point) < reach
             : !HasLostGreen(road.Graph, other, crossing.IntersectedPathIndex) &&
-                  other.DistanceToEnd + reach > Distance(point, road.Graph.GetEndPosition(crossing.IntersectedPathIndex));
+                  other.DistanceToEnd + reach > road.Graph.GetDistanceToEnd(crossing.IntersectedPathIndex, point);
     return takesPoint || StandsOnWayOf(road.Graph, other, car);
 }
 
@@ -287,8 +287,8 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
                 continue;
             }
             last = &car;
-            const Vec3 toRear = car.BackwardPoint() - road.Graph.GetStartPosition(path);
-            room += std::copysign(Length(toRear), Dot(toRear, car.Forward));
+            room += road.Graph.GetPathData(path).PathLength -
+                    road.Graph.GetDistanceToEnd(path, car.LocalPathNodeIndex, car.BackwardPoint());
             return false;
         }
         room += road.Graph.GetPathData(path).PathLength;

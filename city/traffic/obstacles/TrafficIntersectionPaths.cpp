@@ -100,7 +100,7 @@ ObstacleResult CheckForIntersectionPath(const Road& road, const CarHashData& car
         const int passed = car.LocalPathNodeIndex - 1;
         if (crossing.LocalNodeIndex < passed) continue;
         if ((crossing.LocalNodeIndex == NoRouteNode || crossing.LocalNodeIndex == passed) &&
-            car.DistanceToEnd < Distance(point, details.Destination))
+            car.DistanceToEnd < road.Graph.GetDistanceToEnd(path, point))
             continue;
         const float distance = Distance(car.Position, point);
         if (!looksFar && distance >= config.CalculateDistanceToIntersectPoint) continue;

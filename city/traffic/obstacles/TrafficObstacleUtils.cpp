@@ -90,7 +90,7 @@ static ObstacleResult CheckPathsAfter(const Road& road, const CarHashData& car, 
 // The car's path ends in the middle of another one: the nearest car on that beyond the place.
 static ObstacleResult CheckJoinedPath(const Road& road, const CarHashData& car, const PathData& path, ApproachData& approach) {
     const int joined = path.ConnectedPathIndex;
-    const float fromJoin = Distance(road.Graph.GetEndPosition(path), road.Graph.GetEndPosition(joined));
+    const float fromJoin = road.Graph.GetDistanceToEnd(joined, road.Graph.GetEndPosition(path));
     for (const CarHashData& other : road.Cars.On(joined) | std::views::reverse) {
         if (other.DistanceToEnd > fromJoin) continue;
         if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};

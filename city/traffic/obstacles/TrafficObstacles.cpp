@@ -4,14 +4,6 @@
 
 namespace city {
 
-uint32_t CarsOnPaths::OrderOf(int localPathNodeIndex, float distanceToEnd) {
-    // Centimetres are enough, and leave room for the route node.
-    constexpr int nodes = 1 << 12, centimetres = 1 << 20;
-    const auto node = static_cast<uint32_t>(nodes - 1 - std::clamp(localPathNodeIndex, 0, nodes - 1));
-    const float distance = distanceToEnd * 100;
-    return node * centimetres + (distance < centimetres ? static_cast<uint32_t>(std::max(distance, 0.0f)) : centimetres - 1);
-}
-
 void CarsOnPaths::Arrange(int pathCount, std::span<const Place> cars) {
     // A counting sort: the start of each path moves to its end and back again, last car first.
     starts_.assign(pathCount + 2, 0);
@@ -22,7 +14,11 @@ void CarsOnPaths::Arrange(int pathCount, std::span<const Place> cars) {
     uint32_t end = 0;
     for (uint32_t& start : starts_) start = end += start;
     sorted_.resize(cars.size());
-    for (size_t i = cars.size(); i-- > 0;) sorted_[--starts_[pathOf(cars[i])]] = {cars[i].Order, static_cast<uint32_t>(i)};
+    for (size_t i = cars.size(); i-- > 0;) {
+        const float distance = cars[i].DistanceToEnd;
+        // Sorting needs numbers.
+        sorted_[--starts_[pathOf(cars[i])]] = {distance > 0 ? distance : 0, static_cast<uint32_t>(i)};
+    }
 
     slots_.resize(cars.size());
     cars_.resize(cars.size());

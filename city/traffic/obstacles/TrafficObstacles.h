@@ -26,7 +26,7 @@ struct CarHashData {
     Vec3 Position{0, 0, 0};
     float Speed = 0;
     Vec3 Forward{0, 0, 1};
-    float DistanceToEnd = 0;  // of its path, in a straight line
+    float DistanceToEnd = 0;  // of its path, along it
     float Width = 0;
     float Length = 0;
     city::Entity Entity;
@@ -61,10 +61,9 @@ class CarsOnPaths {
 public:
     // Where a car belongs.
     struct Place {
-        int PathIndex;   // cars with a path that does not exist are filed under none
-        uint32_t Order;  // on the path; the smallest comes first
+        int PathIndex;  // cars with a path that does not exist are filed under none
+        float DistanceToEnd;
     };
-    static uint32_t OrderOf(int localPathNodeIndex, float distanceToEnd);
 
     // Makes room for new cars in place of the old ones. Then every car is to be written once, by its index in the list.
     void Arrange(int pathCount, std::span<const Place> cars);
@@ -97,7 +96,8 @@ public:
 
 private:
     struct Sorted {
-        uint32_t Order, Index;
+        float DistanceToEnd;
+        uint32_t Index;
         friend auto operator<=>(const Sorted&, const Sorted&) = default;
     };
     std::vector<uint32_t> starts_ = {0, 0};  // of each path's cars, and of those without a path

@@ -51,7 +51,7 @@ void PutOnto(EntityManager& entities, Entity car, int path) {
     to.Destination = graph.GetEndPosition(data);
     to.DestinationNode = entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path);
     to.PathConnectionType = data.PathConnectionType;
-    to.DistanceToEndOfPath = Distance(position, to.Destination);
+    to.DistanceToEndOfPath = graph.GetDistanceToEnd(path, waypoint, position);
     entities.Switch<TrafficSwitchTargetNodeRequestTag>(car, false);  // it was for the node that it drove to before
 }
 

@@ -66,7 +66,7 @@ float EnterNextPath(const PathGraph& graph, const Vec3& position, Route route) {
     to.Destination = nodes.back().Position;
     to.PathConnectionType = next.PathConnectionType;
     // Other systems read these before they are measured again.
-    to.DistanceToEndOfPath = Distance(position, to.Destination);
+    to.DistanceToEndOfPath = graph.GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, position);
     to.DistanceToWaypoint = Distance(position, path.DestinationWayPoint);
     return nodes[passed].SpeedLimit;
 }

@@ -84,10 +84,16 @@ void AdvanceWaypoint(const Road& road, Tracked& car) {
     car.Path.DestinationWayPoint = nodes[next].Position;
 }
 
+float DistanceToEnd(const PathGraph& graph, const Tracked& car) {
+    const int path = car.Path.CurrentGlobalPathIndex, waypoint = car.Path.LocalPathNodeIndex;
+    const TrafficWayAheadComponent& way = car.Way;
+    if (way.Path != path || way.Waypoint != waypoint) return graph.GetDistanceToEnd(path, waypoint, car.At.Position);
+    return Distance(car.At.Position, way.WaypointPosition) + way.FromWaypoint;
+}
+
 void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
     const int path = car.Path.CurrentGlobalPathIndex;
     if (!road.Graph.Exist(path)) return;
-    const Vec3& end = car.Way.Path == path ? car.Way.End : road.Graph.GetEndPosition(path);
     const TrafficDestinationConfig& config = road.Config;
     TrafficDestinationComponent& destination = car.Destination;
     const Vec3& position = car.At.Position;
@@ -95,7 +101,7 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     TrafficTargetUtils::LetGoOfPassedNode(road.Entities, config, car.At, destination);
     const bool joinsPath = destination.PathConnectionType == PathConnectionType::PathPoint;
     const float toDestination = Distance(position, destination.Destination);
-    destination.DistanceToEndOfPath = joinsPath ? toDestination : Distance(position, end);
+    destination.DistanceToEndOfPath = DistanceToEnd(road.Graph, car);
     destination.DistanceToWaypoint = Distance(position, car.Path.DestinationWayPoint);
 
     // The node is looked up only when the car is there: that costs more than all the rest.
@@ -113,7 +119,7 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     const auto isOnLastSegment = [&] { return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(path).NodeCount - 1; };
     if (toDestination < reach && (!joinsPath || isOnLastSegment())) {
         const TrafficNodeSettingsComponent* node = findNode();
-        const bool isLaneChangePoint = !joinsPath && destination.Destination != end;
+        const bool isLaneChangePoint = !joinsPath && destination.Destination != road.Graph.GetEndPosition(path);
         if (!node) car.Report(AchieveState::NoTarget);
         else if (isLaneChangePoint || !AsksForMore(road.Entities, destination.DestinationNode, *node))
             car.SwitchRequest.Switch(true);

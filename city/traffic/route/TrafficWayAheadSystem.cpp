@@ -43,13 +43,13 @@ bool IsStop(const EntityManager& entities, Entity car, Entity node) {
 }
 
 // Looks at the element that the vehicle drives to, and at the next one.
-float FindLaneChange(const EntityManager& entities, Entity car, const Vec3& endOfPath) {
+float FindLaneChange(const EntityManager& entities, const PathGraph& graph, Entity car, int path) {
     const auto* place = entities.TryGet<const TrafficFixedRouteComponent>(car);
     const auto route = entities.TryGet<FixedRouteNodeElement>(place ? place->RouteEntity : Entity());
     if (route.empty()) return EndlessRoom;
     const auto element = [&](int ahead) -> auto& { return route[(place->RouteNodeIndex + ahead) % route.size()]; };
-    if (element(0).IsChangeLaneNode == 1) return -Distance(endOfPath, element(0).Position);
-    return element(1).IsChangeLaneNode == 1 ? Distance(endOfPath, element(1).Position) : EndlessRoom;
+    if (element(0).IsChangeLaneNode == 1) return -graph.GetDistanceToEnd(path, element(0).Position);
+    return element(1).IsChangeLaneNode == 1 ? Distance(graph.GetEndPosition(path), element(1).Position) : EndlessRoom;
 }
 
 // A path that joins another one ends at no line, so no light counts there.
@@ -57,11 +57,10 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
                                 Entity car, int path, const TrafficDestinationComponent& to) {
     TrafficWayAheadComponent way{.Path = path, .Node = to.DestinationNode, .NextNode = to.NextDestinationNode};
     if (!graph.Exist(path)) return way;
-    way.End = graph.GetEndPosition(path);
     way.HasSlowerWaypoints = HasSlowerWaypoints(graph.GetRouteNodes(path));
     const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node);
     if (node) way.CustomAchieveDistance = node->CustomAchieveDistance;
-    way.ToLaneChange = FindLaneChange(entities, car, way.End);
+    way.ToLaneChange = FindLaneChange(entities, graph, car, path);
     if (way.ToLaneChange < 0) return way;  // its nodes are those of the lane change then, and lie behind it
     if (to.PathConnectionType == PathConnectionType::TrafficNode) {
         if (IsStop(entities, car, way.Node)) way.ToStop = 0;
@@ -70,7 +69,7 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
     }
     if (!way.NextNode || !graph.Exist(to.NextGlobalPathIndex)) return way;
     const PathData& next = graph.GetPathData(to.NextGlobalPathIndex);
-    way.ToNextNode = Distance(way.End, graph.GetEndPosition(next));
+    way.ToNextNode = next.PathLength;
     way.NextSpeedLimit = LimitAhead(config, graph, next);
     if (next.PathConnectionType != PathConnectionType::TrafficNode) return way;
     way.NextLaneLight = TrafficLights::FindLight(entities, way.NextNode, {});
@@ -98,6 +97,10 @@ struct TrafficWayAheadSystem : System {
             if (isItsTurn || way.Path != path.CurrentGlobalPathIndex || way.Node != to.DestinationNode ||
                 way.NextNode != to.NextDestinationNode)
                 way = LookUp(entities, *graph_, *config_, car, path.CurrentGlobalPathIndex, to);
+            if (way.Waypoint == path.LocalPathNodeIndex || !graph_->Exist(way.Path)) return;
+            way.Waypoint = path.LocalPathNodeIndex;
+            way.WaypointPosition = graph_->GetPathNodeData(way.Path, way.Waypoint).Position;
+            way.FromWaypoint = graph_->GetLengthFrom(way.Path, way.Waypoint);
         });
     }
 };

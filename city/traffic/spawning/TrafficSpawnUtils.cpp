@@ -28,7 +28,7 @@ TrafficSpawnParams OnPath(const PathGraph& graph, const RuntimePathDataRef& lane
                      .Priority = data.Priority},
             .Destination = {.Destination = nodes.back().Position,
                             .PathConnectionType = data.PathConnectionType,
-                            .DistanceToEndOfPath = Distance(at.Position, nodes.back().Position),
+                            .DistanceToEndOfPath = graph.GetDistanceToEnd(path, next, at.Position),
                             .DistanceToWaypoint = Distance(at.Position, nodes[next].Position),
                             .DestinationNode = lanes.TryToGetConnectedNode(path),
                             .PreviousNode = source,

@@ -41,7 +41,8 @@ struct TrafficTrainTargetSystem : System {
             const std::span<const RouteNodeData> nodes = graph_->GetRouteNodes(path.CurrentGlobalPathIndex);
             const bool isAtEnd = PassWaypoints(nodes, at.Position, path, speed);
             TrafficTargetUtils::LetGoOfPassedNode(Entities(), *config_, at, to);
-            to.DistanceToEndOfPath = Distance(at.Position, nodes.back().Position);
+            to.DistanceToEndOfPath =
+                graph_->GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, at.Position);
             to.DistanceToWaypoint = Distance(at.Position, path.DestinationWayPoint);
 
             const bool isNear = to.DistanceToEndOfPath < (own ? own->MinDistanceToNewLight : config_->MinDistanceToNewLight);

@@ -57,6 +57,39 @@ TEST(TrafficObstacles, AFastCarStopsForTheRearOfOneThatStandsInAWideTurn) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(BendingStreets, CarsKeepTheirOrderAndSeeTheLightOnlyAtTheEnd) {
+    TestCity city(8);
+    std::vector<Vec3> hairpin{{0, 0, 0}};
+    for (int degrees = 0; degrees <= 180; degrees += 10)
+        hairpin.push_back(Vec3(8, 0, 160) - AngleAxis(static_cast<float>(degrees), Up) * Right * 8.0f);
+    hairpin.push_back({16, 0, 0});
+    const int street = city.Roads.Path(hairpin, 10), on = city.Roads.Path({{16, 0, 0}, {16, 0, -400}}, 10);
+    city.Roads.Build();
+    const Entity light = city.Roads.Light(on, LightState::Red);
+    std::vector<Entity> cars;
+    for (const float distance : {130.0f, 90.0f, 50.0f, 10.0f}) cars.push_back(city.Car(street, distance, 10));
+    city.Run(6);
+    EXPECT_GT(city.Speed(cars.back()), 9) << "the light is 16 m beside it";
+    city.Run(60);
+    for (size_t i = 1; i < cars.size(); ++i) EXPECT_GT(city.Position(cars[i]).z, city.Position(cars[i - 1]).z + 4);
+    city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+    city.Run(30);
+    for (const Entity car : cars) EXPECT_EQ(city.PathOf(car), on);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
+TEST(BendingStreets, OneThatLoopsBackToItsCrossingHasRoom) {
+    TestCity city(8);
+    const int entry = city.Roads.Path({{-100, 0, 0}, {-12, 0, 0}}), across = city.Roads.Path({{-12, 0, 0}, {12, 0, 0}});
+    const int loop = city.Roads.Path({{12, 0, 0}, {80, 0, 0}, {80, 0, 80}, {0, 0, 80}, {0, 0, 12}});
+    city.Roads[across].Options = PathOptions::EnterOfCrossroad;
+    city.Roads.Build();
+    city.ParkedCar(loop, 270);
+    const Entity car = city.Car(entry, 50, 10);
+    city.Run(12);
+    EXPECT_EQ(city.PathOf(car), loop);
+}
+
 // Two streets that cross.
 struct Crossing : TestCity {
     int West, East, South, North, WestToEast, SouthToNorth, SouthToEast;
