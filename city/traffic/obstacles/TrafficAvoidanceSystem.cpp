@@ -1,21 +1,27 @@
 #include "city/core/Groups.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
+#include "city/vehicles/CarHashMap.h"
+#include "city/vehicles/ObstacleLayout.h"
 #include "engine/entities/System.h"
+
+#include <optional>
 
 namespace city {
 
 namespace {
 
-// Where the car would back up to; none when somebody behind it is in the way.
-std::optional<Vec3> FindPlaceBehind(const CarsOnPaths& cars, const CarHashData& car, int path) {
-    const Vec3 place = car.BackwardPoint() - car.Forward * car.Width;
-    for (const CarHashData& other : cars.On(path)) {
-        if (other.Entity == car.Entity || other.DistanceToEnd < car.DistanceToEnd) continue;
-        const Vec3 front = other.ForwardPoint();
-        if (Dot(place - front, car.Position - front) < 0) return std::nullopt;
-    }
-    return place;
+// Where the car would back up to; none when somebody is in the way, on whatever path.
+std::optional<Vec3> FindPlaceBehind(const CarGrid& cars, const CarHashData& car) {
+    constexpr float LongestCar = 20, Level = 2;
+    const Vec3 rear = car.BackwardPoint(), way = car.Forward * -car.Width;
+    const Vec3 side = Vec3(car.Forward.z, 0, -car.Forward.x) * (car.Width / 2);
+    const ObstacleLayout ground(rear + way * 0.5f, side, way * 0.5f);
+    const bool isBlocked = cars.Near(rear, car.Width + LongestCar / 2, [&](const CarHashEntityComponent& other) {
+        return other.Entity != car.Entity && std::abs(other.Position.y - rear.y) < Level &&
+               ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
+    });
+    return isBlocked ? std::nullopt : std::optional(rear + way);
 }
 
 }  // namespace
@@ -27,6 +33,7 @@ struct TrafficAvoidanceSystem : System {
           Maybe<TrafficCustomDestinationComponent>, Maybe<const TrafficChangingLaneEventTag>, On<HasDriverTag>>
         cars_{Required};
     Singleton<TrafficObstacles> obstacles_;
+    Singleton<CarHashMap> allCars_;
     Setting<TrafficAvoidanceConfigReference> config_;
 
     void OnUpdate() override {
@@ -58,10 +65,10 @@ struct TrafficAvoidanceSystem : System {
             if (!car || !other || car->ObstacleEntity != other->Entity || other->ObstacleEntity != car->Entity) return;
 
             // Both decide in the same frame, and only one may go: the one with the longer way to its end, if it can.
-            const auto place = FindPlaceBehind(onPaths, *car, path.CurrentGlobalPathIndex);
+            const auto place = FindPlaceBehind(*allCars_->Cars, *car);
             if (!place) return;
             if (std::pair(car->DistanceToEnd, car->Entity) < std::pair(other->DistanceToEnd, other->Entity) &&
-                FindPlaceBehind(onPaths, *other, otherPath->CurrentGlobalPathIndex))
+                FindPlaceBehind(*allCars_->Cars, *other))
                 return;
             obstacle.IgnoreType = IgnoreType::Avoidance;
             avoidance.State = AvoidanceState::WaitingForBackwardDestination;

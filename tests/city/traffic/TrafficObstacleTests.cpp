@@ -453,20 +453,41 @@ TEST(TrafficObstacles, CarsTakeTurnsWhereTwoLanesBecomeOne) {
     for (const Entity car : cars) EXPECT_EQ(city.PathOf(car), street);
 }
 
-TEST(TrafficObstacles, OneOfTwoCarsBacksUp) {
-    TestCity city;
-    const int east = city.Roads.Path({{-50, 0, 0}, {50, 0, 0}}), north = city.Roads.Path({{0, 0, -60}, {0, 0, 40}});
-    city.Roads.Build();
-    const Entity one = city.Car(east, 45.5f), other = city.Car(north, 55.5f);
-    float furthest = -50, retreat = 0;
-    for (int i = 0; i < 600; ++i) {
-        city.World.Frame();
-        furthest = std::max(furthest, city.Position(one).x);
-        retreat = std::max(retreat, furthest - city.Position(one).x);
+TEST(TrafficObstacles, OfTwoCarsOneBacksUpThatHasRoom) {
+    const struct {
+        const char* Behind;
+        float Start;  // of the path on which the first car stands
+        std::optional<float> Follower;
+        bool Yields;
+    } cases[] = {{"nobody", -50, std::nullopt, true},
+                 {"a car on its path", -50, -10.0f, false},
+                 {"a car on the path before", -7, -10.0f, false},
+                 {"a car further back", -7, -14.0f, true}};
+    for (const auto& [behind, start, follower, yields] : cases) {
+        SCOPED_TRACE(behind);
+        TestCity city;
+        const int before = city.Roads.Path({{-100, 0, 0}, {start, 0, 0}}), east = city.Roads.Path({{start, 0, 0}, {50, 0, 0}});
+        const int north = city.Roads.Path({{0, 0, -60}, {0, 0, 40}});
+        city.Roads.Build();
+        const Entity one = city.Car(east, -4.5f - start), other = city.Car(north, 55.5f);
+        if (follower) {
+            const bool isOnPath = *follower > start;
+            city.Entities
+                .Edit<TrafficSettingsComponent>(isOnPath ? city.Car(east, *follower - start)
+                                                         : city.Car(before, *follower + 100))
+                .MaxSpeed = 0;
+        }
+        float furthest = -50, retreat = 0;
+        for (int i = 0; i < 600; ++i) {
+            city.World.Frame();
+            furthest = std::max(furthest, city.Position(one).x);
+            retreat = std::max(retreat, furthest - city.Position(one).x);
+        }
+        EXPECT_EQ(retreat > 1, yields);
+        EXPECT_GT(city.Position(one).x, 10);
+        EXPECT_GT(city.Position(other).z, 10);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
     }
-    EXPECT_GT(retreat, 1);
-    EXPECT_GT(city.Position(one).x, 10);
-    EXPECT_GT(city.Position(other).z, 10);
 }
 
 TEST(TrafficObstacles, CarsObeyTheLightOfTheirLane) {
