@@ -8,6 +8,7 @@
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/vehicles/CarHashMap.h"
+#include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
@@ -96,14 +97,14 @@ struct Coming {
 // Looks for places where cars can appear, one after the other. They keep their distance to each other and to all that is there.
 class SpawnPass {
 public:
-    SpawnPass(EntityManager& entities, std::span<const Entity> nodes, const Range& range, const TrafficObstacleConfig& config,
+    SpawnPass(EntityManager& entities, std::vector<Entity> nodes, const Range& range, const TrafficObstacleConfig& config,
               float frame)
         : entities_(entities),
           config_(config),
           graph_(entities.Single<PathGraph>()),
           minDistance_(entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MinSpawnCarDistance),
           cars_(*entities.Single<CarHashMap>().Cars),
-          nodes_(nodes),
+          nodes_(std::move(nodes)),
           range_(range),
           frame_(frame) {
         float sum = 0;
@@ -153,8 +154,21 @@ private:
         return false;
     }
 
+    // Once enough cars are parked, all other parking places are left out. They may be most of the nodes.
+    Entity DrawNode() {
+        while (!nodes_.empty()) {
+            Entity& drawn = nodes_[random_.NextInt(0, static_cast<int>(nodes_.size()))];
+            if (mayPark_ > 0 || entities_.Get<TrafficNodeSettingsComponent>(drawn).TrafficNodeType != TrafficNodeType::Parking)
+                return drawn;
+            drawn = nodes_.back();
+            nodes_.pop_back();
+        }
+        return {};
+    }
+
     bool TryPlace(const Model& model) {
-        const Entity node = nodes_[random_.NextInt(0, static_cast<int>(nodes_.size()))];
+        const Entity node = DrawNode();
+        if (!node) return false;
         const auto& settings = entities_.Get<TrafficNodeSettingsComponent>(node);
         const auto exits = entities_.TryGet<PathConnectionElement>(node);
         if (exits.empty() || !settings.IsAvailableForSpawn || random_.NextFloat() >= settings.ChanceToSpawn) return false;
@@ -184,12 +198,22 @@ private:
     }
 
     bool TryToPark(const Model& model, Entity place, int exit) {
-        if (mayPark_ <= 0 || entities_.Get<TrafficNodeCapacityComponent>(place).Capacity < 1 ||
-            !range_.Contains(graph_.GetStartPosition(exit)) || !placesTaken_.insert(place).second)
+        if (entities_.Get<TrafficNodeCapacityComponent>(place).Capacity < 1 ||
+            !range_.Contains(graph_.GetStartPosition(exit)) || IsCovered(entities_.Get<LocalToWorld>(place), model) ||
+            !placesTaken_.insert(place).second)
             return false;
         --mayPark_;
         coming_.push_back({&model, exit, 0, /*IsParked=*/true});
         return true;
+    }
+
+    // By a car that has given its place back, and is still backing out of it.
+    bool IsCovered(const LocalToWorld& place, const Model& model) const {
+        constexpr float LongestCar = 20;
+        const ObstacleLayout ground(place.Position, place.Rotation, model.Size * 0.5f);
+        return cars_.Near(place.Position, (model.Size.z + LongestCar) / 2, [&](const CarHashEntityComponent& car) {
+            return ground.Intersects({car.Position, car.Rotation, car.BoundsSize * 0.5f});
+        });
     }
 
     // From the middle of one car to that of another.
@@ -284,7 +308,7 @@ private:
     const PathGraph graph_;  // creating cars may move the component
     const float minDistance_;
     const CarGrid& cars_;
-    const std::span<const Entity> nodes_;
+    std::vector<Entity> nodes_;
     const Range range_;
     const float frame_;  // seconds
     float longestStop_ = 0;
@@ -335,10 +359,10 @@ struct TrafficSpawnerSystem : System {
         if (missing <= 0 || (!isFirst_ && Time().Elapsed < nextSpawnTime_)) return;
 
         if (!isFirst_) missing = std::min(missing, config.MaxSpawnCountByIteration);
-        const std::vector<Entity> near = nodes.Snapshot();
+        std::vector<Entity> near = nodes.Snapshot();
         const std::optional<Range> range = GetRange();
         if (near.empty() || !range) return;
-        SpawnPass pass(Entities(), near, *range, *obstacleConfig_, Time().Delta);
+        SpawnPass pass(Entities(), std::move(near), *range, *obstacleConfig_, Time().Delta);
         const int capacity = pass.Capacity(wanted);
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);

@@ -174,7 +174,8 @@ TEST(IdleNodes, ACarRestsForItsDrawnTimeAndGoesOn) {
 }
 
 TEST(Parking, ACityStartsWithCarsInItsPlacesAndOnTheirStreets) {
-    CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .ParkingStreets = 1, .Cars = 60});
+    constexpr int Cars = 120;  // far fewer are parked, and most nodes are places
+    CityRun city({.Roads = {.Columns = 4, .Rows = 4}, .ParkingStreets = 1, .Cars = Cars});
     ASSERT_TRUE(city.Start());
     city.Run(0.1);
     EntityManager& entities = city.Entities();
@@ -183,7 +184,7 @@ TEST(Parking, ACityStartsWithCarsInItsPlacesAndOnTheirStreets) {
     parked.Each([&](const TrafficNodeLinkedComponent& link, const LocalTransform& at) {
         EXPECT_LT(Distance(at.Position, entities.Get<LocalToWorld>(link.LinkedPlace).Position), 0.05f);
     });
-    EXPECT_EQ(Query<On<TrafficTag>>(entities).Count(), 60);
+    EXPECT_EQ(Query<On<TrafficTag>>(entities).Count(), Cars);
 
     city.Stage().FindFirst<TrafficSettings>()->ChangeDensity(0, /*destroyOnReduce=*/true);
     city.Run(0.1);
