@@ -159,6 +159,7 @@ struct TrafficWayAheadComponent {
     Vec3 WaypointPosition{0, 0, 0};
     float FromWaypoint = 0;           // to the end of the path
     bool HasSlowerWaypoints = false;  // the limit falls somewhere along the path
+    bool GoesOn = false;              // the next node is chosen, and still loaded
     Entity LaneLight;                 // of the node; null: none
     Entity Light;                     // of the car's way on from there: the connection's own, else the lane's
     Entity NextLaneLight;

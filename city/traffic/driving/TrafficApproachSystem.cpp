@@ -65,8 +65,9 @@ void BeforeLight(const TrafficApproachConfig& config, const TrafficLightDataComp
         approach.EaseTo(ApproachType::Light, config.OnComingToRedLightSpeed);
 }
 
-void BeforeEndOfRoad(const Road& road, const TrafficDestinationComponent& to, float holdDistance, Approach& approach) {
-    if (to.NextDestinationNode) return;
+void BeforeEndOfRoad(const Road& road, const TrafficDestinationComponent& to, const TrafficWayAheadComponent& way,
+                     float holdDistance, Approach& approach) {
+    if (way.GoesOn) return;
     if (to.DistanceToEndOfPath < road.Config.StoppingDistanceToLight)
         approach.EaseTo(ApproachType::NoNextNode, road.Config.OnComingToRedLightSpeed);
     const auto* node = road.Entities.TryGet<const TrafficNodeSettingsComponent>(to.DestinationNode);
@@ -142,7 +143,7 @@ struct TrafficApproachSystem : System {
             if (road.Graph.Exist(path.CurrentGlobalPathIndex)) {
                 BehindCar(road.Config, obstacle, approach);
                 BeforeLight(road.Config, light, holdDistance, approach);
-                BeforeEndOfRoad(road, to, holdDistance, approach);
+                BeforeEndOfRoad(road, to, way, holdDistance, approach);
                 BeforeStop(road, to, way, approach);
                 BeforeLaneChange(road, to, way, approach);
                 if (road.Config.AutoBrakeBeforeSpeedLimit) {

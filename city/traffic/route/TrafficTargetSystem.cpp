@@ -110,7 +110,7 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
         destination.CurrentNode != destination.DestinationNode) {
         destination.CurrentNode = destination.DestinationNode;
         if (!findNode()) return car.Report(AchieveState::NoTarget);
-        if (!destination.NextDestinationNode) car.NextRequest.Switch(true);
+        if (!road.Entities.Exists(destination.NextDestinationNode)) car.NextRequest.Switch(true);
     }
 
     float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;

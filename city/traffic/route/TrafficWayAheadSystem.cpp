@@ -55,7 +55,10 @@ float FindLaneChange(const EntityManager& entities, const PathGraph& graph, Enti
 // A path that joins another one ends at no line, so no light counts there.
 TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& graph, const TrafficApproachConfig& config,
                                 Entity car, int path, const TrafficDestinationComponent& to) {
-    TrafficWayAheadComponent way{.Path = path, .Node = to.DestinationNode, .NextNode = to.NextDestinationNode};
+    TrafficWayAheadComponent way{.Path = path,
+                                 .Node = to.DestinationNode,
+                                 .NextNode = to.NextDestinationNode,
+                                 .GoesOn = entities.Exists(to.NextDestinationNode)};
     if (!graph.Exist(path)) return way;
     way.HasSlowerWaypoints = HasSlowerWaypoints(graph.GetRouteNodes(path));
     const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node);

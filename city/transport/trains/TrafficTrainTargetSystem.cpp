@@ -60,7 +60,7 @@ struct TrafficTrainTargetSystem : System {
         };
         const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(to.DestinationNode);
         if (!node) return achieve(AchieveState::NoTarget);
-        if (!to.NextDestinationNode) entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
+        if (!entities.Exists(to.NextDestinationNode)) entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
         if (!isAtEnd) return;
 
         const bool hasStopped =

@@ -85,6 +85,28 @@ TEST(Trains, EndAtTheLastWagonThatHasRoom) {
     EXPECT_FALSE(city.Entities.Exists(cars[1]));
 }
 
+TEST(Trains, ComeToAStandTogetherBeforeASectionThatIsNotLoaded) {
+    for (const float brakePower : {8.0f, 3.0f}) {
+        Bend city;
+        const Entity line = city.LineOf(Bend::Train), head = city.Vehicle(line, 50);
+        const std::vector<Entity> cars = Tracks::CarsOf(city.Entities, head);
+        city.Entities.Edit<TrafficSettingsComponent>(head).BrakePower = brakePower;
+        city.RunUntil([&] { return city.PathOf(head) == city.first; });
+        for (const int path : {city.second, city.after}) {
+            (*city.Entities.Single<RuntimePathDataRef>().PathDataHashMap)[path] = {};
+            city.Entities.Destroy(city.Roads.EndLane(path));
+        }
+        for (FixedRouteNodeElement& element : city.Entities.Buffer<FixedRouteNodeElement>(line))
+            if (!city.Entities.Exists(element.TrafficNodeEntity)) element.TrafficNodeEntity = {};
+        city.RunUntil([&] {
+            for (size_t i = 1; i < cars.size(); ++i)
+                EXPECT_NEAR(Distance(city.Position(cars[i - 1]), city.Position(cars[i])), 10.5f, 0.4f);
+            return city.Speed(head) == 0 || testing::Test::HasFailure();
+        });
+        EXPECT_EQ(city.PathOf(head), city.first);
+    }
+}
+
 TEST(Trains, PutTheirWagonsOnTheirOwnTrackWhereTracksJoin) {
     TestLines city;
     city.Roads.Path({{60, 0, -60}, {0, 0, 0}});
