@@ -39,9 +39,8 @@ struct TrainComponent {
 struct TrafficWagonElement : BufferElement {
     city::Entity Entity;
 };
-// On: the wagons have not been put on the track yet. A head has the one of its world.
-struct TrainWagonInitTag : Switchable {};
-struct TrainWagonSceneInitTag : Switchable {};
+struct TrainWagonInitTag : Switchable {};       // on: the wagons have not been put on the track yet
+struct TrainWagonSceneInitTag : Switchable {};  // the same of their hulls, in the hybrid world
 // Its scene object tells it where to stop, so it does not halt at a stop's node by itself.
 struct TrainStopsByContactTag {};
 

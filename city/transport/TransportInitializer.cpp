@@ -59,7 +59,7 @@ constexpr Row transportSystems[] = {
     Row::When<TrafficTrainTargetSystem>(HasTrains),
     Row::When<TrainSpeedSystem>(HasTrains),
     Row::When<TrafficWagonSyncSystem>(HasTrains),
-    Row::When<TrafficWagonInitSystem>(HasEntityTrains),
+    Row::When<TrafficWagonInitSystem>(HasTrains),
     Row::When<TrainMovementSystem>(HasEntityTrains),
     Row::When<TrainPhysicsMovementSystem>(HasEntityTrains),
     Row::When<TrafficSceneWagonInitSystem>(HasSceneTrains),

@@ -59,7 +59,7 @@ void MakeTrain(EntityManager& entities, Entity head, std::span<const Entity> wag
     Couple(entities, head, wagons, wagonOffset);
     PutOnRails(entities, head);
     entities.Add(head, ComponentSet::Of<TrainParentTag, HybridLinkedEntityTag>());
-    // Baking does not know the world yet. Each world has the system for one of the two.
+    // Baking does not know the world yet. Only the hybrid one has a system for the second.
     entities.Add(head, ComponentSet::Of<TrainWagonInitTag, TrainWagonSceneInitTag>());
 
     for (const Entity wagon : wagons) {

@@ -1,4 +1,5 @@
-// A new train has its wagons where its template left them. Each is put on the track behind the head, as if it had driven there.
+// A new train has its wagons where its template left them. Each is put on the track behind the head, as if it had driven there,
+// before anybody can find it elsewhere.
 #include "city/core/Groups.h"
 #include "city/graph/RouteComponents.h"
 #include "city/traffic/Configs.h"
@@ -89,10 +90,10 @@ struct TrafficWagonInitSystem : System {
 };
 SYSTEM(TrafficWagonInitSystem).In<StructuralInitGroup>();
 
-// In the hybrid world the head's hull brings those of the wagons. They leave it, and each is bound to its entity.
+// In the hybrid world the head gets its hull a frame later. That brings the hulls of the wagons: they leave it, and each is
+// bound to its entity.
 struct TrafficSceneWagonInitSystem : System {
     Query<On<TrainWagonSceneInitTag, TrafficFixedRouteComponent, SceneObjectLink, RigidBodyLink>> heads_{Required};
-    Singleton<RuntimePathDataRef> pathNodes_;
     Setting<TrafficRailConfigReference> config_;
 
     void OnUpdate() override {
@@ -101,7 +102,6 @@ struct TrafficSceneWagonInitSystem : System {
             TrafficSettingsComponent& driving = Entities().Edit<TrafficSettingsComponent>(head);
             driving.Acceleration = config_->Acceleration;
             driving.BrakePower = config_->BrakePower;
-            PlaceWagons(Entities(), head);
             if (const Ref<SceneObject> hull = Entities().Get<SceneObjectLink>(head).Object) BindWagons(head, *hull);
         }
     }
@@ -138,6 +138,6 @@ struct TrafficSceneWagonInitSystem : System {
         return true;
     }
 };
-SYSTEM(TrafficSceneWagonInitSystem).In<StructuralInitGroup>();
+SYSTEM(TrafficSceneWagonInitSystem).In<StructuralInitGroup>().After<TrafficWagonInitSystem>();
 
 }  // namespace city

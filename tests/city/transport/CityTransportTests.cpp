@@ -227,7 +227,13 @@ TEST(HybridTrains, StopOnceAtEachStationAndKeepTogetherAtAnyFrameRate) {
         city.Frame();
         EXPECT_FALSE(hull->IsActive() || city.Entities().Exists(cars[3]));
         EXPECT_EQ(hull->ChildCount(), 3);
-        city.Live(5, frame);
+        for (float time = 0; time < 5; time += frame) {
+            city.Frame(frame);
+            Query<const TrafficWagonComponent, const LocalTransform>(city.Entities())
+                .Each([&](const TrafficWagonComponent& wagon, const LocalTransform& at) {
+                    EXPECT_LT(Distance(at.Position, city.Entities().Get<LocalTransform>(wagon.OwnerEntity).Position), 40);
+                });
+        }
         EXPECT_EQ((Query<On<TrafficWagonComponent, RigidBodyLink>>(city.Entities()).Count()), 3);
     }
     EXPECT_NEAR(kilometres[0], kilometres[1], 0.1);
