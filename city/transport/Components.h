@@ -50,7 +50,7 @@ struct TrafficAreaTag {};
 struct TrafficAreaComponent {
     int MaxEntryQueueCount = 1;     // the entrance locks when so many wait
     int MaxSkipOrderCount = 1;      // after so many have left, one who waits may enter; 0: only when nobody is inside
-    int ActiveCurrentCarCount = 0;  // inside, with a driver, and not idle
+    int ActiveCurrentCarCount = 0;  // inside, with a driver, and moving
     int ExitCarCount = 0;           // inside, with a driver
     bool Locked = false;
     int SkippedOrderCount = 0;  // that have left while others waited to enter

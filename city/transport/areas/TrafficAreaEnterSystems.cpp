@@ -36,6 +36,15 @@ void SetWaiting(EntityManager& entities, Entity car, bool waits) {
     entities.Switch<TrafficWaitForEnterAreaTag>(car, waits);
 }
 
+// Who only drives through takes nobody's turn, and waits only for cars that are pulling out: these need the gap behind the
+// barrier.
+bool MayDriveThrough(const EntityManager& entities, Entity car, Entity area) {
+    const auto* next = entities.TryGet<TrafficAreaNode>(entities.Get<TrafficDestinationComponent>(car).DestinationNode);
+    return next && next->AreaEntity == area && next->TrafficAreaNodeType == TrafficAreaNodeType::Exit &&
+           std::ranges::none_of(entities.Get<TrafficAreaExitCarQueueElement>(area),
+                                [&](const auto& one) { return TrafficAreaQueues::IsPullingOut(entities, one.TrafficEntity); });
+}
+
 // A lane with several roles carries only the last one, but its area lists it.
 bool IsEntrance(const EntityManager& entities, Entity lane, const TrafficAreaNode& node) {
     const auto listed = entities.Get<TrafficAreaEnterNodeElement>(node.AreaEntity);
@@ -68,6 +77,7 @@ struct TrafficAreaProcessNodeSystem : System {
         if (isNew && link && entities.Has<TrafficAreaComponent>(link->AreaEntity))
             TrafficAreaQueues::Drop(entities, link->AreaEntity, car);
         if (isNew) Link(entities, car, area);
+        if (role == TrafficAreaNodeType::Queue && MayDriveThrough(entities, car, area)) return LetGo(entities, car);
 
         if (role == TrafficAreaNodeType::Default) {
             TrafficAreaQueues::GoIn(entities, area, car);
@@ -86,25 +96,36 @@ SYSTEM(TrafficAreaProcessNodeSystem).In<TrafficAreaSimulationGroup>().First();
 
 // Lets one car in when no driver is inside, or when enough have left ahead of it and none moves.
 struct TrafficAreaEnterQueueSystem : System {
-    Query<TrafficAreaComponent, const TrafficAreaEnterCarQueueElement, On<TrafficAreaProcessingEnterQueueTag>> areas_{Required};
+    Query<On<TrafficAreaComponent, TrafficAreaEnterCarQueueElement, TrafficAreaProcessingEnterQueueTag>> areas_{Required};
 
     void OnUpdate() override {
-        EntityManager& entities = Entities();
-        areas_.Each([&](Entity area, TrafficAreaComponent& counts, std::span<const TrafficAreaEnterCarQueueElement> queue) {
-            if (queue.empty()) return entities.Switch<TrafficAreaProcessingEnterQueueTag>(area, false);
-            const bool isOwed = counts.OwesEntry() && counts.ActiveCurrentCarCount == 0;
-            if (counts.ExitCarCount > 0 && !isOwed) return;
-            // On a street with several lanes, the first of the queue may stand behind a later one.
-            const auto first = std::ranges::find_if(
-                queue, [&](const auto& one) { return entities.IsOn<TrafficWaitForEnterAreaTag>(one.TrafficEntity); });
-            if (first == queue.end()) return;
+        for (const Entity area : areas_.Snapshot())
+            if (const Entity car = FindNext(area)) {
+                SetWaiting(Entities(), car, false);
+                if (MayDriveThrough(Entities(), car, area)) LetGo(Entities(), car);
+                else TrafficAreaQueues::GoIn(Entities(), area, car);
+            }
+    }
 
-            const Entity car = first->TrafficEntity;
-            counts.SkippedOrderCount = 0;
-            if (isOwed && IsWayBlocked(car)) return;  // it gives up its turn
-            SetWaiting(entities, car, false);
-            TrafficAreaQueues::GoIn(entities, area, car);
-        });
+    // Null: nobody may go in now.
+    Entity FindNext(Entity area) const {
+        EntityManager& entities = Entities();
+        const auto queue = entities.Get<TrafficAreaEnterCarQueueElement>(area);
+        if (queue.empty()) return entities.Switch<TrafficAreaProcessingEnterQueueTag>(area, false), Entity();
+        // On a street with several lanes, the first of the queue may stand behind a later one.
+        std::vector<Entity> waiting;
+        for (const auto& one : queue)
+            if (entities.IsOn<TrafficWaitForEnterAreaTag>(one.TrafficEntity)) waiting.push_back(one.TrafficEntity);
+        if (waiting.empty()) return {};
+        const auto through = std::ranges::find_if(waiting, [&](Entity car) { return MayDriveThrough(entities, car, area); });
+        if (through != waiting.end()) return *through;
+
+        TrafficAreaComponent& counts = entities.Edit<TrafficAreaComponent>(area);
+        const bool isOwed = counts.OwesEntry() && counts.ActiveCurrentCarCount == 0;
+        if (counts.ExitCarCount > 0 && !isOwed) return {};
+        if (isOwed && IsWayBlocked(waiting.front())) return {};  // it keeps its turn
+        counts.SkippedOrderCount = 0;
+        return waiting.front();
     }
 
     bool IsWayBlocked(Entity car) const {

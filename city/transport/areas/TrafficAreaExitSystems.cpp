@@ -32,7 +32,10 @@ struct TrafficAreaExitWaitSystem : System {
         areas_.Each([&](Entity area, TrafficAreaComponent& counts, std::span<const TrafficAreaExitCarQueueElement> inside,
                         std::span<const TrafficAreaEnterCarQueueElement> queue) {
             if (inside.empty()) return entities.Switch<TrafficAreaProcessingExitQueueTag>(area, false);
-            if (counts.ActiveCurrentCarCount > 0 || (counts.OwesEntry() && !queue.empty())) return;
+            const bool isOwed = counts.OwesEntry() && std::ranges::any_of(queue, [&](const auto& one) {
+                                    return entities.IsOn<TrafficWaitForEnterAreaTag>(one.TrafficEntity);
+                                });
+            if (counts.ActiveCurrentCarCount > 0 || isOwed) return;
             const auto first = std::ranges::find_if(inside, [&](const auto& one) { return IsReady(one.TrafficEntity); });
             if (first == inside.end()) return;
             TrafficStateExtension::SetIdleState(entities, first->TrafficEntity, TrafficIdleState::WaitForExitArea, false);

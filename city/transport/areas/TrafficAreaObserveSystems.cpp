@@ -28,9 +28,18 @@ struct TrafficAreaObserveSystem : System {
             for (const TrafficAreaExitCarQueueElement& car : entities.Get<TrafficAreaExitCarQueueElement>(area)) {
                 if (!entities.Has<HasDriverTag>(car.TrafficEntity)) continue;
                 ++counts.ExitCarCount;
-                counts.ActiveCurrentCarCount += !entities.IsOn<TrafficIdleTag>(car.TrafficEntity);
+                counts.ActiveCurrentCarCount += Moves(car.TrafficEntity);
             }
         });
+    }
+
+    // One that stands in a queue, which may reach back from the street beyond the exit, does not: that can take minutes.
+    bool Moves(Entity car) const {
+        constexpr float Rolling = 0.1f;  // m/s
+        if (Entities().IsOn<TrafficIdleTag>(car)) return false;
+        return TrafficAreaQueues::IsPullingOut(Entities(), car) ||
+               !Entities().Get<TrafficObstacleComponent>(car).HasObstacle() ||
+               std::abs(Entities().Get<SpeedComponent>(car).Value) > Rolling;
     }
 
     // A wreck, or a car that is gone, would hold up the others for ever.

@@ -1,5 +1,8 @@
 #include "city/transport/areas/TrafficAreaQueues.h"
 
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Components.h"
+
 namespace city::TrafficAreaQueues {
 
 namespace {
@@ -46,6 +49,14 @@ void GoIn(EntityManager& entities, Entity area, Entity car) {
 bool Drop(EntityManager& entities, Entity area, Entity car) {
     LeaveQueue(entities, area, car);
     return Remove<TrafficAreaExitCarQueueElement>(entities, area, car);
+}
+
+bool IsPullingOut(const EntityManager& entities, Entity car) {
+    const auto* path = entities.TryGet<TrafficPathComponent>(car);
+    const auto& graph = entities.Single<PathGraph>();
+    return path && entities.Has<HasDriverTag>(car) && !entities.IsOn<TrafficIdleTag>(car) &&
+           graph.Exist(path->CurrentGlobalPathIndex) &&
+           graph.GetPathData(path->CurrentGlobalPathIndex).HasOption(PathOptions::LeavesBay);
 }
 
 }  // namespace city::TrafficAreaQueues

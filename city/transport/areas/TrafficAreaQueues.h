@@ -12,4 +12,7 @@ void GoIn(EntityManager& entities, Entity area, Entity car);
 // Takes the car out of both. True when it was inside.
 bool Drop(EntityManager& entities, Entity area, Entity car);
 
+// It has its driver and its turn, and is on its way out of its place.
+bool IsPullingOut(const EntityManager& entities, Entity car);
+
 }  // namespace city::TrafficAreaQueues

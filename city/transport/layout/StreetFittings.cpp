@@ -50,6 +50,8 @@ void AddPlaces(const Piece& piece, int count, float firstAt, float step) {
     ParkingLineSettings& row = parking.tempParkingLineSettings;
     row.placeCount = count;
     row.placeSize.x = step;  // a van turns into it between two vans
+    // Half of the cars drive through. If nearly all parked, they would come faster than the others can leave in turn.
+    row.parkingTrafficNodeWeight = 1 / static_cast<float>(count);
     parking.DraftBeside(*piece.Start.lanes.back().paths[0], piece.Start.Owner().Position() + Forward * firstAt,
                         ParkingStyle::Across);
     parking.CreateParkingLine(/*bakes=*/false);

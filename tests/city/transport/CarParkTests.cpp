@@ -77,6 +77,44 @@ TEST(CarParks, LetOneInAfterOneHasLeft) {
     EXPECT_TRUE(city.Entities.IsOn<TrafficWaitForExitTag>(b));
 }
 
+TEST(CarParks, WhoseTurnItIsKeepsItUntilItsWayIsFree) {
+    CarPark city;
+    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
+    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
+    city.Run(1);
+    const Entity coming = city.Car(city.road, 155, 14);
+    city.SendDriver(a);
+    city.SendDriver(b);
+    ASSERT_LT(city.RunUntil([&] { return city.Waits(coming); }), 20);
+    const Entity place = city.Entities.Get<TrafficDestinationComponent>(coming).DestinationNode;
+    const auto setFree = [&](bool isFree) { city.Entities.Edit<TrafficNodeAvailableComponent>(place).IsAvailable = isFree; };
+    setFree(false);
+    ASSERT_LT(city.RunUntil([&] { return !city.Entities.Has<TrafficAreaLinked>(a); }), 30);
+    city.Run(5);
+    EXPECT_TRUE(city.Waits(coming));
+    EXPECT_TRUE(city.Entities.IsOn<TrafficWaitForExitTag>(b));
+    setFree(true);
+    city.Run(0.1f);
+    EXPECT_FALSE(city.Waits(coming));
+}
+
+TEST(CarParks, WhoOnlyDrivesThroughWaitsOnlyForCarsThatPullOut) {
+    CarPark city;
+    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
+    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
+    city.Run(1);
+    for (const int way : city.ways) city.Entities.Edit<TrafficNodeSettingsComponent>(city.Roads.EndLane(way)).Weight = 0;
+    city.Entities.Edit<TrafficSettingsComponent>(a).MaxSpeed = 0.3f;
+    city.SendDriver(a);
+    city.SendDriver(b);
+    const Entity coming = city.Car(city.queue, 20, 8);
+    ASSERT_LT(city.RunUntil([&] { return city.Waits(coming); }), 10);
+    city.Entities.Edit<TrafficSettingsComponent>(a).MaxSpeed = 14;
+    EXPECT_LT(city.RunUntil([&] { return !city.Waits(coming); }), 10);
+    EXPECT_TRUE(city.Entities.Has<TrafficAreaLinked>(a));
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(CarParks, LockWhileTheirQueueIsFullAndForgetTheDead) {
     CarPark city;
     city.Entities.Edit<TrafficNodeCapacityComponent>(city.entrance).Capacity = 5;
