@@ -224,6 +224,31 @@ TEST(Obstacles, GoRoundTheirRouteAndAreFoundAmongTheCars) {
     EXPECT_EQ(selection.SelectEntities(beside, SelectionType::Traffic, 7), std::vector{obstacle});
 }
 
+TEST(Obstacles, StopTrafficWhateverGivesThemTheirSize) {
+    for (const bool hasShape : {true, false}) {
+        CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 1, .Bodies = CarBodies::Simple});
+        SceneObject& object = city.Stage().Create("Obstacle", &city.SubScene());
+        object.SetPosition({0, 0.5f, 0});
+        if (hasShape) object.Add<PhysicsShapeAuthoring>().size = {4, 1, 4};
+        auto& obstacle = object.Add<ObstacleAuthoring>();
+        if (!hasShape) {
+            auto& hole = object.Add<NavMeshObstacle>();
+            hole.Size = {4, 1, 4};
+            obstacle.navMeshObstacle = hole;
+        }
+        ASSERT_TRUE(city.Start());
+        EntityManager& entities = city.Entities();
+        const Entity car = Query<On<TrafficTag>>(entities).Single(),
+                     barrier = Query<On<ObstacleTag>, Absent<TrafficTag>>(entities).Single();
+        const LocalTransform& at = entities.Get<LocalTransform>(car);
+        const Vec3 place = at.Position + at.Forward() * 12.0f + Up * 0.5f;
+        entities.Set(barrier, LocalTransform{place, at.Rotation});
+        city.Run(15);
+        EXPECT_EQ(entities.Get<SpeedComponent>(car).Value, 0) << hasShape;
+        EXPECT_GT(Distance(entities.Get<LocalTransform>(car).Position, place), 4) << hasShape;
+    }
+}
+
 TEST(Obstacles, NoCarAppearsOnOne) {
     const auto carsNear = [](std::optional<Vec3>& place) {
         CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 40});
