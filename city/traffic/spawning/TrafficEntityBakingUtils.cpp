@@ -207,21 +207,21 @@ void CheckForPhysicsLayer(const EntityManager& entities, Entity car, std::string
 void SayWhatDoesNotFit(const EntityManager& entities) {
     const GeneralCoreSettingsData& world = *entities.Single<GeneralCoreSettingsDataReference>().Config;
     const TrafficCommonSettingsConfigBlob& common = *entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference;
-    if (!world.PellowSimulation() || !entities.Single<TrafficGeneralSettingsReference>().Config->HasTraffic) return;
+    if (!entities.Single<TrafficGeneralSettingsReference>().Config->HasTraffic) return;
 
     constexpr std::string_view NoPhysics = "physics is disabled in the general settings. Make sure physics is enabled.";
     const auto say = [](std::string_view what, std::string_view but) {
         Log::Information("TrafficEntityBakingUtils. Selected detect {} type is raycast, but {}", what, but);
     };
-    if (common.DetectObstacleMode == DetectObstacleMode::RaycastOnly) {
-        if (!world.PellowPhysics()) say("obstacle", NoPhysics);
-        if (common.CullPhysics)
-            say("obstacle",
-                "culling physics is enabled. Make sure culling is disabled or select another detect obstacle type in the traffic "
-                "settings.");
-        if (common.EntityType == EntityType::PureEntityNoPhysics)
-            say("obstacle", "unsupported PureEntityNoPhysics type is selected for traffic.");
-    }
+    const bool castsForCars = common.DetectObstacleMode == DetectObstacleMode::RaycastOnly;
+    if (castsForCars && common.CullPhysics)
+        say("obstacle",
+            "culling physics is enabled. Make sure culling is disabled or select another detect obstacle type in the traffic "
+            "settings.");
+    if (!world.PellowSimulation()) return;  // hulls have physics of their own
+    if (castsForCars && !world.PellowPhysics()) say("obstacle", NoPhysics);
+    if (castsForCars && common.EntityType == EntityType::PureEntityNoPhysics)
+        say("obstacle", "unsupported PureEntityNoPhysics type is selected for traffic.");
     if (common.DetectNpcMode != DetectNpcMode::Raycast) return;
     if (!world.PellowPhysics()) say("npc", NoPhysics);
     const auto* people = entities.TrySingle<PedestrianSettingsReference>();
