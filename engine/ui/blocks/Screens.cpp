@@ -113,6 +113,20 @@ private:
 };
 COMPONENT(WindowMover) { field("title", &WindowMover::title); }
 
+// The darkness behind dialogs. Several that are open share one: each lets it go to the extent that those before it show theirs.
+struct Shade final : Widget {
+    float OpacityOfPanel() const { return Ref(Owner().GetInParents<Panel>())->Opacity(); }
+    void Present() override {
+        float left = 1;
+        for (const Shade* other : GetStage().FindAll<Shade>()) {
+            if (other == this) break;
+            left *= 1 - other->OpacityOfPanel();
+        }
+        Owner().Get<Image>()->color = WithOpacity(Theme::Current().shade, left);
+    }
+};
+COMPONENT(Shade) {}
+
 }  // namespace
 
 void RegisterScreen(const TypeInfo* type, std::string_view name, void (*build)(Component&)) {
@@ -159,7 +173,7 @@ Box ScreenBuilder::Dialog(std::string title) {
     SceneObject& canvas = AddCanvas(owner_, "Dialog", Canvas::DialogOrder);
     canvas.SetActive(false);
     canvas.Add<Panel>().isModal = true;
-    AddCover(canvas, title, theme.shade);  // a script says that this covers what lies behind
+    AddCover(canvas, title, theme.shade).Owner().Add<Shade>();  // a script says that this covers what lies behind
     return AddFrame(AddPanel(canvas, theme.card, theme.dialogWidth), std::move(title), &Box::Heading);
 }
 
