@@ -1,6 +1,14 @@
 #include "game/online/MSClient.h"
 
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/base/Version.h"
+#include "engine/hosting/Http.h"
+#include "engine/hosting/Servers.h"
+#include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
+#include "game/online/AccountRules.h"
+#include "game/world/CustomNetAuthenticator.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/NetPlayer.h"
 
@@ -8,14 +16,106 @@ namespace game {
 
 COMPONENT(MSClient) {}
 
-void MSClient::OnCreate() {
-    NetPlayer::OnLocalPlayerStarted->Add(this, [] { SetState(NetworkState::InGame); });
-    CustomNetManager::OnClientStopped->Add(this, [] { SetState(NetworkState::Lobby); });
-}
-
 void MSClient::SetState(NetworkState state) {
     *state_ = state;
     OnStateChanged->Raise();
+}
+
+void MSClient::OnCreate() {
+    *state_ = NetworkState::Idle;
+    NetPlayer::OnLocalPlayerStarted->Add(this, [] { SetState(NetworkState::InGame); });
+    CustomNetManager::OnClientStopped->Add(this,
+                                           [this] { SetState(isAuthenticated_ ? NetworkState::Lobby : NetworkState::Idle); });
+
+    handlers_.Add<AuthResponsePacket>([this](auto&, const AuthResponsePacket& packet) { TakeAnswer(packet); });
+    handlers_.Add<InstancesPacket>([this](auto&, const InstancesPacket& packet) {
+        last_instances = packet.Instances();
+        OnInstancesAction->Raise();
+    });
+    handlers_.Add<ConnectionInfoPacket>([this](auto&, const ConnectionInfoPacket& packet) {
+        lastConnectionInfoPacket = packet;
+        OnConnectionInfoAction->Raise();
+    });
+    line_.Handle<MasterDatagram>(nullptr,
+                                 [this](const MasterDatagram& datagram) { handlers_.Run(*line_.Connection(), datagram); });
+    line_.OnOpened.Add([this](NetworkConnection& master) { Introduce(master); });
+    line_.OnClosed.Add([this](const NetworkConnection& master) { Ended(master.CloseReason().value_or("")); });
+}
+
+void MSClient::OnFrame() {
+    constexpr double Patience = 10;
+    line_.Receive();
+    if (State() == NetworkState::Pending && Uptime() > askedAt_ + Patience) Fail("it doesn't answer");
+    line_.Flush();
+}
+
+// Signing in
+
+void MSClient::Connect() {
+    isAnswered_ = false;
+    // The master server sees only a hash, which says nothing about the password's letters.
+    if (localAuthRequestType == AuthRequestType::AccountCreation && !AccountRules::IsValidPassword(localPassword))
+        return OnAuthResponse->Raise(AuthResponsePacket::BadPassword, {});
+    line_.Stop();
+    askedAt_ = Uptime();
+    SetState(NetworkState::Pending);
+    StartRoutine(Reach());
+}
+
+Routine MSClient::Reach() {
+    std::optional<ServerAddress> master = *Master;
+    if (!master) {
+        // The player reads that he waits before the start of a server holds up a frame.
+        co_await NextFrame();
+        co_await NextFrame();
+        const int port = Peer::Current().DataFolder().empty() ? 0 : MasterServerSettings::UsualPort;
+        const std::string url = LocalServers::Ensure("worldmaster", fmt::format("http://127.0.0.1:{}", port));
+        HttpRequest question;
+        question.Url = url;
+        const HttpCall call(std::move(question));
+        co_await Until([&] { return call.IsDone(); });
+        master = ServerAddress::Parse(call.Response().Body);
+    }
+    if (State() != NetworkState::Pending) co_return;
+    askedAt_ = Uptime();
+    if (!AccountRules::VersionNumber(ProgramVersion)) Fail("this program has no proper version");
+    else if (!master) Fail("it has not started");
+    else if (!line_.Connect({.Address = master->Host, .Port = master->Port, .Key = master->Key, .PingInterval = 3}))
+        Fail("its address is wrong");
+}
+
+void MSClient::Introduce(NetworkConnection& master) {
+    Log::Information("[MS] Connected");
+    const MasterServerSettings& settings = MasterServerSettings::Current();
+    master.Send(ConnectMessage{settings.connectionKey});
+    SendPacket(AuthRequestPacket{
+        .ClientVersion = *AccountRules::VersionNumber(ProgramVersion),
+        .Type = localAuthRequestType,
+        .Username = localUsername,
+        .Email = localEmail,
+        .EncryptedPassword = AccountRules::PBKDF2Hash(std::exchange(localPassword, {}), settings.passwordSalt)});
+}
+
+void MSClient::TakeAnswer(const AuthResponsePacket& answer) {
+    Log::Information("OnAuthResponsePacket: {}", answer.Code);
+    isAnswered_ = true;
+    OnAuthResponse->Raise(answer.Code, answer.Token);
+    if (!AuthResponsePacket::IsSuccess(answer.Code)) return Fail("the sign-in was refused");
+    *CustomNetAuthenticator::local_token = answer.Token;
+    isAuthenticated_ = true;
+    SetState(NetworkState::Lobby);
+}
+
+void MSClient::Fail(const std::string& why) { line_.Connection() ? line_.Connection()->Close(why) : Ended(why); }
+
+// Whoever is in a world, or on the way into one, plays on, and signs in anew afterwards.
+void MSClient::Ended(const std::string& why) {
+    Log::Information("[MS] Disconnected: {}", why);
+    const bool hasFailed = State() == NetworkState::Pending && !isAnswered_;
+    isAuthenticated_ = false;
+    localPassword.clear();
+    if (!NetworkClient::IsActive()) SetState(NetworkState::Idle);
+    if (hasFailed) OnConnectionFailed->Raise(why);
 }
 
 }  // namespace game

@@ -1,25 +1,59 @@
 #pragma once
 
-#include "engine/base/Peer.h"
+#include "engine/net/Endpoints.h"
 #include "engine/scene/Component.h"
-#include "engine/scene/Event.h"
-#include "game/Game.h"
+#include "game/online/MasterServer.h"
+#include "game/online/Packets.h"
 
 namespace game {
 
-// Where a player stands with the master server. There is no connection to one yet.
+// A player's line to the master server: signing in, the list of worlds and the way to one. The screens follow its events.
 class MSClient final : public Component {
 public:
     enum class NetworkState : int32_t { Idle, Pending, Lobby, InGame };
 
+    // None: this machine's own, which is started when somebody first signs in.
+    static inline PerPeer<std::optional<ServerAddress>> Master;
+
     static NetworkState State() { return *state_; }
     static void SetState(NetworkState state);
-    static inline PerPeer<Event<>> OnStateChanged;  // whenever it is set, also to what it was
+    static inline PerPeer<Event<>> OnStateChanged;                             // whenever it is set, also to what it was
+    static inline PerPeer<Event<uint8_t, const std::string&>> OnAuthResponse;  // a code of AuthResponsePacket, and the token
+    static inline PerPeer<Event<const std::string&>> OnConnectionFailed;       // why, in words
+    static inline PerPeer<Event<>> OnInstancesAction, OnConnectionInfoAction;
+
+    // Of the next sign-in
+    AuthRequestType localAuthRequestType = AuthRequestType::Authorization;
+    std::string localUsername, localEmail;
+    std::string localPassword;  // until it is sent
+
+    std::vector<InstanceInfo> last_instances;
+    ConnectionInfoPacket lastConnectionInfoPacket;
+
+    void Connect();
+    void Disconnect() { Fail("signed out"); }
+    bool isAuthenticated() const { return isAuthenticated_; }
+    int32_t Ping() const { return static_cast<int32_t>(line_.RoundTrip() * 1000); }
+    template <typename Packet>
+    void SendPacket(const Packet& packet) {
+        line_.Send(MasterDatagram::Of(packet));
+    }
 
     void OnCreate() override;
+    void OnFrame() override;
 
 private:
+    Routine Reach();
+    void Introduce(NetworkConnection& master);
+    void TakeAnswer(const AuthResponsePacket& answer);
+    void Fail(const std::string& why);
+    void Ended(const std::string& why);
+
     static inline PerPeer<NetworkState> state_;
+    PacketHandlers handlers_;
+    MessageClient line_;
+    bool isAuthenticated_ = false, isAnswered_ = false;
+    double askedAt_ = 0;
 };
 
 }  // namespace game

@@ -17,7 +17,10 @@ class CustomNetManager final : public NetworkManager {
 public:
     static inline PerPeer<Ref<CustomNetManager>> Instance;
 
+    static inline PerPeer<bool> WillServe;  // the scene is being opened for a server
+
     Ref<SceneObject> instancePrefab;
+    std::string publicAddress = "127.0.0.1";  // under which players reach this server
 
     Event<NetworkConnection&> NetworkManagerEvent_OnPlayerConnected;  // its player is spawned and in its instance
     // Why the client has stopped, in words for the player. None before its first start, and while it runs.

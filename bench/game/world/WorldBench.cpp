@@ -80,7 +80,7 @@ void VisitsOfOneProcess(benchmark::State& state) {
         guest.Do([&] {
             Manager().StopClient();
             Stage::Current().UnloadAllScenesNow();
-            Stage::Current().LoadScene("Scenes/World");
+            Stage::Current().LoadScene("Scenes/OpenWorld");
             *CustomNetAuthenticator::local_token = TokenOf(1);
             *CustomNetAuthenticator::local_instanceName = "Alpha";
             Manager().port = world.Address.Port;

@@ -1,4 +1,4 @@
-// ./run server and ./run join. Both play the scene "World" in real time, and take the options of any run besides their own.
+// ./run server and ./run join. Both play the scene "OpenWorld" in real time, and take the options of any run besides their own.
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/RunPart.h"
@@ -30,10 +30,11 @@ PerPeer<Launch> launch;
 
 int PlayAs(Role wanted, std::span<const std::string> typed) {
     Options(typed).Refuse({"--scene"}, "to server and join");
-    std::vector<std::string> arguments{"--scene", "World", "--real-time"};
+    std::vector<std::string> arguments{"--scene", "OpenWorld", "--real-time"};
     if (wanted == Role::Server) arguments.emplace_back("--headless");
     arguments.insert(arguments.end(), typed.begin(), typed.end());
     launch->As = wanted;
+    *CustomNetManager::WillServe = wanted != Role::Client;
     return Play(arguments);
 }
 
@@ -74,7 +75,7 @@ public:
     void AfterLoad() override {
         if (launch->As == Role::None) return;
         manager_ = *CustomNetManager::Instance;
-        if (!manager_) throw std::runtime_error("The scene \"World\" has no CustomNetManager");
+        if (!manager_) throw std::runtime_error("The scene \"OpenWorld\" has no CustomNetManager");
         launch->As == Role::Client ? StartClient() : StartServer();
     }
 
@@ -101,11 +102,8 @@ private:
 
     void StartServer() {
         const bool isHost = launch->As == Role::Host;
-        auto file = std::make_unique<AccountFile>(accounts_);
-        const std::vector<AccountFile::Entry> entries = file->Entries();
-        // A front end that starts its own server brings its players, too.
-        if (entries.empty() && !launch->Server.IsLocal) throw UsageError("There are no accounts yet. --accounts 4 makes four");
-        Ref(manager_->Owner().Get<CustomNetAuthenticator>())->Accounts = std::move(file);
+        const std::vector<AccountFile::Entry> entries = OpenAccounts();
+        manager_->publicAddress = join_.Address;
         manager_->port = launch->Server.Port;
         manager_->listenAddress = launch->Server.Host;
         if (isHost && !entries.empty()) *CustomNetAuthenticator::local_token = entries.front().Token;
@@ -116,6 +114,20 @@ private:
         for (const AccountFile::Entry& entry : std::span(entries).first(accounts_)) WriteJoinFile(entry);
         Log::Information("Serving {} accounts at {}:{}", entries.size(), join_.Address, join_.Port);
         AnnounceServer("server", fmt::format("{}:{}", join_.Address, join_.Port), join_.ServerKey);
+    }
+
+    // A master server's take the place of this server's own.
+    std::vector<AccountFile::Entry> OpenAccounts() {
+        std::unique_ptr<AccountSource>& source = Ref(manager_->Owner().Get<CustomNetAuthenticator>())->Accounts;
+        if (source && (accounts_ > 0 || launch->As == Role::Host))
+            throw UsageError("--accounts and --host need accounts of this server's own, so they don't apply beside --master");
+        if (source) return {};
+        auto file = std::make_unique<AccountFile>(accounts_);
+        std::vector<AccountFile::Entry> entries = file->Entries();
+        // A front end that starts its own server brings its players, too.
+        if (entries.empty() && !launch->Server.IsLocal) throw UsageError("There are no accounts yet. --accounts 4 makes four");
+        source = std::move(file);
+        return entries;
     }
 
     // It is named by the id, since a user name may hold anything.
@@ -145,8 +157,10 @@ private:
 RUN_PART(WorldSession, 70, "");
 
 COMMAND(
-    "server", "[--accounts N] [--port 5230] [--listen 0.0.0.0] [--address NAME] [--data FOLDER] [--host [--instance Town]]",
-    "Serves the open world. --accounts makes so many, unless they exist, and writes a join file for each; --host also plays, as the first",
+    "server",
+    "[--accounts N] [--port 5230] [--listen 0.0.0.0] [--address NAME] [--data FOLDER] [--host [--instance Town]]\n"
+    "                 [--master ADDRESS [--server-key FILE]]",
+    "Serves the open world. --accounts makes so many, unless they exist, and writes a join file for each; --host also plays, as the first. With --master, that server keeps the accounts",
     Serve);
 COMMAND("join", "FILE [--instance Town]", "Plays in the open world, on the server and as the account that the file names",
         Join);

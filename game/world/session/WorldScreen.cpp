@@ -1,3 +1,5 @@
+#include "game/world/WorldScreen.h"
+
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -9,42 +11,31 @@
 
 namespace game {
 
-// The way into the world and out of it: the wait, the keys, the question on Escape, and why it is over.
-struct WorldScreen : Component {
-    Ref<InputHandler> input;
-    Ref<ui::Panel> waiting, keys, leaving, over;
-    Ref<ui::Label> reason;
-    Ref<ui::Button> stay, leave, quit;
+void WorldScreen::OnCreate() {
+    stay->Clicked.Add(this, [this] { Ask(false); });
+    leave->Clicked.Add(this, [this] {
+        Ask(false);
+        OnLeave->HasListeners() ? OnLeave->Raise() : Application::Current().Quit();
+    });
+    quit->Clicked.Add(this, [] { Application::Current().Quit(); });
+}
 
-    void OnCreate() override {
-        stay->Clicked.Add(this, [this] { Ask(false); });
-        for (const Ref<ui::Button>& button : {leave, quit}) button->Clicked.Add(this, [] { Application::Current().Quit(); });
-    }
+void WorldScreen::OnFrame() {
+    const bool plays = static_cast<bool>(*NetPlayer::LocalNetPlayer), wantsMenu = std::exchange(input->escapeMenuInput, false);
+    waiting->SetShown(!plays && NetworkClient::IsActive());
+    keys->SetShown(plays);
+    if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
+    else if (asking_ && (!plays || asking_.WasPressed(Key::Escape) || asking_.WasPressed(PadButton::Start))) Ask(false);
+    const std::optional<std::string>& end = (*CustomNetManager::Instance)->EndOfClient();
+    over->SetShown(end && !OnLeave->HasListeners());
+    if (over->IsShown()) reason->text = fmt::format("The connection has ended: {}.", *end);
+}
 
-    void OnFrame() override {
-        const bool plays = static_cast<bool>(*NetPlayer::LocalNetPlayer),
-                   wantsMenu = std::exchange(input->escapeMenuInput, false);
-        waiting->SetShown(!plays && NetworkClient::IsActive());
-        keys->SetShown(plays);
-        if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
-        else if (asking_ && (!plays || asking_.WasPressed(Key::Escape) || asking_.WasPressed(PadButton::Start))) Ask(false);
-        over->SetShown(!NetworkClient::IsActive() && !NetworkServer::IsActive());
-        if (over->IsShown()) reason->text = WhyOver();
-    }
+void WorldScreen::Ask(bool asks) {
+    asking_ = asks ? Attention::Take() : Attention();
+    leaving->SetShown(asks);
+}
 
-    void Ask(bool asks) {
-        asking_ = asks ? Attention::Take() : Attention();
-        leaving->SetShown(asks);
-    }
-
-    static std::string WhyOver() {
-        const std::optional<std::string>& end = (*CustomNetManager::Instance)->EndOfClient();
-        return end ? fmt::format("The connection has ended: {}.", *end) : "Start with ./run server or ./run join.";
-    }
-
-private:
-    Attention asking_;
-};
 COMPONENT(WorldScreen) { field("input", &WorldScreen::input); }
 
 SCREEN(WorldScreen) {
@@ -57,13 +48,14 @@ SCREEN(WorldScreen) {
     keys.KeyHint("W A S D", "Walk");
     keys.KeyHint("Shift", "Run");
     keys.KeyHint("Space", "Jump");
+    keys.KeyHint("T", "Chat");
     keys.KeyHint("Esc", "Free the mouse");
     self.keys = corner.Panel();
 
     const ui::Box dialog = screen.Dialog("Leave the world?");
     dialog.Note("It goes on while you decide.");
     self.stay = dialog.BackButton("Play on");
-    self.leave = dialog.MainButton("Quit");
+    self.leave = dialog.MainButton("Leave");
     self.leaving = dialog.Panel();
 
     const ui::Box page = screen.Page("Not connected");

@@ -47,7 +47,7 @@ inline AuthRequestPacket LoginOf(const std::string& name, const std::string& pas
     return {.ClientVersion = *AccountRules::VersionNumber(ProgramVersion),
             .Type = AuthRequestType::Authorization,
             .Email = name + "@example.org",
-            .EncryptedPassword = AccountRules::PBKDF2Hash(password, "salt")};
+            .EncryptedPassword = AccountRules::PBKDF2Hash(password, MasterServerSettings::Current().passwordSalt)};
 }
 inline AuthRequestPacket SignUpOf(const std::string& name, const std::string& password = "secret1") {
     AuthRequestPacket request = LoginOf(name, password);

@@ -9,7 +9,7 @@
 #include "tests/engine/net/BareClient.h"
 #include "tests/engine/net/TestNetwork.h"
 
-// The scene "World" on several peers.
+// The scene "OpenWorld" on several peers.
 namespace game {
 
 using Request = CustomNetAuthenticator::RequestMessage;
@@ -96,7 +96,7 @@ private:
     TestPeer& Open(std::string name, int account, const std::string& instance) {
         TestPeer& peer = Add(std::move(name));
         peer.Do([&] {
-            Stage::Current().LoadScene("Scenes/World");
+            Stage::Current().LoadScene("Scenes/OpenWorld");
             *CustomNetAuthenticator::local_token = TokenOf(account);
             *CustomNetAuthenticator::local_instanceName = instance;
             Manager().port = Address.Port;

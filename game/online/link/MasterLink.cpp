@@ -1,0 +1,210 @@
+#include "game/online/link/MasterLink.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/net/Network.h"
+#include "engine/scene/Describe.h"
+#include "game/world/CustomNetAuthenticator.h"
+#include "game/world/CustomNetManager.h"
+#include "game/world/Instance.h"
+
+#include <chrono>
+#include <set>
+#include <thread>
+
+namespace game {
+
+COMPONENT(MasterLink) {}
+
+namespace {
+
+// Who asks the master server for accounts.
+struct MasterAccounts final : AccountSource {
+    Ref<MasterLink> Link;
+
+    explicit MasterAccounts(MasterLink& link) : Link(link) {}
+    void Find(const std::string& token, Answer answer) override { Link->Find(token, std::move(answer)); }
+    void Save(const Account& account) override { Link->Save(account); }
+};
+
+template <typename... Packet>
+void Tell(MessageClient& line, const Packet&... packets) {
+    line.Send(MasterDatagram::Of(packets...));
+}
+
+}  // namespace
+
+void MasterLink::OnCreate() {
+    if (!*Wanted) return SetEnabled(false);
+    Ref(Owner().Get<CustomNetAuthenticator>())->Accounts = std::make_unique<MasterAccounts>(*this);
+    CustomNetManager::OnSendInstances->Add(this, [this](std::vector<InstanceInfo> worlds) {
+        for (InstanceInfo& world : worlds) world.ping = static_cast<int32_t>(line_.RoundTrip() * 1000);
+        Tell(line_, InstancesPacket::Of(worlds));
+    });
+    handlers_.Add<AccountDataResponsePacket>([this](auto&, const AccountDataResponsePacket& packet) {
+        packet.Token.empty() ? TakeConfirmation(packet.Id) : TakeAccount(packet);
+    });
+    handlers_.Add<InventoryPacket>([this](auto&, const InventoryPacket& packet) { TakeSlots(packet); });
+    line_.Handle<MasterDatagram>(nullptr,
+                                 [this](const MasterDatagram& datagram) { handlers_.Run(*line_.Connection(), datagram); });
+    line_.OnOpened.Add([this](NetworkConnection& master) { Return(master); });
+    line_.OnClosed.Add([](const NetworkConnection& master) {
+        if (NetworkServer::IsActive())
+            Log::Information("The master server is gone: {}. Everybody here plays on", master.CloseReason().value_or(""));
+    });
+}
+
+void MasterLink::OnFrame() {
+    constexpr double Interval = 1, Patience = 10;
+    if (!NetworkServer::IsActive()) return;
+    if (!line_.Connection() && Uptime() >= nextTry_) {
+        nextTry_ = Uptime() + Interval;
+        const ServerAddress& master = (*Wanted)->Master;
+        line_.Connect({.Address = master.Host, .Port = master.Port, .Key = master.Key});
+    }
+    NoticeLeavers();
+    Exchange();
+    if (line_.IsConnected()) ReportWorlds();
+    // A client that has waited for so long is gone.
+    std::erase_if(searches_, [](const Search& search) { return Uptime() > search.Since + Patience; });
+}
+
+void MasterLink::Exchange() {
+    line_.Receive();
+    SendOwed();
+    line_.Flush();
+}
+
+void MasterLink::ReportWorlds() {
+    constexpr double Interval = 10;
+    std::vector<std::string> names;
+    for (const auto& [name, instance] : *Instance::instances) names.push_back(name);
+    if (names == reported_ && Uptime() < nextReport_) return;
+    reported_ = std::move(names);
+    nextReport_ = Uptime() + Interval;
+    CustomNetManager::SendInstances();
+}
+
+// The first report of worlds ends it: who was not named by then doesn't play here.
+void MasterLink::Return(NetworkConnection& master) {
+    const CustomNetManager& manager = **CustomNetManager::Instance;
+    const ServerAddress here{manager.publicAddress, NetworkServer::Messages().Port(), manager.PublicKey()};
+    master.Send(ConnectMessage{(*Wanted)->Key});
+    Tell(line_, ConnectionInfoPacket{here.Text()});
+    for (auto& [id, guest] : guests_) {
+        if (!guest.HasLeft) Tell(line_, AccountDataRequestPacket{guest.Token});
+        if (std::exchange(guest.SavesUnderWay, 0) > 0) guest.OwesAccount = guest.OwesSlots = true;
+        guest.BytesUnderWay = 0;
+        guest.IsLeaveSent = false;
+    }
+    for (Search& search : searches_) {
+        search.Found.reset();
+        Tell(line_, AccountDataRequestPacket{search.Token});
+    }
+    SendOwed();
+    CustomNetManager::SendInstances();
+}
+
+// Accounts
+
+void MasterLink::Find(const std::string& token, AccountSource::Answer answer) {
+    searches_.push_back({token, std::move(answer), Uptime()});
+    Tell(line_, AccountDataRequestPacket{token});
+}
+
+void MasterLink::TakeAccount(const AccountDataResponsePacket& packet) {
+    const auto search =
+        std::ranges::find_if(searches_, [&](const Search& each) { return each.Token == packet.Token && !each.Found; });
+    if (search == searches_.end()) {  // it answers our return
+        if (packet.Id == 0) SendAway(packet.Token);
+        return;
+    }
+    if (packet.Id != 0) {
+        search->Found = packet;
+        return Tell(line_, GetInventoryPacket{packet.Id});
+    }
+    const AccountSource::Answer answer = std::move(search->Answer);
+    searches_.erase(search);
+    answer(std::nullopt);
+}
+
+void MasterLink::TakeSlots(const InventoryPacket& packet) {
+    const auto search =
+        std::ranges::find_if(searches_, [&](const Search& each) { return each.Found && each.Found->Id == packet.OwnerId; });
+    if (search == searches_.end()) return;
+    const Search done = std::move(*search);
+    searches_.erase(search);
+    // The same account may have come in twice, and then the first one plays already.
+    Guest& guest = guests_[packet.OwnerId];
+    if (guest.Token.empty() || guest.HasLeft) guest = {.Token = done.Token, .Latest = done.Found->ToAccount(packet.JSON)};
+    done.Answer(Account(guest.Latest));
+}
+
+void MasterLink::SendAway(const std::string& token) {
+    const auto guest = std::ranges::find_if(guests_, [&](const auto& entry) { return entry.second.Token == token; });
+    if (guest == guests_.end()) return;
+    for (NetworkConnection* client : NetworkServer::Messages().Admitted()) {
+        const Admission* admission = Admission::Of(*client);
+        if (admission && admission->Account.Id == guest->first) client->Close("this account plays on another server");
+    }
+    guests_.erase(guest);
+}
+
+void MasterLink::Save(const Account& account) {
+    const auto found = guests_.find(account.Id);
+    if (found == guests_.end()) return;
+    Guest& guest = found->second;
+    guest.OwesAccount = true;
+    guest.OwesSlots |= guest.Latest.Slots != account.Slots;
+    guest.Latest = account;
+}
+
+void MasterLink::NoticeLeavers() {
+    std::set<int32_t> here;
+    for (NetworkConnection* client : NetworkServer::Messages().Admitted()) {
+        if (const Admission* admission = Admission::Of(*client)) here.insert(admission->Account.Id);
+    }
+    for (auto& [id, guest] : guests_) guest.HasLeft |= !here.contains(id);
+}
+
+// So much at once as the line takes in a moment. What is under way and gets lost is sent again.
+void MasterLink::SendOwed() {
+    constexpr size_t MostUnderWay = 500'000;
+    if (!line_.IsConnected()) return;
+    size_t underWay = 0;
+    for (const auto& [id, guest] : guests_) underWay += guest.BytesUnderWay;
+    for (auto& [id, guest] : guests_) {
+        if (guest.OwesAccount && underWay < MostUnderWay) {
+            if (std::exchange(guest.OwesSlots, false)) {
+                Tell(line_, SaveInventoryPacket{id, guest.Latest.Slots});
+                guest.BytesUnderWay += guest.Latest.Slots.size();
+                underWay += guest.Latest.Slots.size();
+            }
+            Tell(line_, AccountDataResponsePacket::Of(guest.Latest));
+            guest.OwesAccount = false;
+            ++guest.SavesUnderWay;
+        }
+        if (guest.HasLeft && !guest.OwesAccount && !std::exchange(guest.IsLeaveSent, true)) Tell(line_, AccountLeftPacket{id});
+    }
+    std::erase_if(guests_, [](const auto& entry) { return entry.second.IsLeaveSent && entry.second.SavesUnderWay == 0; });
+}
+
+void MasterLink::TakeConfirmation(int32_t account) {
+    const auto found = guests_.find(account);
+    if (found == guests_.end() || found->second.SavesUnderWay == 0) return;
+    if (--found->second.SavesUnderWay == 0) found->second.BytesUnderWay = 0;
+}
+
+void MasterLink::Settle() {
+    using namespace std::chrono_literals;
+    if (!*Wanted) return;
+    for (auto& [id, guest] : guests_) guest.HasLeft = true;
+    for (int tries = 0; tries < 400 && !guests_.empty() && line_.IsConnected(); ++tries) {
+        Exchange();
+        std::this_thread::sleep_for(5ms);
+    }
+    if (!guests_.empty()) Log::Warning("What {} players have has not reached the master server", guests_.size());
+    line_.Stop();
+}
+
+}  // namespace game

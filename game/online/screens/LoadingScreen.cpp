@@ -1,0 +1,56 @@
+#include "game/online/LoadingScreen.h"
+
+#include "engine/base/Random.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/world/CustomNetManager.h"
+
+namespace game {
+
+RECORD(LoadingScreenItem) {
+    field("Name", &LoadingScreenItem::Name);
+    field("loadingScreenSprite", &LoadingScreenItem::loadingScreenSprite).Help("A template, of which a picture is taken");
+    field("tip", &LoadingScreenItem::tip);
+}
+
+COMPONENT(LoadingScreen) {
+    field("loadingScreenItems", &LoadingScreen::loadingScreenItems).Help("One of them is drawn");
+    field("loadingTexts", &LoadingScreen::loadingTexts).Help("The first four, two seconds each");
+    field("loadingScreenPicture", &LoadingScreen::loadingScreenPicture).Hidden();
+    field("loadingText", &LoadingScreen::loadingText).Hidden();
+    field("tipText", &LoadingScreen::tipText).Hidden();
+}
+
+SCREEN(LoadingScreen) {
+    const ui::Box page = screen.Page("Open world");
+    self.loadingScreenPicture = page.Picture();
+    self.tipText = page.Paragraph({});
+    self.loadingText = page.Waiting("Entering the world");
+}
+
+void LoadingScreen::Open() {
+    if (const SceneObject* original = Assets::LoadTemplate("World/LoadingScreen")) Stage::Current().Copy(*original);
+}
+
+void LoadingScreen::OnStart() {
+    CustomNetManager::OnClientStopped->Add(this, [this] { Destroy(&Owner()); });
+    if (!loadingScreenItems.empty()) {
+        const int drawn = SharedRandom().NextInt(0, static_cast<int>(loadingScreenItems.size()));
+        loadingScreenPicture->model = loadingScreenItems[drawn].loadingScreenSprite;
+        tipText->text = loadingScreenItems[drawn].tip;
+    }
+    StartRoutine(Play());
+}
+
+Routine LoadingScreen::Play() {
+    constexpr size_t Texts = 4;
+    for (size_t i = 0; i < Texts; ++i) {
+        co_await Seconds(2);
+        if (i < loadingTexts.size()) loadingText->text = loadingTexts[i];
+    }
+    co_await Seconds(0.16f);
+    Destroy(&Owner());
+}
+
+}  // namespace game

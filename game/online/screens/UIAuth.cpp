@@ -1,0 +1,141 @@
+#include "engine/base/Version.h"
+#include "engine/net/Network.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/online/MSClient.h"
+#include "game/screens/Dialogs.h"
+
+namespace game {
+
+namespace {
+
+const char* Explain(uint8_t code) {
+    using Answer = AuthResponsePacket;
+    switch (code) {
+        case Answer::OldVersion:
+            return "Outdated version.";
+        case Answer::WrongCredentials:
+            return "Wrong credentials.";
+        case Answer::InUse:
+            return "This account is already in use.";
+        case Answer::Taken:
+            return "Account email or name is already in use.";
+        case Answer::BadEmail:
+            return "Email is not valid.";
+        case Answer::BadPassword:
+            return "Password is not valid.";
+        case Answer::BadUsername:
+            return "Username is not valid.";
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+// Signing up and logging in. It shows while nobody is signed in, and leads back to the start menu.
+struct UIAuth : Component {
+    Ref<ui::Panel> registrationContent, loginContent, loadingContent, lastContent;
+    Ref<ui::TextField> rUsername, rEmail, rPassword, lEmail, lPassword;
+    Ref<ui::Button> rContinue, toLogin, lContinue, toRegistration, rMenu, lMenu;
+
+    void OnCreate() override {
+        for (const Ref<ui::Button>& menu : {rMenu, lMenu}) menu->Clicked.Add(this, LeaveToMenu);
+        toLogin->Clicked.Add(this, [this] { ChangeContent(lastContent = loginContent); });
+        toRegistration->Clicked.Add(this, [this] { ChangeContent(lastContent = registrationContent); });
+        rContinue->Clicked.Add(this, [this] { Register(); });
+        rPassword->Submitted.Add(this, [this](const std::string&) { Register(); });
+        lContinue->Clicked.Add(this, [this] { LogIn(); });
+        lPassword->Submitted.Add(this, [this](const std::string&) { LogIn(); });
+        ChangeContent(nullptr);
+    }
+
+    // Whoever serves, or has come with a join file, has no use for it.
+    void OnStart() override {
+        if (NetworkServer::IsActive() || NetworkClient::IsActive()) return;
+        MSClient::OnStateChanged->Add(this, [this] { Follow(); });
+        MSClient::OnAuthResponse->Add(this, [this](uint8_t code, const std::string&) {
+            for (const Ref<ui::TextField>& password : {rPassword, lPassword}) password->SetText({});
+            if (const char* sentence = Explain(code)) UIPopup::Say(sentence);
+        });
+        MSClient::OnConnectionFailed->Add(this, [](const std::string& why) {
+            UIPopup::Say(fmt::format("Failed to connect to the master server.\n({})", why));
+        });
+        Follow();
+    }
+
+    void OnFrame() override {
+        if (attention_.WasPressed(Key::Escape) && !loadingContent->IsShown()) LeaveToMenu();
+    }
+
+    static void LeaveToMenu() { Scenes::Load(Scenes::StartMenu); }
+    MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
+
+    void Register() {
+        Client().localAuthRequestType = AuthRequestType::AccountCreation;
+        Client().localUsername = rUsername->Text();
+        SignIn(*rEmail, *rPassword);
+    }
+    void LogIn() {
+        Client().localAuthRequestType = AuthRequestType::Authorization;
+        SignIn(*lEmail, *lPassword);
+    }
+    void SignIn(const ui::TextField& email, const ui::TextField& password) {
+        Client().localEmail = email.Text();
+        Client().localPassword = password.Text();
+        Client().Connect();
+    }
+
+    void Follow() {
+        switch (MSClient::State()) {
+            case MSClient::NetworkState::Idle:
+                return ChangeContent(lastContent ? lastContent : loginContent);
+            case MSClient::NetworkState::Pending:
+                return ChangeContent(loadingContent);
+            case MSClient::NetworkState::Lobby:
+            case MSClient::NetworkState::InGame:
+                return ChangeContent(nullptr);
+        }
+    }
+    void ChangeContent(const Ref<ui::Panel>& content) {
+        for (const Ref<ui::Panel>& each : {registrationContent, loginContent, loadingContent}) each->SetShown(each == content);
+        if (!content) attention_.GiveBack();
+        else if (!attention_) attention_ = Attention::Take();
+    }
+
+private:
+    Attention attention_;
+};
+COMPONENT(UIAuth) {}
+
+SCREEN(UIAuth) {
+    const std::string build = fmt::format("Tessaly (v{})", ProgramVersion);
+    const ui::Box login = screen.Page("Open world");
+    login.Header().Text(build, ui::Tone::Note);
+    login.Note("Log in, and choose a world to play in.");
+    self.lEmail = login.FormRow("Mail").Field("you@example.org");
+    self.lPassword = login.FormRow("Password").Password("Your password");
+    self.lMenu = login.BackButton("Menu");
+    self.toRegistration = login.FooterButton("New account");
+    self.lContinue = login.MainButton("Log in");
+    self.loginContent = login.Panel();
+
+    const ui::Box registration = screen.Page("New account");
+    registration.Header().Text(build, ui::Tone::Note);
+    registration.Note("Others see your name: 4 to 12 letters or digits.");
+    self.rUsername = registration.FormRow("Name").Field("What other players call you");
+    self.rEmail = registration.FormRow("Mail").Field("you@example.org");
+    self.rPassword = registration.FormRow("Password").Password("6 to 24 letters, digits or signs");
+    self.rMenu = registration.BackButton("Menu");
+    self.toLogin = registration.FooterButton("I have an account");
+    self.rContinue = registration.MainButton("Sign up");
+    self.registrationContent = registration.Panel();
+
+    const ui::Box loading = screen.Page("Open world");
+    loading.Waiting("Signing in");
+    self.loadingContent = loading.Panel();
+}
+
+}  // namespace game

@@ -1,0 +1,190 @@
+#include "engine/base/Random.h"
+#include "engine/net/Network.h"
+#include "engine/render/Text.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "engine/ui/Blocks.h"
+#include "game/online/LoadingScreen.h"
+#include "game/online/MSClient.h"
+#include "game/screens/Dialogs.h"
+#include "game/screens/UICategory.h"
+#include "game/world/CustomNetAuthenticator.h"
+#include "game/world/CustomNetManager.h"
+#include "game/world/Instance.h"
+#include "game/world/WorldScreen.h"
+
+namespace game {
+
+// Asks for the name of a new world.
+class UICreateServer final : public UIBaseDialog {
+public:
+    static inline PerPeer<Ref<UICreateServer>> instance;
+    Ref<ui::TextField> serverName;
+
+    static void Ask(std::function<void(const std::string&)> onResult) {
+        (*instance)->onResult_ = std::move(onResult);
+        (*instance)->Show();
+        (*instance)->serverName->Focus();
+    }
+    void Hide() override {
+        if (!IsShown()) return;
+        UIBaseDialog::Hide();
+        const std::string name = serverName->Text();
+        serverName->SetText({});
+        onResult_(name);
+    }
+    void OnCreate() override {
+        UIBaseDialog::OnCreate();
+        if (!*instance) *instance = this;
+        serverName->mostLetters = 32;
+        serverName->Submitted.Add(this, [this](const std::string&) { Hide(); });
+    }
+
+private:
+    std::function<void(const std::string&)> onResult_;
+};
+COMPONENT(UICreateServer) {}
+
+SCREEN(UICreateServer) {
+    const ui::Box dialog = screen.Dialog("New world");
+    dialog.Note("Friends find it by its name. It opens when you join it.");
+    self.serverName = dialog.FormRow("Name").Field("Up to 32 letters");
+    self.cancelButton = dialog.MainButton("Done");
+    self.panel = dialog.Panel();
+}
+
+// The worlds that are open. It shows while the player is signed in and in none of them.
+struct UIServerList : Component {
+    Ref<ui::Panel> content;
+    Ref<UICategory> category;
+    Ref<ui::Button> refresh, createServer, quickJoin, connect, logOut;
+    Ref<ui::Label> serverNameText;
+
+    void OnCreate() override {
+        refresh->Clicked.Add(this, [this] { Refresh(); });
+        createServer->Clicked.Add(this, [this] { UICreateServer::Ask([this](const std::string& name) { Choose(name); }); });
+        quickJoin->Clicked.Add(this, [this] { StartRoutine(QuickJoin()); });
+        connect->Clicked.Add(this, [this] { Connect(); });
+        logOut->Clicked.Add(this, [this] { Client().Disconnect(); });
+        category->onOptionSelect.Add(this, [this](const std::string& name) { ShowChosen(name); });
+        content->Owner().SetActive(false);
+
+        MSClient::OnStateChanged->Add(this, [this] { Follow(); });
+        MSClient::OnInstancesAction->Add(this, [this] { ShowInstances(); });
+        MSClient::OnConnectionInfoAction->Add(this, [this] { Join(Client().lastConnectionInfoPacket.Address); });
+    }
+
+    void OnFrame() override {
+        if (attention_.WasPressed(Key::Escape)) Client().Disconnect();
+    }
+
+    MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
+
+    // A way out of the world leads here, whatever it was.
+    void Follow() {
+        const bool isInLobby = MSClient::State() == MSClient::NetworkState::Lobby;
+        content->SetShown(isInLobby);
+        attention_ = isInLobby ? Attention::Take() : Attention();
+        if (!isInLobby) return;
+        Refresh();
+        // The world that was just left may need a moment to close.
+        CallLaterInRealTime(*this, 1, [this] { Client().SendPacket(GetInstancesPacket()); });
+        const std::optional<std::string>& end = (*CustomNetManager::Instance)->EndOfClient();
+        if (end && !std::exchange(isLeaving_, false)) UIPopup::Say(fmt::format("The connection has ended: {}.", *end));
+    }
+
+    void Leave() {
+        isLeaving_ = true;
+        (*CustomNetManager::Instance)->StopClient();
+    }
+
+    // The list
+
+    void Refresh() {
+        Client().SendPacket(GetInstancesPacket());
+        UIPopup::Say(
+            "The list of servers has been updated, keep in mind that server information may update more than 10 seconds after "
+            "the change to increase the bandwidth of the master server");
+    }
+
+    // Blanks make the columns.
+    static std::string RowOf(const InstanceInfo& instance) {
+        constexpr int NameColumn = 36, CountColumn = 8;
+        const auto letters = static_cast<int>(DecodeUtf8(instance.uniqueName).size());
+        const std::string count = std::to_string(instance.numberOfPlayers);
+        return fmt::format("{}{}Players: {}/{}{}Ping: {}", instance.uniqueName, UICategory::EmptySpace(NameColumn - letters),
+                           count, Instance::MaxNumOfPlayersPerInstance,
+                           UICategory::EmptySpace(CountColumn - static_cast<int>(count.size())), instance.ping);
+    }
+
+    void ShowInstances() {
+        const std::vector<InstanceInfo>& instances = Client().last_instances;
+        category->headerText->text =
+            fmt::format("Global Server List <color=#aaa>(Debug UI)</color>{}<color=#aaa>Server Count:</color> {}",
+                        UICategory::EmptySpace(32), instances.size());
+        category->ClearOptions();
+        for (const InstanceInfo& instance : instances) category->AddOption(instance.uniqueName, RowOf(instance));
+        if (std::ranges::count(instances, Chosen(), &InstanceInfo::uniqueName) > 0) category->SelectOption(Chosen());
+    }
+
+    static std::string& Chosen() { return *CustomNetAuthenticator::local_instanceName; }
+
+    void ShowChosen(const std::string& name) {
+        Chosen() = name;
+        serverNameText->text = "<color=#aaa>Server:</color> " + ui::Harmless(name);
+    }
+    void Choose(const std::string& name) {
+        category->SelectOption({});
+        ShowChosen(name);
+    }
+
+    // Into a world
+
+    void Connect() { Client().SendPacket(GetConnectionInfoPacket{Chosen()}); }
+
+    Routine QuickJoin() {
+        const std::vector<InstanceInfo>& instances = Client().last_instances;
+        const auto hasRoom = [](const InstanceInfo& each) {
+            return each.numberOfPlayers < Instance::MaxNumOfPlayersPerInstance;
+        };
+        const auto found = std::ranges::find_if(instances, hasRoom);
+        Choose(found != instances.end() ? found->uniqueName : fmt::format("Server{}", SharedRandom().NextInt(1, 100)));
+        if (found == instances.end()) co_await EndOfFrame();
+        Connect();
+    }
+
+    void Join(const std::string& where) {
+        if (NetworkClient::IsActive()) return;
+        const std::optional<ServerAddress> address = ServerAddress::Parse(where);
+        if (!address) return UIPopup::Say("No servers available");
+        CustomNetManager& manager = **CustomNetManager::Instance;
+        manager.networkAddress = address->Host;
+        manager.port = address->Port;
+        manager.serverKey = address->Key;
+        if (!manager.StartClient()) return;
+        WorldScreen::OnLeave->RemoveOwner(this);
+        WorldScreen::OnLeave->Add(this, [this] { Leave(); });
+        LoadingScreen::Open();
+    }
+
+private:
+    Attention attention_;
+    bool isLeaving_ = false;
+};
+COMPONENT(UIServerList) {}
+
+SCREEN(UIServerList) {
+    const ui::Box page = screen.Page("Choose a world");
+    self.refresh = page.Header().IconButton("refresh", "Refresh");
+    self.category = page.Column().Wide().Tall().Object().Add<UICategory>();
+    self.serverNameText = page.Text({});
+    self.serverNameText->hasColorMarks = true;
+    self.logOut = page.BackButton("Log out");
+    self.createServer = page.FooterButton("New world");
+    self.quickJoin = page.FooterButton("Quick join");
+    self.connect = page.MainButton("Join");
+    self.content = page.Panel();
+}
+
+}  // namespace game

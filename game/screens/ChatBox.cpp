@@ -1,0 +1,73 @@
+#include "game/screens/ChatBox.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/screens/PlayerText.h"
+
+#include <fmt/format.h>
+
+namespace game {
+
+COMPONENT(ChatBox) {}
+
+SCREEN(ChatBox) {
+    const ui::Box corner = screen.Corner(ui::Corner::BottomLeft);
+    const ui::Box plate = corner.Plate();
+    self.history = plate.Log();
+    self.field = plate.Field("Say something");
+    self.panel = corner.Panel();
+    self.panel->Owner().SetActive(false);
+}
+
+void ChatBox::OnCreate() {
+    field->mostLetters = 200;
+    field->Owner().SetActive(false);
+    field->Submitted.Add(this, [this](const std::string& text) {
+        const std::string line = AsChatLine(text);
+        field->SetText({});
+        Close();
+        if (!line.empty()) OnLine(line);
+    });
+}
+
+void ChatBox::AppendMessage(std::string line) {
+    constexpr double SecondsToRead = 10;
+    lines_.push_back(std::move(line));
+    if (lines_.size() > MostLines) lines_.pop_front();
+    history->text = fmt::format("{}", fmt::join(lines_, "\n"));
+    shownUntil_ = GetStage().Time.Now().UnscaledElapsed + SecondsToRead;
+}
+
+void ChatBox::Clear() {
+    lines_.clear();
+    history->text.clear();
+    shownUntil_ = 0;
+}
+
+void ChatBox::Open() {
+    if (IsOpen()) return;
+    attention_ = Attention::Take();
+    panel->Show();
+    field->Owner().SetActive(true);
+    field->Focus();
+}
+
+void ChatBox::Close() {
+    attention_.GiveBack();
+    field->Owner().SetActive(false);
+}
+
+// Escape and a press elsewhere take the focus from the field.
+void ChatBox::OnFrame() {
+    if (IsOpen() && !field->HasFocus()) Close();
+    else if (!IsOpen() && Attention::WasPressedInPlay(Key::T)) Open();
+    panel->SetShown(IsOpen() || GetStage().Time.Now().UnscaledElapsed < shownUntil_);
+}
+
+void ChatBox::OnDisable() {
+    Close();
+    panel->Hide();
+}
+
+}  // namespace game

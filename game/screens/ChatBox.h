@@ -1,0 +1,45 @@
+#pragma once
+
+#include "engine/scene/Event.h"
+#include "engine/scene/SceneObject.h"
+#include "game/screens/Attention.h"
+
+#include <deque>
+
+namespace engine::ui {
+class Label;
+class Panel;
+class TextField;
+}  // namespace engine::ui
+
+namespace game {
+
+// Lines of chat at the lower left, and the field for one's own. T opens it, Return sends and closes, Escape closes. What the
+// lines look like, who hears them and what may be said is each chat's own business.
+class ChatBox final : public Component {
+public:
+    static constexpr size_t MostLines = 300;
+
+    Ref<ui::Label> history;
+    Ref<ui::TextField> field;
+    Ref<ui::Panel> panel;
+    Event<const std::string&> OnLine;  // the player has written it; there are no blanks around it
+
+    // It counts colour marks, so what players have written goes through ui::Harmless. The box shows for a while.
+    void AppendMessage(std::string line);
+    void Clear();
+    void Open();
+    void Close();
+    bool IsOpen() const { return static_cast<bool>(attention_); }
+
+    void OnCreate() override;
+    void OnFrame() override;
+    void OnDisable() override;
+
+private:
+    std::deque<std::string> lines_;
+    Attention attention_;
+    double shownUntil_ = 0;
+};
+
+}  // namespace game

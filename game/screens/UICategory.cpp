@@ -1,0 +1,53 @@
+#include "game/screens/UICategory.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+
+namespace game {
+
+COMPONENT(UICategory) {}
+
+SCREEN(UICategory) {
+    const ui::Box place = screen.Here();
+    const ui::Box top = place.Row();
+    self.returnButton = top.IconButton("arrow_back", "Return");
+    self.returnButton->Owner().SetActive(false);
+    self.headerText = top.Heading({});
+    self.headerText->hasColorMarks = true;
+    self.content = place.List("There is nothing here yet");
+}
+
+SceneObject& UICategory::AddRow(const std::string& name, std::string text, bool isItem) {
+    SceneObject& row = ui::Box(*content).ListRow(std::move(text)).Object();
+    row.SetName(name);
+    row.Get<ui::Button>()->Clicked.Add(this, [this, name] { SelectOption(name); });
+    options_[name] = {row, isItem};
+    return row;
+}
+
+void UICategory::AddOption(const std::string& name, std::string text) {
+    if (options_.contains(name)) return;
+    AddRow(name, std::move(text), /*isItem=*/false).Get<ui::Button>()->label->face = Typeface::Mono;
+}
+
+void UICategory::AddItem(const std::string& name, const Ref<const SceneObject>& picture, int32_t price) {
+    if (options_.contains(name)) return;
+    const ui::Box row(AddRow(name, name, /*isItem=*/true));
+    row.Number(fmt::format("{}$", price));
+    row.Slot().picture->model = picture;
+}
+
+void UICategory::ClearOptions() {
+    for (const auto& [name, option] : std::exchange(options_, {})) DestroyNow(option.gO.Get());
+}
+
+void UICategory::SelectOption(const std::string& name) {
+    const auto found = options_.find(name);
+    if (!name.empty() && (found == options_.end() || found->second.item)) return onItemSelect(name);
+    for (const auto& [each, option] : options_) option.gO->Get<ui::Button>()->isChosen = each == name;
+    if (!name.empty()) onOptionSelect(name);
+}
+
+std::string UICategory::EmptySpace(int length) { return std::string(static_cast<size_t>(std::max(length, 0)), ' '); }
+
+}  // namespace game

@@ -1,0 +1,111 @@
+#include "engine/input/Input.h"
+#include "engine/script/Script.h"
+#include "game/online/MSClient.h"
+#include "game/online/link/MasterLink.h"
+#include "game/screens/Attention.h"
+#include "game/world/CustomNetAuthenticator.h"
+#include "game/world/Instance.h"
+#include "game/world/NetPlayer.h"
+#include "tests/game/online/TestMaster.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+CustomNetManager& Manager() { return **CustomNetManager::Instance; }
+
+// The whole way, in simulated time: a master server, game servers and players who work the screens.
+struct Online : testing::Test {
+    LogCapture log;
+    TestMaster master;
+
+    TestPeer& Serve(const std::string& name) {
+        TestPeer& server = master.Add(name);
+        server.Do([&] {
+            *MasterLink::Wanted = {master.Address, SecretOfGameServers};
+            Stage::Current().LoadScene("Scenes/OpenWorld");
+            Manager().listenAddress = "127.0.0.1";
+            Manager().port = 0;
+            Manager().StartServer();
+        });
+        master.Run(0.3f);
+        return server;
+    }
+    TestPeer& Sit(const std::string& name) {
+        TestPeer& player = master.Add(name);
+        player.Do([&] {
+            *MSClient::Master = master.Address;
+            Stage::Current().LoadScene("Scenes/OpenWorld");
+        });
+        return player;
+    }
+    void Play(TestPeer& player, const std::string& lines) {
+        player.Do([&] { ASSERT_TRUE(Script("test", lines).Run([&] { master.Frame(); })) << log.Lines().back().Text; });
+    }
+    static std::string SignUp(const std::string& name) {
+        return fmt::format(
+            "click \"New account\"\ntype \"Name\" \"{0}\"\ntype \"Mail\" \"{0}@example.org\"\n"
+            "type \"Password\" \"secret1\"\nclick \"Sign up\"\nclick \"Close\"\n",
+            name);
+    }
+    static std::string LogIn(const std::string& name, const std::string& password = "secret1") {
+        return fmt::format("type \"Mail\" \"{}@example.org\"\ntype \"Password\" \"{}\"\nclick \"Log in\"\n", name, password);
+    }
+    static constexpr const char* Leave = "press Escape\nclick \"Leave\"\nclick \"Close\"\nsee \"Choose a world\"\n";
+};
+
+TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
+    TestPeer& server = Serve("Server");
+    TestPeer &anna = Sit("Anna"), &bert = Sit("Bert");
+    Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\nclick \"I have an account\"\n" +
+                   LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
+                   "see \"The list of servers\"\nclick \"Close\"\nclick \"New world\"\ntype \"Alpha\"\npress Return\n"
+                   "see \"Server: Alpha\"\nclick \"Join\"\nsee \"Walk\"\n");
+    Play(bert, SignUp("bert") +
+                   "see \"Alpha\"\nsee \"Players: 1/16\"\nclick \"Quick join\"\nsee \"Walk\"\n"
+                   "press T\ntype \"Good <color=red>evening\"\npress Return\n"
+                   "see \"bert: Good <color=red>evening\"\ngone \"Say something\"\n");
+    Play(anna, "see \"bert: Good <color=red>evening\"\npress T\ntype \"t\"\npress Escape\ngone \"Say something\"\n");
+
+    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
+    Play(anna, Leave);
+    Play(bert, std::string(Leave) + "see \"Server Count: 0\"\n");
+    server.Do([] { Manager().StopServer(); });
+
+    TestPeer& other = Serve("Other");
+    Play(anna, "click \"Refresh\"\nclick \"Close\"\nclick \"Quick join\"\nsee \"Walk\"\n");
+    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+}
+
+TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
+    TestPeer& server = Serve("Server");
+    TestPeer& anna = Sit("Anna");
+    Play(anna, SignUp("anna") + "click \"Quick join\"\nsee \"Walk\"\n");
+    master.Kill();
+    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
+    master.Run(12);
+    anna.Do([] { EXPECT_TRUE(*NetPlayer::LocalNetPlayer && Attention::IsFree()); });
+    master.Start();
+    master.Run(15);
+    Talker& guest = master.Player(SignUpOf("bert"));
+    master.Tell(guest, GetInstancesPacket());
+    EXPECT_EQ(guest.Worlds->size(), 1u);
+    EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
+
+    Play(anna, "press Escape\nclick \"Leave\"\nclick \"I have an account\"\n" + LogIn("anna") +
+                   "click \"Close\"\nclick \"Quick join\"\nsee \"Walk\"\n");
+    server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
+}
+
+TEST_F(Online, AMasterThatDoesNotAnswerIsAFailedConnection) {
+    TestPeer& anna = Sit("Anna");
+    master.Stop();
+    Play(anna, LogIn("anna") + "see \"Signing in\"\nwait 5\nsee \"Failed to connect\"\nclick \"Close\"\nsee \"Log in\"\n");
+    anna.Do([] { *MSClient::Master = std::nullopt; });
+    Play(anna, LogIn("anna") + "see \"Failed to connect\"\npress Escape\nsee \"Log in\"\n");
+}
+
+}  // namespace
+}  // namespace game
