@@ -15,10 +15,13 @@ inline Vec2 InputTowards(const Vec3& from, const Vec3& point) {
 // The same for somebody in whose way cars may stand: towards the next corner of the first one.
 Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius);
 
-// The place itself, or the nearest one beside the car that covers it.
-Vec3 BesideCars(const CarGrid& cars, const Vec3& place, float radius);
+// The last point on a straight way that somebody reaches before a car is in the way.
+Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radius);
 
 // What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away.
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds);
+// The same where other characters stand.
+Vec3 SlideAlongCharacters(const KeyedLists<NpcHashEntityComponent>& people, Entity self, const Vec3& position, float radius,
+                          Vec3 velocity, float seconds);
 
 }  // namespace city

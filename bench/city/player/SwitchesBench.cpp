@@ -76,8 +76,8 @@ std::string Play(WorldSimulationType world, int people, std::span<const Edit> ed
     }
     expect(static_cast<bool>(thief.Character()), "it does not get out");
     if (thief.Character()) {
-        float farthest = 0;  // on one side there is the car
-        for (const Key key : {Key::W, Key::S}) {
+        float farthest = 0;  // on some sides there are the car and a wall
+        for (const Key key : {Key::W, Key::A, Key::S, Key::D}) {
             Input::Current().Press(key);
             farthest = std::max(farthest, way([&] { thief.City.Run(2); }));
             Input::Current().Release(key);

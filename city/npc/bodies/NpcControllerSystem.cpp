@@ -15,11 +15,12 @@ struct NpcControllerSystem : System {
                On<NpcTag>>
         bodies_{Required};
     Singleton<CarHashMap> cars_;
+    MaybeSingleton<NpcHashMap> people_;
 
     void OnUpdate() override {
         const float seconds = Time().Delta;
         const CarGrid& cars = *cars_->Cars;
-        bodies_.Parallel([&, seconds](const InputComponent& input, const NpcStateComponent& state,
+        bodies_.Parallel([&, seconds](Entity self, const InputComponent& input, const NpcStateComponent& state,
                                       const NpcCombatStateComponent& combat, LocalTransform& at, BodyVelocity& velocity,
                                       AnimatorMovementComponent& gait, const CircleColliderComponent& collider,
                                       VelocityComponent* known, const AliveTag* isAlive) {
@@ -34,8 +35,12 @@ struct NpcControllerSystem : System {
                                                   .Seconds = seconds},
                                                  gait);
                 if (step.Rotation) at.Rotation = *step.Rotation;
-                // Its velocity is set anew in each step, with which it would push any car along.
-                velocity = {.Linear = SlideAlongCars(cars, at.Position, collider.Radius, step.Velocity, seconds)};
+                // Its velocity is set anew in each step, with which it would push along whatever stands there.
+                Vec3 way = step.Velocity;
+                // A player may push through the band.
+                if (people_ && Entities().Has<NpcTargetComponent>(self))
+                    way = SlideAlongCharacters(*people_->NpcMultiHashMap, self, at.Position, collider.Radius, way, seconds);
+                velocity = {.Linear = SlideAlongCars(cars, at.Position, collider.Radius, way, seconds)};
             }
             if (known) known->Value = velocity.Linear;
         });

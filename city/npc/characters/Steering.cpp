@@ -1,5 +1,6 @@
 #include "city/npc/Steering.h"
 
+#include "city/core/HashMapHelper.h"
 #include "city/pedestrians/LocalAvoidance.h"
 #include "city/vehicles/CarFootprint.h"
 
@@ -10,8 +11,8 @@ namespace city {
 namespace {
 
 struct Gap {
-    Vec3 Outwards{0, 0, 0};     // from the car, on the ground; zero for who is above or below it
-    float Distance = INFINITY;  // negative inside the car
+    Vec3 Outwards{0, 0, 0};     // from what is in the way, on the ground; zero for who is above or below it
+    float Distance = INFINITY;  // negative inside it
 };
 
 // Measured at the chest, so that a car that lies on its side is as wide as it looks.
@@ -34,42 +35,104 @@ Gap GapTo(const CarHashEntityComponent& car, const Vec3& feet) {
     return nearest;
 }
 
+// On the shortest way round a car. In each frame it is looked for anew, and who keeps to it finds the same one again.
+Vec3 NextCorner(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius) {
+    constexpr float Berth = 0.4f, Passed = 0.3f;  // metres
+    const ObstacleSquare body(car, radius);
+    const ObstacleLayout outline(car.Position, car.Rotation, car.BoundsSize * 0.5f, radius + Berth);
+    std::array corners{outline.LeftBottomPoint, outline.LeftTopPoint, outline.RightTopPoint, outline.RightBottomPoint};
+    for (Vec3& corner : corners) corner.y = from.y;
+
+    const auto lengthFrom = [&](int corner, int step) {
+        float length = 0;
+        for (int i = 0; i < 3 && body.FindCrossing(corners[corner], to); ++i) {
+            const int next = (corner + step + 4) % 4;
+            length += Distance(corners[corner], corners[next]);
+            corner = next;
+        }
+        return length + Distance(corners[corner], to);
+    };
+    Vec3 best = to;
+    float shortest = INFINITY;
+    for (int i = 0; i < 4; ++i) {
+        const float distance = Distance(from, corners[i]);
+        if (distance < Passed || body.FindCrossing(from, corners[i])) continue;
+        const float length = distance + std::min(lengthFrom(i, 1), lengthFrom(i, -1));
+        if (length < shortest) shortest = length, best = corners[i];
+    }
+    return best;
+}
+
+// Of a way that begins outside the car, by the slabs of its outline. 1: it does not lead into it.
+float ShareBefore(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius) {
+    const Quat toCar = Conjugate(car.Rotation);
+    const Vec3 start = toCar * (from - car.Position), way = toCar * (to - from);
+    float enters = 0, leaves = 1;
+    bool isInside = true;
+    for (const int axis : {0, 2}) {
+        const float half = car.BoundsSize[axis] / 2 + radius;
+        isInside &= std::abs(start[axis]) < half;
+        if (way[axis] == 0 && std::abs(start[axis]) >= half) return 1;
+        if (way[axis] == 0) continue;
+        const float one = (-half - start[axis]) / way[axis], other = (half - start[axis]) / way[axis];
+        enters = std::max(enters, std::min(one, other));
+        leaves = std::min(leaves, std::max(one, other));
+    }
+    return isInside || enters > leaves ? 1 : enters;
+}
+
+// Who stands too near steps away.
+void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity) {
+    constexpr float StepAway = 1;  // m/s
+    const float least = std::min((radius - gap.Distance) / seconds, StepAway), leaving = Dot(velocity, gap.Outwards);
+    if (leaving < least) velocity += gap.Outwards * (least - leaving);
+}
+
 }  // namespace
 
 Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius) {
     constexpr int MostCars = 3;
-    constexpr float Berth = 0.3f;     // beyond the radius, at corners
     constexpr float Brushing = 0.1f;  // who would only brush past a car slides along it
     Vec3 aim = point;
     for (int i = 0; i < MostCars; ++i) {
         const auto* car = LocalAvoidance::FindBlockingCar(cars, config, from, aim, radius - Brushing);
         if (!car) break;
-        const ObstacleLayout outline(car->Position, car->Rotation, car->BoundsSize * 0.5f, radius + Berth);
-        aim = LocalAvoidance::CornersToPass(outline, from, aim, Berth * Berth).front();
+        aim = NextCorner(*car, from, aim, radius - Brushing);
     }
     return InputTowards(from, aim);
 }
 
-Vec3 BesideCars(const CarGrid& cars, const Vec3& place, float radius) {
-    Vec3 free = place;
-    cars.Near(place, CarReach, [&](const CarHashEntityComponent& car) {
-        const Gap gap = GapTo(car, free);
-        if (gap.Distance < radius) free += gap.Outwards * (radius - gap.Distance);
+Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radius) {
+    float share = 1;
+    cars.Near(from, CarReach + Distance(from, to), [&](const CarHashEntityComponent& car) {
+        share = std::min(share, ShareBefore(car, from, to, radius));
         return false;
     });
-    return free;
+    return Lerp(from, to, share);
 }
 
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds) {
-    constexpr float StepAway = 1;  // m/s
-    constexpr int Passes = 2;      // what slides along one car may run into the next
+    constexpr int Passes = 2;  // what slides along one car may run into the next
     for (int pass = 0; pass < Passes; ++pass)
         cars.Near(position, CarReach, [&](const CarHashEntityComponent& car) {
-            const Gap gap = GapTo(car, position);
-            const float least = std::min((radius - gap.Distance) / seconds, StepAway), leaving = Dot(velocity, gap.Outwards);
-            if (leaving < least) velocity += gap.Outwards * (least - leaving);
+            SlideAlong(GapTo(car, position), radius, seconds, velocity);
             return false;
         });
+    return velocity;
+}
+
+Vec3 SlideAlongCharacters(const KeyedLists<NpcHashEntityComponent>& people, Entity self, const Vec3& position, float radius,
+                          Vec3 velocity, float seconds) {
+    constexpr float Reach = 1.5f, SameFloor = 1.5f;
+    const Int3 first = CellOf(Flat(position) - Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
+    const Int3 last = CellOf(Flat(position) + Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
+    for (int z = first.z; z <= last.z; ++z)
+        for (int x = first.x; x <= last.x; ++x)
+            for (const NpcHashEntityComponent& other : people[CellKey({x, 0, z})]) {
+                const Vec3 way = position - other.Position;
+                if (!other.IsCharacter || other.Entity == self || std::abs(way.y) > SameFloor) continue;
+                SlideAlong({NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius}, radius, seconds, velocity);
+            }
     return velocity;
 }
 

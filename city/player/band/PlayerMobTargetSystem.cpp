@@ -58,8 +58,8 @@ struct PlayerMobTargetSystem : System {
             target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
                                        Distance(Flat(at.Position), leader.Position) > FarthestPlace + leader.Radius;
             if (target.HasMovementTarget) {
-                target.MovementTargetPosition =
-                    BesideCars(*cars_->Cars, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
+                target.MovementTargetPosition = UpToCars(
+                    *cars_->Cars, leader.Position, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
                 target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
             }
             target.ShootingTargetPosition = aim;
