@@ -18,8 +18,9 @@ Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec
 // The last point on a straight way that somebody reaches before a car is in the way.
 Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radius);
 
-// What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away.
-Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds);
+// What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away. With
+// foresight, the ground counts that a car covers within so many seconds.
+Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight = 0);
 // The same where other characters stand.
 Vec3 SlideAlongCharacters(const KeyedLists<NpcHashEntityComponent>& people, Entity self, const Vec3& position, float radius,
                           Vec3 velocity, float seconds);

@@ -18,6 +18,7 @@ struct NpcControllerSystem : System {
     MaybeSingleton<NpcHashMap> people_;
 
     void OnUpdate() override {
+        constexpr float Foresight = 0.8f;  // seconds
         const float seconds = Time().Delta;
         const CarGrid& cars = *cars_->Cars;
         bodies_.Parallel([&, seconds](Entity self, const InputComponent& input, const NpcStateComponent& state,
@@ -35,12 +36,14 @@ struct NpcControllerSystem : System {
                                                   .Seconds = seconds},
                                                  gait);
                 if (step.Rotation) at.Rotation = *step.Rotation;
-                // Its velocity is set anew in each step, with which it would push along whatever stands there.
+                // Its velocity is set anew in each step, with which it would push along whatever stands there. A player may
+                // push through the band, and run before a car.
+                const bool looksOut = Entities().Has<NpcTargetComponent>(self);
                 Vec3 way = step.Velocity;
-                // A player may push through the band.
-                if (people_ && Entities().Has<NpcTargetComponent>(self))
+                if (people_ && looksOut)
                     way = SlideAlongCharacters(*people_->NpcMultiHashMap, self, at.Position, collider.Radius, way, seconds);
-                velocity = {.Linear = SlideAlongCars(cars, at.Position, collider.Radius, way, seconds)};
+                way = SlideAlongCars(cars, at.Position, collider.Radius, way, seconds, looksOut ? Foresight : 0);
+                velocity = {.Linear = way};
             }
             if (known) known->Value = velocity.Linear;
         });

@@ -81,6 +81,14 @@ float ShareBefore(const CarHashEntityComponent& car, const Vec3& from, const Vec
     return isInside || enters > leaves ? 1 : enters;
 }
 
+// A car as long as the ground that it will have covered by then.
+CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds) {
+    const float way = Dot(car.Velocity, car.Rotation * Forward) * seconds;
+    car.Position += car.Rotation * Forward * (way / 2);
+    car.BoundsSize.z += std::abs(way);
+    return car;
+}
+
 // Who stands too near steps away.
 void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity) {
     constexpr float StepAway = 1;  // m/s
@@ -111,11 +119,12 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
     return Lerp(from, to, share);
 }
 
-Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds) {
-    constexpr int Passes = 2;  // what slides along one car may run into the next
+Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight) {
+    constexpr int Passes = 2;      // what slides along one car may run into the next
+    constexpr float Fastest = 20;  // m/s
     for (int pass = 0; pass < Passes; ++pass)
-        cars.Near(position, CarReach, [&](const CarHashEntityComponent& car) {
-            SlideAlong(GapTo(car, position), radius, seconds, velocity);
+        cars.Near(position, CarReach + Fastest * foresight, [&](const CarHashEntityComponent& car) {
+            SlideAlong(GapTo(foresight > 0 ? SweptBy(car, foresight) : car, position), radius, seconds, velocity);
             return false;
         });
     return velocity;
