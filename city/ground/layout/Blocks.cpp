@@ -135,6 +135,7 @@ private:
         const std::optional<Footprint> free = house ? FindKeptFree(lot) : std::nullopt;
         if (!free) return house;
         for (const Ring& part : PartsBeside(lot, *free)) {
+            if (free->Overlaps(part)) continue;  // it is too thin or too far away to be cut
             if ((house = PlanSmallerHouse(part, random))) return house;
         }
         return std::nullopt;
