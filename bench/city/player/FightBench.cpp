@@ -15,6 +15,7 @@
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/ui/OnScreen.h"
 
 #include <benchmark/benchmark.h>
 
@@ -148,13 +149,12 @@ BENCHMARK(TwoHundredFighters)->Arg(8)->Arg(1)->Iterations(500)->Unit(benchmark::
 struct Fighter {
     std::string_view Name;
     float SecondsToLook = 0;
-    float Error = 0;         // metres that the pointer is off, on average
-    bool KeepsAway = false;  // it runs from whoever is near
+    float Error = 0;  // metres that the pointer is off, on average
 };
 constexpr Fighter Fighters[] = {{.Name = "does nothing"},
                                 {.Name = "clumsy", .SecondsToLook = 1, .Error = 0.8f},
                                 {.Name = "average", .SecondsToLook = 0.6f, .Error = 0.3f},
-                                {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f, .KeepsAway = true}};
+                                {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f}};
 
 class Fight {
 public:
@@ -188,14 +188,15 @@ private:
     void Look() {
         if (fighter_.SecondsToLook == 0) return;
         const Vec3 here = You().WorldNpcRef->Owner().Position();
-        Vec3 away = Zero;
         EnemyNpcBehaviourEntity* nearest = nullptr;
         float least = INFINITY;
         for (EnemyNpcBehaviourEntity* officer : Officers()) {
             const Vec3 place = officer->Owner().Position();
             const float distance = Distance(place, here);
-            if (!officer->IsAlive() || !CameraExtension::InViewOfCamera(city_.Camera().View(), place)) continue;
-            if (distance < 5) away += Normalized(here - place) / distance;
+            const Vec3 pixel = city_.Camera().ToScreen(place + Up);
+            if (!officer->IsAlive() || !CameraExtension::InViewOfCamera(city_.Camera().View(), place) ||
+                ui::ElementAt(Vec2(pixel.x, pixel.y)))
+                continue;
             if (distance < least) least = distance, nearest = officer;
         }
         if (Seconds >= nextLook_) {
@@ -204,18 +205,15 @@ private:
             off_ = AngleAxis(random_.NextFloat(0, 360), Up) * Forward * (fighter_.Error * random_.NextFloat(0, 2));
         }
         Point();
-        if (fighter_.KeepsAway) Run(away);
     }
+    // A new target takes a new press: one that began on a panel holds that.
     void Point() {
         Input& input = Input::Current();
-        if (!target_ || !target_->IsAlive()) return input.Release(MouseButton::Left);
+        if (!target_ || !target_->IsAlive() || std::exchange(pressedFor_, target_) != target_)
+            return input.Release(MouseButton::Left);
         const Vec3 pixel = city_.Camera().ToScreen(target_->Owner().Position() + Up + off_);
         input.PlaceMouse(Vec2(pixel.x, pixel.y));
         input.Press(MouseButton::Left);
-    }
-    static void Run(const Vec3& way) {
-        const auto hold = [](Key key, bool isHeld) { isHeld ? Input::Current().Press(key) : Input::Current().Release(key); };
-        hold(Key::W, way.z > 0.05f), hold(Key::S, way.z < -0.05f), hold(Key::D, way.x > 0.05f), hold(Key::A, way.x < -0.05f);
     }
 
     Peer peer_{"player"};
@@ -223,7 +221,7 @@ private:
     const Fighter& fighter_;
     RandomGenerator random_;
     CityRun city_;
-    Ref<EnemyNpcBehaviourEntity> target_;
+    Ref<EnemyNpcBehaviourEntity> target_, pressedFor_;
     Vec3 off_{0, 0, 0};
     double nextLook_ = 0;
 };
