@@ -101,6 +101,10 @@ struct EnemyNpcTag {};
 struct EnemyNpcCombatStateTag {};
 struct EnemyNpcTargetComponent {
     Entity Target;
+    // Where it last got on, when that was, and how often it has given up a way.
+    Vec3 Place{0, 0, 0};
+    float PlaceTime = 0;
+    int Detours = 0;
 };
 
 // --- its templates ---

@@ -1,7 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/npc/Components.h"
 #include "city/npc/Foes.h"
-#include "city/utility/CameraExtension.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 #include "engine/render/SceneCamera.h"
@@ -59,10 +58,11 @@ struct EnemyNpcTargetSystem : System {
             if (const Stage* stage = Stage::FindCurrent()) camera_ = SceneCamera::Main(*stage);
         return camera_ ? std::optional(camera_->View()) : std::nullopt;
     }
-    // Panels cover the border of the screen.
+    // Not at the border of the screen, nor behind the panel of weapons: nobody could shoot back.
     static bool IsWellSeen(const Camera& view, const Vec3& place) {
-        constexpr float Border = 0.18f;
-        return CameraExtension::InViewOfCamera(view, place + Up, -Border);
+        constexpr float Border = 0.06f, Panel = 0.27f;
+        const Vec3 seen = view.ToViewport(place + Up);
+        return std::min(seen.x, 1 - seen.x) > Border && seen.y > Panel && seen.y < 1 - Border;
     }
 };
 SYSTEM(EnemyNpcTargetSystem).In<SimulationGroup>().Before<NpcInputSystem>();

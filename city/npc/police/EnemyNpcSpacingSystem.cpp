@@ -8,16 +8,42 @@ namespace city {
 
 struct NpcInputSystem;
 
+namespace {
+
+// A post beside a standing car can block the way round it, and a foe may stand where no path leads. Whoever gets nowhere, and
+// can't shoot from there, walks off for a moment: each time to another side.
+void LeaveDeadEnd(const Vec3& place, float now, EnemyNpcTargetComponent& hunt, InputComponent& input) {
+    constexpr float Progress = 1, Patience = 2, DetourSeconds = 1.2f;
+    const float standing = now - hunt.PlaceTime;
+    const bool isOnDetour = standing > Patience;
+    if (input.ShootDirection != Zero || standing > Patience + DetourSeconds ||
+        (!isOnDetour && Distance(place, hunt.Place) > Progress)) {
+        hunt.Place = place;
+        hunt.PlaceTime = now;
+        if (isOnDetour) ++hunt.Detours;
+    } else if (isOnDetour) {
+        const Vec3 aside = AngleAxis(75 * static_cast<float>(hunt.Detours), Up) * Forward;
+        input.MovingInput = {aside.x, aside.z};
+    }
+}
+
+}  // namespace
+
 // Who fights keeps an arm's length from the others, whom it would else meet at the one place that all run to.
 struct EnemyNpcSpacingSystem : System {
-    Query<const LocalToWorld, InputComponent, On<EnemyNpcCombatStateTag, AliveTag>> fighters_{Required};
+    Query<const LocalToWorld, InputComponent, EnemyNpcTargetComponent, On<EnemyNpcCombatStateTag, AliveTag>> fighters_{
+        Required};
     std::vector<Vec3> places_;
 
     void OnUpdate() override {
         places_.clear();
-        fighters_.Each([&](const LocalToWorld& at, const InputComponent&) { places_.push_back(at.Position); });
-        fighters_.Parallel([&](const LocalToWorld& at, InputComponent& input) {
+        fighters_.Each([&](const LocalToWorld& at, const InputComponent&, const EnemyNpcTargetComponent&) {
+            places_.push_back(at.Position);
+        });
+        const auto now = static_cast<float>(Time().Elapsed);
+        fighters_.Parallel([&](const LocalToWorld& at, InputComponent& input, EnemyNpcTargetComponent& hunt) {
             constexpr float WorthAStep = 0.15f;
+            LeaveDeadEnd(at.Position, now, hunt, input);
             const Vec3 push = AwayFromOthers(at.Position);
             if (LengthSquared(push) < WorthAStep * WorthAStep) return;
             const Vec3 way = Vec3(input.MovingInput.x, 0, input.MovingInput.y) + push, step = way / std::max(1.0f, Length(way));

@@ -72,6 +72,7 @@ void UIManagerCity::Construct(IInputSettings& inputSettings) {
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);
     playerWeaponPresenter->namesKeys = !isTouched;
+    keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }
 
 std::vector<Key> PcGameplayInputManager::Keys() const {
