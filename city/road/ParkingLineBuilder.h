@@ -19,6 +19,8 @@ enum class ParkingStyle : int {
     Parallel,  // in and out forwards
     Across,    // in forwards, out backwards
 };
+// Metres to leave between two places, so that a van gets in between two vans.
+constexpr float RoomBeside(ParkingStyle style) { return style == ParkingStyle::Across ? 1.3f : 6; }
 
 struct TempParkingPathNodeData {
     Vec3 LocalPosition{0, 0, 0};  // in the segment's space

@@ -223,7 +223,6 @@ TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
     Click({90, 0, 213});
     Do("click \"Park across here\"");
     Set("Place count", "6");
-    Set("Parking place spacing offset (m)", "1.3");
     Do("click \"Create the line\"\nwait 0.05\nclick \"Make a car park\"");
     const auto& area = Picked<TrafficAreaAuthoring>();
     Click(street.Owner().Get<ParkingLineBuilder>()->lineDatas[0].LineData[2]->Owner().Position());

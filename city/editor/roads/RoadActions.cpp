@@ -83,6 +83,7 @@ bool CanPark(const Path& lane) {
 template <ParkingStyle Style>
 void DraftPlaces(Path& lane) {
     ParkingLineBuilder& parking = CreatorOf(lane)->Parking();
+    parking.tempParkingLineSettings.parkingPlaceSpacingOffset = RoomBeside(Style);
     parking.DraftBeside(lane, View().PickedPoint(), Style);
     View().Pick(&parking);
 }

@@ -287,7 +287,7 @@ private:
         ParkingLineBuilder& parking = creator.Parking();
         ParkingLineSettings& line = parking.tempParkingLineSettings;
         line.placeCount = 6;
-        line.parkingPlaceSpacingOffset = 6;    // cars drive in and out forwards, also a van between two vans
+        line.parkingPlaceSpacingOffset = RoomBeside(ParkingStyle::Parallel);
         line.parkingTrafficNodeWeight = 0.1f;  // most drive past
         const float length = static_cast<float>(line.placeCount - 1) * (line.placeSize.z + line.parkingPlaceSpacingOffset);
         for (const int end : {0, 1}) {
