@@ -218,17 +218,22 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
 }
 
 TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
-    const RoadSegmentCreator& street = DrawStreet();
+    DrawStreet();
     Show({105, 0, 205}, 70);
-    Click({90, 0, 213});
+    Click({75, 0, 213});
+    Do("click \"Add a stop here\"");
+    Click({95, 0, 213});
     Do("click \"Park across here\"");
+    const auto& parking = Picked<ParkingLineBuilder>();
     Set("Place count", "6");
     Do("click \"Create the line\"\nwait 0.05\nclick \"Make a car park\"");
     const auto& area = Picked<TrafficAreaAuthoring>();
-    Click(street.Owner().Get<ParkingLineBuilder>()->lineDatas[0].LineData[2]->Owner().Position());
+    const auto entrances = area.TryToGetNodes(TrafficAreaNodeType::Enter);
+    ASSERT_EQ(entrances.size(), 1u);
+    EXPECT_LT(Distance(entrances[0]->Owner().Position(), {0, 0, 136}), 1) << "cars choose another way at the crossing";
+    Click(parking.lineDatas[0].LineData[2]->Owner().Position());
     Do("click \"Edit the line\"\nwait 0.05\nclick \"Create the line\"");
-    for (const Ref<TrafficNode>& place : street.Owner().Get<ParkingLineBuilder>()->lineDatas[0].LineData)
-        EXPECT_TRUE(area.HasNode(*place));
+    for (const Ref<TrafficNode>& place : parking.lineDatas[0].LineData) EXPECT_TRUE(area.HasNode(*place));
     Do("click \"Car park: leave\"\nwait 0.05\nclick \"Car park: inside\"");
     EXPECT_EQ(area.TryToGetNodes(TrafficAreaNodeType::Default).size(), 6u);
     ASSERT_TRUE(view->Save("Mine/Town"));

@@ -28,6 +28,25 @@ Area* AreaOf(const TrafficNode& node) {
     return nullptr;
 }
 
+// The last node on the way there that cars can still avoid: where the street leaves a crossing. Null: there is none.
+TrafficNode* LastChoiceBefore(const TrafficNode& start) {
+    std::set<const TrafficNode*> passed;
+    for (const TrafficNode* node = &start; passed.insert(node).second;) {
+        const std::vector<Path*> streets = TrafficNodeExtension::GetAllConnectedOuterPaths(*node, /*allowCrossroadPath=*/false);
+        TrafficNode* before = streets.empty() ? nullptr : streets.front()->sourceTrafficNode.Get();
+        const auto* segment = before ? before->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+        if (!segment) return before;
+        std::vector<const TrafficNode*> from;
+        for (const Ref<TrafficNode>& other : segment->createdTrafficNodes) {
+            if (other && !segment->IsParkingPlace(*other) && TrafficNodeExtension::GetOutermostPathTo(*other, *before))
+                from.push_back(other.Get());
+        }
+        if (from.size() != 1) return before;
+        node = from.front();
+    }
+    return nullptr;
+}
+
 bool CanBeCarPark(const TrafficNode& place) {
     const ParkingLineData* line = LineOf(place);
     return line && line->SourcePath && line->SourcePath->connectedTrafficNode && !AreaOf(place);
@@ -36,11 +55,10 @@ bool CanBeCarPark(const TrafficNode& place) {
 void MakeCarPark(TrafficNode& place) {
     const ParkingLineData& line = *LineOf(place);
     TrafficNode &start = *line.SourcePath->sourceTrafficNode, &end = *line.SourcePath->connectedTrafficNode;
-    const std::vector<Path*> streets = TrafficNodeExtension::GetAllConnectedOuterPaths(start, /*allowCrossroadPath=*/false);
     SceneObject& object = place.GetStage().Create("Car park", &place.Owner().GetInParents<RoadSegmentCreator>()->Owner());
     object.SetPosition(place.Owner().Position());
     Area& area = object.Add<Area>();
-    StreetFittings::SetUpCarPark(area, streets.empty() ? nullptr : streets.front()->sourceTrafficNode.Get(), start, end);
+    StreetFittings::SetUpCarPark(area, LastChoiceBefore(start), start, end);
     for (const Ref<TrafficNode>& one : line.LineData) {
         if (one) area.AddNode(*one, TrafficAreaNodeType::Default);
     }
@@ -69,7 +87,7 @@ EDIT_ACTION(
 }  // namespace
 
 TrafficAreaAuthoring* CarParkNear(const TrafficNode& node) {
-    constexpr float Reach = 200;
+    constexpr float Reach = 400;
     if (Area* own = AreaOf(node)) return own;
     const auto distanceTo = [&](const Area* area) { return Distance(area->Owner().Position(), node.Owner().Position()); };
     const std::vector<Area*> areas = node.GetStage().FindAll<Area>();

@@ -6,7 +6,7 @@ namespace city {
 
 class TrafficAreaAuthoring;
 
-// That of the node, or else the nearest one. Null: there is none within 200 m.
+// That of the node, or else the nearest one. Null: there is none within 400 m.
 TrafficAreaAuthoring* CarParkNear(const TrafficNode& node);
 // After a line was edited: its new places take the roles of those that went.
 void RefillCarParks(const ParkingLineData& line);
