@@ -15,6 +15,9 @@ inline Vec2 InputTowards(const Vec3& from, const Vec3& point) {
 // The same for somebody in whose way cars may stand: towards the next corner of the first one.
 Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius);
 
+// A car as long as the ground that it will have covered after so many seconds.
+CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds);
+
 // The last point on a straight way that somebody reaches before a car is in the way.
 Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radius);
 

@@ -81,14 +81,6 @@ float ShareBefore(const CarHashEntityComponent& car, const Vec3& from, const Vec
     return isInside || enters > leaves ? 1 : enters;
 }
 
-// A car as long as the ground that it will have covered by then.
-CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds) {
-    const float way = Dot(car.Velocity, car.Rotation * Forward) * seconds;
-    car.Position += car.Rotation * Forward * (way / 2);
-    car.BoundsSize.z += std::abs(way);
-    return car;
-}
-
 // Who stands too near steps away.
 void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity) {
     constexpr float StepAway = 1;  // m/s
@@ -97,6 +89,13 @@ void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity) {
 }
 
 }  // namespace
+
+CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds) {
+    const float way = Dot(car.Velocity, car.Rotation * Forward) * seconds;
+    car.Position += car.Rotation * Forward * (way / 2);
+    car.BoundsSize.z += std::abs(way);
+    return car;
+}
 
 Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius) {
     constexpr int MostCars = 3;

@@ -2,7 +2,7 @@
 
 #include "city/core/HybridEntity.h"
 #include "city/npc/CarSlots.h"
-#include "city/vehicles/CarHashMap.h"
+#include "city/npc/Steering.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Queries.h"
 
@@ -15,10 +15,12 @@ namespace {
 
 constexpr float BodyRadius = 0.35f;
 
+// Nor does anybody get out right before a car that comes along.
 bool IsInCar(const EntityManager& entities, const Vec3& chest) {
-    constexpr float LongestCar = 20;
+    constexpr float LongestCar = 20, SecondsToStop = 1.5f, Fastest = 20;  // m/s
     const auto* cars = entities.TrySingle<CarHashMap>();
-    return cars && cars->Cars->Near(chest, LongestCar, [&](const CarHashEntityComponent& car) {
+    return cars && cars->Cars->Near(chest, LongestCar + Fastest * SecondsToStop, [&](const CarHashEntityComponent& other) {
+        const CarHashEntityComponent car = SweptBy(other, SecondsToStop);
         const Vec3 half = car.BoundsSize / 2.0f;
         const Vec3 way = Conjugate(car.Rotation) * (chest - car.Position) - Vec3(0, half.y, 0);
         return glm::all(glm::lessThan(glm::abs(way), half + BodyRadius));
