@@ -61,6 +61,40 @@ bool KeepsGapFor(const Road& road, const CarHashData& leaving, int lane) {
     return !ahead || ahead->Speed > Standing || std::fmod(road.Time, Keeps + MovesUp) < Keeps;
 }
 
+// Of several that wait for one gap, each goes first for a moment. Else all would set out when it comes, none seeing the others.
+bool GoesBefore(const Road& road, const CarHashData& one, const CarHashData& other) {
+    constexpr float Moment = 0.25f;  // seconds
+    constexpr int Turns = 8;
+    const auto rank = [turn = static_cast<int>(road.Time / Moment)](const CarHashData& car) {
+        return std::pair((car.Entity.Index + turn) % Turns, car.Entity.Index);
+    };
+    return rank(one) < rank(other);
+}
+
+// Calls visit(car, path) for the cars that have a driver and leave the bays of the lane, until it returns true.
+bool VisitLeaving(const Road& road, const PathData& lane, int index, auto&& visit) {
+    for (const int in : road.Graph.GetNeighbourPaths(lane)) {
+        if (road.Graph.GetPathData(in).BayLane != index) continue;
+        const int out = road.Graph.GetConnectedPaths(in).front();
+        for (const CarHashData& leaving : road.Cars.On(out))
+            if (!leaving.HasState(CarHashData::IsIdle) && visit(leaving, out)) return true;
+    }
+    return false;
+}
+
+// Who wants out where this car does, and goes before it.
+const CarHashData* FindRival(const Road& road, const CarHashData& car, const PlaceOnLane& place) {
+    constexpr float Gap = 2;
+    const CarHashData* rival = nullptr;
+    VisitLeaving(road, road.Graph.GetPathData(place.Lane), place.Lane, [&](const CarHashData& other, int path) {
+        if (other.Entity != car.Entity && GoesBefore(road, other, car) &&
+            Distance(PlaceWanted(road.Graph, other, path).Position, place.Position) < (car.Length + other.Length) / 2 + Gap)
+            rival = &other;
+        return rival != nullptr;
+    });
+    return rival;
+}
+
 // Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
 const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
     for (const CarHashData& other : road.Cars.On(path)) {
@@ -99,29 +133,29 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
         return found.HasObstacle() || !leaves ? found : CheckNextPaths(road, *onLane, bay.BayLane, approach);
     }
     if (!leaves) return {};
-    const CarHashData* other = FindCarInGap(road, car, PlaceWanted(road.Graph, car, path), bay.BayLane, PathsBefore);
+    const PlaceOnLane place = PlaceWanted(road.Graph, car, path);
+    const CarHashData* other = FindCarInGap(road, car, place, bay.BayLane, PathsBefore);
+    if (!other) other = FindRival(road, car, place);
     return other ? ObstacleResult{other->Entity, ObstacleType::JamCase_1} : ObstacleResult();
 }
 
 ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, ApproachData& approach) {
     const PathData& data = road.Graph.GetPathData(lane);
     if (!data.HasOption(PathOptions::HasBays)) return {};
-    for (const int in : road.Graph.GetNeighbourPaths(data)) {
-        if (road.Graph.GetPathData(in).BayLane != lane) continue;
-        const int out = road.Graph.GetConnectedPaths(in).front();
-        for (const CarHashData& leaving : road.Cars.On(out)) {
-            if (leaving.HasState(CarHashData::IsIdle) || !leaving.ObstacleEntity || leaving.Entity == car.Entity) continue;
-            if (!IsQueuing(&car) && !IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity))) continue;
-            if (!KeepsGapFor(road, leaving, lane)) continue;
-            const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
-            if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) continue;
-            const float room =
-                Distance(car.Position, place.Position) - leaving.Length / 2 - StandingDistance(road.Config, car.Length);
-            approach.LimitRoom(room);
-            if (room < 0) return {leaving.Entity, ObstacleType::JamCase_1};
-        }
-    }
-    return {};
+    ObstacleResult found;
+    VisitLeaving(road, data, lane, [&](const CarHashData& leaving, int out) {
+        if (!leaving.ObstacleEntity || leaving.Entity == car.Entity) return false;
+        if (!IsQueuing(&car) && !IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity))) return false;
+        if (!KeepsGapFor(road, leaving, lane)) return false;
+        const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
+        if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) return false;
+        const float room =
+            Distance(car.Position, place.Position) - leaving.Length / 2 - StandingDistance(road.Config, car.Length);
+        approach.LimitRoom(room);
+        if (room < 0) found = {leaving.Entity, ObstacleType::JamCase_1};
+        return found.HasObstacle();
+    });
+    return found;
 }
 
 }  // namespace city::TrafficBays

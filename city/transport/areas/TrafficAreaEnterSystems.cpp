@@ -8,6 +8,7 @@ namespace city {
 
 struct TrafficAreaExitWaitSystem;
 
+using namespace TrafficAreaQueues;
 using TrafficStateExtension::SetIdleState;
 
 namespace {
@@ -36,13 +37,13 @@ void SetWaiting(EntityManager& entities, Entity car, bool waits) {
     entities.Switch<TrafficWaitForEnterAreaTag>(car, waits);
 }
 
-// Who only drives through takes nobody's turn, and waits only for cars that are pulling out: these need the gap behind the
+// Who only drives through takes nobody's turn, and waits only for cars that want to pull out: these need the gap behind the
 // barrier.
 bool MayDriveThrough(const EntityManager& entities, Entity car, Entity area) {
     const auto* next = entities.TryGet<TrafficAreaNode>(entities.Get<TrafficDestinationComponent>(car).DestinationNode);
     return next && next->AreaEntity == area && next->TrafficAreaNodeType == TrafficAreaNodeType::Exit &&
            std::ranges::none_of(entities.Get<TrafficAreaExitCarQueueElement>(area),
-                                [&](const auto& one) { return TrafficAreaQueues::IsPullingOut(entities, one.TrafficEntity); });
+                                [&](const auto& one) { return StateOf(entities, one.TrafficEntity) != Leaving::No; });
 }
 
 // A lane with several roles carries only the last one, but its area lists it.

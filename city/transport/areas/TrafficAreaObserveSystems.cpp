@@ -33,11 +33,12 @@ struct TrafficAreaObserveSystem : System {
         });
     }
 
-    // One that stands in a queue, which may reach back from the street beyond the exit, does not: that can take minutes.
+    // One that waits for a gap does not, nor does one in a queue, which may reach back from the street beyond the exit: that
+    // can take minutes.
     bool Moves(Entity car) const {
         constexpr float Rolling = 0.1f;  // m/s
         if (Entities().IsOn<TrafficIdleTag>(car)) return false;
-        return TrafficAreaQueues::IsPullingOut(Entities(), car) ||
+        return TrafficAreaQueues::StateOf(Entities(), car) == TrafficAreaQueues::Leaving::PullsOut ||
                !Entities().Get<TrafficObstacleComponent>(car).HasObstacle() ||
                std::abs(Entities().Get<SpeedComponent>(car).Value) > Rolling;
     }

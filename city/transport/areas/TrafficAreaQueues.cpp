@@ -51,12 +51,17 @@ bool Drop(EntityManager& entities, Entity area, Entity car) {
     return Remove<TrafficAreaExitCarQueueElement>(entities, area, car);
 }
 
-bool IsPullingOut(const EntityManager& entities, Entity car) {
+Leaving StateOf(const EntityManager& entities, Entity car) {
+    constexpr float Started = 0.5f;  // metres
     const auto* path = entities.TryGet<TrafficPathComponent>(car);
     const auto& graph = entities.Single<PathGraph>();
-    return path && entities.Has<HasDriverTag>(car) && !entities.IsOn<TrafficIdleTag>(car) &&
-           graph.Exist(path->CurrentGlobalPathIndex) &&
-           graph.GetPathData(path->CurrentGlobalPathIndex).HasOption(PathOptions::LeavesBay);
+    if (!path || !entities.Has<HasDriverTag>(car) || entities.IsOn<TrafficIdleTag>(car) ||
+        !graph.Exist(path->CurrentGlobalPathIndex))
+        return Leaving::No;
+    const PathData& way = graph.GetPathData(path->CurrentGlobalPathIndex);
+    if (!way.HasOption(PathOptions::LeavesBay)) return Leaving::No;
+    const float left = entities.Get<TrafficDestinationComponent>(car).DistanceToEndOfPath;
+    return left > way.PathLength - Started ? Leaving::WaitsForGap : Leaving::PullsOut;
 }
 
 }  // namespace city::TrafficAreaQueues

@@ -12,7 +12,8 @@ void GoIn(EntityManager& entities, Entity area, Entity car);
 // Takes the car out of both. True when it was inside.
 bool Drop(EntityManager& entities, Entity area, Entity car);
 
-// It has its driver and its turn, and is on its way out of its place.
-bool IsPullingOut(const EntityManager& entities, Entity car);
+// How far a car is that has its driver and its turn.
+enum class Leaving : uint8_t { No, WaitsForGap, PullsOut };
+Leaving StateOf(const EntityManager& entities, Entity car);
 
 }  // namespace city::TrafficAreaQueues
