@@ -168,7 +168,9 @@ void Endpoint::Transmit(NetworkConnection& connection) {
     net::Line& line = *connection.line_;
     const Bytes messages = line.Outbox.Take();
     if (line.Twin) line.Twin->line_->Inbox.insert(line.Twin->line_->Inbox.end(), messages.begin(), messages.end());
-    if (!line.Encryption) return;
+    // Thousands of idle connections pass here in every frame.
+    const bool isIdle = messages.empty() && line.Datagrams.empty() && line.HasOpened;
+    if (!line.Encryption || isIdle) return;
 
     if (!messages.empty()) line.Encryption->Write(messages);
     const Bytes stream = line.Encryption->TakeOutput();

@@ -143,6 +143,7 @@ private:
         slot = {.Link = ++lastLink_, .Backlog = slot.Backlog};
         links_[slot.Link] = &peer;
         enet_peer_timeout(&peer, 0, 15'000, 20'000);  // later than a connection gives up by itself
+        enet_peer_ping_interval(&peer, 5'000);        // connections have pings of their own
     }
 
     int Forget(ENetPeer& peer) {
