@@ -48,15 +48,16 @@ void MasterLink::OnCreate() {
     line_.Handle<MasterDatagram>(nullptr,
                                  [this](const MasterDatagram& datagram) { handlers_.Run(*line_.Connection(), datagram); });
     line_.OnOpened.Add([this](NetworkConnection& master) { Return(master); });
-    line_.OnClosed.Add([](const NetworkConnection& master) {
-        if (NetworkServer::IsActive())
+    line_.OnClosed.Add([this](const NetworkConnection& master) {
+        if (std::exchange(isReached_, false) && NetworkServer::IsActive())
             Log::Information("The master server is gone: {}. Everybody here plays on", master.CloseReason().value_or(""));
     });
 }
 
 void MasterLink::OnFrame() {
     constexpr double Interval = 1, Patience = 10;
-    if (!NetworkServer::IsActive()) return;
+    const bool serves = NetworkServer::IsActive();
+    if (!serves && !line_.Connection()) return;
     if (!line_.Connection() && Uptime() >= nextTry_) {
         nextTry_ = Uptime() + Interval;
         const ServerAddress& master = (*Wanted)->Master;
@@ -65,6 +66,7 @@ void MasterLink::OnFrame() {
     NoticeLeavers();
     Exchange();
     if (line_.IsConnected()) ReportWorlds();
+    if (!serves && guests_.empty()) line_.Stop();
     // A client that has waited for so long is gone.
     std::erase_if(searches_, [](const Search& search) { return Uptime() > search.Since + Patience; });
 }
@@ -87,6 +89,7 @@ void MasterLink::ReportWorlds() {
 
 // The first report of worlds ends it: who was not named by then doesn't play here.
 void MasterLink::Return(NetworkConnection& master) {
+    isReached_ = true;
     const CustomNetManager& manager = **CustomNetManager::Instance;
     const ServerAddress here{manager.publicAddress, NetworkServer::Messages().Port(), manager.PublicKey()};
     master.Send(ConnectMessage{(*Wanted)->Key});
@@ -198,6 +201,7 @@ void MasterLink::TakeConfirmation(int32_t account) {
 void MasterLink::Settle() {
     using namespace std::chrono_literals;
     if (!*Wanted) return;
+    if (line_.IsConnected()) ReportWorlds();
     for (auto& [id, guest] : guests_) guest.HasLeft = true;
     for (int tries = 0; tries < 400 && !guests_.empty() && line_.IsConnected(); ++tries) {
         Exchange();

@@ -57,6 +57,7 @@ private:
     void Exchange();
 
     MessageClient line_;
+    bool isReached_ = false;
     PacketHandlers handlers_;
     std::map<int32_t, Guest> guests_;  // who plays here, or has left and is not settled
     std::list<Search> searches_;

@@ -18,6 +18,7 @@ void WorldList::Report(const std::string& server, std::vector<InstanceInfo> worl
     if (found == servers_.end()) return;
     found->second.LastHeard = now;
     found->second.Worlds = std::move(worlds);
+    json_.clear();
     for (const InstanceInfo& world : found->second.Worlds) promises_.erase(world.uniqueName);
 }
 
@@ -26,16 +27,18 @@ void WorldList::Lose(const std::string& server) {
 }
 
 void WorldList::Forget(double now) {
-    std::erase_if(servers_, [&](const auto& entry) { return now - entry.second.LastHeard > LongestSilence; });
+    if (std::erase_if(servers_, [&](const auto& entry) { return now - entry.second.LastHeard > LongestSilence; }))
+        json_.clear();
     std::erase_if(promises_, [&](const auto& entry) {
         return now - entry.second.Since > LongestSilence || !servers_.contains(entry.second.Server);
     });
 }
 
-std::vector<InstanceInfo> WorldList::All() const {
+const std::string& WorldList::AllAsJson() {
+    if (!json_.empty()) return json_;
     std::vector<InstanceInfo> all;
     for (const auto& [key, server] : servers_) all.insert(all.end(), server.Worlds.begin(), server.Worlds.end());
-    return all;
+    return json_ = InstancesPacket::Of(all).JSON;
 }
 
 std::pair<size_t, size_t> WorldList::PlayersAndWorldsOf(const std::string& key) const {

@@ -16,7 +16,7 @@ public:
     void Lose(const std::string& server);  // its connection has ended; it gets no new worlds
     void Forget(double now);
 
-    std::vector<InstanceInfo> All() const;
+    const std::string& AllAsJson();
     // Where to find a world, or to open it: the server with the fewest players, and the same one for all who ask before it
     // reports that world. "full" when there is no place, and empty for a name that no world can have.
     std::string AddressFor(const std::string& world, double now);
@@ -37,6 +37,7 @@ private:
 
     std::map<std::string, Server> servers_;
     std::map<std::string, Promise> promises_;  // by world
+    std::string json_;                         // empty once something has changed
 };
 
 }  // namespace game

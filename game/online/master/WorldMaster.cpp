@@ -38,6 +38,8 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
              options_.IsLocal ? Store::Damaged::IsSetAside : Store::Damaged::Throws),
       accounts_(store_),
       tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/4),
+      wrongTries_(options_.WrongTries),
+      newAccounts_(options_.NewAccounts),
       hashOfNobody_(Secrets::HashOfNoPassword(options_.PasswordCost)),
       startedAt_(Uptime()),
       renewedAt_(Uptime()),
@@ -121,7 +123,7 @@ void WorldMaster::HandlePlayers() {
     });
     handlers_.Add<GetInstancesPacket>([=, this](NetworkConnection& client, const GetInstancesPacket&) {
         expectPlayer(client);
-        client.Send(MasterDatagram::Of(InstancesPacket::Of(worlds_.All())));
+        client.Send(MasterDatagram::Of(InstancesPacket{worlds_.AllAsJson()}));
     });
     handlers_.Add<GetConnectionInfoPacket>([=, this](NetworkConnection& client, const GetConnectionInfoPacket& request) {
         expectPlayer(client);

@@ -23,6 +23,7 @@ struct WorldMasterOptions {
     bool IsLocal = false;       // its game servers end with it, so nobody plays when it starts
     int PasswordCost = Secrets::PasswordCost;
     int HashingThreads = 2;  // 0: a frame waits for its hashes, as tests want
+    Rate WrongTries{.Tries = 10, .Seconds = 60}, NewAccounts{.Tries = 20, .Seconds = 3600};  // of one address
     std::function<double()> Now = SecondsSince1970;
 };
 
@@ -64,7 +65,7 @@ private:
     AccountStore accounts_;
     Tokens tokens_;
     WorldList worlds_;
-    RateLimit wrongTries_{{.Tries = 10, .Seconds = 60}}, newAccounts_{{.Tries = 20, .Seconds = 3600}};
+    RateLimit wrongTries_, newAccounts_;
     const std::string hashOfNobody_;
     const double startedAt_;
     double renewedAt_;

@@ -35,7 +35,7 @@ struct Talker {
             nullptr, [this](const MasterDatagram& datagram) { Handlers.Run(*Messages.Connection(), datagram); });
         Messages.OnOpened.Add([key = std::move(key)](NetworkConnection& master) { master.Send(ConnectMessage{key}); });
         Messages.OnClosed.Add([this](NetworkConnection& master) { ClosedFor = master.CloseReason(); });
-        Messages.Connect({.Address = master.Host, .Port = master.Port, .Key = master.Key});
+        Messages.Connect({.Address = master.Host, .Port = master.Port, .Key = master.Key, .PingInterval = 3});
     }
     template <typename... Packet>
     void Say(const Packet&... packets) {
@@ -59,8 +59,8 @@ inline AuthRequestPacket SignUpOf(const std::string& name, const std::string& pa
 // A master server in a peer of its own, in simulated time. What it keeps outlives its restarts.
 class TestMaster : public TestNetwork {
 public:
-    explicit TestMaster(Over over = Over::Loopback, int hashingThreads = 0)
-        : TestNetwork(over), hashingThreads_(hashingThreads), Home(Add("Master")), Den(Add("Talkers")) {
+    explicit TestMaster(Over over = Over::Loopback, WorldMasterOptions options = {.PasswordCost = 4, .HashingThreads = 0})
+        : TestNetwork(over), options_(std::move(options)), Home(Add("Master")), Den(Add("Talkers")) {
         Folder = ::mkdtemp(Folder.data());
         Start();
     }
@@ -72,12 +72,11 @@ public:
 
     void Start() {
         Home.Do([&] {
-            Master = std::make_unique<WorldMaster>(WorldMasterOptions{.Port = Address.Port,
-                                                                      .DataFolder = Folder,
-                                                                      .Key = Key,
-                                                                      .GameServerKey = SecretOfGameServers,
-                                                                      .PasswordCost = 4,
-                                                                      .HashingThreads = hashingThreads_});
+            options_.Port = Address.Port;
+            options_.DataFolder = Folder;
+            options_.Key = Key;
+            options_.GameServerKey = SecretOfGameServers;
+            Master = std::make_unique<WorldMaster>(options_);
             Address = {"127.0.0.1", Master->Port(), Key.Public()};
         });
     }
@@ -134,7 +133,7 @@ public:
 
 private:
     const ServerKey Key = ServerKey::Random();
-    const int hashingThreads_;
+    WorldMasterOptions options_;
 
 public:
     std::string Folder = std::filesystem::temp_directory_path() / "worldmaster-XXXXXX";

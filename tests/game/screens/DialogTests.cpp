@@ -1,0 +1,96 @@
+#include "engine/base/Random.h"
+#include "engine/scene/Stage.h"
+#include "engine/script/Script.h"
+#include "engine/ui/OnScreen.h"
+#include "engine/ui/Theme.h"
+#include "game/screens/ChatBox.h"
+#include "game/screens/Dialogs.h"
+#include "game/screens/UICategory.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+struct Screens : testing::Test {
+    Stage stage;
+
+    void Play(const char* lines) {
+        EXPECT_TRUE(Script("test", lines).Run([&] { stage.Frame(); })) << lines;
+    }
+};
+
+// The darkness of a dialog's shade, as the screen shows it.
+float ShadeOf(const UIBaseDialog& dialog) {
+    if (!dialog.panel->Owner().IsActive()) return 0;
+    return dialog.panel->Owner().Children()[0]->Get<ui::Image>()->color.A * dialog.panel->Opacity();
+}
+
+TEST_F(Screens, AreDarkExactlyWhileADialogIsOpen) {
+    RandomGenerator random(7);
+    for (int visit = 0; visit < 20; ++visit) {
+        stage.CreateScene("Visit");
+        UIPopup& popup = stage.Create("Popup").Add<UIPopup>();
+        UIConfirmation& question = stage.Create("Question").Add<UIConfirmation>();
+        for (int i = 0; i < 500; ++i) {
+            UIBaseDialog& dialog = random.NextInt(0, 2) ? static_cast<UIBaseDialog&>(popup) : question;
+            dialog.IsShown() ? dialog.Hide() : dialog.Show();
+            stage.Frame(random.NextFloat(0, 0.3f));
+            stage.Frame(1);
+            ui::Painted();
+            const bool isOpen = popup.IsShown() || question.IsShown();
+            ASSERT_NEAR(ShadeOf(popup) + ShadeOf(question), isOpen ? ui::Theme::Current().shade.A : 0, 1e-4f)
+                << visit << " " << i;
+            ASSERT_EQ(Attention::IsFree(), !isOpen);
+        }
+        popup.Show();
+        stage.UnloadAllScenesNow();
+        ASSERT_TRUE(Attention::IsFree() && !*UIPopup::instance);
+    }
+}
+
+TEST_F(Screens, AskBeforeSomethingIsDone) {
+    stage.Create("Question").Add<UIConfirmation>();
+    int done = 0;
+    UIConfirmation::Ask("Sell the car?", [&] { ++done; });
+    Play("see \"Sell the car?\"\nclick \"Cancel\"\ngone \"Sell the car?\"");
+    UIConfirmation::Ask("Sell the car?", [&] { ++done; });
+    Play("press Escape\ngone \"Sell the car?\"");
+    EXPECT_EQ(done, 0);
+    UIConfirmation::Ask("Sell the car?", [&] { ++done; });
+    Play("click \"Yes\"\ngone \"Sell the car?\"");
+    EXPECT_EQ(done, 1);
+}
+
+TEST_F(Screens, ListOptionsAndItems) {
+    UICategory& list = stage.Create("List").Add<ui::Canvas>().Owner().Add<UICategory>();
+    std::string chosen;
+    list.onOptionSelect.Add([&](const std::string& name) { chosen += name + ";"; });
+    list.onItemSelect.Add([&](const std::string& name) { chosen += name + "$;"; });
+    list.AddOption("Alpha", "Alpha" + UICategory::EmptySpace(5) + "3/16");
+    list.AddOption("Alpha", "a second one");
+    list.AddOption("Beta", "Beta");
+    list.AddItem("Fence", nullptr, 12);
+    Play("see \"12$\"\nclick \"Beta\"\nclick \"Fence\"\nclick \"Alpha     3/16\"\ngone \"a second one\"");
+    EXPECT_EQ(chosen, "Beta;Fence$;Alpha;");
+    list.SelectOption({});
+    EXPECT_EQ(chosen, "Beta;Fence$;Alpha;");
+    list.ClearOptions();
+    Play("see \"There is nothing here yet\"\ngone \"Beta\"");
+}
+
+TEST_F(Screens, ChatWhileTheGameGoesOn) {
+    ChatBox& chat = stage.Create("Chat").Add<ChatBox>();
+    std::vector<std::string> said;
+    chat.OnLine.Add([&](const std::string& line) { said.push_back(line); });
+    Play(
+        "press T\ntype \" to the station \"\npress Return\ngone \"Say something\"\npress Return\n"
+        "press T\npress Return\npress T\ntype \"not this\"\npress Escape\ngone \"not this\"");
+    EXPECT_EQ(said, std::vector<std::string>{"to the station"});
+    EXPECT_TRUE(Attention::IsFree());
+    for (int i = 1; i <= 301; ++i) chat.AppendMessage(fmt::format("line {}.", i));
+    Play("see \"line 301.\"\nsee \"line 2.\"\ngone \"line 1.\"\nwait 9.9\ngone \"line 301.\"");
+}
+
+}  // namespace
+}  // namespace game
