@@ -94,7 +94,11 @@ public:
         return pointer.Over && (pointer.Over == title || pointer.Over->IsBelow(*title));
     }
     bool HasDragThreshold() const override { return false; }
-    void OnBeginDrag(const Pointer&) override { ComeToFront(); }
+    // It may have been dragged beyond the border last time, and has stayed on the screen.
+    void OnBeginDrag(const Pointer&) override {
+        Rect& rect = *Owner().Get<Rect>();
+        rect.MoveTo(rect.ScreenPoint());
+    }
     void OnDrag(const Pointer& pointer) override {
         Owner().Get<Rect>()->position += pointer.Motion / CanvasOf(*this).PixelsPerUnit();
     }

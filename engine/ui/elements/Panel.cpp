@@ -57,9 +57,11 @@ void Toast::OnFrame() {
 }
 
 void ToastColumn::Say(std::string text, Tone tone, std::optional<float> seconds) {
+    constexpr int MostAtOnce = 5;  // more would leave the screen, so the oldest goes
     const std::span<SceneObject* const> toasts = Owner().Children();
-    const auto gone = std::ranges::find_if(toasts, [](const SceneObject* toast) { return !toast->IsActive(); });
-    Toast& toast = gone == toasts.end() ? GetStage().Copy(*original, &Owner()) : *(*gone)->Get<Toast>();
+    auto free = std::ranges::find_if(toasts, [](const SceneObject* toast) { return !toast->IsActive(); });
+    if (free == toasts.end() && std::ssize(toasts) == MostAtOnce) free = toasts.begin();
+    Toast& toast = free == toasts.end() ? GetStage().Copy(*original, &Owner()) : *(*free)->Get<Toast>();
     toast.Owner().SetSiblingIndex(Owner().ChildCount() - 1);
     toast.Say(std::move(text), tone, seconds);
 }
