@@ -67,8 +67,8 @@ void UIConfirmation::OnCreate() {
     UIBaseDialog::OnCreate();
     if (!*Instance) *Instance = this;
     confirmButton->Clicked.Add(this, [this] {
-        onConfirm_();
         Hide();
+        std::exchange(onConfirm_, {})();  // it may ask the next question
     });
 }
 
