@@ -25,22 +25,29 @@ std::vector<Json> ReadRecords() {
     return {list->Items().begin(), list->Items().end()};
 }
 
+// A missing value is the usual one. A wrong one is refused, since the next save would replace it.
 Account AccountOf(const Json& record) {
-    const auto number = [&](std::string_view name, int least, int most) {
-        const std::optional<int> value = record[name].IsNull() ? 0 : record[name].AsInt();
-        if (!value || value < least || value > most) Fail(fmt::format("\"{}\" takes {} to {}", name, least, most));
+    const auto refuse = [&](std::string_view name, std::string_view takes) {
+        Fail(fmt::format("\"{}\" of the account {} takes {}", name, record["id"].Write(), takes));
+    };
+    const auto number = [&](std::string_view name, int least, int most, int usual = 0) {
+        const std::optional<int> value = record[name].IsNull() ? usual : record[name].AsInt();
+        if (!value || value < least || value > most) refuse(name, fmt::format("{} to {}", least, most));
         return *value;
     };
     const std::string username = record["username"].AsText().value_or("");
-    if (!IsName(username)) Fail("\"username\" takes 1 to 32 letters that can be seen, without a blank at either end");
+    const Json &ownsProperty = record["ownsProperty"], &slots = record["slots"];
+    if (!IsName(username)) refuse("username", "1 to 32 letters that can be seen, without a blank at either end");
+    if (!ownsProperty.IsNull() && !ownsProperty.AsBool()) refuse("ownsProperty", "true or false");
+    if (!slots.IsNull() && !slots.AsText()) refuse("slots", "a text");
     return {.Id = number("id", 1, 1'000'000'000),
             .Username = username,
             .Status = static_cast<uint8_t>(number("status", 0, UINT8_MAX)),
             .Funds = number("funds", 0, INT32_MAX),
             .ExperiencePoints = number("experiencePoints", 0, INT32_MAX),
-            .Nutrition = record["nutrition"].IsNull() ? Account().Nutrition : number("nutrition", 0, INT32_MAX),
-            .OwnsProperty = record["ownsProperty"].AsBool().value_or(false),
-            .Slots = record["slots"].AsText().value_or("")};
+            .Nutrition = number("nutrition", 0, INT32_MAX, Account().Nutrition),
+            .OwnsProperty = ownsProperty.AsBool().value_or(false),
+            .Slots = slots.AsText().value_or("")};
 }
 
 Json NewRecord(int id) {

@@ -59,10 +59,16 @@ NetPlayer& Instance::Enter(NetworkConnection& client, const Account& account, co
 
 NetPlayer& Instance::MakePlayer(const SceneObject& prefab, const Account& account) {
     const SceneObject& spawnPoint = FreeSpawnPoint();
-    const SceneObject& made = NetworkServer::Make(prefab, Place(), spawnPoint.Position(), spawnPoint.Rotation());
+    SceneObject& made = NetworkServer::Make(prefab, Place(), spawnPoint.Position(), spawnPoint.Rotation());
     NetPlayer& player = *made.Get<NetPlayer>();
     player.instance = this;
-    for (AccountPart* part : made.GetAllInChildren<AccountPart>(/*includeInactive=*/true)) part->Restore(account);
+    try {
+        for (AccountPart* part : made.GetAllInChildren<AccountPart>(/*includeInactive=*/true)) part->Restore(account);
+    } catch (...) {  // one damaged account could else fill the server with empty instances
+        Destroy(&made);
+        RemovePlayer(account.Id);
+        throw;
+    }
     return player;
 }
 

@@ -172,6 +172,29 @@ TEST(Accounts, AreKeptWhilePlayingAndWhenLeaving) {
     });
 }
 
+struct Unreadable : Component, AccountPart {
+    void Restore(const Account& account) override {
+        if (account.Id == 2) throw std::runtime_error("no such hat");
+    }
+    void Save(Account&) const override {}
+};
+COMPONENT(Unreadable) {}
+
+TEST(Accounts, ThatCannotBeReadLeaveNeitherAPlayerNorAnInstance) {
+    const LogCapture log;
+    TestWorld world;
+    world.Server.Do([] { Manager().playerPrefab->Add<Unreadable>(); });
+    world.Join(1);
+    const int objects = world.Server.Do(CountObjects);
+    for (const char* instance : {"Alpha", "Beta"}) {
+        const BarePlayer& damaged = world.AddBare(Request{TokenOf(2), instance});
+        world.Run(0.3f);
+        EXPECT_TRUE(damaged.ClosedFor && log.Contains("no such hat"));
+    }
+    EXPECT_EQ(world.Server.Do(CountObjects), objects);
+    EXPECT_EQ(world.Server.Do([] { return Instance::instances->size(); }), 1u);
+}
+
 struct Driver : Component, WaypointFollower {
     Ref<SceneObject> Way;
     void StartAt(SceneObject& waypoint) override { Way = waypoint; }
@@ -303,7 +326,7 @@ TEST(AccountFile, KeepsItsAccountsAndNoTokens) {
 
     for (const char* wrong :
          {"[", "{}", R"([{"username": "A"}])", R"([{"id": 1}])", R"([{"id": 1, "username": "A", "status": 256}])",
-          R"([{"id": 1, "username": "A"}, {"id": 1, "username": "B"}])"}) {
+          R"([{"id": 1, "username": "A", "slots": ["hat"]}])", R"([{"id": 1, "username": "A"}, {"id": 1, "username": "B"}])"}) {
         DataFiles::Write(AccountFile::FileName, wrong);
         EXPECT_THROW(AccountFile(4), std::runtime_error) << wrong;
         EXPECT_EQ(DataFiles::Read(AccountFile::FileName), wrong);
