@@ -225,6 +225,13 @@ struct TrafficRaycastObstacleComponent {
 inline bool IsHeldBy(const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
     return (people && people->HasObstacle) || (cast && cast->Stops());
 }
+// Whether anything but a red light keeps it from driving on.
+inline bool IsHeldUp(const TrafficLightDataComponent& light, const TrafficObstacleComponent& obstacle,
+                     const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast, bool hasNoTarget) {
+    const bool mayDrive =
+        light.LightStateOfTargetNode == LightState::Green || light.LightStateOfTargetNode == LightState::Uninitialized;
+    return mayDrive && (obstacle.HasObstacle() || IsHeldBy(people, cast) || hasNoTarget);
+}
 struct TrafficRaycastTag : Switchable {};  // a cast is due
 // On what does not keep to a path, like the player's car: traffic looks for it by casts.
 struct TrafficCustomRaycastTargetTag {};
@@ -376,9 +383,6 @@ struct TrafficAvoidanceComponent {
 };
 
 struct TrafficStuckInfoComponent {
-    float SavedRemainDistance = 0;
-    float SavedTimestamp = 0;  // 0: none yet
-    // These outlast red phases, which renew the two above.
     float HeldRemainDistance = 0;  // where it last got on
     float HeldSeconds = 0;         // that it was held up since, while its light let it drive
     bool IsRemoved = false;

@@ -97,6 +97,7 @@ struct CarUpdateParamSound {
 };
 struct CarHornComponent {
     float NextHornTime = 0;
+    float StandsSince = 0;  // though no light holds it; 0: it gets on
 };
 
 // What a driver does with the car, whoever drives.

@@ -32,20 +32,33 @@ static bool QueuesAtLight(const EntityManager& entities, Entity car) {
     return false;
 }
 
+// With a long way to go a driver has some patience more.
+static float PatienceOf(const TrafficHornConfig& config, float remaining) {
+    constexpr float Pace = 5;
+    return config.IdleTimeToStart + remaining / Pace;
+}
+
 // Drivers in view who are held up honk now and then.
 struct TrafficHornSoundSystem : System {
-    Query<Touch<CarHornComponent>, const TrafficStuckInfoComponent, const CarModelComponent,
-          On<HasDriverTag, CarEngineStartedTag, AliveTag, InViewOfCameraTag>>
+    Query<Touch<CarHornComponent>, const CarModelComponent, const SpeedComponent, const TrafficDestinationComponent,
+          const TrafficLightDataComponent, const TrafficObstacleComponent, Maybe<const TrafficNpcObstacleComponent>,
+          Maybe<const TrafficRaycastObstacleComponent>, Maybe<const TrafficNoTargetTag>,
+          On<HasDriverTag, CarEngineStartedTag, AliveTag, InViewOfCameraTag>, Absent<TrafficPlayerControlTag>>
         cars_{Required};
     SoundQuery templates_{SoundType::TrackingAndLoop};
     Setting<TrafficHornConfigReference> config_;
     Setting<CarSharedDataConfigReference> models_;
 
     void OnUpdate() override {
+        constexpr float Standing = 0.1f;
         const float now = static_cast<float>(Time().Elapsed);
-        cars_.Each([&](Entity car, Touch<CarHornComponent> horn, const TrafficStuckInfoComponent& stuck,
-                       const CarModelComponent& model) {
-            const bool isImpatient = stuck.SavedTimestamp != 0 && now - stuck.SavedTimestamp >= config_->IdleTimeToStart;
+        cars_.Each([&](Entity car, Touch<CarHornComponent> horn, const CarModelComponent& model, const SpeedComponent& speed,
+                       const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
+                       const TrafficObstacleComponent& obstacle, const TrafficNpcObstacleComponent* people,
+                       const TrafficRaycastObstacleComponent* cast, const TrafficNoTargetTag* noTarget) {
+            const bool stands = std::abs(speed.Value) < Standing && IsHeldUp(light, obstacle, people, cast, noTarget);
+            if (stands != (horn->StandsSince != 0)) horn.Edit().StandsSince = stands ? now : 0;
+            const bool isImpatient = stands && now - horn->StandsSince >= PatienceOf(*config_, destination.DistanceToEndOfPath);
             if (!isImpatient || now <= horn->NextHornTime) return;
             const HornAttempt attempt = DrawHornAttempt(*config_, now, car.Index);
             horn.Edit().NextHornTime = now + attempt.Delay;

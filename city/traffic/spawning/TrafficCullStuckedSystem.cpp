@@ -15,15 +15,6 @@ float GraceFor(float remaining, const TrafficAntistuckConfig& config) {
     return std::clamp(remaining / Pace, 0.0f, config.ObstacleStuckTime);
 }
 
-// Notes since when the car has been held up without a break.
-void SaveTimestamp(TrafficStuckInfoComponent& info, bool isHeldUp, float remaining, float now,
-                   const TrafficAntistuckConfig& config) {
-    const bool stays = isHeldUp && info.SavedTimestamp != 0 && info.SavedRemainDistance - remaining <= config.StuckDistanceDiff;
-    if (stays || remaining == 0) return;
-    info.SavedRemainDistance = remaining;
-    info.SavedTimestamp = now + GraceFor(remaining, config);
-}
-
 // Whether the car has moved since this was last true.
 bool HasMoved(TrafficStuckInfoComponent& info, float remaining, const TrafficAntistuckConfig& config) {
     if (std::abs(info.HeldRemainDistance - remaining) <= config.StuckDistanceDiff) return false;
@@ -53,16 +44,13 @@ struct TrafficCullStuckedSystem : System {
     MaybeSingleton<TrafficObstacles> obstacles_;
 
     void OnUpdate() override {
-        const float now = static_cast<float>(Time().Elapsed), seconds = Time().Delta;
+        const float seconds = Time().Delta;
         cars_.Parallel([&](Entity car, TrafficStuckInfoComponent& info, const TrafficObstacleComponent& obstacle,
                            const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
                            Touch<PooledEventTag> pooled, const TrafficNoTargetTag* noTarget, const InViewOfCameraTag* inView,
                            const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
-            const bool mayDrive =
-                light.LightStateOfTargetNode == LightState::Green || light.LightStateOfTargetNode == LightState::Uninitialized;
-            const bool isHeldUp = (obstacle.HasObstacle() || IsHeldBy(people, cast) || noTarget) && mayDrive;
+            const bool isHeldUp = IsHeldUp(light, obstacle, people, cast, noTarget);
             const float remaining = destination.DistanceToEndOfPath;
-            SaveTimestamp(info, isHeldUp, remaining, now, *config_);
             // Moving up behind an abandoned car is no progress. Else each removal would start the wait of the whole queue anew.
             if (HasMoved(info, remaining, *config_) && info.HeldSeconds > 0 && !IsBehindAbandonedCar(car)) info.HeldSeconds = 0;
             info.IsRemoved =

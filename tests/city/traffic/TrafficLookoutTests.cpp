@@ -167,6 +167,7 @@ TEST(Horn, WhoIsHeldUpHonksNowAndThenButNobodyAtRed) {
     for (const bool isRed : {false, true}) {
         CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = isRed ? 30 : 1, .VisibleDistance = 450});
         Assets::Load<SoundLevelConfig>("City/SoundLevel")->crowdSound = false;
+        city.Settings().antiStuckSupport = false;
         ASSERT_TRUE(city.Start());
         EntityManager& entities = city.Entities();
         for (const Entity light : Query<On<LightHandlerComponent>>(entities).Snapshot()) {
