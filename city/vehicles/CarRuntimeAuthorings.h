@@ -43,6 +43,15 @@ public:
     void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
 };
 
+// The engine that is heard of such a car while its entity is alive. Its model says how it sounds, and its body how fast it
+// runs.
+class CarSoundRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider, public IRuntimeInitEntity {
+public:
+    ComponentSet GetComponentSet() const override;
+    void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
+    void OnFrame() override;
+};
+
 // A door. Its object lies below the car's, and has a HybridEntityRuntimeAuthoring of its own.
 class VehicleEntryRuntimeAuthoring : public Component, public IRuntimeEntityComponentSetProvider, public IRuntimeInitEntity {
 public:

@@ -1,5 +1,7 @@
 #include "city/npc/ChasingCar.h"
 
+#include "city/core/DefaultWorldUtils.h"
+#include "city/core/HybridEntity.h"
 #include "city/utility/CameraExtension.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/navigation/NavMeshAgent.h"
@@ -81,9 +83,11 @@ void ChasingCarBehaviour::OnCreate() {
     StateMachine::OnCreate();
 }
 
-// A wreck drives no more.
+// A wreck drives no more, and its engine is silent.
 void ChasingCarBehaviour::Stop() {
     SetEnabled(false);
+    if (auto* car = Owner().Get<IHybridEntityRef>(); car && car->HasEntity())
+        DefaultWorldUtils::EntityManager().Switch<AliveTag>(car->RelatedEntity(), false);
     if (input_) input_->SwitchEnabledState(false);
 }
 

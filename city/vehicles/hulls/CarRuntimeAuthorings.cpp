@@ -1,6 +1,8 @@
 #include "city/vehicles/CarRuntimeAuthorings.h"
 
 #include "city/core/CopyTransform.h"
+#include "city/core/CullComponents.h"
+#include "city/core/DefaultWorldUtils.h"
 #include "city/pedestrians/Components.h"
 #include "city/traffic/Components.h"
 #include "city/utility/DebugShapes.h"
@@ -26,6 +28,7 @@ COMPONENT(CarModelRuntimeAuthoring) {
     field("carModel", &CarModelRuntimeAuthoring::carModel).Range(0, 10000);
 }
 COMPONENT(VelocityRuntimeAuthoring) { field("rb", &VelocityRuntimeAuthoring::rb); }
+COMPONENT(CarSoundRuntimeAuthoring) {}
 COMPONENT(VehicleEntryRuntimeAuthoring) { field("parent", &VehicleEntryRuntimeAuthoring::parent).Help("The car"); }
 COMPONENT(CarCapacityRuntimeAuthoring) {
     field("maxCapacity", &CarCapacityRuntimeAuthoring::maxCapacity).Range(0, 40);
@@ -83,6 +86,24 @@ ComponentSet VelocityRuntimeAuthoring::GetComponentSet() const { return Componen
 void VelocityRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject& root, Entity entity) {
     if (rb) entities.Add(entity, RigidBodyLink{.Body = rb});
     else Log::Error("VelocityRuntimeAuthoring. {} rigidbody not found.", root.Name());
+}
+
+// Nothing culls such an entity, so it always counts as in view. The player leaves out what is too far away to be heard.
+ComponentSet CarSoundRuntimeAuthoring::GetComponentSet() const {
+    return ComponentSet::Of<CarSoundData, CarUpdateSound, HasSoundTag, SpeedComponent, AliveTag, HasDriverTag,
+                            CarEngineStartedTag, InViewOfCameraTag>();
+}
+
+void CarSoundRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
+    entities.Switch<CarUpdateSound>(entity, false);
+    entities.Switch<HasSoundTag>(entity, false);
+}
+
+void CarSoundRuntimeAuthoring::OnFrame() {
+    const auto* body = Owner().Get<RigidBody>();
+    auto* car = Owner().Get<IHybridEntityRef>();
+    if (body && car && car->HasEntity())
+        DefaultWorldUtils::EntityManager().Edit<SpeedComponent>(car->RelatedEntity()).Value = Length(body->Velocity());
 }
 
 ComponentSet VehicleEntryRuntimeAuthoring::GetComponentSet() const {

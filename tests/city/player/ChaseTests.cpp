@@ -40,6 +40,10 @@ public:
     ChaserController& Police() { return *City.Stage().FindFirst<ChaserController>(); }
     std::vector<Ref<ChasingCarBehaviour>> Cars() { return {Police().Cars().begin(), Police().Cars().end()}; }
     int PlayersHealth() { return Player().Get<IHealth>()->CurrentHealth(); }
+    bool IsHeard(const ChasingCarBehaviour& car) {
+        return static_cast<bool>(
+            City.Entities().Get<CarSoundData>(car.Owner().Get<IHybridEntityRef>()->RelatedEntity()).SoundEntity);
+    }
     // Whether the police have so many cars in time.
     bool WaitForCars(size_t count, double seconds) {
         for (double time = 0; time < seconds && Cars().size() != count; time += 1 / 60.0) City.Frame();
@@ -121,6 +125,7 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     chase.Police().StartChase();
     ASSERT_TRUE(chase.WaitForCars(3, 10));
     chase.City.Run(10);
+    for (const auto& car : chase.Cars()) EXPECT_TRUE(chase.IsHeard(*car));
     const Ref<ChasingCarBehaviour> wreck = chase.Cars().front();
     wreck->Owner().Get<IHealth>()->TakeDamage(1000);
     int dead = 0;
@@ -128,6 +133,7 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
         dead += officer->id == NpcId::PoliceMan && !officer->IsAlive();
     EXPECT_EQ(dead, 3);
     chase.City.Run(2.9);
+    EXPECT_FALSE(chase.IsHeard(*wreck));
     EXPECT_EQ(chase.Cars().size(), 3);
     chase.City.Run(0.2);
     EXPECT_TRUE(chase.WaitForCars(3, 8));

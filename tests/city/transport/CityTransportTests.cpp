@@ -59,6 +59,9 @@ TEST(CityTransport, RunsWithoutFaultAndAlikeWithAnyNumberOfThreads) {
         Workers::Shared().SetCount(count);
         WatchedCity city({.Roads = {.Columns = 5, .Rows = 5}, .Cars = 60, .Transport = {6, 2, 2, true}});
         city.Begin();
+        EXPECT_TRUE(
+            (Query<On<TrafficPublicTag>, Absent<CarSoundData>, Absent<TrafficWagonComponent>>(city.Entities()).IsEmpty()))
+            << "a vehicle is silent";
         city.Live(200, 1 / 15.0f);
         EXPECT_EQ(city.Faults(), 0);
         EXPECT_GT(city.Stops, 15);
