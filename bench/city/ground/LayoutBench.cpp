@@ -1,7 +1,9 @@
 #include "city/ground/Furnisher.h"
 #include "city/road/CityRoads.h"
 #include "city/road/PedestrianNode.h"
+#include "engine/base/Random.h"
 #include "engine/base/Workers.h"
+#include "engine/render/Triangulate.h"
 #include "engine/scene/Stage.h"
 
 #include <benchmark/benchmark.h>
@@ -36,6 +38,38 @@ void Furnish(benchmark::State& state) {
     }
 }
 BENCHMARK(Furnish)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+// The outlines of 50 cities of any kind, some of them turned. Those that their triangles don't cover once are wrong.
+void Outlines(benchmark::State& state) {
+    constexpr double Rounding = 0.001;  // metres, all around
+    int outlines = 0, wrong = 0;
+    for (auto _ : state) {
+        RandomGenerator random = RandomGenerator::FromIndex(static_cast<uint32_t>(outlines));
+        CityRoadsPlan plan{.Columns = random.NextInt(3, 15), .Rows = random.NextInt(3, 15), .Lanes = random.NextInt(1, 4)};
+        plan.SideLanes = random.NextInt(1, plan.Lanes + 1);
+        plan.StreetLength = random.NextFloat(50, 240);
+        plan.MissingStreets = random.NextFloat(0, 0.6f);
+        Stage stage(StageMode::Editing);
+        BuildCityRoads(stage, plan);
+        const Quat turn = AngleAxis(random.NextInt(0, 2) == 0 ? 0 : random.NextFloat(0, 90), Up);
+        for (SceneObject* root : stage.ActiveScene().Roots()) root->SetPositionAndRotation(turn * root->Position(), turn);
+        const CityLayout layout = *CityLayout::Of(stage.ActiveScene().Roots());
+        for (const GroundTile& tile : layout.Tiles) {
+            for (const auto& [kind, outline] : tile.Areas) {
+                const std::vector<uint32_t> corners = Triangulate(outline);
+                double covered = 0, around = 0;
+                for (size_t i = 0; i < corners.size(); i += 3)
+                    covered += AreaOf({outline[corners[i]], outline[corners[i + 1]], outline[corners[i + 2]]});
+                for (size_t i = 0; i < outline.size(); ++i) around += EdgeOf(outline, i).Length();
+                wrong += std::abs(covered - AreaOf(outline)) > around * Rounding;
+                ++outlines;
+            }
+        }
+    }
+    state.counters["outlines"] = outlines;
+    state.counters["wrong"] = wrong;
+}
+BENCHMARK(Outlines)->Iterations(50)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace city

@@ -150,15 +150,18 @@ bool Region::IsEmpty() const { return inside_->Rings.empty(); }
 
 std::vector<Ring> Region::Pieces() const {
     constexpr float Speck = 0.02f;  // too narrow to be cut: it is filled
+    // Rounding lets edges of a result cross by a millimetre, where two run side by side. Another pass parts such rings.
+    Paths rings;
+    SimplifyPolygons(inside_->Rings, rings, ClipperLib::pftNonZero);
     std::vector<Ring> pieces;
-    for (const ClipperLib::Path& path : inside_->Rings) {
+    for (const ClipperLib::Path& path : rings) {
         if (Orientation(path)) {
             pieces.push_back(WithoutCreases(path));
             continue;
         }
         const Ring ring = ToRing(path);
         const auto [left, right] = std::minmax_element(ring.begin(), ring.end(), [](Vec2 a, Vec2 b) { return a.x < b.x; });
-        if (right->x - left->x < Speck) continue;
+        if (right->x - left->x < Speck || IsSliver(path)) continue;
         const float middle = (left->x + right->x) / 2;
         const auto [low, high] = Bounds();
         pieces = And(Rectangle(low - 1.0f, {middle, high.y + 1})).Pieces();
