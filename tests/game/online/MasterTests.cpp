@@ -1,3 +1,4 @@
+#include "engine/base/Random.h"
 #include "tests/game/online/TestMaster.h"
 
 #include <gtest/gtest.h>
@@ -224,6 +225,43 @@ TEST(Liar, GetsNothingFromTheMaster) {
     }
     master.Tell(server, AccountDataRequestPacket{player.Auth.Token}, GetInventoryPacket{1});
     EXPECT_TRUE(server.Accounts.back().Funds == 0 && server.Slots->empty() && !player.ClosedFor);
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+}
+
+// Mutations of all that players and game servers say, from both.
+TEST(Liar, CannotHarmTheMasterByMutations) {
+    const LogCapture log;
+    TestMaster master;
+    Talker &honest = master.Player(SignUpOf("anna")), &server = master.GameServer("one");
+    master.Leave(master.Player(SignUpOf("liar")));
+    master.Tell(server, AccountDataRequestPacket{honest.Auth.Token});
+    const Bytes seeds[] = {MasterDatagram::Of(LoginOf("liar"), GetInstancesPacket()).Content,
+                           MasterDatagram::Of(GetConnectionInfoPacket{"Alpha"}, GetInstancesPacket()).Content,
+                           MasterDatagram::Of(AccountDataRequestPacket{"token"}, GetInventoryPacket{2}).Content,
+                           MasterDatagram::Of(SaveInventoryPacket{2, "a hat"}, AccountDataResponsePacket{.Id = 2}).Content,
+                           MasterDatagram::Of(InstancesPacket::Of({{"Beta", 1, 1}}), AccountLeftPacket{2}).Content};
+    RandomGenerator random(3);
+    for (int visit = 0; visit < 300; ++visit) {
+        Talker& liar = visit % 3 == 0 ? master.GameServer("two") : master.Player(LoginOf("liar"));
+        master.Den.Do([&] {
+            for (int i = 0; i < 20; ++i) {
+                MasterDatagram datagram{seeds[random.NextInt(0, std::size(seeds))]};
+                for (int changes = random.NextInt(0, 3); changes > 0; --changes)
+                    datagram.Content[random.NextInt(1, static_cast<int>(datagram.Content.size()))] =
+                        static_cast<uint8_t>(random.NextUInt());
+                if (random.NextInt(0, 4) == 0)
+                    datagram.Content.resize(random.NextInt(0, static_cast<int>(datagram.Content.size())));
+                liar.Messages.Send(datagram);
+            }
+        });
+        master.Run(0.05f);
+        master.Leave(liar);
+        if (visit % 20 == 0) master.Tell(server, InstancesPacket::Of({}));
+    }
+    master.Tell(honest, GetConnectionInfoPacket{"Alpha"});
+    master.Tell(server, AccountDataRequestPacket{honest.Auth.Token});
+    EXPECT_TRUE(honest.Where.Address.ends_with("/one")) << honest.Where.Address;
+    EXPECT_EQ(server.Accounts.back().Username, "anna");
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 

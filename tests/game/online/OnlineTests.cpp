@@ -99,6 +99,32 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
 }
 
+TEST_F(Online, AKilledGameServerLosesTenSeconds) {
+    TestPeer& server = Serve("Server");
+    TestPeer& anna = Sit("Anna");
+    Play(anna, SignUp("anna") + "click \"Quick join\"\nsee \"Walk\"\n");
+    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
+    master.Run(10.2f);
+    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(7); });
+    master.Run(0.1f);
+    master.TestNetwork::Kill(server);
+    TestPeer& other = Serve("Other");
+    Play(anna,
+         "see \"The connection has ended: nothing was heard for 10 s.\"\nclick \"Close\"\nclick \"New world\"\n"
+         "type \"Beta\"\npress Return\nclick \"Join\"\nsee \"Walk\"\n");
+    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
+}
+
+TEST_F(Online, AsManyWorldsAsThereMayBeFitOnTheScreen) {
+    std::vector<InstanceInfo> worlds;
+    for (int i = 0; i < 64; ++i) worlds.push_back({fmt::format("{:02}{}", i, std::string(30, 'W')), i % 17, 1000});
+    master.Tell(master.GameServer("one"), InstancesPacket::Of(worlds));
+    Play(Sit("Anna"), SignUp("anna") +
+                          "see \"Server Count: 64\"\npicture list.png\nsize 2560 1080\npicture list.png\n"
+                          "click \"63" +
+                          std::string(30, 'W') + "\"\nsee \"Server: 63W\"\npicture list.png\nsize 1280 720\n");
+}
+
 TEST_F(Online, AMasterThatDoesNotAnswerIsAFailedConnection) {
     TestPeer& anna = Sit("Anna");
     master.Stop();
