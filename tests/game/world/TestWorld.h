@@ -93,10 +93,16 @@ public:
     }
 
 private:
+    // The program of one room lacks the components of others, and would say so for every player.
+    static void LoadWorld() {
+        const LogCapture log;
+        Stage::Current().LoadScene("Scenes/OpenWorld");
+        for (const LogLine& line : log.Lines()) EXPECT_LT(line.Level, LogLevel::Error) << line.Text;
+    }
     TestPeer& Open(std::string name, int account, const std::string& instance) {
         TestPeer& peer = Add(std::move(name));
         peer.Do([&] {
-            Stage::Current().LoadScene("Scenes/OpenWorld");
+            LoadWorld();
             *CustomNetAuthenticator::local_token = TokenOf(account);
             *CustomNetAuthenticator::local_instanceName = instance;
             Manager().port = Address.Port;
