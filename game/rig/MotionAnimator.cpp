@@ -37,9 +37,11 @@ Vec3 MotionAnimator::TakeVelocity(float seconds) {
     constexpr float Fastest = 60;            // m/s; who went further in a frame was put there
     constexpr float LongestStutter = 0.15f;  // s; a copy whose next place comes late stands still, but would not stop running
     const Vec3 position = Owner().Position(), way = position - std::exchange(lastPosition_, position);
-    secondsStill_ = way == Zero ? secondsStill_ + seconds : 0;
-    if (secondsStill_ == 0 || secondsStill_ > LongestStutter)
-        velocity_ = Length(way) < Fastest * seconds ? way / seconds : Zero;
+    secondsSinceMove_ += seconds;
+    if (way == Zero && secondsSinceMove_ <= LongestStutter) return velocity_;
+    // Who stood and was put a little aside has not run: the way took all the time since the last one.
+    velocity_ = Length(way) < Fastest * seconds ? way / secondsSinceMove_ : Zero;
+    if (way != Zero) secondsSinceMove_ = 0;
     return velocity_;
 }
 

@@ -28,7 +28,7 @@ private:
     Ref<Animator> animator_;
     Ref<ThirdPersonController> controller_;
     Vec3 lastPosition_{}, velocity_{};
-    float speed_ = 0, secondsInAir_ = 0, secondsStill_ = 0;
+    float speed_ = 0, secondsInAir_ = 0, secondsSinceMove_ = 0;
 };
 
 }  // namespace game

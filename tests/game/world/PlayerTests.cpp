@@ -1,5 +1,6 @@
 #include "engine/animation/Animator.h"
 #include "engine/input/Input.h"
+#include "engine/net/NetworkTransform.h"
 #include "engine/people/Person.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Application.h"
@@ -127,6 +128,22 @@ TEST_F(Playing, JumpsOnceAndFriendsSeeIt) {
     EXPECT_EQ(own, (std::vector<std::string>{"JumpStart", "InAir", "JumpLand", "Idle Walk Run Blend"}));
     own.insert(own.begin(), own.back());
     EXPECT_EQ(seen, own);
+}
+
+TEST_F(Playing, IsPutElsewhereWithoutRunningThere) {
+    world.Run(0.5f);
+    for (const float way : {0.3f, 0.7f, 7.0f}) {
+        world.Server.Do([&] {
+            const SceneObject& player = PlayerNumber(1).Owner();
+            player.Get<NetworkTransform>()->Teleport(player.Position() + Right * way, player.Rotation());
+        });
+        float fastest = 0;
+        for (int frame = 0; frame < 60; ++frame) {
+            world.Frame();
+            fastest = std::max(fastest, friend_.Do([] { return AnimatorOf(1).GetFloat("Speed"); }));
+        }
+        EXPECT_LT(fastest, 1) << way;
+    }
 }
 
 TEST_F(Playing, LooksByPixelsOfTheMouseAndSecondsOfTheStick) {
