@@ -1,6 +1,9 @@
 #include "city/play/Sightseer.h"
 
+#include "city/core/CopyTransform.h"
 #include "city/core/CullComponents.h"
+#include "city/core/DefaultWorldUtils.h"
+#include "city/core/Trackers.h"
 #include "city/ground/CityLayout.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/start/SceneService.h"
@@ -47,6 +50,17 @@ void Sightseer::LookFrom(const StartView& view, const CitySights& sights) {
     else camera_.LookFrom(begin + away * 40.0f + Up * 7.5f, yaw, 10);
     if (view.Is == Car) camera_.FollowCars();
     MoveCamera();
+}
+
+void Sightseer::OnStart() {
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    player_ = entities.Create(PlayerTag{}, CopyTransformFromSceneObject{});
+    AttachAtObject(entities, player_, Owner());
+}
+
+// The world may outlive the scene.
+void Sightseer::OnDestroy() {
+    if (World* world = World::FindDefault()) world->Entities().Destroy(player_);
 }
 
 void Sightseer::OnFrame() {

@@ -23,14 +23,17 @@ class Sightseer : public Component {
 public:
     void LookFrom(const StartView& view, const CitySights& sights);
     void ShootIn(double seconds);  // of game time, as B does at once
+    void OnStart() override;
     void OnFrame() override;
     void OnDisable() override;
+    void OnDestroy() override;
 
 private:
     void MoveCamera();
     void Shoot() const;
 
     CityCamera camera_;
+    Entity player_;  // what the city takes for the player
     double nextShot_ = INFINITY;
 };
 
