@@ -9,6 +9,7 @@
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/Skinning.h"
+#include "engine/scene/AssetsIn.h"
 #include "engine/window/Renderer.h"
 #include "engine/window/Window.h"
 
@@ -37,8 +38,8 @@ std::vector<PersonRecipe*> Cast(const Request& request) {
         cast.push_back(&Load<PersonRecipe>("People", isPasserBy ? "PassersBy/" + name : name));
     }
     if (!cast.empty()) return cast;
-    cast = PersonRecipe::AllIn("People/PassersBy");
-    std::ranges::copy(PersonRecipe::AllIn("People"), std::back_inserter(cast));
+    cast = AssetsIn<PersonRecipe>("People/PassersBy");
+    std::ranges::copy(AssetsIn<PersonRecipe>("People"), std::back_inserter(cast));
     if (cast.empty()) throw std::runtime_error(fmt::format("There is nobody in {}/People", Assets::Root()));
     return cast;
 }

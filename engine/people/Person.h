@@ -21,9 +21,6 @@ public:
     // An object with a Person and an Animator that has no controller yet. Made on first use.
     SceneObject& Template() const;
 
-    // Those in a folder of the content, by name.
-    static std::vector<PersonRecipe*> AllIn(std::string_view folder);
-
 private:
     mutable std::string nearMesh_;
     mutable Ref<SceneObject> template_;

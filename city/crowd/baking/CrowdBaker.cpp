@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Workers.h"
 #include "engine/render/Skinning.h"
+#include "engine/scene/AssetsIn.h"
 #include "engine/scene/Stage.h"
 
 #include <set>
@@ -138,7 +139,7 @@ SceneObject& MakeFigure(PersonRecipe& person, std::string name) {
 }
 
 void AddSkins(CrowdSkinFactory& factory, const CrowdRecipe& crowd) {
-    const std::vector<PersonRecipe*> people = PersonRecipe::AllIn(crowd.people);
+    const std::vector<PersonRecipe*> people = AssetsIn<PersonRecipe>(crowd.people);
     if (!crowd.animations || !crowd.clips || people.empty()) {
         Log::Error("{}: a crowd needs animations, clips, and a folder with people in it", crowd.Path());
         return;

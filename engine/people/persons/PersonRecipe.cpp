@@ -2,8 +2,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
-#include <filesystem>
-
 namespace engine {
 
 ASSET(PersonRecipe) {
@@ -62,20 +60,6 @@ SceneObject& PersonRecipe::Template() const {
     person.recipe = const_cast<PersonRecipe*>(this);
     person.Build();
     return *template_;
-}
-
-std::vector<PersonRecipe*> PersonRecipe::AllIn(std::string_view folder) {
-    std::vector<std::string> names;
-    std::error_code none;
-    for (const auto& file : std::filesystem::directory_iterator(std::filesystem::path(Assets::Root()) / folder, none)) {
-        if (file.path().extension() == ".asset") names.push_back(file.path().stem());
-    }
-    std::ranges::sort(names);
-    std::vector<PersonRecipe*> recipes;
-    for (const std::string& name : names) {
-        if (auto* recipe = Assets::Load<PersonRecipe>(fmt::format("{}/{}", folder, name))) recipes.push_back(recipe);
-    }
-    return recipes;
 }
 
 }  // namespace engine

@@ -2,6 +2,7 @@
 #include "city/crowd/MeshCombiner.h"
 #include "city/crowd/graph/AnimatorGraph.h"
 #include "engine/base/Log.h"
+#include "engine/scene/AssetsIn.h"
 
 #include <set>
 
@@ -21,7 +22,7 @@ TEST(CrowdBaking, EveryFrameLiesWithinAMillimetreOfThePosedRig) {
     CrowdSquare square(AlwaysCrowd);
     square.Look();
     const AnimationBlob& skins = *square.Entities().Single<AnimationBlobReference>().BlobRef;
-    ASSERT_EQ(skins.SkinDataArray.size(), PersonRecipe::AllIn("People/PassersBy").size());
+    ASSERT_EQ(skins.SkinDataArray.size(), AssetsIn<PersonRecipe>("People/PassersBy").size());
     for (int skin = 0; skin < std::ssize(skins.SkinDataArray); ++skin) {
         Person& rig = *square.Skins().Rigs()->SpawnSkin(skin)->Get<Person>();
         Animator& animator = *rig.Owner().Get<Animator>();

@@ -6,6 +6,7 @@
 #include "engine/physics/Joint.h"
 #include "engine/render/SceneView.h"
 #include "engine/render/Skinning.h"
+#include "engine/scene/AssetsIn.h"
 #include "tests/engine/scene/TestContent.h"
 
 namespace engine {
@@ -16,8 +17,8 @@ using enum Bone;
 
 struct People : testing::Test {
     static std::vector<PersonRecipe*> Everybody() {
-        std::vector<PersonRecipe*> all = PersonRecipe::AllIn("People/PassersBy");
-        std::ranges::copy(PersonRecipe::AllIn("People"), std::back_inserter(all));
+        std::vector<PersonRecipe*> all = AssetsIn<PersonRecipe>("People/PassersBy");
+        std::ranges::copy(AssetsIn<PersonRecipe>("People"), std::back_inserter(all));
         return all;
     }
     static std::vector<AnimationClip*> AllClips() {
@@ -58,7 +59,7 @@ struct People : testing::Test {
 
 TEST_F(People, AreOfTrueSizeAndWithinTheirBudgets) {
     LogCapture log;
-    EXPECT_EQ(PersonRecipe::AllIn("People/PassersBy").size(), 24u);
+    EXPECT_EQ(AssetsIn<PersonRecipe>("People/PassersBy").size(), 24u);
     for (const PersonRecipe* recipe : Everybody()) {
         SCOPED_TRACE(recipe->Name());
         const Mesh &crowd = MeshCalled(recipe->CrowdMesh()), &far = MeshCalled(recipe->CrowdMesh() + "/far");
