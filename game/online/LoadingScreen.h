@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/SceneObject.h"
-#include "game/Game.h"
+#include "game/screens/Attention.h"
 
 namespace engine::ui {
 class Image;
@@ -32,6 +32,8 @@ public:
 
 private:
     Routine Play();
+
+    Attention attention_;  // nothing opens behind it
 };
 
 }  // namespace game

@@ -34,6 +34,7 @@ void LoadingScreen::Open() {
 }
 
 void LoadingScreen::OnStart() {
+    attention_ = Attention::Take();
     CustomNetManager::OnClientStopped->Add(this, [this] { Destroy(&Owner()); });
     if (!loadingScreenItems.empty()) {
         const int drawn = SharedRandom().NextInt(0, static_cast<int>(loadingScreenItems.size()));

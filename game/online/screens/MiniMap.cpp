@@ -6,14 +6,43 @@
 
 namespace game {
 
-// Who is near, with the player in the middle and north at the top.
+// The blocks of the district and who is near, with the player in the middle and north at the top.
 struct MiniMap : Component {
-    static constexpr float Range = 60;  // metres from the middle to the rim
-
     Ref<ui::Panel> panel;
     Ref<SceneObject> ground;
 
+    void OnCreate() override {
+        NetPlayer::OnLocalPlayerStarted->Add(this, [this] { DrawBlocks(); });
+    }
     void OnFrame() override { panel->SetShown(static_cast<bool>(*NetPlayer::LocalNetPlayer)); }
+    void OnLateFrame() override {
+        const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+        if (!player) return;
+        for (const auto& [mark, place] : blocks_) mark->Get<ui::Rect>()->position = OnMap(place - player->Owner().Position());
+    }
+
+    static float UnitsPerMetre() {
+        constexpr float Range = 60;  // metres from the middle to the rim
+        return ui::Theme::Current().mapSize / 2 / Range;
+    }
+    static Vec2 OnMap(const Vec3& way) { return Vec2(way.x, way.z) * UnitsPerMetre(); }
+
+private:
+    void DrawBlocks() {
+        constexpr float Width = 48;  // metres, as content/World/District/Pavement.template has it
+        for (const auto& [mark, place] : std::exchange(blocks_, {})) Destroy(mark.Get());
+        for (const SceneObject* block : (*NetPlayer::LocalNetPlayer)->Place()->FindAllWithTag("Block")) {
+            SceneObject& mark = GetStage().Create("Block", ground.Get());
+            mark.SetSiblingIndex(0);
+            ui::Rect& rect = mark.Add<ui::Rect>();
+            rect.Anchor({0.5f, 0.5f});
+            rect.size = Vec2(Width * UnitsPerMetre());
+            mark.Add<ui::Image>().color = ui::Theme::Current().control;
+            blocks_.emplace_back(mark, block->Position());
+        }
+    }
+
+    std::vector<std::pair<Ref<SceneObject>, Vec3>> blocks_;
 };
 COMPONENT(MiniMap) {}
 
@@ -43,11 +72,9 @@ struct PlayerMiniMapCircle : Component {
         const bool isHere = middle && middle->Place() == Owner().Get<NetPlayer>()->Place();
         PlayerCicle->Owner().SetActive(isHere);
         if (!isHere) return;
-        const Vec3 way = Owner().Position() - middle->Owner().Position();
-        Vec2 onMap = Vec2(way.x, way.z) / MiniMap::Range;
-        onMap /= std::max(1.0f, glm::length(onMap));
-        const float radius = (ui::Theme::Current().mapSize - ui::Theme::Current().iconSize) / 2;
-        PlayerCicle->Owner().Get<ui::Rect>()->position = onMap * radius;
+        const float rim = (ui::Theme::Current().mapSize - ui::Theme::Current().iconSize) / 2;
+        const Vec2 place = MiniMap::OnMap(Owner().Position() - middle->Owner().Position());
+        PlayerCicle->Owner().Get<ui::Rect>()->position = place / std::max(1.0f, glm::length(place) / rim);
         if (middle == Owner().Get<NetPlayer>())
             PlayerCicle->Owner().SetLocalRotation(AngleAxis(-Owner().EulerAngles().y, Forward));
     }

@@ -52,6 +52,7 @@ struct Online : testing::Test {
     static std::string LogIn(const std::string& name, const std::string& password = "secret1") {
         return fmt::format("type \"Mail\" \"{}@example.org\"\ntype \"Password\" \"{}\"\nclick \"Log in\"\n", name, password);
     }
+    static constexpr const char* Arrive = "see \"Here you are\"\ngone \"Here you are\"\nsee \"Walk\"\n";
     static constexpr const char* Leave = "press Escape\nclick \"Leave\"\nclick \"Close\"\nsee \"Choose a world\"\n";
 };
 
@@ -61,9 +62,9 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\nclick \"I have an account\"\n" +
                    LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
                    "see \"The list of servers\"\nclick \"Close\"\nclick \"New world\"\ntype \"Alpha\"\npress Return\n"
-                   "see \"Server: Alpha\"\nclick \"Join\"\nsee \"Walk\"\n");
-    Play(bert, SignUp("bert") +
-                   "see \"Alpha\"\nsee \"Players: 1/16\"\nclick \"Quick join\"\nsee \"Walk\"\n"
+                   "see \"Server: Alpha\"\nclick \"Join\"\n" +
+                   Arrive);
+    Play(bert, SignUp("bert") + "see \"Alpha\"\nsee \"Players: 1/16\"\nclick \"Quick join\"\n" + Arrive +
                    "press T\ntype \"Good <color=red>evening\"\npress Return\n"
                    "see \"bert: Good <color=red>evening\"\ngone \"Say something\"\n");
     Play(anna, "see \"bert: Good <color=red>evening\"\npress T\ntype \"t\"\npress Escape\ngone \"Say something\"\n");
@@ -74,7 +75,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     server.Do([] { Manager().StopServer(); });
 
     TestPeer& other = Serve("Other");
-    Play(anna, "click \"Refresh\"\nclick \"Close\"\nclick \"Quick join\"\nsee \"Walk\"\n");
+    Play(anna, std::string("click \"Refresh\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
     other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
@@ -82,7 +83,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
 TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     TestPeer& server = Serve("Server");
     TestPeer& anna = Sit("Anna");
-    Play(anna, SignUp("anna") + "click \"Quick join\"\nsee \"Walk\"\n");
+    Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
     master.Kill();
     server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
     master.Run(12);
@@ -95,14 +96,14 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
     Play(anna, "press Escape\nclick \"Leave\"\nclick \"I have an account\"\n" + LogIn("anna") +
-                   "click \"Close\"\nclick \"Quick join\"\nsee \"Walk\"\n");
+                   "click \"Close\"\nclick \"Quick join\"\n" + Arrive);
     server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
 }
 
 TEST_F(Online, AKilledGameServerLosesTenSeconds) {
     TestPeer& server = Serve("Server");
     TestPeer& anna = Sit("Anna");
-    Play(anna, SignUp("anna") + "click \"Quick join\"\nsee \"Walk\"\n");
+    Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
     server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
     master.Run(10.2f);
     server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(7); });
@@ -110,8 +111,9 @@ TEST_F(Online, AKilledGameServerLosesTenSeconds) {
     master.TestNetwork::Kill(server);
     TestPeer& other = Serve("Other");
     Play(anna,
-         "see \"The connection has ended: nothing was heard for 10 s.\"\nclick \"Close\"\nclick \"New world\"\n"
-         "type \"Beta\"\npress Return\nclick \"Join\"\nsee \"Walk\"\n");
+         std::string("see \"The connection has ended: nothing was heard for 10 s.\"\nclick \"Close\"\nclick \"New world\"\n"
+                     "type \"Beta\"\npress Return\nclick \"Join\"\n") +
+             Arrive);
     other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
 }
 
