@@ -268,6 +268,22 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     EXPECT_FALSE(Application::Current().IsQuitting());
 }
 
+TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
+    Open("Mine/New");
+    Do("click \"Place\"");
+    const Vec3 start = Picked<RoadSegmentCreator>().Owner().Position();
+    const auto place = [&] { return Ref(stage->FindFirst<RoadSegmentCreator>())->Owner().Position(); };
+    const auto nodes = [&] { return stage->FindAll<PedestrianNode>(/*includeInactive=*/true).size(); };
+    const size_t before = nodes();
+    Drag(start, {1, 0, 41});
+    Press("Tab", {60, 0, 0});
+    Do("press Control Z");
+    EXPECT_EQ(place(), start);
+    Do("press Control Shift Z");
+    EXPECT_EQ(place(), Vec3(2.5f, 0, 42.5f));
+    EXPECT_EQ(nodes(), before);
+}
+
 TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
     Open("Scenes/SmallCity");
     Show({0, 0, 10}, 60);

@@ -150,6 +150,7 @@ void EditingView::Edit(const std::function<void()>& work) {
 void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
     Stage& stage = GetStage();
     EndPens();
+    tools_->Footpaths().ClearTempNode();
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
     const std::optional<std::string> text = (history_.*step)(TextOf(*edited_));
     if (!text) return Say(otherwise);
@@ -310,8 +311,8 @@ void EditingView::GoOnDragging(const Input& input) {
     const std::optional<Vec3> point = camera_->Ray(pixel).AtHeight(drag_->Start.y);
     if (moves && point && picked_ && RoadTools::CanMove(*picked_)) {
         drag_->Pixel = pixel;
-        drag_->HasMoved = true;
         Edit([&] { tools_->Move(*picked_, tools_->Snapped(*picked_, drag_->Start, *point - drag_->Grabbed)); });
+        drag_->HasMoved = true;
     }
     if (!input.IsHeld(MouseButton::Left)) drag_.reset();
 }
