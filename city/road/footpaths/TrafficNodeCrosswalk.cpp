@@ -4,6 +4,7 @@
 #include "city/road/TrafficNode.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -30,7 +31,7 @@ void TrafficNodeCrosswalk::Disconnect(TrafficNodeCrosswalk& other) {
 
 void TrafficNodeCrosswalk::SwitchConnectionState(bool hasConnection) {
     if (!pedestrianNode1 || !pedestrianNode2) {
-        Log::Error("Assign pedestrian nodes");
+        Log::Error("{}: Assign pedestrian nodes", PathInScene(*this));
     } else if (hasConnection) {
         pedestrianNode1->AddConnection(pedestrianNode2.Get());
     } else {
