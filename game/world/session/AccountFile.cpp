@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/hosting/Secrets.h"
 #include "engine/storage/DataFiles.h"
+#include "engine/storage/SavedFiles.h"
 #include "game/screens/PlayerText.h"
 
 #include <set>
@@ -17,8 +18,11 @@ constexpr size_t SaltBytes = 16;
     throw std::runtime_error(fmt::format("{} in the data folder: {}", AccountFile::FileName, why));
 }
 
+// Each save replaces the whole file, so two servers would undo each other's.
 std::vector<Json> ReadRecords() {
+    SavedFiles::Claim();
     if (!DataFiles::Exists(AccountFile::FileName)) return {};
+    if (SavedFiles::IsGuest()) throw std::runtime_error("Each server needs a data folder of its own: name one with --data");
     std::string why = "it is no list";
     const std::optional<Json> list = Json::Parse(DataFiles::Read(AccountFile::FileName).value_or(""), &why);
     if (!list || !list->IsArray()) Fail(why);
