@@ -7,6 +7,8 @@
 #include "engine/net/Networked.h"
 #include "game/world/NetPlayer.h"
 
+#include <cassert>
+
 namespace game {
 
 RECORD(VehicleEntry) {
@@ -43,6 +45,7 @@ NETWORKED(Instance, "Instance") {}
 
 NetPlayer& Instance::Enter(NetworkConnection& client, const Account& account, const std::string& uniqueName,
                            const SceneObject* prefab) {
+    assert(account.Id > 0);  // 0 would make it a bot
     const NetworkManager* manager = NetworkManager::Active();
     const SceneObject* playerPrefab = manager ? manager->playerPrefab.Get() : nullptr;
     if (!playerPrefab || !playerPrefab->Get<NetPlayer>())
