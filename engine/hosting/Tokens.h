@@ -15,7 +15,8 @@ public:
     Tokens(Store& store, std::string kind, double lifetime, int mostOfOneOwner = 16);
 
     std::string Issue(const std::string& owner, double now);
-    void Renew(const std::string& owner, double now);  // those that have not run out begin their lifetime again
+    // All that the owner still has begin their lifetime again, also one that ran out while nobody could renew it.
+    void Renew(const std::string& owner, double now);
     std::optional<std::string> OwnerOf(const std::string& token, double now) const;
     std::optional<std::string> Redeem(const std::string& token, double now);  // the same, and it works no second time
 

@@ -35,7 +35,7 @@ std::string Tokens::Issue(const std::string& owner, double now) {
 }
 
 void Tokens::Renew(const std::string& owner, double now) {
-    store_.Run("UPDATE tokens SET ends = ? WHERE kind = ? AND owner = ? AND ends > ?", {now + lifetime_, kind_, owner, now});
+    store_.Run("UPDATE tokens SET ends = ? WHERE kind = ? AND owner = ?", {now + lifetime_, kind_, owner});
 }
 
 std::optional<std::string> Tokens::OwnerOf(const std::string& token, double now) const {
