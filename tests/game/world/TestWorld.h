@@ -97,7 +97,9 @@ private:
     static void LoadWorld() {
         const LogCapture log;
         Stage::Current().LoadScene("Scenes/OpenWorld");
-        for (const LogLine& line : log.Lines()) EXPECT_LT(line.Level, LogLevel::Error) << line.Text;
+        for (const LogLine& line : log.Lines()) {  // benchmarks use this too
+            if (line.Level == LogLevel::Error) throw std::runtime_error(line.Text);
+        }
     }
     TestPeer& Open(std::string name, int account, const std::string& instance) {
         TestPeer& peer = Add(std::move(name));
