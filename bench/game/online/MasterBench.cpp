@@ -101,7 +101,7 @@ void PlayersInTheLobby(benchmark::State& state) {
 }
 BENCHMARK(PlayersInTheLobby)
     ->Args({3000, 4})
-    ->Args({100, Secrets::PasswordCost})
+    ->Args({50, Secrets::PasswordCost})
     ->Iterations(1)
     ->UseRealTime()
     ->Unit(benchmark::kSecond);

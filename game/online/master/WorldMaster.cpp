@@ -37,7 +37,7 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
       store_(options_.DataFolder.empty() ? "" : options_.DataFolder + "/worldmaster.db", int64_t{1} << 30,
              options_.IsLocal ? Store::Damaged::IsSetAside : Store::Damaged::Throws),
       accounts_(store_),
-      tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/4),
+      tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/1),
       wrongTries_(options_.WrongTries),
       newAccounts_(options_.NewAccounts),
       hashOfNobody_(Secrets::HashOfNoPassword(options_.PasswordCost)),
@@ -45,6 +45,7 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
       renewedAt_(Uptime()),
       hashers_(options_.HashingThreads) {
     if (options_.IsLocal) accounts_.LeaveAll();
+    RenewTokens();  // of those who have played on while there was no master server
     HandlePlayers();
     HandleGameServers();
     messages_.Handle<ConnectMessage>(
@@ -74,6 +75,7 @@ void WorldMaster::Frame() {
     messages_.Flush();
 }
 
+// Of all who are signed in or play.
 void WorldMaster::RenewTokens() {
     renewedAt_ = Uptime();
     std::vector<int32_t> seen = accounts_.Players();

@@ -127,7 +127,10 @@ TEST_F(Accounts, AreWrittenByTheServerThatTheyPlayOn) {
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
     master.Tell(one, AccountLeftPacket{1});
-    EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 100);
+    const Auth again = master.Player(LoginOf("anna")).Auth;
+    EXPECT_EQ(again.Code, 100);
+    EXPECT_EQ(IdFor(two, token), 0);
+    token = again.Token;
     master.Tell(two, AccountDataRequestPacket{token});
     EXPECT_TRUE(two.Accounts.back().Funds == 50 && two.Accounts.back().Nutrition == 7 && two.Accounts.back().Token == token);
     master.Tell(two, GetInventoryPacket{1});

@@ -59,6 +59,9 @@ struct Online : testing::Test {
 TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     TestPeer& server = Serve("Server");
     TestPeer &anna = Sit("Anna"), &bert = Sit("Bert");
+    Play(anna,
+         "click \"New account\"\ntype \"Password\" \"short\"\nclick \"Sign up\"\nsee \"Password is not valid.\"\n"
+         "press Escape\nclick \"I have an account\"\n");
     Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\nclick \"I have an account\"\n" +
                    LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
                    "see \"The list of servers\"\nclick \"Close\"\nclick \"New world\"\ntype \"Alpha\"\npress Return\n"
@@ -88,6 +91,7 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
     master.Run(12);
     anna.Do([] { EXPECT_TRUE(*NetPlayer::LocalNetPlayer && Attention::IsFree()); });
+    master.Slept = 3600;
     master.Start();
     master.Run(15);
     Talker& guest = master.Player(SignUpOf("bert"));

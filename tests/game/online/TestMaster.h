@@ -76,6 +76,7 @@ public:
             options_.DataFolder = Folder;
             options_.Key = Key;
             options_.GameServerKey = SecretOfGameServers;
+            options_.Now = [this] { return SecondsSince1970() + Slept; };
             Master = std::make_unique<WorldMaster>(options_);
             Address = {"127.0.0.1", Master->Port(), Key.Public()};
         });
@@ -137,6 +138,7 @@ private:
 
 public:
     std::string Folder = std::filesystem::temp_directory_path() / "worldmaster-XXXXXX";
+    double Slept = 0;  // seconds that went by on the master server's calendar
     ServerAddress Address;
     TestPeer &Home, &Den;
     std::unique_ptr<WorldMaster> Master;
