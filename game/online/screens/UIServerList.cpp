@@ -71,6 +71,7 @@ struct UIServerList : Component {
         content->Owner().SetActive(false);
 
         MSClient::OnStateChanged->Add(this, [this] { Follow(); });
+        CustomNetManager::OnClientStopped->Add(this, [this] { ExplainEnd(); });
         MSClient::OnInstancesAction->Add(this, [this] { ShowInstances(); });
         MSClient::OnConnectionInfoAction->Add(this, [this] { Join(Client().lastConnectionInfoPacket.Address); });
     }
@@ -90,13 +91,15 @@ struct UIServerList : Component {
         Refresh();
         // The world that was just left may need a moment to close.
         CallLaterInRealTime(*this, 1, [this] { Client().SendPacket(GetInstancesPacket()); });
-        const std::optional<std::string>& end = (*CustomNetManager::Instance)->EndOfClient();
-        if (end && !std::exchange(isLeaving_, false)) UIPopup::Say(fmt::format("The connection has ended: {}.", *end));
     }
 
     void Leave() {
-        isLeaving_ = true;
+        isInside_ = false;
         (*CustomNetManager::Instance)->StopClient();
+    }
+    void ExplainEnd() {
+        const std::optional<std::string>& end = (*CustomNetManager::Instance)->EndOfClient();
+        if (std::exchange(isInside_, false) && end) UIPopup::Say(fmt::format("The connection has ended: {}.", *end));
     }
 
     // The list
@@ -162,7 +165,8 @@ struct UIServerList : Component {
         manager.networkAddress = address->Host;
         manager.port = address->Port;
         manager.serverKey = address->Key;
-        if (!manager.StartClient()) return;
+        isInside_ = manager.StartClient();
+        if (!isInside_) return;
         WorldScreen::OnLeave->RemoveOwner(this);
         WorldScreen::OnLeave->Add(this, [this] { Leave(); });
         LoadingScreen::Open();
@@ -170,7 +174,7 @@ struct UIServerList : Component {
 
 private:
     Attention attention_;
-    bool isLeaving_ = false;
+    bool isInside_ = false;  // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
 

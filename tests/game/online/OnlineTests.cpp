@@ -119,6 +119,8 @@ TEST_F(Online, AKilledGameServerLosesTenSeconds) {
                      "type \"Beta\"\npress Return\nclick \"Join\"\n") +
              Arrive);
     other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
+    Play(anna, std::string(Leave) + "click \"Log out\"\nclick \"I have an account\"\n" + LogIn("anna") +
+                   "see \"The list of servers\"\n");
 }
 
 TEST_F(Online, AsManyWorldsAsThereMayBeFitOnTheScreen) {
