@@ -34,7 +34,7 @@ void MotionAnimator::OnFrame() {
 }
 
 Vec3 MotionAnimator::TakeVelocity(float seconds) {
-    constexpr float Fastest = 60;            // m/s; who went further in a frame was put there
+    constexpr float Fastest = 30;            // m/s; who went further in a frame was put there
     constexpr float LongestStutter = 0.15f;  // s; a copy whose next place comes late stands still, but would not stop running
     const Vec3 position = Owner().Position(), way = position - std::exchange(lastPosition_, position);
     secondsSinceMove_ += seconds;
