@@ -31,7 +31,9 @@ private:
     void DrawBlocks() {
         constexpr float Width = 48;  // metres, as content/World/District/Pavement.template has it
         for (const auto& [mark, place] : std::exchange(blocks_, {})) Destroy(mark.Get());
-        for (const SceneObject* block : (*NetPlayer::LocalNetPlayer)->Place()->FindAllWithTag("Block")) {
+        const NetworkPlace* place = (*NetPlayer::LocalNetPlayer)->Place();
+        if (!place) return;
+        for (const SceneObject* block : place->FindAllWithTag("Block")) {
             SceneObject& mark = GetStage().Create("Block", ground.Get());
             mark.SetSiblingIndex(0);
             ui::Rect& rect = mark.Add<ui::Rect>();

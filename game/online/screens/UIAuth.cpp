@@ -49,7 +49,6 @@ struct UIAuth : Component {
         rPassword->Submitted.Add(this, [this](const std::string&) { Register(); });
         lContinue->Clicked.Add(this, [this] { LogIn(); });
         lPassword->Submitted.Add(this, [this](const std::string&) { LogIn(); });
-        ChangeContent(nullptr);
     }
 
     // Whoever serves, or has come with a join file, has no use for it.
@@ -136,6 +135,8 @@ SCREEN(UIAuth) {
     const ui::Box loading = screen.Page("Open world");
     loading.Waiting("Signing in");
     self.loadingContent = loading.Panel();
+    for (const Ref<ui::Panel>& panel : {self.loginContent, self.registrationContent, self.loadingContent})
+        panel->Owner().SetActive(false);
 }
 
 }  // namespace game
