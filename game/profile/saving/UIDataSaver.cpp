@@ -57,7 +57,7 @@ void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
     else Log::Warning("{}", shelf.NotLoaded);
     const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
     shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
-    shelf.Kept = GistOf(record.value_or(fresh));
+    shelf.Kept = record ? GistOf(*record) : "";
     publish(record.value_or(std::move(fresh)));
 }
 

@@ -119,7 +119,6 @@ TEST_F(Saving, ADamagedFileIsKeptAndTheStartValuesApply) {
         Menu menu;
         DataFiles::Write(CurrencyFile, text);
         menu.SignIn();
-        menu.Currency().IncreasePlayerCoinCount(1);
         menu.Leave();
         EXPECT_EQ(DataFiles::Read(fmt::format("{}.unreadable-1", CurrencyFile)), text);
         EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile)).PlayerPassportCount, 3);
