@@ -51,7 +51,23 @@ void SetAside(const std::string& path) {
     std::filesystem::remove(path + "-shm");  // is made from the journal
 }
 
-// No other process sees a file that is half made.
+Handle OpenWithLog(const std::string& path) {
+    Handle handle = Open(path);
+    if (sqlite3_exec(handle.get(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr) != SQLITE_OK)
+        throw Failure(path, sqlite3_errmsg(handle.get()));
+    return handle;
+}
+
+// Nobody sees a file that is half made, also when the disk is full or the process dies. SQLite gives its journals the rights of
+// the database file.
+void Make(const std::string& path) {
+    const std::string draft = path + ".new";
+    OpenFile(draft, O_WRONLY | O_CREAT | O_TRUNC);
+    OpenWithLog(draft);
+    std::filesystem::remove(path + "-wal");  // left of a database that somebody has removed
+    std::filesystem::rename(draft, path);
+}
+
 Handle OpenOrMake(const std::string& path, Store::Damaged damaged) {
     const std::filesystem::path folder = std::filesystem::absolute(path).parent_path();
     std::filesystem::create_directories(folder);
@@ -62,13 +78,8 @@ Handle OpenOrMake(const std::string& path, Store::Damaged damaged) {
         if (damaged == Store::Damaged::IsSetAside && (isEmpty || IsDamaged(path))) SetAside(path);
         else if (isEmpty) throw Failure(path, "it is empty. Put a copy in its place, or remove it");
     }
-    // SQLite gives its journals the rights of the database file. It opens that once we have closed it: a close would end its
-    // locks, too.
-    if (!std::filesystem::exists(path)) OpenFile(path, O_WRONLY | O_CREAT);
-    Handle handle = Open(path);
-    if (sqlite3_exec(handle.get(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr) != SQLITE_OK)
-        throw Failure(path, sqlite3_errmsg(handle.get()));
-    return handle;
+    if (!std::filesystem::exists(path)) Make(path);
+    return OpenWithLog(path);
 }
 
 int Bind(sqlite3_stmt* statement, int index, const Store::Value& value) {

@@ -4,7 +4,9 @@
 #include "engine/hosting/Tokens.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -60,6 +62,22 @@ TEST(Store, ADamagedFileIsSetAsideWithItsJournalOnlyWhereThatIsWanted) {
         EXPECT_EQ(count(IsSetAside), 1);
         EXPECT_TRUE(std::filesystem::exists(fmt::format("{}.unreadable-{}-wal", path, ++kept)));
     }
+    std::filesystem::remove_all(folder);
+}
+
+// A file may not grow meanwhile, as on a full disk.
+TEST(Store, AFirstStartThatFailsIsNotInTheWayOfTheNext) {
+    std::string folder = std::filesystem::temp_directory_path() / "store-XXXXXX";
+    ::mkdtemp(folder.data());
+    rlimit usual;
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_THROW(Store(folder + "/notes.db"), std::runtime_error);
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_NO_THROW(Store(folder + "/notes.db"));
     std::filesystem::remove_all(folder);
 }
 
