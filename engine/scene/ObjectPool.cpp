@@ -13,7 +13,7 @@ namespace engine {
 COMPONENT(ObjectPool) {
     field("prefab", &ObjectPool::prefab);
     field("Parent", &ObjectPool::Parent);
-    field("preInstantiateCount", &ObjectPool::preInstantiateCount).Range(0, 100000);
+    field("preInstantiateCount", &ObjectPool::preInstantiateCount).Range(0, 10000);
     field("autoExtend", &ObjectPool::autoExtend).Help("Makes a new copy when none is left");
 }
 COMPONENT(PoolableObjectInfo) {}

@@ -8,7 +8,7 @@ namespace city {
 
 COMPONENT(PooledFactory) {
     field("parent", &PooledFactory::parent).Help("Of idle copies; none: the factory's own object");
-    field("poolSize", &PooledFactory::poolSize).Range(0, 100000).Help("Copies that are made in advance");
+    field("poolSize", &PooledFactory::poolSize).Range(0, 10000).Help("Copies that are made in advance");
     field("autoPopulate", &PooledFactory::autoPopulate).Help("Makes the pool at once, not when it is first asked");
 }
 
