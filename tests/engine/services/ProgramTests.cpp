@@ -21,17 +21,21 @@ std::string Program() { return std::filesystem::read_symlink("/proc/self/exe").r
 
 bool Answers(const std::string& address) { return Fetch({.Url = address}).Status != 0; }
 
-// It spans several pages of the database, each of which would show a torn write.
-std::string RecordNumber(int number) { return fmt::format("[{}, \"{}\"]", number, std::string(20000, 'a' + number % 26)); }
+// It spans two pages of the database, and a torn write would show in either.
+std::string RecordNumber(int number) { return fmt::format("[{}, \"{}\"]", number, std::string(8000, 'a' + number % 26)); }
 
-// Both go on until the server is gone, and give the first number that it has not answered.
-int WriteRecords(const Caller& caller, int number) {
-    while (!caller.Write("Stats", RecordNumber(number)).Failed()) ++number;
+// Goes on until the server is gone, and gives the first number that it has not answered.
+int CountOn(int number, const std::function<HttpResponse(int)>& ask) {
+    HttpResponse response;
+    while (!(response = ask(number)).Failed()) ++number;
+    EXPECT_EQ(response.Status, 0) << response.Body;
     return number;
 }
+int WriteRecords(const Caller& caller, int number) {
+    return CountOn(number, [&](int next) { return caller.Write("Stats", RecordNumber(next)); });
+}
 int MakeAccounts(const Caller& caller, int number) {
-    while (!caller.SignUp(std::to_string(number), "word").Failed()) ++number;
-    return number;
+    return CountOn(number, [&](int next) { return caller.SignUp(std::to_string(next), "word"); });
 }
 
 // Tells the address of its server, and waits to be killed.
@@ -67,7 +71,7 @@ TEST(ServicesProgram, LosesNothingThatItAnsweredWhenItIsKilled) {
 
         auto records = std::async(std::launch::async, WriteRecords, caller, record);
         auto accounts = std::async(std::launch::async, MakeAccounts, caller, account);
-        std::this_thread::sleep_for(1us * (random() % 200'000));
+        std::this_thread::sleep_for(1us * (random() % 500'000));
         server.Kill();
         record = records.get();
         account = accounts.get();
