@@ -12,6 +12,8 @@
 
 #include <glm/matrix.hpp>
 
+#include <ranges>
+
 namespace city {
 
 namespace {
@@ -53,7 +55,7 @@ public:
             if (std::abs(nearest.y - level) > Clearance) continue;
             const Vec2 away = FromAbove(nearest) - place;
             const Vec3 row(1, away.x, away.y);
-            const float weight = 1 / (0.1f + Dot(away, away));
+            const float weight = 1 / (1 + Dot(away, away));  // lanes that cross at different heights leave no ridges
             sums += glm::outerProduct(row, row) * weight;
             heights += row * ((nearest.y - level) * weight);
         }
@@ -74,7 +76,7 @@ private:
     FootprintGrid grid_;
 };
 
-// Lays flat shapes onto that surface, in triangles that are small enough to follow it.
+// Lays flat shapes onto that surface. All of them follow the same facets, so that what lies on top of another one covers it.
 class Draper {
 public:
     explicit Draper(const DrawList& roads) : roads_(roads), surface_(roads) {}
@@ -99,19 +101,61 @@ public:
     }
 
 private:
+    static constexpr float Cell = 3;  // metres; each has two facets
+
     void Add(const Ring& ring) {
         const std::vector<uint32_t> corners = Triangulate(ring);
-        for (size_t i = 0; i < corners.size(); i += 3) Add(ring[corners[i]], ring[corners[i + 1]], ring[corners[i + 2]]);
+        for (size_t i = 0; i < corners.size(); i += 3)
+            AddTriangle({ring[corners[i]], ring[corners[i + 1]], ring[corners[i + 2]]});
     }
 
-    void Add(Vec2 a, Vec2 b, Vec2 c) {
-        constexpr float LongestSide = 4;
-        const float ab = LengthOf(b - a), bc = LengthOf(c - b), ca = LengthOf(a - c);
-        if (bc > ab || ca > ab) return bc > ca ? Add(b, c, a) : Add(c, a, b);
-        if (ab <= LongestSide) return build_.Triangle(Lifted(c), Lifted(b), Lifted(a));
-        const Vec2 middle = (a + b) * 0.5f;
-        Add(a, middle, c);
-        Add(middle, b, c);
+    // Column by column, since a long one may lie aslant.
+    void AddTriangle(const Ring& triangle) {
+        const auto [west, east] = CellsOf(triangle, 0);
+        for (int x = west; x <= east; ++x) {
+            const float left = static_cast<float>(x) * Cell, right = left + Cell;
+            const Ring column = CutOff(CutOff(triangle, {left, 1}, {left, 0}), {right, 0}, {right, 1});
+            if (column.empty()) continue;
+            const auto [south, north] = CellsOf(column, 1);
+            for (int y = south; y <= north; ++y) {
+                const float low = static_cast<float>(y) * Cell, high = low + Cell;
+                AddOnFacet(column, {Vec2(left, low), {right, low}, {right, high}});
+                AddOnFacet(column, {Vec2(left, low), {right, high}, {left, high}});
+            }
+        }
+    }
+
+    static std::pair<int, int> CellsOf(const Ring& ring, int axis) {
+        const auto [least, most] = std::ranges::minmax(ring | std::views::transform([&](Vec2 place) { return place[axis]; }));
+        return {static_cast<int>(std::floor(least / Cell)), static_cast<int>(std::floor(most / Cell))};
+    }
+
+    void AddOnFacet(Ring part, const std::array<Vec2, 3>& facet) {
+        for (int i = 0; i < 3 && !part.empty(); ++i) part = CutOff(part, facet[i], facet[(i + 1) % 3]);
+        if (part.size() < 3) return;
+        const Vec3 corner = Lifted(facet[0]);
+        const Vec3 normal = Cross(Lifted(facet[1]) - corner, Lifted(facet[2]) - corner);
+        const auto lift = [&](Vec2 place) {
+            const Vec2 away = place - facet[0];
+            return AtHeight(place, corner.y - (normal.x * away.x + normal.z * away.y) / normal.y);
+        };
+        for (size_t i = 2; i < part.size(); ++i) build_.Triangle(lift(part[i]), lift(part[i - 1]), lift(part[0]));
+    }
+
+    // What lies to the left of the line: one step of Sutherland and Hodgman's clipping.
+    static Ring CutOff(const Ring& ring, Vec2 from, Vec2 to) {
+        const auto leftOf = [&](Vec2 place) {
+            return (to.x - from.x) * (place.y - from.y) - (to.y - from.y) * (place.x - from.x);
+        };
+        Ring left;
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const Vec2 here = ring[i], next = ring[(i + 1) % ring.size()];
+            const float side = leftOf(here), nextSide = leftOf(next);
+            if (side >= 0) left.push_back(here);
+            if ((side > 0 && nextSide < 0) || (side < 0 && nextSide > 0))
+                left.push_back(here + (next - here) * (side / (side - nextSide)));
+        }
+        return left;
     }
 
     Vec3 Lifted(Vec2 place) const {
