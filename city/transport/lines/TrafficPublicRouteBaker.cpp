@@ -33,6 +33,9 @@ bool IsWhole(const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 
 BAKER(TrafficPublicRoute) {
     if (!std::ranges::all_of(authoring.routes, IsWhole))
         return Log::Error("TrafficPublicRoute {} has null path or node!", authoring.Name());
+    if (authoring.routes.empty() && !authoring.waymarks.empty())
+        Log::Warning("{} has lost a street and stays empty. In the editing view, \"Begin anew\" leads it through others",
+                     authoring.Name());
 
     std::vector<FixedRouteNodeElement> elements;
     TrafficPublicRouteTempBakingData sources;
