@@ -1,6 +1,7 @@
 // What the scenes that show things off need beyond content.
 #include "city/view/LayoutMeshes.h"
 #include "engine/baking/Baker.h"
+#include "engine/base/Log.h"
 #include "engine/physics/Components.h"
 #include "engine/render/Effects.h"
 #include "engine/render/MeshRenderer.h"
@@ -27,7 +28,12 @@ struct ShowroomEffect : Component {
     Ref<SceneObject> effect;
     float delay = 0;
 
-    void OnStart() override { StartRoutine(Show()); }
+    void OnStart() override {
+        const SceneObject* original = effect.Get();
+        if (original == &Owner() || (original && Owner().IsBelow(*original)))
+            return Log::Error("{}: its effect holds the object itself, and would be copied without end", Name());
+        StartRoutine(Show());
+    }
     Routine Show() {
         co_await Seconds(delay);
         const Ref<ParticleEffect> copy = GetStage().Copy(*effect, &Owner()).Get<ParticleEffect>();
