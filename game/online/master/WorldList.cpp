@@ -4,6 +4,8 @@
 #include "game/screens/PlayerText.h"
 #include "game/world/Instance.h"
 
+#include <set>
+
 namespace game {
 
 void WorldList::Add(const std::string& server, std::string address, double now) {
@@ -19,7 +21,8 @@ void WorldList::Report(const std::string& server, std::vector<InstanceInfo> worl
     found->second.LastHeard = now;
     found->second.Worlds = std::move(worlds);
     json_.clear();
-    for (const InstanceInfo& world : found->second.Worlds) promises_.erase(world.uniqueName);
+    for (const InstanceInfo& world : found->second.Worlds)
+        std::erase_if(promises_, [&](const auto& entry) { return entry.second.World == world.uniqueName; });
 }
 
 void WorldList::Lose(const std::string& server) {
@@ -43,23 +46,30 @@ const std::string& WorldList::AllAsJson() {
 
 std::pair<size_t, size_t> WorldList::PlayersAndWorldsOf(const std::string& key) const {
     const Server& server = servers_.at(key);
-    const auto promised = std::ranges::count_if(promises_, [&](const auto& entry) { return entry.second.Server == key; });
-    size_t players = promised;
+    size_t players = 0;
+    std::set<std::string_view> promised;
+    for (const auto& [player, promise] : promises_) {
+        if (promise.Server == key) ++players, promised.insert(promise.World);
+    }
     for (const InstanceInfo& world : server.Worlds) players += world.numberOfPlayers;
-    return {players, server.Worlds.size() + promised};
+    return {players, server.Worlds.size() + promised.size()};
 }
 
-std::string WorldList::AddressFor(const std::string& name, double now) {
+std::string WorldList::AddressFor(const std::string& name, int32_t player, double now) {
     if (!IsWorldName(name)) return {};
     for (const auto& [key, server] : servers_) {
         const auto world = std::ranges::find(server.Worlds, name, &InstanceInfo::uniqueName);
         if (world == server.Worlds.end()) continue;
         return world->numberOfPlayers < Instance::MaxNumOfPlayersPerInstance ? server.Address : ConnectionInfoPacket::Full;
     }
-    const auto promise = promises_.find(name);
-    if (promise != promises_.end() && servers_.at(promise->second.Server).IsConnected)
-        return servers_.at(promise->second.Server).Address;
+    for (const auto& [other, promise] : promises_) {
+        if (promise.World != name || !servers_.at(promise.Server).IsConnected) continue;
+        const std::string server = promise.Server;
+        promises_[player] = {name, server, now};
+        return servers_.at(server).Address;
+    }
 
+    promises_.erase(player);
     const std::string* best = nullptr;
     size_t fewest = 0;
     for (const auto& [key, server] : servers_) {
@@ -69,7 +79,7 @@ std::string WorldList::AddressFor(const std::string& name, double now) {
         fewest = players;
     }
     if (!best) return ConnectionInfoPacket::Full;
-    promises_[name] = {*best, now};
+    promises_[player] = {name, *best, now};
     return servers_.at(*best).Address;
 }
 

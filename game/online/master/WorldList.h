@@ -17,9 +17,9 @@ public:
     void Forget(double now);
 
     const std::string& AllAsJson();
-    // Where to find a world, or to open it: the server with the fewest players, and the same one for all who ask before it
-    // reports that world. "full" when there is no place, and empty for a name that no world can have.
-    std::string AddressFor(const std::string& world, double now);
+    // Where the player finds a world, or opens it: on the server with the fewest players, and on the same one as all who ask
+    // before it reports that world. "full" when there is no place, and empty for a name that no world can have.
+    std::string AddressFor(const std::string& world, int32_t player, double now);
 
 private:
     struct Server {
@@ -29,15 +29,15 @@ private:
         std::vector<InstanceInfo> Worlds;
     };
     struct Promise {
-        std::string Server;
+        std::string World, Server;
         double Since = 0;
     };
     // With what it was promised and has not reported yet.
     std::pair<size_t, size_t> PlayersAndWorldsOf(const std::string& server) const;
 
     std::map<std::string, Server> servers_;
-    std::map<std::string, Promise> promises_;  // by world
-    std::string json_;                         // empty once something has changed
+    std::map<int32_t, Promise> promises_;  // by player: nobody can hold more than one place for a new world
+    std::string json_;                     // empty once something has changed
 };
 
 }  // namespace game

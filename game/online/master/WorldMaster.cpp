@@ -114,9 +114,10 @@ void WorldMaster::Ended(NetworkConnection& client) {
 // Players
 
 void WorldMaster::HandlePlayers() {
-    const auto expectPlayer = [](const NetworkConnection& client) {
+    const auto accountAt = [](const NetworkConnection& client) {
         const Player* player = std::any_cast<Player>(&client.Data);
         if (!player || player->Account == 0) throw BadMessage("it asks before it is signed in");
+        return player->Account;
     };
     handlers_.Add<AuthRequestPacket>([this](NetworkConnection& client, const AuthRequestPacket& request) {
         Player* player = std::any_cast<Player>(&client.Data);
@@ -124,12 +125,12 @@ void WorldMaster::HandlePlayers() {
         SignIn(client, request);
     });
     handlers_.Add<GetInstancesPacket>([=, this](NetworkConnection& client, const GetInstancesPacket&) {
-        expectPlayer(client);
+        accountAt(client);
         client.Send(MasterDatagram::Of(InstancesPacket{worlds_.AllAsJson()}));
     });
     handlers_.Add<GetConnectionInfoPacket>([=, this](NetworkConnection& client, const GetConnectionInfoPacket& request) {
-        expectPlayer(client);
-        client.Send(MasterDatagram::Of(ConnectionInfoPacket{worlds_.AddressFor(request.InstanceUniqueName, Uptime())}));
+        const std::string address = worlds_.AddressFor(request.InstanceUniqueName, accountAt(client), Uptime());
+        client.Send(MasterDatagram::Of(ConnectionInfoPacket{address}));
     });
 }
 
