@@ -18,6 +18,7 @@ constexpr size_t LongestSlots = 64 << 10;
 constexpr double TimeToReturn = 5;  // seconds in which a lost game server may come back for its players
 // A token holds for ten minutes after its owner was last seen, and that is noted once a minute.
 constexpr double TokenLifetime = 11 * 60, TokenRenewal = 60;
+constexpr const char* TooManyTries = "too many wrong tries. Try again in a minute";
 constexpr double RoomForNewAccounts = 0.8;  // the share of the database's size up to which accounts are made
 
 }  // namespace
@@ -148,11 +149,14 @@ void WorldMaster::SignIn(NetworkConnection& client, const AuthRequestPacket& req
         return Refuse(client, Answer::BadEmail);
     if (!AccountRules::IsPasswordHash(request.EncryptedPassword)) return Refuse(client, Answer::BadPassword);
     if (!AccountRules::IsValidUsername(request.Username)) return Refuse(client, Answer::BadUsername);
-    if (accounts_.IsTaken(request.Email, request.Username)) return Refuse(client, Answer::Taken);
     SignUp(client, request);
 }
 
+// Who may guess addresses learns who has an account, so a wrong guess counts like a wrong password.
 void WorldMaster::SignUp(NetworkConnection& client, const AuthRequestPacket& request) {
+    if (!wrongTries_.Take(client.Address(), Uptime())) return client.Close(TooManyTries);
+    if (accounts_.IsTaken(request.Email, request.Username)) return Refuse(client, AuthResponsePacket::Taken);
+    wrongTries_.GiveBack(client.Address());
     if (!newAccounts_.Take(client.Address(), Uptime())) return client.Close("too many new accounts. Try again in an hour");
     if (store_.Fullness() > RoomForNewAccounts) return client.Close("there is no room for new accounts");
     hashers_.Add([this, asker = Ref(client), request, cost = options_.PasswordCost]() -> Hashers::Result {
@@ -167,7 +171,7 @@ void WorldMaster::SignUp(NetworkConnection& client, const AuthRequestPacket& req
 
 // An unknown address costs a hash too, so that the time doesn't tell what was wrong.
 void WorldMaster::LogIn(NetworkConnection& client, const AuthRequestPacket& request) {
-    if (!wrongTries_.Take(client.Address(), Uptime())) return client.Close("too many wrong passwords. Try again in a minute");
+    if (!wrongTries_.Take(client.Address(), Uptime())) return client.Close(TooManyTries);
     const auto login = accounts_.FindLogin(request.Email).value_or(AccountStore::Login{0, hashOfNobody_});
     hashers_.Add([this, asker = Ref(client), login, password = request.EncryptedPassword]() -> Hashers::Result {
         const bool isRight = Secrets::IsPassword(password, login.PasswordHash) && login.Id != 0;

@@ -74,6 +74,8 @@ TEST(SignIn, MakesAGuessingAddressWait) {
     EXPECT_TRUE(right.Auth.Code == 0 && right.ClosedFor->find("in a minute") != std::string::npos);
     master.Run(60);
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 100);
+    for (int i = 0; i < 11; ++i) EXPECT_EQ(master.Player(SignUpOf("anna")).Auth.Code, i < 10 ? 207 : 0);
+    master.Run(60);
     for (int i = 0; i < 19; ++i)
         EXPECT_EQ(master.Player(SignUpOf(fmt::format("guest{}", static_cast<char>('a' + i)))).Auth.Code, 101);
     EXPECT_EQ(master.Player(SignUpOf("guest")).Auth.Code, 0);
