@@ -79,6 +79,7 @@ void MasterLink::Exchange() {
 
 void MasterLink::ReportWorlds() {
     constexpr double Interval = 10;
+    if (OwesForLeavers()) return;
     std::vector<std::string> names;
     for (const auto& [name, instance] : *Instance::instances) names.push_back(name);
     if (names == reported_ && Uptime() < nextReport_) return;
@@ -87,7 +88,7 @@ void MasterLink::ReportWorlds() {
     CustomNetManager::SendInstances();
 }
 
-// The first report of worlds ends it: who was not named by then doesn't play here.
+// The first report of worlds ends it: who was not named by then doesn't play here, and can't be written any more.
 void MasterLink::Return(NetworkConnection& master) {
     isReached_ = true;
     const CustomNetManager& manager = **CustomNetManager::Instance;
@@ -102,17 +103,15 @@ void MasterLink::Return(NetworkConnection& master) {
     }
     for (Search& search : searches_) {
         search.Found.reset();
-        Tell(line_, AccountDataRequestPacket{search.Token});
+        search.IsSent = false;
     }
-    SendOwed();
-    CustomNetManager::SendInstances();
+    nextReport_ = 0;
 }
 
 // Accounts
 
 void MasterLink::Find(const std::string& token, AccountSource::Answer answer) {
     searches_.push_back({token, std::move(answer), Uptime()});
-    Tell(line_, AccountDataRequestPacket{token});
 }
 
 void MasterLink::TakeAccount(const AccountDataResponsePacket& packet) {
@@ -170,7 +169,12 @@ void MasterLink::NoticeLeavers() {
     for (auto& [id, guest] : guests_) guest.HasLeft |= !here.contains(id);
 }
 
-// So much at once as the line takes in a moment. What is under way and gets lost is sent again.
+bool MasterLink::OwesForLeavers() const {
+    return std::ranges::any_of(guests_, [](const auto& entry) { return entry.second.HasLeft && entry.second.OwesAccount; });
+}
+
+// So much at once as the line takes in a moment. What is under way and gets lost is sent again. Accounts are asked for last:
+// whoever comes back at once finds what he had when he left.
 void MasterLink::SendOwed() {
     constexpr size_t MostUnderWay = 500'000;
     if (!line_.IsConnected()) return;
@@ -190,6 +194,10 @@ void MasterLink::SendOwed() {
         if (guest.HasLeft && !guest.OwesAccount && !std::exchange(guest.IsLeaveSent, true)) Tell(line_, AccountLeftPacket{id});
     }
     std::erase_if(guests_, [](const auto& entry) { return entry.second.IsLeaveSent && entry.second.SavesUnderWay == 0; });
+    if (OwesForLeavers()) return;
+    for (Search& search : searches_) {
+        if (!std::exchange(search.IsSent, true)) Tell(line_, AccountDataRequestPacket{search.Token});
+    }
 }
 
 void MasterLink::TakeConfirmation(int32_t account) {

@@ -29,7 +29,6 @@ public:
     // For the authenticator
     void Find(const std::string& token, AccountSource::Answer answer);
     void Save(const Account& account);
-    void SendOwed();
 
 private:
     struct Guest {
@@ -44,6 +43,7 @@ private:
         std::string Token;
         AccountSource::Answer Answer;
         double Since = 0;
+        bool IsSent = false;
         std::optional<AccountDataResponsePacket> Found;  // its slots are still to come
     };
 
@@ -53,6 +53,8 @@ private:
     void TakeConfirmation(int32_t account);
     void SendAway(const std::string& token);
     void NoticeLeavers();
+    bool OwesForLeavers() const;
+    void SendOwed();
     void ReportWorlds();
     void Exchange();
 
