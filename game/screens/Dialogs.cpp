@@ -11,7 +11,7 @@ void UIBaseDialog::OnCreate() {
 }
 
 void UIBaseDialog::Show() {
-    if (!IsShown()) attention_ = Attention::Take();
+    attention_ = Attention::Take();  // again, since something else may have opened after it
     panel->Show();
 }
 
