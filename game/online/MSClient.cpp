@@ -24,8 +24,11 @@ void MSClient::SetState(NetworkState state) {
 void MSClient::OnCreate() {
     *state_ = NetworkState::Idle;
     NetPlayer::OnLocalPlayerStarted->Add(this, [] { SetState(NetworkState::InGame); });
-    CustomNetManager::OnClientStopped->Add(this,
-                                           [this] { SetState(isAuthenticated_ ? NetworkState::Lobby : NetworkState::Idle); });
+    CustomNetManager::OnClientStopped->Add(this, [this] {
+        if (isAuthenticated_) return SetState(NetworkState::Lobby);
+        SetState(NetworkState::Idle);
+        OnConnectionFailed->Raise("it went away while you played");
+    });
 
     handlers_.Add<AuthResponsePacket>([this](auto&, const AuthResponsePacket& packet) { TakeAnswer(packet); });
     handlers_.Add<InstancesPacket>([this](auto&, const InstancesPacket& packet) {
@@ -106,12 +109,17 @@ void MSClient::TakeAnswer(const AuthResponsePacket& answer) {
     SetState(NetworkState::Lobby);
 }
 
+void MSClient::Disconnect() {
+    isAuthenticated_ = false;
+    Fail("signed out");
+}
+
 void MSClient::Fail(const std::string& why) { line_.Connection() ? line_.Connection()->Close(why) : Ended(why); }
 
 // Whoever is in a world, or on the way into one, plays on, and signs in anew afterwards.
 void MSClient::Ended(const std::string& why) {
     Log::Information("[MS] Disconnected: {}", why);
-    const bool hasFailed = State() == NetworkState::Pending && !isAnswered_;
+    const bool hasFailed = State() == NetworkState::Pending ? !isAnswered_ : State() == NetworkState::Lobby && isAuthenticated_;
     isAuthenticated_ = false;
     localPassword.clear();
     if (!NetworkClient::IsActive()) SetState(NetworkState::Idle);

@@ -19,7 +19,7 @@ public:
     static void SetState(NetworkState state);
     static inline PerPeer<Event<>> OnStateChanged;                             // whenever it is set, also to what it was
     static inline PerPeer<Event<uint8_t, const std::string&>> OnAuthResponse;  // a code of AuthResponsePacket, and the token
-    static inline PerPeer<Event<const std::string&>> OnConnectionFailed;       // why, in words
+    static inline PerPeer<Event<const std::string&>> OnConnectionFailed;       // or lost: why, in words
     static inline PerPeer<Event<>> OnInstancesAction, OnConnectionInfoAction;
 
     // Of the next sign-in
@@ -31,7 +31,7 @@ public:
     ConnectionInfoPacket lastConnectionInfoPacket;
 
     void Connect();
-    void Disconnect() { Fail("signed out"); }
+    void Disconnect();
     bool isAuthenticated() const { return isAuthenticated_; }
     int32_t Ping() const { return static_cast<int32_t>(line_.RoundTrip() * 1000); }
     template <typename Packet>

@@ -99,8 +99,10 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     EXPECT_EQ(guest.Worlds->size(), 1u);
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
-    Play(anna, "press Escape\nclick \"Leave\"\nclick \"I have an account\"\n" + LogIn("anna") +
-                   "click \"Close\"\nclick \"Quick join\"\n" + Arrive);
+    Play(anna,
+         "press Escape\nclick \"Leave\"\nsee \"it went away while you played\"\nclick \"Close\"\n"
+         "click \"I have an account\"\n" +
+             LogIn("anna") + "click \"Close\"\nclick \"Quick join\"\n" + Arrive);
     server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
 }
 
@@ -137,6 +139,10 @@ TEST_F(Online, AMasterThatDoesNotAnswerIsAFailedConnection) {
     TestPeer& anna = Sit("Anna");
     master.Stop();
     Play(anna, LogIn("anna") + "see \"Signing in\"\nwait 5\nsee \"Failed to connect\"\nclick \"Close\"\nsee \"Log in\"\n");
+    master.Start();
+    Play(anna, SignUp("anna") + "click \"Refresh\"\n");
+    master.Stop();
+    Play(anna, "see \"Failed to connect\"\npress Escape\ngone \"Failed to connect\"\nclick \"I have an account\"\n");
     anna.Do([] { *MSClient::Master = std::nullopt; });
     Play(anna, LogIn("anna") + "see \"Failed to connect\"\npress Escape\nsee \"Log in\"\n");
 }
