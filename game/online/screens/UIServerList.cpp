@@ -182,7 +182,7 @@ SCREEN(UIServerList) {
     const ui::Box page = screen.Page("Choose a world");
     self.refresh = page.Header().IconButton("refresh", "Refresh");
     self.category = page.Column().Wide().Tall().Object().Add<UICategory>();
-    self.serverNameText = page.Text({});
+    self.serverNameText = page.Text("Quick join finds a world for you, or opens one.");
     self.serverNameText->hasColorMarks = true;
     self.logOut = page.BackButton("Log out");
     self.createServer = page.FooterButton("New world");
