@@ -3,37 +3,53 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
+#include <map>
+
 namespace engine {
 
 namespace {
 
-std::vector<bool (*)(const Component&)>& Kinds() {
-    static std::vector<bool (*)(const Component&)> kinds;
+struct Kind {
+    bool (*Is)(const Component&);
+    bool IsFamily;
+};
+std::vector<Kind>& Kinds() {
+    static std::vector<Kind> kinds;
     return kinds;
 }
 
-// In the order of the scene.
-std::vector<Component*> AllOf(const TypeInfo& type, const Scene& scene) {
-    std::vector<Component*> all;
-    for (const SceneObject* root : scene.Roots())
-        std::ranges::copy_if(root->GetAllInChildren<Component>(), std::back_inserter(all),
-                             [&](const Component* component) { return &component->Type() == &type; });
-    return all;
+// What a component may not share with another one: its type, or its family. Null for most.
+const void* RoleOf(const Component& component) {
+    const auto kind = std::ranges::find_if(Kinds(), [&](const Kind& one) { return one.Is(component); });
+    if (kind == Kinds().end()) return nullptr;
+    return kind->IsFamily ? static_cast<const void*>(&*kind) : &component.Type();
+}
+
+std::map<const TypeInfo*, const void*> RolesOfAllTypes() {
+    std::map<const TypeInfo*, const void*> roles;
+    for (const TypeInfo* type : TypeInfo::All()) {
+        const std::vector<Component*>& living = *type->Living;
+        if (const void* role = living.empty() ? nullptr : RoleOf(*living.front())) roles[type] = role;
+    }
+    return roles;
 }
 
 }  // namespace
 
-detail::OnlyOneEntry::OnlyOneEntry(bool (*is)(const Component&)) { Kinds().push_back(is); }
+detail::OnlyOneEntry::OnlyOneEntry(bool (*is)(const Component&), bool isFamily) { Kinds().push_back({is, isFamily}); }
 
 void RemoveDoubles(const Scene& scene) {
-    for (const TypeInfo* type : TypeInfo::All()) {
-        const std::vector<Component*>& living = *type->Living;
-        if (living.size() < 2 || std::ranges::none_of(Kinds(), [&](auto is) { return is(*living.front()); })) continue;
-        const std::vector<Component*> all = AllOf(*type, scene);
-        for (size_t i = 1; i < all.size(); ++i) {
-            Log::Error("'{}' has a second {}, beside that of '{}', which counts. Remove one", all[i]->Name(), type->Name,
-                       all[0]->Name());
-            DestroyNow(all[i]);
+    const std::map<const TypeInfo*, const void*> roles = RolesOfAllTypes();
+    std::map<const void*, const Component*> firsts;
+    for (const SceneObject* root : scene.Roots()) {
+        for (Component* component : root->GetAllInChildren<Component>()) {
+            const auto role = roles.find(&component->Type());
+            if (role == roles.end()) continue;
+            const Component& first = *firsts.emplace(role->second, component).first->second;
+            if (&first == component) continue;
+            Log::Error("'{}' has a second {}, beside the {} of '{}', which counts. Remove one", component->Name(),
+                       component->Type().Name, first.Type().Name, first.Name());
+            DestroyNow(component);
         }
     }
 }

@@ -1,9 +1,12 @@
 #include "city/core/CitySettingsInitializer.h"
 
+#include "engine/baking/OnlyOne.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
+
+ONLY_ONE_OF(CitySettingsInitializerRoot);
 
 COMPONENT(CitySettingsCoreInitializer) { field("settings", &CitySettingsCoreInitializer::settings); }
 COMPONENT(CitySettingsSimulationInitializer) { field("settings", &CitySettingsSimulationInitializer::settings); }

@@ -139,7 +139,7 @@ TEST(OnlyOne, TheFirstOfASceneCountsAndTheOthersAreNamed) {
     EXPECT_FALSE(second);
     EXPECT_EQ(stage.FindAll<MainSwitch>(), std::vector{&first});
     ASSERT_EQ(log.Lines().size(), 1u);
-    EXPECT_TRUE(log.Contains("'Copy of the hall' has a second MainSwitch, beside that of 'Hall'"));
+    EXPECT_TRUE(log.Contains("'Copy of the hall' has a second MainSwitch, beside the MainSwitch of 'Hall'"));
 }
 
 TEST(Baking, SectionsComeAndGoAThousandTimes) {
