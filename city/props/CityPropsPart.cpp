@@ -4,6 +4,7 @@
 #include "city/road/TrafficLightObject.h"
 #include "city/run/CityBuilder.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "engine/physics/PhysicsAuthoring.h"
 
 namespace city {
@@ -49,6 +50,7 @@ void AddSceneColliders(CityBuilder& city) {
             if (shape->type != ShapeType::Box) continue;
             const SceneObject& holder = shape->Owner();
             SceneObject& standing = city.Stage().Create(prop->Name(), &colliders);
+            standing.SetLayer(Layers::IndexOf("Post"));
             standing.SetPositionAndRotation(holder.ToWorld(shape->center), holder.Rotation() * shape->rotation);
             standing.Add<BoxCollider>().SetSize(shape->size * holder.Scale());
         }

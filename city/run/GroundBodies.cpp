@@ -22,6 +22,10 @@ std::vector<Solid> SeenFrom(const Vec3& origin, std::vector<Solid> solids) {
     return solids;
 }
 
+void AddCollider(SceneObject& standing, std::vector<Solid> solids) {
+    if (!solids.empty()) standing.Add<SolidsCollider>().SetSolids(std::move(solids));
+}
+
 }  // namespace
 
 // Physics culling parks none of them. It would go by a block's centre, while a car in view may touch its far corner; and a
@@ -38,12 +42,17 @@ CITY_PART(GroundBodies, 0) {
 
     for (CityBlock* block : city.SubScene().GetAllInChildren<CityBlock>()) {
         const Vec3 middle = block->Owner().Position();
-        const std::vector<Solid> solids = SeenFrom(middle, block->Share().Solids);
+        std::vector<Solid> solids = SeenFrom(middle, block->Share().Solids);
         if (solids.empty()) continue;
         AddStandingShape(block->Owner(), ShapeType::Solids).solids = solids;
+        const auto posts = std::ranges::stable_partition(solids, [](const Solid& solid) { return solid.Radius == 0; });
         SceneObject& standing = stage.Create(block->Name(), &ground);
         standing.SetPosition(middle);
-        standing.Add<SolidsCollider>().SetSolids(solids);
+        SceneObject& trunks = stage.Create("Posts", &standing);
+        trunks.SetLayer(Layers::IndexOf("Post"));
+        AddCollider(trunks, {posts.begin(), posts.end()});
+        solids.erase(posts.begin(), posts.end());
+        AddCollider(standing, std::move(solids));
     }
 }
 

@@ -31,6 +31,12 @@ COMPONENT(OrbitCamera) {
     field("topRing", &OrbitCamera::topRing).Unit("m");
 }
 
+COMPONENT(ChaseCamera) {
+    field.Base<VirtualCamera>();
+    field("turnDamping", &ChaseCamera::turnDamping).Range(0, 60).Unit("s").Help("In which it comes round behind its target");
+    field("lookOffset", &ChaseCamera::lookOffset).Unit("m").Help("From its target to the point that it looks at");
+}
+
 COMPONENT(CameraNoise) {
     field("amplitudeGain", &CameraNoise::amplitudeGain).Range(0, 100);
     field("frequencyGain", &CameraNoise::frequencyGain).Range(0, 100);
@@ -75,9 +81,13 @@ void VirtualCamera::Cut() {
 
 CameraPose VirtualCamera::Advance(float seconds) {
     CameraPose pose{Owner().Position(), Owner().Rotation(), fieldOfView};
-    if (follow) pose.Position = PlaceBehind(*follow, seconds);
-    if (follow && turnsWithTarget) pose.Rotation = follow->Rotation();
-    const Vec3 way = lookAt ? lookAt->Position() - pose.Position : Zero;
+    if (follow) {
+        const bool isNew = std::exchange(followed_, follow) != follow;
+        anchor_ = isNew ? follow->Position() : Lerp(anchor_, follow->Position(), DampedShare(damping, seconds));
+        pose.Position = PlaceFor({*follow, anchor_, isNew, seconds});
+        if (turnsWithTarget) pose.Rotation = follow->Rotation();
+    }
+    const Vec3 way = lookAt ? PointToLookAt(*lookAt) - pose.Position : Zero;
     if (LengthSquared(way) > 1e-6f) {  // otherwise it stands where it is to look at
         // Straight up or down there is no heading, so the picture's upper edge keeps the one that it had.
         const bool isVertical = LengthSquared(Flat(way)) < 1e-6f;
@@ -88,17 +98,15 @@ CameraPose VirtualCamera::Advance(float seconds) {
     return pose;
 }
 
-// An obstacle pulls it in at once, and lets it out slowly.
-Vec3 VirtualCamera::PlaceBehind(const SceneObject& target, float seconds) {
-    constexpr float BackingOut = 0.8f;  // seconds
-    const bool isNew = std::exchange(followed_, follow) != follow;
-    anchor_ = isNew ? target.Position() : Lerp(anchor_, target.Position(), DampedShare(damping, seconds));
-    const Vec3 wanted = anchor_ + OffsetFrom(target);
-    if (obstacleLayers == 0) return wanted;
+constexpr float BackingOut = 0.8f;  // seconds
 
-    const Vec3 seen = lookAt ? lookAt->Position() : target.Position();
+// An obstacle pulls it in at once, and lets it out slowly.
+Vec3 VirtualCamera::PlaceFor(const Following& now) {
+    const Vec3 wanted = now.Anchor + OffsetFrom(now.Target);
+    if (obstacleLayers == 0) return wanted;
+    const Vec3 seen = lookAt ? lookAt->Position() : now.Target.Position();
     const float free = FreeShare(seen, wanted);
-    reach_ = isNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, seconds)));
+    reach_ = now.IsNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, now.Seconds)));
     return Lerp(seen, wanted, reach_);
 }
 
@@ -122,6 +130,27 @@ Vec3 OrbitCamera::OffsetFrom(const SceneObject&) {
         middleRing + (topRing - bottomRing) * (off / 2) + ((topRing + bottomRing) / 2.0f - middleRing) * (off * off);
     return AngleAxis(horizontalAxis, Up) * (offset + Vec3(0, ring.y, -ring.x));
 }
+
+Vec3 ChaseCamera::OffsetFrom(const SceneObject&) { return AngleAxis(heading_, Up) * offset; }
+
+Vec3 ChaseCamera::PlaceFor(const Following& now) {
+    constexpr float Level = 0.3f;       // a car that stands on its nose has no heading
+    constexpr float ComingNear = 0.2f;  // seconds: it does not leap at a house's corner. For so long it may see through a wall
+    if (const Vec3 ahead = Flat(now.Target.Forward()); Length(ahead) > Level) {
+        const float turn = DeltaAngle(heading_, ToEuler(LookRotation(ahead)).y);
+        heading_ = DeltaAngle(0, heading_ + turn * (now.IsNew ? 1 : DampedShare(turnDamping, now.Seconds)));
+    }
+    const Vec3 wanted = OffsetFrom(now.Target), above = now.Anchor + Up * offset.y;
+    if (obstacleLayers != 0) {
+        // Of the way back at its own height, and of the line of sight: something low may hide the car, too.
+        const float free = std::min(FreeShare(above, now.Anchor + wanted), FreeShare(now.Anchor + Up, now.Anchor + wanted));
+        room_ = now.IsNew ? free : Lerp(room_, free, DampedShare(free < room_ ? ComingNear : BackingOut, now.Seconds));
+    }
+    seenAt_ = now.Anchor + AngleAxis(heading_, Up) * (lookOffset * Vec3(1, 1, room_));
+    return above + Flat(wanted) * room_;
+}
+
+Vec3 ChaseCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
 
 void CameraNoise::Shake(CameraPose& pose, float seconds) {
     constexpr float Frequency = 5;  // swings a second, at a gain of 1
@@ -158,7 +187,19 @@ void CameraDirector::OnLateFrame() {
     const float seconds = GetStage().Time.Now().Delta;
     shown_ = Blended(chosen->Advance(seconds), seconds);
     Owner().SetPositionAndRotation(shown_->Position, shown_->Rotation);
-    if (SceneCamera* camera = Owner().Get<SceneCamera>()) camera->fieldOfView = shown_->FieldOfView;
+    if (SceneCamera* camera = Owner().Get<SceneCamera>()) {
+        camera->fieldOfView = shown_->FieldOfView;
+        OpenWalls(*camera, seconds);
+    }
+}
+
+// Trunks and posts hide nobody, and lie on a layer of their own.
+void CameraDirector::OpenWalls(SceneCamera& camera, float seconds) {
+    constexpr float Opening = 0.5f, Chest = 1.2f;  // seconds; metres
+    if (!camera.opensFor) return;
+    const QueryFilter walls{.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = camera.opensFor.Get()};
+    const bool isHidden = CastLine(camera.opensFor->Position() + Up * Chest, camera.Owner().Position(), walls).has_value();
+    camera.opening = Lerp(camera.opening, isHidden ? SceneCamera::WidestOpening : 0, DampedShare(Opening, seconds));
 }
 
 CameraPose CameraDirector::Blended(const CameraPose& to, float seconds) {

@@ -6,6 +6,8 @@
 
 namespace engine {
 
+class SceneCamera;
+
 struct CameraPose {
     Vec3 Position{0, 0, 0};
     Quat Rotation = Identity;
@@ -30,13 +32,20 @@ public:
     void OnEnable() override;
 
 protected:
+    struct Following {
+        const SceneObject& Target;
+        Vec3 Anchor;  // where the camera takes it to be
+        bool IsNew;   // since the last frame: nothing is to be smoothed
+        float Seconds;
+    };
     virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
+    virtual Vec3 PlaceFor(const Following& now);
+    virtual Vec3 PointToLookAt(const SceneObject& seen) const { return seen.Position(); }
+    float FreeShare(const Vec3& from, const Vec3& to) const;  // of the way, until something on the obstacleLayers
 
 private:
     friend class CameraDirector;
     CameraPose Advance(float seconds);
-    Vec3 PlaceBehind(const SceneObject& target, float seconds);
-    float FreeShare(const Vec3& from, const Vec3& to) const;
 
     uint64_t switchedOn_ = 0;  // counts up over all cameras
     bool wantsCut_ = false;
@@ -56,6 +65,23 @@ private:
     Vec3 OffsetFrom(const SceneObject& target) override;
 };
 
+// Drives behind a car: it turns with the car's heading and keeps the horizon level. Where houses leave no room it comes nearer
+// and looks down more steeply, but it never sinks into the car.
+class ChaseCamera final : public VirtualCamera {
+public:
+    float turnDamping = 0.9f;     // seconds in which it comes round behind a car that has turned
+    Vec3 lookOffset{0, 1.5f, 6};  // from the car to the point that it looks at, by its own heading
+
+private:
+    Vec3 OffsetFrom(const SceneObject& target) override;
+    Vec3 PlaceFor(const Following& now) override;
+    Vec3 PointToLookAt(const SceneObject& seen) const override;
+
+    float heading_ = 0;  // degrees
+    float room_ = 1;     // the share of its distance that houses leave it
+    Vec3 seenAt_{0, 0, 0};
+};
+
 // Shakes the view of the virtual camera beside it by gradient noise.
 class CameraNoise final : public Component {
 public:
@@ -70,6 +96,7 @@ private:
 };
 
 // Lies beside a SceneCamera, and moves it after all other late hooks. While no virtual camera is on it does nothing.
+// It has walls cut open while they hide whom the camera opens for.
 class CameraDirector final : public Component {
 public:
     float blendSeconds = 0.4f;  // from one virtual camera to the next; 0 cuts
@@ -87,6 +114,7 @@ private:
     };
     VirtualCamera* Choose() const;
     CameraPose Blended(const CameraPose& to, float seconds);
+    static void OpenWalls(SceneCamera& camera, float seconds);
 
     Ref<VirtualCamera> live_;
     std::optional<CameraPose> shown_;  // in the last frame

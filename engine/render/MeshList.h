@@ -87,6 +87,7 @@ struct Viewpoint {
     std::optional<Color> Background;  // none: the sky
     int ShadowPixels = 2048;          // 0: no shadows
     std::optional<Vec3> OpensFor;     // see SceneCamera
+    float Opening = 0;                // of walls around it
     Daylight Light;
 };
 

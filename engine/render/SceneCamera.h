@@ -23,6 +23,8 @@ public:
     std::optional<Color> background;  // none: the sky
     Ref<Texture> target;              // of the format Rgba
     Ref<const SceneObject> opensFor;  // whatever stands high and hides its surroundings is left out of the picture
+    static constexpr float WidestOpening = 6;
+    float opening = WidestOpening;  // metres around it for which walls are cut open. A CameraDirector closes them again
 
     Camera View() const;
     Int2 PixelSize() const;  // of its target, or of the screen

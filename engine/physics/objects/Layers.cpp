@@ -10,7 +10,7 @@ namespace {
 // Scenes store the numbers: add names, but never move one. The game's vehicles and doors use 1, 4, 6 and 9 without
 // names.
 std::vector<std::string> StandardNames() {
-    std::vector<std::string> names(19);
+    std::vector<std::string> names(20);
     names[0] = "Default";
     names[5] = "UI";
     names[10] = "TrafficNode";
@@ -22,6 +22,7 @@ std::vector<std::string> StandardNames() {
     names[16] = "WallTrigger";
     names[17] = "Car";
     names[18] = "Character";
+    names[19] = "Post";
     return names;
 }
 

@@ -32,7 +32,8 @@ Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels) {
             .Layers = camera.cullingMask,
             .Background = camera.background,
             .ShadowPixels = shadowPixels,
-            .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt};
+            .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt,
+            .Opening = camera.opening};
 }
 
 // For what lies on top of a picture.

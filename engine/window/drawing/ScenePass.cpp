@@ -79,7 +79,10 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
     SetDaylight(program, list.From());
     SetShadows(program, list);
     SetLamps(program, list.Lamps());
-    if (list.From().OpensFor) program.Set("opensFor", *list.From().OpensFor);
+    if (list.From().OpensFor) {
+        program.Set("opensFor", *list.From().OpensFor);
+        program.Set("opening", list.From().Opening);
+    }
     program.Set("depthRange", Vec3(list.Eyes().Near, list.Eyes().Far, list.Eyes().OrthographicSize ? 1 : 0));
 }
 

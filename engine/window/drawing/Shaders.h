@@ -222,11 +222,13 @@ float Sunlit(vec3 normal) {
 
 #ifdef OPENED
 uniform vec3 opensFor;
+uniform float opening;
 
 // In a cone around the line of sight, what stands high on the eye's side. Only the foot of a wall is left, and all of a
 // traffic light. From inside a wall shows nothing but its foot anyway.
 bool IsInTheWay() {
-    const float radius = 6.0, foot = 0.8, headroom = 4.0;
+    const float foot = 0.8, headroom = 4.0;
+    float radius = material == Leaves ? 6.0 : opening;
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > foot;
     vec3 way = opensFor - eye;
