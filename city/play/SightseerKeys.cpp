@@ -1,16 +1,14 @@
 #include "city/play/SightseerKeys.h"
 
-#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 
 namespace city {
 
-COMPONENT(SightseerKeys) { field("panel", &SightseerKeys::panel); }
+COMPONENT(SightseerKeys) {}
 
 SCREEN(SightseerKeys) {
-    const ui::Box corner = screen.Corner(ui::Corner::BottomLeft);
-    const ui::Box keys = corner.Plate().Column();
+    const ui::Box keys = screen.Keys();
     keys.KeyHint("W A S D", "Move");
     keys.KeyHint("Q E", "Sink, rise");
     keys.KeyHint("Drag", "Turn");
@@ -19,13 +17,7 @@ SCREEN(SightseerKeys) {
     keys.KeyHint("T", "From above");
     keys.KeyHint("B", "Frighten people");
     keys.KeyHint("F3", "Layers");
-    keys.KeyHint("H", "Hide");
     keys.KeyHint("Esc", "Menu");
-    self.panel = corner.Panel();
-}
-
-void SightseerKeys::OnFrame() {
-    if (Input::Current().WasPressed(Key::H)) panel->SetShown(!panel->IsShown());
 }
 
 }  // namespace city

@@ -1,16 +1,11 @@
 #pragma once
 
 #include "city/City.h"
-#include "engine/ui/Panel.h"
+#include "engine/scene/Component.h"
 
 namespace city {
 
-// Names the keys of the Sightseer in a corner of the view. H hides them and brings them back.
-class SightseerKeys : public Component {
-public:
-    Ref<engine::ui::Panel> panel;
-
-    void OnFrame() override;
-};
+// Names the keys of the Sightseer in a corner of the view.
+class SightseerKeys : public Component {};
 
 }  // namespace city

@@ -128,7 +128,7 @@ COMPONENT(OwnCharacterKeys) {
 }
 
 SCREEN(OwnCharacterKeys) {
-    const ui::Box keys = screen.Corner(ui::Corner::BottomLeft).Plate().Column();
+    const ui::Box keys = screen.Keys();
     const auto row = [&](const char* key, const char* text) {
         SceneObject& hint = *keys.KeyHint(key, text).Owner().Parent();
         hint.SetActive(false);

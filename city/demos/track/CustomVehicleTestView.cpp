@@ -57,7 +57,7 @@ SCREEN(HintViewAdapter) {
 struct CustomVehicleTestView : Component {
     Ref<VehicleCustomSpawner> vehicleCustomSpawner;
     Ref<TestSceneInputBootstrap> input;
-    Ref<SceneObject> keys;
+    Ref<ui::Panel> keys;
     Ref<ui::Label> speedText;
     Ref<ui::Button> switchVehicleButton, switchPointButton, exitButton;
 
@@ -67,7 +67,7 @@ struct CustomVehicleTestView : Component {
         exitButton->Clicked.Add(this, [] { SceneService::LeaveToMenu(); });
         vehicleCustomSpawner->OnSpawned.Add(
             this, [this](bool sceneVehicle) { switchVehicleButton->Owner().SetActive(!sceneVehicle); });
-        keys->SetActive(!input->IsMobile());
+        keys->Owner().SetActive(!input->IsMobile());
     }
 
     void OnFrame() override {
@@ -95,12 +95,12 @@ SCREEN(CustomVehicleTestView) {
     self.switchVehicleButton = buttons.Button("Next car", "directions_car");
     self.switchPointButton = buttons.Button("Next place", "flag");
     self.exitButton = buttons.Button("Menu", "menu");
-    const ui::Box keys = screen.Corner(ui::Corner::BottomLeft).Plate();
+    const ui::Box keys = screen.Keys();
     keys.KeyHint("W A S D", "Drive");
     keys.KeyHint("F1", "Next car");
     keys.KeyHint("Tab", "Next place");
     keys.KeyHint("Backspace", "Back to the start");
-    self.keys = keys;
+    self.keys = keys.Panel();
 }
 
 }  // namespace city

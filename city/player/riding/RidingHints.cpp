@@ -21,11 +21,10 @@ COMPONENT(RidingHints) {
 }
 
 SCREEN(RidingHints) {
-    const ui::Box corner = screen.Corner(ui::Corner::BottomLeft);
-    const ui::Box keys = corner.Plate().Column();
+    const ui::Box keys = screen.Keys();
     keys.KeyHint("Click", "Choose a way or a lane");
     keys.KeyHint("Esc", "Menu");
-    self.keys = corner.Panel();
+    self.keys = keys.Panel();
 }
 
 }  // namespace city

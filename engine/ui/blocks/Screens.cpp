@@ -203,6 +203,13 @@ Box ScreenBuilder::Corner(ui::Corner where) {
     return corner;
 }
 
+Box ScreenBuilder::Keys(ui::Corner where) {
+    const Box corner = Corner(where), plate = corner.Plate().Column(), keys = plate.Column();
+    plate.KeyHint("H", "Hide");
+    corner.Object().Parent()->Add<KeyList>().panel = corner.Panel();
+    return keys;
+}
+
 Toast& ScreenBuilder::Toast(std::string icon) {
     ui::Toast& toast = AddToast(Box(AddSafeArea(AddCanvas(owner_, "Toasts", Canvas::ToastOrder))), std::move(icon));
     toast.Owner().SetActive(false);

@@ -1,5 +1,6 @@
 #include "engine/ui/Panel.h"
 
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Controls.h"
@@ -9,6 +10,7 @@ namespace engine::ui {
 
 COMPONENT(Panel) { field("isModal", &Panel::isModal); }
 
+COMPONENT(KeyList) { field("panel", &KeyList::panel).Hidden(); }
 COMPONENT(Toast) {
     field.Base<Panel>();
     field("label", &Toast::label);
@@ -47,6 +49,19 @@ void Toast::Say(std::string text, Tone tone, std::optional<float> seconds) {
     label->color = Theme::Current().Of(tone);
     secondsLeft_ = seconds.value_or(Theme::Current().toastSeconds);
     Show();
+}
+
+void KeyList::OnFrame() {
+    constexpr float LongEnough = 60;  // seconds to learn them by heart
+    const bool isPressed = Input::Current().WasPressed(Key::H);
+    if (panel->IsShown()) {
+        secondsShown_ += GetStage().Time.Now().UnscaledDelta;
+        isAway_ = isPressed || secondsShown_ > LongEnough;
+        if (isAway_) panel->Hide();
+    } else if (isAway_ && isPressed) {
+        secondsShown_ = 0;
+        panel->Show();
+    }
 }
 
 void Toast::OnFrame() {
