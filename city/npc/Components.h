@@ -43,6 +43,7 @@ struct AnimatorMovementComponent {
     float CurrentSideLerp = 0;     // from -1 to 1: the angle from the aim to the way, by a right angle
     float CurrentForwardLerp = 0;  // 0: it stands; 1: it runs; negative: backwards
     float TargetForwardLerp = 0;
+    float RunningSpeed = 4;  // m/s
 };
 struct NpcCombatStateComponent {
     bool IsShooting = false;     // its animator aims

@@ -18,6 +18,8 @@ struct LocomotionStep {
     std::optional<Quat> Rotation;  // none: as it is
     Vec3 Velocity{0, 0, 0};
 };
+// How much faster its clips run than they were made for: they run at 4 m/s.
+float StrideRate(const AnimatorMovementComponent& gait);
 // Also moves the gait on. The velocity follows from the gait before, so a start takes some steps.
 LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent& gait);
 

@@ -10,6 +10,7 @@ namespace city {
 class NpcPhysicsShapeAuthoring : public Component {
 public:
     float circleColliderRadius = 0.5f;   // in which bullets and cars find it
+    float runningSpeed = 4;              // m/s
     uint32_t groundCastLayer = 1;        // the collision categories of ground
     Ref<SceneObject> groundCasterPoint;  // below it, a few centimetres above the sole: what a ray starts in, it does not hit
 };

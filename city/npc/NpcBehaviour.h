@@ -140,6 +140,8 @@ private:
 // Moves a character that is no entity, by the IMotionInput and the IShootTargetProvider on its object.
 class NpcMotionBehaviour : public Component {
 public:
+    float runningSpeed = 4;  // m/s
+
     void OnCreate() override;
     void OnStep() override;
     void OnFrame() override;

@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/core/HybridEntityRuntimeAuthoring.h"
 #include "city/npc/Components.h"
+#include "city/npc/Locomotion.h"
 #include "engine/animation/Animator.h"
 #include "engine/entities/System.h"
 
@@ -19,7 +20,7 @@ struct NpcAnimatorMovementSystem : System {
             animator->SetFloat("xInput", gait.CurrentSideLerp);
             combat.IsShooting = animator->GetBool("IsAiming");
             const bool isSlowed = combat.IsShooting && combat.ReducationFactor != 0;
-            animator->SetFloat("SpeedMultiplier", isSlowed ? combat.ReducationFactor : 1);
+            animator->SetFloat("SpeedMultiplier", StrideRate(gait) * (isSlowed ? combat.ReducationFactor : 1));
         });
     }
 };

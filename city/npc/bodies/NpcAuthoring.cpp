@@ -15,6 +15,7 @@ namespace city {
 COMPONENT(NpcPhysicsShapeAuthoring) {
     using T = NpcPhysicsShapeAuthoring;
     field("circleColliderRadius", &T::circleColliderRadius).Range(0, 5).Unit("m").Help("In which bullets and cars find it");
+    field("runningSpeed", &T::runningSpeed).Range(1, 20).Unit("m/s");
     field("groundCastLayer", &T::groundCastLayer).Help("One bit for each category that is ground");
     field("groundCasterPoint", &T::groundCasterPoint).Help("A few centimetres above the sole. None: it never falls");
 }
@@ -54,6 +55,7 @@ BAKER(NpcPhysicsShapeAuthoring) {
                          AnimatorStateComponent, VelocityComponent, AliveTag, InterpolateTransformData, RagdollComponent>());
     AddSwitchedOff<AnimatorFallingState, ProcessHitReactionTag, RagdollActivateEventTag>(entities, body);
     AddNavigation(entities, body);
+    entities.Set(body, AnimatorMovementComponent{.RunningSpeed = authoring.runningSpeed});
     entities.Add(body, NpcTypeComponent{NpcType::Player});
     entities.Add(body, HealthComponent(InitialHealth));
     entities.Add(body, CircleColliderComponent{authoring.circleColliderRadius});

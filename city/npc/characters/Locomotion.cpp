@@ -6,7 +6,7 @@ namespace {
 
 constexpr float SlowestGait = 0.3f, StandingGait = 0.1f;  // blends, where 1 is a run
 constexpr float GaitRate = 5, StopRate = 20;              // per second
-constexpr float WalkingSpeed = 1.8f, RunningSpeed = 4;    // m/s
+constexpr float WalkingSpeed = 1.8f, SpeedOfClips = 4;    // m/s
 constexpr float BackwardShare = 0.7f, Haste = 1.2f;
 constexpr float BackwardFrom = 1.1f;  // right angles between the aim and the way
 
@@ -18,14 +18,18 @@ float AngleBetween(const Vec3& from, const Vec3& to) {
     return from.x * to.z - from.z * to.x >= 0 ? angle : -angle;
 }
 
-float SpeedOf(float gait, bool backward, float speedFactor) {
+float SpeedOf(float gait, float runningSpeed, bool backward, float speedFactor) {
     const float share = std::clamp(speedFactor * Haste, 0.0f, 1.0f) * (backward ? BackwardShare : 1);
-    return Lerp(WalkingSpeed, RunningSpeed * std::clamp(share, SlowestGait, 1.0f), std::min(std::abs(gait), 1.0f));
+    return Lerp(WalkingSpeed, runningSpeed * std::clamp(share, SlowestGait, 1.0f), std::min(std::abs(gait), 1.0f));
 }
 
 bool IsZero(const Vec3& v) { return LengthSquared(v) < 1e-10f; }
 
 }  // namespace
+
+float StrideRate(const AnimatorMovementComponent& gait) {
+    return Lerp(1, gait.RunningSpeed / SpeedOfClips, std::min(std::abs(gait.CurrentForwardLerp), 1.0f));
+}
 
 LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent& gait) {
     const Vec3 aim = Flat(request.Aim), way = Flat(request.Way);
@@ -42,7 +46,8 @@ LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent&
         const float strength = Length(way);
         target = backward ? std::clamp(-strength, -1.0f, -SlowestGait) : std::clamp(strength, SlowestGait, 1.0f);
         if (current * target < 0) current = -current;  // a turn on the spot is no stop
-        if (std::abs(current) > StandingGait) step.Velocity = way * SpeedOf(current, backward, request.SpeedFactor);
+        if (std::abs(current) > StandingGait)
+            step.Velocity = way * SpeedOf(current, gait.RunningSpeed, backward, request.SpeedFactor);
     }
     const float rate = target == 0 ? StopRate : GaitRate;
     gait.CurrentForwardLerp = Lerp(current, target, std::clamp(rate * request.Seconds, 0.0f, 1.0f));

@@ -11,9 +11,10 @@
 
 namespace city {
 
-COMPONENT(NpcMotionBehaviour) {}
+COMPONENT(NpcMotionBehaviour) { field("runningSpeed", &NpcMotionBehaviour::runningSpeed).Range(1, 20).Unit("m/s"); }
 
 void NpcMotionBehaviour::OnCreate() {
+    gait_.RunningSpeed = runningSpeed;
     characterController_ = Owner().Get<WalkingCapsule>();
     animator_ = Owner().Get<Animator>();
     npcBehaviour_ = Owner().Get<NpcBehaviourBase>();
@@ -60,7 +61,7 @@ void NpcMotionBehaviour::OnFrame() {
     animator_->SetFloat("yInput", gait_.CurrentForwardLerp);
     animator_->SetFloat("xInput", gait_.CurrentSideLerp);
     isShooting_ = animator_->GetBool("IsAiming");
-    animator_->SetFloat("SpeedMultiplier", SpeedFactor());
+    animator_->SetFloat("SpeedMultiplier", StrideRate(gait_) * SpeedFactor());
 }
 
 }  // namespace city
