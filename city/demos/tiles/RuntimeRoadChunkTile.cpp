@@ -14,14 +14,14 @@ COMPONENT(RuntimeRoadChunkTile) {
 
 void RuntimeRoadChunkTile::OnStart() {
     worldButton->SetWorldButton(
-        Owner().Position(), [this] { SwitchState(); }, "On");
+        Owner().Position(), [this] { SwitchState(); }, "Build the village");
 }
 
 void RuntimeRoadChunkTile::SwitchActive(bool isActive) {
     isActive_ = isActive;
     meshParent->SetActive(isActive);
     isActive ? runtimeSegment->PlaceSegment() : runtimeSegment->RemoveSegment();
-    worldButton->SetText(isActive ? "Off" : "On");
+    worldButton->SetText(isActive ? "Remove the village" : "Build the village");
 }
 
 }  // namespace city::tiles

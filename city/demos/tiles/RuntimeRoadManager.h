@@ -11,8 +11,6 @@ class RuntimeSegment;
 class RuntimeRoadManager : public SingletonSceneComponent<RuntimeRoadManager> {
 public:
     Event<RuntimeSegment&> OnSegmentAdded, OnSegmentRemoved;
-
-    void OnCreate() override;
 };
 
 }  // namespace city::tiles

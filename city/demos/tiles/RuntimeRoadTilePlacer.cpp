@@ -244,6 +244,34 @@ bool RuntimeRoadTilePlacer::AddSegment(RuntimeRoadTile& tile) {
     return true;
 }
 
+// A tile is kept as its template's file, its lower left cell and its quarter turns.
+Json RuntimeRoadTilePlacer::Board() const {
+    std::vector<Json> tiles;
+    for (const RuntimeRoadTile* tile : tilesParent->GetAllInChildren<RuntimeRoadTile>()) {
+        const RuntimeRoadTile* prefab = tileFactory->Container(tile->Page).GetPrefab(tile->PrefabType, tile->Variant);
+        if (!prefab) continue;
+        const Int2 cell = tile->LeftBottom();
+        const long turns = std::lround(tile->Owner().EulerAngles().y / 90) % 4;
+        tiles.push_back(
+            Json::Object({{"tile", Assets::TemplatePath(prefab->Owner())}, {"x", cell.x}, {"y", cell.y}, {"turns", turns}}));
+    }
+    return Json::Array(std::move(tiles));
+}
+
+void RuntimeRoadTilePlacer::Lay(const Json& board) {
+    for (const Json& kept : board.Items()) {
+        RuntimeRoadTile* prefab = tileFactory->FindPrefab(kept["tile"].AsText().value_or(""));
+        const std::optional<int> x = kept["x"].AsInt(), y = kept["y"].AsInt();
+        if (!prefab || !x || !y) continue;
+        const Quat rotation = GetRotation(kept["turns"].AsInt().value_or(0));
+        const Footprint area{{*x, *y}, prefab->CellSizeAt(rotation)};
+        if (!gridBounds->IsAvailable(area) || !tileGrid->GetTiles(area).empty()) continue;
+        const Vec3 place =
+            PositionHelper::GetObjectPositionFromLeftBottomCell(area.LeftBottom, area.Size, tileGrid->TileSize());
+        AddSegment(CreateTile({prefab, place, rotation}));
+    }
+}
+
 RuntimeRoadTile& RuntimeRoadTilePlacer::CreateTile(const Piece& piece) const {
     RuntimeRoadTile& tile = tileFactory->InstantiateTile(*piece.Prefab, tilesParent.Get());
     tile.Owner().SetPositionAndRotation(piece.Position, piece.Rotation);

@@ -3,6 +3,7 @@
 #include "city/demos/tiles/Previews.h"
 #include "city/demos/tiles/TileFactory.h"
 #include "city/demos/tiles/TileGrid.h"
+#include "engine/base/Json.h"
 
 namespace city::tiles {
 
@@ -40,6 +41,10 @@ public:
     bool RemoveSegment();                  // false: there was none
     // Lists a tile that stands in the scene already. False when another one has a cell of it.
     bool AddSegment(RuntimeRoadTile& tile);
+
+    // All tiles that lie there, to be kept; and laid again. What fits no longer is left out.
+    Json Board() const;
+    void Lay(const Json& board);
 
 private:
     struct Piece {

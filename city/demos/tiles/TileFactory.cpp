@@ -74,6 +74,14 @@ void TileFactory::Validate() const {
     });
 }
 
+RuntimeRoadTile* TileFactory::FindPrefab(std::string_view templatePath) const {
+    RuntimeRoadTile* found = nullptr;
+    IterateFactory([&](RuntimeRoadTile& prefab, int, int) {
+        if (!found && Assets::TemplatePath(prefab.Owner()) == templatePath) found = &prefab;
+    });
+    return found;
+}
+
 RuntimeRoadTile* TileFactory::FindPrefab(int id) const {
     for (const auto& [type, prefabs] : Container().prefabContainer) {
         for (const Ref<RuntimeRoadTile>& prefab : prefabs.Variants)

@@ -40,8 +40,9 @@ public:
     TilePrefabDataContainer& Container() const { return *tilePrefabDataContainers.at(SelectedPage); }
 
     void Init();  // numbers the templates, and makes the meshes of their roads; leaves out those that cannot be placed
-    void Validate() const;                      // names templates that are listed twice
-    RuntimeRoadTile* FindPrefab(int id) const;  // on the current page; null when there is none
+    void Validate() const;                                             // names templates that are listed twice
+    RuntimeRoadTile* FindPrefab(int id) const;                         // on the current page; null when there is none
+    RuntimeRoadTile* FindPrefab(std::string_view templatePath) const;  // on any page
     RuntimeRoadTile& InstantiateTile(const RuntimeRoadTile& prefab, SceneObject* parent) const {
         return GetStage().Copy(prefab, parent);
     }

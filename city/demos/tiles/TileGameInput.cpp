@@ -12,8 +12,8 @@ COMPONENT(TileGameInput) {}
 COMPONENT(TileGameMobileInput) { field("cameraMobileMover", &TileGameMobileInput::cameraMobileMover); }
 
 SCREEN(TileGameInput) {
-    const ui::Box keys = screen.Corner(ui::Corner::BottomRight).Plate();
-    keys.KeyHint("E", "Place, remove");
+    const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
+    keys.KeyHint("Click", "Place, remove");
     keys.KeyHint("Caps Lock", "Turn");
     keys.KeyHint("Esc", "Let go");
 }
@@ -43,7 +43,10 @@ std::optional<Vec3> TileGameInputBase::GroundAt(Vec2 pixel) const {
 }
 
 bool TileGameInput::EscapeClicked() const { return Input::Current().WasPressed(Key::Escape); }
-bool TileGameInput::ActionClicked() const { return Input::Current().WasPressed(Key::E); }
+bool TileGameInput::ActionClicked() const {
+    const Input& input = Input::Current();
+    return input.WasPressed(Key::E) || (input.WasPressed(MouseButton::Left) && !ui::IsPointerOverElement());
+}
 bool TileGameInput::RotateClicked() const { return Input::Current().WasPressed(Key::CapsLock); }
 
 std::optional<Vec3> TileGameInput::GetMousePosition() const {

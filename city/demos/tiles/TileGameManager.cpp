@@ -2,10 +2,13 @@
 
 #include "city/demos/tiles/TileGameInput.h"
 #include "city/demos/tiles/TileGameUI.h"
+#include "engine/base/InWords.h"
+#include "engine/base/Json.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/DataFiles.h"
 
 namespace city::tiles {
 
@@ -20,6 +23,20 @@ COMPONENT(TileGameManager) {
 }
 
 EDIT_ACTION(TileGameManager, "Find the tiles of the scene", &TileGameManager::FindInitialObjects);
+
+namespace {
+
+// What the player has laid, also with fingers in the other scene.
+constexpr std::string_view BoardFile = "tiles.json";
+
+std::optional<Json> ReadBoard() {
+    const std::optional<std::string> text = DataFiles::Read(BoardFile);
+    std::optional<Json> board = text ? Json::Parse(*text) : std::nullopt;
+    if (text && !board) DataFiles::SetAside(BoardFile);
+    return board;
+}
+
+}  // namespace
 
 void TileGameManager::FindInitialObjects() {
     initialSceneTiles.clear();
@@ -43,7 +60,10 @@ void TileGameManager::OnCreate() {
     tileGameUI->OnVariantSelected.Add(this, [this](PrefabType type, int variant) { ChooseVariant(type, variant); });
     tileGameUI->OnVariantPopupOpened.Add(this, [this] { Unselect(); });
 
-    tileGameUI->InitPages(tileFactory->PageCount());
+    std::vector<std::string> pages;
+    for (const Ref<TilePrefabDataContainer>& page : tileFactory->tilePrefabDataContainers)
+        pages.push_back(InWords(page->Name()));
+    tileGameUI->InitPages(pages);
     if (validateFactoryAtStart) tileFactory->Validate();
     tileFactory->Init();
     if (tileFactory->PageCount() > 0) UpdateContainer();
@@ -51,7 +71,13 @@ void TileGameManager::OnCreate() {
 }
 
 void TileGameManager::OnStart() {
-    for (const Ref<RuntimeRoadTile>& tile : std::exchange(sleepingTiles_, {})) {
+    const std::vector<Ref<RuntimeRoadTile>> tiles = std::exchange(sleepingTiles_, {});
+    if (const std::optional<Json> board = ReadBoard()) {
+        for (const Ref<RuntimeRoadTile>& tile : tiles)
+            if (tile) TileFactory::DestroyTile(*tile);
+        return runtimeRoadTilePlacer->Lay(*board);
+    }
+    for (const Ref<RuntimeRoadTile>& tile : tiles) {
         if (!tile || !tile->Complete()) continue;
         if (!runtimeRoadTilePlacer->AddSegment(*tile))
             Log::Error("TileGameManager. The tile '{}' lies on another one. Move it to free cells", tile->Name());
@@ -69,7 +95,8 @@ void TileGameManager::HandleCursor() {
     const bool removes = placingType_ == PlacingType::Remove;
     if (!adds && !removes) return;
     if (const std::optional<Vec3> pointed = tileGameInput->GetMousePosition()) placer.UpdatePos(*pointed);
-    if (tileGameInput->ActionClicked()) adds ? placer.PlaceSegment() : placer.RemoveSegment();
+    if (tileGameInput->ActionClicked() && (adds ? placer.PlaceSegment() : placer.RemoveSegment()))
+        DataFiles::Write(BoardFile, placer.Board().Write());
     if (adds && tileGameInput->RotateClicked()) placer.RotateSegment();
 }
 

@@ -42,10 +42,10 @@ SCREEN(Tutorial) {
     self.tutorialCanvas = dialog.Panel();
 }
 
-void PagePanel::Init(int pageCount) {
+void PagePanel::Init(const std::vector<std::string>& pages) {
     Clear();
-    for (int page = 0; page < pageCount; ++page) {
-        ui::Button& button = *buttons_.emplace_back(ui::Box(Owner()).Button(std::to_string(page)));
+    for (int page = 0; page < std::ssize(pages); ++page) {
+        ui::Button& button = *buttons_.emplace_back(ui::Box(Owner()).Button(pages[page]));
         button.isChosen = page == 0;
         button.Clicked.Add(this, [this, page] { Choose(page); });
     }

@@ -6,12 +6,12 @@ namespace city::tiles {
 
 class TileGameMobileInput;
 
-// The pages of the palette, as buttons that count from 0.
+// The pages of the palette, as buttons with their names.
 class PagePanel : public Component {
 public:
     Event<int> OnPackageClicked;
 
-    void Init(int pageCount);
+    void Init(const std::vector<std::string>& pages);
     void Clear();
 
 private:
@@ -33,7 +33,7 @@ public:
     Event<PlacingType> OnModeClicked;
     Event<> OnVariantPopupOpened;
 
-    void InitPages(int pageCount) { pagePanel->Init(pageCount); }
+    void InitPages(const std::vector<std::string>& pages) { pagePanel->Init(pages); }
     void Populate(const TilePrefabDataContainer& page) { tileGridView->Populate(page); }
     void SetVariant(PrefabType type, int variant) { tileGridView->SetVariant(type, variant); }
     virtual void Unselect();

@@ -26,7 +26,7 @@ void AddFrame(MeshBuilder& build, float half, float width, float height) {
 Mesh TileIsland() {
     constexpr float Beach = 150, Shore = 170, Sea = 3000;  // metres beyond the map
     MeshBuilder build;
-    build.SetColor(Rgb(0x3E7C94), Surface::Paint);
+    build.SetColor(Rgb(0x3E7C94), Surface::Water);
     build.Floor(Square(HalfMap + Sea), GroundHeight - 1);
     build.SetColor(Rgb(0xD8C79A), Surface::Asphalt);
     build.Block({0, GroundHeight - 1.5f, 0}, Vec2(2 * (HalfMap + Shore)), {0, GroundHeight - 0.3f, 0},
