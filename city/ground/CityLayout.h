@@ -16,7 +16,7 @@ class SceneObject;
 // plane at height 0; everything stands on it.
 namespace city {
 
-enum class AreaKind : uint8_t { Asphalt, Pavement, Yard, Lawn, ParkPath, Country };
+enum class AreaKind : uint8_t { Asphalt, Pavement, Yard, Lawn, ParkPath, Country, Water };
 
 // Areas cover the plane and do not overlap. Houses stand on yards.
 struct GroundArea {
@@ -87,7 +87,7 @@ struct Thing {
 enum class BlockKind : uint8_t {
     Houses,  // along the streets that enclose it, with gardens inside
     Park,
-    Square,  // no block between streets, but a square of the map with its lamps and country trees
+    Square,  // no block between streets, but a square of the map with its country trees
 };
 
 // The share of the layout that comes and goes with one entity, see CityBlockComponent.
@@ -99,11 +99,21 @@ struct BlockLayout {
     std::vector<Ring> ParkLawns;
     std::vector<House> Houses;
     std::vector<Thing> Things;
-    // Upright boxes and capsules, in the world. A house is one box, or one for each wall where it is no rectangle. Trunks and
-    // lamp posts are capsules.
+    // Upright boxes and capsules, in the world. A house is one box, or one for each wall where it is no rectangle. Trunks are
+    // capsules.
     std::vector<Solid> Solids;
 };
 Footprint FootprintOf(const Solid& upright);
+
+struct CityLayout;
+
+// Ends the land around the city.
+struct ShoreWall {
+    static constexpr float Width = 0.5f, Height = 0.9f;
+    static constexpr float Solid = 6;  // metres: no car jumps over it
+
+    static std::vector<engine::Solid> SolidsOf(const CityLayout& layout);
+};
 
 // What is worth looking at in a city.
 struct CitySights {
@@ -111,7 +121,10 @@ struct CitySights {
     float Radius = 0;        // metres from the middle to the last street
     Vec3 Crossing{0, 0, 0};  // the one nearest to the middle
     Vec3 Street{0, 0, -10};  // from there to where one of its streets begins
+    Vec3 Half{0, 0, 0};      // from the middle to the last streets, in the world's axes
 
+    // Where a flight comes that wants to go so far: it never leaves the city so far behind that it loses it.
+    Vec3 StayNear(const Vec3& from, const Vec3& to) const;
     static CitySights Of(std::span<SceneObject* const> roots);
 };
 
@@ -119,6 +132,8 @@ struct CityLayout {
     std::vector<GroundTile> Tiles;  // the last one is the country
     std::vector<Ring> Kerbs;        // the asphalt lies to their left, the pavement to their right
     std::vector<BlockLayout> Blocks;
+    std::vector<Thing> Lamps;  // of the streets; the props room makes them, and they can fall
+    std::vector<Ring> Shore;   // where a wall keeps all from the water. The land lies to its left
     CitySights Sights;
 
     // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none when

@@ -6,6 +6,7 @@
 #include "city/pedestrians/PedestrianFigures.h"
 #include "city/play/CityOptions.h"
 #include "city/play/SightseerKeys.h"
+#include "city/player/ScreenControls.h"
 #include "city/run/CityBuilder.h"
 #include "city/traffic/TrafficFigures.h"
 #include "city/transport/Components.h"
@@ -127,7 +128,9 @@ CITY_PART(Visitor, 1000) {
     SceneObject& camera = city.Camera().Owner();
     if (city.HasAddedCamera()) {
         camera.Add<Sightseer>().LookFrom((*visitor)->View, city.Sights());
-        if ((*visitor)->HasWindow) city.Stage().Create("Keys", &city.Root()).Add<SightseerKeys>();
+        SceneObject& screen = city.Stage().Create("Screen", &city.Root());
+        screen.Add<ResetManager>();
+        if ((*visitor)->HasWindow) screen.Add<SightseerKeys>();
         city.Culling().ignoreY = true;  // the city lives below the camera, however high that flies
     }
     if (city.HasCullPoint()) return;

@@ -6,7 +6,6 @@
 #include "city/core/Trackers.h"
 #include "city/ground/CityLayout.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
-#include "city/start/SceneService.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
@@ -15,7 +14,6 @@
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
-#include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
 
 namespace city {
@@ -43,6 +41,7 @@ void Sightseer::LookFrom(const StartView& view, const CitySights& sights) {
     const Vec3 begin = sights.Crossing + sights.Street + right * 2.0f;
     const float yaw = std::atan2(-away.x, -away.z) * RadiansToDegrees;
 
+    camera_.StayNear(sights);
     using enum StartView::Kind;
     if (view.Is == Given) camera_.LookFrom(view.Position, view.Turn, view.Down);
     else if (view.Is == Above) camera_.LookFrom(sights.Middle + Vec3(0, 0.75f, -1.05f) * sights.Radius, 0, 38);
@@ -66,7 +65,6 @@ void Sightseer::OnDestroy() {
 void Sightseer::OnFrame() {
     constexpr float LongestMove = 0.1f;  // seconds: the camera does not leap after a slow frame
     Input& input = Input::Current();
-    if (input.WasPressed(Key::Escape) && !ui::Control::TookEscape()) SceneService::LeaveToMenu();
     World* world = World::FindDefault();
     if (!world) return;
     camera_.Update(input, std::min(GetStage().Time.Now().UnscaledDelta, LongestMove), world->Entities(), TakeMouse(input));

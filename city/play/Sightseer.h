@@ -17,8 +17,7 @@ struct StartView {
     bool operator==(const StartView&) const = default;
 };
 
-// Flies the SceneCamera on its object through a city that has no player. Escape leads to the start menu, and B frightens the
-// people where the camera looks.
+// Flies the SceneCamera on its object through a city that has no player. B frightens the people where the camera looks.
 class Sightseer : public Component {
 public:
     void LookFrom(const StartView& view, const CitySights& sights);

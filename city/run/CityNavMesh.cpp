@@ -26,6 +26,7 @@ NavSource SourceOf(const CityLayout& layout) {
         // Of a house that is no rectangle, only the walls are solid.
         for (const House& house : block.Houses) source.Patches.push_back({house.Outline, NavArea::NotWalkable});
     }
+    source.Shapes.push_back({PhysicsShape::Solids(ShoreWall::SolidsOf(layout)), {}, NavArea::NotWalkable});
     for (const GroundTile& tile : layout.Tiles)
         for (const GroundArea& area : tile.Areas) {
             if (area.Kind == AreaKind::Asphalt) source.Patches.push_back({area.Outline, NavArea::Road});

@@ -40,6 +40,12 @@ CITY_PART(GroundBodies, 0) {
     ground.SetLayer(Layers::IndexOf("Ground"));
     ground.Add<PlaneCollider>();
 
+    const std::vector<Solid> wall = ShoreWall::SolidsOf(*city.Layout());
+    AddStandingShape(stage.Create("Shore", &baked), ShapeType::Solids).solids = wall;
+    SceneObject& shore = stage.Create("Shore", &ground);
+    shore.SetLayer(Layers::IndexOf("Post"));  // it is low, and hides nobody
+    AddCollider(shore, wall);
+
     for (CityBlock* block : city.SubScene().GetAllInChildren<CityBlock>()) {
         const Vec3 middle = block->Owner().Position();
         std::vector<Solid> solids = SeenFrom(middle, block->Share().Solids);

@@ -50,6 +50,8 @@ public:
         layout_.emplace(MakeRecord(CityLayout::Of({&roads, 1}).value()));
         for (const MeshRenderer* part : roads->GetAllInChildren<MeshRenderer>())  // the traffic lights
             things_.push_back({part->SharedMesh(), Placement::Of(part->Owner()), part->tint});
+        for (const Thing& lamp : layout_->Layout()->Lamps)
+            things_.push_back({MeshNamed("StreetLamp"), Placement::Of(lamp.Position, lamp.Rotation), Color()});
         for (const Path* lane : roads->GetAllInChildren<Path>()) {
             if (lane->IsExternal()) AddCars(lane->StartPosition(), lane->EndPosition());
         }

@@ -99,12 +99,14 @@ void CityCamera::Update(const Input& input, float seconds, EntityManager& entiti
     const float right = input.Axis(Key::A, Key::D) + input.Axis(Key::Left, Key::Right);
     const float ahead = input.Axis(Key::S, Key::W) + input.Axis(Key::Down, Key::Up);
     const float up = input.Axis(Key::Q, Key::E);
+    const Vec3 before = position_;
     const Vec3 way = AngleAxis(yaw_, Up) * Vec3(right, 0, ahead) + Up * up;
     velocity_ = Lerp(velocity_, way * speed, Share(seconds, 10));
     position_ += velocity_ * seconds;
     if (mode_ == Mode::Above) position_.y *= std::pow(0.88f, mouse.Wheel);
     else position_ += View(1).Rotation * Forward * (mouse.Wheel * speed * 0.25f);
     position_.y = std::clamp(position_.y, Lowest, 4000.0f);
+    if (sights_) position_ = sights_->StayNear(before, position_);
 }
 
 void CityCamera::Follow(float seconds, EntityManager& entities) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/ground/CityLayout.h"
 #include "engine/entities/Component.h"
 #include "engine/render/Camera.h"
 
@@ -27,6 +27,7 @@ public:
 
     void LookFrom(const Vec3& position, float yaw, float pitch);  // degrees; a positive pitch looks down
     void LookFromAbove(const Vec3& middle, float height);
+    void StayNear(const CitySights& sights) { sights_ = sights; }
     // Follows the nearest car as soon as there is one, and another whenever that is gone, until the person lets go.
     void FollowCars() { wantsCar_ = true; }
     void Update(const Input& input, float seconds, EntityManager& entities, const Mouse& mouse);
@@ -42,6 +43,7 @@ private:
     void BeginToFollow(Entity car, EntityManager& entities);
     void Follow(float seconds, EntityManager& entities);
 
+    std::optional<CitySights> sights_;  // none: it flies anywhere
     Mode mode_ = Mode::Fly;
     Vec3 position_{0, 60, 0};
     float yaw_ = 0, pitch_ = 25;

@@ -8,7 +8,7 @@ namespace city {
 
 namespace {
 
-constexpr float PaintHeight = 0.004f;
+constexpr float PaintHeight = 0.004f, WaterHeight = -0.8f;
 
 // The ground is one plane, and the kerb is only drawn: before it the asphalt slopes down into a gutter.
 constexpr float GutterWidth = 0.2f, GutterDepth = 0.08f, KerbstoneWidth = 0.25f;
@@ -24,6 +24,8 @@ std::pair<Color, Surface> LookOf(AreaKind kind, const StreetColors& colors) {
             return {Rgb(0xC9BC9C), Surface::Asphalt};
         case AreaKind::Lawn:
             return {Rgb(0x6F8F4A), Surface::Grass};
+        case AreaKind::Water:
+            return {Rgb(0x3E7C94), Surface::Water};
         case AreaKind::Country:
             break;
     }
@@ -107,7 +109,7 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
     const auto addFloor = [&](AreaKind kind, const Ring& outline) {
         const auto [color, surface] = LookOf(kind, colors);
         floor.SetColor(color, surface);
-        floor.Floor(outline, 0);
+        floor.Floor(outline, kind == AreaKind::Water ? WaterHeight : 0);
     };
     for (const GroundArea& area : tile.Areas) {
         if (area.Kind == AreaKind::Asphalt) asphalt.push_back(area.Outline);
@@ -164,6 +166,19 @@ std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout) {
         meshes[i] = MakeTile(layout.Tiles[i], i, kerbs);
     });
     return meshes;
+}
+
+Mesh MakeShoreMesh(std::span<const Ring> shore) {
+    constexpr float Slant = 0.05f;
+    MeshBuilder build;
+    build.SetColor(Rgb(0xB4AC9B), Surface::Asphalt);
+    for (const Ring& water : shore) {
+        const Ring land = Shifted(water, ShoreWall::Width);
+        AddStrip(build, land, ShoreWall::Height, water, ShoreWall::Height);
+        AddStrip(build, Shifted(land, Slant), 0, land, ShoreWall::Height);
+        AddStrip(build, water, ShoreWall::Height, Shifted(water, -Slant), WaterHeight);
+    }
+    return build.Take();
 }
 
 Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors) {

@@ -12,6 +12,7 @@ struct TileMeshes {
 };
 // One for each tile of the layout.
 std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);
+Mesh MakeShoreMesh(std::span<const Ring> shore);  // its wall
 
 struct StreetColors {
     Color Asphalt = Rgb(0x5F646B), Gutter = Rgb(0x55595F), Kerb = Rgb(0xB9B4A8), Pavement = Rgb(0xA8A298);

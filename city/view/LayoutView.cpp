@@ -31,6 +31,8 @@ LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)
         plane_.emplace_back(std::move(tile.Paint));
     }
 
+    plane_.emplace_back(MakeShoreMesh(layout_->Shore));
+
     std::vector<const Mesh*> farLooks;  // looked up here, because the library makes a mesh when it is first asked for
     for (const MeshId kind : ThingMeshes) farLooks.push_back(&Meshes::Find(FarMesh(kind))->Shape);
     const std::vector<BlockLayout>& blocks = layout_->Blocks;

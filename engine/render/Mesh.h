@@ -29,6 +29,7 @@ enum class Surface : uint8_t {
     Leaves,
     Cloth,  // takes the tint, and is matt
     Pane,   // glass that an instance can make see-through
+    Water,  // mirrors the sky on small waves
 };
 
 // Shops fill the ground floor, unless it says otherwise.

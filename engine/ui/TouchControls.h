@@ -5,15 +5,18 @@
 // What a game is played with on a touch screen.
 namespace engine::ui {
 
-// A stick that one finger, or the mouse, tilts. It springs back when it is let go.
-class FixedJoystick final : public Widget, public PressListener, public DragListener {
-public:
+struct JoystickFeel {
     enum class Axis : uint8_t { Both, Horizontal, Vertical };
 
     float handleRange = 1;  // how far the handle travels; 1 is to the rim
     float deadZone = 0;     // tilts up to this one count as none
     Axis axisOptions = Axis::Both;
     bool snapX = false, snapY = false;  // only -1, 0 and 1 come out; a tilt of less than 22.5° towards an axis counts as none
+};
+
+// A stick that one finger, or the mouse, tilts. It springs back when it is let go.
+class FixedJoystick final : public Widget, public PressListener, public DragListener, public JoystickFeel {
+public:
     Ref<Rect> background, handle;
 
     Vec2 Direction() const;  // right and up, at most 1 long unless it snaps

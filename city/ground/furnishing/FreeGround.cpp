@@ -38,6 +38,7 @@ void FreeGround::Add(const CityLayout& layout) {
         }
     }
     for (const BlockLayout& block : layout.Blocks) AddBlock(block);
+    for (const Thing& lamp : layout.Lamps) AddObstacle({.Center = FromAbove(lamp.Position), .Half = Vec2(0.1f)});
 }
 
 void FreeGround::ReserveBorder(const Ring& ring) {

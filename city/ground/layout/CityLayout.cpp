@@ -73,27 +73,33 @@ void AddToNearestTile(std::vector<GroundArea>& areas, const Extent& bounds, std:
     tile.Bounds.Include(bounds);
 }
 
-void AddSquares(const CityGround& ground, const FootprintGrid& keptFree, std::vector<BlockLayout>& blocks) {
-    std::vector<Thing> trees, lamps;
-    Workers::Shared().Run(2, [&](int part) {
-        if (part == 0) trees = PlantCountry(ground.Streets.Filled());
-        else lamps = PlaceStreetLamps(ground);
-    });
+void AddSquares(std::vector<Thing> trees, const FootprintGrid& keptFree, std::vector<BlockLayout>& blocks) {
     std::map<std::pair<int, int>, std::vector<Thing>> squares;
-    for (const std::vector<Thing>* things : {&trees, &lamps}) {
-        for (const Thing& thing : *things) {
-            const Int3 cell = CellOf(thing.Position, SquareSize);
-            if (HasRoom(thing, keptFree)) squares[{cell.x, cell.z}].push_back(thing);
-        }
+    for (const Thing& tree : trees) {
+        const Int3 cell = CellOf(tree.Position, SquareSize);
+        if (HasRoom(tree, keptFree)) squares[{cell.x, cell.z}].push_back(tree);
     }
     for (auto& [cell, things] : squares)
         AddSolidsAndBounds(blocks.emplace_back(BlockLayout{.Kind = BlockKind::Square, .Things = std::move(things)}));
 }
 
-GroundTile CountryAround(const Region& streets) {
-    GroundTile country{.Bounds = streets.Bounds().Grown(CountryWidth)};
-    for (Ring& piece : Region::Rectangle(country.Bounds.Low, country.Bounds.High).Without(streets.Filled()).Pieces())
-        country.Areas.push_back({AreaKind::Country, std::move(piece)});
+// The city lies on an island, so that nobody loses it. Railways run through its woods.
+Region LandAround(const CityGround& ground, const Region& city) {
+    constexpr float Woods = 100, NarrowestBay = 300;
+    std::vector<Ring> rings = city.Rings();
+    for (const Track& track : ground.Tracks) {
+        std::vector<Vec3> line;
+        std::ranges::transform(track, std::back_inserter(line), [](Vec2 point) { return AtHeight(point); });
+        std::ranges::move(Region::Ribbon(line, TrackWidth), std::back_inserter(rings));
+    }
+    return Region::Of(rings).Closed(NarrowestBay).Filled().Grown(Woods);
+}
+
+GroundTile CountryAround(const Region& city, const Region& land) {
+    GroundTile country{.Bounds = city.Bounds().Grown(CountryWidth)};
+    for (Ring& piece : land.Without(city).Pieces()) country.Areas.push_back({AreaKind::Country, std::move(piece)});
+    for (Ring& piece : Region::Rectangle(country.Bounds.Low, country.Bounds.High).Without(land).Pieces())
+        country.Areas.push_back({AreaKind::Water, std::move(piece)});
     return country;
 }
 
@@ -101,6 +107,30 @@ GroundTile CountryAround(const Region& streets) {
 
 Footprint FootprintOf(const Solid& upright) {
     return {FromAbove(upright.Center), FromAbove(upright.Rotation * Right), FromAbove(upright.Half) + upright.Radius};
+}
+
+std::vector<Solid> ShoreWall::SolidsOf(const CityLayout& layout) {
+    std::vector<engine::Solid> solids;
+    for (const Ring& ring : layout.Shore) {
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const Footprint base = Footprint::Around(EdgeOf(ring, i), Width);
+            solids.push_back({.Center = AtHeight(base.Center, Solid / 2),
+                              .Rotation = LookRotation(AtHeight(LeftOf(base.Along))),
+                              .Half = AtHeight(base.Half, Solid / 2)});
+        }
+    }
+    return solids;
+}
+
+Vec3 CitySights::StayNear(const Vec3& from, const Vec3& to) const {
+    // From higher up one sees farther, also straight down.
+    constexpr float Beyond = 20, BeyondForHeight = 0.3f, Highest = 3;
+    Vec3 way = to - Middle;
+    for (const int axis : {0, 2}) {
+        const float reach = std::max(Half[axis] + Beyond + BeyondForHeight * to.y, std::abs(from[axis] - Middle[axis]));
+        way[axis] = std::clamp(way[axis], -reach, reach);
+    }
+    return {Middle.x + way.x, std::min(to.y, std::max(Highest * Radius + Beyond, from.y)), Middle.z + way.z};
 }
 
 CitySights CitySights::Of(std::span<SceneObject* const> roots) {
@@ -116,7 +146,7 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
     }
     if (low.x > high.x) return {};
 
-    CitySights sights{.Middle = (low + high) * 0.5f, .Radius = Distance(low, high) / 2};
+    CitySights sights{.Middle = (low + high) * 0.5f, .Radius = Distance(low, high) / 2, .Half = (high - low) * 0.5f};
     float nearest = INFINITY;
     for (const TrafficLightCrossroad* crossroad : crossroads) {
         const Vec3 position = crossroad->Owner().Position();
@@ -143,8 +173,12 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
         AddToNearestTile(planned.Areas, planned.Block.Bounds, layout.Tiles, middles);
         layout.Blocks.push_back(std::move(planned.Block));
     }
-    AddSquares(ground, keptFree, layout.Blocks);
-    layout.Tiles.push_back(CountryAround(ground.Streets));
+    const Region city = ground.Streets.Filled(), land = LandAround(ground, city);
+    layout.Lamps = PlaceStreetLamps(ground);
+    std::erase_if(layout.Lamps, [&](const Thing& lamp) { return !HasRoom(lamp, keptFree); });
+    layout.Shore = land.Rings();
+    AddSquares(PlantCountry(city, land), keptFree, layout.Blocks);
+    layout.Tiles.push_back(CountryAround(city, land));
     return layout;
 }
 

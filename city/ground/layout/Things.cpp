@@ -54,11 +54,11 @@ Solid SolidOf(const Thing& thing) {
     return {.Center = thing.Position + Up * half, .Half = {0, half, 0}, .Radius = radius};
 }
 
-std::vector<Thing> PlantCountry(const Region& city) {
-    constexpr float Nearest = 8, Farthest = 260, GroveRadius = 14;
-    constexpr float LandOfAGrove = 3500;  // square metres
+std::vector<Thing> PlantCountry(const Region& city, const Region& land) {
+    constexpr float FromCity = 8, FromShore = 5, GroveRadius = 14;
+    constexpr float LandOfAGrove = 1500;  // square metres
     constexpr ThingKind Kinds[] = {ThingKind::Linden, ThingKind::Birch, ThingKind::Fir};
-    const Region belt = city.Grown(Farthest).Without(city.Grown(Nearest));
+    const Region belt = land.Grown(-FromShore).Without(city.Grown(FromCity));
     const std::vector<Ring> rings = belt.Rings();
     const auto [low, high] = belt.Bounds();
 

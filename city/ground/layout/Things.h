@@ -11,8 +11,8 @@ Thing TreeAt(Vec2 place, ThingKind kind, RandomGenerator& random);
 bool HasRoom(const Thing& thing, const FootprintGrid& keptFree);
 Solid SolidOf(const Thing& thing);  // its trunk or post
 
-// Groves around the city.
-std::vector<Thing> PlantCountry(const Region& city);
+// Woods on the land around the city.
+std::vector<Thing> PlantCountry(const Region& city, const Region& land);
 // Along all kerbs, but not at crosswalks or in sharp bends.
 std::vector<Thing> PlaceStreetLamps(const CityGround& ground);
 

@@ -1,4 +1,8 @@
+#include "city/ground/CityLayout.h"
+#include "city/ground/Components.h"
 #include "city/player/PlayerSpawn.h"
+#include "engine/entities/EntityManager.h"
+#include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -17,15 +21,14 @@ COMPONENT(BasicFlight) {
 COMPONENT(FreeFlyCameraFactory) { field("freeFlyCameraPrefab", &FreeFlyCameraFactory::freeFlyCameraPrefab); }
 
 SCREEN(BasicFlight) {
-    const ui::Box corner = screen.Corner(ui::Corner::BottomLeft);
-    const ui::Box keys = corner.Plate().Column();
+    const ui::Box keys = screen.Keys();
     keys.KeyHint("W S", "Fly");
     keys.KeyHint("A D", "Turn");
     keys.KeyHint("Space", "Rise");
     keys.KeyHint("Arrows", "Tilt");
     keys.KeyHint("Shift", "Fast");
     keys.KeyHint("Esc", "Menu");
-    self.keys = corner.Panel();
+    self.keys = keys.Panel();
 }
 
 void BasicFlight::Initialize(const IMotionInput& sticks) {
@@ -40,14 +43,16 @@ void BasicFlight::OnFrame() {
     const float way = (keys.IsHeld(Key::Shift) ? boostSpeed : moveSpeed) * seconds;
 
     SceneObject& self = Owner();
+    const Vec3 before = self.Position();
     self.SetRotation(AngleAxis(keys.Axis(Key::A, Key::D) * turnSpeed * seconds, Up) * self.Rotation() *
                      FromEuler({keys.Axis(Key::Down, Key::Up) * liftSpeed * seconds, 0,
                                 keys.Axis(Key::Right, Key::Left) * bankSpeed * seconds}));
     const float rise = keys.IsHeld(Key::Space) ? 1.0f : 0.0f;
     self.SetPosition(self.Position() + (self.Forward() * keys.Axis(Key::S, Key::W) + self.Up() * rise) * way);
     if (sticks_) MoveBySticks(way, seconds);
-    const Vec3 place = self.Position();
-    self.SetPosition({place.x, std::max(place.y, Lowest), place.z});
+    const Vec3 place = self.Position(), above(place.x, std::max(place.y, Lowest), place.z);
+    const auto* city = World::FindDefault() ? World::Default().Entities().TrySingle<CityLayoutReference>() : nullptr;
+    self.SetPosition(city ? city->Layout->Sights.StayNear(before, above) : above);
 }
 
 // They keep the horizon level.

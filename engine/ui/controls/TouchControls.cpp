@@ -7,15 +7,19 @@
 
 namespace engine::ui {
 
-COMPONENT(FixedJoystick) {
-    using T = FixedJoystick;
-    field("handleRange", &T::handleRange).Range(0, 10);
-    field("deadZone", &T::deadZone).Range(0, 1);
+template <typename T>
+static void DescribeFeel(FieldList<T>& field) {
+    field("handleRange", &T::handleRange).Range(0, 10).Help("How far the handle travels; 1 is to the rim");
+    field("deadZone", &T::deadZone).Range(0, 1).Help("Tilts up to this one count as none");
     field("axisOptions", &T::axisOptions);
-    field("snapX", &T::snapX);
+    field("snapX", &T::snapX).Help("Only -1, 0 and 1 come out");
     field("snapY", &T::snapY);
-    field("background", &T::background).Hidden();
-    field("handle", &T::handle).Hidden();
+}
+RECORD(JoystickFeel) { DescribeFeel(field); }
+COMPONENT(FixedJoystick) {
+    DescribeFeel(field);
+    field("background", &FixedJoystick::background).Hidden();
+    field("handle", &FixedJoystick::handle).Hidden();
 }
 COMPONENT(HoldButton) { field.Base<Button>(); }
 

@@ -6,7 +6,7 @@ namespace engine::shaders {
 
 inline constexpr const char* Header = R"(#version 330 core
 const int Plain = 0, Paint = 1, Glass = 2, Lamp = 3, TailLight = 4, Wheel = 5, SteeredWheel = 6, Wall = 7, Asphalt = 8,
-          Grass = 9, Leaves = 10, Cloth = 11, Pane = 12;
+          Grass = 9, Leaves = 10, Cloth = 11, Pane = 12, Water = 13;
 const int Bands = 1, NarrowWindows = 2, WithoutShops = 3, Blank = 4;
 const int AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4;
 const int Puff = 0, Glow = 1, Ribbon = 2;
@@ -295,6 +295,13 @@ void main() {
     if (material == Asphalt) color *= 0.90 + 0.12 * Cloudy(seenAt.xz * 0.35) + 0.08 * Cloudy(seenAt.xz * 2.3);
     if (material == Grass) color *= 0.78 + 0.30 * Cloudy(seenAt.xz * 0.12) + 0.14 * Cloudy(seenAt.xz * 1.7);
     if (material == Leaves) color *= 0.80 + 0.40 * Cloudy(seenAt.xz * 1.3 + seenAt.y);
+
+    if (material == Water) {
+        vec2 at = seenAt.xz * 0.6, ripple = vec2(Cloudy(at) + Cloudy(at * 3.1), Cloudy(at + 31.7) + Cloudy(at * 2.7 + 9.1)) - 1.0;
+        normal = normalize(normal + vec3(ripple.x, 0.0, ripple.y) * 0.12 / (1.0 + distance * 0.02));
+        mirror = 0.6;
+        gloss = 0.4;
+    }
 
     float facing = dot(normal, toSun);
     float sun = facing > 0.0 ? facing * Sunlit(normal) : 0.0;
