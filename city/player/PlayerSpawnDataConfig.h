@@ -15,6 +15,9 @@ namespace city {
 enum class SpawnPlayerType : int32_t { Npc, Car };
 std::span<const std::string_view> ChoicesOf(SpawnPlayerType);  // in the words of a player
 
+// Those that can be driven from the start, in the order of content/City/Vehicles.asset.
+enum class StartCar : int32_t { Saloon, Hatchback, Estate, Pickup, Taxi, Van, Lorry };
+
 struct PlayerCarSpawnData {
     int CurrentHealth = 0;
 };
@@ -35,7 +38,7 @@ struct BandCharacterSpawnData {
 class PlayerSpawnDataConfig : public SettingsAsset {
 public:
     SpawnPlayerType currentSpawnPlayerType = SpawnPlayerType::Npc;
-    int selectedCarModel = 0;
+    StartCar selectedCarModel = StartCar::Saloon;
     std::string selectedNpcID;  // unless a character's own data says who the player is
     std::optional<PlayerCarSpawnData> playerCarSpawnData;
     int bandSize = 1;  // with the player

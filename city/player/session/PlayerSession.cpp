@@ -68,7 +68,7 @@ WeaponItem* FindWeapon(const CharacterSessionData& character, WeaponType type) {
 std::optional<CarData> CarOf(const PlayerSpawnDataConfig& config, const std::optional<RigidTransform>& place) {
     const int given = config.playerCarSpawnData ? config.playerCarSpawnData->CurrentHealth : 0;
     if (!place || (given <= 0 && config.currentSpawnPlayerType != SpawnPlayerType::Car)) return std::nullopt;
-    return CarData{config.selectedCarModel, given > 0 ? given : InitialPlayerHealth, *place};
+    return CarData{static_cast<int>(config.selectedCarModel), given > 0 ? given : InitialPlayerHealth, *place};
 }
 
 }  // namespace
@@ -97,10 +97,7 @@ GlobalSessionPlayerData& PlayerSession::CurrentSessionData() const { return Kept
 
 void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force,
                                     const std::optional<RigidTransform>& carPlace) {
-    if (Kept().IsInitialized && !force) {
-        Log::Information("PlayerSession. Attempt to initialize twice.");
-        return;
-    }
+    if (Kept().IsInitialized && !force) return;  // it outlasts its scene
     GlobalSessionPlayerData session;
     if (const BandCharacterSpawnData* player = config.PlayerCharacterData()) {
         session.TotalCharaterData.push_back(CharacterOf(*player));

@@ -25,9 +25,8 @@ ASSET(PlayerSpawnDataConfig) {
         .Help("On foot or in a car");
     field("selectedCarModel", &PlayerSpawnDataConfig::selectedCarModel)
         .ShowIf([](const PlayerSpawnDataConfig& config) { return config.currentSpawnPlayerType == SpawnPlayerType::Car; })
-        .Range(0, 6)
         .Label("Your car")
-        .Help("0: saloon, 1: hatchback, 2: estate, 3: pickup, 4: taxi, 5: van, 6: lorry");
+        .Help("Once you drive, you can take any other");
     field("selectedNpcID", &PlayerSpawnDataConfig::selectedNpcID);
     field("playerCarSpawnData", &PlayerSpawnDataConfig::playerCarSpawnData);
     field("bandSize", &PlayerSpawnDataConfig::bandSize).Range(1, 4).Label("Band").Help("People, with you");
