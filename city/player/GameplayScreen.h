@@ -20,6 +20,7 @@ namespace city {
 
 class FPSDisplay;
 class PlayerActorTracker;
+class PlayerInteractTriggerPresenter;
 class PlayerSession;
 class ResetManager;
 struct ISceneService;
@@ -93,22 +94,25 @@ private:
     std::vector<WeaponButton> weaponButtons_;  // in the order of the row
 };
 
-// A key leads into and out of cars, and the digits choose what is in the hand.
+// A key leads through doors, into cars and out of them, and the digits choose what is in the hand.
 class PcGameplayInputManager : public Component, public IKeyListener {
 public:
     Ref<PlayerEnterCarStatePresenter> playerStatePresenter;
     Ref<PlayerWeaponPresenter> playerWeaponPresenter;
+    Ref<SceneObject> useHint;  // shows while there is a button in the world
     Key enterCarCode = Key::E;
 
-    void Construct(IKeyboardInputManager& keyboardInputManager) { keyboardInputManager_ = &keyboardInputManager; }
+    void Construct(IKeyboardInputManager& keyboardInputManager, PlayerInteractTriggerPresenter* worldButton);
     void Raise(Key keyCode) override;
 
     void OnEnable() override;
     void OnDisable() override;
+    void OnFrame() override;
 
 private:
     std::vector<Key> Keys() const;
     IKeyboardInputManager* keyboardInputManager_ = nullptr;
+    Ref<PlayerInteractTriggerPresenter> worldButton_;
 };
 
 // Shows the player's health. The city goes on when the player has died, and the camera stays where that was: then one can begin

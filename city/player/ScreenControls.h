@@ -3,16 +3,10 @@
 #include "city/City.h"
 #include "engine/base/Maths.h"
 #include "engine/scene/SceneObject.h"
+#include "engine/ui/TouchControls.h"
 
 #include <functional>
 #include <string_view>
-
-namespace engine::ui {
-class Button;
-class Canvas;
-class FixedJoystick;
-class HoldButton;
-}  // namespace engine::ui
 
 // What a player touches on the screen. The mouse works it, too.
 namespace city {
@@ -36,6 +30,7 @@ public:
     Ref<ui::Canvas> inputCanvas;
     Ref<JoystickDecorator> leftJoystick, rightJoystick;
     Ref<ui::HoldButton> brakeView;
+    ui::JoystickFeel walking, aiming;  // of the left joystick and the right one
 
     static InputManager* Instance();  // null: the scene has none
 
@@ -47,18 +42,25 @@ public:
     bool Brake() const;
 };
 
-// Leads back to the first scene: by Escape, also for who plays with sticks on the screen, and by a button.
+// Leads back to the first scene when the player has agreed: by Escape, also for who plays with sticks on the screen, and by a
+// button. The city stands still while it asks.
 class ResetManager : public Component {
 public:
     Ref<ui::Button> resetButton;  // may be missing
+    Ref<ui::Panel> question;
+    Ref<ui::Button> stay, leave;
 
     void Construct(ISceneService* sceneService);
     void OnStart() override;
     void OnFrame() override;
+    void OnDestroy() override { Ask(false); }
+    void Ask(bool isAsking);
     void DoReset();
 
 private:
     Ref<ISceneService> sceneService_;
+    float otherTimeScale_ = 0;  // than the one in force
+    bool isAsking_ = false;
 };
 
 // The one button that floats above whatever the player can use at the moment.
@@ -68,6 +70,8 @@ public:
     Ref<WorldInteractView> worldInteractViewPrefab;  // content/City/WorldButton.template
 
     void SetWorldButton(const Vec3& worldPosition, std::function<void()> onClickAction, std::string_view text);
+    bool IsShown() const;
+    bool Press();                                     // as a click does; false while there is no button
     void SwitchWorldButtonState(bool isActive);       // waits while a quest has the button
     void SwitchWorldButtonStateQuest(bool isActive);  // takes it, and gives it back
     void OnStart() override;

@@ -17,7 +17,10 @@ COMPONENT(JoystickDecorator) {
     field("cameraTransform", &JoystickDecorator::cameraTransform);
     field("relativeCamera", &JoystickDecorator::relativeCamera).Help("Up is away from the camera");
 }
-COMPONENT(InputManager) {}
+COMPONENT(InputManager) {
+    field("walking", &InputManager::walking).Help("The feel of the left joystick");
+    field("aiming", &InputManager::aiming).Help("The feel of the right joystick");
+}
 COMPONENT(ResetManager) { field.Inject<&ResetManager::Construct>(); }
 COMPONENT(PlayerInteractTriggerPresenter) {
     using T = PlayerInteractTriggerPresenter;
@@ -26,18 +29,28 @@ COMPONENT(PlayerInteractTriggerPresenter) {
 }
 
 SCREEN(InputManager) {
-    const auto addJoystick = [](const ui::Box& corner, std::string icon, std::string name) -> JoystickDecorator& {
+    const auto addJoystick = [](const ui::Box& corner, std::string icon, std::string name,
+                                const ui::JoystickFeel& feel) -> JoystickDecorator& {
         ui::FixedJoystick& joystick = ui::AddJoystick(corner, std::move(icon), std::move(name));
+        static_cast<ui::JoystickFeel&>(joystick) = feel;
         auto& decorator = joystick.Owner().Add<JoystickDecorator>();
         decorator.joystick = joystick;
         return decorator;
     };
     const ui::Box left = screen.Corner(ui::Corner::BottomLeft);
-    self.leftJoystick = addJoystick(left, "directions_run", "Walk");
+    self.leftJoystick = addJoystick(left, "directions_run", "Walk", self.walking);
     const ui::Box right = screen.Corner(ui::Corner::BottomRight).Row();
     self.brakeView = ui::AddHoldButton(right, "Brake");
-    self.rightJoystick = addJoystick(right, "gps_fixed", "Aim");
+    self.rightJoystick = addJoystick(right, "gps_fixed", "Aim", self.aiming);
     self.inputCanvas = left.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
+}
+
+SCREEN(ResetManager) {
+    const ui::Box dialog = screen.Dialog("Leave the city?");
+    dialog.Note("It stands still while you decide.");
+    self.stay = dialog.BackButton("Play on");
+    self.leave = dialog.MainButton("Leave");
+    self.question = dialog.Panel();
 }
 
 // The joysticks
@@ -73,14 +86,23 @@ bool InputManager::Brake() const { return brakeView && brakeView->IsHeld(); }
 void ResetManager::Construct(ISceneService* sceneService) { sceneService_ = sceneService; }
 
 void ResetManager::OnStart() {
-    if (resetButton) resetButton->Clicked.Add(this, [this] { DoReset(); });
+    if (resetButton) resetButton->Clicked.Add(this, [this] { Ask(true); });
+    stay->Clicked.Add(this, [this] { Ask(false); });
+    leave->Clicked.Add(this, [this] { DoReset(); });
 }
 
 void ResetManager::OnFrame() {
-    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) DoReset();
+    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) Ask(!isAsking_);
+}
+
+void ResetManager::Ask(bool isAsking) {
+    if (std::exchange(isAsking_, isAsking) == isAsking) return;
+    std::swap(GetStage().Time.Scale, otherTimeScale_);
+    if (question) question->SetShown(isAsking);
 }
 
 void ResetManager::DoReset() {
+    Ask(false);
     if (sceneService_) sceneService_->LoadScene(Scenes::StartMenu);
     else SceneService::LeaveToMenu();
 }
@@ -101,6 +123,16 @@ WorldInteractView* PlayerInteractTriggerPresenter::View() {
 void PlayerInteractTriggerPresenter::SetWorldButton(const Vec3& worldPosition, std::function<void()> onClickAction,
                                                     std::string_view text) {
     if (WorldInteractView* view = View()) view->SetWorldButton(worldPosition, std::move(onClickAction), text);
+}
+
+bool PlayerInteractTriggerPresenter::IsShown() const {
+    return worldInteractView_ && worldInteractView_->Owner().IsActiveInHierarchy();
+}
+
+bool PlayerInteractTriggerPresenter::Press() {
+    if (!IsShown()) return false;
+    worldInteractView_->worldButton->button->Clicked();
+    return true;
 }
 
 void PlayerInteractTriggerPresenter::SwitchWorldButtonState(bool isActive) {

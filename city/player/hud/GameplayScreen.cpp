@@ -16,6 +16,13 @@ COMPONENT(PcGameplayInputManager) {
     field("enterCarCode", &PcGameplayInputManager::enterCarCode);
 }
 
+// A scene may bring a part, with fields of its own.
+template <typename T>
+static T& PartOf(SceneObject& owner) {
+    T* own = owner.Get<T>();
+    return own ? *own : owner.Add<T>();
+}
+
 SCREEN(UIManagerCity) {
     const auto hidden = [](const ui::Label& hint) -> SceneObject& {
         SceneObject& row = *hint.Owner().Parent();
@@ -24,25 +31,25 @@ SCREEN(UIManagerCity) {
     };
     SceneObject& owner = self.Owner();
 
-    const ui::Box keys = screen.Corner(ui::Corner::BottomLeft);
-    const ui::Box hints = keys.Plate().Column();
+    const ui::Box hints = screen.Keys();
     ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
     hints.KeyHint("Mouse", "Hold to shoot");
     hints.KeyHint("1 2 3", "Weapons");
     SceneObject& enterHint = hidden(hints.KeyHint("E", "Get into the car"));
     SceneObject& exitHint = hidden(hints.KeyHint("E", "Get out"));
+    SceneObject& useHint = hidden(hints.KeyHint("E", "Go in, or take it"));
     hints.KeyHint("Esc", "Menu");
-    self.keys = keys.Panel();
-    self.canvas = keys.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
+    self.keys = hints.Panel();
+    self.canvas = hints.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
 
     const ui::Box menu = screen.Corner(ui::Corner::TopRight);
     self.menu = menu.Panel();
-    self.resetManager = owner.Add<ResetManager>();
+    self.resetManager = PartOf<ResetManager>(owner);
     self.resetManager->resetButton = menu.IconButton("menu", "Menu");
 
     const ui::Box middle = screen.Corner(ui::Corner::Bottom);
-    auto& cars = owner.Add<PlayerEnterCarStatePresenter>();
+    auto& cars = PartOf<PlayerEnterCarStatePresenter>(owner);
     cars.enterCarButton = middle.Button("Get in", "directions_car");
     cars.exitCarButton = middle.Button("Get out", "directions_walk");
     for (const Ref<ui::Button>& button : {cars.enterCarButton, cars.exitCarButton}) button->Owner().SetActive(false);
@@ -54,13 +61,14 @@ SCREEN(UIManagerCity) {
 
     const ui::Box weapons = middle.Plate().Named("Weapons");
     weapons.Object().SetActive(false);
-    self.playerWeaponPresenter = owner.Add<PlayerWeaponPresenter>();
-    owner.Add<PlayerLifePresenter>().health = weapons.Counter("favorite", {}, ui::Tone::Bad);
+    self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
+    PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     self.playerWeaponPresenter->panel = weapons.Row();
 
-    auto& desktop = owner.Add<PcGameplayInputManager>();
+    auto& desktop = PartOf<PcGameplayInputManager>(owner);
     desktop.playerStatePresenter = cars;
     desktop.playerWeaponPresenter = self.playerWeaponPresenter;
+    desktop.useHint = useHint;
 
     SceneObject& rates = owner.GetStage().Create("Frame rate", &owner);
     self.fpsDisplay = rates.Add<FPSDisplay>();
@@ -82,6 +90,12 @@ std::vector<Key> PcGameplayInputManager::Keys() const {
     return keys;
 }
 
+void PcGameplayInputManager::Construct(IKeyboardInputManager& keyboardInputManager,
+                                       PlayerInteractTriggerPresenter* worldButton) {
+    keyboardInputManager_ = &keyboardInputManager;
+    worldButton_ = worldButton;
+}
+
 void PcGameplayInputManager::OnEnable() {
     if (!keyboardInputManager_) return SetEnabled(false);  // the log says who bound none
     for (const Key key : Keys()) keyboardInputManager_->AddListener(*this, key, KeyEventType::Down);
@@ -92,8 +106,13 @@ void PcGameplayInputManager::OnDisable() {
     for (const Key key : Keys()) keyboardInputManager_->RemoveListener(*this, key, KeyEventType::Down);
 }
 
+void PcGameplayInputManager::OnFrame() {
+    if (useHint) useHint->SetActive(worldButton_ && worldButton_->IsShown());
+}
+
+// A door is meant before a car that happens to stand there, too.
 void PcGameplayInputManager::Raise(Key keyCode) {
-    if (keyCode == enterCarCode) playerStatePresenter->InteractCar();
+    if (keyCode == enterCarCode && !(worldButton_ && worldButton_->Press())) playerStatePresenter->InteractCar();
     if (keyCode >= Key::Digit1 && keyCode <= Key::Digit9)
         playerWeaponPresenter->TryToSelectWeapon(static_cast<int>(keyCode) - static_cast<int>(Key::Digit1));
 }

@@ -85,7 +85,7 @@ void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
     playerSession_.SetSpawnPosition(position);
     if (presenter_) presenter_->SwitchWorldButtonState(false);  // that of a trigger around this one
     if (!level->IsAvailable()) return;
-    if (level->InteractType == TriggerInteractType::Auto) return Fire(trigger);
+    if (level->InteractType == TriggerInteractType::Auto) return TriggerIsBlocked ? void() : Fire(trigger);
     if (presenter_)
         presenter_->SetWorldButton(
             position, [this, trigger] { Fire(trigger); }, level->TriggerType == TriggerType::Item ? "Take" : "Enter");
@@ -94,11 +94,11 @@ void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
 void PlayerEntityTriggerProccesor::ProcessExitTrigger(Entity trigger) {
     if (trigger != lastTriggerEntity_) return;
     lastTriggerEntity_ = {};
+    TriggerIsBlocked = false;
     if (presenter_) presenter_->SwitchWorldButtonState(false);
 }
 
 void PlayerEntityTriggerProccesor::Fire(Entity trigger) {
-    if (std::exchange(TriggerIsBlocked, false)) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     const auto* level = entities.TryGet<LevelTriggerComponent>(trigger);
     if (!level) return;
@@ -134,6 +134,9 @@ void PlayerEnterTriggerSystem::OnUpdate() {
         else if (event.State == Phase::Enter && Entities().Has<LevelTriggerComponent>(event.Other))
             processor_->ProcessTrigger(event.Other);
     }
+    walkers_.Each([&](const InputComponent& input) {
+        if (input.MovingInput != Vec2(0)) processor_->TriggerIsBlocked = false;
+    });
 }
 
 struct ItemDestroySystem : System {

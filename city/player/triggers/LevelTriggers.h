@@ -85,7 +85,8 @@ struct IPlayerEntityTriggerProccesor {
     virtual void ProcessTrigger(Entity trigger) = 0;  // the player has come in
     virtual void ProcessExitTrigger(Entity trigger) = 0;
 
-    bool TriggerIsBlocked = false;  // the next one that would act does nothing instead: the player appeared in a doorway
+    // The player has just appeared, maybe in an open way: that one does not lead on. It holds until he takes a step.
+    bool TriggerIsBlocked = false;
 };
 
 // Minds one trigger at a time, the last that the player came into.

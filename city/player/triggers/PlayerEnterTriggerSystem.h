@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/npc/Components.h"
 #include "city/player/Components.h"
 #include "engine/entities/System.h"
 #include "engine/physics/Components.h"
@@ -11,6 +12,7 @@ struct IPlayerEntityTriggerProccesor;
 // Tells, after each step of physics, which triggers the player's body has entered and left.
 struct PlayerEnterTriggerSystem : System {
     Query<const StatefulTriggerEvent, On<PlayerPhysicsShapeComponent>> players_{Required};
+    Query<const InputComponent, On<PlayerPhysicsShapeComponent>> walkers_;
 
     PlayerEnterTriggerSystem() { Enabled = false; }
     void Initialize(IPlayerEntityTriggerProccesor& processor);
