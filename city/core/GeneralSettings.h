@@ -61,7 +61,6 @@ public:
 
     bool RailMovementSupport() const { return railMovementSupport && PellowSimulation(); }
     bool PedestrianTriggerSystemSupport() const { return pedestrianTriggerSystemSupport && hasPedestrian; }
-    bool PropsDamageSystemSupport() const { return propsDamageSystemSupport && PellowSimulation(); }
     bool PellowTraffic() const { return hasTraffic && PellowSimulation(); }
     virtual bool BulletSupport() const { return false; }
     virtual bool ChasingCarsSupport() const { return false; }

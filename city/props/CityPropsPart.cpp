@@ -1,11 +1,9 @@
 #include "city/core/GeneralSettings.h"
 #include "city/ground/FootprintGrid.h"
+#include "city/props/PropBodies.h"
 #include "city/props/PropsAuthoring.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/run/CityBuilder.h"
-#include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
-#include "engine/physics/PhysicsAuthoring.h"
 
 namespace city {
 
@@ -42,21 +40,6 @@ void LineKerbs(CityBuilder& city, const KerbProp& kind, const FootprintGrid& cro
     }
 }
 
-// The cars of the hybrid world are scene objects, and meet no entity. To them a prop is as firm as a street lamp.
-void AddSceneColliders(CityBuilder& city) {
-    SceneObject& colliders = city.Stage().Create("Props", &city.Root());
-    for (const PropsAuthoring* prop : city.SubScene().GetAllInChildren<PropsAuthoring>()) {
-        for (const PhysicsShapeAuthoring* shape : prop->Owner().GetAllInChildren<PhysicsShapeAuthoring>()) {
-            if (shape->type != ShapeType::Box) continue;
-            const SceneObject& holder = shape->Owner();
-            SceneObject& standing = city.Stage().Create(prop->Name(), &colliders);
-            standing.SetLayer(Layers::IndexOf("Post"));
-            standing.SetPositionAndRotation(holder.ToWorld(shape->center), holder.Rotation() * shape->rotation);
-            standing.Add<BoxCollider>().SetSize(shape->size * holder.Scale());
-        }
-    }
-}
-
 }  // namespace
 
 // It comes late: props take what stops and benches have left of the kerb.
@@ -73,7 +56,10 @@ CITY_PART(Props, 90) {
         for (const Thing& place : city.Layout()->Lamps)
             city.Stage().Copy(*lamp, &props).SetPositionAndRotation(place.Position, place.Rotation);
     for (const KerbProp& kind : KerbProps) LineKerbs(city, kind, crossings, props);
-    if (city.Settings().propsPhysics && !city.Settings().PellowSimulation()) AddSceneColliders(city);
+    if (!city.Settings().propsPhysics || city.Settings().PellowSimulation()) return;
+    auto& bodies = city.Stage().Create("Props", &city.Root()).Add<PropBodies>();
+    for (const PropsAuthoring* prop : city.SubScene().GetAllInChildren<PropsAuthoring>())
+        bodies.Add(*prop, /*canFall=*/city.Settings().propsDamageSystemSupport);
 }
 
 }  // namespace city

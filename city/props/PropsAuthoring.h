@@ -2,11 +2,13 @@
 
 #include "city/core/InitializerBase.h"
 #include "city/core/VFXFactory.h"
+#include "engine/entities/Transforms.h"
 
 namespace city {
 
 class GeneralSettingDataSimulation;
 class TrafficLightObject;
+struct PropsComponent;
 
 // Makes its object a prop. The body comes from the object's PhysicsBodyAuthoring; it must be able to stand by itself.
 class PropsAuthoring : public Component {
@@ -28,6 +30,9 @@ class MirrorPhysicsObject : public Component {
 public:
     int sourceNodeHash = 0;
 };
+
+// By so much that it counts as damaged.
+bool IsDisplaced(const PropsComponent& placed, const LocalTransform& at);
 
 // Makes a light post a prop, with a body as tall as its frames. It keeps the components that it has already.
 void MakeProp(TrafficLightObject& post);

@@ -20,7 +20,7 @@ COMPONENT(PropsInitializer) { field.Inject<&PropsInitializer::Construct>(); }
 
 namespace {
 
-bool Breaks(const GeneralSettingDataSimulation& settings) { return settings.PropsDamageSystemSupport(); }
+bool Breaks(const GeneralSettingDataSimulation& settings) { return settings.propsDamageSystemSupport; }
 
 using Row = SystemRow<GeneralSettingDataSimulation>;
 constexpr Row propsSystems[] = {

@@ -4,6 +4,7 @@
 #include "city/core/Groups.h"
 #include "city/graph/Components.h"
 #include "city/props/Components.h"
+#include "city/props/PropsAuthoring.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -15,6 +16,8 @@ namespace {
 constexpr float MaxDiffDistance = 0.1f;  // square metres: about 32 cm
 constexpr float MaxAngle = 5;            // degrees
 
+}  // namespace
+
 // The up axis counts, too: a post that falls sideways turns about its forward axis, and its foot stays where it was.
 bool IsDisplaced(const PropsComponent& placed, const LocalTransform& at) {
     static const float leastCosine = std::cos(MaxAngle * DegreesToRadians);
@@ -22,8 +25,6 @@ bool IsDisplaced(const PropsComponent& placed, const LocalTransform& at) {
     return DistanceSquared(placed.InitialPosition, at.Position) > MaxDiffDistance ||
            hasTurned(placed.InitialForward, at.Forward()) || hasTurned(placed.InitialUp, at.Up());
 }
-
-}  // namespace
 
 // Puts props back where they were placed, and hands those that reacted to the reset of their kind.
 struct PropsResetSystem : System {

@@ -5,7 +5,10 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/run/CityRun.h"
 #include "engine/entities/Query.h"
+#include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
 
@@ -39,6 +42,24 @@ TEST(StreetProps, AreSolidToTheSceneObjectsOfTheHybridWorld) {
     Query<const LocalToWorld, On<HydrantTag>> hydrants(city.Entities());
     ASSERT_GT(hydrants.Count(), 0);
     hydrants.Each([](const LocalToWorld& at) { EXPECT_TRUE(CastRay(at.Position + Up, -Up, 0.5f)); });
+
+    // Something of a car's weight slides into one.
+    const Entity hydrant = hydrants.Snapshot().front();
+    const Vec3 place = city.Entities().Get<LocalToWorld>(hydrant).Position;
+    city.SetCullPoint(place);
+    SceneObject& car = city.Stage().Create("Car");
+    car.SetPosition(place + Vec3(-2, 0.7f, 0));
+    car.Add<BoxCollider>().SetSize({1.5f, 1, 1.5f});
+    car.Add<RigidBody>().SetMass(1500);
+    car.Get<RigidBody>()->SetVelocity({10, 0, 0});
+    city.Run(0.5);
+    EXPECT_TRUE(city.Entities().IsOn<PropsDamagedTag>(hydrant));
+    EXPECT_GT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.3f);
+    DestroyNow(&car);
+    city.SetCullPoint({0, 600, 0});
+    city.Run(0.3);
+    EXPECT_LT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.01f) << "it is put back";
+    EXPECT_TRUE(CastRay(place + Up, -Up, 0.5f));
 }
 
 TEST(LightTriggers, LetTheCarsThroughThatComeToTheirRedLight) {

@@ -79,13 +79,9 @@ ASSET(GeneralSettingDataSimulation) {
     field("benchSystemSupport", &T::benchSystemSupport)
         .Label("People sit on benches")
         .Help("On/off bench systems for pedestrians");
-    field("propsPhysics", &T::propsPhysics)
-        .Label("Street furniture can fall")
-        .ShowIf(&T::PellowSimulation)
-        .Help("On/off physics for props");
+    field("propsPhysics", &T::propsPhysics).Label("Street furniture can fall").Help("On/off physics for props");
     field("propsDamageSystemSupport", &T::propsDamageSystemSupport)
         .Label("Street furniture can break")
-        .ShowIf(&T::PellowSimulation)
         .Help("On/off damage systems for props");
     field("healthSystemSupport", &T::healthSystemSupport)
         .Label("Health and damage")
@@ -103,7 +99,7 @@ CommonGeneralSettingsData::CommonGeneralSettingsData(const GeneralSettingDataSim
     : BulletSupport(settings.BulletSupport()),
       PropsPhysics(settings.propsPhysics),
       HealthSupport(settings.healthSystemSupport),
-      PropsDamageSupport(settings.PropsDamageSystemSupport()) {}
+      PropsDamageSupport(settings.propsDamageSystemSupport) {}
 
 PedestrianGeneralSettingsData::PedestrianGeneralSettingsData(const GeneralSettingDataSimulation& settings)
     : EntityBakingType(settings.pedestrianBakingType),

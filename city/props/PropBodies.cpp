@@ -1,0 +1,93 @@
+#include "city/props/PropBodies.h"
+
+#include "city/graph/Components.h"
+#include "city/props/Components.h"
+#include "city/props/PropsAuthoring.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/World.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "engine/physics/PhysicsAuthoring.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+COMPONENT(PropBodies) {}
+
+namespace {
+
+// None while its section is not loaded.
+Entity FindProp(EntityManager& entities, const Vec3& place) {
+    constexpr float Same = 0.01f;
+    Entity found;
+    Query<const PropsComponent>(entities).Each([&](Entity prop, const PropsComponent& placed) {
+        if (Distance(placed.InitialPosition, place) < Same) found = prop;
+    });
+    return found;
+}
+
+}  // namespace
+
+void PropBodies::Add(const PropsAuthoring& prop, bool canFall) {
+    const auto* weight = prop.Owner().Get<PhysicsBodyAuthoring>();
+    SceneObject& standing = GetStage().Create(prop.Name(), &Owner());
+    standing.SetPositionAndRotation(prop.Owner().Position(), prop.Owner().Rotation());
+    for (const PhysicsShapeAuthoring* shape : prop.Owner().GetAllInChildren<PhysicsShapeAuthoring>()) {
+        if (shape->type != ShapeType::Box) continue;
+        const SceneObject& holder = shape->Owner();
+        SceneObject& part = GetStage().Create("Shape", &standing);
+        part.SetLayer(Layers::IndexOf("Post"));
+        part.SetPositionAndRotation(holder.ToWorld(shape->center), holder.Rotation() * shape->rotation);
+        part.Add<BoxCollider>().SetSize(shape->size * holder.Scale());
+    }
+    if (!weight || !canFall) return;
+    auto& body = standing.Add<RigidBody>();
+    body.SetMass(weight->mass);
+    body.SetAngularDrag(weight->angularDamping);
+    if (weight->massDistribution) body.SetCenterOfMass(weight->massDistribution->Center);
+    bodies_.push_back({body, {standing.Position(), standing.Rotation()}, {}});
+}
+
+void PropBodies::OnStart() {
+    for (const Body& body : bodies_) body.Of->Sleep();
+}
+
+void PropBodies::OnFrame() {
+    World* world = World::FindDefault();
+    if (!world) return;
+    EntityManager& entities = world->Entities();
+    for (Body& body : bodies_) {
+        if (!body.Prop && body.Of->IsSleeping()) continue;
+        const LocalTransform at{body.Of->Position(), body.Of->Rotation()};
+        if (!body.Prop) {
+            const Entity prop = FindProp(entities, body.Place.Position);
+            if (!prop || !IsDisplaced(entities.Get<PropsComponent>(prop), at)) continue;
+            body.Prop = prop;
+            entities.Switch<PropsProcessDamageTag>(prop, true);
+        } else if (!entities.Exists(body.Prop) ||
+                   !(entities.IsOn<PropsDamagedTag>(body.Prop) || entities.IsOn<PropsProcessDamageTag>(body.Prop))) {
+            StandUp(body, entities);
+            continue;
+        }
+        auto& shown = entities.Edit<LocalTransform>(body.Prop);
+        shown.Position = at.Position;
+        shown.Rotation = at.Rotation;
+    }
+}
+
+void PropBodies::StandUp(Body& body, EntityManager& entities) const {
+    body.Of->SetPosition(body.Place.Position);
+    body.Of->SetRotation(body.Place.Rotation);
+    body.Of->SetVelocity(Zero);
+    body.Of->SetAngularVelocity(Zero);
+    body.Of->Sleep();
+    const Entity prop = std::exchange(body.Prop, {});
+    if (!entities.Exists(prop)) return;
+    auto& shown = entities.Edit<LocalTransform>(prop);
+    shown.Position = body.Place.Position;
+    shown.Rotation = body.Place.Rotation;
+}
+
+}  // namespace city
