@@ -42,8 +42,8 @@ TEST_F(PlayerCamera, ShowsWhatThePlayerControlsWithoutAFlightAtTheStart) {
     Frames(5);
     EXPECT_TRUE(director.IsBlending());
     Frames(50);
-    EXPECT_LT(OffCentre(car), 0.01f);
-    EXPECT_GT(controller.Owner().Position().y, 15);
+    EXPECT_LT(OffCentre(car), 0.2f);
+    EXPECT_LT(Distance(Flat(controller.Owner().Position()), Vec3(203, 0, 101 - 12)), 0.1f) << "behind the car";
 }
 
 TEST_F(PlayerCamera, LooksAlongWithAFlyingOne) {

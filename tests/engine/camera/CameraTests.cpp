@@ -82,6 +82,41 @@ TEST_F(Cameras, StayBeforeAWall) {
     EXPECT_NEAR(eye.Forward().x, 1, 1e-4f);
 }
 
+TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
+    ChaseCamera& camera = Follower<ChaseCamera>({0, 6, -12});
+    camera.lookAt = target;
+    camera.obstacleLayers = 1;
+    target.SetRotation(FromEuler({0, 90, 20}));
+    stage.Frame();
+    EXPECT_LT(Off({-12, 6, 0}), 0.01f) << "and the horizon stays level";
+    target.SetRotation(Identity);
+    Run(0.1f);
+    EXPECT_GT(Off({0, 6, -12}), 5) << "it comes round smoothly";
+    Run(2);
+    EXPECT_LT(Off({0, 6, -12}), 0.1f);
+
+    SceneObject& house = stage.Create("House");
+    house.SetPosition({0, 5, -8});
+    house.Add<BoxCollider>().SetSize({20, 10, 10});
+    Run(1);
+    EXPECT_LT(Off({0, 6, -2.8f}), 0.1f);
+    EXPECT_LT(eye.Forward().y, -0.5f);
+}
+
+TEST_F(Cameras, OpenOnlyWallsThatHideThePlayer) {
+    SceneCamera& lens = eye.Add<SceneCamera>();
+    lens.opensFor = target;
+    Follower({0, 10, -9}).lookAt = target;
+    SceneObject& house = stage.Create("House");
+    house.Add<BoxCollider>().SetSize({4, 10, 4});
+    house.SetPosition({3, 5, -4});
+    Run(1);
+    EXPECT_LT(lens.opening, 0.1f) << "it stands beside the player";
+    house.SetPosition({0, 5, -4});
+    Run(1);
+    EXPECT_GT(lens.opening, 5);
+}
+
 TEST_F(Cameras, OrbitOnTheirRingsAndShakeOnlyWithAGain) {
     OrbitCamera& orbit = Follower<OrbitCamera>(Zero);
     CameraNoise& noise = orbit.Owner().Add<CameraNoise>();
