@@ -40,12 +40,13 @@ Target FindObject(const BulletWayComponent& sight) {
 
 Vec3 PlaceUnderMouse(const SceneCamera& camera) {
     constexpr float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
+    constexpr float Farthest = 200;
     const Input& input = Input::Current();
     const std::optional<Vec2> mouse = input.MousePosition();
     if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return Zero;
     const ViewRay ray = camera.RayThroughScreen(*mouse);
-    const float toGround = -ray.Origin.y / ray.Direction.y;
-    if (!std::isfinite(toGround) || toGround <= 0) return Zero;
+    // Behind a car one sees the sky, too: a shot there flies that way.
+    const float toGround = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;
     const BulletWayComponent sight{ray.Origin, ray.Origin + ray.Direction * toGround};
 
     const Target target = std::min(FindEntity(sight), FindObject(sight), [](auto& a, auto& b) { return a.Share < b.Share; });

@@ -47,7 +47,7 @@ TEST_F(Controls, ThePressedMouseAimsAtTheGroundButNotThroughButtons) {
     input.PlaceMouse(Vec2(640, 360));
     input.Press(MouseButton::Left);
     Frames();
-    EXPECT_EQ(mouse.FireInput(), Zero) << "the sky";
+    EXPECT_GT(mouse.FireInput().z, 100) << "towards the sky";
 }
 
 TEST(DriveTowards, TurnsToWhereTheStickPointsAndBacksUpWhenThatIsBehind) {
