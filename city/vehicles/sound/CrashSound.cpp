@@ -10,7 +10,7 @@ namespace city {
 COMPONENT(HullCrashSounds) {}
 
 std::optional<float> CrashVolume(float impulse) {
-    constexpr float Bang = 200, Loudest = 1000;  // N s
+    constexpr float Bang = 450, Loudest = 1000;  // N s. Somebody who runs against a car makes less
     return impulse >= Bang ? std::optional(std::min(impulse / Loudest, 1.0f)) : std::nullopt;
 }
 
