@@ -47,7 +47,7 @@ change its plan, content/City/Plan.asset:
 
 W A S D or the arrows move, Q and E sink and rise, Shift is fast. Dragging with the left or right mouse button turns the
 view, the wheel goes nearer. F follows a car, G lets go, T looks from above, B frightens the people there, H hides the keys,
-Escape leads to the menu.
+Escape asks whether you want to leave.
 )";
 
     static CityOptions Read(Options& options);  // throws a UsageError

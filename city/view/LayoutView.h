@@ -10,7 +10,7 @@ class EntityManager;
 
 namespace city {
 
-// The meshes of one layout: the plane, and each block's houses, trees and lamps. They go with this object.
+// The meshes of one layout: the plane, and each block's houses and trees. They go with this object.
 class LayoutView {
 public:
     explicit LayoutView(RecordRef<CityLayout> layout);
@@ -23,7 +23,7 @@ public:
 private:
     struct Block {
         Scenery Houses;
-        Scenery FarThings;  // from far away, its trees and lamps are one mesh
+        Scenery FarThings;  // from far away, its trees are one mesh
     };
 
     void AddPlane(MeshList& list) const;

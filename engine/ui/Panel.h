@@ -30,13 +30,12 @@ private:
 // The keys that a scene knows. H hides them and brings them back, and after a minute they go by themselves.
 class KeyList final : public Component {
 public:
-    Ref<Panel> panel;
+    Ref<SceneObject> keys;
 
     void OnFrame() override;
 
 private:
     float secondsShown_ = 0;
-    bool isAway_ = false;  // put away here. A panel that somebody else has hidden stays hidden
 };
 
 // A short message that goes by itself.

@@ -204,9 +204,9 @@ Box ScreenBuilder::Corner(ui::Corner where) {
 }
 
 Box ScreenBuilder::Keys(ui::Corner where) {
-    const Box corner = Corner(where), plate = corner.Plate().Column(), keys = plate.Column();
+    const Box corner = Corner(where), plate = corner.Plate(), keys = plate.Column();
     plate.KeyHint("H", "Hide");
-    corner.Object().Parent()->Add<KeyList>().panel = corner.Panel();
+    corner.Object().Add<KeyList>().keys = plate;
     return keys;
 }
 

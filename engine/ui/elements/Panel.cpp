@@ -10,7 +10,7 @@ namespace engine::ui {
 
 COMPONENT(Panel) { field("isModal", &Panel::isModal); }
 
-COMPONENT(KeyList) { field("panel", &KeyList::panel).Hidden(); }
+COMPONENT(KeyList) { field("keys", &KeyList::keys).Hidden(); }
 COMPONENT(Toast) {
     field.Base<Panel>();
     field("label", &Toast::label);
@@ -53,15 +53,9 @@ void Toast::Say(std::string text, Tone tone, std::optional<float> seconds) {
 
 void KeyList::OnFrame() {
     constexpr float LongEnough = 60;  // seconds to learn them by heart
-    const bool isPressed = Input::Current().WasPressed(Key::H);
-    if (panel->IsShown()) {
-        secondsShown_ += GetStage().Time.Now().UnscaledDelta;
-        isAway_ = isPressed || secondsShown_ > LongEnough;
-        if (isAway_) panel->Hide();
-    } else if (isAway_ && isPressed) {
-        secondsShown_ = 0;
-        panel->Show();
-    }
+    const bool isPressed = Input::Current().WasPressed(Key::H), isShown = keys->IsActive();
+    secondsShown_ = isShown ? secondsShown_ + GetStage().Time.Now().UnscaledDelta : 0;
+    if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
 }
 
 void Toast::OnFrame() {

@@ -43,14 +43,13 @@ SCREEN(WorldScreen) {
     top.Plate().Waiting("Connecting");
     self.waiting = top.Panel();
 
-    const ui::Box corner = screen.Corner(ui::Corner::BottomRight);
-    const ui::Box keys = corner.Plate().Column();
+    const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
     keys.KeyHint("W A S D", "Walk");
     keys.KeyHint("Shift", "Run");
     keys.KeyHint("Space", "Jump");
     keys.KeyHint("T", "Chat");
     keys.KeyHint("Esc", "Free the mouse");
-    self.keys = corner.Panel();
+    self.keys = keys.Panel();
 
     const ui::Box dialog = screen.Dialog("Leave the world?");
     dialog.Note("It goes on while you decide.");

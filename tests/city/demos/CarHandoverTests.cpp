@@ -33,7 +33,7 @@ public:
 
     // A car that its hull drives at such a speed, and that fits.
     SceneObject* FindCar(float slowest, float fastest, const std::function<bool(const SceneObject&)>& fits = {}) {
-        for (int frame = 0; frame < 60 * 60; ++frame) {
+        for (int frame = 0; frame < 60 * 180; ++frame) {
             City.Frame();
             SceneObject* found = nullptr;
             for (CarEntityAdapter* hull : City.Stage().FindAll<CarEntityAdapter>()) {

@@ -59,7 +59,7 @@ TEST_F(TileGame, IsPlayedWithMouseAndKeys) {
     EXPECT_EQ(NameAt({1, 0}), "StreetCrosswalk");
     EXPECT_EQ(NameAt({0, 0}), "StreetEnd");
 
-    ASSERT_TRUE(Play("click \"1\"\nclick \"Straight\""));
+    ASSERT_TRUE(Play("click \"Lane\"\nclick \"Straight\""));
     ASSERT_TRUE(PlaceAt({1, -1}));
     EXPECT_EQ(NameAt({1, -1}), "LaneStraight") << "streets and lanes do not join";
     EXPECT_EQ(NameAt({1, 0}), "StreetCrosswalk");
@@ -71,9 +71,14 @@ TEST_F(TileGame, IsPlayedWithMouseAndKeys) {
     ASSERT_TRUE(PlaceAt({1, 0}));
     EXPECT_FALSE(TileAt({1, 0})) << "Escape has let go";
 
+    const ConnectDirection end = TileAt({2, 0})->CurrentFlags();
     Stage.UnloadAllScenesNow();
     Load();
     EXPECT_TRUE(Play("wait 0.1\ngone \"Start building\"\nsee \"Menu\"")) << "the tutorial shows once";
+    EXPECT_EQ(NameAt({0, 0}), "StreetEnd") << "what was laid is kept";
+    EXPECT_EQ(TileAt({2, 0})->CurrentFlags(), end);
+    ASSERT_TRUE(Play("click \"Remove\"\nclick " + Over({2, 0})));
+    EXPECT_FALSE(TileAt({2, 0}));
 }
 
 TEST_F(TileGame, IsPlayedWithFingers) {
@@ -116,9 +121,10 @@ TEST_F(TileGame, TheViewStopsAtTheEdgeOfTheMap) {
 TEST_F(TileGame, AButtonShowsAndHidesTheVillage) {
     Load();
     const SceneObject* ground = Stage.Find("Village")->FindBelow("Ground");
-    ASSERT_TRUE(Play("click \"Start building\"\ngone \"Start building\"\nclick \"On\"\nsee \"Off\""));
+    ASSERT_TRUE(
+        Play("click \"Start building\"\ngone \"Start building\"\nclick \"Build the village\"\nsee \"Remove the village\""));
     EXPECT_TRUE(ground->IsActiveInHierarchy());
-    ASSERT_TRUE(Play("click \"Off\"\nsee \"On\""));
+    ASSERT_TRUE(Play("click \"Remove the village\"\nsee \"Build the village\""));
     EXPECT_FALSE(ground->IsActiveInHierarchy());
 }
 

@@ -22,7 +22,7 @@ TEST(Characters, RunFromRestAndStopAtWalls) {
     const Vec3 start = pavement.Position(player);
     pavement.Walk(player, {0, 1});
     pavement.Run(2);
-    EXPECT_NEAR(pavement.Position(player).z - start.z, 7.48f, 0.02f);
+    EXPECT_NEAR(pavement.Position(player).z - start.z, 11.08f, 0.02f);
     EXPECT_NEAR(pavement.Position(player).y, 0, 0.01f);
 
     pavement.Run(4);

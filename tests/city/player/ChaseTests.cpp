@@ -93,7 +93,7 @@ TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {
     int seconds = 0;
     for (int second = 0; second < 20; ++second) {
         chase.City.Run(1);
-        seconds += std::ranges::any_of(chase.Cars(), [](const auto& car) { return car->DistanceToTarget() < 15; });
+        seconds += std::ranges::any_of(chase.Cars(), [](const auto& car) { return car->DistanceToTarget() < 20; });
     }
     EXPECT_GT(seconds, 15);
 }

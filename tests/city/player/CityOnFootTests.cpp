@@ -256,10 +256,8 @@ TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
         World::Default().Entities(), Taxi, {.Position = parked, .Rotation = LookRotation(Right), .HasDriver = false});
     stepTo(door);
     click("Enter");
-    click("Enter");  // the first one after the player has appeared somewhere does nothing
     travel("BackRoom");
     stepTo(placeOf(triggerOf(TriggerType::Item)) + Vec3(-0.6f, 0, 0.9f));
-    click("Take");
     click("Take");
     for (int frame = 0; frame < 30; ++frame) Loop.Frame();
     EXPECT_FALSE(triggerOf(TriggerType::Item));

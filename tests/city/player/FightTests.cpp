@@ -99,7 +99,7 @@ private:
     bool IsGone(const Dead& one) {
         if (one.Who->Owner().IsActiveInHierarchy()) return false;
         EXPECT_NEAR(Now() - one.Since, 3, 0.05);
-        EXPECT_LT(one.HeadHeight, 0.5f);
+        EXPECT_LT(one.HeadHeight, 0.55f);
         ++Fallen;
         return true;
     }

@@ -51,7 +51,7 @@ TEST_F(SceneCharacters, RunFromRestAndFaceWhatTheyAimAt) {
     Pass(0.2f);
     Way = Forward;
     Pass(2);
-    EXPECT_NEAR(player->Owner().Position().z, 7.48f, 0.1f);
+    EXPECT_NEAR(player->Owner().Position().z, 11, 0.1f);
     player->WeaponHolder().SetHided(false);
     player->WeaponHolder().InitializeWeapon(WeaponType::Revolver);
     Target = player->Owner().Position() - Forward * 20.0f;

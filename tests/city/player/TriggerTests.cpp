@@ -107,5 +107,13 @@ TEST_F(Doorway, AnOpenWayLeadsOnAtOnceButNotWhoAppearsInIt) {
     EXPECT_EQ(journeys.Last, "Cellar");
 }
 
+TEST_F(Doorway, ADoorOpensAtTheFirstPressAlsoForWhoHasJustAppeared) {
+    player.TriggerIsBlocked = true;
+    player.ProcessTrigger(Add(TriggerInteractType::Manual, TriggerType::LoadScene));
+    Frames();
+    EXPECT_TRUE(presenter.Press());
+    EXPECT_EQ(journeys.Last, "Cellar");
+}
+
 }  // namespace
 }  // namespace city
