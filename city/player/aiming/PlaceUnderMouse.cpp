@@ -17,11 +17,12 @@ struct Target {
     float Share = 2;  // of the way to the ground
 };
 
-// People and cars as entities.
+// People and cars as entities. One of them may have gone since the last frame.
 Target FindEntity(const BulletWayComponent& sight) {
     const World* world = World::FindDefault();
     const BulletHit hit = world ? FindInSight(world->Entities(), sight, FactionType::Player) : BulletHit();
-    return hit.Target ? Target{world->Entities().Get<const LocalToWorld>(hit.Target).Position, hit.Share} : Target();
+    const auto* at = hit.Target ? world->Entities().TryGet<const LocalToWorld>(hit.Target) : nullptr;
+    return at ? Target{at->Position, hit.Share} : Target();
 }
 
 // Those that are scene objects through and through, like police cars.
