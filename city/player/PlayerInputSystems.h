@@ -2,6 +2,7 @@
 
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
+#include "city/player/Components.h"
 #include "city/player/InputServices.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -27,6 +28,7 @@ struct PlayerVehicleInputSystem : System {
           Absent<CarStoppingEngineStartedTag>>
         driven_;
     Query<VehicleInputReader, On<PlayerTag>, Absent<CarEngineStartedTag>> parked_;
+    MaybeSingleton<PlayerEnterCarStateComponent> request_;
 
     PlayerVehicleInputSystem() { Enabled = false; }
     void Initialize(const ICarMotionInput& input);

@@ -70,7 +70,7 @@ std::string Play(WorldSimulationType world, int people, std::span<const Edit> ed
     if (thief.Car()) {
         expect(way([&] { thief.Drive(3, 0); }) > 8, "the car does not drive");
         thief.City.Run(4);
-        thief.PressE();
+        thief.GetOut();
     } else {
         missing += " no car;";
     }

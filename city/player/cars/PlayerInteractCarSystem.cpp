@@ -31,7 +31,7 @@ void PlayerInteractCarSystem::Initialize(IPlayerInteractCarService& playerIntera
 
 void PlayerInteractCarSystem::OnUpdate() {
     const EnterCarState wish = request_->EnterCarState;
-    if (wish == EnterCarState::Default) return;
+    if (wish == EnterCarState::Default || (wish == EnterCarState::Leave && IsTooFastToLeave())) return;
     Entities().EditSingle<PlayerEnterCarStateComponent>() = {};
     CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
     if (wish == EnterCarState::Enter) Enter(commands);
@@ -87,6 +87,13 @@ void PlayerInteractCarSystem::SendBandTo(Entity car) {
 }
 
 // --- out ---
+
+// PlayerVehicleInputSystem brakes meanwhile.
+bool PlayerInteractCarSystem::IsTooFastToLeave() const {
+    constexpr float Walking = 2;  // m/s
+    const auto* speed = players_.Count() == 1 ? Entities().TryGet<SpeedComponent>(players_.Single()) : nullptr;
+    return speed && Entities().Has<CarTag>(players_.Single()) && std::abs(speed->Value) > Walking;
+}
 
 void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     if (players_.Count() != 1) return;

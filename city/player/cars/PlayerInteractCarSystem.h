@@ -21,6 +21,7 @@ private:
     void Enter(CommandBuffer& commands);
     Entity TakeOver(CommandBuffer& commands, Entity car, SceneObject& character);  // null: nothing has changed
     void StartEngine(CommandBuffer& commands, Entity car, Entity oldCar);
+    bool IsTooFastToLeave() const;
     void Leave(CommandBuffer& commands);
     void SendBandTo(Entity car);
     void RecallBand();

@@ -3,7 +3,6 @@
 #include "city/core/Components.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
-#include "city/player/Components.h"
 #include "engine/physics/RigidBody.h"
 
 namespace city {
@@ -31,9 +30,11 @@ void PlayerVehicleInputSystem::Initialize(const ICarMotionInput& input) {
     Enabled = true;
 }
 
-// A car whose engine is being stopped, or that nobody drives, keeps its last input.
+// A car whose engine is being stopped, or that nobody drives, keeps its last input. Who wants to get out brakes first.
 void PlayerVehicleInputSystem::OnUpdate() {
+    const bool wantsOut = request_ && request_->EnterCarState == EnterCarState::Leave;
     driven_.Each([&](VehicleInputReader& controls, const LocalTransform& at) {
+        if (wantsOut) return void(controls = VehicleInputReader::GetBrake());
         const Vec2 wanted = input_->GetMovementInput(at.Rotation * Forward);
         controls = {.Throttle = wanted.y, .SteeringInput = wanted.x, .HandbrakeInput = input_->Brake()};
     });

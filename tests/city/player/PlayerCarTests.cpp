@@ -114,7 +114,7 @@ TEST(PlayerCars, OfTheHybridWorldCanBeShotButBurnOnlyOnceTheyAreLeft) {
     EXPECT_EQ(shoot(car, 1), left - 1);
     EXPECT_EQ(shoot(car, 1000), 1);
     thief.City.Run(0.1);
-    thief.PressE();
+    thief.GetOut();
     EXPECT_EQ(shoot(car, 1), 0);
     thief.City.Run(2.9);
     EXPECT_TRUE(entities.Exists(car)) << "it burns";
@@ -149,8 +149,9 @@ void TakeAndLeave(WorldSimulationType world, PlayerControllerType controller, in
         thief.Drive(secondsOfDriving, static_cast<float>(i % 3) - 1);
         EXPECT_FALSE(thief.Character());
 
-        thief.PressE();
+        thief.GetOut();
         ASSERT_TRUE(thief.Character());
+        EXPECT_LT(std::abs(entities.Get<SpeedComponent>(car).Value), 2.1f);
         EXPECT_FALSE(thief.Car());
         EXPECT_EQ(thief.Actor()->Get<NpcBehaviourBase>()->CurrentHealth(), whole);
         EXPECT_FALSE(IsInACar(entities, thief.Actor()->Position()));
@@ -442,7 +443,7 @@ TEST(PlayerCars, CanBeTakenAgain) {
         });
         const Entity car = thief.Car();
         for (const float secondsOutside : {0.1f, 5.0f}) {
-            thief.PressE();
+            thief.GetOut();
             thief.City.Run(secondsOutside);
             thief.PutBeside(car, 2);  // it has rolled on
             thief.City.Run(0.1);

@@ -55,6 +55,11 @@ public:
         Screen().InteractCar();
         City.Frame();
     }
+    // The car brakes first.
+    void GetOut() {
+        PressE();
+        for (int frame = 0; frame < 300 && !Character(); ++frame) City.Frame();
+    }
     // At full throttle; the side is -1 to 1.
     void Drive(float seconds, float side) {
         Input& input = Input::Current();
