@@ -2,6 +2,7 @@
 #include "engine/base/Workers.h"
 #include "engine/people/Person.h"
 #include "engine/render/SceneView.h"
+#include "engine/scene/AssetsIn.h"
 #include "engine/scene/Stage.h"
 
 #include <benchmark/benchmark.h>
@@ -14,7 +15,7 @@ namespace {
 void AnimateAndList(benchmark::State& state) {
     Workers::Shared().SetCount(static_cast<int>(state.range(0)));
     Stage stage;
-    const std::vector<PersonRecipe*> recipes = PersonRecipe::AllIn("People/PassersBy");
+    const std::vector<PersonRecipe*> recipes = AssetsIn<PersonRecipe>("People/PassersBy");
     for (int i = 0; i < 1000; ++i) {
         SceneObject& person = stage.Copy(recipes.at(i % recipes.size())->Template());
         person.SetPosition({(i % 25 - 12) * 1.2f, 0, 18 + i / 25 * 1.2f});
@@ -39,7 +40,7 @@ void GenerateEverybody(benchmark::State& state) {
     for (auto _ : state) {
         Stage stage;
         for (const char* folder : {"People", "People/PassersBy"}) {
-            for (const PersonRecipe* recipe : PersonRecipe::AllIn(folder)) benchmark::DoNotOptimize(&recipe->Template());
+            for (const PersonRecipe* recipe : AssetsIn<PersonRecipe>(folder)) benchmark::DoNotOptimize(&recipe->Template());
         }
     }
 }
