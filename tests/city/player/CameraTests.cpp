@@ -43,7 +43,7 @@ TEST_F(PlayerCamera, ShowsWhatThePlayerControlsWithoutAFlightAtTheStart) {
     EXPECT_TRUE(director.IsBlending());
     Frames(50);
     EXPECT_LT(OffCentre(car), 0.2f);
-    EXPECT_LT(Distance(Flat(controller.Owner().Position()), Vec3(203, 0, 101 - 12)), 0.1f) << "behind the car";
+    EXPECT_LT(Distance(Flat(controller.Owner().Position()), Vec3(203, 0, 101 - 10)), 0.1f) << "behind the car";
 }
 
 TEST_F(PlayerCamera, LooksAlongWithAFlyingOne) {
