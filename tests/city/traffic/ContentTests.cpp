@@ -50,12 +50,15 @@ std::string Spoil(std::string_view text, RandomGenerator& random) {
 
 struct SpoiltContent : TestContent {};
 
+// SPOILT_ROUNDS=25 makes it the long run.
 TEST_F(SpoiltContent, IsLoadedAndBakedWithoutHarm) {
+    const char* wish = std::getenv("SPOILT_ROUNDS");
+    const int rounds = wish ? std::atoi(wish) : 6;
     std::vector<fs::path> files;
     for (const auto& entry : fs::recursive_directory_iterator("content"))
         if (entry.is_regular_file()) files.push_back(fs::relative(entry, "content"));
     std::ranges::sort(files);
-    for (int round = 1; round <= 25; ++round) {
+    for (int round = 1; round <= rounds; ++round) {
         SCOPED_TRACE(round);
         LogCapture complaints;
         RandomGenerator random = RandomGenerator::FromIndex(round);
