@@ -8,7 +8,6 @@ namespace city {
 
 struct TrafficAreaExitWaitSystem;
 
-using namespace TrafficAreaQueues;
 using TrafficStateExtension::SetIdleState;
 
 namespace {
@@ -43,7 +42,7 @@ bool MayDriveThrough(const EntityManager& entities, Entity car, Entity area) {
     const auto* next = entities.TryGet<TrafficAreaNode>(entities.Get<TrafficDestinationComponent>(car).DestinationNode);
     return next && next->AreaEntity == area && next->TrafficAreaNodeType == TrafficAreaNodeType::Exit &&
            std::ranges::none_of(entities.Get<TrafficAreaExitCarQueueElement>(area),
-                                [&](const auto& one) { return StateOf(entities, one.TrafficEntity) != Leaving::No; });
+                                [&](const auto& one) { return TrafficAreaQueues::IsLeaving(entities, one.TrafficEntity); });
 }
 
 // A lane with several roles carries only the last one, but its area lists it.

@@ -38,7 +38,7 @@ struct TrafficAreaObserveSystem : System {
     bool Moves(Entity car) const {
         constexpr float Rolling = 0.1f;  // m/s
         if (Entities().IsOn<TrafficIdleTag>(car)) return false;
-        return TrafficAreaQueues::StateOf(Entities(), car) == TrafficAreaQueues::Leaving::PullsOut ||
+        return TrafficAreaQueues::IsPullingOut(Entities(), car) ||
                !Entities().Get<TrafficObstacleComponent>(car).HasObstacle() ||
                std::abs(Entities().Get<SpeedComponent>(car).Value) > Rolling;
     }

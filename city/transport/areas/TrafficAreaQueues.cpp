@@ -51,17 +51,20 @@ bool Drop(EntityManager& entities, Entity area, Entity car) {
     return Remove<TrafficAreaExitCarQueueElement>(entities, area, car);
 }
 
-Leaving StateOf(const EntityManager& entities, Entity car) {
-    constexpr float Started = 0.5f;  // metres
+bool IsLeaving(const EntityManager& entities, Entity car) {
     const auto* path = entities.TryGet<TrafficPathComponent>(car);
     const auto& graph = entities.Single<PathGraph>();
-    if (!path || !entities.Has<HasDriverTag>(car) || entities.IsOn<TrafficIdleTag>(car) ||
-        !graph.Exist(path->CurrentGlobalPathIndex))
-        return Leaving::No;
-    const PathData& way = graph.GetPathData(path->CurrentGlobalPathIndex);
-    if (!way.HasOption(PathOptions::LeavesBay)) return Leaving::No;
+    return path && entities.Has<HasDriverTag>(car) && !entities.IsOn<TrafficIdleTag>(car) &&
+           graph.Exist(path->CurrentGlobalPathIndex) &&
+           graph.GetPathData(path->CurrentGlobalPathIndex).HasOption(PathOptions::LeavesBay);
+}
+
+bool IsPullingOut(const EntityManager& entities, Entity car) {
+    constexpr float Begun = 0.5f;  // metres
+    if (!IsLeaving(entities, car)) return false;
+    const int path = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
     const float left = entities.Get<TrafficDestinationComponent>(car).DistanceToEndOfPath;
-    return left > way.PathLength - Started ? Leaving::WaitsForGap : Leaving::PullsOut;
+    return left < entities.Single<PathGraph>().GetPathData(path).PathLength - Begun;
 }
 
 }  // namespace city::TrafficAreaQueues

@@ -12,8 +12,9 @@ void GoIn(EntityManager& entities, Entity area, Entity car);
 // Takes the car out of both. True when it was inside.
 bool Drop(EntityManager& entities, Entity area, Entity car);
 
-// How far a car is that has its driver and its turn.
-enum class Leaving : uint8_t { No, WaitsForGap, PullsOut };
-Leaving StateOf(const EntityManager& entities, Entity car);
+// Whether the car has its driver and its turn to leave its place, and is not out of it yet ...
+bool IsLeaving(const EntityManager& entities, Entity car);
+// ... or has even begun to pull out, and does not only wait for a gap.
+bool IsPullingOut(const EntityManager& entities, Entity car);
 
 }  // namespace city::TrafficAreaQueues
