@@ -76,7 +76,7 @@ float SteeringAlong(const WayAhead& way, const LocalTransform& at, float lead, f
 
 // The highest speed from which the car takes the bends ahead without leaning too far.
 float SpeedForBends(const WayAhead& way, const Vec3& car, const Braking& braking, float speed) {
-    constexpr float Sideways = 5;                     // m/s²
+    constexpr float Sideways = 3.5f;                  // m/s²; with more, a bus slides over the middle of the street
     constexpr float LongestBend = 6, LeastSpeed = 3;  // a corner between long straights is taken within so many metres
     float lowest = INFINITY, distance = Distance(car, way[0]);
     Vec3 before = Flat(way[0] - way.PassedOr(way[0]));
