@@ -1,7 +1,7 @@
 #include "city/npc/Steering.h"
 
-#include "city/core/HashMapHelper.h"
 #include "city/pedestrians/LocalAvoidance.h"
+#include "city/pedestrians/PeopleNear.h"
 #include "city/vehicles/CarFootprint.h"
 
 #include <glm/common.hpp>
@@ -132,15 +132,11 @@ Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec
 Vec3 SlideAlongCharacters(const KeyedLists<NpcHashEntityComponent>& people, Entity self, const Vec3& position, float radius,
                           Vec3 velocity, float seconds) {
     constexpr float Reach = 1.5f, SameFloor = 1.5f;
-    const Int3 first = CellOf(Flat(position) - Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
-    const Int3 last = CellOf(Flat(position) + Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
-    for (int z = first.z; z <= last.z; ++z)
-        for (int x = first.x; x <= last.x; ++x)
-            for (const NpcHashEntityComponent& other : people[CellKey({x, 0, z})]) {
-                const Vec3 way = position - other.Position;
-                if (!other.IsCharacter || other.Entity == self || std::abs(way.y) > SameFloor) continue;
-                SlideAlong({NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius}, radius, seconds, velocity);
-            }
+    EachPersonNear(people, position, Reach, [&](const NpcHashEntityComponent& other) {
+        const Vec3 way = position - other.Position;
+        if (!other.IsCharacter || other.Entity == self || std::abs(way.y) > SameFloor) return;
+        SlideAlong({NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius}, radius, seconds, velocity);
+    });
     return velocity;
 }
 

@@ -1,7 +1,6 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
-#include "city/core/HashMapHelper.h"
-#include "city/pedestrians/Components.h"
+#include "city/pedestrians/PeopleNear.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -53,17 +52,12 @@ void PassBy(const Walker& walker, const NpcHashEntityComponent& other, const Vec
 Yielding YieldTo(const People& people, const Walker& walker) {
     constexpr float SameFloor = 1.5f;
     Yielding yielding;
-    const Int3 first = CellOf(Flat(walker.Position) - Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
-    const Int3 last = CellOf(Flat(walker.Position) + Vec3(Reach, 0, Reach), HashMapHelper::DEFAULT_CELL_RADIUS);
-    for (int z = first.z; z <= last.z; ++z)
-        for (int x = first.x; x <= last.x; ++x)
-            for (const NpcHashEntityComponent& other : people[CellKey({x, 0, z})]) {
-                const Vec3 way = other.Position - walker.Position;
-                if (LengthSquared(Flat(way)) > Reach * Reach || std::abs(way.y) > SameFloor || other.Entity == walker.Self)
-                    continue;
-                KeepApart(walker, other, Flat(way), yielding);
-                PassBy(walker, other, Flat(way), yielding);
-            }
+    EachPersonNear(people, walker.Position, Reach, [&](const NpcHashEntityComponent& other) {
+        const Vec3 way = other.Position - walker.Position;
+        if (LengthSquared(Flat(way)) > Reach * Reach || std::abs(way.y) > SameFloor || other.Entity == walker.Self) return;
+        KeepApart(walker, other, Flat(way), yielding);
+        PassBy(walker, other, Flat(way), yielding);
+    });
     return yielding;
 }
 
