@@ -1,0 +1,151 @@
+#pragma once
+
+#include "engine/base/Peer.h"
+#include "engine/relay/RoomValue.h"
+#include "engine/scene/Event.h"
+
+#include <string>
+#include <string_view>
+
+// The current peer's side of the room service: players meet in rooms, and one of them, the master client, decides. The service
+// only passes on what they send. See docs/relay.md.
+namespace engine {
+
+class RoomView;
+
+// Which service to use. The scenes of a game name one asset.
+struct RoomServiceSettings;
+
+// Somebody in a room. It lives as long as the room remembers the player.
+class RoomPlayer final : public Object {
+public:
+    int32_t ActorNumber() const { return number_; }  // from 1 on, never given twice in a room
+    const std::string& UserId() const { return userId_; }
+    const std::string& NickName() const { return nickName_; }
+    const RoomTable& Properties() const { return properties_; }
+    bool IsInactive() const { return isInactive_; }  // dropped out, and may come back under the same number
+    bool IsLocal() const;
+    bool IsMasterClient() const;
+
+private:
+    friend struct RoomSession;
+    int32_t number_ = -1;
+    std::string userId_, nickName_;
+    RoomTable properties_;
+    bool isInactive_ = false;
+};
+
+struct RoomInfo {
+    std::string Name;
+    int32_t PlayerCount = 0, MaxPlayers = 0;  // 0: as many as like
+    bool IsOpen = true, IsVisible = true;
+    RoomTable Properties;     // in the lobby only those that it shows there
+    bool WasRemoved = false;  // from the lobby's list
+};
+
+struct RoomOptions {
+    uint8_t MaxPlayers = 0;
+    bool IsOpen = true, IsVisible = true;
+    bool CleanUpOnLeave = true;  // buffered calls of a player go with it
+    RoomTable Properties;
+    std::vector<std::string> LobbyProperties;  // the keys that the lobby shows
+};
+
+enum class RoomClientState : uint8_t {
+    Disconnected,
+    ClientCreated,
+    Connecting,
+    ConnectedToMaster,  // connected, in no lobby and no room
+    JoiningLobby,
+    JoinedLobby,
+    Joining,  // a room
+    Joined,
+    Leaving,
+};
+std::string_view NameOf(RoomClientState state);
+
+// Who receives an event or a call.
+enum class RoomTarget : uint8_t {
+    All,  // the sender too, inside the call
+    Others,
+    MasterClient,
+    AllBuffered,  // these two reach whoever joins later, before anything newer
+    OthersBuffered,
+};
+
+// What came with a call, an event or a state.
+struct RoomMessage {
+    RoomPlayer& Sender;
+    double SentAt;  // on the service's clock
+};
+
+namespace RoomClient {
+
+bool Connect(const RoomServiceSettings& settings);  // false after an error line. OnConnected, or OnDisconnected, follows
+void Disconnect();
+RoomClientState State();
+bool IsConnected();  // stays true on the way into a room and out of it
+const std::string& UserId();
+void SetNickName(std::string name);  // may be called at any time
+int RoundTrip();                     // milliseconds
+double ServerTime();                 // seconds, the same on all peers
+int PlayerCount();                   // on the whole service
+int RoomCount();
+
+void JoinLobby(std::string name = "");  // OnJoinedLobby, then OnRoomList: first the whole list, also an empty one
+// False when the state doesn't allow it. OnJoinedRoom or OnJoinFailed follows. The room keeps places for the users named.
+bool JoinRoom(const std::string& name, const std::vector<std::string>& expectedUsers = {});
+bool JoinOrCreateRoom(const std::string& name, const RoomOptions& options, const std::vector<std::string>& expectedUsers = {});
+void LeaveRoom();  // for good, and on the way back to the lobby's door: OnLeftRoom, OnConnectedToMaster
+
+// In a room; elsewhere null and empty.
+const RoomInfo* CurrentRoom();
+const std::vector<Ref<RoomPlayer>>& Players();  // by number, the local one and inactive ones included
+RoomPlayer* LocalPlayer();
+RoomPlayer* MasterClient();
+RoomPlayer* FindPlayer(int32_t actorNumber);
+bool IsMasterClient();
+
+void SetPlayerProperties(const RoomTable& changed);  // the local player's
+void SetRoomProperties(const RoomTable& changed);    // this and the next are the master client's
+void SetRoomAccess(bool isOpen, bool isVisible, uint8_t maxPlayers);
+
+// Loads a scene of the scene list instead of the open ones. What arrives for this peer waits meanwhile, in its order, until the
+// scene's start hooks and then the handlers of the stage's OnSceneLoaded have run.
+void LoadLevel(std::string_view scene);
+
+void RaiseEvent(uint8_t code, const RoomValue& content, RoomTarget target = RoomTarget::Others);
+void RaiseEvent(uint8_t code, const RoomValue& content, RoomPlayer& target);
+
+int32_t AllocateViewId(int32_t actorNumber);  // 0 when it has all it may have
+RoomView* FindView(int32_t id);
+
+}  // namespace RoomClient
+
+// Derive from it to hear of the service. The hooks run for enabled components, in the order in which these were enabled first.
+class RoomCallbacks {
+public:
+    virtual ~RoomCallbacks() = default;
+
+    virtual void OnConnected() {}
+    virtual void OnConnectedToMaster() {}
+    virtual void OnDisconnected(const std::string& /*cause*/) {}
+    virtual void OnJoinedLobby() {}
+    virtual void OnLeftLobby() {}
+    virtual void OnRoomList(const std::vector<RoomInfo>& /*changed*/) {}
+    virtual void OnJoinedRoom() {}
+    virtual void OnJoinFailed(const std::string& /*reason*/) {}  // to join or to create
+    virtual void OnLeftRoom() {}
+    virtual void OnPlayerEnteredRoom(RoomPlayer&) {}
+    virtual void OnPlayerLeftRoom(RoomPlayer&) {}  // the master client is already the next one
+    virtual void OnPlayerProperties(RoomPlayer&, const RoomTable& /*changed*/) {}
+    virtual void OnRoomProperties(const RoomTable& /*changed*/) {}
+    virtual void OnRoomEvent(uint8_t /*code*/, const RoomValue& /*content*/, const RoomMessage&) {}
+
+protected:
+    // A component calls these in its OnEnable and OnDisable.
+    void ListenToRooms(const Component& self);
+    void StopListening();
+};
+
+}  // namespace engine

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace engine {
+
+class NetReader;
+class NetWriter;
+class RoomTable;
+struct RoomValue;
+using RoomArray = std::vector<RoomValue>;
+
+// Values in a fixed order of insertion, by text or by number: the properties of rooms and players, states of a match. Copies
+// are independent.
+class RoomTable {
+public:
+    using Key = std::variant<std::string, int32_t>;
+    struct Entry;
+
+    void Set(Key key, RoomValue value);  // an entry keeps its place when its value changes
+    void Remove(const Key& key);
+    void Clear() { entries_.clear(); }
+    const RoomValue* Find(const Key& key) const;
+    // None as well when the value has another type: a table comes from another player.
+    template <typename T>
+    std::optional<T> Get(const Key& key) const;
+
+    size_t Size() const { return entries_.size(); }
+    std::vector<Entry>::const_iterator begin() const { return entries_.begin(); }
+    std::vector<Entry>::const_iterator end() const { return entries_.end(); }
+    friend bool operator==(const RoomTable& a, const RoomTable& b);
+
+    void WriteTo(NetWriter& out) const;
+    void ReadFrom(NetReader& in);
+
+private:
+    std::vector<Entry> entries_;
+};
+
+// A value that brings its type along.
+struct RoomValue : std::variant<std::monostate, bool, int32_t, float, std::string, Vec3, Quat, RoomTable, RoomArray> {
+    using variant::variant;
+
+    template <typename T>
+    const T* As() const {
+        return std::get_if<T>(this);
+    }
+
+    void WriteTo(NetWriter& out) const;
+    void ReadFrom(NetReader& in);  // at most eight tables or arrays deep
+};
+
+struct RoomTable::Entry {
+    Key Name;
+    RoomValue Value;
+    friend bool operator==(const Entry&, const Entry&) = default;
+};
+
+template <typename T>
+std::optional<T> RoomTable::Get(const Key& key) const {
+    const RoomValue* value = Find(key);
+    const T* typed = value ? value->As<T>() : nullptr;
+    return typed ? std::optional(*typed) : std::nullopt;
+}
+
+}  // namespace engine
