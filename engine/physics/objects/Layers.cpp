@@ -10,7 +10,7 @@ namespace {
 // Scenes store the numbers: add names, but never move one. The game's vehicles and doors use 1, 4, 6 and 9 without
 // names.
 std::vector<std::string> StandardNames() {
-    std::vector<std::string> names(20);
+    std::vector<std::string> names(23);
     names[0] = "Default";
     names[5] = "UI";
     names[10] = "TrafficNode";
@@ -23,6 +23,9 @@ std::vector<std::string> StandardNames() {
     names[17] = "Car";
     names[18] = "Character";
     names[19] = "Post";
+    names[20] = "Enemy";
+    names[21] = "VisualEffect";
+    names[22] = "Overlay";
     return names;
 }
 

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "engine/people/Person.h"
+#include "game/Game.h"
+
+namespace game {
+
+// The looks of a character, of which one is seen: that of the Person beside it, and outfits on the same bones.
+class CharacterModels final : public Component {
+public:
+    std::vector<Ref<PersonRecipe>> outfits;
+
+    int Count() const { return 1 + static_cast<int>(outfits.size()); }
+    int ActiveIndex() const { return activeIndex_; }
+    void SetActiveIndex(int index);  // the nearest that there is
+
+    void OnCreate() override;
+
+private:
+    void Show();
+
+    int activeIndex_ = 0;
+    std::vector<Ref<SceneObject>> objects_;  // of the outfits
+};
+
+}  // namespace game

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "game/character/Damage.h"
+
+namespace game {
+
+// Shows damage and healing as numbers that rise and fade in the world.
+class DamagePopups final : public Component {
+public:
+    int id = 0;  // by which a MPHealth names it
+    Color damageColor{1, 0.25f, 0.2f}, healColor{0.3f, 0.9f, 0.4f};
+    float lifeTime = 1;  // s
+    float rise = 0.8f;   // m
+
+    static DamagePopups* Find(int id);  // null when there is none
+
+    void ShowDamage(const DamageData& damage);
+    void ShowHeal(const Vec3& position, float amount);
+
+private:
+    void Show(const Vec3& position, const std::string& text, const Color& color);
+};
+
+}  // namespace game

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+#include "engine/scene/Tween.h"
+#include "game/Game.h"
+
+#include <optional>
+
+namespace game {
+
+enum class SpawnPositioning : uint8_t { None, StartLocation, SpawnPoint };
+
+// On the object of a respawner: hears when the owner's respawner brings it back.
+class RespawnerMonitor {
+public:
+    virtual void Respawn(const Vec3& position, const Quat& rotation, bool transformChange) = 0;
+
+protected:
+    ~RespawnerMonitor() = default;
+};
+
+// Brings its object back after its death, by itself only where the object is owned. Raises "OnWillRespawn" and "OnRespawn" on
+// it, and hears "OnDeath".
+class Respawner : public Component {
+public:
+    SpawnPositioning positioningMode = SpawnPositioning::StartLocation;
+    int grouping = -1;  // of the spawn points; -1: any
+    bool respawnsOnDeath = true;
+    float respawnDelay = 3;  // s
+
+    void Respawn();  // by its own placement; without a free spawn point it stays where it is
+    // At once, on every peer that calls it.
+    void Respawn(const Vec3& position, const Quat& rotation, bool transformChange);
+    void CancelRespawn() { pending_.Stop(); }
+
+    void OnCreate() override;
+
+protected:
+    virtual void Place(const Vec3& position, const Quat& rotation);
+
+private:
+    Vec3 startPosition_{0, 0, 0};
+    Quat startRotation_ = Identity;
+    Tween pending_;
+};
+
+// Of a character: it is placed through its locomotion.
+class CharacterRespawner final : public Respawner {
+    void Place(const Vec3& position, const Quat& rotation) override;
+};
+
+}  // namespace game

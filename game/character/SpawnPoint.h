@@ -1,0 +1,35 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/scene/Component.h"
+#include "game/Game.h"
+
+#include <optional>
+
+namespace engine {
+class SceneObject;
+}
+
+namespace game {
+
+struct SpawnPlacement {
+    Vec3 Position{0, 0, 0};
+    Quat Rotation = Identity;
+};
+
+// Where characters may appear. It counts while it is active.
+class SpawnPoint final : public Component {
+public:
+    int grouping = -1;
+    float radius = 0;         // around it, in which they may stand
+    float freeRadius = 0.4f;  // in which nobody else may stand
+
+    // A free place at a random spawn point of the grouping; -1 takes any. None when all are taken. What spawns is not in its
+    // own way.
+    static std::optional<SpawnPlacement> FindPlacement(const SceneObject* spawning, int grouping);
+
+private:
+    std::optional<SpawnPlacement> Placement(const SceneObject* spawning) const;
+};
+
+}  // namespace game
