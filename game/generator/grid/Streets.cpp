@@ -1,0 +1,61 @@
+// Which border points streets join.
+#include "engine/scene/SceneObject.h"
+#include "game/generator/Block.h"
+#include "game/generator/BlockBorderPoint.h"
+#include "game/generator/CityGen.h"
+
+#include <map>
+
+namespace game {
+
+namespace {
+
+// Blocks that meet have points in the same places. The first one counts.
+class PointsByPlace {
+public:
+    bool Add(BlockBorderPoint& point) { return points_.try_emplace(PlaceOf(point), &point).second; }
+    BlockBorderPoint& At(const BlockBorderPoint& point) const { return *points_.at(PlaceOf(point)); }
+
+private:
+    static std::pair<long, long> PlaceOf(const BlockBorderPoint& point) {
+        const Vec3 centimetres = point.Owner().Position() * 100.0f;
+        return {std::lround(centimetres.x), std::lround(centimetres.z)};
+    }
+    std::map<std::pair<long, long>, BlockBorderPoint*> points_;
+};
+
+}  // namespace
+
+// Streets run along all sides of each block, and from its middle as its structure says. So each street is named by the blocks
+// beside it, and none ends where a block is missing.
+void CityGen::BuildStreets() {
+    PointsByPlace points;
+    listOfBorderPoints.clear();
+    for (const Ref<_block>& block : listOfBlocks) {
+        for (const Ref<BlockBorderPoint>& point : block->borderPoint) {
+            if (points.Add(*point)) listOfBorderPoints.push_back(point);
+        }
+    }
+    for (const Ref<_block>& block : listOfBlocks) {
+        const auto join = [&](size_t from, size_t to, Side side) {
+            BlockBorderPoint &near = points.At(*block->borderPoint[from]), &far = points.At(*block->borderPoint[to]);
+            near.streets[static_cast<size_t>(side)] = far;
+            far.streets[static_cast<size_t>(Opposite(side))] = near;
+        };
+        if (block->borderPoint.empty()) continue;  // of an override
+        for (const size_t from : {0, 1, 6, 7}) join(from, from + 1, Side::North);
+        for (const size_t from : {0, 2, 3, 5}) join(from, from + 3, Side::East);
+        constexpr size_t Middle = 4, MiddleOfSide[] = {5, 7, 3, 1};
+        for (const Side side : AllSides) {
+            if (block->HasStreetTo(side)) join(Middle, MiddleOfSide[static_cast<size_t>(side)], side);
+        }
+    }
+    for (const Ref<BlockBorderPoint>& point : listOfBorderPoints) {
+        point->decide_road_type();
+        point->create_intersections();
+    }
+    for (const Ref<BlockBorderPoint>& point : listOfBorderPoints) point->create_connecting_routes();
+    ConnectPedestrianNodes();
+}
+
+}  // namespace game
