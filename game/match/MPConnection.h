@@ -1,0 +1,96 @@
+#pragma once
+
+#include "engine/relay/RoomClient.h"
+#include "engine/scene/SceneObject.h"
+#include "engine/scene/Tween.h"
+#include "game/Game.h"
+
+#include <string>
+#include <vector>
+
+namespace engine {
+struct RoomServiceSettings;
+}
+
+namespace game {
+
+// The properties of a room: the names of its map and its mode, which the lobby shows, and the map's scene.
+inline constexpr const char *RoomMap = "m", *RoomMode = "g", *RoomScene = "s";
+
+// Connects to the room service, keeps the connection up, and finds or makes a room for the chosen map and mode. It lives on
+// through all scenes.
+//
+// Hears "OnSetPlayerName" (name), "OnSelectCharacter" (int32_t model), "OnSelectMap" (name, scene) and "OnSelectGameMode"
+// (name). Raises "OnConnected", "OnConnectedToMaster", "OnJoinedLobby", "OnJoinedRoom", "OnRoomListUpdate", and "Disconnected"
+// once it has given up or was told to end.
+class MPConnection final : public Component, public RoomCallbacks {
+public:
+    Ref<RoomServiceSettings> service;
+    float logOnTimeOut = 20;  // s, for one attempt
+    int maxConnectionAttempts = 10;
+    std::string sceneToLoadOnDisconnect;  // that of the menu
+    bool debug = false;                   // tells the log what it does ...
+    bool debugToGameChat = false;         // ... and the chat
+    bool keepAcrossScenes = true;
+    float pingReportInterval = 10;  // s
+    bool startConnected = false;
+    bool loadSceneOnJoinRoom = true;
+
+    std::string LocalPlayerName;  // empty: that of the settings
+    std::string MapDisplayName, SceneToLoadName, GameModeDisplayName;
+    int32_t SelectedModelIndex = 0;
+
+    static MPConnection* Instance();
+    const std::vector<RoomInfo>& RoomInfos() const { return roomInfos_; }  // of the lobby, the oldest first
+
+    void Connect();
+    void Disconnect();            // for good
+    void LeaveRoomAndGoToMenu();  // and stay connected
+    // Into a room of the chosen map and mode, which keeps places for those expected. What is asked too early happens as soon as
+    // the rooms are known, without them.
+    void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});
+    void TryPlayWithFriends(const std::vector<std::string>& expectedPlayerIds);  // the first one leads
+    void JoinListedRoom(const std::string& name);                                // whatever its map and mode
+
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnDisable() override;
+    void OnStart() override;
+    void OnFrame() override;
+
+    void OnConnected() override;
+    void OnConnectedToMaster() override;
+    void OnDisconnected(const std::string& cause) override;
+    void OnJoinedLobby() override;
+    void OnRoomList(const std::vector<RoomInfo>& changed) override;
+    void OnJoinedRoom() override;
+    void OnJoinFailed(const std::string& reason) override;
+    void OnPlayerLeftRoom(RoomPlayer& player) override;
+
+private:
+    void UpdateConnectionState();
+    void UpdatePing();
+    void EndAttempt();
+    void Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds);
+    void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
+    const RoomInfo* FindRoom() const;
+    std::string RoomNameStart() const;
+    Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
+    std::string NickName() const;
+    void TakeFreeName();
+    void GoToMenu();
+    void Report(const std::string& what) const;
+
+    bool stayConnected_ = false, canJoinRooms_ = false, earlyJoin_ = false;
+    bool isInMatch_ = false;  // or on the way to its scene
+    int attempts_ = 0, failedJoins_ = 0;
+    Tween timeOut_;
+    RoomClientState lastState_ = RoomClientState::Disconnected;
+    std::vector<RoomInfo> roomInfos_;
+    std::string askedRoom_;
+    std::vector<std::string> expectedPlayerIds_;
+    int lastPing_ = 0;
+    double nextPing_ = 0;
+};
+
+}  // namespace game
