@@ -77,6 +77,9 @@ out vec2 seenPoint;
 #ifdef SEE_THROUGH
 flat out int style;
 #endif
+#ifdef OPENED
+flat out vec3 foot;
+#endif
 
 vec3 Rotated(vec4 q, vec3 v) { return v + 2.0 * cross(q.xyz, cross(q.xyz, v) + q.w * v); }
 
@@ -129,6 +132,9 @@ void main() {
 #endif
 #ifdef TEXTURED
     seenPoint = texturePoint;
+#endif
+#ifdef OPENED
+    foot = place[3];
 #endif
     float glow = state.x + (surface == Lamp ? 1.0 : 0.0) + (surface == TailLight ? state.y : 0.0);
     vec3 emitted = emission.rgb * emission.a * 16.0;
@@ -221,20 +227,29 @@ float Sunlit(vec3 normal) {
 }
 
 #ifdef OPENED
+flat in vec3 foot;
 uniform vec3 opensFor;
 uniform float opening;
+
+// All of a crown before the player thins out alike, by interleaved gradient noise: half a tree would look broken.
+bool IsInVeil() {
+    vec3 crown = foot + vec3(0.0, 4.7, 0.0), way = opensFor + vec3(0.0, 1.2, 0.0) - eye;
+    float share = clamp(dot(crown - eye, way) / dot(way, way), 0.0, 1.0);
+    float thinness = 0.85 - 0.85 * smoothstep(2.2, 4.0, distance(crown, eye + way * share));
+    return fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715)))) < thinness;
+}
 
 // In a cone around the line of sight, what stands high on the eye's side. Only the foot of a wall is left, and all of a
 // traffic light. From inside a wall shows nothing but its foot anyway.
 bool IsInTheWay() {
-    const float foot = 0.8, headroom = 4.0;
-    float radius = material == Leaves ? 6.0 : opening;
+    const float sill = 0.8, headroom = 4.0;
+    if (material == Leaves) return !gl_FrontFacing || IsInVeil();
     float height = seenAt.y - opensFor.y;
-    if (!gl_FrontFacing) return material != Wall || height > foot;
+    if (!gl_FrontFacing) return material != Wall || height > sill;
     vec3 way = opensFor - eye;
     float share = dot(seenAt - eye, way) / dot(way, way);
-    return height > (material == Wall ? foot : headroom) && dot(opensFor.xz - seenAt.xz, way.xz) > 0.0 &&
-           distance(seenAt, eye + way * share) < radius * share;
+    return height > (material == Wall ? sill : headroom) && dot(opensFor.xz - seenAt.xz, way.xz) > 0.0 &&
+           distance(seenAt, eye + way * share) < opening * share;
 }
 #endif
 
