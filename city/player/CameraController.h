@@ -45,6 +45,7 @@ public:
     void Construct(PlayerActorTracker& playerActorTracker) { playerActorTracker_ = playerActorTracker; }
     void OnEnable() override;
     void OnDisable() override;
+    void OnFrame() override;
 
 private:
     void OnSwitchActor(SceneObject* newTarget);

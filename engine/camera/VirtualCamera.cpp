@@ -3,6 +3,7 @@
 #include "engine/base/Damping.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Random.h"
+#include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -31,11 +32,17 @@ COMPONENT(OrbitCamera) {
     field("topRing", &OrbitCamera::topRing).Unit("m");
 }
 
-COMPONENT(ChaseCamera) {
+COMPONENT(TrailingCamera) {
     field.Base<VirtualCamera>();
-    field("turnDamping", &ChaseCamera::turnDamping).Range(0, 60).Unit("s").Help("In which it comes round behind its target");
-    field("lookOffset", &ChaseCamera::lookOffset).Unit("m").Help("From its target to the point that it looks at");
+    field("lookOffset", &TrailingCamera::lookOffset).Unit("m").Help("From its target to the point that it looks at");
 }
+
+COMPONENT(ChaseCamera) {
+    field.Base<TrailingCamera>();
+    field("turnDamping", &ChaseCamera::turnDamping).Range(0, 60).Unit("s").Help("In which it comes round behind its target");
+}
+
+COMPONENT(LeashCamera) { field.Base<TrailingCamera>(); }
 
 COMPONENT(CameraNoise) {
     field("amplitudeGain", &CameraNoise::amplitudeGain).Range(0, 100);
@@ -83,8 +90,9 @@ CameraPose VirtualCamera::Advance(float seconds) {
     CameraPose pose{Owner().Position(), Owner().Rotation(), fieldOfView};
     if (follow) {
         const bool isNew = std::exchange(followed_, follow) != follow;
-        anchor_ = isNew ? follow->Position() : Lerp(anchor_, follow->Position(), DampedShare(damping, seconds));
-        pose.Position = PlaceFor({*follow, anchor_, isNew, seconds});
+        const Vec3 before = isNew ? follow->Position() : anchor_;
+        anchor_ = Lerp(before, follow->Position(), DampedShare(damping, seconds));
+        pose.Position = PlaceFor({*follow, anchor_, anchor_ - before, isNew, seconds});
         if (turnsWithTarget) pose.Rotation = follow->Rotation();
     }
     const Vec3 way = lookAt ? PointToLookAt(*lookAt) - pose.Position : Zero;
@@ -117,7 +125,8 @@ float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
     const float length = Distance(from, to);
     const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
     for (const Hit& hit : CastSphereAll(from, Radius, to - from, length, obstacles)) {
-        if (hit.Distance > 0) return hit.Distance / length;  // what it touches from the start is the target itself
+        const bool isTarget = hit.Distance == 0;                                       // it touches that from the start
+        if (!isTarget && !hit.Collider->AttachedBody()) return hit.Distance / length;  // what can move is soon gone
     }
     return 1;
 }
@@ -131,26 +140,46 @@ Vec3 OrbitCamera::OffsetFrom(const SceneObject&) {
     return AngleAxis(horizontalAxis, Up) * (offset + Vec3(0, ring.y, -ring.x));
 }
 
-Vec3 ChaseCamera::OffsetFrom(const SceneObject&) { return AngleAxis(heading_, Up) * offset; }
+static float HeadingOf(const Vec3& way) { return ToEuler(LookRotation(way)).y; }
 
-Vec3 ChaseCamera::PlaceFor(const Following& now) {
-    constexpr float Level = 0.3f;       // a car that stands on its nose has no heading
+void TrailingCamera::Cut() {
+    VirtualCamera::Cut();
+    heading_.reset();
+}
+
+void TrailingCamera::TurnByHand(float degrees) {
+    if (heading_) *heading_ += degrees;
+    isTurnedByHand_ = true;
+}
+
+Vec3 TrailingCamera::OffsetFrom(const SceneObject&) { return AngleAxis(*heading_, Up) * offset; }
+
+Vec3 TrailingCamera::PlaceFor(const Following& now) {
     constexpr float ComingNear = 0.2f;  // seconds: it does not leap at a house's corner. For so long it may see through a wall
-    if (const Vec3 ahead = Flat(now.Target.Forward()); Length(ahead) > Level) {
-        const float turn = DeltaAngle(heading_, ToEuler(LookRotation(ahead)).y);
-        heading_ = DeltaAngle(0, heading_ + turn * (now.IsNew ? 1 : DampedShare(turnDamping, now.Seconds)));
-    }
+    if (!heading_) heading_ = ToEuler(now.Target.Rotation()).y;
+    if (!std::exchange(isTurnedByHand_, false)) heading_ = DeltaAngle(0, *heading_ + TurnAfter(now, *heading_));
     const Vec3 wanted = OffsetFrom(now.Target), above = now.Anchor + Up * offset.y;
     if (obstacleLayers != 0) {
-        // Of the way back at its own height, and of the line of sight: something low may hide the car, too.
+        // Of the way back at its own height, and of the line of sight: something low may hide the target, too.
         const float free = std::min(FreeShare(above, now.Anchor + wanted), FreeShare(now.Anchor + Up, now.Anchor + wanted));
         room_ = now.IsNew ? free : Lerp(room_, free, DampedShare(free < room_ ? ComingNear : BackingOut, now.Seconds));
     }
-    seenAt_ = now.Anchor + AngleAxis(heading_, Up) * (lookOffset * Vec3(1, 1, room_));
+    seenAt_ = now.Anchor + AngleAxis(*heading_, Up) * (lookOffset * Vec3(1, 1, room_));
     return above + Flat(wanted) * room_;
 }
 
-Vec3 ChaseCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
+Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
+
+float ChaseCamera::TurnAfter(const Following& now, float heading) const {
+    constexpr float Level = 0.3f;  // a car that stands on its nose has no heading
+    const Vec3 ahead = Flat(now.Target.Forward());
+    return Length(ahead) > Level ? DeltaAngle(heading, HeadingOf(ahead)) * DampedShare(turnDamping, now.Seconds) : 0;
+}
+
+float LeashCamera::TurnAfter(const Following& now, float heading) const {
+    const Vec3 leash = AngleAxis(heading, Up) * Forward * Length(Flat(offset)) + Flat(now.Step);
+    return leash == Zero ? 0 : DeltaAngle(heading, HeadingOf(leash));
+}
 
 void CameraNoise::Shake(CameraPose& pose, float seconds) {
     constexpr float Frequency = 5;  // swings a second, at a gain of 1

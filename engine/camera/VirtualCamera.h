@@ -27,7 +27,7 @@ public:
     uint32_t obstacleLayers = 0;   // it comes closer while something on these hides its target
 
     // In the next frame it stands at its target, and nothing is blended: for a target that was put elsewhere.
-    void Cut();
+    virtual void Cut();
 
     void OnEnable() override;
 
@@ -35,6 +35,7 @@ protected:
     struct Following {
         const SceneObject& Target;
         Vec3 Anchor;  // where the camera takes it to be
+        Vec3 Step;    // how far that has moved
         bool IsNew;   // since the last frame: nothing is to be smoothed
         float Seconds;
     };
@@ -65,21 +66,42 @@ private:
     Vec3 OffsetFrom(const SceneObject& target) override;
 };
 
-// Drives behind a car: it turns with the car's heading and keeps the horizon level. Where houses leave no room it comes nearer
-// and looks down more steeply, but it never sinks into the car.
-class ChaseCamera final : public VirtualCamera {
+// Comes after its target by a heading of its own, and keeps the horizon level. Where houses leave no room it comes nearer and
+// looks down more steeply, but it never sinks into its target.
+class TrailingCamera : public VirtualCamera {
 public:
-    float turnDamping = 0.9f;     // seconds in which it comes round behind a car that has turned
-    Vec3 lookOffset{0, 1.5f, 6};  // from the car to the point that it looks at, by its own heading
+    Vec3 lookOffset{0, 1.5f, 6};  // from its target to the point that it looks at, by its own heading
+
+    void FaceAlong(float degrees) { heading_ = degrees; }  // from where it comes round; else it begins behind its target
+    void TurnByHand(float degrees);                        // in a frame with such a turn it makes none by itself
+    void Cut() override;
+
+protected:
+    virtual float TurnAfter(const Following& now, float heading) const = 0;  // degrees, in this frame
 
 private:
     Vec3 OffsetFrom(const SceneObject& target) override;
     Vec3 PlaceFor(const Following& now) override;
     Vec3 PointToLookAt(const SceneObject& seen) const override;
 
-    float heading_ = 0;  // degrees
-    float room_ = 1;     // the share of its distance that houses leave it
+    std::optional<float> heading_;  // degrees
+    bool isTurnedByHand_ = false;
+    float room_ = 1;  // the share of its distance that houses leave it
     Vec3 seenAt_{0, 0, 0};
+};
+
+// Drives behind a car: it turns with the car's heading.
+class ChaseCamera final : public TrailingCamera {
+public:
+    float turnDamping = 0.9f;  // seconds in which it comes round behind a car that has turned
+
+private:
+    float TurnAfter(const Following& now, float heading) const override;
+};
+
+// Goes after a walker as if on a leash: who runs to the side draws it round, and who runs towards it pushes it back.
+class LeashCamera final : public TrailingCamera {
+    float TurnAfter(const Following& now, float heading) const override;
 };
 
 // Shakes the view of the virtual camera beside it by gradient noise.

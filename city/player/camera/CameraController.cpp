@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -44,6 +45,14 @@ void CameraController::OnEnable() {
 void CameraController::OnDisable() {
     if (playerActorTracker_) playerActorTracker_->OnSwitchActor.RemoveOwner(this);
     isShaking_ = false;  // its routine may have ended with the object
+}
+
+// The right button looks around.
+void CameraController::OnFrame() {
+    constexpr float DegreesAPixel = 0.25f;
+    const Input& input = Input::Current();
+    auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get());
+    if (trailing && input.IsHeld(MouseButton::Right)) trailing->TurnByHand(input.MouseMotion().x * DegreesAPixel);
 }
 
 void CameraController::OnSwitchActor(SceneObject* newTarget) {
@@ -89,9 +98,11 @@ bool CameraController::SetTarget(SceneObject* newActor) {
     return true;
 }
 
+// Who gets in or out goes on looking the same way.
 void CameraController::ChangeCamera(VirtualCamera& newCamera) {
     if (activeCamera_) {
         Aim(newCamera, activeCamera_->follow.Get());
+        if (auto* trailing = dynamic_cast<TrailingCamera*>(&newCamera)) trailing->FaceAlong(Owner().EulerAngles().y);
         activeCamera_->SetEnabled(false);
     }
     activeCamera_ = newCamera;

@@ -35,6 +35,7 @@ SCREEN(UIManagerCity) {
     ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
     hints.KeyHint("Mouse", "Hold to shoot");
+    hints.KeyHint("Right mouse", "Look around");
     hints.KeyHint("1 2 3", "Weapons");
     SceneObject& enterHint = hidden(hints.KeyHint("E", "Get into the car"));
     SceneObject& exitHint = hidden(hints.KeyHint("E", "Get out"));

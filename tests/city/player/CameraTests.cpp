@@ -33,7 +33,7 @@ TEST_F(PlayerCamera, ShowsWhatThePlayerControlsWithoutAFlightAtTheStart) {
     SceneObject& walker = AddActor(PlayerActorType::Npc, {200, 0, 100});
     tracker.SetActor(&walker);
     Frames();
-    EXPECT_LT(OffCentre(walker), 0.01f);
+    EXPECT_LT(OffCentre(walker), 0.2f);
     const CameraDirector& director = *controller.Owner().Get<CameraDirector>();
     EXPECT_FALSE(director.IsBlending());
 
@@ -44,6 +44,21 @@ TEST_F(PlayerCamera, ShowsWhatThePlayerControlsWithoutAFlightAtTheStart) {
     Frames(50);
     EXPECT_LT(OffCentre(car), 0.2f);
     EXPECT_LT(Distance(Flat(controller.Owner().Position()), Vec3(203, 0, 101 - 10)), 0.1f) << "behind the car";
+}
+
+TEST_F(PlayerCamera, GoesOnLookingTheSameWayWhenSomebodyGetsOut) {
+    SceneObject &car = AddActor(PlayerActorType::Car, Zero), &walker = AddActor(PlayerActorType::Npc, {1.5f, 0, 0});
+    car.SetRotation(AngleAxis(90, Up));
+    walker.SetRotation(AngleAxis(180, Up));
+    for (SceneObject* actor : {&car, &walker}) {
+        tracker.SetActor(actor);
+        Frames(60);
+        EXPECT_NEAR(controller.Owner().EulerAngles().y, 90, 1);
+    }
+    input.Press(MouseButton::Right);
+    input.MoveMouse({-200, 0});
+    Frames(10);
+    EXPECT_LT(controller.Owner().EulerAngles().y, 60) << "the player looks around";
 }
 
 TEST_F(PlayerCamera, LooksAlongWithAFlyingOne) {

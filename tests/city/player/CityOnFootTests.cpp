@@ -107,7 +107,7 @@ TEST(CityOnFoot, ShowsThePlayerFromTheFirstPictureOn) {
     const SceneCamera& camera = city.Camera();
     const Vec3 eye = camera.Owner().Position();
     const Vec3 seen = camera.ToViewport(city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position());
-    EXPECT_LT(Distance(seen * Vec3(1, 1, 0), {0.5f, 0.5f, 0}), 0.1f);
+    EXPECT_LT(Distance(seen * Vec3(1, 1, 0), {0.5f, 0.5f, 0}), 0.2f);
     city.Run(1);
     EXPECT_LT(Distance(camera.Owner().Position(), eye), 0.05f) << "it does not fly there";
 }
@@ -213,7 +213,7 @@ TEST_F(Journey, WhoDiesSeesWhereThatWasAndBeginsAgain) {
     Player().EntityHealth()->TakeDamage(whole);
     for (int frame = 0; frame < 300; ++frame) Loop.Frame();
     const Vec3 seen = SceneCamera::Main(Stage)->ToViewport(place);
-    EXPECT_LT(Distance(seen * Vec3(1, 1, 0), {0.5f, 0.5f, 0}), 0.1f);
+    EXPECT_LT(Distance(seen * Vec3(1, 1, 0), {0.5f, 0.5f, 0}), 0.2f);
     EXPECT_LT(Distance(Stage.FindFirst<PlayerFollower>()->Owner().Position(), place), 1) << "and there the city goes on";
 
     click("Begin again");

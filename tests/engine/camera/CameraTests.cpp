@@ -103,6 +103,19 @@ TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
     EXPECT_LT(eye.Forward().y, -0.5f);
 }
 
+TEST_F(Cameras, FollowAWalkerAsIfOnALeash) {
+    LeashCamera& camera = Follower<LeashCamera>({0, 6, -9});
+    camera.lookAt = target;
+    const auto walk = [&](const Vec3& way) {
+        for (int frame = 0; frame < 60; ++frame) target.SetPosition(target.Position() + way / 60.0f), stage.Frame(1 / 60.0f);
+    };
+    walk({0, 0, 6});
+    walk({0, 0, -6});
+    EXPECT_LT(Off({0, 6, -9}), 0.01f) << "it only turns for who goes to the side";
+    walk({6, 0, 0});
+    EXPECT_NEAR(ToEuler(eye.Rotation()).y, 35, 5);
+}
+
 TEST_F(Cameras, OpenOnlyWallsThatHideThePlayer) {
     SceneCamera& lens = eye.Add<SceneCamera>();
     lens.opensFor = target;
