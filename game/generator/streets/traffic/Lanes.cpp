@@ -1,0 +1,120 @@
+#include "game/generator/streets/traffic/Lanes.h"
+
+#include "engine/scene/SceneObject.h"
+#include "game/generator/streets/traffic/Driving.h"
+#include "game/generator/streets/traffic/WaypointRoute.h"
+
+#include <map>
+
+namespace game {
+
+namespace {
+
+constexpr float PointDistance = 0.5f;
+constexpr float CarsPass = 2.9f;  // metres between the middles of two lanes on which cars pass each other
+
+void Measure(Lane& lane, const WaypointRoute& route) {
+    std::vector<Vec3> corners;
+    for (const Vec3& waypoint : route.waypoints) corners.push_back(route.Owner().ToWorld(waypoint));
+    if (corners.size() < 2) corners.resize(2, corners.empty() ? route.Owner().Position() : corners[0]);
+    for (size_t i = 1; i < corners.size(); ++i) lane.Length += Distance(corners[i - 1], corners[i]);
+
+    const int parts = std::max(1, static_cast<int>(lane.Length / PointDistance));
+    size_t corner = 1;
+    float passed = 0;  // up to the corner before
+    for (int i = 0; i <= parts; ++i) {
+        const float distance = lane.Length * static_cast<float>(i) / static_cast<float>(parts);
+        float side = Distance(corners[corner - 1], corners[corner]);
+        while (corner + 1 < corners.size() && distance > passed + side) {
+            passed += side;
+            ++corner;
+            side = Distance(corners[corner - 1], corners[corner]);
+        }
+        lane.Points.push_back(side > 0 ? Lerp(corners[corner - 1], corners[corner], (distance - passed) / side)
+                                       : corners[corner]);
+    }
+}
+
+void LimitSpeeds(Lane& lane) {
+    constexpr int Reach = 4;  // points: short enough for a bend, and long enough to smooth its corners
+    const int last = static_cast<int>(lane.Points.size()) - 1;
+    const float distance = lane.Length / static_cast<float>(last);
+    lane.Speeds.assign(lane.Points.size(), Driving::TopSpeed);
+    for (int i = 0; i <= last; ++i) {
+        const int from = std::max(0, i - Reach), to = std::min(last, i + Reach);
+        const Vec3 in = Normalized(lane.Points[static_cast<size_t>(i)] - lane.Points[static_cast<size_t>(from)]);
+        const Vec3 out = Normalized(lane.Points[static_cast<size_t>(to)] - lane.Points[static_cast<size_t>(i)]);
+        if (from == i || to == i) continue;
+        const float angle = std::acos(std::clamp(Dot(in, out), -1.0f, 1.0f));
+        const float radius = static_cast<float>(to - from) * distance / 2 / std::max(angle, 1e-3f);
+        lane.Speeds[static_cast<size_t>(i)] = Driving::SpeedInBend(radius);
+    }
+    for (size_t i = lane.Points.size() - 1; i-- > 0;)
+        lane.Speeds[i] = std::min(lane.Speeds[i], Driving::SpeedBefore(lane.Speeds[i + 1], distance));
+}
+
+// Metres of `lane` after which it stays clear of the other one; none when it never comes near.
+std::optional<float> ClearAfter(const Lane& lane, const Lane& other) {
+    for (size_t i = lane.Points.size(); i-- > 0;) {
+        const bool isNear = std::ranges::any_of(
+            other.Points, [&](const Vec3& point) { return DistanceSquared(point, lane.Points[i]) < CarsPass * CarsPass; });
+        if (isNear) return lane.Length * static_cast<float>(i) / static_cast<float>(lane.Points.size() - 1);
+    }
+    return std::nullopt;
+}
+
+void FindNeighbours(std::vector<Lane>& lanes, std::span<const int> ofOneObject) {
+    for (const int index : ofOneObject) {
+        for (const int other : ofOneObject) {
+            if (index == other) continue;
+            Lane &lane = lanes[static_cast<size_t>(index)], &beside = lanes[static_cast<size_t>(other)];
+            const std::optional<float> clear = ClearAfter(beside, lane);
+            const bool isFork = Distance(lane.Points[0], beside.Points[0]) < 0.5f;
+            if (clear) (isFork ? lane.Forks : lane.Crossing).push_back({other, *clear});
+        }
+    }
+}
+
+size_t PointBefore(const Lane& lane, float part) {
+    return static_cast<size_t>(std::clamp(part, 0.0f, static_cast<float>(lane.Points.size() - 2)));
+}
+
+}  // namespace
+
+Vec3 Lane::PointAt(float distance) const {
+    const float part = distance / Length * static_cast<float>(Points.size() - 1);
+    const size_t before = PointBefore(*this, part);
+    return Lerp(Points[before], Points[before + 1], part - static_cast<float>(before));
+}
+
+float Lane::SpeedAt(float distance) const {
+    return Speeds[PointBefore(*this, distance / Length * static_cast<float>(Points.size() - 1))];
+}
+
+std::vector<Lane> LanesFrom(std::span<WaypointRoute* const> routes) {
+    std::vector<Lane> lanes;
+    std::map<const WaypointRoute*, int> indexes;
+    const auto indexOf = [&](WaypointRoute& route) {
+        const auto [found, isNew] = indexes.emplace(&route, static_cast<int>(lanes.size()));
+        if (isNew) lanes.emplace_back().Route = route;
+        return found->second;
+    };
+    for (WaypointRoute* route : routes) indexOf(*route);
+
+    std::map<const SceneObject*, std::vector<int>> byObject;
+    for (size_t i = 0; i < lanes.size(); ++i) {  // it grows meanwhile
+        const WaypointRoute& route = *lanes[i].Route;
+        byObject[&route.Owner()].push_back(static_cast<int>(i));
+        Measure(lanes[i], route);
+        LimitSpeeds(lanes[i]);
+        for (const Ref<WaypointRoute>& followOn : route.followOns) {
+            if (!followOn) continue;
+            const int next = indexOf(*followOn);
+            lanes[i].Next.push_back(next);
+        }
+    }
+    for (const auto& [object, indexes] : byObject) FindNeighbours(lanes, indexes);
+    return lanes;
+}
+
+}  // namespace game

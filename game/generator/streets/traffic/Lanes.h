@@ -1,0 +1,37 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/scene/Object.h"
+#include "game/Game.h"
+
+#include <span>
+#include <vector>
+
+namespace game {
+
+class WaypointRoute;
+
+// A route as cars read it. Other lanes are named by their index.
+struct Lane {
+    struct Neighbour {
+        int Other;
+        float Clear;  // metres of the other lane after which a car there is out of the way
+    };
+
+    Ref<WaypointRoute> Route;
+    std::vector<Vec3> Points;   // at even distances
+    std::vector<float> Speeds;  // at each point: what its bends allow, and those that follow on this lane
+    float Length = 0;
+    std::vector<int> Next;
+    std::vector<Neighbour> Crossing;  // lanes of the same junction that cross this one, or join it
+    std::vector<Neighbour> Forks;     // lanes that begin at the same place
+
+    bool IsInJunction() const { return !Crossing.empty(); }
+    Vec3 PointAt(float distance) const;  // beyond its ends it goes straight on
+    float SpeedAt(float distance) const;
+};
+
+// Of all routes that cars can reach from some.
+std::vector<Lane> LanesFrom(std::span<WaypointRoute* const> routes);
+
+}  // namespace game

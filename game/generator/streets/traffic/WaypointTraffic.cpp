@@ -1,0 +1,361 @@
+#include "game/generator/streets/traffic/WaypointTraffic.h"
+
+#include "engine/net/Network.h"
+#include "engine/net/NetworkPlace.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/render/ViewVolume.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/things/CarPaint.h"
+#include "game/generator/streets/traffic/Driving.h"
+#include "game/generator/streets/traffic/WaypointLight.h"
+#include "game/generator/streets/traffic/WaypointRoute.h"
+
+namespace game {
+
+using namespace Driving;
+
+COMPONENT(WaypointTraffic) { field("routes", &WaypointTraffic::routes).Help("Cars appear on the routes below it"); }
+
+namespace {
+
+constexpr float LongestStep = 0.05f, LookPause = 0.12f;  // seconds
+
+CarShape ShapeOf(const MeshRenderer& looks) {
+    CarShape shape;
+    const Meshes::Entry* entry = Meshes::Find(looks.SharedMesh());
+    if (!entry) return shape;
+    const MeshBounds& bounds = entry->Bounds;
+    shape.Length = bounds.Size.z, shape.Width = bounds.Size.x;
+    shape.Front = bounds.Center.z + bounds.Size.z / 2;
+    shape.FrontAxle = shape.Front - bounds.Size.z * 0.2f, shape.BackAxle = shape.FrontAxle - bounds.Size.z * 0.6f;
+    bool hasWheels = false;
+    for (const MeshVertex& vertex : entry->Shape.Vertices) {
+        if (vertex.Surface != Surface::Wheel && vertex.Surface != Surface::SteeredWheel) continue;
+        const float axle = vertex.Detail.z;
+        shape.FrontAxle = hasWheels ? std::max(shape.FrontAxle, axle) : axle;
+        shape.BackAxle = hasWheels ? std::min(shape.BackAxle, axle) : axle;
+        shape.WheelRadius = vertex.Detail.y;
+        hasWheels = true;
+    }
+    return shape;
+}
+
+LightColor ColorOf(const WaypointRoute& route) {
+    LightColor color = LightColor::Green;
+    for (const Ref<WaypointLight>& light : route.lights) {
+        if (light) color = std::min(color, light->Color());
+    }
+    return color;
+}
+
+}  // namespace
+
+void WaypointTraffic::Restart() {
+    for (const WaypointCar& car : cars_) Destroy(car.Object.Get());
+    cars_.clear();
+    lanes_.clear();
+    hasBegun_ = false;
+}
+
+void WaypointTraffic::OnFrame() {
+    const bool isSeen = NetworkClient::Place() == NetworkPlace::Of(Owner());
+    const bool hasStreets = lanes_.empty() || lanes_[0].Route;
+    if (hasBegun_ && !(isSeen && hasStreets)) Restart();
+    if (!isSeen) return;
+    if (!hasBegun_) Begin();
+    if (cars_.empty()) return;
+
+    const float delta = std::min(GetStage().Time.Now().Delta, 0.25f);
+    const int steps = static_cast<int>(std::ceil(delta / LongestStep));
+    for (int step = 0; step < steps; ++step) {
+        const float seconds = delta / static_cast<float>(steps);
+        NoteUse();
+        for (size_t i = 0; i < cars_.size(); ++i) Drive(static_cast<int>(i), seconds);
+        for (WaypointCar& car : cars_) Advance(car, seconds);
+    }
+    for (WaypointCar& car : cars_) Show(car);
+    nextToAppear_ = (nextToAppear_ + 1) % cars_.size();
+    TryToAppear(cars_[nextToAppear_]);
+}
+
+void WaypointTraffic::Begin() {
+    hasBegun_ = true;
+    if (routes) lanes_ = LanesFrom(routes->GetAllInChildren<WaypointRoute>());
+    uses_.assign(lanes_.size(), {});
+    for (size_t i = 0; i < lanes_.size(); ++i) {
+        for (const Ref<SceneObject>& vehicle : lanes_[i].Route->vehicles) {
+            if (!vehicle) continue;
+            SceneObject& object = GetStage().Copy(*vehicle, &Owner());
+            object.SetActive(false);
+            WaypointCar& car = cars_.emplace_back();
+            car.Object = object;
+            car.Home = static_cast<int>(i);
+            car.UntilLook = random_.NextFloat(0, LookPause);
+            auto* looks = object.GetInChildren<MeshRenderer>(/*includeInactive=*/true);
+            if (!looks) continue;
+            car.Looks = *looks;
+            car.Shape = ShapeOf(*looks);
+            if (looks->tint == Color{1, 1, 1, 1})
+                looks->tint = UsualPaint(looks->SharedMesh(), static_cast<uint32_t>(cars_.size()));
+        }
+    }
+    // They are all over the city already when the first picture is drawn.
+    constexpr int Tries = 20;
+    for (WaypointCar& car : cars_) {
+        for (int i = 0; i < Tries && !car.IsDriving(); ++i) {
+            const int lane = random_.NextInt(0, static_cast<int>(lanes_.size()));
+            const float length = LaneAt(lane).Length, front = random_.NextFloat(std::min(car.Shape.Length, length), length);
+            if (!LaneAt(lane).IsInJunction() && HasPlace(car, lane, front)) SetOut(car, lane, front);
+        }
+    }
+}
+
+void WaypointTraffic::NoteUse() {
+    for (Use& use : uses_) {
+        use.Cars.clear();
+        use.LastBack = Endless;
+        use.Taken = use.LongestWait = 0;
+    }
+    for (size_t i = 0; i < cars_.size(); ++i) {
+        const WaypointCar& car = cars_[i];
+        if (!car.IsDriving()) continue;
+        UseOf(car.Way[0]).Cars.push_back(static_cast<int>(i));
+        const bool isInside = LaneAt(car.Way[0]).IsInJunction();
+        const float back = car.Front - car.Shape.Length;
+        const auto takes = [&](int lane, float from) { UseOf(lane).LastBack = std::min(UseOf(lane).LastBack, from); };
+        takes(car.Way[0], back);
+        if (!isInside) UseOf(car.Way[0]).Taken += car.NeededRoom();
+        if (car.Last != WaypointCar::None && back < 0) takes(car.Last, LaneAt(car.Last).Length + back);
+        if (car.MayEnter) takes(car.Way[1], -Endless);
+        else if (car.Waited > 0) UseOf(car.Way[1]).LongestWait = std::max(UseOf(car.Way[1]).LongestWait, car.Waited);
+        const int exit = isInside ? car.Way[1] : car.MayEnter ? car.Way[2] : WaypointCar::None;
+        if (exit != WaypointCar::None) UseOf(exit).Taken += car.NeededRoom();
+    }
+    for (Use& use : uses_) {
+        std::ranges::sort(use.Cars, [this](int a, int b) {
+            const float frontA = cars_[static_cast<size_t>(a)].Front, frontB = cars_[static_cast<size_t>(b)].Front;
+            return frontA != frontB ? frontA > frontB : a < b;
+        });
+    }
+}
+
+void WaypointTraffic::Drive(int index, float seconds) {
+    WaypointCar& car = cars_[static_cast<size_t>(index)];
+    if (!car.IsDriving()) return;
+
+    float speed = std::min(car.Speed + Throttle * seconds, LaneAt(car.Way[0]).SpeedAt(car.Front));
+    if (car.Way[1] != WaypointCar::None) {
+        constexpr float BeforeLine = 0.3f;
+        speed = std::min(speed, SpeedBefore(LaneAt(car.Way[1]).Speeds[0], ToLine(car)));
+        if (!MayPassLights(car)) car.MayEnter = false, car.Waited = 0;
+        else if (!car.MayEnter) car.MayEnter = MayEnterJunction(index, seconds);
+        const bool hasToStop = !car.MayEnter && (LaneAt(car.Way[1]).IsInJunction() || !MayPassLights(car));
+        if (hasToStop) speed = std::min(speed, SafeSpeed(ToLine(car) - BeforeLine, 0));
+    }
+    const CarAhead ahead = FindCarAhead(index);
+    speed = std::min(speed, SafeSpeed(ahead.Room - StandingGap, ahead.Speed));
+
+    car.UntilLook -= seconds;
+    if (car.UntilLook <= 0) {
+        car.Free = LookForPeople(car);
+        car.UntilLook = car.Free < Endless ? 0 : LookPause;
+    }
+    speed = std::min(speed, SafeSpeed(car.Free - GapToPeople, 0));
+
+    speed = std::max(speed, car.Speed - HardestBrake * seconds);
+    if (std::min(ahead.Room, car.Free) < 0.2f) speed = 0;
+    car.IsBraking = speed < car.Speed - 0.5f * seconds || speed < 0.1f;
+    car.Speed = speed;
+}
+
+WaypointTraffic::CarAhead WaypointTraffic::FindCarAhead(int index) const {
+    constexpr float FarEnough = 40;
+    const WaypointCar& car = cars_[static_cast<size_t>(index)];
+    CarAhead nearest{Endless, 0};
+    float toLane = -car.Front;
+    const auto look = [&](int lane, float until) {
+        for (const int other : UseOf(lane).Cars) {
+            const WaypointCar& ahead = cars_[static_cast<size_t>(other)];
+            const float toFront = toLane + ahead.Front, back = ahead.Front - ahead.Shape.Length;
+            const bool isBehind = toFront < 0 || (toFront == 0 && other >= index);
+            if (!isBehind && back < until && toLane + back < nearest.Room) nearest = {toLane + back, ahead.Speed};
+        }
+    };
+    for (const int lane : car.Way) {
+        if (lane == WaypointCar::None || toLane > FarEnough || nearest.Room < Endless) break;
+        look(lane, Endless);
+        for (const Lane::Neighbour& fork : LaneAt(lane).Forks) look(fork.Other, fork.Clear);
+        toLane += LaneAt(lane).Length;
+    }
+    return nearest;
+}
+
+// At yellow only who can't stop any more.
+bool WaypointTraffic::MayPassLights(const WaypointCar& car) const {
+    const LightColor color = ColorOf(*LaneAt(car.Way[0]).Route);
+    if (color == LightColor::Green) return true;
+    return ToLine(car) < BrakingDistance(car.Speed, color == LightColor::Yellow ? Brake : HardestBrake);
+}
+
+// A car waits until nobody is in its way, the street behind the junction has room for it, and nobody who has waited longer
+// wants to cross.
+bool WaypointTraffic::MayEnterJunction(int index, float seconds) {
+    WaypointCar& car = cars_[static_cast<size_t>(index)];
+    const Lane& next = LaneAt(car.Way[1]);
+    const bool isNear = ToLine(car) < BrakingDistance(car.Speed) + car.Speed * Reaction + 2;
+    if (!next.IsInJunction() || !isNear) return false;
+    for (const int ahead : UseOf(car.Way[0]).Cars) {
+        if (ahead == index) break;
+        if (!cars_[static_cast<size_t>(ahead)].MayEnter) return false;
+    }
+    const int exit = car.Way[2];
+    if (exit != WaypointCar::None && UseOf(exit).Taken > 0 && UseOf(exit).Taken + car.NeededRoom() > LaneAt(exit).Length &&
+        !IsInRing(car)) {
+        car.Waited = 0;
+        car.Way[1] = AnyNext(car.Way[0]);  // perhaps there is room in another street
+        car.Way[2] = AnyNext(car.Way[1]);
+        return false;
+    }
+    for (const Lane::Neighbour& other : next.Crossing) {
+        if (UseOf(other.Other).LastBack < other.Clear || UseOf(other.Other).LongestWait > car.Waited) {
+            car.Waited += seconds;
+            return false;
+        }
+    }
+    car.Waited = 0;
+    UseOf(car.Way[1]).LastBack = -Endless;
+    if (exit != WaypointCar::None) UseOf(exit).Taken += car.NeededRoom();
+    return true;
+}
+
+// Whether it waits, over full streets, for the room that it takes up itself. Then somebody has to begin.
+bool WaypointTraffic::IsInRing(const WaypointCar& car) const {
+    constexpr int MostLanes = 40;
+    int lane = car.Way[2];
+    for (int i = 0; i < MostLanes && lane != WaypointCar::None && !UseOf(lane).Cars.empty(); ++i) {
+        const WaypointCar& first = cars_[static_cast<size_t>(UseOf(lane).Cars[0])];
+        if (first.Speed > 0.1f || first.Way[1] == WaypointCar::None) return false;
+        lane = LaneAt(first.Way[1]).IsInJunction() ? first.Way[2] : first.Way[1];
+        if (lane == car.Way[0]) return true;
+    }
+    return false;
+}
+
+// Metres until something stands in its way that is not of the traffic.
+float WaypointTraffic::LookForPeople(const WaypointCar& car) const {
+    constexpr float Part = 3, Low = 0.3f, High = 1.7f, Beside = 0.25f;
+    const QueryFilter filter{.Layers = ~Layers::MaskOf({"Ground", "Post"}), .Triggers = false, .WorldOf = &Owner()};
+    const float reach = BrakingDistance(car.Speed) + car.Speed * Reaction + GapToPeople + 2;
+    std::array<Collider*, 16> found;
+    for (float from = 0; from < reach; from += Part) {
+        const Vec3 near = PointOnWay(car, from), far = PointOnWay(car, from + Part), way = Normalized(far - near);
+        const QueryBox box{.Center = (near + far) / 2.0f + Up * ((Low + High) / 2),
+                           .Half = {car.Shape.Width / 2 + Beside, (High - Low) / 2, Part / 2},
+                           .Rotation = LookRotation(way)};
+        const auto count = std::min(static_cast<size_t>(OverlapBox(found, box, filter)), found.size());
+        float free = Endless;
+        for (const Collider* collider : std::span(found).first(count)) {
+            if (collider->Owner().IsBelow(Owner())) continue;  // another car
+            free = std::min(free, from + std::max(0.0f, Dot(collider->NearestPoint(near) - near, way)));
+        }
+        if (free < Endless) return free;
+    }
+    return Endless;
+}
+
+void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
+    if (!car.IsDriving()) return;
+    const float way = car.Speed * seconds;
+    car.Front += way;
+    car.Free -= way;
+    car.WheelTurn += way / car.Shape.WheelRadius;
+    car.Standing = car.Speed < 0.1f ? car.Standing + seconds : 0;
+    const float length = LaneAt(car.Way[0]).Length;
+    if (car.Front < length) return;
+    car.Front -= length;
+    car.Last = car.Way[0];
+    car.Way = {car.Way[1], car.Way[2], AnyNext(car.Way[2])};
+    car.MayEnter = false;
+    if (!car.IsDriving()) car.Object->SetActive(false);
+}
+
+int WaypointTraffic::AnyNext(int lane) {
+    if (lane == WaypointCar::None || LaneAt(lane).Next.empty()) return WaypointCar::None;
+    const std::vector<int>& next = LaneAt(lane).Next;
+    return next[static_cast<size_t>(random_.NextInt(0, static_cast<int>(next.size())))];
+}
+
+void WaypointTraffic::SetOut(WaypointCar& car, int lane, float front) {
+    const int next = AnyNext(lane);
+    car.Last = WaypointCar::None;
+    car.Way = {lane, next, AnyNext(next)};
+    car.Front = front;
+    car.Speed = car.Waited = car.Standing = 0;
+    car.Free = Endless;
+    car.MayEnter = false;
+    car.Object->SetActive(true);
+}
+
+// Whether it can stand there, and everybody who comes from behind can stop.
+bool WaypointTraffic::HasPlace(const WaypointCar& car, int lane, float front) const {
+    return std::ranges::none_of(cars_, [&](const WaypointCar& other) {
+        const std::array way{other.Last, other.Way[0], other.Way[1], other.Way[2]};
+        float toLane = -other.Front - (other.Last == WaypointCar::None ? 0 : LaneAt(other.Last).Length);
+        for (const int passed : way) {
+            if (passed == WaypointCar::None) continue;
+            const float before = toLane + front - car.Shape.Length, behind = -toLane - front - other.Shape.Length;
+            const float stop = BrakingDistance(other.Speed) + other.Speed * Reaction + StandingGap;
+            if (passed == lane && before < stop && behind < StandingGap) return true;
+            toLane += LaneAt(passed).Length;
+        }
+        return false;
+    });
+}
+
+// At the start of its first route, while nobody looks or stands there.
+void WaypointTraffic::TryToAppear(WaypointCar& car) {
+    if (car.IsDriving()) return;
+    constexpr float Near = 150;
+    const Lane& home = LaneAt(car.Home);
+    const float front = std::min(home.Length, car.Shape.Length + 1);
+    const Vec3 middle = home.PointAt(front - car.Shape.Length / 2);
+    if (const SceneCamera* camera = SceneCamera::Main(GetStage())) {
+        const bool isSeen = ViewVolume(camera->View().ViewProjection()).Touches(middle, car.Shape.Length);
+        if (isSeen && Distance(camera->Owner().Position(), middle) < Near) return;
+    }
+    const QueryFilter filter{.Layers = ~Layers::MaskOf({"Ground", "Post"}), .Triggers = false, .WorldOf = &Owner()};
+    if (!HasPlace(car, car.Home, front) || SphereTouches(middle + Up, car.Shape.Length / 2, filter)) return;
+    SetOut(car, car.Home, front);
+}
+
+Vec3 WaypointTraffic::PointOnWay(const WaypointCar& car, float ahead) const {
+    float distance = car.Front + ahead;
+    if (distance < 0 && car.Last != WaypointCar::None) return LaneAt(car.Last).PointAt(LaneAt(car.Last).Length + distance);
+    int lane = car.Way[0];
+    for (const int next : {car.Way[1], car.Way[2]}) {
+        if (next == WaypointCar::None || distance <= LaneAt(lane).Length) break;
+        distance -= LaneAt(lane).Length;
+        lane = next;
+    }
+    return LaneAt(lane).PointAt(distance);
+}
+
+// Both axles stand on its way.
+void WaypointTraffic::Show(WaypointCar& car) const {
+    if (!car.IsDriving()) return;
+    const CarShape& shape = car.Shape;
+    const Vec3 front = PointOnWay(car, shape.FrontAxle - shape.Front), back = PointOnWay(car, shape.BackAxle - shape.Front);
+    const Vec3 way = Normalized(front - back);
+    car.Object->SetPositionAndRotation(back - way * shape.BackAxle, LookRotation(way));
+    if (!car.Looks) return;
+    const Vec3 ahead = Normalized(PointOnWay(car, shape.FrontAxle - shape.Front + 1) - front);
+    car.Looks->values[StandardValue::WheelTurn] = car.WheelTurn;
+    car.Looks->values[StandardValue::Steering] = std::asin(std::clamp(Cross(way, ahead).y, -1.0f, 1.0f));
+    car.Looks->values[StandardValue::Braking] = car.IsBraking;
+}
+
+}  // namespace game

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "engine/base/Random.h"
+#include "engine/scene/Component.h"
+#include "game/Game.h"
+#include "game/generator/streets/traffic/Driving.h"
+#include "game/generator/streets/traffic/Lanes.h"
+
+#include <array>
+
+namespace engine {
+class MeshRenderer;
+}
+
+namespace game {
+
+// What a car's mesh says about it. Metres from its origin, along it.
+struct CarShape {
+    float Length = 4.5f, Width = 1.8f;
+    float Front = 2.25f;                       // its bumper
+    float FrontAxle = 1.4f, BackAxle = -1.4f;  // the outermost ones
+    float WheelRadius = 0.33f;
+};
+
+struct WaypointCar {
+    static constexpr int None = -1;
+
+    Ref<SceneObject> Object;  // inactive while the car waits to appear
+    Ref<MeshRenderer> Looks;
+    CarShape Shape;
+    int Home = None;  // the lane on which it appears
+    // Lanes: that it comes from, that its front bumper is on, and the next two.
+    int Last = None;
+    std::array<int, 3> Way{None, None, None};
+    float Front = 0;  // metres of its lane that lie behind the bumper
+    float Speed = 0;
+    bool MayEnter = false;  // the junction ahead
+    float Waited = 0;       // seconds at a green light, for others to cross
+    float Standing = 0;     // seconds
+    float Free = 0;         // metres until something that is no car of the traffic, by its last look
+    float UntilLook = 0;    // seconds
+    float WheelTurn = 0;    // radians
+
+    bool IsBraking = false;
+
+    bool IsDriving() const { return Way[0] != None; }
+    float NeededRoom() const { return Shape.Length + Driving::StandingGap; }  // in a queue
+};
+
+// Drives cars along the routes below an object, and along all that those lead to. They are scenery: each player sees his own,
+// and a server that nobody plays on has none. They stop for whatever stands in their way.
+class WaypointTraffic final : public Component {
+public:
+    Ref<SceneObject> routes;
+
+    std::span<const WaypointCar> Cars() const { return cars_; }
+    std::span<const Lane> Lanes() const { return lanes_; }
+    void Restart();  // after the routes have changed
+
+    void OnFrame() override;
+
+private:
+    // What is on a lane, noted anew in each step.
+    struct Use {
+        std::vector<int> Cars;  // with their front bumper on it, the first ones first
+        float LastBack =
+            0;  // where the tail of the last car is that takes this lane through a junction; below 0 it has yet to come
+        float Taken = 0;        // metres that cars need here, with those that are about to come out of a junction
+        float LongestWait = 0;  // of cars that want to take this lane through the junction
+    };
+
+    struct CarAhead {
+        float Room;  // from bumper to bumper
+        float Speed;
+    };
+
+    void Begin();
+    void NoteUse();
+    void Drive(int index, float seconds);
+    void Advance(WaypointCar& car, float seconds);
+    void Show(WaypointCar& car) const;
+
+    CarAhead FindCarAhead(int index) const;
+    bool MayPassLights(const WaypointCar& car) const;
+    bool MayEnterJunction(int index, float seconds);
+    bool IsInRing(const WaypointCar& car) const;
+    float LookForPeople(const WaypointCar& car) const;
+
+    int AnyNext(int lane);
+    void SetOut(WaypointCar& car, int lane, float front);
+    bool HasPlace(const WaypointCar& car, int lane, float front) const;
+    void TryToAppear(WaypointCar& car);
+
+    float ToLine(const WaypointCar& car) const { return LaneAt(car.Way[0]).Length - car.Front; }
+    Vec3 PointOnWay(const WaypointCar& car, float ahead) const;  // of its front bumper; a negative one lies behind
+
+    Lane& LaneAt(int index) { return lanes_[static_cast<size_t>(index)]; }
+    const Lane& LaneAt(int index) const { return lanes_[static_cast<size_t>(index)]; }
+    Use& UseOf(int index) { return uses_[static_cast<size_t>(index)]; }
+    const Use& UseOf(int index) const { return uses_[static_cast<size_t>(index)]; }
+
+    bool hasBegun_ = false;
+    size_t nextToAppear_ = 0;
+    std::vector<Lane> lanes_;
+    std::vector<Use> uses_;
+    std::vector<WaypointCar> cars_;
+    RandomGenerator random_{1};
+};
+
+}  // namespace game

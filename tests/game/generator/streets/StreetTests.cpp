@@ -1,0 +1,77 @@
+#include "tests/game/generator/streets/StreetCity.h"
+
+#include "city/road/PedestrianNode.h"
+#include "game/generator/streets/RoadPiece.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace game {
+
+using Structure = _block::BlockStructure;
+
+TEST(GeneratedStreets, JoinThreeByThreeBlocks) {
+    StreetCity city({Structure::BLOCK_E});
+    city.Gen.gridX = city.Gen.gridZ = 3;
+    for (city.Gen.seed = 1;; ++city.Gen.seed) {  // until the middle column is not shifted
+        city.Gen.ClearBlocks();
+        city.Gen.CleanRoad();
+        city.Generate();
+        if (city.Gen.staggerOffsetDict[1] == 0) break;
+    }
+    EXPECT_EQ(city.Gen.listOfBorderPoints.size(), 49);
+    EXPECT_EQ(city.All<TurnRoad>().size(), 4);
+    EXPECT_EQ(city.All<TCrossRoad_3_dir>().size(), 8);
+    EXPECT_EQ(city.All<XCrossRoad_4_dir>().size(), 4);
+    EXPECT_EQ(city.All<StraightRoad>().size(), 24);
+    EXPECT_EQ(city.All<ConnectedRoad>().size(), 48);
+}
+
+// Cars never come to an end, and walkers reach every piece.
+TEST(GeneratedStreets, LeadOnEverywhere) {
+    for (int seed = 1; seed <= 30; ++seed) {
+        SCOPED_TRACE(seed);
+        StreetCity city;
+        city.Gen.seed = seed;
+        city.Gen.gridX = 2 + seed % 6, city.Gen.gridZ = 2 + seed % 5;
+        city.Generate();
+        for (const WaypointRoute* route : city.All<WaypointRoute>()) {
+            EXPECT_FALSE(route->followOns.empty())
+                << route->Name() << " at " << route->Owner().Position().x << ", " << route->Owner().Position().z;
+            for (const Ref<WaypointRoute>& next : route->followOns) {
+                const Vec3 end = route->Owner().ToWorld(route->waypoints.back());
+                EXPECT_LT(Distance(end, next->Owner().ToWorld(next->waypoints.front())), 0.01f);
+            }
+        }
+
+        const std::vector<city::PedestrianNode*> nodes = city.All<city::PedestrianNode>();
+        std::set<const city::PedestrianNode*> reached{nodes.at(0)};
+        std::vector<const city::PedestrianNode*> rest{nodes[0]};
+        while (!rest.empty()) {
+            const city::PedestrianNode* node = rest.back();
+            rest.pop_back();
+            node->IterateConnectedNodes([&](const city::PedestrianNode& next) {
+                EXPECT_LT(Distance(node->Owner().Position(), next.Owner().Position()), 40);
+                if (reached.insert(&next).second) rest.push_back(&next);
+            });
+        }
+        EXPECT_EQ(reached.size(), nodes.size());
+    }
+}
+
+TEST(WaypointTraffic, KeepsToLightsAndTouchesNobody) {
+    StreetCity city;
+    city.Generate(/*cars=*/200);
+    WaypointTrafficFigures figures;
+    for (int frame = 0; frame < 60 * 60; ++frame) {
+        city.Stage.Frame();
+        figures.Count(city.Traffic(), 1 / 60.0f);
+    }
+    EXPECT_EQ(city.Traffic().Cars().size(), 200);
+    EXPECT_EQ(figures.Overlaps, 0);
+    EXPECT_EQ(figures.RedLightRuns, 0);
+    EXPECT_GT(figures.Driven, 200 * 60 * 2) << "they hardly move";
+}
+
+}  // namespace game
