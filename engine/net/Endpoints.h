@@ -45,7 +45,9 @@ public:
         handlers_.erase(MessageId<T>);
     }
     NetworkConnection* Sender() const { return sender_; }  // of the message that is being handled
-    ByteCounts Traffic() const;                            // on its socket since it started, with the headers of UDP and IP
+    // Of one connection, and not as the options say: the other side may have a long frame before it.
+    void SetLongestSilence(NetworkConnection& connection, double seconds);
+    ByteCounts Traffic() const;  // on its socket since it started, with the headers of UDP and IP
 
 protected:
     struct Handler {

@@ -47,6 +47,11 @@ void Endpoint::Refuse(NetworkConnection& connection, std::string reason) {
     connection.Close(std::move(reason));
 }
 
+void Endpoint::SetLongestSilence(NetworkConnection& connection, double seconds) {
+    connection.line_->LongestSilence = seconds;
+    if (transport_) transport_->SetLongestSilence(connection.Id(), seconds);
+}
+
 ByteCounts Endpoint::Traffic() const { return transport_ ? transport_->Traffic() : ByteCounts(); }
 
 // Receiving. Any handler may stop the endpoint and start it again, so whoever calls one holds on to the connection.
@@ -67,8 +72,9 @@ void Endpoint::Receive() {
     }
     for (const auto& [id, connection] : connections_) {
         if (connection->IsLocal()) continue;
-        if (Uptime() - connection->line_->LastHeard > longestSilence_)
-            connection->Close(fmt::format("nothing was heard for {} s", longestSilence_));
+        const double longestSilence = connection->line_->LongestSilence.value_or(longestSilence_);
+        if (Uptime() - connection->line_->LastHeard > longestSilence)
+            connection->Close(fmt::format("nothing was heard for {} s", longestSilence));
         Tend(*connection);
     }
     ReceiveLocal();

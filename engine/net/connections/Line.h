@@ -22,6 +22,7 @@ struct Line {
     bool HasOpened = false;
     bool HasPinged = false;
     double Since = Uptime(), LastHeard = Uptime();
+    std::optional<double> LongestSilence;  // none: the endpoint's
 
     Bytes Inbox;  // of the stream: what has not been handled yet
     NetWriter Outbox;

@@ -73,6 +73,7 @@ public:
     void Flush() override { SendUntil(Uptime()); }
     int Port() const override { return inner_->Port(); }
     void Expect(int link, double bytesPerSecond) override { inner_->Expect(link, bytesPerSecond); }
+    void SetLongestSilence(int link, double seconds) override { inner_->SetLongestSilence(link, seconds); }
     ByteCounts Traffic() override { return inner_->Traffic(); }
 
 private:

@@ -34,7 +34,8 @@ public:
     virtual void Send(Packet packet) = 0;
     virtual void Flush() = 0;
     virtual int Port() const = 0;
-    virtual void Expect(int /*link*/, double /*bytesPerSecond*/) {}  // so much, and not the usual amount
+    virtual void Expect(int /*link*/, double /*bytesPerSecond*/) {}      // so much, and not the usual amount
+    virtual void SetLongestSilence(int /*link*/, double /*seconds*/) {}  // it must not give up before
     virtual ByteCounts Traffic() { return {}; }
 };
 

@@ -116,6 +116,10 @@ public:
         if (found != links_.end())
             SlotOf(*found->second).Raw = Budget(std::max(MostRawBytesPerSecond, ShareOfHeadersAndRepeats * bytesPerSecond));
     }
+    void SetLongestSilence(int link, double seconds) override {
+        const auto found = links_.find(link);
+        if (found != links_.end()) GiveUpAfter(*found->second, seconds);
+    }
 
     // Takes over ENet's counts, which would soon overflow, and sets them to 0.
     ByteCounts Traffic() override {
@@ -142,8 +146,14 @@ private:
         Slot& slot = SlotOf(peer);
         slot = {.Link = ++lastLink_, .Backlog = slot.Backlog};
         links_[slot.Link] = &peer;
-        enet_peer_timeout(&peer, 0, 15'000, 20'000);  // later than a connection gives up by itself
-        enet_peer_ping_interval(&peer, 5'000);        // connections have pings of their own
+        GiveUpAfter(peer, /*silence=*/10);
+        enet_peer_ping_interval(&peer, 5'000);  // connections have pings of their own
+    }
+
+    // Later than a connection gives up by itself.
+    static void GiveUpAfter(ENetPeer& peer, double silence) {
+        const auto milliseconds = static_cast<uint32_t>(silence * 1000);
+        enet_peer_timeout(&peer, 0, milliseconds + 5'000, milliseconds + 10'000);
     }
 
     int Forget(ENetPeer& peer) {
