@@ -11,9 +11,8 @@
 // only passes on what they send. See docs/relay.md.
 namespace engine {
 
+class Component;
 class RoomView;
-
-// Which service to use. The scenes of a game name one asset.
 struct RoomServiceSettings;
 
 // Somebody in a room. It lives as long as the room remembers the player.
@@ -37,7 +36,8 @@ private:
 
 struct RoomInfo {
     std::string Name;
-    int32_t PlayerCount = 0, MaxPlayers = 0;  // 0: as many as like
+    int32_t PlayerCount = 0;  // the places taken, also by those who dropped out and may come back
+    int32_t MaxPlayers = 0;   // 0: as many as the service lets into a room
     bool IsOpen = true, IsVisible = true;
     RoomTable Properties;     // in the lobby only those that it shows there
     bool WasRemoved = false;  // from the lobby's list
@@ -46,14 +46,13 @@ struct RoomInfo {
 struct RoomOptions {
     uint8_t MaxPlayers = 0;
     bool IsOpen = true, IsVisible = true;
-    bool CleanUpOnLeave = true;  // buffered calls of a player go with it
     RoomTable Properties;
     std::vector<std::string> LobbyProperties;  // the keys that the lobby shows
 };
 
 enum class RoomClientState : uint8_t {
     Disconnected,
-    ClientCreated,
+    ClientCreated,  // it has never been connected
     Connecting,
     ConnectedToMaster,  // connected, in no lobby and no room
     JoiningLobby,
@@ -76,15 +75,18 @@ enum class RoomTarget : uint8_t {
 // What came with a call, an event or a state.
 struct RoomMessage {
     RoomPlayer& Sender;
-    double SentAt;  // on the service's clock
+    double SentAt;  // by RoomClient::ServerTime()
 };
 
 namespace RoomClient {
 
-bool Connect(const RoomServiceSettings& settings);  // false after an error line. OnConnected, or OnDisconnected, follows
-void Disconnect();
+// False after an error line. OnConnected, or OnDisconnected, follows. A service that is to run on this machine is started.
+bool Connect(const RoomServiceSettings& settings);
+// For a match without a service: a room of one player, number 1, who is its master client. No hook runs.
+void StartOffline();
+void Disconnect();  // ends both, for good; the hooks run inside the call
 RoomClientState State();
-bool IsConnected();  // stays true on the way into a room and out of it
+bool IsConnected();  // to a service; stays true on the way into a room and out of it
 const std::string& UserId();
 void SetNickName(std::string name);  // may be called at any time
 int RoundTrip();                     // milliseconds
@@ -98,7 +100,7 @@ bool JoinRoom(const std::string& name, const std::vector<std::string>& expectedU
 bool JoinOrCreateRoom(const std::string& name, const RoomOptions& options, const std::vector<std::string>& expectedUsers = {});
 void LeaveRoom();  // for good, and on the way back to the lobby's door: OnLeftRoom, OnConnectedToMaster
 
-// In a room; elsewhere null and empty.
+// In a room; elsewhere null and empty. In OnLeftRoom they still answer.
 const RoomInfo* CurrentRoom();
 const std::vector<Ref<RoomPlayer>>& Players();  // by number, the local one and inactive ones included
 RoomPlayer* LocalPlayer();
@@ -106,12 +108,13 @@ RoomPlayer* MasterClient();
 RoomPlayer* FindPlayer(int32_t actorNumber);
 bool IsMasterClient();
 
-void SetPlayerProperties(const RoomTable& changed);  // the local player's
+// Each holds here at once, and its hook runs inside the call. An empty value removes its entry.
+void SetPlayerProperties(const RoomTable& changed);  // the local player's, who takes them along into the next room
 void SetRoomProperties(const RoomTable& changed);    // this and the next are the master client's
 void SetRoomAccess(bool isOpen, bool isVisible, uint8_t maxPlayers);
 
 // Loads a scene of the scene list instead of the open ones. What arrives for this peer waits meanwhile, in its order, until the
-// scene's start hooks and then the handlers of the stage's OnSceneLoaded have run.
+// handlers of the stage's OnSceneLoaded and then the scene's start hooks have run.
 void LoadLevel(std::string_view scene);
 
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomTarget target = RoomTarget::Others);
@@ -135,17 +138,21 @@ public:
     virtual void OnRoomList(const std::vector<RoomInfo>& /*changed*/) {}
     virtual void OnJoinedRoom() {}
     virtual void OnJoinFailed(const std::string& /*reason*/) {}  // to join or to create
-    virtual void OnLeftRoom() {}
+    virtual void OnLeftRoom() {}  // also when the connection is lost: then OnDisconnected follows
     virtual void OnPlayerEnteredRoom(RoomPlayer&) {}
-    virtual void OnPlayerLeftRoom(RoomPlayer&) {}  // the master client is already the next one
-    virtual void OnPlayerProperties(RoomPlayer&, const RoomTable& /*changed*/) {}
-    virtual void OnRoomProperties(const RoomTable& /*changed*/) {}
+    virtual void OnPlayerLeftRoom(RoomPlayer&) {}                                  // the master client is already the next one
+    virtual void OnPlayerProperties(RoomPlayer&, const RoomTable& /*changed*/) {}  // with an empty table: the name
+    virtual void OnRoomProperties(const RoomTable& /*changed*/) {}                 // with an empty table: the access
     virtual void OnRoomEvent(uint8_t /*code*/, const RoomValue& /*content*/, const RoomMessage&) {}
 
 protected:
     // A component calls these in its OnEnable and OnDisable.
     void ListenToRooms(const Component& self);
     void StopListening();
+
+private:
+    friend struct RoomSession;
+    int rank_ = 0;  // by which the hooks run; 0 until it listens for the first time
 };
 
 }  // namespace engine

@@ -25,6 +25,7 @@ public:
 
     void Set(Key key, RoomValue value);  // an entry keeps its place when its value changes
     void Remove(const Key& key);
+    void Update(const RoomTable& changed);  // takes over its entries; an empty value removes one
     void Clear() { entries_.clear(); }
     const RoomValue* Find(const Key& key) const;
     // None as well when the value has another type: a table comes from another player.
@@ -37,9 +38,12 @@ public:
     friend bool operator==(const RoomTable& a, const RoomTable& b);
 
     void WriteTo(NetWriter& out) const;
-    void ReadFrom(NetReader& in);
+    void ReadFrom(NetReader& in) { Read(in, 0); }
 
 private:
+    friend struct RoomValue;
+    void Read(NetReader& in, int depth);
+
     std::vector<Entry> entries_;
 };
 
@@ -53,7 +57,11 @@ struct RoomValue : std::variant<std::monostate, bool, int32_t, float, std::strin
     }
 
     void WriteTo(NetWriter& out) const;
-    void ReadFrom(NetReader& in);  // at most eight tables or arrays deep
+    void ReadFrom(NetReader& in) { Read(in, 0); }  // at most eight tables or arrays deep
+
+private:
+    friend class RoomTable;
+    void Read(NetReader& in, int depth);
 };
 
 struct RoomTable::Entry {

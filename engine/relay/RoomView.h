@@ -4,6 +4,8 @@
 #include "engine/relay/RoomClient.h"
 #include "engine/scene/SceneObject.h"
 
+#include <algorithm>
+#include <limits>
 #include <tuple>
 
 namespace engine {
@@ -13,44 +15,86 @@ class RoomStream {
 public:
     virtual ~RoomStream() = default;
     virtual void WriteState(NetWriter& out) = 0;
-    virtual void ReadState(NetReader& in, const RoomMessage& message) = 0;
+    virtual void ReadState(NetReader& in, const RoomMessage& message) = 0;  // not when nothing was written
 };
+
+// A call may name players: its method takes a RoomPlayer*, which is null when that player has left.
+void WriteReference(NetWriter& out, const RoomPlayer* player);
+void ReadReference(NetReader& in, RoomPlayer*& player);
 
 namespace detail {
 
 // A method that other players may have run, as one ROOM_CALLS names it.
 struct RoomCall {
-    std::string_view Name;
-    int32_t Hash = 0;  // 0: not declared
+    std::string_view Name;  // of its class, until it is declared
+    int32_t Hash = 0;       // 0: not declared
     void (*Run)(SceneObject& target, NetReader& arguments, const RoomMessage& message) = nullptr;
 };
+
+// What a parameter adds to a message. A RoomMessage comes from the receiver itself.
+template <typename Parameter>
+using SentArgument = std::conditional_t<std::is_same_v<std::remove_cvref_t<Parameter>, RoomMessage>, std::tuple<>,
+                                        std::tuple<std::remove_cvref_t<Parameter>>>;
+
+// Receivers refuse numbers that are not finite, since those could harm them.
+template <typename T>
+const T& Finite(const T& value) {
+    return value;
+}
+inline float Finite(float value) {
+    constexpr float Most = std::numeric_limits<float>::max();
+    return std::clamp(value, -Most, Most);
+}
 
 template <auto Method>
 struct RemoteCall;
 template <typename Class, typename... Parameters, void (Class::*Method)(Parameters...)>
-struct RemoteCall<Method>;  // Calls.h
+struct RemoteCall<Method> {
+    using Arguments = decltype(std::tuple_cat(std::declval<SentArgument<Parameters>>()...));
+    static inline RoomCall Info{TypeName<Class>};  // filled before main by the .cpp that says ROOM_CALLS
+
+    template <typename... Given>
+    static Bytes Pack(const Given&... given) {
+        static_assert(sizeof...(Given) == std::tuple_size_v<Arguments>, "give all arguments but the RoomMessage");
+        NetWriter out;
+        std::apply([&](const auto&... values) { out.Write(Finite(values)...); }, Arguments(given...));
+        return out.Take();
+    }
+    static void Run(SceneObject& target, NetReader& in, const RoomMessage& message) {
+        Arguments arguments;
+        std::apply([&](auto&... values) { in.ReadInto(values...); }, arguments);
+        in.ExpectEnd();
+        for (Class* component : target.GetAll<Class>()) {
+            std::apply(
+                [&](const auto&... values) {
+                    if constexpr (sizeof...(values) < sizeof...(Parameters)) (component->*Method)(values..., message);
+                    else (component->*Method)(values...);
+                },
+                arguments);
+        }
+    }
+};
 
 }  // namespace detail
 
-// Gives its object an address in the room: calls and states go through it. It belongs to one player, or, in a scene, to the
-// master client. Its id is the owner's number times 1,000 and something; that of a scene object is odd and below 1,000.
+// Gives its object an address in the room: calls and states go through it. Its id says whose it is: the owner's number times
+// 1,000 and something, or, for an object of a scene, an odd number below 1,000. Those are the master client's.
 class RoomView final : public Component {
 public:
     int32_t sceneId = 0;           // set in a scene, unique over all scenes; 0 for what is made in the game
     bool sendsOnlyChanges = true;  // silent while nothing changes; a newcomer still gets the last state
 
-    int32_t Id() const;
-    void SetId(int32_t id);
-    RoomPlayer* OwnerPlayer() const;  // of a scene object: the master client
-    void SetOwnerPlayer(RoomPlayer* player);
+    int32_t Id() const { return id_; }
+    void SetId(int32_t id);           // as RoomClient::AllocateViewId gives it, the same on all peers
+    RoomPlayer* OwnerPlayer() const;  // null when it has left
     bool IsMine() const;
 
-    void FindStreams();  // those of its object and below, unless they have been added one by one
-    void AddStream(Component& stream);
+    void FindStreams();  // those of its object and below, unless some have been added one by one
+    void AddStream(RoomStream& stream);
 
     // view.Call<&MPMaster::ReceiveFreeze>(RoomTarget::All). The method runs on each component of its class on the view's
     // object. Its last parameter may be a `const RoomMessage&`, which the caller doesn't give. Offline and outside a room, a
-    // call to All or to the master client runs here alone.
+    // call to All or to the master client runs here alone. An infinite number arrives as the largest one.
     template <auto Method, typename... Arguments>
     void Call(RoomTarget target, const Arguments&... arguments) {
         Send(detail::RemoteCall<Method>::Info, target, nullptr, detail::RemoteCall<Method>::Pack(arguments...));
@@ -64,9 +108,15 @@ public:
     void OnDestroy() override;
 
 private:
-    void Send(const detail::RoomCall& call, RoomTarget target, RoomPlayer* player, Bytes arguments);
+    friend struct RoomSession;
+    void Send(const detail::RoomCall& call, RoomTarget target, const RoomPlayer* player, Bytes arguments);
+    Bytes WriteState();
+    void ReadState(ByteView state, const RoomMessage& message);
 
     int32_t id_ = 0;
+    std::vector<Ref<RoomStream>> streams_;
+    Bytes sent_;              // the state that the others have, or will have
+    bool isSettled_ = false;  // and it reached them for certain
 };
 
 }  // namespace engine

@@ -1,0 +1,105 @@
+#include "engine/relay/server/Room.h"
+
+#include <algorithm>
+
+namespace engine::relay {
+
+namespace {
+
+size_t MostPlayers(const Room& room) {
+    return room.Options.MaxPlayers == 0 ? MostMembers : std::min<size_t>(room.Options.MaxPlayers, MostMembers);
+}
+
+bool IsMember(const Room& room, const std::string& user) {
+    return std::ranges::any_of(room.Members, [&](const auto& entry) { return entry.second.Player.UserId == user; });
+}
+
+}  // namespace
+
+Member* FindUser(Room& room, const std::string& user) {
+    for (auto& [number, member] : room.Members) {
+        if (member.Player.UserId == user) return &member;
+    }
+    return nullptr;
+}
+
+bool KeepsPlaceFor(const Room& room, const std::string& user) { return room.Expected.contains(user) || IsMember(room, user); }
+
+std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected) {
+    const bool hasPlace = KeepsPlaceFor(room, user);
+    if (!hasPlace && !room.Options.IsOpen) return "the room is closed";
+    size_t wanted = !hasPlace;
+    for (const std::string& other : expected) wanted += other != user && !KeepsPlaceFor(room, other);
+    const bool isFull = room.Members.size() + room.Expected.size() + wanted > MostPlayers(room);
+    return wanted > 0 && isFull ? std::optional("the room is full") : std::nullopt;
+}
+
+int32_t NextMaster(const Room& room) {
+    const auto next = std::ranges::find_if(room.Members, [](const auto& entry) { return entry.second.Line != nullptr; });
+    return next == room.Members.end() ? 0 : next->first;
+}
+
+bool MaySendState(const Room& room, int32_t number, int32_t view) {
+    return view > 0 && number == (OwnerOf(view) == 0 ? room.Master : OwnerOf(view));
+}
+
+std::vector<Member*> ReceiversOf(Room& room, int32_t sender, const Recipient& to) {
+    std::vector<Member*> receivers;
+    for (auto& [number, member] : room.Members) {
+        const bool isMeant = to.Player != 0                          ? number == to.Player
+                             : to.Target == RoomTarget::MasterClient ? number == room.Master
+                                                                     : true;
+        if (isMeant && number != sender && member.Line) receivers.push_back(&member);
+    }
+    return receivers;
+}
+
+RoomInfo InfoOf(const Room& room) {
+    return {.Name = room.Name,
+            .PlayerCount = static_cast<int32_t>(room.Members.size()),
+            .MaxPlayers = room.Options.MaxPlayers,
+            .IsOpen = room.Options.IsOpen,
+            .IsVisible = room.Options.IsVisible,
+            .Properties = room.Options.Properties};
+}
+
+RoomInfo SeenFromLobby(const Room& room, const std::string& user) {
+    RoomInfo seen = InfoOf(room);
+    seen.PlayerCount -= IsMember(room, user);
+    if (KeepsPlaceFor(room, user)) seen.IsOpen = seen.IsVisible = true;
+    seen.WasRemoved = !seen.IsVisible;
+    seen.Properties.Clear();
+    for (const std::string& key : room.Options.LobbyProperties) {
+        if (const RoomValue* value = room.Options.Properties.Find(key)) seen.Properties.Set(key, *value);
+    }
+    return seen;
+}
+
+void KeepSignal(Room& room, Member& sender, Bytes message) {
+    sender.SignalBytes += message.size();
+    sender.Signals.push_back({++room.LastRank, std::move(message)});
+    while (sender.Signals.size() > MostKeptSignals || sender.SignalBytes > MostKeptBytes) {
+        sender.SignalBytes -= sender.Signals.front().Message.size();
+        sender.Signals.pop_front();
+    }
+}
+
+std::vector<const KeptSignal*> KeptSignalsOf(const Room& room) {
+    std::vector<const KeptSignal*> signals;
+    for (const auto& [number, member] : room.Members) {
+        for (const KeptSignal& signal : member.Signals) signals.push_back(&signal);
+    }
+    std::ranges::sort(signals, {}, &KeptSignal::Rank);
+    return signals;
+}
+
+RoomTable UpdatedProperties(RoomTable properties, const RoomTable& changed) {
+    if (changed.Size() > MostPropertiesAtOnce) throw BadMessage("it changes too many properties at once");
+    properties.Update(changed);
+    NetWriter size;
+    size.Write(properties);
+    if (size.Size() > MostPropertyBytes) throw BadMessage("its properties take too much");
+    return properties;
+}
+
+}  // namespace engine::relay

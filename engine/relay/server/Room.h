@@ -1,0 +1,79 @@
+#pragma once
+
+#include "engine/relay/protocol/Messages.h"
+
+#include <deque>
+#include <map>
+
+// The rules of a room, without connections and time of their own.
+namespace engine::relay {
+
+struct Guest;
+
+// A call or an event for those who come later.
+struct KeptSignal {
+    uint64_t Rank = 0;  // in the room, among those of all senders
+    Bytes Message;
+};
+
+// The last one of a view.
+struct KeptState {
+    int32_t Sender = 0;
+    double SentAt = 0;
+    Bytes Data;
+};
+
+// Somebody who has a place in a room. What others see of a player goes with it.
+struct Member {
+    PlayerRecord Player;
+    Guest* Line = nullptr;  // none while it is inactive
+    double LeftAt = 0;      // while it is inactive
+    std::deque<KeptSignal> Signals;
+    size_t SignalBytes = 0;
+    std::map<int32_t, KeptState> States;  // by view
+};
+
+struct Room {
+    std::string Realm, Name, Lobby;  // players of other realms don't see it
+    RoomOptions Options;
+    std::map<int32_t, Member> Members;  // by number
+    int32_t LastNumber = 0;             // that was given
+    int32_t Master = 0;
+    std::map<std::string, double> Expected;  // users whose places are kept, and until when
+    std::map<int32_t, KeptState> States;     // of the scene's views
+    uint64_t LastRank = 0;
+    bool HasChanged = true;  // since the lobby was told
+};
+
+inline constexpr size_t MostMembers = 64;
+inline constexpr size_t MostPropertyBytes = 8000, MostPropertiesAtOnce = 100;
+inline constexpr size_t MostKeptSignals = 1000, MostKeptBytes = 200'000;  // of one sender
+inline constexpr size_t MostKeptStates = 500, LongestState = 1000;        // of one player, or of the scene
+
+Member* FindUser(Room& room, const std::string& user);
+bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped out, or is expected
+
+// None: the user may come in, with places for the others that it expects.
+std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected);
+
+// Of those who are connected the one who came first; 0 when nobody is.
+int32_t NextMaster(const Room& room);
+
+// Whoever owns a view may send its state: the player whose number its id carries, or for the scene's views the master client.
+bool MaySendState(const Room& room, int32_t number, int32_t view);
+
+// Those whom the service sends it to. On the sender itself it has run already.
+std::vector<Member*> ReceiversOf(Room& room, int32_t sender, const Recipient& to);
+
+RoomInfo InfoOf(const Room& room);
+// What a user sees in the lobby. The place that a room keeps for it counts as free, and the room as open.
+RoomInfo SeenFromLobby(const Room& room, const std::string& user);
+
+// Keeps a packed message of a member for those who come later. The oldest give way.
+void KeepSignal(Room& room, Member& sender, Bytes message);
+std::vector<const KeptSignal*> KeptSignalsOf(const Room& room);  // in the order in which they were sent
+
+// Throws BadMessage when they would become too large.
+RoomTable UpdatedProperties(RoomTable properties, const RoomTable& changed);
+
+}  // namespace engine::relay

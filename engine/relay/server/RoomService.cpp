@@ -1,0 +1,352 @@
+#include "engine/relay/server/RoomService.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/hosting/Secrets.h"
+
+#include <algorithm>
+
+namespace engine::relay {
+
+namespace {
+
+constexpr double LobbyInterval = 0.25;
+
+// When it was sent, by the sender. The clocks of honest players agree with this one, and a lost packet comes within seconds.
+double Believed(double sentAt) {
+    constexpr double LongestWay = 5;
+    return std::clamp(sentAt, Uptime() - LongestWay, Uptime());
+}
+
+void ExpectName(const std::string& name) {
+    if (name.size() > LongestName) throw BadMessage("a name is too long");
+}
+
+void ExpectNames(const std::vector<std::string>& names) {
+    constexpr size_t Most = 20;
+    if (names.size() > Most) throw BadMessage("it names too many");
+    for (const std::string& name : names) ExpectName(name);
+}
+
+Guest& GuestOf(NetworkConnection& line) { return *std::any_cast<const std::shared_ptr<Guest>&>(line.Data); }
+
+}  // namespace
+
+template <NetMessage T>
+void RoomService::On(void (RoomService::*handler)(Guest&, const T&)) {
+    line_.Handle<T>(nullptr, [this, handler](NetworkConnection& line, const T& message) {
+        ++GuestOf(line).Heard;
+        (this->*handler)(GuestOf(line), message);
+    });
+}
+
+template <NetMessage T>
+void RoomService::Tell(Guest& guest, const T& message) {
+    TellPacked(guest, Pack(message));
+}
+
+void RoomService::TellPacked(Guest& guest, ByteView message) {
+    ++guest.Told;
+    guest.Line.SendPacked(message);
+}
+
+template <NetMessage T>
+void RoomService::TellOthers(Room& room, int32_t sender, const T& message) {
+    const Bytes packed = Pack(message);
+    for (const Member* member : ReceiversOf(room, sender, {})) TellPacked(*member->Line, packed);
+}
+
+RoomService::RoomService(const RoomServiceOptions& options)
+    : options_(options), tokenKey_(Secrets::Sha256("tokens of users" + options.Key.Secret)) {
+    line_.Handle<HelloMessage>(
+        nullptr, [this](NetworkConnection& line, const HelloMessage& hello) { Greet(line, hello); },
+        MessageServer::From::Anybody);
+    line_.OnClosed.Add([this](const NetworkConnection& line) { End(line); });
+    On(&RoomService::Await);
+    On(&RoomService::EnterLobby);
+    On(&RoomService::Join);
+    On(&RoomService::Leave);
+    On(&RoomService::SetPlayer);
+    On(&RoomService::SetRoom);
+    On(&RoomService::Pass);
+    On(&RoomService::PassLastStates);
+    line_.Handle<SendStatesMessage>(nullptr, [this](NetworkConnection& line, const SendStatesMessage& message) {
+        passing_.push_back({std::any_cast<const std::shared_ptr<Guest>&>(line.Data), message, Uptime()});
+    });
+    const ListenOptions listen{.Address = options.Host,
+                               .Port = options.Port,
+                               .Key = options.Key,
+                               .MostConnections = options.MostConnections,
+                               .LongestSilence = options.LongestSilence};
+    if (!line_.Listen(listen)) throw std::runtime_error("The room service has not started");
+}
+
+void RoomService::Frame() {
+    line_.Receive();
+    PassStates();
+    if (Uptime() >= nextLobbyUpdate_) {
+        nextLobbyUpdate_ = Uptime() + LobbyInterval;
+        ForgetAbsent();
+        UpdateLobbies();
+    }
+    line_.Flush();
+}
+
+// Coming and going
+
+void RoomService::Greet(NetworkConnection& line, const HelloMessage& hello) {
+    if (line.IsAdmitted()) throw BadMessage("it says hello twice");
+    ExpectName(hello.Application);
+    ExpectName(hello.Version);
+    const std::string user = Secrets::Unseal(tokenKey_, hello.Token).value_or(Secrets::RandomToken(8));
+    // A player who was killed is back before anybody has noticed.
+    if (const auto earlier = guests_.find(user); earlier != guests_.end()) {
+        NetworkConnection& old = earlier->second->Line;
+        old.Close("the same user has come in again");
+        End(old);
+    }
+    auto guest = std::make_shared<Guest>(Guest{.Line = line, .User = user, .Realm = hello.Application + '\n' + hello.Version});
+    line.Data = guests_[user] = guest;
+    line_.Admit(line);
+    Tell(*guest, WelcomeMessage{user, Secrets::Seal(tokenKey_, user)});
+    TellCounts(*guest);
+}
+
+void RoomService::End(const NetworkConnection& line) {
+    const auto* guest = std::any_cast<std::shared_ptr<Guest>>(&line.Data);
+    if (!guest) return;
+    TakeOut(**guest, /*mayReturn=*/true);
+    const auto found = guests_.find((*guest)->User);
+    if (found != guests_.end() && found->second == *guest) guests_.erase(found);
+}
+
+void RoomService::Await(Guest& guest, const LoadingMessage& message) {
+    line_.SetLongestSilence(guest.Line, message.IsLoading ? options_.LongestLoading : options_.LongestSilence);
+    Tell(guest, message);
+}
+
+// The lobby
+
+void RoomService::TellCounts(Guest& guest) const {
+    Tell(guest, CountsMessage{static_cast<int32_t>(guests_.size()), static_cast<int32_t>(rooms_.size())});
+}
+
+void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
+    ExpectName(message.Name);
+    if (guest.In) return;
+    guest.Lobby = message.Name;
+    RoomListMessage list{.IsWhole = true};
+    for (const auto& [name, room] : rooms_) {
+        if (room.Realm != guest.Realm || room.Lobby != message.Name) continue;
+        if (RoomInfo seen = SeenFromLobby(room, guest.User); seen.IsVisible) list.Changed.push_back(std::move(seen));
+    }
+    // Whoever dropped out of a room finds it first.
+    std::ranges::stable_partition(list.Changed, [&](const RoomInfo& info) {
+        return KeepsPlaceFor(rooms_.at({guest.Realm, info.Name}), guest.User);
+    });
+    TellCounts(guest);
+    Tell(guest, list);
+}
+
+void RoomService::UpdateLobbies() {
+    for (auto& [user, guest] : guests_) {
+        if (!guest->Lobby) continue;
+        RoomListMessage list;
+        for (const RemovedRoom& room : removed_) {
+            if (room.Realm == guest->Realm && room.Lobby == *guest->Lobby)
+                list.Changed.push_back({.Name = room.Name, .WasRemoved = true});
+        }
+        for (const auto& [name, room] : rooms_) {
+            if (room.HasChanged && room.Realm == guest->Realm && room.Lobby == *guest->Lobby)
+                list.Changed.push_back(SeenFromLobby(room, user));
+        }
+        if (list.Changed.empty()) continue;
+        TellCounts(*guest);
+        Tell(*guest, list);
+    }
+    for (auto& [name, room] : rooms_) room.HasChanged = false;
+    removed_.clear();
+}
+
+// Rooms
+
+void RoomService::Join(Guest& guest, const JoinMessage& message) {
+    ExpectName(message.Room);
+    ExpectName(message.NickName);
+    ExpectNames(message.ExpectedUsers);
+    ExpectNames(message.Options.LobbyProperties);
+    const RoomTable properties = UpdatedProperties({}, message.Properties);
+    if (guest.In) return;
+    Room* room = FindOrCreate(guest, message);
+    if (!room) return Tell(guest, JoinFailedMessage{"there is no such room"});
+    if (const auto why = WhyNotJoin(*room, guest.User, message.ExpectedUsers)) {
+        if (room->Members.empty()) rooms_.erase({room->Realm, room->Name});
+        return Tell(guest, JoinFailedMessage{*why});
+    }
+    Seat(guest, *room, message.NickName, properties);
+    for (const std::string& user : message.ExpectedUsers) {
+        if (!KeepsPlaceFor(*room, user)) room->Expected[user] = Uptime() + options_.LongestAbsence;
+    }
+}
+
+Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) {
+    const std::pair key(guest.Realm, message.Room);
+    const auto found = rooms_.find(key);
+    if (found != rooms_.end()) return &found->second;
+    if (!message.MayCreate || message.Room.empty()) return nullptr;
+    RoomOptions options = message.Options;
+    options.Properties = UpdatedProperties({}, options.Properties);
+    return &(rooms_[key] = Room{
+                 .Realm = guest.Realm, .Name = message.Room, .Lobby = guest.Lobby.value_or(""), .Options = std::move(options)});
+}
+
+void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties) {
+    const Member* returning = FindUser(room, guest.User);
+    const int32_t number = returning ? returning->Player.Number : ++room.LastNumber;
+    Member& member = room.Members[number];
+    member.Player = {number, guest.User, nickName, properties};
+    member.Line = &guest;
+    guest.In = &room;
+    guest.Number = number;
+    guest.Lobby.reset();
+    if (room.Master == 0) room.Master = number;
+    room.Expected.erase(guest.User);
+    room.HasChanged = true;
+    TellOthers(room, number, PlayerEnteredMessage{member.Player});
+
+    JoinedMessage joined{.Number = number, .Master = room.Master, .Room = InfoOf(room)};
+    for (const auto& [each, other] : room.Members) joined.Players.push_back(other.Player);
+    Tell(guest, joined);
+    for (const KeptSignal* signal : KeptSignalsOf(room)) TellPacked(guest, signal->Message);
+    const auto tellStates = [&](const std::map<int32_t, KeptState>& states) {
+        for (const auto& [view, state] : states) {
+            NetWriter out;
+            out.WriteVarint(static_cast<uint32_t>(view));
+            out.WriteSized(state.Data);
+            Tell(guest, LastStatesMessage{state.Sender, state.SentAt, {out.Take()}});
+        }
+    };
+    tellStates(room.States);
+    for (const auto& [each, other] : room.Members) tellStates(other.States);
+}
+
+void RoomService::Leave(Guest& guest, const LeaveMessage&) {
+    TakeOut(guest, /*mayReturn=*/false);
+    Tell(guest, LeftMessage());
+    TellCounts(guest);
+}
+
+void RoomService::TakeOut(Guest& guest, bool mayReturn) {
+    if (!guest.In) return;
+    Room& room = *std::exchange(guest.In, nullptr);
+    const int32_t number = std::exchange(guest.Number, 0);
+    Member& member = room.Members.at(number);
+    member.Line = nullptr;
+    member.LeftAt = Uptime();
+    member.Player.IsInactive = true;
+    member.States.clear();
+    if (!mayReturn) room.Members.erase(number);
+    if (NextMaster(room) == 0) {
+        removed_.push_back({room.Realm, room.Lobby, room.Name});
+        rooms_.erase({room.Realm, room.Name});
+        return;
+    }
+    if (room.Master == number) room.Master = NextMaster(room);
+    room.HasChanged = true;
+    TellOthers(room, number, PlayerLeftMessage{number, mayReturn, room.Master});
+}
+
+void RoomService::ForgetAbsent() {
+    for (auto& [name, room] : rooms_) {
+        room.HasChanged |= std::erase_if(room.Expected, [](const auto& entry) { return entry.second < Uptime(); }) > 0;
+        std::vector<int32_t> forgotten;
+        for (const auto& [number, member] : room.Members) {
+            if (!member.Line && Uptime() > member.LeftAt + options_.LongestAbsence) forgotten.push_back(number);
+        }
+        for (const int32_t number : forgotten) {
+            room.Members.erase(number);
+            room.HasChanged = true;
+            TellOthers(room, number, PlayerLeftMessage{number, /*MayReturn=*/false, room.Master});
+        }
+    }
+}
+
+void RoomService::SetPlayer(Guest& guest, const SetPlayerMessage& message) {
+    ExpectName(message.NickName);
+    if (!guest.In) return;
+    PlayerRecord& player = guest.In->Members.at(guest.Number).Player;
+    player.Properties = UpdatedProperties(std::move(player.Properties), message.Changed);
+    player.NickName = message.NickName;
+    TellOthers(*guest.In, guest.Number, PlayerChangedMessage{guest.Number, message.NickName, message.Changed});
+}
+
+void RoomService::SetRoom(Guest& guest, const SetRoomMessage& message) {
+    if (!guest.In || guest.In->Master != guest.Number) return;
+    RoomOptions& options = guest.In->Options;
+    options.Properties = UpdatedProperties(std::move(options.Properties), message.Changed);
+    options.IsOpen = message.IsOpen;
+    options.IsVisible = message.IsVisible;
+    options.MaxPlayers = message.MaxPlayers;
+    guest.In->HasChanged = true;
+    TellOthers(*guest.In, guest.Number,
+               RoomChangedMessage{message.IsOpen, message.IsVisible, message.MaxPlayers, message.Changed});
+}
+
+// What players say to each other
+
+void RoomService::Pass(Guest& guest, const SendMessage& message) {
+    if (!guest.In) return;
+    SignalMessage signal{.Sender = guest.Number, .SentAt = Believed(message.SentAt), .What = message.What};
+    const Bytes packed = Pack(signal);
+    for (const Member* member : ReceiversOf(*guest.In, guest.Number, message.To)) TellPacked(*member->Line, packed);
+    const RoomTarget target = message.To.Target;
+    if (message.To.Player != 0 || (target != RoomTarget::AllBuffered && target != RoomTarget::OthersBuffered)) return;
+    signal.IsOld = true;
+    KeepSignal(*guest.In, guest.In->Members.at(guest.Number), Pack(signal));
+}
+
+// Keeps what the player may send, and gives it for the others.
+static Bytes TakeStates(Room& room, int32_t sender, double sentAt, ByteView states) {
+    NetWriter out;
+    ReadStates(states, [&](int32_t view, ByteView data) {
+        if (data.size() > LongestState) throw BadMessage("a state is too long");
+        if (!MaySendState(room, sender, view)) return;
+        std::map<int32_t, KeptState>& kept = OwnerOf(view) == 0 ? room.States : room.Members.at(sender).States;
+        if (data.empty()) kept.erase(view);
+        else if (kept.contains(view) || kept.size() < MostKeptStates) kept[view] = {sender, sentAt, {data.begin(), data.end()}};
+        out.WriteVarint(static_cast<uint32_t>(view));
+        out.WriteSized(data);
+    });
+    return out.Take();
+}
+
+void RoomService::PassLastStates(Guest& guest, const SendLastStatesMessage& message) {
+    if (!guest.In) return;
+    const double sentAt = Believed(message.SentAt);
+    Bytes states = TakeStates(*guest.In, guest.Number, sentAt, message.States.Data);
+    if (!states.empty()) TellOthers(*guest.In, guest.Number, LastStatesMessage{guest.Number, sentAt, {std::move(states)}});
+}
+
+// Runs when all else that arrived has been passed on, so that a state comes after the calls that were sent before it.
+void RoomService::PassStates() {
+    constexpr double LongestWait = 1;
+    for (PassingStates& states : std::exchange(passing_, {})) {
+        const std::shared_ptr<Guest> guest = states.From.lock();
+        if (!guest || !guest->In) continue;
+        SendStatesMessage& message = states.Message;
+        const auto missing = static_cast<int32_t>(message.After - guest->Heard);
+        if (missing > 0 && Uptime() < states.Since + LongestWait) passing_.push_back(std::move(states));
+        if (missing != 0) continue;
+        const double sentAt = Believed(message.SentAt);
+        Bytes passed = TakeStates(*guest->In, guest->Number, sentAt, message.States.Data);
+        if (passed.empty()) continue;
+        Bytes packed = Pack(StatesMessage{0, guest->Number, sentAt, {std::move(passed)}});
+        for (const Member* member : ReceiversOf(*guest->In, guest->Number, {})) {
+            const uint32_t after = member->Line->Told;
+            std::memcpy(packed.data() + sizeof(uint16_t), &after, sizeof after);  // behind the message's id
+            member->Line->Line.SendPacked(packed, Delivery::Unreliable);
+        }
+    }
+}
+
+}  // namespace engine::relay

@@ -1,0 +1,92 @@
+#pragma once
+
+#include "engine/net/Endpoints.h"
+#include "engine/relay/server/Room.h"
+
+#include <memory>
+
+namespace engine::relay {
+
+struct RoomServiceOptions {
+    std::string Host = "127.0.0.1";
+    int Port = 0;   // 0: a free one
+    ServerKey Key;  // of the connections, and of the tokens that stand for users
+    int MostConnections = 1000;
+    // Seconds
+    double LongestSilence = 5;   // after which a player counts as lost
+    double LongestLoading = 60;  // the same while it loads a level
+    double LongestAbsence = 60;  // for which a room keeps a place
+};
+
+// Somebody who is connected.
+struct Guest {
+    NetworkConnection& Line;
+    std::string User, Realm;
+    std::optional<std::string> Lobby;
+    Room* In = nullptr;
+    int32_t Number = 0;            // there
+    uint32_t Heard = 0, Told = 0;  // reliable messages
+};
+
+// Brings players together in rooms and passes on what they say, stamped with who it was. It needs no stage, and keeps nothing
+// on the disk.
+class RoomService {
+public:
+    explicit RoomService(const RoomServiceOptions& options);  // throws a std::runtime_error when it can't listen
+    RoomService(const RoomService&) = delete;
+
+    int Port() const { return line_.Port(); }
+    void Frame();  // by the peer's uptime
+    size_t RoomCount() const { return rooms_.size(); }
+    size_t GuestCount() const { return guests_.size(); }
+
+private:
+    struct PassingStates {
+        std::weak_ptr<Guest> From;
+        SendStatesMessage Message;
+        double Since;
+    };
+    struct RemovedRoom {
+        std::string Realm, Lobby, Name;
+    };
+
+    template <NetMessage T>
+    void On(void (RoomService::*handler)(Guest&, const T&));
+    template <NetMessage T>
+    static void Tell(Guest& guest, const T& message);
+    static void TellPacked(Guest& guest, ByteView message);
+    template <NetMessage T>
+    static void TellOthers(Room& room, int32_t sender, const T& message);
+
+    void Greet(NetworkConnection& line, const HelloMessage& hello);
+    void End(const NetworkConnection& line);
+    void Await(Guest& guest, const LoadingMessage& message);
+
+    void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
+    void UpdateLobbies();
+    void TellCounts(Guest& guest) const;
+
+    void Join(Guest& guest, const JoinMessage& message);
+    Room* FindOrCreate(const Guest& guest, const JoinMessage& message);
+    static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);
+    void Leave(Guest& guest, const LeaveMessage&);
+    void TakeOut(Guest& guest, bool mayReturn);
+    void ForgetAbsent();
+
+    void SetPlayer(Guest& guest, const SetPlayerMessage& message);
+    void SetRoom(Guest& guest, const SetRoomMessage& message);
+    void Pass(Guest& guest, const SendMessage& message);
+    void PassLastStates(Guest& guest, const SendLastStatesMessage& message);
+    void PassStates();
+
+    const RoomServiceOptions options_;
+    const std::string tokenKey_;
+    MessageServer line_;
+    std::map<std::string, std::shared_ptr<Guest>> guests_;       // by user
+    std::map<std::pair<std::string, std::string>, Room> rooms_;  // by realm and name
+    std::vector<PassingStates> passing_;
+    std::vector<RemovedRoom> removed_;  // since the lobbies were told
+    double nextLobbyUpdate_ = 0;
+};
+
+}  // namespace engine::relay

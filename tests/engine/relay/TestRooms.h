@@ -1,0 +1,36 @@
+#pragma once
+
+#include "engine/relay/RoomServiceSettings.h"
+#include "engine/relay/server/RoomService.h"
+#include "tests/engine/net/TestNetwork.h"
+
+namespace engine {
+
+// The room service and its players, as peers of one process in simulated time. Each keeps its files in a memory of its own, or
+// in the folder that it is given.
+class TestRooms : public TestNetwork {
+public:
+    using TestNetwork::TestNetwork;
+
+    // At the usual port, where the settings of a game look for it.
+    TestPeer& Serve(relay::RoomServiceOptions options = {.Port = RoomServiceSettings::UsualPort}) {
+        options.Key = key_;
+        TestPeer& peer = Add("Rooms");
+        peer.Do([&] {
+            const auto service = std::make_shared<relay::RoomService>(options);
+            Stage::Current().OnStepsBegin.Add([service] { service->Frame(); });
+        });
+        return peer;
+    }
+    TestPeer& AddPlayer(std::string name, const LinkConditions& line = {}, const std::string& dataFolder = {}) {
+        TestPeer& peer = Add(std::move(name));
+        peer.SetConditions(line);
+        peer.Do([&] { Peer::Current().SetDataFolder(dataFolder); });
+        return peer;
+    }
+
+private:
+    const ServerKey key_ = ServerKey::Random();  // the same when it starts again
+};
+
+}  // namespace engine
