@@ -2,6 +2,7 @@
 
 #include "engine/base/Peer.h"
 #include "engine/relay/RoomValue.h"
+#include "engine/scene/Component.h"
 #include "engine/scene/Event.h"
 
 #include <string>
