@@ -171,8 +171,8 @@ void WalkingCapsule::Move(const Vec3& way) {
         const SceneObject& object = ColliderOf(fixture).Owner();
         return &object != &Owner() && !object.IsBelow(Owner()) && !State().Placed.Ignores(fixture);
     };
-    Walk walk(*physics.SpaceOf(&Owner()), {exact_, Shape(), Owner().Rotation()}, {.Triggers = false, .Accepts = isInTheWay},
-              stepHeight_, slopeLimit_);
+    Walk walk(*physics.SpaceOf(&Owner()), {exact_, Shape(), Owner().Rotation()},
+              {.Filter = {Layers::All, ~PassingLayers()}, .Triggers = false, .Accepts = isInTheWay}, stepHeight_, slopeLimit_);
     walk.GetFree();
     const Exact start = walk.Position();
     walk.Go(way, isGrounded_);
