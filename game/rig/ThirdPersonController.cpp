@@ -2,6 +2,7 @@
 
 #include "engine/animation/Animator.h"
 #include "engine/base/Damping.h"
+#include "engine/camera/VirtualCamera.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Contact.h"
 #include "engine/physics/WalkingCapsule.h"
@@ -43,6 +44,16 @@ void ThirdPersonController::TPStart() {
     mainCamera_ = GetStage().FindWithTag("MainCamera");
     jumpTimeoutDelta_ = JumpTimeout;
     fallTimeoutDelta_ = FallTimeout;
+}
+
+VirtualCamera* ThirdPersonController::TakeCamera() const {
+    const SceneObject* object = GetStage().Find("PlayerFollowCamera");
+    VirtualCamera* camera = object ? object->Get<VirtualCamera>() : nullptr;
+    if (!camera) return nullptr;
+    camera->follow = CameraTarget;
+    camera->SetEnabled(true);
+    camera->Cut();
+    return camera;
 }
 
 void ThirdPersonController::BlockPlayer(bool blockMovement, bool blockCamera) {
@@ -97,7 +108,7 @@ void ThirdPersonController::Move(float seconds) {
     Accelerate(!moves ? 0 : input_->sprintInput ? SprintSpeed : MoveSpeed, inputMagnitude, seconds);
     if (moves || shouldRotateToCameraFaceInputDirection) TurnBody(seconds);
 
-    capsule_->Move((AngleAxis(targetRotation_, Up) * Forward * speed_ + Up * verticalVelocity_) * seconds);
+    capsule_->Move((AngleAxis(targetRotation_, Up) * Forward * speed_ + Up * verticalVelocity_ + Drift) * seconds);
     for (const Hit& hit : capsule_->Touched()) PassThroughIfPlayer(*hit.Collider);
     if (animator_) animator_->SetFloat("Speed", animationBlend_), animator_->SetFloat("MotionSpeed", inputMagnitude);
 }
@@ -105,7 +116,7 @@ void ThirdPersonController::Move(float seconds) {
 // It starts from the speed that it really had, so a wall takes that away.
 void ThirdPersonController::Accelerate(float targetSpeed, float inputMagnitude, float seconds) {
     constexpr float CloseEnough = 0.1f;
-    const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f), current = Length(Flat(capsule_->Velocity()));
+    const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f), current = Length(Flat(capsule_->Velocity() - Drift));
     if (std::abs(current - targetSpeed) <= CloseEnough) speed_ = targetSpeed;
     else speed_ = Round(Lerp(current, targetSpeed * inputMagnitude, share) * 1000) / 1000;
     animationBlend_ = Lerp(animationBlend_, targetSpeed, share);

@@ -5,6 +5,7 @@
 
 namespace engine {
 class Animator;
+class VirtualCamera;
 class WalkingCapsule;
 }  // namespace engine
 
@@ -31,9 +32,13 @@ public:
     float TopClamp = 70, BottomClamp = -30;  // of the camera's pitch
     float CameraAngleOverride = 0;           // is added to it
     bool LockCameraPosition = false;
+    Vec3 Drift{0, 0, 0};  // m/s that others add to its own way, as a push does
 
     void TPStart();
+    void TPStop() { input_ = nullptr; }
     bool IsSteered() const { return static_cast<bool>(input_); }  // here, since `TPStart`
+    // Gives it the scene's "PlayerFollowCamera". Null without one.
+    VirtualCamera* TakeCamera() const;
     void TickUpdate();
     void TickLateUpdate();  // CameraRotation, unless the camera is blocked
     void CameraRotation();

@@ -1,7 +1,5 @@
-#include "engine/camera/VirtualCamera.h"
 #include "engine/net/NetworkComponent.h"
 #include "engine/scene/Describe.h"
-#include "engine/scene/Stage.h"
 #include "game/rig/InputHandler.h"
 #include "game/rig/ThirdPersonController.h"
 
@@ -16,7 +14,7 @@ public:
         controller_ = Owner().Get<ThirdPersonController>();
         input_->SetEnabled(true);
         controller_->TPStart();
-        TakeCamera();
+        controller_->TakeCamera();
     }
 
     void OnFrame() override {
@@ -27,15 +25,6 @@ public:
     void OnLateFrame() override { controller_->TickLateUpdate(); }
 
 private:
-    void TakeCamera() const {
-        const SceneObject* object = GetStage().Find("PlayerFollowCamera");
-        VirtualCamera* camera = object ? object->Get<VirtualCamera>() : nullptr;
-        if (!camera) return;
-        camera->follow = controller_->CameraTarget;
-        camera->SetEnabled(true);
-        camera->Cut();
-    }
-
     Ref<InputHandler> input_;
     Ref<ThirdPersonController> controller_;
 };
