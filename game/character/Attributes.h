@@ -14,6 +14,9 @@ enum class AttributeChange : uint8_t { None, Decrease, Increase };
 // A number of a character or a thing, such as its health.
 class Attribute {
 public:
+    Attribute() = default;
+    explicit Attribute(std::string name, float start = 100) : Name(std::move(name)), Start(start) {}
+
     std::string Name;
     float Min = 0, Max = 100;
     float Start = 100;  // what it begins with, and returns to at a respawn

@@ -26,6 +26,7 @@ protected:
 
     // An ability runs only where its character is owned, unless everybody has to see it.
     virtual bool RunsOnCopies() const { return false; }
+    virtual bool StartsByItself() const { return false; }  // as soon as there is a local character, and after a respawn
     virtual bool StaysActiveOnDeath() const { return false; }
     virtual bool CanStart() const { return true; }
     virtual bool CanStop() const { return true; }  // a forced stop doesn't ask
@@ -72,6 +73,19 @@ private:
     bool StaysActiveOnDeath() const override { return true; }
     void OnAbilityStart() override;
     void OnAbilityStop(bool isForced) override;
+};
+
+// Shakes the camera of the character that this peer steers, as a hit does.
+class ShakeEffect final : public CharacterEffect {
+public:
+    float gain = 1.5f;      // of the camera's CameraNoise
+    float duration = 0.3f;  // s
+
+private:
+    void OnEffectStart() override { secondsLeft_ = duration; }
+    bool OnEffectFrame(float seconds) override;
+
+    float secondsLeft_ = 0;
 };
 
 }  // namespace game

@@ -69,7 +69,8 @@ private:
     void Show();
 
     Ref<CharacterInventory> inventory_;
-    std::vector<int> equipped_;  // by group; -1: none
+    static constexpr int None = -1;
+    std::vector<int> equipped_;  // the number of the set, by group
     std::vector<Ref<SceneObject>> shown_;
 };
 

@@ -1,13 +1,21 @@
 #pragma once
 
-#include "game/character/CharacterAbility.h"
+#include "engine/scene/SceneObject.h"
 #include "game/character/Damage.h"
+#include "game/screens/Attention.h"
 
 #include <optional>
 #include <vector>
 
+namespace engine {
+class VirtualCamera;
+class WalkingCapsule;
+}  // namespace engine
+
 namespace game {
 
+class CharacterAbility;
+class CharacterEffect;
 class InputHandler;
 class ThirdPersonController;
 
@@ -33,14 +41,15 @@ public:
     uint32_t SolidObjectLayers() const;  // on which it stands and that are in its way
     bool IsOwnCollider(const Collider& collider) const;
     void SetCollisionLayer(int layer);
+    VirtualCamera* Camera() const { return camera_.Get(); }  // of a local character
 
-    // What carries it. An overriding one stays until null is set; otherwise it is found anew in each frame.
+    // What carries it. A local character finds it anew whenever it lands, unless it was told; null ends that.
     SceneObject* MovingPlatform() const { return platform_.Get(); }
-    void SetMovingPlatform(SceneObject* platform, bool overrides = false);
+    void SetMovingPlatform(SceneObject* platform);
 
     // At once, without riding or falling there.
     void SetPositionAndRotation(const Vec3& position, const Quat& rotation, bool snapAnimator = true);
-    void AddForce(const Vec3& force, int frames) override;
+    void AddForce(const Vec3& force, int frames) override;  // on a copy, its owner's peer does that
 
     // Abilities and effects are components of its object.
     bool StartAbility(CharacterAbility& ability);  // false when it can't start now; one that runs goes on
@@ -49,33 +58,48 @@ public:
     void StartEffect(CharacterEffect& effect);
 
     void OnCreate() override;
-    void OnDisable() override;
+    void OnStart() override;
     void OnFrame() override;
     void OnLateFrame() override;
+    void OnDestroy() override;
     void OnTriggerEnter(Collider& other) override;
     void OnTriggerExit(Collider& other) override;
 
 private:
     struct Push {
-        Vec3 Velocity;
-        int FramesLeft;
+        Vec3 Velocity{0, 0, 0};  // that it gets in each frame
+        int FramesLeft = 0;
     };
-    void BecomeLocal();
-    void StopBeingLocal();
+    bool MayBeLocal() const;
+    void SetLocal(bool isLocal);
+    void TakeCamera();
+    void StartOwnAbilities();
+    void StopAbilitiesOfTheLiving();
+    void RunAbilities();
+    void RunEffects(float seconds);
     void Steer();
+    void Drift(float seconds);
     void Ride();
+    void StandOnPlatform();
     void FindPlatform();
     void NoteFall();
+    void ShareCursor();
 
     Ref<ThirdPersonController> controller_;
     Ref<InputHandler> input_;
+    Ref<WalkingCapsule> capsule_;
+    Ref<VirtualCamera> camera_;
+    Attention cursor_;  // while the mouse is free
     bool isLocal_ = false, hasGameplayInput_ = true;
+
     Ref<SceneObject> platform_;
-    bool platformOverrides_ = false;
-    Vec3 placeOnPlatform_{0, 0, 0};
-    Quat platformRotation_ = Identity;
+    bool isPlatformGiven_ = false;
+    Vec3 place_{0, 0, 0}, placeOnPlatform_{0, 0, 0};  // the same place, when it last stood there
+    float platformHeading_ = 0;
     std::optional<float> highest_;  // since it left the ground
     std::vector<Push> pushes_;
+    std::vector<Ref<CharacterAbility>> abilities_;  // that are active
+    std::vector<Ref<CharacterEffect>> effects_;
 };
 
 }  // namespace game

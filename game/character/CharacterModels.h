@@ -17,6 +17,7 @@ public:
     void OnCreate() override;
 
 private:
+    friend void DescribeFields(FieldList<CharacterModels>&);
     void Show();
 
     int activeIndex_ = 0;

@@ -19,7 +19,7 @@ public:
 
     static void AttachAll(SceneObject* localCharacter);  // also those whose objects are inactive
 
-    void OnCreate() override;
+    void OnStart() override;
 
 protected:
     // `Character` still is the one before.

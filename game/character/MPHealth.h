@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/scene/Event.h"
+#include "engine/scene/Tween.h"
 #include "game/character/Attributes.h"
 #include "game/character/Damage.h"
 #include "game/character/StateBehaviour.h"
@@ -68,13 +69,14 @@ protected:
     virtual void OnRespawn();
 
 private:
+    Attribute* FindAttribute(std::string_view name) const;
     bool Decides() const;
     void MultiplyByHitbox(DamageData& damage) const;
     void Push(const DamageData& damage) const;
 
-    Ref<AttributeManager> attributes_;
     double spawnTime_ = 0;
     int aliveLayer_ = 0;
+    Tween switchOff_;
 };
 
 }  // namespace game

@@ -3,10 +3,6 @@
 #include "engine/scene/SceneObject.h"
 #include "game/Game.h"
 
-namespace engine {
-class RoomView;
-}
-
 namespace game {
 
 // Who decides about its object in a room, and whose it is. It reads the RoomView beside it. An object without this component
@@ -19,11 +15,6 @@ public:
     // The same for the object or one above it; true where none has the component.
     static bool IsServer(const SceneObject& object);
     static bool IsLocalPlayer(const SceneObject& object);
-
-    void OnCreate() override;
-
-private:
-    Ref<RoomView> view_;
 };
 
 }  // namespace game

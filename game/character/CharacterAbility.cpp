@@ -1,0 +1,54 @@
+#include "game/character/CharacterAbility.h"
+
+#include "engine/camera/VirtualCamera.h"
+#include "engine/people/Person.h"
+#include "engine/scene/Describe.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/EventBus.h"
+
+namespace game {
+
+COMPONENT(CharacterAbility) {
+    field("state", &CharacterAbility::state).Help("Of the character's components with presets, while it is active");
+}
+COMPONENT(CharacterEffect) {}
+COMPONENT(RagdollAbility) { field.Base<CharacterAbility>(); }
+COMPONENT(DieAbility) { field.Base<CharacterAbility>(); }
+COMPONENT(ShakeEffect) {
+    field("gain", &ShakeEffect::gain).Range(0, 100).Help("Of the camera's CameraNoise");
+    field("duration", &ShakeEffect::duration).Range(0, 60).Unit("s");
+}
+
+CharacterLocomotion& CharacterAbility::Character() const { return *Ref(Owner().Get<CharacterLocomotion>()); }
+
+void RagdollAbility::OnAbilityStart() {
+    if (Person* person = Owner().Get<Person>(); person && person->HasBody()) person->SetLimp(true);
+}
+
+void RagdollAbility::OnAbilityStop(bool /*isForced*/) {
+    if (Person* person = Owner().Get<Person>(); person && person->HasBody()) person->SetLimp(false);
+}
+
+void DieAbility::OnCreate() {
+    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { Character().StartAbility(*this); });
+    EventBus::ListenOn(Owner(), *this, "OnRespawn", [this] { Character().StopAbility(*this, /*isForced=*/true); });
+}
+
+void DieAbility::OnAbilityStart() {
+    if (RagdollAbility* ragdoll = Owner().Get<RagdollAbility>()) Character().StartAbility(*ragdoll);
+}
+
+void DieAbility::OnAbilityStop(bool /*isForced*/) {
+    if (RagdollAbility* ragdoll = Owner().Get<RagdollAbility>()) Character().StopAbility(*ragdoll, /*isForced=*/true);
+}
+
+bool ShakeEffect::OnEffectFrame(float seconds) {
+    secondsLeft_ = std::max(0.0f, secondsLeft_ - seconds);
+    const CharacterLocomotion* character = Owner().Get<CharacterLocomotion>();
+    const VirtualCamera* camera = character ? character->Camera() : nullptr;
+    if (CameraNoise* noise = camera ? camera->Owner().Get<CameraNoise>() : nullptr)
+        noise->amplitudeGain = duration > 0 ? gain * secondsLeft_ / duration : 0;
+    return secondsLeft_ > 0;
+}
+
+}  // namespace game

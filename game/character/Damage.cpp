@@ -1,0 +1,48 @@
+#include "game/character/Damage.h"
+
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/ObjectPool.h"
+#include "engine/scene/Tween.h"
+
+namespace game {
+
+DamageTarget* DamageTarget::Of(const Collider& hit) { return hit.Owner().GetInParents<DamageTarget>(); }
+
+COMPONENT(Explosion) {
+    field("radius", &Explosion::radius).Range(0, 1000).Unit("m");
+    field("damage", &Explosion::damage).Range(0, 1e6).Help("In its middle");
+    field("force", &Explosion::force).Range(0, 1000).Unit("m/s").Help("That it gives what it harms, in its middle");
+    field("layers", &Explosion::layers).Help("One bit for each layer that it reaches");
+    field("lifeTime", &Explosion::lifeTime).Range(0, 3600).Unit("s").Help("Its object then goes back to its pool");
+}
+
+void Explosion::Explode(SceneObject* originator) {
+    const Vec3 middle = Owner().Position();
+    std::vector<const void*> reached;  // one with several colliders is harmed once
+    for (Collider* collider : OverlapSphere(middle, radius, {.Layers = layers, .Triggers = false, .WorldOf = &Owner()})) {
+        DamageTarget* target = DamageTarget::Of(*collider);
+        RigidBody* body = collider->AttachedBody();
+        const void* thing = target ? static_cast<const void*>(target) : body;
+        if (!thing || std::ranges::find(reached, thing) != reached.end()) continue;
+        reached.push_back(thing);
+        if (!target) {
+            body->AddExplosionForce(force, middle, radius, /*lowerBy=*/0, ForceMode::VelocityChange);
+            continue;
+        }
+        const Vec3 point = collider->NearestPoint(middle);
+        const float share = std::max(0.0f, 1 - Distance(point, middle) / std::max(radius, 1e-3f));
+        target->Damage({.Amount = damage * share,
+                        .Position = point,
+                        .Direction = Normalized(target->HitObject().Position() - middle),
+                        .ForceMagnitude = force * share,
+                        .Radius = radius,
+                        .Source = {.Owner = originator, .Object = Owner(), .Part = this},
+                        .HitCollider = collider});
+    }
+    CallLater(*this, lifeTime, [this] { ObjectPoolHelper::ReturnToPool(Owner()); });
+}
+
+}  // namespace game

@@ -1,0 +1,46 @@
+#include "game/character/DamagePopups.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "engine/ui/Elements.h"
+#include "game/screens/WorldLabel.h"
+
+namespace game {
+
+COMPONENT(DamagePopups) {
+    field("id", &DamagePopups::id).Help("By which a MPHealth names it");
+    field("damageColor", &DamagePopups::damageColor);
+    field("healColor", &DamagePopups::healColor);
+    field("lifeTime", &DamagePopups::lifeTime).Range(0, 60).Unit("s");
+    field("rise", &DamagePopups::rise).Range(0, 100).Unit("m");
+}
+
+DamagePopups* DamagePopups::Find(int id) {
+    for (DamagePopups* popups : Stage::Current().FindAll<DamagePopups>()) {
+        if (popups->id == id) return popups;
+    }
+    return nullptr;
+}
+
+void DamagePopups::ShowDamage(const DamageData& damage) {
+    Show(damage.Position, fmt::format("{:.0f}", damage.Amount), damageColor);
+}
+
+void DamagePopups::ShowHeal(const Vec3& position, float amount) {
+    constexpr float Height = 1.6f;  // the place is that of its feet
+    Show(position + Up * Height, fmt::format("+{:.0f}", amount), healColor);
+}
+
+void DamagePopups::Show(const Vec3& position, const std::string& text, const Color& color) {
+    SceneObject& popup = GetStage().Create(text, &Owner());
+    popup.SetPosition(position);
+    const Ref<ui::Label> label = popup.Add<WorldLabel>().label;
+    label->text = text;
+    StartTween(popup, {.Seconds = lifeTime, .OnComplete = [&popup] { Destroy(&popup); }}, [=, this, &popup](float share) {
+        popup.SetPosition(position + Up * (rise * share));
+        label->color = {color.R, color.G, color.B, color.A * (1 - share)};
+    });
+}
+
+}  // namespace game

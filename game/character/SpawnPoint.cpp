@@ -1,0 +1,44 @@
+#include "game/character/SpawnPoint.h"
+
+#include "engine/base/Random.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace game {
+
+COMPONENT(SpawnPoint) {
+    field("grouping", &SpawnPoint::grouping).Help("-1: only for those who take any");
+    field("radius", &SpawnPoint::radius).Range(0, 100).Unit("m").Help("Around it, in which they may stand");
+    field("freeRadius", &SpawnPoint::freeRadius).Range(0, 100).Unit("m").Help("In which no other character may stand");
+}
+
+std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping) {
+    std::vector<SpawnPoint*> points = Stage::Current().FindAll<SpawnPoint>();
+    std::erase_if(
+        points, [&](const SpawnPoint* point) { return !point->Enabled() || (grouping != -1 && point->grouping != grouping); });
+    while (!points.empty()) {
+        const auto drawn = points.begin() + SharedRandom().NextInt(0, static_cast<int>(points.size()));
+        if (const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning)) return place;
+        points.erase(drawn);
+    }
+    return std::nullopt;
+}
+
+std::optional<SpawnPlacement> SpawnPoint::Placement(const SceneObject* spawning) const {
+    constexpr int Attempts = 5;
+    const QueryFilter characters{.Layers = Layers::MaskOf({"Character", "Enemy"}), .Triggers = false, .WorldOf = &Owner()};
+    for (int attempt = 0; attempt < (radius > 0 ? Attempts : 1); ++attempt) {
+        const float turn = SharedRandom().NextFloat(0, 360), share = std::sqrt(SharedRandom().NextFloat());
+        const Vec3 place = Owner().Position() + AngleAxis(turn, Up) * Forward * (radius * share);
+        const auto others = OverlapSphere(place + Up * (freeRadius + 0.05f), freeRadius, characters);
+        const bool isFree = std::ranges::all_of(others, [&](const Collider* other) {
+            return spawning && (&other->Owner() == spawning || other->Owner().IsBelow(*spawning));
+        });
+        if (isFree) return SpawnPlacement{place, AngleAxis(Owner().EulerAngles().y, Up)};
+    }
+    return std::nullopt;
+}
+
+}  // namespace game
