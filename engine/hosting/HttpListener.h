@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,8 +13,11 @@ namespace engine {
 struct HttpQuestion {
     std::vector<std::string> Arguments;  // what stood at each * of the route, unescaped
     std::string Body;
-    std::string Token;   // of "Authorization: Bearer ..."
-    std::string Sender;  // the IP address
+    std::string Encoding;  // of the body, as its Content-Type names it, in small letters: "utf-8". Empty when it names none
+    std::string Token;     // of "Authorization: Bearer ..."
+    std::string Sender;    // the IP address
+
+    std::optional<std::string> Text() const;  // the body in UTF-8. None when it isn't in its encoding, or that is an odd one
 };
 
 struct HttpAnswer {

@@ -46,6 +46,8 @@ public:
         WaitAnew();
     }
 
+    std::string BodyEncoding;  // of the request that it brings
+
     void WaitAnew() { deadline_ = Time::now() + patience_; }
 
     // Closing with unread bytes resets the connection, and the client may then never see why it was refused.
@@ -107,6 +109,19 @@ std::optional<std::vector<std::string>> Match(std::string_view pattern, std::str
         else if (wanted != given) return std::nullopt;
     }
     return arguments;
+}
+
+// Of "application/json; charset=UTF-8".
+std::string EncodingOf(const httplib::Request& request) {
+    constexpr std::string_view Mark = "charset=";
+    constexpr size_t LongestName = 40;
+    std::string type = request.get_header_value("Content-Type");
+    std::ranges::transform(type, type.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    const size_t at = type.find(Mark);
+    if (at == std::string::npos) return {};
+    std::string name = type.substr(at + Mark.size(), LongestName);
+    std::erase(name, '"');
+    return name.substr(0, name.find_first_of("; \t"));
 }
 
 // Leaves the library nothing to do but to read the body: no unpacking, forms, ranges or patterns, all of which a stranger
@@ -220,6 +235,7 @@ private:
         serving = &stream;
         bool isClosed = false;
         process_request(stream, /*close_connection=*/true, isClosed, [&](httplib::Request& request) {
+            stream.BodyEncoding = EncodingOf(request);
             Simplify(request);
             request.remote_addr = sender;
         });
@@ -239,7 +255,8 @@ private:
         for (const HttpRoute& route : routes_) {
             if (route.Method != request.method) continue;
             if (auto arguments = Match(route.Path, path))
-                return route.Answer({std::move(*arguments), request.body, TokenOf(request), request.remote_addr});
+                return route.Answer(
+                    {std::move(*arguments), request.body, serving->BodyEncoding, TokenOf(request), request.remote_addr});
         }
         return {404, "There is nothing here"};
     }

@@ -57,6 +57,17 @@ TEST(Urls, SecretsGoOnlyToThisMachineOrOverHttps) {
         EXPECT_FALSE(IsSafeForSecrets(url)) << url;
 }
 
+TEST(Http, ReadsABodyInTheEncodingThatItNames) {
+    const HttpListener listener({}, {{"POST", "/", [](const HttpQuestion& asked) {
+                                          return HttpAnswer{200, asked.Text().value_or("none")};
+                                      }}});
+    for (const auto& [type, body, text] : {std::tuple("text/plain", "Zo\xC3\xAB", "Zoë"),
+                                           {"text/plain; charset=\"ISO-8859-1\"; x=y", "Zo\xEB", "Zoë"},
+                                           {"text/plain", "Zo\xEB", "none"},
+                                           {"text/plain; charset=../../tmp/x", "Zo", "none"}})
+        EXPECT_EQ(Fetch({.Method = "POST", .Url = listener.Address(), .Body = body, .ContentType = type}).Body, text) << type;
+}
+
 TEST(Http, AnErrorStatusFailsWithItsBodyAndArgumentsArriveWhole) {
     const HttpListener listener({}, Routes());
     const std::string name = "a b/c+%41?é";
