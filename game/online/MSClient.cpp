@@ -3,8 +3,6 @@
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
 #include "engine/base/Version.h"
-#include "engine/hosting/Http.h"
-#include "engine/hosting/Servers.h"
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
 #include "game/online/AccountRules.h"
@@ -68,16 +66,9 @@ void MSClient::Connect() {
 Routine MSClient::Reach() {
     std::optional<ServerAddress> master = *Master;
     if (!master) {
-        // The player reads that he waits before the start of a server holds up a frame.
-        co_await NextFrame();
-        co_await NextFrame();
-        const int port = Peer::Current().DataFolder().empty() ? 0 : MasterServerSettings::UsualPort;
-        const std::string url = LocalServers::Ensure("worldmaster", fmt::format("http://127.0.0.1:{}", port));
-        HttpRequest question;
-        question.Url = url;
-        const HttpCall call(std::move(question));
-        co_await Until([&] { return call.IsDone(); });
-        master = ServerAddress::Parse(call.Response().Body);
+        std::string answer;
+        co_await AskOwnServer("worldmaster", MasterServerSettings::UsualPort, answer);
+        master = ServerAddress::Parse(answer);
     }
     if (State() != NetworkState::Pending) co_return;
     askedAt_ = Uptime();
