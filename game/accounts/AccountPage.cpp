@@ -1,3 +1,5 @@
+#include "game/accounts/AccountPage.h"
+
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
@@ -9,35 +11,30 @@
 
 namespace game {
 
-// What the scene "MainMenu" shows of the account.
-struct AccountPage : Component {
-    Ref<ui::Label> greeting, level, wins, kills, deaths, money;
-    Ref<SceneObject> figures;
-    Ref<ui::Button> quit, logIn;
+void AccountPage::OnCreate() {
+    quit->Clicked.Add(this, [] { Application::Current().Quit(); });
+    logIn->Clicked.Add(this, [] { Scenes::Load("Login"); });
 
-    void OnCreate() override {
-        quit->Clicked.Add(this, [] { Application::Current().Quit(); });
-        logIn->Clicked.Add(this, [] { Scenes::Load("Login"); });
+    const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
+    figures->SetActive(accounts != nullptr);
+    logIn->Owner().SetActive(accounts == nullptr);
+    if (accounts) Show(accounts->setupAccountData);
+}
 
-        const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
-        figures->SetActive(accounts != nullptr);
-        logIn->Owner().SetActive(accounts == nullptr);
-        if (accounts) Show(accounts->setupAccountData);
-    }
+void AccountPage::Show(const PulledAccountData& account) {
+    greeting->text = fmt::format("Signed in as {}", account.username);
+    level->text = std::to_string(account.playerData.level);
+    wins->text = std::to_string(account.playerData.wins);
+    kills->text = std::to_string(account.playerData.kills);
+    deaths->text = std::to_string(account.playerData.deaths);
+    money->text = std::to_string(account.playerData.moneyEarned);
+}
 
-    void Show(const PulledAccountData& account) {
-        greeting->text = fmt::format("Signed in as {}", account.username);
-        level->text = std::to_string(account.playerData.level);
-        wins->text = std::to_string(account.playerData.wins);
-        kills->text = std::to_string(account.playerData.kills);
-        deaths->text = std::to_string(account.playerData.deaths);
-        money->text = std::to_string(account.playerData.moneyEarned);
-    }
-};
 COMPONENT(AccountPage) {}
 
 SCREEN(AccountPage) {
     const ui::Box page = screen.Page("Main menu");
+    self.page = page;
     self.greeting = page.Heading("Nobody is signed in");
     const ui::Box card = page.Card();
     self.figures = card;
