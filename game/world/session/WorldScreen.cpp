@@ -26,7 +26,8 @@ void WorldScreen::OnFrame() {
     keys->SetShown(plays);
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
     else if (asking_ && (!plays || asking_.WasPressed(Key::Escape) || asking_.WasPressed(PadButton::Start))) Ask(false);
-    const std::optional<std::string>& end = (*CustomNetManager::Instance)->EndOfClient();
+    const CustomNetManager* manager = CustomNetManager::Instance->Get();  // a game that a player hosts has another one
+    const std::optional<std::string> end = manager ? manager->EndOfClient() : std::nullopt;
     over->SetShown(end && !OnLeave->HasListeners());
     if (over->IsShown()) reason->text = fmt::format("The connection has ended: {}.", *end);
 }
