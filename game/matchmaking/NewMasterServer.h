@@ -1,0 +1,82 @@
+#pragma once
+
+#include "engine/net/NetworkManager.h"
+#include "game/matchmaking/MatchMessages.h"
+
+#include <deque>
+
+namespace game {
+
+// Somebody who has joined a game. Only the connection that has joined may say more about it.
+struct PlayerServerInfo {
+    std::string PlayerName;
+    bool IsHost = false;
+    bool PlayerReady = false;
+    int ConnectionId = 0;
+    double Since = 0;
+    bool HasArrived = false;  // at the host, which says so
+};
+
+struct GameServerInfo {
+    Ref<NetworkConnection> Connection;  // that has registered it. It ends when the host begins to serve
+    std::string RegisteredFrom;         // its address: reports about the game count only from there
+    std::string ServerName, ServerIp;
+    int32_t MaxPlayers = 0;
+    bool InitialHosting = false;  // the host has begun to serve
+    bool HostMigrationCompleted = false;
+    bool HasLostHost = false;
+    double LastHeard = 0;
+    std::vector<PlayerServerInfo> Players;
+
+    int32_t CurrentPlayers() const { return static_cast<int32_t>(Players.size()); }
+    int32_t MinimumPlayers() const { return MaxPlayers / 2; }
+};
+
+// Knows which games have room, and names one to each player who searches. Players host the games themselves. It serves from its
+// first frame on; the MasterServerReceiver beside it hears what the hosts report.
+class NewMasterServer final : public NetworkManager {
+public:
+    static constexpr double LongestSilence = 15;  // seconds after which a game, or a player on the way to it, is gone
+    static constexpr int MostGamesOfOneAddress = 32;
+    static constexpr size_t LongestName = 64;  // bytes
+
+    std::vector<GameServerInfo> AvailableGameServers;  // in the order of their registration
+    bool logsEachGame = false;                         // that a search passes over
+
+    // What hosts report. Games that were registered from another address stay as they are.
+    void HostServes(const std::string& game, const std::string& reporter);
+    bool HostStillServes(const std::string& game, const std::string& reporter);  // false: that would be news
+    void PlayerHasArrived(const std::string& game, const std::string& player, const std::string& reporter);
+    void PlayerHasLeft(const std::string& game, const std::string& player, const std::string& reporter);
+
+    void RedirectPlayerToGameServer(NetworkConnection& player, const NetworkConnection& game) const;
+
+    void OnStart() override { StartServer(); }
+    void OnStartServer() override;
+    void OnStopServer() override;
+    void OnFrame() override;
+
+private:
+    void OnGameServerRegistrationMessageRequest(NetworkConnection& player, const GameServerRegistrationMessage& request);
+    void OnGameServerAvailabilityMessageRequest(NetworkConnection& player);
+    void OnServerPlayerJoinedMessageRequest(NetworkConnection& player,
+                                            const GameServerPlayerJoinedServerRequestMessage& request);
+    void OnPlayerLeftServerMessageRequest(NetworkConnection& player, const GameServerPlayerLeftServerRequestMessage& request);
+    void OnServerPlayerReadyUpMessageRequest(NetworkConnection& player, const GameServerPlayerReadiedUpMessageRequest& request);
+    void OnServerReadyCheckMessageRequest(NetworkConnection& player, const GameServerPlayerReadyCheckMessageRequest& request);
+
+    const GameServerInfo* FindGameWithRoom(const NetworkConnection& asker) const;
+    bool Answer(NetworkConnection& asker, size_t waitingBefore);
+    void AnswerWaiting();
+    void NoteLeave(std::vector<GameServerInfo>::iterator game, const std::string& player);
+    void ForgetSilentOnes();
+
+    std::deque<Ref<NetworkConnection>> waiting_;  // for a game that is about to open
+    std::optional<double> openingSince_;          // when somebody was told to open one
+    double nextSweep_ = 0;
+};
+
+// What a stranger has written, on one line and of bounded length.
+std::string ForLog(std::string_view text);
+
+}  // namespace game

@@ -1,0 +1,281 @@
+#include "game/matchmaking/NewMasterServer.h"
+
+#include "engine/base/Letters.h"
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/render/Text.h"
+#include "engine/scene/Describe.h"
+
+namespace game {
+
+COMPONENT(NewMasterServer) {
+    field.Base<NetworkManager>();
+    field("logsEachGame", &NewMasterServer::logsEachGame).Help("One line for each game that a search passes over");
+}
+
+namespace {
+
+// A name on the wire may be null.
+std::string NameIn(const MessageText& text) {
+    if (text && text->size() > NewMasterServer::LongestName) throw BadMessage("a name is too long");
+    return text.value_or("");
+}
+
+bool IsOpen(const Ref<NetworkConnection>& connection) { return connection && connection->IsOpen(); }
+
+bool IsOnOffer(const GameServerInfo& game) {
+    const bool isHeardOf = IsOpen(game.Connection) || Uptime() - game.LastHeard < NewMasterServer::LongestSilence;
+    return game.InitialHosting && !game.HasLostHost && game.CurrentPlayers() < game.MaxPlayers && isHeardOf;
+}
+
+}  // namespace
+
+std::string ForLog(std::string_view text) {
+    constexpr size_t Longest = 300;
+    std::string line;
+    for (const char32_t letter : DecodeUtf8(text).substr(0, Longest))
+        line += IsPrintable(letter) ? EncodeUtf8({&letter, 1}) : fmt::format("\\u{:04x}", static_cast<uint32_t>(letter));
+    return line;
+}
+
+void NewMasterServer::OnStartServer() {
+    Log::Information("Master Server started and listening for game servers on port {}", NetworkServer::Messages().Port());
+    const auto handle = [this]<typename Message>(void (NewMasterServer::*handler)(NetworkConnection&, const Message&)) {
+        NetworkServer::Messages().Handle<Message>(
+            this, [this, handler](NetworkConnection& player, const Message& request) { (this->*handler)(player, request); });
+    };
+    handle(&NewMasterServer::OnGameServerRegistrationMessageRequest);
+    handle(&NewMasterServer::OnServerPlayerJoinedMessageRequest);
+    handle(&NewMasterServer::OnPlayerLeftServerMessageRequest);
+    handle(&NewMasterServer::OnServerPlayerReadyUpMessageRequest);
+    handle(&NewMasterServer::OnServerReadyCheckMessageRequest);
+    NetworkServer::Messages().Handle<GameServerAvailabilityRequestMessage>(
+        this, [this](NetworkConnection& player, const auto&) { OnGameServerAvailabilityMessageRequest(player); });
+}
+
+void NewMasterServer::OnStopServer() {
+    AvailableGameServers.clear();
+    waiting_.clear();
+    openingSince_.reset();
+}
+
+void NewMasterServer::OnFrame() {
+    constexpr double Interval = 1;
+    AnswerWaiting();
+    if (Uptime() < nextSweep_) return;
+    nextSweep_ = Uptime() + Interval;
+    ForgetSilentOnes();
+}
+
+void NewMasterServer::ForgetSilentOnes() {
+    const double now = Uptime();
+    for (GameServerInfo& game : AvailableGameServers) {
+        if (IsOpen(game.Connection)) game.LastHeard = now;
+        // Whoever crashed on the way to the host takes no room from others, nor does one who only pretends to come.
+        std::erase_if(game.Players, [&](const PlayerServerInfo& player) {
+            return game.InitialHosting && !player.IsHost && !player.HasArrived && now - player.Since > LongestSilence;
+        });
+    }
+    std::erase_if(AvailableGameServers, [&](const GameServerInfo& game) {
+        const bool isSilent = now - game.LastHeard > LongestSilence;
+        if (isSilent) Log::Information("Nothing is heard of the game {} any more", ForLog(game.ServerName));
+        return isSilent;
+    });
+}
+
+// Registration and search
+
+void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& player,
+                                                             const GameServerRegistrationMessage& request) {
+    const std::string name = NameIn(request.ServerAddress), address = NameIn(request.hostPlayerIp);
+    if (std::ranges::count(AvailableGameServers, player.Address(), &GameServerInfo::RegisteredFrom) >= MostGamesOfOneAddress)
+        return player.Close(fmt::format("one address can't have more than {} games", MostGamesOfOneAddress));
+    Log::Information("Received registration from game server: {} with max players: {} the hosts IP will be {}", ForLog(name),
+                     request.maxPlayers, ForLog(address));
+    AvailableGameServers.push_back({.Connection = player,
+                                    .RegisteredFrom = player.Address(),
+                                    .ServerName = name,
+                                    .ServerIp = address,
+                                    .MaxPlayers = request.maxPlayers,
+                                    .LastHeard = Uptime()});
+    Log::Information("Game server registered. Total available servers: {}", AvailableGameServers.size());
+}
+
+void NewMasterServer::OnGameServerAvailabilityMessageRequest(NetworkConnection& player) {
+    Log::Information("Received request to find an available server.");
+    if (!Answer(player, waiting_.size())) waiting_.emplace_back(player);
+}
+
+const GameServerInfo* NewMasterServer::FindGameWithRoom(const NetworkConnection& asker) const {
+    for (const GameServerInfo& game : AvailableGameServers) {
+        if (IsOnOffer(game) && game.Connection.Get() != &asker) return &game;
+        if (logsEachGame)
+            Log::Information("The server {} has {} and the initial hosting has completed {}", ForLog(game.ServerName),
+                             game.CurrentPlayers(), game.InitialHosting);
+    }
+    return nullptr;
+}
+
+// Whoever hears that there is no game opens one, which takes a moment. As many as it will have room for wait for it, so that
+// friends who search at the same time meet. False while the asker has to wait.
+bool NewMasterServer::Answer(NetworkConnection& asker, size_t waitingBefore) {
+    constexpr double LongestOpening = 5;
+    constexpr size_t MostWaiting = 7;
+    const GameServerInfo* game = FindGameWithRoom(asker);
+    if (openingSince_ && Uptime() - *openingSince_ > LongestOpening) openingSince_.reset();
+    if (!game && openingSince_ && waitingBefore < MostWaiting) return false;
+    if (game) {
+        Log::Information("Found an available game server: {}", ForLog(game->ServerName));
+        const int port = NetworkServer::Messages().Port();
+        asker.Send(GameServerAvailabilityResponseMessage{true, game->ServerName, static_cast<uint16_t>(port)});
+    } else {
+        if (!openingSince_) openingSince_ = Uptime();
+        asker.Send(GameServerAvailabilityResponseMessage{false, "", 0});
+    }
+    Log::Information("Sent availability response: Host Available = {}", game != nullptr);
+    return true;
+}
+
+void NewMasterServer::AnswerWaiting() {
+    for (size_t i = 0; i < waiting_.size();) {
+        if (!IsOpen(waiting_[i]) || Answer(*waiting_[i], i)) waiting_.erase(waiting_.begin() + static_cast<std::ptrdiff_t>(i));
+        else ++i;
+    }
+}
+
+// Players of a game
+
+void NewMasterServer::OnServerPlayerJoinedMessageRequest(NetworkConnection& player,
+                                                         const GameServerPlayerJoinedServerRequestMessage& request) {
+    const std::string wanted = NameIn(request.ServerName), name = NameIn(request.PlayerName);
+    const auto game = std::ranges::find_if(AvailableGameServers, [&](const GameServerInfo& each) {
+        if (logsEachGame)
+            Log::Information("Comparing joined server address {} with registered server {} The server IP is: {}",
+                             ForLog(wanted), ForLog(each.ServerName), ForLog(each.ServerIp));
+        return each.ServerName == wanted;
+    });
+    const bool isFound = game != AvailableGameServers.end();
+    if (isFound) {
+        // A connection takes one place, however often it asks.
+        std::erase_if(game->Players, [&](const PlayerServerInfo& each) { return each.ConnectionId == player.Id(); });
+        game->Players.push_back({.PlayerName = name, .IsHost = request.IsHost, .ConnectionId = player.Id(), .Since = Uptime()});
+        if (request.IsHost) player.Send(PlayerJoinedIsHostResponseMessage{true});
+        Log::Information(
+            "Player added to server connected Player Information : Player Name: {} Player Conn ID : {} Player is Host : {}",
+            ForLog(name), player.Id(), request.IsHost);
+        Log::Information("Player has been added to the server: {}. {} slots available. The host connection IP is : {}",
+                         ForLog(wanted), game->MaxPlayers - game->CurrentPlayers(), ForLog(game->ServerIp));
+    }
+    player.Send(PlayerJoinedSuccessfullyResponseMessage{isFound, isFound ? game->ServerIp : ""});
+    player.Send(GameServerCommandPushToLobby());
+    Log::Information("Sent join request response: Player Joined = {}", isFound);
+}
+
+void NewMasterServer::OnPlayerLeftServerMessageRequest(NetworkConnection& player,
+                                                       const GameServerPlayerLeftServerRequestMessage& request) {
+    Log::Information("The Message to leave has been applied");
+    const std::string name = NameIn(request.PlayerUsername);
+    const auto game = std::ranges::find(AvailableGameServers, NameIn(request.ServerAddress), &GameServerInfo::ServerName);
+    const auto isOwn = [&](const PlayerServerInfo& each) {
+        return each.PlayerName == name && each.ConnectionId == player.Id();
+    };
+    if (game != AvailableGameServers.end() && std::erase_if(game->Players, isOwn) > 0) NoteLeave(game, name);
+    player.Send(PlayerLeavingResponseMessage());
+    Log::Information("Player is leaving the game");
+}
+
+void NewMasterServer::NoteLeave(std::vector<GameServerInfo>::iterator game, const std::string& player) {
+    Log::Information("Player {} has left the server: {} {} slots now available", ForLog(player), ForLog(game->ServerName),
+                     game->MaxPlayers - game->CurrentPlayers());
+    const bool hasHost = std::ranges::count(game->Players, true, &PlayerServerInfo::IsHost) > 0;
+    if (game->CurrentPlayers() > 0 && !hasHost) {
+        game->HasLostHost = true;
+        Log::Information("The host has been disconnected, migrate server to a new player");
+    }
+    if (game->CurrentPlayers() > 0) return;
+    Log::Information("All players in server {} have left the lobbyProceeding to shut down the server",
+                     ForLog(game->ServerName));
+    AvailableGameServers.erase(game);
+    Log::Information("Server has now been removed there are now {} servers available", AvailableGameServers.size());
+}
+
+void NewMasterServer::OnServerPlayerReadyUpMessageRequest(NetworkConnection& player,
+                                                          const GameServerPlayerReadiedUpMessageRequest& request) {
+    const std::string wanted = NameIn(request.ServerAddress), name = NameIn(request.PlayerUsername);
+    for (GameServerInfo& game : AvailableGameServers) {
+        if (game.ServerName != wanted) continue;
+        Log::Information("Server {} found in servers ", ForLog(wanted));
+        const auto found = std::ranges::find_if(game.Players, [&](const PlayerServerInfo& each) {
+            return each.PlayerName == name && each.ConnectionId == player.Id();
+        });
+        const bool isListed = found != game.Players.end();
+        if (isListed) {
+            found->PlayerReady = !found->PlayerReady;
+            Log::Information("Found Player {} player is ready : {}", ForLog(name), found->PlayerReady);
+        } else {
+            Log::Information("The player was not found");
+        }
+        player.Send(PlayerReadyResponseMessage{isListed && found->PlayerReady});
+    }
+}
+
+void NewMasterServer::OnServerReadyCheckMessageRequest(NetworkConnection& player,
+                                                       const GameServerPlayerReadyCheckMessageRequest& request) {
+    Log::Information("Received Ready check for the players");
+    const auto game = std::ranges::find(AvailableGameServers, NameIn(request.ServerAddress), &GameServerInfo::ServerName);
+    if (game == AvailableGameServers.end()) return;
+    player.Send(PlayersReadyCheckResponseMessage{std::ranges::all_of(game->Players, &PlayerServerInfo::PlayerReady),
+                                                 game->CurrentPlayers() >= game->MinimumPlayers()});
+}
+
+void NewMasterServer::RedirectPlayerToGameServer(NetworkConnection& player, const NetworkConnection& game) const {
+    const int port = NetworkServer::Messages().Port();
+    player.Send(GameServerRedirectResponseMessage{networkAddress, static_cast<uint16_t>(port)});
+    Log::Information("Redirected player {} to game server at {}:{}", player.Id(), game.Address(), port);
+}
+
+// What hosts report
+
+void NewMasterServer::HostServes(const std::string& game, const std::string& reporter) {
+    for (GameServerInfo& each : AvailableGameServers) {
+        if (each.ServerName != game || each.RegisteredFrom != reporter) continue;
+        Log::Information("I found the server that is starting host");
+        each.InitialHosting = true;
+        each.LastHeard = Uptime();
+        openingSince_.reset();
+        Log::Information("The servers initial hosting is complete : {}", each.InitialHosting);
+    }
+}
+
+bool NewMasterServer::HostStillServes(const std::string& game, const std::string& reporter) {
+    bool isKnown = false, isNews = false;
+    for (GameServerInfo& each : AvailableGameServers) {
+        if (each.ServerName != game || each.RegisteredFrom != reporter) continue;
+        isKnown = true;
+        isNews |= !each.InitialHosting;
+        each.LastHeard = Uptime();
+    }
+    return isKnown && !isNews;
+}
+
+void NewMasterServer::PlayerHasArrived(const std::string& game, const std::string& player, const std::string& reporter) {
+    for (GameServerInfo& each : AvailableGameServers) {
+        if (each.ServerName != game || each.RegisteredFrom != reporter) continue;
+        const auto arrived = std::ranges::find_if(
+            each.Players, [&](const PlayerServerInfo& one) { return one.PlayerName == player && !one.HasArrived; });
+        if (arrived != each.Players.end()) arrived->HasArrived = true;
+    }
+}
+
+// One of that name, since two players may share it.
+void NewMasterServer::PlayerHasLeft(const std::string& game, const std::string& player, const std::string& reporter) {
+    const auto found = std::ranges::find_if(AvailableGameServers, [&](const GameServerInfo& each) {
+        return each.ServerName == game && each.RegisteredFrom == reporter &&
+               std::ranges::count(each.Players, player, &PlayerServerInfo::PlayerName) > 0;
+    });
+    if (found == AvailableGameServers.end()) return;
+    found->Players.erase(std::ranges::find(found->Players, player, &PlayerServerInfo::PlayerName));
+    NoteLeave(found, player);
+}
+
+}  // namespace game

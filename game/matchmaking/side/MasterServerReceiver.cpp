@@ -1,0 +1,84 @@
+#include "game/matchmaking/side/MasterServerReceiver.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/matchmaking/NewMasterServer.h"
+
+namespace game {
+
+COMPONENT(MasterServerReceiver) {
+    field("host", &MasterServerReceiver::host).Help("0.0.0.0 hears other machines too, 127.0.0.1 only this one");
+    field("port", &MasterServerReceiver::port).Range(0, 65535);
+}
+
+void MasterServerReceiver::OnStart() {
+    _masterServer = GetStage().FindFirst<NewMasterServer>();
+    StartHttpServer();
+}
+
+void MasterServerReceiver::StartHttpServer() {
+    std::vector<HttpRoute> routes{{"POST", "/", [this](const HttpQuestion& question) { return Take(inbox_, question); }}};
+    for (const char* method : {"GET", "PUT", "PATCH", "DELETE"})
+        routes.push_back({method, "/", [](const HttpQuestion&) { return HttpAnswer{404}; }});
+    _httpListener = std::make_unique<HttpListener>(HttpListenerSettings{.Host = host, .Port = port}, std::move(routes));
+    Log::Information("Master server listening for HTTP POST requests...");
+}
+
+// Runs on the listener's threads.
+HttpAnswer MasterServerReceiver::Take(Inbox& inbox, const HttpQuestion& question) {
+    std::string why = "its encoding is unknown or wrong";
+    const std::optional<std::string> text = question.Text();
+    std::optional<PlayerActionData> data = text ? PlayerActionData::Read(*text, why) : std::nullopt;
+    const auto isTooLong = [](const std::string& name) { return name.size() > NewMasterServer::LongestName; };
+    if (data && (isTooLong(data->playerName) || isTooLong(data->serverName))) why = "a name is too long", data.reset();
+    if (!data) {
+        Log::Warning("A report from {} cannot be read: {}", question.Sender, why);
+        return {400, "This is no player action"};
+    }
+    const std::lock_guard lock(inbox.Mutex);
+    inbox.Reports.push_back({*std::move(data), question.Sender});
+    return {200, "Message received"};
+}
+
+void MasterServerReceiver::OnFrame() {
+    std::vector<Report> reports;
+    {
+        const std::lock_guard lock(inbox_.Mutex);
+        reports.swap(inbox_.Reports);
+    }
+    for (const Report& report : reports) {
+        const PlayerActionData& data = report.Data;
+        // Hosts repeat it, and thousands of them would fill the log.
+        const bool isRepeated = data.playerAction == PlayerActions::PlayerBeganHosting &&
+                                _masterServer->HostStillServes(data.serverName, report.Sender);
+        if (isRepeated) continue;
+        Log::Information("Received HTTP POST data: {}", ForLog(data.Write()));
+        HandlePlayerAction(data, report.Sender);
+    }
+}
+
+void MasterServerReceiver::HandlePlayerAction(const PlayerActionData& data, const std::string& sender) {
+    constexpr const char* Names[] = {"PlayerJoined", "PlayerLeft", "PlayerCheating", "PlayerBeganHosting"};
+    const auto action = static_cast<size_t>(data.playerAction);
+    if (action >= std::size(Names))
+        return Log::Information("There was an issue with the action : {} : passed to the server",
+                                static_cast<int>(data.playerAction));
+    Log::Information("THE PLAYER ACTION IS {}", Names[action]);
+    const std::string player = ForLog(data.playerName), game = ForLog(data.serverName);
+    switch (data.playerAction) {
+        case PlayerActions::PlayerJoined:
+            Log::Information("Player {} joined the server. {}", player, game);
+            return _masterServer->PlayerHasArrived(data.serverName, data.playerName, sender);
+        case PlayerActions::PlayerLeft:
+            Log::Information("Player {} left the server. {}", player, game);
+            return _masterServer->PlayerHasLeft(data.serverName, data.playerName, sender);
+        case PlayerActions::PlayerCheating:
+            return Log::Information("Player {} is flagged for cheating on server {}", player, game);
+        case PlayerActions::PlayerBeganHosting:
+            Log::Information("Player {} has begun hosting a new server", player);
+            return _masterServer->HostServes(data.serverName, sender);
+    }
+}
+
+}  // namespace game
