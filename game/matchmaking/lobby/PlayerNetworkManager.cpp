@@ -1,0 +1,34 @@
+#include "game/matchmaking/lobby/PlayerNetworkManager.h"
+
+#include "engine/base/Log.h"
+#include "engine/net/NetworkManager.h"
+#include "engine/scene/Describe.h"
+#include "game/matchmaking/lobby/LobbyPlayerController.h"
+#include "game/world/Instance.h"
+#include "game/world/NetPlayer.h"
+
+namespace game {
+
+COMPONENT(PlayerNetworkManager) {
+    field("playerPrefab", &PlayerNetworkManager::playerPrefab);
+    field("instancePrefab", &PlayerNetworkManager::instancePrefab).Help("The world that players stand in. Cards need none");
+}
+
+void PlayerNetworkManager::AddPlayer(NetworkConnection& client, int32_t id, const std::string& name) const {
+    NetworkManager::Active()->playerPrefab = playerPrefab;
+    if (instancePrefab) {
+        Instance::Enter(client, {.Id = id, .Username = name}, "Game", instancePrefab.Get());
+        return Log::Information("Player {} has been added to the game.", client.Id());
+    }
+    SceneObject& card = NetworkServer::Make(*playerPrefab, /*place=*/nullptr, Zero);
+    NetworkServer::AddPlayer(client, card);
+    if (LobbyPlayerController* controller = card.Get<LobbyPlayerController>()) controller->SetupPlayerInfo(name);
+    Log::Information("Player {} spawned in the game.", client.Id());
+}
+
+void PlayerNetworkManager::NoteDisconnect(const NetworkConnection& client) const {
+    if (instancePrefab) Log::Information("Player {} has disconnected from the game.", client.Id());
+    else Log::Information("Player {} disconnected from the server.", client.Id());
+}
+
+}  // namespace game

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+#include "game/Game.h"
+
+namespace engine {
+class NetworkConnection;
+}
+
+namespace game {
+
+// What each player of a hosted game becomes in the scene that is open: a card in the lobby, a figure in the game.
+class PlayerNetworkManager final : public Component {
+public:
+    Ref<SceneObject> playerPrefab;
+    Ref<SceneObject> instancePrefab;  // of the world that the figures stand in. Cards need none
+
+    // On the host. The id is from 1 on.
+    void AddPlayer(NetworkConnection& client, int32_t id, const std::string& name) const;
+    void NoteDisconnect(const NetworkConnection& client) const;
+};
+
+}  // namespace game

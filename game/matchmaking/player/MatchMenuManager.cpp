@@ -1,0 +1,44 @@
+#include "game/matchmaking/player/MatchMenuManager.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/accounts/AccountManager.h"
+#include "game/accounts/AccountPage.h"
+
+namespace game {
+
+COMPONENT(MatchMenuManager) {}
+
+void MatchMenuManager::OnCreate() {
+    const AccountPage* page = GetStage().FindFirst<AccountPage>();
+    if (page && GetStage().FindFirst<AccountManager>()) AddTo(*page->page);
+}
+
+void MatchMenuManager::AddTo(SceneObject& page) {
+    const ui::Box box(page);
+    waiting_ = box.Waiting();
+    trouble_ = box.Error();
+    find_ = box.MainButton("Find a game");
+    find_->Clicked.Add(this, [this] { EnterLobby(); });
+}
+
+void MatchMenuManager::OnFrame() {
+    const NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get();
+    if (!find_ || !manager) return;
+    find_->interactable = !manager->IsSearching();
+    waiting_->text = manager->Status();
+    trouble_->text = manager->IsSearching() ? "" : manager->Trouble();
+}
+
+void MatchMenuManager::EnterLobby() {
+    Log::Information("Loading lobby scene...");
+    Manager().StartGameServer();
+}
+
+void MatchMenuManager::TestReadyUp() { Manager().ReadyUpButtonPressed(); }
+
+void MatchMenuManager::TestSignalToDisconnect() { Manager().WantsToQuit(); }
+
+}  // namespace game

@@ -1,0 +1,445 @@
+#include "game/matchmaking/NetworkingConnectionManager.h"
+
+#include "engine/base/Date.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "engine/base/Uptime.h"
+#include "engine/hosting/Http.h"
+#include "engine/hosting/OwnAddress.h"
+#include "engine/hosting/Url.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
+#include "game/accounts/AccountManager.h"
+#include "game/matchmaking/lobby/GameInstance.h"
+#include "game/matchmaking/lobby/LobbyManager.h"
+#include "game/matchmaking/lobby/LobbyPlayerController.h"
+#include "game/matchmaking/lobby/PlayerNetworkManager.h"
+#include "game/matchmaking/side/MasterServerMessenger.h"
+#include "game/screens/PlayerText.h"
+#include "game/world/Instance.h"
+
+namespace game {
+
+COMPONENT(IPManager) {}
+
+COMPONENT(NetworkingConnectionManager) {
+    using T = NetworkingConnectionManager;
+    field.Base<NetworkManager>();
+    field("masterServerAddress", &T::masterServerAddress).Help("Empty: this machine's own, which starts with the first search");
+    field("masterServerPort", &T::masterServerPort).Range(1, 65535);
+    field("masterServerKey", &T::masterServerKey).Help("Its public key, as ./run master says it");
+    field("masterServerSidePort", &T::masterServerSidePort).Range(1, 65535).Help("Where hosts report to it, by HTTP");
+    field("gamePort", &T::gamePort).Range(1, 65535).Help("The same for all players");
+}
+
+namespace {
+
+constexpr const char *Menu = "MainMenu", *Lobby = "Lobby";
+
+LobbyPlayerController* CardOf(const NetworkConnection& client) {
+    const SceneObject* player = NetworkServer::PlayerOf(client);
+    return player ? player->Get<LobbyPlayerController>() : nullptr;
+}
+
+}  // namespace
+
+std::string IPManager::GetLocalIPAddress() const { return engine::OwnAddress(); }
+
+// Life
+
+void NetworkingConnectionManager::OnCreate() {
+    if (*Instance) {  // the menu was opened again
+        Owner().SetActive(false);
+        return Destroy(&Owner());
+    }
+    *Instance = this;
+    GetStage().Keep(Owner());
+    if (const std::optional<MatchMaster>& master = Wanted->Master) {
+        masterServerAddress = master->Server.Host;
+        masterServerPort = master->Server.Port;
+        masterServerKey = master->Server.Key;
+        masterServerSidePort = master->SidePort;
+    }
+    gamePort = Wanted->GamePort.value_or(gamePort);
+}
+
+void NetworkingConnectionManager::OnStart() {
+    Log::Information("Game Server starting...");
+    _ipManager = Owner().Get<IPManager>();
+    _masterServerMessenger = GetStage().FindFirst<MasterServerMessenger>();
+    hostServerAddress = _ipManager->GetLocalIPAddress();
+    Log::Information("Testing IP Connection Finder {}", hostServerAddress);
+    Application::Current().OnQuitAsked.Add(this, [this](QuitRequest& request) { request.HoldBack |= !WantsToQuit(); });
+    // However the program ends, the master server hears that this host has gone.
+    Application::Current().OnQuit.Add(this, [this] {
+        if (!NetworkServer::IsActive()) return;
+        Disconnect();
+        WaitForHttpCalls(2);
+    });
+}
+
+void NetworkingConnectionManager::OnDestroy() {
+    isDisconnecting_ = true;
+    NetworkManager::OnDestroy();
+}
+
+bool NetworkingConnectionManager::IsConnected() const { return Active() == this && NetworkClient::Messages().IsConnected(); }
+
+std::string NetworkingConnectionManager::UserName() const {
+    const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
+    return accounts ? accounts->setupAccountData.username : "";
+}
+
+// Whoever finds the master server on this machine alone plays with others on this machine.
+std::string NetworkingConnectionManager::OwnAddress() const {
+    return Url{.Host = masterServerAddress}.IsOnThisMachine() ? "127.0.0.1" : _ipManager->GetLocalIPAddress();
+}
+
+std::string NetworkingConnectionManager::Status() const {
+    if (isQuitting_) return "Leaving";
+    if (!isSearching_ || hasArrived_) return {};
+    if (!_foundHost) return trouble_.empty() ? "Searching for a game" : trouble_ + " Searching for another game";
+    return isHost ? "Opening a new game" : "Joining the host";
+}
+
+// The search
+
+void NetworkingConnectionManager::StartGameServer() {
+    Log::Information("Starting the Game Server...");
+    if (NetworkServer::IsActive()) Log::Warning("Server already started. Skipping StartHost().");
+    if (!std::exchange(isSearching_, true)) {
+        _foundHost = isHost = hasArrived_ = false;
+        failedJoins_ = 0;
+        trouble_.clear();
+    }
+    ServerHostAvailable();
+}
+
+void NetworkingConnectionManager::ServerHostAvailable() {
+    Log::Information("Searching for a host");
+    if (!search_.Running() && !NetworkClient::IsActive()) search_ = StartRoutine(ReachMaster());
+}
+
+Routine NetworkingConnectionManager::ReachMaster() {
+    MatchMaster master{{masterServerAddress, masterServerPort, masterServerKey}, masterServerSidePort};
+    if (masterServerAddress.empty()) {
+        std::string answer;
+        co_await AskOwnServer("master", MatchMaster::UsualPort, answer);
+        const std::optional<MatchMaster> own = MatchMaster::Parse(answer);
+        if (!own) co_return GoToMenu("The master server has not started.");
+        master = *own;
+    }
+    networkAddress = master.Server.Host;
+    port = master.Server.Port;
+    serverKey = master.Server.Key;
+    takesAnyKey = false;
+    _masterServerMessenger->_portAddress = Url{.Host = master.Server.Host, .Port = master.SidePort}.Origin();
+    if (StartClient()) Log::Information("Client connecting to Master Server...");
+    else GoToMenu("The master server can't be reached.");
+}
+
+void NetworkingConnectionManager::OnClientConnect() {
+    const int connection = NetworkClient::Messages().Connection()->Id();
+    Log::Information("A Client has connected {} at the server ID of {}", connection, networkAddress);
+    RegisterHandlers();
+    if (!_foundHost) {
+        NetworkClient::Messages().Send(GameServerAvailabilityRequestMessage());
+        return Log::Information("Request for available game server sent to the Master Server.");
+    }
+    Log::Information("I have already found a server and a host");
+    hasArrived_ = true;
+    trouble_.clear();
+    // The host makes this player's card, or figure, once it has handled these two.
+    NetworkClient::Messages().Send(TellHostYouHaveArrivedMessage{"A player has arrived"});
+    NetworkClient::Messages().Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, "", 0, UserName(), isHost});
+}
+
+void NetworkingConnectionManager::RegisterHandlers() {
+    const auto handle = [this]<typename Message>(void (NetworkingConnectionManager::*handler)(const Message&)) {
+        NetworkClient::Messages().Handle<Message>(this, [this, handler](const Message& message) { (this->*handler)(message); });
+    };
+    handle(&NetworkingConnectionManager::OnServerAvailabilityResponse);
+    handle(&NetworkingConnectionManager::OnPlayerIsHostResponse);
+    handle(&NetworkingConnectionManager::OnPlayerJoinedResponse);
+    handle(&NetworkingConnectionManager::OnPlayerReadyResponse);
+    handle(&NetworkingConnectionManager::OnPlayersReadyCheckResponse);
+    NetworkClient::Messages().Handle<PlayerLeavingResponseMessage>(this, [this](const auto&) { OnPlayerLeavingResponse(); });
+    NetworkClient::Messages().Handle<GameServerCommandPushToLobby>(this, [this](const auto&) { OnLobbySceneCommand(); });
+}
+
+void NetworkingConnectionManager::OnServerAvailabilityResponse(const GameServerAvailabilityResponseMessage& answer) {
+    // Hosts may be there that this player can't reach. He isn't sent round in circles for ever.
+    constexpr int MostFailedJoins = 3;
+    if (answer.IsHostAvailable && failedJoins_ < MostFailedJoins) {
+        Log::Information("Host is available with open slots at {}:{}", answer.GameServerAddress.value_or(""),
+                         answer.GameServerPort);
+        return ConnectToAvailableServer(answer);
+    }
+    Log::Information("No hosts available. Registering this game server.");
+    RegisterWithMasterServerRequest();
+}
+
+void NetworkingConnectionManager::RegisterWithMasterServerRequest() {
+    Log::Information("Attempting to register the Game Server with the Master Server at {}:{}", networkAddress, port);
+    cashedServerName = GenerateServerName();
+    if (!IsConnected()) return Log::Error("Cannot send registration message. Client is not connected to the Master Server.");
+    MessageClient& master = NetworkClient::Messages();
+    master.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnAddress()});
+    master.Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, OwnAddress(), 0, UserName(), /*IsHost=*/true});
+    Log::Information("Game Server registration message sent to the Master Server.");
+}
+
+void NetworkingConnectionManager::ConnectToAvailableServer(const GameServerAvailabilityResponseMessage& answer) {
+    cashedServerName = answer.GameServerAddress.value_or("");
+    Log::Information("Connecting to game server at {}:{}", cashedServerName, answer.GameServerPort);
+    NetworkClient::Messages().Send(
+        GameServerPlayerJoinedServerRequestMessage{cashedServerName, "", 0, UserName(), /*IsHost=*/false});
+}
+
+std::string NetworkingConnectionManager::GenerateServerName() const {
+    constexpr int64_t TicksUntil1970 = 621'355'968'000'000'000;  // of 100 ns, from the start of the year 1
+    const Date now = GetStage().Time.DateNow();
+    const int64_t ticks = TicksUntil1970 + (now.Since1970 + now.Offset).count();
+    return fmt::format("GameServer_{}_{}", ticks, SharedRandom().NextInt(1, 9999));
+}
+
+void NetworkingConnectionManager::OnPlayerIsHostResponse(const PlayerJoinedIsHostResponseMessage& answer) {
+    isHost = answer.IsHost;
+    Log::Information("This player is classified as the host {}", isHost);
+}
+
+void NetworkingConnectionManager::OnPlayerJoinedResponse(const PlayerJoinedSuccessfullyResponseMessage& answer) {
+    hasJoined_ = answer.PlayerJoinedSuccessful;
+    hostServerAddress = answer.ServerAddress.value_or("");
+    if (hasJoined_) Log::Information("Player successfully joined the server at {}", hostServerAddress);
+    else Log::Warning("Player failed to join the server.");
+}
+
+void NetworkingConnectionManager::OnLobbySceneCommand() {
+    if (!hasJoined_) return SearchAnew("The game was gone before this player had joined it.");
+    Scenes::Load(Lobby);
+    Log::Information("{}", isHost ? "Connected to master time to start P2P" : "Connecting to P2P Host");
+    isHost ? StartP2PHosting() : JoinP2PHost();
+}
+
+void NetworkingConnectionManager::StartP2PHosting() {
+    Log::Information("Starting P2P Host");
+    _foundHost = true;
+    Disconnect();
+    search_ = StartRoutine(Host());
+}
+
+void NetworkingConnectionManager::JoinP2PHost() {
+    _foundHost = true;
+    Disconnect();
+    search_ = StartRoutine(Join());
+}
+
+Routine NetworkingConnectionManager::Host() {
+    co_await Seconds(0.1f);
+    networkAddress = OwnAddress();
+    port = gamePort;
+    listenAddress = networkAddress == "127.0.0.1" ? networkAddress : "0.0.0.0";
+    if (!StartHost()) co_return SearchAnew("This machine can't host a game now.");
+    Log::Information("Started P2P host");
+}
+
+Routine NetworkingConnectionManager::Join() {
+    constexpr double Patience = 4;
+    co_await Seconds(0.1f);
+    networkAddress = hostServerAddress;
+    port = gamePort;
+    serverKey.clear();
+    takesAnyKey = true;  // nobody has told the host's
+    if (StartClient()) Log::Information("Connected to the P2P host at {}:{}", networkAddress, port);
+    const double end = Uptime() + Patience;
+    co_await Until([&] { return hasArrived_ || Uptime() > end; });
+    if (!hasArrived_) SearchAnew("The host doesn't answer.");
+}
+
+void NetworkingConnectionManager::SearchAnew(const std::string& why) {
+    Log::Information("{} The master server is asked again.", why);
+    trouble_ = why;
+    search_.Stop();
+    Disconnect();
+    _foundHost = isHost = hasJoined_ = false;
+    ++failedJoins_;
+    search_ = StartRoutine(SearchLater());
+}
+
+Routine NetworkingConnectionManager::SearchLater() {
+    constexpr int LongestPause = 10;
+    co_await Seconds(static_cast<float>(std::min(failedJoins_, LongestPause)));
+    co_await ReachMaster();
+}
+
+// The host
+
+void NetworkingConnectionManager::OnStartServer() {
+    MessageServer& server = NetworkServer::Messages();
+    server.Handle<TellHostYouHaveArrivedMessage>(this, [](auto&, const TellHostYouHaveArrivedMessage& message) {
+        Log::Information("{}", message.MessageToHost.value_or("").substr(0, 100));
+    });
+    server.Handle<GameServerPlayerJoinedServerRequestMessage>(
+        this, [this](const NetworkConnection& player, const GameServerPlayerJoinedServerRequestMessage& request) {
+            const std::string name = request.PlayerName.value_or("");
+            if (!IsName(name)) throw BadMessage("it has no proper name");
+            P2PPlayerInfo& info = _connectedClients[player.Id()];
+            if (!info.name.empty()) return;
+            info.name = name;
+            Report(name, PlayerActions::PlayerJoined);
+        });
+    server.Handle<GameServerPlayerReadiedUpMessageRequest>(this, [](NetworkConnection& player, const auto&) {
+        LobbyPlayerController* card = CardOf(player);
+        if (card) card->ToggleReady();
+        player.Send(PlayerReadyResponseMessage{card && card->isReady});
+    });
+    server.Handle<GameServerPlayerReadyCheckMessageRequest>(
+        this, [this](NetworkConnection& player, const auto&) { AnswerReadyCheck(player); });
+    server.Handle<GameServerPlayerLeftServerRequestMessage>(
+        this, [](NetworkConnection& player, const auto&) { player.Send(PlayerLeavingResponseMessage()); });
+    nextReport_ = 0;
+}
+
+// The master server drops a game that is silent for 15 s.
+void NetworkingConnectionManager::OnFrame() {
+    constexpr double Interval = 5;
+    if (Active() != this || !NetworkServer::IsActive() || Uptime() < nextReport_) return;
+    nextReport_ = Uptime() + Interval;
+    Report(UserName(), PlayerActions::PlayerBeganHosting);
+}
+
+void NetworkingConnectionManager::Report(const std::string& player, PlayerActions action) {
+    if (_masterServerMessenger) _masterServerMessenger->NotifyMasterServerOfPlayerAction(player, action, cashedServerName);
+}
+
+void NetworkingConnectionManager::OnServerConnect(NetworkConnection& client) {
+    _connectedClients[client.Id()] = {.connId = client.Id()};
+    Log::Information("Player Connected {}", client.Id());
+}
+
+void NetworkingConnectionManager::OnServerAddPlayer(NetworkConnection& client) {
+    const PlayerNetworkManager* players = GetStage().FindFirst<PlayerNetworkManager>();
+    if (!players) throw std::runtime_error("the scene needs a PlayerNetworkManager");
+    const std::string& name = _connectedClients[client.Id()].name;
+    if (name.empty()) return client.Close("it has not said who it is");
+    players->AddPlayer(client, client.Id() + 1, name);
+    if (game_) game_->AddPlayer(client);
+}
+
+void NetworkingConnectionManager::OnServerDisconnect(NetworkConnection& client) {
+    if (const PlayerNetworkManager* players = GetStage().FindFirst<PlayerNetworkManager>()) players->NoteDisconnect(client);
+    game::Instance::Leave(client);
+    if (game_) game_->RemovePlayer(client);
+    Log::Information("Player {} has disconnected from the game, notifying the server", client.Id());
+    const auto player = _connectedClients.find(client.Id());
+    if (player == _connectedClients.end()) return;
+    if (!player->second.name.empty()) Report(player->second.name, PlayerActions::PlayerLeft);
+    _connectedClients.erase(player);
+    Log::Information("Player {} Has left the server", client.Id());
+}
+
+void NetworkingConnectionManager::OnStopServer() {
+    game_.reset();
+    _connectedClients.clear();
+}
+
+void NetworkingConnectionManager::AnswerReadyCheck(NetworkConnection& player) {
+    const std::vector<LobbyPlayerController*> cards = GetStage().FindAll<LobbyPlayerController>();
+    const bool areAllReady = std::ranges::all_of(cards, [](const auto* card) { return *card->isReady; });
+    const bool areEnough = std::ssize(cards) >= LobbyManager::MinPlayersPerLobby;
+    player.Send(PlayersReadyCheckResponseMessage{areAllReady, areEnough});
+    if (!areAllReady || !areEnough || game_) return;
+    game_ = std::make_unique<GameInstance>(cashedServerName);
+    StartRoutine(game_->StartGame());
+}
+
+// A player in the lobby
+
+void NetworkingConnectionManager::ReadyUpButtonPressed() {
+    if (!IsConnected()) return;
+    Log::Information("Sending message that the ready button has been pressed");
+    NetworkClient::Messages().Send(GameServerPlayerReadiedUpMessageRequest{UserName(), cashedServerName});
+    NetworkClient::Messages().Send(GameServerPlayerReadyCheckMessageRequest{cashedServerName});
+}
+
+void NetworkingConnectionManager::OnPlayerReadyResponse(const PlayerReadyResponseMessage& answer) {
+    Log::Information("The Player is Ready: {}", answer.IsReady);
+}
+
+void NetworkingConnectionManager::OnPlayersReadyCheckResponse(const PlayersReadyCheckResponseMessage& answer) {
+    Log::Information("All the players are ready {}", answer.AllPlayersReady);
+    if (answer.AllPlayersReady && answer.EnoughPlayersToStart)
+        return Log::Information("All players are ready and there are enough players to begin the game");
+    Log::Information("There are enough players {} and all players are ready {}", answer.EnoughPlayersToStart,
+                     answer.AllPlayersReady);
+}
+
+// The end
+
+void NetworkingConnectionManager::NotifyMasterServerOfAbsence(const std::string& playerName) {
+    if (!IsConnected()) return Log::Information("The connection to the server is unavailable");
+    Log::Information("Attempting to send message to the server about player : {} leaving", playerName);
+    NetworkClient::Messages().Send(GameServerPlayerLeftServerRequestMessage{cashedServerName, playerName});
+    Log::Information("Message to the server {} {} Has left sent successfully", cashedServerName, playerName);
+}
+
+void NetworkingConnectionManager::OnPlayerLeavingResponse() {
+    if (!IsConnected()) return;
+    Log::Information("Player will now disconnect from the server and switch port");
+    Disconnect();
+    Log::Information("Player has now disconnected");
+}
+
+void NetworkingConnectionManager::OnClientDisconnect(const std::string& reason) {
+    Log::Information("The Client has Disconnected?");
+    if (isDisconnecting_) return;
+    if (!_foundHost) return GoToMenu(fmt::format("The master server doesn't answer: {}.", reason));
+    if (hasArrived_) return GoToMenu(fmt::format("The connection to the host has ended: {}.", reason));
+    SearchAnew(fmt::format("The host can't be reached: {}.", reason));
+}
+
+void NetworkingConnectionManager::Disconnect() {
+    const bool wasDisconnecting = std::exchange(isDisconnecting_, true);
+    if (game_ && NetworkServer::IsActive()) game_->EndGame();
+    StopHost();
+    isDisconnecting_ = wasDisconnecting;
+}
+
+void NetworkingConnectionManager::GoToMenu(std::string trouble) {
+    search_.Stop();
+    Disconnect();
+    if (!trouble.empty()) Log::Information("{}", trouble);
+    trouble_ = std::move(trouble);
+    isSearching_ = hasArrived_ = false;
+    if (!isQuitting_ && !Scenes::FindOpen(Menu)) Scenes::Load(Menu);
+}
+
+void NetworkingConnectionManager::LeaveGame() {
+    if (IsConnected()) NotifyMasterServerOfAbsence(UserName());
+    GoToMenu({});
+}
+
+bool NetworkingConnectionManager::WantsToQuit() {
+    if (isQuitting_) return true;
+    Log::Information("User clicked to close the game down trying to catch it to send master server a message");
+    if (!IsConnected()) {
+        Log::Information("Apparently the client is not connected??");
+        return true;
+    }
+    Log::Information("Sending disconnection message before quitting...");
+    isQuitting_ = true;
+    NotifyMasterServerOfAbsence(UserName());
+    StartRoutine(QuitLater());
+    return false;
+}
+
+Routine NetworkingConnectionManager::QuitLater() {
+    co_await Seconds(2);
+    Log::Information("Application will quit after a delay");
+    Application::Current().Quit();
+}
+
+}  // namespace game

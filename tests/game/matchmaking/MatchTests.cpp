@@ -1,0 +1,134 @@
+#include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
+#include "game/world/NetPlayer.h"
+#include "tests/game/matchmaking/TestMatch.h"
+
+namespace game {
+namespace {
+
+const std::string Find = "click \"Find a game\"\nsee \"Lobby\"\n";
+constexpr const char* Ready = "click \"Ready\"\n";
+
+// The whole way, from the menu into a game on a player's machine.
+struct Match : testing::Test {
+    LogCapture log;
+    TestMatch match;
+
+    void Meet(std::initializer_list<std::string> names) {
+        for (const std::string& name : names) match.Sit(name), match.Play(name, Find + "see \"" + name + "\"\n");
+    }
+    bool IsInMenu(const std::string& name) {
+        return match.Players.at(name)->Do([] { return Scenes::FindOpen("MainMenu") != nullptr; });
+    }
+    int CurrentPlayers() { return match.Games().empty() ? 0 : match.Games()[0].CurrentPlayers(); }
+    void ExpectNoErrors() const {
+        for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Error) << line.Text;
+    }
+};
+
+TEST_F(Match, BringsFriendsIntoOneGameOnceAllAreReady) {
+    Meet({"Ann", "Bert", "Carl"});
+    match.Play("Carl", "see \"Waiting for 1 more\"\nclick \"Ready\"\n");
+    match.Play("Ann", Ready);
+    match.Play("Bert", Ready);
+    Meet({"Dora"});
+    match.Play("Dora",
+               "see \"3 of 4 are ready\"\nsee \"Ann\"\nsee \"Bert\"\nsee \"Carl\"\npicture lobby.png\nclick \"Ready\"\n");
+    for (const char* name : {"Ann", "Bert", "Carl", "Dora"}) match.Play(name, "see \"Players: 4\"\nsee \"Dora\"\n");
+    match.Sit("Emil");
+    match.Play("Emil", "click \"Find a game\"\nsee \"Players: 5\"\npicture game.png\n");
+    EXPECT_EQ(match.Games().at(0).CurrentPlayers(), 5);
+    match.Players["Emil"]->Do([] {
+        std::set<std::string> names;
+        for (const auto& [id, player] : *NetPlayer::onlinePlayers) names.insert(*player->username);
+        EXPECT_EQ(names, (std::set<std::string>{"Ann", "Bert", "Carl", "Dora", "Emil"}));
+    });
+
+    match.Play("Emil", "press Escape\nclick \"Leave\"\nsee \"Main menu\"\n");
+    match.Play("Ann", "see \"Players: 4\"\n");
+    EXPECT_EQ(CurrentPlayers(), 4);
+    match.Play("Ann", "press Escape\nclick \"Leave\"\nsee \"Main menu\"\n");
+    match.Play("Bert", "see \"The connection to the host has ended\"\npicture menu.png\n");
+    match.Run(0.2f);
+    EXPECT_TRUE(match.Games().empty());
+    ExpectNoErrors();
+}
+
+TEST_F(Match, GoesOnAfterTheHostWasKilled) {
+    Meet({"Ann", "Bert", "Carl"});
+    for (const auto& [host, next] :
+         {std::pair("Ann", "Dora"), {"Bert", "Emil"}, {"Carl", "Fay"}, {"Dora", "Gus"}, {"Emil", "Hal"}}) {
+        SCOPED_TRACE(host);
+        match.Sit(next);
+        match.Kill(host);
+        match.Run(12);
+        for (const auto& [name, player] : match.Players) EXPECT_TRUE(IsInMenu(name));
+        for (const auto& [name, player] : match.Players) match.Play(name, "click \"Find a game\"\n");
+        match.Run(15);
+        for (const auto& [name, player] : match.Players) match.Play(name, "see \"Waiting for 1 more\"\n");
+        EXPECT_TRUE(match.Games().size() == 1 && CurrentPlayers() == 3);
+    }
+    match.Play("Fay", "click \"Leave\"\n");
+    for (const auto& [name, player] : match.Players) match.Play(name, "see \"Main menu\"\n");
+    EXPECT_TRUE(match.Games().empty());
+    for (const auto& [name, player] : match.Players)
+        player->Do([] { EXPECT_FALSE(NetworkServer::IsActive() || NetworkClient::IsActive()); });
+    match.Home.Do([] { EXPECT_TRUE(NetworkServer::Messages().Admitted().empty()); });
+    ExpectNoErrors();
+}
+
+TEST_F(Match, FreesThePlaceOfAKilledPlayer) {
+    Meet({"Ann", "Bert"});
+    match.Kill("Bert");
+    match.Run(15);
+    EXPECT_EQ(CurrentPlayers(), 1);
+    match.Play("Ann", "gone \"Bert\"\n");
+}
+
+TEST_F(Match, GoesOnWithoutTheMasterServer) {
+    Meet({"Ann", "Bert"});
+    match.KillMaster();
+    match.Run(20);
+    match.Sit("Carl");
+    match.Play("Carl",
+               "click \"Find a game\"\nsee \"Searching for a game\"\nwait 5\nsee \"The master server doesn't answer\"\n");
+    // It knows nothing of the game that goes on, so Carl hosts another one.
+    match.StartMaster();
+    match.Players["Carl"]->Do([] { (*NetworkingConnectionManager::Instance)->gamePort = 16960; });
+    match.Play("Carl", Find + "see \"Carl\"\n");
+    match.Play("Ann", "see \"Bert\"\n");
+    ExpectNoErrors();
+}
+
+TEST_F(Match, LetsAPlayerQuitOnceTheOthersKnow) {
+    Meet({"Ann", "Bert"});
+    match.Players["Ann"]->Do([] { Application::Current().Quit(); });
+    match.Run(1);
+    match.Players["Ann"]->Do([] { EXPECT_FALSE(Application::Current().IsQuitting()); });
+    EXPECT_TRUE(IsInMenu("Bert"));
+    EXPECT_TRUE(match.Games().empty());
+    match.Run(1.1f);
+    match.Players["Ann"]->Do([] { EXPECT_TRUE(Application::Current().IsQuitting()); });
+    match.Players["Bert"]->Do([] {
+        Application::Current().Quit();
+        EXPECT_TRUE(Application::Current().IsQuitting());
+    });
+}
+
+// At the host everybody speaks for himself alone, whatever names he gives.
+TEST_F(Match, LetsNobodyPressReadyForOthers) {
+    Meet({"Ann"});
+    MatchTalker& liar = match.Den.Do(
+        [&]() -> MatchTalker& { return match.Talkers.emplace_back(ConnectOptions{.Port = 16959, .TakesAnyKey = true}); });
+    match.Tell(liar, GameServerPlayerJoinedServerRequestMessage{"", "", 0, "Ann", true},
+               GameServerPlayerReadiedUpMessageRequest{"Ann", ""}, GameServerPlayerLeftServerRequestMessage{"", "Ann"},
+               GameServerPlayerReadyCheckMessageRequest{""});
+    EXPECT_TRUE(liar.Ready == std::vector{false} && liar.Goodbyes == 1 && !liar.Check->AllPlayersReady);
+    match.Tell(liar, GameServerPlayerJoinedServerRequestMessage{"", "", 0, " ", true});
+    EXPECT_EQ(liar.ClosedFor, "it has no proper name");
+    match.Play("Ann", "see \"Waiting for 3 more\"\n");
+    ExpectNoErrors();
+}
+
+}  // namespace
+}  // namespace game
