@@ -1,10 +1,11 @@
 #include "game/character/MovingPlatform.h"
 
 #include "engine/physics/RigidBody.h"
-#include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/NetworkInfo.h"
+
+#include <limits>
 
 namespace game {
 
@@ -14,40 +15,51 @@ COMPONENT(MovingPlatform) {
     field("pause", &MovingPlatform::pause).Range(0, 3600).Unit("s").Help("At each stop");
 }
 
-void MovingPlatform::OnCreate() { origin_ = Owner().Position(); }
+void MovingPlatform::OnCreate() { origin_ = seenAt_ = Owner().Position(); }
 
-Vec3 MovingPlatform::PlaceAt(double seconds) const {
-    // There and back again: each way between neighbours is taken twice in a round.
-    std::vector<Vec3> round{Zero};
-    round.insert(round.end(), stops.begin(), stops.end());
-    for (size_t i = stops.size(); i-- > 0;) round.push_back(i > 0 ? stops[i - 1] : Zero);
-
-    const auto timeOf = [&](size_t way) { return static_cast<double>(pause + Distance(round[way], round[way + 1]) / speed); };
-    double length = 0;
-    for (size_t way = 0; way + 1 < round.size(); ++way) length += timeOf(way);
-    if (!(length > 0)) return Zero;
-    double left = std::fmod(std::max(seconds, 0.0), length);
-    size_t way = 0;
-    while (way + 2 < round.size() && left >= timeOf(way)) left -= timeOf(way++);
-    const double moving = std::max(0.0, left - pause), needed = timeOf(way) - pause;
-    return Lerp(round[way], round[way + 1], needed > 0 ? static_cast<float>(std::min(1.0, moving / needed)) : 1);
+std::vector<MovingPlatform::Leg> MovingPlatform::Round() const {
+    std::vector<Leg> round;
+    const auto go = [&](const Vec3& from, const Vec3& to) { round.push_back({from, to, pause + Distance(from, to) / speed}); };
+    for (size_t i = 0; i < stops.size(); ++i) go(i == 0 ? Zero : stops[i - 1], stops[i]);
+    for (size_t i = stops.size(); i-- > 0;) go(stops[i], i == 0 ? Zero : stops[i - 1]);
+    return round;
 }
 
-// Its own time runs evenly, which that of the room does not quite, and is brought up to it little by little.
-void MovingPlatform::OnStep() {
-    constexpr double LargestGap = 1, Haste = 0.2;
-    const float step = GetStage().Time.FixedStep;
-    seconds_ += step;
-    if (RoomClient::CurrentRoom()) {
-        const double gap = RoomClient::ServerTime() - seconds_;
-        seconds_ += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -Haste * step, Haste * step);
+// Each place lies on the way there and on the way back.
+void MovingPlatform::FindOnRound(const std::vector<Leg>& round) {
+    const Vec3 place = Owner().Position() - origin_;
+    float nearest = std::numeric_limits<float>::max();
+    for (size_t i = 0; i < round.size(); ++i) {
+        const Vec3 way = round[i].To - round[i].From;
+        if (Dot(way, seenWay_) < 0) continue;
+        const float length = LengthSquared(way);
+        const float share = length > 0 ? std::clamp(Dot(place - round[i].From, way) / length, 0.0f, 1.0f) : 0;
+        const float distance = DistanceSquared(place, round[i].From + way * share);
+        if (distance >= nearest) continue;
+        nearest = distance;
+        leg_ = i;
+        seconds_ = pause + share * (round[i].Seconds - pause);
     }
+}
+
+void MovingPlatform::OnStep() {
+    const std::vector<Leg> round = Round();
     RigidBody* body = Owner().Get<RigidBody>();
-    if (!body || !NetworkInfo::IsServer(Owner())) return;
-    // A new master client has shown it late, and lets it catch up.
-    const Vec3 way = origin_ + PlaceAt(seconds_) - body->Position();
-    const float most = 2 * speed * step;
-    body->MovePosition(body->Position() + (Length(way) > most && Length(way) < 2 * speed ? Normalized(way) * most : way));
+    if (!body || round.empty()) return;
+    if (!NetworkInfo::IsServer(Owner())) {
+        const Vec3 place = Owner().Position(), way = place - std::exchange(seenAt_, place);
+        if (Length(way) > 1e-4f) seenWay_ = way;
+        isMoving_ = false;
+        return;
+    }
+    if (!std::exchange(isMoving_, true)) FindOnRound(round);
+
+    seconds_ += GetStage().Time.FixedStep;
+    leg_ %= round.size();
+    if (seconds_ >= round[leg_].Seconds) seconds_ = 0, leg_ = (leg_ + 1) % round.size();
+    const Leg& leg = round[leg_];
+    const float moving = std::max(0.0f, seconds_ - pause), needed = leg.Seconds - pause;
+    body->MovePosition(origin_ + Lerp(leg.From, leg.To, needed > 0 ? std::min(1.0f, moving / needed) : 1));
 }
 
 }  // namespace game

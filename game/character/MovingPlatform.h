@@ -8,22 +8,31 @@
 
 namespace game {
 
-// Goes from stop to stop and carries characters along. The master client moves it, by the room's clock, so the next one goes
-// on where it is. It needs a kinematic RigidBody.
+// Goes from stop to stop and back, and carries characters along. In a room the master client moves it, and the next one goes on
+// from where it is. It needs a kinematic RigidBody.
 class MovingPlatform final : public Component {
 public:
     std::vector<Vec3> stops;  // from where it lies at first, which is the first stop
     float speed = 2;          // m/s
     float pause = 1;          // s, at each stop
 
-    Vec3 PlaceAt(double seconds) const;  // from where it lies at first; after the last stop it goes back the same way
-
     void OnCreate() override;
     void OnStep() override;
 
 private:
+    // From one stop to the next, after a pause.
+    struct Leg {
+        Vec3 From, To;
+        float Seconds;
+    };
+    std::vector<Leg> Round() const;
+    void FindOnRound(const std::vector<Leg>& round);
+
     Vec3 origin_{0, 0, 0};
-    double seconds_ = 0;
+    size_t leg_ = 0;
+    float seconds_ = 0;  // of the leg
+    bool isMoving_ = true;
+    Vec3 seenAt_{0, 0, 0}, seenWay_{0, 0, 0};  // while another peer moves it
 };
 
 }  // namespace game
