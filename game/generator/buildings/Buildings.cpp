@@ -1,3 +1,4 @@
+#include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Block.h"
@@ -17,7 +18,9 @@ public:
     Stack(const SceneObject& marker, SceneObject& holder, const Color& color, int flip)
         : marker_(marker), holder_(holder), color_(color), flip_(flip) {}
 
-    void Add(const std::vector<Ref<SceneObject>>& parts, RandomGenerator& random) {
+    float Height() const { return height_; }
+
+    SceneObject& Add(const std::vector<Ref<SceneObject>>& parts, RandomGenerator& random) {
         SceneObject& piece = holder_.GetStage().Copy(*PickFrom(parts, random), &holder_);
         piece.SetPositionAndRotation(marker_.Position() + Up * height_, marker_.Rotation());
         piece.SetLocalScale({flip_, 1, 1});
@@ -25,6 +28,7 @@ public:
         for (MeshRenderer* renderer : renderers) renderer->tint = color_;
         const Meshes::Entry* mesh = renderers.empty() ? nullptr : Meshes::Find(renderers.front()->SharedMesh());
         if (mesh) height_ += mesh->Bounds.Size.y;
+        return piece;
     }
 
 private:
@@ -36,8 +40,13 @@ private:
 };
 
 void AddStoreys(Stack& house, const BuildingData& recipe, int pieces, RandomGenerator& random) {
-    house.Add(recipe.baseParts, random);
+    const SceneObject& base = house.Add(recipe.baseParts, random);
     for (int i = 2; i < pieces && !recipe.middleParts.empty(); ++i) house.Add(recipe.middleParts, random);
+    // One collider is enough: that of the base reaches up to the roof.
+    if (auto* walls = base.Get<BoxCollider>()) {
+        walls->SetCenter(Up * (house.Height() / 2));
+        walls->SetSize({walls->Size().x, house.Height(), walls->Size().z});
+    }
     if (!recipe.topParts.empty()) house.Add(recipe.topParts, random);
 }
 

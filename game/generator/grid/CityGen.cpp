@@ -71,6 +71,10 @@ COMPONENT(CityGen) {
     field("ConnectedRoad_prefab", &CityGen::ConnectedRoad_prefab);
     field("VehicleNum", &CityGen::VehicleNum).Range(0, 10000);
     field("vehicle_lst", &CityGen::vehicle_lst);
+    field("GeneratedBlocks", &CityGen::GeneratedBlocks).Help("These four are made unless they are set");
+    field("Perimeter", &CityGen::Perimeter);
+    field("GeneratedBuildings", &CityGen::GeneratedBuildings);
+    field("BuildingEmptySceneObject", &CityGen::BuildingEmptySceneObject);
     field.Order(-100);  // its holders exist before the city is made
 }
 

@@ -1,0 +1,15 @@
+#pragma once
+
+namespace game {
+
+// The measures of the city's edge, in metres. Outwards they count from the middle of the outermost street.
+struct CityEdge {
+    static constexpr float HalfBlock = 40;
+    static constexpr float HalfGap = 10, HalfEdge = HalfBlock - HalfGap;  // along the edge: gaps stand between edges
+    static constexpr float Wall = 7;                                      // behind half a street and its pavement
+    static constexpr float WallHeight = 2.8f, WallThickness = 0.4f;
+    static constexpr float HalfRiver = 24, HalfBridge = 6, ParapetHeight = 1.1f;
+    static constexpr float Shore = 34, HalfPier = 2.5f, PierEnd = 70;
+};
+
+}  // namespace game

@@ -1,0 +1,110 @@
+#include "engine/navigation/NavMeshSurface.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "game/generator/CityEdge.h"
+#include "game/generator/content/CityParts.h"
+
+namespace game {
+
+namespace {
+
+constexpr float HalfLand = 33;  // up to the pavement around the block
+
+void AddPavement(TemplateWriter& writer, SceneObject& root, Vec2 size) {
+    SceneObject& pavement = writer.Child(root, "Pavement");
+    pavement.SetTag("Block");
+    pavement.SetLayer(Layers::IndexOf("Ground"));
+    pavement.Add<NavMeshModifier>().area = NavArea::Pedestrians;
+    BoxCollider& collider = pavement.Add<BoxCollider>();
+    collider.SetCenter({0, -0.26f, 0});
+    collider.SetSize({size.x, 0.5f, size.y});
+}
+
+SceneObject& AddThing(SceneObject& root, const Ref<SceneObject>& thing, const Vec3& position, float yaw = 0) {
+    SceneObject& copy = root.GetStage().Copy(*thing, &root);
+    copy.SetLocalPosition(position);
+    copy.SetLocalRotation(AngleAxis(yaw, Up));
+    return copy;
+}
+
+void AddLawn(TemplateWriter& writer, SceneObject& root, const Vec3& middle, Vec2 size) {
+    writer.Show(root, "Lawn", middle).SetLocalScale({size.x, 1, size.y});
+}
+
+// Flagstones between four lawns, a fountain, and a row of stalls.
+Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things) {
+    SceneObject& root = writer.Start("Square");
+    AddPavement(writer, root, Vec2(72));
+    writer.Show(root, "CityPavement");
+    writer.Show(root, "Flagstones");
+    for (const float turn : {0, 90, 180, 270}) {
+        const Quat rotation = AngleAxis(turn, Up);
+        const auto at = [&](float x, float z) { return rotation * Vec3(x, 0, z); };
+        AddLawn(writer, root, at(22, 22), Vec2(16));
+        for (const Vec2 tree : {Vec2(17, 17), Vec2(27, 17), Vec2(17, 27), Vec2(27, 27)})
+            AddThing(root, tree.x == tree.y ? things.Linden : things.Birch, at(tree.x, tree.y), 40 * tree.x);
+        AddThing(root, things.Bench, at(20, 13), turn + 180);
+        AddThing(root, things.Bench, at(13, 24), turn + 270);
+        AddThing(root, things.LitterBin, at(13.2f, 13.2f));
+        SceneObject& lamp = writer.Show(root, "StreetLamp", at(12.5f, 29), turn + 270);
+        lamp.Add<SolidsCollider>().SetSolids({{.Center = {0, 1.5f, 0}, .Half = {0, 1.4f, 0}, .Radius = 0.1f}});
+    }
+    SceneObject& fountain = writer.Show(root, "Fountain", {0, 0, 20});
+    BoxCollider& basin = fountain.Add<BoxCollider>();
+    basin.SetCenter({0, 0.8f, 0});
+    basin.SetSize({7, 1.6f, 7});
+    constexpr Color Roofs[] = {Rgb(0xC2452D), Rgb(0x3F6B8A), Rgb(0x4C7338), Rgb(0xD09A2C)};
+    for (int i = 0; const Color& roof : Roofs) {
+        AddThing(root, things.Stall, {-6.0f + 4 * static_cast<float>(i++), 0, -24}).Get<MeshRenderer>()->tint = roof;
+    }
+    return writer.Save(root, "Blocks/");
+}
+
+// Four pieces of free ground between hedges, each open towards the path in the middle.
+Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) {
+    SceneObject& root = writer.Start("Plots");
+    AddPavement(writer, root, Vec2(72));
+    writer.Show(root, "CityPavement");
+    const auto hedge = [&](const Vec3& middle, const Vec3& size) {
+        SceneObject& object = writer.Show(root, "Hedge", middle);
+        object.SetLocalScale(size);
+        object.Add<BoxCollider>().SetCenter(Up / 2.0f);
+    };
+    constexpr float Inner = 3, Middle = (HalfLand + Inner) / 2, Size = HalfLand - Inner;
+    for (const float x : {-1.0f, 1.0f}) {
+        for (const float z : {-1.0f, 1.0f}) {
+            AddLawn(writer, root, {x * Middle, 0, z * Middle}, Vec2(Size));
+            hedge({x * Middle, 0, z * (HalfLand - 0.4f)}, {Size, 1.1f, 0.8f});
+            hedge({x * (HalfLand - 0.4f), 0, z * Middle}, {0.8f, 1.1f, Size});
+            hedge({x * (Inner + 0.4f), 0, z * Middle}, {0.8f, 1.1f, Size});
+            AddThing(root, things.Linden, {x * (HalfLand - 3), 0, z * (HalfLand - 3)}, 70 * x + 20 * z);
+        }
+    }
+    AddThing(root, things.Bench, {0, 0, 28}, 180);
+    AddThing(root, things.Bench, {0, 0, -28}, 0);
+    return writer.Save(root, "Blocks/");
+}
+
+Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things) {
+    SceneObject& root = writer.Start("Bridge");
+    AddPavement(writer, root, {72, 2 * CityEdge::HalfBridge});
+    writer.Show(root, "Bridge");
+    AddRiverRails(root, CityEdge::HalfBridge, CityEdge::HalfBlock);
+    AddRiverRails(root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
+    for (const float side : {-1.0f, 1.0f}) {
+        BoxCollider& parapet = root.Add<BoxCollider>();
+        parapet.SetCenter({0, 1.5f, side * (CityEdge::HalfBridge - 0.2f)});
+        parapet.SetSize({2 * CityEdge::HalfRiver, 3, 0.4f});
+        for (const float z : {-24.0f, 24.0f}) AddThing(root, things.Birch, {side * 28.5f, 0, z}, 50 * side + z);
+        AddThing(root, things.Bench, {side * 26, 0, 14}, side * 90);
+    }
+    return writer.Save(root, "Blocks/");
+}
+
+}  // namespace
+
+KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things) {
+    return {.Square = WriteSquare(writer, things), .Plots = WritePlots(writer, things), .Bridge = WriteBridge(writer, things)};
+}
+
+}  // namespace game

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Stage.h"
+#include "game/Game.h"
+
+namespace game {
+
+// Writes templates and settings into content/Generated, one after the other: later ones refer to earlier ones.
+// Folders end with a slash.
+class TemplateWriter {
+public:
+    explicit TemplateWriter(Stage& stage) : stage_(stage) {}
+    bool IsGood() const { return isGood_; }
+
+    SceneObject& Start(const std::string& name) { return stage_.Create(name); }
+    SceneObject& Child(SceneObject& parent, const std::string& name, const Vec3& position = Zero, float yaw = 0);
+    // A child that shows a mesh of that name.
+    SceneObject& Show(SceneObject& parent, const char* mesh, const Vec3& position = Zero, float yaw = 0);
+
+    Ref<SceneObject> Save(SceneObject& root, const char* folder = "");
+    template <typename T>
+    Ref<T> Save(T& asset, const char* folder) {
+        SaveAsset(asset, folder);
+        return asset;
+    }
+
+private:
+    void SaveAsset(SettingsAsset& asset, const char* folder);
+
+    Stage& stage_;
+    bool isGood_ = true;
+};
+
+}  // namespace game

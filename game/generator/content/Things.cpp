@@ -1,0 +1,35 @@
+#include "engine/physics/Colliders.h"
+#include "game/generator/content/CityParts.h"
+
+namespace game {
+
+StreetThings WriteThings(TemplateWriter& writer) {
+    const auto start = [&](const char* name) -> SceneObject& {
+        SceneObject& root = writer.Start(name);
+        root.Add<MeshRenderer>().mesh = name;
+        return root;
+    };
+    const auto tree = [&](const char* name, float radius, float height) {
+        SceneObject& root = start(name);
+        CapsuleCollider& trunk = root.Add<CapsuleCollider>();
+        trunk.SetCenter(Up * (height / 2));
+        trunk.SetRadius(radius);
+        trunk.SetHeight(height);
+        return writer.Save(root, "Things/");
+    };
+    const auto thing = [&](const char* name, const Vec3& center, const Vec3& size) {
+        SceneObject& root = start(name);
+        BoxCollider& body = root.Add<BoxCollider>();
+        body.SetCenter(center);
+        body.SetSize(size);
+        return writer.Save(root, "Things/");
+    };
+    return {.Linden = tree("Linden", 0.22f, 3.4f),
+            .Birch = tree("Birch", 0.14f, 4),
+            .Fir = tree("Fir", 0.2f, 3),
+            .Bench = thing("Bench", {0, 0.44f, -0.48f}, {1.56f, 0.88f, 0.5f}),
+            .LitterBin = thing("LitterBin", {0, 0.5f, 0}, {0.45f, 1, 0.45f}),
+            .Stall = thing("Stall", {0, 1.1f, 0}, {3, 2.2f, 2})};
+}
+
+}  // namespace game
