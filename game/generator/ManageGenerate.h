@@ -22,6 +22,9 @@ public:
     void GenerateNavMesh();
 
     void OnStart() override;
+
+private:
+    Routine BuildNavMesh();
 };
 
 }  // namespace game

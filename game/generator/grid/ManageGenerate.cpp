@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/navigation/NavMeshSurface.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 #include "game/generator/CityGen.h"
 #include "game/generator/FindInScene.h"
@@ -14,10 +15,60 @@ COMPONENT(ManageGenerate) {
     field.Order(-100);  // before everything that asks for blocks, path points or the mesh
 }
 
+namespace {
+
+// Hashes what everybody sees of objects (FNV-1a).
+class Fingerprint {
+public:
+    void Add(const SceneObject& object) {
+        const Vec3 place = object.Position(), scale = object.Scale();
+        AddBytes(object.Name());
+        AddBytes(std::array{std::lround(place.x * 100), std::lround(place.y * 100), std::lround(place.z * 100),
+                            std::lround(object.EulerAngles().y), std::lround(scale.x * 100), object.IsActive() ? 1L : 0L});
+        const auto* look = object.Get<MeshRenderer>();
+        if (look) AddBytes(look->mesh), AddBytes(std::array{look->tint.R, look->tint.G, look->tint.B});
+    }
+    void AddTree(const SceneObject& root) {
+        Add(root);
+        for (const SceneObject* child : root.Children()) AddTree(*child);
+    }
+    uint64_t Value() const { return value_; }
+
+private:
+    void AddBytes(const auto& values) {
+        for (const std::byte byte : std::as_bytes(std::span(values)))
+            value_ = (value_ ^ static_cast<uint64_t>(byte)) * 0x100000001B3;
+    }
+    uint64_t value_ = 0xCBF29CE484222325;
+};
+
+// Peers that print the same have the same city. Of road pieces only the place counts, since their lights change.
+uint64_t FingerprintOf(const CityGen& city) {
+    Fingerprint fingerprint;
+    for (const Ref<SceneObject>& holder : {city.GeneratedBlocks, city.Perimeter, city.GeneratedBuildings})
+        fingerprint.AddTree(*holder);
+    for (const Ref<SceneObject>& holder : {city.intersection_parent, city.routes_parent}) {
+        if (!holder) continue;
+        for (const SceneObject* road : holder->Children()) fingerprint.Add(*road);
+    }
+    return fingerprint.Value();
+}
+
+}  // namespace
+
 void ManageGenerate::OnStart() {
     if (!generateCity) generateCity = FindFirstInScene<CityGen>(*this);
     if (!aISurface) aISurface = FindFirstInScene<NavMeshSurface>(*this);
     GenerateCity();
+    StartRoutine(BuildNavMesh());
+}
+
+// Trees and the like are placed by start hooks of their own, which are due after this one.
+Routine ManageGenerate::BuildNavMesh() {
+    co_await NextFrame();
+    const CityGen& city = *generateCity;
+    Log::Information("{}: {} blocks and {} houses, fingerprint {:016x}", city.Name(), city.listOfBlocks.size(),
+                     city.GeneratedBuildings->ChildCount(), FingerprintOf(city));
     GenerateNavMesh();
 }
 
@@ -28,7 +79,6 @@ void ManageGenerate::GenerateCity() {
     city.ClearPerimeter();
     city.Generate();
     city.GenerateBuildings();
-    Log::Information("{}: {} blocks, {} houses", city.Name(), city.listOfBlocks.size(), city.GeneratedBuildings->ChildCount());
 }
 
 void ManageGenerate::GenerateNavMesh() { aISurface->BeginBuild(); }

@@ -1,4 +1,5 @@
 #include "engine/net/NetworkPlace.h"
+#include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -6,19 +7,23 @@
 
 namespace game {
 
-// The blocks of the district and who is near, with the player in the middle and north at the top.
+// The blocks of the city and who is near, with the player in the middle and north at the top.
 struct MiniMap : Component {
     Ref<ui::Panel> panel;
     Ref<SceneObject> ground;
 
     void OnCreate() override {
-        NetPlayer::OnLocalPlayerStarted->Add(this, [this] { DrawBlocks(); });
+        // The city is made by a start hook, after the player.
+        NetPlayer::OnLocalPlayerStarted->Add(this, [this] { isOutdated_ = true; });
     }
-    void OnFrame() override { panel->SetShown(static_cast<bool>(*NetPlayer::LocalNetPlayer)); }
+    void OnFrame() override {
+        const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+        panel->SetShown(player);
+        if (player && std::exchange(isOutdated_, false)) DrawBlocks(*player);
+    }
     void OnLateFrame() override {
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
-        if (!player) return;
-        for (const auto& [mark, place] : blocks_) mark->Get<ui::Rect>()->position = OnMap(place - player->Owner().Position());
+        if (player && blocks_) blocks_->position = OnMap(-player->Owner().Position());
     }
 
     static float UnitsPerMetre() {
@@ -28,23 +33,28 @@ struct MiniMap : Component {
     static Vec2 OnMap(const Vec3& way) { return Vec2(way.x, way.z) * UnitsPerMetre(); }
 
 private:
-    void DrawBlocks() {
-        constexpr float Width = 48;  // metres, as content/World/District/Pavement.template has it
-        for (const auto& [mark, place] : std::exchange(blocks_, {})) Destroy(mark.Get());
-        const NetworkPlace* place = (*NetPlayer::LocalNetPlayer)->Place();
-        if (!place) return;
-        for (const SceneObject* block : place->FindAllWithTag("Block")) {
-            SceneObject& mark = GetStage().Create("Block", ground.Get());
-            mark.SetSiblingIndex(0);
-            ui::Rect& rect = mark.Add<ui::Rect>();
+    // A block is as large as its collider.
+    void DrawBlocks(const NetPlayer& player) {
+        if (blocks_) Destroy(&blocks_->Owner());
+        if (!player.Place()) return;
+        const auto add = [&](const char* name, SceneObject& parent) -> ui::Rect& {
+            ui::Rect& rect = GetStage().Create(name, &parent).Add<ui::Rect>();
             rect.Anchor({0.5f, 0.5f});
-            rect.size = Vec2(Width * UnitsPerMetre());
-            mark.Add<ui::Image>().color = ui::Theme::Current().control;
-            blocks_.emplace_back(mark, block->Position());
+            return rect;
+        };
+        blocks_ = add("Blocks", *ground);
+        blocks_->Owner().SetSiblingIndex(0);
+        for (const SceneObject* block : player.Place()->FindAllWithTag("Block")) {
+            const SolidBounds bounds = Ref(block->Get<Collider>())->Bounds();
+            ui::Rect& rect = add("Block", blocks_->Owner());
+            rect.position = OnMap((bounds.Min + bounds.Max) / 2.0f);
+            rect.size = OnMap(bounds.Max - bounds.Min);
+            rect.Owner().Add<ui::Image>().color = ui::Theme::Current().control;
         }
     }
 
-    std::vector<std::pair<Ref<SceneObject>, Vec3>> blocks_;
+    Ref<ui::Rect> blocks_;
+    bool isOutdated_ = false;
 };
 COMPONENT(MiniMap) {}
 

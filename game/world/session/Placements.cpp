@@ -4,7 +4,7 @@
 
 namespace game {
 
-// Puts copies of a template below its object when that is loaded: the lamps of a street, the blocks of a district.
+// Puts copies of a template below its object when that is loaded: the places where players appear, the city of an instance.
 class Placements final : public Component {
 public:
     Ref<SceneObject> original;
