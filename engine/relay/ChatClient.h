@@ -2,6 +2,8 @@
 
 #include "engine/relay/RoomClient.h"
 
+#include <memory>
+
 namespace engine {
 
 enum class ChatState : uint8_t {
@@ -37,6 +39,8 @@ public:
 
 private:
     struct Session;
+    void SetState(ChatState state);
+
     std::unique_ptr<Session> session_;
 };
 

@@ -42,14 +42,6 @@ void EndFrameOfRooms() {
 }
 AT_FRAME_POINT(End, 1, EndFrameOfRooms);
 
-// At most so many bytes, and no half letter at the end.
-std::string Shortened(std::string text, size_t most) {
-    if (text.size() <= most) return text;
-    while (most > 0 && (text[most] & 0xC0) == 0x80) --most;
-    text.resize(most);
-    return text;
-}
-
 }  // namespace
 
 RoomSession* RoomSession::FindCurrent() { return *current; }
@@ -159,12 +151,12 @@ bool RoomSession::Connect(const RoomServiceSettings& settings) {
         Log::Error("The room service at {} is on another machine, so its settings must name its key", settings.address);
         return false;
     }
+    service_ = {.Address = settings.address, .Port = service.Port, .Key = settings.key, .TakesAnyKey = settings.key.empty()};
     tokenFile_ = fmt::format("rooms/{}-{}.token", settings.address, settings.port);
     hello_.Application = settings.applicationId;
     hello_.Version = settings.version;
     said_ = heard_ = 0;
-    if (!line_.Connect({.Address = settings.address, .Port = service.Port, .Key = settings.key, .TakesAnyKey = true}))
-        return false;
+    if (!line_.Connect(service_)) return false;
     State = RoomClientState::Connecting;
     return true;
 }

@@ -31,6 +31,8 @@ struct RoomSession {
     bool IsOnline() const { return State > RoomClientState::Connecting && !isOffline_; }
     double ServerTime() const;
     double RoundTrip() const { return line_.RoundTrip(); }
+    std::optional<ConnectOptions> Service() const { return IsOnline() ? std::optional(service_) : std::nullopt; }
+    const std::string& Token() const { return hello_.Token; }  // stands for the user
 
     void EnterLobby(std::string name);
     bool Join(relay::JoinMessage message);
@@ -133,6 +135,7 @@ private:
     void Try(const RoomPlayer& sender, std::string_view what, const Work& work);
 
     MessageClient line_;
+    ConnectOptions service_;
     relay::HelloMessage hello_;
     std::string tokenFile_;
     bool isStopping_ = false, isOffline_ = false;

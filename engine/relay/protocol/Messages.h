@@ -14,6 +14,14 @@ constexpr int32_t OwnerOf(int32_t view) { return view / ViewsOfAPlayer; }
 
 inline constexpr size_t LongestName = 100, LongestChatText = 1000;  // bytes
 
+// Ends behind a whole letter.
+inline std::string Shortened(std::string text, size_t mostBytes) {
+    if (text.size() <= mostBytes) return text;
+    while (mostBytes > 0 && (text[mostBytes] & 0xC0) == 0x80) --mostBytes;
+    text.resize(mostBytes);
+    return text;
+}
+
 // All bytes up to the end of a message.
 struct Content {
     Bytes Data;

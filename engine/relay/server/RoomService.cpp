@@ -28,15 +28,26 @@ void ExpectNames(const std::vector<std::string>& names) {
     for (const std::string& name : names) ExpectName(name);
 }
 
-Guest& GuestOf(NetworkConnection& line) { return *std::any_cast<const std::shared_ptr<Guest>&>(line.Data); }
+void ExpectStates(const Content& states) {
+    ReadStates(states.Data, [](int32_t, ByteView state) {
+        if (state.size() > LongestState) throw BadMessage("a state is too long");
+    });
+}
+
+std::shared_ptr<Guest> GuestOf(const NetworkConnection& line) {
+    const auto* guest = std::any_cast<std::shared_ptr<Guest>>(&line.Data);
+    if (!guest) throw BadMessage("it speaks of rooms in the chat");
+    return *guest;
+}
 
 }  // namespace
 
 template <NetMessage T>
 void RoomService::On(void (RoomService::*handler)(Guest&, const T&)) {
     line_.Handle<T>(nullptr, [this, handler](NetworkConnection& line, const T& message) {
-        ++GuestOf(line).Heard;
-        (this->*handler)(GuestOf(line), message);
+        const std::shared_ptr<Guest> guest = GuestOf(line);
+        ++guest->Heard;
+        (this->*handler)(*guest, message);
     });
 }
 
@@ -57,7 +68,9 @@ void RoomService::TellOthers(Room& room, int32_t sender, const T& message) {
 }
 
 RoomService::RoomService(const RoomServiceOptions& options)
-    : options_(options), tokenKey_(Secrets::Sha256("tokens of users" + options.Key.Secret)) {
+    : options_(options),
+      tokenKey_(Secrets::Sha256("tokens of users" + options.Key.Secret)),
+      chat_(line_, [this](const std::string& token) { return Secrets::Unseal(tokenKey_, token); }) {
     line_.Handle<HelloMessage>(
         nullptr, [this](NetworkConnection& line, const HelloMessage& hello) { Greet(line, hello); },
         MessageServer::From::Anybody);
@@ -71,7 +84,8 @@ RoomService::RoomService(const RoomServiceOptions& options)
     On(&RoomService::Pass);
     On(&RoomService::PassLastStates);
     line_.Handle<SendStatesMessage>(nullptr, [this](NetworkConnection& line, const SendStatesMessage& message) {
-        passing_.push_back({std::any_cast<const std::shared_ptr<Guest>&>(line.Data), message, Uptime()});
+        ExpectStates(message.States);
+        passing_.push_back({GuestOf(line), message, Uptime()});
     });
     const ListenOptions listen{.Address = options.Host,
                                .Port = options.Port,
@@ -309,7 +323,6 @@ void RoomService::Pass(Guest& guest, const SendMessage& message) {
 static Bytes TakeStates(Room& room, int32_t sender, double sentAt, ByteView states) {
     NetWriter out;
     ReadStates(states, [&](int32_t view, ByteView data) {
-        if (data.size() > LongestState) throw BadMessage("a state is too long");
         if (!MaySendState(room, sender, view)) return;
         std::map<int32_t, KeptState>& kept = OwnerOf(view) == 0 ? room.States : room.Members.at(sender).States;
         if (data.empty()) kept.erase(view);
@@ -321,6 +334,7 @@ static Bytes TakeStates(Room& room, int32_t sender, double sentAt, ByteView stat
 }
 
 void RoomService::PassLastStates(Guest& guest, const SendLastStatesMessage& message) {
+    ExpectStates(message.States);
     if (!guest.In) return;
     const double sentAt = Believed(message.SentAt);
     Bytes states = TakeStates(*guest.In, guest.Number, sentAt, message.States.Data);

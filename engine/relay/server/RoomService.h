@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/net/Endpoints.h"
+#include "engine/relay/server/ChatHall.h"
 #include "engine/relay/server/Room.h"
 
 #include <memory>
@@ -9,9 +10,9 @@ namespace engine::relay {
 
 struct RoomServiceOptions {
     std::string Host = "127.0.0.1";
-    int Port = 0;   // 0: a free one
-    ServerKey Key;  // of the connections, and of the tokens that stand for users
-    int MostConnections = 1000;
+    int Port = 0;                // 0: a free one
+    ServerKey Key;               // of the connections, and of the tokens that stand for users
+    int MostConnections = 2000;  // a player who chats has two
     // Seconds
     double LongestSilence = 5;   // after which a player counts as lost
     double LongestLoading = 60;  // the same while it loads a level
@@ -82,6 +83,7 @@ private:
     const RoomServiceOptions options_;
     const std::string tokenKey_;
     MessageServer line_;
+    ChatHall chat_;
     std::map<std::string, std::shared_ptr<Guest>> guests_;       // by user
     std::map<std::pair<std::string, std::string>, Room> rooms_;  // by realm and name
     std::vector<PassingStates> passing_;

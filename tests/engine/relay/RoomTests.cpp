@@ -1,121 +1,24 @@
-#include "engine/relay/RoomCalls.h"
-#include "engine/scene/Describe.h"
-#include "tests/engine/relay/TestRooms.h"
+#include "engine/base/Log.h"
+#include "engine/relay/ChatClient.h"
+#include "tests/engine/relay/CrateGame.h"
 
-#include <gmock/gmock.h>
+#include <filesystem>
 
 namespace engine {
-
-// What a player's game notices, in words.
-struct Diary : Component, RoomCallbacks {
-    std::vector<std::string> Lines;
-
-    template <typename... Arguments>
-    void Note(std::string_view format, const Arguments&... arguments) {
-        Lines.push_back(fmt::vformat(format, fmt::make_format_args(arguments...)));
-    }
-    static Diary& Mine() { return *Stage::Current().FindFirst<Diary>(); }
-
-    void OnEnable() override { ListenToRooms(*this); }
-    void OnDisable() override { StopListening(); }
-    void OnConnected() override { Note("connected"); }
-    void OnConnectedToMaster() override { Note("at the door"); }
-    void OnDisconnected(const std::string&) override { Note("disconnected"); }
-    void OnJoinedLobby() override { Note("in the lobby"); }
-    void OnRoomList(const std::vector<RoomInfo>& changed) override {
-        std::string rooms;
-        for (const RoomInfo& room : changed)
-            rooms += room.WasRemoved ? fmt::format(" -{}", room.Name)
-                                     : fmt::format(" {}:{}:{}", room.Name, room.PlayerCount, room.Properties.Size());
-        Note("rooms:{}", rooms);
-    }
-    void OnJoinedRoom() override { Note("joined as {}", RoomClient::LocalPlayer()->ActorNumber()); }
-    void OnJoinFailed(const std::string& reason) override { Note("refused: {}", reason); }
-    void OnLeftRoom() override { Note("left with {}", RoomClient::Players().size()); }
-    void OnPlayerEnteredRoom(RoomPlayer& player) override { Note("{} came", player.NickName()); }
-    void OnPlayerLeftRoom(RoomPlayer& player) override {
-        Note("{} {}, {} decides", player.NickName(), player.IsInactive() ? "dropped out" : "left",
-             RoomClient::MasterClient()->NickName());
-    }
-    void OnPlayerProperties(RoomPlayer& player, const RoomTable& changed) override {
-        Note("{} has {} new", player.NickName(), changed.Size());
-    }
-    void OnRoomProperties(const RoomTable& changed) override { Note("{} new for the room", changed.Size()); }
-    void OnRoomEvent(uint8_t code, const RoomValue& content, const RoomMessage& message) override {
-        Note("event {} of {}: {}", code, message.Sender.NickName(), content.As<int32_t>() ? *content.As<int32_t>() : -1);
-    }
-};
-COMPONENT(Diary) {}
-
-// Something that everybody can push, and that its owner moves.
-struct Crate : Component, RoomStream {
-    int X = 0, StatesRead = 0;
-
-    void Push(int x, RoomPlayer* who, const RoomMessage& message) {
-        Diary::Mine().Note("{} pushes by {} for {}", message.Sender.NickName(), x, who ? who->NickName() : "nobody");
-    }
-    void Burn(float heat) { Diary::Mine().Note("it burns {}", heat > 1e30f ? "a lot" : "a bit"); }
-    void WriteState(NetWriter& out) override { out.Write(X); }
-    void ReadState(NetReader& in, const RoomMessage&) override {
-        in.ReadInto(X);
-        ++StatesRead;
-    }
-
-    static Crate& Make(int32_t id) {
-        SceneObject& object = Stage::Current().Create("Crate");
-        Crate& crate = object.Add<Crate>();
-        object.Add<RoomView>().SetId(id);
-        object.Get<RoomView>()->FindStreams();
-        return crate;
-    }
-    static Crate& At(int32_t id) { return *Ref(RoomClient::FindView(id))->Owner().Get<Crate>(); }
-};
-COMPONENT(Crate) {}
-ROOM_CALLS(Crate) {
-    calls.Add<&Crate::Push>();
-    calls.Add<&Crate::Burn>();
-}
-
 namespace {
 
 using testing::Contains;
 using testing::ElementsAre;
-using testing::Not;
+using testing::IsEmpty;
 
-constexpr int32_t SceneCrate = 7;
-
-struct Rooms : testing::Test, TestRooms {
-    using TestRooms::Run;
-    TestPeer& service = Serve();
-
-    // Connected, with a diary.
-    TestPeer& Come(const std::string& name, const LinkConditions& line = {}, const std::string& dataFolder = {}) {
-        TestPeer& peer = AddPlayer(name, line, dataFolder);
-        peer.Do([&] {
-            Stage::Current().Create("Diary").Add<Diary>();
-            Crate::Make(SceneCrate);
-            RoomServiceSettings settings;
-            settings.applicationId = "crates";
-            RoomClient::SetNickName(name);
-            ASSERT_TRUE(RoomClient::Connect(settings));
-        });
-        return peer;
-    }
-    TestPeer& Join(const std::string& name, const LinkConditions& line = {}, const std::string& dataFolder = {}) {
-        TestPeer& peer = Come(name, line, dataFolder);
-        Run(1);
-        peer.Do([] { EXPECT_TRUE(RoomClient::JoinOrCreateRoom("Dock", {})); });
-        Run(1);
-        return peer;
-    }
-    static std::vector<std::string> Read(TestPeer& peer) {
-        return peer.Do([] { return std::exchange(Diary::Mine().Lines, {}); });
-    }
+struct Rooms : testing::Test, CrateGame {
+    using CrateGame::Run;
 };
 
+void Push(RoomTarget target, int x) { Ref(RoomClient::FindView(CrateGame::Shared))->Call<&Crate::Push>(target, x, nullptr); }
+
 TEST_F(Rooms, LeadThroughTheLobbyIntoARoomAndBack) {
-    TestPeer &ann = Come("Ann"), &ben = Come("Ben");
-    Run(0.5f);
+    TestPeer &ann = Come("Ann"), &ben = Come("Ben"), &cem = Come("Cem");
     for (TestPeer* peer : {&ann, &ben}) peer->Do([] { RoomClient::JoinLobby(); });
     Run(0.5f);
     EXPECT_THAT(Read(ann), ElementsAre("connected", "at the door", "in the lobby", "rooms:"));
@@ -140,9 +43,6 @@ TEST_F(Rooms, LeadThroughTheLobbyIntoARoomAndBack) {
         EXPECT_EQ(RoomClient::CurrentRoom()->Properties.Get<std::string>("s"), "DockScene");
         EXPECT_EQ(RoomClient::MasterClient()->NickName(), "Ann");
     });
-
-    TestPeer& cem = Come("Cem");
-    Run(0.5f);
     cem.Do([] { RoomClient::JoinRoom("Dock Duel (1)"); });
     Run(0.5f);
     EXPECT_THAT(Read(cem), Contains("refused: the room is full"));
@@ -152,16 +52,30 @@ TEST_F(Rooms, LeadThroughTheLobbyIntoARoomAndBack) {
     EXPECT_THAT(Read(ben), ElementsAre("Ann left, Ben decides"));
     ben.Do([] { RoomClient::Disconnect(); });
     EXPECT_THAT(Read(ben), ElementsAre("left with 1", "disconnected"));
+    Run(0.5f);
     ann.Do([] { RoomClient::JoinRoom("Dock Duel (1)"); });
     Run(0.5f);
     EXPECT_THAT(Read(ann), ElementsAre("refused: there is no such room"));
+}
+
+TEST_F(Rooms, KeepPlacesForFriends) {
+    TestPeer &ann = Come("Ann"), &ben = Come("Ben"), &cem = Come("Cem");
+    const std::string friends = ben.Do([] { return RoomClient::UserId(); });
+    ann.Do([&] { RoomClient::JoinOrCreateRoom("Dock", {.MaxPlayers = 2}, {friends}); });
+    Run(0.5f);
+    cem.Do([] { RoomClient::JoinRoom("Dock"); });
+    Run(0.5f);
+    ben.Do([] { RoomClient::JoinRoom("Dock"); });
+    Run(0.5f);
+    EXPECT_THAT(Read(cem), Contains("refused: the room is full"));
+    EXPECT_THAT(Read(ben), Contains("joined as 2"));
 }
 
 TEST_F(Rooms, CarryCallsEventsAndPropertiesInOneOrder) {
     TestPeer &ann = Join("Ann", {.Delay = 0.1f, .Loss = 0.05f}), &ben = Join("Ben", {.Delay = 0.03f, .Seed = 2});
     Read(ann), Read(ben);
     ben.Do([] {
-        RoomView& crate = *RoomClient::FindView(SceneCrate);
+        RoomView& crate = *RoomClient::FindView(Shared);
         RoomPlayer& ann = *RoomClient::MasterClient();
         crate.Call<&Crate::Push>(RoomTarget::All, 1, RoomClient::LocalPlayer());
         crate.Call<&Crate::Push>(RoomTarget::Others, 2, nullptr);
@@ -173,9 +87,9 @@ TEST_F(Rooms, CarryCallsEventsAndPropertiesInOneOrder) {
         ping.Set("Ping", 60);
         RoomClient::SetPlayerProperties(ping);
         RoomClient::SetRoomProperties(ping);  // only the master client may
-        EXPECT_THAT(Diary::Mine().Lines,
-                    ElementsAre("Ben pushes by 1 for Ben", "event 155 of Ben: 3", "Ben (1) has 0 new", "Ben (1) has 1 new"));
     });
+    EXPECT_THAT(Read(ben),
+                ElementsAre("Ben pushes by 1 for Ben", "event 155 of Ben: 3", "Ben (1) has 0 new", "Ben (1) has 1 new"));
     Run(1);
     EXPECT_THAT(Read(ann), ElementsAre("Ben pushes by 1 for Ben", "Ben pushes by 2 for nobody", "event 155 of Ben: 3",
                                        "Ben pushes by 4 for Ann", "it burns a lot", "Ben (1) has 0 new", "Ben (1) has 1 new"));
@@ -183,6 +97,195 @@ TEST_F(Rooms, CarryCallsEventsAndPropertiesInOneOrder) {
         EXPECT_EQ(RoomClient::FindPlayer(2)->Properties().Get<int32_t>("Ping"), 60);
         EXPECT_EQ(RoomClient::CurrentRoom()->Properties.Size(), 0u);
     });
+    EXPECT_NEAR(ann.Do([] { return RoomClient::ServerTime(); }), ben.Do([] { return RoomClient::ServerTime(); }), 0.02);
+}
+
+TEST_F(Rooms, CarryStatesThatAreSilentAtRestAndNeverCrossACall) {
+    const LinkConditions bad{.Delay = 0.05f, .Jitter = 0.03f, .Loss = 0.1f};
+    TestPeer &ann = Join("Ann", bad), &ben = Join("Ben", {.Delay = 0.05f, .Jitter = 0.03f, .Loss = 0.1f, .Seed = 2});
+    ben.Do([] { Crate::At(Shared).IsPushedWhereItIs = true; });
+    for (int x = 1; x <= 600; ++x) {
+        ann.Do([&] {
+            Crate::At(Shared).X = x;
+            if (x % 7 == 0) Push(RoomTarget::Others, x);
+        });
+        Frame();
+    }
+    Run(1);
+    const auto read = [&] { return ben.Do([] { return Crate::At(Shared).StatesRead; }); };
+    const int whileMoving = read();
+    EXPECT_GT(whileMoving, 100);
+    EXPECT_EQ(ben.Do([] { return Crate::At(Shared).X; }), 600);
+    Run(2);
+    EXPECT_EQ(read(), whileMoving);
+
+    // A newcomer gets it too, even if its copy is made later.
+    TestPeer& cem = Join("Cem");
+    EXPECT_EQ(cem.Do([] { return Crate::At(Shared).X; }), 600);
+    const int32_t id = ann.Do([] {
+        const int32_t own = RoomClient::AllocateViewId(1);
+        Crate::Make(own).X = 5;
+        return own;
+    });
+    Run(1);
+    TestPeer& dan = Join("Dan");
+    for (TestPeer* peer : {&ben, &dan}) {
+        peer->Do([&] { Crate::Make(id); });
+        peer->Frame();
+        peer->Do([&] {
+            EXPECT_EQ(Crate::At(id).X, 5);
+            EXPECT_EQ(RoomClient::FindView(id)->OwnerPlayer()->NickName(), "Ann");
+            EXPECT_GT(RoomClient::AllocateViewId(1), id);
+        });
+    }
+}
+
+TEST_F(Rooms, GiveWhoComesLaterTheBufferedCallsOfThoseWhoAreThere) {
+    TestPeer &ann = Join("Ann"), &ben = Join("Ben");
+    ann.Do([] { Push(RoomTarget::AllBuffered, 1); });
+    Run(0.1f);
+    ben.Do([] { Push(RoomTarget::OthersBuffered, 2); });
+    Run(0.1f);
+    ann.Do([] {
+        Push(RoomTarget::AllBuffered, 3);
+        Push(RoomTarget::All, 4);
+    });
+    TestPeer& cem = Join("Cem");
+    EXPECT_THAT(Read(cem), ElementsAre("connected", "at the door", "joined as 3", "Ann pushes by 1 for nobody",
+                                       "Ben pushes by 2 for nobody", "Ann pushes by 3 for nobody"));
+    ann.Do([] { RoomClient::LeaveRoom(); });
+    Run(0.1f);
+    EXPECT_THAT(Read(Join("Dan")), Contains("Ben pushes by 2 for nobody").Times(1));
+    EXPECT_THAT(Read(Join("Eva")), testing::Not(Contains("Ann pushes by 1 for nobody")));
+}
+
+TEST_F(Rooms, HoldAllThatArrivesWhileALevelLoads) {
+    TestPeer &ann = Join("Ann", {.Delay = 0.1f}), &ben = Join("Ben", {.Delay = 0.1f});
+    const auto crane = [](const auto& work) { return [work] { work(*Ref(RoomClient::FindView(9))); }; };
+    for (TestPeer* peer : {&ann, &ben}) peer->Do([] { RoomClient::LoadLevel("Dock"); });
+    for (int frame = 0; frame < 60; ++frame) Frame();
+    ben.Do([] { RoomClient::LoadLevel("Dock"); });  // once more, and for 20 s
+    Run(0.15f);
+    Read(ben);
+    for (int frame = 0; frame < 20 * 60; ++frame) {
+        for (TestPeer* peer : {&service, &ann}) peer->Frame();
+        if (frame == 100) ann.Do(crane([](RoomView& view) { view.Call<&Crate::Push>(RoomTarget::All, 1, nullptr); }));
+    }
+    EXPECT_THAT(Read(ann), testing::Not(Contains("Ben dropped out, Ann decides")));
+    ben.Frame(20);
+    EXPECT_THAT(Read(ben), IsEmpty());  // its start hooks run in this frame
+    Run(0.3f);
+    EXPECT_THAT(Read(ben), ElementsAre("Ann pushes by 1 for nobody"));
+    Run(10);
+    EXPECT_TRUE(ben.Do([] { return RoomClient::IsConnected(); }));
+}
+
+TEST_F(Rooms, RememberWhoDropsOut) {
+    std::string folder = std::filesystem::temp_directory_path() / "rooms-XXXXXX";
+    ASSERT_TRUE(::mkdtemp(folder.data()));
+    TestPeer& ann = Join("Ann", {}, folder);
+    TestPeer &ben = Join("Ben"), &cem = Join("Cem");
+    const std::string user = ann.Do([] { return RoomClient::UserId(); });
+    Read(ben), Read(cem);
+    Kill(ann);
+    Run(5.1f);
+    EXPECT_THAT(Read(cem), ElementsAre("Ann dropped out, Ben decides"));
+    Run(50);
+    TestPeer& back = Join("Ann", {}, folder);
+    EXPECT_THAT(Read(back), ElementsAre("connected", "at the door", "joined as 1"));
+    EXPECT_THAT(Read(cem), ElementsAre("Ann came"));
+
+    // Killed and back at once, before anybody has noticed. Its place is free only for itself.
+    ben.Do([] { RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/false, 3); });
+    Run(0.1f);
+    Read(cem);
+    Kill(back);
+    TestPeer& again = Come("Ann", {}, folder);
+    EXPECT_THAT(Read(cem), ElementsAre("Ann dropped out, Ben decides"));
+    again.Do([&] {
+        EXPECT_EQ(RoomClient::UserId(), user);
+        RoomClient::JoinLobby();
+    });
+    Run(0.5f);
+    EXPECT_THAT(Read(again), Contains("rooms: Dock:2:0"));
+    again.Do([] { RoomClient::JoinRoom("Dock"); });
+    Run(0.5f);
+    EXPECT_THAT(Read(again), Contains("joined as 1"));
+
+    // A second process on the same folder is somebody else.
+    const LogCapture log;
+    TestPeer& twin = Come("Twin", {}, folder);
+    EXPECT_NE(twin.Do([] { return RoomClient::UserId(); }), user);
+    EXPECT_TRUE(again.Do([] { return RoomClient::IsConnected(); }));
+
+    Kill(again);
+    Run(70);
+    EXPECT_EQ(cem.Do([] { return RoomClient::Players().size(); }), 2u);
+    Kill(service);
+    Run(11);
+    EXPECT_THAT(Read(cem), testing::IsSupersetOf({"left with 2", "disconnected"}));
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(Rooms, ArePlayedOfflineByOne) {
+    TestPeer& ann = AddPlayer("Ann");
+    ann.Do([] {
+        Stage::Current().Create("Diary").Add<Diary>();
+        Crate::Make(Shared);
+        RoomClient::StartOffline();
+        EXPECT_TRUE(RoomClient::IsMasterClient() && !RoomClient::IsConnected());
+        EXPECT_TRUE(RoomClient::FindView(Shared)->IsMine());
+        EXPECT_EQ(RoomClient::LocalPlayer()->ActorNumber(), 1);
+        Push(RoomTarget::All, 1);
+        Push(RoomTarget::Others, 2);
+        Push(RoomTarget::MasterClient, 3);
+        RoomClient::RaiseEvent(156, 4, *RoomClient::LocalPlayer());
+    });
+    Run(1);
+    ann.Do([] { RoomClient::Disconnect(); });
+    EXPECT_THAT(Read(ann), ElementsAre(" pushes by 1 for nobody", " pushes by 3 for nobody", "event 156 of : 4", "left with 1",
+                                       "disconnected"));
+}
+
+TEST_F(Rooms, LetPlayersTalk) {
+    struct Talker {
+        ChatClient Chat;
+        std::vector<std::string> Heard;
+    };
+    TestPeer &ann = Come("Ann"), &ben = Come("Ben");
+    std::map<TestPeer*, std::unique_ptr<Talker>> talkers;
+    const auto run = [&](float seconds) {
+        for (long frame = std::lround(seconds * 60); frame > 0; --frame) {
+            for (const auto& [peer, talker] : talkers) peer->Do([&, who = talker.get()] { who->Chat.Service(); });
+            Frame();
+        }
+    };
+    for (TestPeer* peer : {&ann, &ben}) {
+        peer->Do([&] {
+            Talker& talker = *(talkers[peer] = std::make_unique<Talker>());
+            talker.Chat.OnConnected.Add([&] { talker.Chat.Subscribe({"friends", "Global"}); });
+            talker.Chat.OnMessage.Add([&](const auto& channel, const auto& sender, const auto& text) {
+                talker.Heard.push_back(fmt::format("{} {}: {}", channel, sender == RoomClient::UserId() ? "me" : "you", text));
+            });
+            talker.Chat.OnPrivateMessage.Add([&](const auto& sender, const auto& text) {
+                talker.Heard.push_back(fmt::format("{}: {}", sender == RoomClient::UserId() ? "me" : "you", text));
+            });
+            EXPECT_TRUE(talker.Chat.Connect(Settings()));
+        });
+    }
+    run(1);
+    const std::string bensId = ben.Do([] { return RoomClient::UserId(); });
+    ann.Do([&] {
+        ChatClient& chat = talkers[&ann]->Chat;
+        EXPECT_TRUE(chat.CanChat());
+        chat.Publish("Global", "hello");
+        chat.Publish("secret", "nobody subscribed to it");
+        chat.SendPrivate(bensId, "pwfReq/" + bensId);
+    });
+    run(0.5f);
+    EXPECT_THAT(talkers[&ann]->Heard, ElementsAre("Global me: hello", "me: pwfReq/" + bensId));
+    EXPECT_THAT(talkers[&ben]->Heard, ElementsAre("Global you: hello", "you: pwfReq/" + bensId));
+    for (TestPeer* peer : {&ann, &ben}) peer->Do([&] { talkers[peer].reset(); });
 }
 
 }  // namespace

@@ -1,0 +1,135 @@
+#include "engine/base/Log.h"
+#include "engine/relay/ChatClient.h"
+#include "tests/engine/relay/RoomFuzzer.h"
+
+namespace engine {
+namespace {
+
+using namespace relay;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+constexpr int32_t PushCall = FunctionHash(FullTypeName<Crate>, "Push");
+
+// Ann decides in the room where Ben plays. Eve comes to them.
+struct HostileRooms : testing::Test, CrateGame {
+    TestPeer &ann = Join("Ann"), &ben = Join("Ben"), &den = Add("Eve");
+    std::optional<BareRoomClient> eve;
+    LogCapture log;
+
+    ~HostileRooms() override {
+        den.Do([&] { eve.reset(); });
+    }
+    void Come(const std::string& room = "Dock") {
+        den.Do([&] {
+            eve.emplace(room);
+            eve->Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
+        });
+        Play(0.25f);
+        Read(ann), Read(ben);
+    }
+    void Play(float seconds) {
+        for (long frame = std::lround(seconds * 60); frame > 0; --frame) {
+            Frame();
+            den.Do([&] { eve->Line.Receive(), eve->Line.Flush(); });
+        }
+    }
+    static SendMessage CallOf(int32_t view, int32_t code, Bytes arguments) {
+        return {{RoomTarget::All}, 0, {view, code, {std::move(arguments)}}};
+    }
+};
+
+TEST_F(HostileRooms, ALieClosesOnlyTheLiarsConnection) {
+    RoomTable large;
+    for (int i = 0; i < 90; ++i) large.Set(i, std::string(100, 'a'));
+    const std::pair<std::string, std::function<void()>> lies[] = {
+        {"hello twice",
+         [&] {
+             eve->Line.Send(HelloMessage{"crates", "1"});
+         }},
+        {"a name is too long", [&] { eve->Say(SetPlayerMessage{std::string(101, 'a')}); }},
+        {"names too many", [&] { eve->Say(JoinMessage{.ExpectedUsers = std::vector<std::string>(21)}); }},
+        {"take too much",
+         [&] {
+             eve->Say(SetPlayerMessage{"Eve", large});
+         }},
+        {"a state is too long", [&] { eve->Say(eve->States(3001, Bytes(1001))); }},
+        {"ends too early",
+         [&] {
+             eve->Say(SendLastStatesMessage{0, {Bytes{7, 99, 1}}});
+         }},
+        {"500 messages",
+         [&] {
+             for (int i = 0; i < 520; ++i) eve->Say(LoadingMessage());
+         }},
+        {"in the chat",
+         [&] {
+             eve->Line.Send(ChatSayMessage{"Global", "", "hello"});
+         }},
+    };
+    for (const auto& [reason, lie] : lies) {
+        Come();
+        den.Do(lie);
+        Play(0.1f);
+        EXPECT_THAT(eve->ClosedFor.value_or("it is open"), HasSubstr(reason == "in the chat" ? "entered the chat" : reason));
+        EXPECT_THAT(Read(ben), Contains("Bare dropped out, Ann decides"));
+    }
+    Come("");
+    den.Do([&] { eve->Line.Send(JoinMessage{.Room = "Dock"}); });
+    Play(0.1f);
+    EXPECT_THAT(eve->ClosedFor.value_or(""), HasSubstr("before it is admitted"));
+}
+
+TEST_F(HostileRooms, NobodyActsForOthersOrHarmsThemByWhatTheyRead) {
+    Come();
+    ann.Do([] { Crate::At(Shared).X = 5; });
+    Play(0.5f);
+    den.Do([&] {
+        const Bytes forged{1, 1, 0, 0, 0};
+        for (const int32_t view : {Shared, 1001, 2001, -1}) eve->Line.Send(eve->States(view, forged));
+        for (const int32_t view : {Shared, 1001}) eve->Say(SendLastStatesMessage{0, eve->States(view, forged).States});
+        RoomTable table;
+        table.Set("s", "a level of Eve's");
+        eve->Say(SetRoomMessage{.IsOpen = false, .Changed = table});
+        eve->Say(CallOf(Shared, PushCall, {1, 2, 3}));
+        eve->Say(CallOf(Shared, 1234, {}));
+        eve->Say(CallOf(12345, PushCall, {}));
+        eve->Say(CallOf(0, 155, Bytes(40, 7)));  // a table in a table, forty deep
+        NetWriter nowhere;
+        nowhere.Write(std::numeric_limits<float>::quiet_NaN());
+        eve->Say(CallOf(Shared, FunctionHash(FullTypeName<Crate>, "Burn"), nowhere.Take()));
+        eve->Say(LeaveMessage());
+        eve->Say(CallOf(Shared, PushCall, Bytes(8)));
+    });
+    Play(0.5f);
+    EXPECT_FALSE(eve->ClosedFor);
+    for (TestPeer* peer : {&ann, &ben}) {
+        EXPECT_THAT(Read(*peer), ElementsAre("Bare left, Ann decides"));
+        peer->Do([] {
+            EXPECT_EQ(Crate::At(Shared).X, 5);
+            EXPECT_TRUE(RoomClient::CurrentRoom()->IsOpen && RoomClient::CurrentRoom()->Properties.Size() == 0);
+        });
+    }
+    EXPECT_TRUE(log.Contains("sends what can't be read"));
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+}
+
+TEST_F(HostileRooms, NobodyTalksUnderTheNameOfAnother) {
+    Come("");
+    const std::string bensId = ben.Do([] { return RoomClient::UserId(); });
+    den.Do([&] { eve->Line.Send(ChatHelloMessage{"crates", "1", bensId}); });
+    Play(0.2f);
+    EXPECT_THAT(eve->ClosedFor.value_or(""), HasSubstr("no token of a user"));
+}
+
+TEST(RoomFuzzing, TheOthersPlayOn) {
+    RoomFuzzer fuzzer(1);
+    for (int frame = 0; frame < 600; ++frame) fuzzer.Frame();
+    fuzzer.Finish();
+    EXPECT_GT(fuzzer.Messages, 500);
+}
+
+}  // namespace
+}  // namespace engine
