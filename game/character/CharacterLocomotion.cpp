@@ -12,6 +12,7 @@
 #include "game/character/NetworkInfo.h"
 #include "game/character/StateBehaviour.h"
 #include "game/rig/InputHandler.h"
+#include "game/rig/MotionAnimator.h"
 #include "game/rig/ThirdPersonController.h"
 
 namespace game {
@@ -185,6 +186,7 @@ void CharacterLocomotion::NoteFall() {
 void CharacterLocomotion::SetMovingPlatform(SceneObject* platform) {
     isPlatformGiven_ = platform != nullptr;
     platform_ = platform;
+    if (MotionAnimator* motion = Owner().Get<MotionAnimator>()) motion->platform = platform;
     StandOnPlatform();
 }
 

@@ -1,3 +1,4 @@
+#include "engine/animation/Animator.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "game/character/CharacterLocomotion.h"
@@ -80,6 +81,7 @@ TEST(Copies, StandWhereTheirOwnerStandsOnAMovingPlatform) {
         room.Frame();
         for (TestPeer* peer : {&ann, &ben}) ASSERT_LT(std::max(slid(*peer, 1, 1), slid(*peer, 2, -1)), 0.02f);
     }
+    EXPECT_EQ(ben.Do([] { return HillRoom::Character(1).Get<Animator>()->GetFloat("Speed"); }), 0) << "it stands";
 
     // The next master client goes on with it.
     room.Kill(ann);
