@@ -42,6 +42,7 @@ public:
 
     static MPConnection* Instance();
     const std::vector<RoomInfo>& RoomInfos() const { return roomInfos_; }  // of the lobby, the oldest first
+    bool IsLookingForRoom() const;                                         // from the wish until it has joined one
 
     void Connect();
     void Disconnect();            // for good

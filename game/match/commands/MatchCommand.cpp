@@ -1,0 +1,74 @@
+// ./run match: into a room of the chosen map and mode, past the menu.
+#include "engine/base/Commands.h"
+#include "engine/base/Log.h"
+#include "engine/base/RunPart.h"
+#include "engine/play/Play.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
+#include "game/character/EventBus.h"
+#include "game/match/GameModes.h"
+#include "game/match/MPConnection.h"
+#include "game/match/SettingsManager.h"
+#include "game/screens/PlayerText.h"
+
+namespace game {
+
+namespace {
+
+PerPeer<bool> isMatch;  // this run was started by the command
+
+int PlayMatch(std::span<const std::string> typed) {
+    Options(typed).Refuse({"--scene"}, "to match");
+    std::vector<std::string> arguments{"--scene", "MatchMenu", "--real-time"};
+    arguments.insert(arguments.end(), typed.begin(), typed.end());
+    *isMatch = true;
+    return Play(arguments);
+}
+
+class MatchSession : public RunPart {
+public:
+    void ReadOptions(Options& options, RunPlan& plan) override {
+        if (!*isMatch) return;
+        endsWithMatch_ = !plan.HasWindow && !plan.IsScripted;
+        map_ = options.Text("--map", "Dock");
+        mode_ = options.Text("--mode", "Duel");
+        name_ = options.Text("--name", "");
+        model_ = options.Number("--look", 0, 0, 99);
+        if (!Scenes::IndexOf(map_)) throw UsageError(fmt::format("--map: there is no map \"{}\"", map_));
+        if (!name_.empty() && !IsName(name_)) throw UsageError("--name takes 1 to 32 printable characters");
+    }
+
+    void AfterLoad() override {
+        MPConnection* connection = *isMatch ? MPConnection::Instance() : nullptr;
+        if (!connection) return;
+        if (!GameModes::Instance()->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
+        if (!name_.empty()) SettingsManager::PlayerName.Set(name_);
+        EventBus::Raise("OnSetPlayerName", name_);
+        EventBus::Raise("OnSelectCharacter", model_);
+        EventBus::Raise("OnSelectMap", map_, map_);
+        EventBus::Raise("OnSelectGameMode", mode_);
+        EventBus::Listen(*connection, "OnMatchEnd", [this] { End("The match is over"); });
+        EventBus::Listen(*connection, "Disconnected", [this] { End("The room service can't be reached", /*isFailure=*/true); });
+        connection->TryJoinRoom();
+    }
+
+private:
+    // In a window the player decides what comes next.
+    void End(std::string_view why, bool isFailure = false) {
+        Log::Write(isFailure ? LogLevel::Error : LogLevel::Information, why);
+        if (endsWithMatch_) Application::Current().Quit();
+    }
+
+    std::string map_, mode_, name_;
+    int model_ = 0;
+    bool endsWithMatch_ = false;
+};
+
+}  // namespace
+
+RUN_PART(MatchSession, 70, "");
+
+COMMAND("match", "[--map Dock] [--mode Duel] [--name NAME] [--look 0]",
+        "Plays a match with whoever else wants to play that map in that mode. --look chooses one of the characters", PlayMatch);
+
+}  // namespace game

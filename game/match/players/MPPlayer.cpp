@@ -1,0 +1,237 @@
+#include "game/match/MPPlayer.h"
+
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "engine/relay/RoomCalls.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/CharacterModels.h"
+#include "game/character/EventBus.h"
+#include "game/character/MPHealth.h"
+#include "game/match/Gameplay.h"
+#include "game/match/MPMaster.h"
+#include "game/match/MPPlayerStats.h"
+#include "game/match/MPTeamManager.h"
+#include "game/match/SettingsManager.h"
+
+#include <limits>
+
+namespace game {
+
+COMPONENT(MPPlayer) {
+    field("keepAcrossScenes", &MPPlayer::keepAcrossScenes).Help("The character outlives a change of scenes");
+}
+COMPONENT(MPLocalPlayer) { field.Base<MPPlayer>(); }
+COMPONENT(MPRemotePlayer) { field.Base<MPPlayer>(); }
+
+ROOM_CALLS(MPPlayer) { calls.Add<&MPPlayer::ReceivePlayerKill>(); }
+ROOM_CALLS(MPRemotePlayer) {
+    calls.Add<&MPRemotePlayer::RespawnRPC>();
+    calls.Add<&MPRemotePlayer::ReceiveLocalDamageRPC>();
+}
+
+namespace {
+
+const RoomPlayer* OwnerOf(const SceneObject& character) {
+    const RoomView* view = character.Get<RoomView>();
+    return view ? view->OwnerPlayer() : nullptr;
+}
+
+SceneObject* FindObject(int32_t viewId) {
+    const RoomView* view = RoomClient::FindView(viewId);
+    return view ? &view->Owner() : nullptr;
+}
+
+int32_t ViewIdOf(const SceneObject* object) {
+    const RoomView* view = object ? object->Get<RoomView>() : nullptr;
+    return view ? view->Id() : 0;
+}
+
+}  // namespace
+
+// Who it is
+
+void MPPlayer::OnCreate() {
+    if (keepAcrossScenes && !Owner().Parent()) GetStage().Keep(Owner());
+    EventBus::ListenOn(Owner(), *this, "OnWillRespawn", [this] {
+        if (CharacterLocomotion* character = Locomotion()) character->SetMovingPlatform(nullptr);
+    });
+}
+
+std::string MPPlayer::GetName(int32_t id) {
+    const RoomPlayer* player = RoomClient::FindPlayer(id);
+    if (!player) return "Unknown";
+    const bool isNamed = player->NickName() != SettingsManager::PlayerName.Otherwise;
+    return isNamed ? player->NickName() : fmt::format("{} {}", player->NickName(), id);
+}
+
+const MPTeam* MPPlayer::Team() const { return MPTeamManager::Find(teamNumber_); }
+
+int MPPlayer::Ping() const {
+    const RoomPlayer* owner = OwnerOf(Owner());
+    return owner ? owner->Properties().Get<int32_t>("Ping").value_or(0) : 0;
+}
+
+// Its parts
+
+CharacterLocomotion* MPPlayer::Locomotion() const {
+    return Owner().GetInChildren<CharacterLocomotion>(/*includeInactive=*/true);
+}
+MPHealth* MPPlayer::PlayerHealth() const { return Owner().GetInChildren<MPHealth>(/*includeInactive=*/true); }
+MPPlayerStats* MPPlayer::Stats() const { return Owner().GetInChildren<MPPlayerStats>(/*includeInactive=*/true); }
+
+int MPPlayer::Grouping() const {
+    const Respawner* respawner = Owner().Get<Respawner>();
+    return respawner ? respawner->grouping : -1;
+}
+
+void MPPlayer::SetGrouping(int grouping) {
+    if (Respawner* respawner = Owner().Get<Respawner>()) respawner->grouping = grouping;
+}
+
+SpawnPositioning MPPlayer::SpawnPositioningMode() const {
+    const Respawner* respawner = Owner().Get<Respawner>();
+    return respawner ? respawner->positioningMode : SpawnPositioning::StartLocation;
+}
+
+void MPPlayer::SetSpawnPositioningMode(SpawnPositioning mode) {
+    if (Respawner* respawner = Owner().Get<Respawner>()) respawner->positioningMode = mode;
+}
+
+int MPPlayer::ModelIndex() const {
+    const CharacterModels* models = Owner().GetInChildren<CharacterModels>(/*includeInactive=*/true);
+    return models ? models->ActiveIndex() : 0;
+}
+
+void MPPlayer::SetModelIndex(int index) {
+    if (CharacterModels* models = Owner().GetInChildren<CharacterModels>(/*includeInactive=*/true))
+        models->SetActiveIndex(index);
+}
+
+bool MPPlayer::IsCloseTo(const Collider& other, float distance) const {
+    const CharacterLocomotion* character = Locomotion();
+    const Collider* own = Owner().GetInChildren<Collider>(/*includeInactive=*/true);
+    if (!character || !own) return false;
+    const SolidBounds bounds = other.Bounds();
+    const Vec3 middle = (own->Bounds().Min + own->Bounds().Max) / 2.0f;
+    const float reach = std::max(distance, character->Radius());
+    if (Distance(middle, glm::clamp(middle, bounds.Min, bounds.Max)) < reach) return true;
+    const Vec3 half = Up * (character->Height() / 2);
+    return std::ranges::any_of(std::array{middle - half, middle + half}, [&](const Vec3& end) {
+        return bounds.Contains({end, end});
+    });
+}
+
+// All of them
+
+std::vector<MPPlayer*> MPPlayer::Players() { return Stage::Current().FindAll<MPPlayer>(/*includeInactive=*/true); }
+
+MPPlayer* MPPlayer::Get(const SceneObject* character) { return character ? character->Get<MPPlayer>() : nullptr; }
+
+MPPlayer* MPPlayer::Get(int32_t id) {
+    const std::vector<MPPlayer*> players = Players();
+    const auto found = std::ranges::find(players, id, &MPPlayer::ID);
+    return found == players.end() ? nullptr : *found;
+}
+
+void MPPlayer::RefreshPlayers() {
+    for (MPPlayer* player : Players()) {
+        if (RoomClient::CurrentRoom() && !OwnerOf(player->Owner())) DestroyNow(&player->Owner());
+    }
+    for (MPPlayer* player : Players()) player->RefreshComponents();
+}
+
+void MPPlayer::ReceivePlayerKill(const Vec3& position, const Vec3& force, int32_t attackerViewId, const RoomMessage& message) {
+    // The master client's own character has died when it was decided.
+    if (!message.Sender.IsMasterClient() || RoomClient::IsMasterClient()) return;
+    if (MPHealth* health = PlayerHealth()) health->Die(position, force, FindObject(attackerViewId));
+}
+
+// The one that is played here
+
+MPLocalPlayer* MPLocalPlayer::Instance() { return Stage::Current().FindFirst<MPLocalPlayer>(/*includeInactive=*/true); }
+
+void MPLocalPlayer::OnCreate() {
+    MPPlayer::OnCreate();
+    EventBus::Listen(*this, "OnResetGame", [this] {
+        if (Respawner* respawner = Owner().Get<Respawner>()) respawner->Respawner::Respawn();
+    });
+    EventBus::Listen(*this, "OnShowChatWindow", [this](bool isShown) { ShowChatWindow(isShown); });
+}
+
+void MPLocalPlayer::OnStart() {
+    if (!MPMaster::HoldsPlayers()) UnFreeze();
+}
+
+void MPLocalPlayer::Freeze() {
+    constexpr float Delay = 0.1f;  // s; a character that has just been made can listen then
+    MPLocalPlayer* self = Instance();
+    if (!self || std::exchange(self->isFrozen_, true)) return;
+    self->freeze_ = CallLater(*self, Delay, [self] { self->ShareInput(); });
+}
+
+void MPLocalPlayer::UnFreeze() {
+    MPLocalPlayer* self = Instance();
+    if (!self) return;
+    self->freeze_.Stop();
+    self->isFrozen_ = false;
+    self->ShareInput();
+}
+
+void MPLocalPlayer::ShareInput() { EventBus::RaiseOn(Owner(), "OnEnableGameplayInput", !isFrozen_ && !isChatting_); }
+
+// The Escape that closes the chat doesn't free the mouse as well.
+void MPLocalPlayer::ShowChatWindow(bool isShown) {
+    constexpr float Delay = 0.1f;  // s
+    CharacterLocomotion* character = Locomotion();
+    if (!character || std::exchange(isChatting_, isShown) == isShown) return;
+    ShareInput();
+    if (isShown) usualCursorWithEscape_ = std::exchange(character->enableCursorWithEscape, false);
+    else CallLater(*this, Delay, [this, character] { character->enableCursorWithEscape = usualCursorWithEscape_; });
+}
+
+void MPLocalPlayer::Damage(const DamageData& damage) {
+    MPLocalPlayer* self = Instance();
+    if (!self) return;
+    if (MPHealth* health = self->PlayerHealth()) health->Damage(damage);
+    if (Gameplay::IsMaster()) return;
+    // A deep fall does infinite harm, which no message may say.
+    const float amount = std::min(damage.Amount, std::numeric_limits<float>::max());
+    Ref(self->Owner().Get<RoomView>())
+        ->Call<&MPRemotePlayer::ReceiveLocalDamageRPC>(RoomTarget::MasterClient, amount, ViewIdOf(damage.Source.Owner.Get()));
+}
+
+void MPLocalPlayer::Respawn(const Vec3& position, const Quat& rotation, bool transformChange) {
+    if (RoomView* view = Owner().Get<RoomView>())
+        view->Call<&MPRemotePlayer::RespawnRPC>(RoomTarget::Others, position, rotation, transformChange);
+}
+
+// A copy of somebody else's
+
+void MPRemotePlayer::OnCreate() {
+    MPPlayer::OnCreate();
+    friendlyLayer_ = Owner().Layer();
+}
+
+void MPRemotePlayer::RefreshComponents() {
+    const MPLocalPlayer* local = MPLocalPlayer::Instance();
+    CharacterLocomotion* character = Locomotion();
+    if (!local || !character || !character->IsAlive()) return;  // the dead lie on a layer of their own
+    const bool isEnemy = local->TeamNumber() != TeamNumber();
+    character->SetCollisionLayer(isEnemy ? Layers::IndexOf("Enemy") : friendlyLayer_);
+}
+
+void MPRemotePlayer::RespawnRPC(const Vec3& position, const Quat& rotation, bool transformChange, const RoomMessage& message) {
+    Respawner* respawner = Owner().Get<Respawner>();
+    if (respawner && OwnerOf(Owner()) == &message.Sender) respawner->Respawn(position, rotation, transformChange);
+}
+
+void MPRemotePlayer::ReceiveLocalDamageRPC(float amount, int32_t attackerViewId, const RoomMessage& message) {
+    MPHealth* health = PlayerHealth();
+    if (!health || !Gameplay::IsMaster() || OwnerOf(Owner()) != &message.Sender || amount <= 0) return;
+    SceneObject* attacker = FindObject(attackerViewId);
+    health->Damage({.Amount = amount, .Position = Owner().Position(), .Source = {.Owner = attacker ? attacker : &Owner()}});
+}
+
+}  // namespace game

@@ -1,0 +1,256 @@
+#include "game/match/MPPlayerSpawner.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/relay/RoomView.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/EventBus.h"
+#include "game/character/MPHealth.h"
+#include "game/character/SpawnPoint.h"
+#include "game/match/Gameplay.h"
+#include "game/match/MPCharacterTransformMonitor.h"
+#include "game/match/MPMaster.h"
+#include "game/match/MPPlayer.h"
+#include "game/match/MPPlayerStats.h"
+#include "game/match/MPTeamManager.h"
+
+namespace game {
+
+namespace {
+
+// Events of the room. The first holds five values for each character: position, rotation, id of its view, number of its owner,
+// and statistics. Its owner answers with the second, its own number.
+constexpr uint8_t CharactersSpawned = 155, SpawnAcknowledged = 156;
+constexpr size_t ValuesOfCharacter = 5;
+
+std::string InCapitals(std::string text) {
+    for (char& letter : text) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
+    return text;
+}
+
+}  // namespace
+
+RECORD(AddedTemplate) {
+    field("Template", &AddedTemplate::Template);
+    field("ParentName", &AddedTemplate::ParentName).Help("Of something below the character; empty: the character itself");
+}
+RECORD(AddedComponent) {
+    field("ComponentName", &AddedComponent::ComponentName);
+    field("TransformName", &AddedComponent::TransformName)
+        .Help("Of something below the character; empty: the character itself");
+}
+RECORD(AddTemplatesSection) {
+    field("Local", &AddTemplatesSection::Local);
+    field("Remote", &AddTemplatesSection::Remote);
+}
+RECORD(AddComponentsSection) {
+    field("Local", &AddComponentsSection::Local);
+    field("Remote", &AddComponentsSection::Remote);
+}
+COMPONENT(MPPlayerSpawner) {
+    using T = MPPlayerSpawner;
+    field("defaultCharacter", &T::defaultCharacter).Help("For everybody whose team has none");
+    field("spawnOnJoin", &T::spawnOnJoin).Help("Otherwise players choose a spawn point first");
+    field("mode", &T::mode);
+    field("spawnLocation", &T::spawnLocation).Help("None: the origin");
+    field("spawnLocationOffset", &T::spawnLocationOffset).Unit("m").Help("From one character to the next");
+    field("spawnPointGrouping", &T::spawnPointGrouping).Help("-1: any");
+    field("inactiveTimeout", &T::inactiveTimeout).Range(0, 3600).Unit("s").Help("Who comes back in time stands where he stood");
+    field("addTemplates", &T::addTemplates).Help("Below each new character");
+    field("addComponents", &T::addComponents).Help("To each new character");
+}
+
+MPPlayerSpawner* MPPlayerSpawner::Instance() { return Stage::Current().FindFirst<MPPlayerSpawner>(); }
+
+void MPPlayerSpawner::OnEnable() {
+    ListenToRooms(*this);
+    // A map may have characters of its own, to be played alone.
+    GetStage().OnSceneLoaded.Add(this, [](const Scene& scene) {
+        if (!RoomClient::CurrentRoom()) return;
+        for (const SceneObject* root : scene.Roots()) {
+            for (CharacterLocomotion* character : root->GetAllInChildren<CharacterLocomotion>())
+                character->Owner().SetActive(false);
+        }
+    });
+}
+
+void MPPlayerSpawner::OnDisable() {
+    StopListening();
+    GetStage().OnSceneLoaded.RemoveOwner(this);
+}
+
+// The master client
+
+void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int grouping) {
+    if (!RoomClient::IsMasterClient()) return;
+    int team = 0, spawnGrouping = spawnPointGrouping;
+    if (const MPTeamManager* teams = MPTeamManager::Instance()) {
+        team = teams->GetSmallestTeam();
+        if (grouping == -1) spawnGrouping = MPTeamManager::GetTeamGrouping(team);
+        if (const int model = MPTeamManager::GetTeamModelIndex(team); model != -1) modelIndex = model;
+    } else if (grouping != -1) {
+        spawnGrouping = grouping;
+    }
+    const Place place = FindPlace(player, spawnGrouping);
+    const int32_t viewId = RoomClient::AllocateViewId(player.ActorNumber());
+    if (viewId < 1) return Log::Error("{} gets no character: no view id is left for it", player.NickName());
+
+    RoomTable stats;
+    stats.Set("Position", place.Position);
+    stats.Set("Rotation", place.Rotation);
+    stats.Set("Team", team);
+    stats.Set("ModelIndex", modelIndex);
+    stats.Set("Grouping", spawnGrouping);
+    RoomArray others;
+    for (MPPlayer* other : MPPlayer::Players()) {
+        const SceneObject& character = other->Owner();
+        MPPlayerStats* counted = other->Stats();
+        const RoomView* view = character.Get<RoomView>();
+        if (!view || !counted || other->ID == player.ActorNumber()) continue;
+        for (const RoomValue& value :
+             RoomArray{character.Position(), character.Rotation(), view->Id(), other->ID, counted->All()})
+            others.push_back(value);
+    }
+    RoomClient::RaiseEvent(CharactersSpawned, RoomArray{place.Position, place.Rotation, viewId, player.ActorNumber(), stats});
+    if (!player.IsLocal()) RoomClient::RaiseEvent(CharactersSpawned, others, player);
+    MakeCharacter(player, viewId, place, stats);
+    MPPlayer::RefreshPlayers();
+}
+
+MPPlayerSpawner::Place MPPlayerSpawner::FindPlace(const RoomPlayer& player, int grouping) {
+    const auto kept = placesOfInactive_.extract(player.ActorNumber());
+    if (!kept.empty() && kept.mapped().ForgottenAt > Uptime()) return kept.mapped();
+    if (mode == SpawnMode::SpawnPoint) {
+        const SpawnPlacement free = SpawnPoint::FindPlacement(nullptr, grouping).value_or(SpawnPlacement());
+        return {free.Position, free.Rotation};
+    }
+    Place place;
+    if (spawnLocation) place = {spawnLocation->Position(), spawnLocation->Rotation()};
+    place.Position += spawnLocationOffset * static_cast<float>(MPPlayer::Players().size());
+    return place;
+}
+
+// Every peer
+
+void MPPlayerSpawner::OnRoomEvent(uint8_t code, const RoomValue& content, const RoomMessage& message) {
+    const RoomArray* characters = content.As<RoomArray>();
+    const int32_t* number = content.As<int32_t>();
+    if (code == CharactersSpawned && characters && message.Sender.IsMasterClient()) Receive(*characters);
+    if (code == SpawnAcknowledged && number && *number == message.Sender.ActorNumber()) Acknowledge(message.Sender);
+}
+
+void MPPlayerSpawner::Receive(const RoomArray& characters) {
+    for (size_t at = 0; at + ValuesOfCharacter <= characters.size(); at += ValuesOfCharacter) {
+        const Vec3* position = characters[at].As<Vec3>();
+        const Quat* rotation = characters[at + 1].As<Quat>();
+        const int32_t* viewId = characters[at + 2].As<int32_t>();
+        const int32_t* number = characters[at + 3].As<int32_t>();
+        const RoomTable* stats = characters[at + 4].As<RoomTable>();
+        if (!position || !rotation || !viewId || !number || !stats) continue;
+        RoomPlayer* owner = RoomClient::FindPlayer(*number);
+        if (!owner || RoomClient::FindView(*viewId)) continue;  // gone again, or announced before
+        MakeCharacter(*owner, *viewId, {*position, *rotation}, *stats);
+        if (owner->IsLocal()) RoomClient::RaiseEvent(SpawnAcknowledged, *number, RoomTarget::MasterClient);
+    }
+    MPPlayer::RefreshPlayers();
+}
+
+// It is complete before its first hook runs. For the master client, a player's character is there once that player has it.
+void MPPlayerSpawner::MakeCharacter(RoomPlayer& owner, int32_t viewId, const Place& place, const RoomTable& stats) {
+    const int team = stats.Get<int32_t>("Team").value_or(0);
+    const SceneObject* original = MPTeamManager::GetTeamCharacter(team);
+    if (!original || !original->Get<RoomView>())
+        return Log::Error("{}: the template of the characters is missing, or has no RoomView", Name());
+    RemoveCharacter(owner);
+
+    Stage& stage = GetStage();
+    if (!nursery_) nursery_ = stage.CreateTemplate("Nursery");
+    SceneObject& character = stage.Copy(*original, nursery_.Get());
+    character.SetPositionAndRotation(place.Position, place.Rotation);
+    character.Get<RoomView>()->SetId(viewId);
+    if (!character.Get<MPCharacterTransformMonitor>()) character.Add<MPCharacterTransformMonitor>();
+    MPPlayer& player =
+        owner.IsLocal() ? static_cast<MPPlayer&>(character.Add<MPLocalPlayer>()) : character.Add<MPRemotePlayer>();
+    player.ID = owner.ActorNumber();
+    AddTemplates(character, owner.IsLocal() ? addTemplates.Local : addTemplates.Remote);
+    AddComponents(character, owner.IsLocal() ? addComponents.Local : addComponents.Remote);
+    character.SetActive(owner.IsLocal() || !RoomClient::IsMasterClient());
+    stage.MoveToScene(character, stage.ActiveScene());
+
+    if (MPPlayerStats* counted = player.Stats()) counted->SetFromHashtable(stats);
+    player.SetTeamNumber(team);
+    player.SetGrouping(stats.Get<int32_t>("Grouping").value_or(-1));
+    player.SetSpawnPositioningMode(mode == SpawnMode::SpawnPoint ? SpawnPositioning::SpawnPoint
+                                                                 : SpawnPositioning::StartLocation);
+    character.Get<RoomView>()->FindStreams();
+    EventBus::Raise("OnPlayerEnteredRoom", &owner, &character);
+    Announce(owner, team);
+}
+
+void MPPlayerSpawner::AddTemplates(SceneObject& character, const std::vector<AddedTemplate>& list) {
+    for (const AddedTemplate& added : list) {
+        if (!added.Template) continue;
+        SceneObject* parent = added.ParentName.empty() ? nullptr : character.FindBelow(added.ParentName);
+        GetStage().Copy(*added.Template, parent ? parent : &character).SetLocalPosition(Zero);
+    }
+}
+
+void MPPlayerSpawner::AddComponents(SceneObject& character, const std::vector<AddedComponent>& list) {
+    for (const AddedComponent& added : list) {
+        SceneObject* target = added.TransformName.empty() ? nullptr : character.FindBelow(added.TransformName);
+        const TypeInfo* type = TypeInfo::Find(added.ComponentName);
+        const bool isComponent = type && type->What == TypeInfo::Category::Component && type->Create;
+        if (isComponent) (target ? *target : character).AddComponent(*type);
+        else Log::Error("{}: characters can't have a {}, since there is no such component", Name(), added.ComponentName);
+    }
+}
+
+void MPPlayerSpawner::Announce(const RoomPlayer& player, int team) {
+    const std::string teamName = team > 0 ? InCapitals(MPTeamManager::GetTeamName(team)) : "";
+    if (player.ActorNumber() > RoomClient::LocalPlayer()->ActorNumber())
+        MPDebug::Log(
+            fmt::format("{} joined the game {}", player.NickName(), teamName.empty() ? "No Teams" : "team : " + teamName));
+    if (!player.IsLocal()) return;
+    constexpr float Delay = 0.1f;  // s; the chat is there then
+    CallLater(*this, Delay, [teamName] {
+        const RoomInfo* room = RoomClient::CurrentRoom();
+        if (!room) return;
+        const size_t count = RoomClient::Players().size();
+        MPDebug::Log(fmt::format("Welcome to '{}' with {} {}.", room->Name, count, count == 1 ? "player (you)" : "players"));
+        if (!teamName.empty()) MPDebug::Log("Your team is: " + teamName);
+    });
+}
+
+// The player has loaded the level and sees its character.
+void MPPlayerSpawner::Acknowledge(RoomPlayer& owner) {
+    MPPlayer* player = RoomClient::IsMasterClient() ? MPPlayer::Get(owner.ActorNumber()) : nullptr;
+    if (!player) return;
+    player->Owner().SetActive(true);
+    if (MPMaster* master = MPMaster::Instance()) master->TransmitGameState(&owner);
+}
+
+void MPPlayerSpawner::OnPlayerLeftRoom(RoomPlayer& player) {
+    if (const MPPlayer* left = MPPlayer::Get(player.ActorNumber()); left && player.IsInactive()) {
+        const SceneObject& character = left->Owner();
+        placesOfInactive_[player.ActorNumber()] = {character.Position(), character.Rotation(), Uptime() + inactiveTimeout};
+    }
+    RemoveCharacter(player);
+    MPPlayer::RefreshPlayers();
+}
+
+void MPPlayerSpawner::OnLeftRoom() {
+    for (const Ref<RoomPlayer>& player : std::vector(RoomClient::Players())) RemoveCharacter(*player);
+    placesOfInactive_.clear();
+}
+
+void MPPlayerSpawner::RemoveCharacter(RoomPlayer& owner) {
+    MPPlayer* player = MPPlayer::Get(owner.ActorNumber());
+    if (!player) return;
+    EventBus::Raise("OnPlayerLeftRoom", &owner, &player->Owner());
+    DestroyNow(&player->Owner());
+}
+
+}  // namespace game

@@ -1,0 +1,107 @@
+#include "game/match/MPTeamManager.h"
+
+#include "engine/base/Random.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/character/EventBus.h"
+#include "game/match/MPPlayer.h"
+#include "game/match/MPPlayerSpawner.h"
+#include "game/match/MPPlayerStats.h"
+
+namespace game {
+
+RECORD(MPTeam) {
+    field("Name", &MPTeam::Name);
+    field("Grouping", &MPTeam::Grouping).Help("Of the spawn points at which it appears; -1: any");
+    field("ObjectiveGrouping", &MPTeam::ObjectiveGrouping).Help("Of what it has to capture or to defend; -1: any");
+    field("Color", &MPTeam::Color);
+    field("CharacterTemplate", &MPTeam::CharacterTemplate).Help("None: that of the spawner");
+    field("ModelIndex", &MPTeam::ModelIndex).Help("-1: each player has the one that he chose");
+}
+COMPONENT(MPTeamManager) { field("Teams", &MPTeamManager::Teams).Help("From number 1 on"); }
+COMPONENT(MPDMTeamManager) { field.Base<MPTeamManager>(); }
+
+MPTeamManager* MPTeamManager::Instance() { return Stage::Current().FindFirst<MPTeamManager>(); }
+
+int MPTeamManager::TeamCount() {
+    const MPTeamManager* manager = Instance();
+    return manager ? static_cast<int>(manager->Teams.size()) : 0;
+}
+
+const MPTeam* MPTeamManager::Find(int teamNumber) {
+    return teamNumber >= 0 && teamNumber < TeamCount() ? &Instance()->Teams[teamNumber] : nullptr;
+}
+
+int MPTeamManager::GetTeamGrouping(int teamNumber) {
+    const MPTeam* team = Find(teamNumber);
+    return team ? team->Grouping : -1;
+}
+
+int MPTeamManager::GetObjectiveGrouping(int teamNumber) {
+    const MPTeam* team = Find(teamNumber);
+    return team ? team->ObjectiveGrouping : -1;
+}
+
+int MPTeamManager::GetTeamModelIndex(int teamNumber) {
+    const MPTeam* team = teamNumber < 1 ? nullptr : Find(teamNumber);
+    return team ? team->ModelIndex : 0;
+}
+
+SceneObject* MPTeamManager::GetTeamCharacter(int teamNumber) {
+    const MPTeam* team = Find(teamNumber);
+    if (team && team->CharacterTemplate) return team->CharacterTemplate.Get();
+    const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
+    return spawner ? spawner->defaultCharacter.Get() : nullptr;
+}
+
+std::string MPTeamManager::GetTeamName(int teamNumber) {
+    const MPTeam* team = Find(teamNumber);
+    return team ? team->Name : "";
+}
+
+Color MPTeamManager::GetTeamColor(int teamNumber) {
+    const MPTeam* team = Find(teamNumber);
+    return team ? team->Color : Color{1, 1, 1, 1};
+}
+
+int MPTeamManager::GetTeamSize(int teamNumber) const {
+    return static_cast<int>(
+        std::ranges::count_if(MPPlayer::Players(), [&](const MPPlayer* each) { return each->TeamNumber() == teamNumber; }));
+}
+
+int MPTeamManager::GetSmallestTeam() const {
+    const int count = static_cast<int>(Teams.size());
+    if (count < 2) return 0;
+    if (MPPlayer::Players().empty()) return SharedRandom().NextInt(1, count);
+    int smallest = 1;
+    for (int team = 2; team < count; ++team) {
+        if (GetTeamSize(team) <= GetTeamSize(smallest)) smallest = team;
+    }
+    return smallest;
+}
+
+void MPTeamManager::OnCreate() {
+    Teams.insert(Teams.begin(), {.Name = "NoTeam", .Grouping = 0, .ObjectiveGrouping = 0, .Color = {1, 1, 1, 1}});
+}
+
+void MPDMTeamManager::OnCreate() {
+    MPTeamManager::OnCreate();
+    EventBus::Listen(*this, "OnResetGame", [this] {  // the players begin at 0 again, too
+        for (MPTeam& team : Teams) team.ExtraScore = 0;
+        RefreshTeams();
+    });
+}
+
+void MPDMTeamManager::AddExtraScore(int teamNumber, int32_t score) {
+    if (Find(teamNumber)) Teams[teamNumber].ExtraScore += score;
+}
+
+void MPDMTeamManager::RefreshTeams() {
+    for (MPTeam& team : Teams) team.Score = team.ExtraScore;
+    for (const MPPlayer* player : MPPlayer::Players()) {
+        const auto* stats = dynamic_cast<const MPDMPlayerStats*>(player->Stats());
+        if (stats && Find(player->TeamNumber())) Teams[player->TeamNumber()].Score += stats->Score();
+    }
+}
+
+}  // namespace game

@@ -1,0 +1,301 @@
+#include "game/match/MPConnection.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/relay/RoomServiceSettings.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
+#include "game/character/EventBus.h"
+#include "game/match/GameModes.h"
+#include "game/match/Gameplay.h"
+#include "game/match/MPMaster.h"
+#include "game/match/SettingsManager.h"
+
+namespace game {
+
+COMPONENT(MPConnection) {
+    using T = MPConnection;
+    field.Order(-100);  // the hooks of rooms run here first
+    field("service", &T::service);
+    field("logOnTimeOut", &T::logOnTimeOut).Range(1, 3600).Unit("s").Help("For one attempt to connect");
+    field("maxConnectionAttempts", &T::maxConnectionAttempts).Range(1, 1000);
+    field("sceneToLoadOnDisconnect", &T::sceneToLoadOnDisconnect).Help("That of the menu");
+    field("debug", &T::debug).Help("Tells the log what it does");
+    field("debugToGameChat", &T::debugToGameChat).Help("Tells the player, too");
+    field("keepAcrossScenes", &T::keepAcrossScenes);
+    field("pingReportInterval", &T::pingReportInterval).Range(0.1f, 3600).Unit("s");
+    field("startConnected", &T::startConnected);
+    field("loadSceneOnJoinRoom", &T::loadSceneOnJoinRoom);
+}
+
+namespace {
+
+PerPeer<Ref<MPConnection>> instance;
+
+// The room of a match that has not ended. After a crash or a lost connection its place there is still free for a while.
+constexpr std::string_view RoomToReturnTo = "RoomToReturnTo";
+
+}  // namespace
+
+MPConnection* MPConnection::Instance() { return instance->Get(); }
+
+void MPConnection::OnCreate() {
+    if (*instance) {  // the menu has been loaded again
+        Owner().SetActive(false);
+        return Destroy(&Owner());
+    }
+    *instance = this;
+    if (keepAcrossScenes) GetStage().Keep(Owner());
+    EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& name) { LocalPlayerName = name; });
+    EventBus::Listen(*this, "OnSelectCharacter", [this](int32_t model) { SelectedModelIndex = model; });
+    EventBus::Listen(*this, "OnSelectGameMode", [this](const std::string& mode) { GameModeDisplayName = mode; });
+    EventBus::Listen(*this, "OnSelectMap", [this](const std::string& map, const std::string& scene) {
+        MapDisplayName = map;
+        SceneToLoadName = scene;
+    });
+}
+
+void MPConnection::OnEnable() {
+    *Gameplay::IsMultiplayer = true;
+    ListenToRooms(*this);
+}
+
+void MPConnection::OnDisable() {
+    *Gameplay::IsMultiplayer = false;
+    StopListening();
+}
+
+void MPConnection::OnStart() {
+    if (startConnected) Connect();
+}
+
+void MPConnection::OnFrame() {
+    UpdateConnectionState();
+    UpdatePing();
+}
+
+void MPConnection::Report(const std::string& what) const {
+    if (debug) Log::Information("{}", what);
+    if (debugToGameChat) MPDebug::Log(what);
+}
+
+// The connection
+
+void MPConnection::UpdateConnectionState() {
+    if (!stayConnected_) return;
+    const RoomClientState state = RoomClient::State();
+    if (state != lastState_) Report(fmt::format("--- {} ---", NameOf(state)));
+    lastState_ = state;
+    if (!RoomClient::IsConnected()) return Connect();
+    timeOut_.Stop();
+    attempts_ = 0;
+}
+
+void MPConnection::Connect() {
+    if (RoomClient::IsConnected() || timeOut_.Running() || !service) return;
+    *Gameplay::IsMultiplayer = true;
+    stayConnected_ = true;
+    timeOut_ = CallLaterInRealTime(*this, logOnTimeOut, [this] { EndAttempt(); });
+    RoomClient::SetNickName(NickName());
+    RoomClient::Connect(*service);
+}
+
+void MPConnection::EndAttempt() {
+    timeOut_.Stop();
+    if (++attempts_ < maxConnectionAttempts) {
+        Report(fmt::format("Retrying ({}) ...", attempts_));
+        RoomClient::Disconnect();
+        return Connect();
+    }
+    Report(fmt::format("Failed to connect (tried {} times).", attempts_));
+    Disconnect();
+}
+
+void MPConnection::Disconnect() {
+    *Gameplay::IsMultiplayer = false;
+    if (!std::exchange(stayConnected_, false)) return;
+    earlyJoin_ = false;
+    attempts_ = failedJoins_ = 0;
+    timeOut_.Stop();
+    RoomClient::Disconnect();
+    Preferences::Remove(RoomToReturnTo);
+    GoToMenu();
+    Report("--- Disconnected ---");
+    EventBus::Raise("Disconnected");
+}
+
+void MPConnection::LeaveRoomAndGoToMenu() {
+    if (!RoomClient::CurrentRoom()) return;
+    RoomClient::LeaveRoom();
+    Preferences::Remove(RoomToReturnTo);
+    GoToMenu();
+    Report("--- Player Quit From Room ! ---");
+}
+
+void MPConnection::GoToMenu() {
+    if (std::exchange(isInMatch_, false) && !sceneToLoadOnDisconnect.empty()) Scenes::Load(sceneToLoadOnDisconnect);
+}
+
+void MPConnection::OnDisconnected(const std::string& cause) {
+    Report("OnDisconnected >" + cause);
+    canJoinRooms_ = false;
+    roomInfos_.clear();
+    if (stayConnected_) GoToMenu();  // from where the player can go back into the match
+}
+
+void MPConnection::OnConnected() { EventBus::Raise("OnConnected"); }
+
+void MPConnection::OnConnectedToMaster() {
+    RoomClient::SetNickName(NickName());
+    canJoinRooms_ = false;
+    roomInfos_.clear();
+    RoomClient::JoinLobby();
+    EventBus::Raise("OnConnectedToMaster");
+}
+
+void MPConnection::OnJoinedLobby() { EventBus::Raise("OnJoinedLobby"); }
+
+void MPConnection::UpdatePing() {
+    if (!RoomClient::CurrentRoom() || Uptime() < nextPing_) return;
+    nextPing_ = Uptime() + pingReportInterval;
+    if (const int ping = RoomClient::RoundTrip(); std::exchange(lastPing_, ping) != ping) {
+        RoomTable changed;
+        changed.Set("Ping", ping);
+        RoomClient::SetPlayerProperties(changed);
+    }
+}
+
+// The way into a room
+
+bool MPConnection::IsLookingForRoom() const { return earlyJoin_ || RoomClient::State() == RoomClientState::Joining; }
+
+void MPConnection::OnRoomList(const std::vector<RoomInfo>& changed) {
+    for (const RoomInfo& room : changed) {
+        const auto known = std::ranges::find(roomInfos_, room.Name, &RoomInfo::Name);
+        if (known == roomInfos_.end() && !room.WasRemoved) roomInfos_.push_back(room);
+        else if (known != roomInfos_.end() && room.WasRemoved) roomInfos_.erase(known);
+        else if (known != roomInfos_.end()) *known = room;
+    }
+    canJoinRooms_ = true;
+    EventBus::Raise("OnRoomListUpdate");
+    if (std::exchange(earlyJoin_, false)) TryJoinRoom();
+}
+
+const RoomInfo* MPConnection::FindRoom() const {
+    const MPMaster* master = MPMaster::Instance();
+    const auto suits = [&](const RoomInfo& room) {
+        return room.IsVisible && master && room.PlayerCount < master->maxPlayers &&
+               room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
+               room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
+    };
+    const auto found = std::ranges::find_if(roomInfos_, suits);
+    return found == roomInfos_.end() ? nullptr : &*found;
+}
+
+void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds) {
+    if (RoomClient::State() == RoomClientState::Joining) return;
+    if (!stayConnected_ || !canJoinRooms_) {
+        stayConnected_ = earlyJoin_ = true;
+        return;
+    }
+    const std::string last = Preferences::GetText(RoomToReturnTo);
+    const RoomInfo* room = FindRoom();
+    if (last.starts_with(RoomNameStart())) Join(last, expectedPlayerIds);
+    else if (room) Join(room->Name, expectedPlayerIds);
+    else CreateRoom(expectedPlayerIds);
+}
+
+std::string MPConnection::RoomNameStart() const { return fmt::format("{} {} (", MapDisplayName, GameModeDisplayName); }
+
+void MPConnection::Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds) {
+    askedRoom_ = room;
+    expectedPlayerIds_ = expectedPlayerIds;
+    RoomClient::JoinRoom(room, expectedPlayerIds);
+}
+
+void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds) {
+    const MPMaster* master = MPMaster::Instance();
+    RoomOptions options{.MaxPlayers = static_cast<uint8_t>(master ? master->maxPlayers : 0),
+                        .LobbyProperties = {RoomMap, RoomMode}};
+    options.Properties.Set(RoomMap, MapDisplayName);
+    options.Properties.Set(RoomMode, GameModeDisplayName);
+    options.Properties.Set(RoomScene, SceneToLoadName);
+    askedRoom_ = fmt::format("{}{})", RoomNameStart(), RoomClient::RoomCount() + 1 + failedJoins_);
+    expectedPlayerIds_ = expectedPlayerIds;
+    RoomClient::JoinOrCreateRoom(askedRoom_, options, expectedPlayerIds);
+}
+
+void MPConnection::OnJoinFailed(const std::string& reason) {
+    constexpr int MostFailures = 3;
+    Report(fmt::format("{} can't be joined: {}", askedRoom_, reason));
+    std::erase_if(roomInfos_, [&](const RoomInfo& room) { return room.Name == askedRoom_; });
+    Preferences::Remove(RoomToReturnTo);
+    if (++failedJoins_ < MostFailures) TryJoinRoom(expectedPlayerIds_);
+    else Disconnect();
+}
+
+void MPConnection::JoinListedRoom(const std::string& name) {
+    const auto room = std::ranges::find(roomInfos_, name, &RoomInfo::Name);
+    const GameModes* modes = GameModes::Instance();
+    if (room == roomInfos_.end() || !modes) return;
+    const std::string mode = room->Properties.Get<std::string>(RoomMode).value_or("");
+    if (!modes->Has(mode)) return;
+    MapDisplayName = room->Properties.Get<std::string>(RoomMap).value_or("");
+    EventBus::Raise("OnSelectGameMode", mode);
+    Join(name, {});
+}
+
+void MPConnection::TryPlayWithFriends(const std::vector<std::string>& expectedPlayerIds) {
+    *Gameplay::IsMultiplayer = true;
+    const bool leads = !expectedPlayerIds.empty() && expectedPlayerIds.front() == RoomClient::UserId();
+    if (leads) TryJoinRoom(expectedPlayerIds);
+    else StartRoutine(WaitForRoomCreation(expectedPlayerIds));
+}
+
+// The one who leads finds the room or makes it.
+Routine MPConnection::WaitForRoomCreation(std::vector<std::string> expectedPlayerIds) {
+    constexpr double LongestWait = 10;  // s
+    for (const double end = Uptime() + LongestWait; !FindRoom() && Uptime() < end;) co_await NextFrame();
+    TryJoinRoom(expectedPlayerIds);
+}
+
+void MPConnection::OnJoinedRoom() {
+    canJoinRooms_ = earlyJoin_ = false;
+    failedJoins_ = 0;
+    const RoomInfo room = *RoomClient::CurrentRoom();
+    if (const MPMaster* master = MPMaster::Instance(); master && RoomClient::IsMasterClient())
+        RoomClient::SetRoomAccess(room.IsOpen, room.IsVisible, static_cast<uint8_t>(master->maxPlayers));
+    TakeFreeName();
+    Preferences::SetText(RoomToReturnTo, room.Name);
+    if (loadSceneOnJoinRoom) {
+        SceneToLoadName = room.Properties.Get<std::string>(RoomScene).value_or("");
+        isInMatch_ = true;
+        if (SceneToLoadName.empty()) Log::Error("The room \"{}\" doesn't say which scene to load", room.Name);
+        else RoomClient::LoadLevel(SceneToLoadName);
+    }
+    EventBus::Raise("OnJoinedRoom");
+}
+
+void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { Report(player.NickName() + " left the game"); }
+
+// Names
+
+std::string MPConnection::NickName() const {
+    return LocalPlayerName.empty() ? SettingsManager::PlayerName.Get() : LocalPlayerName;
+}
+
+void MPConnection::TakeFreeName() {
+    const auto isTaken = [](const std::string& name) {
+        return std::ranges::any_of(RoomClient::Players(), [&](const Ref<RoomPlayer>& player) {
+            return !player->IsLocal() && player->NickName() == name;
+        });
+    };
+    const std::string wanted = RoomClient::LocalPlayer()->NickName();
+    std::string name = wanted;
+    for (int number = 1; isTaken(name); ++number) name = fmt::format("{} ({})", wanted, number);
+    if (name != wanted) RoomClient::SetNickName(name);
+}
+
+}  // namespace game

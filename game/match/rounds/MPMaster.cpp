@@ -1,0 +1,330 @@
+#include "game/match/MPMaster.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/relay/RoomCalls.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "game/character/EventBus.h"
+#include "game/character/MPHealth.h"
+#include "game/match/GameModes.h"
+#include "game/match/Gameplay.h"
+#include "game/match/MPConnection.h"
+#include "game/match/MPPlayer.h"
+#include "game/match/MPPlayerSpawner.h"
+#include "game/match/MPPlayerStats.h"
+#include "game/match/MPTeamManager.h"
+#include "game/match/rounds/SceneCleanup.h"
+
+namespace game {
+
+namespace {
+
+// As this peer knows it.
+struct Match {
+    GamePhase Phase = GamePhase::NotStarted;
+    int Round = 0;
+    int StoppedRound = 0, ResetRound = -1;  // the last ones that this peer has stopped, and has cleared away
+};
+PerPeer<Match> match;
+
+void SetPhase(GamePhase phase) {
+    if (std::exchange(match->Phase, phase) == phase) return;
+    if (phase == GamePhase::Playing) MPDebug::Log("Its On! Go gettem!");
+    EventBus::Raise("OnGamePhaseChanged", phase);
+}
+
+void RefreshTeams() {
+    if (MPTeamManager* teams = MPTeamManager::Instance()) teams->RefreshTeams();
+}
+
+void AnnounceStop() {
+    if (std::exchange(match->StoppedRound, match->Round) == match->Round) return;
+    RefreshTeams();
+    EventBus::Raise("OnStopGame");
+}
+
+void HoldPlayer() { MPMaster::HoldsPlayers() ? MPLocalPlayer::Freeze() : MPLocalPlayer::UnFreeze(); }
+
+bool IsFromMaster(const RoomMessage& message) {
+    return message.Sender.IsMasterClient() && !message.Sender.IsLocal() && RoomClient::State() == RoomClientState::Joined;
+}
+
+// Things that can be harmed lie in the game state under minus their view's id, and their shields under minus twice that.
+template <typename Visit>
+void ForEachThing(const Visit& visit) {
+    for (const Ref<MPHealth>& health : std::vector(MPHealth::Instances())) {
+        const RoomView* view = health && !health->Owner().Get<MPPlayer>() ? health->Owner().Get<RoomView>() : nullptr;
+        if (view) visit(*health, -view->Id(), -2 * view->Id());
+    }
+}
+
+}  // namespace
+
+COMPONENT(MPMaster) {
+    using T = MPMaster;
+    field("gameStartDelay", &T::gameStartDelay)
+        .Range(-1, 3600)
+        .Unit("s")
+        .Help("The countdown before the first round. -1: none");
+    field("minStartPlayers", &T::minStartPlayers).Range(0, 255).Help("How many have to be there");
+    field("freeRoamWhileWaiting", &T::freeRoamWhileWaiting).Help("Players may move until enough are there");
+    field("closeRoomWhenMatchStarts", &T::closeRoomWhenMatchStarts).Help("Nobody joins a match that has begun");
+    field("maxPlayers", &T::maxPlayers).Range(1, 255);
+    field("roundCount", &T::roundCount).Range(-1, 1000).Help("-1: the match never ends");
+    field("roundDuration", &T::roundDuration).Range(0, 86400).Unit("s").Help("0: until somebody has won");
+    field("intervalDuration", &T::intervalDuration).Range(0, 3600).Unit("s").Help("After each round");
+    field("gameType", &T::gameType);
+}
+COMPONENT(MPDMMaster) { field.Base<MPMaster>(); }
+
+ROOM_CALLS(MPMaster) {
+    calls.Add<&MPMaster::RequestInitialSpawnInfo>();
+    calls.Add<&MPMaster::ReceiveGameState>();
+    calls.Add<&MPMaster::ReceivePlayerState>();
+}
+
+MPMaster* MPMaster::Instance() { return Stage::Current().FindFirst<MPMaster>(); }
+GamePhase MPMaster::Phase() { return match->Phase; }
+int MPMaster::CurrentRound() { return match->Round; }
+
+bool MPMaster::HoldsPlayers() {
+    const MPMaster* master = Instance();
+    if (match->Phase == GamePhase::WaitingForPlayers) return !master || !master->freeRoamWhileWaiting;
+    return match->Phase == GamePhase::RoundStarting || match->Phase == GamePhase::BetweenGames;
+}
+
+// Who takes part
+
+void MPMaster::OnEnable() {
+    ListenToRooms(*this);
+    GetStage().OnSceneLoaded.Add(this, [this](const Scene& scene) { NoteScene(scene); });
+}
+
+void MPMaster::OnDisable() {
+    StopListening();
+    GetStage().OnSceneLoaded.RemoveOwner(this);
+}
+
+void MPMaster::NoteScene(const Scene& scene) {
+    const RoomInfo* room = RoomClient::CurrentRoom();
+    const GameModes* modes = GameModes::Instance();
+    entersLevel_ = room && room->Properties.Get<std::string>(RoomScene) == scene.Name();
+    if (!entersLevel_ && !(modes && modes->MenuScene() == scene.Name())) return;
+    SetPhase(GamePhase::NotStarted);
+    *match = {};
+}
+
+void MPMaster::OnJoinedRoom() {
+    wasMaster_ = RoomClient::IsMasterClient();
+    const MPConnection* connection = MPConnection::Instance();
+    isInLevel_ = connection && !connection->loadSceneOnJoinRoom;
+    AskForCharacter();
+}
+
+void MPMaster::OnLeftRoom() { isInLevel_ = entersLevel_ = wasMaster_ = false; }
+
+void MPMaster::AskForCharacter() {
+    const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
+    const MPConnection* connection = MPConnection::Instance();
+    if (!isInLevel_ || !spawner || !spawner->spawnOnJoin) return;
+    if (MPPlayer::Get(RoomClient::LocalPlayer()->ActorNumber())) return;
+    const int32_t model = connection ? connection->SelectedModelIndex : 0;
+    Ref(Owner().Get<RoomView>())->Call<&MPMaster::RequestInitialSpawnInfo>(RoomTarget::MasterClient, model, -1);
+}
+
+void MPMaster::RequestInitialSpawnInfo(int32_t modelIndex, int32_t grouping, const RoomMessage& message) {
+    MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
+    const MPPlayer* player = MPPlayer::Get(message.Sender.ActorNumber());
+    const MPHealth* health = player ? player->PlayerHealth() : nullptr;
+    if (!RoomClient::IsMasterClient() || !spawner || (player && (!health || health->IsAlive()))) return;
+    const bool isAlone = RoomClient::Players().size() == 1;
+    spawner->SpawnPlayer(message.Sender, modelIndex, isAlone ? grouping : -1);
+    message.Sender.IsLocal() ? PrepareGame() : TransmitGameState(&message.Sender);
+}
+
+// The master client may have taken requests, and what it alone knew, along.
+void MPMaster::OnPlayerLeftRoom(RoomPlayer&) {
+    if (RoomClient::State() != RoomClientState::Joined) return;
+    AskForCharacter();
+    if (!RoomClient::IsMasterClient() || std::exchange(wasMaster_, true)) return;
+    TransmitGameState();
+    PrepareGame();
+}
+
+// Rounds
+
+void MPMaster::OnFrame() {
+    if (std::exchange(entersLevel_, false)) {  // the scene's start hooks have run
+        isInLevel_ = true;
+        AskForCharacter();
+    }
+    if (RoomClient::State() != RoomClientState::Joined) return;
+    const bool isOver = MPClock::TimeLeft() <= 0;
+    switch (match->Phase) {
+        case GamePhase::NotStarted:
+            break;
+        case GamePhase::WaitingForPlayers:
+            LookForPlayers();
+            break;
+        case GamePhase::RoundStarting:
+            if (isOver) StartGame();
+            break;
+        case GamePhase::Playing:
+            if (!MPClock::Running()) StopGame();
+            break;
+        case GamePhase::BetweenGames:
+            if (isOver) EndInterval();
+            break;
+    }
+}
+
+void MPMaster::PrepareGame() {
+    if (!Gameplay::IsMaster() || match->Phase > GamePhase::WaitingForPlayers) return;
+    if (IsEnoughPlayersToStart()) return StartTimer();
+    Begin(GamePhase::WaitingForPlayers, /*duration=*/0);
+}
+
+void MPMaster::LookForPlayers() {
+    constexpr double Interval = 1;  // s
+    if (!Gameplay::IsMaster() || Uptime() < nextLook_) return;
+    nextLook_ = Uptime() + Interval;
+    if (IsEnoughPlayersToStart()) StartTimer();
+}
+
+bool MPMaster::IsEnoughPlayersToStart() {
+    const int count = static_cast<int>(MPPlayer::Players().size());
+    const bool isEnough = minStartPlayers < 2 || count >= minStartPlayers;
+    if (!isEnough && count != announcedPlayers_)
+        MPDebug::Log(fmt::format("Players needed to start round: {}", minStartPlayers - count));
+    announcedPlayers_ = isEnough ? -1 : count;
+    return isEnough;
+}
+
+void MPMaster::StartTimer() {
+    if (match->Phase == GamePhase::WaitingForPlayers && freeRoamWhileWaiting) ResetGame();
+    if (gameStartDelay < 0) StartGame();
+    else Begin(GamePhase::RoundStarting, gameStartDelay);
+}
+
+void MPMaster::StartGame() {
+    if (!Gameplay::IsMaster()) return;
+    if (closeRoomWhenMatchStarts)
+        RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/false, static_cast<uint8_t>(maxPlayers));
+    ++match->Round;
+    Begin(GamePhase::Playing, roundDuration);
+    Log::Information("Round {} begins with {} players", match->Round, MPPlayer::Players().size());
+}
+
+void MPMaster::StopGame() {
+    if (match->Phase != GamePhase::Playing) return;
+    AnnounceStop();
+    if (Gameplay::IsMaster()) Begin(GamePhase::BetweenGames, intervalDuration);
+}
+
+void MPMaster::EndInterval() {
+    if (roundCount != -1 && match->Round >= roundCount) {
+        SetPhase(GamePhase::NotStarted);
+        *match = {};
+        return EventBus::Raise("OnMatchEnd");
+    }
+    ResetGame();
+    StartGame();
+}
+
+void MPMaster::Begin(GamePhase phase, float duration) {
+    SetPhase(phase);
+    MPClock::Set(duration);
+    HoldPlayer();
+    TransmitGameState();
+}
+
+void MPMaster::ResetGame() {
+    constexpr float TimeToRespawn = 1;  // s
+    if (std::exchange(match->ResetRound, match->Round) == match->Round) return;
+    SetPhase(GamePhase::NotStarted);
+    MPPlayerStats::FullResetAll();
+    CleanScene();
+    EventBus::Raise("OnResetGame");
+    CallLater(*this, TimeToRespawn, [] { MPPlayer::RefreshPlayers(); });
+}
+
+// What the master client says
+
+void MPMaster::TransmitGameState(RoomPlayer* target) {
+    if (!RoomClient::IsMasterClient()) return;
+    MPPlayer::RefreshPlayers();
+    RoomTable state;
+    state.Set("Round", match->Round);
+    state.Set("Phase", static_cast<int32_t>(match->Phase));
+    state.Set("TimeLeft", MPClock::TimeLeft());
+    state.Set("Duration", MPClock::Duration());
+    for (const MPPlayer* player : MPPlayer::Players()) {
+        if (MPPlayerStats* stats = player->Stats()) state.Set(player->ID, stats->All());
+    }
+    ForEachThing([&](const MPHealth& thing, int32_t healthKey, int32_t shieldKey) {
+        if (thing.HealthAttribute()) state.Set(healthKey, thing.HealthValue());
+        if (thing.ShieldAttribute()) state.Set(shieldKey, thing.ShieldValue());
+    });
+    RoomView& view = *Ref(Owner().Get<RoomView>());
+    target ? view.Call<&MPMaster::ReceiveGameState>(*target, state)
+           : view.Call<&MPMaster::ReceiveGameState>(RoomTarget::Others, state);
+    RefreshTeams();
+}
+
+void MPMaster::ReceiveGameState(const RoomTable& state, const RoomMessage& message) {
+    if (!IsFromMaster(message)) return;
+    const auto phase = static_cast<GamePhase>(state.Get<int32_t>("Phase").value_or(-1));
+    if (phase >= GamePhase::NotStarted && phase <= GamePhase::BetweenGames)
+        TakePhase(state.Get<int32_t>("Round").value_or(match->Round), phase);
+    const std::optional<float> timeLeft = state.Get<float>("TimeLeft"), duration = state.Get<float>("Duration");
+    const auto onTheWay = static_cast<float>(RoomClient::ServerTime() - message.SentAt);
+    if (timeLeft && duration) MPClock::Set(*timeLeft - onTheWay, *duration);
+    HoldPlayer();
+    ReceivePlayerState(state, message);
+    ForEachThing([&](const MPHealth& thing, int32_t healthKey, int32_t shieldKey) {
+        Attribute *health = thing.HealthAttribute(), *shield = thing.ShieldAttribute();
+        if (const std::optional<float> points = state.Get<float>(healthKey); points && health) {
+            health->SetValue(*points);
+            if (health->Value() <= 0) thing.Owner().SetActive(false);
+        }
+        if (const std::optional<float> points = state.Get<float>(shieldKey); points && shield) shield->SetValue(*points);
+    });
+}
+
+// Here the clock may not have run out yet.
+void MPMaster::TakePhase(int round, GamePhase phase) {
+    const bool isNextRound = match->Round > 0 && round > match->Round;
+    const bool endsFreeRoam = freeRoamWhileWaiting && match->Phase == GamePhase::WaitingForPlayers && phase > match->Phase;
+    if (isNextRound || (match->Phase == GamePhase::Playing && phase == GamePhase::BetweenGames)) AnnounceStop();
+    if (isNextRound || endsFreeRoam) ResetGame();
+    match->Round = round;
+    SetPhase(phase);
+}
+
+void MPMaster::TransmitPlayerState(const std::vector<PlayerStatNames>& players) {
+    if (!RoomClient::IsMasterClient()) return;
+    RoomTable state;
+    for (const auto& [id, names] : players) {
+        const MPPlayer* player = MPPlayer::Get(id);
+        MPPlayerStats* stats = player ? player->Stats() : nullptr;
+        if (!stats) continue;
+        RoomTable values;
+        for (const std::string& name : names) values.Set(name, stats->Get(name));
+        state.Set(id, values);
+    }
+    Ref(Owner().Get<RoomView>())->Call<&MPMaster::ReceivePlayerState>(RoomTarget::Others, state);
+}
+
+void MPMaster::ReceivePlayerState(const RoomTable& state, const RoomMessage& message) {
+    if (!IsFromMaster(message)) return;
+    for (const MPPlayer* player : MPPlayer::Players()) {
+        MPPlayerStats* stats = player->Stats();
+        if (const std::optional<RoomTable> values = state.Get<RoomTable>(player->ID); values && stats)
+            stats->SetFromHashtable(*values);
+    }
+    RefreshTeams();
+}
+
+}  // namespace game
