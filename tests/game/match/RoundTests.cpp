@@ -1,0 +1,111 @@
+#include "game/character/CharacterLocomotion.h"
+#include "game/match/Gameplay.h"
+#include "tests/game/match/TestMatch.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+namespace game {
+namespace {
+
+LinkConditions BadLine(uint32_t seed) { return {.Delay = 0.1f, .Loss = 0.02f, .Seed = seed}; }
+
+GamePhase PhaseOf(TestPeer& peer) {
+    return peer.Do([] { return MPMaster::Phase(); });
+}
+std::string FiguresOf(TestPeer& peer) { return peer.Do(Figures); }
+
+struct ThreePlayers : testing::Test, TestMatch {
+    using TestMatch::Run;
+    TestPeer &ann = Join("Ann", 0, BadLine(1)), &otherAnn = Join("Ann/2", 1, BadLine(2)), &ben = Join("Ben", 2, BadLine(3));
+
+    bool Reach(GamePhase phase, TestPeer& peer) {
+        return RunUntil(30, [&] { return PhaseOf(peer) == phase; });
+    }
+    void ExpectOneEnd(std::initializer_list<TestPeer*> peers) {
+        for (TestPeer* peer : peers) {
+            ASSERT_EQ(Heard(*peer, "OnMatchEnd").size(), 1u);
+            EXPECT_NEAR(Heard(*peer, "OnMatchEnd")[0], Heard(**peers.begin(), "OnMatchEnd")[0], 0.1);
+            EXPECT_EQ(Heard(*peer, "OnResetGame").size(), 1u);
+            EXPECT_EQ(Heard(*peer, "OnStopGame").size(), 2u);
+        }
+    }
+};
+
+TEST_F(ThreePlayers, PlayTwoRounds) {
+    ASSERT_TRUE(Reach(GamePhase::RoundStarting, ann));
+    const double began = Now;
+    Run(1);
+    for (TestPeer* peer : {&ann, &otherAnn, &ben}) EXPECT_EQ(FiguresOf(*peer), "Ann 0 0 | Ann (1) 2 1 | Ben 4 2");
+    Run(17.5);
+    ExpectOneEnd({&ann, &otherAnn, &ben});
+    EXPECT_NEAR(Heard(ann, "OnMatchEnd")[0], began + 17, 0.1);
+}
+
+// When the master client dies. It asks that one.
+struct Moment {
+    const char* Name;
+    bool (*HasCome)();
+};
+void PrintTo(const Moment& moment, std::ostream* out) { *out << moment.Name; }
+bool IsNearEnd(GamePhase phase) { return MPMaster::Phase() == phase && MPClock::TimeLeft() < 1; }
+
+struct LostMaster : ThreePlayers, testing::WithParamInterface<Moment> {};
+INSTANTIATE_TEST_SUITE_P(
+    , LostMaster,
+    testing::Values(Moment{"while it loads", [] { return RoomClient::Players().size() == 3; }},
+                    Moment{"in the countdown", [] { return MPMaster::Phase() == GamePhase::RoundStarting; }},
+                    Moment{"in a round", [] { return MPMaster::Phase() == GamePhase::Playing && MPClock::TimeLeft() < 3; }},
+                    Moment{"1 s before a round ends", [] { return IsNearEnd(GamePhase::Playing); }},
+                    Moment{"1 s before an interval ends", [] { return IsNearEnd(GamePhase::BetweenGames); }}));
+
+TEST_P(LostMaster, LeavesAMatchThatGoesOn) {
+    ASSERT_TRUE(RunUntil(30, [&] { return ann.Do(GetParam().HasCome); }));
+    Kill(ann);
+    TestPeer& cleo = Join("Cleo", 0, BadLine(4));
+    // Whoever loads a level may be silent for a minute.
+    ASSERT_TRUE(RunUntil(100, [&] { return !Heard(ben, "OnMatchEnd").empty() && !Heard(cleo, "OnMatchEnd").empty(); }));
+    Run(0.2);
+    for (TestPeer* peer : {&otherAnn, &ben}) {
+        EXPECT_EQ(Heard(*peer, "OnMatchEnd").size(), 1u);
+        EXPECT_EQ(Heard(*peer, "OnResetGame").size(), 1u);
+        EXPECT_EQ(Heard(*peer, "OnStopGame").size(), 2u);
+    }
+}
+
+TEST(Match, WaitsForPlayersThoughItsMasterHasDied) {
+    TestMatch match;
+    TestPeer &ann = match.Join("Ann", 0, BadLine(1)), &ben = match.Join("Ben", 0, BadLine(2));
+    match.Run(4);
+    EXPECT_EQ(PhaseOf(ben), GamePhase::WaitingForPlayers);
+    match.Kill(ann);
+    TestPeer &cleo = match.Join("Cleo", 0, BadLine(3)), &dora = match.Join("Dora", 0, BadLine(4));
+    ASSERT_TRUE(match.RunUntil(40, [&] { return !match.Heard(ben, "OnMatchEnd").empty(); }));
+    match.Run(0.1);
+    for (TestPeer* peer : {&ben, &cleo, &dora}) EXPECT_EQ(match.Heard(*peer, "OnMatchEnd").size(), 1u);
+}
+
+// A player whose program was killed is started again.
+TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
+    const std::string folder = testing::TempDir() + "dora";
+    std::filesystem::remove_all(folder);
+    TestPeer* dora = &Join("Dora", 0, BadLine(4), folder);
+    ASSERT_TRUE(Reach(GamePhase::Playing, *dora));
+    dora->Do([] { MPLocalPlayer::Instance()->Locomotion()->SetPositionAndRotation({-20, 3, 9}, AngleAxis(90, Up)); });
+    Run(2);
+    const Vec3 stood = dora->Do([] { return MPLocalPlayer::Instance()->Owner().Position(); });
+    Kill(*dora);
+    Run(7);
+    EXPECT_EQ(FiguresOf(ben), "Ann 0 0 | Ann (1) 2 1 | Ben 4 2");
+    dora = &Join("Dora", 0, BadLine(5), folder);
+    Run(2);
+    for (TestPeer* peer : {&ann, &ben, dora}) {
+        const Vec3 stands = peer->Do([] { return Ref(MPPlayer::Get(4))->Owner().Position(); });
+        EXPECT_LT(Distance(stands, stood), 0.1f) << stands.x << " " << stands.y << " " << stands.z;
+        EXPECT_EQ(FiguresOf(*peer), "Ann 0 0 | Ann (1) 2 1 | Ben 4 2 | Dora 20 0");
+    }
+}
+
+}  // namespace
+}  // namespace game
