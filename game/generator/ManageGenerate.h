@@ -16,6 +16,7 @@ class ManageGenerate final : public Component {
 public:
     Ref<CityGen> generateCity;  // these two are found in the scene unless they are set
     Ref<NavMeshSurface> aISurface;
+    uint64_t fingerprint = 0;  // of all that was made, from the second frame on: the same on all peers
 
     bool navMeshCreated() const;
     void GenerateCity();
@@ -24,7 +25,7 @@ public:
     void OnStart() override;
 
 private:
-    Routine BuildNavMesh();
+    Routine Finish();
 };
 
 }  // namespace game

@@ -69,7 +69,7 @@ public:
     Ref<SceneObject> WriteBeachEnd() {
         SceneObject& root = writer_.Start("BeachEdgeEnd");
         root.Add<MeshRenderer>().mesh = "BeachMole";
-        AddBarrier(root, {-E::Wall, E::HalfGap - 1.6f}, {-E::Shore - 4, E::HalfGap - 1.6f});
+        AddBarrier(root, {-E::Wall, E::HalfGap}, {-E::Shore - 4, E::HalfGap});
         return writer_.Save(root, "Edge/");
     }
 

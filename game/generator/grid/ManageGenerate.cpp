@@ -42,7 +42,7 @@ private:
     uint64_t value_ = 0xCBF29CE484222325;
 };
 
-// Peers that print the same have the same city. Of road pieces only the place counts, since their lights change.
+// Of road pieces only the place counts, since their lights change.
 uint64_t FingerprintOf(const CityGen& city) {
     Fingerprint fingerprint;
     for (const Ref<SceneObject>& holder : {city.GeneratedBlocks, city.Perimeter, city.GeneratedBuildings})
@@ -60,15 +60,16 @@ void ManageGenerate::OnStart() {
     if (!generateCity) generateCity = FindFirstInScene<CityGen>(*this);
     if (!aISurface) aISurface = FindFirstInScene<NavMeshSurface>(*this);
     GenerateCity();
-    StartRoutine(BuildNavMesh());
+    StartRoutine(Finish());
 }
 
 // Trees and the like are placed by start hooks of their own, which are due after this one.
-Routine ManageGenerate::BuildNavMesh() {
+Routine ManageGenerate::Finish() {
     co_await NextFrame();
     const CityGen& city = *generateCity;
+    fingerprint = FingerprintOf(city);
     Log::Information("{}: {} blocks and {} houses, fingerprint {:016x}", city.Name(), city.listOfBlocks.size(),
-                     city.GeneratedBuildings->ChildCount(), FingerprintOf(city));
+                     city.GeneratedBuildings->ChildCount(), fingerprint);
     GenerateNavMesh();
 }
 
