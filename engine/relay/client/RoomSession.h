@@ -86,8 +86,9 @@ private:
     void Tell(std::string_view hook, void (RoomCallbacks::*call)(Parameters...),
               std::type_identity_t<Parameters>... arguments) {
         for (const Listener& listener : std::vector(listeners_)) {
-            if (std::ranges::count(listeners_, listener.Hooks, &Listener::Hooks) == 0) continue;  // an earlier hook ended it
-            GuardHook(*listener.Self, hook, [&] { (listener.Hooks->*call)(arguments...); });
+            const bool listens =
+                std::ranges::count(listeners_, listener.Hooks, &Listener::Hooks) > 0;  // an earlier hook may end it
+            if (listens && listener.Self) GuardHook(*listener.Self, hook, [&] { (listener.Hooks->*call)(arguments...); });
         }
     }
     template <NetMessage T>
@@ -130,9 +131,10 @@ private:
     void ReadState(RoomView& view, const News& news);
     bool CatchUp(RoomView& view);
     void SendStates();
-    // Runs what another player has sent. What can't be read changes nothing here.
+    // Runs what another player has sent to a view. What can't be read changes nothing here.
     template <typename Work>
-    void Try(const RoomPlayer& sender, std::string_view what, const Work& work);
+    void Try(const RoomPlayer& sender, const RoomView& view, std::string_view what, const Work& work);
+    void Distrust(const RoomPlayer& sender, std::string_view what, const BadMessage& fault);
 
     MessageClient line_;
     ConnectOptions service_;

@@ -34,16 +34,19 @@ struct StateBatch {
 
 }  // namespace
 
+void RoomSession::Distrust(const RoomPlayer& sender, std::string_view what, const BadMessage& fault) {
+    if (distrusted_.insert(sender.number_).second)
+        Log::Warning("{} (player {}) sends what can't be read: {}: {}", sender.nickName_, sender.number_, what, fault.what());
+}
+
 template <typename Work>
-void RoomSession::Try(const RoomPlayer& sender, std::string_view what, const Work& work) {
+void RoomSession::Try(const RoomPlayer& sender, const RoomView& view, std::string_view what, const Work& work) {
     try {
         work();
     } catch (const BadMessage& fault) {
-        if (distrusted_.insert(sender.number_).second)
-            Log::Warning("{} (player {}) sends what can't be read: {}: {}", sender.nickName_, sender.number_, what,
-                         fault.what());
-    } catch (const std::exception& error) {
-        Log::Error("{} from {} (player {}) failed: {}", what, sender.nickName_, sender.number_, error.what());
+        Distrust(sender, what, fault);
+    } catch (...) {
+        ReportFailedHook(view, what);
     }
 }
 
@@ -92,23 +95,23 @@ void RoomSession::TakeSignal(const SignalMessage& message) {
 }
 
 void RoomSession::TakeEvent(RoomPlayer& sender, const SignalMessage& message) {
-    std::optional<RoomValue> content;
-    Try(sender, "an event", [&] {
+    RoomValue content;
+    try {
         NetReader in(message.What.What.Data);
-        RoomValue read = in.Read<RoomValue>();
+        in.ReadInto(content);
         in.ExpectEnd();
-        content = std::move(read);
-    });
-    if (content)
-        Tell("OnRoomEvent", &RoomCallbacks::OnRoomEvent, static_cast<uint8_t>(message.What.Code), *content,
-             RoomMessage{sender, message.SentAt});
+    } catch (const BadMessage& fault) {
+        return Distrust(sender, "an event", fault);
+    }
+    Tell("OnRoomEvent", &RoomCallbacks::OnRoomEvent, static_cast<uint8_t>(message.What.Code), content,
+         RoomMessage{sender, message.SentAt});
 }
 
 void RoomSession::Run(RoomView& view, const SignalMessage& message) {
     RoomPlayer* sender = FindPlayer(message.Sender);
     const detail::RoomCall* call = detail::FindRoomCall(message.What.Code);
     if (!sender || !call) return;
-    Try(*sender, call->Name, [&] {
+    Try(*sender, view, call->Name, [&] {
         NetReader in(message.What.What.Data);
         call->Run(view.Owner(), in, {*sender, message.SentAt});
     });
@@ -142,7 +145,7 @@ void RoomSession::TakeState(int32_t view, News latest) {
 
 void RoomSession::ReadState(RoomView& view, const News& news) {
     if (RoomPlayer* sender = FindPlayer(news.Sender))
-        Try(*sender, "a state", [&] { view.ReadState(news.State, {*sender, news.SentAt}); });
+        Try(*sender, view, "ReadState", [&] { view.ReadState(news.State, {*sender, news.SentAt}); });
 }
 
 // Gives a new view what came before it. False while it has no streams that could read the last state.
