@@ -30,7 +30,7 @@ public:
         root.Add<MeshRenderer>().mesh = wall;
         for (size_t i = 1; i < path.size(); ++i) AddBarrier(root, path[i - 1], path[i]);
         writer_.Show(root, ground);
-        AddWood(root, {-E::Wall - 6, path.front().y}, {-E::Wall - 90, path.back().y});
+        AddWood(root, path);
         return writer_.Save(root, "Edge/");
     }
 
@@ -79,14 +79,18 @@ private:
         copy.SetLocalPosition({at.x, 0, at.y});
         copy.SetLocalRotation(AngleAxis(static_cast<float>(random_.NextInt(0, 360)), Up));
     }
-    // Where nobody comes, trees need no colliders.
-    void AddWood(SceneObject& root, Vec2 near, Vec2 far) {
-        const int count = static_cast<int>(std::abs(far.y - near.y) / 9);
+    // Close to the wall they leave room for a column beside it that reaches out of the city.
+    void AddWood(SceneObject& root, const std::vector<Vec2>& wall) {
+        constexpr float Nearest = E::Wall + E::GroveRadius + 2, BehindColumns = Nearest + E::HalfBlock, Farthest = 420;
+        const bool isCorner = wall.back().x > wall.front().x;
+        const float half = isCorner ? 0 : std::abs(wall.front().y);
+        const int count = isCorner ? 9 : static_cast<int>(half / 6);
         for (int i = 0; i < count; ++i) {
-            const Vec3 place(random_.NextFloat(far.x, near.x), 0, random_.NextFloat(near.y, far.y));
-            const char* const tree = random_.NextInt(0, 3) == 0 ? "Linden" : "Fir";
-            writer_.Show(root, tree, place, static_cast<float>(random_.NextInt(0, 360)))
-                .SetLocalScale(Vec3(random_.NextFloat(1.1f, 1.7f)));
+            const float share = static_cast<float>(i) / static_cast<float>(count), out = Lerp(Nearest, Farthest, share * share);
+            const float along = isCorner ? -random_.NextFloat(Nearest, Farthest / 2)
+                                         : random_.NextFloat(-half, half) * (out < BehindColumns ? 0.4f : 1.0f);
+            if (half > E::HalfGap || out > BehindColumns || isCorner)
+                writer_.Show(root, "Grove", {-out, 0, along}, static_cast<float>(random_.NextInt(0, 360)));
         }
     }
 
