@@ -81,10 +81,9 @@ TEST(WaypointTraffic, WaitsForWhoeverStandsInTheWay) {
     city.Generate(/*cars=*/20);
     city.Stage.Frame();
     const WaypointTraffic& traffic = city.Traffic();
-    const auto toLine = [&](const WaypointCar& car) {
-        return traffic.Lanes()[static_cast<size_t>(car.Way[0])].Length - car.Front;
-    };
-    const auto car = std::ranges::find_if(traffic.Cars(), [&](const WaypointCar& car) { return toLine(car) > 8; });
+    const auto laneOf = [&](const WaypointCar& car) -> const Lane& { return traffic.Lanes()[static_cast<size_t>(car.Way[0])]; };
+    const auto car =
+        std::ranges::find_if(traffic.Cars(), [&](const WaypointCar& car) { return laneOf(car).Length - car.Front > 8; });
     ASSERT_NE(car, traffic.Cars().end());
 
     SceneObject& player = city.Stage.Create("Player");
@@ -92,7 +91,7 @@ TEST(WaypointTraffic, WaitsForWhoeverStandsInTheWay) {
     body.SetCenter({0, 0.9f, 0});
     body.SetRadius(0.28f);
     body.SetHeight(1.8f);
-    player.SetPosition(car->Object->Position() + car->Object->Forward() * (car->Shape.Front + 7));
+    player.SetPosition(laneOf(*car).PointAt(car->Front + 7));
     for (int frame = 0; frame < 600; ++frame) city.Stage.Frame();
     const float distance = Distance(car->Object->Position(), player.Position()) - car->Shape.Front;
     EXPECT_GT(distance, 0.5f);
