@@ -130,6 +130,18 @@ TEST(Crates, LieWhereTheMasterClientHasThemAndFallForTheNextOneToo) {
     EXPECT_LT(place(ben).y, before + 0.5f);
 }
 
+TEST(Falls, HurtByTheirHeight) {
+    Stage stage;
+    MPCharacterHealth& health = stage.Create("Ann").Add<MPCharacterHealth>();
+    EXPECT_EQ(health.FallDamage(10), 0);
+    health.applyFallDamage = true;
+    struct Case {
+        float Height, Damage;
+    };
+    for (const Case& each : {Case{2.9f, 0}, Case{3, 1}, Case{11.5f, 25.5f}, Case{20, INFINITY}, Case{500, INFINITY}})
+        EXPECT_FLOAT_EQ(health.FallDamage(each.Height), each.Damage) << each.Height;
+}
+
 TEST(MatchMaths, RoundsAndTurns) {
     EXPECT_EQ(MathUtility::ReduceDecimals(2.5f, 1), 2);
     EXPECT_EQ(MathUtility::ReduceDecimals(-3.5f, 1), -4);
