@@ -171,7 +171,7 @@ void RoomSession::Greet() {
 }
 
 void RoomSession::TakeWelcome(const WelcomeMessage& message) {
-    UserId = me_.userId_ = message.UserId;
+    me_.userId_ = message.UserId;
     if (std::exchange(hello_.Token, message.Token) != message.Token && !SavedFiles::IsGuest())
         SavedFiles::Save(tokenFile_, message.Token);
     State = RoomClientState::ConnectedToMaster;

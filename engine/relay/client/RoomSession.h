@@ -58,7 +58,6 @@ struct RoomSession {
     void StopListening(const RoomCallbacks& hooks);
 
     RoomClientState State = RoomClientState::ClientCreated;
-    std::string UserId;
     relay::CountsMessage OnService;
     std::optional<RoomInfo> Room;
     std::vector<Ref<RoomPlayer>> Players;  // by number
@@ -86,8 +85,8 @@ private:
     void Tell(std::string_view hook, void (RoomCallbacks::*call)(Parameters...),
               std::type_identity_t<Parameters>... arguments) {
         for (const Listener& listener : std::vector(listeners_)) {
-            const bool listens =
-                std::ranges::count(listeners_, listener.Hooks, &Listener::Hooks) > 0;  // an earlier hook may end it
+            // An earlier hook may have ended it.
+            const bool listens = std::ranges::count(listeners_, listener.Hooks, &Listener::Hooks) > 0;
             if (listens && listener.Self) GuardHook(*listener.Self, hook, [&] { (listener.Hooks->*call)(arguments...); });
         }
     }
@@ -120,7 +119,7 @@ private:
     void TakeRoomChange(const relay::RoomChangedMessage& message);
 
     bool IsForMe(const relay::Recipient& to) const;
-    void Post(const relay::Recipient& to, double now, relay::Signal signal);
+    bool IsForOthers(const relay::Recipient& to) const;
     double Stamp();
     void TakeSignal(const relay::SignalMessage& message);
     void TakeEvent(RoomPlayer& sender, const relay::SignalMessage& message);
