@@ -7,7 +7,7 @@ namespace game {
 
 // What stands on the ground, as templates with colliders.
 struct StreetThings {
-    Ref<SceneObject> Linden, Birch, Fir, Bench, LitterBin, Stall;
+    Ref<SceneObject> Linden, Birch, Fir, Bench, LitterBin, Hydrant, Stall;
 };
 StreetThings WriteThings(TemplateWriter& writer);
 

@@ -95,6 +95,11 @@ public:
         block_.block_structure = structure;
         pavements_.Add<NavMeshModifier>().area = NavArea::Pedestrians;
         AddPavements();
+        constexpr float AtKerb = StreetMeasures::PointDistance - StreetMeasures::HalfWidth - 0.5f;
+        for (const Side side : AllSides) {
+            const Vec3 place = DirectionOf(side) * AtKerb + DirectionOf(Turned(side, 1)) * 25.0f;
+            AddThing(things.Hydrant, {place.x, place.z}, side).Add<RandomSpawn>().Possibility = 0.7f;
+        }
     }
 
     bool HasStreet(Side side) const { return block_.HasStreetTo(side); }
@@ -122,10 +127,11 @@ public:
         tree.ObjectSelection = {things_.Linden, things_.Birch};
         tree.randomRotation = tree.randomScale = true;
     }
-    void AddThing(const Ref<SceneObject>& thing, Vec2 at, Side facing) {
+    SceneObject& AddThing(const Ref<SceneObject>& thing, Vec2 at, Side facing) {
         SceneObject& copy = root_.GetStage().Copy(*thing, &root_);
         copy.SetLocalPosition(At(at));
         copy.SetLocalRotation(AngleAxis(YawOf(facing), Up));
+        return copy;
     }
     void AddBench(Vec2 at, Side facing) { AddThing(things_.Bench, at, facing); }
     void AddBin(Vec2 at) { AddThing(things_.LitterBin, at, Side::North); }
