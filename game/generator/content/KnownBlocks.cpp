@@ -1,7 +1,6 @@
-#include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "game/generator/CityEdge.h"
+#include "game/generator/StreetMeasures.h"
 #include "game/generator/content/CityParts.h"
 
 namespace game {
@@ -10,14 +9,12 @@ namespace {
 
 constexpr float HalfLand = 33;  // up to the pavement around the block
 
-void AddPavement(TemplateWriter& writer, SceneObject& root, Vec2 size) {
-    SceneObject& pavement = writer.Child(root, "Pavement");
-    pavement.SetTag("Block");
-    pavement.SetLayer(Layers::IndexOf("Ground"));
-    pavement.Add<NavMeshModifier>().area = NavArea::Pedestrians;
-    BoxCollider& collider = pavement.Add<BoxCollider>();
-    collider.SetCenter({0, -0.26f, 0});
-    collider.SetSize({size.x, 0.5f, size.y});
+// With half a street on every side.
+void AddPavement(TemplateWriter& writer, SceneObject& root) {
+    constexpr float Border = StreetMeasures::PointDistance, Kerb = Border - StreetMeasures::HalfWidth;
+    writer.AddGround(root, NavArea::Road, Vec2(-Border), Vec2(Border));
+    writer.AddGround(root, NavArea::Pedestrians, Vec2(-Kerb), Vec2(Kerb));
+    writer.Show(root, "CityPavement");
 }
 
 SceneObject& AddThing(SceneObject& root, const Ref<SceneObject>& thing, const Vec3& position, float yaw = 0) {
@@ -34,8 +31,7 @@ void AddGround(TemplateWriter& writer, SceneObject& root, const char* mesh, cons
 // Flagstones between four lawns, a fountain, and a row of stalls.
 Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things) {
     SceneObject& root = writer.Start("Square");
-    AddPavement(writer, root, Vec2(72));
-    writer.Show(root, "CityPavement");
+    AddPavement(writer, root);
     writer.Show(root, "Flagstones");
     for (const float turn : {0, 90, 180, 270}) {
         const Quat rotation = AngleAxis(turn, Up);
@@ -63,8 +59,7 @@ Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things)
 // Four pieces of free ground between hedges, each open towards the path in the middle.
 Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) {
     SceneObject& root = writer.Start("Plots");
-    AddPavement(writer, root, Vec2(72));
-    writer.Show(root, "CityPavement");
+    AddPavement(writer, root);
     const auto hedge = [&](const Vec3& middle, const Vec3& size) {
         SceneObject& object = writer.Show(root, "Hedge", middle);
         object.SetLocalScale(size);
@@ -87,10 +82,12 @@ Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) 
 
 Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things) {
     SceneObject& root = writer.Start("Bridge");
-    AddPavement(writer, root, {72, 2 * CityEdge::HalfBridge});
     writer.Show(root, "Bridge");
-    AddRiverRails(root, CityEdge::HalfBridge, CityEdge::HalfBlock);
-    AddRiverRails(root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
+    AddBanks(writer, root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
+    AddBanks(writer, root, -CityEdge::HalfBridge, CityEdge::HalfBridge, /*hasRails=*/false);
+    AddBanks(writer, root, CityEdge::HalfBridge, CityEdge::HalfBlock);
+    writer.AddGround(root, NavArea::Pedestrians, {-CityEdge::HalfRiver, -CityEdge::HalfBridge},
+                     {CityEdge::HalfRiver, CityEdge::HalfBridge});
     for (const float side : {-1.0f, 1.0f}) {
         BoxCollider& parapet = root.Add<BoxCollider>();
         parapet.SetCenter({0, 1.5f, side * (CityEdge::HalfBridge - 0.2f)});
