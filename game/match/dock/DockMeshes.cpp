@@ -1,4 +1,4 @@
-// The map "Dock": a quay with a heap of gravel, a basin that one can wade through, and a mole in it.
+// The map "Dock": a quay with hills of sand, a basin that one can wade through, and a mole in it.
 #include "engine/render/Mesh.h"
 #include "game/Game.h"
 
@@ -7,7 +7,7 @@ namespace game {
 namespace {
 
 constexpr float West = -56, East = 44, South = -30, North = 30;  // of the quay, whose top lies at height 0
-constexpr float WaterHeight = -1, Floor = -1.9f, Horizon = 740;
+constexpr float WaterHeight = -1, Floor = -2.3f, Horizon = 740;
 constexpr Color Concrete = Rgb(0xB5B0A4), Steel = Rgb(0x5A6268), SafetyYellow = Rgb(0xE0A92E);
 
 void Patch(MeshBuilder& build, Vec2 least, Vec2 most, float height) {
@@ -31,8 +31,8 @@ Mesh DockQuay() {
         build.Quad({from.x, Depth, from.y}, {from.x, 0, from.y}, {to.x, 0, to.y}, {to.x, Depth, to.y});
     }
     build.SetColor(Rgb(0x9A958A), Surface::Asphalt);
-    build.Quad({SlipwayLeast.x, Floor, North}, {SlipwayLeast.x, 0, SlipwayLeast.y}, {SlipwayMost.x, 0, SlipwayLeast.y},
-               {SlipwayMost.x, Floor, North});
+    build.Quad({SlipwayLeast.x, 0, SlipwayLeast.y}, {SlipwayLeast.x, Floor, North}, {SlipwayMost.x, Floor, North},
+               {SlipwayMost.x, 0, SlipwayLeast.y});
     build.SetColor(Concrete);  // the edge to the water
     for (const Vec2 part : {Vec2(West, SlipwayLeast.x), Vec2(SlipwayMost.x, East)})
         Patch(build, {part.x, North - Kerbstone}, {part.y, North}, 0.012f);
@@ -85,31 +85,31 @@ Mesh DockMole() {
 }
 MESH("DockMole", DockMole);
 
-// Mounds of gravel that run out towards the edge. Nowhere steeper than one can walk.
-constexpr float GravelHalfWidth = 20, GravelHalfLength = 26;
+// Hills of sand that run out towards the edge. Nowhere steeper than one can walk.
+constexpr float SandHalfWidth = 20, SandHalfLength = 26;
 
-float GravelHeight(float x, float z) {
-    const float nearEdge = std::min(GravelHalfWidth - std::abs(x), GravelHalfLength - std::abs(z));
+float SandHeight(float x, float z) {
+    const float nearEdge = std::min(SandHalfWidth - std::abs(x), SandHalfLength - std::abs(z));
     const float share = std::clamp(nearEdge / 6, 0.0f, 1.0f);
-    const float mounds = 1.1f + 0.7f * std::sin(0.42f * x + 0.6f) * std::cos(0.36f * z) + 0.22f * std::sin(1.1f * x - 0.8f * z);
-    return share * share * (3 - 2 * share) * mounds + 0.01f;
+    const float hills = 1.1f + 0.7f * std::sin(0.42f * x + 0.6f) * std::cos(0.36f * z) + 0.22f * std::sin(1.1f * x - 0.8f * z);
+    return share * share * (3 - 2 * share) * hills + 0.01f;
 }
 
-Mesh DockGravel() {
+Mesh DockSand() {
     constexpr float Step = 1;
     MeshBuilder build;
-    const auto at = [](float x, float z) { return Vec3(x, GravelHeight(x, z), z); };
-    for (float x = -GravelHalfWidth; x < GravelHalfWidth; x += Step) {
-        for (float z = -GravelHalfLength; z < GravelHalfLength; z += Step) {
-            const float shade = 0.94f + 0.1f * GravelHeight(x + Step / 2, z + Step / 2) / 2;
-            const Color gravel = Rgb(0xA8977A);
-            build.SetColor({gravel.R * shade, gravel.G * shade, gravel.B * shade}, Surface::Asphalt);
+    const auto at = [](float x, float z) { return Vec3(x, SandHeight(x, z), z); };
+    for (float x = -SandHalfWidth; x < SandHalfWidth; x += Step) {
+        for (float z = -SandHalfLength; z < SandHalfLength; z += Step) {
+            const float shade = 0.94f + 0.1f * SandHeight(x + Step / 2, z + Step / 2) / 2;
+            const Color sand = Rgb(0xA8977A);
+            build.SetColor({sand.R * shade, sand.G * shade, sand.B * shade}, Surface::Asphalt);
             build.Quad(at(x, z), at(x, z + Step), at(x + Step, z + Step), at(x + Step, z));
         }
     }
     return build.Take();
 }
-MESH("DockGravel", DockGravel);
+MESH("DockSand", DockSand);
 
 // 6.1 m along x.
 Mesh Container() {
@@ -179,12 +179,13 @@ Mesh Bollard() {
 }
 MESH("Bollard", Bollard);
 
-// A pontoon for people and crates. Its top lies at height 0.
+// A deck on two floats, for people and crates. Its top lies at height 0, and who swims gets through below it.
 Mesh DockFerry() {
     constexpr float HalfWidth = 3, HalfLength = 2.5f, Plank = 0.5f;
     MeshBuilder build;
     build.SetColor(Rgb(0x37424A));
-    build.Block({0, -0.7f, 0}, {5.2f, 4.4f}, {0, -0.08f, 0}, {2 * HalfWidth, 2 * HalfLength});
+    build.Box({0, -0.16f, 0}, {2 * HalfWidth, 0.16f, 2 * HalfLength});
+    for (const float x : {-2.4f, 2.4f}) build.Block({x, -1.4f, 0}, {0.7f, 4.2f}, {x, -0.2f, 0}, {1.1f, 2 * HalfLength});
     for (float x = -HalfWidth; x < HalfWidth; x += Plank) {
         const bool isDark = static_cast<int>(std::lround((x + HalfWidth) / Plank)) % 2 == 1;
         build.SetColor(isDark ? Rgb(0x8C6B48) : Rgb(0x9A7851));
