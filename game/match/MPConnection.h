@@ -39,6 +39,7 @@ public:
     std::string LocalPlayerName;  // empty: that of the settings
     std::string MapDisplayName, SceneToLoadName, GameModeDisplayName;
     int32_t SelectedModelIndex = 0;
+    std::string Trouble;  // why the player is back in the menu, in words; empty when that was wanted
 
     static MPConnection* Instance();
     const std::vector<RoomInfo>& RoomInfos() const { return roomInfos_; }  // of the lobby, the oldest first

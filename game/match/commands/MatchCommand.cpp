@@ -48,7 +48,7 @@ public:
         EventBus::Raise("OnSelectMap", map_, map_);
         EventBus::Raise("OnSelectGameMode", mode_);
         EventBus::Listen(*connection, "OnMatchEnd", [this] { End("The match is over"); });
-        EventBus::Listen(*connection, "Disconnected", [this] { End("The room service can't be reached", /*isFailure=*/true); });
+        EventBus::Listen(*connection, "Disconnected", [this, connection] { End(connection->Trouble, /*isFailure=*/true); });
         connection->TryJoinRoom();
     }
 

@@ -37,6 +37,8 @@ PerPeer<Ref<MPConnection>> instance;
 // The room of a match that has not ended. After a crash or a lost connection its place there is still free for a while.
 constexpr std::string_view RoomToReturnTo = "RoomToReturnTo";
 
+constexpr int MostFailures = 3;  // to join a room, one after the other
+
 }  // namespace
 
 MPConnection* MPConnection::Instance() { return instance->Get(); }
@@ -117,6 +119,8 @@ void MPConnection::Disconnect() {
     *Gameplay::IsMultiplayer = false;
     if (!std::exchange(stayConnected_, false)) return;
     earlyJoin_ = false;
+    if (failedJoins_ >= MostFailures) Trouble = "No room could be joined.";
+    else if (attempts_ >= maxConnectionAttempts) Trouble = "The room service can't be reached.";
     attempts_ = failedJoins_ = 0;
     timeOut_.Stop();
     RoomClient::Disconnect();
@@ -142,7 +146,9 @@ void MPConnection::OnDisconnected(const std::string& cause) {
     Report("OnDisconnected >" + cause);
     canJoinRooms_ = false;
     roomInfos_.clear();
-    if (stayConnected_) GoToMenu();  // from where the player can go back into the match
+    if (!stayConnected_) return;
+    if (isInMatch_) Trouble = "The connection to the other players was lost.";
+    GoToMenu();  // from where the player can go back into the match
 }
 
 void MPConnection::OnConnected() { EventBus::Raise("OnConnected"); }
@@ -196,6 +202,7 @@ const RoomInfo* MPConnection::FindRoom() const {
 
 void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds) {
     if (RoomClient::State() == RoomClientState::Joining) return;
+    Trouble.clear();
     if (!stayConnected_ || !canJoinRooms_) {
         stayConnected_ = earlyJoin_ = true;
         return;
@@ -228,7 +235,6 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
 }
 
 void MPConnection::OnJoinFailed(const std::string& reason) {
-    constexpr int MostFailures = 3;
     Report(fmt::format("{} can't be joined: {}", askedRoom_, reason));
     std::erase_if(roomInfos_, [&](const RoomInfo& room) { return room.Name == askedRoom_; });
     Preferences::Remove(RoomToReturnTo);

@@ -13,21 +13,18 @@ namespace game {
 
 // In the scene of the menu.
 struct MatchEntryScreen : Component {
-    Ref<ui::Label> choice, waiting, ended;
+    Ref<ui::Label> choice, waiting, trouble;
     Ref<ui::Button> connect, quit;
 
     void OnCreate() override {
-        connect->Clicked.Add(this, [this] {
-            ended->text.clear();
-            MPConnection::Instance()->TryJoinRoom();
-        });
+        connect->Clicked.Add(this, [] { MPConnection::Instance()->TryJoinRoom(); });
         quit->Clicked.Add(this, [] { Application::Current().Quit(); });
-        EventBus::Listen(*this, "Disconnected", [this] { ended->text = "The room service can't be reached."; });
     }
     void OnFrame() override {
         const MPConnection& connection = *Ref(MPConnection::Instance());
         choice->text = fmt::format("{} in {}", connection.GameModeDisplayName, connection.MapDisplayName);
         waiting->text = connection.IsLookingForRoom() ? "Looking for players" : "";
+        trouble->text = connection.Trouble;
         connect->interactable = !connection.IsLookingForRoom();
     }
 };
@@ -37,7 +34,7 @@ SCREEN(MatchEntryScreen) {
     const ui::Box page = screen.Page("Play a match");
     self.choice = page.Text({});
     self.waiting = page.Waiting();
-    self.ended = page.Error();
+    self.trouble = page.Error();
     self.quit = page.BackButton("Quit");
     self.connect = page.MainButton("Connect");
 }
@@ -45,6 +42,7 @@ SCREEN(MatchEntryScreen) {
 // In the scene of a map.
 struct MatchScreen : Component {
     Ref<ui::Label> phase;
+    Ref<ui::Panel> clock;
     Ref<ui::ToastColumn> news;
     Ref<ui::Button> leave;
     Ref<ui::Panel> leaving;
@@ -56,6 +54,7 @@ struct MatchScreen : Component {
     }
     void OnFrame() override {
         phase->text = PhaseInWords();
+        clock->SetShown(!phase->text.empty());
         leaving->SetShown(!Attention::IsFree());  // Escape has freed the mouse
     }
 
@@ -84,7 +83,9 @@ struct MatchScreen : Component {
 COMPONENT(MatchScreen) {}
 
 SCREEN(MatchScreen) {
-    self.phase = screen.Corner(ui::Corner::Top).Plate().Heading({});
+    const ui::Box top = screen.Corner(ui::Corner::Top);
+    self.phase = top.Plate().Heading({});
+    self.clock = top.Panel();
     self.news = screen.ToastColumn(ui::Corner::TopLeft, "chat");
 
     const ui::Box way = screen.Corner(ui::Corner::TopRight);
