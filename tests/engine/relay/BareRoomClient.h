@@ -40,7 +40,8 @@ public:
     // Of one view, as it passes.
     relay::SendStatesMessage States(int32_t view, ByteView state) const {
         NetWriter out;
-        relay::WriteState(out, view, state);
+        out.WriteVarint(static_cast<uint32_t>(view));
+        out.WriteSized(state);
         return {Said, Line.ServerTime(), {out.Take()}};
     }
 

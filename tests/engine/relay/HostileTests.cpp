@@ -2,8 +2,6 @@
 #include "engine/relay/ChatClient.h"
 #include "tests/engine/relay/RoomFuzzer.h"
 
-#include <gmock/gmock.h>
-
 namespace engine {
 namespace {
 

@@ -14,7 +14,6 @@ LinkConditions BadLine(uint32_t seed) { return {.Delay = 0.1f, .Loss = 0.02f, .S
 GamePhase PhaseOf(TestPeer& peer) {
     return peer.Do([] { return MPMaster::Phase(); });
 }
-std::string FiguresOf(TestPeer& peer) { return peer.Do(Figures); }
 
 struct ThreePlayers : testing::Test, TestMatch {
     using TestMatch::Run;

@@ -16,12 +16,16 @@ namespace game {
 struct MatchRules {
     int Players = 3, Rounds = 2;
     float Countdown = 3, Round = 5, Interval = 2;
+    bool FreeRoam = false;
 };
 
 // Players on the map "Dock", each a peer with the game's own scenes. The rules are short ones.
 class TestMatch : public TestRooms {
 public:
-    explicit TestMatch(const MatchRules& rules = {}) : rules_(rules) { Serve(); }
+    explicit TestMatch(const MatchRules& rules = {}, double longestAbsence = 60)
+        : Service(&Serve({.Port = RoomServiceSettings::UsualPort, .LongestAbsence = longestAbsence})), rules_(rules) {}
+
+    TestPeer* Service;  // of the rooms
 
     TestPeer& Open(const std::string& name, int32_t look = 0, const LinkConditions& line = {}, const std::string& folder = {}) {
         TestPeer& peer = AddPlayer(name, line, folder);
@@ -29,6 +33,7 @@ public:
             Stage::Current().LoadScene("Scenes/MatchMenu");
             MPMaster& master = *MPMaster::Instance();
             master.minStartPlayers = rules_.Players;
+            master.freeRoamWhileWaiting = rules_.FreeRoam;
             master.gameStartDelay = rules_.Countdown;
             master.roundCount = rules_.Rounds;
             master.roundDuration = rules_.Round;
@@ -87,5 +92,7 @@ inline std::string Figures() {
     }
     return seen;
 }
+
+inline std::string FiguresOf(TestPeer& peer) { return peer.Do(Figures); }
 
 }  // namespace game

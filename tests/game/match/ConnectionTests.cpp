@@ -1,0 +1,126 @@
+#include "game/character/CharacterLocomotion.h"
+#include "tests/game/match/TestMatch.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+constexpr MatchRules Alone{.Players = 1, .Countdown = -1, .Round = 600};
+
+std::string SceneOf(TestPeer& peer) {
+    return peer.Do([] { return Stage::Current().ActiveScene().Name(); });
+}
+std::string RoomOf(TestPeer& peer) {
+    return peer.Do([] { return RoomClient::CurrentRoom() ? RoomClient::CurrentRoom()->Name : "none"; });
+}
+void TryJoin(TestPeer& peer) {
+    peer.Do([] { MPConnection::Instance()->TryJoinRoom(); });
+}
+
+struct Playing : testing::Test, TestMatch {
+    Playing() : TestMatch(Alone) {}
+    using TestMatch::Run;
+};
+
+TEST_F(Playing, GivesUpWithoutAService) {
+    Kill(*Service);
+    TestPeer& ann = Open("Ann");
+    ann.Do([] {
+        MPConnection::Instance()->maxConnectionAttempts = 3;
+        MPConnection::Instance()->logOnTimeOut = 2;
+        MPConnection::Instance()->TryJoinRoom();
+    });
+    Run(5);
+    EXPECT_EQ(Heard(ann, "Disconnected").size(), 0u);
+    Run(20);
+    EXPECT_EQ(Heard(ann, "Disconnected").size(), 1u);
+
+    Serve();
+    Run(5);
+    EXPECT_EQ(RoomOf(ann), "none");  // it doesn't try for ever
+    TryJoin(ann);
+    Run(5);
+    EXPECT_EQ(RoomOf(ann), "Dock Duel (1)");
+}
+
+TEST_F(Playing, GoesBackToTheMenuWithoutTheServiceAndOnInAnother) {
+    TestPeer &ann = Join("Ann"), &ben = Join("Ben");
+    Run(4);
+    EXPECT_EQ(FiguresOf(ben), "Ann 0 0 | Ben 2 0");
+    Kill(*Service);
+    Run(10);
+    for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(SceneOf(*peer) + FiguresOf(*peer), "MatchMenu");
+    Serve();
+    Run(25);
+    for (TestPeer* peer : {&ann, &ben}) {
+        EXPECT_EQ(RoomOf(*peer), "none");
+        TryJoin(*peer);
+    }
+    Run(4);
+    EXPECT_EQ(FiguresOf(ben), FiguresOf(ann));
+    EXPECT_EQ(FiguresOf(ben).size(), FiguresOf(ann).size());
+}
+
+TEST_F(Playing, ReturnsToItsPlaceAfterABadLine) {
+    TestPeer &ann = Join("Ann"), &ben = Join("Ben");
+    Run(4);
+    ben.Do([] { MPLocalPlayer::Instance()->Locomotion()->SetPositionAndRotation({9, 0, 12}, Identity); });
+    Run(1);
+    ben.SetConditions({.Loss = 1});
+    Run(12);
+    EXPECT_EQ(SceneOf(ben), "MatchMenu");
+    EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
+    ben.SetConditions({});
+    Run(22);
+    TryJoin(ben);
+    Run(3);
+    for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(FiguresOf(*peer), "Ann 0 0 | Ben 9 0");
+}
+
+TEST_F(Playing, MakesARoomOfItsOwnWhenTheOthersAreClosed) {
+    TestPeer& ann = Join("Ann");
+    Run(3);
+    ann.Do([] { RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/true, 8); });
+    Run(1);
+    TestPeer& ben = Join("Ben");
+    Run(4);
+    EXPECT_EQ(RoomOf(ben), "Dock Duel (3)");  // the second number went with the first try
+    EXPECT_EQ(FiguresOf(ben), "Ben 0 0");
+}
+
+TEST_F(Playing, JoinsAListedRoomWithItsMap) {
+    TestPeer &ann = Join("Ann"), &ben = Open("Ben");
+    ben.Do([] {
+        EventBus::Raise("OnSelectMap", "Town", "City");
+        MPConnection::Instance()->Connect();
+    });
+    Run(3);
+    ben.Do([] {
+        ASSERT_EQ(MPConnection::Instance()->RoomInfos().size(), 1u);
+        MPConnection::Instance()->JoinListedRoom(MPConnection::Instance()->RoomInfos()[0].Name);
+    });
+    Run(3);
+    EXPECT_EQ(SceneOf(ben), "Dock");
+    EXPECT_EQ(FiguresOf(ben), FiguresOf(ann));
+}
+
+TEST(Matches, FollowEachOther) {
+    TestMatch matches({.Players = 2, .Rounds = 1, .Countdown = 0, .Round = 1, .Interval = 0});
+    TestPeer &ann = matches.Join("Ann"), &ben = matches.Join("Ann/2", 1);
+    for (size_t match = 1; match <= 3; ++match) {
+        ASSERT_TRUE(matches.RunUntil(20, [&] { return matches.Heard(ben, "OnMatchEnd").size() == match; })) << match;
+        matches.Run(2);
+        for (TestPeer* peer : {&ann, &ben}) {
+            EXPECT_EQ(SceneOf(*peer) + FiguresOf(*peer), "MatchMenu");
+            peer->Do([] {
+                EXPECT_EQ(Stage::Current().FindAll<MPConnection>(/*includeInactive=*/true).size(), 1u);
+                EXPECT_EQ(Stage::Current().FindAll<MPMaster>(/*includeInactive=*/true).size(), 1u);
+            });
+            TryJoin(*peer);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace game
