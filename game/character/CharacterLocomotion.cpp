@@ -12,6 +12,7 @@
 #include "game/character/NetworkInfo.h"
 #include "game/character/StateBehaviour.h"
 #include "game/rig/InputHandler.h"
+#include "game/rig/MotionAnimator.h"
 #include "game/rig/ThirdPersonController.h"
 
 namespace game {
@@ -116,18 +117,10 @@ bool CharacterLocomotion::IsAlive() const {
 
 bool CharacterLocomotion::IsGrounded() const { return !controller_ || controller_->Grounded; }
 
-void CharacterLocomotion::SetGrounded(bool isGrounded) {
-    if (controller_) controller_->Grounded = isGrounded;
-}
-
 Vec3 CharacterLocomotion::Velocity() const { return isLocal_ && capsule_ ? capsule_->Velocity() : Zero; }
 float CharacterLocomotion::Radius() const { return capsule_ ? capsule_->Radius() : 0; }
 float CharacterLocomotion::Height() const { return capsule_ ? capsule_->Height() : 0; }
 uint32_t CharacterLocomotion::SolidObjectLayers() const { return controller_ ? controller_->GroundLayers : 1; }
-
-bool CharacterLocomotion::IsOwnCollider(const Collider& collider) const {
-    return &collider.Owner() == &Owner() || collider.Owner().IsBelow(Owner());
-}
 
 void CharacterLocomotion::SetCollisionLayer(int layer) {
     for (const Collider* collider : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true))
@@ -185,6 +178,7 @@ void CharacterLocomotion::NoteFall() {
 void CharacterLocomotion::SetMovingPlatform(SceneObject* platform) {
     isPlatformGiven_ = platform != nullptr;
     platform_ = platform;
+    if (MotionAnimator* motion = Owner().Get<MotionAnimator>()) motion->platform = platform;
     StandOnPlatform();
 }
 

@@ -34,12 +34,10 @@ public:
     bool IsLocal() const { return isLocal_; }
     bool IsAlive() const;  // also without a health
     bool IsGrounded() const;
-    void SetGrounded(bool isGrounded);
     Vec3 Velocity() const;  // of a local character, seen from its platform
     float Radius() const;
     float Height() const;
     uint32_t SolidObjectLayers() const;  // on which it stands and that are in its way
-    bool IsOwnCollider(const Collider& collider) const;
     void SetCollisionLayer(int layer);
     VirtualCamera* Camera() const { return camera_.Get(); }  // of a local character
 

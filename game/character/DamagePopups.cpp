@@ -24,7 +24,7 @@ DamagePopups* DamagePopups::Find(int id) {
 }
 
 void DamagePopups::ShowDamage(const DamageData& damage) {
-    Show(damage.Position, fmt::format("{:.0f}", damage.Amount), damageColor);
+    if (std::isfinite(damage.Amount)) Show(damage.Position, fmt::format("{:.0f}", damage.Amount), damageColor);
 }
 
 void DamagePopups::ShowHeal(const Vec3& position, float amount) {

@@ -23,16 +23,21 @@ void StateBehaviour::Apply(std::string_view state, bool holds) {
     std::erase(holding_, state);
     if (holds) holding_.emplace_back(state);
 
-    const auto set = [&](const std::string& name, const std::string& text) {
-        const Field* field = Type().FindField(name);
-        if (!field) return Log::Warning("{}: there is no field \"{}\" for its states", PathInScene(Owner()), name);
-        if (!usual_.Contains(name)) usual_[name] = FieldEditing::TextOf(*field->Type, field->In(this));
-        FieldEditing::Parse(*field->Type, field->In(this), text, name);
+    const auto set = [&](const Field& field, const std::string& text) {
+        FieldEditing::Parse(*field.Type, field.In(this), text, std::string(field.Name));
     };
-    for (const auto& [name, text] : std::exchange(usual_, {})) set(name, text);
+    for (const auto& [name, text] : std::exchange(usual_, {})) set(*Type().FindField(name), text);
     for (const StatePreset& preset : states) {
         if (std::ranges::find(holding_, preset.State) == holding_.end()) continue;
-        for (const auto& [name, text] : preset.Fields) set(name, text);
+        for (const auto& [name, text] : preset.Fields) {
+            const Field* field = Type().FindField(name);
+            if (!field) {
+                Log::Warning("{}: there is no field \"{}\" for the state {}", PathInScene(Owner()), name, preset.State);
+                continue;
+            }
+            if (!usual_.Contains(name)) usual_[name] = FieldEditing::TextOf(*field->Type, field->In(this));
+            set(*field, text);
+        }
     }
 }
 

@@ -16,6 +16,8 @@ public:
     // Instead of those that are solid for the character.
     std::optional<uint32_t> groundLayers, safePredictionLayers;
 
+    Vec3 ReceivedPlace() const { return body_.ReceivedPlace(); }  // in the world
+
     void WriteState(NetWriter& out) override;
     void ReadState(NetReader& in, const RoomMessage& message) override;
 

@@ -8,14 +8,17 @@
 
 namespace game {
 
-COMPONENT(MotionAnimator) { field("isCarried", &MotionAnimator::isCarried).Hidden(); }
+COMPONENT(MotionAnimator) {
+    field.Order(20);  // whoever moves the figure has done so
+    field("isCarried", &MotionAnimator::isCarried).Hidden();
+}
 
 void MotionAnimator::OnCreate() {
     animator_ = Owner().Get<Animator>();
     controller_ = Owner().Get<ThirdPersonController>();
 }
 
-void MotionAnimator::OnEnable() { lastPosition_ = Owner().Position(); }
+void MotionAnimator::OnEnable() { lastPlace_ = Place(); }
 
 void MotionAnimator::OnFrame() {
     constexpr float SettleTime = 0.25f, LeastTakeOff = 1;  // s; m/s
@@ -33,10 +36,13 @@ void MotionAnimator::OnFrame() {
     animator_->SetBool("FreeFall", !isGrounded && secondsInAir_ > controller_->FallTimeout);
 }
 
+Vec3 MotionAnimator::Place() const { return platform ? platform->ToLocal(Owner().Position()) : Owner().Position(); }
+
 Vec3 MotionAnimator::TakeVelocity(float seconds) {
     constexpr float Fastest = 30;            // m/s; who went further in a frame was put there
     constexpr float LongestStutter = 0.15f;  // s; a copy whose next place comes late stands still, but would not stop running
-    const Vec3 position = Owner().Position(), way = position - std::exchange(lastPosition_, position);
+    if (lastPlatform_ != platform) lastPlatform_ = platform, lastPlace_ = Place();
+    const Vec3 place = Place(), way = place - std::exchange(lastPlace_, place);
     secondsSinceMove_ += seconds;
     if (way == Zero && secondsSinceMove_ <= LongestStutter) return velocity_;
     // Who stood and was put a little aside has not run: the way took all the time since the last one.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/base/Maths.h"
-#include "engine/scene/Component.h"
+#include "engine/scene/SceneObject.h"
 #include "game/Game.h"
 
 namespace engine {
@@ -16,18 +16,21 @@ class ThirdPersonController;
 // that the figure went.
 class MotionAnimator final : public Component {
 public:
-    bool isCarried = false;  // it sits in something that moves, and neither walks nor falls
+    bool isCarried = false;     // it sits in something that moves, and neither walks nor falls
+    Ref<SceneObject> platform;  // on which it walks; none: the ground
 
     void OnCreate() override;
     void OnEnable() override;
     void OnFrame() override;
 
 private:
+    Vec3 Place() const;  // seen from the platform
     Vec3 TakeVelocity(float seconds);
 
     Ref<Animator> animator_;
     Ref<ThirdPersonController> controller_;
-    Vec3 lastPosition_{}, velocity_{};
+    Ref<SceneObject> lastPlatform_;
+    Vec3 lastPlace_{}, velocity_{};
     float speed_ = 0, secondsInAir_ = 0, secondsSinceMove_ = 0;
 };
 

@@ -32,7 +32,7 @@ void StartOffline() { Session().StartOffline(); }
 void Disconnect() { Session().Disconnect(); }
 RoomClientState State() { return Session().State; }
 bool IsConnected() { return Session().IsOnline(); }
-const std::string& UserId() { return Session().UserId; }
+const std::string& UserId() { return Session().Me().UserId(); }
 void SetNickName(std::string name) { Session().SetNickName(std::move(name)); }
 int RoundTrip() { return static_cast<int>(Session().RoundTrip() * 1000); }
 double ServerTime() { return Session().ServerTime(); }

@@ -156,6 +156,8 @@ bool RoomSession::Connect(const RoomServiceSettings& settings) {
     hello_.Application = settings.applicationId;
     hello_.Version = settings.version;
     said_ = heard_ = 0;
+    early_.clear();
+    lastStamp_ = 0;
     if (!line_.Connect(service_)) return false;
     State = RoomClientState::Connecting;
     return true;
@@ -169,7 +171,7 @@ void RoomSession::Greet() {
 }
 
 void RoomSession::TakeWelcome(const WelcomeMessage& message) {
-    UserId = me_.userId_ = message.UserId;
+    me_.userId_ = message.UserId;
     if (std::exchange(hello_.Token, message.Token) != message.Token && !SavedFiles::IsGuest())
         SavedFiles::Save(tokenFile_, message.Token);
     State = RoomClientState::ConnectedToMaster;
@@ -244,6 +246,9 @@ void RoomSession::TakeRoom(const JoinedMessage& message) {
     Room = message.Room;
     Master = message.Master;
     me_.number_ = message.Number;
+    for (const auto& [id, view] : views_) {
+        if (view) view->sent_.clear();  // this room knows no states yet
+    }
     for (const PlayerRecord& player : message.Players) {
         const bool isOutdated = player.NickName != me_.nickName_ || player.Properties != me_.properties_;
         if (player.Number == me_.number_ && isOutdated) Say(SetPlayerMessage{me_.nickName_, me_.properties_});
@@ -351,8 +356,8 @@ void RoomSession::TakeLeaver(const PlayerLeftMessage& message) {
 }
 
 void RoomSession::SetNickName(std::string name) {
-    me_.nickName_ = Shortened(std::move(name), LongestName);
-    SetPlayerProperties({});
+    name = Shortened(std::move(name), LongestName);
+    if (std::exchange(me_.nickName_, name) != name) SetPlayerProperties({});
 }
 
 void RoomSession::SetPlayerProperties(const RoomTable& changed) {

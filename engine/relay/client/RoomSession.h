@@ -58,7 +58,6 @@ struct RoomSession {
     void StopListening(const RoomCallbacks& hooks);
 
     RoomClientState State = RoomClientState::ClientCreated;
-    std::string UserId;
     relay::CountsMessage OnService;
     std::optional<RoomInfo> Room;
     std::vector<Ref<RoomPlayer>> Players;  // by number
@@ -86,8 +85,9 @@ private:
     void Tell(std::string_view hook, void (RoomCallbacks::*call)(Parameters...),
               std::type_identity_t<Parameters>... arguments) {
         for (const Listener& listener : std::vector(listeners_)) {
-            if (std::ranges::count(listeners_, listener.Hooks, &Listener::Hooks) == 0) continue;  // an earlier hook ended it
-            GuardHook(*listener.Self, hook, [&] { (listener.Hooks->*call)(arguments...); });
+            // An earlier hook may have ended it.
+            const bool listens = std::ranges::count(listeners_, listener.Hooks, &Listener::Hooks) > 0;
+            if (listens && listener.Self) GuardHook(*listener.Self, hook, [&] { (listener.Hooks->*call)(arguments...); });
         }
     }
     template <NetMessage T>
@@ -119,7 +119,7 @@ private:
     void TakeRoomChange(const relay::RoomChangedMessage& message);
 
     bool IsForMe(const relay::Recipient& to) const;
-    void Post(const relay::Recipient& to, double now, relay::Signal signal);
+    bool IsForOthers(const relay::Recipient& to) const;
     double Stamp();
     void TakeSignal(const relay::SignalMessage& message);
     void TakeEvent(RoomPlayer& sender, const relay::SignalMessage& message);
@@ -130,9 +130,10 @@ private:
     void ReadState(RoomView& view, const News& news);
     bool CatchUp(RoomView& view);
     void SendStates();
-    // Runs what another player has sent. What can't be read changes nothing here.
+    // Runs what another player has sent to a view. What can't be read changes nothing here.
     template <typename Work>
-    void Try(const RoomPlayer& sender, std::string_view what, const Work& work);
+    void Try(const RoomPlayer& sender, const RoomView& view, std::string_view what, const Work& work);
+    void Distrust(const RoomPlayer& sender, std::string_view what, const BadMessage& fault);
 
     MessageClient line_;
     ConnectOptions service_;

@@ -22,28 +22,21 @@ bool AreStatesDue(double& next) {
     return true;
 }
 
-// States on their way into one message.
-struct StateBatch {
-    NetWriter Out;
-
-    void Add(int32_t view, ByteView state) {
-        Out.WriteVarint(static_cast<uint32_t>(view));
-        Out.WriteSized(state);
-    }
-};
-
 }  // namespace
 
+void RoomSession::Distrust(const RoomPlayer& sender, std::string_view what, const BadMessage& fault) {
+    if (distrusted_.insert(sender.number_).second)
+        Log::Warning("{} (player {}) sends what can't be read: {}: {}", sender.nickName_, sender.number_, what, fault.what());
+}
+
 template <typename Work>
-void RoomSession::Try(const RoomPlayer& sender, std::string_view what, const Work& work) {
+void RoomSession::Try(const RoomPlayer& sender, const RoomView& view, std::string_view what, const Work& work) {
     try {
         work();
     } catch (const BadMessage& fault) {
-        if (distrusted_.insert(sender.number_).second)
-            Log::Warning("{} (player {}) sends what can't be read: {}: {}", sender.nickName_, sender.number_, what,
-                         fault.what());
-    } catch (const std::exception& error) {
-        Log::Error("{} from {} (player {}) failed: {}", what, sender.nickName_, sender.number_, error.what());
+        Distrust(sender, what, fault);
+    } catch (...) {
+        ReportFailedHook(view, what);
     }
 }
 
@@ -58,14 +51,17 @@ bool RoomSession::IsForMe(const Recipient& to) const {
     return to.Target == RoomTarget::All || to.Target == RoomTarget::AllBuffered;
 }
 
-void RoomSession::Post(const Recipient& to, double now, Signal signal) {
-    const bool isForMeAlone = IsForMe(to) && (to.Player != 0 || to.Target == RoomTarget::MasterClient);
-    if (State == RoomClientState::Joined && !isOffline_ && !isForMeAlone) Say(SendMessage{to, now, std::move(signal)});
+bool RoomSession::IsForOthers(const Recipient& to) const {
+    const bool isForOne = to.Player != 0 || to.Target == RoomTarget::MasterClient;
+    return State == RoomClientState::Joined && !isOffline_ && !(isForOne && IsForMe(to));
 }
 
 void RoomSession::Call(RoomView& view, const detail::RoomCall& call, const Recipient& to, Bytes arguments) {
     const double now = Stamp();
-    Post(to, now, {view.Id(), call.Hash, {arguments}});
+    if (IsForOthers(to)) {
+        if (view.id_ != 0) Say(SendMessage{to, now, {view.id_, call.Hash, {arguments}}});
+        else Log::Error("{} has no view id, so nobody else hears the call {}", PathInScene(view), call.Name);
+    }
     if (!IsForMe(to)) return;
     NetReader in(arguments);
     call.Run(view.Owner(), in, {me_, now});
@@ -73,9 +69,11 @@ void RoomSession::Call(RoomView& view, const detail::RoomCall& call, const Recip
 
 void RoomSession::Raise(uint8_t code, const RoomValue& content, const Recipient& to) {
     const double now = Stamp();
-    NetWriter out;
-    out.Write(content);
-    Post(to, now, {0, code, {out.Take()}});
+    if (IsForOthers(to)) {
+        NetWriter out;
+        out.Write(content);
+        Say(SendMessage{to, now, {0, code, {out.Take()}}});
+    }
     if (IsForMe(to)) Tell("OnRoomEvent", &RoomCallbacks::OnRoomEvent, code, content, RoomMessage{me_, now});
 }
 
@@ -92,23 +90,23 @@ void RoomSession::TakeSignal(const SignalMessage& message) {
 }
 
 void RoomSession::TakeEvent(RoomPlayer& sender, const SignalMessage& message) {
-    std::optional<RoomValue> content;
-    Try(sender, "an event", [&] {
+    RoomValue content;
+    try {
         NetReader in(message.What.What.Data);
-        RoomValue read = in.Read<RoomValue>();
+        in.ReadInto(content);
         in.ExpectEnd();
-        content = std::move(read);
-    });
-    if (content)
-        Tell("OnRoomEvent", &RoomCallbacks::OnRoomEvent, static_cast<uint8_t>(message.What.Code), *content,
-             RoomMessage{sender, message.SentAt});
+    } catch (const BadMessage& fault) {
+        return Distrust(sender, "an event", fault);
+    }
+    Tell("OnRoomEvent", &RoomCallbacks::OnRoomEvent, static_cast<uint8_t>(message.What.Code), content,
+         RoomMessage{sender, message.SentAt});
 }
 
 void RoomSession::Run(RoomView& view, const SignalMessage& message) {
     RoomPlayer* sender = FindPlayer(message.Sender);
     const detail::RoomCall* call = detail::FindRoomCall(message.What.Code);
     if (!sender || !call) return;
-    Try(*sender, call->Name, [&] {
+    Try(*sender, view, call->Name, [&] {
         NetReader in(message.What.What.Data);
         call->Run(view.Owner(), in, {*sender, message.SentAt});
     });
@@ -142,7 +140,7 @@ void RoomSession::TakeState(int32_t view, News latest) {
 
 void RoomSession::ReadState(RoomView& view, const News& news) {
     if (RoomPlayer* sender = FindPlayer(news.Sender))
-        Try(*sender, "a state", [&] { view.ReadState(news.State, {*sender, news.SentAt}); });
+        Try(*sender, view, "ReadState", [&] { view.ReadState(news.State, {*sender, news.SentAt}); });
 }
 
 // Gives a new view what came before it. False while it has no streams that could read the last state.
@@ -161,24 +159,24 @@ bool RoomSession::CatchUp(RoomView& view) {
 void RoomSession::SendStates() {
     if (State != RoomClientState::Joined || isOffline_ || !AreStatesDue(nextStates_)) return;
     constexpr size_t FullDatagram = 800;
-    StateBatch passing, last;
+    NetWriter passing, last;
     const auto send = [&] {
-        if (passing.Out.Size() > 0) line_.Send(SendStatesMessage{said_, Stamp(), {passing.Out.Take()}}, Delivery::Unreliable);
+        if (passing.Size() > 0) line_.Send(SendStatesMessage{said_, Stamp(), {passing.Take()}}, Delivery::Unreliable);
     };
-    for (const int32_t view : std::exchange(goneViews_, {})) last.Add(view, {});
+    for (const int32_t view : std::exchange(goneViews_, {})) WriteState(last, view, {});
     for (const auto& [id, reference] : std::map(views_)) {
         RoomView* view = reference.Get();
         if (!view || view->streams_.empty() || !view->IsMine() || !view->IsActiveAndEnabled()) continue;
         Bytes state = view->WriteState();
         const bool hasChanged = state != view->sent_;
-        if (hasChanged || !view->sendsOnlyChanges) passing.Add(id, state);
-        else if (!view->isSettled_) last.Add(id, state);
+        if (hasChanged || !view->sendsOnlyChanges) WriteState(passing, id, state);
+        else if (!view->isSettled_) WriteState(last, id, state);
         view->isSettled_ = !hasChanged;
         view->sent_ = std::move(state);
-        if (passing.Out.Size() > FullDatagram) send();
+        if (passing.Size() > FullDatagram) send();
     }
     send();
-    if (last.Out.Size() > 0) Say(SendLastStatesMessage{Stamp(), {last.Out.Take()}});
+    if (last.Size() > 0) Say(SendLastStatesMessage{Stamp(), {last.Take()}});
 }
 
 // Views

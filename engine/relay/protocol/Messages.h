@@ -34,6 +34,10 @@ struct Content {
 
 // States of several views: each one's id as a varint, then the state with its length. An empty state says that the view is
 // gone.
+inline void WriteState(NetWriter& out, int32_t view, ByteView state) {
+    out.WriteVarint(static_cast<uint32_t>(view));
+    out.WriteSized(state);
+}
 template <typename Take>
 void ReadStates(ByteView states, const Take& take) {
     for (NetReader in(states); in.Remaining() > 0;) {

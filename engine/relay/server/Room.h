@@ -47,7 +47,7 @@ struct Room {
 
 inline constexpr size_t MostMembers = 64;
 inline constexpr size_t MostPropertyBytes = 8000, MostPropertiesAtOnce = 100;
-inline constexpr size_t MostKeptSignals = 1000, MostKeptBytes = 200'000;  // of one sender
+inline constexpr size_t MostKeptSignals = 1000, MostKeptBytes = 100'000;  // of one sender
 inline constexpr size_t MostKeptStates = 500, LongestState = 1000;        // of one player, or of the scene
 
 Member* FindUser(Room& room, const std::string& user);

@@ -1,6 +1,5 @@
 #include "engine/relay/server/RoomService.h"
 
-#include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
 #include "engine/hosting/Secrets.h"
 
@@ -235,8 +234,7 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     const auto tellStates = [&](const std::map<int32_t, KeptState>& states) {
         for (const auto& [view, state] : states) {
             NetWriter out;
-            out.WriteVarint(static_cast<uint32_t>(view));
-            out.WriteSized(state.Data);
+            WriteState(out, view, state.Data);
             Tell(guest, LastStatesMessage{state.Sender, state.SentAt, {out.Take()}});
         }
     };
@@ -289,7 +287,7 @@ void RoomService::SetPlayer(Guest& guest, const SetPlayerMessage& message) {
     ExpectName(message.NickName);
     if (!guest.In) return;
     PlayerRecord& player = guest.In->Members.at(guest.Number).Player;
-    player.Properties = UpdatedProperties(std::move(player.Properties), message.Changed);
+    player.Properties = UpdatedProperties(player.Properties, message.Changed);
     player.NickName = message.NickName;
     TellOthers(*guest.In, guest.Number, PlayerChangedMessage{guest.Number, message.NickName, message.Changed});
 }
@@ -297,7 +295,7 @@ void RoomService::SetPlayer(Guest& guest, const SetPlayerMessage& message) {
 void RoomService::SetRoom(Guest& guest, const SetRoomMessage& message) {
     if (!guest.In || guest.In->Master != guest.Number) return;
     RoomOptions& options = guest.In->Options;
-    options.Properties = UpdatedProperties(std::move(options.Properties), message.Changed);
+    options.Properties = UpdatedProperties(options.Properties, message.Changed);
     options.IsOpen = message.IsOpen;
     options.IsVisible = message.IsVisible;
     options.MaxPlayers = message.MaxPlayers;
@@ -327,8 +325,7 @@ static Bytes TakeStates(Room& room, int32_t sender, double sentAt, ByteView stat
         std::map<int32_t, KeptState>& kept = OwnerOf(view) == 0 ? room.States : room.Members.at(sender).States;
         if (data.empty()) kept.erase(view);
         else if (kept.contains(view) || kept.size() < MostKeptStates) kept[view] = {sender, sentAt, {data.begin(), data.end()}};
-        out.WriteVarint(static_cast<uint32_t>(view));
-        out.WriteSized(data);
+        WriteState(out, view, data);
     });
     return out.Take();
 }

@@ -32,7 +32,9 @@ int ServeRooms(std::span<const std::string> arguments) {
     const HttpListener listener({.Port = service.Port()}, {{"GET", "/", [&](const HttpQuestion&) {
                                                                 return HttpAnswer{200, publicKey};
                                                             }}});
-    if (!server.IsLocal) Log::Information("Games on other machines name this key in their settings: {}", publicKey);
+    if (!server.IsLocal)
+        Log::Information("Games on other machines name this one in their settings, with port {} and key {}", service.Port(),
+                         publicKey);
     AnnounceServer("rooms", listener.Address(), publicKey);
 
     for (Time::time_point last = Time::now(); !end.HasCome();) {

@@ -53,7 +53,7 @@ void WriteCity(TemplateWriter& writer) {
     SceneObject& root = writer.Start("City");
     NavMeshSurface& surface = root.Add<NavMeshSurface>();
     surface.buildOnStart = false;
-    surface.planeMargin = 0;
+    surface.layers = ~Layers::MaskOf("Car");  // traffic has set out by then
     root.Add<ManageGenerate>();
     CityGen& city = root.Add<CityGen>();
     city.gridOrigin = Vec3(-2, 0, -2) * city.gridOffset;  // the third block of the third column lies in the middle
@@ -77,11 +77,11 @@ void WriteCity(TemplateWriter& writer) {
     for (const char* car : {"Saloon", "Hatchback", "Estate", "Pickup", "Taxi", "Van"})
         city.vehicle_lst.emplace_back(Assets::LoadTemplate(fmt::format("Generated/Cars/{}", car)));
 
-    // Streets take what no pavement covers.
+    // All stand on one plane. Where one can walk is up to the blocks and to the city's edge.
     SceneObject& ground = writer.Child(root, "Ground");
     ground.SetLayer(Layers::IndexOf("Ground"));
     ground.Add<PlaneCollider>();
-    ground.Add<NavMeshModifier>().area = NavArea::Road;
+    ground.Add<NavMeshModifier>().ignore = true;
     city.intersection_parent = writer.Child(root, "Road pieces");
     city.routes_parent = writer.Child(root, "Connecting roads");
     city.GeneratedBuildings = writer.Child(root, "GeneratedBuildings");

@@ -7,7 +7,7 @@ namespace game {
 
 // What stands on the ground, as templates with colliders.
 struct StreetThings {
-    Ref<SceneObject> Linden, Birch, Fir, Bench, LitterBin, Stall;
+    Ref<SceneObject> Linden, Birch, Fir, Bench, LitterBin, Hydrant, Stall;
 };
 StreetThings WriteThings(TemplateWriter& writer);
 
@@ -21,8 +21,8 @@ struct KnownBlocks {
 };
 KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things);
 
-// Keeps people out of the water, between two places along the river.
-void AddRiverRails(SceneObject& root, float from, float to);
+// The ground on both sides of the river, between two places along it. Rails keep people out of the water.
+void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to, bool hasRails = true);
 CityGen::CityPerimeterPrefabs WriteEdge(TemplateWriter& writer, const StreetThings& things);
 
 }  // namespace game

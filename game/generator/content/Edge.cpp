@@ -1,9 +1,10 @@
-#include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/Rgb.h"
 #include "game/generator/CityEdge.h"
-#include "game/generator/Pick.h"
+#include "game/generator/StreetMeasures.h"
 #include "game/generator/content/CityParts.h"
+
+#include <optional>
 
 namespace game {
 
@@ -24,22 +25,27 @@ class EdgeWriter {
 public:
     EdgeWriter(TemplateWriter& writer, const StreetThings& things) : writer_(writer), things_(things) {}
 
-    // Its root has the wall, which the generator switches off in an open city. The path leads along it.
+    // Its root has the wall, which the generator switches off in an open city. The path leads along it, with the city on its
+    // right.
     Ref<SceneObject> WriteWall(const char* name, const char* ground, const char* wall, const std::vector<Vec2>& path) {
         SceneObject& root = writer_.Start(name);
         root.Add<MeshRenderer>().mesh = wall;
-        for (size_t i = 1; i < path.size(); ++i) AddBarrier(root, path[i - 1], path[i]);
+        for (size_t i = 1; i < path.size(); ++i) {
+            AddBarrier(root, path[i - 1], path[i]);
+            AddStreetside(root, path[i - 1], path[i]);
+        }
         writer_.Show(root, ground);
-        AddWood(root, {-E::Wall - 6, path.front().y}, {-E::Wall - 90, path.back().y});
+        AddWood(root, path);
         return writer_.Save(root, "Edge/");
     }
 
-    Ref<SceneObject> WriteRiver(const char* name, const char* mesh, float end) {
+    // An end of the river has a wall across it.
+    Ref<SceneObject> WriteRiver(const char* name, std::optional<float> wall = {}) {
         SceneObject& root = writer_.Start(name);
-        root.Add<MeshRenderer>().mesh = mesh;
-        AddRiverRails(root, -E::HalfBlock, end);
-        if (end > E::HalfBlock || end < E::HalfBlock)
-            AddBarrier(root, {-E::HalfBlock - E::HalfGap, end}, {E::HalfBlock + E::HalfGap, end});
+        root.Add<MeshRenderer>().mesh = name;
+        const float end = wall.value_or(E::HalfBlock), edge = E::HalfBlock + E::HalfGap;
+        AddBanks(writer_, root, -E::HalfBlock, end);
+        if (wall) AddBarrier(root, {-edge, end}, {edge, end});
         for (const float side : {-1.0f, 1.0f}) {
             for (float z = -30; z < std::min(end, E::HalfBlock) - 3; z += 15) Plant(root, things_.Linden, {side * 28.5f, z});
         }
@@ -50,8 +56,11 @@ public:
         constexpr float Line = -E::Shore - 1.5f;  // where the water gets deep
         SceneObject& root = writer_.Start(name);
         root.Add<MeshRenderer>().mesh = mesh;
+        AddStreetside(root, {-E::Wall, -half}, {-E::Wall, half});
+        writer_.AddGround(root, NavArea::Pedestrians, {Line, -half}, {-E::Wall, half});
         if (hasPier) {
             writer_.Show(root, "PierDeck");
+            writer_.AddGround(root, NavArea::Pedestrians, {-E::PierEnd, -E::HalfPier}, {Line, E::HalfPier});
             AddBarrier(root, {Line, -half}, {Line, -E::HalfPier});
             AddBarrier(root, {Line, E::HalfPier}, {Line, half});
             for (const float side : {-E::HalfPier, E::HalfPier}) AddBarrier(root, {Line, side}, {-E::PierEnd, side});
@@ -74,19 +83,29 @@ public:
     }
 
 private:
+    // Half a street and its pavement, to the right of the way along the wall.
+    void AddStreetside(SceneObject& root, Vec2 from, Vec2 to) {
+        const Vec2 way = glm::normalize(to - from), right(way.y, -way.x);
+        writer_.AddGround(root, NavArea::Pedestrians, from, to + right * StreetMeasures::PavementWidth);
+        writer_.AddGround(root, NavArea::Road, from + right * StreetMeasures::PavementWidth, to + right * E::Wall);
+    }
     void Plant(SceneObject& root, const Ref<SceneObject>& tree, Vec2 at) {
         SceneObject& copy = root.GetStage().Copy(*tree, &root);
         copy.SetLocalPosition({at.x, 0, at.y});
         copy.SetLocalRotation(AngleAxis(static_cast<float>(random_.NextInt(0, 360)), Up));
     }
-    // Where nobody comes, trees need no colliders.
-    void AddWood(SceneObject& root, Vec2 near, Vec2 far) {
-        const int count = static_cast<int>(std::abs(far.y - near.y) / 9);
+    // Close to the wall they leave room for a column beside it that reaches out of the city.
+    void AddWood(SceneObject& root, const std::vector<Vec2>& wall) {
+        constexpr float Nearest = E::Wall + E::GroveRadius + 2, BehindColumns = Nearest + E::HalfBlock, Farthest = 420;
+        const bool isCorner = wall.back().x < wall.front().x;
+        const float half = isCorner ? 0 : std::abs(wall.front().y);
+        const int count = isCorner ? 9 : static_cast<int>(half / 6);
         for (int i = 0; i < count; ++i) {
-            const Vec3 place(random_.NextFloat(far.x, near.x), 0, random_.NextFloat(near.y, far.y));
-            const char* const tree = random_.NextInt(0, 3) == 0 ? "Linden" : "Fir";
-            writer_.Show(root, tree, place, static_cast<float>(random_.NextInt(0, 360)))
-                .SetLocalScale(Vec3(random_.NextFloat(1.1f, 1.7f)));
+            const float share = static_cast<float>(i) / static_cast<float>(count), out = Lerp(Nearest, Farthest, share * share);
+            const float along = isCorner ? -random_.NextFloat(Nearest, Farthest / 2)
+                                         : random_.NextFloat(-half, half) * (out < BehindColumns ? 0.4f : 1.0f);
+            if (half > E::HalfGap || out > BehindColumns || isCorner)
+                writer_.Show(root, "Grove", {-out, 0, along}, static_cast<float>(random_.NextInt(0, 360)));
         }
     }
 
@@ -105,9 +124,13 @@ std::vector<Vec2> StepPath(bool reachesOut) {
 
 }  // namespace
 
-void AddRiverRails(SceneObject& root, float from, float to) {
-    for (const float side : {-1.0f, 1.0f})
-        AddBarrier(root, {side * (E::HalfRiver + 0.2f), from}, {side * (E::HalfRiver + 0.2f), to});
+void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to, bool hasRails) {
+    constexpr float Kerb = E::HalfBlock - StreetMeasures::HalfWidth, Rail = E::HalfRiver + E::WallThickness / 2;
+    for (const float side : {-1.0f, 1.0f}) {
+        if (hasRails) AddBarrier(root, {side * Rail, from}, {side * Rail, to});
+        writer.AddGround(root, NavArea::Pedestrians, {side * E::HalfRiver, from}, {side * Kerb, to});
+        writer.AddGround(root, NavArea::Road, {side * Kerb, from}, {side * E::HalfBlock, to});
+    }
 }
 
 CityGen::CityPerimeterPrefabs WriteEdge(TemplateWriter& writer, const StreetThings& things) {
@@ -118,14 +141,14 @@ CityGen::CityPerimeterPrefabs WriteEdge(TemplateWriter& writer, const StreetThin
     pieces.prefabEdgeGap = {edge.WriteWall("EdgeGap", "CityGapGround", "CityGapWall", straight(E::HalfGap)),
                             edge.WriteWall("EdgeGate", "CityGapGround", "CityGapGate", straight(E::HalfGap))};
     pieces.prefabCorner = edge.WriteWall("Corner", "CityCornerGround", "CityCornerWall",
-                                         {{-E::Wall, E::HalfGap}, {-E::Wall, -E::Wall}, {E::HalfGap, -E::Wall}});
+                                         {{E::HalfGap, -E::Wall}, {-E::Wall, -E::Wall}, {-E::Wall, E::HalfGap}});
     pieces.PrefabEdgeOuter = edge.WriteWall("EdgeOuter", "CityOuterGround", "CityOuterWall", StepPath(true));
     pieces.PrefabEdgeInner = edge.WriteWall("EdgeInner", "CityInnerGround", "CityInnerWall", StepPath(false));
 
-    pieces.Rivermiddle = {edge.WriteRiver("RiverMiddle", "RiverMiddle", E::HalfBlock)};
-    pieces.RiverEnd = edge.WriteRiver("RiverEnd", "RiverEnd", E::HalfBlock + E::Wall);
-    pieces.RiverEndOuter = edge.WriteRiver("RiverEndOuter", "RiverEndOuter", E::Wall);
-    pieces.RiverEndInner = edge.WriteRiver("RiverEndInner", "RiverEndInner", 2 * E::HalfBlock + E::Wall);
+    pieces.Rivermiddle = {edge.WriteRiver("RiverMiddle")};
+    pieces.RiverEnd = edge.WriteRiver("RiverEnd", E::HalfBlock + E::Wall);
+    pieces.RiverEndOuter = edge.WriteRiver("RiverEndOuter", E::Wall);
+    pieces.RiverEndInner = edge.WriteRiver("RiverEndInner", 2 * E::HalfBlock + E::Wall);
 
     pieces.BeachEdge = edge.WriteBeach("BeachEdge", "BeachGround", E::HalfEdge);
     pieces.Pier = edge.WriteBeach("Pier", "BeachGround", E::HalfEdge, /*hasPier=*/true);

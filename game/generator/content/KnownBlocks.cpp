@@ -1,7 +1,6 @@
-#include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "game/generator/CityEdge.h"
+#include "game/generator/StreetMeasures.h"
 #include "game/generator/content/CityParts.h"
 
 namespace game {
@@ -10,14 +9,12 @@ namespace {
 
 constexpr float HalfLand = 33;  // up to the pavement around the block
 
-void AddPavement(TemplateWriter& writer, SceneObject& root, Vec2 size) {
-    SceneObject& pavement = writer.Child(root, "Pavement");
-    pavement.SetTag("Block");
-    pavement.SetLayer(Layers::IndexOf("Ground"));
-    pavement.Add<NavMeshModifier>().area = NavArea::Pedestrians;
-    BoxCollider& collider = pavement.Add<BoxCollider>();
-    collider.SetCenter({0, -0.26f, 0});
-    collider.SetSize({size.x, 0.5f, size.y});
+// With half a street on every side.
+void AddPavement(TemplateWriter& writer, SceneObject& root) {
+    constexpr float Border = StreetMeasures::PointDistance, Kerb = Border - StreetMeasures::HalfWidth;
+    writer.AddGround(root, NavArea::Road, Vec2(-Border), Vec2(Border));
+    writer.AddGround(root, NavArea::Pedestrians, Vec2(-Kerb), Vec2(Kerb));
+    writer.Show(root, "CityPavement");
 }
 
 SceneObject& AddThing(SceneObject& root, const Ref<SceneObject>& thing, const Vec3& position, float yaw = 0) {
@@ -27,20 +24,19 @@ SceneObject& AddThing(SceneObject& root, const Ref<SceneObject>& thing, const Ve
     return copy;
 }
 
-void AddLawn(TemplateWriter& writer, SceneObject& root, const Vec3& middle, Vec2 size) {
-    writer.Show(root, "Lawn", middle).SetLocalScale({size.x, 1, size.y});
+void AddGround(TemplateWriter& writer, SceneObject& root, const char* mesh, const Vec3& middle, Vec2 size) {
+    writer.Show(root, mesh, middle).SetLocalScale({size.x, 1, size.y});
 }
 
 // Flagstones between four lawns, a fountain, and a row of stalls.
 Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things) {
     SceneObject& root = writer.Start("Square");
-    AddPavement(writer, root, Vec2(72));
-    writer.Show(root, "CityPavement");
+    AddPavement(writer, root);
     writer.Show(root, "Flagstones");
     for (const float turn : {0, 90, 180, 270}) {
         const Quat rotation = AngleAxis(turn, Up);
         const auto at = [&](float x, float z) { return rotation * Vec3(x, 0, z); };
-        AddLawn(writer, root, at(22, 22), Vec2(16));
+        AddGround(writer, root, "Lawn", at(22, 22), Vec2(16));
         for (const Vec2 tree : {Vec2(17, 17), Vec2(27, 17), Vec2(17, 27), Vec2(27, 27)})
             AddThing(root, tree.x == tree.y ? things.Linden : things.Birch, at(tree.x, tree.y), 40 * tree.x);
         AddThing(root, things.Bench, at(20, 13), turn + 180);
@@ -63,8 +59,7 @@ Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things)
 // Four pieces of free ground between hedges, each open towards the path in the middle.
 Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) {
     SceneObject& root = writer.Start("Plots");
-    AddPavement(writer, root, Vec2(72));
-    writer.Show(root, "CityPavement");
+    AddPavement(writer, root);
     const auto hedge = [&](const Vec3& middle, const Vec3& size) {
         SceneObject& object = writer.Show(root, "Hedge", middle);
         object.SetLocalScale(size);
@@ -73,7 +68,7 @@ Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) 
     constexpr float Inner = 3, Middle = (HalfLand + Inner) / 2, Size = HalfLand - Inner;
     for (const float x : {-1.0f, 1.0f}) {
         for (const float z : {-1.0f, 1.0f}) {
-            AddLawn(writer, root, {x * Middle, 0, z * Middle}, Vec2(Size));
+            AddGround(writer, root, "Lawn", {x * Middle, 0, z * Middle}, Vec2(Size));
             hedge({x * Middle, 0, z * (HalfLand - 0.4f)}, {Size, 1.1f, 0.8f});
             hedge({x * (HalfLand - 0.4f), 0, z * Middle}, {0.8f, 1.1f, Size});
             hedge({x * (Inner + 0.4f), 0, z * Middle}, {0.8f, 1.1f, Size});
@@ -87,14 +82,18 @@ Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) 
 
 Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things) {
     SceneObject& root = writer.Start("Bridge");
-    AddPavement(writer, root, {72, 2 * CityEdge::HalfBridge});
     writer.Show(root, "Bridge");
-    AddRiverRails(root, CityEdge::HalfBridge, CityEdge::HalfBlock);
-    AddRiverRails(root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
+    AddBanks(writer, root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
+    AddBanks(writer, root, -CityEdge::HalfBridge, CityEdge::HalfBridge, /*hasRails=*/false);
+    AddBanks(writer, root, CityEdge::HalfBridge, CityEdge::HalfBlock);
+    writer.AddGround(root, NavArea::Pedestrians, {-CityEdge::HalfRiver, -CityEdge::HalfBridge},
+                     {CityEdge::HalfRiver, CityEdge::HalfBridge});
     for (const float side : {-1.0f, 1.0f}) {
         BoxCollider& parapet = root.Add<BoxCollider>();
         parapet.SetCenter({0, 1.5f, side * (CityEdge::HalfBridge - 0.2f)});
         parapet.SetSize({2 * CityEdge::HalfRiver, 3, 0.4f});
+        constexpr float Lawn = CityEdge::HalfBlock - CityEdge::Wall - CityEdge::HalfRiver;  // a way across it
+        AddGround(writer, root, "Paving", {side * (CityEdge::HalfRiver + Lawn / 2), 0, 0}, {Lawn, 2 * CityEdge::HalfBridge});
         for (const float z : {-24.0f, 24.0f}) AddThing(root, things.Birch, {side * 28.5f, 0, z}, 50 * side + z);
         AddThing(root, things.Bench, {side * 26, 0, 14}, side * 90);
     }

@@ -1,9 +1,7 @@
 // Three parts of town, each with its houses, its colours and a block for each structure.
 #include "game/generator/Regions.h"
 
-#include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/render/Rgb.h"
 #include "game/generator/Block.h"
 #include "game/generator/BuildingMarkers.h"
@@ -90,11 +88,14 @@ public:
           things_(things),
           root_(writer.Start(fmt::format("{}{}", region, static_cast<char>('A' + static_cast<int>(structure))))),
           block_(root_.Add<_block>()),
-          pavements_(writer.Child(root_, "Pavements")),
           ground_(writer.Show(root_, "CityPavement")) {
         block_.block_structure = structure;
-        pavements_.Add<NavMeshModifier>().area = NavArea::Pedestrians;
         AddPavements();
+        constexpr float AtKerb = StreetMeasures::PointDistance - StreetMeasures::HalfWidth - 0.5f;
+        for (const Side side : AllSides) {
+            const Vec3 place = DirectionOf(side) * AtKerb + DirectionOf(Turned(side, 1)) * 25.0f;
+            AddThing(things.Hydrant, {place.x, place.z}, side).Add<RandomSpawn>().Possibility = 0.7f;
+        }
     }
 
     bool HasStreet(Side side) const { return block_.HasStreetTo(side); }
@@ -122,10 +123,11 @@ public:
         tree.ObjectSelection = {things_.Linden, things_.Birch};
         tree.randomRotation = tree.randomScale = true;
     }
-    void AddThing(const Ref<SceneObject>& thing, Vec2 at, Side facing) {
+    SceneObject& AddThing(const Ref<SceneObject>& thing, Vec2 at, Side facing) {
         SceneObject& copy = root_.GetStage().Copy(*thing, &root_);
         copy.SetLocalPosition(At(at));
         copy.SetLocalRotation(AngleAxis(YawOf(facing), Up));
+        return copy;
     }
     void AddBench(Vec2 at, Side facing) { AddThing(things_.Bench, at, facing); }
     void AddBin(Vec2 at) { AddThing(things_.LitterBin, at, Side::North); }
@@ -138,18 +140,11 @@ private:
         writer_.Child(root_, name, At(at), YawOf(facing)).template Add<Marker>();
     }
 
-    // What streets leave of the ground, up to the kerb. Maps find it by its tag. It lies a little below the plane that people
-    // stand on, and only tells the navigation mesh what is pavement.
+    // What streets leave of the ground, up to the kerb.
     void AddPavements() {
-        constexpr float Kerb = StreetMeasures::PointDistance - StreetMeasures::HalfWidth;
-        const auto add = [&](Vec2 least, Vec2 most) {
-            SceneObject& pavement = writer_.Child(pavements_, "Pavement", At((least + most) / 2.0f));
-            pavement.SetTag("Block");
-            pavement.SetLayer(Layers::IndexOf("Ground"));
-            BoxCollider& collider = pavement.Add<BoxCollider>();
-            collider.SetCenter({0, -0.26f, 0});
-            collider.SetSize({most.x - least.x, 0.5f, most.y - least.y});
-        };
+        constexpr float Border = StreetMeasures::PointDistance, Kerb = Border - StreetMeasures::HalfWidth;
+        writer_.AddGround(root_, NavArea::Road, Vec2(-Border), Vec2(Border));
+        const auto add = [&](Vec2 least, Vec2 most) { writer_.AddGround(root_, NavArea::Pedestrians, least, most); };
         constexpr float Half = StreetMeasures::HalfWidth;
         const bool north = HasStreet(Side::North), east = HasStreet(Side::East), south = HasStreet(Side::South),
                    west = HasStreet(Side::West);
@@ -166,7 +161,7 @@ private:
     const StreetThings& things_;
     SceneObject& root_;
     _block& block_;
-    SceneObject &pavements_, &ground_;
+    SceneObject& ground_;
 };
 
 const Vec2 Quarters[] = {{-Quarter, Quarter}, {Quarter, Quarter}, {Quarter, -Quarter}, {-Quarter, -Quarter}};

@@ -1,5 +1,8 @@
 #include "game/generator/content/TemplateWriter.h"
 
+#include "engine/navigation/NavMeshSurface.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "engine/scene/Assets.h"
 
 #include <fmt/core.h>
@@ -17,6 +20,23 @@ SceneObject& TemplateWriter::Show(SceneObject& parent, const char* mesh, const V
     SceneObject& child = Child(parent, mesh, position, yaw);
     child.Add<MeshRenderer>().mesh = mesh;
     return child;
+}
+
+void TemplateWriter::AddGround(SceneObject& root, NavArea area, Vec2 least, Vec2 most) {
+    constexpr float Depth = 0.5f, Top = -0.01f;
+    const bool isStreet = area == NavArea::Road;
+    const char* const name = isStreet ? "Streets" : "Pavements";
+    SceneObject* ground = root.FindChild(name);
+    if (!ground) {
+        ground = &Child(root, name);
+        ground->SetLayer(Layers::IndexOf("Ground"));
+        ground->Add<NavMeshModifier>().area = area;
+        if (!isStreet) ground->SetTag("Block");
+    }
+    const Vec2 middle = (least + most) / 2.0f, size = glm::abs(most - least);
+    BoxCollider& box = ground->Add<BoxCollider>();
+    box.SetCenter({middle.x, Top - Depth / 2, middle.y});
+    box.SetSize({size.x, Depth, size.y});
 }
 
 Ref<SceneObject> TemplateWriter::Save(SceneObject& root, const char* folder) {

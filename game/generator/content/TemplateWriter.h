@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/navigation/Navigation.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Stage.h"
 #include "game/Game.h"
@@ -17,6 +18,10 @@ public:
     SceneObject& Child(SceneObject& parent, const std::string& name, const Vec3& position = Zero, float yaw = 0);
     // A child that shows a mesh of that name.
     SceneObject& Show(SceneObject& parent, const char* mesh, const Vec3& position = Zero, float yaw = 0);
+
+    // Tells the navigation mesh what a rectangle is, and maps where pavements are. It lies a little below the plane that people
+    // stand on.
+    void AddGround(SceneObject& root, NavArea area, Vec2 least, Vec2 most);
 
     Ref<SceneObject> Save(SceneObject& root, const char* folder = "");
     template <typename T>

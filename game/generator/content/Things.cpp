@@ -29,6 +29,7 @@ StreetThings WriteThings(TemplateWriter& writer) {
             .Fir = tree("Fir", 0.2f, 3),
             .Bench = thing("Bench", {0, 0.44f, -0.48f}, {1.56f, 0.88f, 0.5f}),
             .LitterBin = thing("LitterBin", {0, 0.5f, 0}, {0.45f, 1, 0.45f}),
+            .Hydrant = thing("Hydrant", {0, 0.43f, 0}, {0.35f, 0.86f, 0.35f}),
             .Stall = thing("Stall", {0, 1.1f, 0}, {3, 2.2f, 2})};
 }
 

@@ -38,6 +38,7 @@ private:
 
     CityGen& city_;
     std::optional<int> river_;
+    int pierRow_ = -1;
     size_t nextOverride_ = 0;
     std::vector<_block*> blocks_;  // column by column; null where there is none
 };

@@ -27,9 +27,10 @@ void GridPass::PlaceEdge(const Cell& cell) {
 
     const Vec3 right = cell.Unshifted + Right * half;
     if (city_.hasBeach) {
-        // The draw is made for every cell. Neither the first nor the last row has a pier.
-        const int pier = city_.hasPier && city_.gridZ > 2 ? city_.random.NextInt(1, city_.gridZ - 1) : -1;
-        if (isLastColumn) Place(cell.Z == pier ? pieces.Pier : pieces.BeachEdge, city_.Perimeter, right, Angle(RightSide));
+        // Drawn for every cell; that of the last column's first one counts. Neither the first nor the last row has a pier.
+        const int drawn = city_.hasPier && city_.gridZ > 2 ? city_.random.NextInt(1, city_.gridZ - 1) : -1;
+        if (isFirstRow) pierRow_ = drawn;
+        if (isLastColumn) Place(cell.Z == pierRow_ ? pieces.Pier : pieces.BeachEdge, city_.Perimeter, right, Angle(RightSide));
     } else if (isLastColumn) {
         PlaceWall(pieces.prefabEdge, right, RightSide);
     }

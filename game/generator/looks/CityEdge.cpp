@@ -2,6 +2,7 @@
 // street, with the country towards -x, and those of the river around the middle of their cell, with its mouth towards z. Beside
 // each other they cover the ground as far as one can see, without gaps.
 #include "game/generator/CityEdge.h"
+#include "engine/base/Random.h"
 #include "engine/render/Mesh.h"
 #include "game/Game.h"
 
@@ -97,6 +98,22 @@ Mesh Gate() {
     for (float z = -HalfGate + 0.2f; z < HalfGate; z += 0.2f) build.Box({-CityEdge::Wall, 1.3f, z}, {0.035f, 2.5f, 0.035f});
     return build.Take();
 }
+
+// Trees that nobody comes near, as one mesh.
+Mesh Grove() {
+    constexpr int Trees = 16;
+    constexpr float Step = 2.4f;  // radians: about the golden angle, which spreads them evenly
+    MeshBuilder build;
+    RandomGenerator random = RandomGenerator::FromIndex(1);
+    for (int i = 0; i < Trees; ++i) {
+        const float radius = CityEdge::GroveRadius * std::sqrt((static_cast<float>(i) + 0.5f) / Trees);
+        const Vec3 place = AngleAxis(Step * RadiansToDegrees * static_cast<float>(i), Up) * Forward * radius;
+        const Meshes::Entry* tree = Meshes::Find(MeshNamed(i % 3 == 0 ? "Linden/far" : "Fir/far"));
+        if (tree) build.Copy(tree->Shape, place, Identity, random.NextFloat(1, 1.7f));
+    }
+    return build.Take();
+}
+MESH("Grove", Grove);
 
 const Meshes::Named Walls[] = {
     {"CityEdgeGround",

@@ -49,7 +49,7 @@ Mesh Flagstones() {
 Mesh Hedge() {
     MeshBuilder build;
     build.SetColor(Rgb(0x4C7338), Surface::Leaves);
-    build.Block(Zero, Vec2(1), Up, Vec2(0.9f));
+    build.Box(Up / 2.0f, Vec3(1));
     return build.Take();
 }
 
@@ -57,6 +57,7 @@ const Meshes::Named Grounds[] = {
     {"CityPavement", Pavement},
     {"Lawn", [] { return UnitSquare(Rgb(0x6F8F4A), Surface::Grass); }},
     {"Gravel", [] { return UnitSquare(Rgb(0xC9BC9C), Surface::Asphalt); }},
+    {"Paving", [] { return UnitSquare(Rgb(0xA8A298), Surface::Asphalt); }},
     {"Flagstones", Flagstones},
     {"Hedge", Hedge},
 };

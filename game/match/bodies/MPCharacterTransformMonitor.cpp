@@ -1,6 +1,7 @@
 #include "game/match/MPCharacterTransformMonitor.h"
 
 #include "engine/physics/Colliders.h"
+#include "engine/render/DebugLayers.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/CharacterAbility.h"
@@ -18,6 +19,18 @@ COMPONENT(MPCharacterTransformMonitor) {
     field("groundLayers", &T::groundLayers).Help("Instead of those that are solid for the character");
     field("safePredictionLayers", &T::safePredictionLayers).Help("The same for what is in its way");
 }
+
+static void DrawCopies(LayerCanvas& canvas, World& /*world*/, const Camera& /*camera*/) {
+    constexpr Color Sent = Rgb(0xFFE14A), Shown = Rgb(0x5FE6FF);
+    constexpr float Radius = 0.3f;
+    for (const auto* copy : Stage::Current().FindAll<MPCharacterTransformMonitor>()) {
+        const Vec3 place = copy->Owner().Position(), sent = copy->ReceivedPlace();
+        canvas.Shapes.Disc(place, Radius, Shown);
+        canvas.Shapes.Disc(sent, Radius, Sent);
+        canvas.Shapes.Line(place, sent, Sent);
+    }
+}
+DEBUG_LAYER("copies", "Where characters of a match are, and where their owners last had them", DrawCopies);
 
 void MPCharacterTransformMonitor::OnCreate() {
     view_ = Owner().Get<RoomView>();

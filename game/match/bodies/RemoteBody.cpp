@@ -34,6 +34,8 @@ void RemoteBody::Receive(const BodyState& state, SceneObject* platform) {
     isNew_ = true;  // and so it goes on from where it is seen
 }
 
+Vec3 RemoteBody::ReceivedPlace() const { return platform_ ? platform_->ToWorld(received_.Position) : received_.Position; }
+
 void RemoteBody::LookAhead(const SceneObject& object) {
     canPredict_ = Settings.PredictPosition && taken_.Velocity != Zero;
     if (!canPredict_ || !Settings.SafePrediction) return;

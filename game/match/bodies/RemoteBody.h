@@ -38,6 +38,7 @@ public:
     void Follow(SceneObject& object, float seconds);
 
     const BodyState& Received() const { return received_; }
+    Vec3 ReceivedPlace() const;  // in the world
     SceneObject* Platform() const { return platform_.Get(); }
 
 private:

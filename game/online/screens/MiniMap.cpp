@@ -33,7 +33,7 @@ struct MiniMap : Component {
     static Vec2 OnMap(const Vec3& way) { return Vec2(way.x, way.z) * UnitsPerMetre(); }
 
 private:
-    // A block is as large as its collider.
+    // A block is as large as its colliders.
     void DrawBlocks(const NetPlayer& player) {
         if (blocks_) Destroy(&blocks_->Owner());
         if (!player.Place()) return;
@@ -45,11 +45,13 @@ private:
         blocks_ = add("Blocks", *ground);
         blocks_->Owner().SetSiblingIndex(0);
         for (const SceneObject* block : player.Place()->FindAllWithTag("Block")) {
-            const SolidBounds bounds = Ref(block->Get<Collider>())->Bounds();
-            ui::Rect& rect = add("Block", blocks_->Owner());
-            rect.position = OnMap((bounds.Min + bounds.Max) / 2.0f);
-            rect.size = OnMap(bounds.Max - bounds.Min);
-            rect.Owner().Add<ui::Image>().color = ui::Theme::Current().control;
+            for (const Collider* ground : block->GetAll<Collider>()) {
+                const SolidBounds bounds = ground->Bounds();
+                ui::Rect& rect = add("Block", blocks_->Owner());
+                rect.position = OnMap((bounds.Min + bounds.Max) / 2.0f);
+                rect.size = OnMap(bounds.Max - bounds.Min);
+                rect.Owner().Add<ui::Image>().color = ui::Theme::Current().control;
+            }
         }
     }
 

@@ -40,8 +40,7 @@ public:
     // Of one view, as it passes.
     relay::SendStatesMessage States(int32_t view, ByteView state) const {
         NetWriter out;
-        out.WriteVarint(static_cast<uint32_t>(view));
-        out.WriteSized(state);
+        relay::WriteState(out, view, state);
         return {Said, Line.ServerTime(), {out.Take()}};
     }
 

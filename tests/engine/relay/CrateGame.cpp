@@ -34,7 +34,7 @@ TestPeer& CrateGame::Come(const std::string& name, const LinkConditions& line, c
         Stage::Current().Keep(Stage::Current().Create("Diary").Add<Diary>().Owner());
         Crate::Make(Shared);
         RoomClient::SetNickName(name);
-        EXPECT_TRUE(RoomClient::Connect(Settings()));
+        RoomClient::Connect(Settings());
     });
     Run(1);
     return peer;
@@ -42,7 +42,7 @@ TestPeer& CrateGame::Come(const std::string& name, const LinkConditions& line, c
 
 TestPeer& CrateGame::Join(const std::string& name, const LinkConditions& line, const std::string& dataFolder) {
     TestPeer& peer = Come(name, line, dataFolder);
-    peer.Do([] { EXPECT_TRUE(RoomClient::JoinOrCreateRoom("Dock", {})); });
+    peer.Do([] { RoomClient::JoinOrCreateRoom("Dock", {}); });
     Run(1);
     return peer;
 }

@@ -4,8 +4,6 @@
 #include "engine/scene/Describe.h"
 #include "tests/engine/relay/TestRooms.h"
 
-#include <gmock/gmock.h>
-
 namespace engine {
 
 // What a player's game notices, in words.
@@ -50,11 +48,11 @@ struct Diary : Component, RoomCallbacks {
 
 // Something that everybody can push, and that its owner moves.
 struct Crate : Component, RoomStream {
-    int X = 0, LastPush = 0, StatesRead = 0;
-    bool IsPushedWhereItIs = false;  // so calls and states tell each other's order
+    int X = 0, StatesRead = 0;
+    int LastPush = 0, Disorders = 0;  // of calls and states, while it is pushed where it is
 
     void Push(int x, RoomPlayer* who, const RoomMessage& message) {
-        EXPECT_TRUE(!IsPushedWhereItIs || X <= x) << "a later state has overtaken the call";
+        Disorders += X > x;
         LastPush = x;
         Diary::Mine().Note("{} pushes by {} for {}", message.Sender.NickName(), x, who ? who->NickName() : "nobody");
     }
@@ -62,7 +60,7 @@ struct Crate : Component, RoomStream {
     void WriteState(NetWriter& out) override { out.Write(X); }
     void ReadState(NetReader& in, const RoomMessage&) override {
         in.ReadInto(X);
-        EXPECT_TRUE(!IsPushedWhereItIs || X >= LastPush) << "an earlier state comes after the call";
+        Disorders += X < LastPush;
         ++StatesRead;
     }
 

@@ -2,6 +2,8 @@
 #include "engine/relay/ChatClient.h"
 #include "tests/engine/relay/RoomFuzzer.h"
 
+#include <gmock/gmock.h>
+
 namespace engine {
 namespace {
 

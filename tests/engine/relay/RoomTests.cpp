@@ -2,7 +2,10 @@
 #include "engine/relay/ChatClient.h"
 #include "tests/engine/relay/CrateGame.h"
 
+#include <gmock/gmock.h>
+
 #include <filesystem>
+#include <fstream>
 
 namespace engine {
 namespace {
@@ -103,7 +106,6 @@ TEST_F(Rooms, CarryCallsEventsAndPropertiesInOneOrder) {
 TEST_F(Rooms, CarryStatesThatAreSilentAtRestAndNeverCrossACall) {
     const LinkConditions bad{.Delay = 0.05f, .Jitter = 0.03f, .Loss = 0.1f};
     TestPeer &ann = Join("Ann", bad), &ben = Join("Ben", {.Delay = 0.05f, .Jitter = 0.03f, .Loss = 0.1f, .Seed = 2});
-    ben.Do([] { Crate::At(Shared).IsPushedWhereItIs = true; });
     for (int x = 1; x <= 600; ++x) {
         ann.Do([&] {
             Crate::At(Shared).X = x;
@@ -115,7 +117,10 @@ TEST_F(Rooms, CarryStatesThatAreSilentAtRestAndNeverCrossACall) {
     const auto read = [&] { return ben.Do([] { return Crate::At(Shared).StatesRead; }); };
     const int whileMoving = read();
     EXPECT_GT(whileMoving, 100);
-    EXPECT_EQ(ben.Do([] { return Crate::At(Shared).X; }), 600);
+    ben.Do([] {
+        EXPECT_EQ(Crate::At(Shared).X, 600);
+        EXPECT_EQ(Crate::At(Shared).Disorders, 0);
+    });
     Run(2);
     EXPECT_EQ(read(), whileMoving);
 
@@ -138,6 +143,18 @@ TEST_F(Rooms, CarryStatesThatAreSilentAtRestAndNeverCrossACall) {
             EXPECT_GT(RoomClient::AllocateViewId(1), id);
         });
     }
+}
+
+// Who goes on to another room brings the states along.
+TEST_F(Rooms, ForgetNothingOnTheWayIntoTheNextOne) {
+    TestPeer& ann = Join("Ann");
+    ann.Do([] { Crate::At(Shared).X = 5; });
+    Run(0.5f);
+    ann.Do([] { RoomClient::LeaveRoom(); });
+    Run(0.5f);
+    ann.Do([] { RoomClient::JoinOrCreateRoom("Dock", {}); });
+    Run(0.5f);
+    EXPECT_EQ(Join("Ben").Do([] { return Crate::At(Shared).X; }), 5);
 }
 
 TEST_F(Rooms, GiveWhoComesLaterTheBufferedCallsOfThoseWhoAreThere) {
@@ -286,6 +303,21 @@ TEST_F(Rooms, LetPlayersTalk) {
     EXPECT_THAT(talkers[&ann]->Heard, ElementsAre("Global me: hello", "me: pwfReq/" + bensId));
     EXPECT_THAT(talkers[&ben]->Heard, ElementsAre("Global you: hello", "you: pwfReq/" + bensId));
     for (TestPeer* peer : {&ann, &ben}) peer->Do([&] { talkers[peer].reset(); });
+}
+
+// Designers write them by hand, and two scenes need not be open at the same time.
+TEST(SceneIds, AreOddAndUniqueInAllOfTheContent) {
+    std::map<int, std::string> files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator("content")) {
+        if (!entry.is_regular_file()) continue;
+        std::ifstream file(entry.path());
+        for (std::string line; std::getline(file, line);) {
+            int id = 0;
+            if (std::sscanf(line.c_str(), " sceneId %d", &id) != 1) continue;
+            EXPECT_EQ(id % 2, 1) << entry.path();
+            EXPECT_TRUE(files.emplace(id, entry.path()).second) << id << " is in " << entry.path() << " and in " << files[id];
+        }
+    }
 }
 
 }  // namespace

@@ -1,10 +1,14 @@
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
-#include "engine/scene/ObjectPool.h"
-#include "engine/scene/Stage.h"
+#include "engine/relay/RoomView.h"
+#include "engine/scene/Describe.h"
+#include "game/character/CharacterInventory.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
+#include "game/character/NetworkInfo.h"
 #include "game/character/Respawner.h"
+#include "game/character/TrajectoryObject.h"
+#include "tests/engine/relay/TestRooms.h"
 
 #include <gtest/gtest.h>
 
@@ -34,6 +38,13 @@ public:
         return health ? *health : Body.Add<MPHealth>();
     }
 };
+
+struct Visitor : Component, RoomCallbacks {
+    void OnEnable() override { ListenToRooms(*this); }
+    void OnDisable() override { StopListening(); }
+    void OnConnectedToMaster() override { RoomClient::JoinOrCreateRoom("Yard", {}); }
+};
+COMPONENT(Visitor) {}
 
 }  // namespace
 
@@ -118,6 +129,91 @@ TEST(Health, IsSafeForAWhileAfterARespawn) {
     EXPECT_TRUE(target.Body.IsActive()) << "the corpse was to go, not who came back";
     target.Health().Damage(10);
     EXPECT_EQ(target.Health().HealthValue(), 90);
+}
+
+TEST(Health, IsChangedByTheMasterClientAlone) {
+    TestRooms room;
+    room.Serve();
+    std::vector<std::string> heard;
+    const auto join = [&](const std::string& name) -> TestPeer& {
+        TestPeer& peer = room.AddPlayer(name);
+        peer.Do([&] {
+            SceneObject& crate = Stage::Current().Create("Crate");
+            crate.Add<Visitor>();
+            crate.Add<RoomView>().SetId(7);
+            crate.Add<NetworkInfo>();
+            crate.Add<AttributeManager>().attributes = {Attribute("Health")};
+            MPHealth& health = crate.Add<MPHealth>();
+            const auto note = [&, name](const std::string& what) { heard.push_back(name + " " + what); };
+            EventBus::ListenOn(crate, health, "OnHealthDamage",
+                               [=](float, Vec3, Vec3, SceneObject*, Collider*) { note("sees a hit"); });
+            EventBus::ListenOn(crate, health, "OnDeath", [=](Vec3, Vec3, SceneObject*) { note("sees it break"); });
+            EventBus::Listen(health, "TransmitDamage", [=](SceneObject*, const DamageData*) { note("tells of a hit"); });
+            RoomClient::Connect(Assets::Create<RoomServiceSettings>("Rooms"));
+        });
+        room.Run(0.5f);
+        return peer;
+    };
+    for (TestPeer* peer : {&join("Ann"), &join("Ben")}) {
+        peer->Do([] {
+            MPHealth& health = *Stage::Current().FindFirst<MPHealth>();
+            health.Damage(30);
+            EXPECT_EQ(health.HealthValue(), RoomClient::IsMasterClient() ? 70 : 100);
+            health.Damage(100);
+        });
+    }
+    EXPECT_EQ(heard, (std::vector<std::string>{"Ann sees a hit", "Ann tells of a hit", "Ann sees a hit", "Ann tells of a hit",
+                                               "Ann sees it break", "Ben sees a hit", "Ben sees a hit"}));
+}
+
+TEST(States, LendAComponentOtherValues) {
+    Target target;
+    target.Health().states = {{"Ghost", {{"invincible", "true"}, {"timeInvincibleAfterSpawn", "5"}}},
+                              {"Frail", {{"invincible", "false"}}}};
+    const auto set = [&](std::string_view state, bool holds) {
+        StateBehaviour::SetState(target.Body, state, holds);
+        return std::pair(target.Health().invincible, target.Health().timeInvincibleAfterSpawn);
+    };
+    EXPECT_EQ(set("Ghost", true), std::pair(true, 5.0f));
+    EXPECT_EQ(set("Frail", true), std::pair(false, 5.0f)) << "the later preset counts";
+    EXPECT_EQ(set("Ghost", false), std::pair(false, 0.0f));
+    EXPECT_EQ(set("Frail", false), std::pair(false, 0.0f));
+}
+
+TEST(Explosions, HarmLessFurtherAwayAndEachThingOnce) {
+    Target target;
+    target.Body.SetPosition({4, 0, 0});
+    target.Body.Add<SphereCollider>();
+    target.Body.Add<BoxCollider>();
+    SceneObject& grenade = target.TheStage.Create("Grenade");
+    grenade.SetPosition({-10, 3, 0});
+    TrajectoryObject& flight = grenade.Add<TrajectoryObject>();
+    flight.OnHit.Add(&grenade, [&](const Hit&) { grenade.Add<Explosion>().Explode(nullptr); });
+    target.TheStage.Create("Wall").Add<BoxCollider>().SetSize({1, 20, 20});
+    flight.Launch({20, 0, 0}, nullptr);
+    for (int frame = 0; frame < 60; ++frame) target.TheStage.Frame();
+    ASSERT_EQ(target.Hits.size(), 1u);
+    EXPECT_NEAR(target.Hits[0], 12, 2) << "over 4 m from the wall; the blast reaches 5 m";
+}
+
+TEST(Items, LeaveTheHandWhenTheyAreGone) {
+    Stage stage;
+    auto &bat = Assets::Create<CharacterItem>("Bat"), &ball = Assets::Create<CharacterItem>("Ball");
+    ball.capacity = 3;
+    SceneObject& ann = stage.CreateTemplate("Ann");
+    ann.Add<CharacterInventory>().defaultLoadout = {{bat, 1}, {ball, 5}};
+    ann.Add<ItemSetManager>().groups = {{"Hands", {{{bat, ball}}, {{bat}}}}};
+    SceneObject& player = stage.Copy(ann);
+    stage.Frame();
+    auto& inventory = *player.Get<CharacterInventory>();
+    auto& sets = *player.Get<ItemSetManager>();
+    EXPECT_EQ(inventory.AmountOf(ball), 3);
+    EXPECT_TRUE(sets.Equip(ball));
+    EXPECT_EQ(sets.Equipped(0)->Items.size(), 2u);
+    EXPECT_EQ(inventory.Remove(ball, 9), 3);
+    EXPECT_EQ(sets.Equipped(0), nullptr);
+    EXPECT_FALSE(sets.Equip(ball));
+    EXPECT_TRUE(sets.Equip(bat));
 }
 
 TEST(Attributes, ChangeByThemselvesAWhileAfterAHit) {

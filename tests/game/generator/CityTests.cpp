@@ -1,5 +1,6 @@
 #include "city/road/PedestrianNode.h"
 #include "engine/base/Log.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/physics/Colliders.h"
 #include "game/generator/District.h"
 #include "game/generator/StreetMeasures.h"
@@ -180,6 +181,43 @@ TEST(GeneratedCity, HousesKeepOffTheStreets) {
             for (const SolidBounds& street : streets) EXPECT_FALSE(street.Touches(walls)) << house->Name();
         }
     }
+}
+
+TEST(GeneratedCity, HousesAreStackedFromTheStoreysOfTheirRecipe) {
+    Stage stage;
+    const OpenCity city(stage);
+    stage.Frame();
+    std::set<size_t> heights;
+    for (const SceneObject* house : city.Gen.GeneratedBuildings->Children()) {
+        if (!house->Name().starts_with("OldTown Small - No:")) continue;
+        heights.insert(house->Children().size());
+        float top = 0;
+        for (const SceneObject* storey : house->Children()) {
+            const MeshRenderer& look = *Ref(storey->Get<MeshRenderer>());
+            EXPECT_FLOAT_EQ(storey->Position().y, top);
+            EXPECT_EQ(look.tint, house->Child(0)->Get<MeshRenderer>()->tint);
+            EXPECT_EQ(std::abs(storey->Scale().x), 1);
+            top += look.Bounds().Size.y;
+        }
+    }
+    EXPECT_EQ(heights, (std::set<size_t>{4, 5, 6}));
+}
+
+TEST(GeneratedCity, CanBeWalked) {
+    Stage stage;
+    const OpenCity city(stage);
+    city.Gen.gridX = city.Gen.gridZ = 3;
+    city.Gen.hasBeach = city.Gen.AddRiver = false;
+    city.Gen.Overrides.pop_back();  // the bridge
+    while (!city.Manager.navMeshCreated()) stage.Frame();
+    const Vec3 square = Zero, firstStreet(-200, 0, -180);
+    EXPECT_EQ(Navigation::Plan(square, firstStreet).Status, NavPathStatus::Complete);
+    const auto isOn = [](const Vec3& place, NavArea area) {
+        return Navigation::NearestPoint(place, 0.5f, {.Areas = MaskOf(area)}).has_value();
+    };
+    EXPECT_TRUE(isOn(firstStreet, NavArea::Road));
+    EXPECT_FALSE(isOn(firstStreet, NavArea::Pedestrians));
+    EXPECT_TRUE(isOn(firstStreet + Right * 5.5f, NavArea::Pedestrians));
 }
 
 TEST(GeneratedCity, NamesOverridesThatAreOutOfOrder) {

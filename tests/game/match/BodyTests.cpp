@@ -1,3 +1,4 @@
+#include "engine/animation/Animator.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "game/character/CharacterLocomotion.h"
@@ -80,6 +81,7 @@ TEST(Copies, StandWhereTheirOwnerStandsOnAMovingPlatform) {
         room.Frame();
         for (TestPeer* peer : {&ann, &ben}) ASSERT_LT(std::max(slid(*peer, 1, 1), slid(*peer, 2, -1)), 0.02f);
     }
+    EXPECT_EQ(ben.Do([] { return HillRoom::Character(1).Get<Animator>()->GetFloat("Speed"); }), 0) << "it stands";
 
     // The next master client goes on with it.
     room.Kill(ann);
@@ -96,6 +98,36 @@ TEST(Copies, StandWhereTheirOwnerStandsOnAMovingPlatform) {
     EXPECT_GT(way, 20);
     EXPECT_LT(longest, 0.1f) << "it never jumps";
     EXPECT_LT(slid(ben, 2, -1), 0.02f);
+}
+
+TEST(Crates, LieWhereTheMasterClientHasThemAndFallForTheNextOneToo) {
+    HillRoom room;
+    TestPeer &ann = room.Join("Ann", PoorLine), &ben = room.Join("Ben", PoorLine);
+    const auto crate = [] { return RoomClient::FindView(903)->Owner().Get<RigidBody>(); };
+    for (TestPeer* peer : {&ann, &ben}) {
+        peer->Do([] {
+            SceneObject& object = Stage::Current().Create("Crate");
+            object.SetPosition({3, 4, 3});
+            object.Add<BoxCollider>();
+            object.Add<RigidBody>();
+            object.Add<RoomView>().SetId(903);
+            object.Add<MPRigidbodyAdvanced>();
+        });
+    }
+    room.Run(6);
+    const auto place = [&](TestPeer& peer) { return peer.Do([&] { return crate()->Owner().Position(); }); };
+    EXPECT_LT(place(ann).y, 3);
+    EXPECT_LT(Distance(place(ann), place(ben)), 0.1f);
+    EXPECT_TRUE(ben.Do([&] { return crate()->IsKinematic(); }));
+
+    room.Kill(ann);
+    room.Run(8);
+    const float before = place(ben).y;
+    ben.Do([&] { crate()->AddForce({0, 6, 0}, ForceMode::VelocityChange); });
+    room.Run(0.3f);
+    EXPECT_GT(place(ben).y, before + 1);
+    room.Run(3);
+    EXPECT_LT(place(ben).y, before + 0.5f);
 }
 
 TEST(Falls, HurtByTheirHeight) {

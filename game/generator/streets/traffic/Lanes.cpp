@@ -73,6 +73,54 @@ void FindNeighbours(std::vector<Lane>& lanes, std::span<const int> ofOneObject) 
             if (clear) (isFork ? lane.Forks : lane.Crossing).push_back({other, *clear});
         }
     }
+    const auto at = [&](int index) -> Lane& { return lanes[static_cast<size_t>(index)]; };
+    const bool isJunction = std::ranges::any_of(ofOneObject, [&](int index) { return !at(index).Crossing.empty(); });
+    for (const int index : ofOneObject) at(index).IsInJunction = isJunction;
+}
+
+// Lanes that all lead to each other have the same number (Kosaraju's algorithm).
+std::vector<int> CircuitsOf(const std::vector<Lane>& lanes) {
+    std::vector<std::vector<int>> before(lanes.size());
+    for (size_t i = 0; i < lanes.size(); ++i) {
+        for (const int next : lanes[i].Next) before[static_cast<size_t>(next)].push_back(static_cast<int>(i));
+    }
+    // Visits what can be reached from a lane and has no mark, and notes each lane when all behind it has been visited.
+    std::vector<int> marks;
+    const auto visit = [&](int start, int mark, const auto& neighboursOf, std::vector<int>& done) {
+        std::vector<std::pair<int, size_t>> way;
+        const auto enter = [&](int lane) {
+            if (std::exchange(marks[static_cast<size_t>(lane)], std::max(mark, marks[static_cast<size_t>(lane)])) < 0)
+                way.emplace_back(lane, 0);
+        };
+        enter(start);
+        while (!way.empty()) {
+            const int lane = way.back().first;
+            const std::vector<int>& neighbours = neighboursOf(static_cast<size_t>(lane));
+            const size_t next = way.back().second++;
+            if (next < neighbours.size()) enter(neighbours[next]);
+            else done.push_back(lane), way.pop_back();
+        }
+    };
+    std::vector<int> order, unused;
+    marks.assign(lanes.size(), -1);
+    for (size_t i = 0; i < lanes.size(); ++i)
+        visit(
+            static_cast<int>(i), 0, [&](size_t lane) -> const std::vector<int>& { return lanes[lane].Next; }, order);
+    marks.assign(lanes.size(), -1);
+    for (size_t i = order.size(); i-- > 0;)
+        visit(
+            order[i], static_cast<int>(i), [&](size_t lane) -> const std::vector<int>& { return before[lane]; }, unused);
+    return marks;
+}
+
+// Junctions have no way straight on, so some streets lead into rings that nobody can leave: all cars would end up there. They
+// only take ways from which they can come back.
+void StayInCircuits(std::vector<Lane>& lanes) {
+    const std::vector<int> circuits = CircuitsOf(lanes);
+    for (size_t i = 0; i < lanes.size(); ++i) {
+        const auto leavesIt = [&](int next) { return circuits[static_cast<size_t>(next)] != circuits[i]; };
+        if (!std::ranges::all_of(lanes[i].Next, leavesIt)) std::erase_if(lanes[i].Next, leavesIt);
+    }
 }
 
 size_t PointBefore(const Lane& lane, float part) {
@@ -114,6 +162,7 @@ std::vector<Lane> LanesFrom(std::span<WaypointRoute* const> routes) {
         }
     }
     for (const auto& [object, indexes] : byObject) FindNeighbours(lanes, indexes);
+    StayInCircuits(lanes);
     return lanes;
 }
 

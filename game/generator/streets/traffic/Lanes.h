@@ -22,11 +22,11 @@ struct Lane {
     std::vector<Vec3> Points;   // at even distances
     std::vector<float> Speeds;  // at each point: what its bends allow, and those that follow on this lane
     float Length = 0;
+    bool IsInJunction = false;  // where lanes cross
     std::vector<int> Next;
     std::vector<Neighbour> Crossing;  // lanes of the same junction that cross this one, or join it
     std::vector<Neighbour> Forks;     // lanes that begin at the same place
 
-    bool IsInJunction() const { return !Crossing.empty(); }
     Vec3 PointAt(float distance) const;  // beyond its ends it goes straight on
     float SpeedAt(float distance) const;
 };

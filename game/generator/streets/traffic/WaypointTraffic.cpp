@@ -3,7 +3,6 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Queries.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/ViewVolume.h"
@@ -77,9 +76,8 @@ void WaypointTraffic::OnFrame() {
         for (size_t i = 0; i < cars_.size(); ++i) Drive(static_cast<int>(i), seconds);
         for (WaypointCar& car : cars_) Advance(car, seconds);
     }
+    MoveOutOfSight(cars_[nextToMove_++ % cars_.size()]);
     for (WaypointCar& car : cars_) Show(car);
-    nextToAppear_ = (nextToAppear_ + 1) % cars_.size();
-    TryToAppear(cars_[nextToAppear_]);
 }
 
 void WaypointTraffic::Begin() {
@@ -107,11 +105,16 @@ void WaypointTraffic::Begin() {
     constexpr int Tries = 20;
     for (WaypointCar& car : cars_) {
         for (int i = 0; i < Tries && !car.IsDriving(); ++i) {
-            const int lane = random_.NextInt(0, static_cast<int>(lanes_.size()));
-            const float length = LaneAt(lane).Length, front = random_.NextFloat(std::min(car.Shape.Length, length), length);
-            if (!LaneAt(lane).IsInJunction() && HasPlace(car, lane, front)) SetOut(car, lane, front);
+            const Spot spot = AnySpot(car);
+            if (HasPlace(car, spot)) SetOut(car, spot);
         }
     }
+}
+
+WaypointTraffic::Spot WaypointTraffic::AnySpot(const WaypointCar& car) {
+    const int lane = random_.NextInt(0, static_cast<int>(lanes_.size()));
+    const float length = LaneAt(lane).Length;
+    return {lane, random_.NextFloat(std::min(car.Shape.Length, length), length)};
 }
 
 void WaypointTraffic::NoteUse() {
@@ -124,7 +127,7 @@ void WaypointTraffic::NoteUse() {
         const WaypointCar& car = cars_[i];
         if (!car.IsDriving()) continue;
         UseOf(car.Way[0]).Cars.push_back(static_cast<int>(i));
-        const bool isInside = LaneAt(car.Way[0]).IsInJunction();
+        const bool isInside = LaneAt(car.Way[0]).IsInJunction;
         const float back = car.Front - car.Shape.Length;
         const auto takes = [&](int lane, float from) { UseOf(lane).LastBack = std::min(UseOf(lane).LastBack, from); };
         takes(car.Way[0], back);
@@ -153,8 +156,11 @@ void WaypointTraffic::Drive(int index, float seconds) {
         speed = std::min(speed, SpeedBefore(LaneAt(car.Way[1]).Speeds[0], ToLine(car)));
         if (!MayPassLights(car)) car.MayEnter = false, car.Waited = 0;
         else if (!car.MayEnter) car.MayEnter = MayEnterJunction(index, seconds);
-        const bool hasToStop = !car.MayEnter && (LaneAt(car.Way[1]).IsInJunction() || !MayPassLights(car));
+        const bool hasToStop = !car.MayEnter && (LaneAt(car.Way[1]).IsInJunction || !MayPassLights(car));
         if (hasToStop) speed = std::min(speed, SafeSpeed(ToLine(car) - BeforeLine, 0));
+        // It can also stop at the line after this one, whatever the lights there will show.
+        const bool isBeforeLast = car.Way[2] != WaypointCar::None && LaneAt(car.Way[2]).IsInJunction;
+        if (isBeforeLast) speed = std::min(speed, SafeSpeed(ToLine(car) + LaneAt(car.Way[1]).Length - BeforeLine, 0));
     }
     const CarAhead ahead = FindCarAhead(index);
     speed = std::min(speed, SafeSpeed(ahead.Room - StandingGap, ahead.Speed));
@@ -205,22 +211,21 @@ bool WaypointTraffic::MayPassLights(const WaypointCar& car) const {
 // wants to cross.
 bool WaypointTraffic::MayEnterJunction(int index, float seconds) {
     WaypointCar& car = cars_[static_cast<size_t>(index)];
-    const Lane& next = LaneAt(car.Way[1]);
     const bool isNear = ToLine(car) < BrakingDistance(car.Speed) + car.Speed * Reaction + 2;
-    if (!next.IsInJunction() || !isNear) return false;
+    if (!LaneAt(car.Way[1]).IsInJunction || !isNear) return false;
     for (const int ahead : UseOf(car.Way[0]).Cars) {
         if (ahead == index) break;
         if (!cars_[static_cast<size_t>(ahead)].MayEnter) return false;
     }
+    if (!std::exchange(car.HasChosen, true)) ChooseStreet(car);
     const int exit = car.Way[2];
     if (exit != WaypointCar::None && UseOf(exit).Taken > 0 && UseOf(exit).Taken + car.NeededRoom() > LaneAt(exit).Length &&
         !IsInRing(car)) {
         car.Waited = 0;
-        car.Way[1] = AnyNext(car.Way[0]);  // perhaps there is room in another street
-        car.Way[2] = AnyNext(car.Way[1]);
+        ChooseStreet(car);
         return false;
     }
-    for (const Lane::Neighbour& other : next.Crossing) {
+    for (const Lane::Neighbour& other : LaneAt(car.Way[1]).Crossing) {
         if (UseOf(other.Other).LastBack < other.Clear || UseOf(other.Other).LongestWait > car.Waited) {
             car.Waited += seconds;
             return false;
@@ -239,7 +244,7 @@ bool WaypointTraffic::IsInRing(const WaypointCar& car) const {
     for (int i = 0; i < MostLanes && lane != WaypointCar::None && !UseOf(lane).Cars.empty(); ++i) {
         const WaypointCar& first = cars_[static_cast<size_t>(UseOf(lane).Cars[0])];
         if (first.Speed > 0.1f || first.Way[1] == WaypointCar::None) return false;
-        lane = LaneAt(first.Way[1]).IsInJunction() ? first.Way[2] : first.Way[1];
+        lane = LaneAt(first.Way[1]).IsInJunction ? first.Way[2] : first.Way[1];
         if (lane == car.Way[0]) return true;
     }
     return false;
@@ -247,16 +252,16 @@ bool WaypointTraffic::IsInRing(const WaypointCar& car) const {
 
 // Metres until something stands in its way that is not of the traffic.
 float WaypointTraffic::LookForPeople(const WaypointCar& car) const {
-    constexpr float Part = 3, Low = 0.3f, High = 1.7f, Beside = 0.25f;
-    const QueryFilter filter{.Layers = ~Layers::MaskOf({"Ground", "Post"}), .Triggers = false, .WorldOf = &Owner()};
+    constexpr float Part = 3, Low = 0.3f, High = 1.7f, Beside = 0.8f;
     const float reach = BrakingDistance(car.Speed) + car.Speed * Reaction + GapToPeople + 2;
+    const QueryFilter strangers = Strangers();
     std::array<Collider*, 16> found;
     for (float from = 0; from < reach; from += Part) {
         const Vec3 near = PointOnWay(car, from), far = PointOnWay(car, from + Part), way = Normalized(far - near);
         const QueryBox box{.Center = (near + far) / 2.0f + Up * ((Low + High) / 2),
                            .Half = {car.Shape.Width / 2 + Beside, (High - Low) / 2, Part / 2},
                            .Rotation = LookRotation(way)};
-        const auto count = std::min(static_cast<size_t>(OverlapBox(found, box, filter)), found.size());
+        const auto count = std::min(static_cast<size_t>(OverlapBox(found, box, strangers)), found.size());
         float free = Endless;
         for (const Collider* collider : std::span(found).first(count)) {
             if (collider->Owner().IsBelow(Owner())) continue;  // another car
@@ -279,8 +284,20 @@ void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
     car.Front -= length;
     car.Last = car.Way[0];
     car.Way = {car.Way[1], car.Way[2], AnyNext(car.Way[2])};
-    car.MayEnter = false;
+    car.MayEnter = car.HasChosen = false;
     if (!car.IsDriving()) car.Object->SetActive(false);
+}
+
+// By lot, but rather one with few cars: otherwise they would gather in a few places, and get stuck there.
+void WaypointTraffic::ChooseStreet(WaypointCar& car) {
+    float sum = 0;
+    for (const int next : LaneAt(car.Way[0]).Next) {
+        const int exit = AnyNext(next);
+        const float room = exit == WaypointCar::None ? 1 : std::max(0.05f, 1 - UseOf(exit).Taken / LaneAt(exit).Length);
+        const float weight = room * room * room;
+        sum += weight;
+        if (random_.NextFloat(0, sum) < weight) car.Way[1] = next, car.Way[2] = exit;
+    }
 }
 
 int WaypointTraffic::AnyNext(int lane) {
@@ -289,47 +306,56 @@ int WaypointTraffic::AnyNext(int lane) {
     return next[static_cast<size_t>(random_.NextInt(0, static_cast<int>(next.size())))];
 }
 
-void WaypointTraffic::SetOut(WaypointCar& car, int lane, float front) {
-    const int next = AnyNext(lane);
+void WaypointTraffic::SetOut(WaypointCar& car, const Spot& spot) {
+    const int next = AnyNext(spot.Lane);
     car.Last = WaypointCar::None;
-    car.Way = {lane, next, AnyNext(next)};
-    car.Front = front;
+    car.Way = {spot.Lane, next, AnyNext(next)};
+    car.Front = spot.Front;
     car.Speed = car.Waited = car.Standing = 0;
     car.Free = Endless;
-    car.MayEnter = false;
+    car.MayEnter = car.HasChosen = false;
     car.Object->SetActive(true);
 }
 
 // Whether it can stand there, and everybody who comes from behind can stop.
-bool WaypointTraffic::HasPlace(const WaypointCar& car, int lane, float front) const {
+bool WaypointTraffic::HasPlace(const WaypointCar& car, const Spot& spot) const {
+    if (LaneAt(spot.Lane).IsInJunction) return false;
     return std::ranges::none_of(cars_, [&](const WaypointCar& other) {
+        if (!other.IsDriving()) return false;
         const std::array way{other.Last, other.Way[0], other.Way[1], other.Way[2]};
         float toLane = -other.Front - (other.Last == WaypointCar::None ? 0 : LaneAt(other.Last).Length);
         for (const int passed : way) {
             if (passed == WaypointCar::None) continue;
-            const float before = toLane + front - car.Shape.Length, behind = -toLane - front - other.Shape.Length;
+            const float before = toLane + spot.Front - car.Shape.Length, behind = -toLane - spot.Front - other.Shape.Length;
             const float stop = BrakingDistance(other.Speed) + other.Speed * Reaction + StandingGap;
-            if (passed == lane && before < stop && behind < StandingGap) return true;
+            if (passed == spot.Lane && before < stop && behind < StandingGap) return true;
             toLane += LaneAt(passed).Length;
         }
         return false;
     });
 }
 
-// At the start of its first route, while nobody looks or stands there.
-void WaypointTraffic::TryToAppear(WaypointCar& car) {
-    if (car.IsDriving()) return;
-    constexpr float Near = 150;
-    const Lane& home = LaneAt(car.Home);
-    const float front = std::min(home.Length, car.Shape.Length + 1);
-    const Vec3 middle = home.PointAt(front - car.Shape.Length / 2);
-    if (const SceneCamera* camera = SceneCamera::Main(GetStage())) {
-        const bool isSeen = ViewVolume(camera->View().ViewProjection()).Touches(middle, car.Shape.Length);
-        if (isSeen && Distance(camera->Owner().Position(), middle) < Near) return;
-    }
-    const QueryFilter filter{.Layers = ~Layers::MaskOf({"Ground", "Post"}), .Triggers = false, .WorldOf = &Owner()};
-    if (!HasPlace(car, car.Home, front) || SphereTouches(middle + Up, car.Shape.Length / 2, filter)) return;
-    SetOut(car, car.Home, front);
+QueryFilter WaypointTraffic::Strangers() const {
+    return {.Layers = ~Layers::MaskOf({"Ground", "Post"}), .Triggers = false, .WorldOf = &Owner()};
+}
+
+bool WaypointTraffic::IsSeen(const Vec3& position) const {
+    constexpr float Near = 150, Size = 6;
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    return camera && Distance(camera->Owner().Position(), position) < Near &&
+           ViewVolume(camera->View().ViewProjection()).Touches(position, Size);
+}
+
+// Where streets only turn, many cars come into the same few, and there is no way past a jam. Whoever is stuck goes on
+// elsewhere. Whoever has come to the end of a street begins anew on his first route.
+void WaypointTraffic::MoveOutOfSight(WaypointCar& car) {
+    constexpr float Patience = 60;
+    const bool isStuck = car.IsDriving() && car.Standing > Patience && !IsSeen(car.Object->Position());
+    if (car.IsDriving() && !isStuck) return;
+    const Spot spot = isStuck ? AnySpot(car) : Spot{car.Home, std::min(LaneAt(car.Home).Length, car.Shape.Length + 1)};
+    const Vec3 middle = LaneAt(spot.Lane).PointAt(spot.Front - car.Shape.Length / 2);
+    if (HasPlace(car, spot) && !IsSeen(middle) && !SphereTouches(middle + Up, car.Shape.Length / 2, Strangers()))
+        SetOut(car, spot);
 }
 
 Vec3 WaypointTraffic::PointOnWay(const WaypointCar& car, float ahead) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/Random.h"
+#include "engine/physics/Queries.h"
 #include "engine/scene/Component.h"
 #include "game/Game.h"
 #include "game/generator/streets/traffic/Driving.h"
@@ -34,13 +35,13 @@ struct WaypointCar {
     std::array<int, 3> Way{None, None, None};
     float Front = 0;  // metres of its lane that lie behind the bumper
     float Speed = 0;
-    bool MayEnter = false;  // the junction ahead
-    float Waited = 0;       // seconds at a green light, for others to cross
-    float Standing = 0;     // seconds
-    float Free = 0;         // metres until something that is no car of the traffic, by its last look
-    float UntilLook = 0;    // seconds
-    float WheelTurn = 0;    // radians
-
+    bool MayEnter = false;   // the junction ahead
+    bool HasChosen = false;  // where it leaves that junction
+    float Waited = 0;        // seconds at a green light, for others to cross
+    float Standing = 0;      // seconds
+    float Free = 0;          // metres until something that is no car of the traffic, by its last look
+    float UntilLook = 0;     // seconds
+    float WheelTurn = 0;     // radians
     bool IsBraking = false;
 
     bool IsDriving() const { return Way[0] != None; }
@@ -63,8 +64,7 @@ private:
     // What is on a lane, noted anew in each step.
     struct Use {
         std::vector<int> Cars;  // with their front bumper on it, the first ones first
-        float LastBack =
-            0;  // where the tail of the last car is that takes this lane through a junction; below 0 it has yet to come
+        float LastBack = 0;     // the tail of the last car that takes the lane; -Endless while one is about to come
         float Taken = 0;        // metres that cars need here, with those that are about to come out of a junction
         float LongestWait = 0;  // of cars that want to take this lane through the junction
     };
@@ -72,6 +72,10 @@ private:
     struct CarAhead {
         float Room;  // from bumper to bumper
         float Speed;
+    };
+    struct Spot {
+        int Lane;
+        float Front;  // see WaypointCar
     };
 
     void Begin();
@@ -86,10 +90,14 @@ private:
     bool IsInRing(const WaypointCar& car) const;
     float LookForPeople(const WaypointCar& car) const;
 
+    void ChooseStreet(WaypointCar& car);
     int AnyNext(int lane);
-    void SetOut(WaypointCar& car, int lane, float front);
-    bool HasPlace(const WaypointCar& car, int lane, float front) const;
-    void TryToAppear(WaypointCar& car);
+    Spot AnySpot(const WaypointCar& car);
+    void SetOut(WaypointCar& car, const Spot& spot);
+    bool HasPlace(const WaypointCar& car, const Spot& spot) const;
+    void MoveOutOfSight(WaypointCar& car);
+    bool IsSeen(const Vec3& position) const;
+    QueryFilter Strangers() const;  // whatever is neither ground nor a post
 
     float ToLine(const WaypointCar& car) const { return LaneAt(car.Way[0]).Length - car.Front; }
     Vec3 PointOnWay(const WaypointCar& car, float ahead) const;  // of its front bumper; a negative one lies behind
@@ -100,7 +108,7 @@ private:
     const Use& UseOf(int index) const { return uses_[static_cast<size_t>(index)]; }
 
     bool hasBegun_ = false;
-    size_t nextToAppear_ = 0;
+    size_t nextToMove_ = 0;
     std::vector<Lane> lanes_;
     std::vector<Use> uses_;
     std::vector<WaypointCar> cars_;

@@ -97,7 +97,7 @@ public:
             LongestStanding = std::max(LongestStanding, car.Standing);
             Driven += car.Speed * seconds;
             const int before = std::exchange(lanes_[i], car.Way[0]);
-            if (before != car.Way[0] && before != WaypointCar::None && wasRed_.contains(before)) ++RedLightRuns;
+            if (before != car.Way[0] && before == car.Last && wasRed_.contains(before)) ++RedLightRuns;
             for (size_t other = 0; other < i; ++other)
                 Overlaps += car.IsDriving() && cars[other].IsDriving() && Touch(car, cars[other]);
         }

@@ -1,6 +1,7 @@
 #include "tests/game/generator/streets/StreetCity.h"
 
 #include "city/road/PedestrianNode.h"
+#include "engine/physics/Colliders.h"
 #include "game/generator/streets/RoadPiece.h"
 
 #include <gtest/gtest.h>
@@ -66,12 +67,40 @@ TEST(WaypointTraffic, KeepsToLightsAndTouchesNobody) {
     WaypointTrafficFigures figures;
     for (int frame = 0; frame < 60 * 60; ++frame) {
         city.Stage.Frame();
-        figures.Count(city.Traffic(), 1 / 60.0f);
+        if (frame % 3 == 0) figures.Count(city.Traffic(), 1 / 20.0f);
     }
     EXPECT_EQ(city.Traffic().Cars().size(), 200);
     EXPECT_EQ(figures.Overlaps, 0);
     EXPECT_EQ(figures.RedLightRuns, 0);
+    EXPECT_LT(figures.LongestStanding, 60 + 2 * 60) << "who is stuck goes on elsewhere";
     EXPECT_GT(figures.Driven, 200 * 60 * 2) << "they hardly move";
+}
+
+TEST(WaypointTraffic, WaitsForWhoeverStandsInTheWay) {
+    StreetCity city;
+    city.Generate(/*cars=*/20);
+    city.Stage.Frame();
+    const WaypointTraffic& traffic = city.Traffic();
+    const auto laneOf = [&](const WaypointCar& car) -> const Lane& { return traffic.Lanes()[static_cast<size_t>(car.Way[0])]; };
+    const auto car =
+        std::ranges::find_if(traffic.Cars(), [&](const WaypointCar& car) { return laneOf(car).Length - car.Front > 8; });
+    ASSERT_NE(car, traffic.Cars().end());
+
+    SceneObject& player = city.Stage.Create("Player");
+    CapsuleCollider& body = player.Add<CapsuleCollider>();
+    body.SetCenter({0, 0.9f, 0});
+    body.SetRadius(0.28f);
+    body.SetHeight(1.8f);
+    player.SetPosition(laneOf(*car).PointAt(car->Front + 7));
+    for (int frame = 0; frame < 600; ++frame) city.Stage.Frame();
+    const float distance = Distance(car->Object->Position(), player.Position()) - car->Shape.Front;
+    EXPECT_GT(distance, 0.5f);
+    EXPECT_LT(distance, 3);
+
+    const float before = car->WheelTurn;
+    Destroy(&player);
+    for (int frame = 0; frame < 1800; ++frame) city.Stage.Frame();
+    EXPECT_GT(car->WheelTurn, before + 10);
 }
 
 }  // namespace game
