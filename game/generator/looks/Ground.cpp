@@ -81,9 +81,9 @@ Mesh Fountain() {
     const auto at = [](Vec2 point, float height) { return Vec3(point.x, height, point.y); };
     for (size_t i = 0; i < outer.size(); ++i) {
         const size_t next = (i + 1) % outer.size();
-        build.Quad(at(outer[next], 0), at(outer[next], Wall), at(outer[i], Wall), at(outer[i], 0));
-        build.Quad(at(outer[next], Wall), at(inner[next], Wall), at(inner[i], Wall), at(outer[i], Wall));
-        build.Quad(at(inner[i], 0), at(inner[i], Wall), at(inner[next], Wall), at(inner[next], 0));
+        build.Quad(at(outer[i], 0), at(outer[i], Wall), at(outer[next], Wall), at(outer[next], 0));
+        build.Quad(at(outer[i], Wall), at(inner[i], Wall), at(inner[next], Wall), at(outer[next], Wall));
+        build.Quad(at(inner[next], 0), at(inner[next], Wall), at(inner[i], Wall), at(inner[i], 0));
     }
     build.Cylinder({0, 0, 0}, {0, 1.5f, 0}, 0.4f, 10, 0.25f);
     build.Cylinder({0, 1.5f, 0}, {0, 1.85f, 0}, 0.35f, 14, 1.4f);
