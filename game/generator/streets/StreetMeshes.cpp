@@ -13,7 +13,7 @@ using Line = std::vector<Vec2>;  // x and z
 
 constexpr float Half = StreetMeasures::HalfWidth, Reach = StreetMeasures::PieceReach;
 constexpr float Height = 0.004f;
-constexpr Color Asphalt = Rgb(0x5F646B), Gutter = Rgb(0x4C5056), Kerbstone = Rgb(0xC4BFB3), Paint = Rgb(0xF2F2F2);
+constexpr Color Asphalt = Rgb(0x5F646B), Gutter = Rgb(0x4E5258), Kerbstone = Rgb(0xC4BFB3), Paint = Rgb(0xF2F2F2);
 
 Vec2 TurnedLeft(Vec2 point, int quarterTurns) {
     for (int i = 0; i < quarterTurns; ++i) point = {-point.y, point.x};
@@ -74,7 +74,7 @@ void AddBar(MeshBuilder& build, Vec2 middle, Vec2 size) {
 }
 
 void AddGround(MeshBuilder& build, std::span<const Line> kerbs) {
-    constexpr float GutterWidth = 0.3f, KerbWidth = 0.28f;
+    constexpr float GutterWidth = 0.2f, KerbWidth = 0.25f;
     Line outline;
     for (const Line& kerb : kerbs) outline.insert(outline.end(), kerb.begin(), kerb.end());
     build.SetColor(Asphalt, Surface::Asphalt);

@@ -29,7 +29,7 @@ private:
 
 // Seconds: while a road has green, then yellow, and until the other one follows.
 struct LightCycle {
-    float Green = 9, Yellow = 3, Clearing = 1.5f;
+    float Green = 7, Yellow = 2, Clearing = 1;
 
     float Phase() const { return Green + Yellow + Clearing; }
     LightColor ColorOf(int phase, bool isForWalkers, double seconds) const;

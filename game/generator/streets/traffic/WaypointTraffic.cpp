@@ -219,8 +219,8 @@ bool WaypointTraffic::MayEnterJunction(int index, float seconds) {
     }
     if (!std::exchange(car.HasChosen, true)) ChooseStreet(car);
     const int exit = car.Way[2];
-    if (exit != WaypointCar::None && UseOf(exit).Taken > 0 && UseOf(exit).Taken + car.NeededRoom() > LaneAt(exit).Length &&
-        !IsInRing(car)) {
+    const bool isFull = exit != WaypointCar::None && UseOf(exit).Taken > 0 && RoomOn(exit) < car.NeededRoom();
+    if (isFull && !IsInRing(car)) {
         car.Waited = 0;
         ChooseStreet(car);
         return false;
@@ -235,6 +235,19 @@ bool WaypointTraffic::MayEnterJunction(int index, float seconds) {
     UseOf(car.Way[1]).LastBack = -Endless;
     if (exit != WaypointCar::None) UseOf(exit).Taken += car.NeededRoom();
     return true;
+}
+
+// Metres for further cars, up to the next junction or a little further than they need.
+float WaypointTraffic::RoomOn(int lane) const {
+    constexpr float Enough = 40;
+    float room = LaneAt(lane).Length - UseOf(lane).Taken;
+    for (float length = LaneAt(lane).Length; length < Enough; length += LaneAt(lane).Length) {
+        const std::vector<int>& next = LaneAt(lane).Next;
+        if (next.size() != 1 || LaneAt(next[0]).IsInJunction) break;
+        lane = next[0];
+        room += LaneAt(lane).Length - UseOf(lane).Taken;
+    }
+    return room;
 }
 
 // Whether it waits, over full streets, for the room that it takes up itself. Then somebody has to begin.
@@ -293,8 +306,7 @@ void WaypointTraffic::ChooseStreet(WaypointCar& car) {
     float sum = 0;
     for (const int next : LaneAt(car.Way[0]).Next) {
         const int exit = AnyNext(next);
-        const float room = exit == WaypointCar::None ? 1 : std::max(0.05f, 1 - UseOf(exit).Taken / LaneAt(exit).Length);
-        const float weight = room * room * room;
+        const float room = exit == WaypointCar::None ? 1 : std::max(1.0f, RoomOn(exit)), weight = room * room;
         sum += weight;
         if (random_.NextFloat(0, sum) < weight) car.Way[1] = next, car.Way[2] = exit;
     }
