@@ -73,7 +73,7 @@ void WriteCity(TemplateWriter& writer) {
     city.TurnRoad_prefab = road("TurnRoad");
     city.StraightRoad_prefab = road("StraightRoad");
     city.ConnectedRoad_prefab = road("ConnectedRoad");
-    city.VehicleNum = 60;
+    city.VehicleNum = 30;
     for (const char* car : {"Saloon", "Hatchback", "Estate", "Pickup", "Taxi", "Van"})
         city.vehicle_lst.emplace_back(Assets::LoadTemplate(fmt::format("Generated/Cars/{}", car)));
 
