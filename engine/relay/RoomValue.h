@@ -2,7 +2,9 @@
 
 #include "engine/base/Maths.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 #include <variant>
@@ -15,6 +17,20 @@ class NetWriter;
 class RoomTable;
 struct RoomValue;
 using RoomArray = std::vector<RoomValue>;
+
+namespace detail {
+
+// Receivers refuse numbers that are not finite, since those could harm them.
+template <typename T>
+const T& Finite(const T& value) {
+    return value;
+}
+inline float Finite(float value) {
+    constexpr float Most = std::numeric_limits<float>::max();
+    return std::clamp(value, -Most, Most);
+}
+
+}  // namespace detail
 
 // Values in a fixed order of insertion, by text or by number: the properties of rooms and players, states of a match. Copies
 // are independent.
@@ -47,7 +63,7 @@ private:
     std::vector<Entry> entries_;
 };
 
-// A value that brings its type along.
+// A value that brings its type along. An infinite number arrives as the largest one.
 struct RoomValue : std::variant<std::monostate, bool, int32_t, float, std::string, Vec3, Quat, RoomTable, RoomArray> {
     using variant::variant;
 

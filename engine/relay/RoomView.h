@@ -4,8 +4,6 @@
 #include "engine/relay/RoomClient.h"
 #include "engine/scene/SceneObject.h"
 
-#include <algorithm>
-#include <limits>
 #include <tuple>
 
 namespace engine {
@@ -35,16 +33,6 @@ struct RoomCall {
 template <typename Parameter>
 using SentArgument = std::conditional_t<std::is_same_v<std::remove_cvref_t<Parameter>, RoomMessage>, std::tuple<>,
                                         std::tuple<std::remove_cvref_t<Parameter>>>;
-
-// Receivers refuse numbers that are not finite, since those could harm them.
-template <typename T>
-const T& Finite(const T& value) {
-    return value;
-}
-inline float Finite(float value) {
-    constexpr float Most = std::numeric_limits<float>::max();
-    return std::clamp(value, -Most, Most);
-}
 
 template <auto Method>
 struct RemoteCall;

@@ -69,7 +69,7 @@ void RoomValue::WriteTo(NetWriter& out) const {
             out.WriteVarint(value.size());
             for (const RoomValue& item : value) out.Write(item);
         } else if constexpr (!std::is_same_v<Kind, std::monostate>) {
-            out.Write(value);
+            out.Write(detail::Finite(value));
         }
     };
     std::visit(write, static_cast<const variant&>(*this));

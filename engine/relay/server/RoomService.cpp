@@ -90,7 +90,8 @@ RoomService::RoomService(const RoomServiceOptions& options)
                                .Port = options.Port,
                                .Key = options.Key,
                                .MostConnections = options.MostConnections,
-                               .LongestSilence = options.LongestSilence};
+                               .LongestSilence = options.LongestSilence,
+                               .Limits = {.BytesPerSecond = 100'000}};  // the master client moves all that is loose
     if (!line_.Listen(listen)) throw std::runtime_error("The room service has not started");
 }
 

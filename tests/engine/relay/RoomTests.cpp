@@ -1,4 +1,5 @@
 #include "engine/base/Log.h"
+#include "engine/base/Random.h"
 #include "engine/relay/ChatClient.h"
 #include "tests/engine/relay/CrateGame.h"
 
@@ -6,6 +7,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 namespace engine {
 namespace {
@@ -242,6 +244,53 @@ TEST_F(Rooms, RememberWhoDropsOut) {
     Run(11);
     EXPECT_THAT(Read(cem), testing::IsSupersetOf({"left with 2", "disconnected"}));
     std::filesystem::remove_all(folder);
+}
+
+// Players come, leave and are killed at random. In the end all know the same room.
+TEST(RoomsOfManyPlayers, AreTheSameForAllWhateverHappens) {
+    for (int seed = 1; seed <= 10; ++seed) {
+        CrateGame game(/*longestAbsence=*/5);
+        RandomGenerator random = RandomGenerator::FromIndex(seed);
+        std::vector<TestPeer*> players;
+        for (int turn = 1; turn <= 60; ++turn) {
+            const LinkConditions line{
+                .Delay = random.NextFloat(0, 0.2f), .Jitter = 0.02f, .Loss = 0.05f, .Seed = random.NextUInt()};
+            const int who = players.empty() ? 0 : random.NextInt(0, static_cast<int>(players.size()));
+            const int what = random.NextInt(0, 6);
+            if (players.size() < 3 || (what == 0 && players.size() < 7)) {
+                players.push_back(&game.Join(fmt::format("Player {}", turn), line));
+            } else if (what == 1) {
+                game.Kill(*players[who]);
+                players.erase(players.begin() + who);
+            } else {
+                players[who]->Do([&] {
+                    RoomTable changed;
+                    changed.Set("turn", turn);
+                    if (what == 2) RoomClient::LeaveRoom();
+                    else if (what == 3) RoomClient::JoinOrCreateRoom("Dock", {});
+                    else RoomClient::SetPlayerProperties(changed), RoomClient::SetRoomProperties(changed);
+                    if (RoomClient::IsMasterClient()) Crate::At(CrateGame::Shared).X = turn;
+                });
+            }
+            game.Run(random.NextFloat(0, 1));
+        }
+        game.Run(15);
+        std::set<std::string> rooms;
+        for (TestPeer* player : players) {
+            player->Do([&] {
+                const RoomInfo* room = RoomClient::CurrentRoom();
+                if (!room) return;
+                std::string seen =
+                    fmt::format("{} decides, turn {}, crate at {}:", RoomClient::MasterClient()->NickName(),
+                                room->Properties.Get<int32_t>("turn").value_or(0), Crate::At(CrateGame::Shared).X);
+                for (const Ref<RoomPlayer>& other : RoomClient::Players())
+                    seen += fmt::format(" {} {} {}", other->ActorNumber(), other->NickName(),
+                                        other->Properties().Get<int32_t>("turn").value_or(0));
+                rooms.insert(seen);
+            });
+        }
+        EXPECT_LE(rooms.size(), 1u) << "seed " << seed << ": " << testing::PrintToString(rooms);
+    }
 }
 
 TEST_F(Rooms, ArePlayedOfflineByOne) {
