@@ -55,10 +55,20 @@ private:
     IPlayerNpcFactory* playerNpcFactory_;
 };
 
-// The scene's own character waits below its seat.
+// The character waits below its seat. If the session knows it, who sits there has its health and its weapons.
 class PlayerCustomNpcExitCarService final : public NpcInteractCarServiceBase {
 public:
-    using NpcInteractCarServiceBase::NpcInteractCarServiceBase;
+    PlayerCustomNpcExitCarService(INpcInCarFactory* npcInCarFactory, INpcFactory* npcFactory, PlayerSession& playerSession)
+        : NpcInteractCarServiceBase(npcInCarFactory, npcFactory), playerSession_(playerSession) {}
+
+    INpcInCar* Enter(CarSlot& sourceSlot, std::string_view npcId, SceneObject* enteredNpc, bool driver) override;
+    SceneObject* Exit(CarSlot& sourceSlot, std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation,
+                      bool isDriver) override;
+
+private:
+    void GoOnAs(SceneObject* before, SceneObject* after);
+
+    PlayerSession& playerSession_;
 };
 
 // Where cars are not to be entered.

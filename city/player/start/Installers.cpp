@@ -115,7 +115,7 @@ void PlayerInstaller::BindCars(Services& services) {
     } else {
         BindMade<INpcInteractCarService>(services, [&services] {
             return std::make_unique<PlayerCustomNpcExitCarService>(services.Find<INpcInCarFactory>(),
-                                                                   services.Find<INpcFactory>());
+                                                                   services.Find<INpcFactory>(), Need<PlayerSession>(services));
         });
     }
 }

@@ -1,5 +1,6 @@
 #include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
+#include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/run/CityRun.h"
@@ -21,12 +22,14 @@ class Chase {
     Peer::Scope asPlayer_{peer_};
 
 public:
-    CityRun City{"Scenes/CityChase", [](CityPlan& plan) {
-                     plan.Cars = 10;
-                     plan.People = 0;
-                 }};
+    CityRun City;
 
-    Chase() {
+    explicit Chase(PlayerControllerType controller = PlayerControllerType::BuiltIn)
+        : City("Scenes/CityChase", [controller](CityPlan& plan) {
+              plan.Cars = 10;
+              plan.People = 0;
+              dynamic_cast<GeneralSettingData&>(*plan.settings).playerControllerType = controller;
+          }) {
         PlayerSession::Forget();
         Screen::SetSize({1280, 720});
     }
@@ -99,14 +102,17 @@ TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {
 }
 
 TEST(Chase, BeginsWithAShotFromACar) {
-    Chase chase;
-    auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
-    start.currentSpawnPlayerType = SpawnPlayerType::Car;
-    ASSERT_TRUE(chase.City.Start());
-    start.currentSpawnPlayerType = SpawnPlayerType::Npc;
-    Input::Current().PlaceMouse(Vec2(900, 500));
-    Input::Current().Press(MouseButton::Left);
-    EXPECT_TRUE(chase.WaitForCars(1, 3));
+    for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
+        SCOPED_TRACE(static_cast<int>(controller));
+        Chase chase(controller);
+        auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+        start.currentSpawnPlayerType = SpawnPlayerType::Car;
+        ASSERT_TRUE(chase.City.Start());
+        start.currentSpawnPlayerType = SpawnPlayerType::Npc;
+        Input::Current().PlaceMouse(Vec2(900, 500));
+        Input::Current().Press(MouseButton::Left);
+        EXPECT_TRUE(chase.WaitForCars(1, 3));
+    }
 }
 
 TEST(Chase, EndsWhereThePlayerDies) {
