@@ -2,6 +2,7 @@
 
 #include "city/npc/Controls.h"
 #include "city/player/Components.h"
+#include "city/player/MotionInputs.h"
 #include "engine/render/SceneCamera.h"
 
 // What a player shoots at, and the crosshair that says so.
@@ -50,13 +51,13 @@ private:
 class PlayerShootMouseTargetProvider final : public ShootTargetProviderBase {
 public:
     explicit PlayerShootMouseTargetProvider(SceneCamera& mainCamera) : mainCamera_(mainCamera) {}
-    bool HasTarget() const override { return worldPosition_ != Zero; }  // also after the button was let go
+    bool HasTarget() const override { return pointedAt_.Place != Zero; }  // also after the button was let go
     Vec3 GetTarget() override;
     std::optional<Vec3> GetShootDirection(const Vec3& sourcePosition) override;
 
 private:
     Ref<SceneCamera> mainCamera_;
-    Vec3 worldPosition_{0, 0, 0};
+    PointedAt pointedAt_;
 };
 
 // Makes the crosshair and the provider that goes with a way to aim.

@@ -1,3 +1,4 @@
+#include "city/core/Components.h"
 #include "city/npc/BulletEntities.h"
 #include "city/npc/Health.h"
 #include "city/player/MotionInputs.h"
@@ -5,6 +6,7 @@
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Queries.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/ui/OnScreen.h"
 
 namespace city {
@@ -14,6 +16,7 @@ namespace {
 // What a shot at it would hurt.
 struct Target {
     Vec3 Middle{0, 0, 0};
+    Vec3 Velocity{0, 0, 0};
     float Share = 2;  // of the way to the ground
 };
 
@@ -21,8 +24,10 @@ struct Target {
 Target FindEntity(const BulletWayComponent& sight) {
     const World* world = World::FindDefault();
     const BulletHit hit = world ? FindInSight(world->Entities(), sight, FactionType::Player) : BulletHit();
-    const auto* at = hit.Target ? world->Entities().TryGet<const LocalToWorld>(hit.Target) : nullptr;
-    return at ? Target{at->Position, hit.Share} : Target();
+    const auto* at = hit.Target ? world->Entities().TryGet<LocalToWorld>(hit.Target) : nullptr;
+    if (!at) return {};
+    const auto* velocity = world->Entities().TryGet<VelocityComponent>(hit.Target);
+    return {at->Position, velocity ? velocity->Value : Zero, hit.Share};
 }
 
 // Those that are scene objects through and through, like police cars.
@@ -31,29 +36,30 @@ Target FindObject(const BulletWayComponent& sight) {
     for (const Hit& hit : CastRayAll(sight.From, sight.To - sight.From, way, {.Triggers = false})) {
         const auto* health = hit.Object->Get<IHealth>();
         const auto* side = hit.Object->Get<IFactionProvider>();
+        const auto* body = hit.Object->Get<RigidBody>();
         if (health && health->IsAlive() && side && CanHit(FactionType::Player, side->FactionType()))
-            return {hit.Object->Position(), hit.Distance / way};
+            return {hit.Object->Position(), body ? body->Velocity() : Zero, hit.Distance / way};
     }
     return {};
 }
 
 }  // namespace
 
-Vec3 PlaceUnderMouse(const SceneCamera& camera) {
+PointedAt FindUnderMouse(const SceneCamera& camera) {
     constexpr float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
     constexpr float Farthest = 200;
     const Input& input = Input::Current();
     const std::optional<Vec2> mouse = input.MousePosition();
-    if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return Zero;
+    if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
     const ViewRay ray = camera.RayThroughScreen(*mouse);
     // Behind a car one sees the sky, too: a shot there flies that way.
     const float toGround = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;
     const BulletWayComponent sight{ray.Origin, ray.Origin + ray.Direction * toGround};
 
     const Target target = std::min(FindEntity(sight), FindObject(sight), [](auto& a, auto& b) { return a.Share < b.Share; });
-    if (target.Share > 1) return Flat(sight.To);
+    if (target.Share > 1) return {Flat(sight.To)};
     const Vec3 place = Flat(Lerp(sight.From, sight.To, target.Share)), toMiddle = Flat(target.Middle) - place;
-    return place + NormalizedSafe(toMiddle) * std::min(Inwards, Length(toMiddle));
+    return {place + NormalizedSafe(toMiddle) * std::min(Inwards, Length(toMiddle)), target.Velocity};
 }
 
 }  // namespace city

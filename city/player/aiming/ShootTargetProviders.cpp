@@ -22,13 +22,17 @@ std::optional<Vec3> JoystickTargetProvider::GetShootDirection(const Vec3&) {
 
 Vec3 PlayerShootMouseTargetProvider::GetTarget() {
     if (!Input::Current().IsHeld(MouseButton::Left)) return Zero;
-    return worldPosition_ = PlaceUnderMouse(*mainCamera_);
+    pointedAt_ = FindUnderMouse(*mainCamera_);
+    return pointedAt_.Place;
 }
 
 std::optional<Vec3> PlayerShootMouseTargetProvider::GetShootDirection(const Vec3& sourcePosition) {
     const Vec3 target = GetTarget();
     if (IsNone(target)) return std::nullopt;
-    return Normalized(target + TargetOffset - sourcePosition);
+    // Ahead of who runs: where the bullet will meet them.
+    constexpr float BulletSpeed = 60;
+    const Vec3 lead = Flat(pointedAt_.Velocity) * (Distance(target, sourcePosition) / BulletSpeed);
+    return Normalized(target + lead + TargetOffset - sourcePosition);
 }
 
 std::unique_ptr<IShootTargetProvider> PlayerTargetProvider::Create(const IMotionInput& input, SceneCamera& camera,

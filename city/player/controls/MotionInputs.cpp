@@ -42,7 +42,7 @@ Vec3 TopDownMobileMotionInput::MovementInput() const {
 Vec3 TopDownMobileMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 
 Vec3 PcMotionInput::MovementInput() const { return KeysOfWay(); }
-Vec3 PcMotionInput::FireInput() const { return PlaceUnderMouse(*mainCamera_); }
+Vec3 PcMotionInput::FireInput() const { return FindUnderMouse(*mainCamera_).Place; }
 
 Vec3 TopDownPCMotionInput::MovementInput() const { return TurnedWithCamera(*mainCamera_, KeysOfWay()); }
 
@@ -81,7 +81,7 @@ Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const {
 }
 bool PcCarMotionInputBase::Brake() const { return Input::Current().IsHeld(Key::Space); }
 
-Vec3 TopDownPCCarMotionInput::FireInput() const { return PlaceUnderMouse(*mainCamera_); }
+Vec3 TopDownPCCarMotionInput::FireInput() const { return FindUnderMouse(*mainCamera_).Place; }
 
 // Single keys
 
