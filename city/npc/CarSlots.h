@@ -125,6 +125,10 @@ public:
     void OnFrame() override;
     void OnDisable() override { ForceHide(); }
 
+protected:
+    // Where somebody in this seat really shoots who aims there.
+    virtual Vec3 ShotFrom(const CarSlot&, const Vec3& aim) const { return aim; }
+
 private:
     bool isHided_ = true;
     double nextHideTime_ = 0;

@@ -23,16 +23,19 @@ protected:
     ~IAIShotTargetProvider() = default;
 };
 
-// Officers shoot from their car while it is on the screen and near.
+// Officers shoot from their car while it is on the screen and near. Their fire sweeps over the target, and mostly misses
+// somebody on foot.
 class AiNpcCarBehaviour : public NpcCarBehaviour {
 public:
     float shootDistance = 10;
+    float sweep = 9;  // degrees to each side
     bool IsCombatState = false;
 
     void Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera);
     void OnFrame() override;
 
 private:
+    Vec3 ShotFrom(const CarSlot& seat, const Vec3& aim) const override;
     bool IsNearAndSeen() const;
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;

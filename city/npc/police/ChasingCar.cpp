@@ -12,7 +12,13 @@
 
 namespace city {
 
-COMPONENT(AiNpcCarBehaviour) { field("shootDistance", &AiNpcCarBehaviour::shootDistance).Range(0, 200).Unit("m"); }
+COMPONENT(AiNpcCarBehaviour) {
+    field("shootDistance", &AiNpcCarBehaviour::shootDistance).Range(0, 200).Unit("m");
+    field("sweep", &AiNpcCarBehaviour::sweep)
+        .Range(0, 90)
+        .Unit("°")
+        .Help("How far their fire goes past the target, to each side");
+}
 COMPONENT(ChasingCarBehaviour) {
     using T = ChasingCarBehaviour;
     field.Base<StateMachine>();
@@ -50,6 +56,12 @@ void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, S
 bool AiNpcCarBehaviour::IsNearAndSeen() const {
     return mainCamera_ && CameraExtension::InViewOfCamera(mainCamera_->View(), Owner().Position()) && shootTargetProvider_ &&
            shootTargetProvider_->HasTarget() && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
+}
+
+Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
+    constexpr double Pace = 3;  // radians a second, and a little more from seat to seat: they don't sweep in step
+    const double phase = GetStage().Time.Now().Elapsed * (Pace + 0.4 * seat.Index);
+    return AngleAxis(sweep * static_cast<float>(std::sin(phase)), Up) * aim;
 }
 
 void AiNpcCarBehaviour::OnFrame() {

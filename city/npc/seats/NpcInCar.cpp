@@ -135,7 +135,7 @@ void NpcCarBehaviour::ShootAt(IShootTargetProvider* target) {
         const Vec3 from = seat->NpcInCar()->Transform().Position();
         const Vec3 direction = target ? target->GetShootDirection(from).value_or(Zero) : Zero;
         shoots |= direction != Zero;
-        Shoot(*seat, direction);
+        Shoot(*seat, direction == Zero ? Zero : ShotFrom(*seat, direction));
     }
     if (shoots) ResetIdleTime();
 }
