@@ -30,6 +30,7 @@ struct NpcTargetComponent {
     float MovementTargetDistance = 0;
     Vec3 ShootingTargetPosition{0, 0, 0};
     float ShootingTargetDistance = 0;
+    float ShootingRange = 6;  // it shoots at nothing beyond
     bool HasShootingTarget = false;
 };
 struct NpcNavAgentComponent {
@@ -102,6 +103,7 @@ struct EnemyNpcTag {};
 struct EnemyNpcCombatStateTag {};
 struct EnemyNpcTargetComponent {
     Entity Target;
+    float Range = 6;  // from where it shoots. Each has its own, or they would all stand on one circle
     // Where it last got on, when that was, and how often it has given up a way.
     Vec3 Place{0, 0, 0};
     float PlaceTime = 0;

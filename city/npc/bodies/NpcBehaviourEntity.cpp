@@ -6,6 +6,7 @@
 #include "city/core/Health.h"
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
+#include "engine/base/Random.h"
 #include "engine/entities/World.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/scene/Describe.h"
@@ -121,12 +122,14 @@ void EnemyNpcBehaviourEntity::OnCreate() {
 }
 
 void EnemyNpcBehaviourEntity::SetInCombat(bool inCombat) {
+    constexpr float NearestRange = 4, FarthestRange = 8;  // metres
     inCombat_ = inCombat;
     WeaponHolder().SwitchVisibleState(inCombat);
     EntityManager* entities = Entities();
     if (!entities) return;
     if (inCombat) {
         entities->Add<EnemyNpcCombatStateTag>(RelatedEntity());
+        entities->Edit<EnemyNpcTargetComponent>(RelatedEntity()).Range = SharedRandom().NextFloat(NearestRange, FarthestRange);
     } else {
         entities->Set(RelatedEntity(), NpcTargetComponent());
         entities->Remove<EnemyNpcCombatStateTag>(RelatedEntity());

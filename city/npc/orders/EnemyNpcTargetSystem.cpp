@@ -18,7 +18,7 @@ struct Foe {
 };
 
 // It walks up to its foe, but not into it, and shoots where it can be shot at, too.
-NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, bool isSeen) {
+NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, float range, bool isSeen) {
     constexpr float Berth = 1, ShortestWalk = 1;
     const Vec3 next = foe - NormalizedSafe(foe - from) * Berth;
     const float way = Distance(from, next);
@@ -27,6 +27,7 @@ NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, bool isSeen) {
             .MovementTargetDistance = way,
             .ShootingTargetPosition = foe,
             .ShootingTargetDistance = Distance(from, foe),
+            .ShootingRange = range,
             .HasShootingTarget = isSeen};
 }
 
@@ -49,7 +50,7 @@ struct EnemyNpcTargetSystem : System {
             const Foe& nearest = *std::ranges::min_element(
                 found_, {}, [&](const Foe& foe) { return DistanceSquared(foe.Position, at.Position); });
             chosen.Target = nearest.Self;
-            target = Attack(at.Position, nearest.Position, !view || IsWellSeen(*view, at.Position));
+            target = Attack(at.Position, nearest.Position, chosen.Range, !view || IsWellSeen(*view, at.Position));
         });
     }
 

@@ -43,7 +43,6 @@ struct NpcInputSystem : System {
     Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
-        constexpr float Range = 6;
         const auto now = static_cast<float>(Time().Elapsed);
         characters_.Parallel([&](const LocalToWorld& at, const CircleColliderComponent& collider,
                                  const NpcTargetComponent& target, const NavAgentSteeringComponent& steering,
@@ -66,7 +65,7 @@ struct NpcInputSystem : System {
                         InputRoundCars(*cars_->Cars, *config_, at.Position, steering.SteeringTargetValue, collider.Radius);
                     break;
             }
-            const bool shoots = target.HasShootingTarget && target.ShootingTargetDistance < Range;
+            const bool shoots = target.HasShootingTarget && target.ShootingTargetDistance < target.ShootingRange;
             input.ShootDirection = shoots ? NormalizedSafe(target.ShootingTargetPosition - at.Position) : Zero;
             if (shoots) input.MovingInput = {};
         });

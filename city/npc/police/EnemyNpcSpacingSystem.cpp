@@ -52,7 +52,7 @@ struct EnemyNpcSpacingSystem : System {
     }
 
     Vec3 AwayFromOthers(const Vec3& place) const {
-        constexpr float Room = 1.6f;  // metres
+        constexpr float Room = 2.4f;  // metres
         Vec3 push = Zero;
         for (const Vec3& other : places_) {
             const Vec3 way = Flat(place - other);

@@ -16,6 +16,7 @@ constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the l
 constexpr float LeaderStays = 0.2f;                         // who moves less far is not followed
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
+constexpr float BulletRange = 36, SelfDefence = 5;  // metres
 
 }  // namespace
 
@@ -41,6 +42,7 @@ struct PlayerMobTargetSystem : System {
     Query<const CrossHairComponent, const LocalToWorld> crossHairs_;
     Query<const LocalTransform, const CircleColliderComponent, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>>
         band_{Required};
+    Query<const LocalToWorld, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>> attackers_;
     Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
@@ -62,10 +64,23 @@ struct PlayerMobTargetSystem : System {
                     *cars_->Cars, leader.Position, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
                 target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
             }
-            target.ShootingTargetPosition = aim;
-            target.ShootingTargetDistance = Distance(aim, at.Position);
-            target.HasShootingTarget = shoots;
+            const std::optional<Vec3> attacker = FindAttacker(at.Position);
+            target.ShootingTargetPosition = attacker.value_or(aim);
+            target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, at.Position);
+            target.ShootingRange = BulletRange;
+            target.HasShootingTarget = shoots || attacker;
         });
+    }
+
+    // The nearest one. Against who is so close everybody looks after himself.
+    std::optional<Vec3> FindAttacker(const Vec3& from) {
+        std::optional<Vec3> found;
+        float nearest = SelfDefence;
+        attackers_.Each([&](const LocalToWorld& at) {
+            const float distance = Distance(at.Position, from);
+            if (distance < nearest) nearest = distance, found = at.Position;
+        });
+        return found;
     }
 };
 SYSTEM(PlayerMobTargetSystem).In<LateSimulationGroup>();

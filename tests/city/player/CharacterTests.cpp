@@ -76,7 +76,7 @@ TEST(Characters, OfficersHuntThePlayerOnlyInCombat) {
     const auto input = [&] { return pavement.Entities.Get<InputComponent>(officer.RelatedEntity()); };
     ASSERT_TRUE(pavement.RunUntil(15, [&] { return input().ShootDirection != Zero; }));
     EXPECT_EQ(input().MovingInput, Vec2(0)) << "they stand while they shoot";
-    EXPECT_LT(Distance(pavement.Position(officer), pavement.Position(player)), 6);
+    EXPECT_LT(Distance(pavement.Position(officer), pavement.Position(player)), 8);
     const Vec3 towardsPlayer = Normalized(pavement.Position(player) - pavement.Position(officer));
     EXPECT_GT(Dot(input().ShootDirection, towardsPlayer), 0.999f);
 

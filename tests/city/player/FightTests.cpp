@@ -134,7 +134,7 @@ TEST(Fights, GoOnUntilOneSideIsLeftAndTheDeadAreGone) {
 TEST(Fights, AreAlsoFoughtInTheHybridWorld) {
     Fight fight(1, BulletCollisionType::CalculateCollision, WorldSimulationType::HybridScene);
     ASSERT_TRUE(fight.City.Start());
-    for (int frame = 0; frame < 60 * 30 && !fight.IsOver(); ++frame) fight.Frame();
+    for (int frame = 0; frame < 60 * 60 && !fight.IsOver(); ++frame) fight.Frame();
     EXPECT_TRUE(fight.IsOver());
 }
 
@@ -183,8 +183,9 @@ TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
         for (const float height : {0.0f, 1.2f, 1.65f}) {
             int fallen = 0;
             for (int i = 0; i < Officers; ++i) {
-                const float angle = -120 + static_cast<float>(i) * 12, distance = 3 + static_cast<float>(i % 5);
-                const Vec3 outwards = AngleAxis(angle, Up) * Forward, place = player.Owner().Position() + outwards * distance;
+                const float angle = -95 + static_cast<float>(i) * 10, distance = 3 + static_cast<float>(i % 5);
+                const Vec3 ahead = Normalized(Flat(city.Camera().Owner().Forward())), outwards = AngleAxis(angle, Up) * ahead;
+                const Vec3 place = player.Owner().Position() + outwards * distance;
                 SceneObject& officer = *city.Stage().FindFirst<PoliceNpcFactory>()->Get("PoliceMan", place, Identity);
                 auto& body = *officer.Get<EnemyNpcBehaviourEntity>();
                 body.Initialize(place, /*localSpawnIndex=*/-1);
