@@ -22,6 +22,7 @@ class FPSDisplay;
 class PlayerActorTracker;
 class PlayerInteractTriggerPresenter;
 class PlayerSession;
+class PoliceSquad;
 class ResetManager;
 struct ISceneService;
 
@@ -124,6 +125,8 @@ public:
     Ref<ui::Button> again, menu;
 
     void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, ISceneService* sceneService);
+    void BeginAgain();
+    bool HasEnded() const { return hasEnded_; }
     void OnCreate() override;
     void OnFrame() override;
 
@@ -134,6 +137,26 @@ private:
     Ref<PlayerSession> playerSession_;
     Ref<ISceneService> sceneService_;
     bool hasEnded_ = false;
+};
+
+// Counts the officers of the scene's PoliceSquad who still stand. Once none does, the player has won.
+class PoliceSquadPresenter : public Component {
+public:
+    Ref<ui::Panel> count, victory;
+    Ref<ui::Label> standing;
+    Ref<ui::Button> menu, stay, again;
+
+    void OnCreate() override;
+    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    Routine Win();
+    void Show(bool isShown);
+
+    Ref<PoliceSquad> squad_;
+    Ref<PlayerLifePresenter> player_;
+    bool hasWon_ = false;
 };
 
 // All of it. Its screen makes the parts.

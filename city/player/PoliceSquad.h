@@ -8,16 +8,19 @@ namespace city {
 
 class CityBuilder;
 
-// Police on foot that go for the player and the band as soon as the scene has started. They put their weapons away while there
-// is nobody to fight.
+// Police on foot that go for the player and the band once the scene has started, one after the other. They put their weapons
+// away while there is nobody to fight.
 class PoliceSquad : public Component {
 public:
     std::string officerId = "PoliceMan";
     int officers = 10;
-    float distance = 25, farthest = 55;  // metres from the player, all around: they come one after the other
+    float distance = 25, farthest = 55;  // metres from the player, all around
+    float secondsBetween = 1;            // until the next one sets out
 
     void Construct(PoliceNpcFactory* policeNpcFactory) { policeNpcFactory_ = policeNpcFactory; }
     void FindSpots(CityBuilder& city, const Vec3& player);  // on the pavements
+    int Standing() const;                                   // of those who came
+    bool HasCome() const { return hasCome_; }
 
     void OnStart() override;
     void OnFrame() override;
@@ -26,7 +29,12 @@ private:
     void Attack();
 
     std::vector<RigidTransform> spots_;
-    std::vector<Ref<EnemyNpcBehaviourEntity>> squad_;
+    struct Officer {
+        Ref<EnemyNpcBehaviourEntity> Who;
+        double SetsOut;
+    };
+    std::vector<Officer> squad_;
+    bool hasCome_ = false;
     Ref<PoliceNpcFactory> policeNpcFactory_;
 };
 

@@ -3,6 +3,7 @@
 #include "city/core/SceneBootstrap.h"
 #include "city/npc/Foes.h"
 #include "city/player/CitySettingsInitializer.h"
+#include "city/player/GameplayScreen.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/run/CityBuilder.h"
 #include "engine/entities/World.h"
@@ -16,6 +17,7 @@ COMPONENT(PoliceSquad) {
     field("officers", &PoliceSquad::officers).Range(0, 200);
     field("distance", &PoliceSquad::distance).Range(0, 200).Unit("m").Help("From the player, of who comes first");
     field("farthest", &PoliceSquad::farthest).Range(0, 200).Unit("m").Help("Of who comes last");
+    field("secondsBetween", &PoliceSquad::secondsBetween).Range(0, 60).Unit("s").Help("Until the next one sets out");
 }
 
 void PoliceSquad::FindSpots(CityBuilder& city, const Vec3& player) {
@@ -36,29 +38,38 @@ void PoliceSquad::OnStart() {
 
 void PoliceSquad::Attack() {
     if (!policeNpcFactory_) return;
+    double setsOut = GetStage().Time.Now().Elapsed;
     for (const RigidTransform& spot : spots_) {
         SceneObject* object = policeNpcFactory_->Get(officerId, spot.Position, spot.Rotation);
         auto* officer = object ? object->Get<EnemyNpcBehaviourEntity>() : nullptr;
         if (!officer) continue;
         officer->Initialize(spot.Position, /*localSpawnIndex=*/-1);
-        officer->SetInCombat(true);
-        squad_.push_back(officer);
+        squad_.push_back({officer, setsOut});
+        setsOut += secondsBetween;
     }
+    hasCome_ = !squad_.empty();
+}
+
+int PoliceSquad::Standing() const {
+    return static_cast<int>(std::ranges::count_if(squad_, [](const Officer& one) { return one.Who && one.Who->IsAlive(); }));
 }
 
 void PoliceSquad::OnFrame() {
     // Whose body is gone may be somebody else's soon.
-    std::erase_if(squad_, [](const auto& officer) { return !officer || !officer->HasEntity(); });
+    std::erase_if(squad_, [](const Officer& one) { return !one.Who || !one.Who->HasEntity(); });
     if (squad_.empty()) return;
     const bool hasFoe = !FoesOfPolice<>(World::Default().Entities()).IsEmpty();
-    for (const Ref<EnemyNpcBehaviourEntity>& officer : squad_)
-        if (officer->InCombat() != hasFoe) officer->SetInCombat(hasFoe);
+    const double now = GetStage().Time.Now().Elapsed;
+    for (const Officer& one : squad_)
+        if (const bool fights = hasFoe && now >= one.SetsOut; one.Who->InCombat() != fights) one.Who->SetInCombat(fights);
 }
 
 CITY_PART(PoliceSquad, 19) {
     auto* squad = city.Find<PoliceSquad>();
     const auto* player = city.Find<PlayerCitySpawnController>();
-    if (squad && player && player->spawnPoint) squad->FindSpots(city, player->spawnPoint->Position());
+    if (!squad || !player || !player->spawnPoint) return;
+    squad->FindSpots(city, player->spawnPoint->Position());
+    city.Add<PoliceSquadPresenter>(squad->Owner());
 }
 
 }  // namespace city

@@ -28,10 +28,12 @@ void PlayerLifePresenter::Construct(PlayerActorTracker& playerActorTracker, Play
 
 void PlayerLifePresenter::OnCreate() {
     menu->Clicked.Add(this, [] { SceneService::LeaveToMenu(); });
-    again->Clicked.Add(this, [this] {
-        PlayerSession::Forget();
-        if (sceneService_) sceneService_->LoadScene(Owner().GetScene()->Name());
-    });
+    again->Clicked.Add(this, [this] { BeginAgain(); });
+}
+
+void PlayerLifePresenter::BeginAgain() {
+    PlayerSession::Forget();
+    if (sceneService_) sceneService_->LoadScene(Owner().GetScene()->Name());
 }
 
 void PlayerLifePresenter::OnFrame() {
