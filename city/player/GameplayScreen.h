@@ -49,6 +49,7 @@ class PlayerEnterCarStatePresenter : public Component {
 public:
     Ref<ui::Button> enterCarButton, exitCarButton;
     Ref<SceneObject> enterCarHint, exitCarHint, brakeHint;  // name the keys; may be missing
+    Ref<SceneObject> brakeButton;                           // beside a joystick; may be missing
     Ref<ui::Label> moveHint;                                // says what the keys for walking do; may be missing
 
     void SwitchPlayerInteractState(PlayerInteractCarState state);

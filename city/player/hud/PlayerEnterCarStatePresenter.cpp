@@ -32,6 +32,7 @@ void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarSt
     if (enterCarHint) enterCarHint->SetActive(canEnter);
     if (exitCarHint) exitCarHint->SetActive(canExit);
     if (brakeHint) brakeHint->SetActive(canExit);
+    if (brakeButton) brakeButton->SetActive(canExit);
     if (moveHint) moveHint->text = canExit ? "Drive" : "Run";
 }
 

@@ -84,8 +84,7 @@ void GameplayUIInstaller::InstallBindings(Services& services) {
 // Seen from above. Without sticks on the screen it is keys and the mouse.
 void GameplayUIInstaller::BindInputOfPlayer(Services& services, SceneCamera& camera, InputManager* sticks) {
     if (sticks) {
-        sticks->rightJoystick->cameraTransform = camera.Owner();  // one aims at what one sees there
-        sticks->SetRelativeCamera(/*index=*/1, /*isRelative=*/true);
+        NeedOwn<PlayerEnterCarStatePresenter>().brakeButton = sticks->brakeView->Owner();
         services.Bind<IMotionInput>(std::make_unique<TopDownMobileMotionInput>(*sticks, camera));
         services.Bind<ICarMotionInput>(std::make_unique<TopDownMobileCarMotionInput>(*sticks, camera));
     } else {
