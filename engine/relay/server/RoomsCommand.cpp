@@ -3,8 +3,10 @@
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
 #include "engine/hosting/HttpListener.h"
+#include "engine/hosting/OwnAddress.h"
 #include "engine/hosting/Secrets.h"
 #include "engine/hosting/Servers.h"
+#include "engine/net/ServerAddress.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/relay/server/RoomService.h"
 
@@ -32,9 +34,8 @@ int ServeRooms(std::span<const std::string> arguments) {
     const HttpListener listener({.Port = service.Port()}, {{"GET", "/", [&](const HttpQuestion&) {
                                                                 return HttpAnswer{200, publicKey};
                                                             }}});
-    if (!server.IsLocal)
-        Log::Information("Games on other machines name this one in their settings, with port {} and key {}", service.Port(),
-                         publicKey);
+    const std::string host = server.Host == "0.0.0.0" ? OwnAddress() : server.Host;
+    if (!server.IsLocal) Log::Information("Games join with --rooms {}", ServerAddress{host, service.Port(), publicKey}.Text());
     AnnounceServer("rooms", listener.Address(), publicKey);
 
     for (Time::time_point last = Time::now(); !end.HasCome();) {

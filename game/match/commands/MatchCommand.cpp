@@ -2,7 +2,9 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/RunPart.h"
+#include "engine/net/ServerAddress.h"
 #include "engine/play/Play.h"
+#include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Scenes.h"
 #include "game/character/EventBus.h"
@@ -34,6 +36,10 @@ public:
         mode_ = options.Text("--mode", "Duel");
         name_ = options.Text("--name", "");
         model_ = options.Number("--look", 0, 0, 99);
+        if (options.Has("--rooms")) {
+            rooms_ = ServerAddress::Parse(options.Text("--rooms", ""));
+            if (!rooms_) throw UsageError("--rooms takes what ./run rooms says when it starts: HOST:PORT/KEY");
+        }
         if (!Scenes::IndexOf(map_)) throw UsageError(fmt::format("--map: there is no map \"{}\"", map_));
         if (!name_.empty() && !IsName(name_)) throw UsageError("--name takes 1 to 32 printable characters");
     }
@@ -42,6 +48,11 @@ public:
         MPConnection* connection = *isMatch ? MPConnection::Instance() : nullptr;
         if (!connection) return;
         if (!GameModes::Instance()->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
+        if (rooms_) {
+            connection->service->address = rooms_->Host;
+            connection->service->port = rooms_->Port;
+            connection->service->key = rooms_->Key;
+        }
         if (!name_.empty()) SettingsManager::PlayerName.Set(name_);
         EventBus::Raise("OnSetPlayerName", name_);
         EventBus::Raise("OnSelectCharacter", model_);
@@ -61,6 +72,7 @@ private:
 
     std::string map_, mode_, name_;
     int model_ = 0;
+    std::optional<ServerAddress> rooms_;  // none: that of the settings, which runs on this machine
     bool endsWithMatch_ = false;
 };
 
@@ -68,7 +80,9 @@ private:
 
 RUN_PART(MatchSession, 70, "");
 
-COMMAND("match", "[--map Dock] [--mode Duel] [--name NAME] [--look 0]",
-        "Plays a match with whoever else wants to play that map in that mode. --look chooses one of the characters", PlayMatch);
+COMMAND(
+    "match", "[--map Dock] [--mode Duel] [--name NAME] [--look 0] [--rooms ADDRESS]",
+    "Plays a match with whoever else wants to play that map in that mode. --look chooses one of the characters. Unless --rooms names a room service, this machine runs one",
+    PlayMatch);
 
 }  // namespace game
