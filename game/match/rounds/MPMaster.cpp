@@ -315,6 +315,7 @@ void MPMaster::TransmitPlayerState(const std::vector<PlayerStatNames>& players) 
         state.Set(id, values);
     }
     Ref(Owner().Get<RoomView>())->Call<&MPMaster::ReceivePlayerState>(RoomTarget::Others, state);
+    RefreshTeams();
 }
 
 void MPMaster::ReceivePlayerState(const RoomTable& state, const RoomMessage& message) {

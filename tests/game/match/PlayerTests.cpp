@@ -1,0 +1,138 @@
+#include "engine/physics/Layers.h"
+#include "engine/storage/Preferences.h"
+#include "game/match/MPPlayerStats.h"
+#include "game/match/MPTeamManager.h"
+#include "game/match/SettingsManager.h"
+#include "tests/game/match/TestMatch.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+TEST(PlayerStats, TakeWhatMakesSense) {
+    Stage stage;
+    SceneObject& character = stage.Create("Character");
+    MPPlayer& player = character.Add<MPLocalPlayer>();
+    auto& stats = character.Add<MPDMPlayerStats>();
+    std::vector<int32_t> points;
+    EventBus::ListenOn(character, player, "OnScorePoints", [&](int32_t change) { points.push_back(change); });
+    const struct {
+        const char* Name;
+        RoomValue Given, Kept;
+    } cases[] = {
+        {"Shots", 5, 5},   {"Shots", 3, 5},   {"Shots", -1, 0},     {"BonusScore", -4, 0}, {"Frags", 2, 2},
+        {"Score", 10, 10}, {"Score", 10, 10}, {"Score", "ten", 10}, {"Score", 12, 12},     {"Score", 9, 9},
+    };
+    for (const auto& [name, given, kept] : cases) {
+        stats.Set(name, given);
+        EXPECT_EQ(stats.Get(name), kept) << name;
+    }
+    EXPECT_EQ(points, (std::vector{10, 2, -3}));
+
+    RoomTable table;
+    table.Set("Deaths", 4);
+    table.Set("Unheard of", 1);
+    stats.SetFromHashtable(table);
+    EXPECT_EQ(stats.All().Get<int32_t>("Deaths"), 4);
+    EXPECT_EQ(stats.All().Size(), stats.Names().size());
+    const LogCapture log;
+    EXPECT_EQ(stats.Get("Unheard of"), RoomValue());
+    EXPECT_TRUE(log.Contains("no statistic \"Unheard of\""));
+}
+
+TEST(MatchSettings, KeepWhatCanBe) {
+    Peer ann("Ann");
+    const Peer::Scope as(ann);
+    EXPECT_EQ(SettingsManager::PlayerName.Get(), "Player");
+    SettingsManager::QualityLevel.Set(7);
+    SettingsManager::TargetFrameRate.Set(45);
+    Preferences::SetInt("InvertLook", 2);
+    EXPECT_EQ(SettingsManager::QualityLevel.Get(), 0);
+    EXPECT_EQ(SettingsManager::TargetFrameRate.Get(), 60);
+    EXPECT_FALSE(SettingsManager::InvertLook.Get());
+}
+
+// Red and blue on every peer's "Dock".
+struct TeamMatch : testing::Test, TestMatch {
+    TeamMatch() : TestMatch({.Players = 1, .Rounds = 2, .Countdown = -1, .Round = 6}) {}
+    using TestMatch::Run;
+
+    TestPeer& JoinTeams(const std::string& name) {
+        TestPeer& peer = Open(name, /*look=*/2);
+        peer.Do([] {
+            Stage& stage = Stage::Current();
+            SceneObject& original = stage.CreateTemplate("Teams");
+            original.Add<MPDMTeamManager>().Teams = {{.Name = "Red"}, {.Name = "Blue", .ModelIndex = 1}};
+            stage.OnSceneLoaded.Add([&](const Scene& scene) {
+                if (scene.Name() == "Dock") stage.Copy(original);
+            });
+            MPConnection::Instance()->TryJoinRoom();
+        });
+        Run(2);
+        return peer;
+    }
+};
+
+TEST_F(TeamMatch, SharesOutPlayersAndCountsTheirPoints) {
+    TestPeer &ann = JoinTeams("Ann"), &ben = JoinTeams("Ben"), &cleo = JoinTeams("Cleo");
+    ann.Do([] {
+        MPTeamManager::Instance()->Teams[1].ExtraScore = 50;
+        for (const MPPlayer* player : MPPlayer::Players()) player->Stats()->Set("Score", 10 * player->ID);
+        MPMaster::Instance()->TransmitPlayerState({{1, {"Score"}}, {2, {"Score"}}, {3, {"Score"}}});
+    });
+    Run(0.1);
+    for (TestPeer* peer : {&ann, &ben, &cleo}) {
+        peer->Do([&] {
+            std::vector<int> sizes, scores;
+            for (int team = 0; team < MPTeamManager::TeamCount(); ++team) {
+                sizes.push_back(MPTeamManager::Instance()->GetTeamSize(team));
+                scores.push_back(MPTeamManager::Find(team)->Score);
+            }
+            std::ranges::sort(sizes);  // the first player's team is a random one
+            EXPECT_EQ(sizes, (std::vector{0, 1, 2}));
+            EXPECT_EQ(scores[1] + scores[2], peer == &ann ? 110 : 60);
+            for (const MPPlayer* player : MPPlayer::Players()) {
+                const bool isFriend = player->TeamNumber() == MPLocalPlayer::Instance()->TeamNumber();
+                EXPECT_EQ(Layers::NameOf(player->Owner().Layer()), isFriend ? "Character" : "Enemy");
+                EXPECT_EQ(player->ModelIndex(), player->TeamNumber() == 2 ? 1 : 2);
+            }
+        });
+    }
+    ASSERT_TRUE(RunUntil(10, [&] { return !Heard(ann, "OnResetGame").empty(); }));
+    ann.Do([] { EXPECT_EQ(MPTeamManager::Find(1)->Score, 0); });
+}
+
+TEST(Match, ForgetsWhatHappenedWhileItWaited) {
+    TestMatch match({.Players = 2, .Countdown = 1, .Round = 100, .FreeRoam = true});
+    TestPeer& ann = match.Join("Ann");
+    match.Run(3);
+    ann.Do([] {
+        EXPECT_FALSE(MPMaster::HoldsPlayers());
+        MPLocalPlayer::Instance()->Owner().SetPosition({9, 0, 0});
+        MPLocalPlayer::Instance()->Stats()->Set("Frags", 3);
+    });
+    TestPeer& ben = match.Join("Ben");
+    ASSERT_TRUE(match.RunUntil(5, [&] { return ben.Do([] { return MPMaster::Phase() == GamePhase::Playing; }); }));
+    for (TestPeer* peer : {&ann, &ben}) {
+        EXPECT_EQ(FiguresOf(*peer), "Ann 0 0 | Ben 2 0");
+        peer->Do([] { EXPECT_EQ(Ref(MPPlayer::Get(1))->Stats()->Get("Frags"), RoomValue(0)); });
+    }
+}
+
+TEST(Match, TellsTheMasterClientOfAFall) {
+    TestMatch match({.Players = 1, .Countdown = -1, .Round = 100});
+    TestPeer &ann = match.Join("Ann"), &ben = match.Join("Ben");
+    match.Run(3);
+    ben.Do([] { MPLocalPlayer::Damage({.Amount = 30}); });
+    match.Run(0.2);
+    ann.Do([] {
+        EXPECT_EQ(Ref(MPPlayer::Get(2))->Stats()->Get("Health"), RoomValue(70.0f));
+        MPMaster::Instance()->TransmitGameState();
+    });
+    match.Run(0.2);
+    ben.Do([] { EXPECT_EQ(MPLocalPlayer::Instance()->Stats()->Get("Health"), RoomValue(70.0f)); });
+}
+
+}  // namespace
+}  // namespace game
