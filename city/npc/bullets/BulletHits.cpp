@@ -1,6 +1,6 @@
-#include "city/core/HashMapHelper.h"
 #include "city/core/Health.h"
 #include "city/npc/BulletEntities.h"
+#include "city/pedestrians/PeopleNear.h"
 #include "engine/entities/EntityManager.h"
 
 namespace city {
@@ -65,21 +65,14 @@ BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionTyp
 
 BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEntityComponent>& people,
                      const BulletWayComponent& way, FactionType bullet) {
-    constexpr float Widest = 1;  // a person's radius
-    const auto cellOf = [](const Vec3& place) {
-        return HashMapHelper::GetHashPosition(place, HashMapHelper::DEFAULT_CELL_RADIUS);
-    };
-    const Vec3 margin(Widest, 0, Widest);
-    const Int3 first = cellOf(Flat(glm::min(way.From, way.To)) - margin),
-               last = cellOf(Flat(glm::max(way.From, way.To)) + margin);
+    const Vec3 widest(1, 0, 1);  // a person's radius
     BulletHit nearest;
-    for (int x = first.x; x <= last.x; ++x)
-        for (int z = first.z; z <= last.z; ++z)
-            for (const NpcHashEntityComponent& person : people[CellKey({x, 0, z})]) {
-                if (!CanHit(bullet, person.FactionType)) continue;
-                const float share = EntryInto(person, way.From, way.To);
-                if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
-            }
+    EachPersonIn(people, glm::min(way.From, way.To) - widest, glm::max(way.From, way.To) + widest,
+                 [&](const NpcHashEntityComponent& person) {
+                     if (!CanHit(bullet, person.FactionType)) return;
+                     const float share = EntryInto(person, way.From, way.To);
+                     if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
+                 });
     return nearest;
 }
 

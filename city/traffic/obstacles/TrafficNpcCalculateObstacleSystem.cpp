@@ -1,8 +1,7 @@
 #include "city/core/Groups.h"
-#include "city/core/HashMapHelper.h"
 #include "city/core/Turns.h"
 #include "city/graph/PathGraph.h"
-#include "city/pedestrians/Components.h"
+#include "city/pedestrians/PeopleNear.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "engine/entities/System.h"
@@ -82,14 +81,13 @@ public:
     }
 
     TrafficNpcObstacleComponent LookAt(const People& people) const {
-        constexpr float CellSize = HashMapHelper::DEFAULT_CELL_RADIUS, Approach = 4;  // metres from which people are foreseen
-        constexpr int MostCells = 16;                                                 // along each axis, whatever the speed is
-        const Int3 first = CellOf(low_ - Approach, CellSize), last = CellOf(high_ + Approach, CellSize);
+        constexpr float Approach = 4;   // metres from which people are foreseen
+        constexpr float Longest = 150;  // of the ground that it searches, whatever the speed is
         TrafficNpcObstacleComponent found;
-        for (int z = first.z; z <= last.z && z < first.z + MostCells; ++z)
-            for (int x = first.x; x <= last.x && x < first.x + MostCells; ++x)
-                for (const NpcHashEntityComponent& person : people[CellKey({x, 0, z})])
-                    if (person.IsObstacle) found.Room = std::min(found.Room, RoomBefore(person));
+        EachPersonIn(people, low_ - Approach, glm::min(low_ + Longest, high_ + Approach),
+                     [&](const NpcHashEntityComponent& person) {
+                         if (person.IsObstacle) found.Room = std::min(found.Room, RoomBefore(person));
+                     });
         found.HasObstacle = found.Room < 0;
         return found;
     }
