@@ -62,10 +62,14 @@ void PropBodies::OnFrame() {
         if (!body.Prop && body.Of->IsSleeping()) continue;
         const LocalTransform at{body.Of->Position(), body.Of->Rotation()};
         if (!body.Prop) {
-            const Entity prop = FindProp(entities, body.Place.Position);
-            if (!prop || !IsDisplaced(entities.Get<PropsComponent>(prop), at)) continue;
-            body.Prop = prop;
-            entities.Switch<PropsProcessDamageTag>(prop, true);
+            const LocalTransform placed{body.Place.Position, body.Place.Rotation};
+            if (!IsDisplaced({placed.Position, placed.Forward(), placed.Up()}, at)) continue;
+            body.Prop = FindProp(entities, body.Place.Position);
+            if (!body.Prop) {
+                StandUp(body, entities);
+                continue;
+            }
+            entities.Switch<PropsProcessDamageTag>(body.Prop, true);
         } else if (!entities.Exists(body.Prop) ||
                    !(entities.IsOn<PropsDamagedTag>(body.Prop) || entities.IsOn<PropsProcessDamageTag>(body.Prop))) {
             StandUp(body, entities);
