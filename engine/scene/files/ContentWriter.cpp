@@ -1,4 +1,5 @@
 #include "engine/base/Log.h"
+#include "engine/base/Workers.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/FieldTypes.h"
 #include "engine/scene/GeneratedBy.h"
@@ -36,11 +37,7 @@ class ContentFile::Writer {
 public:
     Writer(std::string_view path, std::string_view ending)
         : name_(fmt::format("{}{}", path.substr(0, 200), ending)), file_(FileName(path, ending)) {
-        out_.SaveReference = [this](Object& target, const detail::ReferenceAccess& access) {
-            const std::string name = NameOf(target, access);
-            if (name.find_first_of(" \t\"\\") == std::string::npos) out_.Word(name);
-            else out_.Quoted(name);
-        };
+        NameReferences(out_);
     }
 
     bool Write(std::span<SceneObject* const> roots) { return Compose(roots) && Finish(); }
@@ -51,10 +48,10 @@ public:
         for (SceneObject* target : referred_) {
             if (!target->contentId_ && objects_.contains(target)) target->contentId_ = ++lastId_;
         }
-        for (const SceneObject* root : roots) Write(*root);
+        Write(roots, out_);
         return true;
     }
-    const std::string& Text() const { return out_.Text(); }
+    std::string Take() { return out_.Take(); }
     bool Write(const SettingsAsset& asset) {
         out_.Line(asset.Type().NameInContent());
         out_.Indent();
@@ -92,42 +89,67 @@ private:
         return std::ranges::all_of(object.Children(), [&](SceneObject* child) { return Visit(*child, depth + 1); });
     }
 
-    void Write(const SceneObject& object) {
-        out_.Line("object");
-        out_.Quoted(object.Name());
-        if (object.contentId_) out_.Word(fmt::format("#{}", object.contentId_));
-        if (!object.IsActive()) out_.Word("inactive");
-        out_.Indent();
+    void NameReferences(TextWriter& out) const {
+        out.SaveReference = [this, &out](Object& target, const detail::ReferenceAccess& access) {
+            const std::string name = NameOf(target, access);
+            if (name.find_first_of(" \t\"\\") == std::string::npos) out.Word(name);
+            else out.Quoted(name);
+        };
+    }
+
+    // Many at once are written on all threads: the roads of a city are hundreds of objects below one.
+    void Write(std::span<SceneObject* const> objects, TextWriter& out) const {
+        constexpr size_t Parts = 32;
+        if (objects.size() < 2 * Parts) {
+            for (const SceneObject* object : objects) Write(*object, out);
+            return;
+        }
+        std::array<std::string, Parts> texts;
+        Workers::Shared().Run(Parts, [&](int i) {
+            TextWriter part(out.Depth());
+            NameReferences(part);
+            for (size_t o = objects.size() * i / Parts; o < objects.size() * (i + 1) / Parts; ++o) Write(*objects[o], part);
+            texts[i] = part.Take();
+        });
+        out.Lines(texts);
+    }
+
+    void Write(const SceneObject& object, TextWriter& out) const {
+        out.Line("object");
+        out.Quoted(object.Name());
+        if (object.contentId_) out.Word(fmt::format("#{}", object.contentId_));
+        if (!object.IsActive()) out.Word("inactive");
+        out.Indent();
         const Quat& rotation = object.LocalRotation();
-        if (object.LocalPosition() != Zero) Line("position", &object.LocalPosition().x, 3);
+        if (object.LocalPosition() != Zero) Line(out, "position", &object.LocalPosition().x, 3);
         if (rotation != Identity) {
             // Angles are what people read; they are written when nothing is lost by it.
             const Vec3 angles = ToEuler(rotation);
-            if (FromEuler(angles) == rotation) Line("angles", &angles.x, 3);
-            else Line("rotation", &rotation.x, 4);
+            if (FromEuler(angles) == rotation) Line(out, "angles", &angles.x, 3);
+            else Line(out, "rotation", &rotation.x, 4);
         }
-        if (object.LocalScale() != Vec3(1, 1, 1)) Line("scale", &object.LocalScale().x, 3);
+        if (object.LocalScale() != Vec3(1, 1, 1)) Line(out, "scale", &object.LocalScale().x, 3);
         if (!object.Tag().empty()) {
-            out_.Line("tag");
-            out_.Quoted(object.Tag());
+            out.Line("tag");
+            out.Quoted(object.Tag());
         }
         if (object.Layer()) {
-            out_.Line("layer");
-            out_.Number(object.Layer());
+            out.Line("layer");
+            out.Number(object.Layer());
         }
         for (const Component* component : object.Components()) {
-            out_.Line(component->Type().NameInContent());
-            if (!component->Enabled()) out_.Word("disabled");
-            out_.Indent();
-            SaveFields(component->Type(), component, nullptr, out_);
-            out_.Unindent();
+            out.Line(component->Type().NameInContent());
+            if (!component->Enabled()) out.Word("disabled");
+            out.Indent();
+            SaveFields(component->Type(), component, nullptr, out);
+            out.Unindent();
         }
-        for (const SceneObject* child : object.Children()) Write(*child);
-        out_.Unindent();
+        Write(object.Children(), out);
+        out.Unindent();
     }
-    void Line(std::string_view name, const float* numbers, int count) {
-        out_.Line(name);
-        for (int i = 0; i < count; ++i) out_.Number(numbers[i]);
+    static void Line(TextWriter& out, std::string_view name, const float* numbers, int count) {
+        out.Line(name);
+        for (int i = 0; i < count; ++i) out.Number(numbers[i]);
     }
 
     std::string NameOf(Object& target, const detail::ReferenceAccess& access) const {
@@ -187,7 +209,7 @@ bool ContentFile::Save(std::span<SceneObject* const> roots, std::string_view pat
 
 std::string ContentFile::TextOf(std::span<SceneObject* const> roots, std::string_view name) {
     Writer writer(name, SceneEnding);
-    return writer.Compose(roots) ? writer.Text() : std::string();
+    return writer.Compose(roots) ? writer.Take() : std::string();
 }
 
 bool ContentFile::Save(const SettingsAsset& asset, std::string_view path) { return Writer(path, AssetEnding).Write(asset); }

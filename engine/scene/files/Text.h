@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -26,6 +27,8 @@ struct ReferenceAccess;
 
 class TextWriter {
 public:
+    explicit TextWriter(int depth = 0) : depth_(depth) {}  // of its first line
+
     // Writes the word that names the target, or says why it cannot and writes "none".
     std::function<void(Object& target, const detail::ReferenceAccess& access)> SaveReference;
 
@@ -45,8 +48,12 @@ public:
     }
     void Indent() { ++depth_; }
     void Unindent() { --depth_; }
+    int Depth() const { return depth_; }
+    // Adds what others have written.
+    void Lines(std::span<const std::string> texts);
 
     const std::string& Text() const { return text_; }
+    std::string Take() { return std::move(text_); }
 
 private:
     void StartLine();
