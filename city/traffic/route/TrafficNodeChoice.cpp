@@ -26,8 +26,10 @@ bool IsOpen(const EntityManager& entities, const PathGraph& graph, const PathCon
 
 bool IsCutOff(const EntityManager& entities, const PathGraph& graph, const PathConnectionElement& exit) {
     if (!graph.GetPathData(exit.GlobalPathIndex).HasOption(PathOptions::EnterOfCrossroad)) return false;
+    const auto* end = entities.TryGet<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
     const auto streets = entities.TryGet<PathConnectionElement>(exit.ConnectedNodeEntity);
-    return !streets.empty() && std::ranges::none_of(streets, [](auto& street) { return bool(street.ConnectedNodeEntity); });
+    return end && end->TrafficNodeType != TrafficNodeType::DestroyVehicle &&
+           std::ranges::none_of(streets, [](auto& street) { return bool(street.ConnectedNodeEntity); });
 }
 
 const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const PathGraph& graph, Entity node,

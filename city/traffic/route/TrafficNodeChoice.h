@@ -16,7 +16,8 @@ struct NodeChooser {
     bool MayPark = false;
 };
 
-// The path leads over a crossing, and the streets behind that are not loaded: a car would have to wait in the middle.
+// The path leads over a crossing to an arm that has no street, or whose streets are not loaded: a car would have to wait in the
+// middle.
 bool IsCutOff(const EntityManager& entities, const PathGraph& graph, const PathConnectionElement& exit);
 
 // Draws one of the paths that leave a node, by the weights of the nodes they lead to, among those that the car may take and

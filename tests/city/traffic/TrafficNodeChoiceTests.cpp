@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ranges>
+
 namespace city {
 namespace {
 
@@ -37,6 +39,24 @@ TEST_F(Fork, FullAndForbiddenExitsAreLeftOut) {
     for (int car = 0; car < 20; ++car) EXPECT_EQ(Choose({car, 3}), Left);
     EXPECT_EQ(Choose({1, 3}, [&](const PathConnectionElement& exit) { return exit.GlobalPathIndex != Left; }), -1);
     EXPECT_EQ(Choose({1, 3, TrafficGroupType::Tram}), -1);
+}
+
+TEST(Crossings, NobodyTurnsIntoAnArmWithoutAStreet) {
+    EntityManager entities;
+    SmallRoads roads(entities);
+    const int stem = roads.Path({{0, 0, 0}, {100, 0, 0}}), bare = roads.Path({{100, 0, 0}, {120, 0, 0}}),
+              turn = roads.Path({{100, 0, 0}, {110, 0, 10}});
+    roads.Path({{110, 0, 10}, {110, 0, 100}});
+    for (const int way : {bare, turn}) roads[way].Options = PathOptions::EnterOfCrossroad;
+    roads.Build();
+    const auto choose = [&](int car) {
+        return ChooseNextNode(entities, entities.Single<PathGraph>(), roads.EndLane(stem), {car, 3})->GlobalPathIndex;
+    };
+    const auto countTurns = [&] { return std::ranges::count(std::views::iota(0, 1000), turn, choose); };
+    EXPECT_EQ(countTurns(), 1000);
+    // Unless cars are meant to vanish there.
+    entities.Edit<TrafficNodeSettingsComponent>(roads.EndLane(bare)).TrafficNodeType = TrafficNodeType::DestroyVehicle;
+    EXPECT_NEAR(countTurns(), 500, 50);
 }
 
 }  // namespace
