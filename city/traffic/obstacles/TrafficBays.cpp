@@ -54,11 +54,13 @@ bool IsQueuing(const CarHashData* car) {
 }
 
 // A gap is of no use to a car that cannot pull out for somebody who stands ahead. In a ring of full streets it may be the only
-// one: if nobody moved up into it, nobody in the ring would ever move. So drivers keep it open in spells.
+// one: if nobody moved up into it, nobody in the ring would ever move. So drivers keep it open in spells, and not all give up
+// at once: when one has moved up, the next car may come out behind it.
 bool KeepsGapFor(const Road& road, const CarHashData& leaving, int lane) {
     constexpr float Keeps = 60, MovesUp = 10, Standing = 0.1f;  // seconds, in turn; m/s
     const CarHashData* ahead = road.Cars.Find(lane, leaving.ObstacleEntity);
-    return !ahead || ahead->Speed > Standing || std::fmod(road.Time, Keeps + MovesUp) < Keeps;
+    const float offset = static_cast<float>(leaving.Entity.Index % 7) * MovesUp;
+    return !ahead || ahead->Speed > Standing || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
 }
 
 // Of several that wait for one gap, each goes first for a moment. Else all would set out when it comes, none seeing the others.
@@ -95,11 +97,18 @@ const CarHashData* FindRival(const Road& road, const CarHashData& car, const Pla
     return rival;
 }
 
+// From the place to the rear of the car ahead. One that backs out is still beside that, and needs the ground there.
+float RoomToComeOut(const Road& road, const CarHashData& car, const PlaceOnLane& place) {
+    constexpr float Gap = 2;
+    const float alongside = Dot(car.Position - place.Position, place.Forward) + car.Width / 2 + Gap;
+    return std::max(StandingDistance(road.Config.MaxDistanceToObstacleChangeLane, car.Length), alongside);
+}
+
 // Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
 const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
     for (const CarHashData& other : road.Cars.On(path)) {
         const bool isAhead = path == place.Lane && other.DistanceToEnd < place.DistanceToEnd;
-        if (isAhead ? Distance(other.Position, place.Position) < other.Length / 2 + StandingDistance(road.Config, car.Length)
+        if (isAhead ? Distance(other.Position, place.Position) < other.Length / 2 + RoomToComeOut(road, car, place)
                     : !CanStopBefore(road, other, car, place))
             return &other;
     }

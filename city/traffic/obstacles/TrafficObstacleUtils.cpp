@@ -19,7 +19,7 @@ void CheckApproachState(const CarHashData& other, float distance, const TrafficO
 static bool IsInTheWay(const Road& road, const CarHashData& car, const CarHashData& other, ApproachData& approach) {
     const float distance = Distance(car.Position, other.BackwardPoint());
     CheckApproachState(other, distance, road.Config, approach);
-    const float room = distance - StandingDistance(road.Config, car.Length);
+    const float room = distance - StandingDistance(road.Config, car);
     approach.LimitRoom(room);
     return room < 0 && !road.RaycastMode;
 }

@@ -35,6 +35,11 @@ inline float StandingDistance(float setDistance, float length) {
 inline float StandingDistance(const TrafficObstacleConfig& config, float length) {
     return StandingDistance(config.MaxDistanceToObstacle, length);
 }
+// Who comes into a lane moves up closer, or it would need a gap for two.
+inline float StandingDistance(const TrafficObstacleConfig& config, const CarHashData& car) {
+    const bool comesIn = car.HasState(CarHashData::ChangingLane);
+    return StandingDistance(comesIn ? config.MaxDistanceToObstacleChangeLane : config.MaxDistanceToObstacle, car.Length);
+}
 
 // Keeps the nearest car ahead.
 void CheckApproachState(const CarHashData& other, float distance, const TrafficObstacleConfig& config, ApproachData& approach);

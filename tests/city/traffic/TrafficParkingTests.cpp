@@ -95,13 +95,26 @@ TEST(Parking, WhoComesUpToAQueueLeavesRoomForACarThatWantsOut) {
     const Entity parker = city.Car(city.ways[2], 50);
     for (const Entity place : city.places) city.Entities.Edit<TrafficNodeSettingsComponent>(place).Weight = 0;
     city.Run(8);
-    city.ParkedCar(city.street, 74);
+    city.ParkedCar(city.street, 70);
     city.Run(20);
     const Entity comer = city.Car(city.street, 5, 14);
     city.Run(10);
     EXPECT_LT(city.Position(comer).z, city.Position(parker).z - 6);
-    city.Run(35);
-    EXPECT_GT(city.Position(comer).z, city.Position(parker).z - 4) << "the gap could be the only one in a full ring";
+    city.Run(70);
+    EXPECT_GT(city.Position(comer).z, city.Position(parker).z - 6) << "the gap could be the only one in a full ring";
+}
+
+// A queue moves up by one car at a time.
+TEST(Parking, WhoPullsOutNeedsAGapForOneCarOnly) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[2], 50);
+    for (const Entity place : city.places) city.Entities.Edit<TrafficNodeSettingsComponent>(place).Weight = 0;
+    city.Run(8);
+    const Entity ahead = city.ParkedCar(city.street, 73);
+    city.Run(20);
+    EXPECT_GT(city.Position(parker).z, 65);
+    EXPECT_LT(city.Position(parker).z, city.Position(ahead).z - 6);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
 TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
