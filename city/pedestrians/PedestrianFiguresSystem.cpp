@@ -5,6 +5,7 @@
 #include "city/pedestrians/PedestrianFigures.h"
 #include "city/vehicles/CarFootprint.h"
 #include "city/vehicles/CarHashMap.h"
+#include "engine/base/Log.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -91,15 +92,17 @@ struct PedestrianFiguresSystem : System {
             [&](Entity person, const LocalTransform& at, const WaitQueueLinkedComponent* waits, const TalkComponent* talks) {
                 Watched& watched = WatchOf(person, at.Position);
                 const Entity car = FindCarOver(*cars_->Cars, at.Position);
-                const auto count = [&](int& figure, bool& was, bool is) {
+                const auto count = [&](int& figure, std::string_view what, bool& was, bool is) {
                     if (std::exchange(was, is) || !is) return;
                     ++figure;
+                    Log::Information("After {:.0f} s somebody is {} at {:.1f}, {:.1f}", Time().Elapsed, what, at.Position.x,
+                                     at.Position.z);
                     figures.LastPerson = person;
                     figures.LastCar = car;
                 };
-                count(figures.Stuck, watched.IsStuck, IsStuck(watched, at.Position, waits || talks, Time().Elapsed));
-                count(figures.RunOver, watched.IsUnderCar, static_cast<bool>(car));
-                count(figures.InHouses, watched.IsInHouse, houses_ && houses_->Cover(FromAbove(at.Position)));
+                count(figures.Stuck, "stuck", watched.IsStuck, IsStuck(watched, at.Position, waits || talks, Time().Elapsed));
+                count(figures.RunOver, "run over", watched.IsUnderCar, static_cast<bool>(car));
+                count(figures.InHouses, "in a house", watched.IsInHouse, houses_ && houses_->Cover(FromAbove(at.Position)));
             });
     }
 

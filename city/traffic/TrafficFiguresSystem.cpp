@@ -8,6 +8,7 @@
 #include "city/vehicles/CarHashMap.h"
 #include "city/vehicles/HullAdapters.h"
 #include "city/vehicles/ObstacleLayout.h"
+#include "engine/base/Log.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -105,23 +106,30 @@ bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays) {
 }  // namespace
 
 // Measures braking step by step: the mean of a frame would hide a jolt. A car that has crept up to its place is eased into it
-// without its brakes; one that arrives faster is stopped dead, and that counts. A wagon that takes up its gap does not.
+// without its brakes; one that arrives faster is stopped dead, and that counts. A wagon that takes up its gap does not, nor
+// does a car that gets its body back: in a bend it is slower along its nose than along its way.
 struct TrafficBrakingFiguresSystem : System {
-    Query<const SpeedComponent, Maybe<const TrafficAccurateAligmentCustomMovementTag>, On<TrafficTag, HasDriverTag, AliveTag>,
-          Absent<TrafficWagonComponent>>
+    Query<const SpeedComponent, Maybe<const TrafficAccurateAligmentCustomMovementTag>, Maybe<const PhysicsWorldIndex>,
+          On<TrafficTag, HasDriverTag, AliveTag>, Absent<TrafficWagonComponent>>
         cars_;
-    PerCar<std::pair<float, int64_t>> before_;  // speed, step
+    struct Measured {
+        float Speed;
+        int64_t Step;
+        bool HasBody;
+    };
+    PerCar<Measured> before_;
     int64_t step_ = 0;
 
     void OnUpdate() override {
         constexpr float Creeping = 2;  // m/s
         float& hardest = Entities().EditSingle<TrafficFigures>().HardestBraking;
         ++step_;
-        cars_.Each([&](Entity car, const SpeedComponent& speed, const TrafficAccurateAligmentCustomMovementTag* aligns) {
-            const float now = std::abs(speed.Value);
-            const auto [before, step] = std::exchange(before_.Of(car, {now, step_}), {now, step_});
-            if (step + 1 == step_ && !(aligns && before <= Creeping))
-                hardest = std::max(hardest, (before - now) / Time().Delta);
+        cars_.Each([&](Entity car, const SpeedComponent& speed, const TrafficAccurateAligmentCustomMovementTag* aligns,
+                       const PhysicsWorldIndex* body) {
+            const Measured now{std::abs(speed.Value), step_, IsLiveBody(body)};
+            const Measured before = std::exchange(before_.Of(car, now), now);
+            if (before.Step + 1 == step_ && before.HasBody == now.HasBody && !(aligns && before.Speed <= Creeping))
+                hardest = std::max(hardest, (before.Speed - now.Speed) / Time().Delta);
         });
     }
 };
@@ -174,18 +182,28 @@ struct TrafficFiguresSystem : System {
         cars_.Each([&](Entity car, const LocalTransform& at, const BoundsComponent& bounds, const SpeedComponent& speed,
                        const TrafficDestinationComponent& to, const TrafficStuckInfoComponent* stuck) {
             all_.push_back({.Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = bounds.Size});
-            const auto count = [&](int& figure) { ++figure, figures.LastCar = car, figures.LastOther = {}; };
-            if (!std::isfinite(speed.Value + at.Position.x + at.Position.z + at.Rotation.w)) count(figures.NotANumber);
+            const auto count = [&](int& figure, std::string_view what) { Count(figure, what, car, {}); };
+            if (!std::isfinite(speed.Value + at.Position.x + at.Position.z + at.Rotation.w))
+                count(figures.NotANumber, "a car's place is not a number");
             else figures.DistanceKm += std::abs(speed.Value) * Time().Delta / 1000;
 
             Watched& watched = watched_.Of(car, {.Progress = {at.Position, Time().Elapsed}});
-            if (RunsRed(Entities(), watched.Line, at, to) && Entities().IsOn<AliveTag>(car)) count(figures.RedLightRuns);
+            if (RunsRed(Entities(), watched.Line, at, to) && Entities().IsOn<AliveTag>(car))
+                count(figures.RedLightRuns, "a car runs a red light");
             const bool isParked = !Entities().Has<HasDriverTag>(car) && !Overstays(Entities(), car, Time().Elapsed);
-            if (GetsStuck(watched.Progress, at.Position, isParked, Time().Elapsed)) count(figures.Stuck);
-            if (stuck && stuck->IsRemoved) count(figures.RemovedStuck);
+            if (GetsStuck(watched.Progress, at.Position, isParked, Time().Elapsed)) count(figures.Stuck, "a car is stuck");
+            if (stuck && stuck->IsRemoved) count(figures.RemovedStuck, "a stuck car is taken away");
         });
         CountNewOverlaps(figures);
         if (graph_) CountOffRoad(figures);
+    }
+
+    void Count(int& figure, std::string_view what, Entity car, Entity other) {
+        ++figure;
+        TrafficFigures& figures = Entities().EditSingle<TrafficFigures>();
+        std::tie(figures.LastCar, figures.LastOther) = Pair(car, other);
+        const Vec3& place = Entities().Get<LocalTransform>(car).Position;
+        Log::Information("After {:.0f} s {} at {:.1f}, {:.1f}", Time().Elapsed, what, place.x, place.z);
     }
 
     void CountOffRoad(TrafficFigures& figures) {
@@ -198,8 +216,7 @@ struct TrafficFiguresSystem : System {
                 Entities().IsOn<TrafficChangingLaneEventTag>(car) || Entities().Has<TrafficCustomDestinationComponent>(car);
             const bool isOff = IsOffRoad(offset, at.Rotation, strays);
             if (std::exchange(wasOffRoad_.Of(car, false), isOff) || !isOff) return;
-            ++figures.OffRoad;
-            std::tie(figures.LastCar, figures.LastOther) = Pair(car, {});
+            Count(figures.OffRoad, "a car is off the road", car, {});
         };
         bodies_.Each(look);
         hulls_.Each(look);
@@ -235,8 +252,7 @@ struct TrafficFiguresSystem : System {
         std::ranges::sort(now);
         for (const Pair& pair : now) {
             if (std::ranges::binary_search(overlaps_, pair)) continue;
-            ++figures.Overlaps;
-            std::tie(figures.LastCar, figures.LastOther) = pair;
+            Count(figures.Overlaps, "two cars touch", pair.first, pair.second);
         }
         overlaps_ = std::move(now);
     }

@@ -102,22 +102,23 @@ public:
             NoteFears(frame / 60);
             if (frame % 60 == 0) NoteSeats(frame / 60), NoteTouches();
             fewest = std::min(fewest, everybody.Count());
-            TellMishaps(frame / 60);
         }
-        state.counters.insert({{"overlaps", cars_.Overlaps},
-                               {"red", cars_.RedLightRuns},
-                               {"stuck", cars_.Stuck + cars_.RemovedStuck},
-                               {"off road", cars_.OffRoad + cars_.NotANumber},
-                               {"km", cars_.DistanceKm},
+        const TrafficFigures& cars = Entities().Single<TrafficFigures>();
+        const PedestrianFigures& people = Entities().Single<PedestrianFigures>();
+        state.counters.insert({{"overlaps", cars.Overlaps},
+                               {"red", cars.RedLightRuns},
+                               {"stuck", cars.Stuck + cars.RemovedStuck},
+                               {"off road", cars.OffRoad + cars.NotANumber},
+                               {"km", cars.DistanceKm},
                                {"fewest people", fewest},
-                               {"people stuck", people_.Stuck},
+                               {"people stuck", people.Stuck},
                                {"frightened", frights_},
                                {"still running", stillRunning_},
                                {"lost seats", static_cast<double>(lostSeats_.size())},
                                {"dead", static_cast<double>(dead_.size())},
                                {"% touch", 100.0 * touches_ / std::max(looks_, 1)},
-                               {"run over", people_.RunOver},
-                               {"in houses", people_.InHouses}});
+                               {"run over", people.RunOver},
+                               {"in houses", people.InHouses}});
     }
 
 private:
@@ -170,23 +171,6 @@ private:
             });
     }
 
-    void TellMishaps(int second) {
-        const TrafficFigures cars = std::exchange(cars_, Entities().Single<TrafficFigures>());
-        const PedestrianFigures people = std::exchange(people_, Entities().Single<PedestrianFigures>());
-        const auto tell = [&](std::string_view what, bool happened, Entity who) {
-            const auto* at = Entities().TryGet<LocalTransform>(who);
-            if (happened && at) fmt::print("{} s: {} at {:.1f}, {:.1f}\n", second, what, at->Position.x, at->Position.z);
-        };
-        tell("an overlap", cars_.Overlaps > cars.Overlaps, cars_.LastCar);
-        tell("a car runs a red light", cars_.RedLightRuns > cars.RedLightRuns, cars_.LastCar);
-        tell("a car is stuck", cars_.Stuck > cars.Stuck, cars_.LastCar);
-        tell("somebody is stuck", people_.Stuck > people.Stuck, people_.LastPerson);
-        tell("somebody is run over", people_.RunOver > people.RunOver, people_.LastPerson);
-        tell("somebody is in a house", people_.InHouses > people.InHouses, people_.LastPerson);
-    }
-
-    TrafficFigures cars_;
-    PedestrianFigures people_;
     Shots shots_;
     std::map<Entity, bool> running_;
     std::set<Entity> late_, dead_, lostSeats_;
