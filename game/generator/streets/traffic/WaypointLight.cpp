@@ -54,11 +54,12 @@ void WaypointLights::OnStart() {
     for (WaypointLight* light : Owner().GetAllInChildren<WaypointLight>()) lights_.push_back(*light);
     const Vec3 place = Owner().Position();
     start_ = std::abs(place.x * 0.11 + place.z * 0.07);
+    // Friends who stand at a crossing see the same lights.
+    if (NetworkClient::IsActive()) start_ += NetworkTime() - GetStage().Time.Now().Elapsed;
 }
 
 void WaypointLights::OnFrame() {
-    // Friends who stand at a crossing see the same lights.
-    const double now = start_ + (NetworkClient::IsActive() ? NetworkTime() : GetStage().Time.Now().Elapsed);
+    const double now = start_ + GetStage().Time.Now().Elapsed;
     for (const Ref<WaypointLight>& light : lights_) {
         if (light) light->Show(cycle.ColorOf(light->phase, light->isForWalkers, now));
     }

@@ -103,4 +103,24 @@ TEST(WaypointTraffic, WaitsForWhoeverStandsInTheWay) {
     EXPECT_GT(car->WheelTurn, before + 10);
 }
 
+// It needs no generated city.
+TEST(WaypointTraffic, BeginsAnewWhereARouteEnds) {
+    Stage stage;
+    SceneObject& street = stage.Create("Street");
+    WaypointRoute& route = street.Add<WaypointRoute>();
+    route.waypoints = {{0, 0, 0}, {0, 0, 60}};
+    route.vehicles = {Assets::LoadTemplate("Generated/Cars/Saloon")};
+    WaypointTraffic& traffic = stage.Create("Traffic").Add<WaypointTraffic>();
+    traffic.routes = street;
+    int drives = 0;
+    float last = Endless;
+    for (int frame = 0; frame < 60 * 60; ++frame) {
+        stage.Frame();
+        const float z = traffic.Cars()[0].Object->Position().z;
+        drives += z < last - 30;
+        last = z;
+    }
+    EXPECT_GT(drives, 4);
+}
+
 }  // namespace game
