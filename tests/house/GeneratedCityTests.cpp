@@ -1,5 +1,6 @@
 #include "game/generator/CityGen.h"
 #include "game/generator/ManageGenerate.h"
+#include "game/generator/streets/traffic/WaypointTraffic.h"
 #include "tests/game/world/TestWorld.h"
 
 #include <gtest/gtest.h>
@@ -24,6 +25,16 @@ TEST(GeneratedCity, IsTheSameForAllFriends) {
     EXPECT_EQ(late.Do(fingerprints), std::vector{served[0]});
     EXPECT_EQ(elsewhere.Do(fingerprints), std::vector{served[1]});
     EXPECT_EQ(elsewhere.Do([] { return Stage::Current().FindFirst<CityGen>()->Owner().Position(); }), Vec3(0, 0, 1500));
+}
+
+// Cars are scenery: each player has his own, and the server drives none.
+TEST(GeneratedCity, HasCarsWhereSomebodyPlays) {
+    TestWorld world;
+    TestPeer& player = world.Join(1);
+    world.Run(0.5f);
+    const auto countCars = [] { return Stage::Current().FindFirst<WaypointTraffic>()->Cars().size(); };
+    EXPECT_EQ(world.Server.Do(countCars), 0);
+    EXPECT_GT(player.Do(countCars), 100);
 }
 
 }  // namespace game
