@@ -42,6 +42,7 @@ struct RoomInfo {
     bool IsOpen = true, IsVisible = true;
     RoomTable Properties;     // in the lobby only those that it shows there
     bool WasRemoved = false;  // from the lobby's list
+    bool KeepsPlace = false;  // for this player, who dropped out of it or is expected there
 };
 
 struct RoomOptions {

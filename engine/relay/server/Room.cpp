@@ -66,7 +66,8 @@ RoomInfo InfoOf(const Room& room) {
 RoomInfo SeenFromLobby(const Room& room, const std::string& user) {
     RoomInfo seen = InfoOf(room);
     seen.PlayerCount -= IsMember(room, user);
-    if (KeepsPlaceFor(room, user)) seen.IsOpen = seen.IsVisible = true;
+    seen.KeepsPlace = KeepsPlaceFor(room, user);
+    if (seen.KeepsPlace) seen.IsOpen = seen.IsVisible = true;
     seen.WasRemoved = !seen.IsVisible;
     seen.Properties.Clear();
     for (const std::string& key : room.Options.LobbyProperties) {
