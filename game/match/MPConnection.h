@@ -75,8 +75,7 @@ private:
     void EndAttempt();
     void Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds);
     void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
-    const RoomInfo* FindRoom() const;
-    std::string RoomNameStart() const;
+    const RoomInfo* FindRoom() const;  // of those that suit, the first one or the one that keeps a place
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
     std::string NickName() const;
     void TakeFreeName();

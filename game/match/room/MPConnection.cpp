@@ -6,7 +6,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
-#include "engine/storage/Preferences.h"
 #include "game/character/EventBus.h"
 #include "game/match/GameModes.h"
 #include "game/match/Gameplay.h"
@@ -33,9 +32,6 @@ COMPONENT(MPConnection) {
 namespace {
 
 PerPeer<Ref<MPConnection>> instance;
-
-// The room of a match that has not ended. After a crash or a lost connection its place there is still free for a while.
-constexpr std::string_view RoomToReturnTo = "RoomToReturnTo";
 
 constexpr int MostFailures = 3;  // to join a room, one after the other
 
@@ -124,7 +120,6 @@ void MPConnection::Disconnect() {
     attempts_ = failedJoins_ = 0;
     timeOut_.Stop();
     RoomClient::Disconnect();
-    Preferences::Remove(RoomToReturnTo);
     GoToMenu();
     Report("--- Disconnected ---");
     EventBus::Raise("Disconnected");
@@ -133,7 +128,6 @@ void MPConnection::Disconnect() {
 void MPConnection::LeaveRoomAndGoToMenu() {
     if (!RoomClient::CurrentRoom()) return;
     RoomClient::LeaveRoom();
-    Preferences::Remove(RoomToReturnTo);
     GoToMenu();
     Report("--- Player Quit From Room ! ---");
 }
@@ -196,8 +190,11 @@ const RoomInfo* MPConnection::FindRoom() const {
                room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
-    const auto found = std::ranges::find_if(roomInfos_, suits);
-    return found == roomInfos_.end() ? nullptr : &*found;
+    const RoomInfo* found = nullptr;
+    for (const RoomInfo& room : roomInfos_) {
+        if (suits(room) && (!found || (room.KeepsPlace && !found->KeepsPlace))) found = &room;
+    }
+    return found;
 }
 
 void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds) {
@@ -207,14 +204,9 @@ void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds
         stayConnected_ = earlyJoin_ = true;
         return;
     }
-    const std::string last = Preferences::GetText(RoomToReturnTo);
-    const RoomInfo* room = FindRoom();
-    if (last.starts_with(RoomNameStart())) Join(last, expectedPlayerIds);
-    else if (room) Join(room->Name, expectedPlayerIds);
+    if (const RoomInfo* room = FindRoom()) Join(room->Name, expectedPlayerIds);
     else CreateRoom(expectedPlayerIds);
 }
-
-std::string MPConnection::RoomNameStart() const { return fmt::format("{} {} (", MapDisplayName, GameModeDisplayName); }
 
 void MPConnection::Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds) {
     askedRoom_ = room;
@@ -229,7 +221,7 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
     options.Properties.Set(RoomMap, MapDisplayName);
     options.Properties.Set(RoomMode, GameModeDisplayName);
     options.Properties.Set(RoomScene, SceneToLoadName);
-    askedRoom_ = fmt::format("{}{})", RoomNameStart(), RoomClient::RoomCount() + 1 + failedJoins_);
+    askedRoom_ = fmt::format("{} {} ({})", MapDisplayName, GameModeDisplayName, RoomClient::RoomCount() + 1 + failedJoins_);
     expectedPlayerIds_ = expectedPlayerIds;
     RoomClient::JoinOrCreateRoom(askedRoom_, options, expectedPlayerIds);
 }
@@ -237,7 +229,6 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
 void MPConnection::OnJoinFailed(const std::string& reason) {
     Report(fmt::format("{} can't be joined: {}", askedRoom_, reason));
     std::erase_if(roomInfos_, [&](const RoomInfo& room) { return room.Name == askedRoom_; });
-    Preferences::Remove(RoomToReturnTo);
     if (++failedJoins_ < MostFailures) TryJoinRoom(expectedPlayerIds_);
     else Disconnect();
 }
@@ -260,10 +251,14 @@ void MPConnection::TryPlayWithFriends(const std::vector<std::string>& expectedPl
     else StartRoutine(WaitForRoomCreation(expectedPlayerIds));
 }
 
-// The one who leads finds the room or makes it.
+// The one who leads finds the room or makes it, and has it keep places for the others.
 Routine MPConnection::WaitForRoomCreation(std::vector<std::string> expectedPlayerIds) {
     constexpr double LongestWait = 10;  // s
-    for (const double end = Uptime() + LongestWait; !FindRoom() && Uptime() < end;) co_await NextFrame();
+    const auto isExpected = [this] {
+        const RoomInfo* room = FindRoom();
+        return room && room->KeepsPlace;
+    };
+    for (const double end = Uptime() + LongestWait; !isExpected() && Uptime() < end;) co_await NextFrame();
     TryJoinRoom(expectedPlayerIds);
 }
 
@@ -274,7 +269,6 @@ void MPConnection::OnJoinedRoom() {
     if (const MPMaster* master = MPMaster::Instance(); master && RoomClient::IsMasterClient())
         RoomClient::SetRoomAccess(room.IsOpen, room.IsVisible, static_cast<uint8_t>(master->maxPlayers));
     TakeFreeName();
-    Preferences::SetText(RoomToReturnTo, room.Name);
     if (loadSceneOnJoinRoom) {
         SceneToLoadName = room.Properties.Get<std::string>(RoomScene).value_or("");
         isInMatch_ = true;

@@ -78,6 +78,38 @@ TEST_F(Playing, ReturnsToItsPlaceAfterABadLine) {
     for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(FiguresOf(*peer), "Ann 0 0 | Ben 9 0");
 }
 
+// Two rooms have free places.
+TEST_F(Playing, GoesBackToItsOwnMatchAndToItsFriends) {
+    TestPeer& ann = Join("Ann");
+    Run(3);
+    const auto open = [&](bool isOpen) { ann.Do([&] { RoomClient::SetRoomAccess(isOpen, isOpen, 8); }); };
+    open(false);
+    Run(1);
+    TestPeer &ben = Join("Ben"), &cleo = Join("Cleo"), &dora = Open("Dora"), &eve = Open("Eve");
+    for (TestPeer* peer : {&dora, &eve}) peer->Do([] { MPConnection::Instance()->Connect(); });
+    Run(3);
+    open(true);
+    cleo.SetConditions({.Loss = 1});
+    Run(12);
+    cleo.SetConditions({});
+    Run(22);
+    TryJoin(cleo);
+    Run(3);
+    EXPECT_EQ(RoomOf(cleo), "Dock Duel (2)");
+    EXPECT_EQ(RoomOf(ben), RoomOf(cleo));
+
+    ben.Do([] { RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/false, 8); });
+    const auto idOf = [](TestPeer& peer) { return peer.Do([] { return RoomClient::UserId(); }); };
+    const std::vector<std::string> friends{idOf(dora), idOf(eve)};
+    eve.Do([&] { MPConnection::Instance()->TryPlayWithFriends(friends); });
+    Run(2);
+    EXPECT_EQ(RoomOf(eve), "none");  // until the first of them has a room
+    dora.Do([&] { MPConnection::Instance()->TryPlayWithFriends(friends); });
+    Run(4);
+    EXPECT_EQ(RoomOf(dora), "Dock Duel (1)");
+    EXPECT_EQ(RoomOf(eve), RoomOf(dora));
+}
+
 TEST_F(Playing, MakesARoomOfItsOwnWhenTheOthersAreClosed) {
     TestPeer& ann = Join("Ann");
     Run(3);
