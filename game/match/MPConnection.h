@@ -79,6 +79,7 @@ private:
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
     std::string NickName() const;
     void TakeFreeName();
+    void LeaveUnknownMap(const RoomInfo& room);
     void GoToMenu();
     void Report(const std::string& what) const;
 

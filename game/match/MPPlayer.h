@@ -77,7 +77,6 @@ public:
     void Respawn(const Vec3& position, const Quat& rotation, bool transformChange) override;  // tells the others
 
     void OnCreate() override;
-    void OnStart() override;
 
 private:
     void ShowChatWindow(bool isShown);

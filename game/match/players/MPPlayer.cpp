@@ -10,7 +10,6 @@
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
 #include "game/match/Gameplay.h"
-#include "game/match/MPMaster.h"
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
 #include "game/match/SettingsManager.h"
@@ -160,10 +159,6 @@ void MPLocalPlayer::OnCreate() {
     EventBus::Listen(*this, "OnShowChatWindow", [this](bool isShown) { ShowChatWindow(isShown); });
 }
 
-void MPLocalPlayer::OnStart() {
-    if (!MPMaster::HoldsPlayers()) UnFreeze();
-}
-
 void MPLocalPlayer::Freeze() {
     constexpr float Delay = 0.1f;  // s; a character that has just been made can listen then
     MPLocalPlayer* self = Instance();
@@ -173,9 +168,8 @@ void MPLocalPlayer::Freeze() {
 
 void MPLocalPlayer::UnFreeze() {
     MPLocalPlayer* self = Instance();
-    if (!self) return;
+    if (!self || !std::exchange(self->isFrozen_, false)) return;
     self->freeze_.Stop();
-    self->isFrozen_ = false;
     self->ShareInput();
 }
 

@@ -96,7 +96,6 @@ void MPConnection::Connect() {
     *Gameplay::IsMultiplayer = true;
     stayConnected_ = true;
     timeOut_ = CallLaterInRealTime(*this, logOnTimeOut, [this] { EndAttempt(); });
-    RoomClient::SetNickName(NickName());
     RoomClient::Connect(*service);
 }
 
@@ -202,6 +201,7 @@ void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds
     Trouble.clear();
     if (!stayConnected_ || !canJoinRooms_) {
         stayConnected_ = earlyJoin_ = true;
+        if (RoomClient::State() == RoomClientState::Disconnected) timeOut_.Stop();  // the next attempt comes now
         return;
     }
     if (const RoomInfo* room = FindRoom()) Join(room->Name, expectedPlayerIds);
@@ -272,10 +272,16 @@ void MPConnection::OnJoinedRoom() {
     if (loadSceneOnJoinRoom) {
         SceneToLoadName = room.Properties.Get<std::string>(RoomScene).value_or("");
         isInMatch_ = true;
-        if (SceneToLoadName.empty()) Log::Error("The room \"{}\" doesn't say which scene to load", room.Name);
-        else RoomClient::LoadLevel(SceneToLoadName);
+        if (Scenes::IndexOf(SceneToLoadName)) RoomClient::LoadLevel(SceneToLoadName);
+        else LeaveUnknownMap(room);
     }
     EventBus::Raise("OnJoinedRoom");
+}
+
+void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
+    Log::Warning("The room \"{}\" wants to play in the scene \"{}\", which this game doesn't have", room.Name, SceneToLoadName);
+    LeaveRoomAndGoToMenu();
+    Trouble = "This match is on a map that you don't have.";
 }
 
 void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { Report(player.NickName() + " left the game"); }

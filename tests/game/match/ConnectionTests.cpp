@@ -52,11 +52,8 @@ TEST_F(Playing, GoesBackToTheMenuWithoutTheServiceAndOnInAnother) {
     Run(10);
     for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(SceneOf(*peer) + FiguresOf(*peer), "MatchMenu");
     Serve();
-    Run(25);
-    for (TestPeer* peer : {&ann, &ben}) {
-        EXPECT_EQ(RoomOf(*peer), "none");
-        TryJoin(*peer);
-    }
+    Run(1);
+    for (TestPeer* peer : {&ann, &ben}) TryJoin(*peer);
     Run(4);
     EXPECT_EQ(FiguresOf(ben), FiguresOf(ann));
     EXPECT_EQ(FiguresOf(ben).size(), FiguresOf(ann).size());
@@ -72,7 +69,7 @@ TEST_F(Playing, ReturnsToItsPlaceAfterABadLine) {
     EXPECT_EQ(SceneOf(ben), "MatchMenu");
     EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
     ben.SetConditions({});
-    Run(22);
+    Run(1);
     TryJoin(ben);
     Run(3);
     for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(FiguresOf(*peer), "Ann 0 0 | Ben 9 0");
@@ -92,7 +89,7 @@ TEST_F(Playing, GoesBackToItsOwnMatchAndToItsFriends) {
     cleo.SetConditions({.Loss = 1});
     Run(12);
     cleo.SetConditions({});
-    Run(22);
+    Run(1);
     TryJoin(cleo);
     Run(3);
     EXPECT_EQ(RoomOf(cleo), "Dock Duel (2)");
