@@ -117,6 +117,7 @@ private:
     std::unique_ptr<GameInstance> game_;  // on the host, once all were ready
 
     RoutineHandle search_;
+    MatchMaster master_;  // that was asked last
     std::string trouble_;
     int failedJoins_ = 0;
     bool isSearching_ = false, hasJoined_ = false, hasArrived_ = false;

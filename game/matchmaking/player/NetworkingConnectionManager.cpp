@@ -94,7 +94,7 @@ std::string NetworkingConnectionManager::UserName() const {
 
 // Whoever finds the master server on this machine alone plays with others on this machine.
 std::string NetworkingConnectionManager::OwnAddress() const {
-    return Url{.Host = masterServerAddress}.IsOnThisMachine() ? "127.0.0.1" : _ipManager->GetLocalIPAddress();
+    return Url{.Host = master_.Server.Host}.IsOnThisMachine() ? "127.0.0.1" : _ipManager->GetLocalIPAddress();
 }
 
 std::string NetworkingConnectionManager::Status() const {
@@ -123,19 +123,19 @@ void NetworkingConnectionManager::ServerHostAvailable() {
 }
 
 Routine NetworkingConnectionManager::ReachMaster() {
-    MatchMaster master{{masterServerAddress, masterServerPort, masterServerKey}, masterServerSidePort};
+    master_ = {{masterServerAddress, masterServerPort, masterServerKey}, masterServerSidePort};
     if (masterServerAddress.empty()) {
         std::string answer;
         co_await AskOwnServer("master", MatchMaster::UsualPort, answer);
         const std::optional<MatchMaster> own = MatchMaster::Parse(answer);
         if (!own) co_return GoToMenu("The master server has not started.");
-        master = *own;
+        master_ = *own;
     }
-    networkAddress = master.Server.Host;
-    port = master.Server.Port;
-    serverKey = master.Server.Key;
+    networkAddress = master_.Server.Host;
+    port = master_.Server.Port;
+    serverKey = master_.Server.Key;
     takesAnyKey = false;
-    _masterServerMessenger->_portAddress = Url{.Host = master.Server.Host, .Port = master.SidePort}.Origin();
+    _masterServerMessenger->_portAddress = Url{.Host = master_.Server.Host, .Port = master_.SidePort}.Origin();
     if (StartClient()) Log::Information("Client connecting to Master Server...");
     else GoToMenu("The master server can't be reached.");
 }
