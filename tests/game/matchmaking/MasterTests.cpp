@@ -1,5 +1,5 @@
 #include "game/matchmaking/side/Encryption.h"
-#include "tests/game/matchmaking/TestMatch.h"
+#include "tests/game/matchmaking/MatchFuzzer.h"
 
 namespace game {
 namespace {
@@ -141,6 +141,22 @@ TEST_F(MatchMasterServer, LetsNobodyTouchAStrangersGame) {
     EXPECT_TRUE(log.Contains("game server: a\\u000aerror: b with"));
     for (int i = 0; i < 31; ++i) match.Tell(founder, Registration{"Many", 8, ""});
     EXPECT_EQ(founder.ClosedFor, "one address can't have more than 32 games");
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+}
+
+// The benchmark goes on for two minutes.
+TEST(MatchMasterAmongLiars, KeepsAGameOnOffer) {
+    const LogCapture log;
+    TestMatch match(TestNetwork::Over::Sockets);
+    MatchTalker &host = match.Connect(), &guest = match.Connect();
+    match.Tell(host, Registration{"One", 8, "10.0.0.1"}, Join{"One", "10.0.0.1", 0, "ann", true});
+    match.Post({"ann", PlayerActions::PlayerBeganHosting, "One"});
+    std::optional<MatchFuzzer> fuzzer(std::in_place, match.Address, "One", "ann", /*seed=*/1);
+    for (int frame = 0; frame < 300; ++frame) match.Den.Do([&] { fuzzer->Frame(); }), match.Frame();
+    EXPECT_TRUE(fuzzer->Messages > 100 && fuzzer->Datagrams > 100 && fuzzer->Reports > 100);
+    match.Den.Do([&] { fuzzer.reset(); });
+    match.Tell(guest, Search());
+    EXPECT_TRUE(guest.Offer && guest.Offer->GameServerAddress == "One" && match.Games()[0].CurrentPlayers() == 1);
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 

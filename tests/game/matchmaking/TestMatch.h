@@ -44,7 +44,9 @@ struct MatchTalker {
 // A master server and players, in simulated time. The side channel is real HTTP on this machine.
 class TestMatch : public TestNetwork {
 public:
-    TestMatch() : Home(Add("Master")), Den(Add("Talkers")) { StartMaster(); }
+    explicit TestMatch(Over over = Over::Loopback) : TestNetwork(over), Home(Add("Master")), Den(Add("Talkers")) {
+        StartMaster();
+    }
     ~TestMatch() {
         Den.Do([&] { Talkers.clear(); });
     }
@@ -73,7 +75,7 @@ public:
         Home.Do([&] { DestroyNow(&Master->Owner()); });
         Home.SetConditions({});
     }
-    const std::vector<GameServerInfo>& Games() {
+    std::vector<GameServerInfo>& Games() {
         return Home.Do([&]() -> auto& { return Master->AvailableGameServers; });
     }
 
