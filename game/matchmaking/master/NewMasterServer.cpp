@@ -88,6 +88,8 @@ void NewMasterServer::ForgetSilentOnes() {
 void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& player,
                                                              const GameServerRegistrationMessage& request) {
     const std::string name = NameIn(request.ServerAddress), address = NameIn(request.hostPlayerIp);
+    // Players who are sent there would wait in a frame until a name is looked up.
+    if (address.find_first_not_of("0123456789.") != std::string::npos) throw BadMessage("its address is no IPv4 address");
     if (std::ranges::count(AvailableGameServers, player.Address(), &GameServerInfo::RegisteredFrom) >= MostGamesOfOneAddress)
         return player.Close(fmt::format("one address can't have more than {} games", MostGamesOfOneAddress));
     Log::Information("Received registration from game server: {} with max players: {} the hosts IP will be {}", ForLog(name),

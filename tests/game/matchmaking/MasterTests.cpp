@@ -136,6 +136,9 @@ TEST_F(MatchMasterServer, LetsNobodyTouchAStrangersGame) {
 
     match.Tell(liar, Registration{std::string(65, 'a'), 8, ""});
     EXPECT_EQ(liar.ClosedFor, "a name is too long");
+    MatchTalker& named = match.Connect();
+    match.Tell(named, Registration{"Far", 8, "slow.example.org"});
+    EXPECT_EQ(named.ClosedFor, "its address is no IPv4 address");
     MatchTalker& founder = match.Connect();
     match.Tell(founder, Registration{"a\nerror: b", 8, ""});
     EXPECT_TRUE(log.Contains("game server: a\\u000aerror: b with"));
