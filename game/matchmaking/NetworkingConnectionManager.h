@@ -58,7 +58,7 @@ public:
     bool WantsToQuit();  // false: the program ends by itself in two seconds
     void NotifyMasterServerOfAbsence(const std::string& playerName);
 
-    bool IsSearching() const { return isSearching_; }
+    bool IsBusy() const { return isBusy_; }                  // with a search, or a game
     std::string Status() const;                              // what the player is waiting for, in a few words
     const std::string& Trouble() const { return trouble_; }  // why he is back in the menu, as a sentence
 
@@ -104,7 +104,6 @@ private:
     // The end
     void Disconnect();
     void GoToMenu(std::string trouble);
-    Routine QuitLater();
 
     bool IsConnected() const;
     std::string UserName() const;
@@ -120,7 +119,7 @@ private:
     MatchMaster master_;  // that was asked last
     std::string trouble_;
     int failedJoins_ = 0;
-    bool isSearching_ = false, hasJoined_ = false, hasArrived_ = false;
+    bool isBusy_ = false, hasJoined_ = false, hasArrived_ = false;
     bool isDisconnecting_ = false, isQuitting_ = false;
     double nextReport_ = 0;
 };

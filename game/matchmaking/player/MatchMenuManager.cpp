@@ -27,9 +27,9 @@ void MatchMenuManager::AddTo(SceneObject& page) {
 void MatchMenuManager::OnFrame() {
     const NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get();
     if (!find_ || !manager) return;
-    find_->interactable = !manager->IsSearching();
+    find_->interactable = !manager->IsBusy();
     waiting_->text = manager->Status();
-    trouble_->text = manager->IsSearching() ? "" : manager->Trouble();
+    trouble_->text = manager->IsBusy() ? "" : manager->Trouble();
 }
 
 void MatchMenuManager::EnterLobby() {

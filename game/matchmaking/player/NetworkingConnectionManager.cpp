@@ -11,6 +11,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
 #include "game/accounts/AccountManager.h"
 #include "game/matchmaking/lobby/GameInstance.h"
 #include "game/matchmaking/lobby/LobbyManager.h"
@@ -99,7 +100,7 @@ std::string NetworkingConnectionManager::OwnAddress() const {
 
 std::string NetworkingConnectionManager::Status() const {
     if (isQuitting_) return "Leaving";
-    if (!isSearching_ || hasArrived_) return {};
+    if (!isBusy_ || hasArrived_) return {};
     if (!_foundHost) return trouble_.empty() ? "Searching for a game" : trouble_ + " Searching for another game";
     return isHost ? "Opening a new game" : "Joining the host";
 }
@@ -109,7 +110,7 @@ std::string NetworkingConnectionManager::Status() const {
 void NetworkingConnectionManager::StartGameServer() {
     Log::Information("Starting the Game Server...");
     if (NetworkServer::IsActive()) Log::Warning("Server already started. Skipping StartHost().");
-    if (!std::exchange(isSearching_, true)) {
+    if (!std::exchange(isBusy_, true)) {
         _foundHost = isHost = hasArrived_ = false;
         failedJoins_ = 0;
         trouble_.clear();
@@ -413,7 +414,7 @@ void NetworkingConnectionManager::GoToMenu(std::string trouble) {
     Disconnect();
     if (!trouble.empty()) Log::Information("{}", trouble);
     trouble_ = std::move(trouble);
-    isSearching_ = hasArrived_ = false;
+    isBusy_ = hasArrived_ = false;
     if (!isQuitting_ && !Scenes::FindOpen(Menu)) Scenes::Load(Menu);
 }
 
@@ -432,14 +433,11 @@ bool NetworkingConnectionManager::WantsToQuit() {
     Log::Information("Sending disconnection message before quitting...");
     isQuitting_ = true;
     NotifyMasterServerOfAbsence(UserName());
-    StartRoutine(QuitLater());
+    CallLaterInRealTime(*this, 2, [] {
+        Log::Information("Application will quit after a delay");
+        Application::Current().Quit();
+    });
     return false;
-}
-
-Routine NetworkingConnectionManager::QuitLater() {
-    co_await Seconds(2);
-    Log::Information("Application will quit after a delay");
-    Application::Current().Quit();
 }
 
 }  // namespace game

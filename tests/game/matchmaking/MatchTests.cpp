@@ -49,8 +49,24 @@ TEST_F(Match, BringsFriendsIntoOneGameOnceAllAreReady) {
     EXPECT_EQ(CurrentPlayers(), 4);
     match.Play("Ann", "press Escape\nclick \"Leave\"\nsee \"Main menu\"\n");
     match.Play("Bert", "see \"The connection to the host has ended\"\npicture menu.png\n");
+    EXPECT_TRUE(log.Contains("Game ended GameServer_"));
     match.Run(0.2f);
     EXPECT_TRUE(match.Games().empty());
+    ExpectNoErrors();
+}
+
+TEST_F(Match, ShowsEightLongNames) {
+    const auto nameOf = [](char letter) { return fmt::format("{:W>32}", letter); };
+    for (char letter = 'A'; letter < 'J'; ++letter) {
+        const std::string name = nameOf(letter);
+        match.Sit(name);
+        match.Players.at(name)->Do([&] { (*NetworkingConnectionManager::Instance)->gamePort = letter < 'I' ? 16959 : 16960; });
+        match.Play(name, "picture menu.png\n" + Find);
+        match.Play(name, "see \"" + name + "\"\npicture lobby.png\n");
+    }
+    EXPECT_TRUE(match.Games().size() == 2 && CurrentPlayers() == 8);
+    for (char letter = 'A'; letter < 'I'; ++letter) match.Play(nameOf(letter), Ready);
+    match.Play(nameOf('A'), "see \"Players: 8\"\npicture game.png\n");
     ExpectNoErrors();
 }
 
