@@ -13,6 +13,12 @@ COMPONENT(MotionAnimator) {
     field("isCarried", &MotionAnimator::isCarried).Hidden();
 }
 
+void ShowGait(Animator& animator, const Vec3& velocity) {
+    animator.SetFloat("Speed", Length(velocity));
+    animator.SetFloat("VelocityX", velocity.x);
+    animator.SetFloat("VelocityZ", velocity.z);
+}
+
 void MotionAnimator::OnCreate() {
     animator_ = Owner().Get<Animator>();
     controller_ = Owner().Get<ThirdPersonController>();
@@ -26,11 +32,12 @@ void MotionAnimator::OnFrame() {
     if (seconds <= 0) return;
     const Vec3 velocity = TakeVelocity(seconds);
     if (!animator_ || (controller_ && controller_->IsSteered())) return;
-    speed_ = Lerp(speed_, isCarried ? 0 : Length(Flat(velocity)), DampedShare(SettleTime, seconds));
+    const Vec3 gait = isCarried ? Zero : Conjugate(Owner().Rotation()) * Flat(velocity);
+    gait_ = Lerp(gait_, Flat(gait), DampedShare(SettleTime, seconds));
     const bool isGrounded = isCarried || !controller_ || controller_->TouchesGround();
     secondsInAir_ = isGrounded ? 0 : secondsInAir_ + seconds;
 
-    animator_->SetFloat("Speed", speed_ < 0.01f ? 0 : speed_);
+    ShowGait(*animator_, Length(gait_) < 0.01f ? Zero : gait_);
     animator_->SetBool("Grounded", isGrounded);
     animator_->SetBool("Jump", !isGrounded && velocity.y > LeastTakeOff);
     animator_->SetBool("FreeFall", !isGrounded && secondsInAir_ > controller_->FallTimeout);

@@ -12,6 +12,9 @@ namespace game {
 
 class ThirdPersonController;
 
+// How a figure goes, in m/s and seen from itself, for the layer 0 of content/People/Controllers/OpenWorld.asset.
+void ShowGait(Animator& animator, const Vec3& velocity);
+
 // A walker's animation is never sent. Where no ThirdPersonController steers it, this reads the animator's values from the way
 // that the figure went.
 class MotionAnimator final : public Component {
@@ -30,8 +33,8 @@ private:
     Ref<Animator> animator_;
     Ref<ThirdPersonController> controller_;
     Ref<SceneObject> lastPlatform_;
-    Vec3 lastPlace_{}, velocity_{};
-    float speed_ = 0, secondsInAir_ = 0, secondsSinceMove_ = 0;
+    Vec3 lastPlace_{}, velocity_{}, gait_{};
+    float secondsInAir_ = 0, secondsSinceMove_ = 0;
 };
 
 }  // namespace game

@@ -9,6 +9,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/rig/InputHandler.h"
+#include "game/rig/MotionAnimator.h"
 
 namespace game {
 
@@ -110,7 +111,11 @@ void ThirdPersonController::Move(float seconds) {
 
     capsule_->Move((AngleAxis(targetRotation_, Up) * Forward * speed_ + Up * verticalVelocity_ + Drift) * seconds);
     for (const Hit& hit : capsule_->Touched()) PassThroughIfPlayer(*hit.Collider);
-    if (animator_) animator_->SetFloat("Speed", animationBlend_), animator_->SetFloat("MotionSpeed", inputMagnitude);
+    if (!animator_) return;
+    // Who turns with the way soon faces it.
+    const float heading = rotateOnMove_ ? 0 : targetRotation_ - Owner().EulerAngles().y;
+    ShowGait(*animator_, AngleAxis(heading, Up) * Forward * animationBlend_);
+    animator_->SetFloat("MotionSpeed", inputMagnitude);
 }
 
 // It starts from the speed that it really had, so a wall takes that away.
