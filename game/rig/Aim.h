@@ -1,0 +1,63 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/scene/SceneObject.h"
+#include "game/Game.h"
+
+namespace engine {
+class Animator;
+class Person;
+class VirtualCamera;
+}  // namespace engine
+
+namespace game {
+
+class ThirdPersonController;
+class WeaponManager;
+
+// What a figure holds, and how it aims that. The figure that is steered here turns with the view, and is seen over its shoulder
+// with a crosshair in the middle. A copy takes the pose.
+//
+//     aim.Hold(aim.Find("Revolver"));
+//     aim.SetAiming(true);
+//     Fly(aim.Weapon()->Muzzle().Position(), aim.PointInView());
+//     aim.ShowShot(aim.PointInView());
+class Aim final : public Component {
+public:
+    Ref<SceneObject> Weapons;  // its children are the models, each with a WeaponManager. It moves into the right hand
+    bool isFirstPerson = false;
+    Ref<VirtualCamera> FirstPersonIdleCamera;
+
+    WeaponManager* Find(std::string_view name) const;  // null when no model is named so
+    WeaponManager* Weapon() const { return weapon_.Get(); }
+    void Hold(WeaponManager* weapon);  // null empties the hands
+
+    bool IsAiming() const { return isAiming_ && weapon_; }
+    void SetAiming(bool isAiming);
+    // Recoil, flash and cartridge. A copy learns from its shots how high it aims.
+    void ShowShot(const Vec3& target);
+
+    // What lies under the crosshair, or a point far behind it. What is nearer to the camera than the figure does not count.
+    Vec3 PointInView() const;
+
+    void OnCreate() override;
+    void OnFrame() override;
+    void OnLateFrame() override;
+    void OnDisable() override { SetAiming(false); }
+
+private:
+    bool IsSteered() const;
+    void Apply();  // what depends on the weapon and on whether it is aimed
+    void TurnToView(float seconds);
+
+    Ref<Animator> animator_;
+    Ref<Person> person_;
+    Ref<ThirdPersonController> controller_;
+    Ref<VirtualCamera> camera_;  // over the shoulder
+    Ref<SceneObject> crosshair_;
+    Ref<WeaponManager> weapon_, crosshairOf_;
+    bool isAiming_ = false;
+    float pitch_ = 0, shownPitch_ = 0;  // degrees downwards
+};
+
+}  // namespace game
