@@ -1,0 +1,213 @@
+#include "game/combat/Health.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/net/Network.h"
+#include "engine/net/NetworkTransform.h"
+#include "engine/net/Networked.h"
+#include "engine/people/Person.h"
+#include "engine/physics/WalkingCapsule.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "game/combat/DeathScreen.h"
+#include "game/combat/HealthBar.h"
+#include "game/rig/ThirdPersonController.h"
+#include "game/world/Instance.h"
+#include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
+
+namespace game {
+
+COMPONENT(Health) {
+    field("healthbar", &Health::healthbar);
+    field("deathCanvasPrefab", &Health::deathCanvasPrefab).Help("A template with a DeathScreen");
+    field("droppedMoneyPrefab", &Health::droppedMoneyPrefab).Help("What lies beside whoever has died");
+    field("parachute", &Health::parachute).Help("Shown while it falls from an aircraft");
+}
+NETWORKED(Health, "Health") {
+    net.Variable(&Health::currentHealth, &Health::OnChangeHealth);
+    net.Variable(&Health::isDeath, [](Health& health, bool, bool isDead) { health.SetFallen(isDead); });
+    net.Variable(&Health::waitingForFallDamage);
+    net.Command<&Health::CmdFallFromVehicle>();
+    net.Command<&Health::CmdReleaseParachute>();
+    net.Call<&Health::RpcFallingDown>();
+    net.Call<&Health::RpcNPCDie>();
+    net.Call<&Health::RpcShowDeathScreen>();
+    net.Call<&Health::RpcDeathConfirmation>();
+    net.Call<&Health::RpcRespawn>();
+    net.Call<&Health::RpcReleaseParachute>();
+    net.Call<&Health::RpcFallFromVehicle>();
+}
+
+namespace {
+
+constexpr float SecondsOfDeath = 7.3f, SecondsOfDeadBots = 30;
+constexpr int32_t Car = 1, Aircraft = 2;
+
+bool IsBot(const Health& health) {
+    const NetPlayer* player = health.Owner().Get<NetPlayer>();
+    return !player || player->IsBot();
+}
+
+template <typename T>
+void Switch(const SceneObject& object, bool isOn) {
+    if (T* component = object.Get<T>()) component->SetEnabled(isOn);
+}
+
+}  // namespace
+
+void Health::OnStartLocalPlayer() {
+    *localPlayer = this;
+    if (healthbar) Destroy(&healthbar->Owner());
+}
+
+void Health::OnStart() {
+    if (healthbar) healthbar->Show(currentHealth);
+}
+
+bool Health::BelongsTo(const std::string& username) const {
+    const NetPlayer* player = Owner().Get<NetPlayer>();
+    return player && !player->IsBot() && player->username == username;
+}
+
+// Harm
+
+void Health::TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) {
+    if (!isServer() || isDeath || amount <= 0) return;
+    if (amount >= currentHealth) return Die(kind, attacker);
+    currentHealth -= amount;
+    if (!isClient()) OnHurt();  // elsewhere the changed value tells it
+}
+
+void Health::OnChangeHealth(int32_t old, int32_t now) {
+    if (healthbar) healthbar->Show(now);
+    if (now >= old || !isClient()) return;
+    if (Animator* animator = Owner().Get<Animator>()) animator->SetTrigger("Hit");
+    OnHurt();
+}
+
+void Health::Die(AttackType kind, const std::string& attacker) {
+    currentHealth = maxHealth;
+    isDeath = true;
+    waitingForFallDamage = false;
+    Send<&Health::RpcFallingDown>();
+    if (droppedMoneyPrefab)
+        NetworkServer::Spawn(Make(*droppedMoneyPrefab, Owner().Position() + Forward * 2.0f, Owner().Rotation()));
+    if (IsBot(*this)) {
+        Send<&Health::RpcNPCDie>();
+        CallLater(*this, SecondsOfDeadBots, [this] { NetworkServer::Destroy(&Owner()); });
+    } else {
+        // Who lies there can't creep away.
+        if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->clientAuthority = false;
+        Send<&Health::RpcShowDeathScreen>(attacker);
+        Send<&Health::RpcDeathConfirmation>(attacker, kind);
+        CallLater(*this, SecondsOfDeath, [this] { Respawn(); });
+    }
+    SetFallen(true);
+}
+
+void Health::Respawn() {
+    const NetPlayer* player = Owner().Get<NetPlayer>();
+    NetworkTransform* motion = Owner().Get<NetworkTransform>();
+    if (player && player->instance && motion) {
+        const SceneObject& point = player->instance->FreeSpawnPoint();
+        motion->Teleport(point.Position(), point.Rotation());
+        motion->clientAuthority = true;
+    }
+    isDeath = false;
+    Send<&Health::RpcRespawn>();
+    SetFallen(false);
+}
+
+void Health::SetFallen(bool hasFallen) {
+    if (std::exchange(hasFallen_, hasFallen) == hasFallen) return;
+    if (NetPlayer* player = Owner().Get<NetPlayer>()) player->SetDead(hasFallen);
+    if (healthbar) healthbar->Owner().SetActive(!hasFallen);
+    Switch<WalkingCapsule>(Owner(), !hasFallen);
+    Switch<ThirdPersonController>(Owner(), !hasFallen);
+    SetLimp(hasFallen);
+    (hasFallen ? OnDied : OnRespawned)();
+}
+
+// A dedicated server animates nobody.
+void Health::SetLimp(bool isLimp) {
+    Person* person = Owner().Get<Person>();
+    if (isClient() && person && person->HasBody()) person->SetLimp(isLimp);
+}
+
+void Health::RpcFallingDown() { SetFallen(true); }
+void Health::RpcNPCDie() { SetFallen(true); }
+void Health::RpcRespawn() { SetFallen(false); }
+
+void Health::RpcShowDeathScreen(const std::string& attackerName) {
+    if (!isLocalPlayer() || !deathCanvasPrefab) return;
+    if (DeathScreen* screen = GetStage().Copy(*deathCanvasPrefab).Get<DeathScreen>())
+        screen->SetUpDeathScreen(*this, attackerName);
+}
+
+void Health::RpcDeathConfirmation(const std::string& killerName, AttackType attackType) {
+    const NetPlayer* player = Owner().Get<NetPlayer>();
+    OnDeathConfirmed->Raise(killerName, player ? *player->username : Name(), attackType);
+}
+
+// Falls
+
+void Health::OnFrame() {
+    const ThirdPersonController* controller = Owner().Get<ThirdPersonController>();
+    if (isServer()) {
+        const Situation* situation = Owner().Get<Situation>();
+        if (situation && situation->inCar) lastRide_ = NetworkTime();
+        if (waitingForFallDamage && controller && controller->TouchesGround()) {
+            waitingForFallDamage = false;
+            TakeDamage(maxHealth, AttackType::Plane, "World");
+        }
+    }
+    if (isFallingFromAircraft && hasAuthority() && controller && controller->TouchesGround()) ReleaseParachute();
+    if (parachute) parachute->SetActive(isFallingFromAircraft && !isFallingFromCar);
+}
+
+void Health::CmdFallFromVehicle(int32_t vehicleType) {
+    constexpr double LongestExit = 3;  // s, until its command has come
+    if (isDeath || (vehicleType != Car && vehicleType != Aircraft)) return;
+    if (NetworkTime() - std::exchange(lastRide_, -1000) > LongestExit) return;
+    waitingForFallDamage = vehicleType == Aircraft;
+    Send<&Health::RpcFallFromVehicle>(vehicleType);
+    if (!isClient()) Fall(vehicleType);
+}
+
+void Health::RpcFallFromVehicle(int32_t vehicleType) { Fall(vehicleType); }
+
+// Out of a car it tumbles over the street; out of an aeroplane it can steer again almost at once.
+void Health::Fall(int32_t vehicleType) {
+    constexpr float SecondsOfTumbling = 5.2f, SecondsWithoutControl = 0.17f;
+    isFallingFromCar = true;
+    Switch<ThirdPersonController>(Owner(), false);
+    if (vehicleType == Car) SetLimp(true);
+    else if (Animator* animator = Owner().Get<Animator>()) animator->SetBool("FreeFall", true), animator->Play("InAir");
+    CallLater(*this, vehicleType == Car ? SecondsOfTumbling : SecondsWithoutControl, [this] { StandUp(); });
+}
+
+void Health::StandUp() {
+    isFallingFromCar = false;
+    if (hasFallen_) return;  // it has died meanwhile
+    SetLimp(false);
+    Switch<WalkingCapsule>(Owner(), true);
+    Switch<ThirdPersonController>(Owner(), true);
+}
+
+void Health::ReleaseParachute() {
+    RpcReleaseParachute();
+    Send<&Health::CmdReleaseParachute>(Owner().Position(), Owner().Rotation());
+}
+
+void Health::CmdReleaseParachute(const Vec3&, const Quat&) {
+    RpcReleaseParachute();
+    Send<&Health::RpcReleaseParachute>();
+}
+
+void Health::RpcReleaseParachute() {
+    isFallingFromAircraft = false;
+    if (Situation* situation = Owner().Get<Situation>()) situation->usesParachute = false;
+}
+
+}  // namespace game

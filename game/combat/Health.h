@@ -1,0 +1,67 @@
+#pragma once
+
+#include "engine/base/Peer.h"
+#include "engine/scene/Event.h"
+#include "game/combat/Target.h"
+
+namespace game {
+
+class HealthBar;
+
+// The health of a character. Who dies falls down and leaves money behind; a player gets up on a free spawn point 7.3 s later, a
+// bot lies there for half a minute. Meanwhile nothing can hurt them.
+class Health final : public Target {
+public:
+    static constexpr int32_t maxHealth = 100;
+
+    static inline PerPeer<Ref<Health>> localPlayer;
+    // On clients: somebody has died. The names are the players' own texts.
+    static inline PerPeer<Event<const std::string& /*killer*/, const std::string& /*killed*/, AttackType>> OnDeathConfirmed;
+
+    SyncVar<int32_t> currentHealth = maxHealth;
+    SyncVar<bool> isDeath;
+    SyncVar<bool> waitingForFallDamage;  // it has left an aeroplane in the air
+
+    // On every peer that has the character. Whoever lives through it is hurt.
+    Event<> OnHurt, OnDied, OnRespawned;
+
+    Ref<HealthBar> healthbar;  // the local player's is destroyed
+    Ref<SceneObject> deathCanvasPrefab, droppedMoneyPrefab, parachute;
+    bool isFallingFromCar = false, isFallingFromAircraft = false;
+
+    void TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) override;
+    bool BelongsTo(const std::string& username) const override;
+
+    // For whoever leaves a fast vehicle: 1 is a car, 2 an aeroplane. The server obeys only right after the ride.
+    void FallFromVehicle(int32_t vehicleType) { Send<&Health::CmdFallFromVehicle>(vehicleType); }
+    void ReleaseParachute();
+
+    void CmdFallFromVehicle(int32_t vehicleType);
+    void CmdReleaseParachute(const Vec3& position, const Quat& rotation);
+    void RpcFallingDown();
+    void RpcNPCDie();
+    void RpcShowDeathScreen(const std::string& attackerName);
+    void RpcDeathConfirmation(const std::string& killerName, AttackType attackType);
+    void RpcRespawn();
+    void RpcReleaseParachute();
+    void RpcFallFromVehicle(int32_t vehicleType);
+
+    void OnStartLocalPlayer() override;
+    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    friend void DescribeNetwork(engine::NetworkList<Health>&);
+    void OnChangeHealth(int32_t old, int32_t now);
+    void Die(AttackType kind, const std::string& attacker);
+    void Respawn();
+    void SetFallen(bool hasFallen);
+    void Fall(int32_t vehicleType);
+    void StandUp();
+    void SetLimp(bool isLimp);
+
+    bool hasFallen_ = false;
+    double lastRide_ = -1000;  // on the server: when it last sat in a vehicle
+};
+
+}  // namespace game

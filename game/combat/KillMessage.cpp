@@ -1,0 +1,34 @@
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+#include "game/combat/Health.h"
+
+namespace game {
+
+// The news of who has killed whom, and with what.
+class KillMessage final : public Component {
+public:
+    Ref<ui::ToastColumn> news;
+
+    void OnCreate() override {
+        Health::OnDeathConfirmed->Add(
+            this, [this](const auto& killer, const auto& killed, AttackType kind) { ShowKillMessage(killer, killed, kind); });
+    }
+
+    void ShowKillMessage(const std::string& killer, const std::string& killed, AttackType kind) {
+        constexpr const char* Names[] = {"Minigun", "Rockets", "Exploded", "Gun", "Car", "Plane"};
+        constexpr float LongEnough = 10;  // s
+        const auto number = static_cast<size_t>(kind);
+        news->Say(
+            fmt::format("<color=red>{}</color> has killed <color=grey>{}</color><color=cyan>[{}]</color>", ui::Harmless(killer),
+                        ui::Harmless(killed), number < std::size(Names) ? Names[number] : std::to_string(number)),
+            ui::Tone::Text, LongEnough);
+    }
+};
+COMPONENT(KillMessage) {}
+
+SCREEN(KillMessage) {
+    self.news = screen.ToastColumn(ui::Corner::TopLeft, "dangerous");
+    self.news->original->label->hasColorMarks = true;
+}
+
+}  // namespace game

@@ -1,0 +1,72 @@
+#include "game/combat/ManageTPController.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/camera/VirtualCamera.h"
+#include "engine/net/Networked.h"
+#include "engine/scene/Stage.h"
+#include "game/combat/Health.h"
+#include "game/rig/Aim.h"
+#include "game/rig/InputHandler.h"
+#include "game/rig/ThirdPersonController.h"
+#include "game/world/Situation.h"
+
+namespace game {
+
+COMPONENT(ManageTPController) {
+    field("carTheftCamera", &ManageTPController::carTheftCamera).Help("On while the player pulls somebody out of a car");
+}
+NETWORKED(ManageTPController, "ManageTPController") {
+    net.Variable(&ManageTPController::aimValue);
+    net.Command<&ManageTPController::CmdSetAimValue>();
+}
+
+namespace {
+
+VirtualCamera* CameraNamed(std::string_view name) {
+    const SceneObject* object = Stage::Current().Find(name);
+    return object ? object->Get<VirtualCamera>() : nullptr;
+}
+
+}  // namespace
+
+VirtualCamera* ManageTPController::GetVehicleCamera() { return CameraNamed("Camera_Vehicle"); }
+VirtualCamera* ManageTPController::GetPlayerCamera() { return CameraNamed("PlayerFollowCamera"); }
+
+void ManageTPController::StickCameraToPlayer() {
+    if (VirtualCamera* vehicles = GetVehicleCamera()) vehicles->SetEnabled(false);
+    if (const ThirdPersonController* controller = Owner().Get<ThirdPersonController>()) controller->TakeCamera();
+}
+
+void ManageTPController::StickCameraToVehicle(SceneObject& followTransform) {
+    VirtualCamera* vehicles = GetVehicleCamera();
+    if (!vehicles) return;
+    vehicles->follow = followTransform;
+    vehicles->SetEnabled(true);
+    if (VirtualCamera* own = GetPlayerCamera()) own->SetEnabled(false);
+}
+
+void ManageTPController::OnStartServer() {
+    if (Health* health = Owner().Get<Health>()) health->OnDied.Add(this, [this] { aimValue = 0; });
+}
+
+void ManageTPController::CmdSetAimValue(int32_t value) { aimValue = value != 0; }
+
+bool ManageTPController::WantsToAim() const {
+    const InputHandler* input = Owner().Get<InputHandler>();
+    const Situation* now = Owner().Get<Situation>();
+    return input && input->aimInput && !(now && (now->inPropertyArea || now->inShop || now->isPlayingAnimation));
+}
+
+void ManageTPController::OnFrame() {
+    Aim* aim = Owner().Get<Aim>();
+    if (!aim || !isClient()) return;
+    if (!isLocalPlayer()) return aim->SetAiming(aimValue == 1);
+
+    aim->SetAiming(WantsToAim() && aim->Weapon());
+    Situation* now = Owner().Get<Situation>();
+    if (now && std::exchange(now->isAiming, aim->IsAiming()) && !aim->IsAiming()) Send<&ManageTPController::CmdSetAimValue>(0);
+    const Animator* animator = Owner().Get<Animator>();
+    if (carTheftCamera) carTheftCamera->SetEnabled(animator && animator->CurrentState().IsName("KickOut"));
+}
+
+}  // namespace game

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "engine/net/NetworkComponent.h"
+#include "game/Game.h"
+
+#include <string>
+
+namespace engine {
+class Collider;
+}
+
+namespace game {
+
+// How somebody was harmed.
+enum class AttackType : uint8_t { Minigun, Rockets, Exploded, Gun, Car, Plane };
+
+// Whatever can be harmed in the open world. Its health changes in `TakeDamage` alone, on the server; elsewhere that does
+// nothing.
+class Target : public NetworkComponent {
+public:
+    virtual void TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) = 0;
+    // Shots of this player fly through it: through himself, and through the car that he drives.
+    virtual bool BelongsTo(const std::string& /*username*/) const { return false; }
+    virtual bool IsVehicle() const { return false; }
+
+    static Target* Of(const Collider& hit);  // on the collider's object or the nearest one above it; null without one
+};
+
+}  // namespace game

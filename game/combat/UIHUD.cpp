@@ -1,0 +1,42 @@
+#include "game/combat/UIHUD.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+#include "game/combat/Health.h"
+#include "game/world/NetPlayer.h"
+
+namespace game {
+
+COMPONENT(UIHUD) {}
+
+SCREEN(UIHUD) {
+    const ui::Box corner = screen.Corner(ui::Corner::Bottom), plate = corner.Plate();
+    self.panel = corner.Panel();
+    self.healthText = plate.Text({});
+    self.healthSlider = plate.Meter("favorite", ui::Tone::Bad);
+    self.nutritionText = plate.Text({});
+    self.nutritionSlider = plate.Meter("restaurant", ui::Tone::Accent);
+    self.roundsText = plate.Counter("adjust", {});
+    corner.Object().SetActive(false);
+}
+
+void UIHUD::OnFrame() {
+    const Health* health = Health::localPlayer->Get();
+    panel->SetShown(health != nullptr);
+    if (!health) return;
+    const int32_t now = health->isDeath ? 0 : *health->currentHealth;
+    healthSlider->fill = static_cast<float>(now) / Health::maxHealth;
+    healthText->text = fmt::format("Health: {}/{}", now, Health::maxHealth);
+}
+
+void UIHUD::ShowNutrition(int32_t value) {
+    nutritionSlider->fill = static_cast<float>(value) / 100;
+    nutritionText->text = fmt::format("Nutrition: {}/100", value);
+}
+
+void UIHUD::ShowRounds(const std::optional<int>& rounds) {
+    roundsText->Owner().Parent()->SetActive(rounds.has_value());
+    if (rounds) roundsText->text = std::to_string(*rounds);
+}
+
+}  // namespace game
