@@ -1,4 +1,6 @@
-// Small parts of a lobby that scenes may name.
+#include "game/matchmaking/lobby/LobbyParts.h"
+
+#include "engine/net/NetworkConnection.h"
 #include "engine/net/Networked.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Stage.h"
@@ -16,28 +18,14 @@ COMPONENT(LobbyButtonUIController) {
     field("_currentImage", &LobbyButtonUIController::_currentImage).Hidden();
 }
 
-// Tells all clients that the lobby has changed. Their screens follow the cards by themselves.
-struct LobbyUIController : NetworkComponent {
-    void UpdateLobbyUI() {}
-};
 COMPONENT(LobbyUIController) {}
 NETWORKED(LobbyUIController, "LobbyUIController") { net.Call<&LobbyUIController::UpdateLobbyUI>(); }
 
-struct LobbyManagement : Component {};
-COMPONENT(LobbyManagement) {}
+COMPONENT(LobbyConstructs) { field("maxPlayers", &LobbyConstructs::maxPlayers); }
 
-struct LobbyPlayerTabOwnership : Component {
-    int32_t playerOwnerId = 0;
-};
 COMPONENT(LobbyPlayerTabOwnership) { field("playerOwnerId", &LobbyPlayerTabOwnership::playerOwnerId); }
 
-struct LobbyConstructs : Component {
-    std::vector<Ref<NetworkConnection>> players;
-    int32_t maxPlayers = 8;
-
-    void AddPlayerToLobby(NetworkConnection& client) { players.emplace_back(client); }
-};
-COMPONENT(LobbyConstructs) { field("maxPlayers", &LobbyConstructs::maxPlayers); }
+COMPONENT(LobbyManagement) {}
 
 struct FrameRateLimiter : Component {
     int32_t frameRateLimit = 100;
