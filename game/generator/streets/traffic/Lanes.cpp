@@ -63,18 +63,23 @@ std::optional<float> ClearAfter(const Lane& lane, const Lane& other) {
     return std::nullopt;
 }
 
+bool IsSamePlace(const Vec3& a, const Vec3& b) { return DistanceSquared(a, b) < 0.25f; }
+
 void FindNeighbours(std::vector<Lane>& lanes, std::span<const int> ofOneObject) {
     for (const int index : ofOneObject) {
         for (const int other : ofOneObject) {
             if (index == other) continue;
             Lane &lane = lanes[static_cast<size_t>(index)], &beside = lanes[static_cast<size_t>(other)];
             const std::optional<float> clear = ClearAfter(beside, lane);
-            const bool isFork = Distance(lane.Points[0], beside.Points[0]) < 0.5f;
-            if (clear) (isFork ? lane.Forks : lane.Crossing).push_back({other, *clear});
+            if (!clear) continue;
+            if (IsSamePlace(lane.Points[0], beside.Points[0])) lane.Forks.push_back({other, *clear});
+            else if (IsSamePlace(lane.Points.back(), beside.Points.back())) lane.Joins.push_back(other);
+            else lane.Crossing.push_back({other, *clear});
         }
     }
     const auto at = [&](int index) -> Lane& { return lanes[static_cast<size_t>(index)]; };
-    const bool isJunction = std::ranges::any_of(ofOneObject, [&](int index) { return !at(index).Crossing.empty(); });
+    const bool isJunction =
+        std::ranges::any_of(ofOneObject, [&](int index) { return !at(index).Crossing.empty() || !at(index).Joins.empty(); });
     for (const int index : ofOneObject) at(index).IsInJunction = isJunction;
 }
 

@@ -24,8 +24,9 @@ struct Lane {
     float Length = 0;
     bool IsInJunction = false;  // where lanes cross
     std::vector<int> Next;
-    std::vector<Neighbour> Crossing;  // lanes of the same junction that cross this one, or join it
-    std::vector<Neighbour> Forks;     // lanes that begin at the same place
+    // Of the same object: lanes that cross this one, that begin where it begins, and that end where it ends.
+    std::vector<Neighbour> Crossing, Forks;
+    std::vector<int> Joins;
 
     Vec3 PointAt(float distance) const;  // beyond its ends it goes straight on
     float SpeedAt(float distance) const;

@@ -44,7 +44,7 @@ void WaypointLight::Control(WaypointRoute& route) {
 }
 
 LightColor LightCycle::ColorOf(int phase, bool isForWalkers, double seconds) const {
-    constexpr float Crossing = 4;  // walkers set out until this long before the end of green
+    constexpr float Crossing = 3;  // walkers set out until this long before the end of green
     const double half = Phase(), now = std::fmod(seconds + half * phase, 2 * half);
     if (now < (isForWalkers ? Green - Crossing : Green)) return LightColor::Green;
     return now < Green + Yellow && !isForWalkers ? LightColor::Yellow : LightColor::Red;
@@ -52,8 +52,7 @@ LightColor LightCycle::ColorOf(int phase, bool isForWalkers, double seconds) con
 
 void WaypointLights::OnStart() {
     for (WaypointLight* light : Owner().GetAllInChildren<WaypointLight>()) lights_.push_back(*light);
-    const Vec3 place = Owner().Position();
-    start_ = std::abs(place.x * 0.11 + place.z * 0.07);
+    if (std::abs(Owner().Forward().x) > 0.5f) start_ = cycle.Phase();
     // Friends who stand at a crossing see the same lights.
     if (NetworkClient::IsActive()) start_ += NetworkTime() - GetStage().Time.Now().Elapsed;
 }

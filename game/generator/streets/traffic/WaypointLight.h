@@ -29,13 +29,14 @@ private:
 
 // Seconds: while a road has green, then yellow, and until the other one follows.
 struct LightCycle {
-    float Green = 7, Yellow = 2, Clearing = 1;
+    float Green = 6, Yellow = 2, Clearing = 0.5f;
 
     float Phase() const { return Green + Yellow + Clearing; }
     LightColor ColorOf(int phase, bool isForWalkers, double seconds) const;
 };
 
-// Switches all lights below its object. Its two roads have green in turns.
+// Switches all lights below its object. Its two roads have green in turns, and so has every junction the road along z first:
+// who had green here and has turned, as everybody does, comes to the next one when the other road has green.
 class WaypointLights final : public Component {
 public:
     LightCycle cycle;
@@ -45,7 +46,7 @@ public:
 
 private:
     std::vector<Ref<WaypointLight>> lights_;
-    double start_ = 0;  // of its cycle, so that a city does not switch all at once
+    double start_ = 0;  // of the cycle
 };
 
 }  // namespace game

@@ -196,6 +196,11 @@ WaypointTraffic::CarAhead WaypointTraffic::FindCarAhead(int index) const {
         look(lane, Endless);
         for (const Lane::Neighbour& fork : LaneAt(lane).Forks) look(fork.Other, fork.Clear);
         toLane += LaneAt(lane).Length;
+        for (const int join : LaneAt(lane).Joins) {  // by the distance from where they join
+            toLane -= LaneAt(join).Length;
+            look(join, Endless);
+            toLane += LaneAt(join).Length;
+        }
     }
     return nearest;
 }
@@ -225,16 +230,28 @@ bool WaypointTraffic::MayEnterJunction(int index, float seconds) {
         ChooseStreet(car);
         return false;
     }
-    for (const Lane::Neighbour& other : LaneAt(car.Way[1]).Crossing) {
-        if (UseOf(other.Other).LastBack < other.Clear || UseOf(other.Other).LongestWait > car.Waited) {
-            car.Waited += seconds;
-            return false;
-        }
+    if (HasToGiveWay(car)) {
+        car.Waited += seconds;
+        return false;
     }
     car.Waited = 0;
     UseOf(car.Way[1]).LastBack = -Endless;
     if (exit != WaypointCar::None) UseOf(exit).Taken += car.NeededRoom();
     return true;
+}
+
+// Whether others use the junction, or want to and have waited longer. Where two lanes join, the second car follows the first.
+bool WaypointTraffic::HasToGiveWay(const WaypointCar& car) const {
+    const Lane& way = LaneAt(car.Way[1]);
+    const auto hasPriority = [&](int lane) { return UseOf(lane).LongestWait > car.Waited; };
+    const auto crosses = [&](const Lane::Neighbour& other) {
+        return UseOf(other.Other).LastBack < other.Clear || hasPriority(other.Other);
+    };
+    const auto joins = [&](int other) {
+        const float restOfOther = LaneAt(other).Length - UseOf(other).LastBack;
+        return restOfOther + StandingGap > ToLine(car) + way.Length || hasPriority(other);
+    };
+    return std::ranges::any_of(way.Crossing, crosses) || std::ranges::any_of(way.Joins, joins);
 }
 
 // Metres for further cars, up to the next junction or a little further than they need.

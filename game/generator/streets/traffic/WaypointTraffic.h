@@ -87,6 +87,7 @@ private:
     CarAhead FindCarAhead(int index) const;
     bool MayPassLights(const WaypointCar& car) const;
     bool MayEnterJunction(int index, float seconds);
+    bool HasToGiveWay(const WaypointCar& car) const;
     float RoomOn(int lane) const;
     bool IsInRing(const WaypointCar& car) const;
     float LookForPeople(const WaypointCar& car) const;
