@@ -4,6 +4,7 @@
 #include "city/ground/Region.h"
 #include "city/road/RoadPicture.h"
 #include "city/run/CityBuilder.h"
+#include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
 #include "engine/physics/PhysicsAuthoring.h"
@@ -86,8 +87,12 @@ public:
             const auto found = roads_.Layers().find(layer);
             if (found == roads_.Layers().end()) continue;
             for (const DrawShape& shape : found->second) {
-                build_.SetColor(shape.Tint, Surface::Asphalt);
                 points_ = roads_.Points(shape);
+                if (IsEndless(points_)) {
+                    hasEndless_ = true;
+                    continue;
+                }
+                build_.SetColor(shape.Tint, Surface::Asphalt);
                 if (shape.Kind == ShapeKind::Line) {
                     for (const Ring& ring : Region::Ribbon(points_, shape.Size)) Add(ring);
                 } else {
@@ -99,9 +104,16 @@ public:
         }
         return build_.Take(decal);
     }
+    bool HasEndless() const { return hasEndless_; }  // pieces that were left out
 
 private:
-    static constexpr float Cell = 3;  // metres; each has two facets
+    static constexpr float Cell = 3;         // metres; each has two facets
+    static constexpr float Longest = 10000;  // metres, of one piece
+
+    // Somebody moved a node to the end of the world. Its facets would fill the memory.
+    static bool IsEndless(std::span<const Vec3> points) {
+        return std::ranges::any_of(points, [&](const Vec3& point) { return !(Distance(point, points.front()) < Longest); });
+    }
 
     void Add(const Ring& ring) {
         const std::vector<uint32_t> corners = Triangulate(ring);
@@ -171,6 +183,7 @@ private:
     RoadSurface surface_;
     MeshBuilder build_;
     std::span<const Vec3> points_;  // of the shape that is being laid
+    bool hasEndless_ = false;
 };
 
 CollisionMesh FirmPartOf(const Mesh& mesh) {
@@ -195,6 +208,8 @@ CITY_PART(SlopedRoads, 0) {
     // Pavements run on below the asphalt, which covers them like paint.
     Draper draper(roads);
     Mesh floor = draper.Drape({TrackLayer, PavementLayer});
+    if (draper.HasEndless())
+        Log::Error("A piece of road is longer than 10 km and gets no ground. Look for a node far outside.");
 
     SceneObject& baked = city.Stage().Create("Sloped roads", &city.SubScene());
     SceneObject& ground = city.Stage().Create("Sloped roads", &city.Root());
