@@ -14,6 +14,7 @@ SCREEN(HealthBar) {
     rect.Anchor({0.5f, 0.5f});
     rect.letsPointerThrough = true;
     self.fill = place.Bar(ui::Tone::Good);
+    self.fill->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().slotSize;
 }
 
 void HealthBar::Show(int32_t health) {

@@ -10,13 +10,14 @@ namespace game {
 COMPONENT(UIHUD) {}
 
 SCREEN(UIHUD) {
-    const ui::Box corner = screen.Corner(ui::Corner::Bottom), plate = corner.Plate();
+    const ui::Box corner = screen.Corner(ui::Corner::Bottom), row = corner.Plate().Columns();
+    const ui::Box health = row.Column(), nutrition = row.Column();
     self.panel = corner.Panel();
-    self.healthText = plate.Text({});
-    self.healthSlider = plate.Meter("favorite", ui::Tone::Bad);
-    self.nutritionText = plate.Text({});
-    self.nutritionSlider = plate.Meter("restaurant", ui::Tone::Accent);
-    self.roundsText = plate.Counter("adjust", {});
+    self.healthText = health.Note({});
+    self.healthSlider = health.Meter("favorite", ui::Tone::Bad);
+    self.nutritionText = nutrition.Note({});
+    self.nutritionSlider = nutrition.Meter("restaurant", ui::Tone::Accent);
+    self.roundsText = row.Counter("adjust", {});
     corner.Object().SetActive(false);
 }
 

@@ -109,10 +109,11 @@ void Aim::OnLateFrame() {
     chest.SetRotation(AngleAxis(shownPitch_, Owner().Rotation() * Right) * chest.Rotation());
 }
 
-void Aim::ShowShot(const Vec3& target) {
+void Aim::PointAlong(const Vec3& direction) { pitch_ = PitchOf(direction); }
+
+void Aim::ShowShot() {
     if (!weapon_) return;
     if (animator_) animator_->Play(weapon_->WeaponShootAnimationName, {.Layer = WeaponLayer, .NormalizedTime = 0});
-    if (!IsSteered()) pitch_ = PitchOf(target - weapon_->Muzzle().Position());
     weapon_->ShowShot();
 }
 

@@ -20,8 +20,8 @@ class WeaponManager;
 //
 //     aim.Hold(aim.Find("Revolver"));
 //     aim.SetAiming(true);
-//     Fly(aim.Weapon()->Muzzle().Position(), aim.PointInView());
-//     aim.ShowShot(aim.PointInView());
+//     Shoot(aim.Weapon()->Muzzle().Position(), aim.PointInView());
+//     aim.ShowShot();
 class Aim final : public Component {
 public:
     Ref<SceneObject> Weapons;  // its children are the models, each with a WeaponManager. It moves into the right hand
@@ -34,8 +34,8 @@ public:
 
     bool IsAiming() const { return isAiming_ && weapon_; }
     void SetAiming(bool isAiming);
-    // Recoil, flash and cartridge. A copy learns from its shots how high it aims.
-    void ShowShot(const Vec3& target);
+    void ShowShot();                         // recoil, flash and cartridge
+    void PointAlong(const Vec3& direction);  // of a copy, which learns from its shots how high it aims
 
     // What lies under the crosshair, or a point far behind it. What is nearer to the camera than the figure does not count.
     Vec3 PointInView() const;

@@ -1,0 +1,198 @@
+#include "game/items/PlayerInventoryModule.h"
+
+#include "engine/audio/AudioSource.h"
+#include "engine/base/Json.h"
+#include "engine/base/Random.h"
+#include "engine/net/Network.h"
+#include "engine/net/Networked.h"
+#include "game/combat/Projectile.h"
+#include "game/items/ItemDrop.h"
+
+namespace game {
+
+RECORD(FirstThing) {
+    field("item", &FirstThing::item);
+    field("amount", &FirstThing::amount).Range(1, 1'000'000);
+}
+COMPONENT(PlayerInventoryModule) {
+    using T = PlayerInventoryModule;
+    field.Base<Inventory>();
+    field.Order(20);  // it is known whether the player aims
+    field("bulletPrefab", &T::bulletPrefab);
+    field("rocketPrefab", &T::rocketPrefab);
+    field("bulletSpeed", &T::bulletSpeed).Range(1, 2000).Unit("m/s").Help("Of rockets, too");
+    field("audioSource", &T::audioSource).Help("From which its shots are heard");
+    field("firstThings", &T::firstThings).Help("Of a new player");
+}
+NETWORKED(PlayerInventoryModule, "Mallowin.InventorySystem.PlayerInventoryModule") {
+    using T = PlayerInventoryModule;
+    net.Collection(&T::itemCooldowns_);
+    net.Command<&T::CmdInventoryMerge>();
+    net.Command<&T::CmdInventorySplit>();
+    net.Command<&T::CmdSwapInventoryInventory>();
+    net.Command<&T::CmdDropItem>();
+    net.Command<&T::CmdDropAndRemoveItem>();
+    net.Command<&T::CmdUseItem>();
+    net.Command<&T::CmdAim>();
+    net.Command<&T::CmdShootBullet>();
+    net.Command<&T::CmdShootRocket>();
+    net.Call<&T::RpcOnItemUsed>();
+    net.Call<&T::RpcBulletFired>();
+    net.Call<&T::RpcRocketFired>();
+}
+
+namespace {
+
+bool Accepts(int32_t slot, const ItemSO* kind) {
+    switch (slot) {
+        case PlayerInventoryModule::WeaponSlot:
+            return dynamic_cast<const WeaponItemSO*>(kind) != nullptr;
+        case PlayerInventoryModule::AmmoSlot:
+            return dynamic_cast<const AmmoItemSO*>(kind) != nullptr;
+        case PlayerInventoryModule::OutfitSlot:
+            return dynamic_cast<const OutfitItemSO*>(kind) != nullptr;
+        case PlayerInventoryModule::CompanionSlot:
+            return dynamic_cast<const CompanionItemSO*>(kind) != nullptr;
+        default:
+            return true;
+    }
+}
+
+}  // namespace
+
+// What is kept: [[slot, hash, amount, shelf life], …]
+
+void PlayerInventoryModule::LoadInventory() {
+    slots.Clear();
+    for (int32_t i = 0; i < SlotCount; ++i) slots.Add({});
+}
+
+void PlayerInventoryModule::Restore(const Account& account) {
+    LoadInventory();
+    if (account.Slots.empty()) {
+        for (const FirstThing& thing : firstThings) {
+            const ItemSlot slot{Item::Of(thing.item->uniqueName, thing.item->FreshShelfLife()), thing.amount};
+            int32_t place = 0;
+            while (place < SpecialSlots && (slots[place].amount > 0 || !Accepts(place, &*thing.item))) ++place;
+            place < SpecialSlots ? slots.Set(place, slot) : static_cast<void>(Add(slot.Item, slot.amount));
+        }
+        return;
+    }
+    const std::optional<Json> kept = Json::Parse(account.Slots);
+    if (!kept || !kept->IsArray()) throw std::runtime_error("the slots of an account are damaged");
+    for (const Json& entry : kept->Items()) {
+        const auto values = entry.Items();
+        const auto number = [&](size_t index) { return index < values.size() ? values[index].AsInt().value_or(-1) : -1; };
+        if (values.size() != 4 || number(0) < 0 || number(0) >= SlotCount || !values[1].AsInt() || number(2) < 1)
+            throw std::runtime_error("the slots of an account are damaged");
+        slots.Set(number(0), {{*values[1].AsInt(), values[3].AsFloat().value_or(0)}, number(2)});
+    }
+}
+
+void PlayerInventoryModule::Save(Account& account) const {
+    Json kept = Json::Array();
+    for (int32_t i = 0; i < std::ssize(slots); ++i) {
+        const auto& [item, amount] = slots[i];
+        if (amount > 0) kept.Add(Json::Array({i, item.hash, amount, item.currentShelfLifeInSeconds}));
+    }
+    account.Slots = kept.Write();
+}
+
+// Moves
+
+bool PlayerInventoryModule::IsMove(int32_t from, int32_t to) const {
+    const auto isSlot = [&](int32_t index) { return index >= 0 && index < std::ssize(slots); };
+    return isSlot(from) && isSlot(to) && from != to;
+}
+
+void PlayerInventoryModule::CmdInventoryMerge(int32_t from, int32_t to) {
+    if (!IsMove(from, to)) return;
+    ItemSlot source = slots[from], target = slots[to];
+    if (source.amount < 1 || target.amount < 1 || !(source.Item == target.Item)) return;
+    source.DecreaseBy(target.IncreaseBy(source.amount));
+    slots.Set(from, source);
+    slots.Set(to, target);
+}
+
+void PlayerInventoryModule::CmdInventorySplit(int32_t from, int32_t to) {
+    if (!IsMove(from, to) || slots[from].amount < 2 || slots[to].amount > 0) return;
+    ItemSlot source = slots[from];
+    const ItemSlot half{source.Item, source.DecreaseBy(source.amount / 2)};
+    slots.Set(from, source);
+    slots.Set(to, half);
+}
+
+void PlayerInventoryModule::CmdSwapInventoryInventory(int32_t from, int32_t to) {
+    if (!IsMove(from, to) || !Accepts(to, slots[from].Item.Kind())) return;
+    const ItemSlot source = slots[from], target = slots[to];
+    slots.Set(from, target);
+    slots.Set(to, source);
+}
+
+void PlayerInventoryModule::CmdDropAndRemoveItem(int32_t index, bool remove) {
+    if (index >= SpecialSlots && index < std::ssize(slots) && slots[index].amount > 0) DropItemAndClearSlot(index, remove);
+}
+
+void PlayerInventoryModule::DropItemAndClearSlot(int32_t slotIndex, bool remove) {
+    const ItemSlot slot = slots[slotIndex];
+    DropItem(slot.Item, slot.amount, remove);
+    slots.Set(slotIndex, {slot.Item, 0});
+}
+
+void PlayerInventoryModule::DropItem(const Item& item, int32_t amount, bool remove) {
+    constexpr float Furthest = 2;  // m
+    const float angle = SharedRandom().NextFloat(0, 2 * Pi), distance = Furthest * std::sqrt(SharedRandom().NextFloat());
+    const Vec3 place = Owner().Position() + Vec3(std::cos(angle), 0, std::sin(angle)) * distance;
+    SceneObject& made = Make(*ConfigurationSO::Instance().itemDropPrefab, place);
+    ItemDrop& drop = *Ref(made.Get<ItemDrop>());
+    drop.remove = remove;
+    drop.item = item;
+    drop.amount = amount;
+    NetworkServer::Spawn(made);
+}
+
+// Use
+
+void PlayerInventoryModule::CmdUseItem(int32_t slotIndex) {
+    if (slotIndex < 0 || slotIndex >= std::ssize(slots)) return;
+    const UseableItemSO* kind = slots[slotIndex].Holds<UseableItemSO>();
+    if (kind && kind->CanBeUsed(*this, slotIndex)) kind->Use(*this, slotIndex);
+}
+
+void PlayerInventoryModule::RpcOnItemUsed(const Item& item) {
+    if (const auto* kind = dynamic_cast<const UseableItemSO*>(item.Kind())) kind->OnUsed(*this);
+}
+
+void PlayerInventoryModule::SetCooldown(int32_t tagHash, float seconds) {
+    const double* last = itemCooldowns_.Find(tagHash);
+    itemCooldowns_.Set(tagHash, std::max(last ? *last : 0, NetworkTime()) + seconds);
+}
+
+float PlayerInventoryModule::GetCooldown(int32_t tagHash) const {
+    const double* end = itemCooldowns_.Find(tagHash);
+    return end ? static_cast<float>(std::max(0.0, *end - NetworkTime())) : 0;
+}
+
+void PlayerInventoryModule::OnFrame() {
+    if (isServer()) Age();
+    if (!isClient() || slots.empty()) return;
+    ShowWeapon();
+    if (isLocalPlayer()) PullTrigger();
+}
+
+// Food is thrown away at the first round after its time.
+void PlayerInventoryModule::Age() {
+    constexpr double Interval = 60;  // s
+    if (lastAgeing_ == 0) lastAgeing_ = NetworkTime();
+    if (NetworkTime() < lastAgeing_ + Interval) return;
+    lastAgeing_ += Interval;
+    for (int32_t i = 0; i < std::ssize(slots); ++i) {
+        ItemSlot slot = slots[i];
+        if (!slot.Holds<ConsumableItemSO>()) continue;
+        if (slot.Item.currentShelfLifeInSeconds > 0) slot.Item.currentShelfLifeInSeconds -= Interval;
+        else slot = {};
+        slots.Set(i, slot);
+    }
+}
+
+}  // namespace game

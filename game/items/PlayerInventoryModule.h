@@ -1,0 +1,96 @@
+#pragma once
+
+#include "game/items/Inventory.h"
+#include "game/world/Accounts.h"
+
+#include <deque>
+
+namespace engine {
+class AudioSource;
+}
+
+namespace game {
+
+class NetworkBullet;
+class NetworkRocket;
+class Projectile;
+class WeaponManager;
+
+struct FirstThing {
+    Ref<ItemSO> item;
+    int32_t amount = 1;
+};
+
+// What a player carries, and the only way to use, move and drop it. The first four slots hold the weapon in his hands, its
+// rounds, his clothes and his pet.
+class PlayerInventoryModule final : public Inventory, public AccountPart {
+public:
+    static constexpr int32_t WeaponSlot = 0, AmmoSlot = 1, OutfitSlot = 2, CompanionSlot = 3;
+    static constexpr int32_t SlotCount = 67;
+
+    Ref<SceneObject> bulletPrefab, rocketPrefab;
+    float bulletSpeed = 300;  // m/s, of rockets too
+    Ref<AudioSource> audioSource;
+    std::vector<FirstThing> firstThings;  // of a new player
+
+    // Of all kinds of things with a tag, by the hash of that. Setting is the server's.
+    void SetCooldown(int32_t tagHash, float seconds);
+    float GetCooldown(int32_t tagHash) const;  // s
+
+    void LoadInventory();  // empty slots
+    void Restore(const Account& account) override;
+    void Save(Account& account) const override;
+
+    // On the server. With `remove` the stack is gone for good.
+    void DropItemAndClearSlot(int32_t slotIndex, bool remove);
+    void DropItem(const Item& item, int32_t amount, bool remove);
+
+    void CmdInventoryMerge(int32_t from, int32_t to);
+    void CmdInventorySplit(int32_t from, int32_t to);
+    void CmdSwapInventoryInventory(int32_t from, int32_t to);
+    void CmdDropItem(int32_t index) { CmdDropAndRemoveItem(index, /*remove=*/false); }
+    void CmdDropAndRemoveItem(int32_t index, bool remove);
+    void CmdUseItem(int32_t slotIndex);
+    void RpcOnItemUsed(const Item& item);
+
+    // Shots (Shots.cpp). The client fires at once, and sends the use and the shot together. The server lets the shot fly if it
+    // has approved the use.
+    void CmdAim();
+    void CmdShootBullet(const Vec3& position, const Quat& rotation, const Vec3& cartridgeEjectPosition,
+                        const Quat& cartridgeEjectRotation, const Vec3& bulletVector, float speed);
+    void CmdShootRocket(const Vec3& position, const Quat& rotation, const Vec3& bulletVector, float speed);
+    void RpcBulletFired(NetworkBullet* bullet, const Vec3& bulletVector, float speed);
+    void RpcRocketFired(NetworkRocket* rocket, const Vec3& bulletVector, float speed);
+    void ApproveShot();                           // on the server: of the weapon in hand
+    void HearOfShot(const WeaponItemSO& weapon);  // on clients
+
+    void OnFrame() override;
+
+private:
+    friend void DescribeNetwork(engine::NetworkList<PlayerInventoryModule>&);
+    struct InFlight {
+        Ref<Projectile> Copy;
+        Vec3 Direction;
+    };
+    bool IsMove(int32_t from, int32_t to) const;
+    void Age();
+
+    void ShowWeapon();
+    void PullTrigger();
+    void Shoot(const WeaponItemSO& weapon);
+    void ShowShot(const WeaponItemSO& weapon);
+    Projectile* LetFly(const SceneObject* prefab, const Vec3& position, const Vec3& bulletVector, float speed);
+    void Follow(Projectile& spawned, const Vec3& bulletVector, float speed);
+
+    SyncDictionary<int32_t, double> itemCooldowns_;  // when they end, on the server's clock
+    double lastAgeing_ = 0;
+    Ref<WeaponManager> approvedShot_;  // of the server, until a shot spends it
+
+    // Of the local player
+    bool wasAiming_ = false, wasHolding_ = false;
+    double pressedAt_ = -1000, nextShot_ = 0;
+    int unconfirmed_ = 0;  // shots that the slots don't show yet
+    std::deque<InFlight> inFlight_;
+};
+
+}  // namespace game

@@ -1,0 +1,101 @@
+#include "game/combat/Projectile.h"
+#include "game/world/Situation.h"
+#include "tests/game/items/Fight.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+// Automatic, two shots a second, twelve rounds.
+void MakeWeaponAutomatic() {
+    Revolver().automatic = true;
+    Revolver().cooldownInSeconds = 0.5f;
+}
+std::string TwelveRounds() { return fmt::format("[[0,{},1,0.0],[1,{},12,0.0]]", StableHash("Revolver"), StableHash("Rounds")); }
+
+// The parameter: A is the host.
+struct Fight : testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, Fight, testing::Bool());
+
+TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
+    const auto line = [](uint32_t seed) { return LinkConditions{.Delay = 0.05f, .Jitter = 0.02f, .Seed = seed}; };
+    TestWorld world(TestNetwork::Over::Loopback, GetParam() ? 1 : 0);
+    if (GetParam()) world.Run(0.5f);
+    TestPeer &a = GetParam() ? world.Server : world.Join(1, "Alpha", line(1)), &b = world.Join(2, "Alpha", line(2)),
+             &c = world.Join(3, "Alpha", line(3));
+    const std::array peers{&world.Server, &a, &b, &c};
+    for (TestPeer* peer : peers) peer->Do(MakeWeaponAutomatic);
+    world.Server.Do([] { ThingsOf(1).Restore({.Slots = TwelveRounds()}); });
+
+    std::vector<std::string> news;
+    for (TestPeer* peer : {&a, &b, &c}) {
+        peer->Do([&] {
+            Health::OnDeathConfirmed->Add([&](const std::string& killer, const std::string& killed, AttackType kind) {
+                news.push_back(killer + killed + std::to_string(static_cast<int>(kind)));
+            });
+        });
+    }
+    world.Server.Do([] { Put(1, Zero), Put(2, {0, 0, 30}), Put(3, {9, 0, 9}); });
+    a.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(1);
+    LookAt(world, a, {0, 1.2f, 30});
+
+    a.Do([] { Devices().Press(MouseButton::Left); });
+    world.Run(1.9f);
+    a.Do([] { Devices().Release(MouseButton::Left); });
+    world.Run(0.6f);
+    for (TestPeer* peer : peers) {
+        peer->Do([] {
+            EXPECT_EQ(RoundsOf(1), 8);
+            EXPECT_EQ(HealthOf(2).currentHealth, 20);
+            EXPECT_EQ(HealthOf(1).currentHealth, 100);
+        });
+    }
+    EXPECT_TRUE(news.empty());
+
+    a.Do([] { Devices().Press(MouseButton::Left); });
+    world.Run(0.1f);
+    a.Do([] { Devices().Release(MouseButton::Left); });
+    world.Run(0.6f);
+    EXPECT_EQ(news, std::vector<std::string>(3, "P1P23"));
+    const Vec3 fallen = world.Server.Do([] { return PlaceOf(2); });
+    for (TestPeer* peer : peers) {
+        peer->Do([&] {
+            EXPECT_TRUE(HealthOf(2).isDeath && PlayerNumber(2).IsDead());
+            const SceneObject* money = PlayerNumber(2).Place()->Find("DroppedMoney");
+            ASSERT_TRUE(money);
+            EXPECT_LT(Distance(money->Position() - PlayerNumber(2).Place()->Origin(), fallen + Forward * 2.0f), 0.01f);
+        });
+    }
+
+    // He can't creep away, and nothing more happens to him.
+    b.Do([] { Devices().Press(Key::W); });
+    world.Run(3);
+    world.Server.Do([&] {
+        HealthOf(2).TakeDamage(500, AttackType::Car, "P3");
+        EXPECT_LT(Distance(PlaceOf(2), fallen), 0.01f);
+    });
+    b.Do([] { Devices().ReleaseAll(); });
+    world.Run(3.2f);
+    EXPECT_TRUE(world.Server.Do([] { return *HealthOf(2).isDeath; }));
+    world.Run(0.8f);
+    EXPECT_EQ(news.size(), 3u);
+    for (TestPeer* peer : peers) {
+        peer->Do([&] {
+            EXPECT_FALSE(HealthOf(2).isDeath || PlayerNumber(2).IsDead());
+            EXPECT_EQ(HealthOf(2).currentHealth, 100);
+            bool isOnPoint = false;
+            for (const SceneObject* point : PlayerNumber(2).Place()->FindAllWithTag("PlayerSpawnPoint"))
+                isOnPoint |= Distance(Flat(point->Position()), Flat(PlayerNumber(2).Owner().Position())) < 0.05f;
+            EXPECT_TRUE(isOnPoint);
+        });
+    }
+    const Vec3 risen = world.Server.Do([] { return PlaceOf(2); });
+    b.Do([] { Devices().Press(Key::W); });
+    world.Run(1);
+    EXPECT_GT(Distance(world.Server.Do([] { return PlaceOf(2); }), risen), 1);
+}
+
+}  // namespace
+}  // namespace game
