@@ -10,6 +10,7 @@
 namespace game {
 
 class BlockBorderPoint;
+class BuildingData;
 class District;
 class DistrictData;
 class PopulationControl;
@@ -90,7 +91,9 @@ public:
     void OnEnable() override;
 
 private:
+    bool HasContent() const;  // says so when not
     void BuildStreets();
+    const RegionsData* RegionOf(const Component& marker, std::vector<Ref<BuildingData>> RegionsData::*recipes) const;
 };
 
 }  // namespace game

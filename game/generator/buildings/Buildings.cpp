@@ -1,5 +1,7 @@
+#include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Block.h"
 #include "game/generator/BuildingMarkers.h"
@@ -50,7 +52,24 @@ void AddStoreys(Stack& house, const BuildingData& recipe, int pieces, RandomGene
     if (!recipe.topParts.empty()) house.Add(recipe.topParts, random);
 }
 
+int DrawPieces(const BuildingData& recipe, RandomGenerator& random) {
+    return random.NextInt(recipe.minPieces, std::max(recipe.maxPieces, recipe.minPieces + 1));
+}
+
+int Toss(RandomGenerator& random) { return random.NextInt(0, 2) == 0 ? -1 : 1; }
+
 }  // namespace
+
+// None, after a line in the log, when nothing can be built there.
+const RegionsData* CityGen::RegionOf(const Component& marker, std::vector<Ref<BuildingData>> RegionsData::*recipes) const {
+    const _block* block = marker.Owner().GetInParents<_block>();
+    const auto index = static_cast<size_t>(block ? block->_Region : -1);
+    const RegionsData* region = index < _regions.size() ? _regions[index].Get() : nullptr;
+    if (region && !(region->*recipes).empty() && region->buildingColors && !region->buildingColors->Colors.empty())
+        return region;
+    Log::Error("{}: no house can be built. Put it on a block, whose region has such houses and colours.", PathInScene(marker));
+    return nullptr;
+}
 
 void CityGen::GenerateBuildings() {
     listOfBuildings = FindInScene<_building>(*this);
@@ -58,39 +77,35 @@ void CityGen::GenerateBuildings() {
     listOfPOIs = FindInScene<_poi>(*this);
 
     int number = 0;
-    const auto regionOf = [&](const SceneObject& marker) -> const RegionsData& {
-        return *_regions.at(static_cast<size_t>(Ref(marker.GetInParents<_block>())->_Region));
-    };
     const auto makeHolder = [&](const RegionsData& region, const char* kind) -> SceneObject& {
         SceneObject& holder = GetStage().Copy(*BuildingEmptySceneObject, &*GeneratedBuildings);
         holder.SetName(fmt::format("{} {} - No:{}", region.Name(), kind, ++number));
         return holder;
     };
-    const auto toss = [&] { return random.NextInt(0, 2) == 0 ? -1 : 1; };
-    const auto drawPieces = [&](const BuildingData& recipe) { return random.NextInt(recipe.minPieces, recipe.maxPieces); };
+    const auto drawColor = [&](const RegionsData& region) { return PickFrom(region.buildingColors->Colors, random); };
 
     for (const Ref<_building>& marker : listOfBuildings) {
-        const RegionsData& region = regionOf(marker->Owner());
-        SceneObject& holder = makeHolder(region, "Small");
-        if (!marker->corner) randFlip = toss();
-        Stack house(marker->Owner(), holder, PickFrom(region.buildingColors->Colors, random), randFlip);
-        const BuildingData& recipe = *PickFrom(region.SmallBuildings, random);
-        AddStoreys(house, recipe, drawPieces(recipe), random);
+        const RegionsData* region = RegionOf(*marker, &RegionsData::SmallBuildings);
+        if (!region) continue;
+        if (!marker->corner) randFlip = Toss(random);
+        Stack house(marker->Owner(), makeHolder(*region, "Small"), drawColor(*region), randFlip);
+        const BuildingData& recipe = *PickFrom(region->SmallBuildings, random);
+        AddStoreys(house, recipe, DrawPieces(recipe, random), random);
     }
     for (const Ref<_buildingLarge>& marker : listOfLargeBuildings) {
-        const RegionsData& region = regionOf(marker->Owner());
-        SceneObject& holder = makeHolder(region, "Large");
-        const BuildingData& recipe = *PickFrom(region.LargeBuildings, random);
-        const int flip = toss();
-        Stack house(marker->Owner(), holder, PickFrom(region.buildingColors->Colors, random), flip);
-        AddStoreys(house, recipe, drawPieces(recipe), random);
+        const RegionsData* region = RegionOf(*marker, &RegionsData::LargeBuildings);
+        if (!region) continue;
+        const BuildingData& recipe = *PickFrom(region->LargeBuildings, random);
+        const int flip = Toss(random);
+        Stack house(marker->Owner(), makeHolder(*region, "Large"), drawColor(*region), flip);
+        AddStoreys(house, recipe, DrawPieces(recipe, random), random);
     }
     for (const Ref<_poi>& marker : listOfPOIs) {
-        const RegionsData& region = regionOf(marker->Owner());
-        SceneObject& holder = makeHolder(region, "POI");
-        const BuildingData& recipe = *PickFrom(region.PointsOfInterest, random);
-        const int flip = toss();
-        Stack(marker->Owner(), holder, PickFrom(region.buildingColors->Colors, random), flip).Add(recipe.baseParts, random);
+        const RegionsData* region = RegionOf(*marker, &RegionsData::PointsOfInterest);
+        if (!region) continue;
+        const BuildingData& recipe = *PickFrom(region->PointsOfInterest, random);
+        const int flip = Toss(random);
+        Stack(marker->Owner(), makeHolder(*region, "POI"), drawColor(*region), flip).Add(recipe.baseParts, random);
     }
 }
 

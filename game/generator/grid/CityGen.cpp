@@ -114,12 +114,22 @@ void CityGen::Generate() {
     SpawnVehicles();
 }
 
+bool CityGen::HasContent() const {
+    const bool hasBlocks = !_regions.empty() && std::ranges::all_of(_regions, [](const Ref<RegionsData>& region) {
+        return region && !region->Blocks.empty();
+    });
+    if (hasBlocks && placementAngle.size() >= 4) return true;
+    Log::Error("{}: there is no city. Give it regions that have blocks, and four placementAngles.", Name());
+    return false;
+}
+
 void CityGen::SpawnBlocks() {
+    if (!HasContent()) return;
     random = RandomGenerator::FromIndex(SeedAt(seed, Owner().Position()));
     GridPass(*this).Run();
 
     const std::vector<District*> districts = GeneratedBlocks->GetAllInChildren<District>(/*includeInactive=*/true);
-    for (int number = 0; District * district : districts) district->init_district(_districtData, number++, random);
+    for (int number = 0; auto* district : districts) district->init_district(_districtData, number++, random);
     listOfBlocks = FindInScene<_block>(*this);
     listOfDistricts = FindInScene<District>(*this);
     if (intersection_parent) BuildStreets();

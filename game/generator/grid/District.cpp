@@ -1,6 +1,8 @@
 #include "game/generator/District.h"
 
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 
 namespace game {
 
@@ -11,7 +13,9 @@ ASSET(DistrictData) {
 COMPONENT(District) { field("level", &District::level).Help("Which of the generator's district data it takes"); }
 
 void District::init_district(const std::vector<Ref<DistrictData>>& data, int number, RandomGenerator& random) {
-    district_data = data.at(static_cast<size_t>(level));
+    const auto index = static_cast<size_t>(level);
+    if (index < data.size()) district_data = data[index];
+    else Log::Error("{}: the generator has no district data of level {}", PathInScene(*this), level);
     predominant_race = random.NextInt(0, Groups);
     Owner().SetName(fmt::format("District - No:{}", number));
     generate_race_ratio(random);
@@ -31,7 +35,7 @@ void District::generate_race_ratio(RandomGenerator& random) {
 
 bool District::if_change_predominant_race() {
     predominant_race_num = static_cast<int>(all_people_lst[static_cast<size_t>(predominant_race)].size());
-    return predominant_race_num < district_data->volume / 2;
+    return district_data && predominant_race_num < district_data->volume / 2;
 }
 
 }  // namespace game

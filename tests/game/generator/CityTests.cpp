@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/navigation/Navigation.h"
 #include "engine/physics/Colliders.h"
+#include "game/generator/BuildingMarkers.h"
 #include "game/generator/District.h"
 #include "game/generator/StreetMeasures.h"
 #include "game/generator/streets/RoadPiece.h"
@@ -229,6 +230,18 @@ TEST(GeneratedCity, NamesOverridesThatAreOutOfOrder) {
     EXPECT_EQ(city.Gen.listOfBlocks.size(), 24);
     ASSERT_EQ(log.Lines().size(), 1);
     EXPECT_NE(log.Lines()[0].Text.find("column 1, row 1"), std::string::npos);
+}
+
+TEST(GeneratedCity, SaysWhatItsContentLacks) {
+    StreetCity city;
+    const LogCapture log;
+    city.Stage.Create("House", &*city.Gen.GeneratedBlocks).Add<_building>();
+    city.Gen.GenerateBuildings();
+    city.Gen._regions.clear();
+    city.Generate();
+    ASSERT_EQ(log.Lines().size(), 2);
+    EXPECT_NE(log.Lines()[0].Text.find("House: no house can be built"), std::string::npos);
+    EXPECT_NE(log.Lines()[1].Text.find("there is no city"), std::string::npos);
 }
 
 TEST(Districts, ShareTheirPeopleAmongFourGroups) {
