@@ -31,10 +31,11 @@ RoomValue HealthOf(MPPlayerStats& stats) {
     return health ? health->HealthValue() : 0.0f;
 }
 
+// A death is told by a call of its own. Whoever counts as dead elsewhere may have come back here meanwhile.
 void SetHealth(MPPlayerStats& stats, const RoomValue& value) {
     const MPHealth* health = stats.Player()->PlayerHealth();
     Attribute* attribute = health ? health->HealthAttribute() : nullptr;
-    if (const float* points = value.As<float>(); points && attribute) attribute->SetValue(*points);
+    if (const float* points = value.As<float>(); points && *points > 0 && attribute) attribute->SetValue(*points);
 }
 
 // Counts that come late don't take back what has been fired since.

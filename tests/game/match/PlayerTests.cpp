@@ -1,5 +1,6 @@
 #include "engine/physics/Layers.h"
 #include "engine/storage/Preferences.h"
+#include "game/character/MPHealth.h"
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
 #include "game/match/SettingsManager.h"
@@ -132,6 +133,15 @@ TEST(Match, TellsTheMasterClientOfAFall) {
     });
     match.Run(0.2);
     ben.Do([] { EXPECT_EQ(MPLocalPlayer::Instance()->Stats()->Get("Health"), RoomValue(70.0f)); });
+
+    const auto healthOfBen = [](TestPeer& peer) {
+        return peer.Do([] { return Ref(MPPlayer::Get(2))->PlayerHealth()->Value(); });
+    };
+    ben.Do([] { MPLocalPlayer::Damage({.Amount = std::numeric_limits<float>::infinity()}); });
+    match.Run(0.2);
+    for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(healthOfBen(*peer), 0);
+    match.Run(4);
+    for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(healthOfBen(*peer), 100);
 }
 
 }  // namespace
