@@ -73,8 +73,8 @@ void WriteCity(TemplateWriter& writer) {
     city.TurnRoad_prefab = road("TurnRoad");
     city.StraightRoad_prefab = road("StraightRoad");
     city.ConnectedRoad_prefab = road("ConnectedRoad");
-    city.VehicleNum = 30;
-    for (const char* car : {"Saloon", "Hatchback", "Estate", "Pickup", "Taxi", "Van"})
+    city.VehicleNum = 18;  // each sends out one car of each template: 180 fill the streets, and don't block them
+    for (const char* car : {"Saloon", "Hatchback", "Estate", "Taxi", "Saloon", "Hatchback", "Van", "Estate", "Pickup", "Lorry"})
         city.vehicle_lst.emplace_back(Assets::LoadTemplate(fmt::format("Generated/Cars/{}", car)));
 
     // All stand on one plane. Where one can walk is up to the blocks and to the city's edge.
