@@ -16,10 +16,11 @@ struct GamePlayers : Component {
     }
     void OnFrame() override {
         const auto& players = *NetPlayer::onlinePlayers;
-        panel->SetShown(!players.empty());
+        const NetPlayer* self = NetPlayer::LocalNetPlayer->Get();
+        panel->SetShown(self && !self->IsDead());  // the dead read there who has killed them
         std::string all;
         for (const auto& [id, player] : players) {
-            if (player) all += fmt::format("{}{}", all.empty() ? "" : "\n", *player->username);
+            if (player) all += fmt::format("{}{}", all.empty() ? "" : ", ", *player->username);
         }
         heading->text = fmt::format("Players: {}", players.size());
         names->text = std::move(all);
@@ -28,7 +29,7 @@ struct GamePlayers : Component {
 COMPONENT(GamePlayers) {}
 
 SCREEN(GamePlayers) {
-    const ui::Box plate = screen.Corner(ui::Corner::TopLeft).Plate();
+    const ui::Box plate = screen.Corner(ui::Corner::Top).Plate();
     self.heading = plate.Heading({});
     self.names = plate.Paragraph({});
     self.panel = plate.Panel();
