@@ -11,6 +11,7 @@ COMPONENT(UIHUD) {}
 
 SCREEN(UIHUD) {
     const ui::Box corner = screen.Corner(ui::Corner::Bottom), row = corner.Plate().Columns();
+    corner.Get<ui::Rect>().maxSize.x = INFINITY;  // three columns are wider than what else stands in corners
     const ui::Box health = row.Column(), nutrition = row.Column();
     self.panel = corner.Panel();
     self.healthText = health.Note({});
