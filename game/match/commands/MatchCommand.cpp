@@ -45,28 +45,33 @@ public:
     }
 
     void AfterLoad() override {
-        MPConnection* connection = *isMatch ? MPConnection::Instance() : nullptr;
-        if (!connection) return;
+        if (!*isMatch) return;
+        connection_ = MPConnection::Instance();
         if (!GameModes::Instance()->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
         if (rooms_) {
-            connection->service->address = rooms_->Host;
-            connection->service->port = rooms_->Port;
-            connection->service->key = rooms_->Key;
+            connection_->service->address = rooms_->Host;
+            connection_->service->port = rooms_->Port;
+            connection_->service->key = rooms_->Key;
         }
         if (!name_.empty()) SettingsManager::PlayerName.Set(name_);
         EventBus::Raise("OnSetPlayerName", name_);
         EventBus::Raise("OnSelectCharacter", model_);
         EventBus::Raise("OnSelectMap", map_, map_);
         EventBus::Raise("OnSelectGameMode", mode_);
-        EventBus::Listen(*connection, "OnMatchEnd", [this] { End("The match is over"); });
-        EventBus::Listen(*connection, "Disconnected", [this, connection] { End(connection->Trouble, /*isFailure=*/true); });
-        connection->TryJoinRoom();
+        EventBus::Listen(*connection_, "OnMatchEnd", [this] { End(LogLevel::Information, "The match is over"); });
+        connection_->TryJoinRoom();
+    }
+
+    void AfterFrame() override {
+        if (!connection_ || connection_->Trouble == trouble_) return;
+        trouble_ = connection_->Trouble;
+        if (!trouble_.empty()) End(LogLevel::Error, trouble_);
     }
 
 private:
     // In a window the player decides what comes next.
-    void End(std::string_view why, bool isFailure = false) {
-        Log::Write(isFailure ? LogLevel::Error : LogLevel::Information, why);
+    void End(LogLevel level, std::string_view why) {
+        Log::Write(level, why);
         if (endsWithMatch_) Application::Current().Quit();
     }
 
@@ -74,6 +79,8 @@ private:
     int model_ = 0;
     std::optional<ServerAddress> rooms_;  // none: that of the settings, which runs on this machine
     bool endsWithMatch_ = false;
+    Ref<MPConnection> connection_;
+    std::string trouble_;  // that was told
 };
 
 }  // namespace
