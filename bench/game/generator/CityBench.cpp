@@ -1,4 +1,5 @@
 // What generated cities cost: to open one, to draw it, and to keep those of a full server.
+#include "engine/base/Workers.h"
 #include "engine/render/SceneView.h"
 #include "tests/game/generator/OpenCity.h"
 
@@ -40,8 +41,9 @@ void OpenACity(benchmark::State& state) {
 }
 BENCHMARK(OpenACity)->Iterations(3)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// From above the square, with all of it in view.
+// From above the square, with all of it in view. The argument is the number of threads.
 void DrawACity(benchmark::State& state) {
+    Workers::Shared().SetCount(static_cast<int>(state.range(0)));
     Stage stage;
     AddLargeCity(stage);
     stage.Frame();
@@ -53,7 +55,7 @@ void DrawACity(benchmark::State& state) {
     state.counters["seen"] = static_cast<double>(list.Count(MeshList::Eye));
     state.counters["calls"] = static_cast<double>(list.Calls(MeshList::Eye).size());
 }
-BENCHMARK(DrawACity)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(DrawACity)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 void KeepManyCities(benchmark::State& state) {
     for (auto _ : state) {
