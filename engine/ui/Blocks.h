@@ -50,6 +50,7 @@ public:
     Box Grid(int columns = 0) const;  // 0 is as many as fit
     void Spacer() const;              // pushes what follows to the end
     Box Card(std::string heading = {}) const;
+    Box CardButton() const;                 // a Button, for a picture and words
     Box Plate() const;                      // for things that stand before the scene
     Box List(std::string whenEmpty) const;  // scrolls; its children are only the rows
     Box ListRow(std::string text) const;    // a Button; what is added to it stands at its right end
@@ -107,6 +108,8 @@ private:
 struct PageOptions {
     bool ShowsScene = false;  // instead of the darkened picture of the city
     bool IsFull = false;      // as large as a page may be, instead of as large as its content
+    bool IsBelowBar = false;  // leaves the bar free that Bar gives
+    bool HasPanel = true;     // without one, its blocks stand before the scene
 };
 
 enum class Corner : uint8_t { TopLeft, Top, TopRight, BottomLeft, Bottom, BottomRight };
@@ -118,6 +121,7 @@ public:
 
     void Backdrop();  // the darkened picture of the city, behind all corners and pages
     Box Page(std::string title, const PageOptions& options = {});
+    Box Bar();                      // a row along the top of the screen, which stays while pages come and go
     Box Dialog(std::string title);  // hidden until its panel is shown; nothing behind it can be clicked
     Box Window(std::string title);  // hidden as well; the game goes on around it, and it is dragged by its title
     Box Corner(ui::Corner where);

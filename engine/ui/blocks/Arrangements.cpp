@@ -60,6 +60,14 @@ Box Box::Card(std::string heading) const {
     return card;
 }
 
+Box Box::CardButton() const {
+    const Theme& theme = Theme::Current();
+    const Box card = AddSurface(*this, "Card", theme.control, Vec2(theme.gap), theme.smallGap);
+    card.Get<Image>().isFace = true;
+    card.Object().Add<ui::Button>().mark = AddRing(card.Object());
+    return card;
+}
+
 Box Box::Plate() const {
     const Theme& theme = Theme::Current();
     return AddSurface(*this, "Plate", theme.panel, Vec2(theme.gap), theme.smallGap);

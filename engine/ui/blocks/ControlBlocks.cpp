@@ -172,9 +172,7 @@ Slot& Box::Slot() const {
     amount.position = {-inset, theme.stroke};
     amount.maxSize.x = theme.slotSize - 2 * inset;
 
-    slot.mark = AddRect(object, "Mark").Owner();
-    AddShape(*slot.mark, theme.accent).ring = theme.stroke;
-    slot.mark->SetActive(false);
+    slot.mark = AddRing(object);
     return slot;
 }
 

@@ -80,6 +80,15 @@ SceneObject& AddMark(SceneObject& parent, MarkSide side, float inset) {
     return rect.Owner();
 }
 
+SceneObject& AddRing(SceneObject& parent) {
+    const Theme& theme = Theme::Current();
+    Rect& rect = AddRect(parent, "Mark");
+    rect.floats = true;
+    AddShape(rect.Owner(), theme.accent).ring = theme.stroke;
+    rect.Owner().SetActive(false);
+    return rect.Owner();
+}
+
 // A row template does not know yet where its copies will stand, and is taken to be for a panel.
 bool StandsBeforeScene(const SceneObject& element) {
     return element.GetInParents<Canvas>(/*includeInactive=*/true) && !element.GetInParents<Image>(/*includeInactive=*/true);

@@ -22,6 +22,7 @@ Label& AddLabel(SceneObject& parent, std::string text, float size, Tone tone, Ty
 // The accent's stroke along one side of what is chosen. It is inactive.
 enum class MarkSide : uint8_t { Below, Left };
 SceneObject& AddMark(SceneObject& parent, MarkSide side, float inset);
+SceneObject& AddRing(SceneObject& parent);  // the same all around it
 
 bool StandsBeforeScene(const SceneObject& element);  // on no panel
 

@@ -9,10 +9,13 @@ namespace engine::ui {
 
 namespace {
 
-// The screen without its margin.
-SceneObject& AddSafeArea(SceneObject& canvas) {
+float BarHeight() { return Theme::Current().slotSize + 2 * Theme::Current().smallGap; }
+
+// The screen without its margin, and without what is taken at its top.
+SceneObject& AddSafeArea(SceneObject& canvas, float taken = 0) {
     Rect& rect = AddRect(canvas, "Safe area");
-    rect.size = Vec2(-2 * Theme::Current().largeGap);
+    rect.size = Vec2(-2 * Theme::Current().largeGap) - Vec2(0, taken);
+    rect.position.y = -taken / 2;
     return rect.Owner();
 }
 
@@ -28,9 +31,9 @@ void AddBackdrop(SceneObject& canvas) {
     backdrop.Owner().Add<ShowsBackdrop>();
 }
 
-Box AddPanel(SceneObject& canvas, const Color& color, float leastWidth) {
+Box AddPanel(SceneObject& area, const Color& color, float leastWidth) {
     const Theme& theme = Theme::Current();
-    const Box panel(AddGroup(AddSafeArea(canvas), "Panel", {.gap = theme.gap, .padding = Vec2(theme.largeGap)}));
+    const Box panel(AddGroup(area, "Panel", {.gap = theme.gap, .padding = Vec2(theme.largeGap)}));
     AddShape(panel.Object(), color);
     panel.Get<Rect>().size.x = leastWidth;
     panel.Get<Rect>().maxSize.x = theme.widestPage;
@@ -167,9 +170,25 @@ Box ScreenBuilder::Page(std::string title, const PageOptions& options) {
     SceneObject& canvas = AddCanvas(owner_, "Page", Canvas::PageOrder);
     canvas.Add<Panel>().isModal = true;
     if (!options.ShowsScene) AddBackdrop(canvas);
-    const Box panel = AddPanel(canvas, theme.panel, options.IsFull ? 0 : theme.narrowestPage);
+    SceneObject& area = AddSafeArea(canvas, options.IsBelowBar ? BarHeight() : 0);
+    const Box panel = AddPanel(area, theme.panel, options.IsFull ? 0 : theme.narrowestPage);
+    if (!options.HasPanel) DestroyNow(panel.Object().Get<Image>());
     panel.Get<Rect>().fitsWidth = panel.Get<Rect>().fitsHeight = !options.IsFull;
     return AddFrame(panel, std::move(title), &Box::Title);
+}
+
+Box ScreenBuilder::Bar() {
+    const Theme& theme = Theme::Current();
+    const Box bar(AddGroup(AddCanvas(owner_, "Bar", Canvas::PageOrder + 1), "Bar", InRow(theme.largeGap)));
+    Rect& rect = bar.Get<Rect>();
+    rect.anchorMin = {0, 1};
+    rect.pivot.y = 1;
+    rect.size.y = BarHeight();
+    rect.fitsWidth = rect.fitsHeight = false;
+    bar.Get<Layout>().gap = theme.largeGap;
+    bar.Object().Add<Image>().color = theme.panel;
+    bar.Object().Add<ui::Panel>();
+    return bar;
 }
 
 Box ScreenBuilder::Dialog(std::string title) {
@@ -178,7 +197,7 @@ Box ScreenBuilder::Dialog(std::string title) {
     canvas.SetActive(false);
     canvas.Add<Panel>().isModal = true;
     AddCover(canvas, title, theme.shade).Owner().Add<Shade>();  // a script says that this covers what lies behind
-    return AddFrame(AddPanel(canvas, theme.card, theme.dialogWidth), std::move(title), &Box::Heading);
+    return AddFrame(AddPanel(AddSafeArea(canvas), theme.card, theme.dialogWidth), std::move(title), &Box::Heading);
 }
 
 Box ScreenBuilder::Window(std::string title) {
@@ -186,7 +205,7 @@ Box ScreenBuilder::Window(std::string title) {
     SceneObject& canvas = AddCanvas(owner_, "Window", Canvas::WindowOrder);
     canvas.SetActive(false);
     canvas.Add<Panel>();
-    const Box panel = AddPanel(canvas, theme.panel, theme.dialogWidth);
+    const Box panel = AddPanel(AddSafeArea(canvas), theme.panel, theme.dialogWidth);
     panel.Get<Rect>().staysOnScreen = true;
     const Box body = AddFrame(panel, std::move(title), &Box::Heading);
     panel.Object().Add<WindowMover>().title = body.Header();

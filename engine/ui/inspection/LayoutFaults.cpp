@@ -34,9 +34,6 @@ bool LeavesItsParent(const Node& node, const Node& parent) {
     return node.IsInFlowOf(parent) && node.IsSteady && Leaves(node.Bounds, room);
 }
 
-// A page's backdrop, or the shade behind a dialog.
-bool IsCover(const Node& node) { return node.Picture && !node.IsThrough && !Leaves(WholeScreen(), node.Bounds); }
-
 void CheckCanvas(const Canvas& canvas, std::vector<std::string>& faults, std::vector<Thing>& things) {
     const std::span<const Node> nodes = canvas.GetSheet().Nodes();
     for (const Node& node : nodes.subspan(1)) {
@@ -49,7 +46,7 @@ void CheckCanvas(const Canvas& canvas, std::vector<std::string>& faults, std::ve
             fault(fmt::format("reaches out of \"{}\"", NameFor(*nodes[node.Parent].Object)));
         }
 
-        if (IsCover(node)) things.clear();
+        if (node.CoversScreen()) things.clear();
         const bool isSolid = node.Works || (node.Picture && node.Flows);
         if (canvas.isInWorld || node.Opacity <= 0 || !(isSolid || hasText)) continue;
         const Area covers = (isSolid ? node.Bounds : AreaOfText(node)).Within(node.ClipArea());

@@ -3,6 +3,7 @@
 #include "engine/ui/Controls.h"
 #include "engine/ui/Panel.h"
 #include "engine/ui/Theme.h"
+#include "engine/ui/layout/Sheets.h"
 #include "engine/ui/pointer/Pointers.h"
 
 #include <glm/geometric.hpp>
@@ -82,6 +83,11 @@ bool Node::TakesPointerAt(Vec2 point) const {
     const Vec2 local = Place.Back(point);
     const bool isOnIt = Area{{0, 0}, Size}.Contains(local) || (Scrolls && ScrollBarOf(*this).Track.Contains(local));
     return isOnIt && IsInRoundClip(Clip, point);
+}
+
+bool Node::CoversScreen() const {
+    const Area screen = WholeScreen();
+    return Picture && !IsThrough && screen.Within(Bounds.Grown(1)) == screen;
 }
 
 ScrollBar ScrollBarOf(const Node& view) {

@@ -53,6 +53,7 @@ struct Node : Element {
     Area ClipArea() const { return {{Clip.Bounds.x, Clip.Bounds.y}, {Clip.Bounds.z, Clip.Bounds.w}}; }
     Area Visible() const { return Bounds.Within(ClipArea()); }
     bool TakesPointerAt(Vec2 point) const;
+    bool CoversScreen() const;  // as a page's backdrop does, or the shade behind a dialog
 };
 
 // How a canvas lies on the screen.

@@ -8,7 +8,7 @@ namespace engine::ui {
 
 namespace {
 
-constexpr int Side = 256;  // pixels
+constexpr int Side = 512;  // pixels: some are shown as large as a card
 
 struct ModelPicture {
     Ref<const SceneObject> Model;

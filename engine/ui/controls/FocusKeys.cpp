@@ -1,0 +1,121 @@
+#include "engine/input/Input.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Controls.h"
+#include "engine/ui/OnScreen.h"
+#include "engine/ui/layout/Sheets.h"
+
+#include <glm/geometric.hpp>
+
+namespace engine::ui {
+
+// In a scene that has one, all controls can be reached without a mouse: the arrow keys, the pad's cross and its left stick
+// move the focus to the next control in their direction, and the pad's lower button presses it as Return does.
+class FocusKeys final : public Component {
+public:
+    void OnFrame() override;
+
+private:
+    std::optional<Vec2> TiltedWay();
+
+    float untilRepeat_ = -1;  // below 0 while the stick rests
+};
+COMPONENT(FocusKeys) {}
+
+namespace {
+
+struct Reachable {
+    Control* Works;
+    Area Place;  // in pixels, also when it is scrolled out of view
+};
+
+constexpr std::pair<Key, Vec2> Arrows[] = {{Key::Up, {0, 1}}, {Key::Down, {0, -1}}, {Key::Left, {-1, 0}}, {Key::Right, {1, 0}}};
+constexpr PadButton Cross[] = {PadButton::Up, PadButton::Down, PadButton::Left, PadButton::Right};
+
+std::vector<Reachable> ReachableControls() {
+    std::vector<Reachable> found;
+    for (const Canvas* canvas : LaidOutCanvases()) {
+        for (const Node& node : canvas->GetSheet().Nodes()) {
+            if (node.CoversScreen()) found.clear();
+            else if (node.Works && node.Works->interactable && !node.IsThrough) found.push_back({node.Works, node.Bounds});
+        }
+    }
+    return found;
+}
+
+// Where nothing has the focus yet: what lies nearest to the middle of the screen.
+Control* FirstOf(std::span<const Reachable> controls) {
+    const auto nearest = std::ranges::min_element(
+        controls, {}, [](const Reachable& one) { return glm::distance(one.Place.Center(), WholeScreen().Center()); });
+    return nearest == controls.end() ? nullptr : nearest->Works;
+}
+
+// What lies to the side counts only by how far it is off, so that a row leads along itself.
+Control* NextFrom(const Area& from, std::span<const Reachable> controls, Vec2 way) {
+    constexpr float SideCost = 3;
+    const int axis = way.x != 0 ? 0 : 1, side = 1 - axis;
+    Control* next = nullptr;
+    float least = INFINITY;
+    for (const auto& [control, place] : controls) {
+        const Vec2 moved = place.Center() - from.Center();
+        const float ahead = moved[axis] * way[axis];
+        if (ahead <= 1) continue;
+        const float beside = std::max({0.0f, place.Low[side] - from.High[side], from.Low[side] - place.High[side]});
+        const float cost = ahead + SideCost * beside + std::abs(moved[side]) / 10;
+        if (cost < least) least = cost, next = control;
+    }
+    return next;
+}
+
+// These change their value along one axis.
+bool TakesItself(const Control& control, Vec2 way) {
+    if (way.x != 0) return dynamic_cast<const Slider*>(&control) || dynamic_cast<const TextField*>(&control);
+    return dynamic_cast<const Dropdown*>(&control);
+}
+
+void MoveFocus(Vec2 way) {
+    const std::vector<Reachable> controls = ReachableControls();
+    const auto from = std::ranges::find(controls, Control::Focused(), &Reachable::Works);
+    Control* next = from == controls.end() ? FirstOf(controls) : NextFrom(from->Place, controls, way);
+    if (!next) return;
+    ScrollIntoView(next->Owner());
+    next->Focus();
+}
+
+}  // namespace
+
+// A stick that stays tilted goes on, first after a while and then faster.
+std::optional<Vec2> FocusKeys::TiltedWay() {
+    constexpr float Tilted = 0.6f, FirstWait = 0.4f, NextWait = 0.15f;
+    const Vec2 stick = Input::Current().Stick(PadStick::Left);
+    if (std::max(std::abs(stick.x), std::abs(stick.y)) < Tilted) {
+        untilRepeat_ = -1;
+        return std::nullopt;
+    }
+    const bool isNew = untilRepeat_ < 0;
+    untilRepeat_ -= isNew ? 0 : GetStage().Time.Now().UnscaledDelta;
+    if (!isNew && untilRepeat_ > 0) return std::nullopt;
+    untilRepeat_ = isNew ? FirstWait : NextWait;
+    return std::abs(stick.x) > std::abs(stick.y) ? Vec2(std::copysign(1.0f, stick.x), 0)
+                                                 : Vec2(0, std::copysign(1.0f, stick.y));
+}
+
+void FocusKeys::OnFrame() {
+    const Input& input = Input::Current();
+    const auto press = [](Key key) {
+        if (Control* focused = Control::Focused()) focused->OnKey({.Pressed = key});
+    };
+    const std::optional<Vec2> tilted = TiltedWay();
+    for (size_t i = 0; i < std::size(Arrows); ++i) {
+        const auto& [key, way] = Arrows[i];
+        const bool isByKey = std::ranges::find(input.Keystrokes(), key, &Keystroke::Pressed) != input.Keystrokes().end();
+        const bool isByPad = input.WasPressed(Cross[i]) || tilted == way;
+        if (!isByKey && !isByPad) continue;
+        const Control* focused = Control::Focused();
+        if (!focused || !TakesItself(*focused, way)) MoveFocus(way);
+        else if (isByPad) press(key);  // a key has reached it already
+    }
+    if (input.WasPressed(PadButton::South)) press(Key::Return);
+}
+
+}  // namespace engine::ui
