@@ -1,6 +1,7 @@
 #include "engine/render/Portrait.h"
 
 #include "engine/render/MeshRenderer.h"
+#include "engine/render/Skinning.h"
 #include "engine/render/meshes/Libraries.h"
 
 namespace engine {
@@ -11,30 +12,39 @@ PerStage<std::vector<Portrait>> orders;
 
 bool IsVoid(const Portrait& portrait) { return !portrait.Of || !portrait.Into || portrait.Into->IsEmpty(); }
 
-void CollectRenderers(const SceneObject& object, std::vector<const MeshRenderer*>& found) {
+struct Sitters {
+    std::vector<const MeshRenderer*> Things;
+    std::vector<const SkinnedRenderer*> People;
+};
+
+void CollectRenderers(const SceneObject& object, Sitters& found) {
     for (const MeshRenderer* renderer : object.GetAll<MeshRenderer>()) {
-        if (renderer->Enabled() && Meshes::Find(renderer->SharedMesh())) found.push_back(renderer);
+        if (renderer->Enabled() && Meshes::Find(renderer->SharedMesh())) found.Things.push_back(renderer);
+    }
+    for (const SkinnedRenderer* renderer : object.GetAll<SkinnedRenderer>()) {
+        if (renderer->Enabled() && !renderer->PosedBones().empty()) found.People.push_back(renderer);
     }
     for (const SceneObject* child : object.Children()) {
         if (child->IsActive()) CollectRenderers(*child, found);
     }
 }
 
-// The object keeps its own scale, but neither its place nor its turn.
-Placement PlaceIn(const SceneObject& root, const MeshRenderer& renderer) {
-    return Placement::Of(Zero, Identity, root.LocalScale()).ToWorld(Placement::Of(renderer.Owner(), &root));
-}
-
 // Without perspective, and so near that the vertices just fit.
-Camera Framing(const SceneObject& root, std::span<const MeshRenderer* const> renderers, const Quat& rotation, float aspect) {
+Camera Framing(const Sitters& sitters, const Quat& rotation, float aspect) {
     constexpr float Margin = 1.08f, Distance = 20;
     Vec3 low(INFINITY), high(-INFINITY);
-    for (const MeshRenderer* renderer : renderers) {
-        const Placement seen = Placement::Of(Zero, Conjugate(rotation)).ToWorld(PlaceIn(root, *renderer));
-        for (const MeshVertex& vertex : Meshes::Find(renderer->SharedMesh())->Shape.Vertices) {
-            low = glm::min(low, seen.ToWorld(vertex.Position));
-            high = glm::max(high, seen.ToWorld(vertex.Position));
-        }
+    const auto cover = [&, seen = Conjugate(rotation)](const Vec3& point) {
+        low = glm::min(low, seen * point);
+        high = glm::max(high, seen * point);
+    };
+    for (const MeshRenderer* thing : sitters.Things) {
+        const Placement place = Placement::Of(thing->Owner());
+        for (const MeshVertex& vertex : Meshes::Find(thing->SharedMesh())->Shape.Vertices)
+            cover(place.ToWorld(vertex.Position));
+    }
+    for (const SkinnedRenderer* person : sitters.People) {
+        const Mesh& mesh = Meshes::Find(MeshNamed(person->mesh))->Shape;
+        for (const SkinnedVertex& vertex : Skin(mesh, person->PosedBones())) cover(vertex.Position);
     }
     if (!(low.x <= high.x)) return {};
     const Vec3 middle = (low + high) / 2.0f, size = high - low;
@@ -58,15 +68,16 @@ std::vector<Portrait> Portrait::TakeOrders() {
 }
 
 void Portrait::Fill(MeshList& list) const {
-    std::vector<const MeshRenderer*> renderers;
-    CollectRenderers(*Of, renderers);
+    Sitters sitters;
+    CollectRenderers(*Of, sitters);
     const Vec2 pixels(Into->Size());
-    const Quat rotation = FromEuler({Down, Turn, 0});
-    list.Begin({.Eyes = Framing(*Of, renderers, rotation, pixels.x / pixels.y),
+    const Quat own = Of->Rotation();  // the camera goes round with the object
+    list.Begin({.Eyes = Framing(sitters, own * FromEuler({Down, Turn, 0}), pixels.x / pixels.y),
                 .Background = Color{0, 0, 0, 0},
                 .ShadowPixels = 0,
-                .Light = {.ToSun = AngleAxis(Turn, Up) * Daylight().ToSun}});  // over the viewer's left shoulder
-    for (const MeshRenderer* renderer : renderers) renderer->DraftFor(list).AddAt(PlaceIn(*Of, *renderer));
+                .Light = {.ToSun = own * AngleAxis(Turn, Up) * Daylight().ToSun}});  // over the viewer's left shoulder
+    for (const MeshRenderer* thing : sitters.Things) thing->DraftFor(list).AddAt(Placement::Of(thing->Owner()));
+    for (const SkinnedRenderer* person : sitters.People) person->AddTo(list);
     list.Finish();
 }
 
