@@ -69,7 +69,22 @@ bool WaitForWrites(double seconds = 2);
 
 }  // namespace ProfileDatabase
 
-enum class ServiceCall { GamesSignIn, AccessCode, SignInWithCode, SignInAnonymously, Link, Read, Write };
+// An advertisement of the house: words and an icon, and nothing that could be run or opened.
+struct HouseAd {
+    std::string Icon, Text;
+    float Seconds = 0;  // for which it is to be seen
+    std::string RewardType;
+    double RewardAmount = 0;
+};
+
+namespace HouseAds {
+
+// One of the unit's, if there is one with that keyword.
+Task<HouseAd> Load(const std::string& unitId, const std::string& keyword = "any");
+
+}  // namespace HouseAds
+
+enum class ServiceCall { GamesSignIn, AccessCode, SignInWithCode, SignInAnonymously, Link, Read, Write, LoadAd };
 
 // What a test wants of a kind of call. One that is to be cancelled or to fail never reaches the server.
 struct ServiceFault {

@@ -3,6 +3,7 @@
 #include "engine/base/Commands.h"
 #include "engine/hosting/Servers.h"
 #include "engine/services/server/Accounts.h"
+#include "engine/services/server/Advertisements.h"
 #include "engine/services/server/Profiles.h"
 
 #include <malloc.h>
@@ -29,7 +30,7 @@ struct ServicesServer::Parts {
 
     std::vector<HttpRoute> Routes() {
         std::vector<HttpRoute> all;
-        for (const auto& some : {AccountApi.Routes(), SignIns.Routes(), Records.Routes()})
+        for (const auto& some : {AccountApi.Routes(), SignIns.Routes(), Records.Routes(), AdvertisementRoutes()})
             all.insert(all.end(), some.begin(), some.end());
         return all;
     }
@@ -76,6 +77,7 @@ COMMAND("services",
         "[--port N] [--listen ADDRESS] [--data FOLDER | --in-memory] [--local] [--public-url URL]\n"
         "                 [--wrong-tries A_MINUTE] [--sign-ins A_MINUTE] [--new-accounts AN_HOUR] [--connections AT_ONCE]\n"
         "                 [--megabytes N]",
-        "Serves accounts, sign-in and profiles. --local confirms new accounts without their mail", RunServices);
+        "Serves accounts, sign-in, profiles and ads of the house. --local confirms new accounts without their mail",
+        RunServices);
 
 }  // namespace engine
