@@ -1,6 +1,8 @@
 #include "engine/window/Window.h"
 
+#include "engine/base/Log.h"
 #include "engine/base/Screen.h"
+#include "engine/input/Browser.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Application.h"
 #include "engine/window/Devices.h"
@@ -114,7 +116,9 @@ Window::Window(const std::string& title, bool hidden) {
 void Window::Poll() {
     Input& input = Input::Current();
     inside_->Hands->Obey(input);
+    const std::optional<std::string> address = Browser::TakeWish();
     if (!inside_->IsHidden) {
+        if (address && SDL_OpenURL(address->c_str()) != 0) Log::Warning("No browser opens: {}", SDL_GetError());
         inside_->FollowScreen();
         SDL_PumpEvents();
         inside_->TellScreen();
