@@ -24,7 +24,7 @@ int MainMenuSceneSelectionView::Initialize(std::span<const Ref<LoadSceneDataConf
     for (int i = 0; i < std::ssize(entries); ++i) {
         if (!entries[i] || entries[i]->sceneName.empty()) continue;
         if (i == index) chosen = static_cast<int>(names.size());
-        names.push_back(InWords(entries[i]->sceneName));
+        names.push_back(entries[i]->title.empty() ? InWords(entries[i]->sceneName) : entries[i]->title);
         options_.push_back({i, entries[i]->description});
     }
     if (options_.empty()) return 0;
