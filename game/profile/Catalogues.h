@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/render/Texture.h"
+#include "engine/scene/Assets.h"
 #include "game/Game.h"
 
 // What chests, the season track and the shop offer. Nothing in them is computed.
@@ -15,7 +15,7 @@ struct ChestRewardSO : SettingsAsset {
     ChestRewardType rewardType = ChestRewardType::Coin;
     int minLevelToGet = 0, minNumberOfRewards = 0, maxNumberOfRewards = 0;
     std::string rewardName;
-    Ref<Texture> rewardImage;
+    Ref<const SceneObject> rewardImage;  // a template
     int coinNumber = 0;
 };
 
@@ -26,7 +26,7 @@ struct ChestRewardListSO : SettingsAsset {
 struct ShopItemSO : SettingsAsset {
     int id = 0;
     std::string itemName;
-    Ref<Texture> image;
+    Ref<const SceneObject> image;  // a template
     float price = 0;
     ShopItemType shopItemType = ShopItemType::PrimaryWeapon;
     CurrencyTypes currency = CurrencyTypes::Passport;
@@ -39,7 +39,7 @@ struct ShopItemListSO : SettingsAsset {
 struct EquipmentItemSO : Component {
     int id = 0;
     std::string itemName;
-    Ref<Texture> image;
+    Ref<const SceneObject> image;  // a template
 };
 
 }  // namespace game

@@ -7,7 +7,7 @@
 
 namespace game {
 
-class LoadoutOverlay;
+class ILoadout;
 class LoginManager;
 class PassportTimer;
 class PlayerCurrencyController;
@@ -35,7 +35,7 @@ public:
     Ref<PlayerCurrencyController> playerCurrencyController;
     Ref<PassportTimer> passportTimer;
     Ref<PlayerInfoController> playerStatsController;
-    Ref<LoadoutOverlay> loadoutOverlay;
+    Ref<ILoadout> loadoutOverlay;
     Ref<LoginManager> loginManager;
 
     void LoadPlayerCurrencyData();

@@ -6,7 +6,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/storage/SavedFiles.h"
 #include "game/accounts/LoginManager.h"
-#include "game/profile/LoadoutOverlay.h"
+#include "game/profile/ILoadout.h"
 #include "game/profile/PassportTimer.h"
 #include "game/profile/PlayerCurrencyController.h"
 #include "game/profile/PlayerInfoController.h"
@@ -173,7 +173,7 @@ void UIDataSaver::SavePlayerStatsData() {
 
 void UIDataSaver::SavePlayerEquipmentData() {
     if (!MaySave(equipment_)) return;
-    const LoadoutOverlay& loadout = *loadoutOverlay;
+    const ILoadout& loadout = *loadoutOverlay;
     Save(equipment_, PlayerEquipmentInfoData{loadout.EquipmentsToSave(), loadout.PrimaryWeaponSaveInfo(),
                                              loadout.SecondaryWeaponSaveInfo(), loadout.ItemSaveInfo()});
 }

@@ -2,6 +2,7 @@
 
 #include "game/accounts/JsonRecord.h"
 #include "game/accounts/LoginManager.h"
+#include "game/menu/loadout/LoadoutEquipmentOverlay.h"
 #include "game/profile/PassportTimer.h"
 #include "game/profile/PlayerInfoController.h"
 #include "game/profile/UIDataSaver.h"
@@ -17,6 +18,7 @@ inline constexpr std::string_view CurrencyFile = "Saves/player-data.json";
 struct Menu : GameRun {
     explicit Menu(const std::string& folder = {}, const ServicesServer* server = nullptr) : GameRun(folder), IsInCloud(server) {
         if (server) Use(*server);
+        else HostedServices::SetFault(ServiceCall::LoadAd, ServiceFault{TaskState::Cancelled});
         Stage.Time.SetDate(Today);
         Open();
     }

@@ -1,6 +1,6 @@
 #include "engine/scene/Application.h"
 #include "engine/storage/DataFiles.h"
-#include "tests/game/profile/Menu.h"
+#include "tests/game/menu/Menu.h"
 
 namespace game {
 namespace {

@@ -2,7 +2,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/storage/DataFiles.h"
 #include "engine/storage/Preferences.h"
-#include "tests/game/profile/Menu.h"
+#include "tests/game/menu/Menu.h"
 
 #include <sys/wait.h>
 
@@ -57,7 +57,7 @@ constexpr std::string_view EquipmentText = R"({
     }
   ],
   "secondaryWeaponsSaveInfo": [],
-  "itemSaveInfo": null
+  "itemSaveInfo": []
 })";
 constexpr std::pair<std::string_view, std::string_view> Files[] = {
     {CurrencyFile, CurrencyText}, {StatsFile, StatsText}, {EquipmentFile, EquipmentText}};
@@ -70,6 +70,11 @@ TEST_F(Saving, WritesToTheByteWhatHasChangedAndNothingElse) {
                                                     [](Menu&) { Application::Current().OnQuit(); }};
     for (const auto& occasion : occasions) {
         Menu menu;
+        auto& equipment = menu.The<LoadoutEquipmentOverlay>();
+        equipment.characterArray = {{.equipName = "Pistol"}};
+        equipment.primaryWeaponArray = {{.equipName = "Rifle"}};
+        for (auto* catalogue : {&equipment.secondayWeaponArray, &equipment.item1Array, &equipment.item2Array})
+            catalogue->clear();
         for (const auto& [file, text] : Files) DataFiles::Write(file, text);
         menu.SignIn();
         for (const auto& [file, text] : Files) DataFiles::Write(file, "of another game");
@@ -127,6 +132,7 @@ TEST_F(Saving, ADamagedFileIsKeptAndTheStartValuesApply) {
 
 TEST_F(Saving, TheMatchRewardIsStoredAtOnceAndPaidOnce) {
     Menu menu;
+    menu.Stage.Find("Ads")->SetActive(false);
     const CountedAds& ads = menu.Stage.Create("Ads").Add<CountedAds>();
     DataFiles::Write(CurrencyFile, CurrencyText);
     Preferences::SetInt(RewardKey, 100);

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "engine/base/Date.h"
+#include "engine/ui/Controls.h"
+#include "game/menu/MainMenuManager.h"
+
+namespace game {
+
+struct JobsTest {
+    std::string objective;
+    int objectiveQuantity = 0, reward = 0;
+};
+
+// A daily job. Its labels and its bar lie below it under the names of the fields that they show.
+struct JobTypeButtonComponent : Component {
+    JobsTest job;
+    int objectiveCount = 0;
+};
+
+enum class Weekday : uint8_t { Sunday, Monday, Tuesday, Wednesday, Thursday, Friday, Saturday };
+Weekday WeekdayOf(const Date& date);
+
+// A day of the week, which fills up as daily jobs are claimed.
+struct WeeklyJobTypeButtonComponent : Component {
+    Weekday weeklyJobDay = Weekday::Sunday;
+    int jobsQuantity = 0, dailyJobsCount = 0;
+    bool isAvaliable = false, isCompleted = false;
+};
+
+// Daily jobs, drawn from a catalogue, and the days of the week that they count for. All of it begins anew with the scene.
+class JobsOverlay : public MenuOverlay {
+public:
+    std::vector<JobsTest> jobsTestsList;
+    int dailyJobs = 0;             // rows
+    std::vector<int> weeklyGoals;  // of each day, from Sunday on
+    std::vector<Ref<JobTypeButtonComponent>> jobTypeButtonComponentsList;
+    std::vector<Ref<WeeklyJobTypeButtonComponent>> weeklyJobTypeButtonComponentsList;
+    Ref<WeeklyJobTypeButtonComponent> currentWeeklyDayButton;  // that claims count for
+
+    void IncreaseObjectiveCount(JobTypeButtonComponent& row);  // claims the job once it is done
+    void ClaimJobReward(JobTypeButtonComponent& row);
+    void AssignNewJob(JobTypeButtonComponent& row);
+    void IncreaseWeeklyJobCount(WeeklyJobTypeButtonComponent& day);
+    bool CheckIfWeeklyJobIsAvaliable(const WeeklyJobTypeButtonComponent& day) const;
+    WeeklyJobTypeButtonComponent* ReturnCurrentWeeklyDay() const;  // null when none is open
+
+    void OnStart() override;
+
+private:
+    static void SetJobInfo(const JobTypeButtonComponent& row);
+    static void ShowDay(const WeeklyJobTypeButtonComponent& day);
+};
+
+}  // namespace game

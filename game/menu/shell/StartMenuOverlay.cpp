@@ -1,0 +1,100 @@
+#include "engine/audio/AudioSource.h"
+#include "engine/input/Browser.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
+#include "engine/services/Services.h"
+#include "game/accounts/LoginManager.h"
+#include "game/menu/MainMenuManager.h"
+#include "game/menu/ads/AdsManager.h"
+#include "game/menu/shell/Tile.h"
+#include "game/screens/Dialogs.h"
+
+namespace game {
+
+// The window with what belongs to the player and the machine.
+struct MenuSettings : UIBaseDialog {
+    Ref<ui::Toggle> music;
+    Ref<ui::Label> playerId;
+    Ref<ui::Button> signIn;
+};
+COMPONENT(MenuSettings) {}
+
+SCREEN(MenuSettings) {
+    const ui::Box dialog = screen.Dialog("Settings");
+    self.music = dialog.Toggle("Music");
+    self.music->SetOn(true);
+    self.playerId = dialog.FormRow("Player id").Note({});
+    self.signIn = dialog.FooterButton("Sign in");
+    self.cancelButton = dialog.MainButton("Close");
+    self.panel = dialog.Panel();
+}
+
+// What the player sees once signed in: the ways into the game, and the settings.
+struct StartMenuOverlay : MenuOverlay {
+    Ref<LoginManager> loginManager;
+    Ref<MenuSettings> settingsContainer;
+    Ref<AdsManager> ads;
+    std::string website;
+    Ref<const SceneObject> stagesPicture, loadoutPicture, chestPicture;
+
+    Ref<ui::Button> LoginButton, leave, news, site, settings;
+    Ref<ui::Button> toStages, toLoadout, toChest;
+    Ref<AudioSource> BGMusic;
+
+    void OnCreate() override {
+        BGMusic = Ref(*MainMenuManager::Instance)->Owner().Get<AudioSource>();
+        LoginButton = settingsContainer->signIn;
+        loginManager->skyvaultIdText = settingsContainer->playerId;
+        loginManager->OnVaskelAuthSuccess.Add(this, [this] { LoginButton->Owner().SetActive(false); });
+        loginManager->OnVaskelAuthFailure.Add(this, [this] { LoginButton->Owner().SetActive(true); });
+
+        LoginButton->Clicked.Add(this, [this] { loginManager->VaskelManualSignIn(); });
+        settingsContainer->music->Changed.Add(this, [this](bool) { ToggleMusic(); });
+        settings->Clicked.Add(this, [this] { ToggleSettingsWindow(); });
+        site->Clicked.Add(this, [this] { OpenWebsite(website); });
+        site->Owner().SetActive(!website.empty());
+        news->Clicked.Add(this, [this] { ads->ToggleNativeAd(); });
+        leave->Clicked.Add(this, [] { Scenes::Load(Scenes::StartMenu); });
+        toStages->Clicked.Add(this, [this] { mainMenuManager->ToggleWorldProgressOverlay(); });
+        toLoadout->Clicked.Add(this, [this] { mainMenuManager->ToggleLoadoutOverlay(); });
+        toChest->Clicked.Add(this, [this] { mainMenuManager->ToggleChestOverlay(); });
+    }
+    void OnStart() override { LoginButton->Owner().SetActive(!GamesSignIn::IsSignedIn()); }
+    void OnDisable() override {
+        if (settingsContainer) settingsContainer->Hide();
+    }
+
+    void ToggleSettingsWindow() { settingsContainer->IsShown() ? settingsContainer->Hide() : settingsContainer->Show(); }
+    void ToggleMusic() {
+        if (BGMusic) BGMusic->mute = !BGMusic->mute;
+    }
+    static void OpenWebsite(const std::string& url) { Browser::Open(url); }
+};
+COMPONENT(StartMenuOverlay) {
+    field.Base<MenuOverlay>();
+    field("loginManager", &StartMenuOverlay::loginManager);
+    field("settingsContainer", &StartMenuOverlay::settingsContainer);
+    field("ads", &StartMenuOverlay::ads);
+    field("website", &StartMenuOverlay::website).Help("None: the button that opens it is hidden");
+    field("stagesPicture", &StartMenuOverlay::stagesPicture);
+    field("loadoutPicture", &StartMenuOverlay::loadoutPicture);
+    field("chestPicture", &StartMenuOverlay::chestPicture);
+}
+
+SCREEN(StartMenuOverlay) {
+    const ui::Box page = screen.Page("The city is waiting", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
+    const ui::Box tiles = page.Columns().Tall();
+    self.toStages =
+        AddTile(tiles, self.stagesPicture, "Play", "Learn the streets, or risk a passport on a skirmish").Get<ui::Button>();
+    self.toLoadout = AddTile(tiles, self.loadoutPicture, "Loadout", "Who you are, and what you carry").Get<ui::Button>();
+    self.toChest =
+        AddTile(tiles, self.chestPicture, "Chest", "Knock until it opens, and keep what falls out").Get<ui::Button>();
+    self.leave = page.BackButton("Leave");
+    self.site = page.FooterButton("Website");
+    self.news = page.FooterButton("News");
+    self.settings = page.FooterButton("Settings");
+}
+
+void MainMenuManager::ToggleStartMenuOverlay() { ShowOverlay<StartMenuOverlay>(); }
+
+}  // namespace game

@@ -1,0 +1,30 @@
+#include "game/menu/WarningTextManager.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+
+namespace game {
+
+COMPONENT(WarningTextManager) {}
+
+SCREEN(WarningTextManager) {
+    self.toast = screen.Toast("error_outline");
+    self.toast->Owner().Get<ui::Rect>()->Anchor({0.5f, 0.5f});  // the eyes are on what was pressed
+}
+
+WarningTextManager& WarningTextManager::Instance() {
+    if (!*instance_) {
+        Stage& stage = Stage::Current();
+        SceneObject& object = stage.Create("WarningTextManager");
+        *instance_ = object.Add<WarningTextManager>();
+        stage.Keep(object);
+    }
+    return **instance_;
+}
+
+void WarningTextManager::ShowWarning(std::string message, float duration) {
+    toast->Say(std::move(message), ui::Tone::Bad, duration);
+}
+
+}  // namespace game
