@@ -19,7 +19,8 @@ void Measure(Lane& lane, const WaypointRoute& route) {
     if (corners.size() < 2) corners.resize(2, corners.empty() ? route.Owner().Position() : corners[0]);
     for (size_t i = 1; i < corners.size(); ++i) lane.Length += Distance(corners[i - 1], corners[i]);
 
-    const int parts = std::max(1, static_cast<int>(lane.Length / PointDistance));
+    lane.Length = std::max(lane.Length, PointDistance);
+    const int parts = static_cast<int>(lane.Length / PointDistance);
     size_t corner = 1;
     float passed = 0;  // up to the corner before
     for (int i = 0; i <= parts; ++i) {
@@ -85,36 +86,39 @@ void FindNeighbours(std::vector<Lane>& lanes, std::span<const int> ofOneObject) 
 
 // Lanes that all lead to each other have the same number (Kosaraju's algorithm).
 std::vector<int> CircuitsOf(const std::vector<Lane>& lanes) {
-    std::vector<std::vector<int>> before(lanes.size());
+    using Links = std::vector<std::vector<int>>;
+    Links after(lanes.size()), before(lanes.size());
     for (size_t i = 0; i < lanes.size(); ++i) {
+        after[i] = lanes[i].Next;
         for (const int next : lanes[i].Next) before[static_cast<size_t>(next)].push_back(static_cast<int>(i));
     }
-    // Visits what can be reached from a lane and has no mark, and notes each lane when all behind it has been visited.
+
+    // Marks all lanes that can be reached and have no mark. They are noted in `done` when all behind them have been visited.
     std::vector<int> marks;
-    const auto visit = [&](int start, int mark, const auto& neighboursOf, std::vector<int>& done) {
-        std::vector<std::pair<int, size_t>> way;
+    const auto visit = [&](int start, int mark, const Links& links, std::vector<int>& done) {
+        std::vector<std::pair<int, size_t>> way;  // with how many links of each have been followed
         const auto enter = [&](int lane) {
-            if (std::exchange(marks[static_cast<size_t>(lane)], std::max(mark, marks[static_cast<size_t>(lane)])) < 0)
-                way.emplace_back(lane, 0);
+            int& own = marks[static_cast<size_t>(lane)];
+            if (own < 0) own = mark, way.emplace_back(lane, 0);
         };
         enter(start);
         while (!way.empty()) {
-            const int lane = way.back().first;
-            const std::vector<int>& neighbours = neighboursOf(static_cast<size_t>(lane));
-            const size_t next = way.back().second++;
-            if (next < neighbours.size()) enter(neighbours[next]);
-            else done.push_back(lane), way.pop_back();
+            const auto [lane, followed] = way.back();
+            const std::vector<int>& next = links[static_cast<size_t>(lane)];
+            if (followed == next.size()) {
+                done.push_back(lane);
+                way.pop_back();
+            } else {
+                ++way.back().second;
+                enter(next[followed]);
+            }
         }
     };
     std::vector<int> order, unused;
     marks.assign(lanes.size(), -1);
-    for (size_t i = 0; i < lanes.size(); ++i)
-        visit(
-            static_cast<int>(i), 0, [&](size_t lane) -> const std::vector<int>& { return lanes[lane].Next; }, order);
+    for (size_t i = 0; i < lanes.size(); ++i) visit(static_cast<int>(i), 0, after, order);
     marks.assign(lanes.size(), -1);
-    for (size_t i = order.size(); i-- > 0;)
-        visit(
-            order[i], static_cast<int>(i), [&](size_t lane) -> const std::vector<int>& { return before[lane]; }, unused);
+    for (size_t i = order.size(); i-- > 0;) visit(order[i], static_cast<int>(i), before, unused);
     return marks;
 }
 

@@ -1,9 +1,9 @@
 #include "game/generator/streets/traffic/WaypointLight.h"
 
-#include "engine/net/Network.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "game/generator/streets/traffic/Audience.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
 
 namespace game {
@@ -58,7 +58,11 @@ void WaypointLights::OnStart() {
 }
 
 void WaypointLights::OnFrame() {
+    constexpr double Pause = 0.1;
     const double now = start_ + GetStage().Time.Now().Elapsed;
+    if (now < nextLook_) return;
+    nextLook_ = now + Pause;
+    if (!HasAudience(Owner())) return;
     for (const Ref<WaypointLight>& light : lights_) {
         if (light) light->Show(cycle.ColorOf(light->phase, light->isForWalkers, now));
     }

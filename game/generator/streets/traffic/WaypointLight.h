@@ -47,6 +47,7 @@ public:
 private:
     std::vector<Ref<WaypointLight>> lights_;
     double start_ = 0;  // of the cycle
+    double nextLook_ = 0;
 };
 
 }  // namespace game

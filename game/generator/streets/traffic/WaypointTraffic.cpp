@@ -1,7 +1,5 @@
 #include "game/generator/streets/traffic/WaypointTraffic.h"
 
-#include "engine/net/Network.h"
-#include "engine/net/NetworkPlace.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
@@ -9,6 +7,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/things/CarPaint.h"
+#include "game/generator/streets/traffic/Audience.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/WaypointLight.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
@@ -61,7 +60,7 @@ void WaypointTraffic::Restart() {
 }
 
 void WaypointTraffic::OnFrame() {
-    const bool isSeen = NetworkClient::Place() == NetworkPlace::Of(Owner());
+    const bool isSeen = HasAudience(Owner());
     const bool hasStreets = lanes_.empty() || lanes_[0].Route;
     if (hasBegun_ && !(isSeen && hasStreets)) Restart();
     if (!isSeen) return;
