@@ -19,6 +19,8 @@ SCREEN(UIHUD) {
     self.nutritionText = nutrition.Note({});
     self.nutritionSlider = nutrition.Meter("restaurant", ui::Tone::Accent);
     self.roundsText = row.Counter("adjust", {});
+    for (const Ref<ui::Image>& slider : {self.healthSlider, self.nutritionSlider})
+        slider->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
     corner.Object().SetActive(false);
 }
 

@@ -48,6 +48,8 @@ SCREEN(WorldScreen) {
     keys.KeyHint("W A S D", "Walk");
     keys.KeyHint("Shift", "Run");
     keys.KeyHint("Space", "Jump");
+    keys.KeyHint("Right mouse", "Aim");
+    keys.KeyHint("Left mouse", "Shoot");
     keys.KeyHint("T", "Chat");
     keys.KeyHint("Esc", "Free the mouse");
     self.keys = keys.Panel();

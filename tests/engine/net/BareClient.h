@@ -14,6 +14,7 @@ public:
     struct Seen {
         std::string Source;
         Vec3 Position;  // from the origin of its place, when it was spawned
+        bool IsMine = false;
     };
 
     MessageClient Messages;
@@ -63,7 +64,8 @@ private:
     void TakeSpawns(ByteView records) {
         for (NetReader in(records, NetReader::Source::Server); in.Remaining() > 0;) {
             const auto record = in.Read<net::SpawnRecord>();
-            Objects[record.Object] = {record.Source, record.Position - (record.Is.IsInPlace ? origin_ : Zero)};
+            Objects[record.Object] = {record.Source, record.Position - (record.Is.IsInPlace ? origin_ : Zero),
+                                      record.Is.IsYours};
             if (!record.Is.IsYourPlayer) continue;
             Player = record.Object;
             Position = Objects[Player].Position;

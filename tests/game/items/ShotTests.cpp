@@ -1,3 +1,4 @@
+#include "engine/physics/Colliders.h"
 #include "game/combat/Projectile.h"
 #include "game/world/Situation.h"
 #include "tests/game/items/Fight.h"
@@ -95,6 +96,46 @@ TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
     b.Do([] { Devices().Press(Key::W); });
     world.Run(1);
     EXPECT_GT(Distance(world.Server.Do([] { return PlaceOf(2); }), risen), 1);
+}
+
+// At 15 frames a second a bullet of 300 m/s goes 20 m in one.
+TEST(Bullets, StrikePeopleAndNeverTheShooterNorWhoStandsBehindAWall) {
+    TestWorld world;
+    TestPeer &a = world.Join(1), &b = world.Join(2);
+    const auto run = [&](float seconds) {
+        for (int frame = 0; frame < seconds * 15; ++frame) {
+            for (TestPeer* peer : {&world.Server, &a, &b}) peer->Frame(1 / 15.0f);
+        }
+    };
+    const auto fire = [&] {
+        a.Do([] { Devices().Press(MouseButton::Left); });
+        run(0.3f);
+        a.Do([] { Devices().Release(MouseButton::Left); });
+        run(0.7f);
+        return world.Server.Do([] { return 100 - HealthOf(2).currentHealth; });
+    };
+    world.Server.Do([] { Put(1, Zero), Put(2, {0, 0, 27}); });
+    a.Do([] { Devices().Press(MouseButton::Right); });
+    run(1);
+    LookAt(world, a, {0, 1.2f, 27});
+    EXPECT_EQ(fire(), 20);
+    for (const float distance : {0.3f, 0.8f, 3.1f, 45.0f}) {
+        world.Server.Do([&] { HealthOf(2).currentHealth = 100, Put(2, {0, 0, distance}); });
+        run(0.5f);
+        LookAt(world, a, {0, 1.2f, distance < 2 ? 30 : distance});
+        EXPECT_EQ(fire(), 20) << distance;
+    }
+    for (TestPeer* peer : {&world.Server, &a, &b}) {
+        peer->Do([] {
+            NetworkPlace& place = *PlayerNumber(1).Place();
+            place.Copy(Stage::Current().CreateTemplate("Wall"), place.Origin() + Forward * 0.4f)
+                .Add<BoxCollider>()
+                .SetSize({20, 6, 0.1f});  // the muzzle pokes through it
+        });
+    }
+    world.Server.Do([] { HealthOf(2).currentHealth = 100; });
+    EXPECT_EQ(fire(), 0);
+    EXPECT_EQ(world.Server.Do([] { return *HealthOf(1).currentHealth; }), 100);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/storage/DataFiles.h"
 #include "game/world/session/AccountFile.h"
+#include "tests/game/world/Liars.h"
 #include "tests/game/world/WorldFuzzer.h"
 
 #include <gtest/gtest.h>
@@ -229,17 +230,7 @@ TEST(Instances, AreFilledFromTheirTemplateAndEndOnlyThemselves) {
     });
 }
 
-// The client that lies on purpose. It is account 2 in "Alpha", beside account 1; account 3 is in "Beta".
 TEST(Liar, HarmsNobodyButItself) {
-    struct Known {
-        uint32_t Neighbour, Foreigner;
-    };
-    struct Lie {
-        const char* What;
-        void (*Tell)(BarePlayer& liar, const Known& known);
-        bool IsClosed = false;
-        bool IsIn = true;
-    };
     const Lie lies[] = {
         {"speaks before it is in", [](BarePlayer& liar, const Known& known) { liar.Say("hi", known.Neighbour); }, true, false},
         {"is ready before it is in", [](BarePlayer& liar, const Known&) { liar.Messages.Send(net::ReadyMessage()); }, true,
@@ -268,32 +259,11 @@ TEST(Liar, HarmsNobodyButItself) {
          },
          true},
     };
-    const LogCapture log;
-    TestWorld world;
-    TestPeer &neighbour = world.Join(1), &foreigner = world.Join(3, "Beta");
-    for (TestPeer* peer : {&neighbour, &foreigner})
-        peer->Do([] { NetPlayer::OnMessage->Add([](NetPlayer&, const std::string& line) { ADD_FAILURE() << line; }); });
-    const Known known = world.Server.Do([] { return Known{PlayerNumber(1).NetId(), PlayerNumber(3).NetId()}; });
-    const auto places = [] {
-        std::map<int, Int3> all;
-        for (const auto& [id, player] : *NetPlayer::onlinePlayers) all[id] = Int3(PlaceOf(id) * 5.0f + 0.5f);
-        return all;
+    const auto placeOf = [](int id) {
+        const Int3 steps(PlaceOf(id) * 5.0f + 0.5f);
+        return fmt::format("{} {} {}", steps.x, steps.y, steps.z);
     };
-
-    for (const Lie& lie : lies) {
-        SCOPED_TRACE(lie.What);
-        BarePlayer& liar = world.AddBare(lie.IsIn ? std::optional(Request{TokenOf(2), "Alpha"}) : std::nullopt);
-        world.Run(0.3f);
-        EXPECT_FALSE(liar.Objects.contains(known.Foreigner));
-        auto expected = world.Server.Do(places);
-        world.Den.Do([&] { lie.Tell(liar, known); });
-        world.Run(0.5f);
-        EXPECT_EQ(liar.ClosedFor.has_value(), lie.IsClosed);
-        if (lie.IsClosed) expected.erase(2);
-        EXPECT_EQ(world.Server.Do(places), expected);
-        EXPECT_EQ(world.Server.Do([] { return Stage::Current().FindAll<NetPlayer>().size(); }), expected.size());
-        world.DismissBare();
-    }
+    ExpectHarmless(lies, placeOf);
 }
 
 TEST(Liar, CannotHarmByMutations) {

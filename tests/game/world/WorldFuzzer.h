@@ -10,6 +10,10 @@ namespace game {
 // meddled with. Who is thrown out comes again. `Frame` and `Finish` throw when something has gone wrong.
 class WorldFuzzer {
 public:
+    // Of later rooms: each gives one honest message of the client's own.
+    using Honest = std::function<Bytes(const BarePlayer&, RandomGenerator&)>;
+    static inline std::vector<Honest> MoreMessages;
+
     int Messages = 0, Datagrams = 0, Visits = 0;
 
     explicit WorldFuzzer(uint32_t seed) : random_(RandomGenerator::FromIndex(seed)) {
@@ -101,6 +105,8 @@ private:
         NetWriter body;
         const int choice = random_.NextInt(0, 10);
         if (choice == 0) return Pack(net::ReadyMessage());
+        if (choice < 8 && !MoreMessages.empty())
+            return MoreMessages[random_.NextInt(0, static_cast<int>(MoreMessages.size()))](client, random_);
         if (choice < 5) {
             body.Write(std::string(" héllo\n<color=red> ") + std::string(random_.NextInt(0, 300), '!'));
             return Pack(client.CommandFor(object, 1, FunctionHash("NetPlayer", "CmdSend"), body.View()));
