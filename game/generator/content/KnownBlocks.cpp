@@ -28,6 +28,11 @@ void AddGround(TemplateWriter& writer, SceneObject& root, const char* mesh, cons
     writer.Show(root, mesh, middle).SetLocalScale({size.x, 1, size.y});
 }
 
+void AddLamp(TemplateWriter& writer, SceneObject& root, const Vec3& position, float yaw) {
+    SceneObject& lamp = writer.Show(root, "StreetLamp", position, yaw);
+    lamp.Add<SolidsCollider>().SetSolids({{.Center = {0, 1.5f, 0}, .Half = {0, 1.4f, 0}, .Radius = 0.1f}});
+}
+
 // Flagstones between four lawns, a fountain, and a row of stalls.
 Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things) {
     SceneObject& root = writer.Start("Square");
@@ -42,8 +47,7 @@ Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things)
         AddThing(root, things.Bench, at(20, 13), turn + 180);
         AddThing(root, things.Bench, at(13, 24), turn + 270);
         AddThing(root, things.LitterBin, at(13.2f, 13.2f));
-        SceneObject& lamp = writer.Show(root, "StreetLamp", at(12.5f, 29), turn + 270);
-        lamp.Add<SolidsCollider>().SetSolids({{.Center = {0, 1.5f, 0}, .Half = {0, 1.4f, 0}, .Radius = 0.1f}});
+        AddLamp(writer, root, at(12.5f, 29), turn + 270);
     }
     SceneObject& fountain = writer.Show(root, "Fountain", {0, 0, 20});
     BoxCollider& basin = fountain.Add<BoxCollider>();
@@ -96,6 +100,8 @@ Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things)
         AddGround(writer, root, "Paving", {side * (CityEdge::HalfRiver + Lawn / 2), 0, 0}, {Lawn, 2 * CityEdge::HalfBridge});
         for (const float z : {-24.0f, 24.0f}) AddThing(root, things.Birch, {side * 28.5f, 0, z}, 50 * side + z);
         AddThing(root, things.Bench, {side * 26, 0, 14}, side * 90);
+        for (const float x : {-15.0f, 15.0f})  // over the deck
+            AddLamp(writer, root, {x, 0, side * (CityEdge::HalfBridge - 0.8f)}, side > 0 ? 180 : 0);
     }
     return writer.Save(root, "Blocks/");
 }

@@ -192,7 +192,7 @@ Mesh RiverEnd() {
     return build.Take();
 }
 
-// A deck across the river, over low arches.
+// A deck across the river.
 Mesh Bridge() {
     constexpr float Half = CityEdge::HalfBridge, Parapet = CityEdge::ParapetHeight, Thickness = 0.4f;
     MeshBuilder build;
@@ -201,7 +201,7 @@ Mesh Bridge() {
     build.SetColor(Stone, Surface::Asphalt);
     for (const float side : {-1.0f, 1.0f}) {
         build.Box({0, Parapet / 2, side * (Half - Thickness / 2)}, {2 * CityEdge::HalfRiver, Parapet, Thickness});
-        build.Box({0, Water / 2 + 0.1f, side * (Half - 0.1f)}, {2 * CityEdge::HalfRiver, -Water - 0.2f, 0.2f});
+        build.Box({0, Water / 2, side * (Half - 0.1f)}, {2 * CityEdge::HalfRiver, -Water + 0.2f, 0.2f});
     }
     AddBanks(build, -CityEdge::HalfBlock, CityEdge::HalfBlock, CityEdge::HalfBlock);
     build.SetColor(Pavement, Surface::Asphalt);
