@@ -231,25 +231,29 @@ flat in vec3 foot;
 uniform vec3 opensFor;
 uniform float opening;
 
-// All of a crown before the player thins out alike, by interleaved gradient noise: half a tree would look broken.
-bool IsInVeil() {
-    vec3 crown = foot + vec3(0.0, 4.7, 0.0), way = opensFor + vec3(0.0, 1.2, 0.0) - eye;
-    float share = clamp(dot(crown - eye, way) / dot(way, way), 0.0, 1.0);
-    float thinness = 0.85 - 0.85 * smoothstep(2.2, 4.0, distance(crown, eye + way * share));
-    return fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715)))) < thinness;
+// Interleaved gradient noise: so large a share of the pixels is left out.
+bool IsThinned(float share) {
+    return fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715)))) < share;
 }
 
-// In a cone around the line of sight, what stands high on the eye's side. Only the foot of a wall is left, and all of a
-// traffic light. From inside a wall shows nothing but its foot anyway.
+// What stands high between the eye and the player. A wall is cut open, by as much as the camera asks for, and only its foot is
+// left; from inside it shows nothing but that anyway. Roofs of stops and awnings let him be seen. All of a crown thins out alike:
+// half a tree would look broken.
 bool IsInTheWay() {
-    const float sill = 0.8, headroom = 4.0;
-    if (material == Leaves) return !gl_FrontFacing || IsInVeil();
+    const float sill = 0.8, headroom = 2.3, thinness = 0.85;
+    vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
+    if (material == Leaves) {
+        vec3 crown = foot + vec3(0.0, 4.7, 0.0);
+        float share = clamp(dot(crown - eye, way) / dot(way, way), 0.0, 1.0);
+        float near = 1.0 - smoothstep(2.2, 4.0, distance(crown, eye + way * share));
+        return !gl_FrontFacing || IsThinned(thinness * near);
+    }
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > sill;
-    vec3 way = opensFor - eye;
-    float share = dot(seenAt - eye, way) / dot(way, way);
-    return height > (material == Wall ? sill : headroom) && dot(opensFor.xz - seenAt.xz, way.xz) > 0.0 &&
-           distance(seenAt, eye + way * share) < opening * share;
+    float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
+    if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return false;
+    if (material == Wall) return height > sill && off < opening * share;
+    return height > headroom && IsThinned(thinness * (1.0 - smoothstep(0.9, 1.4, off)));
 }
 #endif
 
