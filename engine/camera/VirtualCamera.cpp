@@ -164,8 +164,17 @@ Vec3 TrailingCamera::PlaceFor(const Following& now) {
         const float free = std::min(FreeShare(above, now.Anchor + wanted), FreeShare(now.Anchor + Up, now.Anchor + wanted));
         room_ = now.IsNew ? free : Lerp(room_, free, DampedShare(free < room_ ? ComingNear : BackingOut, now.Seconds));
     }
-    seenAt_ = now.Anchor + AngleAxis(*heading_, Up) * (lookOffset * Vec3(1, 1, room_));
-    return above + Flat(wanted) * room_;
+    const Quat heading = AngleAxis(*heading_, Up);
+    const Vec3 place = above + Flat(wanted) * room_, right = heading * Right;
+    if (obstacleLayers != 0)
+        aside_ = Lerp(aside_, RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
+    seenAt_ = now.Anchor + heading * (lookOffset * Vec3(1, 1, room_)) + right * aside_;
+    return place + right * aside_;
+}
+
+float TrailingCamera::RoomAside(const Vec3& place, const Vec3& right) const {
+    constexpr float Elbow = 2.2f;  // metres that it likes to have on either side
+    return Elbow * (FreeShare(place, place + right * Elbow) - FreeShare(place, place - right * Elbow));
 }
 
 Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }

@@ -67,7 +67,8 @@ private:
 };
 
 // Comes after its target by a heading of its own, and keeps the horizon level. Where houses leave no room it comes nearer and
-// looks down more steeply, but it never sinks into its target.
+// looks down more steeply, but it never sinks into its target. Along a wall it keeps to the side, or that would fill the
+// picture.
 class TrailingCamera : public VirtualCamera {
 public:
     Vec3 lookOffset{0, 1.5f, 6};  // from its target to the point that it looks at, by its own heading
@@ -83,10 +84,12 @@ private:
     Vec3 OffsetFrom(const SceneObject& target) override;
     Vec3 PlaceFor(const Following& now) override;
     Vec3 PointToLookAt(const SceneObject& seen) const override;
+    float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
 
     std::optional<float> heading_;  // degrees
     bool isTurnedByHand_ = false;
-    float room_ = 1;  // the share of its distance that houses leave it
+    float room_ = 1;   // the share of its distance that houses leave it
+    float aside_ = 0;  // metres to the right
     Vec3 seenAt_{0, 0, 0};
 };
 
