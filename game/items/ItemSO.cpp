@@ -153,8 +153,8 @@ bool WeaponItemSO::HasRounds(const PlayerInventoryModule& playerInventory, int a
 }
 
 bool WeaponItemSO::CanBeUsed(const PlayerInventoryModule& playerInventory, int slotIndex) const {
-    return slotIndex == PlayerInventoryModule::WeaponSlot && UseableItemSO::CanBeUsed(playerInventory, slotIndex) &&
-           HasRounds(playerInventory);
+    return slotIndex == PlayerInventoryModule::WeaponSlot && playerInventory.MayShoot() &&
+           UseableItemSO::CanBeUsed(playerInventory, slotIndex) && HasRounds(playerInventory);
 }
 
 void WeaponItemSO::Use(PlayerInventoryModule& playerInventory, int slotIndex) const {

@@ -61,6 +61,7 @@ public:
     void CmdShootRocket(const Vec3& position, const Quat& rotation, const Vec3& bulletVector, float speed);
     void RpcBulletFired(NetworkBullet* bullet, const Vec3& bulletVector, float speed);
     void RpcRocketFired(NetworkRocket* rocket, const Vec3& bulletVector, float speed);
+    bool MayShoot() const;                        // neither dead nor seated
     void ApproveShot();                           // on the server: of the weapon in hand
     void HearOfShot(const WeaponItemSO& weapon);  // on clients
 

@@ -128,6 +128,11 @@ void PlayerInventoryModule::Follow(Projectile& spawned, const Vec3& bulletVector
 
 // The server
 
+bool PlayerInventoryModule::MayShoot() const {
+    const Situation* situation = Owner().Get<Situation>();
+    return !IsDead(Owner()) && !(situation && situation->inCar);
+}
+
 void PlayerInventoryModule::ApproveShot() {
     const ItemSO* kind = slots[WeaponSlot].Holds();
     const Aim* aim = Owner().Get<Aim>();
@@ -137,11 +142,10 @@ void PlayerInventoryModule::ApproveShot() {
 Projectile* PlayerInventoryModule::LetFly(const SceneObject* prefab, const Vec3& position, const Vec3& bulletVector,
                                           float speed) {
     constexpr float Reach = 3;  // metres from the character to the muzzle, which may be ahead of what the server has heard
-    const Situation* situation = Owner().Get<Situation>();
     const Vec3 way = Normalized(bulletVector);
     const Ref<WeaponManager> weapon = std::exchange(approvedShot_, nullptr);
     if (!weapon || !prefab || (prefab == bulletPrefab) != weapon->FiresBullets()) return nullptr;
-    if (IsDead(Owner()) || (situation && situation->inCar) || way == Zero) return nullptr;
+    if (!MayShoot() || way == Zero) return nullptr;
     if (speed <= 0 || speed > bulletSpeed || Distance(position, Owner().Position() + Up * Chest) > Reach) return nullptr;
 
     SceneObject& made = Make(*prefab, position, LookRotation(way));

@@ -36,6 +36,8 @@ public:
         Ignore<LeavePlaceMessage, OwnerMessage, CallMessage, StateMessage>();
     }
 
+    const Vec3& Origin() const { return origin_; }  // of its place
+
     net::CommandMessage CommandFor(uint32_t object, uint8_t component, int32_t function, ByteView arguments) const {
         return {{object, component, function, {arguments}}};
     }
