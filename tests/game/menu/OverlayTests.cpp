@@ -62,6 +62,12 @@ TEST_F(Overlays, KeysAndPadReachEverything) {
     EXPECT_TRUE(Game.Play("press Left\npress Left\npress Return\nsee \"Back to the menu\""));
 }
 
+TEST_F(Overlays, AScreenInBetweenCanBringTheMenu) {
+    Game.Leave();
+    Game.Stage.Create("Loader").AddComponent(*TypeInfo::Find("LoadSceneAsync"));
+    EXPECT_TRUE(Game.Play("see \"The city is waiting\""));
+}
+
 TEST_F(Overlays, AHundredVisitsLeaveNothingBehind) {
     size_t components = 0;
     for (int visit = 0; visit < 100; ++visit) {

@@ -21,6 +21,12 @@ ui::Control& AddIconButton(const Box& to) { return to.IconButton("map", "Map"); 
 ui::Control& AddTab(const Box& to) { return to.Row().Tab("Tab").Get<ui::Button>(); }
 ui::Control& AddListRow(const Box& to) { return to.ListRow("List row").Get<ui::Button>(); }
 ui::Control& AddSlot(const Box& to) { return to.Slot(); }
+ui::Control& AddCardButton(const Box& to) {
+    const Box card = to.CardButton();
+    card.Heading("Card");
+    card.Note("With words");
+    return card.Get<ui::Button>();
+}
 ui::Control& AddToggle(const Box& to) { return to.Toggle("Toggle"); }
 ui::Control& AddSlider(const Box& to) { return to.Slider(); }
 ui::Control& AddDropdown(const Box& to) { return to.Dropdown({"Dropdown", "Asia"}); }
@@ -135,7 +141,7 @@ COMPONENT(BlocksScreen) {}
 SCREEN(BlocksScreen) {
     const Box page = screen.Page("Blocks", {.IsFull = true});
     const ui::Tabs& tabs = page.Tabs({"Buttons", "Controls", "Words and pictures", "Lists", "Settings", "Touch"});
-    AddStates(self, Box(*tabs.pages[0]), {AddMainButton, AddButton, AddIconButton, AddTab, AddListRow, AddSlot});
+    AddStates(self, Box(*tabs.pages[0]), {AddMainButton, AddButton, AddIconButton, AddTab, AddListRow, AddSlot, AddCardButton});
     AddStates(self, Box(*tabs.pages[1]), {AddToggle, AddSlider, AddDropdown, AddField, AddPassword, AddNumberField});
     AddWords(Box(*tabs.pages[2]));
     AddLists(Box(*tabs.pages[3]));
