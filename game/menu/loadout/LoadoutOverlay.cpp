@@ -86,6 +86,14 @@ const EquipmentUI* LoadoutOverlay::InSlot(const EquipmentTypeButtonComponent& sl
     return entry == equipmentTransformDictionary_.end() ? nullptr : entry->second;
 }
 
+const EquipmentUI* LoadoutOverlay::Character() const {
+    for (const auto& slot : equipmentSlotButtonList) {
+        if (const EquipmentUI* chosen = InSlot(*slot); chosen && slot->equipType == EquipmentType::Character) return chosen;
+    }
+    const std::vector<EquipmentUI>& all = loadoutEquipmentOverlay->characterArray;
+    return all.empty() ? nullptr : &all.front();
+}
+
 // For the profile
 
 SavedList<std::string> LoadoutOverlay::EquipmentsToSave() const {

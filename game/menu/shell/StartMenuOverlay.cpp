@@ -6,6 +6,7 @@
 #include "game/accounts/LoginManager.h"
 #include "game/menu/MainMenuManager.h"
 #include "game/menu/ads/AdsManager.h"
+#include "game/menu/loadout/LoadoutOverlay.h"
 #include "game/menu/shell/Tile.h"
 #include "game/screens/Dialogs.h"
 
@@ -34,11 +35,13 @@ struct StartMenuOverlay : MenuOverlay {
     Ref<LoginManager> loginManager;
     Ref<MenuSettings> settingsContainer;
     Ref<AdsManager> ads;
+    Ref<LoadoutOverlay> loadout;
     std::string website;
-    Ref<const SceneObject> stagesPicture, loadoutPicture, chestPicture;
+    Ref<const SceneObject> stagesPicture, chestPicture;
 
     Ref<ui::Button> LoginButton, leave, news, site, settings;
     Ref<ui::Button> toStages, toLoadout, toChest;
+    Ref<ui::Image> character;
     Ref<AudioSource> BGMusic;
 
     void OnCreate() override {
@@ -60,6 +63,9 @@ struct StartMenuOverlay : MenuOverlay {
         toChest->Clicked.Add(this, [this] { mainMenuManager->ToggleChestOverlay(); });
     }
     void OnStart() override { LoginButton->Owner().SetActive(!GamesSignIn::IsSignedIn()); }
+    void OnFrame() override {
+        if (const EquipmentUI* chosen = loadout->Character()) chosen->ShowIn(*character);
+    }
     void OnDisable() override {
         if (settingsContainer) settingsContainer->Hide();
     }
@@ -75,20 +81,22 @@ COMPONENT(StartMenuOverlay) {
     field("loginManager", &StartMenuOverlay::loginManager);
     field("settingsContainer", &StartMenuOverlay::settingsContainer);
     field("ads", &StartMenuOverlay::ads);
+    field("loadout", &StartMenuOverlay::loadout);
     field("website", &StartMenuOverlay::website).Help("None: the button that opens it is hidden");
     field("stagesPicture", &StartMenuOverlay::stagesPicture);
-    field("loadoutPicture", &StartMenuOverlay::loadoutPicture);
     field("chestPicture", &StartMenuOverlay::chestPicture);
 }
 
 SCREEN(StartMenuOverlay) {
     const ui::Box page = screen.Page("The city is waiting", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
     const ui::Box tiles = page.Columns().Tall();
-    self.toStages =
-        AddTile(tiles, self.stagesPicture, "Play", "Learn the streets, or risk a passport on a skirmish").Get<ui::Button>();
-    self.toLoadout = AddTile(tiles, self.loadoutPicture, "Loadout", "Who you are, and what you carry").Get<ui::Button>();
-    self.toChest =
-        AddTile(tiles, self.chestPicture, "Chest", "Knock until it opens, and keep what falls out").Get<ui::Button>();
+    const auto add = [&](const Ref<const SceneObject>& picture, const char* name, const char* note) {
+        return Ref(AddTile(tiles, picture, name, note).Get<ui::Button>());
+    };
+    self.toStages = add(self.stagesPicture, "Play", "Learn the streets, or risk a passport");
+    self.toLoadout = add({}, "Loadout", "Who you are, and what you carry");
+    self.character = self.toLoadout->Owner().FindChild("Picture")->Get<ui::Image>();
+    self.toChest = add(self.chestPicture, "Chest", "Knock until it opens, and keep what falls out");
     self.leave = page.BackButton("Leave");
     self.site = page.FooterButton("Website");
     self.news = page.FooterButton("News");

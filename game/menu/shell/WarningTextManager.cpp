@@ -9,8 +9,12 @@ namespace game {
 COMPONENT(WarningTextManager) {}
 
 SCREEN(WarningTextManager) {
+    const ui::Theme& theme = ui::Theme::Current();
     self.toast = screen.Toast("error_outline");
-    self.toast->Owner().Get<ui::Rect>()->Anchor({0.5f, 0.5f});  // the eyes are on what was pressed
+    SceneObject& plate = self.toast->Owner();
+    plate.Get<ui::Rect>()->Anchor({0.5f, 0.5f});  // the eyes are on what was pressed
+    plate.Get<ui::Image>()->color = theme.popup;  // which is as light as a toast usually is
+    plate.FindBelow("Icon")->Get<ui::Image>()->color = theme.bad;
 }
 
 WarningTextManager& WarningTextManager::Instance() {
