@@ -89,6 +89,7 @@ SCREEN(MenuBar) {
     const ui::Box level = player.Row();
     self.level = level.Note({});
     self.progress = level.Bar(ui::Tone::Good);
+    self.progress->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;  // the tabs need the room
     bar.Spacer();
 
     const ui::Box tabs = bar.Row();
