@@ -18,6 +18,9 @@ COMPONENT(ChestOverlay) {
     field("chestLid", &ChestOverlay::chestLid);
     field("bulletParticle", &ChestOverlay::bulletParticle).Help("A template: what flies off at a knock");
     field("openingEffect", &ChestOverlay::openingEffect).Help("Is on while the chest stands open");
+    field("sound", &ChestOverlay::sound);
+    field("knockSound", &ChestOverlay::knockSound);
+    field("openingSound", &ChestOverlay::openingSound);
     field("backdrop", &ChestOverlay::backdrop).Help("Is off while this overlay is open");
     field("maxClickCount", &ChestOverlay::maxClickCount).Range(0, 99).Help("Knocks before the one that opens it");
     field("showRewardDelay", &ChestOverlay::showRewardDelay).Range(0, 60).Unit("s");
@@ -57,6 +60,7 @@ SCREEN(ChestOverlay) {
     self.rewardText = plate.Heading({});
     const ui::Box holder = plate.Row().Named("rewardHolder");
     self.rewardHolder = holder;
+    self.rewardNote = plate.Note({});
 
     const float side = 1.5f * ui::Theme::Current().slotSize;
     const ui::Box card = screen.Templates().Card();
@@ -125,14 +129,14 @@ void ChestOverlay::ResetTemplateTransform() {
 
 void ChestOverlay::DoClickingAnimation() {
     if (clickCounter < 1) return DoOpenAnimation();
-    for (Tween* tween : {&jumpTween_, &punchTween_, &rotateTween_}) tween->Stop();
     ResetTemplateTransform();
+    sound->PlayOneShot(knockSound.Get());
     SceneObject& chest = *chestTemplate;
-    jumpTween_ = TweenJump(chest, chest.Position() + endPoint, power, {.Seconds = jumpDuration});
-    punchTween_ = PunchScale(chest, punch, {.Vibrato = punchVibrato, .Elasticity = elasticity},
-                             {.Seconds = punchDuration, .Easing = Ease::OutElastic});
-    rotateTween_ = ShakeRotation(chest, rotationPower, {.Vibrato = rotationVibrato},
-                                 {.Seconds = rotationDuration, .Easing = Ease::OutElastic});
+    TweenJump(chest, chest.Position() + endPoint, power, {.Seconds = jumpDuration});
+    PunchScale(chest, punch, {.Vibrato = punchVibrato, .Elasticity = elasticity},
+               {.Seconds = punchDuration, .Easing = Ease::OutElastic});
+    ShakeRotation(chest, rotationPower, {.Vibrato = rotationVibrato},
+                  {.Seconds = rotationDuration, .Easing = Ease::OutElastic});
     --clickCounter;
     hint->text = clickCounter > 0 ? "It rattles" : "It is about to open";
 }
@@ -155,6 +159,7 @@ void ChestOverlay::DoOpenAnimation() {
 
 void ChestOverlay::RaiseLid() {
     openingEffect->SetActive(true);
+    sound->PlayOneShot(openingSound.Get());
     TweenLocalRotation(*chestTemplate, FromEuler(endRotationPoint), {.Seconds = endRotationDuration, .Easing = Ease::OutCirc});
     TweenLocalPosition(*chestLid, lidEndPositionPoint, {.Seconds = 1});
     TweenLocalRotation(*chestLid, FromEuler(lidEndRotationPoint), {.Seconds = 1});
@@ -168,6 +173,7 @@ void ChestOverlay::ShowReward() {
     if (!reward) return;
     rewardContent->SetActive(true);
     rewardText->text = fmt::format("{}x {}", quantity, reward->rewardName);
+    rewardNote->text = reward->rewardType == ChestRewardType::Coin ? "For your purse" : "Experience in your loadout";
     for (int i = 0; i < quantity; ++i) {
         SceneObject& card = GetStage().Copy(*rewardTemplate, &*rewardHolder);
         card.FindChild("image")->Get<ui::Image>()->model = reward->rewardImage;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/audio/AudioSource.h"
 #include "engine/scene/Tween.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/Panel.h"
@@ -17,6 +18,8 @@ public:
     Ref<SceneObject> bulletParticle;  // a template: what flies off at a knock
     Ref<SceneObject> openingEffect;   // is on while the chest stands open
     Ref<SceneObject> backdrop;        // would hide the chest
+    Ref<AudioSource> sound;
+    Ref<AudioClip> knockSound, openingSound;
 
     int maxClickCount = 3;      // knocks before the one that opens it
     float showRewardDelay = 1;  // seconds after the lid has begun to rise
@@ -34,7 +37,7 @@ public:
     float endRotationDuration = 0.5f;
 
     Ref<ui::Button> chestButton, knock, done;
-    Ref<ui::Label> hint, rewardText;
+    Ref<ui::Label> hint, rewardText, rewardNote;
     Ref<SceneObject> rewardContent, rewardHolder, rewardTemplate;
     int clickCounter = 0;  // knocks that are left
 
@@ -62,7 +65,7 @@ private:
 
     State state_ = State::Open;  // it gets ready when it is first seen
     Stand chestInitial_, lidInitial_;
-    Tween jumpTween_, punchTween_, rotateTween_, opening_;
+    Tween opening_;  // until the reward shows
 };
 
 }  // namespace game
