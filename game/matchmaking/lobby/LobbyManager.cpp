@@ -17,7 +17,7 @@ std::string NewGuid() {
     std::string digits = Secrets::RandomToken(16);
     digits[12] = '4';
     digits[16] = "89ab"[digits[16] % 4];
-    for (const size_t at : {8, 13, 18, 23}) digits.insert(at, "-");
+    for (const size_t at : {8, 13, 18, 23}) digits.insert(at, 1, '-');
     return digits;
 }
 
