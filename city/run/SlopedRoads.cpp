@@ -121,8 +121,17 @@ private:
             AddTriangle({ring[corners[i]], ring[corners[i + 1]], ring[corners[i + 2]]});
     }
 
+    // One point that lies far away, by a slip of the hand or in a damaged file, would make a mesh that no memory holds.
+    static bool IsOfARoad(const Ring& triangle) {
+        constexpr float Longest = 20'000, LargestArea = 1'000'000;
+        const Vec2 one = triangle[1] - triangle[0], other = triangle[2] - triangle[0];
+        return LengthOf(one) < Longest && LengthOf(other) < Longest &&
+               std::abs(one.x * other.y - one.y * other.x) < 2 * LargestArea;
+    }
+
     // Column by column, since a long one may lie aslant.
     void AddTriangle(const Ring& triangle) {
+        if (!IsOfARoad(triangle)) return;
         const auto [west, east] = CellsOf(triangle, 0);
         for (int x = west; x <= east; ++x) {
             const float left = static_cast<float>(x) * Cell, right = left + Cell;
