@@ -70,10 +70,12 @@ bool CanGetArrow(const Path& path) {
 }
 bool HasArrow(const Path& path) { return path.HasCustomLight() && CreatorOf(path); }
 
-// Places lie beside the outermost lane of a street.
+// Places lie beside the outermost lane of a street, which is long enough for a car to swing into one and out again. The short
+// piece of a bus stop is not.
 bool CanPark(const Path& lane) {
-    if (!IsStraight(lane) || !lane.HasConnection() || !lane.connectedTrafficNode || lane.IsExternal() ||
-        lane.EnterOfCrossroad())
+    constexpr float Shortest = 24;
+    if (lane.GetPathLength() < Shortest || !IsStraight(lane) || !lane.HasConnection() || !lane.connectedTrafficNode ||
+        lane.IsExternal() || lane.EnterOfCrossroad())
         return false;
     const Creator* creator = CreatorOf(lane);
     return creator && !creator->IsParkingPlace(*lane.connectedTrafficNode) &&
