@@ -101,6 +101,28 @@ Mesh TommyGun() {
     return build.Take();
 }
 
+// A tube that rests on the shoulder, with a cone where the rocket leaves and a funnel behind.
+Mesh RocketLauncher() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x46503A), Surface::Plain);
+    const auto bore = [](float z, float up = 0) { return Vec3(0, BoreHeight + 0.03f + up, z); };
+    build.Cylinder(bore(-0.42f), bore(0.5f), 0.042f, 14);
+    build.Cylinder(bore(-0.5f), bore(-0.42f), 0.07f, 14, 0.042f);
+    build.Cylinder(bore(0.5f), bore(0.53f), 0.048f, 14);
+    build.SetColor(Steel, Surface::Paint);
+    for (const float z : {-0.25f, 0.12f, 0.36f}) build.Cylinder(bore(z), bore(z + 0.025f), 0.045f, 14);
+    build.Box(bore(0.2f, 0.065f), {0.01f, 0.05f, 0.014f});  // the sights
+    build.Box(bore(0.44f, 0.06f), {0.006f, 0.04f, 0.008f});
+    TriggerGuard(build, {0, BoreHeight - 0.022f, 0.045f}, 0.022f);
+    build.SetColor(Rgb(0x14161A));
+    build.Cylinder(bore(0.529f), bore(0.5312f), 0.036f, 12);
+    build.Cylinder(bore(-0.5012f), bore(-0.499f), 0.06f, 12);
+    build.SetColor(Walnut, Surface::Plain);
+    PistolGrip(build, {0, 0.05f, 0}, 0.1f, 12, {0.028f, 0.036f});
+    PistolGrip(build, {0, 0.05f, 0.3f}, 0.09f, 0, {0.028f, 0.034f});
+    return build.Take();
+}
+
 // Some paces away a few boxes do.
 Mesh FarRevolver() {
     MeshBuilder build;
@@ -135,6 +157,7 @@ MESH("Revolver", Revolver);
 MESH("Revolver/far", FarRevolver);
 MESH("TommyGun", TommyGun);
 MESH("TommyGun/far", FarTommyGun);
+MESH("RocketLauncher", RocketLauncher);
 
 }  // namespace
 

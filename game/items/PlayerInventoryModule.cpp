@@ -20,7 +20,6 @@ COMPONENT(PlayerInventoryModule) {
     field.Order(20);  // it is known whether the player aims
     field("bulletPrefab", &T::bulletPrefab);
     field("rocketPrefab", &T::rocketPrefab);
-    field("bulletSpeed", &T::bulletSpeed).Range(1, 2000).Unit("m/s").Help("Of rockets, too");
     field("audioSource", &T::audioSource).Help("From which its shots are heard");
     field("firstThings", &T::firstThings).Help("Of a new player");
 }

@@ -29,7 +29,6 @@ public:
     static constexpr int32_t SlotCount = 67;
 
     Ref<SceneObject> bulletPrefab, rocketPrefab;
-    float bulletSpeed = 300;  // m/s, of rockets too
     Ref<AudioSource> audioSource;
     std::vector<FirstThing> firstThings;  // of a new player
 

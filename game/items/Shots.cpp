@@ -85,13 +85,13 @@ void PlayerInventoryModule::Shoot(const WeaponItemSO& weapon) {
     if (model->FiresBullets()) {
         const SceneObject& eject = model->CartridgeEjectEffectSpawnPoint ? *model->CartridgeEjectEffectSpawnPoint : muzzle;
         Send<&PlayerInventoryModule::CmdShootBullet>(place, muzzle.Rotation(), eject.Position(), eject.Rotation(), way,
-                                                     bulletSpeed);
+                                                     model->BulletSpeed);
     } else {
-        Send<&PlayerInventoryModule::CmdShootRocket>(place, muzzle.Rotation(), way, bulletSpeed);
+        Send<&PlayerInventoryModule::CmdShootRocket>(place, muzzle.Rotation(), way, model->BulletSpeed);
     }
     Projectile& copy = *Ref(Place()->Copy(*prefab, place, LookRotation(way)).Get<Projectile>());
     inFlight_.push_back({copy, way});
-    copy.Fly(UsernameOf(Owner()), Owner().Position() + Up * Chest, way * bulletSpeed);
+    copy.Fly(UsernameOf(Owner()), Owner().Position() + Up * Chest, way * model->BulletSpeed);
 }
 
 void PlayerInventoryModule::ShowShot(const WeaponItemSO& weapon) {
@@ -146,7 +146,8 @@ Projectile* PlayerInventoryModule::LetFly(const SceneObject* prefab, const Vec3&
     const Ref<WeaponManager> weapon = std::exchange(approvedShot_, nullptr);
     if (!weapon || !prefab || (prefab == bulletPrefab) != weapon->FiresBullets()) return nullptr;
     if (!MayShoot() || way == Zero) return nullptr;
-    if (speed <= 0 || speed > bulletSpeed || Distance(position, Owner().Position() + Up * Chest) > Reach) return nullptr;
+    if (speed <= 0 || speed > weapon->BulletSpeed || Distance(position, Owner().Position() + Up * Chest) > Reach)
+        return nullptr;
 
     SceneObject& made = Make(*prefab, position, LookRotation(way));
     Projectile& shot = *Ref(made.Get<Projectile>());

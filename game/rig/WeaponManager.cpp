@@ -14,6 +14,7 @@ COMPONENT(WeaponManager) {
     field("CartridgeEjectEffectSpawnPoint", &T::CartridgeEjectEffectSpawnPoint);
     field("LeftHand", &T::LeftHand).Help("Where the other hand holds it while it is aimed; none: as the clips have it");
     field("WeaponBulletPrefab", &T::WeaponBulletPrefab).Help("One named \"Bullet\" is a bullet, any other a rocket");
+    field("BulletSpeed", &T::BulletSpeed).Range(1, 2000).Unit("m/s").Help("Also of rockets");
     field("particleSystem", &T::particleSystem).Help("The muzzle flash, a template");
     field("cartridgeEjectEffect", &T::cartridgeEjectEffect).Help("What it throws out, a template");
     field("WeaponIdleTriggerName", &T::WeaponIdleTriggerName).Help("Of the layer 1 of the figure's animator");

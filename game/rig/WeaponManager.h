@@ -18,6 +18,7 @@ public:
     Ref<SceneObject> CartridgeEjectEffectSpawnPoint;
     Ref<SceneObject> LeftHand;                 // where the other hand holds it while it is aimed; none: as the clips have it
     Ref<SceneObject> WeaponBulletPrefab;       // one named "Bullet" flies as a bullet, any other as a rocket
+    float BulletSpeed = 300;                   // m/s
     Ref<ParticleEffect> particleSystem;        // the muzzle flash, a template
     Ref<ParticleEffect> cartridgeEjectEffect;  // the same for what it throws out
     // Of the layer 1 of the figure's animator: two triggers, and a state that goes back to aiming by itself.

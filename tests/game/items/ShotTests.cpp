@@ -98,6 +98,64 @@ TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
     EXPECT_GT(Distance(world.Server.Do([] { return PlaceOf(2); }), risen), 1);
 }
 
+TEST(TommyGun, FiresOnForAsLongAsTheTriggerIsHeld) {
+    for (const float jitter : {0.0f, 0.03f}) {
+        TestWorld world;
+        TestPeer& me = world.Join(1, "Alpha", {.Delay = 0.05f, .Jitter = jitter});
+        world.Server.Do([] {
+            ThingsOf(1).Restore(
+                {.Slots = fmt::format("[[0,{},1,0.0],[1,{},200,0.0]]", StableHash("Tommy gun"), StableHash("Rounds"))});
+        });
+        world.Run(0.5f);
+        me.Do([] { Devices().Press(MouseButton::Right), Devices().Press(MouseButton::Left); });
+        world.Run(6.5f);
+        me.Do([] { Devices().ReleaseAll(); });
+        world.Run(0.5f);
+        EXPECT_NEAR(me.Do([] { return RoundsOf(1); }), 150, 2) << jitter;
+    }
+}
+
+TEST(Rockets, HarmAllWhoStandAround) {
+    TestWorld world;
+    TestPeer &a = world.Join(1), &b = world.Join(2), &c = world.Join(3);
+    world.Server.Do([] {
+        ThingsOf(1).Restore(
+            {.Slots = fmt::format("[[0,{},1,0.0],[1,{},2,0.0]]", StableHash("Rocket launcher"), StableHash("Rockets"))});
+        Put(1, Zero), Put(2, {0, 0, 30}), Put(3, {3, 0, 32});
+    });
+    a.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(1);
+    LookAt(world, a, {0, 1.2f, 30});
+    a.Do([] { Devices().Press(MouseButton::Left); });
+    world.Run(1.5f);
+    for (TestPeer* peer : {&world.Server, &a, &b, &c}) {
+        peer->Do([] {
+            EXPECT_TRUE(HealthOf(2).isDeath && HealthOf(3).isDeath && !HealthOf(1).isDeath);
+            EXPECT_EQ(RoundsOf(1), 1);
+        });
+    }
+    world.Run(12);
+    EXPECT_FALSE(a.Do([] { return Stage::Current().Find("Blast") || Stage::Current().Find("Rocket"); }));
+}
+
+TEST(Barrels, BlowUpAtTheSecondShotWithAllWhoStandThere) {
+    TestWorld world;
+    TestPeer &a = world.Join(1), &b = world.Join(2);
+    const Vec3 barrel{9.2f, 0, -24.6f};
+    world.Server.Do([&] { Put(1, barrel - Forward * 20.0f), Put(2, barrel + Right * 5.0f); });
+    a.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(1);
+    LookAt(world, a, barrel + Up * 0.5f);
+    for (const bool isWhole : {true, false}) {
+        a.Do([] { Devices().Press(MouseButton::Left); });
+        world.Run(0.3f);
+        a.Do([] { Devices().Release(MouseButton::Left); });
+        world.Run(0.4f);
+        EXPECT_EQ(world.Server.Do([] { return *HealthOf(2).isDeath; }), !isWhole);
+        EXPECT_EQ(b.Do([] { return Stage::Current().Find("Burnt") != nullptr; }), !isWhole);
+    }
+}
+
 // At 15 frames a second a bullet of 300 m/s goes 20 m in one.
 TEST(Bullets, StrikePeopleAndNeverTheShooterNorWhoStandsBehindAWall) {
     TestWorld world;
