@@ -63,6 +63,7 @@ void Health::OnStartLocalPlayer() {
 
 void Health::OnStart() {
     if (healthbar) healthbar->Show(currentHealth);
+    if (hasFallen_) SetLimp(true);  // for whoever comes later, it was animated only now
 }
 
 bool Health::BelongsTo(const std::string& username) const {

@@ -1,0 +1,126 @@
+#include "engine/animation/Animator.h"
+#include "engine/camera/VirtualCamera.h"
+#include "game/combat/ManageTPController.h"
+#include "game/world/Situation.h"
+#include "tests/game/items/Fight.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+struct Falling : testing::Test {
+    TestWorld world;
+    TestPeer &me = world.Join(1), &other = world.Join(2);
+    std::vector<std::string> news;
+
+    Falling() {
+        other.Do([&] {
+            Health::OnDeathConfirmed->Add([&](const auto& killer, const auto& killed, AttackType kind) {
+                news.push_back(fmt::format("{} {} {}", killer, killed, static_cast<int>(kind)));
+            });
+        });
+    }
+    void LeaveVehicle(int32_t type, float height, bool wasSeated = true) {
+        world.Server.Do([&] {
+            Put(1, {0, height, 0});
+            PlayerNumber(1).Owner().Get<Situation>()->inCar = wasSeated;
+        });
+        world.Run(0.1f);
+        world.Server.Do([] { PlayerNumber(1).Owner().Get<Situation>()->inCar = false; });
+        me.Do([&] { HealthOf(1).FallFromVehicle(type); });
+    }
+    float Walk() {
+        const Vec3 start = me.Do([] { return PlaceOf(1); });
+        me.Do([] { Devices().Press(Key::W); });
+        world.Run(0.5f);
+        me.Do([] { Devices().ReleaseAll(); });
+        return Length(Flat(me.Do([] { return PlaceOf(1); }) - start));
+    }
+};
+
+TEST_F(Falling, OutOfAnAeroplaneKillsAtTheGround) {
+    LeaveVehicle(/*type=*/2, /*height=*/40);
+    world.Run(1.5f);
+    EXPECT_FALSE(me.Do([] { return *HealthOf(1).isDeath; }));
+    world.Run(3);
+    EXPECT_TRUE(me.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_EQ(news, std::vector<std::string>{"World P1 5"});
+}
+
+TEST_F(Falling, OutOfACarTumblesAndStandsUpAgain) {
+    LeaveVehicle(/*type=*/1, /*height=*/0);
+    world.Run(1);
+    EXPECT_EQ(Walk(), 0);
+    world.Run(4);
+    EXPECT_GT(Walk(), 0.5f);
+    EXPECT_TRUE(world.Server.Do([] { return HealthOf(1).currentHealth == 100; }) && news.empty());
+}
+
+TEST_F(Falling, NobodyFallsOutOfNothing) {
+    LeaveVehicle(/*type=*/2, /*height=*/0, /*wasSeated=*/false);
+    world.Run(1);
+    EXPECT_TRUE(news.empty());
+}
+
+TEST(Bots, LieWhereTheyFellAndAreGoneAfterAWhile) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    const Ref<Health> bot = world.Server.Do([] {
+        SceneObject& made = PlayerNumber(1).Make(*Manager().playerPrefab, PlayerNumber(1).Owner().Position() + Forward * 5.0f);
+        made.SetName("Bot");
+        NetworkServer::Spawn(made);
+        return Ref(made.Get<Health>());
+    });
+    world.Run(0.2f);
+    int hurt = 0, died = 0;
+    world.Server.Do([&] {
+        bot->OnHurt.Add([&] { ++hurt; });
+        bot->OnDied.Add([&] { ++died; });
+        for (const int amount : {99, 1, 50}) bot->TakeDamage(amount, AttackType::Gun, "P1");
+    });
+    EXPECT_TRUE(hurt == 1 && died == 1);
+    const auto count = [] { return Stage::Current().FindAll<Health>().size(); };
+    world.Run(28);
+    EXPECT_EQ(me.Do(count), 2u);
+    world.Run(3);
+    EXPECT_EQ(me.Do(count), 1u);
+}
+
+TEST(Cameras, FollowWhoDrivesAndWhoWalks) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    me.Do([&] {
+        ManageTPController& manager = *Me().Owner().Get<ManageTPController>();
+        SceneObject& car = Stage::Current().Create("Car");
+        manager.StickCameraToVehicle(car);
+        EXPECT_TRUE(ManageTPController::GetVehicleCamera()->Enabled() && !ManageTPController::GetPlayerCamera()->Enabled());
+        EXPECT_EQ(ManageTPController::GetVehicleCamera()->follow, &car);
+        manager.StickCameraToPlayer();
+        EXPECT_TRUE(!ManageTPController::GetVehicleCamera()->Enabled() && ManageTPController::GetPlayerCamera()->Enabled());
+    });
+}
+
+// Whoever comes later finds him as he is.
+TEST(Latecomers, SeeWhoAimsAndWhoLiesThere) {
+    TestWorld world;
+    TestPeer& a = world.Join(1);
+    world.Join(2);
+    a.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(0.5f);
+    world.Server.Do([] { HealthOf(2).TakeDamage(100, AttackType::Gun, "P1"); });
+    TestPeer& late = world.Join(3);
+    late.Do([] {
+        EXPECT_TRUE(PlayerNumber(1).Owner().Get<Aim>()->IsAiming());
+        EXPECT_TRUE(PlayerNumber(2).IsDead() && !PlayerNumber(2).Owner().Get<Animator>()->Enabled());
+    });
+    a.Do([] { Devices().ReleaseAll(); });
+    world.Run(8);
+    late.Do([] {
+        EXPECT_FALSE(PlayerNumber(1).Owner().Get<Aim>()->IsAiming());
+        EXPECT_TRUE(!PlayerNumber(2).IsDead() && PlayerNumber(2).Owner().Get<Animator>()->Enabled());
+    });
+}
+
+}  // namespace
+}  // namespace game
