@@ -25,14 +25,17 @@ COMPONENT(Button) {
 }
 
 void Button::Present() {
-    if (Image* face = isMain ? Owner().Get<Image>() : nullptr; face && label) {
-        const Theme& theme = Theme::Current();
-        face->color = interactable ? theme.accent : theme.control;
-        label->color = interactable ? theme.panel : theme.text;
+    const Theme& theme = Theme::Current();
+    Image* face = Owner().Get<Image>();
+    const bool wasMain = face && face->color == theme.accent;
+    if (face && label && (isMain || wasMain)) {
+        const bool stands = isMain && interactable;
+        face->color = stands ? theme.accent : theme.control;
+        label->color = stands ? theme.panel : theme.text;
     }
     if (!mark || mark->IsActive() == isChosen) return;
     mark->SetActive(isChosen);
-    if (label) label->color = Theme::Current().Of(isChosen ? Tone::Accent : Tone::Text);
+    if (label) label->color = theme.Of(isChosen ? Tone::Accent : Tone::Text);
 }
 
 COMPONENT(Slot) {
