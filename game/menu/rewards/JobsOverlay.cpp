@@ -115,8 +115,9 @@ void JobsOverlay::SetJobInfo(const JobTypeButtonComponent& row) {
     Say(row, "objectiveText", row.job.objective);
     Say(row, "rewardText", std::to_string(row.job.reward));
     ShowProgress(row, row.objectiveCount, row.job.objectiveQuantity);
-    row.Owner().FindBelow("work")->Get<ui::Button>()->label->text =
-        row.objectiveCount < row.job.objectiveQuantity ? "Work on it" : "Claim";
+    ui::Button& work = *row.Owner().FindBelow("work")->Get<ui::Button>();
+    work.isMain = row.objectiveCount >= row.job.objectiveQuantity;
+    work.label->text = work.isMain ? "Claim" : "Work on it";
 }
 
 void JobsOverlay::ShowDay(const WeeklyJobTypeButtonComponent& day) {
