@@ -131,6 +131,12 @@ Steps Hold(Words& words) {
     return HoldFor(keys, ReadSeconds(words));
 }
 
+Steps Keys(Words& words) {
+    if (words.Take("up")) return {Up(ReadKeys(words, 0))};
+    if (!words.Take("down")) throw Mistake("keys go down or up");
+    return {Down(ReadKeys(words, 0))};
+}
+
 Steps Mouse(Words& words) {
     if (words.Take("down")) return {Down({ReadMouseButton(words)})};
     if (words.Take("up")) return {Up({ReadMouseButton(words)})};
@@ -198,9 +204,9 @@ struct Verb {
     std::string_view Name;
     Steps (*Read)(Words&);
 };
-constexpr Verb Verbs[] = {{"click", Click}, {"drag", Drag},    {"type", Type},         {"press", Press}, {"hold", Hold},
-                          {"mouse", Mouse}, {"finger", Touch}, {"pad", Pad},           {"wait", Wait},   {"see", See},
-                          {"gone", Gone},   {"size", Size},    {"picture", Photograph}};
+constexpr Verb Verbs[] = {{"click", Click}, {"drag", Drag},   {"type", Type},    {"press", Press},       {"hold", Hold},
+                          {"keys", Keys},   {"mouse", Mouse}, {"finger", Touch}, {"pad", Pad},           {"wait", Wait},
+                          {"see", See},     {"gone", Gone},   {"size", Size},    {"picture", Photograph}};
 
 }  // namespace
 
