@@ -4,6 +4,7 @@
 #include "city/run/CityRun.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Commands.h"
+#include "engine/people/Dog.h"
 #include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/RigidBody.h"
@@ -51,17 +52,20 @@ struct Posing {
     float Time = 0;  // normalised
 };
 
+void Pose(Animator& animator, AnimationClip* clip, float time) {
+    animator.controller = Assets::Create<AnimatorController>("Posing");
+    animator.controller->layers = {{.States = {{.Name = "Pose", .Clip = clip}}}};
+    animator.Play("Pose", {.NormalizedTime = time});
+    animator.Advance(0);
+}
+
 Person& Put(const PersonRecipe& recipe, const Posing& posing, std::string_view look) {
     SceneObject& object = Stage::Current().Copy(recipe.Template());
     object.SetPositionAndRotation(posing.Position, AngleAxis(posing.Turn, Up));
     Person& person = *object.Get<Person>();
     person.Renderer().tint = Rgb(0xC03028);  // a team's colour, on the garment that takes one
     if (look != "near") person.Renderer().mesh = recipe.CrowdMesh() + (look == "far" ? "/far" : "");
-    Animator& animator = *object.Get<Animator>();
-    animator.controller = Assets::Create<AnimatorController>("Posing");
-    animator.controller->layers = {{.States = {{.Name = "Pose", .Clip = posing.Clip}}}};
-    animator.Play("Pose", {.NormalizedTime = posing.Time});
-    animator.Advance(0);
+    Pose(*object.Get<Animator>(), posing.Clip, posing.Time);
     return person;
 }
 
@@ -88,6 +92,21 @@ Picture DrawEverybody(Renderer& renderer, const Request& request) {
 Picture DrawFaces(Renderer& renderer, const Request& request) {
     PeopleSheet sheet(renderer, {1950, 400}, 1.08f, 2.02f);
     return DrawRows(sheet, request, 9);
+}
+
+Picture DrawDogs(Renderer& renderer, const Request& request) {
+    constexpr std::pair<const char*, float> Acts[] = {
+        {"Stand", 0.1f}, {"Walk", 0.1f}, {"Trot", 0.2f}, {"Gallop", 0.6f}, {"Sit", 0}};
+    PeopleSheet sheet(renderer, {1920, 360}, -0.1f, 1.02f);
+    for (size_t i = 0; i < std::size(Acts); ++i) {
+        SceneObject& dog = Stage::Current().Create("Dog");
+        dog.SetPositionAndRotation(sheet.Place(i, std::size(Acts)), AngleAxis(110 + request.Turn, Up));
+        Animator& animator = dog.Add<Animator>();
+        dog.Add<Dog>().Build();
+        Pose(animator, &Load<AnimationClip>("Dogs", Acts[i].first), Acts[i].second);
+    }
+    sheet.FinishRow();
+    return sheet.Whole();
 }
 
 // Ragdolls, pushed from behind in mid-stride: a moment later, and at rest.
@@ -178,11 +197,12 @@ Picture DrawStreet(Renderer& renderer, const Request& request, const StreetView&
 Picture DrawView(Renderer& renderer, const Request& request, std::string_view view) {
     if (view == "row") return DrawEverybody(renderer, request);
     if (view == "faces") return DrawFaces(renderer, request);
+    if (view == "dogs") return DrawDogs(renderer, request);
     if (view == "fallen") return DrawFallen(renderer, request);
     if (view == "street") return DrawStreet(renderer, request, {{-4, 1.62f, 5.4f}, {0.7f, 1.05f, 2.5f}, 42});
     if (view == "shoulder") return DrawStreet(renderer, request, {{-7.5f, 1.7f, 1.65f}, {0, 0.25f, 1.65f}});
     if (view == "distant") return DrawStreet(renderer, request, {{-57, 1.7f, 18}, {0, 1.7f, 2}});
-    throw UsageError(fmt::format("--view takes row, faces, fallen, street, shoulder or distant, not \"{}\"", view));
+    throw UsageError(fmt::format("--view takes row, faces, dogs, fallen, street, shoulder or distant, not \"{}\"", view));
 }
 
 int DrawPeople(std::span<const std::string> arguments) {
@@ -206,7 +226,7 @@ int DrawPeople(std::span<const std::string> arguments) {
 
 COMMAND(
     "draw-people",
-    "[--picture FILE] [--clip NAME | --view row|faces|fallen|street|shoulder|distant] [--person NAME] [--look near|crowd|far] [--turn DEGREES]",
+    "[--picture FILE] [--clip NAME | --view row|faces|dogs|fallen|street|shoulder|distant] [--person NAME] [--look near|crowd|far] [--turn DEGREES]",
     "Draws everybody, or one person at eight moments of a clip, from the front and the side", DrawPeople);
 
 }  // namespace engine
