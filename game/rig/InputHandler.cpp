@@ -28,10 +28,11 @@ void InputHandler::OnEnable() {
     Listen();
 }
 
-// Whoever has a window open walks on, and does nothing else.
+// Whoever has a window open walks on, and does nothing else. A wheel is such a window, and hears when its button is let go.
 void InputHandler::Listen() {
     controls_->Player_Movement.Enable();
-    for (ActionMap* map : {&controls_->Player_Actions, &controls_->Player_UI_Actions, &controls_->Player_Camera_Movement})
+    controls_->Player_UI_Actions.Enable();
+    for (ActionMap* map : {&controls_->Player_Actions, &controls_->Player_Camera_Movement})
         Attention::IsFree() ? map->Enable() : map->Disable();
 }
 
@@ -44,15 +45,23 @@ void InputHandler::Subscribe() {
         action.Performed.Add([&flag](Vec2) { flag = true; });
         action.Canceled.Add([&flag](Vec2) { flag = false; });
     };
-    const auto flip = [](InputAction& action, bool& flag) { action.Performed.Add([&flag](Vec2) { flag = !flag; }); };
+    const auto open = [](InputAction& action, bool& flag) {
+        action.Performed.Add([&flag](Vec2) { flag = Attention::IsFree(); });
+        action.Canceled.Add([&flag](Vec2) { flag = false; });
+    };
+    const auto flip = [](InputAction& action, bool& flag) {
+        action.Performed.Add([&flag](Vec2) {
+            if (Attention::IsFree()) flag = !flag;
+        });
+    };
 
     follow(controls_->Player_Movement["Move"], moveInput);
     hold(controls_->Player_Movement["Sprint"], sprintInput);
     hold(controls_->Player_Movement["Jump"], jumpInput);
     hold(controls_->Player_Actions["Aim"], aimInput);
     hold(controls_->Player_Actions["Shoot"], shootInput);
-    hold(controls_->Player_UI_Actions["EmoteWheel"], emoteWheelInput);
-    hold(controls_->Player_UI_Actions["WeaponWheel"], weaponWheelInput);
+    open(controls_->Player_UI_Actions["EmoteWheel"], emoteWheelInput);
+    open(controls_->Player_UI_Actions["WeaponWheel"], weaponWheelInput);
     flip(controls_->Player_UI_Actions["Inventory"], inventoryInput);
     flip(controls_->Player_UI_Actions["Menu"], escapeMenuInput);
     follow(controls_->Player_Camera_Movement["Look"], camMoveInput);
