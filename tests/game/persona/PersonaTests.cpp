@@ -1,0 +1,239 @@
+#include "engine/animation/Animator.h"
+#include "engine/navigation/NavMeshSurface.h"
+#include "engine/physics/Colliders.h"
+#include "engine/ui/Elements.h"
+#include "game/persona/Companion.h"
+#include "game/persona/CompanionManager.h"
+#include "game/persona/EmoteWheel.h"
+#include "game/persona/ExperienceManager.h"
+#include "game/screens/WorldLabel.h"
+#include "game/world/Situation.h"
+#include "tests/game/items/BareFighter.h"
+#include "tests/game/items/Fight.h"
+#include "tests/game/world/Liars.h"
+#include "tests/game/world/WorldFuzzer.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+std::vector<Companion*> Pets() { return Stage::Current().FindAll<Companion>(); }
+void SetPet(int id, std::string_view name) {
+    ThingsOf(id).slots.Set(PlayerInventoryModule::CompanionSlot, {Item::Of(name), name.empty() ? 0 : 1});
+}
+// The city, which brings a mesh to walk on, is another room's.
+void MakeMeadow() {
+    SceneObject& meadow = Stage::Current().CreateTemplate("Meadow");
+    meadow.Add<BoxCollider>().SetSize({200, 0.02f, 200});
+    meadow.Add<NavMeshSurface>();
+    PlayerNumber(1).Place()->Copy(meadow, PlayerNumber(1).Place()->Origin());
+}
+float WayFromPetTo(int id) { return Distance(Pets().at(0)->Owner().Position(), PlayerNumber(id).Owner().Position()); }
+
+// Pets
+
+TEST(Pets, TrotAfterTheirOwnerUntilHeHasLeft) {
+    TestWorld world;
+    TestPeer &owner = world.Join(1), &friendOfHis = world.Join(2);
+    world.Server.Do([] { MakeMeadow(), SetPet(1, "Dog"); });
+    world.Run(0.3f);
+    const std::array peers{&world.Server, &owner, &friendOfHis};
+    for (TestPeer* peer : peers) EXPECT_EQ(peer->Do([] { return Pets().size(); }), 1u);
+    EXPECT_NEAR(world.Server.Do([] { return WayFromPetTo(1); }), 2, 0.3f);
+
+    for (const bool sprints : {false, true}) {
+        owner.Do([&] { Devices().Press(Key::S), sprints ? Devices().Press(Key::LeftShift) : void(); });
+        world.Run(4);
+        const float behind = world.Server.Do([] { return WayFromPetTo(1); });
+        EXPECT_TRUE(behind > 1.5f && behind < 9) << behind;
+        owner.Do([] { Devices().ReleaseAll(); });
+        world.Run(4);
+        for (TestPeer* peer : peers) {
+            peer->Do([] {
+                EXPECT_LT(WayFromPetTo(1), 2);
+                EXPECT_TRUE(Pets()[0]->isStopped);
+            });
+        }
+    }
+
+    TestPeer& latecomer = world.Join(3);
+    EXPECT_EQ(latecomer.Do([] { return Pets().at(0)->companionText->label->text; }), "P1's companion");
+    world.Kill(owner);
+    world.Run(11);
+    for (TestPeer* peer : {&world.Server, &friendOfHis, &latecomer}) EXPECT_TRUE(peer->Do([] { return Pets().empty(); }));
+}
+
+TEST(Pets, AreWhatLiesInTheSlot) {
+    TestWorld world;
+    world.Join(1);
+    const auto petsAfter = [&](std::string_view item) {
+        world.Server.Do([&] { SetPet(1, item); });
+        world.Run(0.2f);
+        return world.Server.Do([] { return Pets().size(); });
+    };
+    EXPECT_EQ(petsAfter("Apple"), 0u);
+    EXPECT_EQ(petsAfter("Dog"), 1u);
+    EXPECT_EQ(petsAfter(""), 0u);
+    EXPECT_EQ(petsAfter("Dog"), 1u);
+}
+
+// Emotes
+
+struct Emoting : testing::Test {
+    TestWorld world;
+    TestPeer &dancer = world.Join(1), &watcher = world.Join(2);
+
+    // With the wheel, which is open for a while.
+    void Choose(Vec2 way) {
+        dancer.Do([] { Devices().Press(Key::M); });
+        world.Run(0.2f);
+        dancer.Do([&] { Devices().MoveMouse(way); });
+        world.Run(0.2f);
+        dancer.Do([] { Devices().Release(Key::M); });
+        world.Run(0.2f);
+    }
+    bool Emotes(TestPeer& peer) {
+        return peer.Do([] { return PlayerNumber(1).Owner().Get<Situation>()->isPlayingAnimation; });
+    }
+    std::string StateOn(TestPeer& peer, int layer) {
+        return peer.Do([&] { return std::string(PlayerNumber(1).Owner().Get<Animator>()->CurrentState(layer).Name); });
+    }
+    float WalkFor(float seconds) {
+        const auto place = [] { return PlaceOf(1); };
+        const Vec3 from = dancer.Do(place);
+        dancer.Do([] { Devices().Press(Key::S); });
+        world.Run(seconds);
+        dancer.Do([] { Devices().Release(Key::S); });
+        return Distance(dancer.Do(place), from);
+    }
+};
+
+TEST_F(Emoting, EverybodySeesADanceThatHoldsThePlayer) {
+    Choose({100, 0});
+    EXPECT_EQ(StateOn(dancer, 0), "Dance");
+    EXPECT_EQ(StateOn(watcher, 0), "Dance");
+    EXPECT_LT(WalkFor(1), 0.01f);
+    world.Run(8);
+    EXPECT_FALSE(Emotes(dancer) || Emotes(watcher));
+    EXPECT_EQ(StateOn(watcher, 0), "Idle Walk Run Blend");
+    EXPECT_GT(WalkFor(1), 1);
+}
+
+TEST_F(Emoting, WhoWavesWalksOnAndTheDeadDoNeither) {
+    Choose({0, 100});
+    EXPECT_EQ(StateOn(watcher, 2), "Wave");
+    EXPECT_GT(WalkFor(1), 1);
+    Choose({100, 0});
+    EXPECT_EQ(StateOn(watcher, 2), "Free");
+    world.Server.Do([] { HealthOf(1).TakeDamage(100, AttackType::Gun, "P2"); });
+    world.Run(0.2f);
+    EXPECT_FALSE(Emotes(dancer) || Emotes(watcher));
+    Choose({100, 0});
+    EXPECT_FALSE(Emotes(dancer) || Emotes(watcher));
+    world.Run(8);
+    EXPECT_GT(WalkFor(1), 1);
+}
+
+TEST_F(Emoting, NothingIsChosenWithoutPointing) {
+    Choose({5, 5});
+    EXPECT_FALSE(Emotes(dancer));
+    dancer.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(0.3f);
+    Choose({100, 0});
+    EXPECT_FALSE(Emotes(dancer)) << "he aims";
+}
+
+// Levels
+
+TEST(Levels, NeedMoreAndMore) {
+    Stage stage;
+    ExperienceManager& manager = stage.Create("Player").Add<ExperienceManager>();
+    for (const auto& [level, xp] :
+         {std::pair(0, 0), {1, 83}, {2, 174}, {3, 276}, {4, 388}, {5, 512}, {10, 1358}, {1000, INT32_MAX}}) {
+        manager.currentLevel = level;
+        EXPECT_EQ(manager.CalculateRequiredXp(), xp) << level;
+    }
+}
+
+TEST(Levels, RiseWithWhatTheServerCounts) {
+    TestWorld world;
+    TestPeer& me = world.Join(5);  // with 50 points
+    const auto expect = [&](int level, std::string_view text) {
+        const ExperienceBar& bar = *Stage::Current().FindFirst<ExperienceBar>();
+        EXPECT_EQ(PlayerNumber(5).Owner().Get<ExperienceManager>()->currentLevel, level);
+        EXPECT_EQ(bar.currentXPText->text, text);
+    };
+    me.Do([&] { expect(1, "50 / 83"); });
+    me.Do([] { PlayerNumber(5).Owner().Get<ExperienceManager>()->GainExperienceFlatRate(1000); });
+    world.Server.Do([] { PlayerNumber(5).Owner().Get<ExperienceManager>()->GainExperienceScalable(50, 0); });
+    world.Run(0.2f);
+    me.Do([&] { expect(2, "105 / 174"); });
+    const auto fills = [&] {
+        return me.Do([] {
+            const ExperienceBar& bar = *Stage::Current().FindFirst<ExperienceBar>();
+            return Vec2(bar.frontXPBar->fill, bar.backXPBar->fill);
+        });
+    };
+    EXPECT_TRUE(fills().x == 0 && fills().y > 0.6f);
+    world.Run(7);
+    EXPECT_NEAR(fills().x, fills().y, 0.01f);
+}
+
+// Lies
+
+void SayOfEmotes(BarePlayer& liar, uint32_t player, std::string_view command, std::string_view trigger, bool isOnlyUpperBody) {
+    liar.Command(player, ComponentNumber<EmoteWheel>(), FunctionHash("EmoteWheel", command), std::string(trigger),
+                 isOnlyUpperBody);
+}
+
+TEST(Liar, HarmsNobodyButItself) {
+    const auto stateOf = [](int id) {
+        const Situation& now = *PlayerNumber(id).Owner().Get<Situation>();
+        return fmt::format("{} pets, {} points, level {}, emotes {}", Pets().size(), *PlayerNumber(id).experiencePoints,
+                           PlayerNumber(id).Owner().Get<ExperienceManager>()->currentLevel, now.isPlayingAnimation);
+    };
+    const auto emote = [](std::string_view trigger, bool isOnlyUpperBody) {
+        return [=](BarePlayer& liar, const Known& known) {
+            for (const uint32_t player : {liar.Player, known.Neighbour, known.Foreigner})
+                SayOfEmotes(liar, player, "CmdPlayEmote", trigger, isOnlyUpperBody);
+        };
+    };
+    const Lie lies[] = {
+        {"has others dance", emote("Dance", false)},
+        {"is hit", emote("Hit", true)},
+        {"dances with its arms", emote("Dance", true)},
+        {"calls past the server",
+         [](BarePlayer& liar, const Known&) { SayOfEmotes(liar, liar.Player, "RpcPlayEmote", "Dance", false); }, true},
+        {"puts a weapon where pets are",
+         [](BarePlayer& liar, const Known&) { SayOfThings(liar, liar.Player, "CmdSwapInventoryInventory", 0, 3); }},
+        {"makes a pet",
+         [](BarePlayer& liar, const Known&) {
+             liar.Command(liar.Player, ComponentNumber<CompanionManager>(),
+                          FunctionHash("CompanionManager", "CmdInstantiateCompanion"), liar.Player, std::string("P1"),
+                          std::string("Dog"), true, liar.Position, Identity);
+         },
+         true},
+    };
+    ExpectHarmless(lies, stateOf);
+}
+
+const bool isEmoting = [] {
+    WorldFuzzer::MoreMessages.emplace_back([](const BarePlayer& client, RandomGenerator&) {
+        NetWriter body;
+        body.Write(std::string("Wave"), true);
+        return Pack(client.CommandFor(client.Player, ComponentNumber<EmoteWheel>(), FunctionHash("EmoteWheel", "CmdPlayEmote"),
+                                      body.View()));
+    });
+    return true;
+}();
+
+TEST(Liar, CannotHarmByMutationsOfEmotes) {
+    ASSERT_TRUE(isEmoting);
+    WorldFuzzer fuzzer(3);
+    for (int frame = 0; frame < 200; ++frame) fuzzer.Frame();
+    fuzzer.Finish();
+}
+
+}  // namespace
+}  // namespace game
