@@ -200,11 +200,17 @@ private:
     bool TryToPark(const Model& model, Entity place, int exit) {
         if (entities_.Get<TrafficNodeCapacityComponent>(place).Capacity < 1 ||
             !range_.Contains(graph_.GetStartPosition(exit)) || IsCovered(entities_.Get<LocalToWorld>(place), model) ||
-            !placesTaken_.insert(place).second)
+            IsBesideFullStreet(exit, model) || !placesTaken_.insert(place).second)
             return false;
         --mayPark_;
         coming_.push_back({&model, exit, 0, /*IsParked=*/true});
         return true;
+    }
+
+    // The car will want to come out there, and so would the next one in its place.
+    bool IsBesideFullStreet(int exit, const Model& model) const {
+        const int lane = graph_.GetPathData(exit).BayLane;
+        return lane >= 0 && IsPromised(lane, model);
     }
 
     // By a car that has given its place back, and is still backing out of it.
