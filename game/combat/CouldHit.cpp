@@ -4,12 +4,11 @@
 #include "engine/net/NetworkTransform.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
+#include "game/rig/Aim.h"
 
 namespace game {
 
 namespace {
-
-constexpr float Chest = 1.2f;  // metres above the ground
 
 // Metres until something that can't be harmed stands in the way.
 float FreeWay(const SceneObject& inWorld, const Vec3& from, const Vec3& to) {
@@ -33,7 +32,7 @@ Target* Target::Of(const Collider& hit) { return hit.Owner().GetInParents<Target
 
 ShotWay ShotWay::From(const SceneObject& shooter, const Vec3& muzzle, const Vec3& velocity) {
     constexpr float Furthest = 500;
-    const Vec3 middle = shooter.Position() + Up * Chest, direction = Normalized(velocity);
+    const Vec3 middle = Aim::ChestOf(shooter), direction = Normalized(velocity);
     ShotWay way{muzzle, direction, Length(velocity), 0, NetworkTime()};
     if (FreeWay(shooter, middle, muzzle) >= Distance(middle, muzzle))
         way.Reach = FreeWay(shooter, muzzle, muzzle + direction * Furthest);

@@ -1,7 +1,6 @@
 #include "game/combat/Health.h"
 
 #include "engine/animation/Animator.h"
-#include "engine/audio/AudioSource.h"
 #include "engine/net/Network.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"

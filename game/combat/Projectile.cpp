@@ -83,9 +83,8 @@ void Projectile::Strike(const Hit& hit) {
     Owner().SetPosition(hit.Point);
     Target* target = Target::Of(*hit.Collider);
     if (const Ref<SceneObject>& left = target && !target->IsVehicle() ? bodyImpact : impact) {
-        SceneObject& copy = GetStage().Copy(*left);
+        SceneObject& copy = GetStage().Copy(*left, target ? hit.Object : nullptr);
         copy.SetPositionAndRotation(hit.Point, LookRotation(hit.Normal, std::abs(hit.Normal.y) > 0.9f ? Forward : Up));
-        copy.SetParent(target ? hit.Object : nullptr);
     }
     if (target && Decides()) Report(*target, Damage);
     End();

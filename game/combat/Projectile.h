@@ -41,8 +41,8 @@ public:
     void OnFrame() override;
 
 protected:
-    virtual void OnCollided(bool decides) { static_cast<void>(decides); }  // it has ended here; see `Decides`
-    virtual bool MayHit(const Target& target, int32_t damage);             // on the server, for each report
+    virtual void OnCollided(bool /*decides*/) {}  // it has ended here, and its shooter's peer decides what that does
+    virtual bool MayHit(const Target& target, int32_t damage);  // on the server, for each report
 
     void Report(Target& target, int32_t damage);
     const ShotWay& Way() const { return way_; }

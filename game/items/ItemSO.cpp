@@ -77,15 +77,21 @@ constexpr std::string_view Folder = "World/Items";
 struct Catalogue {
     uint32_t Stage = 0;  // that it was loaded in
     std::map<int32_t, Ref<ItemSO>> Kinds;
+    Ref<ConfigurationSO> Configuration;
 };
 PerPeer<Catalogue> catalogue;
+
+Catalogue& Loaded() {
+    if (catalogue->Stage != Stage::Current().Id()) ItemSO::Load();
+    return *catalogue;
+}
 
 }  // namespace
 
 ItemSO* ItemSO::GetItemSO(int32_t hash) {
-    if (catalogue->Stage != Stage::Current().Id()) Load();
-    const auto found = catalogue->Kinds.find(hash);
-    return found == catalogue->Kinds.end() ? nullptr : found->second.Get();
+    const auto& kinds = Loaded().Kinds;
+    const auto found = kinds.find(hash);
+    return found == kinds.end() ? nullptr : found->second.Get();
 }
 
 void ItemSO::Load() {
@@ -98,13 +104,14 @@ void ItemSO::Load() {
     for (const std::string& name : doubles) Log::Error("Multiple item definitions with the name \"{}\" have been found.", name);
     if (!doubles.empty()) kinds.clear();
     else Log::Information("{} item definitions have been loaded.", kinds.size());
-    *catalogue = {Stage::Current().Id(), std::move(kinds)};
+    const std::vector<ConfigurationSO*> configurations = AssetsIn<ConfigurationSO>(Folder);
+    *catalogue = {Stage::Current().Id(), std::move(kinds), configurations.empty() ? nullptr : configurations.front()};
 }
 
 ConfigurationSO& ConfigurationSO::Instance() {
-    const std::vector<ConfigurationSO*> found = AssetsIn<ConfigurationSO>(Folder);
-    if (found.empty()) throw std::runtime_error("Configuration asset file could not be found.");
-    return *found.front();
+    const Ref<ConfigurationSO>& found = Loaded().Configuration;
+    if (!found) throw std::runtime_error("Configuration asset file could not be found.");
+    return *found;
 }
 
 // Tooltips

@@ -68,15 +68,7 @@ void PlayerInventoryModule::LoadInventory() {
 
 void PlayerInventoryModule::Restore(const Account& account) {
     LoadInventory();
-    if (account.Slots.empty()) {
-        for (const FirstThing& thing : firstThings) {
-            const ItemSlot slot{Item::Of(thing.item->uniqueName, thing.item->FreshShelfLife()), thing.amount};
-            int32_t place = 0;
-            while (place < SpecialSlots && (slots[place].amount > 0 || !Accepts(place, &*thing.item))) ++place;
-            place < SpecialSlots ? slots.Set(place, slot) : static_cast<void>(Add(slot.Item, slot.amount));
-        }
-        return;
-    }
+    if (account.Slots.empty()) return TakeFirstThings();
     const std::optional<Json> kept = Json::Parse(account.Slots);
     if (!kept || !kept->IsArray()) throw std::runtime_error("the slots of an account are damaged");
     for (const Json& entry : kept->Items()) {
@@ -85,6 +77,17 @@ void PlayerInventoryModule::Restore(const Account& account) {
         if (values.size() != 4 || number(0) < 0 || number(0) >= SlotCount || !values[1].AsInt() || number(2) < 1)
             throw std::runtime_error("the slots of an account are damaged");
         slots.Set(number(0), {{*values[1].AsInt(), values[3].AsFloat().value_or(0)}, number(2)});
+    }
+}
+
+// Each goes into the special slot that is made for it, if that is free.
+void PlayerInventoryModule::TakeFirstThings() {
+    for (const auto& [kind, amount] : firstThings) {
+        const Item item = Item::Of(kind->uniqueName, kind->FreshShelfLife());
+        int32_t place = 0;
+        while (place < SpecialSlots && (slots[place].amount > 0 || !Accepts(place, &*kind))) ++place;
+        if (place < SpecialSlots) slots.Set(place, {item, amount});
+        else Add(item, amount);
     }
 }
 

@@ -72,6 +72,7 @@ private:
         Ref<Projectile> Copy;
         Vec3 Direction;
     };
+    void TakeFirstThings();
     bool IsMove(int32_t from, int32_t to) const;
     void Age();
 

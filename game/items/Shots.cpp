@@ -19,8 +19,6 @@ namespace game {
 
 namespace {
 
-constexpr float Chest = 1.2f;  // metres above the ground
-
 bool IsDead(const SceneObject& player) {
     const Health* health = player.Get<Health>();
     return health && health->isDeath;
@@ -91,7 +89,7 @@ void PlayerInventoryModule::Shoot(const WeaponItemSO& weapon) {
     }
     Projectile& copy = *Ref(Place()->Copy(*prefab, place, LookRotation(way)).Get<Projectile>());
     inFlight_.push_back({copy, way});
-    copy.Fly(UsernameOf(Owner()), Owner().Position() + Up * Chest, way * model->BulletSpeed);
+    copy.Fly(UsernameOf(Owner()), Aim::ChestOf(Owner()), way * model->BulletSpeed);
 }
 
 void PlayerInventoryModule::ShowShot(const WeaponItemSO& weapon) {
@@ -146,8 +144,7 @@ Projectile* PlayerInventoryModule::LetFly(const SceneObject* prefab, const Vec3&
     const Ref<WeaponManager> weapon = std::exchange(approvedShot_, nullptr);
     if (!weapon || !prefab || (prefab == bulletPrefab) != weapon->FiresBullets()) return nullptr;
     if (!MayShoot() || way == Zero) return nullptr;
-    if (speed <= 0 || speed > weapon->BulletSpeed || Distance(position, Owner().Position() + Up * Chest) > Reach)
-        return nullptr;
+    if (speed <= 0 || speed > weapon->BulletSpeed || Distance(position, Aim::ChestOf(Owner())) > Reach) return nullptr;
 
     SceneObject& made = Make(*prefab, position, LookRotation(way));
     Projectile& shot = *Ref(made.Get<Projectile>());

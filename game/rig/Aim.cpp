@@ -118,11 +118,11 @@ void Aim::ShowShot() {
 }
 
 Vec3 Aim::PointInView() const {
-    constexpr float Far = 500, Chest = 1.3f;  // metres
+    constexpr float Far = 500;  // metres
     const SceneCamera* camera = SceneCamera::Main(GetStage());
-    if (!camera) return Owner().Position() + Owner().Forward() * Far + Up * Chest;
+    if (!camera) return ChestOf(Owner()) + Owner().Forward() * Far;
     const Vec3 eye = camera->Owner().Position(), view = camera->Owner().Forward();
-    const Vec3 start = eye + view * std::max(0.0f, Dot(Owner().Position() + Up * Chest - eye, view));
+    const Vec3 start = eye + view * std::max(0.0f, Dot(ChestOf(Owner()) - eye, view));
     for (const Hit& hit : CastRayAll(start, view, Far, {.Triggers = false, .WorldOf = &Owner()})) {
         if (hit.Object != &Owner() && !hit.Object->IsBelow(Owner())) return hit.Point;
     }

@@ -37,6 +37,8 @@ public:
     void ShowShot();                         // recoil, flash and cartridge
     void PointAlong(const Vec3& direction);  // of a copy, which learns from its shots how high it aims
 
+    // The middle of a figure's chest, from which it shoots.
+    static Vec3 ChestOf(const SceneObject& figure) { return figure.Position() + Up * 1.2f; }
     // What lies under the crosshair, or a point far behind it. What is nearer to the camera than the figure does not count.
     Vec3 PointInView() const;
 
