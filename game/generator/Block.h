@@ -26,7 +26,7 @@ public:
 
     BlockStructure block_structure = BlockStructure::BLOCK_E;
 
-    // Set by the generator.
+    // Set by the generator; these two only when the block is no override.
     int _Region = 0;                   // in CityGen::_regions
     Ref<PopulationControl> chosenMap;  // who lives here
     Vec3 block_rotation{0};            // Euler angles in degrees, each in [0, 360)

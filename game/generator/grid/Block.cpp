@@ -8,6 +8,10 @@ namespace game {
 
 COMPONENT(_block) {
     field("block_structure", &_block::block_structure).Help("The streets inside the block, which its ground leaves free");
+    field("Region", &_block::_Region)
+        .Range(0, 7)
+        .Help("Of an override: whose houses it gets. Other blocks get theirs from the generator");
+    field("chosenMap", &_block::chosenMap).Help("Of an override: who lives there");
 }
 
 bool _block::HasStreetTo(Side side) const {
