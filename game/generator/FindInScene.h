@@ -1,21 +1,27 @@
 #pragma once
 
 #include "engine/scene/Stage.h"
+#include "game/generator/CityGen.h"
 
 #include <vector>
 
 namespace game {
 
-// All components of a type, or just the first, in the scene that `asking` lies in. Each instance of the open world is a scene
-// of its own.
+// All components of a type in the scene of a generated city, those of other cities aside. Each instance of the open world is a
+// scene of its own.
 template <typename T>
-std::vector<engine::Ref<T>> FindInScene(const engine::Component& asking) {
+std::vector<engine::Ref<T>> FindInScene(const CityGen& city) {
     std::vector<engine::Ref<T>> found;
-    for (const engine::SceneObject* root : asking.Owner().GetScene()->Roots()) {
-        for (T* component : root->GetAllInChildren<T>()) found.emplace_back(component);
+    for (const engine::SceneObject* root : city.Owner().GetScene()->Roots()) {
+        for (T* component : root->GetAllInChildren<T>()) {
+            const auto* own = component->Owner().template GetInParents<CityGen>();
+            if (!own || own == &city) found.emplace_back(component);
+        }
     }
     return found;
 }
+
+// None when the scene has none.
 template <typename T>
 engine::Ref<T> FindFirstInScene(const engine::Component& asking) {
     for (const engine::SceneObject* root : asking.Owner().GetScene()->Roots()) {

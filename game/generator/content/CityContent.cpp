@@ -54,9 +54,10 @@ void WriteCity(TemplateWriter& writer) {
     NavMeshSurface& surface = root.Add<NavMeshSurface>();
     surface.buildOnStart = false;
     surface.layers = ~Layers::MaskOf("Car");  // traffic has set out by then
-    root.Add<ManageGenerate>();
+    ManageGenerate& manager = root.Add<ManageGenerate>();
     CityGen& city = root.Add<CityGen>();
-    city.gridOrigin = Vec3(-2, 0, -2) * city.gridOffset;  // the third block of the third column lies in the middle
+    manager.generateCity = city, manager.aISurface = surface;  // a scene may have several cities
+    city.gridOrigin = Vec3(-2, 0, -2) * city.gridOffset;       // the third block of the third column lies in the middle
     city.cityEdgeWalls = city.hasBeach = city.hasPier = city.hasExit = city.AddRiver = true;
     city.RiverPositionX = 3;
     city.randFlip = 1;

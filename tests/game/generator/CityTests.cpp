@@ -232,6 +232,18 @@ TEST(GeneratedCity, NamesOverridesThatAreOutOfOrder) {
     EXPECT_NE(log.Lines()[0].Text.find("column 1, row 1"), std::string::npos);
 }
 
+TEST(GeneratedCity, MayHaveAnotherOneBesideIt) {
+    Stage stage;
+    const OpenCity first(stage), second(stage, {0, 0, 1500});
+    stage.Frame();
+    for (const OpenCity* city : {&first, &second}) {
+        EXPECT_EQ(city->Gen.listOfBlocks.size(), 18);
+        EXPECT_EQ(city->Gen.GeneratedBuildings->ChildCount(),
+                  city->Gen.listOfBuildings.size() + city->Gen.listOfLargeBuildings.size() + city->Gen.listOfPOIs.size());
+        for (const Ref<BlockBorderPoint>& point : city->Gen.listOfBorderPoints) EXPECT_EQ(point->myCity.Get(), &city->Gen);
+    }
+}
+
 TEST(GeneratedCity, SaysWhatItsContentLacks) {
     StreetCity city;
     const LogCapture log;
