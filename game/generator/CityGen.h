@@ -91,7 +91,8 @@ public:
     void OnEnable() override;
 
 private:
-    bool HasContent() const;  // says so when not
+    bool HasContent() const;  // these two say so when not
+    bool HasRoads() const;
     void BuildStreets();
     const RegionsData* RegionOf(const Component& marker, std::vector<Ref<BuildingData>> RegionsData::*recipes) const;
 };

@@ -65,8 +65,9 @@ const RegionsData* CityGen::RegionOf(const Component& marker, std::vector<Ref<Bu
     const _block* block = marker.Owner().GetInParents<_block>();
     const auto index = static_cast<size_t>(block ? block->_Region : -1);
     const RegionsData* region = index < _regions.size() ? _regions[index].Get() : nullptr;
-    if (region && !(region->*recipes).empty() && region->buildingColors && !region->buildingColors->Colors.empty())
-        return region;
+    const auto hasBase = [](const Ref<BuildingData>& recipe) { return recipe && !recipe->baseParts.empty(); };
+    const bool hasRecipes = region && !(region->*recipes).empty() && std::ranges::all_of(region->*recipes, hasBase);
+    if (hasRecipes && region->buildingColors && !region->buildingColors->Colors.empty()) return region;
     Log::Error("{}: no house can be built. Put it on a block, whose region has such houses and colours.", PathInScene(marker));
     return nullptr;
 }

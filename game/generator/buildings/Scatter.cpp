@@ -1,6 +1,8 @@
 #include "game/generator/Scatter.h"
 
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/CityGen.h"
 #include "game/generator/Pick.h"
@@ -30,6 +32,7 @@ void RandomSpawn::OnEnable() {
 }
 
 void SpawnRandomObject::SpawnObjects() {
+    if (ObjectSelection.empty()) return Log::Error("{}: its ObjectSelection is empty", PathInScene(*this));
     RandomGenerator& random = RandomOf(*this);
     rotation = randomRotation ? static_cast<float>(random.NextInt(0, 360)) : 0;
     scaleVariationAmount = randomScale ? random.NextFloat(0.9f, 1.1f) : 1;

@@ -115,12 +115,13 @@ void CityGen::Generate() {
 }
 
 bool CityGen::HasContent() const {
-    const bool hasBlocks = !_regions.empty() && std::ranges::all_of(_regions, [](const Ref<RegionsData>& region) {
-        return region && !region->Blocks.empty();
-    });
-    if (hasBlocks && placementAngle.size() >= 4) return true;
-    Log::Error("{}: there is no city. Give it regions that have blocks, and four placementAngles.", Name());
-    return false;
+    const auto hasBlocks = [](const Ref<RegionsData>& region) { return region && !region->Blocks.empty(); };
+    if (std::ranges::none_of(_regions, hasBlocks) || placementAngle.size() < 4) {
+        Log::Error("{}: there is no city. Give it regions that have blocks, and four placementAngles.", Name());
+        return false;
+    }
+    if (!std::ranges::all_of(_regions, hasBlocks)) Log::Error("{}: some of its regions have no blocks", Name());
+    return true;
 }
 
 void CityGen::SpawnBlocks() {

@@ -1,10 +1,10 @@
 #include "game/generator/grid/GridPass.h"
 
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Block.h"
 #include "game/generator/BlockBorderPoint.h"
-#include "game/generator/Pick.h"
 #include "game/generator/PopulationControl.h"
 #include "game/generator/Regions.h"
 #include "game/generator/StreetMeasures.h"
@@ -14,6 +14,9 @@ namespace game {
 GridPass::GridPass(CityGen& city) : city_(city) {
     if (city.RiverPositionRandom && city.gridX > 2) city.RiverPositionX = city.random.NextInt(1, city.gridX - 1);
     if (city.AddRiver && (!city.RiverPositionRandom || city.gridX > 2)) river_ = city.RiverPositionX;
+    for (size_t i = 0; i < city._regions.size(); ++i) {
+        if (city._regions[i] && !city._regions[i]->Blocks.empty()) regions_.push_back(static_cast<int>(i));
+    }
 }
 
 void GridPass::Run() {
@@ -26,13 +29,23 @@ void GridPass::Run() {
         for (int z = 0; z < city_.gridZ; ++z) {
             const Vec3 unshifted = city_.Owner().Position() + city_.gridOrigin + Vec3(x, 0, z) * city_.gridOffset;
             const auto shift = static_cast<float>(stagger);
-            PlaceCell({x, z, unshifted, unshifted + Forward * shift, shift});
+            const CityGen::OverrideClass* next =
+                nextOverride_ < city_.Overrides.size() ? &city_.Overrides[nextOverride_] : nullptr;
+            if (next && (next->GridXPosition != x || next->GrivdZPosition != z)) next = nullptr;
+            if (next) ++nextOverride_;
+            PlaceCell({x, z, unshifted, unshifted + Forward * shift, shift, next, /*HasRiver=*/river_ == x});
         }
     }
     for (; nextOverride_ < city_.Overrides.size(); ++nextOverride_) {
         const CityGen::OverrideClass& left = city_.Overrides[nextOverride_];
         Log::Error("{}: the override of column {}, row {} was not used. Sort the overrides by column and row, within the grid.",
                    city_.Name(), left.GridXPosition, left.GrivdZPosition);
+    }
+    if (missing_ > 0) {
+        Log::Error(
+            "{}: {} pieces are missing. Look for empty templates in its cityPerimeterPrefabs and Overrides, and in the "
+            "Blocks of its regions.",
+            city_.Name(), missing_);
     }
     LinkNeighbours();
 }
@@ -41,15 +54,13 @@ void GridPass::Run() {
 // changes.
 void GridPass::PlaceCell(const Cell& cell) {
     const Quat rotation = Angle(static_cast<size_t>(city_.random.NextInt(0, 3)));
-    const int region = city_.random.NextInt(0, static_cast<int>(city_._regions.size()));
+    const int region = PickFrom(regions_, city_.random);
     const Ref<SceneObject>& original = PickFrom(city_._regions[static_cast<size_t>(region)]->Blocks, city_.random);
 
-    const CityGen::OverrideClass* next = nextOverride_ < city_.Overrides.size() ? &city_.Overrides[nextOverride_] : nullptr;
-    const bool isOverridden = next && next->GridXPosition == cell.X && next->GrivdZPosition == cell.Z;
     _block* block = nullptr;
-    if (isOverridden) Place(next->Block, city_.GeneratedBlocks, cell.Middle, next->GridRotation), ++nextOverride_;
-    else if (IsRiver(cell.X)) PlaceRiver(cell);
-    else block = &PlaceBlock(cell, original, rotation, region);
+    if (cell.Override) Place(cell.Override->Block, city_.GeneratedBlocks, cell.Middle, cell.Override->GridRotation);
+    else if (cell.HasRiver) PlaceRiver(cell);
+    else block = PlaceBlock(cell, original, rotation, region);
     blocks_.push_back(block);
 
     PlaceEdge(cell);
@@ -59,8 +70,9 @@ void GridPass::PlaceCell(const Cell& cell) {
 }
 
 SceneObject& GridPass::Place(const Ref<SceneObject>& original, const Ref<SceneObject>& parent, const Vec3& position,
-                             const Quat& rotation) const {
-    SceneObject& placed = city_.GetStage().Copy(*original, &*parent);
+                             const Quat& rotation) {
+    if (!original) ++missing_;
+    SceneObject& placed = original ? city_.GetStage().Copy(*original, &*parent) : city_.GetStage().Create("Missing", &*parent);
     placed.SetPositionAndRotation(position, rotation);
     return placed;
 }
@@ -70,7 +82,7 @@ void GridPass::PlaceRiver(const Cell& cell) {
     const CityGen::CityPerimeterPrefabs& pieces = city_.cityPerimeterPrefabs;
     const bool isFirst = cell.Z == 0, isLast = cell.Z == city_.gridZ - 1;
     if (!isFirst && !isLast) {
-        Place(PickFrom(pieces.Rivermiddle, city_.random), city_.GeneratedBlocks, cell.Middle, city_.Owner().Rotation());
+        Place(AnyOf(pieces.Rivermiddle), city_.GeneratedBlocks, cell.Middle, city_.Owner().Rotation());
         return;
     }
     const bool reachesOut = isFirst ? cell.Stagger < 0 : cell.Stagger > 0;
@@ -80,9 +92,13 @@ void GridPass::PlaceRiver(const Cell& cell) {
     Place(end, city_.GeneratedBlocks, cell.Middle, Angle(isFirst ? 2 : 0));
 }
 
-_block& GridPass::PlaceBlock(const Cell& cell, const Ref<SceneObject>& original, const Quat& rotation, int region) {
+_block* GridPass::PlaceBlock(const Cell& cell, const Ref<SceneObject>& original, const Quat& rotation, int region) {
     SceneObject& placed = Place(original, city_.GeneratedBlocks, cell.Middle, rotation);
-    _block& block = *Ref(placed.Get<_block>());
+    if (!placed.Get<_block>()) {
+        Log::Error("{}: it has no streets. Put a _block on the root of its template.", PathInScene(placed));
+        return nullptr;
+    }
+    _block& block = *placed.Get<_block>();
     block._Region = region;
     block.block_rotation = ToEuler(rotation);
     block.city_grid_x = cell.X, block.city_grid_z = cell.Z;
@@ -100,7 +116,7 @@ _block& GridPass::PlaceBlock(const Cell& cell, const Ref<SceneObject>& original,
         point.myCity = city_;
         block.borderPoint.emplace_back(point);
     }
-    return block;
+    return &block;
 }
 
 _block* GridPass::BlockAt(int x, int z) const {

@@ -1,7 +1,6 @@
 // The city's edge: walls along its sides and at its corners, gaps where streets meet it, and the beach.
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
-#include "game/generator/Pick.h"
 #include "game/generator/grid/GridPass.h"
 
 namespace game {
@@ -42,8 +41,8 @@ void GridPass::PlaceEdge(const Cell& cell) {
                                                          : pieces.PrefabEdgeInner;
         PlaceWall(edge, cell.Middle + Forward * (half * outward), angle);
     };
-    if (isLastRow && !IsRiver(cell.X)) placeEnd(1, TopSide);
-    if (isFirstRow && !IsRiver(cell.X)) placeEnd(-1, BottomSide);
+    if (isLastRow && !cell.HasRiver) placeEnd(1, TopSide);
+    if (isFirstRow && !cell.HasRiver) placeEnd(-1, BottomSide);
 
     if (isFirstColumn && isFirstRow) PlaceWall(pieces.prefabCorner, cell.Unshifted + Vec3(-half, 0, -half), LeftSide);
     if (isLastColumn && isFirstRow) PlaceWall(pieces.prefabCorner, cell.Unshifted + Vec3(half, 0, -half), BottomSide);
@@ -54,7 +53,7 @@ void GridPass::PlaceEdge(const Cell& cell) {
 // Between two columns that are not shifted, and between two rows. The ends of a shifted column need none.
 void GridPass::PlaceGaps(const Cell& cell) {
     const std::vector<Ref<SceneObject>>& gaps = city_.cityPerimeterPrefabs.prefabEdgeGap;
-    const Ref<SceneObject>& gap = city_.hasExit ? PickFrom(gaps, city_.random) : gaps.at(0);
+    const Ref<SceneObject> gap = city_.hasExit || gaps.empty() ? AnyOf(gaps) : gaps[0];
     const float half = city_.gridOffset / 2;
     const bool isLastColumn = cell.X == city_.gridX - 1, isLastRow = cell.Z == city_.gridZ - 1;
     const auto placeBoth = [&](float z, size_t angle) {

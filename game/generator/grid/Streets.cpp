@@ -1,8 +1,10 @@
 // Which border points streets join.
+#include "engine/base/Log.h"
 #include "engine/scene/SceneObject.h"
 #include "game/generator/Block.h"
 #include "game/generator/BlockBorderPoint.h"
 #include "game/generator/CityGen.h"
+#include "game/generator/streets/RoadPiece.h"
 
 #include <map>
 
@@ -26,9 +28,25 @@ private:
 
 }  // namespace
 
+bool CityGen::HasRoads() const {
+    const std::pair<const char*, const Ref<SceneObject>&> roads[] = {{"CrossRoad_prefab", CrossRoad_prefab},
+                                                                     {"T_CrossRoad_prefab", T_CrossRoad_prefab},
+                                                                     {"TurnRoad_prefab", TurnRoad_prefab},
+                                                                     {"StraightRoad_prefab", StraightRoad_prefab},
+                                                                     {"ConnectedRoad_prefab", ConnectedRoad_prefab}};
+    for (const auto& [name, road] : roads) {
+        if (road && road->Get<RoadPiece>()) continue;
+        Log::Error("{}: it has no streets. Its {} needs a road piece on the root.", Name(), name);
+        return false;
+    }
+    if (!routes_parent) Log::Error("{}: it has no streets. Give it a routes_parent.", Name());
+    return static_cast<bool>(routes_parent);
+}
+
 // Streets run along all sides of each block, and from its middle as its structure says. So each street is named by the blocks
 // beside it, and none ends where a block is missing.
 void CityGen::BuildStreets() {
+    if (!HasRoads()) return;
     PointsByPlace points;
     listOfBorderPoints.clear();
     for (const Ref<_block>& block : listOfBlocks) {

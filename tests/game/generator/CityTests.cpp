@@ -244,6 +244,21 @@ TEST(GeneratedCity, MayHaveAnotherOneBesideIt) {
     }
 }
 
+TEST(GeneratedCity, StandsEvenIfTemplatesAreMissing) {
+    StreetCity city;
+    city.Gen.cityPerimeterPrefabs.prefabCorner = {};
+    city.Gen.cityPerimeterPrefabs.prefabEdgeGap.clear();
+    city.Gen._regions.push_back({});
+    city.Gen.TurnRoad_prefab = {};
+    const LogCapture log;
+    city.Generate();
+    EXPECT_EQ(city.Gen.listOfBlocks.size(), 25);
+    ASSERT_EQ(log.Lines().size(), 3);
+    EXPECT_NE(log.Lines()[0].Text.find("regions"), std::string::npos);
+    EXPECT_NE(log.Lines()[1].Text.find("pieces are missing"), std::string::npos);
+    EXPECT_NE(log.Lines()[2].Text.find("TurnRoad_prefab"), std::string::npos);
+}
+
 TEST(GeneratedCity, SaysWhatItsContentLacks) {
     StreetCity city;
     const LogCapture log;
