@@ -33,7 +33,7 @@ void GridPass::Run() {
                 nextOverride_ < city_.Overrides.size() ? &city_.Overrides[nextOverride_] : nullptr;
             if (next && (next->GridXPosition != x || next->GrivdZPosition != z)) next = nullptr;
             if (next) ++nextOverride_;
-            PlaceCell({x, z, unshifted, unshifted + Forward * shift, shift, next, /*HasRiver=*/river_ == x});
+            PlaceCell({x, z, unshifted, unshifted + Forward * shift, shift, next, /*HasRiver=*/river_ == x && !next});
         }
     }
     for (; nextOverride_ < city_.Overrides.size(); ++nextOverride_) {

@@ -126,9 +126,12 @@ TEST(GeneratedCity, HasNoWayOut) {
         gen.seed = seed;
         gen.gridX = 3 + seed % 5, gen.gridZ = 3 + seed % 3;
         gen.hasBeach = gen.hasPier = seed % 2 == 0;
+        const Ref<SceneObject> square = gen.Overrides.at(1).Block;
         gen.Overrides.clear();
         gen.AddRiver = seed % 3 > 0;
         gen.RiverPositionX = 1 + seed % (gen.gridX - 2);
+        if (seed % 3 == 2)
+            gen.Overrides = {{gen.RiverPositionX, gen.gridZ - 1, Identity, square}};  // in place of the river's end
         gen.vehicle_lst.clear();
         stage.Frame();
 
