@@ -15,14 +15,17 @@ namespace {
 // Blocks that meet have points in the same places. The first one counts.
 class PointsByPlace {
 public:
+    explicit PointsByPlace(const Vec3& origin) : origin_(origin) {}
     bool Add(BlockBorderPoint& point) { return points_.try_emplace(PlaceOf(point), &point).second; }
     BlockBorderPoint& At(const BlockBorderPoint& point) const { return *points_.at(PlaceOf(point)); }
 
 private:
-    static std::pair<long, long> PlaceOf(const BlockBorderPoint& point) {
-        const Vec3 centimetres = point.Owner().Position() * 100.0f;
-        return {std::lround(centimetres.x), std::lround(centimetres.z)};
+    // In decimetres from a point of the grid, so that rounding never parts two points.
+    std::pair<long, long> PlaceOf(const BlockBorderPoint& point) const {
+        const Vec3 place = (point.Owner().Position() - origin_) * 10.0f;
+        return {std::lround(place.x), std::lround(place.z)};
     }
+    Vec3 origin_;
     std::map<std::pair<long, long>, BlockBorderPoint*> points_;
 };
 
@@ -47,7 +50,7 @@ bool CityGen::HasRoads() const {
 // beside it, and none ends where a block is missing.
 void CityGen::BuildStreets() {
     if (!HasRoads()) return;
-    PointsByPlace points;
+    PointsByPlace points(Owner().Position() + gridOrigin);
     listOfBorderPoints.clear();
     for (const Ref<_block>& block : listOfBlocks) {
         for (const Ref<BlockBorderPoint>& point : block->borderPoint) {
