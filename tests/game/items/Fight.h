@@ -21,8 +21,8 @@ inline void Put(int id, const Vec3& place) {
 inline WeaponItemSO& Revolver() { return dynamic_cast<WeaponItemSO&>(*Item::Of("Revolver").Kind()); }
 
 // On a client: turns the view until the crosshair lies on the point. The player must be aiming.
-inline void LookAt(TestWorld& world, TestPeer& peer, const Vec3& place) {
-    for (int i = 0; i < 60; ++i) {
+inline void LookAt(TestWorld& world, TestPeer& peer, const Vec3& place, int frames = 60) {
+    for (int i = 0; i < frames; ++i) {
         peer.Do([&] {
             const SceneObject& camera = SceneCamera::Main(Stage::Current())->Owner();
             const Vec3 way = Conjugate(camera.Rotation()) * (Me().Place()->Origin() + place - camera.Position());

@@ -98,6 +98,30 @@ TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
     EXPECT_GT(Distance(world.Server.Do([] { return PlaceOf(2); }), risen), 1);
 }
 
+// The server sees him elsewhere: both lines are slow.
+TEST(Fights, WhatTheShooterSeesIsWhatHeHits) {
+    TestWorld world;
+    TestPeer &a = world.Join(1, "Alpha", {.Delay = 0.08f, .Jitter = 0.02f}),
+             &b = world.Join(2, "Alpha", {.Delay = 0.08f, .Jitter = 0.02f, .Seed = 2});
+    world.Server.Do([] { Put(1, Zero), Put(2, {-14, 0, 9}); });
+    a.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(1);
+    b.Do([] { Devices().Press(Key::D), Devices().Press(Key::Shift); });
+    world.Run(1);
+    const auto follow = [&](int frames) {
+        const Vec3 ahead{0.35f, 1.2f, 0};  // the view comes after him
+        while (frames-- > 0) LookAt(world, a, a.Do([] { return PlaceOf(2); }) + ahead, /*frames=*/1);
+    };
+    for (int shot = 1; shot <= 4; ++shot) {
+        follow(20);
+        a.Do([] { Devices().Press(MouseButton::Left); });
+        follow(10);
+        a.Do([] { Devices().Release(MouseButton::Left); });
+    }
+    world.Run(0.5f);
+    EXPECT_EQ(world.Server.Do([] { return *HealthOf(2).currentHealth; }), 20);
+}
+
 TEST(TommyGun, FiresOnForAsLongAsTheTriggerIsHeld) {
     for (const float jitter : {0.0f, 0.03f}) {
         TestWorld world;
