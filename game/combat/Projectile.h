@@ -30,9 +30,6 @@ public:
     void Fly(const std::string& username, const Vec3& start, const Vec3& velocity);
     void SpeakThrough(Projectile& spawned);  // of a copy
 
-    bool IsFlying() const { return isFlying_; }
-    const Vec3& Velocity() const { return velocity_; }
-
     void CmdTakeDamage(Target* health, int32_t damage);
     void CmdTakeDamageVehicle(Target* health, int32_t damage);
     void CmdCollided();
@@ -69,7 +66,7 @@ private:
 
 class NetworkBullet final : public Projectile {};
 
-// Blows up where it hits: once around itself, and once more around the nearest one whom that harms.
+// Blows up where it hits: once around itself, and once more around the first one whom that harms.
 class NetworkRocket final : public Projectile {
 public:
     Ref<SceneObject> RocketExplosion;  // a template

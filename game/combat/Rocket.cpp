@@ -48,7 +48,7 @@ bool NetworkRocket::MayHit(const Target& target, int32_t damage) {
     if (damage < 0 || damage > mostHarm || Way().Reach <= 0) return false;
     if (!center_) {
         const Vec3 center = Way().PointNear(place);
-        if (Distance(center, place) > Radius + SecondRadius + Slack) return false;
+        if (Distance(center, place) > Radius + Slack) return false;
         center_ = center;
         explodedAt_ = NetworkTime();
     }

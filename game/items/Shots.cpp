@@ -46,7 +46,7 @@ void PlayerInventoryModule::CmdAim() {
 // The player's client
 
 void PlayerInventoryModule::PullTrigger() {
-    constexpr double LongestWait = 0.2;  // s for which a click waits for the weapon
+    constexpr double LongestWait = 0.2, LongestAnswer = 1;  // s: a click waits for the weapon, and a shot for the server
     const InputHandler* input = Owner().Get<InputHandler>();
     const Situation* situation = Owner().Get<Situation>();
     const auto* weapon = slots[WeaponSlot].Holds<WeaponItemSO>();
@@ -58,6 +58,7 @@ void PlayerInventoryModule::PullTrigger() {
     if (!std::exchange(wasAiming_, situation->isAiming) && situation->isAiming) Send<&PlayerInventoryModule::CmdAim>();
 
     const double now = NetworkTime(), frame = GetStage().Time.Now().Delta;
+    if (now > nextShot_ + LongestAnswer) unconfirmed_ = 0;  // what is missing by now was refused
     if (!std::exchange(wasHolding_, input->shootInput) && input->shootInput) pressedAt_ = now;
     if (!weapon || !situation->isAiming || now + frame / 2 < nextShot_) return;
     if (weapon->automatic ? !input->shootInput : now > pressedAt_ + LongestWait) return;
