@@ -289,7 +289,7 @@ void RoomSession::CloseRoom() {
 // The load waits for the answer: the service must know before this peer falls silent.
 void RoomSession::LoadLevel(std::string_view scene) {
     std::shared_ptr<SceneChange> change = Scenes::Load(scene);
-    if (!change || !IsOnline()) return;
+    if (!change || !line_.Connection()) return;  // offline, or the line was lost after the last message
     change->IsHeld = true;
     line_.SetLongestSilence(*line_.Connection(), LongestLoading);
     Say(LoadingMessage{.IsLoading = true});

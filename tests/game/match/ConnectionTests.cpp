@@ -59,6 +59,16 @@ TEST_F(Playing, GoesBackToTheMenuWithoutTheServiceAndOnInAnother) {
     EXPECT_EQ(FiguresOf(ben).size(), FiguresOf(ann).size());
 }
 
+// The answer and the end of the line arrive in the same frame.
+TEST_F(Playing, IsInTheMenuWhenTheServiceEndsAsItJoins) {
+    TestPeer& ann = Join("Ann");
+    ASSERT_TRUE(RunUntil(5, [&] { return ann.Do([] { return RoomClient::State() == RoomClientState::Joining; }); }));
+    Service->Frame();
+    Remove(*Service);
+    Run(1);
+    EXPECT_EQ(SceneOf(ann), "MatchMenu");
+}
+
 TEST_F(Playing, ReturnsToItsPlaceAfterABadLine) {
     TestPeer &ann = Join("Ann"), &ben = Join("Ben");
     Run(4);
