@@ -3,6 +3,7 @@
 #include "engine/base/FramePoints.h"
 #include "engine/base/Guarded.h"
 #include "engine/base/Uptime.h"
+#include "engine/hosting/Secrets.h"
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Url.h"
 #include "engine/relay/RoomServiceSettings.h"
@@ -29,6 +30,7 @@ ASSET(RoomServiceSettings) {
 namespace {
 
 constexpr double LongestLoading = 60;  // seconds
+constexpr size_t LongestToken = 1000;
 
 PerPeer<RoomSession*> current;
 
@@ -163,10 +165,14 @@ bool RoomSession::Connect(const RoomServiceSettings& settings) {
     return true;
 }
 
-// The token stands for the user. Another process that runs on the same folder gets a user of its own.
+// The token stands for the user. Another process that runs on the same folder gets a user of its own, and so does whoever has a
+// damaged file: the service would close the line to one who sends that.
 void RoomSession::Greet() {
     SavedFiles::Claim();
-    if (!SavedFiles::IsGuest()) hello_.Token = SavedFiles::Load(tokenFile_).value_or("");
+    if (!SavedFiles::IsGuest()) {
+        const std::string kept = SavedFiles::Load(tokenFile_).value_or("");
+        hello_.Token = kept.size() <= LongestToken && Secrets::FromBase64(kept) ? kept : "";
+    }
     line_.Send(hello_);
 }
 
