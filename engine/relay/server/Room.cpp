@@ -35,8 +35,12 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
 }
 
 int32_t NextMaster(const Room& room) {
-    const auto next = std::ranges::find_if(room.Members, [](const auto& entry) { return entry.second.Line != nullptr; });
-    return next == room.Members.end() ? 0 : next->first;
+    const auto rank = [](const Member& member) { return std::pair(member.IsLoading, member.Arrival); };
+    const Member* next = nullptr;
+    for (const auto& [number, member] : room.Members) {
+        if (member.Line && (!next || rank(member) < rank(*next))) next = &member;
+    }
+    return next ? next->Player.Number : 0;
 }
 
 bool MaySendState(const Room& room, int32_t number, int32_t view) {

@@ -26,8 +26,10 @@ struct KeptState {
 // Somebody who has a place in a room. What others see of a player goes with it.
 struct Member {
     PlayerRecord Player;
-    Guest* Line = nullptr;  // none while it is inactive
-    double LeftAt = 0;      // while it is inactive
+    Guest* Line = nullptr;   // none while it is inactive
+    uint64_t Arrival = 0;    // grows from one to the next; who comes back is the latest
+    bool IsLoading = false;  // a level, and may be silent
+    double LeftAt = 0;       // while it is inactive
     std::deque<KeptSignal> Signals;
     size_t SignalBytes = 0;
     std::map<int32_t, KeptState> States;  // by view
@@ -41,7 +43,7 @@ struct Room {
     int32_t Master = 0;
     std::map<std::string, double> Expected;  // users whose places are kept, and until when
     std::map<int32_t, KeptState> States;     // of the scene's views
-    uint64_t LastRank = 0;
+    uint64_t LastArrival = 0, LastRank = 0;
     bool HasChanged = true;  // since the lobby was told
 };
 
@@ -56,7 +58,8 @@ bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped o
 // None: the user may come in, with places for the others that it expects.
 std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected);
 
-// Of those who are connected the one who came first; 0 when nobody is.
+// Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
+// comes last: it can't decide anything yet, and if it has died, that is noticed late.
 int32_t NextMaster(const Room& room);
 
 // Whoever owns a view may send its state: the player whose number its id carries, or for the scene's views the master client.

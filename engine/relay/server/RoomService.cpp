@@ -136,6 +136,7 @@ void RoomService::End(const NetworkConnection& line) {
 
 void RoomService::Await(Guest& guest, const LoadingMessage& message) {
     line_.SetLongestSilence(guest.Line, message.IsLoading ? options_.LongestLoading : options_.LongestSilence);
+    if (guest.In) guest.In->Members.at(guest.Number).IsLoading = message.IsLoading;
     Tell(guest, message);
 }
 
@@ -220,6 +221,8 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     Member& member = room.Members[number];
     member.Player = {number, guest.User, nickName, properties};
     member.Line = &guest;
+    member.Arrival = ++room.LastArrival;
+    member.IsLoading = false;
     guest.In = &room;
     guest.Number = number;
     guest.Lobby.reset();

@@ -246,6 +246,32 @@ TEST_F(Rooms, RememberWhoDropsOut) {
     std::filesystem::remove_all(folder);
 }
 
+// Who has just come back knows little of what happened.
+TEST_F(Rooms, AreLedByWhoHasBeenThereForLongest) {
+    std::string folder = std::filesystem::temp_directory_path() / "rooms-XXXXXX";
+    ASSERT_TRUE(::mkdtemp(folder.data()));
+    TestPeer& ann = Join("Ann", {}, folder);
+    TestPeer &ben = Join("Ben"), &cem = Join("Cem");
+    Kill(ann);
+    TestPeer& back = Join("Ann", {}, folder);
+    EXPECT_THAT(Read(back), Contains("joined as 1"));
+    Read(cem);
+    Kill(ben);
+    Run(6);
+    EXPECT_THAT(Read(cem), ElementsAre("Ben dropped out, Cem decides"));
+
+    TestPeer& dan = Join("Dan");
+    back.Do([] { RoomClient::LoadLevel("Dock"); });
+    Frame(), Frame();  // the service knows it
+    Kill(back);        // and is patient
+    Kill(cem);
+    Run(6);
+    EXPECT_THAT(Read(dan), Contains("Cem dropped out, Dan decides"));
+    std::ofstream(folder + "/rooms/127.0.0.1-5240.token") << std::string(100'000, '\xFF');
+    EXPECT_THAT(Read(Join("Ann", {}, folder)), Contains("joined as 5")) << "a damaged file makes another user";
+    std::filesystem::remove_all(folder);
+}
+
 // Players come, leave and are killed at random. In the end all know the same room.
 TEST(RoomsOfManyPlayers, AreTheSameForAllWhateverHappens) {
     for (int seed = 1; seed <= 10; ++seed) {
