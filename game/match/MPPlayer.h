@@ -93,12 +93,8 @@ public:
     void RespawnRPC(const Vec3& position, const Quat& rotation, bool transformChange, const RoomMessage& message);
     void ReceiveLocalDamageRPC(float amount, int32_t attackerViewId, const RoomMessage& message);
 
-    void OnCreate() override;
-
 private:
     void RefreshComponents() override;
-
-    int friendlyLayer_ = 0;  // its own
 };
 
 }  // namespace game

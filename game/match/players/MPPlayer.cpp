@@ -203,17 +203,12 @@ void MPLocalPlayer::Respawn(const Vec3& position, const Quat& rotation, bool tra
 
 // A copy of somebody else's
 
-void MPRemotePlayer::OnCreate() {
-    MPPlayer::OnCreate();
-    friendlyLayer_ = Owner().Layer();
-}
-
 void MPRemotePlayer::RefreshComponents() {
     const MPLocalPlayer* local = MPLocalPlayer::Instance();
     CharacterLocomotion* character = Locomotion();
     if (!local || !character || !character->IsAlive()) return;  // the dead lie on a layer of their own
-    const bool isEnemy = local->TeamNumber() != TeamNumber();
-    character->SetCollisionLayer(isEnemy ? Layers::IndexOf("Enemy") : friendlyLayer_);
+    const bool isFriend = local->TeamNumber() == TeamNumber();
+    character->SetCollisionLayer(Layers::IndexOf(isFriend ? "Character" : "Enemy"));
 }
 
 void MPRemotePlayer::RespawnRPC(const Vec3& position, const Quat& rotation, bool transformChange, const RoomMessage& message) {

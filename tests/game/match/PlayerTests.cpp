@@ -76,23 +76,22 @@ struct TeamMatch : testing::Test, TestMatch {
 };
 
 TEST_F(TeamMatch, SharesOutPlayersAndCountsTheirPoints) {
-    TestPeer &ann = JoinTeams("Ann"), &ben = JoinTeams("Ben"), &cleo = JoinTeams("Cleo");
+    TestPeer &ann = JoinTeams("Ann"), &ben = JoinTeams("Ben"), &cleo = JoinTeams("Cleo"), &dora = JoinTeams("Dora");
     ann.Do([] {
         MPTeamManager::Instance()->Teams[1].ExtraScore = 50;
         for (const MPPlayer* player : MPPlayer::Players()) player->Stats()->Set("Score", 10 * player->ID);
-        MPMaster::Instance()->TransmitPlayerState({{1, {"Score"}}, {2, {"Score"}}, {3, {"Score"}}});
+        MPMaster::Instance()->TransmitPlayerState({{1, {"Score"}}, {2, {"Score"}}, {3, {"Score"}}, {4, {"Score"}}});
     });
     Run(0.1);
-    for (TestPeer* peer : {&ann, &ben, &cleo}) {
+    for (TestPeer* peer : {&ann, &ben, &cleo, &dora}) {
         peer->Do([&] {
             std::vector<int> sizes, scores;
             for (int team = 0; team < MPTeamManager::TeamCount(); ++team) {
                 sizes.push_back(MPTeamManager::Instance()->GetTeamSize(team));
                 scores.push_back(MPTeamManager::Find(team)->Score);
             }
-            std::ranges::sort(sizes);  // the first player's team is a random one
-            EXPECT_EQ(sizes, (std::vector{0, 1, 2}));
-            EXPECT_EQ(scores[1] + scores[2], peer == &ann ? 110 : 60);
+            EXPECT_EQ(sizes, (std::vector{0, 2, 2}));
+            EXPECT_EQ(scores[1] + scores[2], peer == &ann ? 150 : 100);
             for (const MPPlayer* player : MPPlayer::Players()) {
                 const bool isFriend = player->TeamNumber() == MPLocalPlayer::Instance()->TeamNumber();
                 EXPECT_EQ(Layers::NameOf(player->Owner().Layer()), isFriend ? "Character" : "Enemy");
