@@ -68,6 +68,7 @@ public:
     void OnJoinedRoom() override;
     void OnJoinFailed(const std::string& reason) override;
     void OnPlayerLeftRoom(RoomPlayer& player) override;
+    void OnPlayerProperties(RoomPlayer& player, const RoomTable& changed) override;
 
 private:
     void UpdateConnectionState();

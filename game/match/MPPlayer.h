@@ -49,8 +49,9 @@ public:
     static std::vector<MPPlayer*> Players();  // in the order in which they came, with those that are not active yet
     static MPPlayer* Get(const SceneObject* character);
     static MPPlayer* Get(int32_t id);
-    static std::string GetName(int32_t id);  // "Player 3" for somebody who never took a name
-    static void RefreshPlayers();            // removes the characters of those who have left, and marks friends and enemies
+    static std::string GetName(int32_t id);
+    static std::string GetName(const RoomPlayer& player);  // "Player 3" for somebody who never took a name
+    static void RefreshPlayers();  // removes the characters of those who have left, and marks friends and enemies
 
     // From the master client, which has decided that this one is dead.
     virtual void ReceivePlayerKill(const Vec3& position, const Vec3& force, int32_t attackerViewId, const RoomMessage& message);

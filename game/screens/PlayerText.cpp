@@ -19,6 +19,13 @@ bool IsName(std::string_view text) { return engine::IsName(DecodeUtf8(text)); }
 
 bool IsWorldName(std::string_view text) { return IsName(text) && text.find_first_of("<>") == std::string_view::npos; }
 
+std::string AsName(std::string_view text) {
+    constexpr size_t Longest = 32;
+    std::u32string letters = DecodeUtf8(text);
+    std::erase_if(letters, [](char32_t letter) { return letter != ' ' && !engine::IsName({&letter, 1}); });
+    return EncodeUtf8(Trimmed(Trimmed(letters).substr(0, Longest)));
+}
+
 std::string AsChatLine(std::string_view text) {
     constexpr size_t Longest = 200;
     std::u32string letters = DecodeUtf8(text);

@@ -11,6 +11,9 @@ namespace game {
 bool IsName(std::string_view text);       // as engine/base/Letters.h has it
 bool IsWorldName(std::string_view text);  // the same without < and >, since lists show it among colour marks
 
+// What of a text can be a name; empty when nothing can.
+std::string AsName(std::string_view text);
+
 // At most 200 characters on one line, without white space around them. What can't be printed becomes a blank.
 std::string AsChatLine(std::string_view text);
 

@@ -12,7 +12,7 @@ namespace engine::relay {
 inline constexpr int32_t ViewsOfAPlayer = 1000;
 constexpr int32_t OwnerOf(int32_t view) { return view / ViewsOfAPlayer; }
 
-inline constexpr size_t LongestName = 100, LongestChatText = 1000;  // bytes
+inline constexpr size_t LongestName = 200, LongestChatText = 1000;  // bytes
 
 // Ends behind a whole letter.
 inline std::string Shortened(std::string text, size_t mostBytes) {

@@ -13,6 +13,7 @@
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
 #include "game/match/SettingsManager.h"
+#include "game/screens/PlayerText.h"
 
 #include <limits>
 
@@ -60,9 +61,12 @@ void MPPlayer::OnCreate() {
 
 std::string MPPlayer::GetName(int32_t id) {
     const RoomPlayer* player = RoomClient::FindPlayer(id);
-    if (!player) return "Unknown";
-    const bool isNamed = player->NickName() != SettingsManager::PlayerName.Otherwise;
-    return isNamed ? player->NickName() : fmt::format("{} {}", player->NickName(), id);
+    return player ? GetName(*player) : "Unknown";
+}
+
+std::string MPPlayer::GetName(const RoomPlayer& player) {
+    const std::string name = AsChatLine(player.NickName());  // a stranger's text
+    return name == SettingsManager::PlayerName.Otherwise ? fmt::format("{} {}", name, player.ActorNumber()) : name;
 }
 
 const MPTeam* MPPlayer::Team() const { return MPTeamManager::Find(teamNumber_); }

@@ -11,6 +11,7 @@
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
 #include "game/match/SettingsManager.h"
+#include "game/screens/PlayerText.h"
 
 namespace game {
 
@@ -289,7 +290,14 @@ void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { Report(player.NickName
 // Names
 
 std::string MPConnection::NickName() const {
-    return LocalPlayerName.empty() ? SettingsManager::PlayerName.Get() : LocalPlayerName;
+    const std::string name = AsName(LocalPlayerName.empty() ? SettingsManager::PlayerName.Get() : LocalPlayerName);
+    return name.empty() ? std::string(SettingsManager::PlayerName.Otherwise) : name;
+}
+
+// Of two who have taken the same name in the same moment, the later one gives way.
+void MPConnection::OnPlayerProperties(RoomPlayer& player, const RoomTable&) {
+    const RoomPlayer& self = *RoomClient::LocalPlayer();
+    if (player.ActorNumber() < self.ActorNumber() && player.NickName() == self.NickName()) TakeFreeName();
 }
 
 void MPConnection::TakeFreeName() {
@@ -298,10 +306,10 @@ void MPConnection::TakeFreeName() {
             return !player->IsLocal() && player->NickName() == name;
         });
     };
-    const std::string wanted = RoomClient::LocalPlayer()->NickName();
+    const std::string wanted = NickName();
     std::string name = wanted;
     for (int number = 1; isTaken(name); ++number) name = fmt::format("{} ({})", wanted, number);
-    if (name != wanted) RoomClient::SetNickName(name);
+    RoomClient::SetNickName(name);
 }
 
 }  // namespace game

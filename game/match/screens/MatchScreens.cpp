@@ -50,6 +50,9 @@ struct MatchScreen : Component {
     void OnCreate() override {
         leave->Clicked.Add(this, [] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
         EventBus::Listen(*this, "ChatMessage", [this](const std::string& line, bool) { news->Say(line); });
+        EventBus::Listen(*this, "OnPlayerLeftRoom", [this](RoomPlayer* player, SceneObject*) {
+            if (!player->IsLocal()) news->Say(fmt::format("{} left the game", MPPlayer::GetName(*player)));
+        });
         EventBus::Listen(*this, "OnMatchEnd", [] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
     }
     void OnFrame() override {

@@ -51,7 +51,7 @@ TEST_F(HostileRooms, ALieClosesOnlyTheLiarsConnection) {
          [&] {
              eve->Line.Send(HelloMessage{"crates", "1"});
          }},
-        {"a name is too long", [&] { eve->Say(SetPlayerMessage{std::string(101, 'a')}); }},
+        {"a name is too long", [&] { eve->Say(SetPlayerMessage{std::string(201, 'a')}); }},
         {"names too many", [&] { eve->Say(JoinMessage{.ExpectedUsers = std::vector<std::string>(21)}); }},
         {"take too much",
          [&] {
