@@ -17,7 +17,7 @@ COMPONENT(Respawner) {
 COMPONENT(CharacterRespawner) { field.Base<Respawner>(); }
 
 void Respawner::OnCreate() {
-    startPosition_ = Owner().Position();
+    if (!startPosition) startPosition = Owner().Position();
     startRotation_ = Owner().Rotation();
     EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) {
         if (!respawnsOnDeath || !NetworkInfo::IsLocalPlayer(Owner())) return;
@@ -28,7 +28,7 @@ void Respawner::OnCreate() {
 
 void Respawner::Respawn() {
     SpawnPlacement place{Owner().Position(), Owner().Rotation()};
-    if (positioningMode == SpawnPositioning::StartLocation) place = {startPosition_, startRotation_};
+    if (positioningMode == SpawnPositioning::StartLocation) place = {*startPosition, startRotation_};
     if (positioningMode == SpawnPositioning::SpawnPoint) place = SpawnPoint::FindPlacement(&Owner(), grouping).value_or(place);
     Respawn(place.Position, place.Rotation, /*transformChange=*/positioningMode != SpawnPositioning::None);
 }

@@ -26,7 +26,8 @@ public:
     SpawnPositioning positioningMode = SpawnPositioning::StartLocation;
     int grouping = -1;  // of the spawn points; -1: any
     bool respawnsOnDeath = true;
-    float respawnDelay = 3;  // s
+    float respawnDelay = 3;             // s
+    std::optional<Vec3> startPosition;  // none: where it is created
 
     void Respawn();  // by its own placement; without a free spawn point it stays where it is
     // At once, on every peer that calls it.
@@ -39,7 +40,6 @@ protected:
     virtual void Place(const Vec3& position, const Quat& rotation);
 
 private:
-    Vec3 startPosition_{0, 0, 0};
     Quat startRotation_ = Identity;
     Tween pending_;
 };

@@ -35,6 +35,8 @@ public:
     void SetGrouping(int grouping);
     SpawnPositioning SpawnPositioningMode() const;
     void SetSpawnPositioningMode(SpawnPositioning mode);
+    Vec3 StartPosition() const;  // to which each new round brings it back
+    void SetStartPosition(const Vec3& position);
     int ModelIndex() const;
     void SetModelIndex(int index);  // the nearest that there is
 

@@ -69,7 +69,7 @@ private:
         double ForgottenAt = 0;
     };
 
-    Place FindPlace(const RoomPlayer& player, int grouping);
+    Place FindStart(const RoomPlayer& player, int grouping) const;
     void MakeCharacter(RoomPlayer& owner, int32_t viewId, const Place& place, const RoomTable& stats);
     void AddTemplates(SceneObject& character, const std::vector<AddedTemplate>& list);
     void AddComponents(SceneObject& character, const std::vector<AddedComponent>& list);

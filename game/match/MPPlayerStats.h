@@ -20,8 +20,8 @@ struct PlayerStat {
     void (*Set)(MPPlayerStats& stats, const RoomValue& value);  // leaves things as they are when the type is wrong
 };
 
-// What the match counts and shares of the player beside it: "ModelIndex", "Team", "Health", "Shots", "Position", "Rotation" and
-// "Grouping".
+// What the match counts and shares of the player beside it: "ModelIndex", "Team", "Health", "Shots", "Position", "Rotation",
+// "StartPosition" and "Grouping".
 class MPPlayerStats : public Component {
 public:
     virtual std::span<const PlayerStat> Declared() const;

@@ -102,6 +102,15 @@ void MPPlayer::SetSpawnPositioningMode(SpawnPositioning mode) {
     if (Respawner* respawner = Owner().Get<Respawner>()) respawner->positioningMode = mode;
 }
 
+Vec3 MPPlayer::StartPosition() const {
+    const Respawner* respawner = Owner().Get<Respawner>();
+    return respawner ? respawner->startPosition.value_or(Owner().Position()) : Owner().Position();
+}
+
+void MPPlayer::SetStartPosition(const Vec3& position) {
+    if (Respawner* respawner = Owner().Get<Respawner>()) respawner->startPosition = position;
+}
+
 int MPPlayer::ModelIndex() const {
     const CharacterModels* models = Owner().GetInChildren<CharacterModels>(/*includeInactive=*/true);
     return models ? models->ActiveIndex() : 0;

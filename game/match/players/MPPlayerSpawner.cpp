@@ -94,13 +94,16 @@ void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int groupi
     } else if (grouping != -1) {
         spawnGrouping = grouping;
     }
-    const Place place = FindPlace(player, spawnGrouping);
+    const Place start = FindStart(player, spawnGrouping);
+    const auto kept = placesOfInactive_.extract(player.ActorNumber());
+    const Place place = !kept.empty() && kept.mapped().ForgottenAt > Uptime() ? kept.mapped() : start;
     const int32_t viewId = RoomClient::AllocateViewId(player.ActorNumber());
     if (viewId < 1) return Log::Error("{} gets no character: no view id is left for it", player.NickName());
 
     RoomTable stats;
     stats.Set("Position", place.Position);
     stats.Set("Rotation", place.Rotation);
+    stats.Set("StartPosition", start.Position);
     stats.Set("Team", team);
     stats.Set("ModelIndex", modelIndex);
     stats.Set("Grouping", spawnGrouping);
@@ -120,17 +123,22 @@ void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int groupi
     MPPlayer::RefreshPlayers();
 }
 
-MPPlayerSpawner::Place MPPlayerSpawner::FindPlace(const RoomPlayer& player, int grouping) {
-    const auto kept = placesOfInactive_.extract(player.ActorNumber());
-    if (!kept.empty() && kept.mapped().ForgottenAt > Uptime()) return kept.mapped();
+MPPlayerSpawner::Place MPPlayerSpawner::FindStart(const RoomPlayer& player, int grouping) const {
     if (mode == SpawnMode::SpawnPoint) {
         const SpawnPlacement free = SpawnPoint::FindPlacement(nullptr, grouping).value_or(SpawnPlacement());
         return {free.Position, free.Rotation};
     }
-    Place place;
-    if (spawnLocation) place = {spawnLocation->Position(), spawnLocation->Rotation()};
-    place.Position += spawnLocationOffset * static_cast<float>(MPPlayer::Players().size());
-    return place;
+    Place start;
+    if (spawnLocation) start = {spawnLocation->Position(), spawnLocation->Rotation()};
+    std::vector<MPPlayer*> others = MPPlayer::Players();
+    std::erase_if(others, [&](const MPPlayer* each) { return each->ID == player.ActorNumber(); });
+    const auto isTaken = [&] {
+        constexpr float Near = 0.1f;
+        return std::ranges::any_of(
+            others, [&](const MPPlayer* each) { return Distance(each->StartPosition(), start.Position) < Near; });
+    };
+    for (size_t left = others.size(); left > 0 && isTaken(); --left) start.Position += spawnLocationOffset;
+    return start;
 }
 
 // Every peer

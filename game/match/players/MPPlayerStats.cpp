@@ -43,6 +43,10 @@ void SetShots(MPPlayerStats& stats, int32_t shots) {
     stats.Player()->Shots = shots < 1 ? 0 : std::max(shots, stats.Player()->Shots);
 }
 
+void SetStartPosition(MPPlayerStats& stats, const RoomValue& value) {
+    if (const Vec3* position = value.As<Vec3>()) stats.Player()->SetStartPosition(*position);
+}
+
 void LeaveAsItIs(MPPlayerStats&, const RoomValue&) {}  // its owner sends where it stands all the time
 
 constexpr std::array Common{
@@ -54,6 +58,8 @@ constexpr std::array Common{
     NumberOf<[](MPPlayerStats& stats) { return stats.Player()->Shots; }, SetShots>("Shots"),
     PlayerStat{"Position", [](MPPlayerStats& stats) -> RoomValue { return stats.Owner().Position(); }, LeaveAsItIs},
     PlayerStat{"Rotation", [](MPPlayerStats& stats) -> RoomValue { return stats.Owner().Rotation(); }, LeaveAsItIs},
+    PlayerStat{"StartPosition", [](MPPlayerStats& stats) -> RoomValue { return stats.Player()->StartPosition(); },
+               SetStartPosition},
     NumberOf<[](MPPlayerStats& stats) { return stats.Player()->Grouping(); },
              [](MPPlayerStats& stats, int32_t grouping) { stats.Player()->SetGrouping(grouping); }>("Grouping"),
 };
