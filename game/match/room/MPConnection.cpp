@@ -198,11 +198,12 @@ const RoomInfo* MPConnection::FindRoom() const {
 }
 
 void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds) {
-    if (RoomClient::State() == RoomClientState::Joining) return;
+    const RoomClientState state = RoomClient::State();
+    if (state == RoomClientState::Joining || state == RoomClientState::Joined) return;
     Trouble.clear();
     if (!stayConnected_ || !canJoinRooms_) {
         stayConnected_ = earlyJoin_ = true;
-        if (RoomClient::State() == RoomClientState::Disconnected) timeOut_.Stop();  // the next attempt comes now
+        if (state == RoomClientState::Disconnected) timeOut_.Stop();  // the next attempt comes now
         return;
     }
     if (const RoomInfo* room = FindRoom()) Join(room->Name, expectedPlayerIds);
@@ -222,7 +223,9 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
     options.Properties.Set(RoomMap, MapDisplayName);
     options.Properties.Set(RoomMode, GameModeDisplayName);
     options.Properties.Set(RoomScene, SceneToLoadName);
-    askedRoom_ = fmt::format("{} {} ({})", MapDisplayName, GameModeDisplayName, RoomClient::RoomCount() + 1 + failedJoins_);
+    // That number may belong to a full room, or to a hidden one. The time in milliseconds belongs to none.
+    const auto number = failedJoins_ == 0 ? RoomClient::RoomCount() + 1 : std::llround(RoomClient::ServerTime() * 1000);
+    askedRoom_ = fmt::format("{} {} ({})", MapDisplayName, GameModeDisplayName, number);
     expectedPlayerIds_ = expectedPlayerIds;
     RoomClient::JoinOrCreateRoom(askedRoom_, options, expectedPlayerIds);
 }

@@ -118,14 +118,31 @@ TEST_F(Playing, GoesBackToItsOwnMatchAndToItsFriends) {
 }
 
 TEST_F(Playing, MakesARoomOfItsOwnWhenTheOthersAreClosed) {
-    TestPeer& ann = Join("Ann");
-    Run(3);
-    ann.Do([] { RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/true, 8); });
+    std::vector<TestPeer*> players;
+    for (int number = 1; number <= 8; ++number) {  // hidden rooms have numbers, too
+        players.push_back(&Join(fmt::format("Player {}", number)));
+        Run(2);
+        players.back()->Do([&] { RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/number == 1, 8); });
+        Run(0.5f);
+    }
+    for (int number = 1; number <= 4; ++number) Remove(*players[number - 1]);
     Run(1);
     TestPeer& ben = Join("Ben");
     Run(4);
-    EXPECT_EQ(RoomOf(ben), "Dock Duel (3)");  // the second number went with the first try
     EXPECT_EQ(FiguresOf(ben), "Ben 0 0");
+}
+
+TEST_F(Playing, HasANameAndAPlaceOfItsOwn) {
+    std::vector<TestPeer*> players;
+    for (const std::string name : {"Ann", "Ann/2", "Ann/3", "\xFF\n Bo\u202E", "\xFF"})
+        players.push_back(&Join(name, 0, {.Delay = 0.1f}));
+    Run(4);
+    EXPECT_EQ(FiguresOf(*players[1]), "Ann 0 0 | Ann (1) 2 0 | Ann (2) 4 0 | Bo 6 0 | Player 5 8 0");
+    Remove(*players[1]);
+    Run(1);
+    Join("Cem");
+    Run(3);
+    EXPECT_EQ(FiguresOf(*players[0]), "Ann 0 0 | Ann (2) 4 0 | Bo 6 0 | Player 5 8 0 | Cem 2 0");
 }
 
 TEST_F(Playing, JoinsAListedRoomWithItsMap) {
