@@ -97,10 +97,22 @@ Vec3 OffsetFromPath(std::span<const RouteNodeData> nodes, const Vec3& place) {
     return nearest;
 }
 
+// Where the arms of a crossing lie at different heights, the ground runs between the paths. Gives how far these are apart.
+float HeightBetweenPaths(const PathGraph& graph, int path) {
+    float most = 0;
+    for (const IntersectPathInfo& crossing : graph.GetIntersectedPaths(path)) {
+        const Vec3 other = graph.GetClosestPoint(crossing.IntersectedPathIndex, crossing.IntersectPosition);
+        const Vec3 own = graph.GetClosestPoint(path, crossing.IntersectPosition);
+        most = std::max(most, std::abs(other.y - own.y));
+    }
+    return most;
+}
+
 // `strays`: it has a reason to be beside its path.
-bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays) {
+bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays, float heightBetweenPaths) {
     constexpr float Aside = 3, Height = 0.3f, LeastUpright = 0.9f;
-    return (rotation * Up).y < LeastUpright || std::abs(offset.y) > Height || (!strays && Length(Flat(offset)) > Aside);
+    return (rotation * Up).y < LeastUpright || std::abs(offset.y) > Height + heightBetweenPaths ||
+           (!strays && Length(Flat(offset)) > Aside);
 }
 
 }  // namespace
@@ -214,7 +226,7 @@ struct TrafficFiguresSystem : System {
                 OffsetFromPath(graph_->GetRouteNodes(path.CurrentGlobalPathIndex), at.Position - Up * settings.OffsetY);
             const bool strays =
                 Entities().IsOn<TrafficChangingLaneEventTag>(car) || Entities().Has<TrafficCustomDestinationComponent>(car);
-            const bool isOff = IsOffRoad(offset, at.Rotation, strays);
+            const bool isOff = IsOffRoad(offset, at.Rotation, strays, HeightBetweenPaths(*graph_, path.CurrentGlobalPathIndex));
             if (std::exchange(wasOffRoad_.Of(car, false), isOff) || !isOff) return;
             Count(figures.OffRoad, "a car is off the road", car, {});
         };

@@ -1,18 +1,46 @@
 #include "city/road/RoadParent.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/Components.h"
+#include "city/traffic/TrafficFigures.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
 
 #include <gtest/gtest.h>
 
 namespace city {
+
+struct TrafficFiguresSystem;
+
 namespace {
 
 constexpr float Slope = 4;  // degrees
 bool isTilted = false;
 CITY_ROADS_PART(Hillside, 900) {
     if (isTilted) city.Roads().Owner().SetRotation(AngleAxis(-Slope, Right));
+}
+
+// One arm of each crossing ends higher than the others.
+bool hasHighArms = false;
+CITY_ROADS_PART(HighArms, 901) {
+    constexpr float Rise = 2;
+    if (!hasHighArms) return;
+    for (RoadSegmentCreator* crossing : city.Roads().Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        SceneObject& arm = crossing->TryToGetNode(0)->Owner();
+        crossing->MoveTrafficNode(*crossing->TryToGetNode(0), arm.Position() + Up * Rise, arm.Rotation());
+    }
+}
+
+TEST(SlopedRoads, CarsAreOnTheRoadWhereArmsLieAtDifferentHeights) {
+    hasHighArms = true;
+    CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = 40, .VisibleDistance = 300});
+    ASSERT_TRUE(city.Start());
+    World::Default().CreateSystem<TrafficFiguresSystem>();
+    city.Run(20);
+    EXPECT_GT(city.Entities().Single<TrafficFigures>().DistanceKm, 0.3);
+    EXPECT_EQ(city.Entities().Single<TrafficFigures>().OffRoad, 0);
+    hasHighArms = false;
 }
 
 TEST(SlopedRoads, CarryTheirCarsInBothWorlds) {
