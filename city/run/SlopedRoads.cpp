@@ -87,12 +87,8 @@ public:
             const auto found = roads_.Layers().find(layer);
             if (found == roads_.Layers().end()) continue;
             for (const DrawShape& shape : found->second) {
-                points_ = roads_.Points(shape);
-                if (IsEndless(points_)) {
-                    hasEndless_ = true;
-                    continue;
-                }
                 build_.SetColor(shape.Tint, Surface::Asphalt);
+                points_ = roads_.Points(shape);
                 if (shape.Kind == ShapeKind::Line) {
                     for (const Ring& ring : Region::Ribbon(points_, shape.Size)) Add(ring);
                 } else {
@@ -104,16 +100,10 @@ public:
         }
         return build_.Take(decal);
     }
-    bool HasEndless() const { return hasEndless_; }  // pieces that were left out
+    bool HasLeftOut() const { return hasLeftOut_; }
 
 private:
-    static constexpr float Cell = 3;         // metres; each has two facets
-    static constexpr float Longest = 10000;  // metres, of one piece
-
-    // Somebody moved a node to the end of the world. Its facets would fill the memory.
-    static bool IsEndless(std::span<const Vec3> points) {
-        return std::ranges::any_of(points, [&](const Vec3& point) { return !(Distance(point, points.front()) < Longest); });
-    }
+    static constexpr float Cell = 3;  // metres; each has two facets
 
     void Add(const Ring& ring) {
         const std::vector<uint32_t> corners = Triangulate(ring);
@@ -131,7 +121,10 @@ private:
 
     // Column by column, since a long one may lie aslant.
     void AddTriangle(const Ring& triangle) {
-        if (!IsOfARoad(triangle)) return;
+        if (!IsOfARoad(triangle)) {
+            hasLeftOut_ = true;
+            return;
+        }
         const auto [west, east] = CellsOf(triangle, 0);
         for (int x = west; x <= east; ++x) {
             const float left = static_cast<float>(x) * Cell, right = left + Cell;
@@ -192,7 +185,7 @@ private:
     RoadSurface surface_;
     MeshBuilder build_;
     std::span<const Vec3> points_;  // of the shape that is being laid
-    bool hasEndless_ = false;
+    bool hasLeftOut_ = false;
 };
 
 CollisionMesh FirmPartOf(const Mesh& mesh) {
@@ -217,8 +210,7 @@ CITY_PART(SlopedRoads, 0) {
     // Pavements run on below the asphalt, which covers them like paint.
     Draper draper(roads);
     Mesh floor = draper.Drape({TrackLayer, PavementLayer});
-    if (draper.HasEndless())
-        Log::Error("A piece of road is longer than 10 km and gets no ground. Look for a node far outside.");
+    if (draper.HasLeftOut()) Log::Error("A piece of road has no end and gets no ground. Look for a node far outside the city.");
 
     SceneObject& baked = city.Stage().Create("Sloped roads", &city.SubScene());
     SceneObject& ground = city.Stage().Create("Sloped roads", &city.Root());
