@@ -25,8 +25,11 @@ Mesh Chest() {
         build.Box({side * (Width - Board) / 2, Height / 2, 0}, {Board, Height, Depth});
     }
     build.SetColor(DarkOak);
-    build.Box({0, Board / 2, 0}, {Width, Board, Depth});
-    for (const float height : {0.17f, 0.33f}) build.Box({0, height, 0}, {Width + 0.006f, 0.012f, Depth + 0.006f});
+    const auto addAround = [&](float height, float thickness) {
+        build.Box({0, height, 0}, {Width + 0.006f, thickness, Depth + 0.006f});
+    };
+    addAround(Board / 2, Board);
+    for (const float height : {0.17f, 0.33f}) addAround(height, 0.012f);
     build.SetColor(Brass, Surface::Paint);
     for (const float x : {-0.57f, -0.28f, 0.28f, 0.57f}) {
         build.Box({x, Height / 2, -Depth / 2}, {0.07f, Height, 0.03f});
