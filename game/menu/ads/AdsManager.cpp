@@ -27,6 +27,7 @@ constexpr const char* NoAnswer = "The services have nothing to show right now";
 void AdsManager::OnCreate() {
     if (!BecomeInstance(*this)) return;
     screen->OnBannerClosed.Add(this, [this] { LoadRewardedAd(); });
+    MainMenuManager::OnOverlayOpened->Add(this, [this] { HideNativeAd(); });  // it would lie on the next one's buttons
     LoadInterstitialAd();
     LoadRewardedAd();
 }
@@ -117,18 +118,21 @@ void AdsManager::ShowNativeAd() {
 }
 
 void AdsManager::HideNativeAd() {
-    if (!CurrentNativeOverlayAd) return;
+    isNativeAwaited_ = false;
+    if (!CurrentNativeOverlayAd || !screen->banner->IsShown()) return;
     Log::Information("Hiding Native Overlay ad.");
     screen->banner->Hide();
 }
 
 void AdsManager::ToggleNativeAd() {
-    if (screen->banner->IsShown()) return HideNativeAd();
-    if (CurrentNativeOverlayAd) return ShowLoadedNativeAd();
-    Load(&AdsManager::CurrentNativeOverlayAd, "Native Overlay", _adNativeUnitId, "menu", &AdsManager::ShowLoadedNativeAd);
+    if (isNativeAwaited_ || screen->banner->IsShown()) return HideNativeAd();
+    isNativeAwaited_ = true;
+    if (CurrentNativeOverlayAd) return ShowAwaitedNativeAd();
+    Load(&AdsManager::CurrentNativeOverlayAd, "Native Overlay", _adNativeUnitId, "menu", &AdsManager::ShowAwaitedNativeAd);
 }
 
-void AdsManager::ShowLoadedNativeAd() {
+void AdsManager::ShowAwaitedNativeAd() {
+    if (!std::exchange(isNativeAwaited_, false)) return;
     if (!CurrentNativeOverlayAd) return WarningTextManager::Instance().ShowWarning(NoAnswer);
     RenderNativeAd();
     ShowNativeAd();

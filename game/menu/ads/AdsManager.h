@@ -39,9 +39,10 @@ private:
     void Load(Slot slot, std::string_view kind, const std::string& unit, const std::string& keyword,
               void (AdsManager::*onLoaded)());
     void ShowWhatWaited();
-    void ShowLoadedNativeAd();
+    void ShowAwaitedNativeAd();
 
     bool isInterstitialAwaited_ = false, isInterstitialLoading_ = false;
+    bool isNativeAwaited_ = false;
 };
 
 }  // namespace game

@@ -123,6 +123,13 @@ TEST_F(Overlays, AHundredVisitsLeaveNothingBehind) {
     }
 }
 
+TEST_F(Overlays, TheBannerCoversNoOtherPageAlsoWhenItComesLate) {
+    HostedServices::SetFault(ServiceCall::LoadAd, ServiceFault{.DelayFrames = 30});
+    EXPECT_TRUE(Game.Play("see \"3/3\"\nclick \"News\"\nclick \"Season\"\nwait 1\ngone \"Close the banner\""));
+    EXPECT_TRUE(Game.Play("click \"Home\"\nclick \"News\"\nsee \"Close the banner\""));
+    EXPECT_TRUE(Game.Play("click \"Season\"\ngone \"Close the banner\""));
+}
+
 TEST_F(Overlays, AWatchedAdPaysAndAnInterstitialLeadsToTheChest) {
     EXPECT_TRUE(Game.Play("see \"3/3\""));
     Game.Currency().SetPlayerPassportCount(1);
