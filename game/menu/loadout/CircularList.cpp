@@ -79,7 +79,9 @@ void CircularList::OnEndDrag(const ui::Pointer&) { isDragged_ = false; }
 
 void CircularList::Arrange() {
     const int count = CountEntries ? CountEntries() : 0;
-    const int64_t middle = std::llround(turned_), inView = std::min<int64_t>(count, std::ssize(boxes));
+    const int64_t middle = std::llround(turned_);
+    // In an even ring, the entry opposite the middle shows at both ends.
+    const int64_t inView = count > 0 ? std::min<int64_t>(count | 1, std::ssize(boxes)) : 0;
     const int64_t first = middle - (inView - 1) / 2, end = first + inView;
     for (size_t i = 0; i < boxes.size(); ++i) {
         if (shown_[i] && (*shown_[i] < first || *shown_[i] >= end)) shown_[i].reset();

@@ -77,6 +77,7 @@ SCREEN(LoadoutEquipmentOverlay) {
     const ui::Box ring = page.Column().Wide().Tall();
     DestroyNow(ring.Object().Get<ui::Layout>());
     ring.Object().Add<ui::Mask>();
+    ring.Object().Add<ui::Image>().hasShape = false;  // it can be dragged between the boxes, too
     self.list = ring.Object().Add<CircularList>();
     for (int i = 0; i < MostBoxesInView; ++i) self.list->boxes.emplace_back(AddBox(ring));
     self.back = page.BackButton();

@@ -130,6 +130,16 @@ TEST_F(Overlays, TheBannerCoversNoOtherPageAlsoWhenItComesLate) {
     EXPECT_TRUE(Game.Play("click \"Season\"\ngone \"Close the banner\""));
 }
 
+TEST_F(Overlays, EquipmentTurnsByDragsWhereverTheyBegin) {
+    const auto chosen = [&] {
+        return Game.The<LoadoutEquipmentOverlay>().list->CenteredBox()->Get<EquipmentListBox>()->equipName->text;
+    };
+    EXPECT_TRUE(Game.Play("click \"Loadout\"\nclick \"Main weapon\"\nwait 0.5\ndrag 50% 50% 31% 50%\nwait 0.5"));
+    EXPECT_EQ(chosen(), "Shotgun");
+    EXPECT_TRUE(Game.Play("drag 60.5% 50% 41.5% 50%"));  // from the gap between two boxes
+    EXPECT_EQ(chosen(), "Hunting rifle");
+}
+
 TEST_F(Overlays, AWatchedAdPaysAndAnInterstitialLeadsToTheChest) {
     EXPECT_TRUE(Game.Play("see \"3/3\""));
     Game.Currency().SetPlayerPassportCount(1);
