@@ -73,6 +73,8 @@ void SeasonPassOverlay::OnStart() {
     if (rewardContainer->ChildCount() == 0) InitializeRewards();
 }
 
+void SeasonPassOverlay::OnEnable() { ShowNextStep(); }
+
 void SeasonPassOverlay::OnDisable() {
     if (content) content->SetPosition(1);
 }
@@ -139,6 +141,10 @@ void SeasonPassOverlay::ClaimReward(const RewardTypeButtonComponent& card) {
     step.isClaimed = currency->ClaimedRewards[currentRewardIndex] = true;
     ++currentRewardIndex;
     CheckNextRewardAvailable();
+    ShowNextStep();
+}
+
+void SeasonPassOverlay::ShowNextStep() const {
     if (const SceneObject* next = CardAt(currentRewardIndex)) ui::ScrollIntoView(*next);
 }
 

@@ -45,10 +45,12 @@ public:
 
     void OnCreate() override;
     void OnStart() override;
+    void OnEnable() override;
     void OnDisable() override;
 
 private:
     SceneObject* CardAt(int place) const;
+    void ShowNextStep() const;
 };
 
 }  // namespace game
