@@ -41,14 +41,25 @@ SCREEN(LoadoutOverlay) {
 }
 
 void LoadoutOverlay::OnCreate() {
-    for (const auto& slot : equipmentSlotButtonList)
+    for (const auto& slot : equipmentSlotButtonList) {
         slot->Owner().Get<ui::Button>()->Clicked.Add(this, [this, slot] { OpenEquipmentMenu(*slot); });
+        ShowWhatFits(*slot);
+    }
     const auto restore = [this] {
         loadoutEquipmentOverlay->LoadAllEquipmentInfo();  // first, or the next save would lose it
         SetEquipmentSlots();
     };
     UIDataSaver::OnPlayerEquipmentLoaded->Add(this, restore);
     if (*UIDataSaver::currentPlayerEquipmentInfoData) restore();
+}
+
+// An empty slot hints at what goes into it.
+void LoadoutOverlay::ShowWhatFits(const EquipmentTypeButtonComponent& slot) {
+    const std::vector<EquipmentUI>& catalogue = *loadoutEquipmentOverlay->CatalogueOf(slot.equipType);
+    if (catalogue.empty()) return;
+    ui::Image& image = *slot.Owner().FindChild("equipImage")->Get<ui::Image>();
+    catalogue.front().ShowIn(image);
+    image.color = {1, 1, 1, 0.2f};
 }
 
 // The record has no gaps for empty slots, so each name goes to the next slot that can hold it.

@@ -32,6 +32,8 @@ public:
     void OnCreate() override;
 
 private:
+    void ShowWhatFits(const EquipmentTypeButtonComponent& slot);
+
     std::map<const EquipmentTypeButtonComponent*, EquipmentUI*> equipmentTransformDictionary_;
 };
 

@@ -117,7 +117,7 @@ void ChestOverlay::GetReady() {
     chestButton->Owner().SetActive(true);
     knock->Owner().SetActive(true);
     done->Owner().SetActive(false);
-    hint->text = "Somebody has locked it well. Knock until it gives in.";
+    hint->text = "It holds coins, or experience for what you carry. Knock until it opens.";
 }
 
 void ChestOverlay::ResetTemplateTransform() {
@@ -173,7 +173,9 @@ void ChestOverlay::ShowReward() {
     if (!reward) return;
     rewardContent->SetActive(true);
     rewardText->text = fmt::format("{}x {}", quantity, reward->rewardName);
-    rewardNote->text = reward->rewardType == ChestRewardType::Coin ? "For your purse" : "Experience in your loadout";
+    rewardNote->text = reward->rewardType == ChestRewardType::Coin
+                           ? "For your purse"
+                           : fmt::format("{} gains {} experience", reward->rewardName, quantity);
     for (int i = 0; i < quantity; ++i) {
         SceneObject& card = GetStage().Copy(*rewardTemplate, &*rewardHolder);
         card.FindChild("image")->Get<ui::Image>()->model = reward->rewardImage;

@@ -75,6 +75,7 @@ WeeklyJobTypeButtonComponent& AddDay(const ui::Box& column, int number, int goal
 
 SCREEN(JobsOverlay) {
     const ui::Box page = screen.Page("Jobs", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
+    page.Note("Claim a job when its bar is full. Each one also counts for a day of the week.");
     const ui::Box columns = page.Columns().Tall();
     const ui::Box today = columns.Column().Wide();
     for (int i = 0; i < self.dailyJobs; ++i) self.jobTypeButtonComponentsList.emplace_back(AddJob(today));

@@ -5,6 +5,7 @@
 #include "engine/services/Services.h"
 #include "game/accounts/LoginManager.h"
 #include "game/menu/MainMenuManager.h"
+#include "game/menu/WarningTextManager.h"
 #include "game/menu/ads/AdsManager.h"
 #include "game/menu/loadout/LoadoutOverlay.h"
 #include "game/menu/shell/Tile.h"
@@ -49,7 +50,10 @@ struct StartMenuOverlay : MenuOverlay {
         LoginButton = settingsContainer->signIn;
         loginManager->skyvaultIdText = settingsContainer->playerId;
         loginManager->OnVaskelAuthSuccess.Add(this, [this] { LoginButton->Owner().SetActive(false); });
-        loginManager->OnVaskelAuthFailure.Add(this, [this] { LoginButton->Owner().SetActive(true); });
+        loginManager->OnVaskelAuthFailure.Add(this, [this] {
+            LoginButton->Owner().SetActive(true);
+            if (settingsContainer->IsShown()) WarningTextManager::Instance().ShowWarning("The services do not answer");
+        });
 
         LoginButton->Clicked.Add(this, [this] { loginManager->VaskelManualSignIn(); });
         settingsContainer->music->Changed.Add(this, [this](bool) { ToggleMusic(); });
@@ -93,10 +97,12 @@ SCREEN(StartMenuOverlay) {
     const auto add = [&](const Ref<const SceneObject>& picture, const char* name, const char* note) {
         return Ref(AddTile(tiles, picture, name, note).Get<ui::Button>());
     };
-    self.toStages = add(self.stagesPicture, "Play", "Learn the streets, or risk a passport");
+    self.toStages = add(self.stagesPicture, "Play", "Begin with the tutorial, or fight for a corner of the city");
+    self.toStages->isChosen = true;  // whoever is new here begins with it
+    ui::Box(self.toStages->Owner()).Wide(1.5f);
     self.toLoadout = add({}, "Loadout", "Who you are, and what you carry");
     self.character = self.toLoadout->Owner().FindChild("Picture")->Get<ui::Image>();
-    self.toChest = add(self.chestPicture, "Chest", "Knock until it opens, and keep what falls out");
+    self.toChest = add(self.chestPicture, "Chest", "It holds coins or experience");
     self.leave = page.BackButton("Leave");
     self.site = page.FooterButton("Website");
     self.news = page.FooterButton("News");

@@ -19,7 +19,10 @@ struct WorldProgressOverlay : MenuOverlay {
     void OnCreate() override {
         tutorialButton->Clicked.Add(this, [this] { LoadTutorialStage(); });
         skirmishButton->Clicked.Add(this, [this] { LoadSkirmishStage(); });
-        warzoneButton->Clicked.Add(this, [] { LoadWarzoneStage(); });
+        warzoneButton->Clicked.Add(this, [] {
+            LoadWarzoneStage();
+            WarningTextManager::Instance().ShowWarning("The war zone is closed");
+        });
         adButton->Clicked.Add(this, [this] { ads->AskForRewardedAd(); });
     }
     void OnEnable() override { loadingImage->SetActive(false); }
@@ -51,6 +54,7 @@ COMPONENT(WorldProgressOverlay) {
 
 SCREEN(WorldProgressOverlay) {
     const ui::Box page = screen.Page("Choose a stage", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
+    page.Note("A skirmish takes one of your passports. New ones come with time, or for watching an ad.");
     const ui::Box stages = page.Columns().Tall();
     const auto add = [&](const Ref<const SceneObject>& picture, const char* name, const char* note, const char* icon,
                          const char* price) {
