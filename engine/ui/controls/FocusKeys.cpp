@@ -10,7 +10,8 @@
 namespace engine::ui {
 
 // In a scene that has one, all controls can be reached without a mouse: the arrow keys, the pad's cross and its left stick
-// move the focus to the next control in their direction, and the pad's lower button presses it as Return does.
+// move the focus to the next control in their direction, and the pad's lower button presses it as Return does. While none has
+// the focus, both press the main button.
 class FocusKeys final : public Component {
 public:
     void OnFrame() override;
@@ -19,6 +20,7 @@ private:
     std::optional<Vec2> TiltedWay();
 
     float untilRepeat_ = -1;  // below 0 while the stick rests
+    bool hadFocus_ = false;   // a control, after the last frame
 };
 COMPONENT(FocusKeys) {}
 
@@ -48,6 +50,14 @@ Control* FirstOf(std::span<const Reachable> controls) {
     const auto nearest = std::ranges::min_element(
         controls, {}, [](const Reachable& one) { return glm::distance(one.Place.Center(), WholeScreen().Center()); });
     return nearest == controls.end() ? nullptr : nearest->Works;
+}
+
+Control* MainOf(std::span<const Reachable> controls) {
+    const auto main = std::ranges::find_if(controls, [](const Reachable& one) {
+        const auto* button = dynamic_cast<const Button*>(one.Works);
+        return button && button->isMain;
+    });
+    return main == controls.end() ? nullptr : main->Works;
 }
 
 // What lies to the side counts only by how far it is off, so that a row leads along itself.
@@ -105,17 +115,25 @@ void FocusKeys::OnFrame() {
     const auto press = [](Key key) {
         if (Control* focused = Control::Focused()) focused->OnKey({.Pressed = key});
     };
+    const auto isTyped = [&](Key key) {
+        return std::ranges::find(input.Keystrokes(), key, &Keystroke::Pressed) != input.Keystrokes().end();
+    };
     const std::optional<Vec2> tilted = TiltedWay();
     for (size_t i = 0; i < std::size(Arrows); ++i) {
         const auto& [key, way] = Arrows[i];
-        const bool isByKey = std::ranges::find(input.Keystrokes(), key, &Keystroke::Pressed) != input.Keystrokes().end();
         const bool isByPad = input.WasPressed(Cross[i]) || tilted == way;
-        if (!isByKey && !isByPad) continue;
+        if (!isTyped(key) && !isByPad) continue;
         const Control* focused = Control::Focused();
         if (!focused || !TakesItself(*focused, way)) MoveFocus(way);
         else if (isByPad) press(key);  // a key has reached it already
     }
-    if (input.WasPressed(PadButton::South)) press(Key::Return);
+    const bool isPadPressed = input.WasPressed(PadButton::South);
+    if (Control::Focused() && isPadPressed) {
+        press(Key::Return);
+    } else if (isPadPressed || (isTyped(Key::Return) && !hadFocus_)) {  // a control that had the focus has seen the key
+        if (Control* main = MainOf(ReachableControls())) main->OnKey({.Pressed = Key::Return});
+    }
+    hadFocus_ = Control::Focused();
 }
 
 }  // namespace engine::ui

@@ -98,7 +98,7 @@ SCREEN(StartMenuOverlay) {
         return Ref(AddTile(tiles, picture, name, note).Get<ui::Button>());
     };
     self.toStages = add(self.stagesPicture, "Play", "Begin with the tutorial, or fight for a corner of the city");
-    self.toStages->isChosen = true;  // whoever is new here begins with it
+    self.toStages->isMain = self.toStages->isChosen = true;  // whoever is new here begins with it
     ui::Box(self.toStages->Owner()).Wide(1.5f);
     self.toLoadout = add({}, "Loadout", "Who you are, and what you carry");
     self.character = self.toLoadout->Owner().FindChild("Picture")->Get<ui::Image>();

@@ -45,7 +45,6 @@ TEST_F(Progress, ANewPlayerFindsSlotsCoinsAndClaimsAgain) {
             click "Knock"
             see "It is about to open"
             press Return
-            click "Knock"
             see "Done")"));
         coins = game.Currency().PlayerCoinCount;
         EXPECT_GE(coins, 50);
