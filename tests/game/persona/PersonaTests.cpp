@@ -34,8 +34,8 @@ float WayFromPetTo(int id) { return Distance(Pets().at(0)->Owner().Position(), P
 // Pets
 
 TEST(Pets, TrotAfterTheirOwnerUntilHeHasLeft) {
-    TestWorld world;
-    TestPeer &owner = world.Join(1), &friendOfHis = world.Join(2);
+    TestWorld world(TestNetwork::Over::Loopback, /*hostAccount=*/2);
+    TestPeer &owner = world.Join(1), &friendOfHis = world.Join(4);
     world.Server.Do([] { MakeMeadow(), SetPet(1, "Dog"); });
     world.Run(0.3f);
     const std::array peers{&world.Server, &owner, &friendOfHis};
@@ -80,9 +80,10 @@ TEST(Pets, AreWhatLiesInTheSlot) {
 
 // Emotes
 
-struct Emoting : testing::Test {
-    TestWorld world;
-    TestPeer &dancer = world.Join(1), &watcher = world.Join(2);
+// The parameter: the dancer is the host.
+struct Emoting : testing::TestWithParam<bool> {
+    TestWorld world{TestNetwork::Over::Loopback, GetParam() ? 1 : 0};
+    TestPeer &dancer = GetParam() ? world.Server : world.Join(1), &watcher = world.Join(2);
 
     // With the wheel, which is open for a while.
     void Choose(Vec2 way) {
@@ -109,7 +110,9 @@ struct Emoting : testing::Test {
     }
 };
 
-TEST_F(Emoting, EverybodySeesADanceThatHoldsThePlayer) {
+INSTANTIATE_TEST_SUITE_P(, Emoting, testing::Bool());
+
+TEST_P(Emoting, EverybodySeesADanceThatHoldsThePlayer) {
     Choose({100, 0});
     EXPECT_EQ(StateOn(dancer, 0), "Dance");
     EXPECT_EQ(StateOn(watcher, 0), "Dance");
@@ -120,7 +123,7 @@ TEST_F(Emoting, EverybodySeesADanceThatHoldsThePlayer) {
     EXPECT_GT(WalkFor(1), 1);
 }
 
-TEST_F(Emoting, WhoWavesWalksOnAndTheDeadDoNeither) {
+TEST_P(Emoting, WhoWavesWalksOnAndTheDeadDoNeither) {
     Choose({0, 100});
     EXPECT_EQ(StateOn(watcher, 2), "Wave");
     EXPECT_GT(WalkFor(1), 1);
@@ -135,7 +138,7 @@ TEST_F(Emoting, WhoWavesWalksOnAndTheDeadDoNeither) {
     EXPECT_GT(WalkFor(1), 1);
 }
 
-TEST_F(Emoting, NothingIsChosenWithoutPointing) {
+TEST_P(Emoting, NothingIsChosenWithoutPointing) {
     Choose({5, 5});
     EXPECT_FALSE(Emotes(dancer));
     dancer.Do([] { Devices().Press(MouseButton::Right); });
