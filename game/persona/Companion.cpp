@@ -52,7 +52,10 @@ void Companion::Follow(const Vec3& place) {
     isRunning_ = distance > (isRunning_ ? CaughtUp : Far);
     if (distance < Near) return Stop();
     isRunning_ ? Run() : Walk();
-    if (NavMeshAgent* agent = Owner().Get<NavMeshAgent>()) agent->SetDestination(place);
+    NavMeshAgent* agent = Owner().Get<NavMeshAgent>();
+    // Each new destination takes a new plan, so it gets one for a tenth of the way.
+    if (agent && Distance(agent->Destination().value_or(Owner().Position()), place) > distance / 10)
+        agent->SetDestination(place);
 }
 
 }  // namespace game
