@@ -88,15 +88,15 @@ void ChoiceWheel::OnFrame() {
 }
 
 void ChoiceWheel::Point() {
-    constexpr float Reach = 90, Least = 0.4f;  // pixels of the mouse; the share of it that counts
+    constexpr float Reach = 90, Least = 0.4f;  // pixels of the mouse; the share of the way that counts
     const Vec2 stick = Input::Current().Stick(PadStick::Right);
-    way_ += Input::Current().MouseMotion();
-    way_ /= std::max(1.0f, glm::length(way_) / Reach);
-    const Vec2 way = glm::length(stick) > Least ? stick : way_ / Reach;
+    way_ += Input::Current().MouseMotion() / Reach;
+    way_ /= std::max(1.0f, glm::length(way_));
+    if (glm::length(stick) > Least) way_ = stick;  // it may spring back before the button does
 
     chosen_.reset();
-    for (size_t i = 0; i < choices_.size() && glm::length(way) > Least; ++i) {
-        const auto along = [&](size_t choice) { return glm::dot(way, WayOf(Directions[choice])); };
+    for (size_t i = 0; i < choices_.size() && glm::length(way_) > Least; ++i) {
+        const auto along = [&](size_t choice) { return glm::dot(way_, WayOf(Directions[choice])); };
         if (!chosen_ || along(i) > along(*chosen_)) chosen_ = i;
     }
     for (size_t i = 0; i < slots_.size(); ++i) slots_[i]->isChosen = chosen_ == i;

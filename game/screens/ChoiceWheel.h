@@ -45,7 +45,7 @@ private:
     std::vector<Choice> choices_;
     std::vector<Ref<ui::Slot>> slots_;
     std::optional<size_t> chosen_;
-    Vec2 way_{0, 0};  // that the mouse has gone since it opened
+    Vec2 way_{0, 0};  // from the middle to where the player points, at most 1 long
     Attention attention_;
 };
 

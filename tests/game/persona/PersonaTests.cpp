@@ -145,6 +145,15 @@ TEST_P(Emoting, NothingIsChosenWithoutPointing) {
     world.Run(0.3f);
     Choose({100, 0});
     EXPECT_FALSE(Emotes(dancer)) << "he aims";
+    dancer.Do([] { Devices().ReleaseAll(), Devices().ConnectPad(true), Devices().Press(PadButton::RightShoulder); });
+    world.Run(0.3f);
+    for (const float tilt : {-1.0f, 0.0f}) {
+        dancer.Do([&] { Devices().Tilt(PadStick::Right, {tilt, 0}); });
+        world.Run(0.1f);
+    }
+    dancer.Do([] { Devices().Release(PadButton::RightShoulder); });
+    world.Run(0.2f);
+    EXPECT_EQ(StateOn(watcher, 2), "Cheer");
 }
 
 // Levels
