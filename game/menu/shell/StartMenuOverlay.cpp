@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/services/Services.h"
+#include "engine/storage/Preferences.h"
 #include "game/accounts/LoginManager.h"
 #include "game/menu/MainMenuManager.h"
 #include "game/menu/WarningTextManager.h"
@@ -12,6 +13,8 @@
 #include "game/screens/Dialogs.h"
 
 namespace game {
+
+constexpr std::string_view MusicKey = "MenuMusic";
 
 // The window with what belongs to the player and the machine.
 struct MenuSettings : UIBaseDialog {
@@ -56,7 +59,11 @@ struct StartMenuOverlay : MenuOverlay {
         });
 
         LoginButton->Clicked.Add(this, [this] { loginManager->VaskelManualSignIn(); });
-        settingsContainer->music->Changed.Add(this, [this](bool) { ToggleMusic(); });
+        settingsContainer->music->Changed.Add(this, [this](bool isOn) {
+            ToggleMusic();
+            Preferences::SetInt(MusicKey, isOn);
+        });
+        settingsContainer->music->SetOn(Preferences::GetInt(MusicKey, 1) != 0);
         settings->Clicked.Add(this, [this] { ToggleSettingsWindow(); });
         site->Clicked.Add(this, [this] { OpenWebsite(website); });
         site->Owner().SetActive(!website.empty());
