@@ -98,7 +98,8 @@ private:
     void OnPlayerReadyResponse(const PlayerReadyResponseMessage& answer);
     void OnPlayersReadyCheckResponse(const PlayersReadyCheckResponseMessage& answer);
     void OnPlayerLeavingResponse();
-    void AnswerReadyCheck(NetworkConnection& player);
+    PlayersReadyCheckResponseMessage CheckReadiness() const;  // of the players in the lobby
+    void BeginOnceAllAreReady();
     void Report(const std::string& player, PlayerActions action);
 
     // The end

@@ -298,16 +298,17 @@ void NetworkingConnectionManager::OnStartServer() {
         player.Send(PlayerReadyResponseMessage{card && card->isReady});
     });
     server.Handle<GameServerPlayerReadyCheckMessageRequest>(
-        this, [this](NetworkConnection& player, const auto&) { AnswerReadyCheck(player); });
+        this, [this](NetworkConnection& player, const auto&) { player.Send(CheckReadiness()); });
     server.Handle<GameServerPlayerLeftServerRequestMessage>(
         this, [](NetworkConnection& player, const auto&) { player.Send(PlayerLeavingResponseMessage()); });
     nextReport_ = 0;
 }
 
-// The master server drops a game that is silent for 15 s.
 void NetworkingConnectionManager::OnFrame() {
-    constexpr double Interval = 5;
-    if (Active() != this || !NetworkServer::IsActive() || Uptime() < nextReport_) return;
+    constexpr double Interval = 5;  // the master server drops a game that is silent for 15 s
+    if (Active() != this || !NetworkServer::IsActive()) return;
+    if (!game_) BeginOnceAllAreReady();
+    if (Uptime() < nextReport_) return;
     nextReport_ = Uptime() + Interval;
     Report(UserName(), PlayerActions::PlayerBeganHosting);
 }
@@ -347,12 +348,16 @@ void NetworkingConnectionManager::OnStopServer() {
     _connectedClients.clear();
 }
 
-void NetworkingConnectionManager::AnswerReadyCheck(NetworkConnection& player) {
+PlayersReadyCheckResponseMessage NetworkingConnectionManager::CheckReadiness() const {
     const std::vector<LobbyPlayerController*> cards = GetStage().FindAll<LobbyPlayerController>();
-    const bool areAllReady = std::ranges::all_of(cards, [](const auto* card) { return *card->isReady; });
-    const bool areEnough = std::ssize(cards) >= LobbyManager::MinPlayersPerLobby;
-    player.Send(PlayersReadyCheckResponseMessage{areAllReady, areEnough});
-    if (!areAllReady || !areEnough || game_) return;
+    return {.AllPlayersReady = std::ranges::all_of(cards, [](const auto* card) { return *card->isReady; }),
+            .EnoughPlayersToStart = std::ssize(cards) >= LobbyManager::MinPlayersPerLobby};
+}
+
+// The last one who wasn't has pressed the button, or has left.
+void NetworkingConnectionManager::BeginOnceAllAreReady() {
+    const PlayersReadyCheckResponseMessage lobby = CheckReadiness();
+    if (!lobby.AllPlayersReady || !lobby.EnoughPlayersToStart) return;
     game_ = std::make_unique<GameInstance>(cashedServerName);
     StartRoutine(game_->StartGame());
 }

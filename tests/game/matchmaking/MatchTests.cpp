@@ -55,6 +55,15 @@ TEST_F(Match, BringsFriendsIntoOneGameOnceAllAreReady) {
     ExpectNoErrors();
 }
 
+TEST_F(Match, BeginsWhenTheLastOneWhoIsNotReadyLeaves) {
+    Meet({"Ann", "Bert", "Carl", "Dora", "Emil"});
+    for (const char* name : {"Ann", "Bert", "Carl", "Dora"}) match.Play(name, Ready);
+    match.Play("Ann", "see \"4 of 5 are ready\"\n");
+    match.Play("Emil", "click \"Leave\"\nsee \"Main menu\"\n");
+    match.Play("Ann", "see \"Players: 4\"\n");
+    ExpectNoErrors();
+}
+
 TEST_F(Match, ShowsEightLongNames) {
     const auto nameOf = [](char letter) { return fmt::format("{:W>32}", letter); };
     for (char letter = 'A'; letter < 'J'; ++letter) {
