@@ -7,12 +7,14 @@
 #include "engine/hosting/Http.h"
 #include "engine/hosting/OwnAddress.h"
 #include "engine/hosting/Url.h"
+#include "engine/render/Text.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/accounts/AccountManager.h"
+#include "game/matchmaking/NewMasterServer.h"
 #include "game/matchmaking/lobby/GameInstance.h"
 #include "game/matchmaking/lobby/LobbyManager.h"
 #include "game/matchmaking/lobby/LobbyPlayerController.h"
@@ -38,6 +40,13 @@ COMPONENT(NetworkingConnectionManager) {
 namespace {
 
 constexpr const char *Menu = "MainMenu", *Lobby = "Lobby";
+
+// An account's name can be longer than the master server takes.
+std::string Shortened(const std::string& name) {
+    std::u32string letters = DecodeUtf8(name);
+    while (EncodeUtf8(letters).size() > NewMasterServer::LongestName || letters.ends_with(U' ')) letters.pop_back();
+    return EncodeUtf8(letters);
+}
 
 LobbyPlayerController* CardOf(const NetworkConnection& client) {
     const SceneObject* player = NetworkServer::PlayerOf(client);
@@ -90,7 +99,7 @@ bool NetworkingConnectionManager::IsConnected() const { return Active() == this 
 
 std::string NetworkingConnectionManager::UserName() const {
     const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
-    return accounts ? accounts->setupAccountData.username : "";
+    return accounts ? Shortened(accounts->setupAccountData.username) : "";
 }
 
 // Whoever finds the master server on this machine alone plays with others on this machine.

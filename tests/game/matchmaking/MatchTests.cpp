@@ -64,6 +64,14 @@ TEST_F(Match, BeginsWhenTheLastOneWhoIsNotReadyLeaves) {
     ExpectNoErrors();
 }
 
+// An account's name has up to 32 letters, which can be 128 bytes.
+TEST_F(Match, ShortensANameThatIsTooLongForTheMasterServer) {
+    match.Sit("李小龙李小龙李小龙李小龙李小龙李小龙 李小龙李小龙");
+    match.Play("李小龙李小龙李小龙李小龙李小龙李小龙 李小龙李小龙",
+               Find + "see \"李小龙李小龙李小龙李小龙李小龙李小龙 李小\"\n");
+    EXPECT_EQ(CurrentPlayers(), 1);
+}
+
 TEST_F(Match, ShowsEightLongNames) {
     const auto nameOf = [](char letter) { return fmt::format("{:W>32}", letter); };
     for (char letter = 'A'; letter < 'J'; ++letter) {
