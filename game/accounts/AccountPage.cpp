@@ -1,5 +1,6 @@
 #include "game/accounts/AccountPage.h"
 
+#include "engine/input/Input.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
@@ -12,6 +13,7 @@
 namespace game {
 
 void AccountPage::OnCreate() {
+    menu->Clicked.Add(this, [this] { LeaveToMenu(); });
     quit->Clicked.Add(this, [] { Application::Current().Quit(); });
     logIn->Clicked.Add(this, [] { Scenes::Load("Login"); });
 
@@ -19,6 +21,15 @@ void AccountPage::OnCreate() {
     figures->SetActive(accounts != nullptr);
     logIn->Owner().SetActive(accounts == nullptr);
     if (accounts) Show(accounts->setupAccountData);
+}
+
+void AccountPage::OnFrame() {
+    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) LeaveToMenu();
+}
+
+void AccountPage::LeaveToMenu() const {
+    OnLeave.Raise();
+    Scenes::Load(Scenes::StartMenu);
 }
 
 void AccountPage::Show(const PulledAccountData& account) {
@@ -43,7 +54,8 @@ SCREEN(AccountPage) {
     self.kills = card.Figure("Kills");
     self.deaths = card.Figure("Deaths");
     self.money = card.Figure("Money earned");
-    self.quit = page.BackButton("Quit");
+    self.menu = page.BackButton("Menu");
+    self.quit = page.FooterButton("Quit");
     self.logIn = page.MainButton("Log in");
 }
 

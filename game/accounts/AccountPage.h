@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/scene/Event.h"
 #include "engine/ui/Controls.h"
 #include "game/Game.h"
 
@@ -10,11 +11,14 @@ struct PulledAccountData;
 // What the scene "MainMenu" shows of the account.
 struct AccountPage : Component {
     Ref<SceneObject> page;  // other rooms add to it what one can do there
+    Event<> OnLeave;        // for the start menu
     Ref<ui::Label> greeting, level, wins, kills, deaths, money;
     Ref<SceneObject> figures;
-    Ref<ui::Button> quit, logIn;
+    Ref<ui::Button> menu, quit, logIn;
 
     void OnCreate() override;
+    void OnFrame() override;
+    void LeaveToMenu() const;
     void Show(const PulledAccountData& account);
 };
 

@@ -2,7 +2,9 @@
 
 #include "engine/base/Log.h"
 #include "engine/hosting/Secrets.h"
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 
@@ -22,8 +24,9 @@ std::optional<std::string> RememberedPassword() {
 AuthenticationManager::Form AddForm(const ui::Box& page, std::string send, std::string otherWay) {
     return {.Waiting = page.Waiting(),
             .Failure = page.Error(),
-            .Send = page.MainButton(std::move(send)),
-            .OtherWay = page.BackButton(std::move(otherWay))};
+            .Menu = page.BackButton("Menu"),
+            .OtherWay = page.FooterButton(std::move(otherWay)),
+            .Send = page.MainButton(std::move(send))};
 }
 
 // A form that waits for something cannot be sent again.
@@ -65,6 +68,7 @@ SCREEN(AuthenticationManager) {
 void AuthenticationManager::OnCreate() {
     ShowOnly(nullptr);  // the start hook chooses
     playerAccountManager->OnFailed.Add(this, [this](WayIn way, const std::string& sentence) { ShowFailure(way, sentence); });
+    for (const Form& form : {LoginForm, SignUpForm}) form.Menu->Clicked.Add(this, [this] { LeaveToMenu(); });
     LoginForm.Send->Clicked.Add(this, [this] { OnLoginButton(); });
     LoginForm.OtherWay->Clicked.Add(this, [this] { ShowSignUpPanel(); });
     SignUpForm.Send->Clicked.Add(this, [this] { OnSignUpButton(); });
@@ -84,6 +88,16 @@ void AuthenticationManager::OnStart() {
     if (const std::optional<std::string> password = RememberedPassword()) return LogIn(username, *password);
     Log::Warning("The remembered password does not open with this machine's key");
     ShowFailure(WayIn::Login, "Enter your password again.");
+}
+
+void AuthenticationManager::OnFrame() {
+    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) LeaveToMenu();
+}
+
+// The account manager goes too: a sign-up that still waits would call the player out of another game.
+void AuthenticationManager::LeaveToMenu() {
+    Destroy(&playerAccountManager->Owner());
+    Scenes::Load(Scenes::StartMenu);
 }
 
 void AuthenticationManager::OnLoginButton() {

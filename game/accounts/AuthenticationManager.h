@@ -20,7 +20,7 @@ public:
     // The end of a panel, which sends it and tells how that goes.
     struct Form {
         Ref<ui::Label> Waiting, Failure;
-        Ref<ui::Button> Send, OtherWay;
+        Ref<ui::Button> Menu, OtherWay, Send;
     };
     Form LoginForm, SignUpForm;
 
@@ -39,8 +39,10 @@ public:
 
     void OnCreate() override;
     void OnStart() override;
+    void OnFrame() override;
 
 private:
+    void LeaveToMenu();
     void LogIn(const std::string& username, const std::string& password);
     void ShowFailure(WayIn way, const std::string& sentence);
     void ShowOnly(const Ref<SceneObject>& panel);

@@ -76,7 +76,7 @@ private:
         listener_ = std::make_unique<HttpListener>(HttpListenerSettings{.Port = launch->Server.Port},
                                                    std::vector<HttpRoute>{{"GET", "/", answer}});
         here.Server.Host = launch->Address;
-        Log::Information("Players come with ./run --scene Login --match-master {}", here.Text());
+        Log::Information("Players come with ./run --match-master {}", here.Text());
         AnnounceServer("master", listener_->Address(), here.Server.Key);
     }
 

@@ -12,12 +12,16 @@ namespace game {
 COMPONENT(MatchMenuManager) {}
 
 void MatchMenuManager::OnCreate() {
-    const AccountPage* page = GetStage().FindFirst<AccountPage>();
-    if (page && GetStage().FindFirst<AccountManager>()) AddTo(*page->page);
+    AccountPage* page = GetStage().FindFirst<AccountPage>();
+    if (!page || !GetStage().FindFirst<AccountManager>()) return;
+    AddTo(*page->page);
+    page->OnLeave.Add(this, [] { Manager().LeaveGame(); });
 }
 
 void MatchMenuManager::AddTo(SceneObject& page) {
     const ui::Box box(page);
+    if (Manager().masterServerAddress.empty())
+        box.Note("You meet players on this machine. For others, start the game with --match-master.");
     waiting_ = box.Waiting();
     trouble_ = box.Error();
     find_ = box.MainButton("Find a game");
