@@ -6,15 +6,17 @@
 
 namespace game {
 
-// Who is in a hosted game. Escape leads from there back to the menu.
+// Who is in a hosted game, and what one waits for when the world has gone. Escape leads from there back to the menu.
 struct GamePlayers : Component {
-    Ref<ui::Panel> panel;
-    Ref<ui::Label> heading, names;
+    Ref<ui::Panel> panel, end;
+    Ref<ui::Label> heading, names, waiting;
 
     void OnCreate() override {
         WorldScreen::OnLeave->Add(this, [] { (*NetworkingConnectionManager::Instance)->LeaveGame(); });
     }
     void OnFrame() override {
+        waiting->text = (*NetworkingConnectionManager::Instance)->Status();
+        end->SetShown(!waiting->text.empty());
         const auto& players = *NetPlayer::onlinePlayers;
         const NetPlayer* self = NetPlayer::LocalNetPlayer->Get();
         panel->SetShown(self && !self->IsDead());  // the dead read there who has killed them
@@ -33,7 +35,11 @@ SCREEN(GamePlayers) {
     self.heading = plate.Heading({});
     self.names = plate.Paragraph({});
     self.panel = plate.Panel();
-    self.panel->Owner().SetActive(false);
+
+    const ui::Box page = screen.Page("Game with friends");
+    self.waiting = page.Waiting();
+    self.end = page.Panel();
+    for (const Ref<ui::Panel>& each : {self.panel, self.end}) each->Owner().SetActive(false);
 }
 
 }  // namespace game

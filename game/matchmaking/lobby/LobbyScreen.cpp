@@ -59,8 +59,9 @@ private:
         if (std::exchange(isReady_, ready->interactable && isReady(*own)) != isReady_) readyPicture->ToggleReadyImage();
         readyPicture->_currentImage->color = ready->label->color;
         const auto missing = LobbyManager::MinPlayersPerLobby - std::ssize(cards_);
-        count->text = missing > 0 ? fmt::format("Waiting for {} more", missing)
-                                  : fmt::format("{} of {} are ready", std::ranges::count_if(cards_, isReady), cards_.size());
+        if (cards_.empty()) count->text.clear();
+        else if (missing > 0) count->text = fmt::format("Waiting for {} more", missing);
+        else count->text = fmt::format("{} of {} are ready", std::ranges::count_if(cards_, isReady), cards_.size());
     }
 
     std::vector<Ref<LobbyPlayerController>> cards_;
