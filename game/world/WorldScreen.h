@@ -16,7 +16,7 @@ public:
 
     Ref<InputHandler> input;
     Ref<ui::Panel> waiting, keys, leaving, over;
-    Ref<ui::Label> reason;
+    Ref<ui::Label> reason, consequence;
     Ref<ui::Button> stay, leave, quit;
 
     void OnCreate() override;

@@ -34,6 +34,8 @@ void WorldScreen::OnFrame() {
 
 void WorldScreen::Ask(bool asks) {
     asking_ = asks ? Attention::Take() : Attention();
+    consequence->text =
+        NetworkServer::IsActive() ? "It ends for everybody, since this machine serves it." : "It goes on while you decide.";
     leaving->SetShown(asks);
 }
 
@@ -56,7 +58,7 @@ SCREEN(WorldScreen) {
     self.keys = keys.Panel();
 
     const ui::Box dialog = screen.Dialog("Leave the world?");
-    dialog.Note("It goes on while you decide.");
+    self.consequence = dialog.Note({});
     self.stay = dialog.BackButton("Play on");
     self.leave = dialog.MainButton("Leave");
     self.leaving = dialog.Panel();
