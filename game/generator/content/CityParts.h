@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/physics/Solid.h"
 #include "game/generator/CityGen.h"
 #include "game/generator/content/TemplateWriter.h"
 
@@ -10,6 +11,10 @@ struct StreetThings {
     Ref<SceneObject> Linden, Birch, Fir, Bench, LitterBin, Hydrant, Stall;
 };
 StreetThings WriteThings(TemplateWriter& writer);
+
+// What is round to look at, as an eight-sided column: four boxes across each other. The radius is that of its sides.
+std::vector<Solid> RoundBody(float radius, float bottom, float top);
+constexpr float FountainRadius = 4.15f, FountainBodyHeight = 1.6f;
 
 std::vector<Ref<RegionsData>> WriteRegions(TemplateWriter& writer, const StreetThings& things);
 

@@ -50,9 +50,7 @@ Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things)
         AddLamp(writer, root, at(12.5f, 29), turn + 270);
     }
     SceneObject& fountain = writer.Show(root, "Fountain", {0, 0, 20});
-    BoxCollider& basin = fountain.Add<BoxCollider>();
-    basin.SetCenter({0, 0.8f, 0});
-    basin.SetSize({7, 1.6f, 7});
+    fountain.Add<SolidsCollider>().SetSolids(RoundBody(FountainRadius, 0, FountainBodyHeight));
     constexpr Color Roofs[] = {Rgb(0xC2452D), Rgb(0x3F6B8A), Rgb(0x4C7338), Rgb(0xD09A2C)};
     for (int i = 0; const Color& roof : Roofs) {
         AddThing(root, things.Stall, {-6.0f + 4 * static_cast<float>(i++), 0, -24}).Get<MeshRenderer>()->tint = roof;

@@ -23,7 +23,17 @@ struct Recipe {
     Vec2 Size;  // of the ground that it covers
     int Least, Most;
     std::vector<const char*> Bases, Middles, Tops;
+    std::vector<Solid> Body{};  // none: a box around each base
 };
+
+// One can step on its floor.
+std::vector<Solid> PavilionBody() {
+    std::vector<Solid> body = RoundBody(4.4f, 0, 0.3f), roof = RoundBody(4.4f, 3.35f, 5);
+    body.insert(body.end(), roof.begin(), roof.end());
+    for (float column = 0; column < 8; ++column)
+        body.push_back({.Center = AngleAxis(45 * column, Up) * Vec3(4, 1.8f, 0), .Half = {0, 1.6f, 0}, .Radius = 0.13f});
+    return body;
+}
 
 const Recipe TownHouse{"TownHouse",
                        {13, 12},
@@ -48,8 +58,8 @@ const Recipe Terrace{"TerraceHouse",
                      {"TerraceRoofRed", "TerraceRoofBrown"}};
 const Recipe TerraceWide{"TerraceWideHouse", {26, 12}, 4, 5, {"TerraceWideHome"}, {"TerraceWideStorey1", "TerraceWideStorey2"},
                          {"TerraceWideRoof"}};
-const Recipe Fountain{"FountainPlace", {8, 8}, 1, 2, {"Fountain"}, {}, {}};
-const Recipe Pavilion{"PavilionPlace", {9, 9}, 1, 2, {"Pavilion"}, {}, {}};
+const Recipe Fountain{"FountainPlace", {8, 8}, 1, 2, {"Fountain"}, {}, {}, RoundBody(FountainRadius, 0, FountainBodyHeight)};
+const Recipe Pavilion{"PavilionPlace", {9, 9}, 1, 2, {"Pavilion"}, {}, {}, PavilionBody()};
 const Recipe Monument{"MonumentPlace", {6, 6}, 1, 2, {"Monument"}, {}, {}};
 
 Ref<BuildingData> WriteRecipe(TemplateWriter& writer, const Recipe& recipe) {
@@ -60,7 +70,9 @@ Ref<BuildingData> WriteRecipe(TemplateWriter& writer, const Recipe& recipe) {
             SceneObject& root = writer.Start(mesh);
             MeshRenderer& look = root.Add<MeshRenderer>();
             look.mesh = mesh;
-            if (isSolid) {
+            if (!recipe.Body.empty()) {
+                root.Add<SolidsCollider>().SetSolids(recipe.Body);
+            } else if (isSolid) {
                 const float height = look.Bounds().Size.y;
                 BoxCollider& walls = root.Add<BoxCollider>();
                 walls.SetCenter(Up * (height / 2));

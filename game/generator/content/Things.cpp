@@ -33,4 +33,15 @@ StreetThings WriteThings(TemplateWriter& writer) {
             .Stall = thing("Stall", {0, 1.1f, 0}, {3, 2.2f, 2})};
 }
 
+std::vector<Solid> RoundBody(float radius, float bottom, float top) {
+    const float halfSide = radius * std::tan(Pi / 8);
+    std::vector<Solid> boxes;
+    for (const float turn : {0, 45, 90, 135}) {
+        boxes.push_back({.Center = Up * ((bottom + top) / 2),
+                         .Rotation = AngleAxis(turn, Up),
+                         .Half = {radius, (top - bottom) / 2, halfSide}});
+    }
+    return boxes;
+}
+
 }  // namespace game
