@@ -13,7 +13,7 @@ namespace {
 // Metres until something that can't be harmed stands in the way.
 float FreeWay(const SceneObject& inWorld, const Vec3& from, const Vec3& to) {
     const float length = Distance(from, to);
-    for (const Hit& hit : CastRayAll(from, to - from, length, {.Triggers = false, .WorldOf = &inWorld})) {
+    for (const Hit& hit : CastRayAll(from, to - from, length, Aim::WhatShotsMeet(inWorld))) {
         if (!Target::Of(*hit.Collider)) return hit.Distance;
     }
     return length;

@@ -7,6 +7,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/rig/Aim.h"
 
 namespace game {
 
@@ -72,7 +73,7 @@ void Projectile::OnFrame() {
 }
 
 std::optional<Hit> Projectile::FirstHit(const Vec3& from, const Vec3& to) const {
-    for (const Hit& hit : CastRayAll(from, to - from, Distance(from, to), {.Triggers = false, .WorldOf = &Owner()})) {
+    for (const Hit& hit : CastRayAll(from, to - from, Distance(from, to), Aim::WhatShotsMeet(Owner()))) {
         const Target* target = Target::Of(*hit.Collider);
         if (!target || !target->BelongsTo(shooterUsername)) return hit;
     }

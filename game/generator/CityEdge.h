@@ -10,6 +10,7 @@ struct CityEdge {
     static constexpr float WallHeight = 2.8f, WallThickness = 0.4f;
     static constexpr float HalfRiver = 24, HalfBridge = 6, ParapetHeight = 0.75f;
     static constexpr float GroveRadius = 16;
+    static constexpr float MoleHeight = 1.4f;
     static constexpr float Shore = 34, HalfPier = 2.5f, PierEnd = 70;
 };
 

@@ -117,13 +117,17 @@ void Aim::ShowShot() {
     weapon_->ShowShot();
 }
 
+QueryFilter Aim::WhatShotsMeet(const SceneObject& inWorld) {
+    return {.Layers = ~Layers::MaskOf("Barrier"), .Triggers = false, .WorldOf = &inWorld};
+}
+
 Vec3 Aim::PointInView() const {
     constexpr float Far = 500;  // metres
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     if (!camera) return ChestOf(Owner()) + Owner().Forward() * Far;
     const Vec3 eye = camera->Owner().Position(), view = camera->Owner().Forward();
     const Vec3 start = eye + view * std::max(0.0f, Dot(ChestOf(Owner()) - eye, view));
-    for (const Hit& hit : CastRayAll(start, view, Far, {.Triggers = false, .WorldOf = &Owner()})) {
+    for (const Hit& hit : CastRayAll(start, view, Far, WhatShotsMeet(Owner()))) {
         if (hit.Object != &Owner() && !hit.Object->IsBelow(Owner())) return hit.Point;
     }
     return start + view * Far;

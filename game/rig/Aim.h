@@ -8,6 +8,7 @@ namespace engine {
 class Animator;
 class Person;
 class VirtualCamera;
+struct QueryFilter;
 }  // namespace engine
 
 namespace game {
@@ -39,6 +40,7 @@ public:
 
     // The middle of a figure's chest, from which it shoots.
     static Vec3 ChestOf(const SceneObject& figure) { return figure.Position() + Up * 1.2f; }
+    static QueryFilter WhatShotsMeet(const SceneObject& inWorld);
     // What lies under the crosshair, or a point far behind it. What is nearer to the camera than the figure does not count.
     Vec3 PointInView() const;
 

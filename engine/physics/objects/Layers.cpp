@@ -10,7 +10,7 @@ namespace {
 // Scenes store the numbers: add names, but never move one. The game's vehicles and doors use 1, 4, 6 and 9 without
 // names.
 std::vector<std::string> StandardNames() {
-    std::vector<std::string> names(23);
+    std::vector<std::string> names(24);
     names[0] = "Default";
     names[5] = "UI";
     names[10] = "TrafficNode";
@@ -26,6 +26,7 @@ std::vector<std::string> StandardNames() {
     names[20] = "Enemy";
     names[21] = "VisualEffect";
     names[22] = "Overlay";
+    names[23] = "Barrier";
     return names;
 }
 

@@ -61,12 +61,12 @@ public:
         if (hasPier) {
             writer_.Show(root, "PierDeck");
             writer_.AddGround(root, NavArea::Pedestrians, {-E::PierEnd, -E::HalfPier}, {Line, E::HalfPier});
-            AddBarrier(root, {Line, -half}, {Line, -E::HalfPier});
-            AddBarrier(root, {Line, E::HalfPier}, {Line, half});
-            for (const float side : {-E::HalfPier, E::HalfPier}) AddBarrier(root, {Line, side}, {-E::PierEnd, side});
-            AddBarrier(root, {-E::PierEnd, -E::HalfPier}, {-E::PierEnd, E::HalfPier});
+            writer_.AddRail(root, {Line, -half}, {Line, -E::HalfPier});
+            writer_.AddRail(root, {Line, E::HalfPier}, {Line, half});
+            for (const float side : {-E::HalfPier, E::HalfPier}) writer_.AddRail(root, {Line, side}, {-E::PierEnd, side});
+            writer_.AddRail(root, {-E::PierEnd, -E::HalfPier}, {-E::PierEnd, E::HalfPier});
         } else {
-            AddBarrier(root, {Line, -half}, {Line, half});
+            writer_.AddRail(root, {Line, -half}, {Line, half});
         }
         for (float z = -half + 6; half > E::HalfGap && z < half; z += 12) {
             if (std::abs(z) < E::HalfPier + 2) continue;
@@ -78,7 +78,7 @@ public:
     Ref<SceneObject> WriteBeachEnd() {
         SceneObject& root = writer_.Start("BeachEdgeEnd");
         root.Add<MeshRenderer>().mesh = "BeachMole";
-        AddBarrier(root, {-E::Wall, E::HalfGap}, {-E::Shore - 4, E::HalfGap});
+        writer_.AddRail(root, {-E::Wall, E::HalfGap}, {-E::Shore - 4, E::HalfGap}, E::MoleHeight);
         return writer_.Save(root, "Edge/");
     }
 
@@ -127,7 +127,7 @@ std::vector<Vec2> StepPath(bool reachesOut) {
 void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to, bool hasRails) {
     constexpr float Kerb = E::HalfBlock - StreetMeasures::HalfWidth, Rail = E::HalfRiver + E::WallThickness / 2;
     for (const float side : {-1.0f, 1.0f}) {
-        if (hasRails) AddBarrier(root, {side * Rail, from}, {side * Rail, to});
+        if (hasRails) writer.AddRail(root, {side * Rail, from}, {side * Rail, to}, E::ParapetHeight);
         writer.AddGround(root, NavArea::Pedestrians, {side * E::HalfRiver, from}, {side * Kerb, to});
         writer.AddGround(root, NavArea::Road, {side * Kerb, from}, {side * E::HalfBlock, to});
     }

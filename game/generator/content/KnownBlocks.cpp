@@ -1,4 +1,5 @@
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "game/generator/CityEdge.h"
 #include "game/generator/StreetMeasures.h"
 #include "game/generator/content/CityParts.h"
@@ -30,6 +31,7 @@ void AddGround(TemplateWriter& writer, SceneObject& root, const char* mesh, cons
 
 void AddLamp(TemplateWriter& writer, SceneObject& root, const Vec3& position, float yaw) {
     SceneObject& lamp = writer.Show(root, "StreetLamp", position, yaw);
+    lamp.SetLayer(Layers::IndexOf("Post"));
     lamp.Add<SolidsCollider>().SetSolids({{.Center = {0, 1.5f, 0}, .Half = {0, 1.4f, 0}, .Radius = 0.1f}});
 }
 
@@ -91,9 +93,8 @@ Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things)
     writer.AddGround(root, NavArea::Pedestrians, {-CityEdge::HalfRiver, -CityEdge::HalfBridge},
                      {CityEdge::HalfRiver, CityEdge::HalfBridge});
     for (const float side : {-1.0f, 1.0f}) {
-        BoxCollider& parapet = root.Add<BoxCollider>();
-        parapet.SetCenter({0, 1.5f, side * (CityEdge::HalfBridge - 0.2f)});
-        parapet.SetSize({2 * CityEdge::HalfRiver, 3, 0.4f});
+        const float parapet = side * (CityEdge::HalfBridge - CityEdge::WallThickness / 2);
+        writer.AddRail(root, {-CityEdge::HalfRiver, parapet}, {CityEdge::HalfRiver, parapet}, CityEdge::ParapetHeight);
         constexpr float Lawn = CityEdge::HalfBlock - CityEdge::Wall - CityEdge::HalfRiver;  // a way across it
         AddGround(writer, root, "Paving", {side * (CityEdge::HalfRiver + Lawn / 2), 0, 0}, {Lawn, 2 * CityEdge::HalfBridge});
         for (const float z : {-24.0f, 24.0f}) AddThing(root, things.Birch, {side * 28.5f, 0, z}, 50 * side + z);

@@ -4,6 +4,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
 #include "engine/scene/Assets.h"
+#include "game/generator/CityEdge.h"
 
 #include <fmt/core.h>
 
@@ -22,19 +23,36 @@ SceneObject& TemplateWriter::Show(SceneObject& parent, const char* mesh, const V
     return child;
 }
 
+SceneObject& TemplateWriter::PartOn(SceneObject& root, const char* name, const char* layer) {
+    if (SceneObject* part = root.FindChild(name)) return *part;
+    SceneObject& part = Child(root, name);
+    part.SetLayer(Layers::IndexOf(layer));
+    return part;
+}
+
+void TemplateWriter::AddRail(SceneObject& root, Vec2 from, Vec2 to, float height) {
+    constexpr float Unclimbable = 6;
+    const Vec2 middle = (from + to) / 2.0f, size = glm::abs(to - from) + CityEdge::WallThickness;
+    const auto add = [&](SceneObject& part, float top) {
+        BoxCollider& box = part.Add<BoxCollider>();
+        box.SetCenter({middle.x, top / 2, middle.y});
+        box.SetSize({size.x, top, size.y});
+    };
+    if (height > 0) add(PartOn(root, "Rails", "Post"), height);
+    add(PartOn(root, "Barriers", "Barrier"), Unclimbable);
+}
+
 void TemplateWriter::AddGround(SceneObject& root, NavArea area, Vec2 least, Vec2 most) {
     constexpr float Depth = 0.5f, Top = -0.01f;
     const bool isStreet = area == NavArea::Road;
     const char* const name = isStreet ? "Streets" : "Pavements";
-    SceneObject* ground = root.FindChild(name);
-    if (!ground) {
-        ground = &Child(root, name);
-        ground->SetLayer(Layers::IndexOf("Ground"));
-        ground->Add<NavMeshModifier>().area = area;
-        if (!isStreet) ground->SetTag("Block");
+    SceneObject& ground = PartOn(root, name, "Ground");
+    if (!ground.Get<NavMeshModifier>()) {
+        ground.Add<NavMeshModifier>().area = area;
+        if (!isStreet) ground.SetTag("Block");
     }
     const Vec2 middle = (least + most) / 2.0f, size = glm::abs(most - least);
-    BoxCollider& box = ground->Add<BoxCollider>();
+    BoxCollider& box = ground.Add<BoxCollider>();
     box.SetCenter({middle.x, Top - Depth / 2, middle.y});
     box.SetSize({size.x, Depth, size.y});
 }

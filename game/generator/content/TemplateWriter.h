@@ -23,6 +23,9 @@ public:
     // stand on.
     void AddGround(SceneObject& root, NavArea area, Vec2 least, Vec2 most);
 
+    // Something low that one sees and shoots over, but nobody gets across. Without a height only water may lie behind it.
+    void AddRail(SceneObject& root, Vec2 from, Vec2 to, float height = 0);
+
     Ref<SceneObject> Save(SceneObject& root, const char* folder = "");
     template <typename T>
     Ref<T> Save(T& asset, const char* folder) {
@@ -31,6 +34,7 @@ public:
     }
 
 private:
+    SceneObject& PartOn(SceneObject& root, const char* name, const char* layer);
     void SaveAsset(SettingsAsset& asset, const char* folder);
 
     Stage& stage_;

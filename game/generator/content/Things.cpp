@@ -1,4 +1,5 @@
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "game/generator/content/CityParts.h"
 
 namespace game {
@@ -11,6 +12,7 @@ StreetThings WriteThings(TemplateWriter& writer) {
     };
     const auto tree = [&](const char* name, float radius, float height) {
         SceneObject& root = start(name);
+        root.SetLayer(Layers::IndexOf("Post"));  // too thin to hide anybody from a camera
         CapsuleCollider& trunk = root.Add<CapsuleCollider>();
         trunk.SetCenter(Up * (height / 2));
         trunk.SetRadius(radius);

@@ -258,7 +258,7 @@ Mesh PierDeck() {
 
 // A mole between the beach, towards z, and the land of the city's corner.
 Mesh Mole() {
-    constexpr float Half = 1.6f, Height = 1.4f, Z = CityEdge::HalfGap - Half;
+    constexpr float Half = 1.6f, Height = CityEdge::MoleHeight, Z = CityEdge::HalfGap - Half;
     MeshBuilder build;
     build.SetColor(Stone, Surface::Asphalt);
     build.Block({-(CityEdge::Wall + Far) / 2, -1, Z}, {Far - CityEdge::Wall, 2 * Half + 1},

@@ -1,4 +1,5 @@
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "game/combat/Projectile.h"
 #include "game/world/Situation.h"
 #include "tests/game/items/Fight.h"
@@ -207,17 +208,22 @@ TEST(Bullets, StrikePeopleAndNeverTheShooterNorWhoStandsBehindAWall) {
         LookAt(world, a, {0, 1.2f, distance < 2 ? 30 : distance});
         EXPECT_EQ(fire(), 20) << distance;
     }
+    std::vector<SceneObject*> walls;
     for (TestPeer* peer : {&world.Server, &a, &b}) {
-        peer->Do([] {
+        peer->Do([&] {
             NetworkPlace& place = *PlayerNumber(1).Place();
-            place.Copy(Stage::Current().CreateTemplate("Wall"), place.Origin() + Forward * 0.4f)
-                .Add<BoxCollider>()
-                .SetSize({20, 6, 0.1f});  // the muzzle pokes through it
+            SceneObject& wall = place.Copy(Stage::Current().CreateTemplate("Wall"), place.Origin() + Forward * 0.4f);
+            wall.Add<BoxCollider>().SetSize({20, 6, 0.1f});  // the muzzle pokes through it
+            walls.push_back(&wall);
         });
     }
     world.Server.Do([] { HealthOf(2).currentHealth = 100; });
     EXPECT_EQ(fire(), 0);
     EXPECT_EQ(world.Server.Do([] { return *HealthOf(1).currentHealth; }), 100);
+
+    for (size_t i = 0; TestPeer * peer : {&world.Server, &a, &b})
+        peer->Do([&] { walls[i++]->SetLayer(Layers::IndexOf("Barrier")); });
+    EXPECT_GT(fire(), 0) << "that only holds back who walks";
 }
 
 }  // namespace
