@@ -39,8 +39,10 @@ ShotWay ShotWay::From(const SceneObject& shooter, const Vec3& muzzle, const Vec3
     return way;
 }
 
+// The message of the shot may have come later than that of its hit, as lines are.
 Vec3 ShotWay::PointNear(const Vec3& place) const {
-    const auto flown = static_cast<float>(NetworkTime() - FiredAt) * Speed;
+    constexpr double LongestJitter = 0.2;  // s
+    const auto flown = static_cast<float>(NetworkTime() - FiredAt + LongestJitter) * Speed;
     return Start + Direction * std::clamp(Dot(place - Start, Direction), 0.0f, std::min(flown, Reach));
 }
 

@@ -123,6 +123,27 @@ TEST(Fights, WhatTheShooterSeesIsWhatHeHits) {
     EXPECT_EQ(world.Server.Do([] { return *HealthOf(2).currentHealth; }), 20);
 }
 
+// The server may hear of a shot late, and of its hit in time.
+TEST(Fights, HitsCountAtAnyDistanceOverABadLine) {
+    TestWorld world;
+    TestPeer& a = world.Join(1, "Alpha", {.Delay = 0.03f, .Jitter = 0.03f, .Loss = 0.05f});
+    world.Join(2);
+    world.Server.Do([] { Put(1, Zero), Put(2, {0, 0, 100}); });
+    a.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(1);
+    LookAt(world, a, {0, 1.2f, 100});
+    for (int shot = 1; shot <= 15; ++shot) {
+        a.Do([] { Devices().Press(MouseButton::Left); });
+        LookAt(world, a, {0, 1.2f, 100}, 10);
+        a.Do([] { Devices().Release(MouseButton::Left); });
+        world.Run(1);
+        world.Server.Do([&] {
+            EXPECT_EQ(HealthOf(2).currentHealth, 80) << shot;
+            HealthOf(2).currentHealth = 100;
+        });
+    }
+}
+
 TEST(TommyGun, FiresOnForAsLongAsTheTriggerIsHeld) {
     for (const float jitter : {0.0f, 0.03f}) {
         TestWorld world;
