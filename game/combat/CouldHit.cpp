@@ -62,4 +62,13 @@ bool CouldHit(const ShotWay& way, const Target& target) {
     });
 }
 
+Vec3 GroundBeside(const SceneObject& figure, const Vec3& way) {
+    constexpr float Deepest = 100, FromWalls = 0.3f;  // metres
+    const Vec3 middle = Aim::ChestOf(figure);
+    const float free = FreeWay(figure, middle, middle + way + Normalized(way) * FromWalls) - FromWalls;
+    const Vec3 above = middle + Normalized(way) * std::max(0.0f, free);
+    const float height = FreeWay(figure, above, above - Up * Deepest);
+    return above - Up * (height < Deepest ? height : middle.y - figure.Position().y);
+}
+
 }  // namespace game

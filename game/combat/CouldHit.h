@@ -23,4 +23,7 @@ struct ShotWay {
 // the target is near the way of the shot, the shot can have got there, and no wall lies between.
 bool CouldHit(const ShotWay& way, const Target& target);
 
+// Where a thing comes to lie that a figure lets fall so far beside itself: on the ground, and on this side of a wall.
+Vec3 GroundBeside(const SceneObject& figure, const Vec3& way);
+
 }  // namespace game

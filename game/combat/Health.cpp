@@ -8,6 +8,7 @@
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/combat/CouldHit.h"
 #include "game/combat/DeathScreen.h"
 #include "game/combat/HealthBar.h"
 #include "game/rig/ThirdPersonController.h"
@@ -92,7 +93,7 @@ void Health::Die(AttackType kind, const std::string& attacker) {
     waitingForFallDamage = false;
     Send<&Health::RpcFallingDown>();
     if (droppedMoneyPrefab)
-        NetworkServer::Spawn(Make(*droppedMoneyPrefab, Owner().Position() + Forward * 2.0f, Owner().Rotation()));
+        NetworkServer::Spawn(Make(*droppedMoneyPrefab, GroundBeside(Owner(), Forward * 2.0f), Owner().Rotation()));
     if (IsBot(*this)) {
         Send<&Health::RpcNPCDie>();
         CallLater(*this, SecondsOfDeadBots, [this] { NetworkServer::Destroy(&Owner()); });

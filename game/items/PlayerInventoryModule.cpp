@@ -144,7 +144,7 @@ void PlayerInventoryModule::DropItemAndClearSlot(int32_t slotIndex, bool remove)
 void PlayerInventoryModule::DropItem(const Item& item, int32_t amount, bool remove) {
     constexpr float Furthest = 2;  // m
     const float angle = SharedRandom().NextFloat(0, 2 * Pi), distance = Furthest * std::sqrt(SharedRandom().NextFloat());
-    const Vec3 place = Owner().Position() + Vec3(std::cos(angle), 0, std::sin(angle)) * distance;
+    const Vec3 place = GroundBeside(Owner(), Vec3(std::cos(angle), 0, std::sin(angle)) * distance);
     SceneObject& made = Make(*ConfigurationSO::Instance().itemDropPrefab, place);
     ItemDrop& drop = *Ref(made.Get<ItemDrop>());
     drop.remove = remove;

@@ -1,5 +1,6 @@
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/physics/Colliders.h"
 #include "game/combat/ManageTPController.h"
 #include "game/world/Situation.h"
 #include "tests/game/items/Fight.h"
@@ -85,6 +86,29 @@ TEST(Bots, LieWhereTheyFellAndAreGoneAfterAWhile) {
     EXPECT_EQ(me.Do(count), 2u);
     world.Run(3);
     EXPECT_EQ(me.Do(count), 1u);
+}
+
+// Who dies in a jump, before a wall, leaves money that one can get at.
+TEST(Money, LiesOnTheGroundAndOnThisSideOfAWall) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    world.Server.Do([] {
+        PlayerNumber(1)
+            .Place()
+            ->Copy(Stage::Current().CreateTemplate("Wall"), PlayerNumber(1).Owner().Position() + Forward * 1.5f)
+            .Add<BoxCollider>()
+            .SetSize({20, 6, 0.2f});
+    });
+    world.Run(0.5f);
+    me.Do([] { Devices().Press(Key::Space); });
+    world.Run(0.4f);
+    world.Server.Do([] {
+        EXPECT_GT(PlaceOf(1).y, 0.5f);
+        HealthOf(1).TakeDamage(100, AttackType::Gun, "P2");
+        const Vec3 money = PlayerNumber(1).Place()->Find("DroppedMoney")->Position() - PlayerNumber(1).Owner().Position();
+        EXPECT_NEAR(money.y + PlaceOf(1).y, 0, 0.02f);
+        EXPECT_TRUE(money.z > 0.5f && money.z < 1.4f) << money.z;
+    });
 }
 
 TEST(Cameras, FollowWhoDrivesAndWhoWalks) {
