@@ -142,7 +142,7 @@ void Health::RpcRespawn() { SetFallen(false); }
 
 void Health::RpcShowDeathScreen(const std::string& attackerName) {
     if (!isLocalPlayer() || !deathCanvasPrefab) return;
-    if (DeathScreen* screen = GetStage().Copy(*deathCanvasPrefab).Get<DeathScreen>())
+    if (DeathScreen* screen = GetStage().Copy(*deathCanvasPrefab, &Owner()).Get<DeathScreen>())
         screen->SetUpDeathScreen(*this, attackerName);
 }
 

@@ -1,6 +1,7 @@
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/physics/Colliders.h"
+#include "game/combat/DeathScreen.h"
 #include "game/combat/ManageTPController.h"
 #include "game/world/Situation.h"
 #include "tests/game/items/Fight.h"
@@ -109,6 +110,18 @@ TEST(Money, LiesOnTheGroundAndOnThisSideOfAWall) {
         EXPECT_NEAR(money.y + PlaceOf(1).y, 0, 0.02f);
         EXPECT_TRUE(money.z > 0.5f && money.z < 1.4f) << money.z;
     });
+}
+
+TEST(DeathScreens, GoWithThePlayer) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    const auto count = [] { return Stage::Current().FindAll<DeathScreen>().size(); };
+    world.Server.Do([] { HealthOf(1).TakeDamage(100, AttackType::Gun, "P2"); });
+    world.Run(0.2f);
+    EXPECT_EQ(me.Do(count), 1u);
+    me.Do([] { Manager().StopClient(); });
+    world.Run(0.2f);
+    EXPECT_EQ(me.Do(count), 0u);
 }
 
 TEST(Cameras, FollowWhoDrivesAndWhoWalks) {
