@@ -14,7 +14,7 @@ namespace game {
 COMPONENT(Projectile) {
     field("Damage", &Projectile::Damage).Range(0, 1000);
     field("AttackType", &Projectile::AttackType);
-    field("projectileModel", &Projectile::projectileModel);
+    field("projectileModel", &Projectile::projectileModel).Help("Shown while it flies. Inactive, for those who come later");
     field("impact", &Projectile::impact).Help("What is left where it hits a thing, a template");
     field("bodyImpact", &Projectile::bodyImpact).Help("The same where it hits somebody");
 }
@@ -59,6 +59,7 @@ void Projectile::Fly(const std::string& username, const Vec3& start, const Vec3&
     shooterUsername = username;
     velocity_ = velocity;
     isFlying_ = true;
+    if (projectileModel) projectileModel->SetActive(true);
     tested_ = Owner().Position();
     if (NetId() == 0) CallLater(*this, SecondsOfLife, [this] { Destroy(&Owner()); });
     if (const std::optional<Hit> hit = FirstHit(start, tested_)) Strike(*hit);
@@ -117,7 +118,6 @@ void Projectile::Report(Target& target, int32_t damage) {
 
 void Projectile::SpeakThrough(Projectile& spawned) {
     voice_ = spawned;
-    if (spawned.projectileModel) spawned.projectileModel->SetActive(false);
     Deliver();
 }
 
