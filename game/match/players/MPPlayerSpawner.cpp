@@ -193,6 +193,9 @@ void MPPlayerSpawner::MakeCharacter(RoomPlayer& owner, int32_t viewId, const Pla
     player.SetGrouping(stats.Get<int32_t>("Grouping").value_or(-1));
     player.SetSpawnPositioningMode(mode == SpawnMode::SpawnPoint ? SpawnPositioning::SpawnPoint
                                                                  : SpawnPositioning::StartLocation);
+    // Who lies dead does so for a newcomer, too.
+    MPHealth* health = player.PlayerHealth();
+    if (health && stats.Get<float>("Health") == 0.0f) health->Die(place.Position, Zero, /*attacker=*/nullptr);
     character.Get<RoomView>()->FindStreams();
     EventBus::Raise("OnPlayerEnteredRoom", &owner, &character);
     Announce(owner, team);

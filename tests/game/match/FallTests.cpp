@@ -31,6 +31,10 @@ TEST(Falls, HurtAndKillOnEveryPeer) {
         fall(30);
         match.Run(4);
         EXPECT_EQ(healths(), std::pair(0.0f, 0.0f));
+        TestPeer& cem = match.Join(fmt::format("Cem/{}", number));
+        const auto seen = [&] { return cem.Do([&] { return MPPlayer::Get(number); }); };
+        ASSERT_TRUE(match.RunUntil(2, [&] { return seen() != nullptr; }));
+        EXPECT_FALSE(cem.Do([&] { return seen()->Locomotion()->IsAlive(); }));
         match.Run(3);
         EXPECT_EQ(healths(), std::pair(100.0f, 100.0f));
     }
