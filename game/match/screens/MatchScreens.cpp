@@ -23,7 +23,8 @@ struct MatchEntryScreen : Component {
     void OnFrame() override {
         const MPConnection& connection = *Ref(MPConnection::Instance());
         choice->text = fmt::format("{} in {}", connection.GameModeDisplayName, connection.MapDisplayName);
-        waiting->text = connection.IsLookingForRoom() ? "Looking for players" : "";
+        const std::string step = RoomClient::IsConnected() ? "Looking for players" : "Connecting";
+        waiting->text = connection.IsLookingForRoom() ? step : "";
         trouble->text = connection.Trouble;
         connect->interactable = !connection.IsLookingForRoom();
     }
