@@ -73,8 +73,10 @@ public:
     bool sendsOnlyChanges = true;  // silent while nothing changes; a newcomer still gets the last state
 
     int32_t Id() const { return id_; }
-    void SetId(int32_t id);           // as RoomClient::AllocateViewId gives it, the same on all peers
-    RoomPlayer* OwnerPlayer() const;  // null when it has left
+    void SetId(int32_t id);                          // as RoomClient::AllocateViewId gives it, the same on all peers
+    static int32_t IdOf(const SceneObject* object);  // of its view; 0 without one, and for null
+    static SceneObject* ObjectOf(int32_t id);        // null when there is no such view
+    RoomPlayer* OwnerPlayer() const;                 // null when it has left
     bool IsMine() const;
 
     void FindStreams();  // those of its object and below, unless some have been added one by one

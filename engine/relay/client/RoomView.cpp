@@ -51,6 +51,16 @@ void RoomView::OnDestroy() {
 
 void RoomView::SetId(int32_t id) { RoomSession::Current().SetId(*this, id); }
 
+int32_t RoomView::IdOf(const SceneObject* object) {
+    const RoomView* view = object ? object->Get<RoomView>() : nullptr;
+    return view ? view->id_ : 0;
+}
+
+SceneObject* RoomView::ObjectOf(int32_t id) {
+    const RoomView* view = RoomClient::FindView(id);
+    return view ? &view->Owner() : nullptr;
+}
+
 RoomPlayer* RoomView::OwnerPlayer() const {
     const int32_t owner = relay::OwnerOf(id_);
     return owner == 0 ? RoomClient::MasterClient() : RoomClient::FindPlayer(owner);

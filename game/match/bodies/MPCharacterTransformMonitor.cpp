@@ -71,8 +71,7 @@ void MPCharacterTransformMonitor::WriteState(NetWriter& out) {
     constexpr float Least = 0.01f;  // m/s
     if (!character_) return;
     const SceneObject* platform = character_->MovingPlatform();
-    const RoomView* platformView = platform ? platform->Get<RoomView>() : nullptr;
-    const int32_t platformId = platformView ? platformView->Id() : 0;
+    const int32_t platformId = RoomView::IdOf(platform);
     Vec3 place = Owner().Position();
     if (platformId != 0) {
         place = platform->ToLocal(place);
@@ -86,8 +85,8 @@ void MPCharacterTransformMonitor::ReadState(NetReader& in, const RoomMessage& /*
     BodyState state;
     in.ReadInto(state.Position, state.EulerAngles, state.Velocity);
     if (!character_) return;
-    const RoomView* view = platformId != 0 ? RoomClient::FindView(platformId) : nullptr;
-    SceneObject* platform = view && view->Owner().Get<Collider>() ? &view->Owner() : nullptr;
+    SceneObject* platform = RoomView::ObjectOf(platformId);
+    if (platform && !platform->Get<Collider>()) platform = nullptr;
     if (platformId != 0 && !platform) return;  // what it was seen from is not here: the place says nothing
     if (character_->MovingPlatform() != platform) character_->SetMovingPlatform(platform);
     body_.Receive(state, platform);

@@ -26,13 +26,8 @@ constexpr int32_t Nobody = -1;
 
 template <typename T>
 T* FindOn(int32_t viewId) {
-    const RoomView* view = RoomClient::FindView(viewId);
-    return view ? view->Owner().Get<T>() : nullptr;
-}
-
-int32_t ViewIdOf(const SceneObject& object) {
-    const RoomView* view = object.Get<RoomView>();
-    return view ? view->Id() : 0;
+    const SceneObject* object = RoomView::ObjectOf(viewId);
+    return object ? object->Get<T>() : nullptr;
 }
 
 }  // namespace
@@ -65,7 +60,7 @@ void MPDamageCallbacks::TransmitHeal(SceneObject& target) { TransmitHealth(targe
 
 void MPDamageCallbacks::TransmitHealth(SceneObject& target) {
     const MPHealth* health = target.Get<MPHealth>();
-    const int32_t viewId = ViewIdOf(target);
+    const int32_t viewId = RoomView::IdOf(&target);
     if (viewId == 0 || !health || health->HealthValue() <= 0) return;  // a death is told by itself
     if (!syncPropHealth && !target.Get<MPCharacterHealth>()) return;
     Owner().Get<RoomView>()->Call<&MPDamageCallbacks::ReceiveObjectHealth>(RoomTarget::Others, viewId, health->HealthValue());
@@ -80,7 +75,7 @@ void MPDamageCallbacks::ReceiveObjectHealth(int32_t viewId, float health, const 
 // Deaths
 
 void MPDamageCallbacks::TransmitKill(SceneObject& target, const Vec3& position, const Vec3& force, SceneObject* attacker) {
-    const int32_t viewId = ViewIdOf(target), attackerViewId = attacker ? ViewIdOf(*attacker) : 0;
+    const int32_t viewId = RoomView::IdOf(&target), attackerViewId = RoomView::IdOf(attacker);
     if (viewId == 0) return;
     if (attacker && attackerViewId == 0)
         Log::Warning("{} has no RoomView, so the others don't learn whom it killed", PathInScene(*attacker));
@@ -96,8 +91,7 @@ void MPDamageCallbacks::ReceiveObjectKill(int32_t viewId, const Vec3& position, 
     if (!message.Sender.IsMasterClient()) return;
     MPHealth* target = FindOn<MPHealth>(viewId);
     if (!target || dynamic_cast<MPCharacterHealth*>(target)) return;
-    const RoomView* attacker = RoomClient::FindView(attackerViewId);
-    target->Die(position, force, attacker ? &attacker->Owner() : nullptr);
+    target->Die(position, force, RoomView::ObjectOf(attackerViewId));
 }
 
 // Respawns of things; players tell theirs themselves
@@ -105,7 +99,7 @@ void MPDamageCallbacks::ReceiveObjectKill(int32_t viewId, const Vec3& position, 
 void MPDamageCallbacks::TransmitRespawn(SceneObject& target, const Vec3& position, const Quat& rotation, bool transformChange) {
     if (target.Get<MPPlayer>()) {
         if (Respawner* respawner = target.Get<Respawner>()) respawner->Respawn(position, rotation, transformChange);
-    } else if (const int32_t viewId = ViewIdOf(target); viewId != 0) {
+    } else if (const int32_t viewId = RoomView::IdOf(&target); viewId != 0) {
         Owner().Get<RoomView>()->Call<&MPDamageCallbacks::ReceiveObjectRespawn>(RoomTarget::Others, viewId, position, rotation);
     }
 }

@@ -38,16 +38,6 @@ const RoomPlayer* OwnerOf(const SceneObject& character) {
     return view ? view->OwnerPlayer() : nullptr;
 }
 
-SceneObject* FindObject(int32_t viewId) {
-    const RoomView* view = RoomClient::FindView(viewId);
-    return view ? &view->Owner() : nullptr;
-}
-
-int32_t ViewIdOf(const SceneObject* object) {
-    const RoomView* view = object ? object->Get<RoomView>() : nullptr;
-    return view ? view->Id() : 0;
-}
-
 }  // namespace
 
 // Who it is
@@ -157,7 +147,7 @@ void MPPlayer::RefreshPlayers() {
 void MPPlayer::ReceivePlayerKill(const Vec3& position, const Vec3& force, int32_t attackerViewId, const RoomMessage& message) {
     // The master client's own character has died when it was decided.
     if (!message.Sender.IsMasterClient() || RoomClient::IsMasterClient()) return;
-    if (MPHealth* health = PlayerHealth()) health->Die(position, force, FindObject(attackerViewId));
+    if (MPHealth* health = PlayerHealth()) health->Die(position, force, RoomView::ObjectOf(attackerViewId));
 }
 
 // The one that is played here
@@ -206,7 +196,8 @@ void MPLocalPlayer::Damage(const DamageData& damage) {
     // A deep fall does infinite harm, which no message may say.
     const float amount = std::min(damage.Amount, std::numeric_limits<float>::max());
     Ref(self->Owner().Get<RoomView>())
-        ->Call<&MPRemotePlayer::ReceiveLocalDamageRPC>(RoomTarget::MasterClient, amount, ViewIdOf(damage.Source.Owner.Get()));
+        ->Call<&MPRemotePlayer::ReceiveLocalDamageRPC>(RoomTarget::MasterClient, amount,
+                                                       RoomView::IdOf(damage.Source.Owner.Get()));
 }
 
 void MPLocalPlayer::Respawn(const Vec3& position, const Quat& rotation, bool transformChange) {
@@ -232,7 +223,7 @@ void MPRemotePlayer::RespawnRPC(const Vec3& position, const Quat& rotation, bool
 void MPRemotePlayer::ReceiveLocalDamageRPC(float amount, int32_t attackerViewId, const RoomMessage& message) {
     MPHealth* health = PlayerHealth();
     if (!health || !Gameplay::IsMaster() || OwnerOf(Owner()) != &message.Sender || amount <= 0) return;
-    SceneObject* attacker = FindObject(attackerViewId);
+    SceneObject* attacker = RoomView::ObjectOf(attackerViewId);
     health->Damage({.Amount = amount, .Position = Owner().Position(), .Source = {.Owner = attacker ? attacker : &Owner()}});
 }
 
