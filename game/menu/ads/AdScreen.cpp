@@ -5,6 +5,8 @@
 
 #include <fmt/core.h>
 
+#include <cassert>
+
 namespace game {
 
 COMPONENT(AdScreen) {}
@@ -38,7 +40,7 @@ void AdScreen::OnCreate() {
 }
 
 void AdScreen::Show(const HouseAd& ad, std::string whatFollows, std::function<void()> onClosed) {
-    if (onClosed_) Close();  // or whoever showed the one before would never hear of its end
+    assert(!IsTaken());
     icon->icon = ad.Icon;
     text->text = ad.Text;
     whatFollows_ = std::move(whatFollows);

@@ -17,7 +17,9 @@ struct AdScreen : Component {
     Ref<ui::Button> close, closeBanner;
     Event<> OnBannerClosed;
 
-    // `onClosed` is told once, when the player leaves it. Nobody can before its seconds have passed.
+    bool IsTaken() const { return onClosed_ != nullptr; }  // by an ad that fills it
+    // Only while it is not taken. `onClosed` is told once, when the player leaves it. Nobody can before its seconds have
+    // passed.
     void Show(const HouseAd& ad, std::string whatFollows, std::function<void()> onClosed);
     void Render(const HouseAd& ad);  // into the banner, without showing it
 

@@ -53,16 +53,20 @@ void AdsManager::Load(Slot slot, std::string_view kind, const std::string& unit,
 void AdsManager::LoadInterstitialAd() {
     isInterstitialLoading_ = true;
     Load(&AdsManager::CurrentInterstitialAd, "Interstitial", _adInterstitialUnitId, interstitialKeyword,
-         &AdsManager::ShowWhatWaited);
+         &AdsManager::FinishInterstitialLoad);
+}
+
+void AdsManager::FinishInterstitialLoad() {
+    isInterstitialLoading_ = false;
+    ShowWhatWaited();
 }
 
 void AdsManager::ShowWhatWaited() {
-    isInterstitialLoading_ = false;
     if (std::exchange(isInterstitialAwaited_, false)) ShowInterstitialAd();
 }
 
 void AdsManager::ShowInterstitialAd() {
-    isInterstitialAwaited_ = !CurrentInterstitialAd && isInterstitialLoading_;
+    isInterstitialAwaited_ = isInterstitialLoading_ || screen->IsTaken();
     if (isInterstitialAwaited_) return;
     if (!CurrentInterstitialAd) return Log::Warning("Interstitial ad is not ready yet.");
     Log::Information("Showing interstitial ad.");
@@ -84,11 +88,12 @@ void AdsManager::AskForRewardedAd() {
 }
 
 void AdsManager::ShowRewardedAd() {
-    if (!CurrentRewardedAd) return;
+    if (!CurrentRewardedAd || screen->IsTaken()) return;
     screen->Show(*CurrentRewardedAd, "Your reward", [this, watched = *CurrentRewardedAd] {
         Log::Information("Rewarded ad rewarded the user. Type: {}, amount: {}.", watched.RewardType, watched.RewardAmount);
         GiveReward(watched);
         LoadRewardedAd();
+        ShowWhatWaited();
     });
 }
 

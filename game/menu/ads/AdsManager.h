@@ -20,7 +20,7 @@ public:
     std::optional<HouseAd> CurrentInterstitialAd, CurrentRewardedAd, CurrentNativeOverlayAd;
 
     void LoadInterstitialAd();
-    void ShowInterstitialAd() override;  // as soon as it is there, if it is on its way
+    void ShowInterstitialAd() override;  // if it is on its way or another ad shows, as soon as it can
     void LoadRewardedAd();
     void ShowRewardedAd();
     void LoadNativeAd();
@@ -38,6 +38,7 @@ private:
     using Slot = std::optional<HouseAd> AdsManager::*;
     void Load(Slot slot, std::string_view kind, const std::string& unit, const std::string& keyword,
               void (AdsManager::*onLoaded)());
+    void FinishInterstitialLoad();
     void ShowWhatWaited();
     void ShowAwaitedNativeAd();
 

@@ -123,6 +123,17 @@ TEST_F(Overlays, AHundredVisitsLeaveNothingBehind) {
     }
 }
 
+TEST_F(Overlays, ALateAdDoesNotCutShortTheOneThatIsWatched) {
+    EXPECT_TRUE(Game.Play("see \"3/3\"\nclick \"Play\""));
+    HostedServices::SetFault(ServiceCall::LoadAd, ServiceFault{.DelayFrames = 30});
+    Game.The<AdsManager>().LoadInterstitialAd();
+    Game.The<AdsManager>().ShowInterstitialAd();
+    EXPECT_TRUE(Game.Play("click \"Watch an ad for coins and a passport\"\nwait 2\nsee \"Your reward in\""));
+    EXPECT_EQ(Game.Currency().PlayerCoinCount, 0);
+    EXPECT_TRUE(Game.Play("click \"Close\"\nsee \"A chest waits for you\"\nclick \"Close\"\nsee \"Knock\""));
+    EXPECT_EQ(Game.Currency().PlayerCoinCount, 25);
+}
+
 TEST_F(Overlays, TheBannerCoversNoOtherPageAlsoWhenItComesLate) {
     HostedServices::SetFault(ServiceCall::LoadAd, ServiceFault{.DelayFrames = 30});
     EXPECT_TRUE(Game.Play("see \"3/3\"\nclick \"News\"\nclick \"Season\"\nwait 1\ngone \"Close the banner\""));
