@@ -1,6 +1,8 @@
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
+#include "engine/render/Skinning.h"
 #include "game/combat/DeathScreen.h"
 #include "game/combat/ManageTPController.h"
 #include "game/world/Situation.h"
@@ -136,6 +138,23 @@ TEST(Cameras, FollowWhoDrivesAndWhoWalks) {
         manager.StickCameraToPlayer();
         EXPECT_TRUE(!ManageTPController::GetVehicleCamera()->Enabled() && ManageTPController::GetPlayerCamera()->Enabled());
     });
+}
+
+TEST(Cameras, DontLookOutOfTheFiguresHead) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    const auto isDrawn = [&] { return me.Do([] { return Me().Owner().Get<Person>()->Renderer().Enabled(); }); };
+    const Ref<SceneObject> wall = me.Do([] {
+        SceneObject& made =
+            Me().Place()->Copy(Stage::Current().CreateTemplate("Wall"), Me().Owner().Position() - Forward * 0.6f);
+        made.Add<BoxCollider>().SetSize({20, 6, 0.2f});
+        return Ref(made);
+    });
+    world.Run(0.5f);
+    EXPECT_FALSE(isDrawn());
+    me.Do([&] { Destroy(wall.Get()); });
+    world.Run(3);
+    EXPECT_TRUE(isDrawn());
 }
 
 // Whoever comes later finds him as he is.
