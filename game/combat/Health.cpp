@@ -111,7 +111,7 @@ void Health::Respawn() {
     const NetPlayer* player = Owner().Get<NetPlayer>();
     NetworkTransform* motion = Owner().Get<NetworkTransform>();
     if (player && player->instance && motion) {
-        const SceneObject& point = player->instance->FreeSpawnPoint();
+        const SceneObject& point = player->instance->FreeSpawnPoint(/*enoughRoom=*/INFINITY);  // not before the killer's gun
         motion->Teleport(point.Position(), point.Rotation());
         motion->clientAuthority = true;
     }

@@ -156,10 +156,9 @@ void Instance::Unregister() {
     if (found != instances->end() && (found->second == this || !found->second)) instances->erase(found);
 }
 
-const SceneObject& Instance::FreeSpawnPoint() const {
-    constexpr float EnoughRoom = 1.5f;
+const SceneObject& Instance::FreeSpawnPoint(float enoughRoom) const {
     const auto roomAt = [&](const SceneObject* point) {
-        float room = EnoughRoom;
+        float room = enoughRoom;
         for (const auto& [id, player] : players) {
             if (player) room = std::min(room, Distance(player->Owner().Position(), point->Position()));
         }
