@@ -7,13 +7,19 @@
 
 namespace city {
 
+// From its outline, seen from above; 0 within it.
+static float DistanceFrom(const CarHashEntityComponent& car, const Vec3& position) {
+    const Vec3 beside = Conjugate(car.Rotation) * (position - car.Position), half = car.BoundsSize / 2.0f;
+    return std::hypot(std::max(0.0f, std::abs(beside.x) - half.x), std::max(0.0f, std::abs(beside.z) - half.z));
+}
+
 Entity FindNearestCar(const CarGrid& cars, const Vec3& position, std::span<const int> models) {
-    constexpr float SizeMultiplier = 1.35f;  // of a car's width: how near its middle one must be
-    constexpr float Reach = 5;               // no car is so wide that it could be taken from farther away
+    constexpr float SizeMultiplier = 1.2f;  // of a car's width: how near one must be, also to its bonnet
+    constexpr float Reach = 8;              // no car is so long that it could be taken from farther away
     Entity nearest;
     float best = std::numeric_limits<float>::max();
     cars.Near(position, Reach, [&](const CarHashEntityComponent& car) {
-        const float distance = Distance(position, car.Position);
+        const float distance = DistanceFrom(car, position);
         if (distance < best && distance < SizeMultiplier * car.BoundsSize.x && car.Health != 0 &&
             std::ranges::count(models, car.CarModel) > 0) {
             best = distance;

@@ -192,12 +192,17 @@ TEST(PlayerCars, KeepTheirPlaceSpeedAndColour) {
 TEST(PlayerCars, AreOfferedWithinTheirReach) {
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0; });
     const Entity car = thief.ParkCar("Van");  // 2 m wide
-    for (const auto& [distance, isNear] : {std::pair(2.6f, true), {2.8f, false}}) {
+    for (const auto& [distance, isNear] : {std::pair(3.3f, true), {3.5f, false}}) {
         thief.PutBeside(car, distance);
         thief.City.Frame();
         thief.City.Frame();
         EXPECT_EQ(thief.Shown(), isNear ? PlayerInteractCarState::CloseToCar : PlayerInteractCarState::OutOfCar) << distance;
     }
+    const LocalToWorld at = thief.Entities().Get<LocalToWorld>(car);
+    thief.PutAt(at.Position + at.Rotation * Forward * 4.5f);
+    thief.City.Frame();
+    thief.City.Frame();
+    EXPECT_EQ(thief.Shown(), PlayerInteractCarState::CloseToCar) << "before its bonnet";
 }
 
 std::vector<std::pair<std::string, WeaponType>> BandOf(const PlayerSession& session) {
