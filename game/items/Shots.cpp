@@ -51,8 +51,8 @@ void PlayerInventoryModule::PullTrigger() {
     const Situation* situation = Owner().Get<Situation>();
     const auto* weapon = slots[WeaponSlot].Holds<WeaponItemSO>();
     if (UIHUD* hud = UIHUD::Instance->Get()) {
-        const bool counts = weapon && weapon->requiredAmmo;
-        hud->ShowRounds(counts ? std::optional(std::max(0, slots[AmmoSlot].amount - unconfirmed_)) : std::nullopt);
+        const int rounds = weapon && weapon->HasRounds(*this) ? std::max(0, slots[AmmoSlot].amount - unconfirmed_) : 0;
+        hud->ShowRounds(weapon && weapon->requiredAmmo ? std::optional(rounds) : std::nullopt);
     }
     if (!input || !situation) return;
     if (!std::exchange(wasAiming_, situation->isAiming) && situation->isAiming) Send<&PlayerInventoryModule::CmdAim>();
