@@ -31,6 +31,7 @@ public:
 
     void TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) override;
     bool BelongsTo(const std::string& username) const override;
+    bool CanBeHarmed() const override { return !isDeath; }
 
     // For whoever leaves a fast vehicle: 1 is a car, 2 an aeroplane. The server obeys only right after the ride.
     void FallFromVehicle(int32_t vehicleType) { Send<&Health::CmdFallFromVehicle>(vehicleType); }

@@ -112,6 +112,8 @@ void Projectile::RpcOnCollided() {
 // Reports
 
 void Projectile::Report(Target& target, int32_t damage) {
+    if (!target.CanBeHarmed()) return;
+    OnHarm();
     owed_.push_back({target, damage});
     Deliver();
 }

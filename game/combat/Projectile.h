@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/scene/Event.h"
 #include "game/combat/CouldHit.h"
 
 #include <vector>
@@ -23,6 +24,7 @@ public:
     game::AttackType AttackType = game::AttackType::Gun;
     Ref<SceneObject> projectileModel;
     Ref<SceneObject> impact, bodyImpact;  // templates: what is left where it hits a thing, or somebody
+    Event<> OnHarm;                       // on the shooter's peer, for each target
 
     // On the server, before it is spawned.
     void SetupProjectile_ServerSide(const SceneObject& shooter, const std::string& username, const Vec3& velocity);

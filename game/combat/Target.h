@@ -22,6 +22,7 @@ public:
     // Shots of this player fly through it: through himself, and through the car that he drives.
     virtual bool BelongsTo(const std::string& /*username*/) const { return false; }
     virtual bool IsVehicle() const { return false; }
+    virtual bool CanBeHarmed() const { return true; }  // not when it is dead
 
     static Target* Of(const Collider& hit);  // on the collider's object or the nearest one above it; null without one
 };

@@ -9,6 +9,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/ShowOnly.h"
 #include "engine/scene/Stage.h"
+#include "game/rig/Crosshair.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/rig/WeaponManager.h"
 
@@ -75,11 +76,11 @@ void Aim::Apply() {
     }
     if (camera_) camera_->follow = controller_->CameraTarget, camera_->SetEnabled(aims && !isFirstPerson);
     if (aims && crosshairOf_ != weapon_) {
-        Destroy(crosshair_.Get());
-        crosshair_ = weapon_->Crosshair ? &GetStage().Copy(*weapon_->Crosshair, &Owner()) : nullptr;
+        if (crosshair_) Destroy(&crosshair_->Owner());
+        crosshair_ = weapon_->Crosshair ? GetStage().Copy(*weapon_->Crosshair, &Owner()).Get<Crosshair>() : nullptr;
         crosshairOf_ = weapon_;
     }
-    if (crosshair_) crosshair_->SetActive(aims);
+    if (crosshair_) crosshair_->Owner().SetActive(aims);
 }
 
 void Aim::OnFrame() {
@@ -119,6 +120,10 @@ void Aim::ShowShot() {
 
 QueryFilter Aim::WhatShotsMeet(const SceneObject& inWorld) {
     return {.Layers = ~Layers::MaskOf("Barrier"), .Triggers = false, .WorldOf = &inWorld};
+}
+
+void Aim::ShowHit() {
+    if (crosshair_) crosshair_->ShowHit();
 }
 
 Vec3 Aim::PointInView() const {

@@ -13,6 +13,7 @@ struct QueryFilter;
 
 namespace game {
 
+class Crosshair;
 class ThirdPersonController;
 class WeaponManager;
 
@@ -36,6 +37,7 @@ public:
     bool IsAiming() const { return isAiming_ && weapon_; }
     void SetAiming(bool isAiming);
     void ShowShot();                         // recoil, flash and cartridge
+    void ShowHit();                          // on the crosshair
     void PointAlong(const Vec3& direction);  // of a copy, which learns from its shots how high it aims
 
     // The middle of a figure's chest, from which it shoots.
@@ -58,7 +60,7 @@ private:
     Ref<Person> person_;
     Ref<ThirdPersonController> controller_;
     Ref<VirtualCamera> camera_;  // over the shoulder
-    Ref<SceneObject> crosshair_;
+    Ref<Crosshair> crosshair_;
     Ref<WeaponManager> weapon_, crosshairOf_;
     bool isAiming_ = false;
     float pitch_ = 0, shownPitch_ = 0;  // degrees downwards

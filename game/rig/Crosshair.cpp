@@ -1,18 +1,26 @@
+#include "game/rig/Crosshair.h"
+
 #include "engine/scene/Describe.h"
+#include "engine/scene/Tween.h"
 #include "engine/ui/Blocks.h"
-#include "game/Game.h"
 
 namespace game {
 
-// Marks the middle of the screen, through which a player aims.
-struct Crosshair : Component {};
-COMPONENT(Crosshair) {}
+COMPONENT(Crosshair) { field("mark", &Crosshair::mark).Hidden(); }
 
 SCREEN(Crosshair) {
     const ui::Box middle = screen.Corner(ui::Corner::Top);
     middle.Get<ui::Rect>().Anchor({0.5f, 0.5f});
     middle.Get<ui::Rect>().letsPointerThrough = true;
-    middle.Icon("add");
+    self.mark = middle.Icon("add");
+}
+
+void Crosshair::ShowHit() {
+    constexpr float Seconds = 0.4f;
+    const ui::Theme& theme = ui::Theme::Current();
+    StopTweens(*this);
+    StartTween(*this, theme.bad, theme.text, {.Seconds = Seconds, .Easing = Ease::InOutQuad},
+               [this](const Color& color) { mark->color = color; });
 }
 
 }  // namespace game
