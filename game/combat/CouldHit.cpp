@@ -3,6 +3,7 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
 #include "engine/physics/Queries.h"
 #include "game/rig/Aim.h"
 
@@ -10,10 +11,13 @@ namespace game {
 
 namespace {
 
-// Metres until something that can't be harmed stands in the way.
+// Metres until something that can't be harmed stands in the way. Cars of the traffic don't count: each player sees his own, and
+// those of a host would stop the shots of his guests.
 float FreeWay(const SceneObject& inWorld, const Vec3& from, const Vec3& to) {
     const float length = Distance(from, to);
-    for (const Hit& hit : CastRayAll(from, to - from, length, Aim::WhatShotsMeet(inWorld))) {
+    QueryFilter walls = Aim::WhatShotsMeet(inWorld);
+    walls.Layers &= ~Layers::MaskOf("Car");
+    for (const Hit& hit : CastRayAll(from, to - from, length, walls)) {
         if (!Target::Of(*hit.Collider)) return hit.Distance;
     }
     return length;

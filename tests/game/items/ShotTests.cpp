@@ -144,6 +144,25 @@ TEST(Fights, HitsCountAtAnyDistanceOverABadLine) {
     }
 }
 
+TEST(Fights, TheHostsOwnTrafficStopsNoShotOfHisGuests) {
+    TestWorld world(TestNetwork::Over::Loopback, /*hostAccount=*/1);
+    world.Run(0.5f);
+    TestPeer& guest = world.Join(2);
+    world.Server.Do([] {
+        Put(1, {0, 0, 30}), Put(2, Zero);
+        SceneObject& car = PlayerNumber(1).Place()->Copy(Stage::Current().CreateTemplate("Car"),
+                                                         PlayerNumber(1).Place()->Origin() + Forward * 15.0f);
+        car.SetLayer(Layers::IndexOf("Car"));
+        car.Add<BoxCollider>().SetSize({5, 4, 2});
+    });
+    guest.Do([] { Devices().Press(MouseButton::Right); });
+    world.Run(1);
+    LookAt(world, guest, {0, 1.2f, 30});
+    guest.Do([] { Devices().Press(MouseButton::Left); });
+    world.Run(0.5f);
+    EXPECT_EQ(world.Server.Do([] { return *HealthOf(1).currentHealth; }), 80);
+}
+
 TEST(TommyGun, FiresOnForAsLongAsTheTriggerIsHeld) {
     for (const float jitter : {0.0f, 0.03f}) {
         TestWorld world;
