@@ -31,6 +31,8 @@ PerPeer<Match> match;
 
 void SetPhase(GamePhase phase) {
     if (std::exchange(match->Phase, phase) == phase) return;
+    const bool isFreeRoam = phase == GamePhase::WaitingForPlayers && !MPMaster::HoldsPlayers();
+    if (isFreeRoam) match->ResetRound = -1;  // what happens now is cleared away, too
     if (phase == GamePhase::Playing) MPDebug::Log("Its On! Go gettem!");
     EventBus::Raise("OnGamePhaseChanged", phase);
 }

@@ -120,6 +120,20 @@ TEST(Match, ForgetsWhatHappenedWhileItWaited) {
     }
 }
 
+// So many were lost after a round that the next one can't begin.
+TEST(Match, ForgetsWhatHappenedWhileItWaitedAgain) {
+    TestMatch match({.Players = 2, .Rounds = 2, .Countdown = 0, .Round = 1, .Interval = 2, .FreeRoam = true});
+    TestPeer &ann = match.Join("Ann"), &ben = match.Join("Ben");
+    const auto isIn = [&](GamePhase phase) { return [&, phase] { return ben.Do([] { return MPMaster::Phase(); }) == phase; }; };
+    ASSERT_TRUE(match.RunUntil(10, isIn(GamePhase::BetweenGames)));
+    match.Kill(ann);
+    ASSERT_TRUE(match.RunUntil(10, isIn(GamePhase::WaitingForPlayers)));
+    ben.Do([] { MPLocalPlayer::Instance()->Owner().SetPosition({9, 0, 0}); });
+    match.Join("Cem");
+    ASSERT_TRUE(match.RunUntil(10, isIn(GamePhase::Playing)));
+    EXPECT_EQ(FiguresOf(ben), "Ben 2 0 | Cem 0 0");
+}
+
 TEST(Match, TellsTheMasterClientOfAFall) {
     TestMatch match({.Players = 1, .Countdown = -1, .Round = 100});
     TestPeer &ann = match.Join("Ann"), &ben = match.Join("Ben");
