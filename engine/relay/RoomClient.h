@@ -118,6 +118,7 @@ void SetRoomAccess(bool isOpen, bool isVisible, uint8_t maxPlayers);
 // Loads a scene of the scene list instead of the open ones. What arrives for this peer waits meanwhile, in its order, until the
 // handlers of the stage's OnSceneLoaded and then the scene's start hooks have run.
 void LoadLevel(std::string_view scene);
+float LevelProgress();  // from 0 to 1, which it also is when nothing loads
 
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomTarget target = RoomTarget::Others);
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomPlayer& target);

@@ -63,6 +63,7 @@ void SetRoomProperties(const RoomTable& changed) {
 void SetRoomAccess(bool isOpen, bool isVisible, uint8_t maxPlayers) { Session().SetRoom({isOpen, isVisible, maxPlayers, {}}); }
 
 void LoadLevel(std::string_view scene) { Session().LoadLevel(scene); }
+float LevelProgress() { return Session().LevelProgress(); }
 
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomTarget target) { Session().Raise(code, content, {target}); }
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomPlayer& target) {

@@ -38,6 +38,7 @@ struct RoomSession {
     bool Join(relay::JoinMessage message);
     void Leave();
     void LoadLevel(std::string_view scene);
+    float LevelProgress() const { return level_ ? level_->Change->Progress : 1; }
 
     void SetNickName(std::string name);
     void SetPlayerProperties(const RoomTable& changed);

@@ -183,7 +183,10 @@ TEST_F(Rooms, HoldAllThatArrivesWhileALevelLoads) {
     const auto crane = [](const auto& work) { return [work] { work(*Ref(RoomClient::FindView(9))); }; };
     for (TestPeer* peer : {&ann, &ben}) peer->Do([] { RoomClient::LoadLevel("Dock"); });
     for (int frame = 0; frame < 60; ++frame) Frame();
-    ben.Do([] { RoomClient::LoadLevel("Dock"); });  // once more, and for 20 s
+    ben.Do([] {
+        RoomClient::LoadLevel("Dock");  // once more, and for 20 s
+        EXPECT_EQ(RoomClient::LevelProgress(), 0);
+    });
     Run(0.15f);
     Read(ben);
     for (int frame = 0; frame < 20 * 60; ++frame) {
@@ -196,7 +199,7 @@ TEST_F(Rooms, HoldAllThatArrivesWhileALevelLoads) {
     Run(0.3f);
     EXPECT_THAT(Read(ben), ElementsAre("Ann pushes by 1 for nobody"));
     Run(10);
-    EXPECT_TRUE(ben.Do([] { return RoomClient::IsConnected(); }));
+    ben.Do([] { EXPECT_TRUE(RoomClient::IsConnected() && RoomClient::LevelProgress() == 1); });
 }
 
 TEST_F(Rooms, RememberWhoDropsOut) {
