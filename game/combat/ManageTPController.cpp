@@ -49,6 +49,11 @@ void ManageTPController::OnStartServer() {
     if (Health* health = Owner().Get<Health>()) health->OnDied.Add(this, [this] { aimValue = 0; });
 }
 
+void ManageTPController::OnStartLocalPlayer() {
+    if (Health* health = Owner().Get<Health>())
+        health->OnRespawned.Add(this, [this] { Owner().Get<ThirdPersonController>()->LookAhead(); });
+}
+
 void ManageTPController::CmdSetAimValue(int32_t value) { aimValue = value != 0; }
 
 bool ManageTPController::WantsToAim() const {

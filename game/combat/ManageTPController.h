@@ -26,6 +26,7 @@ public:
     void CmdSetAimValue(int32_t value);
 
     void OnStartServer() override;
+    void OnStartLocalPlayer() override;
     void OnFrame() override;
 
 private:

@@ -57,6 +57,12 @@ VirtualCamera* ThirdPersonController::TakeCamera() const {
     return camera;
 }
 
+void ThirdPersonController::LookAhead() {
+    cameraTargetYaw_ = Owner().EulerAngles().y;
+    cameraTargetPitch_ = 0;
+    TakeCamera();
+}
+
 void ThirdPersonController::BlockPlayer(bool blockMovement, bool blockCamera) {
     blockMovement_ = blockMovement;
     blockCamera_ = blockCamera;

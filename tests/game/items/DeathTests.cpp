@@ -157,6 +157,21 @@ TEST(Cameras, DontLookOutOfTheFiguresHead) {
     EXPECT_TRUE(isDrawn());
 }
 
+TEST(Cameras, AreThereAtOnceInASecondLife) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    world.Join(2);
+    world.Server.Do([] { HealthOf(1).TakeDamage(100, AttackType::Gun, "P2"); });
+    const auto isDead = [] { return *HealthOf(1).isDeath; };
+    for (world.Run(1); me.Do(isDead);) world.Frame();
+    world.Frame();
+    me.Do([] {
+        const SceneObject &camera = SceneCamera::Main(Stage::Current())->Owner(), &player = Me().Owner();
+        EXPECT_LT(Distance(camera.Position(), player.Position()), 5);
+        EXPECT_GT(Dot(camera.Forward(), player.Forward()), 0.99f);
+    });
+}
+
 // Whoever comes later finds him as he is.
 TEST(Latecomers, SeeWhoAimsAndWhoLiesThere) {
     TestWorld world;
