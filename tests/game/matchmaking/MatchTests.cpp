@@ -134,8 +134,11 @@ TEST_F(Match, GoesOnWithoutTheMasterServer) {
 }
 
 TEST_F(Match, LetsAPlayerQuitOnceTheOthersKnow) {
-    Meet({"Ann", "Bert"});
+    Meet({"Ann", "Bert", "Carl", "Dora"});
+    for (const char* name : {"Ann", "Bert", "Carl", "Dora"}) match.Play(name, Ready);
+    match.Play("Bert", "see \"Players: 4\"\n");
     match.Players["Ann"]->Do([] { Application::Current().Quit(); });
+    match.Play("Ann", "see \"Leaving\"\npicture leaving.png\n");
     match.Run(1);
     match.Players["Ann"]->Do([] { EXPECT_FALSE(Application::Current().IsQuitting()); });
     EXPECT_TRUE(IsInMenu("Bert"));
