@@ -66,11 +66,12 @@ public:
     }
 
 private:
-    // Games on this machine ask here whether there is a master server already, and how they reach it.
+    // Games on this machine ask here whether there is a master server already, and how they reach it. If it serves others too,
+    // they hear the machine's address in its network: whoever hosts a game serves it where the master server was found.
     void Announce() {
         if (!NetworkServer::IsActive() || receiver_->Port() == 0) throw std::runtime_error("The master server has not started");
         const std::string& host = launch->Server.Host;
-        MatchMaster here{{host == "0.0.0.0" ? "127.0.0.1" : host, NetworkServer::Messages().Port(), master_->PublicKey()},
+        MatchMaster here{{host == "0.0.0.0" ? OwnAddress() : host, NetworkServer::Messages().Port(), master_->PublicKey()},
                          receiver_->Port()};
         const auto answer = [text = here.Text()](const HttpQuestion&) { return HttpAnswer{200, text}; };
         listener_ = std::make_unique<HttpListener>(HttpListenerSettings{.Port = launch->Server.Port},
