@@ -27,10 +27,12 @@ COMPONENT(LobbyPlayerTabOwnership) { field("playerOwnerId", &LobbyPlayerTabOwner
 
 COMPONENT(LobbyManagement) {}
 
+// While its scene is open.
 struct FrameRateLimiter : Component {
     int32_t frameRateLimit = 100;
 
     void OnStart() override { Application::Current().TargetFrameRate = frameRateLimit; }
+    void OnDestroy() override { Application::Current().TargetFrameRate.reset(); }
 };
 COMPONENT(FrameRateLimiter) { field("frameRateLimit", &FrameRateLimiter::frameRateLimit).Range(1, 1000); }
 
