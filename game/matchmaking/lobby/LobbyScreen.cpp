@@ -78,7 +78,7 @@ COMPONENT(LobbyScreen) {
 SCREEN(LobbyScreen) {
     const ui::Box page = screen.Page("Lobby");
     self.count = page.Header().Text({}, ui::Tone::Note);
-    page.Note("The game starts when all who are here are ready.");
+    page.Note(fmt::format("The game starts when at least {} are here and all are ready.", LobbyManager::MinPlayersPerLobby));
     const ui::Box slots = page.Grid(2);
     while (self.players->playerSlots.size() < NetworkingConnectionManager::MaxPlayers) {
         const ui::Box slot = slots.Card();
