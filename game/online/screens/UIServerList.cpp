@@ -78,6 +78,7 @@ struct UIServerList : Component {
 
     void OnFrame() override {
         if (attention_.WasPressed(Key::Escape)) Client().Disconnect();
+        if (attention_) KeepUpToDate();
     }
 
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
@@ -89,8 +90,6 @@ struct UIServerList : Component {
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
         Refresh();
-        // The world that was just left may need a moment to close.
-        CallLaterInRealTime(*this, 1, [this] { Client().SendPacket(GetInstancesPacket()); });
     }
 
     void Leave() {
@@ -103,6 +102,14 @@ struct UIServerList : Component {
     }
 
     // The list
+
+    // Friends open worlds meanwhile, and the one that was just left may need a moment to close.
+    void KeepUpToDate() {
+        constexpr float Rest = 2;  // s
+        if ((sinceRequest_ += GetStage().Time.Now().Delta) < Rest) return;
+        sinceRequest_ = 0;
+        Client().SendPacket(GetInstancesPacket());
+    }
 
     void Refresh() {
         Client().SendPacket(GetInstancesPacket());
@@ -126,8 +133,11 @@ struct UIServerList : Component {
         category->headerText->text =
             fmt::format("Global Server List <color=#aaa>(Debug UI)</color>{}<color=#aaa>Server Count:</color> {}",
                         UICategory::EmptySpace(32), instances.size());
+        std::vector<std::string> rows;
+        std::ranges::transform(instances, std::back_inserter(rows), RowOf);
+        if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
         category->ClearOptions();
-        for (const InstanceInfo& instance : instances) category->AddOption(instance.uniqueName, RowOf(instance));
+        for (size_t i = 0; i < rows.size(); ++i) category->AddOption(instances[i].uniqueName, rows[i]);
         if (std::ranges::count(instances, Chosen(), &InstanceInfo::uniqueName) > 0) category->SelectOption(Chosen());
     }
 
@@ -174,7 +184,9 @@ struct UIServerList : Component {
 
 private:
     Attention attention_;
-    bool isInside_ = false;  // a world, or on the way there
+    float sinceRequest_ = 0;         // s
+    std::vector<std::string> rows_;  // that the list shows
+    bool isInside_ = false;          // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
 
