@@ -123,7 +123,9 @@ SCREEN(UIAuth) {
 
     const ui::Box registration = screen.Page("New account");
     registration.Header().Text(build, ui::Tone::Note);
-    registration.Note("Others see your name: 4 to 12 letters or digits. Only addresses of large mail providers work.");
+    registration.Note(
+        "Others see your name: 4 to 12 letters or digits. You get no mail. Addresses of large providers work, and any that ends "
+        "in @example.org.");
     self.rUsername = registration.FormRow("Name").Field("What other players call you");
     self.rEmail = registration.FormRow("Mail").Field("you@example.org");
     self.rPassword = registration.FormRow("Password").Password("6 to 24 letters, digits or signs");
