@@ -16,12 +16,25 @@ public:
     void OnLateFrame() override {
         const bool isShown = !HidesTheView();
         if (std::exchange(isShown_, isShown) == isShown) return;
-        for (SkinnedRenderer* each : Owner().GetAllInChildren<SkinnedRenderer>(/*includeInactive=*/true))
-            each->SetEnabled(isShown);
-        for (MeshRenderer* each : Owner().GetAllInChildren<MeshRenderer>(/*includeInactive=*/true)) each->SetEnabled(isShown);
+        for (const Ref<Component>& each : std::exchange(hidden_, {})) {
+            if (each) each->SetEnabled(true);
+        }
+        if (isShown) return;
+        Hide<SkinnedRenderer>();
+        Hide<MeshRenderer>();
     }
 
 private:
+    // What was off, such as another outfit, stays off afterwards.
+    template <typename Renderer>
+    void Hide() {
+        for (Renderer* each : Owner().GetAllInChildren<Renderer>(/*includeInactive=*/true)) {
+            if (!each->Enabled()) continue;
+            each->SetEnabled(false);
+            hidden_.emplace_back(each);
+        }
+    }
+
     // A camera in its eyes has it behind itself.
     bool HidesTheView() const {
         constexpr float Nearest = 0.75f;  // metres
@@ -32,6 +45,7 @@ private:
     }
 
     Ref<ThirdPersonController> controller_;
+    std::vector<Ref<Component>> hidden_;
     bool isShown_ = true;
 };
 COMPONENT(ClearView) { field.Order(10001); }  // right after the camera
