@@ -1,6 +1,8 @@
 #include "engine/animation/Animator.h"
 #include "engine/navigation/NavMeshSurface.h"
+#include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
+#include "engine/render/Skinning.h"
 #include "engine/ui/Elements.h"
 #include "game/persona/Companion.h"
 #include "game/persona/CompanionManager.h"
@@ -76,6 +78,19 @@ TEST(Pets, AreWhatLiesInTheSlot) {
     EXPECT_EQ(petsAfter("Dog"), 1u);
     EXPECT_EQ(petsAfter(""), 0u);
     EXPECT_EQ(petsAfter("Dog"), 1u);
+}
+
+// Looks
+
+TEST(Looks, TellFriendsApartOnEveryScreen) {
+    TestWorld world;
+    const std::array peers{&world.Join(1), &world.Join(2)};
+    world.Run(0.3f);
+    const auto lookOf = [](TestPeer* peer, int id) {
+        return peer->Do([&] { return PlayerNumber(id).Owner().Get<Person>()->Renderer().mesh; });
+    };
+    EXPECT_NE(lookOf(peers[0], 1), lookOf(peers[0], 2));
+    for (const int id : {1, 2}) EXPECT_EQ(lookOf(peers[0], id), lookOf(peers[1], id));
 }
 
 // Emotes
