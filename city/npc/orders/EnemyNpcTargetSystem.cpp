@@ -15,10 +15,11 @@ namespace {
 struct Foe {
     Entity Self;
     Vec3 Position;
+    bool IsPlayer;  // who must be able to shoot back; the band has eyes of its own
 };
 
-// It walks up to its foe, but not into it, and shoots where it can be shot at, too.
-NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, float range, bool isSeen) {
+// It walks up to its foe, but not into it.
+NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, float range, bool mayShoot) {
     constexpr float Berth = 1, ShortestWalk = 1;
     const Vec3 next = foe - NormalizedSafe(foe - from) * Berth;
     const float way = Distance(from, next);
@@ -28,7 +29,7 @@ NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, float range, bool i
             .ShootingTargetPosition = foe,
             .ShootingTargetDistance = Distance(from, foe),
             .ShootingRange = range,
-            .HasShootingTarget = isSeen};
+            .HasShootingTarget = mayShoot};
 }
 
 }  // namespace
@@ -43,14 +44,17 @@ struct EnemyNpcTargetSystem : System {
 
     void OnUpdate() override {
         found_.clear();
-        foes_.Each([&](Entity foe, const LocalToWorld& at) { found_.push_back({foe, at.Position}); });
+        foes_.Each([&](Entity foe, const LocalToWorld& at) {
+            found_.push_back({foe, at.Position, Entities().Has<PlayerTag>(foe)});
+        });
         if (found_.empty()) return;
         const std::optional<Camera> view = View();
         enemies_.Parallel([&](const LocalToWorld& at, EnemyNpcTargetComponent& chosen, NpcTargetComponent& target) {
             const Foe& nearest = *std::ranges::min_element(
                 found_, {}, [&](const Foe& foe) { return DistanceSquared(foe.Position, at.Position); });
             chosen.Target = nearest.Self;
-            target = Attack(at.Position, nearest.Position, chosen.Range, !view || IsWellSeen(*view, at.Position));
+            const bool mayShoot = !view || !nearest.IsPlayer || IsWellSeen(*view, at.Position);
+            target = Attack(at.Position, nearest.Position, chosen.Range, mayShoot);
         });
     }
 

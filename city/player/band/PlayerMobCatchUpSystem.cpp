@@ -15,8 +15,9 @@ namespace city {
 
 namespace {
 
-constexpr float LostFrom = 45;  // metres: farther away nobody finds the way any more
-constexpr float Standing = 3;   // m/s: of a leader whom somebody on foot can reach
+// Metres: farther away nobody finds the way any more. Officers set out from farther off.
+constexpr float BandIsLostFrom = 45, PoliceAreLostFrom = 65;
+constexpr float Standing = 3;  // m/s: of a leader whom somebody on foot can reach
 
 bool IsSeen(const Vec3& feet) {
     constexpr float Border = 0.1f, HeadHeight = 1.8f;  // shares of the screen, metres
@@ -44,12 +45,15 @@ std::optional<Vec3> FindPlaceOutOfSight(const Vec3& leader, const Vec3& comer) {
 
 }  // namespace
 
-// Who has lost the player comes round a corner once that stands still, such as those who found no seat in the car.
+// Who has lost the player comes round a corner once that stands still: those who found no seat in the car, and the police of a
+// fight, who could never be beaten else.
 struct PlayerMobCatchUpSystem : System {
     Query<On<PlayerTag>, const LocalToWorld, Maybe<const VelocityComponent>> leaders_{Required};
-    Query<LocalTransform, LocalToWorld, BodyVelocity, NavAgentComponent, NavAgentSteeringComponent,
-          On<AliveTag, PlayerMobNpcComponent>, Absent<NpcCustomDestinationComponent>, Absent<NpcShouldEnterCarTag>>
-        band_{Required};
+    template <typename Kind>
+    using Followers = Query<LocalTransform, LocalToWorld, BodyVelocity, NavAgentComponent, NavAgentSteeringComponent,
+                            On<AliveTag, Kind>, Absent<NpcCustomDestinationComponent>, Absent<NpcShouldEnterCarTag>>;
+    Followers<PlayerMobNpcComponent> band_;
+    Followers<EnemyNpcCombatStateTag> police_;
     double nextLook_ = 0;
 
     void OnUpdate() override {
@@ -57,14 +61,16 @@ struct PlayerMobCatchUpSystem : System {
         if (Time().Elapsed < nextLook_ || leaders_.Count() != 1) return;
         nextLook_ = Time().Elapsed + SecondsBetweenLooks;
         leaders_.Each([&](const LocalToWorld& leader, const VelocityComponent* velocity) {
-            if (!velocity || Length(velocity->Value) < Standing) BringBackTo(leader.Position);
+            if (velocity && Length(velocity->Value) >= Standing) return;
+            BringBack(band_, leader.Position, BandIsLostFrom);
+            BringBack(police_, leader.Position, PoliceAreLostFrom);
         });
     }
 
-    void BringBackTo(const Vec3& leader) {
-        band_.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
-                       NavAgentSteeringComponent& steering) {
-            if (Distance(at.Position, leader) < LostFrom || IsSeen(at.Position)) return;
+    static void BringBack(auto& followers, const Vec3& leader, float lostFrom) {
+        followers.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
+                           NavAgentSteeringComponent& steering) {
+            if (Distance(at.Position, leader) < lostFrom || IsSeen(at.Position)) return;
             const std::optional<Vec3> place = FindPlaceOutOfSight(leader, at.Position);
             if (!place) return;
             at.Position = shown.Position = *place;
