@@ -53,7 +53,8 @@ void WriteCity(TemplateWriter& writer) {
     SceneObject& root = writer.Start("City");
     NavMeshSurface& surface = root.Add<NavMeshSurface>();
     surface.buildOnStart = false;
-    surface.layers = ~Layers::MaskOf("Car");  // traffic has set out by then
+    surface.layers = ~Layers::MaskOf("Car");           // traffic has set out by then
+    surface.TileSize = 20, surface.tilesPerFrame = 8;  // short frames for those who play meanwhile
     ManageGenerate& manager = root.Add<ManageGenerate>();
     CityGen& city = root.Add<CityGen>();
     manager.generateCity = city, manager.aISurface = surface;  // a scene may have several cities

@@ -1,6 +1,7 @@
 #include "game/generator/ManageGenerate.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Peer.h"
 #include "engine/navigation/NavMeshSurface.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
@@ -70,6 +71,10 @@ Routine ManageGenerate::Finish() {
     fingerprint = FingerprintOf(city);
     Log::Information("{}: {} blocks and {} houses, fingerprint {:016x}", city.Name(), city.listOfBlocks.size(),
                      city.GeneratedBuildings->ChildCount(), fingerprint);
+    // One mesh after the other: where many instances open at once, frames would become long for all who play.
+    static PerPeer<Ref<ManageGenerate>> builder;
+    while (*builder && !(*builder)->navMeshCreated()) co_await NextFrame();
+    *builder = *this;
     GenerateNavMesh();
 }
 
