@@ -35,6 +35,7 @@ struct AnimatorStateInfo {
 struct StateStart {
     std::optional<int> Layer;             // none: the first that has the state
     std::optional<float> NormalizedTime;  // none: from its start, but a state that runs already goes on
+    float Fade = 0;                       // seconds
 };
 
 // Plays the clips of a controller on the objects below its own. All animators advance together, on all cores, just before
@@ -68,7 +69,7 @@ public:
     float LayerWeight(int layer) const;
     AnimatorStateInfo CurrentState(int layer = 0) const;  // during a fade, the one that fades in
 
-    // Without a fade. False when there is no such state.
+    // False when there is no such state.
     bool Play(AnimationName state, const StateStart& start = {});
 
     LimbGoal& Goal(Limb limb) { return goals_[static_cast<size_t>(limb)]; }

@@ -90,7 +90,7 @@ bool Animator::Play(AnimationName name, const StateStart& start) {
         if (!state || start.Layer.value_or(layer) != layer) continue;
         const float time = start.NormalizedTime.value_or(0);
         if (start.NormalizedTime || !inside->Machines.Current(layer).IsName(name))
-            inside->Machines.Enter(layer, *state, /*fade=*/0, std::isfinite(time) ? time : 0);
+            inside->Machines.Enter(layer, *state, start.Fade, std::isfinite(time) ? time : 0);
         return true;
     }
     return false;
