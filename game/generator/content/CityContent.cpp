@@ -8,6 +8,7 @@
 #include "game/generator/ManageGenerate.h"
 #include "game/generator/PopulationControl.h"
 #include "game/generator/Regions.h"
+#include "game/generator/TrafficLightSystem.h"
 #include "game/generator/content/CityParts.h"
 
 #include <fmt/core.h>
@@ -48,9 +49,11 @@ std::vector<Ref<DistrictData>> WriteDistricts(TemplateWriter& writer, size_t cou
 
 void WriteCity(TemplateWriter& writer) {
     const StreetThings things = WriteThings(writer);
-    const KnownBlocks known = WriteKnownBlocks(writer, things);
+    const std::vector<Ref<PopulationControl>> populations = WritePopulations(writer);
+    const KnownBlocks known = WriteKnownBlocks(writer, things, /*people=*/populations[1]);
 
     SceneObject& root = writer.Start("City");
+    root.Add<TrafficLightController>();
     NavMeshSurface& surface = root.Add<NavMeshSurface>();
     surface.buildOnStart = false;
     surface.layers = ~Layers::MaskOf("Car");           // traffic has set out by then
@@ -64,7 +67,7 @@ void WriteCity(TemplateWriter& writer) {
     city.randFlip = 1;
     city._regions = WriteRegions(writer, things);
     city._districtData = WriteDistricts(writer, city._regions.size());
-    city._blockPopulationData = WritePopulations(writer);
+    city._blockPopulationData = populations;
     city.cityPerimeterPrefabs = WriteEdge(writer, things);
     for (const float yaw : {0, 90, 180, 270}) city.placementAngle.push_back(AngleAxis(yaw, Up));
     city.Overrides = {{2, 1, Identity, known.Plots}, {2, 2, Identity, known.Square}, {3, 2, Identity, known.Bridge}};

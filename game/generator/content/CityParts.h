@@ -24,7 +24,7 @@ struct KnownBlocks {
     Ref<SceneObject> Plots;   // free ground to build on
     Ref<SceneObject> Bridge;  // across the river
 };
-KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things);
+KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people);
 
 // The ground on both sides of the river, between two places along it. Rails keep people out of the water.
 void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to, bool hasRails = true);

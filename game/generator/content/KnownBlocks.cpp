@@ -1,8 +1,11 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
+#include "game/generator/Block.h"
 #include "game/generator/CityEdge.h"
+#include "game/generator/PopulationControl.h"
 #include "game/generator/StreetMeasures.h"
 #include "game/generator/content/CityParts.h"
+#include "game/generator/content/PathPoints.h"
 
 namespace game {
 
@@ -17,6 +20,8 @@ void AddPavement(TemplateWriter& writer, SceneObject& root) {
     writer.AddGround(root, NavArea::Pedestrians, Vec2(-Kerb), Vec2(Kerb));
     writer.Show(root, "CityPavement");
 }
+
+bool HasNoStreet(Side) { return false; }
 
 SceneObject& AddThing(SceneObject& root, const Ref<SceneObject>& thing, const Vec3& position, float yaw = 0) {
     SceneObject& copy = root.GetStage().Copy(*thing, &root);
@@ -36,8 +41,9 @@ void AddLamp(TemplateWriter& writer, SceneObject& root, const Vec3& position, fl
 }
 
 // Flagstones between four lawns, a fountain, and a row of stalls.
-Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things) {
+Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people) {
     SceneObject& root = writer.Start("Square");
+    root.Add<_block>().chosenMap = people;
     AddPavement(writer, root);
     writer.Show(root, "Flagstones");
     for (const float turn : {0, 90, 180, 270}) {
@@ -57,12 +63,26 @@ Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things)
     for (int i = 0; const Color& roof : Roofs) {
         AddThing(root, things.Stall, {-6.0f + 4 * static_cast<float>(i++), 0, -24}).Get<MeshRenderer>()->tint = roof;
     }
+
+    PathPoints paths(writer, root);
+    paths.AddAroundBlock(HasNoStreet);
+    constexpr float Lane = 9, Pavement = PathPoints::Pavement, Crossing = PathPoints::Crossing;
+    for (const float x : {-1.0f, 1.0f}) {
+        for (const float z : {-1.0f, 1.0f}) {
+            const Vec2 corner(x * Lane, z * Lane);
+            paths.Join({{x * Crossing, z * Pavement}, {x * Lane, z * Pavement}, corner});
+            paths.Join({{x * Pavement, z * Crossing}, {x * Pavement, z * Lane}, corner});
+        }
+        paths.Join({{x * Lane, Lane}, {x * Lane, -Lane}});
+        paths.Join({{Lane, x * Lane}, {-Lane, x * Lane}});
+    }
     return writer.Save(root, "Blocks/");
 }
 
 // Four pieces of free ground between hedges, each open towards the path in the middle.
-Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) {
+Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people) {
     SceneObject& root = writer.Start("Plots");
+    root.Add<_block>().chosenMap = people;
     AddPavement(writer, root);
     const auto hedge = [&](const Vec3& middle, const Vec3& size) {
         SceneObject& object = writer.Show(root, "Hedge", middle);
@@ -81,11 +101,13 @@ Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things) 
     }
     AddThing(root, things.Bench, {0, 0, 28}, 180);
     AddThing(root, things.Bench, {0, 0, -28}, 0);
+    PathPoints(writer, root).AddAroundBlock(HasNoStreet);
     return writer.Save(root, "Blocks/");
 }
 
-Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things) {
+Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people) {
     SceneObject& root = writer.Start("Bridge");
+    root.Add<_block>().chosenMap = people;
     writer.Show(root, "Bridge");
     AddBanks(writer, root, -CityEdge::HalfBlock, -CityEdge::HalfBridge);
     AddBanks(writer, root, -CityEdge::HalfBridge, CityEdge::HalfBridge, /*hasRails=*/false);
@@ -102,13 +124,22 @@ Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things)
         for (const float x : {-15.0f, 15.0f})  // over the deck
             AddLamp(writer, root, {x, 0, side * (CityEdge::HalfBridge - 0.8f)}, side > 0 ? 180 : 0);
     }
+    PathPoints paths(writer, root);
+    constexpr float Pavement = PathPoints::Pavement, Crossing = PathPoints::Crossing;
+    for (const float x : {-Pavement, Pavement}) {
+        for (const float z : {-Crossing, Crossing}) paths.AddKerb({x, z});
+        paths.Join({{x, Crossing}, {x, 0}, {x, -Crossing}});
+    }
+    paths.Join({{-Pavement, 0}, {Pavement, 0}});
     return writer.Save(root, "Blocks/");
 }
 
 }  // namespace
 
-KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things) {
-    return {.Square = WriteSquare(writer, things), .Plots = WritePlots(writer, things), .Bridge = WriteBridge(writer, things)};
+KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people) {
+    return {.Square = WriteSquare(writer, things, people),
+            .Plots = WritePlots(writer, things, people),
+            .Bridge = WriteBridge(writer, things, people)};
 }
 
 }  // namespace game

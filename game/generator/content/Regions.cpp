@@ -9,6 +9,7 @@
 #include "game/generator/Scatter.h"
 #include "game/generator/StreetMeasures.h"
 #include "game/generator/content/CityParts.h"
+#include "game/generator/content/PathPoints.h"
 
 #include <fmt/core.h>
 
@@ -103,6 +104,7 @@ public:
           ground_(writer.Show(root_, "CityPavement")) {
         block_.block_structure = structure;
         AddPavements();
+        PathPoints(writer, root_).AddAroundBlock([this](Side side) { return HasStreet(side); });
         constexpr float AtKerb = StreetMeasures::PointDistance - StreetMeasures::HalfWidth - 0.5f;
         for (const Side side : AllSides) {
             const Vec3 place = DirectionOf(side) * AtKerb + DirectionOf(Turned(side, 1)) * 25.0f;

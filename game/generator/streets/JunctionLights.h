@@ -18,4 +18,8 @@ inline constexpr std::array<LightHead, 3> LightHeads{{{{LightPostBeside, 3, Ligh
                                                       {{LightPostBeside, 2.1f, LightPostBefore}, 270, true},
                                                       {{-LightPostBeside, 2.1f, LightPostBefore}, 90, true}}};
 
+// The same at a crossing between two junctions, of a street along z.
+inline constexpr std::array<LightHead, 2> CrossingHeads{
+    {{{LightPostBeside, 2.1f, 2.2f}, 270, true}, {{-LightPostBeside, 2.1f, -2.2f}, 90, true}}};
+
 }  // namespace game

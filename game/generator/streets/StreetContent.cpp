@@ -1,6 +1,7 @@
 // Writes the templates of the generated city's streets, and of the cars that drive there.
 #include "city/road/PedestrianNode.h"
 #include "engine/base/Commands.h"
+#include "engine/navigation/NavObstacle.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Layers.h"
 #include "engine/render/MeshRenderer.h"
@@ -8,6 +9,7 @@
 #include "engine/scene/GeneratedBy.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/StreetMeasures.h"
+#include "game/generator/TrafficLightSystem.h"
 #include "game/generator/streets/JunctionLights.h"
 #include "game/generator/streets/NodeMark.h"
 #include "game/generator/streets/RoadPiece.h"
@@ -97,6 +99,7 @@ private:
         piece.N2S_dir = AddRoute(root, North, way);
         if (std::is_same_v<Piece, ConnectedRoad>) {
             for (const float side : {1.0f, -1.0f}) AddLamp(root, {side * 4.7f, 0, side * -4}, side * -90);
+            AddCrossing(root);
         } else {
             NodeMark& mark = root.Add<NodeMark>();
             AddNodes(mark, {South, North});
@@ -152,6 +155,34 @@ private:
         Save(root, "Roads");
     }
 
+    WaypointLight& AddLampOf(SceneObject& posts, const LightHead& head) {
+        constexpr float Height = 0.6f, Before = 0.15f;  // the red one's, from the head
+        const Vec3 place = head.Position + AngleAxis(head.Yaw, Up) * Vec3(0, Height, Before);
+        SceneObject& object = Child(posts, head.IsForWalkers ? "WalkersLamp" : "Lamp", place, head.Yaw);
+        MeshRenderer& look = object.Add<MeshRenderer>();
+        look.mesh = "Lamp", look.material = "RedLamp";
+        return object.Add<WaypointLight>();
+    }
+
+    static Solid PostAt(const Vec3& place) {
+        return {.Center = {place.x, 1.5f, place.z}, .Half = {0, 1.4f, 0}, .Radius = 0.1f};
+    }
+
+    // In the middle of a street, with lights of its own. Cars stop for whoever is on it.
+    void AddCrossing(SceneObject& root) {
+        SceneObject& posts = Child(root, "Crossing", Zero);
+        posts.SetLayer(Layers::IndexOf("Post"));
+        posts.Add<MeshRenderer>().mesh = "CrossingLights";
+        std::vector<Solid> solids;
+        for (const LightHead& head : CrossingHeads) {
+            solids.push_back(PostAt(head.Position));
+            WaypointLight& lamp = AddLampOf(posts, head);
+            lamp.isForWalkers = true;
+            lamp.Owner().Add<TrafficLightSystem>();
+        }
+        posts.Add<SolidsCollider>().SetSolids(solids);
+    }
+
     // Those for cars. Walkers go over the road while the other one has green.
     Ref<WaypointLight> AddLights(SceneObject& root, Side road) {
         const auto yaw = 90.0f * static_cast<float>(TurnsFromSouth(road));
@@ -159,18 +190,12 @@ private:
         posts.SetLayer(Layers::IndexOf("Post"));
         posts.Add<MeshRenderer>().mesh = "JunctionLights";
         std::vector<Solid> solids;
-        for (const float side : {1.0f, -1.0f})
-            solids.push_back({.Center = {side * LightPostBeside, 1.5f, LightPostBefore}, .Half = {0, 1.4f, 0}, .Radius = 0.1f});
+        for (const float side : {1.0f, -1.0f}) solids.push_back(PostAt({side * LightPostBeside, 0, LightPostBefore}));
         posts.Add<SolidsCollider>().SetSolids(solids);
 
-        constexpr float LampHeight = 0.6f, LampBefore = 0.15f;  // the red one's, from the head
         Ref<WaypointLight> forCars;
         for (const LightHead& head : LightHeads) {
-            const Vec3 lamp = head.Position + AngleAxis(head.Yaw, Up) * Vec3(0, LampHeight, LampBefore);
-            SceneObject& object = Child(posts, head.IsForWalkers ? "WalkersLamp" : "Lamp", lamp, head.Yaw);
-            MeshRenderer& look = object.Add<MeshRenderer>();
-            look.mesh = "Lamp", look.material = "RedLamp";
-            WaypointLight& light = object.Add<WaypointLight>();
+            WaypointLight& light = AddLampOf(posts, head);
             const int phase = TurnsFromSouth(road) % 2;
             light.phase = head.IsForWalkers ? 1 - phase : phase;
             light.isForWalkers = head.IsForWalkers;
@@ -210,6 +235,8 @@ private:
         BoxCollider& body = root.Add<BoxCollider>();
         body.SetCenter(bounds.Center);
         body.SetSize(bounds.Size);
+        NavMeshObstacle& obstacle = root.Add<NavMeshObstacle>();  // walkers get round it
+        obstacle.Center = bounds.Center, obstacle.Size = bounds.Size;
         Save(root, "Cars");
     }
 

@@ -100,13 +100,18 @@ void AddZebra(MeshBuilder& build, float middle, float length) {
     for (float x = 0.5f - Half; x < Half; ++x) AddBar(build, {x, middle}, {0.5f, length});
 }
 
+// Two rows of studs in its middle show where walkers cross.
 Mesh ConnectedStreet() {
-    constexpr float End = StreetMeasures::PointDistance / 2 - Reach;
+    constexpr float End = StreetMeasures::PointDistance / 2 - Reach, Crossing = 1.4f, Free = 4, Stud = 0.22f;
     const std::vector<Line> kerbs = KerbsOf({Side::South, Side::North}, End);
     MeshBuilder build;
     AddGround(build, kerbs);
     for (const Line& kerb : kerbs) AddEdgeLine(build, kerb);
-    AddDashes(build, -End, End);
+    AddDashes(build, -End, -Free);
+    AddDashes(build, Free, End);
+    for (float x = 0.25f - Half; x < Half; x += 0.5f) {
+        for (const float z : {-Crossing, Crossing}) AddBar(build, {x, z}, {Stud, Stud});
+    }
     return build.Take(/*decal=*/1);
 }
 MESH("ConnectedStreet", ConnectedStreet);

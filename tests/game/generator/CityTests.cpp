@@ -240,7 +240,7 @@ TEST(GeneratedCity, MayHaveAnotherOneBesideIt) {
     const OpenCity first(stage), second(stage, {0, 0, 1500});
     stage.Frame();
     for (const OpenCity* city : {&first, &second}) {
-        EXPECT_EQ(city->Gen.listOfBlocks.size(), 18);
+        EXPECT_EQ(city->Gen.listOfBlocks.size(), 21);
         EXPECT_EQ(city->Gen.GeneratedBuildings->ChildCount(),
                   city->Gen.listOfBuildings.size() + city->Gen.listOfLargeBuildings.size() + city->Gen.listOfPOIs.size());
         for (const Ref<BlockBorderPoint>& point : city->Gen.listOfBorderPoints) EXPECT_EQ(point->myCity.Get(), &city->Gen);

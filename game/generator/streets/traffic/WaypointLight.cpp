@@ -3,7 +3,7 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
-#include "game/generator/streets/traffic/Audience.h"
+#include "game/generator/Audience.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
 
 namespace game {

@@ -2,12 +2,10 @@
 
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
-#include "engine/render/SceneCamera.h"
-#include "engine/render/ViewVolume.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/things/CarPaint.h"
-#include "game/generator/streets/traffic/Audience.h"
+#include "game/generator/Audience.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/WaypointLight.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
@@ -367,12 +365,7 @@ QueryFilter WaypointTraffic::Strangers() const {
     return {.Layers = ~Layers::MaskOf({"Ground", "Post"}), .Triggers = false, .WorldOf = &Owner()};
 }
 
-bool WaypointTraffic::IsSeen(const Vec3& position) const {
-    constexpr float Near = 150, Size = 6;
-    const SceneCamera* camera = SceneCamera::Main(GetStage());
-    return camera && Distance(camera->Owner().Position(), position) < Near &&
-           ViewVolume(camera->View().ViewProjection()).Touches(position, Size);
-}
+bool WaypointTraffic::IsSeen(const Vec3& position) const { return game::IsSeen(GetStage(), position, /*size=*/6); }
 
 // Where streets only turn, many cars come into the same few, and there is no way past a jam. Whoever is stuck goes on
 // elsewhere. Whoever has come to the end of a street begins anew on his first route.
