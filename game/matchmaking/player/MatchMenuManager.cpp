@@ -20,8 +20,7 @@ void MatchMenuManager::OnCreate() {
 
 void MatchMenuManager::AddTo(SceneObject& page) {
     const ui::Box box(page);
-    if (Manager().masterServerAddress.empty())
-        box.Note("You meet players on this machine. For others, start the game with --match-master.");
+    if (Manager().masterServerAddress.empty()) box.Note("You meet players on this machine, or others with --match-master.");
     waiting_ = box.Waiting();
     trouble_ = box.Error();
     find_ = box.MainButton("Find a game");
