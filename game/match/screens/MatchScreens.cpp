@@ -52,7 +52,8 @@ struct MatchScreen : Component {
         leave->Clicked.Add(this, [] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
         EventBus::Listen(*this, "ChatMessage", [this](const std::string& line, bool) { news->Say(line); });
         EventBus::Listen(*this, "OnPlayerLeftRoom", [this](RoomPlayer* player, SceneObject*) {
-            if (!player->IsLocal()) news->Say(fmt::format("{} left the game", MPPlayer::GetName(*player)));
+            const bool isHere = RoomClient::State() == RoomClientState::Joined;  // else this player has left all others
+            if (isHere && !player->IsLocal()) news->Say(fmt::format("{} left the game", MPPlayer::GetName(*player)));
         });
         EventBus::Listen(*this, "OnMatchEnd", [] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
     }
