@@ -45,13 +45,13 @@ void AddWalls(MeshBuilder& build, const HousePlan& plan, float height, int row, 
     }
 }
 
-// A ledge around the house. At the sides it ends just before the front, where that of the neighbour goes on.
+// A ledge around the house. Its ends stand out at the corners, and hide just behind the front of the neighbour's.
 void AddLedge(MeshBuilder& build, const HousePlan& plan, float bottom, float top, float out, const Color& color) {
     constexpr float Beside = 0.06f, Hidden = 0.02f;
     const float middle = (bottom + top) / 2, height = top - bottom;
     build.SetColor(color, Surface::Cloth);
     build.Box({0, middle, 0}, {plan.Size.x - Hidden, height, plan.Size.y + 2 * out});
-    build.Box({0, middle, 0}, {plan.Size.x + 2 * Beside, height, plan.Size.y - Hidden});
+    build.Box({0, middle, 0}, {plan.Size.x + 2 * Beside, height, plan.Size.y + 2 * out - Hidden});
 }
 
 // On the front wall, and so far out of it.
