@@ -15,7 +15,8 @@ struct GamePlayers : Component {
         WorldScreen::OnLeave->Add(this, [] { (*NetworkingConnectionManager::Instance)->LeaveGame(); });
     }
     void OnFrame() override {
-        waiting->text = (*NetworkingConnectionManager::Instance)->Status();
+        const NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get();
+        waiting->text = manager ? manager->Status() : "";
         end->SetShown(!waiting->text.empty());
         const auto& players = *NetPlayer::onlinePlayers;
         const NetPlayer* self = NetPlayer::LocalNetPlayer->Get();
