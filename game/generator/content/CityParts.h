@@ -14,7 +14,7 @@ StreetThings WriteThings(TemplateWriter& writer);
 
 // What is round to look at, as an eight-sided column: four boxes across each other. The radius is that of its sides.
 std::vector<Solid> RoundBody(float radius, float bottom, float top);
-constexpr float FountainRadius = 4.15f, FountainBodyHeight = 1.6f;
+std::vector<Solid> FountainBody();
 
 std::vector<Ref<RegionsData>> WriteRegions(TemplateWriter& writer, const StreetThings& things);
 

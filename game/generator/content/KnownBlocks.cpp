@@ -58,7 +58,7 @@ Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things,
         AddLamp(writer, root, at(12.5f, 29), turn + 270);
     }
     SceneObject& fountain = writer.Show(root, "Fountain", {0, 0, 20});
-    fountain.Add<SolidsCollider>().SetSolids(RoundBody(FountainRadius, 0, FountainBodyHeight));
+    fountain.Add<SolidsCollider>().SetSolids(FountainBody());
     constexpr Color Roofs[] = {Rgb(0xC2452D), Rgb(0x3F6B8A), Rgb(0x4C7338), Rgb(0xD09A2C)};
     for (int i = 0; const Color& roof : Roofs) {
         AddThing(root, things.Stall, {-6.0f + 4 * static_cast<float>(i++), 0, -24}).Get<MeshRenderer>()->tint = roof;

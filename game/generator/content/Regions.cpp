@@ -59,7 +59,7 @@ const Recipe Terrace{"TerraceHouse",
                      {"TerraceRoofRed", "TerraceRoofBrown"}};
 const Recipe TerraceWide{"TerraceWideHouse", {26, 12}, 4, 5, {"TerraceWideHome"}, {"TerraceWideStorey1", "TerraceWideStorey2"},
                          {"TerraceWideRoof"}};
-const Recipe Fountain{"FountainPlace", {8, 8}, 1, 2, {"Fountain"}, {}, {}, RoundBody(FountainRadius, 0, FountainBodyHeight)};
+const Recipe Fountain{"FountainPlace", {8, 8}, 1, 2, {"Fountain"}, {}, {}, FountainBody()};
 const Recipe Pavilion{"PavilionPlace", {9, 9}, 1, 2, {"Pavilion"}, {}, {}, PavilionBody()};
 const Recipe Monument{"MonumentPlace", {6, 6}, 1, 2, {"Monument"}, {}, {}};
 

@@ -46,4 +46,18 @@ std::vector<Solid> RoundBody(float radius, float bottom, float top) {
     return boxes;
 }
 
+// One can climb over the wall and wade in the water.
+std::vector<Solid> FountainBody() {
+    constexpr float Radius = 4.15f, WallHeight = 0.55f, WallThickness = 0.4f;
+    std::vector<Solid> body = RoundBody(1.3f, 1.5f, 1.85f);
+    body.push_back({.Center = Up * 0.9f, .Half = {0, 0.5f, 0}, .Radius = 0.4f});
+    for (float side = 0; side < 8; ++side) {
+        const Quat turn = AngleAxis(45 * side, Up);
+        body.push_back({.Center = turn * Vec3(0, WallHeight / 2, Radius - WallThickness / 2),
+                        .Rotation = turn,
+                        .Half = {Radius * std::tan(Pi / 8), WallHeight / 2, WallThickness / 2}});
+    }
+    return body;
+}
+
 }  // namespace game
