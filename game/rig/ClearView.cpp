@@ -38,8 +38,9 @@ private:
     // A camera in its eyes has it behind itself.
     bool HidesTheView() const {
         constexpr float Nearest = 0.75f;  // metres
+        if (!controller_ || !controller_->IsSteered() || !controller_->CameraTarget) return false;
         const SceneCamera* camera = SceneCamera::Main(GetStage());
-        if (!camera || !controller_ || !controller_->IsSteered() || !controller_->CameraTarget) return false;
+        if (!camera) return false;
         const Vec3 way = controller_->CameraTarget->Position() - camera->Owner().Position();
         return Length(way) < Nearest && Dot(way, camera->Owner().Forward()) >= 0;
     }
