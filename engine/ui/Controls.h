@@ -136,6 +136,7 @@ class TextField final : public Control, public DragListener {
 public:
     bool isPassword = false;  // shows dots, and cannot be copied from
     int mostLetters = 256;    // that a player can enter
+    bool isNumber = false;    // the click that enters it selects all of it, so that typing replaces it
     Ref<Label> label, placeholder;
     Ref<Rect> caret, selection;
     Event<const std::string&> Changed;
@@ -148,6 +149,7 @@ public:
 
     void Present() override;
     void OnPointerDown(const Pointer& pointer) override;
+    void OnClick(const Pointer& pointer) override;
     bool TakesDrag(const Pointer& pointer) const override;
     void OnDrag(const Pointer& pointer) override;
     void OnKey(const Keystroke& stroke) override;
@@ -164,6 +166,7 @@ private:
     std::unique_ptr<LineEditor> editor_;  // while it has the focus
     float scrolled_ = 0;                  // units of the text that lie left of the view
     double lastEdit_ = 0;                 // the caret blinks from then on
+    bool wasEntered_ = false;             // by the last press
 };
 
 // Lets the children of its Layout be longer than it is: sideways for a row, else up and down. They are cut off at its

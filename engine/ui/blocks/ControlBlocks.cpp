@@ -140,6 +140,7 @@ TextField& Box::NumberField() const {
     TextField& field = Field();
     Box(field.Owner()).Wide(0).Get<Rect>().size.x = Theme::Current().numberWidth;
     field.label->digits = Digits::OfOneWidth;
+    field.isNumber = true;
     return field;
 }
 

@@ -26,6 +26,7 @@ COMPONENT(TextField) {
     field.Base<Control>();
     field("isPassword", &TextField::isPassword);
     field("mostLetters", &TextField::mostLetters).Range(0, 100000);
+    field("isNumber", &TextField::isNumber);
     field("label", &TextField::label);
     field("placeholder", &TextField::placeholder);
     field("caret", &TextField::caret);
@@ -57,10 +58,15 @@ void TextField::OnFocusChanged() {
 
 void TextField::OnPointerDown(const Pointer& pointer) {
     if (!Heeds(pointer)) return;
-    const bool extends = HasFocus() && Input::Current().IsShiftDown();
+    wasEntered_ = !HasFocus();
+    const bool extends = !wasEntered_ && Input::Current().IsShiftDown();
     Focus();
     if (editor_) editor_->PlaceCaret(LetterAt(pointer.Position), extends);
     lastEdit_ = Now();
+}
+
+void TextField::OnClick(const Pointer& pointer) {
+    if (Heeds(pointer) && isNumber && wasEntered_ && editor_) editor_->SelectAll();
 }
 
 // A finger that drags means to scroll.

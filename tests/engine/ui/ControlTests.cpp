@@ -103,6 +103,17 @@ TEST_F(Controls, AFieldEditsWholeLetters) {
     EXPECT_EQ(field.Text(), "a b□xAnne");
 }
 
+TEST_F(Controls, ANumberIsReplacedByTypingAfterTheFirstClick) {
+    TextField& number = page.Row().NumberField();
+    number.SetText("250");
+    Click(At(number));
+    Type("40");
+    EXPECT_EQ(number.Text(), "40");
+    Click(ScreenArea(number.Owner()).Low + Vec2(5, 20));
+    Type("1");
+    EXPECT_EQ(number.Text(), "140") << "the next click places the caret";
+}
+
 TEST_F(Controls, TheCaretOfALongTextStaysInView) {
     TextField& field = page.Field();
     Click(At(field));
