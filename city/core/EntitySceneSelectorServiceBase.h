@@ -23,6 +23,7 @@ public:
         Vec3 Position{0, 0, 0};
         Quat Rotation{1, 0, 0, 0};
         std::function<void()> OnClick;
+        std::string Text{Caption};      // on its button
         Ref<WorldInteractView> Button;  // set by the service
     };
     using Entries = std::vector<std::shared_ptr<SceneEntityData>>;

@@ -47,7 +47,7 @@ void EntitySceneSelectorServiceBase::SetSelectedEntities(const Entries& entries,
         if (!entry || IsBound(entry->BindingID)) continue;
         entry->Button = Get();
         if (!entry->Button) return;
-        entry->Button->SetWorldButton(entry->Position, entry->OnClick, Caption);
+        entry->Button->SetWorldButton(entry->Position, entry->OnClick, entry->Text);
         listed_[std::string(key)].push_back(entry);
     }
 }

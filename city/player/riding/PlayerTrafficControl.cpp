@@ -150,6 +150,15 @@ float OffsetOfButtons(const PathGraph& graph, std::span<const PathConnectionElem
     return distance;
 }
 
+// A way that bends by less than 30 degrees leads straight on.
+std::string NameOfWay(const PathGraph& graph, int path) {
+    const Vec3 in = graph.GetPositionOnRoad(path, 0).Direction;
+    const Vec3 out = graph.GetPositionOnRoad(path, graph.GetPathData(path).PathLength).Direction;
+    const float toTheRight = Cross(in, out).y;
+    if (std::abs(toTheRight) < 0.5f) return Dot(in, out) > 0 ? "Straight on" : "Back";
+    return toTheRight > 0 ? "Right" : "Left";
+}
+
 }  // namespace
 
 // Where only one way leads on, there is nothing to choose: the car would wait for it in the middle of a crossing.
@@ -167,7 +176,8 @@ void PlayerSpawnTrafficControlService::UpdateNext() {
         buttons.push_back(std::make_shared<Button>(Button{.BindingID = way.GlobalPathIndex,
                                                           .Position = at.Position,
                                                           .Rotation = LookRotation(at.Direction),
-                                                          .OnClick = [this, way] { Take(way); }}));
+                                                          .OnClick = [this, way] { Take(way); },
+                                                          .Text = NameOfWay(graph, way.GlobalPathIndex)}));
     }
     ShowWays(std::move(buttons));
 }
@@ -189,12 +199,17 @@ void PlayerSpawnTrafficControlService::ShowLanes() {
     for (const int lane : world ? LanesBeside(world->Entities(), currentCarEntity_) : std::span<const int>()) {
         const std::optional<Vec3> point = TrafficControlUtils::GetLanePoint(world->Entities(), currentCarEntity_, lane);
         if (!point) continue;
-        const Vec3 way = *point - world->Entities().Get<LocalTransform>(currentCarEntity_).Position;
+        const auto& car = world->Entities().Get<LocalTransform>(currentCarEntity_);
+        const Vec3 way = *point - car.Position;
         const auto change = [this, lane] {
             if (TrafficControlUtils::ChangeLane(EntityManager(), currentCarEntity_, lane)) UpdateNext();
         };
-        buttons.push_back(std::make_shared<Button>(
-            Button{.BindingID = KeyOfLane(lane), .Position = *point, .Rotation = LookRotation(way), .OnClick = change}));
+        buttons.push_back(
+            std::make_shared<Button>(Button{.BindingID = KeyOfLane(lane),
+                                            .Position = *point,
+                                            .Rotation = LookRotation(way),
+                                            .OnClick = change,
+                                            .Text = Cross(car.Forward(), way).y > 0 ? "Right lane" : "Left lane"}));
     }
     if (std::ranges::equal(buttons, laneButtons_, {}, &Button::BindingID, &Button::BindingID)) {
         for (size_t i = 0; i < buttons.size(); ++i) {

@@ -9,6 +9,13 @@
 namespace city {
 namespace {
 
+// The button of any way that is offered.
+SceneObject* FindWay() {
+    for (const char* way : {"Straight on", "Left", "Right"})
+        if (SceneObject* button = ui::FindElement(way)) return button;
+    return nullptr;
+}
+
 TEST(Riding, TheCarWaitsBeforeTheCrossingUntilAWayIsChosen) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         RandomRider rider({.Cars = 60}, /*seed=*/7, world);
@@ -20,14 +27,14 @@ TEST(Riding, TheCarWaitsBeforeTheCrossingUntilAWayIsChosen) {
         EXPECT_LT(city.Entities().Get<SpeedComponent>(rider.Car()).Value, 0.1f);
         EXPECT_GT(to().DistanceToEndOfPath, 6);
 
-        Input::Current().PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement("Select"))).Center());
+        Input::Current().PlaceMouse(ui::ScreenArea(*Ref(FindWay())).Center());
         Input::Current().Press(MouseButton::Left);
         city.Frame();
         Input::Current().Release(MouseButton::Left);
         city.Frame();
         const int chosen = to().NextGlobalPathIndex;
         EXPECT_EQ(std::ranges::count(city.Entities().Single<PathGraph>().GetConnectedPaths(street), chosen), 1);
-        EXPECT_FALSE(ui::FindElement("Select"));
+        EXPECT_FALSE(FindWay());
         for (int second = 0; second < 60 && rider.Path() == street; ++second) city.Run(1);
         EXPECT_EQ(rider.Path(), chosen);
     }
