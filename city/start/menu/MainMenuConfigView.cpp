@@ -30,6 +30,19 @@ SliderRange RangeOf(const Field& field, float initialValue) {
     return range;
 }
 
+// "Custom" stands for what the scene itself brings. Where its settings don't say so it brings nothing, and that is no choice.
+std::vector<std::string_view> OfferedChoices(const Field& field, std::string_view initialValue) {
+    constexpr std::string_view OfTheScene = "Custom";
+    const std::span<const std::string_view> all = field.Type->Choices();
+    std::vector<std::string_view> choices(all.begin(), all.end());
+    if (initialValue != OfTheScene) std::ranges::replace(choices, OfTheScene, std::string_view());
+    return choices;
+}
+
+size_t CountOf(std::span<const std::string_view> choices) {
+    return std::ranges::count_if(choices, std::not_fn(&std::string_view::empty));
+}
+
 // A type's own fields come before those of its base: they are what it is there for.
 std::vector<const Field*> InMenuOrder(const TypeInfo& type) {
     std::vector<const Field*> ordered;
@@ -78,6 +91,7 @@ void MainMenuConfigView::DrawConfig(SettingsAsset* config, const PlayerMenuSetti
         const std::optional<ParamData> edit = saved.TryToGetParam(config->Path(), field.Name);
         const std::string value = TextOf(field, *config);
         const std::string initialValue = edit ? edit->InitialValue : value;
+        if (field.Type->What == FieldType::Kind::Enum && CountOf(OfferedChoices(field, initialValue)) < 2) continue;
         ConfigItemBase& item = AddItem(field, initialValue);
         item.ShowCallback = [this, &field] { return field.IsShown(config_->Type(), config_.Get()); };
         item.CheckShowState();
@@ -94,7 +108,7 @@ ConfigItemBase& MainMenuConfigView::AddItem(const Field& field, std::string_view
     };
     if (field.Type->What == FieldType::Kind::Bool) return listen(ConfigBoolValueUIItem::AddTo(panel, CaptionOf(field)));
     if (field.Type->What == FieldType::Kind::Enum)
-        return listen(ConfigEnumValueUIItem::AddTo(panel, CaptionOf(field), field.Type->Choices()));
+        return listen(ConfigEnumValueUIItem::AddTo(panel, CaptionOf(field), OfferedChoices(field, initialValue)));
     return listen(
         ConfigSliderValueUIItem::AddTo(panel, CaptionOf(field), RangeOf(field, ParseNumber(initialValue).value_or(0))));
 }

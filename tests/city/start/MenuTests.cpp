@@ -11,13 +11,15 @@
 namespace city {
 namespace {
 
-enum class Weather { Dry, LightRain };
+enum class Weather { Dry, LightRain, Custom };
+enum class Referee { BuiltIn, Custom };
 
 struct RaceRules : SettingsAsset {
     int cars = 20, winners = 3;
     float grip = 0.1f, boost = 2;
     bool hasBoost = false, secret = false;
     Weather weather = Weather::Dry;
+    Referee referee = Referee::BuiltIn;
 
     void LimitWinners() { winners = std::min(winners, cars); }
 };
@@ -28,6 +30,7 @@ ASSET(RaceRules) {
     field("hasBoost", &RaceRules::hasBoost).Label("Turbo");
     field("boost", &RaceRules::boost).Unit("s").ShowIf("hasBoost");
     field("weather", &RaceRules::weather);
+    field("referee", &RaceRules::referee);
     field("secret", &RaceRules::secret).Hidden();
 }
 
@@ -85,7 +88,12 @@ TEST_F(StartMenu, RowsFollowTheirDescriptions) {
         click "Turbo"
         see "Boost (s)"
         mouse "Cars"
-        see "How many start")script"));
+        see "How many start"
+        gone "Referee"
+        click "Weather"
+        see "Light rain"
+        gone "Custom"
+        press Escape)script"));
     for (const auto& [typed, cars] : {std::pair{"999", 50}, {"7.2", 7}, {"-3", 2}}) {
         ASSERT_TRUE(Type("Cars", typed));
         EXPECT_EQ(Rules().cars, cars);
