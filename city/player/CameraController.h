@@ -10,7 +10,7 @@ class VirtualCamera;
 
 namespace city {
 
-struct ISceneService;
+struct IInputSettings;
 
 enum class CameraType : int32_t {
     TopDownPersonCar,
@@ -42,7 +42,7 @@ public:
     void ActivateShake();                                       // or makes it last longer
     Routine WarpCamera();                                       // to its target, without a flight
 
-    void Construct(PlayerActorTracker& playerActorTracker) { playerActorTracker_ = playerActorTracker; }
+    void Construct(PlayerActorTracker& playerActorTracker, const IInputSettings* inputSettings);
     void OnEnable() override;
     void OnDisable() override;
     void OnFrame() override;
@@ -52,12 +52,14 @@ private:
     void Stay();  // where it is
     Routine SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType);
     Routine EndShake();
+    std::optional<float> DraggedBy() const;  // pixels to the right in this frame; none while nobody holds the view
     CameraNoise* Noise() const;
 
     Ref<PlayerActorTracker> playerActorTracker_;
     Ref<VirtualCamera> activeCamera_;
     double shakeDisableTime_ = 0;
     bool isShaking_ = false;
+    bool hasControlsOnScreen_ = false;
 };
 
 }  // namespace city

@@ -31,6 +31,7 @@ Area ScreenArea(const SceneObject& element);
 SceneObject* ElementAt(Vec2 point);
 bool IsPointerOverElement();    // the mouse, or any finger
 bool IsMousePressingElement();  // its button went down over one, and is still held
+bool IsFingerPressingElement(int finger);
 // Why a press in the middle of its screen area would not work the element: "is disabled", "is covered by \"Dialog\"",
 // "is not on the screen". Empty when it would.
 std::string WhyNotClickable(const SceneObject& element);

@@ -1,11 +1,13 @@
 #include "city/player/CameraController.h"
 
+#include "city/player/InputServices.h"
 #include "engine/base/Log.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/ui/OnScreen.h"
 
 namespace city {
 
@@ -37,6 +39,11 @@ VirtualCamera* CameraController::GetCamera(PlayerActorType actorType) const {
     return cameras.TryGetValue(CameraFor(actorType), camera) ? camera.Get() : nullptr;
 }
 
+void CameraController::Construct(PlayerActorTracker& playerActorTracker, const IInputSettings* inputSettings) {
+    playerActorTracker_ = playerActorTracker;
+    hasControlsOnScreen_ = inputSettings && inputSettings->InputMobilePlatform();
+}
+
 void CameraController::OnEnable() {
     if (playerActorTracker_)
         playerActorTracker_->OnSwitchActor.Add(this, [this](SceneObject* newTarget) { OnSwitchActor(newTarget); });
@@ -47,12 +54,22 @@ void CameraController::OnDisable() {
     isShaking_ = false;  // its routine may have ended with the object
 }
 
-// The right button looks around.
 void CameraController::OnFrame() {
     constexpr float DegreesAPixel = 0.25f;
-    const Input& input = Input::Current();
     auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get());
-    if (trailing && input.IsHeld(MouseButton::Right)) trailing->TurnByHand(input.MouseMotion().x * DegreesAPixel);
+    const std::optional<float> pixels = DraggedBy();
+    if (trailing && pixels) trailing->TurnByHand(*pixels * DegreesAPixel);
+}
+
+// The right button looks around. With controls on the screen, whatever was put down beside them does.
+std::optional<float> CameraController::DraggedBy() const {
+    const Input& input = Input::Current();
+    if (input.IsHeld(MouseButton::Right)) return input.MouseMotion().x;
+    if (!hasControlsOnScreen_) return std::nullopt;
+    if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return input.MouseMotion().x;
+    const auto finger = std::ranges::find_if(
+        input.Fingers(), [](const Finger& each) { return !each.Ended && !ui::IsFingerPressingElement(each.Id); });
+    return finger == input.Fingers().end() ? std::nullopt : std::optional(finger->Motion.x);
 }
 
 void CameraController::OnSwitchActor(SceneObject* newTarget) {

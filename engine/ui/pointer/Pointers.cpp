@@ -208,9 +208,13 @@ AT_FRAME_POINT(Begin, 10, HandlePointers);
 
 }  // namespace
 
-bool IsMousePressingElement() {
-    return std::ranges::any_of(pointers->Presses, [](const Press& press) { return press.Last.Id == PointerReport::Mouse; });
+static bool IsPressing(int pointer) {
+    return std::ranges::any_of(pointers->Presses, [&](const Press& press) { return press.Last.Id == pointer; });
 }
+
+bool IsMousePressingElement() { return IsPressing(PointerReport::Mouse); }
+
+bool IsFingerPressingElement(int finger) { return IsPressing(finger); }
 
 Mood PointerMoodOf(const SceneObject& object) {
     const Pointers& all = *pointers;
