@@ -19,6 +19,11 @@ bool IsPartOf(const SceneObject& object, const SceneObject& part) { return &part
 
 }  // namespace
 
+bool BodyState::IsPossible() const {
+    constexpr float Furthest = 1 << 20, Fastest = 1000, MostDegrees = 1000;  // m, m/s
+    return Length(Position) < Furthest && Length(Velocity) < Fastest && Length(EulerAngles) < MostDegrees;
+}
+
 void RemoteBody::StartAt(const SceneObject& object) {
     platform_ = nullptr;
     angles_ = object.EulerAngles();
@@ -28,6 +33,7 @@ void RemoteBody::StartAt(const SceneObject& object) {
 }
 
 void RemoteBody::Receive(const BodyState& state, SceneObject* platform) {
+    if (!state.IsPossible()) return;
     received_ = state;
     if (platform_ == platform) return;
     platform_ = platform;

@@ -24,6 +24,9 @@ struct BodyState {
     Vec3 Position{0, 0, 0};
     Vec3 EulerAngles{0, 0, 0};
     Vec3 Velocity{0, 0, 0};
+
+    // A stranger may send any finite number. With the largest ones sums run over, and a copy would be nowhere for ever.
+    bool IsPossible() const;
 };
 
 // The copy of a body that another peer moves. It goes on by dead reckoning, and is led to where it was sent little by little.

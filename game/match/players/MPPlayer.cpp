@@ -13,6 +13,7 @@
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
 #include "game/match/SettingsManager.h"
+#include "game/match/bodies/RemoteBody.h"
 #include "game/screens/PlayerText.h"
 
 #include <limits>
@@ -217,7 +218,9 @@ void MPRemotePlayer::RefreshComponents() {
 
 void MPRemotePlayer::RespawnRPC(const Vec3& position, const Quat& rotation, bool transformChange, const RoomMessage& message) {
     Respawner* respawner = Owner().Get<Respawner>();
-    if (respawner && OwnerOf(Owner()) == &message.Sender) respawner->Respawn(position, rotation, transformChange);
+    const BodyState place{position, ToEuler(rotation)};
+    if (!respawner || OwnerOf(Owner()) != &message.Sender || !place.IsPossible()) return;
+    respawner->Respawn(position, FromEuler(place.EulerAngles), transformChange);
 }
 
 void MPRemotePlayer::ReceiveLocalDamageRPC(float amount, int32_t attackerViewId, const RoomMessage& message) {

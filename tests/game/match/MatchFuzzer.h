@@ -69,6 +69,10 @@ public:
             for (std::unique_ptr<BareRoomClient>& liar : liars_) Act(liar);
         });
         for (const LogLine& line : log.Lines()) Expect(line.Level != LogLevel::Error, line.Text);
+        ann_.Do([] {
+            for (const MPPlayer* player : MPPlayer::Players())
+                Expect(std::isfinite(Length(player->Owner().Position())), "somebody is nowhere");
+        });
     }
 
     void Finish() {
@@ -109,7 +113,11 @@ private:
             Bytes& content = lie.What.What.Data;
             if (random_.NextInt(0, 4)) content = Mutated(content, random_);
             liar->Say(lie);
-            ++Messages;
+            NetWriter pose, state;  // of its own character, as an MPCharacterTransformMonitor sends it
+            pose.Write(random_.NextInt(0, 4), Vec3(5, 0, 5), Vec3(0, 90, 0), Vec3(0, 0, 2));
+            state.WriteSized(Mutated(pose.Take(), random_));
+            liar->Line.Send(liar->States(liar->Number * relay::ViewsOfAPlayer + 1, state.Take()), Delivery::Unreliable);
+            Messages += 2;
         }
         liar->Line.Flush();
     }
