@@ -27,7 +27,8 @@ std::array<NodeMark::Node*, 8> NodeMark::Slots() {
 void NodeMark::init() {
     const bool isStraight = borderPt->roadType == BlockBorderPoint::road_type::StraightRoad;
     const auto first = static_cast<size_t>(QuarterTurns(borderPt->road_rotation_y)) * 2;
-    for (size_t i = 0; i < PedestrianNodes.size(); ++i) {
+    const auto ends = static_cast<size_t>(borderPt->direction_count > 0 ? 2 * borderPt->direction_count : 4);
+    for (size_t i = 0; i < std::min(PedestrianNodes.size(), ends); ++i) {
         const size_t unturned = isStraight && i >= 2 ? i + 2 : i;  // it has no road to the west
         *Slots()[(unturned + first) % 8] = PedestrianNodes[i];
     }

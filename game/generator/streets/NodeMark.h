@@ -20,8 +20,8 @@ public:
     using Node = Ref<city::PedestrianNode>;
 
     Ref<BlockBorderPoint> borderPt;  // whose piece this is
-    // Those at the ends of the pavements, in the order of the slots below. Of an unturned piece that lacks a road, the nodes of
-    // that road are left out.
+    // First those at the ends of the pavements, in the order of the slots below. Of an unturned piece that lacks a road, the
+    // nodes of that road are left out.
     std::vector<Node> PedestrianNodes;
 
     // By the corner of the piece and the side that it leads to; empty where there is no road.

@@ -33,6 +33,7 @@ COMPONENT(TCrossRoad_3_dir) {
     field("S2NLights", &Piece::S2NLights);
     field("N2SLights", &Piece::N2SLights);
     field("W2ELights", &Piece::W2ELights);
+    field("E2WLights", &Piece::E2WLights);
 }
 
 COMPONENT(XCrossRoad_4_dir) {
