@@ -82,7 +82,9 @@ struct UIAuth : Component {
         SignIn(*lEmail, *lPassword);
     }
     void SignIn(const ui::TextField& email, const ui::TextField& password) {
-        Client().localEmail = email.Text();
+        // The master server knows small letters alone, and phones begin with a large one.
+        std::string& sent = Client().localEmail = email.Text();
+        std::ranges::transform(sent, sent.begin(), [](unsigned char letter) { return std::tolower(letter); });
         Client().localPassword = password.Text();
         Client().Connect();
     }

@@ -50,7 +50,7 @@ struct Online : testing::Test {
             name);
     }
     static std::string LogIn(const std::string& name, const std::string& password = "secret1") {
-        return fmt::format("type \"Mail\" \"{}@example.org\"\ntype \"Password\" \"{}\"\nclick \"Log in\"\n", name, password);
+        return fmt::format("type \"Mail\" \"{}@Example.org\"\ntype \"Password\" \"{}\"\nclick \"Log in\"\n", name, password);
     }
     static constexpr const char* Arrive = "see \"Here you are\"\ngone \"Here you are\"\nsee \"Walk\"\n";
     static constexpr const char* Leave = "press Escape\nclick \"Leave\"\nclick \"Close\"\nsee \"Choose a world\"\n";
