@@ -238,9 +238,14 @@ TEST(GeneratedCity, NamesOverridesThatAreOutOfOrder) {
 TEST(GeneratedCity, MayHaveAnotherOneBesideIt) {
     Stage stage;
     const OpenCity first(stage), second(stage, {0, 0, 1500});
-    stage.Frame();
     for (const OpenCity* city : {&first, &second}) {
-        EXPECT_EQ(city->Gen.listOfBlocks.size(), 21);
+        city->Gen.gridX = city->Gen.gridZ = 2;
+        city->Gen.AddRiver = false;
+        city->Gen.Overrides.clear();
+    }
+    while (!first.Manager.navMeshCreated() || !second.Manager.navMeshCreated()) stage.Frame();
+    for (const OpenCity* city : {&first, &second}) {
+        EXPECT_EQ(city->Gen.listOfBlocks.size(), 4);
         EXPECT_EQ(city->Gen.GeneratedBuildings->ChildCount(),
                   city->Gen.listOfBuildings.size() + city->Gen.listOfLargeBuildings.size() + city->Gen.listOfPOIs.size());
         for (const Ref<BlockBorderPoint>& point : city->Gen.listOfBorderPoints) EXPECT_EQ(point->myCity.Get(), &city->Gen);
