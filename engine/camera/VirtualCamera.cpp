@@ -179,13 +179,21 @@ float TrailingCamera::RoomAside(const Vec3& place, const Vec3& right) const {
 
 Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
 
-float ChaseCamera::TurnAfter(const Following& now, float heading) const {
-    constexpr float Level = 0.3f;  // a car that stands on its nose has no heading
-    const Vec3 ahead = Flat(now.Target.Forward());
-    return Length(ahead) > Level ? DeltaAngle(heading, HeadingOf(ahead)) * DampedShare(turnDamping, now.Seconds) : 0;
+void ChaseCamera::TurnByHand(float degrees) {
+    TrailingCamera::TurnByHand(degrees);
+    glance_ = DeltaAngle(0, glance_ + degrees);
 }
 
-float LeashCamera::TurnAfter(const Following& now, float heading) const {
+float ChaseCamera::TurnAfter(const Following& now, float heading) {
+    constexpr float Level = 0.3f;  // a car that stands on its nose has no heading
+    const Vec3 ahead = Flat(now.Target.Forward());
+    if (Length(ahead) <= Level) return 0;
+    const float share = DampedShare(turnDamping, now.Seconds);
+    glance_ = now.IsNew ? 0 : glance_ * (1 - share);
+    return DeltaAngle(heading, HeadingOf(ahead)) * share;
+}
+
+float LeashCamera::TurnAfter(const Following& now, float heading) {
     const Vec3 leash = AngleAxis(heading, Up) * Forward * Length(Flat(offset)) + Flat(now.Step);
     return leash == Zero ? 0 : DeltaAngle(heading, HeadingOf(leash));
 }

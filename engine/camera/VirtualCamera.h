@@ -74,11 +74,11 @@ public:
     Vec3 lookOffset{0, 1.5f, 6};  // from its target to the point that it looks at, by its own heading
 
     void FaceAlong(float degrees) { heading_ = degrees; }  // from where it comes round; else it begins behind its target
-    void TurnByHand(float degrees);                        // in a frame with such a turn it makes none by itself
+    virtual void TurnByHand(float degrees);                // in a frame with such a turn it makes none by itself
     void Cut() override;
 
 protected:
-    virtual float TurnAfter(const Following& now, float heading) const = 0;  // degrees, in this frame
+    virtual float TurnAfter(const Following& now, float heading) = 0;  // degrees, in this frame
 
 private:
     Vec3 OffsetFrom(const SceneObject& target) override;
@@ -98,13 +98,17 @@ class ChaseCamera final : public TrailingCamera {
 public:
     float turnDamping = 0.9f;  // seconds in which it comes round behind a car that has turned
 
+    float Glance() const { return glance_; }  // degrees that the hand has turned it aside, less what it has come back
+    void TurnByHand(float degrees) override;
+
 private:
-    float TurnAfter(const Following& now, float heading) const override;
+    float TurnAfter(const Following& now, float heading) override;
+    float glance_ = 0;
 };
 
 // Goes after a walker as if on a leash: who runs to the side draws it round, and who runs towards it pushes it back.
 class LeashCamera final : public TrailingCamera {
-    float TurnAfter(const Following& now, float heading) const override;
+    float TurnAfter(const Following& now, float heading) override;
 };
 
 // Shakes the view of the virtual camera beside it by gradient noise.

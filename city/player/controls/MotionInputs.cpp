@@ -1,6 +1,7 @@
 #include "city/player/MotionInputs.h"
 
 #include "city/player/ScreenControls.h"
+#include "engine/camera/VirtualCamera.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -23,6 +24,13 @@ float SignedAngle(const Vec3& from, const Vec3& to) {
     if (lengths < 1e-15f) return 0;
     const float angle = std::acos(std::clamp(Dot(from, to) / lengths, -1.0f, 1.0f)) * RadiansToDegrees;
     return Cross(from, to).y < 0 ? -angle : angle;
+}
+
+// Who looks aside while driving does not want to drive there.
+float GlanceOf(const SceneCamera& camera) {
+    const auto* director = camera.Owner().Get<CameraDirector>();
+    const auto* behindTheCar = director ? dynamic_cast<const ChaseCamera*>(director->Live()) : nullptr;
+    return behindTheCar ? behindTheCar->Glance() : 0;
 }
 
 }  // namespace
@@ -64,7 +72,8 @@ Vec3 MobileCarMotionInput::FireInput() const { return inputManager_->GetMove(Rig
 bool MobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
 
 Vec2 TopDownMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
-    return DriveTowards(TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick)), forward);
+    const Vec3 seen = TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick));
+    return DriveTowards(AngleAxis(-GlanceOf(*mainCamera_), Up) * seen, forward);
 }
 Vec3 TopDownMobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 bool TopDownMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }

@@ -87,6 +87,24 @@ TEST_F(PlayerCamera, AFingerBesideTheControlsLooksAround) {
     EXPECT_NEAR(turnBy({640, 360}), 25, 1) << "while another finger walks";
 }
 
+TEST_F(PlayerCamera, AGlanceAsideDoesNotSteerTheCar) {
+    InputManager& sticks = stage.Create("Sticks").Add<InputManager>();
+    const TopDownMobileCarMotionInput driving(sticks, *controller.Owner().Get<SceneCamera>());
+    tracker.SetActor(&AddActor(PlayerActorType::Car, Zero));
+    Frames(60);
+    Tilt("Walk", {0, 1});
+    input.Press(MouseButton::Right);
+    input.MoveMouse({160, 0});
+    Frames();
+    EXPECT_NEAR(controller.Owner().EulerAngles().y, 40, 3);
+    for (int frame = 0; frame < 100; ++frame) {
+        if (frame == 20) input.Release(MouseButton::Right);
+        Frames();
+        EXPECT_NEAR(driving.GetMovementInput(Forward).x, 0, 0.03f) << frame;
+    }
+    EXPECT_NEAR(controller.Owner().EulerAngles().y, 0, 6) << "it has come back";
+}
+
 TEST_F(PlayerCamera, LooksAlongWithAFlyingOne) {
     SceneObject& flight = AddActor(PlayerActorType::FreeFly, {5, 30, 5});
     flight.SetRotation(FromEuler({20, 60, 0}));
