@@ -37,10 +37,10 @@ void Companion::OnFrame() {
     player ? Follow(player->Owner().Position()) : NetworkServer::Destroy(&Owner());  // he has left
 }
 
-// The owner may arrive after his pet. A host also has the pets of other instances.
+// The owner may arrive after his pet, and knows it without a label. A host also has the pets of other instances.
 void Companion::ShowLabel() {
     const NetPlayer* player = owner->Get();
-    if (!isClient() || !player || !companionText || companionText->Owner().IsActive()) return;
+    if (!isClient() || !player || player->isLocalPlayer() || !companionText || companionText->Owner().IsActive()) return;
     companionText->label->text = ui::Harmless(*player->username) + "'s companion";
     companionText->Owner().SetActive(true);
 }
