@@ -2,6 +2,7 @@
 #include "engine/navigation/NavMeshSurface.h"
 #include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/render/Skinning.h"
 #include "engine/ui/Elements.h"
 #include "game/persona/Companion.h"
@@ -98,6 +99,27 @@ TEST(Looks, TellFriendsApartOnEveryScreen) {
     };
     EXPECT_NE(lookOf(peers[0], 1), lookOf(peers[0], 2));
     for (const int id : {1, 2}) EXPECT_EQ(lookOf(peers[0], id), lookOf(peers[1], id));
+}
+
+TEST(Looks, NamesDoNotShowThroughHouses) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    world.Join(2);
+    const auto seesName = [&] {
+        world.Run(0.3f);
+        return me.Do([] { return PlayerNumber(2).nameplate->label->Owner().IsActiveInHierarchy(); });
+    };
+    EXPECT_TRUE(seesName());
+    const Ref<SceneObject> house = me.Do([] {
+        SceneObject& built = Stage::Current().CreateTemplate("House");
+        built.Add<BoxCollider>();
+        const Vec3 eye = SceneCamera::Main(Stage::Current())->Owner().Position();
+        const Vec3 friendsHead = PlayerNumber(2).Owner().Position() + Up * 1.6f;
+        return Ref(&PlayerNumber(1).Place()->Copy(built, Lerp(eye, friendsHead, 0.5f)));
+    });
+    EXPECT_FALSE(seesName());
+    me.Do([&] { house->SetActive(false); });
+    EXPECT_TRUE(seesName());
 }
 
 // Emotes
