@@ -1,6 +1,7 @@
 // The program: the game, and everything else that can be started from a shell by name. Rooms register what they add to
 // either: see RUN_PART and COMMAND.
 #include "engine/base/Commands.h"
+#include "engine/base/CrashReport.h"
 #include "engine/base/Log.h"
 #include "engine/hosting/Servers.h"
 #include "engine/play/Play.h"
@@ -59,6 +60,7 @@ int Run(std::vector<std::string> arguments) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    ReportCrashes(count > 1 && *arguments[1] != '-' ? arguments[1] : "game");
     try {
         LocalServers::SetProgram(std::filesystem::read_symlink("/proc/self/exe"));
         const int code = Run({arguments + 1, arguments + count});

@@ -1,5 +1,7 @@
 #include "engine/base/Workers.h"
 
+#include "engine/base/CrashReport.h"
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -136,6 +138,7 @@ struct Workers::Inside {
     }
 
     void ThreadMain(size_t thread, Tally seen) {
+        CrashStack crashStack;
         thisThread = static_cast<int>(thread);
         const auto isCalled = [&] { return now.load(std::memory_order_acquire) != seen || closing; };
         while (!closing) {

@@ -1,5 +1,6 @@
 #include "engine/entities/Schedule.h"
 
+#include "engine/base/CrashReport.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Misuse.h"
 #include "engine/entities/World.h"
@@ -54,6 +55,7 @@ void SystemSlot::Update() {
         return Object.Base->OnUpdate();
     }
 
+    const CrashNote note(*Type->Id);
     const auto start = std::chrono::steady_clock::now();
     for (detail::SingletonMember* singleton : Singletons) singleton->Fetch(In->Entities);
     try {

@@ -1,5 +1,6 @@
 // The main function of all test programs. Hooks, routines and systems catch what fails and only log it, so a test fails
 // when it logs an error outside a LogCapture.
+#include "engine/base/CrashReport.h"
 #include "engine/base/Log.h"
 
 #include <gtest/gtest.h>
@@ -18,6 +19,7 @@ class UnexpectedErrors : public testing::EmptyTestEventListener {
 }  // namespace
 
 int main(int count, char** arguments) {
+    engine::ReportCrashes("test");
     testing::InitGoogleTest(&count, arguments);
     testing::UnitTest::GetInstance()->listeners().Append(new UnexpectedErrors);
     return RUN_ALL_TESTS();

@@ -1,5 +1,6 @@
 #include "engine/hosting/HttpListener.h"
 
+#include "engine/base/CrashReport.h"
 #include "engine/base/Guarded.h"
 #include "engine/hosting/Url.h"
 
@@ -210,6 +211,7 @@ private:
     }
 
     void Accept() {
+        CrashStack crashStack;
         while (!isEnding_) {
             sockaddr_storage address;
             socklen_t length = sizeof address;
@@ -231,6 +233,7 @@ private:
     }
 
     void Serve(int socket, const std::string& sender) {
+        CrashStack crashStack;
         BoundedStream stream(socket, Settings.LargestBody + RoomForHeaders, Settings.Patience);
         serving = &stream;
         bool isClosed = false;

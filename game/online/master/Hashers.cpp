@@ -1,5 +1,7 @@
 #include "game/online/master/Hashers.h"
 
+#include "engine/base/CrashReport.h"
+
 namespace game {
 
 Hashers::Hashers(int threads) {
@@ -23,6 +25,7 @@ void Hashers::Add(std::function<Result()> work) {
 }
 
 void Hashers::Work() {
+    engine::CrashStack crashStack;
     std::unique_lock lock(mutex_);
     while (true) {
         news_.wait(lock, [this] { return isEnding_ || !due_.empty(); });
