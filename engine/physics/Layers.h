@@ -5,7 +5,7 @@
 #include <string_view>
 
 // Scene objects lie on one of 32 physics layers; queries ask for some of them. Content and code name them.
-// The names are settings: content/Settings/PhysicsLayers.asset, or those in Layers.cpp while there is no such file.
+// Layers.cpp has the standard names; content/Settings/PhysicsLayers.asset can add some.
 namespace engine::Layers {
 
 inline constexpr int Count = 32;

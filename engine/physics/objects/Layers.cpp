@@ -1,5 +1,6 @@
 #include "engine/physics/Layers.h"
 
+#include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/scene/Describe.h"
 
@@ -10,7 +11,7 @@ namespace {
 // Scenes store the numbers: add names, but never move one. The game's vehicles and doors use 1, 4, 6 and 9 without
 // names.
 std::vector<std::string> StandardNames() {
-    std::vector<std::string> names(24);
+    std::vector<std::string> names(Layers::Count);
     names[0] = "Default";
     names[5] = "UI";
     names[10] = "TrafficNode";
@@ -34,7 +35,7 @@ std::vector<std::string> StandardNames() {
 
 class PhysicsLayers : public SettingsAsset {
 public:
-    std::vector<std::string> names = StandardNames();  // by number
+    Dictionary<int, std::string> names;  // beside the standard ones, by number
 };
 ASSET(PhysicsLayers) { field("names", &PhysicsLayers::names); }
 
@@ -42,13 +43,30 @@ namespace Layers {
 
 namespace {
 
+std::vector<std::string> AllNames(const PhysicsLayers& settings) {
+    std::vector<std::string> names = StandardNames();
+    for (const auto& [layer, name] : settings.names) {
+        if (layer >= 0 && layer < Count && names[layer].empty()) names[layer] = name;
+        else
+            Log::Error("{}: layer {} cannot be \"{}\". Take a number below {} that has no name", settings.Path(), layer, name,
+                       Count);
+    }
+    return names;
+}
+
+struct KnownLayers {
+    Ref<PhysicsLayers> Settings;  // gone when their stage ends: then they are read anew
+    std::vector<std::string> Names;
+};
+
 const std::vector<std::string>& Names() {
     constexpr std::string_view file = "Settings/PhysicsLayers";
-    static PerPeer<Ref<PhysicsLayers>> cached;
-    Ref<PhysicsLayers>& settings = *cached;
-    if (!settings && Assets::Exists(file)) settings = Assets::Load<PhysicsLayers>(file);
-    if (!settings) settings = Assets::Create<PhysicsLayers>("PhysicsLayers");
-    return settings->names;
+    static PerPeer<KnownLayers> cached;
+    KnownLayers& known = *cached;
+    if (known.Settings) return known.Names;
+    if (Assets::Exists(file)) known.Settings = Assets::Load<PhysicsLayers>(file);
+    if (!known.Settings) known.Settings = Assets::Create<PhysicsLayers>("PhysicsLayers");
+    return known.Names = AllNames(*known.Settings);
 }
 
 }  // namespace
@@ -57,13 +75,10 @@ int IndexOf(std::string_view name) {
     const auto& names = Names();
     const auto found = name.empty() ? names.end() : std::find(names.begin(), names.end(), name);
     const auto index = found - names.begin();
-    return found == names.end() || index >= Count ? -1 : static_cast<int>(index);
+    return found == names.end() ? -1 : static_cast<int>(index);
 }
 
-std::string_view NameOf(int layer) {
-    const auto& names = Names();
-    return layer >= 0 && layer < Count && layer < static_cast<int>(names.size()) ? names[layer] : std::string_view();
-}
+std::string_view NameOf(int layer) { return layer >= 0 && layer < Count ? Names()[layer] : std::string_view(); }
 
 uint32_t MaskOf(std::string_view name) {
     const int index = IndexOf(name);
