@@ -17,7 +17,10 @@ ASSET(GeneralSettingData) {
         .ShowIf(&GeneralSettingData::PlayerSelected)
         .Label("Getting into cars")
         .Help("Custom: the scene has its own way");
-    field("bulletSupport", &GeneralSettingData::bulletSupport).ShowIf(&GeneralSettingData::PlayerSelected).Label("Shooting");
+    field("bulletSupport", &GeneralSettingData::bulletSupport)
+        .ShowIf(&GeneralSettingData::PlayerSelected)
+        .Label("Shooting")
+        .Help("Whether anybody fires");
     field("bulletCollisionType", &GeneralSettingData::bulletCollisionType)
         .ShowIf(&GeneralSettingData::BulletSupport)
         .Label("Bullets hit")
@@ -49,8 +52,8 @@ ASSET(GeneralSettingData) {
         .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation(); })
         .Label("Police chase")
         .Help("Police cars come after the first shot");
-    field("hideUI", &GeneralSettingData::hideUI).Label("No buttons and panels");
-    field("showFps", &GeneralSettingData::showFps).Label("Show the frame rate");
+    field("hideUI", &GeneralSettingData::hideUI).Label("No buttons and panels").Help("The screen shows the city alone");
+    field("showFps", &GeneralSettingData::showFps).Label("Show the frame rate").Help("Frames a second, while you play");
 }
 
 ShootDirectionSource GeneralSettingData::GetShotDirection(const IInputSettings& inputSettings) const {
