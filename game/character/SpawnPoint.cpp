@@ -14,10 +14,25 @@ COMPONENT(SpawnPoint) {
     field("freeRadius", &SpawnPoint::freeRadius).Range(0, 100).Unit("m").Help("In which no other character may stand");
 }
 
-std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping) {
+std::vector<SpawnPoint*> SpawnPoint::FindAll(int grouping) {
     std::vector<SpawnPoint*> points = Stage::Current().FindAll<SpawnPoint>();
     std::erase_if(
         points, [&](const SpawnPoint* point) { return !point->Enabled() || (grouping != -1 && point->grouping != grouping); });
+    return points;
+}
+
+std::vector<SpawnPlacement> SpawnPoint::Shuffled(int grouping, int seed) {
+    std::vector<SpawnPlacement> places;
+    for (const SpawnPoint* point : FindAll(grouping))
+        places.push_back({point->Owner().Position(), AngleAxis(point->Owner().EulerAngles().y, Up)});
+    RandomGenerator random = RandomGenerator::FromIndex(seed);
+    for (int left = static_cast<int>(places.size()); left > 1; --left)
+        std::swap(places[left - 1], places[random.NextInt(0, left)]);
+    return places;
+}
+
+std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping) {
+    std::vector<SpawnPoint*> points = FindAll(grouping);
     while (!points.empty()) {
         const auto drawn = points.begin() + SharedRandom().NextInt(0, static_cast<int>(points.size()));
         if (const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning)) return place;

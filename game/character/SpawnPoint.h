@@ -5,6 +5,7 @@
 #include "game/Game.h"
 
 #include <optional>
+#include <vector>
 
 namespace engine {
 class SceneObject;
@@ -27,8 +28,11 @@ public:
     // A free place at a random spawn point of the grouping; -1 takes any. None when all are taken. What spawns is not in its
     // own way.
     static std::optional<SpawnPlacement> FindPlacement(const SceneObject* spawning, int grouping);
+    // All of a grouping in a random order, which is the same on all peers. For many who appear at once.
+    static std::vector<SpawnPlacement> Shuffled(int grouping, int seed);
 
 private:
+    static std::vector<SpawnPoint*> FindAll(int grouping);
     std::optional<SpawnPlacement> Placement(const SceneObject* spawning) const;
 };
 

@@ -82,6 +82,7 @@ public:
     void OnCreate() override;
 
 private:
+    void BeginRound();
     void ShowChatWindow(bool isShown);
     void ShareInput();
 

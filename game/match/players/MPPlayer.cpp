@@ -9,7 +9,9 @@
 #include "game/character/CharacterModels.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
+#include "game/character/SpawnPoint.h"
 #include "game/match/Gameplay.h"
+#include "game/match/MPMaster.h"
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
 #include "game/match/SettingsManager.h"
@@ -157,10 +159,22 @@ MPLocalPlayer* MPLocalPlayer::Instance() { return Stage::Current().FindFirst<MPL
 
 void MPLocalPlayer::OnCreate() {
     MPPlayer::OnCreate();
-    EventBus::Listen(*this, "OnResetGame", [this] {
-        if (Respawner* respawner = Owner().Get<Respawner>()) respawner->Respawner::Respawn();
-    });
+    EventBus::Listen(*this, "OnResetGame", [this] { BeginRound(); });
     EventBus::Listen(*this, "OnShowChatWindow", [this](bool isShown) { ShowChatWindow(isShown); });
+}
+
+// Everybody is put somewhere at once, and knows nothing yet of the others' places. So the players take the spawn points by
+// their numbers.
+void MPLocalPlayer::BeginRound() {
+    Respawner* respawner = Owner().Get<Respawner>();
+    if (!respawner) return;
+    std::vector<SpawnPlacement> points;
+    if (SpawnPositioningMode() == SpawnPositioning::SpawnPoint)
+        points = SpawnPoint::Shuffled(Grouping(), MPMaster::CurrentRound());
+    if (points.empty()) return respawner->Respawn();
+    const auto isBefore = [&](const MPPlayer* other) { return other->Grouping() == Grouping() && other->ID < ID; };
+    const SpawnPlacement& own = points[std::ranges::count_if(Players(), isBefore) % points.size()];
+    respawner->Respawn(own.Position, own.Rotation, /*transformChange=*/true);
 }
 
 void MPLocalPlayer::Freeze() {

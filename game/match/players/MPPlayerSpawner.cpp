@@ -124,14 +124,24 @@ void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int groupi
 }
 
 MPPlayerSpawner::Place MPPlayerSpawner::FindStart(const RoomPlayer& player, int grouping) const {
+    std::vector<MPPlayer*> others = MPPlayer::Players();
+    std::erase_if(others, [&](const MPPlayer* each) { return each->ID == player.ActorNumber(); });
     if (mode == SpawnMode::SpawnPoint) {
-        const SpawnPlacement free = SpawnPoint::FindPlacement(nullptr, grouping).value_or(SpawnPlacement());
-        return {free.Position, free.Rotation};
+        // Whoever sleeps until its player has it is in nobody's way, but will stand there.
+        const auto isFree = [&](const SpawnPlacement& place) {
+            constexpr float Near = 1;
+            return std::ranges::none_of(
+                others, [&](const MPPlayer* each) { return Distance(each->Owner().Position(), place.Position) < Near; });
+        };
+        SpawnPlacement start;
+        for (int tries = 20; tries > 0; --tries) {
+            start = SpawnPoint::FindPlacement(nullptr, grouping).value_or(SpawnPlacement());
+            if (isFree(start)) break;
+        }
+        return {start.Position, start.Rotation};
     }
     Place start;
     if (spawnLocation) start = {spawnLocation->Position(), spawnLocation->Rotation()};
-    std::vector<MPPlayer*> others = MPPlayer::Players();
-    std::erase_if(others, [&](const MPPlayer* each) { return each->ID == player.ActorNumber(); });
     const auto isTaken = [&] {
         constexpr float Near = 0.1f;
         return std::ranges::any_of(

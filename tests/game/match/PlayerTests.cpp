@@ -1,6 +1,7 @@
 #include "engine/physics/Layers.h"
 #include "engine/storage/Preferences.h"
 #include "game/character/MPHealth.h"
+#include "game/match/MPPlayerSpawner.h"
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
 #include "game/match/SettingsManager.h"
@@ -118,6 +119,31 @@ TEST(Match, ForgetsWhatHappenedWhileItWaited) {
         EXPECT_EQ(FiguresOf(*peer), "Ann 0 0 | Ben 2 0");
         peer->Do([] { EXPECT_EQ(Ref(MPPlayer::Get(1))->Stats()->Get("Frags"), RoomValue(0)); });
     }
+}
+
+TEST(Match, BeginsEachRoundAtSpawnPointsOfTheirOwn) {
+    TestMatch match({.Players = 4, .Countdown = 0, .Round = 2, .Interval = 0});
+    std::vector<TestPeer*> players;
+    for (const std::string name : {"Ann", "Ben", "Cem", "Dan"}) {
+        players.push_back(&match.Open(name, 0, {.Delay = 0.1f}));
+        players.back()->Do([] {
+            MPPlayerSpawner::Instance()->mode = SpawnMode::SpawnPoint;
+            MPConnection::Instance()->TryJoinRoom();
+        });
+    }
+    const auto expectRoom = [&] {
+        players[1]->Do([] {
+            for (const MPPlayer* one : MPPlayer::Players()) {
+                for (const MPPlayer* other : MPPlayer::Players())
+                    EXPECT_TRUE(one == other || Distance(one->Owner().Position(), other->Owner().Position()) > 0.8f);
+            }
+        });
+    };
+    ASSERT_TRUE(match.RunUntil(10, [&] { return players[1]->Do([] { return MPMaster::Phase() == GamePhase::Playing; }); }));
+    expectRoom();
+    ASSERT_TRUE(match.RunUntil(10, [&] { return !match.Heard(*players[1], "OnResetGame").empty(); }));
+    match.Run(1);
+    expectRoom();
 }
 
 // So many were lost after a round that the next one can't begin.
