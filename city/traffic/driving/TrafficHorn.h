@@ -4,6 +4,9 @@
 
 namespace city {
 
+// The seconds that a driver who is held up stands before he honks, with so many metres to go to the end of his path.
+float PatienceOf(const TrafficHornConfig& config, float remaining);
+
 // What comes of a driver's urge to honk. It is the same for one car within a second.
 struct HornAttempt {
     float Delay = 0;  // until the next one

@@ -5,8 +5,17 @@
 #include "city/vehicles/CarSharedConfigUtils.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+#include "engine/render/DebugLayers.h"
 
 namespace city {
+
+// With a long way to go a driver has some patience more.
+float PatienceOf(const TrafficHornConfig& config, float remaining) {
+    constexpr float Pace = 5;  // m/s
+    return config.IdleTimeToStart + remaining / Pace;
+}
 
 HornAttempt DrawHornAttempt(const TrafficHornConfig& config, float now, int entityIndex) {
     constexpr uint32_t SeedStep = 1337;
@@ -30,12 +39,6 @@ static bool QueuesAtLight(const EntityManager& entities, Entity car) {
         car = obstacle->ObstacleEntity;
     }
     return false;
-}
-
-// With a long way to go a driver has some patience more.
-static float PatienceOf(const TrafficHornConfig& config, float remaining) {
-    constexpr float Pace = 5;
-    return config.IdleTimeToStart + remaining / Pace;
 }
 
 // Drivers in view who are held up honk now and then.
@@ -74,5 +77,21 @@ struct TrafficHornSoundSystem : System {
     }
 };
 SYSTEM(TrafficHornSoundSystem).In<MainThreadEventGroup>();
+
+static void DrawPatience(LayerCanvas& canvas, World& world, const Camera&) {
+    const EntityManager& entities = world.Entities();
+    const auto* config = entities.TrySingle<TrafficHornConfigReference>();
+    Query<const LocalToWorld, const CarHornComponent, const TrafficDestinationComponent, On<HasDriverTag, InViewOfCameraTag>>
+        cars(world.Entities());
+    cars.Each(
+        [&](Entity car, const LocalToWorld& at, const CarHornComponent& horn, const TrafficDestinationComponent& destination) {
+            if (!config || horn.StandsSince == 0 || QueuesAtLight(entities, car)) return;
+            const float stood = static_cast<float>(world.Time().Elapsed) - horn.StandsSince;
+            const float patience = PatienceOf(*config->Config, destination.DistanceToEndOfPath);
+            canvas.Shapes.Text(at.Position + Up * 2.5f, fmt::format("{:.0f} of {:.0f} s", stood, patience),
+                               stood < patience ? Rgb(0xFFD080) : Rgb(0xFF5A4D));
+        });
+}
+DEBUG_LAYER("horns", "How long drivers who are held up have stood, and will before they honk", DrawPatience);
 
 }  // namespace city

@@ -163,6 +163,11 @@ TEST(Horn, TakesItsSeedUnmixed) {
     EXPECT_FALSE(DrawHornAttempt({.ChanceToStart = 0}, 12, 5).Sounds);
 }
 
+TEST(Horn, ALongWayToGoTakesPatience) {
+    EXPECT_FLOAT_EQ(PatienceOf({.IdleTimeToStart = 4}, /*remaining=*/0), 4);
+    EXPECT_FLOAT_EQ(PatienceOf({.IdleTimeToStart = 4}, /*remaining=*/100), 24);
+}
+
 TEST(Horn, WhoIsHeldUpHonksNowAndThenButNobodyAtRed) {
     for (const bool isRed : {false, true}) {
         CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = isRed ? 30 : 1, .VisibleDistance = 450});
