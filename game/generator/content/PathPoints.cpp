@@ -42,7 +42,7 @@ void PathPoints::AddAroundBlock(const std::function<bool(Side)>& hasStreet) {
         const auto at = [&](float x, float z) { return TurnedTo(side, {x, z}); };
         Join({at(Crossing, Pavement), at(Pavement, Pavement), at(Pavement, Crossing)});
         if (!hasStreet(side)) {
-            Join({at(-Crossing, Pavement), at(Crossing, Pavement)});
+            Join({at(-Crossing, Pavement), at(0, Pavement), at(Crossing, Pavement)});
             continue;
         }
         for (const float x : {-1.0f, 1.0f})
@@ -51,8 +51,7 @@ void PathPoints::AddAroundBlock(const std::function<bool(Side)>& hasStreet) {
         int turns = 1;
         while (!hasStreet(Turned(side, turns))) ++turns;
         const Vec2 from = at(Beside, Crossing), to = TurnedTo(Turned(side, turns), {-Beside, Crossing});
-        if (turns == 2) Join({from, to});
-        else Join({from, at(Beside, turns == 1 ? Beside : -Beside), to});
+        Join({from, at(Beside, turns == 1 ? Beside : turns == 2 ? 0 : -Beside), to});
     }
 }
 

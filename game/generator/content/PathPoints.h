@@ -19,7 +19,9 @@ public:
     void AddAroundBlock(const std::function<bool(Side)>& hasStreet);
 
     void AddKerb(Vec2 place) { kerbs_.push_back(place); }  // before it is joined
-    void Join(std::initializer_list<Vec2> line);           // makes the points that are not there yet
+    // Makes the points that are not there yet. From kerb to kerb leads over a street, so another one lies between two of the
+    // same pavement.
+    void Join(std::initializer_list<Vec2> line);
 
     static constexpr float Pavement = 34.5f;  // its middle, from that of the block
     static constexpr float Crossing = 20;     // along a side, from its middle
