@@ -11,12 +11,12 @@ namespace game {
 
 namespace {
 
-// Metres until something that can't be harmed stands in the way. Cars of the traffic don't count: each player sees his own, and
-// those of a host would stop the shots of his guests.
+// Metres until something that can't be harmed stands in the way. Civilians and cars of the traffic don't count: each player
+// sees his own, and those of a host would stop the shots of his guests.
 float FreeWay(const SceneObject& inWorld, const Vec3& from, const Vec3& to) {
     const float length = Distance(from, to);
     QueryFilter walls = Aim::WhatShotsMeet(inWorld);
-    walls.Layers &= ~Layers::MaskOf("Car");
+    walls.Layers &= ~Layers::MaskOf({"Car", "Character"});
     for (const Hit& hit : CastRayAll(from, to - from, length, walls)) {
         if (!Target::Of(*hit.Collider)) return hit.Distance;
     }

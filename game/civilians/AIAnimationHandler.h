@@ -1,0 +1,28 @@
+#pragma once
+
+#include "engine/scene/Component.h"
+#include "game/civilians/Traits.h"
+
+namespace engine {
+class Animator;
+class NavMeshAgent;
+}  // namespace engine
+
+namespace game {
+
+// Plays the states of a civilian's animator by name. Their steps follow its speed.
+class AIAnimationHandler final : public Component {
+public:
+    void PlaySpecificAnimation(const char* state);
+    void SetWaitingAnimation(Gender gender);
+
+    void OnCreate() override;
+    void OnFrame() override;
+
+private:
+    Ref<Animator> animator_;
+    Ref<NavMeshAgent> agent_;
+    const char* playing_ = nullptr;
+};
+
+}  // namespace game

@@ -1,0 +1,34 @@
+#include "game/civilians/AIAnimationHandler.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/navigation/NavMeshAgent.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/SceneObject.h"
+
+namespace game {
+
+COMPONENT(AIAnimationHandler) {}
+
+void AIAnimationHandler::OnCreate() {
+    animator_ = Owner().Get<Animator>();
+    agent_ = Owner().Get<NavMeshAgent>();
+}
+
+void AIAnimationHandler::OnFrame() {
+    if (animator_ && agent_) animator_->SetFloat("Speed", Length(agent_->Velocity()));
+}
+
+// One that runs already goes on, but a blow may follow another.
+void AIAnimationHandler::PlaySpecificAnimation(const char* state) {
+    constexpr float Fade = 0.25f;
+    const bool isBlow = std::string_view(state) == "Attack";
+    if (std::exchange(playing_, state) == state && !isBlow) return;
+    if (!animator_) return;
+    animator_->Play(state, {.NormalizedTime = isBlow ? std::optional(0.0f) : std::nullopt, .Fade = isBlow ? 0.1f : Fade});
+}
+
+void AIAnimationHandler::SetWaitingAnimation(Gender gender) {
+    PlaySpecificAnimation(gender == Gender::Woman ? "Idle_Hand_On_Hip" : "Idle");
+}
+
+}  // namespace game
