@@ -171,7 +171,7 @@ Replica* ObjectClient::Make(const SpawnRecord& record) {
         return nullptr;
     }
     replica->IsWaiting = false;
-    replica->Object().SetLocalScale(record.Scale);
+    replica->Object().SetLocalScale(record.Size.Scale);
     replica->Object().SetActive(true);
     return replica;
 }

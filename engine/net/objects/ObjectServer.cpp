@@ -23,7 +23,7 @@ Bytes SpawnRecordOf(const Replica& replica, bool isOwner, bool isPlayer) {
                           .Source = replica.Source,
                           .Position = pose.Position,
                           .Rotation = pose.Rotation,
-                          .Scale = object.LocalScale(),
+                          .Size = {object.LocalScale()},
                           .MotionEpoch = replica.Motion ? replica.Motion->Epoch() : uint8_t{0},
                           .State = {state.View()}});
     return out.Take();

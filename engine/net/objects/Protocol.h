@@ -19,6 +19,17 @@ struct Block {
     void ReadFrom(NetReader& in) { View = in.ReadBytes(std::max(in.Read<uint32_t>(), 1u) - 1); }
 };
 
+// One byte for an object of its usual size, as nearly all are.
+struct Size {
+    Vec3 Scale{1, 1, 1};
+    void WriteTo(NetWriter& out) const {
+        const bool isUsual = Scale == Vec3(1, 1, 1);
+        out.Write(isUsual);
+        if (!isUsual) out.Write(Scale);
+    }
+    void ReadFrom(NetReader& in) { Scale = in.Read<bool>() ? Vec3(1, 1, 1) : in.Read<Vec3>(); }
+};
+
 struct Invocation {
     uint32_t Object = 0;
     uint8_t Component = 0;
@@ -66,7 +77,7 @@ struct SpawnRecord {
     std::string Source;  // its template, or its path in its scene
     Vec3 Position{0, 0, 0};
     Quat Rotation = Identity;
-    Vec3 Scale{1, 1, 1};
+    net::Size Size;
     uint8_t MotionEpoch = 0;
     Block State;
 };
