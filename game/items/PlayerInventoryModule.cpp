@@ -165,14 +165,22 @@ void PlayerInventoryModule::RpcOnItemUsed(const Item& item) {
     if (const auto* kind = dynamic_cast<const UseableItemSO*>(item.Kind())) kind->OnUsed(*this);
 }
 
+// That of a shot is over before it would be read, and everybody would hear of each.
 void PlayerInventoryModule::SetCooldown(int32_t tagHash, float seconds) {
-    const double* last = itemCooldowns_.Find(tagHash);
-    itemCooldowns_.Set(tagHash, std::max(last ? *last : 0, NetworkTime()) + seconds);
+    constexpr float ShortestSent = 1;
+    const double end = std::max(EndOfCooldown(tagHash), NetworkTime()) + seconds;
+    if (isServer() && seconds >= ShortestSent) itemCooldowns_.Set(tagHash, end);
+    else localCooldowns_[tagHash] = end;
 }
 
 float PlayerInventoryModule::GetCooldown(int32_t tagHash) const {
-    const double* end = itemCooldowns_.Find(tagHash);
-    return end ? static_cast<float>(std::max(0.0, *end - NetworkTime())) : 0;
+    return static_cast<float>(std::max(0.0, EndOfCooldown(tagHash) - NetworkTime()));
+}
+
+double PlayerInventoryModule::EndOfCooldown(int32_t tagHash) const {
+    const double* sent = itemCooldowns_.Find(tagHash);
+    const auto own = localCooldowns_.find(tagHash);
+    return std::max(sent ? *sent : 0, own == localCooldowns_.end() ? 0 : own->second);
 }
 
 void PlayerInventoryModule::OnFrame() {

@@ -4,6 +4,7 @@
 #include "game/world/Accounts.h"
 
 #include <deque>
+#include <map>
 
 namespace engine {
 class AudioSource;
@@ -32,7 +33,7 @@ public:
     Ref<AudioSource> audioSource;
     std::vector<FirstThing> firstThings;  // of a new player
 
-    // Of all kinds of things with a tag, by the hash of that. Setting is the server's.
+    // Of all kinds of things with a tag, by the hash of that. What a client sets is its own guess.
     void SetCooldown(int32_t tagHash, float seconds);
     float GetCooldown(int32_t tagHash) const;  // s
 
@@ -72,6 +73,7 @@ private:
         Ref<Projectile> Copy;
         Vec3 Direction;
     };
+    double EndOfCooldown(int32_t tagHash) const;
     void TakeFirstThings();
     bool IsMove(int32_t from, int32_t to) const;
     void Age();
@@ -84,6 +86,7 @@ private:
     void Follow(Projectile& spawned, const Vec3& bulletVector, float speed);
 
     SyncDictionary<int32_t, double> itemCooldowns_;  // when they end, on the server's clock
+    std::map<int32_t, double> localCooldowns_;       // the same of those that are not sent
     double lastAgeing_ = 0;
     Ref<WeaponManager> approvedShot_;  // of the server, until a shot spends it
 

@@ -3,6 +3,7 @@
 #include "engine/audio/AudioSource.h"
 #include "engine/net/Network.h"
 #include "engine/net/NetworkPlace.h"
+#include "engine/net/Wire.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
 #include "game/combat/ManageTPController.h"
@@ -64,6 +65,7 @@ void PlayerInventoryModule::PullTrigger() {
     if (weapon->automatic ? !input->shootInput : now > pressedAt_ + LongestWait) return;
     pressedAt_ = -1000;
     nextShot_ = std::max(nextShot_, now - frame) + weapon->cooldownInSeconds;
+    if (!isServer()) SetCooldown(StableHash(weapon->cooldownTag), weapon->cooldownInSeconds);
     Send<&PlayerInventoryModule::CmdUseItem>(WeaponSlot);
     if (weapon->HasRounds(*this, unconfirmed_ + 1)) Shoot(*weapon);
 }
