@@ -1,4 +1,6 @@
 // What the civilians of a generated city cost, and what happens to them in fifteen minutes.
+#include "engine/animation/Animator.h"
+#include "engine/base/Workers.h"
 #include "game/civilians/SpawnPedestriansInGroups.h"
 #include "tests/game/civilians/CivilianFigures.h"
 #include "tests/game/generator/OpenCity.h"
@@ -22,9 +24,11 @@ struct LivelyCity {
     }
 };
 
-// Compare a frame with nobody.
+// All work on one core, and all animators at work as if everybody were in view. Compare a frame with nobody at all.
 void FrameOfCivilians(benchmark::State& state) {
+    Workers::Shared().SetCount(1);
     LivelyCity city(static_cast<int>(state.range(0)), /*hasCars=*/false);
+    for (Animator* animator : city.System.Owner().GetAllInChildren<Animator>()) animator->restsUnseen = false;
     for (auto _ : state) city.Stage.Frame();
 }
 BENCHMARK(FrameOfCivilians)->Arg(0)->Arg(300)->Arg(1000)->Iterations(1200)->UseRealTime()->Unit(benchmark::kMillisecond);
