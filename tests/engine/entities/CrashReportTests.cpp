@@ -24,7 +24,7 @@ int Fall(volatile int* depth) {
     return Fall(room) + room[0];
 }
 
-void FallOnAWorker() {
+[[maybe_unused]] void FallOnAWorker() {
     Workers::Shared().SetCount(2);
     Workers::Shared().Run(2, [](int part) {
         volatile int depth = 0;
@@ -33,7 +33,7 @@ void FallOnAWorker() {
     });
 }
 
-void CallNowhere() {
+[[maybe_unused]] void CallNowhere() {
     void (*volatile nowhere)() = nullptr;
     nowhere();
 }
