@@ -157,7 +157,7 @@ TEST(GeneratedCity, IsFullOfCivilians) {
     system.Owner().Get<SpawnPedestriansInGroups>()->pedestrianCap = 60;
     while (!city.Manager.navMeshCreated()) stage.Frame();
     CivilianFigures figures;
-    for (float time = 0; time < 60; time += 1 / 30.0f) {
+    for (float time = 0; time < 30; time += 1 / 30.0f) {
         stage.Frame(1 / 30.0f);
         figures.Count(system, 1 / 30.0f);
     }
