@@ -115,10 +115,12 @@ struct DrivenCars {
 
 }  // namespace
 
-// Lowers the speed that TrafficApproachSystem allows: to the car's own greatest, and for bends.
+// Lowers the speed that TrafficApproachSystem allows: to the car's own greatest, and for bends. It does so out of view, too: a
+// car may come into view in the middle of a bend, and its wheels must be able to follow that.
 struct TrafficBendSpeedSystem : System {
-    DrivenCars<TrafficApproachDataComponent, const LocalTransform, const TrafficPathComponent,
-               const TrafficDestinationComponent, const SpeedComponent, const TrafficSettingsComponent>
+    Query<TrafficApproachDataComponent, const LocalTransform, const TrafficPathComponent, const TrafficDestinationComponent,
+          const SpeedComponent, const TrafficSettingsComponent, Any<TrafficCustomPhysicsTag, SceneAdapterComponent>,
+          On<TrafficTag, HasDriverTag, AliveTag>, Off<TrafficIdleTag>, Absent<CarStoppingEngineStartedTag>>
         cars_;
     Singleton<PathGraph> graph_;
 

@@ -397,6 +397,7 @@ TEST(PlayerCars, LeftInOneOfTwoLanesArePassedByWhoeverWaitsBehind) {
         PlayerSession::Forget();
         Thief thief(world, [](CityPlan& plan) {
             plan.Roads.Lanes = 2;
+            plan.Cars = 60;  // in full streets, whoever waits may not find a gap for minutes
             Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
         });
         EntityManager& entities = thief.Entities();

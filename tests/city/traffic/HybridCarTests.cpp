@@ -165,15 +165,18 @@ TEST(HybridCars, ParkStraightWhereNobodySeesThem) {
     const EntityManager& entities = city.Entities();
     std::vector<Entity> arriving = city.Cars();
     std::erase_if(arriving, [&](Entity car) { return !entities.Has<HasDriverTag>(car); });
-    city.Run(120, 0.05f);
     int parked = 0;
-    for (const Entity car : arriving) {
-        if (!entities.Exists(car) || entities.Has<HasDriverTag>(car)) continue;
-        const auto& place = entities.Get<LocalToWorld>(entities.Get<TrafficNodeLinkedComponent>(car).LinkedPlace);
-        EXPECT_GT(Dot(city.Place(car).Forward(), place.Forward()), std::cos(2 * DegreesToRadians));
-        ++parked;
+    for (int second = 0; second < 120; ++second) {
+        city.Run(1, 0.05f);
+        std::erase_if(arriving, [&](Entity car) {
+            if (!entities.Exists(car) || entities.Has<HasDriverTag>(car)) return false;
+            const auto& place = entities.Get<LocalToWorld>(entities.Get<TrafficNodeLinkedComponent>(car).LinkedPlace);
+            EXPECT_GT(Dot(city.Place(car).Forward(), place.Forward()), std::cos(2 * DegreesToRadians));
+            ++parked;
+            return true;
+        });
     }
-    EXPECT_GT(parked, 2);
+    EXPECT_GT(parked, 10);
 }
 
 TEST(HybridCars, AllHullsReturnToTheirPools) {
@@ -358,6 +361,30 @@ TEST(HybridCars, InTheEntityWorldHullsOnlyShowTheirCars) {
         EXPECT_EQ(city.Hull(car).Get<IHybridEntityRef>()->RelatedEntity(), car);
         EXPECT_FALSE(city.Entities().Has<MeshReference>(car)) << "it would be drawn twice";
         EXPECT_EQ(city.HullsInUse(), city.Cars().size());
+    }
+}
+
+TEST(HybridCars, TakeBendsOutOfViewAsSlowlyAsInView) {
+    for (const std::string_view model : {"Saloon", "Lorry", "Bus"}) {
+        HybridCity city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 1, .VisibleDistance = 80});
+        city.EditPairs([&](std::vector<CarPrefabPair>& pairs) {
+            for (CarPrefabPair& pair : pairs) pair.Weight = pair.ID() == model ? 1 : 0;
+        });
+        ASSERT_TRUE(city.Start());
+        const Entity car = city.Cars().front();
+        const auto speedInBends = [&](float metresAway) {
+            float slowest = INFINITY;
+            for (int frame = 0; frame < 2000; ++frame) {
+                city.SetCullPoint(city.Place(car).Position + Up * metresAway);
+                city.Frame(0.02f);
+                const Vec3 heading = city.Place(car).Forward();
+                if (std::abs(heading.x * heading.z) > 0.4f) slowest = std::min(slowest, city.Speed(car));
+            }
+            return slowest;
+        };
+        const float inView = speedInBends(0), outOfView = speedInBends(150);
+        EXPECT_FALSE(city.Drives(car));
+        EXPECT_NEAR(outOfView, inView, 0.5f) << model;
     }
 }
 
