@@ -131,7 +131,7 @@ TEST_F(Carrying, FoodFeedsOnceInAWhileAndSpoils) {
 }
 
 TEST_F(Carrying, WhatIsLeftIsThereNextTime) {
-    EXPECT_EQ(Held(), (Slots{{0, 1}, {1, 60}, {3, 1}}));
+    EXPECT_EQ(Held(), (Slots{{0, 1}, {1, 60}}));
     me.Do([] { Devices().Press(MouseButton::Right); });
     world.Run(0.5f);
     for (int i = 0; i < 5; ++i) {
@@ -143,7 +143,7 @@ TEST_F(Carrying, WhatIsLeftIsThereNextTime) {
     world.Remove(me);
     world.Run(0.2f);
     TestPeer& again = world.Join(1);
-    EXPECT_EQ(Held(), (Slots{{0, 1}, {1, 55}, {3, 1}}));
+    EXPECT_EQ(Held(), (Slots{{0, 1}, {1, 55}}));
     world.Server.Do([] {
         EXPECT_THROW(ThingsOf(1).Restore({.Slots = "[[0,5]]"}), std::runtime_error);
         EXPECT_THROW(ThingsOf(1).Restore({.Slots = "[[67,5,1,0.0]]"}), std::runtime_error);

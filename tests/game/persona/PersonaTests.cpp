@@ -39,12 +39,7 @@ float WayFromPetTo(int id) { return Distance(Pets().at(0)->Owner().Position(), P
 TEST(Pets, TrotAfterTheirOwnerUntilHeHasLeft) {
     TestWorld world(TestNetwork::Over::Loopback, /*hostAccount=*/2);
     TestPeer &owner = world.Join(1), &friendOfHis = world.Join(4);
-    world.Server.Do([] {
-        MakeMeadow();
-        for (const int id : {1, 2, 4}) SetPet(id, "");  // everybody comes with a dog
-    });
-    world.Run(0.3f);
-    world.Server.Do([] { SetPet(1, "Dog"); });
+    world.Server.Do([] { MakeMeadow(), SetPet(1, "Dog"); });
     world.Run(0.3f);
     const std::array peers{&world.Server, &owner, &friendOfHis};
     for (TestPeer* peer : peers) EXPECT_EQ(peer->Do([] { return Pets().size(); }), 1u);
@@ -66,8 +61,6 @@ TEST(Pets, TrotAfterTheirOwnerUntilHeHasLeft) {
     }
 
     TestPeer& latecomer = world.Join(3);
-    world.Server.Do([] { SetPet(3, ""); });
-    world.Run(0.3f);
     EXPECT_EQ(latecomer.Do([] { return Pets().at(0)->companionText->label->text; }), "P1's companion");
     world.Kill(owner);
     world.Run(11);
@@ -246,8 +239,7 @@ void SayOfEmotes(BarePlayer& liar, uint32_t player, std::string_view command, st
 TEST(Liar, HarmsNobodyButItself) {
     const auto stateOf = [](int id) {
         const Situation& now = *PlayerNumber(id).Owner().Get<Situation>();
-        const auto pets = std::ranges::count(Pets(), id, [](const Companion* pet) { return *(*pet->owner)->id; });
-        return fmt::format("{} pets, {} points, level {}, emotes {}", pets, *PlayerNumber(id).experiencePoints,
+        return fmt::format("{} pets, {} points, level {}, emotes {}", Pets().size(), *PlayerNumber(id).experiencePoints,
                            PlayerNumber(id).Owner().Get<ExperienceManager>()->currentLevel, now.isPlayingAnimation);
     };
     const auto emote = [](std::string_view trigger, bool isOnlyUpperBody) {
