@@ -34,16 +34,6 @@ void PedestrianGroup::AddMember(Pedestrian& member) {
 
 namespace {
 
-template <typename T>
-std::vector<T*> AllInScene(const Component& asking) {
-    std::vector<T*> found;
-    for (const SceneObject* root : asking.Owner().GetScene()->Roots()) {
-        const std::vector<T*> below = root->GetAllInChildren<T>();
-        found.insert(found.end(), below.begin(), below.end());
-    }
-    return found;
-}
-
 // Whoever could see a civilian: the players, or the camera of a scene that has none.
 std::vector<Vec3> Onlookers(const Component& system) {
     std::vector<Vec3> places;
@@ -64,8 +54,8 @@ bool PedestrianSystem::CanBegin() const {
 
 void PedestrianSystem::Begin() {
     hasBegun_ = true;
-    const std::vector<WaypointLogger*> points = AllInScene<WaypointLogger>(*this);
-    const std::vector<TrafficLightSystem*> lights = AllInScene<TrafficLightSystem>(*this);
+    const std::vector<WaypointLogger*> points = FindAllInScene<WaypointLogger>(*this);
+    const std::vector<TrafficLightSystem*> lights = FindAllInScene<TrafficLightSystem>(*this);
     for (WaypointLogger* point : points) point->InitializeWaypoints(points, lights);
     pathPoints.assign(points.begin(), points.end());
     for (PedestrianGroup* group : Owner().GetAllInChildren<PedestrianGroup>()) {

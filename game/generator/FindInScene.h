@@ -7,16 +7,24 @@
 
 namespace game {
 
-// All components of a type in the scene of a generated city, those of other cities aside. Each instance of the open world is a
-// scene of its own.
+// All components of a type in the scene of the one that asks. Each instance of the open world is a scene of its own.
+template <typename T>
+std::vector<T*> FindAllInScene(const engine::Component& asking) {
+    std::vector<T*> found;
+    for (const engine::SceneObject* root : asking.Owner().GetScene()->Roots()) {
+        const std::vector<T*> below = root->GetAllInChildren<T>();
+        found.insert(found.end(), below.begin(), below.end());
+    }
+    return found;
+}
+
+// The same for a generated city, those of other cities aside.
 template <typename T>
 std::vector<engine::Ref<T>> FindInScene(const CityGen& city) {
     std::vector<engine::Ref<T>> found;
-    for (const engine::SceneObject* root : city.Owner().GetScene()->Roots()) {
-        for (T* component : root->GetAllInChildren<T>()) {
-            const auto* own = component->Owner().template GetInParents<CityGen>();
-            if (!own || own == &city) found.emplace_back(component);
-        }
+    for (T* component : FindAllInScene<T>(city)) {
+        const auto* own = component->Owner().template GetInParents<CityGen>();
+        if (!own || own == &city) found.emplace_back(component);
     }
     return found;
 }

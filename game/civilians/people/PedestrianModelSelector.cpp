@@ -7,6 +7,7 @@
 #include "game/civilians/Pedestrian.h"
 #include "game/civilians/PrejudiceSettings.h"
 #include "game/generator/Block.h"
+#include "game/generator/FindInScene.h"
 #include "game/generator/Pick.h"
 #include "game/generator/PopulationControl.h"
 
@@ -129,15 +130,13 @@ void PedestrianModelSelector::Become(const PedestrianTraits& traits, const Popul
 void PedestrianModelSelector::OnStart() {
     constexpr int MostDraws = 101;
     if (attributeAssigned) return;
-    for (const SceneObject* root : Owner().GetScene()->Roots()) {
-        for (const _block* block : root->GetAllInChildren<_block>()) {
-            const Vec3 way = glm::abs(block->Owner().Position() - Owner().Position());
-            if (!block->chosenMap || std::max(way.x, way.z) >= block->length / 2) continue;
-            PedestrianTraits traits;
-            for (int i = 0; i < MostDraws && (i == 0 || !HasModelFor(traits)); ++i)
-                PreInitPedestrianData(traits, *block->chosenMap);
-            return Become(traits, *block->chosenMap);
-        }
+    for (const _block* block : FindAllInScene<_block>(*this)) {
+        const Vec3 way = glm::abs(block->Owner().Position() - Owner().Position());
+        if (!block->chosenMap || std::max(way.x, way.z) >= block->length / 2) continue;
+        PedestrianTraits traits;
+        for (int i = 0; i < MostDraws && (i == 0 || !HasModelFor(traits)); ++i)
+            PreInitPedestrianData(traits, *block->chosenMap);
+        return Become(traits, *block->chosenMap);
     }
 }
 

@@ -12,6 +12,7 @@
 #include "game/civilians/PedestrianSystem.h"
 #include "game/generator/Audience.h"
 #include "game/generator/Block.h"
+#include "game/generator/FindInScene.h"
 #include "game/generator/Pick.h"
 #include "game/generator/PopulationControl.h"
 #include "game/generator/WaypointLogger.h"
@@ -42,10 +43,8 @@ void SpawnPedestriansInGroups::StartOver() {
 }
 
 void SpawnPedestriansInGroups::FindBlocks() {
-    for (const SceneObject* root : Owner().GetScene()->Roots()) {
-        for (_block* block : root->GetAllInChildren<_block>()) {
-            if (block->chosenMap && !PathPointsOf(*block).empty()) blocks_.emplace_back(block);
-        }
+    for (_block* block : FindAllInScene<_block>(*this)) {
+        if (block->chosenMap && !PathPointsOf(*block).empty()) blocks_.emplace_back(block);
     }
     if (blocks_.empty())
         Log::Warning("{}: nobody lives here. Some block needs a chosenMap, and PathPoints.", PathInScene(Owner()));

@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Audience.h"
+#include "game/generator/FindInScene.h"
 #include "game/generator/streets/traffic/WaypointLight.h"
 
 namespace game {
@@ -20,9 +21,7 @@ void TrafficLightSystem::Set(bool isGreenAlongX) {
 }
 
 void TrafficLightController::OnStart() {
-    for (const SceneObject* root : Owner().GetScene()->Roots()) {
-        for (TrafficLightSystem* light : root->GetAllInChildren<TrafficLightSystem>()) TrafficLightSystems.emplace_back(light);
-    }
+    for (TrafficLightSystem* light : FindAllInScene<TrafficLightSystem>(*this)) TrafficLightSystems.emplace_back(light);
     // Friends who stand at a crossing see the same lights.
     start_ = NetworkClient::IsActive() ? GetStage().Time.Now().Elapsed - NetworkTime() : GetStage().Time.Now().Elapsed;
 }
