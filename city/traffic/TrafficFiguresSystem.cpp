@@ -109,9 +109,10 @@ float HeightBetweenPaths(const PathGraph& graph, int path) {
 }
 
 // `strays`: it has a reason to be beside its path.
-bool IsOffRoad(const Vec3& offset, const Quat& rotation, bool strays, float heightBetweenPaths) {
+bool IsOffRoad(const PathGraph& graph, int path, const Vec3& offset, const Quat& rotation, bool strays) {
     constexpr float Aside = 3, Height = 0.3f, LeastUpright = 0.9f;
-    return (rotation * Up).y < LeastUpright || std::abs(offset.y) > Height + heightBetweenPaths ||
+    const float tooHigh = std::abs(offset.y) - Height;
+    return (rotation * Up).y < LeastUpright || (tooHigh > 0 && tooHigh > HeightBetweenPaths(graph, path)) ||
            (!strays && Length(Flat(offset)) > Aside);
 }
 
@@ -226,7 +227,7 @@ struct TrafficFiguresSystem : System {
                 OffsetFromPath(graph_->GetRouteNodes(path.CurrentGlobalPathIndex), at.Position - Up * settings.OffsetY);
             const bool strays =
                 Entities().IsOn<TrafficChangingLaneEventTag>(car) || Entities().Has<TrafficCustomDestinationComponent>(car);
-            const bool isOff = IsOffRoad(offset, at.Rotation, strays, HeightBetweenPaths(*graph_, path.CurrentGlobalPathIndex));
+            const bool isOff = IsOffRoad(*graph_, path.CurrentGlobalPathIndex, offset, at.Rotation, strays);
             if (std::exchange(wasOffRoad_.Of(car, false), isOff) || !isOff) return;
             Count(figures.OffRoad, "a car is off the road", car, {});
         };

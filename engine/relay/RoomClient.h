@@ -12,7 +12,6 @@
 // only passes on what they send. See docs/relay.md.
 namespace engine {
 
-class Component;
 class RoomView;
 struct RoomServiceSettings;
 
