@@ -101,6 +101,39 @@ Mesh TommyGun() {
     return build.Take();
 }
 
+// A long barrel in wood, and a curved magazine. Hands hold it as they hold the tommy gun.
+Mesh Rifle() {
+    MeshBuilder build;
+    build.SetColor(Steel, Surface::Paint);
+    const auto bore = [](float z, float up = 0) { return Vec3(0, BoreHeight + up, z); };
+    Bar(build, -0.08f, {0.03f, 0.042f}, 0.2f, {0.03f, 0.046f}, BoreHeight - 0.004f);
+    Bar(build, -0.05f, {0.022f, 0.02f}, 0.07f, {0.024f, 0.02f}, BoreHeight - 0.032f);  // the trigger's frame
+    build.Cylinder(bore(0.2f), bore(0.66f), 0.0088f, 10, 0.0076f);
+    build.Cylinder(bore(0.2f, 0.02f), bore(0.44f, 0.02f), 0.0065f, 8);  // the gas tube
+    build.Cylinder(bore(0.63f), bore(0.69f), 0.011f, 10);               // the flash hider
+    build.Block(bore(0.6f, 0.008f), {0.004f, 0.014f}, bore(0.602f, 0.036f), {0.003f, 0.005f});
+    build.Box(bore(0.17f, 0.028f), {0.016f, 0.014f, 0.03f});  // rear sight
+    TriggerGuard(build, {0, BoreHeight - 0.042f, 0.045f}, 0.021f);
+    build.SetPlace({0, 0.04f, 0.135f}, AngleAxis(-8, Right));
+    build.Block({0, -0.08f, 0}, {0.02f, 0.05f}, {0, 0, 0}, {0.021f, 0.052f});
+    build.SetPlace({0, -0.038f, 0.146f}, AngleAxis(-22, Right));
+    build.Block({0, -0.085f, 0}, {0.02f, 0.046f}, {0, 0.004f, 0}, {0.02f, 0.05f});
+    build.SetPlace(Zero);
+    build.SetColor(BrightSteel, Surface::Paint);
+    build.Cylinder(bore(0.06f, 0.006f) + Right * 0.014f, bore(0.06f, 0.006f) + Right * 0.04f, 0.0045f, 8);  // the bolt's handle
+    build.SetColor(Rgb(0x14161A));
+    build.Cylinder(bore(0.6895f), bore(0.6912f), 0.006f, 8);
+    build.Box(bore(0.1f, 0.006f) + Right * 0.0152f, {0.002f, 0.014f, 0.055f});  // where shells leave
+    build.SetColor(Walnut, Surface::Plain);
+    PistolGrip(build, {0, 0.032f, -0.004f}, 0.092f, 15, {0.028f, 0.035f});
+    Bar(build, 0.2f, {0.036f, 0.034f}, 0.43f, {0.03f, 0.026f}, BoreHeight - 0.016f);  // the fore-end
+    build.SetColor(DarkWalnut, Surface::Plain);
+    build.SetPlace(bore(-0.07f, -0.01f), AngleAxis(-96, Right));
+    build.Block({0, 0.2f, 0}, {0.034f, 0.115f}, {0, 0, 0}, {0.028f, 0.042f});
+    build.SetPlace(Zero);
+    return build.Take();
+}
+
 // A tube that rests on the shoulder, with a cone where the rocket leaves and a funnel behind.
 Mesh RocketLauncher() {
     MeshBuilder build;
@@ -144,6 +177,18 @@ Mesh FarTommyGun() {
     return build.Take();
 }
 
+Mesh FarRifle() {
+    MeshBuilder build;
+    build.SetColor(Steel);
+    build.Box({0, BoreHeight, 0.06f}, {0.03f, 0.044f, 0.28f});
+    build.Box({0, BoreHeight, 0.44f}, {0.017f, 0.02f, 0.48f});
+    build.Box({0, -0.03f, 0.15f}, {0.02f, 0.15f, 0.05f});
+    build.SetColor(Walnut);
+    build.Box({0, 0.035f, -0.17f}, {0.032f, 0.08f, 0.2f});
+    build.Box({0, BoreHeight - 0.016f, 0.31f}, {0.034f, 0.03f, 0.23f});
+    return build.Take();
+}
+
 // A bullet that is an entity, seen by its tracer.
 Mesh Tracer() {
     MeshBuilder build;
@@ -157,6 +202,8 @@ MESH("Revolver", Revolver);
 MESH("Revolver/far", FarRevolver);
 MESH("TommyGun", TommyGun);
 MESH("TommyGun/far", FarTommyGun);
+MESH("Rifle", Rifle);
+MESH("Rifle/far", FarRifle);
 MESH("RocketLauncher", RocketLauncher);
 
 }  // namespace

@@ -20,7 +20,14 @@ RECORD(ItemSetGroup) {
     field("Name", &ItemSetGroup::Name);
     field("Sets", &ItemSetGroup::Sets);
 }
-COMPONENT(CharacterInventory) { field("defaultLoadout", &CharacterInventory::defaultLoadout); }
+RECORD(Loadout) {
+    field("Name", &Loadout::Name);
+    field("Items", &Loadout::Items).Help("The first one lies in the hand");
+}
+COMPONENT(CharacterInventory) {
+    field("defaultLoadout", &CharacterInventory::defaultLoadout);
+    field("loadouts", &CharacterInventory::loadouts).Help("That its player may choose instead");
+}
 COMPONENT(ItemSetManager) {
     field("itemCollection", &ItemSetManager::itemCollection).Help("Every kind that there is");
     field("groups", &ItemSetManager::groups);
@@ -64,10 +71,18 @@ void CharacterInventory::RemoveAll() {
 
 void CharacterInventory::LoadDefaultLoadout() {
     items_.clear();
-    for (const ItemAmount& entry : defaultLoadout) {
+    const bool isDefault = chosenLoadout_ == DefaultLoadout;
+    for (const ItemAmount& entry : isDefault ? defaultLoadout : loadouts[chosenLoadout_].Items) {
         if (entry.Item) Add(*entry.Item, entry.Amount);
     }
     OnChanged();
+    OnLoaded();
+}
+
+void CharacterInventory::ChooseLoadout(int number) {
+    const bool exists = number >= 0 && number < static_cast<int>(loadouts.size());
+    chosenLoadout_ = exists ? number : DefaultLoadout;
+    LoadDefaultLoadout();
 }
 
 // Sets

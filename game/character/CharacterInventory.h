@@ -7,7 +7,7 @@
 namespace game {
 
 // A kind of thing that characters of rooms carry.
-class CharacterItem final : public SettingsAsset {
+class CharacterItem : public SettingsAsset {
 public:
     std::string displayName;
     Ref<SceneObject> inHand;  // a template: what is seen while it is equipped; none: nothing
@@ -19,23 +19,36 @@ struct ItemAmount {
     int Amount = 1;
 };
 
+// What a player may start with instead of the usual things.
+struct Loadout {
+    std::string Name;
+    std::vector<ItemAmount> Items;  // the first one lies in the hand
+};
+
 class CharacterInventory final : public Component {
 public:
+    static constexpr int DefaultLoadout = -1;
+
     std::vector<ItemAmount> defaultLoadout;
+    std::vector<Loadout> loadouts;
 
     Event<> OnChanged;
+    Event<> OnLoaded;  // it has a loadout anew, and nothing else
 
     const std::vector<ItemAmount>& Items() const { return items_; }  // in the order in which they came
     int AmountOf(const CharacterItem& item) const;
     int Add(CharacterItem& item, int amount);  // gives what it took, up to the item's capacity
     int Remove(CharacterItem& item, int amount);
     void RemoveAll();
-    void LoadDefaultLoadout();  // instead of what it has
+    void LoadDefaultLoadout();  // the chosen one, instead of what it has
+    int ChosenLoadout() const { return chosenLoadout_; }
+    void ChooseLoadout(int number);  // of `loadouts`, and takes it; any other number: the default one
 
     void OnStart() override;
 
 private:
     std::vector<ItemAmount> items_;
+    int chosenLoadout_ = DefaultLoadout;
 };
 
 // What is held together: one item for each hand.

@@ -139,7 +139,7 @@ void CharacterLocomotion::SetPositionAndRotation(const Vec3& position, const Qua
 void CharacterLocomotion::Steer() {
     input_->TickInput();
     const Vec2 move = input_->moveInput;
-    const bool sprints = input_->sprintInput, isFree = hasGameplayInput_ && IsAlive();
+    const bool sprints = input_->sprintInput, isFree = CanAct();
     if (!isFree) input_->moveInput = {0, 0}, input_->sprintInput = input_->jumpInput = false;
     controller_->TickUpdate();
     input_->moveInput = move;

@@ -32,7 +32,8 @@ public:
     static CharacterLocomotion* Local();  // null without one
 
     bool IsLocal() const { return isLocal_; }
-    bool IsAlive() const;  // also without a health
+    bool IsAlive() const;                                           // also without a health
+    bool CanAct() const { return hasGameplayInput_ && IsAlive(); }  // and not only look about
     bool IsGrounded() const;
     Vec3 Velocity() const;  // of a local character, seen from its platform
     float Radius() const;

@@ -6,8 +6,19 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/ObjectPool.h"
 #include "engine/scene/Tween.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/Effects.h"
+#include "game/character/Sounds.h"
 
 namespace game {
+
+SceneObject* DamageSource::Character() const {
+    for (const SceneObject* from : {Owner.Get(), Object.Get(), Part ? &Part->Owner() : nullptr}) {
+        if (CharacterLocomotion* character = from ? from->GetInParents<CharacterLocomotion>() : nullptr)
+            return &character->Owner();
+    }
+    return nullptr;
+}
 
 DamageTarget* DamageTarget::Of(const Collider& hit) { return hit.Owner().GetInParents<DamageTarget>(); }
 
@@ -16,11 +27,15 @@ COMPONENT(Explosion) {
     field("damage", &Explosion::damage).Range(0, 1e6).Help("In its middle");
     field("force", &Explosion::force).Range(0, 1000).Unit("m/s").Help("That it gives what it harms, in its middle");
     field("layers", &Explosion::layers).Help("One bit for each layer that it reaches");
+    field("effect", &Explosion::effect).Help("A template that is seen");
+    field("sound", &Explosion::sound);
     field("lifeTime", &Explosion::lifeTime).Range(0, 3600).Unit("s").Help("Its object then goes back to its pool");
 }
 
-void Explosion::Explode(SceneObject* originator) {
+void Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
     const Vec3 middle = Owner().Position();
+    ShowAt(effect, middle);
+    PlayAt(sound, middle);
     std::vector<const void*> reached;  // one with several colliders is harmed once
     for (Collider* collider : OverlapSphere(middle, radius, {.Layers = layers, .Triggers = false, .WorldOf = &Owner()})) {
         DamageTarget* target = DamageTarget::Of(*collider);
@@ -39,7 +54,7 @@ void Explosion::Explode(SceneObject* originator) {
                         .Direction = Normalized(target->HitObject().Position() - middle),
                         .ForceMagnitude = force * share,
                         .Radius = radius,
-                        .Source = {.Owner = originator, .Object = Owner(), .Part = this},
+                        .Source = {.Owner = originator, .Object = weapon ? weapon : &Owner(), .Part = this},
                         .HitCollider = collider});
     }
     CallLater(*this, lifeTime, [this] { ObjectPoolHelper::ReturnToPool(Owner()); });

@@ -5,16 +5,19 @@
 #include "game/Game.h"
 
 namespace engine {
+class AudioEvent;
 class Collider;
-}
+}  // namespace engine
 
 namespace game {
 
 // Who or what does harm.
 struct DamageSource {
-    Ref<SceneObject> Owner;   // the character that gets the credit
+    Ref<SceneObject> Owner;   // the character that gets the credit, or something of it
     Ref<SceneObject> Object;  // the weapon
     Ref<Component> Part;      // what of it did the harm
+
+    SceneObject* Character() const;  // that of the owner, or else of the weapon or its part; null when no character did it
 };
 
 struct DamageData {
@@ -30,7 +33,8 @@ struct DamageData {
     Vec3 Force() const { return Direction * ForceMagnitude; }
 };
 
-// What weapons, explosions and effects can harm.
+// What weapons, explosions and effects can harm. Shots of others reach it when its object has a RoomView: `Damage` then runs on
+// every peer, and the master client's counts.
 class DamageTarget {
 public:
     virtual SceneObject& HitObject() const = 0;
@@ -60,9 +64,11 @@ public:
     float damage = 100;
     float force = 8;
     uint32_t layers = ~0u;
+    Ref<SceneObject> effect;  // a template that is seen
+    Ref<AudioEvent> sound;
     float lifeTime = 3;  // s; its object then goes back to its pool
 
-    void Explode(SceneObject* originator);
+    void Explode(SceneObject* originator, SceneObject* weapon = nullptr);  // without a weapon it is one itself
 };
 
 }  // namespace game

@@ -97,8 +97,13 @@ public:
     void RespawnRPC(const Vec3& position, const Quat& rotation, bool transformChange, const RoomMessage& message);
     void ReceiveLocalDamageRPC(float amount, int32_t attackerViewId, const RoomMessage& message);
 
+    void OnCreate() override;
+
 private:
     void RefreshComponents() override;
+    bool MayRespawn() const;
+
+    double roundBeganAt_ = -1000;  // s
 };
 
 }  // namespace game

@@ -222,6 +222,11 @@ void MPLocalPlayer::Respawn(const Vec3& position, const Quat& rotation, bool tra
 
 // A copy of somebody else's
 
+void MPRemotePlayer::OnCreate() {
+    MPPlayer::OnCreate();
+    EventBus::Listen(*this, "OnResetGame", [this] { roundBeganAt_ = GetStage().Time.Now().Elapsed; });
+}
+
 void MPRemotePlayer::RefreshComponents() {
     const MPLocalPlayer* local = MPLocalPlayer::Instance();
     CharacterLocomotion* character = Locomotion();
@@ -234,14 +239,24 @@ void MPRemotePlayer::RespawnRPC(const Vec3& position, const Quat& rotation, bool
     Respawner* respawner = Owner().Get<Respawner>();
     const BodyState place{position, ToEuler(rotation)};
     if (!respawner || OwnerOf(Owner()) != &message.Sender || !place.IsPossible()) return;
-    respawner->Respawn(position, FromEuler(place.EulerAngles), transformChange);
+    const Quat turn = FromEuler(place.EulerAngles);
+    if (MayRespawn()) return respawner->Respawn(position, turn, transformChange);
+    if (CharacterLocomotion* character = Locomotion(); character && transformChange)
+        character->SetPositionAndRotation(position, turn);
 }
 
-void MPRemotePlayer::ReceiveLocalDamageRPC(float amount, int32_t attackerViewId, const RoomMessage& message) {
+// A respawn gives full health. Only the dead get that, and everybody when a round begins.
+bool MPRemotePlayer::MayRespawn() const {
+    constexpr double LongestWay = 2;  // s
+    const MPHealth* health = PlayerHealth();
+    return !health || !health->IsAlive() || GetStage().Time.Now().Elapsed < roundBeganAt_ + LongestWay;
+}
+
+// Whom the sender names as the attacker gets no credit: it could help a friend to points.
+void MPRemotePlayer::ReceiveLocalDamageRPC(float amount, int32_t /*attackerViewId*/, const RoomMessage& message) {
     MPHealth* health = PlayerHealth();
     if (!health || !Gameplay::IsMaster() || OwnerOf(Owner()) != &message.Sender || amount <= 0) return;
-    SceneObject* attacker = RoomView::ObjectOf(attackerViewId);
-    health->Damage({.Amount = amount, .Position = Owner().Position(), .Source = {.Owner = attacker ? attacker : &Owner()}});
+    health->Damage({.Amount = amount, .Position = Owner().Position(), .Source = {.Owner = Owner()}});
 }
 
 }  // namespace game

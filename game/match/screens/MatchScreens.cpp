@@ -102,6 +102,10 @@ SCREEN(MatchScreen) {
     keys.KeyHint("W A S D", "Walk");
     keys.KeyHint("Shift", "Run");
     keys.KeyHint("Space", "Jump");
+    keys.KeyHint("Right button", "Aim");
+    keys.KeyHint("Left button", "Shoot");
+    keys.KeyHint("R", "Reload");
+    keys.KeyHint("1 2 3", "Choose a weapon");
     keys.KeyHint("Esc", "Free the mouse");
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/relay/RoomCalls.h"
+#include "game/character/CharacterShooting.h"
 #include "game/character/MPHealth.h"
 #include "game/match/MPPlayerStats.h"
 #include "tests/engine/net/Meddler.h"
@@ -44,6 +45,14 @@ public:
         lies.Call<&MPPlayer::ReceivePlayerKill>(view, Zero, Up, own);
         lies.Call<&MPRemotePlayer::ReceiveLocalDamageRPC>(view, 1000.0f, own);
         lies.Call<&MPRemotePlayer::RespawnRPC>(view, Vec3(30, 0, 0), Identity, true);
+        const HitReport hit{.Weapon = 0, .TargetView = view, .Point = {2, 1, 0}};
+        lies.Call<&CharacterShooting::ShowHit>(own, hit);
+        lies.Call<&CharacterShooting::Reload>(own, 2);
+        lies.Call<&CharacterShooting::GoOff>(own, 1, Vec3(2, 1, 0));
+        if (victim != liar) {  // what it does with its own weapon is within the rules
+            lies.Call<&CharacterShooting::Fire>(view, 0, 1, Vec3(2, 1, 0));
+            lies.Call<&CharacterShooting::ReportHit>(view, hit);
+        }
         lies.Raise(155, RoomArray{Vec3(9, 0, 9), Identity, own + 6, victim, values});
         lies.Raise(156, victim);
         return lies;
@@ -113,8 +122,10 @@ private:
             Bytes& content = lie.What.What.Data;
             if (random_.NextInt(0, 4)) content = Mutated(content, random_);
             liar->Say(lie);
-            NetWriter pose, state;  // of its own character, as an MPCharacterTransformMonitor sends it
+            NetWriter hands, pose, state;  // of its own character, as its CharacterShooting and its transform monitor send it
+            hands.Write(int8_t{1}, random_.NextInt(0, 8), true, int8_t{20});
             pose.Write(random_.NextInt(0, 4), Vec3(5, 0, 5), Vec3(0, 90, 0), Vec3(0, 0, 2));
+            state.WriteSized(Mutated(hands.Take(), random_));
             state.WriteSized(Mutated(pose.Take(), random_));
             liar->Line.Send(liar->States(liar->Number * relay::ViewsOfAPlayer + 1, state.Take()), Delivery::Unreliable);
             Messages += 2;

@@ -1,0 +1,161 @@
+#include "game/character/CharacterInventory.h"
+#include "game/match/MPSinglePlayerTest.h"
+#include "tests/game/match/TestShooters.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+constexpr Vec3 Chest{0, 1.2f, 0};
+
+// Ann decides, Ben shoots at Cem.
+struct Shots : testing::Test, TestShooters {
+    using TestShooters::Run;
+    static constexpr int32_t Ann = 1, Ben = 2, Cem = 3;
+
+    Shots() : TestShooters({"Ann", "Ben", "Cem"}) {
+        Put(Ann, {-4, 0, 4});
+        Put(Ben, {0, 0, 0});
+        Put(Cem, {0, 0, 10});
+        Run(1);
+    }
+    template <typename Work>
+    void OnEach(const Work& work) {
+        for (TestPeer* peer : Players) peer->Do(work);
+    }
+};
+
+TEST_F(Shots, OfAPlayerWhoDoesNotDecideKill) {
+    std::vector<std::string> kills;
+    Players[0]->Do([&] {
+        EventBus::Listen(*GameModes::Instance(), "ReportMPKill",
+                         [&](const std::string& killer, const std::string& weapon, const std::string& killed) {
+                             kills.push_back(killer + " " + weapon + " " + killed);
+                         });
+    });
+    AimAt(Ben, Vec3(0, 0, 10) + Chest);
+    for (int shot = 1; shot <= 3; ++shot) {
+        PullTrigger(Ben);
+        Run(0.5);
+        OnEach([&] {
+            EXPECT_EQ(HealthOf(Cem), 100 - 25 * shot);
+            EXPECT_EQ(Player(Ben).Shots, shot);
+            EXPECT_EQ(Shooting(Ben).Rounds(), 6 - shot);
+        });
+    }
+    PullTrigger(Ben);
+    Run(0.5);
+    OnEach([] {
+        EXPECT_EQ(HealthOf(Cem), 0);
+        EXPECT_EQ(Player(Ben).Stats()->Get("Frags"), RoomValue(1));
+        EXPECT_EQ(Player(Ben).Stats()->Get("Score"), RoomValue(10));
+        EXPECT_EQ(Player(Cem).Stats()->Get("Deaths"), RoomValue(1));
+        EXPECT_EQ(Player(Cem).Stats()->Get("Score"), RoomValue(-10));
+    });
+    EXPECT_EQ(kills, std::vector<std::string>{"Ben Pistol Cem"});
+
+    // Two rounds are left. The next click loads, and who is back has all of them.
+    PullTrigger(Ben), Run(0.4), PullTrigger(Ben), Run(0.4), PullTrigger(Ben), Run(1);
+    OnEach([] { EXPECT_EQ(Shooting(Ben).Rounds(), 0); });
+    Run(2);
+    OnEach([] {
+        EXPECT_EQ(Shooting(Ben).Rounds(), 6);
+        EXPECT_EQ(Shooting(Ben).SpareRounds(), 24);
+        EXPECT_EQ(HealthOf(Cem), 100);
+    });
+}
+
+TEST_F(Shots, OfARocketHurtEverybodyAroundIt) {
+    Players[1]->Do([] { Input::Current().Press(Key::Digit3); });
+    Run(1);
+    Players[1]->Do([] { Input::Current().Release(Key::Digit3); });
+    Put(Ann, {4, 0, 10});
+    AimAt(Ben, Vec3(0, 0, 10) + Chest);
+    PullTrigger(Ben);
+    Run(2);
+    const float left = Players[0]->Do([] { return HealthOf(Ann); });
+    EXPECT_GT(left, 0);
+    EXPECT_LT(left, 80);
+    OnEach([&] {
+        EXPECT_EQ(HealthOf(Cem), 0);
+        EXPECT_EQ(HealthOf(Ann), left);
+        EXPECT_EQ(Player(Ben).Stats()->Get("Frags"), RoomValue(1));
+    });
+}
+
+// Ben's peer says what the game would not. Each time Cem must be as before.
+TEST_F(Shots, ThatCannotBeAreDropped) {
+    const auto say = [&](int32_t shooter, int32_t weapon, int hits, const Vec3& point = {0, 1, 10}) {
+        Players[1]->Do([&] {
+            RoomView& view = *Player(shooter).Owner().Get<RoomView>();
+            const int32_t target = RoomView::IdOf(&Player(Cem).Owner());
+            view.Call<&CharacterShooting::Fire>(RoomTarget::MasterClient, weapon, 100, point);
+            for (int i = 0; i < hits; ++i)
+                view.Call<&CharacterShooting::ReportHit>(RoomTarget::MasterClient, HitReport{weapon, target, 0, point});
+        });
+        Run(0.3);
+        return Players[0]->Do([] { return HealthOf(Cem); });
+    };
+    constexpr int32_t Pistol = 0, Rounds = 1;
+    EXPECT_EQ(say(Ann, Pistol, 1), 100) << "for another player";
+    EXPECT_EQ(say(Ben, Rounds, 1), 100) << "with what is no weapon";
+    EXPECT_EQ(say(Ben, 99, 1), 100) << "with what doesn't exist";
+    EXPECT_EQ(say(Ben, Pistol, 1, {0, 1, 1e30f}), 100) << "from another world";
+    EXPECT_EQ(say(Ben, Pistol, 5), 75) << "five hits of one shot";
+
+    Players[1]->Do([&] {
+        RoomView& view = *Player(Ben).Owner().Get<RoomView>();
+        const int32_t target = RoomView::IdOf(&Player(Cem).Owner());
+        for (int i = 0; i < 20; ++i) {
+            view.Call<&CharacterShooting::Fire>(RoomTarget::MasterClient, Pistol, i, Vec3(0, 1, 10));
+            view.Call<&CharacterShooting::ReportHit>(RoomTarget::MasterClient, HitReport{Pistol, target, 0, {0, 1, 10}});
+        }
+        view.Call<&MPRemotePlayer::RespawnRPC>(RoomTarget::Others, Zero, Identity, true);
+    });
+    Run(0.3);
+    Players[0]->Do([] { EXPECT_EQ(HealthOf(Cem), 50) << "faster than the weapon fires"; });
+
+    // It does itself some harm, and would be healed by a respawn.
+    Players[1]->Do([] { MPLocalPlayer::Damage({.Amount = 60}); });
+    Run(0.3);
+    Players[1]->Do([] {
+        Player(Ben).Owner().Get<RoomView>()->Call<&MPRemotePlayer::RespawnRPC>(RoomTarget::Others, Zero, Identity, true);
+    });
+    Run(0.3);
+    Players[0]->Do([] { EXPECT_EQ(HealthOf(Ben), 40); });
+
+    Players[1]->Do([] { MPLocalPlayer::Damage({.Amount = 60}); });
+    Run(0.3);
+    EXPECT_EQ(say(Ben, Pistol, 1), 50) << "by a dead player";
+}
+
+TEST(SinglePlayerTest, LetsOnePlayerShootWithoutAService) {
+    TestMatch match;
+    TestPeer& ann = match.AddPlayer("Ann");
+    ann.Do([] {
+        Stage& stage = Stage::Current();
+        stage.LoadScene("Scenes/Dock");
+        auto& alone = stage.Create("Alone").Add<MPSinglePlayerTest>();
+        alone.character = Assets::LoadTemplate("Match/Character");
+        alone.spawnMode = MPSinglePlayerTest::SpawnMode::Template;
+        alone.addAllItemsToCharacter = true;
+    });
+    match.Run(1);
+    ann.Do([] {
+        ASSERT_TRUE(MPLocalPlayer::Instance());
+        EXPECT_TRUE(MPLocalPlayer::Instance()->Locomotion()->IsLocal());
+        Input::Current().Press(MouseButton::Left);
+    });
+    match.Run(1);
+    ann.Do([] {
+        const MPLocalPlayer& player = *MPLocalPlayer::Instance();
+        EXPECT_EQ(player.Shots, 1);
+        EXPECT_EQ(player.Owner().Get<CharacterShooting>()->Rounds(), 5);
+        EXPECT_EQ(player.Owner().Get<CharacterShooting>()->SpareRounds(), 45);
+        Input::Current().Release(MouseButton::Left);
+    });
+}
+
+}  // namespace
+}  // namespace game
