@@ -146,9 +146,9 @@ void ThirdPersonController::OnContactEnter(const Contact& contact) { PassThrough
 
 // Another player's copy is shown late, so nobody could rightly bump into it.
 void ThirdPersonController::PassThroughIfPlayer(Collider& other) {
-    constexpr int PassableLayer = 1, PlayerLayer = 6;
     const SceneObject& object = other.Owner();
-    if (object.Layer() != PassableLayer && (object.Layer() != PlayerLayer || object.Tag() != "Player")) return;
+    const std::string_view layer = Layers::NameOf(object.Layer());
+    if (layer != "Passable" && (layer != "Player" || object.Tag() != "Player")) return;
     if (Collider* own = Owner().Get<Collider>()) own->Ignore(other);
 }
 

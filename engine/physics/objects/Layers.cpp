@@ -8,12 +8,16 @@ namespace engine {
 
 namespace {
 
-// Scenes store the numbers: add names, but never move one. The game's vehicles and doors use 1, 4, 6 and 9 without
-// names.
+// Scenes store the numbers: add names, but never move one.
 std::vector<std::string> StandardNames() {
     std::vector<std::string> names(Layers::Count);
     names[0] = "Default";
+    names[1] = "Passable";
+    names[4] = "Unaimed";
     names[5] = "UI";
+    names[6] = "Player";
+    names[8] = "Bullet";
+    names[9] = "VehicleDoor";
     names[10] = "TrafficNode";
     names[11] = "PedestrianNode";
     names[12] = "Ground";
