@@ -1,0 +1,54 @@
+#include "game/rig/CameraFollow.h"
+
+#include "engine/base/Damping.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/rig/ChaseView.h"
+
+namespace game {
+
+RECORD(ChaseView) {
+    field("Cameradistance", &ChaseView::Cameradistance).Range(0, 100).Unit("m");
+    field("Cameraheight", &ChaseView::Cameraheight).Range(-10, 100).Unit("m");
+    field("CamerarotationDamping", &ChaseView::CamerarotationDamping).Range(0, 100).Unit("1/s");
+    field("CameraheightDamping", &ChaseView::CameraheightDamping).Range(0, 100).Unit("1/s");
+    field("CamerazoomRatio", &ChaseView::CamerazoomRatio).Range(0, 10).Help("Degrees that 50 m/s add to its field of view");
+    field("CameradefaultFOV", &ChaseView::CameradefaultFOV).Range(10, 150).Unit("degrees");
+    field("CameralookOffset", &ChaseView::CameralookOffset).Help("From the vehicle to what the camera looks at");
+}
+
+COMPONENT(CameraFollow) { field.Base<TrailingCamera>(); }
+
+namespace {
+
+// What an approach by a share of the gap each second comes to as the time that DampedShare takes.
+float SettleTime(float damping) { return damping > 0 ? std::log(100.0f) / damping : 1e6f; }
+
+}  // namespace
+
+void CameraFollow::OnEnable() {
+    TrailingCamera::OnEnable();
+    if (follow) FaceAlong(follow->EulerAngles().y);
+}
+
+void CameraFollow::Take(const ChaseView& view, float speed) {
+    constexpr float SpeedOfZoom = 50;  // m/s
+    offset = {0, view.Cameraheight, -view.Cameradistance};
+    lookOffset = view.CameralookOffset;
+    damping = SettleTime(view.CameraheightDamping);
+    fieldOfView = view.CameradefaultFOV + speed * view.CamerazoomRatio / SpeedOfZoom;
+}
+
+float CameraFollow::TurnAfter(const Following& now, float heading) {
+    constexpr float Reversing = -0.5f, Level = 0.3f;  // m/s; a vehicle that stands on its nose has no heading
+    const ChaseView* view = now.Target.Get<ChaseView>();
+    if (!view || now.Seconds <= 0) return 0;
+    const float ahead = Dot(now.Step, now.Target.Forward()) / now.Seconds;
+    Take(*view, Length(now.Step) / now.Seconds);
+    const Vec3 way = Flat(now.Target.Forward()) * (ahead < Reversing ? -1.0f : 1.0f);
+    if (Length(way) <= Level) return 0;
+    const float wanted = ToEuler(LookRotation(way)).y;
+    return DeltaAngle(heading, wanted) * DampedShare(SettleTime(view->CamerarotationDamping), now.Seconds);
+}
+
+}  // namespace game
