@@ -40,7 +40,7 @@ void ManageTPController::StickCameraToPlayer() {
 void ManageTPController::StickCameraToVehicle(SceneObject& followTransform) {
     VirtualCamera* vehicles = GetVehicleCamera();
     if (!vehicles) return;
-    vehicles->follow = followTransform;
+    vehicles->follow = vehicles->lookAt = followTransform;
     vehicles->SetEnabled(true);
     if (VirtualCamera* own = GetPlayerCamera()) own->SetEnabled(false);
 }
@@ -59,7 +59,7 @@ void ManageTPController::CmdSetAimValue(int32_t value) { aimValue = value != 0; 
 bool ManageTPController::WantsToAim() const {
     const InputHandler* input = Owner().Get<InputHandler>();
     const Situation* now = Owner().Get<Situation>();
-    return input && input->aimInput && !(now && (now->inPropertyArea || now->inShop || now->isPlayingAnimation));
+    return input && input->aimInput && !(now && (now->inCar || now->inPropertyArea || now->inShop || now->isPlayingAnimation));
 }
 
 void ManageTPController::OnFrame() {

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "engine/net/NetworkComponent.h"
+#include "game/Game.h"
+#include "game/vehicles/VehicleSync.h"
+
+namespace game {
+
+// A character's side of getting into vehicles and out of them. The local player asks for the door before him with E.
+class PlayerInteraction final : public NetworkComponent {
+public:
+    static constexpr float Reach = 4;  // metres from a door
+
+    uint32_t interactionColliderLayer = 513;  // Default and VehicleDoor
+
+    VehicleSync* MyVehicle() const { return place_.Vehicle.Get(); }  // that it is in, or pulls somebody out of
+    bool IsInVehicle() const { return place_.State != Ride::None; }
+    Ride State() const { return place_.State; }
+
+    void CmdRequestEntering(VehicleSync* vehicle, int32_t seatID);
+    void CmdRequestExiting();
+
+    // For its vehicle, on every peer.
+    struct Place {
+        Ref<VehicleSync> Vehicle;
+        int32_t SeatID = 0;
+        Ride State = Ride::None;
+        bool IsForced = false;
+
+        friend bool operator==(const Place&, const Place&) = default;
+    };
+    void Take(const Place& place);
+
+    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    void Ask();
+    void Board();
+    void Alight(const Place& before);
+    void Animate(Ride before) const;
+    const SceneObject* FindExit(const VehicleSync& vehicle, int32_t seatID) const;
+    const SceneObject* Point() const;
+    bool IsDead() const;
+
+    Place place_;
+};
+
+}  // namespace game

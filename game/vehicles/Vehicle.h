@@ -1,0 +1,23 @@
+#pragma once
+
+#include "engine/net/NetworkComponent.h"
+#include "game/Game.h"
+
+namespace game {
+
+// Whatever somebody drives or flies: the controller of a car, and the controls of an aeroplane. Its seats say who does.
+//
+// One machine simulates a vehicle: the client that drove it last, or the server when that is a bot or nobody. Everywhere else
+// it is a copy.
+class Vehicle : public NetworkComponent {
+public:
+    bool canDrive = false;              // the local player is at the controls
+    SyncVar<bool> isControlledByCarAi;  // a bot is
+
+    // Of any object with a NetworkTransform.
+    static bool IsSimulatedHere(const SceneObject& vehicle);
+    static Vec3 VelocityOf(const SceneObject& vehicle);  // m/s, on every peer
+    static float SpeedOf(const SceneObject& vehicle);    // km/h
+};
+
+}  // namespace game

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "game/combat/Target.h"
+
+namespace game {
+
+// The health of a vehicle. Below 1 it is a wreck, for whoever comes later too: it has exploded, with all who sat in it.
+class VehicleHealth final : public Target {
+public:
+    static constexpr int32_t maxHealth = 100;
+
+    SyncVar<int32_t> currentHealth = maxHealth;
+
+    Ref<SceneObject> VehicleExplosionPrefab, VehicleDestroyedPrefab;
+    bool shouldRegenerateHealth = false;
+    bool survivesRollingOver = false;                                             // as aeroplanes do
+    float secondsAsWreck = 0;                                                     // until it stands where it began; 0: for good
+    Ref<SceneObject> engineDemageLevel1, engineDemageLevel2, engineDemageLevel3;  // smoke
+
+    Event<> OnDestroyed;  // on every peer
+    bool IsWreck() const { return currentHealth < 1; }
+
+    void TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) override;
+    bool BelongsTo(const std::string& username) const override;
+    bool IsVehicle() const override { return true; }
+    bool CanBeHarmed() const override { return !IsWreck(); }
+
+    // The stage of the smoke, from 1 to 3; none: it stays as it is.
+    static std::optional<int> SmokeOf(int32_t health);
+
+    void OnStartServer() override;
+    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    friend void DescribeNetwork(engine::NetworkList<VehicleHealth>&);
+    void Regenerate(float seconds);
+    void Renew();
+    void Show();
+    void ShowWreck();
+    SceneObject& CopyHere(const SceneObject& prefab) const;
+
+    bool isRegenerating_ = false;
+    float secondsToRegenerate_ = 0;
+    Vec3 firstPlace_{0, 0, 0};
+    Quat firstRotation_ = Identity;
+    bool hasStarted_ = false, isShownAsWreck_ = false;
+    Ref<SceneObject> wreck_;
+};
+
+}  // namespace game

@@ -1,0 +1,31 @@
+#include "game/vehicles/AISensor.h"
+
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/vehicles/CarController.h"
+
+namespace game {
+
+COMPONENT(AISensor) {}
+
+void AISensor::OnTriggerStay(Collider& other) {
+    const CarPilot* pilot = Owner().GetInParents<CarPilot>();
+    hasObstacle_ |= pilot && pilot->StopsFor(other.Owner());
+}
+
+// An obstacle that was destroyed leaves no trigger, so what counts is what the last step has found.
+void AISensor::OnStep() {
+    constexpr double Patience = 10;  // s
+    const bool brakes = std::exchange(hasObstacle_, false);
+    CarController* car = Owner().GetInParents<CarController>();
+    CarPilot* pilot = Owner().GetInParents<CarPilot>();
+    if (!car || !pilot || !car->isServer() || !car->isControlledByCarAi) return;
+    if (std::exchange(brakes_, brakes) != brakes) pilot->Brake(brakes);
+    const double now = GetStage().Time.Now().Elapsed;
+    if (!brakes || now < nextHorn_) return;
+    nextHorn_ = now + Patience;
+    car->CmdHorn();
+}
+
+}  // namespace game

@@ -1,0 +1,26 @@
+#include "engine/physics/RigidBody.h"
+#include "engine/scene/Describe.h"
+
+namespace game {
+
+// Throws the loose parts of a wreck about.
+class ExplodedVehicle final : public engine::Component {
+public:
+    std::vector<engine::Ref<engine::RigidBody>> vehicleParts;
+    float explosionRadius = 5;  // m
+    float power = 10;           // m/s that it gives them
+
+    void OnStart() override {
+        constexpr float LowerBy = 3;  // metres
+        for (const auto& part : vehicleParts)
+            if (part)
+                part->AddExplosionForce(power, Owner().Position(), explosionRadius, LowerBy, engine::ForceMode::VelocityChange);
+    }
+};
+COMPONENT(ExplodedVehicle) {
+    field("vehicleParts", &ExplodedVehicle::vehicleParts);
+    field("explosionRadius", &ExplodedVehicle::explosionRadius).Range(0, 100).Unit("m");
+    field("power", &ExplodedVehicle::power).Range(0, 1000).Unit("m/s");
+}
+
+}  // namespace game

@@ -1,0 +1,115 @@
+#include "game/vehicles/VehicleHealth.h"
+
+#include "engine/net/NetworkPlace.h"
+#include "engine/net/NetworkTransform.h"
+#include "engine/net/Networked.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "game/combat/Health.h"
+#include "game/vehicles/PlayerInteraction.h"
+#include "game/vehicles/VehicleSync.h"
+
+namespace game {
+
+COMPONENT(VehicleHealth) {
+    using T = VehicleHealth;
+    field("VehicleExplosionPrefab", &T::VehicleExplosionPrefab);
+    field("VehicleDestroyedPrefab", &T::VehicleDestroyedPrefab).Help("The wreck, a template");
+    field("shouldRegenerateHealth", &T::shouldRegenerateHealth).Help("From its first harm on, by 10 a second");
+    field("survivesRollingOver", &T::survivesRollingOver);
+    field("secondsAsWreck", &T::secondsAsWreck).Range(0, 86400).Unit("s").Help("Until it stands where it began; 0: for good");
+    field("engineDemageLevel1", &T::engineDemageLevel1).Help("Smoke, and so are the next two");
+    field("engineDemageLevel2", &T::engineDemageLevel2);
+    field("engineDemageLevel3", &T::engineDemageLevel3);
+}
+NETWORKED(VehicleHealth, "VehicleHealth") {
+    net.Variable(&VehicleHealth::currentHealth, [](VehicleHealth& self, int32_t, int32_t) { self.Show(); });
+}
+
+bool VehicleHealth::BelongsTo(const std::string& username) const {
+    const VehicleSync* seats = Owner().Get<VehicleSync>();
+    return seats && !username.empty() && seats->DriverUsername == username;
+}
+
+std::optional<int> VehicleHealth::SmokeOf(int32_t health) {
+    if (health > 45 && health < 65) return 1;
+    if (health > 25 && health < 45) return 2;
+    if (health > 0 && health < 25) return 3;
+    return std::nullopt;
+}
+
+// The server
+
+void VehicleHealth::OnStartServer() {
+    firstPlace_ = Owner().Position();
+    firstRotation_ = Owner().Rotation();
+}
+
+void VehicleHealth::TakeDamage(int32_t amount, AttackType, const std::string&) {
+    if (!isServer() || IsWreck() || amount <= 0) return;
+    isRegenerating_ = shouldRegenerateHealth;
+    currentHealth = std::max(0, currentHealth - amount);
+    if (!IsWreck()) return;
+    if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
+        for (const PlayerInteraction* each : seats->People()) {
+            if (Health* health = each->Owner().Get<Health>())
+                health->TakeDamage(Health::maxHealth, AttackType::Exploded, "Explosion wave");
+        }
+    }
+    Show();
+    if (secondsAsWreck > 0) CallLater(*this, secondsAsWreck, [this] { Renew(); });
+}
+
+void VehicleHealth::Renew() {
+    Owner().SetActive(true);
+    if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->Teleport(firstPlace_, firstRotation_);
+    currentHealth = maxHealth;
+    Show();
+}
+
+void VehicleHealth::Regenerate(float seconds) {
+    constexpr float Pause = 0.2f;  // s
+    constexpr int32_t Step = 2;
+    secondsToRegenerate_ += seconds;
+    for (; secondsToRegenerate_ >= Pause; secondsToRegenerate_ -= Pause)
+        if (currentHealth < maxHealth) currentHealth = std::min(maxHealth, currentHealth + Step);
+}
+
+void VehicleHealth::OnFrame() {
+    if (!isServer() || IsWreck()) return;
+    if (isRegenerating_) Regenerate(GetStage().Time.Now().Delta);
+    if (!survivesRollingOver && Owner().Up().y < 0) TakeDamage(maxHealth, AttackType::Exploded, "World");
+}
+
+// What everybody sees
+
+void VehicleHealth::OnStart() {
+    hasStarted_ = true;
+    Show();
+}
+
+void VehicleHealth::Show() {
+    const Ref<SceneObject>* const stages[] = {&engineDemageLevel1, &engineDemageLevel2, &engineDemageLevel3};
+    const std::optional<int> smoke = currentHealth == maxHealth ? 0 : SmokeOf(currentHealth);
+    for (int i = 0; smoke && i < 3; ++i)
+        if (*stages[i]) (*stages[i])->SetActive(i + 1 == *smoke);
+    if (std::exchange(isShownAsWreck_, IsWreck()) != IsWreck()) ShowWreck();
+}
+
+void VehicleHealth::ShowWreck() {
+    Owner().SetActive(!IsWreck());
+    if (wreck_) Destroy(wreck_.Get());
+    if (!IsWreck()) return;
+    OnDestroyed();
+    if (VehicleDestroyedPrefab) wreck_ = CopyHere(*VehicleDestroyedPrefab);
+    if (VehicleExplosionPrefab && isClient() && hasStarted_) CopyHere(*VehicleExplosionPrefab);  // latecomers heard nothing
+}
+
+SceneObject& VehicleHealth::CopyHere(const SceneObject& prefab) const {
+    if (const NetworkPlace* place = Place()) return place->Copy(prefab, Owner().Position(), Owner().Rotation());
+    SceneObject& copy = GetStage().Copy(prefab);
+    copy.SetPositionAndRotation(Owner().Position(), Owner().Rotation());
+    return copy;
+}
+
+}  // namespace game

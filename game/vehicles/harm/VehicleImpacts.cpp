@@ -1,0 +1,117 @@
+#include "game/vehicles/VehicleImpacts.h"
+
+#include "engine/net/Networked.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Contact.h"
+#include "engine/physics/Queries.h"
+#include "engine/physics/WheelCollider.h"
+#include "engine/scene/Stage.h"
+#include "game/combat/Health.h"
+#include "game/vehicles/PlayerInteraction.h"
+#include "game/vehicles/Vehicle.h"
+#include "game/vehicles/VehicleHealth.h"
+#include "game/vehicles/VehicleSync.h"
+#include "game/world/NetPlayer.h"
+
+namespace game {
+
+COMPONENT(VehicleImpacts) {
+    field("AttackType", &VehicleImpacts::AttackType).Help("What the news say about whom it has run over");
+    field("reward", &VehicleImpacts::reward).Range(0, 1000).Help("The driver's experience for each of them");
+    field("hitEffect", &VehicleImpacts::hitEffect).Help("Where it hits a thing, a template");
+    field("bloodEffect", &VehicleImpacts::bloodEffect).Help("The same where it hits somebody");
+}
+NETWORKED(VehicleImpacts, "VehicleImpacts") {
+    net.Command<&VehicleImpacts::CmdSetCrashDemage>();
+    net.Command<&VehicleImpacts::CmdSetPlayerDemage>();
+}
+
+namespace {
+
+constexpr float SlowestThatKills = 11;  // km/h
+
+void ShowAt(Stage& stage, const Ref<SceneObject>& effect, const Vec3& point, const Vec3& normal) {
+    if (effect)
+        stage.Copy(*effect).SetPositionAndRotation(point, LookRotation(normal, std::abs(normal.y) > 0.9f ? Forward : Up));
+}
+
+}  // namespace
+
+void VehicleImpacts::OnCreate() {
+    for (Collider* each : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true))
+        if (!each->IsTrigger()) each->LetPass(Layers::MaskOf({"Passable", "Player", "Character"}));
+}
+
+// Crashes
+
+int32_t VehicleImpacts::HarmOf(const Contact& contact) const {
+    constexpr float Harmless = 10;  // m/s
+    const float speed = std::abs(Dot(contact.RelativeVelocity, contact.Points.front().Normal));
+    return speed > Harmless ? static_cast<int32_t>(speed) : 0;
+}
+
+void VehicleImpacts::OnContactEnter(const Contact& contact) {
+    constexpr float Audible = 1.5f;  // m/s
+    if (!Vehicle::IsSimulatedHere(Owner()) || contact.Points.empty()) return;
+    const ContactPoint& first = contact.Points.front();
+    if (std::abs(Dot(contact.RelativeVelocity, first.Normal)) > Audible && isClient())
+        ShowAt(GetStage(), hitEffect, first.Point, first.Normal);
+    const int32_t harm = HarmOf(contact);
+    if (harm <= 0) return;
+    if (isServer()) CmdSetCrashDemage(harm);
+    else Send<&VehicleImpacts::CmdSetCrashDemage>(harm);
+}
+
+void VehicleImpacts::CmdSetCrashDemage(int32_t demage) {
+    if (VehicleHealth* health = Owner().Get<VehicleHealth>()) health->TakeDamage(demage, AttackType, {});
+}
+
+// People
+
+void VehicleImpacts::OnStep() {
+    const BoxCollider* hull = Owner().Get<BoxCollider>();
+    if (!hull || !Vehicle::IsSimulatedHere(Owner()) || Vehicle::SpeedOf(Owner()) < SlowestThatKills) return struck_.clear();
+    constexpr float Around = 0.05f, Steps = 2;  // metres; ahead
+    const Vec3 way = Conjugate(Owner().Rotation()) * Vehicle::VelocityOf(Owner()) * (GetStage().Time.FixedStep * Steps);
+    const Vec3 further(std::abs(way.x), std::abs(way.y), std::abs(way.z));
+    const QueryBox swept{Owner().ToWorld(hull->Center() + way * 0.5f), (hull->Size() + further) * 0.5f + Vec3(Around),
+                         Owner().Rotation()};
+    std::vector<Ref<Health>> now;
+    for (const Collider* each :
+         OverlapBox(swept, {.Layers = Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()})) {
+        Health* health = each->Owner().GetInParents<Health>();
+        if (!health || !health->CanBeHarmed()) continue;
+        now.emplace_back(health);
+        if (std::ranges::find(struck_, now.back()) != struck_.end()) continue;
+        if (isClient()) ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(way));
+        if (isServer()) RunOver(*health);
+        else Send<&VehicleImpacts::CmdSetPlayerDemage>(health);
+    }
+    struck_ = std::move(now);
+}
+
+void VehicleImpacts::OnFrame() {
+    constexpr float Forgets = 20;  // km/h in a second
+    if (isServer()) recentSpeed_ = std::max(Vehicle::SpeedOf(Owner()), recentSpeed_ - Forgets * GetStage().Time.Now().Delta);
+}
+
+void VehicleImpacts::CmdSetPlayerDemage(Health* victim) {
+    if (victim && CouldRunOver(*victim)) RunOver(*victim);
+}
+
+bool VehicleImpacts::CouldRunOver(const Health& victim) const {
+    constexpr float Rounding = 0.5f, HalfLength = 3.5f, LongestDelay = 0.4f;  // km/h; metres; s
+    const float reach = HalfLength + recentSpeed_ / 3.6f * LongestDelay;
+    return recentSpeed_ + Rounding >= SlowestThatKills && Distance(victim.Owner().Position(), Owner().Position()) <= reach;
+}
+
+void VehicleImpacts::RunOver(Health& victim) {
+    const VehicleSync* seats = Owner().Get<VehicleSync>();
+    const PlayerInteraction* driver = seats ? seats->Driver() : nullptr;
+    NetPlayer* player = driver ? driver->Owner().Get<NetPlayer>() : nullptr;
+    if (!victim.CanBeHarmed()) return;
+    victim.TakeDamage(Health::maxHealth, AttackType, player ? *player->username : "World");
+    if (player && !victim.CanBeHarmed()) player->SetExperience(reward);
+}
+
+}  // namespace game

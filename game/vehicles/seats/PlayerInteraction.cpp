@@ -1,0 +1,164 @@
+#include "game/vehicles/PlayerInteraction.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/navigation/NavObstacle.h"
+#include "engine/net/NetworkTransform.h"
+#include "engine/net/Networked.h"
+#include "engine/physics/Queries.h"
+#include "engine/physics/WalkingCapsule.h"
+#include "engine/scene/Stage.h"
+#include "game/combat/Health.h"
+#include "game/combat/ManageTPController.h"
+#include "game/rig/MotionAnimator.h"
+#include "game/rig/ThirdPersonController.h"
+#include "game/screens/Attention.h"
+#include "game/vehicles/VehicleEnter.h"
+#include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
+
+namespace game {
+
+COMPONENT(PlayerInteraction) {
+    field.Order(-800);  // after its vehicle
+    field("interactionColliderLayer", &PlayerInteraction::interactionColliderLayer)
+        .Help("One bit for each layer on which doors lie, or that hides them");
+}
+NETWORKED(PlayerInteraction, "PlayerInteraction") {
+    net.Command<&PlayerInteraction::CmdRequestEntering>();
+    net.Command<&PlayerInteraction::CmdRequestExiting>();
+}
+
+namespace {
+
+template <typename T>
+void Switch(const SceneObject& object, bool isOn) {
+    if (T* component = object.Get<T>()) component->SetEnabled(isOn);
+}
+
+}  // namespace
+
+bool PlayerInteraction::IsDead() const {
+    const Health* health = Owner().Get<Health>();
+    return health && !health->CanBeHarmed();
+}
+
+void PlayerInteraction::OnStart() {
+    const auto leave = [this] {
+        if (VehicleSync* vehicle = MyVehicle()) vehicle->Free(*this);
+        Take({});
+    };
+    if (Health* health = Owner().Get<Health>()) health->OnDied.Add(this, leave);
+    if (NetPlayer* player = Owner().Get<NetPlayer>()) player->OnLeaving.Add(this, [leave](NetPlayer&) { leave(); });
+}
+
+// Asking
+
+void PlayerInteraction::Ask() {
+    constexpr float Height = 0.8f, Length = 3;  // metres
+    if (IsInVehicle()) return Send<&PlayerInteraction::CmdRequestExiting>();
+    const std::optional<Hit> hit = CastRay(Owner().Position() + Owner().Up() * Height, Owner().Forward(), Length,
+                                           {.Layers = interactionColliderLayer, .WorldOf = &Owner()});
+    const VehicleEnter* door = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
+    if (door && door->vehicle) Send<&PlayerInteraction::CmdRequestEntering>(door->vehicle.Get(), door->SeatID);
+}
+
+void PlayerInteraction::CmdRequestEntering(VehicleSync* vehicle, int32_t seatID) {
+    if (!vehicle || seatID < 0 || seatID >= std::ssize(vehicle->seats) || IsDead()) return;
+    const Ref<SceneObject>& door = vehicle->seats[seatID].EnterPoint;
+    if (door && Distance(door->Position(), Owner().Position()) <= Reach) vehicle->RequestEntering(seatID, *this);
+}
+
+void PlayerInteraction::CmdRequestExiting() {
+    if (VehicleSync* vehicle = MyVehicle()) vehicle->RequestExiting(*this);
+}
+
+// Riding
+
+void PlayerInteraction::Take(const Place& place) {
+    if (place == place_ || (place.State != Ride::None && IsDead())) return;
+    const Place before = std::exchange(place_, place);
+    if (before.State == Ride::None) Board();
+    if (place.State == Ride::None) return Alight(before);
+    Animate(before.State);
+    const bool wasIn = before.State != Ride::None && before.State != Ride::PullingOut;
+    if (!isLocalPlayer() || wasIn || place.State == Ride::PullingOut) return;
+    if (ManageTPController* manager = Owner().Get<ManageTPController>()) manager->StickCameraToVehicle(place.Vehicle->Owner());
+}
+
+void PlayerInteraction::Board() {
+    if (Situation* now = Owner().Get<Situation>()) now->inCar = true;
+    if (MotionAnimator* motion = Owner().Get<MotionAnimator>()) motion->isCarried = true;
+    if (ThirdPersonController* controller = Owner().Get<ThirdPersonController>()) controller->BlockPlayer(true, true);
+    Switch<WalkingCapsule>(Owner(), false);
+    Switch<NavMeshObstacle>(Owner(), false);
+    Switch<NetworkTransform>(Owner(), false);
+}
+
+void PlayerInteraction::Alight(const Place& before) {
+    if (const SceneObject* exit = before.Vehicle ? FindExit(*before.Vehicle, before.SeatID) : nullptr)
+        Owner().SetPositionAndRotation(exit->Position(), AngleAxis(exit->EulerAngles().y, Up));
+    if (Situation* now = Owner().Get<Situation>()) now->inCar = false;
+    if (MotionAnimator* motion = Owner().Get<MotionAnimator>()) motion->isCarried = false;
+    if (ThirdPersonController* controller = Owner().Get<ThirdPersonController>()) controller->BlockPlayer(false, false);
+    Switch<WalkingCapsule>(Owner(), !IsDead());
+    Switch<NavMeshObstacle>(Owner(), true);
+    Switch<NetworkTransform>(Owner(), true);
+    if (Animator* animator = Owner().Get<Animator>()) animator->Play("Idle Walk Run Blend", {.Fade = 0.2f});
+    if (!isLocalPlayer()) return;
+    if (ManageTPController* manager = Owner().Get<ManageTPController>()) manager->StickCameraToPlayer();
+    Health* health = Owner().Get<Health>();
+    if (health && before.State == Ride::Jumping && before.Vehicle) health->FallFromVehicle(before.Vehicle->fallType);
+}
+
+// Its own side, or another one that no wall is in the way of.
+const SceneObject* PlayerInteraction::FindExit(const VehicleSync& vehicle, int32_t seatID) const {
+    constexpr float Middle = 0.95f, Radius = 0.3f;  // metres
+    const auto isFree = [&](const Seat& seat) {
+        return seat.EnterPoint && !SphereTouches(seat.EnterPoint->Position() + Up * Middle, Radius,
+                                                 {.Layers = ~Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()});
+    };
+    const Seat& own = vehicle.seats.at(seatID);
+    if (isFree(own)) return own.EnterPoint.Get();
+    const auto other = std::ranges::find_if(vehicle.seats, isFree);
+    return (other == vehicle.seats.end() ? own : *other).EnterPoint.Get();
+}
+
+void PlayerInteraction::Animate(Ride before) const {
+    Animator* animator = Owner().Get<Animator>();
+    if (!animator) return;
+    const Seat& seat = place_.Vehicle->seats.at(place_.SeatID);
+    const auto play = [&](const std::string& state) { animator->Play(state, {.NormalizedTime = 0, .Fade = 0.1f}); };
+    const std::string entering = fmt::format("EnterVehicle{}", place_.IsForced ? seat.AnimShortenedID : seat.AnimID);
+    switch (place_.State) {
+        case Ride::Entering:
+            return play(entering);
+        case Ride::Seated:
+            return before == Ride::Entering ? void() : play(entering);  // for who comes later
+        case Ride::Leaving:
+        case Ride::Jumping:
+            return play(fmt::format("ExitVehicle{}", seat.AnimID));
+        case Ride::PulledOut:
+            return play("GetKickedOut");
+        case Ride::PullingOut:
+            return play("KickOut");
+        default:
+            break;
+    }
+}
+
+const SceneObject* PlayerInteraction::Point() const {
+    const Seat& seat = place_.Vehicle->seats.at(place_.SeatID);
+    const Ref<SceneObject>& own = place_.State == Ride::PulledOut    ? seat.getKickedOutPoint
+                                  : place_.State == Ride::PullingOut ? seat.kickOutPoint
+                                                                     : seat.SeatPoint;
+    return own ? own.Get() : seat.EnterPoint.Get();
+}
+
+void PlayerInteraction::OnFrame() {
+    if (isLocalPlayer() && !IsDead() && Attention::WasPressedInPlay(Key::E)) Ask();
+    if (!IsInVehicle()) return;
+    if (!place_.Vehicle || !place_.Vehicle->Knows(*this)) return Take({});
+    if (const SceneObject* point = Point()) Owner().SetPositionAndRotation(point->Position(), point->Rotation());
+}
+
+}  // namespace game

@@ -1,0 +1,16 @@
+#include "game/vehicles/VehicleEnter.h"
+
+#include "engine/physics/Layers.h"
+#include "engine/scene/Describe.h"
+#include "game/vehicles/VehicleSync.h"
+
+namespace game {
+
+COMPONENT(VehicleEnter) {
+    field("vehicle", &VehicleEnter::vehicle);
+    field("SeatID", &VehicleEnter::SeatID).Range(0, 100);
+}
+
+void VehicleEnter::OnCreate() { Owner().SetLayer(Layers::IndexOf("VehicleDoor")); }
+
+}  // namespace game

@@ -1,0 +1,73 @@
+#include "tests/game/vehicles/Garage.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+struct Driving : testing::Test {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+
+    Driving() {
+        world.Server.Do([] { PutAtDoor(1); });
+        ann.Do([] { AskFor(0); });
+        world.Run(1.3f);
+        world.Server.Do([] { PutOnTrack(); });
+        world.Run(0.5f);
+    }
+    void Press(std::initializer_list<Key> keys) {
+        ann.Do([&] {
+            Input::Current().ReleaseAll();
+            for (const Key key : keys) Input::Current().Press(key);
+        });
+    }
+    float Speed() {
+        return ann.Do([] { return Controls().currentSpeed; });
+    }
+};
+
+TEST_F(Driving, ReachesItsSpeedAtAnyFrameRate) {
+    std::vector<float> speeds;
+    for (const float rate : {30.0f, 60.0f, 144.0f}) {
+        world.Server.Do([] { PutOnTrack(); });
+        ann.Do([] { Car().Owner().Get<RigidBody>()->SetVelocity(Zero); });
+        world.Run(0.5f);
+        Press({Key::W});
+        for (int i = 0; i < std::lround(5 * rate); ++i) ann.Frame(1 / rate), world.Server.Frame(1 / rate);
+        speeds.push_back(Speed());
+        Press({});
+    }
+    EXPECT_GT(speeds[1], 50);
+    EXPECT_NEAR(speeds[0] / speeds[1], 1, 0.02f);
+    EXPECT_NEAR(speeds[2] / speeds[1], 1, 0.02f);
+}
+
+TEST_F(Driving, GetsToEightyInEightSecondsAndStops) {
+    Press({Key::W});
+    float seconds = 0;
+    for (; seconds < 20 && Speed() < 80; seconds += 1 / 60.0f) world.Frame();
+    EXPECT_NEAR(seconds, 8, 1);
+    EXPECT_NEAR(world.Server.Do([] { return Controls().currentSpeed; }), 80, 8);
+    Press({Key::S});
+    float braking = 0;
+    for (; braking < 10 && Speed() > 5; braking += 1 / 60.0f) world.Frame();
+    EXPECT_LT(braking, 4);
+}
+
+// Whoever drives badly still drives.
+TEST_F(Driving, IsHardToTurnOver) {
+    float leastUp = 1;
+    for (int turn = 0; turn < 16; ++turn) {
+        Press(turn % 4 == 3 ? std::initializer_list<Key>{Key::S}
+                            : std::initializer_list<Key>{Key::W, turn % 2 ? Key::A : Key::D});
+        for (int i = 0; i < 90; ++i) {
+            world.Frame();
+            leastUp = std::min(leastUp, ann.Do([] { return Car().Owner().Up().y; }));
+        }
+    }
+    EXPECT_GT(leastUp, 0.9f);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,80 @@
+#include "game/vehicles/VehicleMeshesDeformation.h"
+#include "tests/game/vehicles/Garage.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+struct Crashes : testing::Test {
+    TestWorld world;
+    TestPeer &ann = world.Join(1), &bob = world.Join(2);
+
+    void Seat(TestPeer& peer, int id, int32_t seatID) {
+        world.Server.Do([&] { PutAtDoor(id, seatID); });
+        world.Run(0.1f);
+        peer.Do([&] { AskFor(seatID); });
+        world.Run(1.3f);
+    }
+    // The driver's car rolls towards the other one at that speed.
+    bool SurvivesAt(float speed) {
+        world.Server.Do([] {
+            PutOnTrack();
+            PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().Position() + Forward * 5.0f, Identity);
+        });
+        world.Run(0.5f);
+        for (int i = 0; i < 150; ++i) {
+            ann.Do([&] { Car().Owner().Get<RigidBody>()->SetVelocity(Forward * (speed / 3.6f)); });
+            world.Frame();
+        }
+        return !bob.Do([] { return *HealthOf(2).isDeath; });
+    }
+};
+
+TEST_F(Crashes, KillPeopleFromElevenOn) {
+    Seat(ann, 1, 0);
+    const int before = world.Server.Do([] { return *PlayerNumber(1).experiencePoints; });
+    EXPECT_TRUE(SurvivesAt(10));
+    EXPECT_FALSE(SurvivesAt(11));
+    EXPECT_EQ(world.Server.Do([] { return *PlayerNumber(1).experiencePoints; }), before + 20);
+}
+
+TEST_F(Crashes, LeaveAWreckForEverybody) {
+    Seat(ann, 1, 0);
+    Seat(bob, 2, 1);
+    int explosions = 0;
+    ann.Do([&] { Car().Owner().Get<VehicleHealth>()->OnDestroyed.Add([&] { ++explosions; }); });
+    for (int hit = 0; hit < 5; ++hit) {
+        EXPECT_EQ(bob.Do([] { return *HealthOf(2).isDeath; }), hit == 4) << hit;
+        world.Server.Do([] { Car().Owner().Get<VehicleHealth>()->TakeDamage(30, AttackType::Gun, "X"); });
+        world.Run(0.2f);
+    }
+    EXPECT_EQ(explosions, 1);
+    EXPECT_TRUE(ann.Do([] { return *HealthOf(1).isDeath; }));
+    TestPeer& late = world.Join(3);
+    for (TestPeer* peer : {&world.Server, &ann, &late})
+        peer->Do([] {
+            EXPECT_EQ((*NetPlayer::onlinePlayers)[1]->Place()->FindAll<VehicleSync>().size(), 2U);  // of three
+            EXPECT_TRUE(PlayerNumber(1).Place()->Find("Wreck"));
+        });
+}
+
+TEST(Smoke, ShowsHowBadItIs) {
+    const std::pair<int, std::optional<int>> cases[] = {{100, {}}, {65, {}}, {64, 1}, {46, 1}, {45, {}},
+                                                        {26, 2},   {25, {}}, {1, 3},  {0, {}}};
+    for (const auto& [health, stage] : cases) EXPECT_EQ(VehicleHealth::SmokeOf(health), stage) << health;
+}
+
+TEST(Dents, StayWithinTheirDepth) {
+    Stage stage;
+    const VehicleMeshesDeformation& body = stage.Create("Car").Add<VehicleMeshesDeformation>();
+    const std::vector<Vec3> originals{{0, 0, 0}, {0.4f, 0, 0}, {2, 0, 0}};
+    std::vector<Vec3> points = originals;
+    for (int blow = 0; blow < 20; ++blow) body.DeformationMesh(points, originals, {Zero, {0, 0, -10}});
+    EXPECT_NEAR(Length(points[0]), body.maxDeformation, 0.01f);
+    EXPECT_GT(Distance(points[1], originals[1]), 0.05f);
+    EXPECT_EQ(points[2], originals[2]);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,88 @@
+#include "tests/game/vehicles/Garage.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+constexpr LinkConditions Slow{.Delay = 0.05};
+
+struct Seats : testing::TestWithParam<bool> {  // whether the server is a host
+    TestWorld world{TestNetwork::Over::Loopback, GetParam() ? 9 : 0};
+};
+INSTANTIATE_TEST_SUITE_P(OnAServer, Seats, testing::Values(false));
+INSTANTIATE_TEST_SUITE_P(OnAHost, Seats, testing::Values(true));
+
+TEST_P(Seats, ChangeHands) {
+    TestPeer &ann = world.Join(1, "Alpha", Slow), &bob = world.Join(2, "Alpha", Slow);
+    world.Server.Do([] { PutAtDoor(1), PutAtDoor(2, 2); });
+    world.Run(0.5f);
+    ann.Do([] { Input::Current().Press(Key::E); });
+    world.Run(0.95f);
+    EXPECT_FALSE(ann.Do([] { return Controls().canDrive; }));
+    world.Run(0.3f);
+    EXPECT_TRUE(ann.Do([] { return Controls().canDrive; }));
+    EXPECT_EQ(world.Server.Do([] { return *Car().DriverUsername; }), "P1");
+
+    bob.Do([] { AskFor(0); });
+    world.Run(4.8f);
+    EXPECT_TRUE(ann.Do([] { return Person(1).IsInVehicle(); }));
+    world.Run(0.3f);
+    EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); }));
+    EXPECT_LT(ann.Do([] { return BesideCar(1); }), 3);
+    world.Run(0.5f);
+    EXPECT_TRUE(bob.Do([] { return Controls().canDrive; }));
+
+    TestPeer& cleo = world.Join(3, "Alpha", Slow);
+    world.Run(0.5f);
+    EXPECT_EQ(cleo.Do([] { return DriverOf(); }), "P2");
+    EXPECT_LT(cleo.Do([] { return BesideCar(2); }), 1);
+
+    world.Server.Do([] { PutOnTrack(); });
+    bob.Do([] { Input::Current().Press(Key::W); });
+    for (int i = 0; i < 600 && bob.Do([] { return Controls().currentSpeed; }) < 60; ++i) world.Frame();
+    world.Kill(bob);
+    world.Run(11);
+    EXPECT_EQ(world.Server.Do([] { return Car().People().size(); }), 0U);
+    world.Run(3);
+    world.Server.Do([] { PutAtDoor(3); });
+    world.Run(0.3f);
+    cleo.Do([] { AskFor(0); });
+    world.Run(1.3f);
+    cleo.Do([] { Input::Current().Press(Key::W); });
+    world.Run(3);
+    EXPECT_GT(world.Server.Do([] { return Controls().currentSpeed; }), 20);
+}
+
+TEST_P(Seats, AreFreeAfterADeath) {
+    TestPeer& ann = world.Join(1);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(1.5f);
+    ASSERT_EQ(world.Server.Do([] { return DriverOf(); }), "P1");
+    world.Server.Do([] { HealthOf(1).TakeDamage(100, AttackType::Gun, "X"); });
+    world.Run(9);
+    EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); }));
+    EXPECT_GT(ann.Do([] { return BesideCar(1); }), 8);  // where he got up again
+    EXPECT_TRUE(world.Server.Do([] { return Car().People().empty(); }));
+}
+
+TEST_P(Seats, LetAFastRiderJump) {
+    TestPeer& ann = world.Join(1);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(1.3f);
+    world.Server.Do([] { PutOnTrack(); });
+    ann.Do([] { Input::Current().Press(Key::W); });
+    world.Run(4);
+    ann.Do([] {
+        Input::Current().ReleaseAll();
+        Input::Current().Press(Key::E);
+    });
+    world.Run(0.7f);
+    EXPECT_TRUE(ann.Do([] { return HealthOf(1).isFallingFromCar; }));
+    EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); }));
+}
+
+}  // namespace
+}  // namespace game
