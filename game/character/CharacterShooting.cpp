@@ -137,14 +137,14 @@ void CharacterShooting::ChooseByKeys() {
     constexpr double DrawTime = 0.4;  // s
     constexpr Key Numbers[]{Key::Digit1, Key::Digit2, Key::Digit3, Key::Digit4, Key::Digit5};
     if (!character_->CanAct()) return;
-    const CharacterWeapon* before = Held();
+    const CharacterWeapon* chosen = nullptr;
     size_t number = 0;
-    for (const ItemAmount& carried : std::vector(inventory_->Items())) {
+    for (const ItemAmount& carried : inventory_->Items()) {
         const auto* weapon = dynamic_cast<const CharacterWeapon*>(carried.Item.Get());
         if (!weapon || number == std::size(Numbers)) continue;
-        if (Attention::WasPressedInPlay(Numbers[number++])) items_->Equip(*weapon);
+        if (Attention::WasPressedInPlay(Numbers[number++])) chosen = weapon;
     }
-    if (Held() == before) return;
+    if (!chosen || chosen == Held() || !items_->Equip(*chosen)) return;
     reloading_ = nullptr;
     readyAt_ = RoomClient::ServerTime() + DrawTime;
 }

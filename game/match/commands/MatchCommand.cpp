@@ -6,10 +6,13 @@
 #include "engine/play/Play.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
 #include "game/match/GameModes.h"
 #include "game/match/MPConnection.h"
+#include "game/match/MPSinglePlayerTest.h"
 #include "game/match/SettingsManager.h"
 #include "game/screens/PlayerText.h"
 
@@ -20,8 +23,10 @@ namespace {
 PerPeer<bool> isMatch;  // this run was started by the command
 
 int PlayMatch(std::span<const std::string> typed) {
-    Options(typed).Refuse({"--scene"}, "to match");
-    std::vector<std::string> arguments{"--scene", "MatchMenu", "--real-time"};
+    Options options(typed);
+    options.Refuse({"--scene"}, "to match");
+    const std::string scene = options.Flag("--alone") ? options.Text("--map", "Dock") : "MatchMenu";
+    std::vector<std::string> arguments{"--scene", scene, "--real-time"};
     arguments.insert(arguments.end(), typed.begin(), typed.end());
     *isMatch = true;
     return Play(arguments);
@@ -32,6 +37,8 @@ public:
     void ReadOptions(Options& options, RunPlan& plan) override {
         if (!*isMatch) return;
         endsWithMatch_ = !plan.HasWindow && !plan.IsScripted;
+        isAlone_ = options.Flag("--alone");
+        if (isAlone_) options.Refuse({"--mode", "--name", "--rooms"}, "to a player who is alone");
         map_ = options.Text("--map", "Dock");
         mode_ = options.Text("--mode", "Duel");
         name_ = options.Text("--name", "");
@@ -46,6 +53,7 @@ public:
 
     void AfterLoad() override {
         if (!*isMatch) return;
+        if (isAlone_) return PlayAlone();
         connection_ = MPConnection::Instance();
         if (!GameModes::Instance()->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
         if (rooms_) {
@@ -69,12 +77,21 @@ public:
     }
 
 private:
+    void PlayAlone() const {
+        auto& test = Stage::Current().Create("Alone").Add<MPSinglePlayerTest>();
+        test.character = Assets::LoadTemplate("Match/Character");
+        test.spawnMode = MPSinglePlayerTest::SpawnMode::Template;
+        test.modelIndex = model_;
+        test.addAllItemsToCharacter = true;
+    }
+
     // In a window the player decides what comes next.
     void End(LogLevel level, std::string_view why) {
         Log::Write(level, why);
         if (endsWithMatch_) Application::Current().Quit();
     }
 
+    bool isAlone_ = false;
     std::string map_, mode_, name_;
     int model_ = 0;
     std::optional<ServerAddress> rooms_;  // none: that of the settings, which runs on this machine
@@ -88,8 +105,8 @@ private:
 RUN_PART(MatchSession, 70, "");
 
 COMMAND(
-    "match", "[--map Dock] [--mode Duel] [--name NAME] [--look 0] [--rooms ADDRESS]",
-    "Plays a match with whoever else wants to play that map in that mode. --look chooses one of the characters. Unless --rooms names a room service, this machine runs one",
+    "match", "[--map Dock] [--mode Duel] [--name NAME] [--look 0] [--rooms ADDRESS] | --alone [--map Dock] [--look 0]",
+    "Plays a match with whoever else wants to play that map in that mode. --look chooses one of the characters. Unless --rooms names a room service, this machine runs one. With --alone there is only the map and a character with all weapons",
     PlayMatch);
 
 }  // namespace game

@@ -6,6 +6,7 @@
 #include "game/character/CharacterAbility.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/EventBus.h"
+#include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 
 #include <limits>
@@ -42,8 +43,9 @@ float MPCharacterHealth::FallDamage(float height) const {
     return Lerp(minFallDamage, maxFallDamage, damageCurve.Evaluate(share));
 }
 
+// While the match holds everybody, nobody can shoot. Whoever claims to is lying, or did so just before the end.
 void MPCharacterHealth::OnDamage(DamageData damage) {
-    if (!IsActiveAndEnabled()) return;
+    if (!IsActiveAndEnabled() || MPMaster::HoldsPlayers()) return;
     MPHealth::OnDamage(std::move(damage));
     CharacterLocomotion* character = Owner().Get<CharacterLocomotion>();
     CharacterEffect* effect =

@@ -1,4 +1,5 @@
-#include "game/character/CharacterInventory.h"
+#include "engine/physics/Colliders.h"
+#include "game/match/MPDamageZone.h"
 #include "game/match/MPSinglePlayerTest.h"
 #include "tests/game/match/TestShooters.h"
 
@@ -128,6 +129,54 @@ TEST_F(Shots, ThatCannotBeAreDropped) {
     Players[1]->Do([] { MPLocalPlayer::Damage({.Amount = 60}); });
     Run(0.3);
     EXPECT_EQ(say(Ben, Pistol, 1), 50) << "by a dead player";
+}
+
+// Ben kills Cem, or Cem itself. "Both" have that team.
+TEST_F(Shots, CountByTeams) {
+    struct Case {
+        const char* Name;
+        int32_t Killer;
+        int Both, Bonus;
+        int32_t Frags, Score, Deaths, ScoreOfCem;
+    };
+    for (const Case& each : {Case{"an enemy", Ben, 0, 0, 1, 10, 1, -10}, Case{"with a bonus", Ben, 0, 10, 1, 20, 1, -10},
+                             Case{"a friend", Ben, 1, 10, 0, -10, 0, 0}, Case{"itself", Cem, 1, 0, 0, 0, 1, -10}}) {
+        OnEach([&] {
+            for (const int32_t id : {Ben, Cem}) {
+                Player(id).Stats()->FullReset();
+                Player(id).SetTeamNumber(each.Both);
+            }
+        });
+        Players[0]->Do([&] {
+            Player(Ben).Stats()->Set("BonusScore", each.Bonus);
+            const DamageData deadly{.Amount = 500, .Source = {.Owner = Player(each.Killer).Owner()}};
+            SceneObject& victim = Player(Cem).Owner();
+            Player(Cem).PlayerHealth()->Damage(deadly);
+            EventBus::Raise("TransmitDamage", &victim, &deadly);  // a late report of the same death
+        });
+        Run(0.3);
+        OnEach([&] {
+            const std::array seen{Player(Ben).Stats()->Get("Frags"), Player(Ben).Stats()->Get("Score"),
+                                  Player(Cem).Stats()->Get("Deaths"), Player(Cem).Stats()->Get("Score")};
+            EXPECT_EQ(seen, (std::array<RoomValue, 4>{each.Frags, each.Score, each.Deaths, each.ScoreOfCem})) << each.Name;
+        });
+        Run(4.5);
+    }
+}
+
+TEST_F(Shots, AreNotNeededWhereAZoneHarms) {
+    Players[2]->Do([] {
+        SceneObject& fire = Stage::Current().Create("Fire");
+        fire.SetPosition({0, 0, 10});
+        fire.Add<SphereCollider>().SetTrigger(true);
+        fire.Add<MPDamageZone>();
+    });
+    Run(2.9);
+    OnEach([] {
+        EXPECT_EQ(HealthOf(Cem), 0);
+        EXPECT_EQ(Player(Cem).Stats()->Get("Deaths"), RoomValue(1));
+        EXPECT_EQ(Player(Cem).Stats()->Get("Score"), RoomValue(-10));
+    });
 }
 
 TEST(SinglePlayerTest, LetsOnePlayerShootWithoutAService) {
