@@ -132,10 +132,14 @@ function(finish_house)
     if(folder MATCHES "^city/(start|demos)$")
       list(APPEND tested engine/script)  # and so are the start menu and the demos
     endif()
+    if(folder MATCHES "^game/(match|matchview|modes)$")
+      list(APPEND tested game/matchview game/modes)  # the scenes of matches hold components of all three
+      list(REMOVE_DUPLICATES tested)
+    endif()
     test_program(${name}_tests tests/${folder} ${tested})
     claim_sources(benches bench/${folder})
     if(benches)
-      program(${name}_bench SOURCES ${benches} ROOMS ${folder} LIBRARIES benchmark::benchmark benchmark::benchmark_main)
+      program(${name}_bench SOURCES ${benches} ROOMS ${tested} LIBRARIES benchmark::benchmark benchmark::benchmark_main)
     endif()
   endforeach()
 

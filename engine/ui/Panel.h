@@ -54,8 +54,9 @@ private:
 class ToastColumn final : public Component {
 public:
     Ref<Toast> original;
+    bool newestFirst = false;  // instead
 
-    void Say(std::string text, Tone tone = Tone::Text, std::optional<float> seconds = {});
+    Toast& Say(std::string text, Tone tone = Tone::Text, std::optional<float> seconds = {});
 };
 
 }  // namespace engine::ui

@@ -44,6 +44,7 @@ public:
     static MPConnection* Instance();
     const std::vector<RoomInfo>& RoomInfos() const { return roomInfos_; }  // of the lobby, the oldest first
     bool IsLookingForRoom() const;                                         // from the wish until it has joined one
+    std::string NickName() const;                                          // the player's name, before a room makes it unique
 
     void Connect();
     void Disconnect();            // for good
@@ -78,7 +79,6 @@ private:
     void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
     const RoomInfo* FindRoom() const;  // of those that suit, the first one or the one that keeps a place
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
-    std::string NickName() const;
     void TakeFreeName();
     void LeaveUnknownMap(const RoomInfo& room);
     void GoToMenu();

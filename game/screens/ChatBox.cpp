@@ -14,6 +14,8 @@ COMPONENT(ChatBox) {}
 SCREEN(ChatBox) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomLeft);
     const ui::Box plate = corner.Plate();
+    self.extras = plate.Column();
+    self.extras->SetActive(false);
     self.history = plate.Log();
     self.field = plate.Field("Say something");
     self.panel = corner.Panel();
@@ -26,15 +28,25 @@ void ChatBox::OnCreate() {
     field->Submitted.Add(this, [this](const std::string& text) {
         const std::string line = AsChatLine(text);
         field->SetText({});
-        Close();
+        if (staysOpen && !line.empty()) field->Focus();
+        else Close();
         if (!line.empty()) OnLine(line);
     });
 }
 
 void ChatBox::AppendMessage(std::string line) {
-    constexpr double SecondsToRead = 10;
     lines_.push_back(std::move(line));
     if (lines_.size() > MostLines) lines_.pop_front();
+    ShowLines();
+}
+
+void ChatBox::SetLines(std::deque<std::string> lines) {
+    lines_ = std::move(lines);
+    ShowLines();
+}
+
+void ChatBox::ShowLines() {
+    constexpr double SecondsToRead = 10;
     history->text = fmt::format("{}", fmt::join(lines_, "\n"));
     shownUntil_ = GetStage().Time.Now().UnscaledElapsed + SecondsToRead;
 }
@@ -50,19 +62,21 @@ void ChatBox::Open() {
     attention_ = Attention::Take();
     panel->Show();
     field->Owner().SetActive(true);
+    extras->SetActive(extras->ChildCount() > 0);
     field->Focus();
 }
 
 void ChatBox::Close() {
     attention_.GiveBack();
     field->Owner().SetActive(false);
+    extras->SetActive(false);
 }
 
 // Escape and a press elsewhere take the focus from the field.
 void ChatBox::OnFrame() {
     if (IsOpen() && !field->HasFocus()) Close();
-    else if (!IsOpen() && Attention::WasPressedInPlay(Key::T)) Open();
-    panel->SetShown(IsOpen() || GetStage().Time.Now().UnscaledElapsed < shownUntil_);
+    else if (!IsOpen() && Attention::WasPressedInPlay(openKey)) Open();
+    panel->SetShown(IsOpen() || (showsNews && GetStage().Time.Now().UnscaledElapsed < shownUntil_));
 }
 
 void ChatBox::OnDisable() {

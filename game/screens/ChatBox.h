@@ -14,12 +14,17 @@ class TextField;
 
 namespace game {
 
-// Lines of chat at the lower left, and the field for one's own. T opens it, Return sends and closes, Escape closes. What the
-// lines look like, who hears them and what may be said is each chat's own business.
+// Lines of chat at the lower left, and the field for one's own. A key opens it, Return sends and closes, Escape closes. What
+// the lines look like, who hears them and what may be said is each chat's own business.
 class ChatBox final : public Component {
 public:
     static constexpr size_t MostLines = 300;
 
+    Key openKey = Key::T;
+    bool staysOpen = false;  // after each line; an empty one closes it
+    bool showsNews = true;   // new lines show for a while, also while it is closed
+
+    Ref<SceneObject> extras;  // above the lines while it is open, for whatever else a chat has
     Ref<ui::Label> history;
     Ref<ui::TextField> field;
     Ref<ui::Panel> panel;
@@ -27,6 +32,7 @@ public:
 
     // It counts colour marks, so what players have written goes through ui::Harmless. The box shows for a while.
     void AppendMessage(std::string line);
+    void SetLines(std::deque<std::string> lines);  // instead of all there were
     void Clear();
     void Open();
     void Close();
@@ -37,6 +43,8 @@ public:
     void OnDisable() override;
 
 private:
+    void ShowLines();
+
     std::deque<std::string> lines_;
     Attention attention_;
     double shownUntil_ = 0;

@@ -26,11 +26,10 @@ std::string AsName(std::string_view text) {
     return EncodeUtf8(Trimmed(Trimmed(letters).substr(0, Longest)));
 }
 
-std::string AsChatLine(std::string_view text) {
-    constexpr size_t Longest = 200;
+std::string AsChatLine(std::string_view text, size_t mostLetters) {
     std::u32string letters = DecodeUtf8(text);
     std::ranges::replace_if(letters, std::not_fn(IsPrintable), U' ');
-    return EncodeUtf8(Trimmed(Trimmed(letters).substr(0, Longest)));
+    return EncodeUtf8(Trimmed(Trimmed(letters).substr(0, mostLetters)));
 }
 
 }  // namespace game

@@ -14,7 +14,7 @@ bool IsWorldName(std::string_view text);  // the same without < and >, since lis
 // What of a text can be a name; empty when nothing can.
 std::string AsName(std::string_view text);
 
-// At most 200 characters on one line, without white space around them. What can't be printed becomes a blank.
-std::string AsChatLine(std::string_view text);
+// On one line, without white space around it. What can't be printed becomes a blank.
+std::string AsChatLine(std::string_view text, size_t mostLetters = 200);
 
 }  // namespace game

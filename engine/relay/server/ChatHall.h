@@ -32,7 +32,7 @@ private:
     MessageServer& line_;
     const std::function<std::optional<std::string>(const std::string&)> userOf_;
     std::map<std::string, std::shared_ptr<Talker>> talkers_;  // by user
-    RateLimit rate_{{.Tries = 20, .Seconds = 10}};            // of messages
+    RateLimit rate_{{.Tries = 10, .Seconds = 10}};            // of messages
 };
 
 }  // namespace engine::relay

@@ -81,7 +81,7 @@ Toast& AddToast(const Box& parent, std::string icon) {
     plate.Get<Rect>().maxSize.x = theme.cornerWidth;
     plate.Get<Rect>().letsPointerThrough = true;
     const Box row = plate.Row();
-    row.Icon(std::move(icon), Tone::Blue);
+    if (!icon.empty()) row.Icon(std::move(icon), Tone::Blue);
     Toast& toast = plate.Object().Add<Toast>();
     toast.label = row.Paragraph({});
     return toast;

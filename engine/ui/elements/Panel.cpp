@@ -16,7 +16,10 @@ COMPONENT(Toast) {
     field("label", &Toast::label);
 }
 
-COMPONENT(ToastColumn) { field("original", &ToastColumn::original); }
+COMPONENT(ToastColumn) {
+    field("original", &ToastColumn::original);
+    field("newestFirst", &ToastColumn::newestFirst);
+}
 
 void Panel::Show() {
     isLeaving_ = false;
@@ -65,14 +68,15 @@ void Toast::OnFrame() {
     Hide();
 }
 
-void ToastColumn::Say(std::string text, Tone tone, std::optional<float> seconds) {
+Toast& ToastColumn::Say(std::string text, Tone tone, std::optional<float> seconds) {
     constexpr int MostAtOnce = 5;  // more would leave the screen, so the oldest goes
-    const std::span<SceneObject* const> toasts = Owner().Children();
+    const std::vector<SceneObject*> toasts(Owner().Children().begin(), Owner().Children().end());
     auto free = std::ranges::find_if(toasts, [](const SceneObject* toast) { return !toast->IsActive(); });
-    if (free == toasts.end() && std::ssize(toasts) == MostAtOnce) free = toasts.begin();
+    if (free == toasts.end() && std::ssize(toasts) == MostAtOnce) free = newestFirst ? toasts.end() - 1 : toasts.begin();
     Toast& toast = free == toasts.end() ? GetStage().Copy(*original, &Owner()) : *(*free)->Get<Toast>();
-    toast.Owner().SetSiblingIndex(Owner().ChildCount() - 1);
+    toast.Owner().SetSiblingIndex(newestFirst ? 0 : Owner().ChildCount() - 1);
     toast.Say(std::move(text), tone, seconds);
+    return toast;
 }
 
 }  // namespace engine::ui

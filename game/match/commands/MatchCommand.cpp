@@ -39,7 +39,7 @@ public:
         endsWithMatch_ = !plan.HasWindow && !plan.IsScripted;
         isAlone_ = options.Flag("--alone");
         if (isAlone_) options.Refuse({"--mode", "--name", "--rooms"}, "to a player who is alone");
-        map_ = options.Text("--map", "Dock");
+        map_ = options.Text("--map", endsWithMatch_ || isAlone_ ? "Dock" : "");
         mode_ = options.Text("--mode", "Duel");
         name_ = options.Text("--name", "");
         model_ = options.Number("--look", 0, 0, 99);
@@ -47,7 +47,7 @@ public:
             rooms_ = ServerAddress::Parse(options.Text("--rooms", ""));
             if (!rooms_) throw UsageError("--rooms takes what ./run rooms says when it starts: HOST:PORT/KEY");
         }
-        if (!Scenes::IndexOf(map_)) throw UsageError(fmt::format("--map: there is no map \"{}\"", map_));
+        if (!map_.empty() && !Scenes::IndexOf(map_)) throw UsageError(fmt::format("--map: there is no map \"{}\"", map_));
         if (!name_.empty() && !IsName(name_)) throw UsageError("--name takes 1 to 32 printable characters");
     }
 
@@ -61,12 +61,15 @@ public:
             connection_->service->port = rooms_->Port;
             connection_->service->key = rooms_->Key;
         }
-        if (!name_.empty()) SettingsManager::PlayerName.Set(name_);
-        EventBus::Raise("OnSetPlayerName", name_);
+        if (!name_.empty()) {
+            SettingsManager::PlayerName.Set(name_);
+            EventBus::Raise("OnSetPlayerName", name_);
+        }
+        EventBus::Listen(*connection_, "OnMatchEnd", [this] { End(LogLevel::Information, "The match is over"); });
+        if (map_.empty()) return;  // the menu asks
         EventBus::Raise("OnSelectCharacter", model_);
         EventBus::Raise("OnSelectMap", map_, map_);
         EventBus::Raise("OnSelectGameMode", mode_);
-        EventBus::Listen(*connection_, "OnMatchEnd", [this] { End(LogLevel::Information, "The match is over"); });
         connection_->TryJoinRoom();
     }
 
@@ -106,7 +109,7 @@ RUN_PART(MatchSession, 70, "");
 
 COMMAND(
     "match", "[--map Dock] [--mode Duel] [--name NAME] [--look 0] [--rooms ADDRESS] | --alone [--map Dock] [--look 0]",
-    "Plays a match with whoever else wants to play that map in that mode. --look chooses one of the characters. Unless --rooms names a room service, this machine runs one. With --alone there is only the map and a character with all weapons",
+    "Opens the menu of matches. With --map it goes on at once, to whoever else wants to play that map in that mode; --look chooses one of the characters. Unless --rooms names a room service, this machine runs one. With --alone there is only the map and a character with all weapons",
     PlayMatch);
 
 }  // namespace game

@@ -255,15 +255,13 @@ void MPConnection::TryPlayWithFriends(const std::vector<std::string>& expectedPl
     else StartRoutine(WaitForRoomCreation(expectedPlayerIds));
 }
 
-// The one who leads finds the room or makes it, and has it keep places for the others.
+// The one who leads finds the room or makes it, and has it keep places for the others, whatever map they had chosen.
 Routine MPConnection::WaitForRoomCreation(std::vector<std::string> expectedPlayerIds) {
     constexpr double LongestWait = 10;  // s
-    const auto isExpected = [this] {
-        const RoomInfo* room = FindRoom();
-        return room && room->KeepsPlace;
-    };
-    for (const double end = Uptime() + LongestWait; !isExpected() && Uptime() < end;) co_await NextFrame();
-    TryJoinRoom(expectedPlayerIds);
+    const auto findKept = [this] { return std::ranges::find(roomInfos_, true, &RoomInfo::KeepsPlace); };
+    for (const double end = Uptime() + LongestWait; findKept() == roomInfos_.end() && Uptime() < end;) co_await NextFrame();
+    if (const auto kept = findKept(); kept != roomInfos_.end()) JoinListedRoom(std::string(kept->Name));
+    else TryJoinRoom(expectedPlayerIds);
 }
 
 void MPConnection::OnJoinedRoom() {

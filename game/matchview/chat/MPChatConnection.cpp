@@ -1,0 +1,159 @@
+#include "game/matchview/chat/MPChatConnection.h"
+
+#include "engine/base/Log.h"
+#include "engine/relay/RoomServiceSettings.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/character/EventBus.h"
+#include "game/match/MPConnection.h"
+#include "game/matchview/chat/MPChatInput.h"
+#include "game/screens/PlayerText.h"
+
+namespace game {
+
+COMPONENT(MPChatConnection) {
+    field("logOnTimeOut", &MPChatConnection::logOnTimeOut).Range(1, 3600).Unit("s").Help("For one attempt to connect");
+    field("maxConnectionAttempts", &MPChatConnection::maxConnectionAttempts).Range(0, 1000).Help("0: it never gives up");
+}
+
+namespace {
+
+constexpr std::string_view Invitation = "pwfReq/", Acceptance = "pwfAcc/", Refusal = "pwfDec/", Start = "StartMatch";
+
+}  // namespace
+
+MPChatConnection* MPChatConnection::Instance() { return Stage::Current().FindFirst<MPChatConnection>(); }
+
+// The connection
+
+void MPChatConnection::OnCreate() {
+    EventBus::Listen(*this, "OnConnected", [this] { Connect(); });
+    client_.OnConnected.Add(this, [this] { client_.Subscribe({FriendsChannel, GlobalChannel}); });
+    client_.OnState.Add(this, [this](ChatState state) {
+        if (state == ChatState::Disconnected) channelCount_ = 0;
+    });
+    client_.OnSubscribed.Add(this, [this](const std::vector<std::string>& channels) {
+        channelCount_ += static_cast<int>(channels.size());
+        if (!IsReady()) return;
+        for (const Waiting& message : std::exchange(waiting_, {})) Say(message);
+        OnReady();
+    });
+    client_.OnUnsubscribed.Add(this, [this](const std::vector<std::string>&) { --channelCount_; });
+    client_.OnMessage.Add(this,
+                          [this](const auto& channel, const auto& sender, const auto& text) { Hear(channel, sender, text); });
+    client_.OnPrivateMessage.Add(this, [this](const auto& sender, const auto& text) { HearPrivate(sender, text); });
+}
+
+void MPChatConnection::Connect() {
+    const MPConnection* rooms = MPConnection::Instance();
+    if (client_.CanChat() || timeOut_.Running() || !rooms || !rooms->service) return;
+    if (rooms->service->chatId.empty()) return Log::Error("App Chat ID needs to be entered!");
+    stayConnected_ = true;
+    timeOut_ = CallLaterInRealTime(*this, logOnTimeOut, [this] { EndAttempt(); });
+    client_.Connect(*rooms->service);
+}
+
+void MPChatConnection::Disconnect() {
+    stayConnected_ = false;
+    timeOut_.Stop();
+    client_.Disconnect();
+}
+
+void MPChatConnection::EndAttempt() {
+    timeOut_.Stop();
+    if (++attempts_ < maxConnectionAttempts || maxConnectionAttempts == 0) {
+        Log::Information("Chat -Retrying ({}) ...", attempts_);
+        client_.Disconnect();
+        return Connect();
+    }
+    Log::Information("Chat -Failed to connect (tried {} times).", attempts_);
+    attempts_ = 0;
+    Disconnect();
+}
+
+void MPChatConnection::OnFrame() {
+    client_.Service();
+    if (client_.CanChat()) {
+        timeOut_.Stop();
+        attempts_ = 0;
+    } else if (stayConnected_) {
+        Connect();  // at once after a loss, and then whenever an attempt has taken too long
+    }
+}
+
+// What is said
+
+void MPChatConnection::Send(const std::string& message, const std::string& channel) { Say({message, channel, {}}); }
+
+void MPChatConnection::Say(const Waiting& message) {
+    constexpr size_t MostWaiting = 20;
+    if (!IsReady()) {
+        if (std::ranges::find(waiting_, message) == waiting_.end() && waiting_.size() < MostWaiting)
+            waiting_.push_back(message);
+    } else if (message.UserId.empty()) {
+        client_.Publish(message.Channel, message.Text);
+    } else {
+        client_.SendPrivate(message.UserId, message.Text);
+    }
+}
+
+void MPChatConnection::Hear(const std::string& channel, const std::string& sender, const std::string& text) {
+    const bool isOwn = sender == RoomClient::UserId();
+    if (channel == FriendsChannel && !isOwn) NoteUser(sender, text);
+    if (channel != GlobalChannel) return;
+    if (!isOwn) NoteUser(sender, text.substr(0, text.find(": ")));
+    EventBus::Raise("OnGetMessage", text, isOwn ? MPChatInput::MessageType::Player : MPChatInput::MessageType::Remote,
+                    /*global=*/true);
+}
+
+void MPChatConnection::NoteUser(const std::string& id, const std::string& name) {
+    std::erase_if(users_, [&](const ChatUser& user) { return user.Id == id; });
+    users_.push_front({id, AsName(name)});
+    if (users_.size() > MostUsers) users_.pop_back();
+}
+
+ChatUser MPChatConnection::UserCalled(const std::string& id) const {
+    const auto known = std::ranges::find(users_, id, &ChatUser::Id);
+    return known != users_.end() && !known->Name.empty() ? *known : ChatUser{id, "Somebody"};
+}
+
+// Playing together
+
+void MPChatConnection::SendPWFRequestTo(const std::string& userId) {
+    if (userId.empty()) return;
+    invited_ = userId;
+    const MPConnection* rooms = MPConnection::Instance();
+    if (rooms) Send(rooms->NickName(), FriendsChannel);  // so that the other one sees who asks
+    Say({std::string(Invitation) + userId, {}, userId});
+}
+
+void MPChatConnection::Answer(bool comes) {
+    if (invitedBy_.empty()) return;
+    const std::string asker = std::exchange(invitedBy_, {});
+    if (comes) acceptedFrom_ = asker;
+    Say({std::string(comes ? Acceptance : Refusal) + RoomClient::UserId(), {}, asker});
+}
+
+void MPChatConnection::HearPrivate(const std::string& sender, const std::string& text) {
+    const std::string& self = RoomClient::UserId();
+    MPConnection* rooms = MPConnection::Instance();
+    if (sender == self || !rooms) return;  // one's own come back, too
+    if (text == std::string(Invitation) + self) {
+        if (std::exchange(blockChallenge, false)) return;
+        invitedBy_ = sender;
+        OnInvited(UserCalled(sender));
+    } else if (text == Start && sender == acceptedFrom_) {
+        acceptedFrom_.clear();
+        rooms->LeaveRoomAndGoToMenu();
+        rooms->TryPlayWithFriends({sender, self});
+    } else if (sender == invited_ && (text == std::string(Acceptance) + sender || text == std::string(Refusal) + sender)) {
+        invited_.clear();
+        const bool comes = text.starts_with(Acceptance);
+        OnAnswered(UserCalled(sender), comes);
+        if (!comes) return;
+        Say({std::string(Start), {}, sender});
+        rooms->TryPlayWithFriends({self, sender});
+    }
+}
+
+}  // namespace game

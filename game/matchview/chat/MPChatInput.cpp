@@ -1,0 +1,160 @@
+#include "game/matchview/chat/MPChatInput.h"
+
+#include "engine/relay/RoomClient.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/character/EventBus.h"
+#include "game/match/MPConnection.h"
+#include "game/matchview/TeamLook.h"
+#include "game/matchview/chat/MPChatConnection.h"
+#include "game/matchview/chat/MPGameChat.h"
+#include "game/screens/ChatBox.h"
+#include "game/screens/PlayerText.h"
+
+namespace game {
+
+COMPONENT(MPChatInput) {
+    using T = MPChatInput;
+    field("maxGlobalMessages", &T::maxGlobalMessages).Range(1, 300);
+    field("maxGameMessages", &T::maxGameMessages).Range(1, 300);
+    field("canOpenWithEnterKey", &T::canOpenWithEnterKey);
+    field("playerMessageTone", &T::playerMessageTone).Help("Of one's own lines");
+    field("remoteMessageTone", &T::remoteMessageTone);
+    field("debugMessageTone", &T::debugMessageTone).Help("Of what the match says to this player");
+}
+
+MPChatInput* MPChatInput::Instance() { return Stage::Current().FindFirst<MPChatInput>(); }
+
+void MPChatInput::OnCreate() {
+    box_ = Owner().Get<ChatBox>();
+    box_->openKey = canOpenWithEnterKey ? Key::Return : Key::None;
+    box_->staysOpen = true;
+    Ref(box_->panel->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true))->order = ui::Canvas::PageOrder + 1;
+    box_->OnLine.Add(this, [this](const std::string& text) { Send(text); });
+    AddExtras();
+    EventBus::Listen(*this, "OnGetMessage", [this](const std::string& message, MessageType type, bool global) {
+        AddChatMessage(message, type, global);
+    });
+    EventBus::Listen(*this, "MenuEditing", [this](bool isEditing) {
+        constexpr double Delay = 0.1;  // s: the key that ends the edit opens nothing
+        canOpenFrom_ = isEditing ? INFINITY : GetStage().Time.Now().UnscaledElapsed + Delay;
+    });
+    EventBus::Listen(*this, "ActivateChat", [this](bool isActive) { isActive_ = isActive; });
+    EventBus::Listen(*this, "ClearGameChat", [this] { Clear(/*global=*/false); });
+    EventBus::Listen(*this, "ClearGlobalChat", [this] { Clear(/*global=*/true); });
+}
+
+void MPChatInput::AddExtras() {
+    const ui::Box extras(*box_->extras), invitation = extras.Row(), tabs = extras.Row();
+    invitation_ = invitation;
+    invitationText_ = invitation.Paragraph({});
+    ui::Box(invitationText_->Owner()).Wide();
+    accept_ = invitation.Button("Accept");
+    decline_ = invitation.Button("Decline");
+    invitation_->SetActive(false);
+    gameTab_ = tabs.Tab("Match").Get<ui::Button>();
+    globalTab_ = tabs.Tab("All players").Get<ui::Button>();
+    tabs.Spacer();
+    ui::Button& close = tabs.IconButton("close", "Close the chat");
+    for (size_t i = 0; i < MPChatConnection::MostUsers; ++i) {
+        const ui::Box row = extras.Row();
+        PersonRow& person = people_.emplace_back();
+        person = {row, row.Text({}), row.Button("Invite"), {}};
+        ui::Box(person.Name->Owner()).Wide();
+        person.Invite->Clicked.Add(this, [this, i] { MPChatConnection::Instance()->SendPWFRequestTo(people_[i].UserId); });
+    }
+
+    gameTab_->Clicked.Add(this, [this] { Choose(/*isGlobal=*/false); });
+    globalTab_->Clicked.Add(this, [this] { Choose(/*isGlobal=*/true); });
+    close.Clicked.Add(this, [this] { ShowChatWindow(false); });
+    const auto answer = [this](void (MPChatConnection::*say)()) {
+        invitation_->SetActive(false);
+        (MPChatConnection::Instance()->*say)();
+    };
+    accept_->Clicked.Add(this, [answer] { answer(&MPChatConnection::AcceptPWFRequest); });
+    decline_->Clicked.Add(this, [answer] { answer(&MPChatConnection::DeclinePWFRequest); });
+    if (MPChatConnection* chat = MPChatConnection::Instance()) {
+        chat->OnInvited.Add(this, [this](const ChatUser& user) { ShowInvitation(user); });
+        chat->OnAnswered.Add(this, [this](const ChatUser& user, bool comes) {
+            AddChatMessage(user.Name + (comes ? " comes along" : " would rather not"), MessageType::Debug, /*global=*/true);
+        });
+    }
+}
+
+// The window
+
+bool MPChatInput::IsChatWindowOpen() const { return box_->IsOpen(); }
+
+void MPChatInput::ShowChatWindow(bool isShown) {
+    const bool mayOpen = isActive_ && GetStage().Time.Now().UnscaledElapsed >= canOpenFrom_;
+    isShown&& mayOpen ? box_->Open() : box_->Close();
+}
+
+void MPChatInput::OnFrame() {
+    const bool isInRoom = RoomClient::State() == RoomClientState::Joined, isOpen = box_->IsOpen();
+    if (std::exchange(wasInRoom_, isInRoom) != isInRoom) Choose(/*isGlobal=*/!isInRoom);
+    if (isOpen && !(isActive_ && GetStage().Time.Now().UnscaledElapsed >= canOpenFrom_)) box_->Close();
+    box_->showsNews = isInRoom && isActive_;
+    if (isOpen) ShowPeople();
+    if (std::exchange(wasOpen_, isOpen) != isOpen) EventBus::Raise("OnShowChatWindow", isOpen);
+}
+
+void MPChatInput::Choose(bool isGlobal) {
+    isGlobal_ = isGlobal;
+    gameTab_->isChosen = !isGlobal;
+    globalTab_->isChosen = isGlobal;
+    gameTab_->interactable = wasInRoom_;
+    box_->SetLines(isGlobal ? globalMessages_ : gameMessages_);
+}
+
+// Who has lately spoken to all. Nobody is invited from within a match, since that would end it.
+void MPChatInput::ShowPeople() {
+    unread_ = isGlobal_ ? 0 : unread_;
+    const MPChatConnection* chat = MPChatConnection::Instance();
+    const size_t count = chat && isGlobal_ && !wasInRoom_ ? chat->Users().size() : 0;
+    for (size_t i = 0; i < people_.size(); ++i) {
+        people_[i].Row->SetActive(i < count);
+        if (i >= count) continue;
+        people_[i].Name->text = chat->Users()[i].Name;
+        people_[i].UserId = chat->Users()[i].Id;
+    }
+}
+
+void MPChatInput::ShowInvitation(const ChatUser& from) {
+    invitationText_->text = from.Name + " invites you to a match";
+    invitation_->SetActive(true);
+    if (wasInRoom_) AddChatMessage(invitationText_->text + ". Open the chat to answer.", MessageType::Debug, /*global=*/false);
+    else ShowChatWindow(true);
+}
+
+// Lines
+
+void MPChatInput::AddChatMessage(const std::string& message, MessageType type, bool global) {
+    std::deque<std::string>& list = global ? globalMessages_ : gameMessages_;
+    const ui::Tone tone = type == MessageType::Player   ? playerMessageTone
+                          : type == MessageType::Remote ? remoteMessageTone
+                                                        : debugMessageTone;
+    list.push_back(TeamLook::Marked(AsChatLine(message, MostLetters), ui::Theme::Current().Of(tone)));
+    const int most = global ? maxGlobalMessages : maxGameMessages;
+    while (std::ssize(list) > most) list.pop_front();
+    if (global == isGlobal_) box_->SetLines(list);
+    if (global && type == MessageType::Remote) ++unread_;
+}
+
+void MPChatInput::Clear(bool global) {
+    (global ? globalMessages_ : gameMessages_).clear();
+    if (global == isGlobal_) box_->Clear();
+}
+
+void MPChatInput::Send(const std::string& text) const {
+    const MPConnection* connection = MPConnection::Instance();
+    const RoomPlayer* self = RoomClient::LocalPlayer();
+    const std::string line = (self ? self->NickName() : connection ? connection->NickName() : "") + ": " + text;
+    MPGameChat* game = MPGameChat::Instance();
+    MPChatConnection* all = MPChatConnection::Instance();
+    if (!isGlobal_ && game) game->AddMessage(line, /*broadcast=*/true);
+    else if (all) all->Send(line, MPChatConnection::GlobalChannel);
+}
+
+}  // namespace game

@@ -1,0 +1,318 @@
+#include "game/matchview/menu/MPMenu.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Screen.h"
+#include "engine/render/DrawingQuality.h"
+#include "engine/render/Text.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "engine/storage/Preferences.h"
+#include "engine/ui/Controls.h"
+#include "engine/ui/Panel.h"
+#include "game/character/CharacterInventory.h"
+#include "game/character/EventBus.h"
+#include "game/match/GameModes.h"
+#include "game/match/MPConnection.h"
+#include "game/match/MPMaster.h"
+#include "game/match/MPPlayer.h"
+#include "game/match/SettingsManager.h"
+#include "game/matchview/chat/MPChatInput.h"
+#include "game/matchview/menu/RoomRow.h"
+#include "game/screens/PlayerText.h"
+
+namespace game {
+
+using namespace SettingsManager;
+
+namespace {
+
+MPConnection& Connection() { return *Ref(MPConnection::Instance()); }
+
+// The next one in that direction that can be chosen, around the end.
+template <typename Choice>
+int Step(const std::vector<Choice>& choices, int index, bool forward, std::string_view whenNone) {
+    const int count = static_cast<int>(choices.size());
+    for (int tries = 0; tries < count; ++tries) {
+        index = (index + (forward ? 1 : count - 1)) % count;
+        if (choices[index].Active) return index;
+    }
+    Log::Warning("{}", whenNone);
+    return 0;
+}
+
+template <typename Choice>
+size_t CountActive(const std::vector<Choice>& choices) {
+    return std::ranges::count(choices, true, &Choice::Active);
+}
+
+// What was chosen when there was more to choose from.
+int ClampStored(const NumberSetting& setting, size_t count) {
+    const int stored = setting.Get(), index = std::clamp(stored, 0, std::max(static_cast<int>(count) - 1, 0));
+    if (index != stored) setting.Set(index);
+    return index;
+}
+
+struct ModeInWords {
+    const char *Icon, *Note;
+};
+ModeInWords InWords(const MPMaster* mode) {
+    switch (mode ? mode->gameType : GameType::Standard) {
+        case GameType::Conquest:
+            return {"flag_circle", "Hold the poles longer than the others do."};
+        case GameType::Rush:
+            return {"crisis_alert", "Attack the targets, or defend them."};
+        case GameType::CTF:
+            return {"flag", "Bring the other team's flag home."};
+        case GameType::Standard:
+            break;
+    }
+    return {"sports_martial_arts", "Fight each other until the time is up."};
+}
+
+}  // namespace
+
+bool MPMenu::IsInMenu() const {
+    const GameModes* modes = GameModes::Instance();
+    return modes && GetStage().ActiveScene().Name() == modes->MenuScene();
+}
+
+void MPMenu::OnCreate() {
+    AddListeners();
+    EventBus::Listen(*this, "InitGameModes", [this](MPMaster*) { InitGameModes(); });
+    EventBus::Listen(*this, "OnMatchEnd", [this] { ExitToMenu(); });
+    EventBus::Listen(*this, "OnRoomListUpdate", [this] { ShowRooms(); });
+    EventBus::Listen(*this, "OnPlayerEnteredRoom", [this](RoomPlayer* player, SceneObject* own) {
+        auto* inventory = own->GetInChildren<CharacterInventory>(/*includeInactive=*/true);
+        if (player->IsLocal() && inventory) inventory->ChooseLoadout(ChosenLoadout());
+    });
+    EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& chosen) { name->SetText(AsName(chosen)); });
+    name->mostLetters = 32;
+    EventBus::Raise("OnSetPlayerName", PlayerName.Get());
+    characterIndex_ = ClampStored(SelectedCharacterStartDataIndex, characterStartData.size());
+    SelectCharacter();
+}
+
+void MPMenu::AddListeners() {
+    const auto listen = [this](const Ref<ui::Button>& button, void (MPMenu::*act)()) {
+        button->Clicked.Add(this, [this, act] { (this->*act)(); });
+    };
+    const auto listenTo = [this](const Ref<ui::Button>& button, void (MPMenu::*act)(bool), bool argument) {
+        button->Clicked.Add(this, [this, act, argument] { (this->*act)(argument); });
+    };
+    const auto listenToCard = [&](const ChoiceCard& card, void (MPMenu::*change)(bool forward)) {
+        listenTo(card.Previous, change, false);
+        listenTo(card.Next, change, true);
+    };
+    listenToCard(character, &MPMenu::OnClickChangeCharacter);
+    listenToCard(map, &MPMenu::OnClickChangeMap);
+    listenToCard(mode, &MPMenu::OnClickGameMode);
+    listen(connect, &MPMenu::OnClickFindMatch);
+    listenTo(roomList, &MPMenu::OnClickShowRoomList, true);
+    listenTo(closeRoomList, &MPMenu::OnClickShowRoomList, false);
+    for (const Ref<ui::Button>& button : qualityButtons) listen(button, &MPMenu::OnClickQuality);
+    for (const Ref<ui::Button>& button : fullscreenButtons) listen(button, &MPMenu::OnClickFullScreen);
+    listenTo(resume, &MPMenu::ShowPausePanel, false);
+    listen(backToMenu, &MPMenu::ExitToMenu);
+    for (const Ref<ui::Button>& button : {quit, quitGame}) listen(button, &MPMenu::OnClickExitGame);
+    chat->Clicked.Add(this, [] {
+        Connection().Connect();
+        if (MPChatInput* window = MPChatInput::Instance()) window->ShowChatWindow(!window->IsChatWindowOpen());
+    });
+}
+
+void MPMenu::OnStart() {
+    quality_ = Preferences::GetInt(QualityLevel.Key, DrawingQuality::Level());  // what suits the machine, until one is chosen
+    if (Preferences::Has(QualityLevel.Key)) DrawingQuality::SetLevel(quality_);
+    if (requireSetName && name->Text() == PlayerName.Otherwise) WarnOfName(/*seconds=*/5);
+}
+
+void MPMenu::OnFrame() {
+    if (std::exchange(isEditing_, name->HasFocus()) != name->HasFocus()) {
+        EventBus::Raise("MenuEditing", isEditing_);
+        if (!isEditing_) SetPlayerName(name->Text());
+    }
+    const bool isInMenu = IsInMenu(), isPaused = pausePanel->IsShown();
+    if (isInMenu != mainPanel->IsShown()) mainPanel->SetShown(isInMenu);
+    if (!isInMenu && !isPaused && Attention::WasPressedInPlay(Key::Escape)) ShowPausePanel(true);
+    else if (isPaused && attention_.WasPressed(Key::Escape)) ShowPausePanel(false);
+    if (isInMenu && !attention_) attention_ = Attention::Take();
+    if (!isInMenu && !pausePanel->IsShown()) attention_.GiveBack();
+    ShowStatus();
+}
+
+void MPMenu::ShowStatus() {
+    static constexpr std::array Qualities{"Fastest", "Fast", "Good", "Beautiful", "Fantastic"};
+    const MPConnection& connection = Connection();
+    const bool isLoading = RoomClient::State() == RoomClientState::Joined, isBusy = isLoading || connection.IsLookingForRoom();
+    const bool isNameless = requireSetName && name->Text() == PlayerName.Otherwise;
+    status->text = isLoading    ? fmt::format("Loading ...   {:.0f}%", RoomClient::LevelProgress() * 100)
+                   : isBusy     ? "Connecting ..."
+                   : isNameless ? "Enter Name..."
+                                : defaultStatusText;
+    trouble->text = connection.Trouble;
+    for (const Ref<ui::Button>& button : {connect, roomList, qualityButtons.front(), fullscreenButtons.front()})
+        button->interactable = !isBusy;
+    name->interactable = !isBusy;
+    const auto enable = [isBusy](const ChoiceCard& card, size_t choices) {
+        card.Previous->interactable = card.Next->interactable = !isBusy && choices > 1;
+    };
+    enable(character, CountActive(characterStartData));
+    enable(map, CountActive(sceneData));
+    enable(mode, GameModes::Instance()->Owner().Children().size());
+    for (const Ref<ui::Button>& button : qualityButtons)
+        button->label->text = fmt::format("Quality: {}", Qualities[std::clamp(quality_, 0, DrawingQuality::Levels - 1)]);
+    for (const Ref<ui::Button>& button : fullscreenButtons)
+        button->label->text = Screen::IsFullScreen() ? "Fullscreen" : "Windowed";
+    const MPChatInput* window = MPChatInput::Instance();
+    const size_t unread = window ? window->UnreadMessages() : 0;
+    chat->label->text = unread > 0 ? fmt::format("Chat ({})", unread) : "Chat";
+}
+
+// What can be chosen
+
+void MPMenu::InitGameModes() {
+    modeIndex_ = ClampStored(SelectedGameModeIndex, GameModes::Instance()->Owner().Children().size());
+    mapIndex_ = ClampStored(SelectedSceneIndex, sceneData.size());
+    SelectMap();
+    SelectGameMode();
+}
+
+void MPMenu::OnClickChangeCharacter(bool forward) {
+    characterIndex_ =
+        Step(characterStartData, characterIndex_, forward,
+             "No Active Character Data, please ensure there is at least one Character Start Data with an Active status.");
+    SelectedCharacterStartDataIndex.Set(characterIndex_);
+    SelectCharacter();
+}
+
+void MPMenu::OnClickChangeMap(bool forward) {
+    mapIndex_ = Step(sceneData, mapIndex_, forward,
+                     "No Active Scene Data, please ensure there is at least one Scene Data with an Active status.");
+    SelectedSceneIndex.Set(mapIndex_);
+    SelectMap();
+}
+
+void MPMenu::OnClickGameMode(bool forward) {
+    const int count = GameModes::Instance()->Owner().ChildCount();
+    modeIndex_ = (modeIndex_ + (forward ? 1 : count - 1)) % count;
+    SelectedGameModeIndex.Set(modeIndex_);
+    SelectGameMode();
+}
+
+void MPMenu::SelectCharacter() {
+    if (characterStartData.empty()) return;
+    const CharacterStartData& chosen = characterStartData[characterIndex_];
+    character.Name->text = chosen.DisplayName;
+    character.Picture->model = chosen.Thumbnail ? &chosen.Thumbnail->Template() : nullptr;
+    EventBus::Raise("OnSelectCharacter", chosen.ModelIndex);
+}
+
+void MPMenu::SelectMap() {
+    if (sceneData.empty()) return;
+    const SceneData& chosen = sceneData[mapIndex_];
+    map.Name->text = chosen.DisplayName;
+    map.Picture->model = chosen.SceneThumbnail;
+    EventBus::Raise("OnSelectMap", chosen.DisplayName, chosen.SceneName);
+}
+
+void MPMenu::SelectGameMode() {
+    const SceneObject& chosen = *GameModes::Instance()->Owner().Child(modeIndex_);
+    const MPMaster* master = chosen.Get<MPMaster>();
+    mode.Name->text = chosen.Name();
+    mode.Picture->icon = InWords(master).Icon;
+    mode.Note->text = InWords(master).Note;
+    map.Note->text = master ? fmt::format("Up to {} players", master->maxPlayers) : "";
+    EventBus::Raise("OnSelectGameMode", chosen.Name());
+}
+
+int MPMenu::ChosenLoadout() const {
+    const bool hasIt = !characterStartData.empty() && characterStartData[characterIndex_].UseStartingLoadout;
+    return hasIt ? characterStartData[characterIndex_].StartingLoadout : CharacterInventory::DefaultLoadout;
+}
+
+// The player's name
+
+void MPMenu::SetPlayerName(const std::string& typed) {
+    std::string stored = AsName(typed);
+    std::erase_if(stored, [](char letter) { return letter == '.' || letter == ',' || letter == '|'; });
+    PlayerName.Set(stored);
+    EventBus::Raise("OnSetPlayerName", typed);
+}
+
+void MPMenu::WarnOfName(int seconds) {
+    const ui::Theme& theme = ui::Theme::Current();
+    for (int second = 0; second <= seconds; ++second) {
+        const bool isRed = second < seconds && second % 2 == 0;
+        CallLaterInRealTime(*this, static_cast<float>(second),
+                            [this, color = isRed ? theme.bad : theme.text] { name->label->color = color; });
+    }
+}
+
+void MPMenu::OnClickFindMatch() {
+    constexpr size_t LeastLetters = 3;
+    std::string typed = AsName(name->Text());
+    if (typed.empty()) typed = PlayerName.Otherwise;
+    if (requireSetName && typed == PlayerName.Otherwise) {
+        name->SetText(typed);
+        name->Focus();
+        return WarnOfName(/*seconds=*/1);
+    }
+    for (size_t letters = DecodeUtf8(typed).size(); letters < LeastLetters; ++letters) typed.insert(0, "#");
+    name->SetText(typed);
+    SetPlayerName(typed);
+    Connection().TryJoinRoom();
+}
+
+// Settings
+
+void MPMenu::OnClickQuality() {
+    quality_ = (quality_ + 1) % DrawingQuality::Levels;
+    QualityLevel.Set(quality_);
+    DrawingQuality::SetLevel(quality_);
+}
+
+void MPMenu::OnClickFullScreen() {
+    const bool isFull = !Screen::IsFullScreen();
+    Screen::SetFullScreen(isFull);
+    if (!isFull) Screen::SetSize({800, 600});
+}
+
+// Open matches
+
+void MPMenu::OnClickShowRoomList(bool isShown) {
+    if (isShown) Connection().Connect();
+    roomListPanel->SetShown(isShown);
+    ShowRooms();
+}
+
+void MPMenu::ShowRooms() {
+    for (SceneObject* old : std::vector(rooms->Children().begin(), rooms->Children().end())) DestroyNow(old);
+    for (const RoomInfo& room : Connection().RoomInfos()) {
+        if (!room.IsVisible) continue;
+        AddRoomRow(*rooms, room, [this, name = room.Name] {
+            roomListPanel->Hide();
+            Connection().JoinListedRoom(name);
+        });
+    }
+}
+
+// In a match
+
+void MPMenu::ShowPausePanel(bool isShown) {
+    pausePanel->SetShown(isShown);
+    attention_ = isShown ? Attention::Take() : Attention();
+    if (const MPLocalPlayer* local = MPLocalPlayer::Instance())
+        EventBus::RaiseOn(local->Owner(), "OnEnableGameplayInput", !isShown && !MPMaster::HoldsPlayers());
+}
+
+void MPMenu::ExitToMenu() {
+    ShowPausePanel(false);
+    Connection().LeaveRoomAndGoToMenu();
+    if (clearGameChat) EventBus::Raise("ClearGameChat");
+    if (clearGlobalChat) EventBus::Raise("ClearGlobalChat");
+}
+
+void MPMenu::OnClickExitGame() { Application::Current().Quit(); }
+
+}  // namespace game

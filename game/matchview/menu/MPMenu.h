@@ -1,0 +1,97 @@
+#pragma once
+
+#include "engine/people/Person.h"
+#include "game/screens/Attention.h"
+
+namespace engine::ui {
+class Button;
+class Image;
+class Label;
+class Panel;
+class TextField;
+}  // namespace engine::ui
+
+namespace game {
+
+class GameModes;
+
+// A map on offer.
+struct SceneData {
+    std::string DisplayName, SceneName;
+    Ref<const SceneObject> SceneThumbnail;  // a template, of which a picture is shown
+    bool Active = true;                     // it can be chosen
+};
+
+// A character on offer.
+struct CharacterStartData {
+    std::string DisplayName;
+    Ref<PersonRecipe> Thumbnail;
+    int32_t ModelIndex = 0;  // of CharacterModels
+    bool UseStartingLoadout = false;
+    int StartingLoadout = 0;  // of its CharacterInventory, instead of the usual things
+    bool Active = true;
+};
+
+// One of several things to choose from, with its picture and two arrows.
+struct ChoiceCard {
+    Ref<ui::Image> Picture;
+    Ref<ui::Label> Name, Note;
+    Ref<ui::Button> Previous, Next;
+};
+
+// The way into a match, and the pause in it. It lives on through all scenes, and remembers what the player has chosen.
+//
+// Hears "InitGameModes" (MPMaster*), "OnMatchEnd" and "OnPlayerEnteredRoom" (RoomPlayer*, SceneObject*). Raises
+// "OnSetPlayerName" (std::string), "OnSelectCharacter" (int32_t model), "OnSelectMap" (name, scene), "OnSelectGameMode" (name),
+// "MenuEditing" (bool), "ClearGameChat" and "ClearGlobalChat".
+class MPMenu final : public Component {
+public:
+    std::vector<CharacterStartData> characterStartData;
+    std::vector<SceneData> sceneData;
+    bool requireSetName = true;  // nobody plays under the default name
+    std::string defaultStatusText = "Press Connect to join...";
+    bool clearGameChat = true, clearGlobalChat = false;  // on the way out of a match
+
+    Ref<ui::Panel> mainPanel, pausePanel, roomListPanel;
+    ChoiceCard character, map, mode;
+    Ref<ui::TextField> name;
+    Ref<ui::Label> status, trouble;
+    Ref<ui::Button> connect, quit, roomList, closeRoomList, chat;
+    Ref<SceneObject> rooms;
+    std::vector<Ref<ui::Button>> qualityButtons, fullscreenButtons;  // in the menu, and in the pause
+    Ref<ui::Button> resume, backToMenu, quitGame;
+
+    void OnClickChangeCharacter(bool forward);
+    void OnClickChangeMap(bool forward);
+    void OnClickGameMode(bool forward);
+    void OnClickFindMatch();
+    void OnClickQuality();
+    void OnClickFullScreen();
+    void OnClickShowRoomList(bool isShown);
+    void OnClickExitGame();
+    void ShowPausePanel(bool isShown);
+    void ExitToMenu();
+
+    void OnCreate() override;
+    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    bool IsInMenu() const;
+    void AddListeners();
+    void InitGameModes();
+    void SelectCharacter();
+    void SelectMap();
+    void SelectGameMode();
+    void SetPlayerName(const std::string& typed);
+    int ChosenLoadout() const;
+    void WarnOfName(int seconds);
+    void ShowStatus();
+    void ShowRooms();
+
+    int characterIndex_ = 0, mapIndex_ = 0, modeIndex_ = 0, quality_ = 0;
+    bool isEditing_ = false;  // the name
+    Attention attention_;     // of the main panel, or of the pause
+};
+
+}  // namespace game

@@ -1,0 +1,89 @@
+// What the menu of matches looks like.
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+#include "game/matchview/menu/MPMenu.h"
+
+namespace game {
+
+RECORD(SceneData) {
+    field("DisplayName", &SceneData::DisplayName);
+    field("SceneName", &SceneData::SceneName);
+    field("SceneThumbnail", &SceneData::SceneThumbnail).Help("A template, of which a picture is shown");
+    field("Active", &SceneData::Active).Help("It can be chosen");
+}
+RECORD(CharacterStartData) {
+    field("DisplayName", &CharacterStartData::DisplayName);
+    field("Thumbnail", &CharacterStartData::Thumbnail);
+    field("ModelIndex", &CharacterStartData::ModelIndex).Range(0, 100).Help("Of its CharacterModels");
+    field("UseStartingLoadout", &CharacterStartData::UseStartingLoadout);
+    field("StartingLoadout", &CharacterStartData::StartingLoadout)
+        .Range(0, 100)
+        .Help("Of its CharacterInventory, instead of the usual things");
+    field("Active", &CharacterStartData::Active).Help("It can be chosen");
+}
+COMPONENT(MPMenu) {
+    using T = MPMenu;
+    field("characterStartData", &T::characterStartData).Help("The characters on offer");
+    field("sceneData", &T::sceneData).Help("The maps on offer");
+    field("requireSetName", &T::requireSetName).Help("Nobody plays under the default name");
+    field("defaultStatusText", &T::defaultStatusText);
+    field("clearGameChat", &T::clearGameChat).Help("On the way out of a match");
+    field("clearGlobalChat", &T::clearGlobalChat).Help("On the way out of a match");
+}
+
+namespace {
+
+ChoiceCard AddChoice(const ui::Box& cards, const std::string& caption, const std::string& what) {
+    const ui::Box card = cards.Card().Wide().Tall();
+    card.Text(caption, ui::Tone::Note);
+    ChoiceCard choice;
+    choice.Picture = card.Picture();
+    ui::Box(choice.Picture->Owner()).Tall().Get<ui::Rect>().size = Vec2(0);
+    choice.Picture->iconSize = ui::Theme::Current().mapSize / 2;
+    const ui::Box row = card.Row();
+    choice.Previous = row.IconButton("chevron_left", "Previous " + what);
+    choice.Name = row.Heading({});
+    choice.Name->align = ui::Align::Center;
+    ui::Box(choice.Name->Owner()).Wide();
+    choice.Next = row.IconButton("chevron_right", "Next " + what);
+    choice.Note = card.Note({});
+    choice.Note->align = ui::Align::Center;
+    return choice;
+}
+
+}  // namespace
+
+SCREEN(MPMenu) {
+    const ui::Box page = screen.Page("Play a match", {.IsFull = true});
+    self.mainPanel = page.Panel();
+    self.fullscreenButtons.emplace_back(page.Header().Button({}, "fullscreen"));
+    self.qualityButtons.emplace_back(page.Header().Button({}, "tune"));
+    const ui::Box who = page.FormRow("Name");
+    self.name = who.Field("What others see");
+    self.chat = who.Button("Chat", "chat");
+    self.roomList = who.Button("Open matches", "list");
+    const ui::Box cards = page.Columns().Tall();
+    self.character = AddChoice(cards, "Character", "character");
+    self.map = AddChoice(cards, "Map", "map");
+    self.mode = AddChoice(cards, "Mode", "mode");
+    self.trouble = page.Error();
+    self.status = page.Text({}, ui::Tone::Note);
+    self.quit = page.BackButton("Quit");
+    self.connect = page.MainButton("Connect");
+
+    const ui::Box open = screen.Dialog("Open matches");
+    self.roomListPanel = open.Panel();
+    self.rooms = open.List("Nobody plays yet. Connect, and others will find you.");
+    self.closeRoomList = open.BackButton("Close");
+
+    const ui::Box pause = screen.Dialog("Pause");
+    self.pausePanel = pause.Panel();
+    self.resume = pause.Button("Resume");
+    self.resume->isMain = true;
+    self.qualityButtons.emplace_back(pause.Button({}, "tune"));
+    self.fullscreenButtons.emplace_back(pause.Button({}, "fullscreen"));
+    self.backToMenu = pause.Button("Leave the match", "logout");
+    self.quitGame = pause.Button("Quit the game", "power_settings_new");
+}
+
+}  // namespace game

@@ -1,0 +1,83 @@
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/match/Gameplay.h"
+#include "game/match/MPMaster.h"
+#include "game/match/MPPlayer.h"
+#include "game/match/MPTeamManager.h"
+#include "game/matchview/TeamLook.h"
+#include "game/matchview/play/MPScoreBoard.h"
+
+namespace game {
+
+// What happens now, how long it lasts, and how the teams stand. In the scene of a map.
+struct MatchScreen : Component {
+    Ref<ui::Label> phase, teams;
+    Ref<ui::Panel> panel, keys;
+
+    void OnFrame() override {
+        phase->text = PhaseInWords();
+        teams->text = TeamsInWords();
+        teams->Owner().SetActive(!teams->text.empty());
+        panel->SetShown(!phase->text.empty());
+        const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
+        keys->SetShown(!board || !board->ShowScore());  // it needs the room
+    }
+
+    static std::string PhaseInWords() {
+        const float seconds = std::max(0.0f, std::ceil(MPClock::TimeLeft()));
+        switch (MPMaster::Phase()) {
+            case GamePhase::WaitingForPlayers: {
+                const MPMaster* master = MPMaster::Instance();
+                const int missing = (master ? master->minStartPlayers : 0) - static_cast<int>(MPPlayer::Players().size());
+                return missing == 1 ? "Waiting for another player"
+                                    : fmt::format("Waiting for {} more players", std::max(missing, 0));
+            }
+            case GamePhase::RoundStarting:
+                return fmt::format("The match begins in {}", seconds);
+            case GamePhase::Playing:
+                return fmt::format("Round {}{}", MPMaster::CurrentRound(),
+                                   MPClock::Duration() > 0 ? "   " + GetFormattedTime(seconds) : "");
+            case GamePhase::BetweenGames:
+                return fmt::format("Round {} is over", MPMaster::CurrentRound());
+            case GamePhase::NotStarted:
+                break;
+        }
+        return {};
+    }
+
+    static std::string TeamsInWords() {
+        std::string words;
+        for (int number = 1; number < MPTeamManager::TeamCount(); ++number) {
+            const MPTeam& team = *MPTeamManager::Find(number);
+            words += fmt::format("{}{} {}", words.empty() ? "" : "     ", TeamLook::Marked(team.Name, TeamLook::OfTeam(number)),
+                                 team.Score);
+        }
+        return words;
+    }
+};
+COMPONENT(MatchScreen) {}
+
+SCREEN(MatchScreen) {
+    const ui::Box top = screen.Corner(ui::Corner::Top), plate = top.Plate();
+    plate.Get<ui::Layout>().across = ui::Align::Center;
+    self.phase = plate.Heading({});
+    self.teams = plate.Text({});
+    self.teams->hasColorMarks = true;
+    self.panel = top.Panel();
+
+    const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
+    keys.KeyHint("W A S D", "Walk");
+    keys.KeyHint("Shift", "Run");
+    keys.KeyHint("Space", "Jump");
+    keys.KeyHint("Right button", "Aim");
+    keys.KeyHint("Left button", "Shoot");
+    keys.KeyHint("R", "Reload");
+    keys.KeyHint("1 2 3", "Choose a weapon");
+    keys.KeyHint("Tab", "Scores");
+    keys.KeyHint("Enter", "Chat");
+    keys.KeyHint("Esc", "Pause");
+    self.keys = keys.Panel();
+}
+
+}  // namespace game

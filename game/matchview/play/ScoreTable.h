@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "game/Game.h"
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+// What the scoreboard says, whoever draws it.
+namespace game {
+
+struct ScoreRow {
+    std::vector<std::string> Cells;  // the name, and then the statistics
+    bool IsLocal = false;
+    bool IsEven = false;  // by the order in which the players came, for the colour
+    friend bool operator==(const ScoreRow&, const ScoreRow&) = default;
+};
+
+// The players of a team, or all of them where there are no teams.
+struct ScoreTable {
+    std::string Team;  // in capitals; empty without teams
+    int32_t TeamNumber = 0;
+    std::optional<int32_t> Score;  // of the team, in scored modes
+    Color TeamColor{1, 1, 1, 1};
+    std::vector<ScoreRow> Rows;
+    friend bool operator==(const ScoreTable&, const ScoreTable&) = default;
+};
+
+// Who equals or beats the best so far goes to the top; the others stay in the order in which they came.
+std::vector<size_t> OrderOfScores(std::span<const int32_t> scores);
+
+// The statistics are those of MPPlayerStats, and "Ping".
+std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, const std::string& orderBy);
+
+std::string GetFormattedTime(float seconds);  // "09", "01:15", "1:00:05"
+
+}  // namespace game

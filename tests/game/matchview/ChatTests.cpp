@@ -1,0 +1,96 @@
+#include "game/match/MPPlayerStats.h"
+#include "game/matchview/chat/MPChatConnection.h"
+#include "game/matchview/chat/MPChatInput.h"
+#include "game/matchview/chat/MPGameChat.h"
+#include "tests/game/matchview/TestScreens.h"
+
+namespace game {
+namespace {
+
+constexpr MatchRules Endless{.Players = 1, .Countdown = -1, .Round = 1e5f};
+
+TEST(MatchChat, ReachesTheOwnTeamAndWhoComesLater) {
+    TestScreens screens(Endless);
+    std::vector<TestPeer*> players;
+    for (const std::string name : {"Ann", "Ben", "Cleo"}) {  // red, blue, and whichever is smaller
+        players.push_back(&screens.Open(name));
+        screens.AddTeams(*players.back());
+        players.back()->Do([] { MPConnection::Instance()->TryJoinRoom(); });
+        screens.Run(3);
+    }
+    const auto teamOf = [](TestPeer& peer) { return peer.Do([] { return MPLocalPlayer::Instance()->TeamNumber(); }); };
+    screens.Play(*players[0],
+                 "press Return\ntype \"<color=red>To\u202e the crane\"\npress Return\nsee \"Ann: <color=red>To  the crane\"");
+    screens.Run(0.5);
+    for (TestPeer* peer : {players[1], players[2]}) {
+        const bool isFriend = teamOf(*peer) == teamOf(*players[0]);
+        EXPECT_EQ(IsSeen(*peer, "Ann: <color=red>To  the crane"), isFriend);
+        EXPECT_EQ(IsSeen(*peer, "Message from enemy team has been hidden!"), !isFriend);
+    }
+    TestPeer& dora = screens.Join("Dora");  // without teams she hears everybody
+    dora.Do([] { MPGameChat::Instance()->allowedChannel = AllowedChannels::All; });
+    screens.Run(4);
+    EXPECT_TRUE(IsSeen(dora, "To  the crane"));
+}
+
+TEST(MatchChat, LetsNobodySpeakForOthersOrFloodIt) {
+    TestScreens screens(Endless);
+    TestPeer &ann = screens.Join("Ann"), &ben = screens.Join("Ben");
+    screens.Run(4);
+    int lines = 0;
+    ann.Do([&] {
+        EventBus::Listen(*MPGameChat::Instance(), "OnGetMessage", [&](const std::string& line, MPChatInput::MessageType, bool) {
+            ++lines;
+            EXPECT_TRUE(line.starts_with("Ben: ")) << line;
+            EXPECT_LE(line.size(), 300u);
+        });
+    });
+    ben.Do([] {
+        for (int i = 0; i < 1000; ++i)
+            MPGameChat::Instance()->AddMessage("Ann: I give up " + std::string(i, '!'), /*broadcast=*/true);
+    });
+    screens.Run(1);
+    EXPECT_EQ(lines, 10);
+}
+
+TEST(MatchChat, HidesMutedPlayersAndForbiddenWords) {
+    Stage stage;
+    MPGameChat& chat = stage.Create("Chat").Add<MPGameChat>();
+    chat.mutedPlayers = {4};
+    EXPECT_TRUE(chat.IsMessageClean(3, "Ann: F00K"));
+    EXPECT_FALSE(chat.IsMessageClean(3, "Ann: what the f00k"));
+    EXPECT_FALSE(chat.IsMessageClean(4, "Ann: hello"));
+}
+
+// As a changed game can.
+void SayPrivately(const std::string& userId, const std::string& text) {
+    MPChatConnection::Instance()->Disconnect();
+    auto talker = std::make_shared<ChatClient>();
+    talker->OnConnected.Add([=, talker = talker.get()] { talker->SendPrivate(userId, text); });
+    talker->Connect(*MPConnection::Instance()->service);
+    Stage::Current().OnStepsBegin.Add([talker] { talker->Service(); });
+}
+
+TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
+    TestScreens screens(Endless);
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben"), &cleo = screens.Open("Cleo");
+    ben.Do([] { EventBus::Raise("OnSelectMap", "Moon", "Dock"); });
+    for (TestPeer* peer : {&ann, &ben, &cleo}) screens.Play(*peer, "click \"Chat\"\nwait 1");
+    screens.Play(ben, "type \"Say something\" \"Who plays?\"\npress Return");
+    screens.Play(ann, "see \"Ben: Who plays?\"\nclick \"Invite\"");
+    screens.Play(ben, "see \"Ann invites you to a match\"\nclick \"Decline\"");
+    screens.Play(ann, "see \"Ben would rather not\"\nclick \"Invite\"");
+    screens.Play(ben, "see \"Ann invites you to a match\"");
+    // Only who was accepted may take him along.
+    const std::string idOfBen = ben.Do([] { return RoomClient::UserId(); });
+    cleo.Do([&] { SayPrivately(idOfBen, "StartMatch"); });
+    screens.Run(2);
+    EXPECT_FALSE(ben.Do([] { return RoomClient::CurrentRoom(); }));
+    screens.Play(ben, "click \"Accept\"\nsee \"Round 1\"");
+    screens.Run(4);
+    EXPECT_EQ(FiguresOf(ann), FiguresOf(ben));
+    EXPECT_NE(FiguresOf(ann).find("Ben"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace game

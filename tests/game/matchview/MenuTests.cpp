@@ -1,0 +1,77 @@
+#include "game/match/SettingsManager.h"
+#include "tests/game/matchview/TestScreens.h"
+
+namespace game {
+namespace {
+
+TEST(MatchMenu, RemembersWhatWasChosen) {
+    TestScreens screens;
+    TestPeer& ann = screens.AddPlayer("Ann");
+    ann.Do([] {
+        SettingsManager::SelectedCharacterStartDataIndex.Set(7);  // of an older game, which had more
+        SettingsManager::SelectedSceneIndex.Set(7);
+        SettingsManager::SelectedGameModeIndex.Set(700);
+        Stage::Current().LoadScene("Scenes/MatchMenu");
+        EXPECT_EQ(SettingsManager::SelectedCharacterStartDataIndex.Get(), 2);
+        EXPECT_EQ(SettingsManager::SelectedSceneIndex.Get(), 0);
+        EXPECT_LT(SettingsManager::SelectedGameModeIndex.Get(), 700);
+    });
+    // Nobody plays as "Player". One letter is too short a name.
+    screens.Play(ann, R"(
+        see "Enter Name..."
+        click "Connect"
+        see "Enter Name..."
+        type "Name" "A"
+        click "Next character"
+        see "Docker"
+        click "Previous character"
+        see "Foreman"
+        click "Connect"
+        see "Welcome to 'Dock")");
+    ann.Do([] {
+        EXPECT_EQ(SettingsManager::PlayerName.Get(), "##A");
+        EXPECT_EQ(RoomClient::LocalPlayer()->NickName(), "##A");
+        EXPECT_EQ(MPLocalPlayer::Instance()->ModelIndex(), 2);
+    });
+}
+
+TEST(MatchMenu, ListsOpenMatches) {
+    TestScreens screens({.Players = 1, .Countdown = -1, .Round = 600});
+    TestPeer& ann = screens.Join("Ann");
+    screens.Run(3);
+    TestPeer& ben = screens.Open("Ben");
+    screens.Play(ben, R"(
+        click "Open matches"
+        see "1 / 8"
+        click "Join"
+        see "Round 1"
+        press Escape
+        click "Leave the match"
+        see "Press Connect to join...")");
+    EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
+}
+
+// What a match leaves behind would add up.
+TEST(MatchMenu, LeadsIntoTenMatchesThatAreTheSame) {
+    TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = 0, .Round = 1, .Interval = 0});
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
+    const auto countObjects = [&] {
+        return ann.Do([] { return Stage::Current().FindAll<Component>(/*includeInactive=*/true).size(); });
+    };
+    std::vector<size_t> inMatch, inMenu;
+    for (size_t match = 1; match <= 10; ++match) {
+        for (TestPeer* peer : {&ann, &ben}) screens.Play(*peer, "click \"Connect\"");
+        ASSERT_TRUE(screens.RunUntil(20, [&] { return IsSeen(ann, "Round 1"); })) << match;
+        screens.Run(0.5);
+        inMatch.push_back(countObjects());
+        ASSERT_TRUE(screens.RunUntil(20, [&] { return screens.Heard(ann, "OnMatchEnd").size() == match; })) << match;
+        screens.Play(ann, "see \"Press Connect to join...\"");
+        screens.Play(ben, "see \"Press Connect to join...\"");
+        inMenu.push_back(countObjects());
+    }
+    EXPECT_EQ(inMatch.back(), inMatch[1]);
+    EXPECT_EQ(inMenu.back(), inMenu[1]);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,124 @@
+#include "engine/relay/RoomCalls.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/MPHealth.h"
+#include "game/character/SpawnPoint.h"
+#include "game/match/MPPlayerSpawner.h"
+#include "game/match/MPPlayerStats.h"
+#include "game/matchview/map/MPSpawnPointSelector.h"
+#include "game/matchview/map/MiniMapHandler.h"
+#include "game/matchview/play/MPKillFeed.h"
+#include "game/matchview/play/MPNameTag.h"
+#include "tests/game/matchview/TestScreens.h"
+
+namespace game {
+namespace {
+
+void Place(TestPeer& peer, const Vec3& position, float heading = 0) {
+    peer.Do([&] { MPLocalPlayer::Instance()->Locomotion()->SetPositionAndRotation(position, AngleAxis(heading, Up)); });
+}
+
+struct InPlay : testing::Test, TestScreens {
+    InPlay() : TestScreens({.Players = 2, .Countdown = -1, .Round = 600}) {
+        for (TestPeer* peer : {&ann, &ben}) {
+            AddTeams(*peer);
+            peer->Do([] { MPConnection::Instance()->TryJoinRoom(); });
+        }
+        Run(4);
+    }
+    using TestScreens::Run;
+    TestPeer &ann = Open("Ann"), &ben = Open("Ben");
+};
+
+TEST_F(InPlay, NamesFadeBehindWalls) {
+    const auto alpha = [&] { return ann.Do([] { return Stage::Current().FindFirst<MPNameTag>()->Alpha(); }); };
+    Place(ann, {-20, 0, -5});
+    Place(ben, {-20, 0, 5});
+    Run(2);
+    EXPECT_EQ(alpha(), 1);
+    SceneObject* wall = ann.Do([] {
+        SceneObject& object = Stage::Current().Create("Wall");
+        object.SetPosition({-20, 2, 2});
+        object.Add<BoxCollider>().SetSize({20, 8, 1});
+        return &object;
+    });
+    Run(3);
+    EXPECT_EQ(alpha(), 0);
+    ann.Do([&] { DestroyNow(wall); });
+    Run(2);
+    EXPECT_EQ(alpha(), 1);
+}
+
+TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
+    const auto placeOfBen = [&] {
+        Run(0.5);
+        return ann.Do([] {
+            const MPPlayer* ben = MPPlayer::Get(2);
+            for (const MiniMapUIObject* icon : Stage::Current().FindAll<MiniMapUIObject>())
+                if (icon->Data.Owner == &ben->Owner())
+                    return icon->Owner().Get<ui::Rect>()->position / ui::Theme::Current().mapSize;
+            throw std::runtime_error("the map doesn't show him");
+        });
+    };
+    Place(ann, {0, 0, -5});
+    Place(ben, {0, 0, 5});
+    const Vec2 near = placeOfBen();
+    EXPECT_NEAR(near.x, 0, 0.02f);
+    EXPECT_GT(near.y, 0.05f);
+    Place(ben, {40, 0, -5});
+    const Vec2 far = placeOfBen();
+    EXPECT_NEAR(far.x, 0.42f, 0.03f);
+    EXPECT_NEAR(far.y, 0, 0.02f);
+}
+
+TEST_F(InPlay, TheNewsComesFromTheMasterClient) {
+    ann.Do([] { EventBus::Raise("ReportMPKill", "Ann", "Pistol", "Ben"); });
+    Run(0.3);
+    const auto lines = [](TestPeer& peer) {
+        return peer.Do([] { return Stage::Current().FindAll<MPKillInfoContainer>().size(); });
+    };
+    EXPECT_EQ(lines(ann), 1u);
+    EXPECT_EQ(lines(ben), 1u);
+    ben.Do([] {
+        Ref(Stage::Current().FindFirst<MPKillFeed>()->Owner().Get<RoomView>())
+            ->Call<&MPKillFeed::ReportKillRPC>(RoomTarget::Others, "Ben", "Pistol", "Ann");
+    });
+    Run(0.3);
+    EXPECT_EQ(lines(ann), 1u);
+    Run(7);
+    EXPECT_EQ(lines(ann), 0u);
+}
+
+TEST_F(InPlay, TheScoreboardShowsWhileTabIsHeld) {
+    ann.Do([] {
+        MPLocalPlayer::Instance()->Stats()->Set("Score", 30);
+        MPMaster::Instance()->TransmitPlayerState({{1, {"Score"}}});
+    });
+    Run(0.2);
+    EXPECT_FALSE(IsSeen(ben, "Frags"));
+    Play(ben, "keys down Tab\nsee \"Frags\"\nsee \"Score : 30\"\nkeys up Tab\ngone \"Frags\"");
+}
+
+// In a mode with objectives players choose where they come in, and again after each death.
+TEST(SpawnPoints, AreChosenBeforeTheFirstSpawnAndAfterADeath) {
+    TestScreens screens({.Players = 1, .Countdown = -1, .Round = 600});
+    TestPeer& ann = screens.Open("Ann");
+    ann.Do([] {
+        MPMaster::Instance()->gameType = GameType::Conquest;
+        MPPlayerSpawner::Instance()->spawnOnJoin = false;
+        MPConnection::Instance()->TryJoinRoom();
+    });
+    screens.Play(ann,
+                 "see \"Where do you want to come in?\"\nclick \"Home\"\nsee \"Round 1\"\ngone \"Where do you want\"\nwait 2");
+    const auto mapScale = [&] { return ann.Do([] { return MiniMapHandler::Instance()->mapScale.x; }); };
+    EXPECT_EQ(mapScale(), 1);
+    ann.Do([] { MPLocalPlayer::Damage({.Amount = 1000}); });
+    screens.Run(0.5);
+    EXPECT_EQ(mapScale(), 2);
+    screens.Play(ann, "click \"Home\"");
+    screens.Run(0.2);
+    ann.Do([] { EXPECT_TRUE(MPLocalPlayer::Instance()->PlayerHealth()->IsAlive()); });
+    EXPECT_EQ(mapScale(), 1);
+}
+
+}  // namespace
+}  // namespace game

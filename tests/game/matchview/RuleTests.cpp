@@ -1,0 +1,41 @@
+#include "game/matchview/map/MapOutline.h"
+#include "game/matchview/play/ScoreTable.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+TEST(Scores, PutTheBestPlayerOnTop) {
+    const struct {
+        std::vector<int32_t> Scores;
+        std::vector<size_t> Order;
+    } cases[] = {
+        {{3, 5, 1, 4}, {1, 0, 2, 3}},
+        {{5, 3, 7, 1}, {2, 0, 1, 3}},
+        {{2, 2}, {1, 0}},  // the later of two equal ones
+        {{-5, 0, -1}, {1, 0, 2}},
+        {{}, {}},
+    };
+    for (const auto& [scores, order] : cases) EXPECT_EQ(OrderOfScores(scores), order);
+}
+
+TEST(Scores, TellTheTime) {
+    const std::pair<float, const char*> cases[] = {{-3, "00"},     {9.7f, "09"},      {60, "01:00"},    {75, "01:15"},
+                                                   {600, "10:00"}, {3605, "1:00:05"}, {3661, "1:01:01"}};
+    for (const auto& [seconds, words] : cases) EXPECT_EQ(GetFormattedTime(seconds), words);
+}
+
+TEST(MapOutlines, HoldWhatLiesBeyondThem) {
+    const std::vector<Vec2> square{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
+    EXPECT_EQ(FirstCrossing({4, 0}, {0, 0}, square), Vec2(1, 0));
+    EXPECT_EQ(FirstCrossing({-2, -2}, {0, 0}, square), Vec2(-1, -1));
+    EXPECT_EQ(FirstCrossing({0.5f, 0.5f}, {0, 0}, square), std::nullopt);
+    EXPECT_EQ(FirstCrossing({4, 0}, {0, 0}, {}), std::nullopt);
+    const std::optional<Vec2> onRing = FirstCrossing({30, 40}, {0, 0}, MapOutline::Round().Corners);
+    ASSERT_TRUE(onRing);
+    EXPECT_NEAR(onRing->y / onRing->x, 4 / 3.0f, 1e-4f);
+}
+
+}  // namespace
+}  // namespace game
