@@ -1,8 +1,10 @@
 #include "game/screens/ChatBox.h"
 
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/OnScreen.h"
 #include "game/screens/PlayerText.h"
 
 #include <fmt/format.h>
@@ -72,9 +74,17 @@ void ChatBox::Close() {
     extras->SetActive(false);
 }
 
-// Escape and a press elsewhere take the focus from the field.
+// Escape and a press elsewhere take the focus from the field. One on what else the chat has gives it back.
+void ChatBox::KeepFocus() {
+    const std::optional<Vec2> mouse = Input::Current().MousePosition();
+    const SceneObject* over = mouse ? ui::ElementAt(*mouse) : nullptr;
+    const bool isInside = over && over->IsBelow(*extras) && !ui::Control::TookEscape();
+    if (!isInside) Close();
+    else if (!ui::IsMousePressingElement()) field->Focus();
+}
+
 void ChatBox::OnFrame() {
-    if (IsOpen() && !field->HasFocus()) Close();
+    if (IsOpen() && !field->HasFocus()) KeepFocus();
     else if (!IsOpen() && Attention::WasPressedInPlay(openKey)) Open();
     panel->SetShown(IsOpen() || (showsNews && GetStage().Time.Now().UnscaledElapsed < shownUntil_));
 }

@@ -43,6 +43,7 @@ public:
     void OnDisable() override;
 
 private:
+    void KeepFocus();
     void ShowLines();
 
     std::deque<std::string> lines_;

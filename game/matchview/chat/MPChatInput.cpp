@@ -33,6 +33,7 @@ void MPChatInput::OnCreate() {
     Ref(box_->panel->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true))->order = ui::Canvas::PageOrder + 1;
     box_->OnLine.Add(this, [this](const std::string& text) { Send(text); });
     AddExtras();
+    Choose(/*isGlobal=*/true);
     EventBus::Listen(*this, "OnGetMessage", [this](const std::string& message, MessageType type, bool global) {
         AddChatMessage(message, type, global);
     });

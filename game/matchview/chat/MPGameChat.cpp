@@ -4,6 +4,7 @@
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
 #include "game/character/EventBus.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPPlayer.h"
@@ -23,6 +24,10 @@ MPGameChat* MPGameChat::Instance() { return Stage::Current().FindFirst<MPGameCha
 void MPGameChat::OnCreate() {
     EventBus::Listen(*this, "ChatMessage",
                      [this](const std::string& message, bool broadcast) { AddMessage(message, broadcast); });
+    EventBus::Listen(*this, "OnJoinedRoom", [this] {
+        constexpr float Delay = 1;  // s
+        CallLater(*this, Delay, [] { MPDebug::Log("Press ENTER to CHAT"); });
+    });
 }
 
 void MPGameChat::AddMessage(const std::string& message, bool broadcast) {

@@ -37,6 +37,7 @@ SCREEN(MPKillFeed) {
     line.attackerText = self.news->original->label;
     line.attackerWeaponImage = row.Icon({});
     line.attackerWeaponImage->hasShape = false;
+    line.attackerWeaponImage->covers = true;  // weapons are long
     line.attackerWeaponImage->Owner().Get<ui::Rect>()->size.x *= 2;
     line.targetText = row.Text({});
 }

@@ -74,8 +74,6 @@ SCREEN(MatchScreen) {
     keys.KeyHint("Left button", "Shoot");
     keys.KeyHint("R", "Reload");
     keys.KeyHint("1 2 3", "Choose a weapon");
-    keys.KeyHint("Tab", "Scores");
-    keys.KeyHint("Enter", "Chat");
     keys.KeyHint("Esc", "Pause");
     self.keys = keys.Panel();
 }

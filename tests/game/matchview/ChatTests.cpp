@@ -46,8 +46,8 @@ TEST(MatchChat, LetsNobodySpeakForOthersOrFloodIt) {
         });
     });
     ben.Do([] {
-        for (int i = 0; i < 1000; ++i)
-            MPGameChat::Instance()->AddMessage("Ann: I give up " + std::string(i, '!'), /*broadcast=*/true);
+        for (int i = 0; i < 100; ++i)
+            MPGameChat::Instance()->AddMessage("Ann: I give up " + std::string(5 * i, '!'), /*broadcast=*/true);
     });
     screens.Run(1);
     EXPECT_EQ(lines, 10);

@@ -48,6 +48,7 @@ TEST(MatchMenu, ListsOpenMatches) {
         press Escape
         click "Leave the match"
         see "Press Connect to join...")");
+    screens.Run(0.5);
     EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
 }
 

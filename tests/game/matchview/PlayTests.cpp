@@ -1,4 +1,7 @@
+#include "engine/physics/Colliders.h"
 #include "engine/relay/RoomCalls.h"
+#include "engine/ui/Elements.h"
+#include "engine/ui/Theme.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/MPHealth.h"
 #include "game/character/SpawnPoint.h"
@@ -31,13 +34,13 @@ struct InPlay : testing::Test, TestScreens {
 
 TEST_F(InPlay, NamesFadeBehindWalls) {
     const auto alpha = [&] { return ann.Do([] { return Stage::Current().FindFirst<MPNameTag>()->Alpha(); }); };
-    Place(ann, {-20, 0, -5});
-    Place(ben, {-20, 0, 5});
+    Place(ann, {0, 0, -5});
+    Place(ben, {0, 0, 5});
     Run(2);
     EXPECT_EQ(alpha(), 1);
     SceneObject* wall = ann.Do([] {
         SceneObject& object = Stage::Current().Create("Wall");
-        object.SetPosition({-20, 2, 2});
+        object.SetPosition({0, 2, 2});
         object.Add<BoxCollider>().SetSize({20, 8, 1});
         return &object;
     });
