@@ -81,6 +81,7 @@ void MPMenu::OnCreate() {
     AddListeners();
     EventBus::Listen(*this, "InitGameModes", [this](MPMaster*) { InitGameModes(); });
     EventBus::Listen(*this, "OnMatchEnd", [this] { ExitToMenu(); });
+    EventBus::Listen(*this, "DisableMultiplayerGUI", [this] { Owner().SetActive(false); });
     EventBus::Listen(*this, "OnRoomListUpdate", [this] { ShowRooms(); });
     EventBus::Listen(*this, "OnPlayerEnteredRoom", [this](RoomPlayer* player, SceneObject* own) {
         auto* inventory = own->GetInChildren<CharacterInventory>(/*includeInactive=*/true);
