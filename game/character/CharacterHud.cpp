@@ -18,6 +18,7 @@ public:
         const SceneObject* character = Character();
         panel->SetShown(character && CanShowUI());
         offer->text = character && CanShowUI() ? WhatAKeyWouldDo(*character) : "";
+        offer->Owner().Parent()->SetActive(!offer->text.empty());
         if (!character) return;
         const MPHealth* body = character->Get<MPHealth>();
         if (const Attribute* points = body ? body->HealthAttribute() : nullptr) {
@@ -30,7 +31,7 @@ public:
 private:
     static std::string WhatAKeyWouldDo(const SceneObject& character) {
         for (const DetectObjectAbility* ability : character.GetAll<DetectObjectAbility>()) {
-            if (ability->Detected()) return fmt::format("[{}] {}", NameOf(ability->key), ability->AbilityMessage());
+            if (ability->Detected()) return fmt::format("{}: {}", NameOf(ability->key), ability->AbilityMessage());
         }
         return {};
     }
@@ -44,15 +45,16 @@ private:
 COMPONENT(CharacterHud) { field.Base<CharacterMonitor>(); }
 
 SCREEN(CharacterHud) {
-    const ui::Box corner = screen.Corner(ui::Corner::Bottom), row = corner.Plate().Columns();
+    const ui::Box corner = screen.Corner(ui::Corner::Bottom);
     self.panel = corner.Panel();
+    self.offer = corner.Plate().Heading({});
+    const ui::Box row = corner.Plate().Columns();
     const ui::Box body = row.Column(), hands = row.Column();
     self.healthText = body.Note({});
     self.health = body.Meter("favorite", ui::Tone::Bad);
     self.health->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
     self.weapon = hands.Note({});
     self.rounds = hands.Counter("adjust", {});
-    self.offer = screen.Corner(ui::Corner::Bottom).Heading({});
     corner.Object().SetActive(false);
 }
 

@@ -25,8 +25,8 @@ PerPeer<bool> isMatch;  // this run was started by the command
 int PlayMatch(std::span<const std::string> typed) {
     Options options(typed);
     options.Refuse({"--scene"}, "to match");
-    const std::string scene = options.Flag("--alone") ? options.Text("--map", "Dock") : "MatchMenu";
-    std::vector<std::string> arguments{"--scene", scene, "--real-time"};
+    std::vector<std::string> arguments{"--scene", "MatchMenu", "--real-time"};
+    if (options.Flag("--alone")) arguments = {"--scene", options.Text("--map", "Dock")};
     arguments.insert(arguments.end(), typed.begin(), typed.end());
     *isMatch = true;
     return Play(arguments);
