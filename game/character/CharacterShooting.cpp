@@ -116,7 +116,7 @@ void CharacterShooting::ReadState(NetReader& in, const RoomMessage& /*message*/)
     int32_t weapon = 0;
     in.ReadInto(loadout, weapon, isAiming_, height);
     if (!view_) return;
-    if (loadout != inventory_->ChosenLoadout()) inventory_->ChooseLoadout(loadout);
+    if (loadout != inventory_->ChosenLoadout() || inventory_->Items().empty()) inventory_->ChooseLoadout(loadout);
     if (const CharacterWeapon* held = WeaponOf(weapon); !held) items_->UnequipAll();
     else if (held != Held()) items_->Equip(*held);
     if (isAiming_) aim_->PointAlong(Owner().Forward() + Up * (static_cast<float>(height) / 100));

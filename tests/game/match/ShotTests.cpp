@@ -85,6 +85,23 @@ TEST_F(Shots, OfARocketHurtEverybodyAroundIt) {
     });
 }
 
+// Dan comes late and sees the rifle. Ann decides no more, and Ben's shots still count.
+TEST_F(Shots, CountForNewcomersAndForTheNextMasterClient) {
+    Players[1]->Do([] { Input::Current().Press(Key::Digit2); });
+    Run(1);
+    TestPeer& dan = Join("Dan", 0, {.Delay = 0.1f});
+    Run(2);
+    dan.Do([] { EXPECT_EQ(Ref(Shooting(Ben).Held())->displayName, "Rifle"); });
+    Kill(*Players[0]);
+    Run(8);
+    AimAt(Ben, Vec3(0, 0, 10) + Chest);
+    PullTrigger(Ben, 0.3f);
+    Run(0.5);
+    const float left = dan.Do([] { return HealthOf(Cem); });
+    EXPECT_LT(left, 100);
+    for (TestPeer* peer : {Players[1], Players[2]}) peer->Do([&] { EXPECT_EQ(HealthOf(Cem), left); });
+}
+
 // Ben's peer says what the game would not. Each time Cem must be as before.
 TEST_F(Shots, ThatCannotBeAreDropped) {
     const auto say = [&](int32_t shooter, int32_t weapon, int hits, const Vec3& point = {0, 1, 10}) {
