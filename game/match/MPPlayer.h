@@ -53,7 +53,8 @@ public:
     static MPPlayer* Get(int32_t id);
     static std::string GetName(int32_t id);
     static std::string GetName(const RoomPlayer& player);  // "Player 3" for somebody who never took a name
-    static void RefreshPlayers();  // removes the characters of those who have left, and marks friends and enemies
+    // Removes the characters of those who have left, marks friends and enemies, and counts the points of the teams anew.
+    static void RefreshPlayers();
 
     // From the master client, which has decided that this one is dead.
     virtual void ReceivePlayerKill(const Vec3& position, const Vec3& force, int32_t attackerViewId, const RoomMessage& message);

@@ -145,6 +145,7 @@ void MPPlayer::RefreshPlayers() {
         if (RoomClient::CurrentRoom() && !OwnerOf(player->Owner())) DestroyNow(&player->Owner());
     }
     for (MPPlayer* player : Players()) player->RefreshComponents();
+    if (MPTeamManager* teams = MPTeamManager::Instance()) teams->RefreshTeams();
 }
 
 void MPPlayer::ReceivePlayerKill(const Vec3& position, const Vec3& force, int32_t attackerViewId, const RoomMessage& message) {

@@ -86,10 +86,12 @@ void MPTeamManager::OnCreate() {
 
 void MPDMTeamManager::OnCreate() {
     MPTeamManager::OnCreate();
-    EventBus::Listen(*this, "OnResetGame", [this] {  // the players begin at 0 again, too
+    const auto reset = [this] {  // the players begin at 0 again, too
         for (MPTeam& team : Teams) team.ExtraScore = 0;
         RefreshTeams();
-    });
+    };
+    EventBus::Listen(*this, "OnResetGame", reset);
+    GetStage().OnSceneLoaded.Add(this, [reset](const Scene&) { reset(); });  // it may have come with the mode, and live on
 }
 
 void MPDMTeamManager::AddExtraScore(int teamNumber, int32_t score) {

@@ -41,6 +41,13 @@ void RefreshTeams() {
     if (MPTeamManager* teams = MPTeamManager::Instance()) teams->RefreshTeams();
 }
 
+void TakeExtraScores(const RoomArray& scores) {
+    MPTeamManager* teams = MPTeamManager::Instance();
+    for (size_t i = 0; teams && i < std::min(scores.size(), teams->Teams.size()); ++i) {
+        if (const int32_t* score = scores[i].As<int32_t>()) teams->Teams[i].ExtraScore = *score;
+    }
+}
+
 void AnnounceStop() {
     if (std::exchange(match->StoppedRound, match->Round) == match->Round) return;
     RefreshTeams();
@@ -265,6 +272,11 @@ void MPMaster::TransmitGameState(RoomPlayer* target) {
     for (const MPPlayer* player : MPPlayer::Players()) {
         if (MPPlayerStats* stats = player->Stats()) state.Set(player->ID, stats->All());
     }
+    if (const MPTeamManager* teams = MPTeamManager::Instance()) {
+        RoomArray extraScores;
+        for (const MPTeam& team : teams->Teams) extraScores.emplace_back(team.ExtraScore);
+        state.Set("ExtraScores", extraScores);
+    }
     ForEachThing([&](const MPHealth& thing, int32_t healthKey, int32_t shieldKey) {
         if (thing.HealthAttribute()) state.Set(healthKey, thing.HealthValue());
         if (thing.ShieldAttribute()) state.Set(shieldKey, thing.ShieldValue());
@@ -284,6 +296,7 @@ void MPMaster::ReceiveGameState(const RoomTable& state, const RoomMessage& messa
     const auto onTheWay = static_cast<float>(RoomClient::ServerTime() - message.SentAt);
     if (timeLeft && duration) MPClock::Set(*timeLeft - onTheWay, *duration);
     HoldPlayer();
+    TakeExtraScores(state.Get<RoomArray>("ExtraScores").value_or(RoomArray()));
     ReceivePlayerState(state, message);
     ForEachThing([&](const MPHealth& thing, int32_t healthKey, int32_t shieldKey) {
         Attribute *health = thing.HealthAttribute(), *shield = thing.ShieldAttribute();
