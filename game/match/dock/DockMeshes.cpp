@@ -85,12 +85,14 @@ Mesh DockMole() {
 }
 MESH("DockMole", DockMole);
 
-// Hills of sand that run out towards the edge. Nowhere steeper than one can walk.
+// Hills of sand that run out towards the edge and around level places. Nowhere steeper than one can walk.
 constexpr float SandHalfWidth = 20, SandHalfLength = 26;
 
 float SandHeight(float x, float z) {
     const float nearEdge = std::min(SandHalfWidth - std::abs(x), SandHalfLength - std::abs(z));
-    const float share = std::clamp(nearEdge / 6, 0.0f, 1.0f);
+    float share = std::clamp(nearEdge / 6, 0.0f, 1.0f);
+    for (const Vec2 clearing : {Vec2(-11, 0), Vec2(8, -2)})  // where teams have their places
+        share = std::min(share, std::clamp((glm::distance(clearing, Vec2(x, z)) - 5) / 5, 0.0f, 1.0f));
     const float hills = 1.1f + 0.7f * std::sin(0.42f * x + 0.6f) * std::cos(0.36f * z) + 0.22f * std::sin(1.1f * x - 0.8f * z);
     return share * share * (3 - 2 * share) * hills + 0.01f;
 }

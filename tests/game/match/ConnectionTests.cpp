@@ -171,7 +171,7 @@ TEST(Matches, FollowEachOther) {
             EXPECT_EQ(SceneOf(*peer) + FiguresOf(*peer), "MatchMenu");
             peer->Do([] {
                 EXPECT_EQ(Stage::Current().FindAll<MPConnection>(/*includeInactive=*/true).size(), 1u);
-                EXPECT_EQ(Stage::Current().FindAll<MPMaster>(/*includeInactive=*/true).size(), 1u);
+                EXPECT_EQ(Stage::Current().FindAll<GameModes>(/*includeInactive=*/true).size(), 1u);
             });
             TryJoin(*peer);
         }

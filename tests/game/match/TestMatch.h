@@ -17,6 +17,7 @@ struct MatchRules {
     int Players = 3, Rounds = 2;
     float Countdown = 3, Round = 5, Interval = 2;
     bool FreeRoam = false;
+    std::string Mode = "Duel";
 };
 
 // Players on the map "Dock", each a peer with the game's own scenes. The rules are short ones.
@@ -31,6 +32,7 @@ public:
         TestPeer& peer = AddPlayer(name, line, folder);
         peer.Do([&] {
             Stage::Current().LoadScene("Scenes/MatchMenu");
+            EventBus::Raise("OnSelectGameMode", rules_.Mode);
             MPMaster& master = *MPMaster::Instance();
             master.minStartPlayers = rules_.Players;
             master.freeRoamWhileWaiting = rules_.FreeRoam;
@@ -41,7 +43,6 @@ public:
             EventBus::Raise("OnSetPlayerName", name.substr(0, name.find('/')));  // "Ann/2" is another Ann
             EventBus::Raise("OnSelectCharacter", look);
             EventBus::Raise("OnSelectMap", "Dock", "Dock");
-            EventBus::Raise("OnSelectGameMode", "Duel");
             for (const std::string event : {"OnStopGame", "OnResetGame", "OnMatchEnd", "Disconnected"})
                 EventBus::Listen(*GameModes::Instance(), event,
                                  [this, &peer, event] { diaries_[&peer][event].push_back(Now); });

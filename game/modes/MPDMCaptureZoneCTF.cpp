@@ -1,0 +1,40 @@
+#include "game/modes/MPDMCaptureZoneCTF.h"
+
+#include "engine/physics/Colliders.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/character/EventBus.h"
+#include "game/match/MPPlayer.h"
+#include "game/match/MPTeamManager.h"
+#include "game/modes/MPDMObjectiveBase.h"
+
+namespace game {
+
+COMPONENT(MPDMCaptureZoneCTF) {
+    field.Order(10);  // its mark on the map listens when it starts
+    field("teamId", &MPDMCaptureZoneCTF::teamId).Range(0, 100).Help("The team that captures flags here");
+    field("alpha", &MPDMCaptureZoneCTF::alpha).Range(0, 1).Help("How opaque a see-through mesh is");
+}
+
+bool MPDMCaptureZoneCTF::IsAtZoneOfItsTeam(const MPPlayer& player) {
+    return std::ranges::any_of(Stage::Current().FindAll<MPDMCaptureZoneCTF>(), [&](const MPDMCaptureZoneCTF* zone) {
+        const Collider* trigger = zone->Owner().Get<Collider>();
+        return zone->teamId == player.TeamNumber() && trigger && player.IsCloseTo(*trigger, ReachOfCopies);
+    });
+}
+
+void MPDMCaptureZoneCTF::OnCreate() { StaysInMatch(*this, GameType::CTF); }
+
+void MPDMCaptureZoneCTF::OnStart() {
+    Color color = MPTeamManager::GetTeamColor(teamId);
+    for (MeshRenderer* renderer : Owner().GetAllInChildren<MeshRenderer>()) {
+        renderer->tint = color;
+        color.A = alpha;
+        renderer->values["_BaseColor"] = color;
+        color.A = 1;
+    }
+    EventBus::RaiseOn(Owner(), "OnSetTeamOwner", teamId, /*transmits=*/false);
+}
+
+}  // namespace game

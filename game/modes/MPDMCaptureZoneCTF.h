@@ -1,0 +1,23 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+#include "game/Game.h"
+
+namespace game {
+
+class MPPlayer;
+
+// A trigger in which a team captures flags. The meshes on and below its object have the team's colour.
+class MPDMCaptureZoneCTF final : public Component {
+public:
+    int teamId = 0;
+    float alpha = 0.15f;  // how opaque a see-through mesh is
+
+    // With some tolerance: the master client sees others a bit further back.
+    static bool IsAtZoneOfItsTeam(const MPPlayer& player);
+
+    void OnCreate() override;
+    void OnStart() override;
+};
+
+}  // namespace game

@@ -1,0 +1,51 @@
+#include "game/modes/MPRushAbility.h"
+
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/match/MPPlayer.h"
+#include "game/modes/MPDMObjectiveRush.h"
+
+namespace game {
+
+COMPONENT(MPRushAbility) {
+    field.Base<DetectObjectAbility>();
+    field("cancelDistance", &MPRushAbility::cancelDistance).Range(0, 100).Unit("m").Help("Further away, the hold is lost");
+}
+
+MPDMObjectiveRush* MPRushAbility::Target() const {
+    return Detected() ? Detected()->GetInParents<MPDMObjectiveRush>() : nullptr;
+}
+
+bool MPRushAbility::IsValid(SceneObject& object) const {
+    const MPDMObjectiveRush* target = object.GetInParents<MPDMObjectiveRush>();
+    const MPPlayer* player = Owner().Get<MPPlayer>();
+    const bool isItself = target && &object != &target->Owner();  // and not the zone around it
+    return isItself && player && target->CanInteract(*player);
+}
+
+std::string MPRushAbility::AbilityMessage() const {
+    const MPDMObjectiveRush* target = Target();
+    if (!target) return message;
+    return IsActive() ? fmt::format("{}: {:.1f} s", target->AbilityMessage(), SecondsLeft()) : target->AbilityMessage();
+}
+
+void MPRushAbility::OnAbilityStart() { heldSince_ = GetStage().Time.Now().Elapsed; }
+
+float MPRushAbility::SecondsLeft() const {
+    return Target()->InteractDuration() - static_cast<float>(GetStage().Time.Now().Elapsed - heldSince_);
+}
+
+void MPRushAbility::OnAbilityFrame() {
+    MPDMObjectiveRush* target = Target();
+    const Collider* body = Detected() ? Detected()->Get<Collider>() : nullptr;
+    const MPPlayer* player = Owner().Get<MPPlayer>();
+    const bool goesOn =
+        IsKeyHeld() && target && body && target->CanInteract(*player) && player->IsCloseTo(*body, cancelDistance);
+    if (goesOn && SecondsLeft() > 0) return;
+    if (goesOn) target->Interact(*player);
+    Character().StopAbility(*this);
+}
+
+}  // namespace game

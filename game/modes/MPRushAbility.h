@@ -1,0 +1,27 @@
+#pragma once
+
+#include "game/character/DetectObjectAbility.h"
+
+namespace game {
+
+class MPDMObjectiveRush;
+
+// Lies on each character of a match for targets: the player arms or disarms the charge of a target in front of it, by holding
+// the key for a while.
+class MPRushAbility final : public DetectObjectAbility {
+public:
+    float cancelDistance = 2;  // m from the target; further away, the hold is lost
+
+    std::string AbilityMessage() const override;
+
+private:
+    MPDMObjectiveRush* Target() const;  // null without one
+    bool IsValid(SceneObject& object) const override;
+    void OnAbilityStart() override;
+    void OnAbilityFrame() override;
+    float SecondsLeft() const;
+
+    double heldSince_ = 0;
+};
+
+}  // namespace game

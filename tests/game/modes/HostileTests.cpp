@@ -1,0 +1,29 @@
+#include "tests/game/modes/TeamLiar.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+struct TeamMode : testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, TeamMode, testing::Values("Capture the flag", "Conquest", "Rush"));
+
+TEST_P(TeamMode, CantBeWonByLies) {
+    TeamGame game(GetParam());
+    const std::string before = Spoils(game.Ann);
+    for (TestPeer* peer : {&game.Ben, &game.Carl}) EXPECT_EQ(Spoils(*peer), before);
+    TeamLiar liar(game, GetParam());
+    for (int frame = 0; frame < 400; ++frame) {
+        const LogCapture log;  // they warn of what can't be read
+        game.Frame();
+        liar.Frame();
+        for (const LogLine& line : log.Lines()) ASSERT_NE(line.Level, LogLevel::Error) << line.Text;
+    }
+    game.Run(0.5);
+    EXPECT_TRUE(liar.IsThere());
+    EXPECT_GT(liar.Calls, 2000);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) EXPECT_EQ(Spoils(*peer), before);
+}
+
+}  // namespace
+}  // namespace game

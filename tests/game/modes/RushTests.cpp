@@ -1,0 +1,101 @@
+#include "game/modes/MPDMObjectiveRush.h"
+#include "tests/game/modes/TeamGame.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+struct RushGame : TeamGame {
+    RushGame() : TeamGame("Rush") {}
+
+    static MPDMObjectiveRush& Tank(const std::string& name) {
+        return *Ref(Ref(Stage::Current().Find("Tank " + name))->Get<MPDMObjectiveRush>());
+    }
+    void Hit(const std::string& tank, float damage, TestPeer& shooter) {
+        const int32_t number = NumberOf(shooter);
+        Ann.Do([&] { Tank(tank).Damage({.Amount = damage, .Source = {.Owner = MPPlayer::Get(number)->Owner()}}); });
+        Run(0.3);
+    }
+    static void Interact(TestPeer& peer, const std::string& tank) {
+        peer.Do([&] { Tank(tank).Interact(*MPLocalPlayer::Instance()); });
+    }
+    // "A 70, B waits", as this peer sees it.
+    static std::string Tanks(TestPeer& peer) {
+        return peer.Do([] {
+            std::string seen;
+            for (const char* name : {"A", "B"}) {
+                const MPDMObjectiveRush& tank = Tank(name);
+                const std::string state =
+                    !tank.IsItsTurn() ? "waits" : fmt::format("{:.0f}{}", tank.Health(), tank.IsArmed() ? " armed" : "");
+                seen += fmt::format("{}{} {}", seen.empty() ? "" : ", ", name, state);
+            }
+            return seen;
+        });
+    }
+};
+
+struct RushMatch : testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, RushMatch, testing::Bool(),
+                         [](const auto& info) { return info.param ? "WithoutItsMaster" : "AsPlanned"; });
+
+TEST_P(RushMatch, EndsWithTheLastTarget) {
+    RushGame game;
+    game.Hit("B", 100, game.Ben);  // it isn't its turn
+    game.Hit("A", 30, game.Ben);
+    EXPECT_EQ(game.Tanks(game.Carl), "A 70, B waits");
+    EXPECT_EQ(game.Points(game.Carl), "Ben 40, Carl 0; red 40, blue 0");
+    game.Hit("A", 70, game.Ben);
+    game.Hit("A", 70, game.Ben);  // nothing is left of it
+    EXPECT_EQ(game.Tanks(game.Carl), "A 0, B 100");
+    EXPECT_EQ(game.Points(game.Carl), "Ben 210, Carl 0; red 260, blue 0");
+
+    game.Put(game.Ben, {32, 0, -10});
+    game.Run(1);
+    game.Interact(game.Ben, "B");  // much too early
+    game.Run(4.2);
+    EXPECT_EQ(game.Tanks(game.Ben), "A 0, B 100");
+    game.Interact(game.Ben, "B");
+    game.Interact(game.Ben, "B");
+    const double armed = game.Now;
+    game.Run(0.4);
+    std::vector<TestPeer*> peers{&game.Ann, &game.Ben, &game.Carl};
+    for (TestPeer* peer : peers) EXPECT_EQ(game.Tanks(*peer), "A 0, B 100 armed");
+    if (GetParam()) {
+        game.Kill(game.Ann);
+        peers.erase(peers.begin());
+    }
+    ASSERT_TRUE(game.RunUntil(15, [&] { return !game.Heard(game.Carl, "OnStopGame").empty(); }));
+    EXPECT_NEAR(game.Now - armed, 10.2, 0.2);
+    game.Run(0.3);
+    for (TestPeer* peer : peers) {
+        EXPECT_EQ(game.Points(*peer), "Ben 285, Carl 0; red 385, blue 0");
+        EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
+    }
+}
+
+TEST(Rush, LetsTwoDefendersDisarmOnce) {
+    RushGame game;
+    game.Put(game.Ben, {5, 0, -1.5f});
+    game.Run(5.2);
+    game.Interact(game.Ben, "A");
+    game.Run(0.3);
+    ASSERT_EQ(game.Tanks(game.Carl), "A 100 armed, B waits");
+    game.Put(game.Carl, {3, 0, -1.5f});
+    game.Put(game.Ann, {7, 0, -1.5f});
+    TestPeer& dora = game.Join("Dora", 0, game.Line(4));
+    game.Run(5.3);
+    EXPECT_EQ(game.Tanks(dora), "A 100 armed, B waits");
+    game.Interact(game.Carl, "A");
+    game.Interact(game.Ann, "A");
+    game.Run(0.3);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl, &dora}) EXPECT_EQ(game.Tanks(*peer), "A 100, B waits");
+    EXPECT_EQ(game.Ann.Do([] {
+        const auto score = [](int32_t number) { return std::get<int32_t>(MPPlayer::Get(number)->Stats()->Get("Score")); };
+        return score(1) + score(3);
+    }),
+              25);
+}
+
+}  // namespace
+}  // namespace game
