@@ -63,7 +63,7 @@ ModeInWords InWords(const MPMaster* mode) {
         case GameType::Rush:
             return {"crisis_alert", "Attack the targets, or defend them."};
         case GameType::CTF:
-            return {"flag", "Bring the other team's flag home."};
+            return {"flag", "Bring the flag to your own camp."};
         case GameType::Standard:
             break;
     }
