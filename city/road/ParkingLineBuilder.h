@@ -98,6 +98,7 @@ public:
     Vec3 GetLineOffset(int place);
     Vec3 GetPlacePosition(int place);  // with what a hand has changed
     Quat GetPlaceRotation(int place);
+    int CountPlacesBesideLane();  // that cars can leave before the source path ends
     Vec3 GetParkingPedestrianNodePosition(const Vec3& nodePosition);
     Vec3 GetEnterParkingPedestrianNodePosition(const Vec3& nodePosition);
 

@@ -145,7 +145,8 @@ void DrawRoles(DrawList& list, const EditCamera& camera, const TrafficAreaAuthor
 void DrawDraft(DrawList& list, ParkingLineBuilder& draft) {
     const ui::Theme& theme = ui::Theme::Current();
     const ParkingLineSettings* settings = draft.CurrentParkingLineSettings();
-    for (int place = 0; settings && place < settings->placeCount; ++place) {
+    const int count = settings ? draft.CountPlacesBesideLane() : 0;
+    for (int place = 0; place < count; ++place) {
         const Vec3 middle = draft.GetPlacePosition(place);
         const Quat rotation = draft.GetPlaceRotation(place);
         const Vec3 x = rotation * Right * (settings->placeSize.x / 2), z = rotation * Forward * (settings->placeSize.z / 2);

@@ -7,6 +7,8 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/scene/SceneObject.h"
 
+#include <span>
+
 // A line before it is created: its settings, its geometry and its two template paths.
 namespace city {
 
@@ -255,6 +257,24 @@ Manoeuvre AcrossManoeuvre(float aside) {
     return way;
 }
 
+constexpr float LastMetres = 2;  // of the lane, in which nobody comes back onto it
+
+float MetresAlong(std::span<const Vec3> line, const Vec3& point) {
+    const int stretch = PathHelper::NearestStretch(line, point);
+    float metres = Distance(line[stretch], PathHelper::NearestPoint(line[stretch], line[stretch + 1], point));
+    for (int i = 0; i < stretch; ++i) metres += Distance(line[i], line[i + 1]);
+    return metres;
+}
+
+Vec3 PointAlong(std::span<const Vec3> line, float metres) {
+    for (size_t i = 1; i < line.size(); ++i) {
+        const float length = Distance(line[i - 1], line[i]);
+        if (metres < length) return Lerp(line[i - 1], line[i], metres / length);
+        metres -= length;
+    }
+    return line.back();
+}
+
 }  // namespace
 
 void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle style) {
@@ -262,9 +282,6 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     constexpr float KerbToWalkway = 2.6f, KerbToDoor = 1.4f;
     const std::vector<Vec3> road = lane.WaypointPositions();
     if (road.size() < 2 || !lane.sourceTrafficNode || lane.IsExternal()) return;
-    const Vec3 foot = PathHelper::GetAttachPoint(lane, point);
-    const int next = PathHelper::NearestStretch(road, foot) + 1;
-    const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));
 
     // A preset is shared, and where a line lies is the line's own business.
     ParkingLineSettings& settings = tempParkingLineSettings = Settings();
@@ -277,6 +294,12 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     const bool across = style == ParkingStyle::Across;
     const float halfDepth = (across ? settings.placeSize.z : settings.placeSize.x) / 2;
     const float aside = lane.sourceTrafficNode->laneWidth / 2 + (across ? Aisle : 0.15f) + halfDepth;
+    const Manoeuvre way = across ? AcrossManoeuvre(aside) : ParallelManoeuvre(aside);
+    const float behind = std::min(way.In.front().y, std::ranges::min(way.Out, {}, [](Vec2 point) { return point.y; }).y);
+    const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres;
+    const Vec3 foot = PointAlong(road, std::max(first, std::min(last, MetresAlong(road, point))));
+    const int next = PathHelper::NearestStretch(road, foot) + 1;
+    const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));
     const Quat toLocal = Conjugate(Owner().Rotation());
     settings.lineStartPointLocal = Owner().ToLocal(foot + right * aside);
     settings.lineDirection = toLocal * along;
@@ -285,7 +308,6 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     settings.parkingEnterNodeOffset = (across ? Forward : Right) * (halfDepth + KerbToWalkway);
     if (!CreateTempParkingPaths(ParkingWay::Enter) || !CreateTempParkingPaths(ParkingWay::Exit)) return;
 
-    const Manoeuvre way = across ? AcrossManoeuvre(aside) : ParallelManoeuvre(aside);
     const auto place = [&](Vec2 at) { return foot + right * at.x + along * at.y; };
     // Until it swings in, a car keeps to the lane and to its speed.
     std::vector<Vec3> in(road.begin(), road.begin() + next), out;
@@ -299,6 +321,19 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     for (int i = 0; i < settings.nodeCloneCount; ++i)
         Template(ParkingWay::Enter)->wayPoints[i]->speedLimit = lane.pathSpeedLimit;
     for (int i = 0; i < way.Reversing; ++i) Template(ParkingWay::Exit)->wayPoints[i]->backwardDirection = true;
+}
+
+int ParkingLineBuilder::CountPlacesBesideLane() {
+    const int count = Settings().placeCount;
+    const Path* exit = Template(ParkingWay::Exit);
+    if (parkingConnectionSourceType != Source::Path || !parkingSourcePath || !exit) return count;
+    const std::vector<Vec3> road = parkingSourcePath->WaypointPositions();
+    if (road.size() < 2) return count;
+    const float last = parkingSourcePath->GetPathLength() - LastMetres + 0.01f;
+    for (int place = 0; place < count; ++place)
+        if (MetresAlong(road, GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1)) > last)
+            return place;
+    return count;
 }
 
 // Hand offsets.

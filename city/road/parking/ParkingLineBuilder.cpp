@@ -70,7 +70,12 @@ COMPONENT(ParkingLineBuilder) {
 
 void ParkingLineBuilder::CreateParkingLine(bool bakes) {
     const ParkingLineSettings* settings = CurrentParkingLineSettings();
-    if (!settings || settings->placeCount <= 0) return;
+    if (!settings) return;
+    const int count = CountPlacesBesideLane();
+    if (count < settings->placeCount)
+        Log::Warning("{}: the lane is too short for {} parking places. The row gets {}", PathInScene(*this),
+                     settings->placeCount, count);
+    if (count <= 0) return;
     Creator().ConvertToCustom();
     ParkingLineData line{.ParkingLineSettings = *settings,
                          .SourceType = parkingConnectionSourceType,
@@ -82,8 +87,9 @@ void ParkingLineBuilder::CreateParkingLine(bool bakes) {
                          .SavedExitPath = GetParkingPathData(Template(ParkingWay::Exit)),
                          .EnterPathOffsets = enterPathOffsets,
                          .ExitPathOffsets = exitPathOffsets};
+    line.ParkingLineSettings.placeCount = count;
     std::vector<PedestrianNode*> pavement;
-    for (int i = 0; i < settings->placeCount; ++i) {
+    for (int i = 0; i < count; ++i) {
         TrafficNode* place = CreatePlace(i);
         if (!place) return;
         line.LineData.push_back(place);

@@ -49,6 +49,27 @@ TEST_F(ParkingLines, PlacesLieAsFarApartAsTheyAreWideOrLong) {
     }
 }
 
+TEST_F(ParkingLines, ARowStaysBesideItsLane) {
+    const Path& lane = *End(0).lanes[1].paths[0];
+    for (const auto style : {ParkingStyle::Across, ParkingStyle::Parallel}) {
+        for (const Vec3& clicked : {lane.StartPosition(), lane.EndPosition()}) {
+            settings.placeCount = 100;
+            parking.DraftBeside(*End(0).lanes[1].paths[0], clicked, style);
+            parking.CreateParkingLine();
+            const size_t count = parking.lineDatas.back().LineData.size();
+            EXPECT_TRUE(clicked == lane.EndPosition() ? count == 1 : count > 8) << count;
+            const Vec3 along = Normalized(lane.EndPosition() - lane.StartPosition());
+            for (const Path* path : stage.FindAll<Path>()) {
+                for (const Vec3& point : path->WaypointPositions()) {
+                    EXPECT_GT(Dot(point - lane.StartPosition(), along), -0.01f);
+                    EXPECT_LT(Dot(point - lane.EndPosition(), along), 0.01f);
+                }
+            }
+            parking.ClearParkingLine(-1);
+        }
+    }
+}
+
 TEST_F(ParkingLines, EveryPlaceIsEnteredFromTheLaneAndLeftOntoIt) {
     Draft(ParkingStyle::Across);
     parking.CreateParkingLine();
