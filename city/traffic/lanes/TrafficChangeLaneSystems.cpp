@@ -230,6 +230,8 @@ struct TrafficWaitForChangeLaneEventSystem : System {
                        TrafficStateComponent& state, const LocalTransform& at, Touch<TrafficIdleTag> idle,
                        Touch<TrafficChangingLaneEventTag> changing) {
             path.LocalPathNodeIndex = GetNodeAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
+            // While it changes lanes, nobody would tell it that its light is green.
+            if (HasAny(state.TrafficIdleState, TrafficIdleState::IsWaitingForGreenLight)) return;
             LanePoint point{request.Destination, request.TargetPathNodeIndex};
             // While it braked, the car may have rolled up to its point.
             if (Dot(point.Position - at.Position, at.Forward()) < laneChange_->MinChangeLaneOffset)

@@ -56,7 +56,15 @@ bool IsFree(const PathGraph& graph, const CarsOnPaths& cars, const TrafficChange
         return other.Entity != car && Length(offset) - other.Length * 0.5f < gap;
     };
     const auto isClear = [&](int path) { return std::ranges::none_of(cars.On(path), isTooNear); };
-    return isClear(targetPath) && std::ranges::all_of(graph.GetConnectedByPaths(targetPath), isClear);
+    // Who goes another way from the start of the lane is beside it only after a while.
+    const auto hasLeft = [&](int path) {
+        constexpr float LaneWidth = 3;
+        return std::ranges::none_of(cars.On(path), [&](const CarHashData& other) {
+            return isTooNear(other) && Distance(graph.GetClosestPoint(targetPath, other.Position), other.Position) < LaneWidth;
+        });
+    };
+    return isClear(targetPath) && std::ranges::all_of(graph.GetConnectedByPaths(targetPath), isClear) &&
+           std::ranges::all_of(graph.GetNeighbourPaths(targetPath), hasLeft);
 }
 
 int SideOf(const LocalTransform& car, const Vec3& point) {

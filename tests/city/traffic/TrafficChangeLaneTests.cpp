@@ -6,9 +6,9 @@
 namespace city {
 namespace {
 
-// A road with two lanes, 4 m apart.
+// A road with two lanes, 4 m apart. From the right one, another way bends off slowly.
 struct Road : TestCity {
-    int Left, Right;
+    int Left, Right, Fork;
     Road() : TestCity(8) {
         const auto lane = [&](float x) {
             std::vector<Vec3> points;
@@ -17,6 +17,7 @@ struct Road : TestCity {
         };
         Left = lane(0);
         Right = lane(4);
+        Fork = Roads.Path({{4, 0, 0}, {4.5f, 0, 200}, {30, 0, 400}});
         Roads.Parallel(Left, Right);
         Roads.Build();
     }
@@ -81,15 +82,21 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
     };
     EXPECT_FALSE(send(road.Car(road.Left, 395))) << "the lane ends before";
 
-    const Entity blocking = road.ParkedCar(road.Right, 108), car = road.Car(road.Left, 100);
-    EXPECT_TRUE(send(car));
-    road.Run(10);
-    EXPECT_NEAR(road.Position(car).z, 100, 1);
+    for (const int path : {road.Right, road.Fork}) {
+        SCOPED_TRACE(path);
+        const Entity blocking = road.ParkedCar(path, 108);
+        road.Run(0.1f);
+        const Entity car = road.Car(road.Left, 100);
+        EXPECT_TRUE(send(car));
+        road.Run(10);
+        EXPECT_NEAR(road.Position(car).z, 100, 1);
 
-    road.Entities.Destroy(blocking);
-    road.Run(8);
-    EXPECT_EQ(road.LaneOf(car), road.Right);
-    EXPECT_GT(road.Speed(car), 5);
+        road.Entities.Destroy(blocking);
+        road.Run(8);
+        EXPECT_EQ(road.LaneOf(car), road.Right);
+        EXPECT_GT(road.Speed(car), 5);
+        road.Entities.Destroy(car);
+    }
 }
 
 }  // namespace
