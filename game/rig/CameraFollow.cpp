@@ -12,7 +12,7 @@ RECORD(ChaseView) {
     field("Cameraheight", &ChaseView::Cameraheight).Range(-10, 100).Unit("m");
     field("CamerarotationDamping", &ChaseView::CamerarotationDamping).Range(0, 100).Unit("1/s");
     field("CameraheightDamping", &ChaseView::CameraheightDamping).Range(0, 100).Unit("1/s");
-    field("CamerazoomRatio", &ChaseView::CamerazoomRatio).Range(0, 10).Help("Degrees that 50 m/s add to its field of view");
+    field("CamerazoomRatio", &ChaseView::CamerazoomRatio).Range(0, 100).Help("Degrees that 50 m/s add to its field of view");
     field("CameradefaultFOV", &ChaseView::CameradefaultFOV).Range(10, 150).Unit("degrees");
     field("CameralookOffset", &ChaseView::CameralookOffset).Help("From the vehicle to what the camera looks at");
 }

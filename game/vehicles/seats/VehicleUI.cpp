@@ -7,26 +7,23 @@
 
 namespace game {
 
-// What the local player is told about the vehicle that he sits in: its name when he gets in, then its health and speed.
+// What the local player is told about the vehicle that he sits in.
 class VehicleUI final : public Component {
 public:
     Ref<ui::Panel> panel;
     Ref<ui::Image> healthbar;
-    Ref<ui::Label> healthText, speedText;
-    Ref<ui::Toast> carNameText;
+    Ref<ui::Label> carNameText, speedText, healthText;
 
     void OnFrame() override {
-        constexpr float SecondsOfName = 4.1f;
         const VehicleSync* vehicle = Seen();
-        if (std::exchange(last_, vehicle) != vehicle && vehicle)
-            carNameText->Say(vehicle->VehicleName, ui::Tone::Text, SecondsOfName);
         panel->SetShown(vehicle != nullptr);
         if (!vehicle) return;
+        carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
         const VehicleHealth* health = vehicle->Owner().Get<VehicleHealth>();
         const int32_t now = health ? std::max(0, *health->currentHealth) : 0;
         healthbar->fill = static_cast<float>(now) / VehicleHealth::maxHealth;
-        healthText->text = fmt::format("Vehicle: {}/{}", std::min(now, VehicleHealth::maxHealth), VehicleHealth::maxHealth);
+        healthText->text = fmt::format("Health: {}/{}", std::min(now, VehicleHealth::maxHealth), VehicleHealth::maxHealth);
     }
 
 private:
@@ -35,19 +32,17 @@ private:
         const PlayerInteraction* own = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
         return own && own->IsInVehicle() && own->State() != Ride::PullingOut ? own->MyVehicle() : nullptr;
     }
-
-    const VehicleSync* last_ = nullptr;  // only compared
 };
 COMPONENT(VehicleUI) {}
 
 SCREEN(VehicleUI) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomLeft), column = corner.Plate().Column();
     self.panel = corner.Panel();
+    self.carNameText = column.Note({});
     self.speedText = column.Heading({});
     self.healthText = column.Note({});
     self.healthbar = column.Meter("directions_car", ui::Tone::Good);
     self.healthbar->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
-    self.carNameText = screen.Toast("directions_car");
     corner.Object().SetActive(false);
 }
 

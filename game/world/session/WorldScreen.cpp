@@ -52,6 +52,7 @@ SCREEN(WorldScreen) {
     keys.KeyHint("Space", "Jump");
     keys.KeyHint("Right mouse", "Aim");
     keys.KeyHint("Left mouse", "Shoot");
+    keys.KeyHint("E", "Get into a car, and out");
     keys.KeyHint("M", "Emotes, while held");
     keys.KeyHint("T", "Chat");
     keys.KeyHint("Esc", "Free the mouse");

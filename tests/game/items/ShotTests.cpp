@@ -104,7 +104,7 @@ TEST(Fights, WhatTheShooterSeesIsWhatHeHits) {
     TestWorld world;
     TestPeer &a = world.Join(1, "Alpha", {.Delay = 0.08f, .Jitter = 0.02f}),
              &b = world.Join(2, "Alpha", {.Delay = 0.08f, .Jitter = 0.02f, .Seed = 2});
-    world.Server.Do([] { Put(1, Zero), Put(2, {-14, 0, 9}); });
+    world.Server.Do([] { Put(1, Zero), Put(2, {-14, 0, -9}); });  // no car stands there
     a.Do([] { Devices().Press(MouseButton::Right); });
     world.Run(1);
     b.Do([] { Devices().Press(Key::D), Devices().Press(Key::Shift); });

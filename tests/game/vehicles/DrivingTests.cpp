@@ -55,6 +55,22 @@ TEST_F(Driving, GetsToEightyInEightSecondsAndStops) {
     EXPECT_LT(braking, 4);
 }
 
+TEST_F(Driving, TakesAStreetCornerAtForty) {
+    Press({Key::W});
+    while (Speed() < 40) world.Frame();
+    const Vec3 start = ann.Do([] { return Car().Owner().Position(); });
+    Press({Key::D});
+    float least = 1;
+    for (int frame = 0; frame < 600 && ann.Do([] { return Car().Owner().Forward().x; }) < 0.98f; ++frame) {
+        Press(Speed() < 38 ? std::initializer_list<Key>{Key::D, Key::W} : std::initializer_list<Key>{Key::D});
+        world.Frame();
+        least = std::min(least, ann.Do([] { return Car().Owner().Up().y; }));
+    }
+    const Vec3 way = ann.Do([] { return Car().Owner().Position(); }) - start;
+    EXPECT_LT(way.z, 16);
+    EXPECT_GT(least, 0.97f);
+}
+
 // Whoever drives badly still drives.
 TEST_F(Driving, IsHardToTurnOver) {
     float leastUp = 1;

@@ -1,4 +1,4 @@
-#include "tests/game/vehicles/Garage.h"
+#include "tests/game/vehicles/SeatGame.h"
 
 #include <gtest/gtest.h>
 
@@ -82,6 +82,19 @@ TEST_P(Seats, LetAFastRiderJump) {
     world.Run(0.7f);
     EXPECT_TRUE(ann.Do([] { return HealthOf(1).isFallingFromCar; }));
     EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); }));
+}
+
+// bench/game/vehicles plays it for five minutes, with sixteen.
+TEST(SeatsForSix, AreWhereEverybodySaysInTheEnd) {
+    SeatGame game(6);
+    game.Play(10);
+    const auto places = game.Places(game.world.Server);
+    EXPECT_EQ(places.size(), 6U);
+    for (auto& [id, peer] : game.peers) {
+        EXPECT_EQ(game.Places(*peer), places) << id;
+        EXPECT_LT(game.FurthestApart(*peer), 1) << id;
+        EXPECT_TRUE(places.at(id) != "on foot" || game.CanWalk(id)) << id;
+    }
 }
 
 }  // namespace

@@ -211,6 +211,7 @@ TEST(Instances, AreFilledFromTheirTemplateAndEndOnlyThemselves) {
         SceneObject& point = Stage::Current().Create("Point", Manager().instancePrefab.Get());
         point.SetPosition({5, 0, 7});
         Manager().instancePrefab->Get<Instance>()->worldObjects.clear();
+        Manager().instancePrefab->Get<Instance>()->vehicles.clear();
         Manager().instancePrefab->Get<Instance>()->vehicles.push_back({"Car", car, point, point});
         Manager().instancePrefab->Get<Instance>()->worldObjects.push_back({"Stand", car, point});
 

@@ -1,0 +1,86 @@
+#include "engine/scene/Assets.h"
+#include "game/vehicles/VehicleImpacts.h"
+#include "tests/game/vehicles/Garage.h"
+#include "tests/game/world/Liars.h"
+
+namespace game {
+namespace {
+
+template <typename T>
+uint8_t NumberIn(std::string_view prefab) {
+    const auto all = Assets::LoadTemplate(prefab)->GetAllInChildren<NetworkComponent>(/*includeInactive=*/true);
+    const auto found = std::ranges::find_if(all, [](const auto* each) { return dynamic_cast<const T*>(each); });
+    return static_cast<uint8_t>(found - all.begin());
+}
+
+uint32_t AnyCar(const BarePlayer& liar) {
+    const auto found =
+        std::ranges::find_if(liar.Objects, [](const auto& each) { return each.second.Source.ends_with("Saloon"); });
+    return found == liar.Objects.end() ? 0 : found->first;
+}
+
+// A reference to a component, as it travels.
+struct Address {
+    uint32_t Object;
+    uint8_t Component;
+};
+
+void AskForSeat(BarePlayer& liar, uint32_t as, int32_t seat) {
+    liar.Command(as, NumberIn<PlayerInteraction>("World/Player"), FunctionHash("PlayerInteraction", "CmdRequestEntering"),
+                 Address{AnyCar(liar), NumberIn<VehicleSync>("World/Vehicles/Saloon")}, seat);
+}
+template <typename... Arguments>
+void SayOfImpacts(BarePlayer& liar, std::string_view command, const Arguments&... arguments) {
+    liar.Command(AnyCar(liar), NumberIn<VehicleImpacts>("World/Vehicles/Saloon"), FunctionHash("VehicleImpacts", command),
+                 arguments...);
+}
+
+std::string StateOf(int id) {
+    const PlayerInteraction& person = *PlayerNumber(id).Owner().Get<PlayerInteraction>();
+    std::string state = fmt::format("health {} in {} xp {}", *HealthOf(id).currentHealth, person.IsInVehicle(),
+                                    *PlayerNumber(id).experiencePoints);
+    for (const VehicleHealth* car : PlayerNumber(id).Place()->FindAll<VehicleHealth>())
+        state += fmt::format(", car {} {:.0f}", *car->currentHealth, car->Owner().Position().z);
+    return state;
+}
+
+TEST(CarThief, GetsNothingByLies) {
+    const Lie lies[] = {
+        {"sits down from afar", [](BarePlayer& liar, const Known&) { AskForSeat(liar, liar.Player, 0); }},
+        {"takes a seat that is not there", [](BarePlayer& liar, const Known&) { AskForSeat(liar, liar.Player, INT32_MIN); }},
+        {"seats somebody else", [](BarePlayer& liar, const Known& known) { AskForSeat(liar, known.Neighbour, 0); }},
+        {"wrecks a car that it does not drive",
+         [](BarePlayer& liar, const Known&) { SayOfImpacts(liar, "CmdSetCrashDemage", 100); }},
+        {"runs somebody over with it",
+         [](BarePlayer& liar, const Known& known) {
+             SayOfImpacts(liar, "CmdSetPlayerDemage", Address{known.Neighbour, NumberIn<Health>("World/Player")});
+         }},
+        {"moves it",
+         [](BarePlayer& liar, const Known&) { liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward); }},
+    };
+    ExpectHarmless(lies, StateOf);
+}
+
+// At the wheel, its word counts as far as the server has seen the same.
+TEST(Driver, KillsNobodyWithAStandingCar) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    BarePlayer& liar = world.AddBare(Request{TokenOf(2), "Alpha"});
+    world.Run(0.3f);
+    world.Server.Do([] { PutAtDoor(2), PutAtDoor(1, 1); });
+    world.Run(0.2f);
+    world.Den.Do([&] { AskForSeat(liar, liar.Player, 0); });
+    world.Run(1.3f);
+    ASSERT_EQ(world.Server.Do([] { return DriverOf(); }), "P2");
+    const uint32_t victim = world.Server.Do([] { return PlayerNumber(1).NetId(); });
+    world.Den.Do([&] {
+        SayOfImpacts(liar, "CmdSetPlayerDemage", Address{victim, NumberIn<Health>("World/Player")});
+        liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward * 200.0f);  // it has no such motor
+    });
+    world.Run(0.5f);
+    EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_LT(world.Server.Do([] { return Length(Flat(Car().Owner().Position() - Car().Place()->Origin())); }), 30);
+}
+
+}  // namespace
+}  // namespace game
