@@ -97,6 +97,8 @@ void MPChatInput::OnFrame() {
     if (std::exchange(wasInRoom_, isInRoom) != isInRoom) Choose(/*isGlobal=*/!isInRoom);
     if (isOpen && !(isActive_ && GetStage().Time.Now().UnscaledElapsed >= canOpenFrom_)) box_->Close();
     box_->showsNews = isInRoom && isActive_;
+    const ui::Theme& theme = ui::Theme::Current();
+    Ref(box_->extras->Parent()->Get<ui::Image>())->color = isInRoom ? theme.panel : theme.popup;  // there it lies on a page
     if (isOpen) ShowPeople();
     if (std::exchange(wasOpen_, isOpen) != isOpen) EventBus::Raise("OnShowChatWindow", isOpen);
 }

@@ -14,6 +14,7 @@
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/MPTeamManager.h"
 #include "game/matchview/map/MiniMapHandler.h"
+#include "game/matchview/menu/MPMenu.h"
 
 namespace game {
 
@@ -55,10 +56,15 @@ void MPSpawnPointSelector::OnStart() {
         zones[i]->Clicked.Add(this, [this, i] { OnClick(availableSpawnZones[i].Grouping); });
 }
 
+// Without a character one has to come in somewhere; later there must be something to choose.
 bool MPSpawnPointSelector::CanShowUI() const {
     const MPMaster* master = MPMaster::Instance();
-    return CharacterMonitor::CanShowUI() && master && (!hideIfNoObjectives || master->gameType != GameType::Standard);
+    const bool hasObjectives = master && (!hideIfNoObjectives || master->gameType != GameType::Standard);
+    return CharacterMonitor::CanShowUI() && hasObjectives &&
+           (!Character() || std::ranges::any_of(availableSpawnZones, &SpawnData::IsOnOffer));
 }
+
+bool SpawnData::IsOnOffer() const { return ReferenceSpawnPoint && ReferenceSpawnPoint->IsActiveInHierarchy(); }
 
 void MPSpawnPointSelector::OnAttachCharacter(SceneObject* character) {
     if (SceneObject* before = Character()) {
@@ -108,15 +114,16 @@ void MPSpawnPointSelector::EnterMatch(int grouping) {
 }
 
 void MPSpawnPointSelector::OnFrame() {
+    if (MPMenu* menu = GetStage().FindFirst<MPMenu>(); menu && attention_.WasPressed(Key::Escape)) menu->ShowPausePanel(true);
     MPLocalPlayer* local = MPLocalPlayer::Instance();
     const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
     // The master client may have taken the wish along.
     secondsUntilAnswer_ -= GetStage().Time.Now().Delta;
     if (!local && spawner && !spawner->spawnOnJoin && !panel->IsShown() && secondsUntilAnswer_ <= 0) Show(true);
     for (size_t i = 0; i < zones.size(); ++i) {
-        const auto& [name, grouping, reference] = availableSpawnZones[i];
-        const bool isOnOffer = reference && reference->IsActiveInHierarchy();
-        zones[i]->interactable = isOnOffer && SpawnPoint::FindPlacement(Character(), grouping).has_value();
+        const int grouping = availableSpawnZones[i].Grouping;
+        const bool isOnOffer = availableSpawnZones[i].IsOnOffer();
+        zones[i]->interactable = isOnOffer && panel->IsShown() && SpawnPoint::FindPlacement(Character(), grouping).has_value();
         // Who wanted to come back in a zone that is gone does so with the own team.
         const bool isLost = !isOnOffer && syncRespawnerGrouping && local && grouping == syncedGrouping_;
         if (isLost && local->Grouping() == grouping)

@@ -15,6 +15,8 @@ struct SpawnData {
     std::string Name;
     int Grouping = -1;                     // of its spawn points
     Ref<SceneObject> ReferenceSpawnPoint;  // one of them; the zone is on offer while it is active
+
+    bool IsOnOffer() const;
 };
 
 // Lets a player choose where to enter a match with objectives, and where to come back after each death. The map is large

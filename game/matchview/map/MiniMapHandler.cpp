@@ -40,6 +40,7 @@ SCREEN(MiniMapHandler) {
     SceneObject& round = corner.RoundPicture().Owner();
     self.mask = round.Get<ui::Rect>();
     self.border = round.Parent()->Get<ui::Rect>();
+    self.border->pivot = {0, 1};  // it grows out of its corner
     const ui::Box map = ui::Box(round).Column().Named("Map");
     self.map = map.Get<ui::Rect>();
     self.map->Anchor({0.5f, 0.5f});
@@ -107,7 +108,8 @@ void MiniMapHandler::OnLateFrame() {
 
 // As sharp as the screen is.
 void MiniMapHandler::FitPicture() {
-    map->size = useBakedMap ? bakedMapSize : mask->LaidOutSize();
+    maskSize_ = mask->LaidOutSize();
+    map->size = useBakedMap ? bakedMapSize : maskSize_;
     picture->texture = useBakedMap ? bakedMap : Ref<const Texture>(drawn_);
     picture->hasShape = false;
     if (useBorderAsMapTexture) picture->texture = nullptr;
@@ -150,7 +152,7 @@ void MiniMapHandler::Place(const MiniMapUIObject& icon) const {
     rect.position = PlaceOnMap(position);
     if (isClamped && shapeIndex >= 0 && !shapes.empty()) {
         const MapOutline& shape = shapes[std::min<size_t>(shapeIndex, shapes.size() - 1)];
-        const Vec2 half = mask->LaidOutSize() / 2.0f, inMask = rect.position + map->position;
+        const Vec2 half = maskSize_ / 2.0f, inMask = rect.position + map->position;
         if (const std::optional<Vec2> atBorder = FirstCrossing(inMask / half, Vec2(0), shape.Corners))
             rect.position = *atBorder * half - map->position;
     }

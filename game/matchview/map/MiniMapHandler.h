@@ -90,6 +90,7 @@ private:
     Texture drawn_;  // by the camera
     Ref<SceneObject> localPlayer_;
     std::vector<Ref<MiniMapUIObject>> icons_;
+    Vec2 maskSize_{0, 0};  // canvas units
     bool isLocked_ = false;
 };
 

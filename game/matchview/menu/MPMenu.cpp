@@ -11,11 +11,13 @@
 #include "engine/ui/Controls.h"
 #include "engine/ui/Panel.h"
 #include "game/character/CharacterInventory.h"
+#include "game/character/CharacterWeapon.h"
 #include "game/character/EventBus.h"
 #include "game/match/GameModes.h"
 #include "game/match/MPConnection.h"
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
+#include "game/match/MPPlayerSpawner.h"
 #include "game/match/SettingsManager.h"
 #include "game/matchview/chat/MPChatInput.h"
 #include "game/matchview/menu/RoomRow.h"
@@ -44,6 +46,21 @@ int Step(const std::vector<Choice>& choices, int index, bool forward, std::strin
 template <typename Choice>
 size_t CountActive(const std::vector<Choice>& choices) {
     return std::ranges::count(choices, true, &Choice::Active);
+}
+
+// The weapons of a loadout, as the menu names them.
+std::string WeaponsOf(int loadout) {
+    const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
+    const CharacterInventory* inventory =
+        spawner && spawner->defaultCharacter ? spawner->defaultCharacter->Get<CharacterInventory>() : nullptr;
+    if (!inventory) return {};
+    const bool isDefault = loadout < 0 || loadout >= std::ssize(inventory->loadouts);
+    std::string names;
+    for (const ItemAmount& entry : isDefault ? inventory->defaultLoadout : inventory->loadouts[loadout].Items) {
+        if (dynamic_cast<const CharacterWeapon*>(entry.Item.Get()))
+            names += (names.empty() ? "" : ", ") + entry.Item->displayName;
+    }
+    return names;
 }
 
 // What was chosen when there was more to choose from.
@@ -206,6 +223,7 @@ void MPMenu::SelectCharacter() {
     const CharacterStartData& chosen = characterStartData[characterIndex_];
     character.Name->text = chosen.DisplayName;
     character.Picture->model = chosen.Thumbnail ? &chosen.Thumbnail->Template() : nullptr;
+    character.Note->text = WeaponsOf(ChosenLoadout());
     EventBus::Raise("OnSelectCharacter", chosen.ModelIndex);
 }
 

@@ -73,7 +73,7 @@ SCREEN(MPMenu) {
 
     const ui::Box open = screen.Dialog("Open matches");
     self.roomListPanel = open.Panel();
-    self.rooms = open.List("Nobody plays yet. Connect, and others will find you.");
+    self.rooms = open.List("Nobody plays yet");
     self.closeRoomList = open.BackButton("Close");
 
     const ui::Box pause = screen.Dialog("Pause");

@@ -61,7 +61,7 @@ void DrawScores(const std::vector<ScoreTable>& tables, const std::vector<std::st
     const ui::Theme& theme = board.Theme;
     const float all = std::min(board.Size.x, theme.widestPage) - 2 * theme.largeGap, count = static_cast<float>(tables.size());
     const float width = (all - theme.gap * (count - 1)) / count;
-    const float top = 2 * theme.controlHeight + theme.largeGap;  // below the clock
+    const float top = theme.mapSize + 2 * theme.largeGap;  // below the clock and the map
     Vec2 at{(board.Size.x - all) / 2, top};
     for (const ScoreTable& table : tables) {
         DrawTable(board, at, width, table, statNames);

@@ -4,6 +4,8 @@
 #include "game/character/CharacterShooting.h"
 #include "game/character/MPHealth.h"
 #include "game/match/MPPlayerStats.h"
+#include "game/matchview/chat/MPGameChat.h"
+#include "game/matchview/play/MPKillFeed.h"
 #include "tests/engine/net/Meddler.h"
 #include "tests/engine/relay/BareRoomClient.h"
 #include "tests/game/match/TestMatch.h"
@@ -53,6 +55,9 @@ public:
             lies.Call<&CharacterShooting::Fire>(view, 0, 1, Vec3(2, 1, 0));
             lies.Call<&CharacterShooting::ReportHit>(view, hit);
         }
+        constexpr int32_t Chat = 801, News = 803;
+        lies.Call<&MPGameChat::AddChatMessage>(Chat, std::string("Ann: I give up"));
+        lies.Call<&MPKillFeed::ReportKillRPC>(News, std::string("Ben"), std::string("Pistol"), std::string("Ann"));
         lies.Raise(155, RoomArray{Vec3(9, 0, 9), Identity, own + 6, victim, values});
         lies.Raise(156, victim);
         return lies;

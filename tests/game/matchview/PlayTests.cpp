@@ -114,7 +114,11 @@ TEST(SpawnPoints, AreChosenBeforeTheFirstSpawnAndAfterADeath) {
                  "see \"Where do you want to come in?\"\nclick \"Home\"\nsee \"Round 1\"\ngone \"Where do you want\"\nwait 2");
     const auto mapScale = [&] { return ann.Do([] { return MiniMapHandler::Instance()->mapScale.x; }); };
     EXPECT_EQ(mapScale(), 1);
-    ann.Do([] { MPLocalPlayer::Damage({.Amount = 1000}); });
+    ann.Do([] {
+        Stage& stage = Stage::Current();
+        stage.FindFirst<MPSpawnPointSelector>()->availableSpawnZones = {{"Quay", -1, stage.Find("Spawn point")}};
+        MPLocalPlayer::Damage({.Amount = 1000});
+    });
     screens.Run(0.5);
     EXPECT_EQ(mapScale(), 2);
     screens.Play(ann, "click \"Home\"");
