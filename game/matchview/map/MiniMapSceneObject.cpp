@@ -103,7 +103,7 @@ void MiniMapSceneObject::OnFrame() {
         Ref(icon_->Owner().Get<ui::Image>())->icon = color == ui::Theme::Current().bad ? enemyIcon : friendlyIcon;
     const MPLocalPlayer* local = MPLocalPlayer::Instance();
     const MPHealth* health = local ? local->PlayerHealth() : nullptr;
-    if (spawnButton_) spawnButton_->interactable = health && !health->IsAlive() && local->TeamNumber() == teamNumber_;
+    if (spawnButton_) spawnButton_->SetEnabled(health && !health->IsAlive() && local->TeamNumber() == teamNumber_);
 }
 
 // Spawn zones
