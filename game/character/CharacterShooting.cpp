@@ -164,13 +164,13 @@ void CharacterShooting::PullTrigger() {
 
     const auto reload = [&] { view_->Call<&CharacterShooting::Reload>(RoomTarget::All, NumberOf(*weapon)); };
     if (Attention::WasPressedInPlay(Key::R)) return reload();
-    const bool wantsToFire = weapon->isAutomatic ? isHeld : now < pulledAt_ + LongestWait;
+    const bool isFreshPull = now < pulledAt_ + LongestWait;
+    const bool wantsToFire = isFreshPull || (weapon->isAutomatic && isHeld);
     if (!aim_->IsAiming() || !wantsToFire || now < readyAt_ || now < nextUse_) return;
     pulledAt_ = -LongestWait;
     if (RoundsOf(*weapon) > 0) return Shoot(*weapon);
     if (SpareRounds() > 0 || !weapon->rounds) return reload();
-    PlayAt(weapon->emptySound, Owner().Position());
-    nextUse_ = now + weapon->useInterval;
+    if (isFreshPull) PlayAt(weapon->emptySound, Owner().Position());
 }
 
 void CharacterShooting::Shoot(CharacterWeapon& weapon) {
@@ -189,11 +189,12 @@ void CharacterShooting::Shoot(CharacterWeapon& weapon) {
 void CharacterShooting::Strike(const CharacterWeapon& weapon, const Hit& hit) {
     DamageTarget* target = DamageTarget::Of(*hit.Collider);
     if (!target || !target->IsAlive()) return;
+    aim_->ShowHit();
     const SceneObject& object = target->HitObject();
+    if (RoomView::IdOf(&object) == 0) return Harm(weapon, *target, hit.Collider, hit.Point);  // each peer has its own
     const std::vector<Collider*> colliders = object.GetAllInChildren<Collider>(/*includeInactive=*/true);
     const auto number = static_cast<int32_t>(std::ranges::find(colliders, hit.Collider) - colliders.begin());
     const HitReport report{NumberOf(weapon), RoomView::IdOf(&object), number, hit.Point};
-    aim_->ShowHit();
     if (RoomClient::CurrentRoom() && !RoomClient::IsMasterClient()) Harm(report);  // is seen and heard at once
     view_->Call<&CharacterShooting::ReportHit>(RoomTarget::MasterClient, report);
 }
@@ -263,18 +264,22 @@ void CharacterShooting::ShowHit(const HitReport& hit, const RoomMessage& message
 
 void CharacterShooting::Harm(const HitReport& hit) {
     const CharacterWeapon* weapon = WeaponOf(hit.Weapon);
-    SceneObject* object = RoomView::ObjectOf(hit.TargetView);
+    const SceneObject* object = RoomView::ObjectOf(hit.TargetView);
     DamageTarget* target = object ? object->Get<DamageTarget>() : nullptr;
     if (!weapon || !target) return;
     const std::vector<Collider*> colliders = object->GetAllInChildren<Collider>(/*includeInactive=*/true);
     const bool exists = hit.Collider >= 0 && hit.Collider < static_cast<int32_t>(colliders.size());
-    const WeaponManager* model = aim_->Find(weapon->model);
-    target->Damage({.Amount = weapon->damage,
-                    .Position = hit.Point,
-                    .Direction = Normalized(hit.Point - Aim::ChestOf(Owner())),
-                    .ForceMagnitude = weapon->force,
-                    .Source = {.Owner = Owner(), .Object = model ? &model->Owner() : nullptr, .Part = this},
-                    .HitCollider = exists ? colliders[hit.Collider] : nullptr});
+    Harm(*weapon, *target, exists ? colliders[hit.Collider] : nullptr, hit.Point);
+}
+
+void CharacterShooting::Harm(const CharacterWeapon& weapon, DamageTarget& target, Collider* collider, const Vec3& point) {
+    const WeaponManager* model = aim_->Find(weapon.model);
+    target.Damage({.Amount = weapon.damage,
+                   .Position = point,
+                   .Direction = Normalized(point - Aim::ChestOf(Owner())),
+                   .ForceMagnitude = weapon.force,
+                   .Source = {.Owner = Owner(), .Object = model ? &model->Owner() : nullptr, .Part = this},
+                   .HitCollider = collider});
 }
 
 // Projectiles
@@ -283,7 +288,7 @@ void CharacterShooting::LetFly(CharacterWeapon& weapon, int32_t shot, const Vec3
     constexpr size_t MostFlights = 8;  // those that hit nothing are forgotten
     const Vec3 from = Aim::ChestOf(Owner()), way = Normalized(target - from);
     SceneObject& object = GetStage().Copy(*weapon.projectile);
-    object.SetPositionAndRotation(from + way, LookRotation(way));
+    object.SetPositionAndRotation(from, LookRotation(way));
     auto* projectile = Ref(object.Get<TrajectoryObject>()).Get();
     projectile->OnHit.Add(this, [this, shot, &object](const Hit& hit) {
         const Vec3 place = object.Position();

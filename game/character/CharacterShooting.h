@@ -7,8 +7,9 @@
 #include <vector>
 
 namespace engine {
+class Collider;
 struct Hit;
-}
+}  // namespace engine
 
 namespace game {
 
@@ -74,6 +75,7 @@ private:
     void Strike(const CharacterWeapon& weapon, const Hit& hit);
 
     void Harm(const HitReport& hit);
+    void Harm(const CharacterWeapon& weapon, DamageTarget& target, Collider* collider, const Vec3& point);
     void ShowShot(CharacterWeapon& weapon, int32_t shot, const Vec3& target);
     void LetFly(CharacterWeapon& weapon, int32_t shot, const Vec3& target);
 

@@ -30,6 +30,7 @@ void TrajectoryObject::OnStep() {
         if (originator_ && (originator_ == hit.Object || hit.Object->IsBelow(*originator_))) continue;
         Owner().SetPosition(from + Normalized(way) * hit.Distance);
         secondsLeft_ = 0;
+        if (!OnHit.HasListeners()) return ObjectPoolHelper::ReturnToPool(Owner());  // who sent it is gone
         return OnHit(hit);
     }
     Owner().SetPosition(from + way);
