@@ -66,6 +66,7 @@ protected:
     virtual void FullReset();  // as at the beginning of a round
     virtual Color ColorNow() const;
     void PutBack();  // its object, to where it was at first
+    void TellTeamAgain() { shownTeam_.reset(); }
 
     RoomView& View() const { return *Ref(Owner().Get<RoomView>()); }
     std::vector<MPPlayer*> PlayersInZone() const;  // who live, in the order in which they came into the match

@@ -129,7 +129,9 @@ void MPDMObjectiveRush::BeDestroyed(int32_t playerId) {
     for (const Ref<SceneObject>& spawned : spawnOnDeath) {
         if (!spawned) continue;
         const auto place = [&](SceneObject& copy) { copy.SetPositionAndRotation(Owner().Position(), Owner().Rotation()); };
-        place(ObjectPoolHelper::Clone(*spawned, /*autocreatepool=*/true, place));
+        SceneObject& copy = ObjectPoolHelper::Clone(*spawned, /*autocreatepool=*/true, place);
+        place(copy);
+        if (Explosion* explosion = copy.Get<Explosion>()) explosion->Explode(player ? &player->Owner() : nullptr);
     }
     for (const Ref<SceneObject>& object : destroyOnDeath) {
         if (object) ObjectPoolHelper::ReturnToPool(*object);
@@ -198,6 +200,7 @@ void MPDMObjectiveRush::Disarm(const MPPlayer& player) {
 void MPDMObjectiveRush::ShowTarget() {
     const bool isDestroyed = target_.Health <= 0;
     objectiveObject->SetActive(IsItsTurn() && !(isDestroyed && disableOnDeath));
+    TellTeamAgain();  // what has come up has heard nothing yet
     for (const Ref<SceneObject>& object : setActiveOnDeath) {
         if (object) object->SetActive(isDestroyed);
     }

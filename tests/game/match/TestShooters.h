@@ -10,6 +10,15 @@
 
 namespace game {
 
+// One step of the current peer's view towards a place.
+inline void TurnViewTo(const Vec3& place) {
+    constexpr float PixelsPerDegree = 40;  // at half the sensitivity, and a gentle approach of a half
+    const SceneObject& camera = SceneCamera::Main(Stage::Current())->Owner();
+    const Vec3 way = Conjugate(camera.Rotation()) * (place - camera.Position());
+    Input::Current().MoveMouse(Vec2(std::atan2(way.x, way.z), std::atan2(way.y, way.z)) *
+                               (RadiansToDegrees * PixelsPerDegree / 2));
+}
+
 // Players who stand on the quay and shoot. The first one is the master client.
 class TestShooters : public TestMatch {
 public:
@@ -35,13 +44,7 @@ public:
         Players[id - 1]->Do([] { Input::Current().Press(MouseButton::Right); });
         Run(0.3);
         for (int frame = 0; frame < 60; ++frame) {
-            Players[id - 1]->Do([&] {
-                constexpr float PixelsPerDegree = 40;  // at half the sensitivity, and a gentle approach of a half
-                const SceneObject& camera = SceneCamera::Main(Stage::Current())->Owner();
-                const Vec3 way = Conjugate(camera.Rotation()) * (place - camera.Position());
-                Input::Current().MoveMouse(Vec2(std::atan2(way.x, way.z), std::atan2(way.y, way.z)) *
-                                           (RadiansToDegrees * PixelsPerDegree / 2));
-            });
+            Players[id - 1]->Do([&] { TurnViewTo(place); });
             Frame();
         }
     }

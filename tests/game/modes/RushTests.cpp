@@ -1,4 +1,5 @@
 #include "game/modes/MPDMObjectiveRush.h"
+#include "tests/game/match/TestShooters.h"
 #include "tests/game/modes/TeamGame.h"
 
 #include <gtest/gtest.h>
@@ -72,6 +73,31 @@ TEST_P(RushMatch, EndsWithTheLastTarget) {
         EXPECT_EQ(game.Points(*peer), "Ben 285, Carl 0; red 385, blue 0");
         EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
     }
+}
+
+TEST(Rush, IsPlayedWithKeyAndTrigger) {
+    RushGame game;
+    game.Put(game.Ben, {5, 0, -1});  // before the tank
+    for (int frame = 0; frame < 60; ++frame) {
+        game.Ben.Do([] { TurnViewTo({5, 1.2f, 1}); });
+        game.Frame();
+    }
+    const auto hold = [&](DeviceButton button, float seconds) {
+        game.Ben.Do([&] { Input::Current().Press(button); });
+        game.Run(seconds);
+        game.Ben.Do([&] { Input::Current().Release(button); });
+        game.Run(0.5);
+    };
+    hold(Key::F, 3);
+    hold(Key::F, 3);
+    EXPECT_EQ(game.Tanks(game.Carl), "A 100, B waits");  // he has let go in between
+    hold(Key::F, 5.1f);
+    EXPECT_EQ(game.Tanks(game.Carl), "A 100 armed, B waits");
+    game.Ben.Do([] { Input::Current().Press(MouseButton::Right); });
+    game.Run(0.5);
+    hold(MouseButton::Left, 0.05f);
+    EXPECT_EQ(game.Tanks(game.Carl), "A 75 armed, B waits");
+    EXPECT_EQ(game.Points(game.Carl), "Ben 60, Carl 0; red 60, blue 0");
 }
 
 TEST(Rush, LetsTwoDefendersDisarmOnce) {
