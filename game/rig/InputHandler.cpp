@@ -32,8 +32,8 @@ void InputHandler::OnEnable() {
 void InputHandler::Listen() {
     controls_->Player_Movement.Enable();
     controls_->Player_UI_Actions.Enable();
-    for (ActionMap* map : {&controls_->Player_Actions, &controls_->Player_Camera_Movement})
-        Attention::IsFree() ? map->Enable() : map->Disable();
+    Attention::IsFree() ? controls_->Player_Actions.Enable() : controls_->Player_Actions.Disable();
+    Attention::MouseTurnsView() ? controls_->Player_Camera_Movement.Enable() : controls_->Player_Camera_Movement.Disable();
 }
 
 void InputHandler::Subscribe() {

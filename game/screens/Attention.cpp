@@ -8,14 +8,19 @@ namespace game {
 
 namespace {
 
+struct Holder {
+    uint32_t Ticket;
+    Attention::Mouse Mouse;
+};
+
 struct Holders {
-    std::vector<uint32_t> Tickets;  // the last one has it
+    std::vector<Holder> All;  // the last one has it
     uint32_t LastTicket = 0;
     bool IsPlaying = false;
     uint64_t Frame = 0;    // in which ...
     uint32_t AtBegin = 0;  // ... this one had it at first; 0: it was free
 
-    uint32_t Now() const { return Tickets.empty() ? 0 : Tickets.back(); }
+    uint32_t Now() const { return All.empty() ? 0 : All.back().Ticket; }
     // Called before every change and every question, so that the first one in a frame still finds how that began.
     uint32_t SinceBegin() {
         const Stage* stage = Stage::FindCurrent();
@@ -35,8 +40,17 @@ bool IsMeant(DeviceButton button) {
 
 void ShareCursor() {
     Input& input = Input::Current();
-    input.CursorLocked = holders->IsPlaying && Attention::IsFree();
+    input.CursorLocked = holders->IsPlaying && Attention::MouseTurnsView();
     input.CursorVisible = !input.CursorLocked;
+}
+
+template <typename Change>
+void ChangeHolders(const Change& change) {
+    const auto answers = [] { return std::pair(Attention::IsFree(), Attention::MouseTurnsView()); };
+    holders->SinceBegin();
+    const auto before = answers();
+    change(holders->All);
+    if (answers() != before) ShareCursor(), Attention::OnChanged->Raise();
 }
 
 }  // namespace
@@ -48,25 +62,26 @@ Attention& Attention::operator=(Attention&& other) noexcept {
     return *this;
 }
 
-Attention Attention::Take() {
-    holders->SinceBegin();
-    const bool wasFree = IsFree();
-    holders->Tickets.push_back(++holders->LastTicket);
-    Attention taken(holders->LastTicket);
-    if (wasFree) ShareCursor(), OnChanged->Raise();
+Attention Attention::Take(Mouse mouse) {
+    Attention taken(++holders->LastTicket);
+    ChangeHolders([&](std::vector<Holder>& all) { all.push_back({taken.ticket_, mouse}); });
     return taken;
 }
 
 void Attention::GiveBack() {
     if (ticket_ == 0) return;
-    holders->SinceBegin();
-    std::erase(holders->Tickets, std::exchange(ticket_, 0));
-    if (IsFree()) ShareCursor(), OnChanged->Raise();
+    const uint32_t ticket = std::exchange(ticket_, 0);
+    ChangeHolders(
+        [&](std::vector<Holder>& all) { std::erase_if(all, [&](const Holder& each) { return each.Ticket == ticket; }); });
 }
 
 bool Attention::WasPressed(DeviceButton button) const { return ticket_ != 0 && HadSinceBegin(ticket_) && IsMeant(button); }
 
-bool Attention::IsFree() { return holders->Tickets.empty(); }
+bool Attention::IsFree() { return holders->All.empty(); }
+
+bool Attention::MouseTurnsView() {
+    return std::ranges::all_of(holders->All, [](const Holder& each) { return each.Mouse == Mouse::TurnsView; });
+}
 
 bool Attention::WasPressedInPlay(DeviceButton button) { return HadSinceBegin(0) && IsMeant(button); }
 

@@ -16,20 +16,25 @@ namespace game {
 // A press belongs to whoever had the attention when the frame began, so one Escape closes one window.
 class Attention {
 public:
+    // What it does while one has the attention: for a window it shows a cursor. Whoever aims at things, as to build, goes on
+    // turning the view.
+    enum class Mouse : uint8_t { Points, TurnsView };
+
     Attention() = default;  // nothing was taken
     Attention(Attention&& other) noexcept : ticket_(std::exchange(other.ticket_, 0)) {}
     Attention& operator=(Attention&& other) noexcept;
     ~Attention() { GiveBack(); }
 
-    [[nodiscard]] static Attention Take();
+    [[nodiscard]] static Attention Take(Mouse mouse = Mouse::Points);
     void GiveBack();
     explicit operator bool() const { return ticket_ != 0; }
     // By this window. Escape doesn't count when a text field took it.
     bool WasPressed(DeviceButton button) const;
 
-    static bool IsFree();  // no window has taken it
+    static bool IsFree();          // no window has taken it
+    static bool MouseTurnsView();  // it is free, or nobody who has it needs a cursor
     static bool WasPressedInPlay(DeviceButton button);
-    static inline PerPeer<Event<>> OnChanged;  // it was free and is taken, or the other way round
+    static inline PerPeer<Event<>> OnChanged;  // one of these two answers has
 
     // While somebody moves about in a world and no window is open, the cursor is locked and the mouse turns the view.
     static void SetPlaying(bool isPlaying);

@@ -34,7 +34,7 @@ void TPCameraController::OnCreate() { *orbit = Owner().Get<OrbitCamera>(); }
 void TPCameraController::OnFrame() {
     const Input& input = Input::Current();
     OrbitCamera* camera = orbit->Get();
-    if (!NetworkClient::LocalPlayer() || !camera || !camera->lookAt || !Attention::IsFree()) return;
+    if (!NetworkClient::LocalPlayer() || !camera || !camera->lookAt || !Attention::MouseTurnsView()) return;
     camera->verticalAxis += input.MouseMotion().y * mouseSensitivity / -100;
     camera->horizontalAxis += input.MouseMotion().x * mouseSensitivity;
 }

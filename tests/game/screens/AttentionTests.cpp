@@ -42,5 +42,17 @@ TEST_F(Windows, OneEscapeClosesOneWindow) {
     Attention::SetPlaying(false);
 }
 
+TEST_F(Windows, WhoBuildsHasTheKeysAndStillLooksRound) {
+    Attention::SetPlaying(true);
+    const Attention building = Attention::Take(Attention::Mouse::TurnsView);
+    EXPECT_TRUE(!Attention::IsFree() && Attention::MouseTurnsView() && Input::Current().CursorLocked);
+    {
+        const Attention menu = Attention::Take();
+        EXPECT_FALSE(Attention::MouseTurnsView() || Input::Current().CursorLocked);
+    }
+    EXPECT_TRUE(Input::Current().CursorLocked);
+    Attention::SetPlaying(false);
+}
+
 }  // namespace
 }  // namespace game

@@ -164,7 +164,7 @@ TEST_F(Playing, WhileAWindowIsOpenWalksOnAndDoesNothingElse) {
         world.Frame();
         EXPECT_TRUE(input()->shootInput);
     });
-    Attention window = me.Do(Attention::Take);
+    Attention window = me.Do([] { return Attention::Take(); });
     me.Do([&] { EXPECT_FALSE(input()->shootInput); });
     EXPECT_NEAR(Look({100, 0}).y, 0, 0.01f);
     EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
@@ -253,7 +253,7 @@ TEST(SimplePlayer, WalksAsTheOrbitCameraLooks) {
         return me.Do(CameraAngles).y;
     };
     EXPECT_NEAR(look({50, 0}), 45, 0.01f);
-    Attention window = me.Do(Attention::Take);
+    Attention window = me.Do([] { return Attention::Take(); });
     EXPECT_NEAR(look({50, 0}), 45, 0.01f);
     me.Do([&] { window.GiveBack(); });
 
