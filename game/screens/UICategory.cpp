@@ -5,7 +5,11 @@
 
 namespace game {
 
-COMPONENT(UICategory) {}
+COMPONENT(UICategory) {
+    field("content", &UICategory::content).Hidden();
+    field("headerText", &UICategory::headerText).Hidden();
+    field("returnButton", &UICategory::returnButton).Hidden();
+}
 
 SCREEN(UICategory) {
     const ui::Box place = screen.Here();

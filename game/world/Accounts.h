@@ -17,8 +17,8 @@ struct Account {
     int32_t Funds = 0;
     int32_t ExperiencePoints = 0;
     int32_t Nutrition = 100;
-    bool OwnsProperty = false;
-    std::string Slots;  // what the player carries, as the inventory writes it; nobody else looks into it
+    bool OwnsProperty = true;  // ground to build on, in each world
+    std::string Slots;         // what the player carries, as the inventory writes it; nobody else looks into it
 
     friend bool operator==(const Account&, const Account&) = default;
 };

@@ -79,8 +79,9 @@ Ref<SceneObject> WriteSquare(TemplateWriter& writer, const StreetThings& things,
     return writer.Save(root, "Blocks/");
 }
 
-// Four pieces of free ground between hedges, each open towards the path in the middle.
-Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people) {
+// Lawns to build on, in two rows on each side of a lane. The inner rows lie at the lane, the outer ones at the street, with a
+// hedge between them. content/World/Instance.template has the plots.
+Ref<SceneObject> WritePlots(TemplateWriter& writer, const Ref<PopulationControl>& people) {
     SceneObject& root = writer.Start("Plots");
     root.Add<_block>().chosenMap = people;
     AddPavement(writer, root);
@@ -89,18 +90,12 @@ Ref<SceneObject> WritePlots(TemplateWriter& writer, const StreetThings& things, 
         object.SetLocalScale(size);
         object.Add<BoxCollider>().SetCenter(Up / 2.0f);
     };
-    constexpr float Inner = 3, Middle = (HalfLand + Inner) / 2, Size = HalfLand - Inner;
-    for (const float x : {-1.0f, 1.0f}) {
-        for (const float z : {-1.0f, 1.0f}) {
-            AddGround(writer, root, "Lawn", {x * Middle, 0, z * Middle}, Vec2(Size));
-            hedge({x * Middle, 0, z * (HalfLand - 0.4f)}, {Size, 1.1f, 0.8f});
-            hedge({x * (HalfLand - 0.4f), 0, z * Middle}, {0.8f, 1.1f, Size});
-            hedge({x * (Inner + 0.4f), 0, z * Middle}, {0.8f, 1.1f, Size});
-            AddThing(root, things.Linden, {x * (HalfLand - 3), 0, z * (HalfLand - 3)}, 70 * x + 20 * z);
-        }
+    constexpr float HalfLane = 1.7f, Size = HalfLand - HalfLane, Middle = HalfLane + Size / 2, Thick = 0.5f;
+    for (const float z : {-1.0f, 1.0f}) {
+        AddGround(writer, root, "Lawn", {0, 0, z * Middle}, {2 * HalfLand, Size});
+        hedge({0, 0, z * Middle}, {2 * HalfLand, 1.1f, Thick});
+        for (const float x : {-1.0f, 1.0f}) hedge({x * (HalfLand - Thick / 2), 0, z * Middle}, {Thick, 1.1f, Size});
     }
-    AddThing(root, things.Bench, {0, 0, 28}, 180);
-    AddThing(root, things.Bench, {0, 0, -28}, 0);
     PathPoints(writer, root).AddAroundBlock(HasNoStreet);
     return writer.Save(root, "Blocks/");
 }
@@ -138,7 +133,7 @@ Ref<SceneObject> WriteBridge(TemplateWriter& writer, const StreetThings& things,
 
 KnownBlocks WriteKnownBlocks(TemplateWriter& writer, const StreetThings& things, const Ref<PopulationControl>& people) {
     return {.Square = WriteSquare(writer, things, people),
-            .Plots = WritePlots(writer, things, people),
+            .Plots = WritePlots(writer, people),
             .Bridge = WriteBridge(writer, things, people)};
 }
 

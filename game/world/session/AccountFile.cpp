@@ -50,7 +50,7 @@ Account AccountOf(const Json& record) {
             .Funds = number("funds", 0, INT32_MAX),
             .ExperiencePoints = number("experiencePoints", 0, INT32_MAX),
             .Nutrition = number("nutrition", 0, INT32_MAX, Account().Nutrition),
-            .OwnsProperty = ownsProperty.AsBool().value_or(false),
+            .OwnsProperty = ownsProperty.AsBool().value_or(Account().OwnsProperty),
             .Slots = slots.AsText().value_or("")};
 }
 

@@ -23,7 +23,7 @@ void WorldScreen::OnCreate() {
 void WorldScreen::OnFrame() {
     const bool plays = static_cast<bool>(*NetPlayer::LocalNetPlayer), wantsMenu = std::exchange(input->escapeMenuInput, false);
     waiting->SetShown(!plays && NetworkClient::IsActive());
-    keys->SetShown(plays);
+    keys->SetShown(plays && Attention::IsFree());  // else they mean something else
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
     else if (asking_ && (!plays || asking_.WasPressed(Key::Escape) || asking_.WasPressed(PadButton::Start))) Ask(false);
     const CustomNetManager* manager = CustomNetManager::Instance->Get();  // a game that a player hosts has another one
@@ -54,6 +54,7 @@ SCREEN(WorldScreen) {
     keys.KeyHint("Left mouse", "Shoot");
     keys.KeyHint("E", "Get into a car, and out");
     keys.KeyHint("M", "Emotes, while held");
+    keys.KeyHint("X", "Build");
     keys.KeyHint("T", "Chat");
     keys.KeyHint("Esc", "Free the mouse");
     self.keys = keys.Panel();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "engine/scene/Assets.h"
 #include "game/combat/Projectile.h"
 #include "game/items/PlayerInventoryModule.h"
 #include "tests/game/world/TestWorld.h"
@@ -9,17 +8,6 @@
 namespace game {
 
 constexpr std::string_view InventoryClass = "Mallowin.InventorySystem.PlayerInventoryModule";
-
-// Its number among the networked components of the player's template. The current peer must have that.
-template <typename T>
-uint8_t ComponentNumber() {
-    static const uint8_t number = [] {
-        const auto all = Assets::LoadTemplate("World/Player")->GetAllInChildren<NetworkComponent>(/*includeInactive=*/true);
-        return static_cast<uint8_t>(std::ranges::find_if(all, [](const auto* each) { return dynamic_cast<const T*>(each); }) -
-                                    all.begin());
-    }();
-    return number;
-}
 
 template <typename... Arguments>
 void SayOfThings(BareClient& client, uint32_t player, std::string_view command, const Arguments&... arguments) {

@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/net/NetworkPlace.h"
+#include "engine/scene/Assets.h"
 #include "game/world/CustomNetAuthenticator.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/Instance.h"
@@ -35,6 +36,17 @@ inline CustomNetManager& Manager() { return **CustomNetManager::Instance; }
 inline NetPlayer& Me() { return **NetPlayer::LocalNetPlayer; }
 inline NetPlayer& PlayerNumber(int id) { return *NetPlayer::onlinePlayers->at(id); }
 inline Vec3 PlaceOf(int id) { return PlayerNumber(id).Owner().Position() - PlayerNumber(id).Place()->Origin(); }
+
+// Its number among the networked components of the player's template. The current peer must have that.
+template <typename T>
+uint8_t ComponentNumber() {
+    static const uint8_t number = [] {
+        const auto all = Assets::LoadTemplate("World/Player")->GetAllInChildren<NetworkComponent>(/*includeInactive=*/true);
+        return static_cast<uint8_t>(std::ranges::find_if(all, [](const auto* each) { return dynamic_cast<const T*>(each); }) -
+                                    all.begin());
+    }();
+    return number;
+}
 
 // It asks to be let in as soon as it is connected.
 struct BarePlayer : BareClient {

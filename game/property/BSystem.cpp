@@ -1,0 +1,240 @@
+#include "game/property/BSystem.h"
+
+#include "engine/base/Screen.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "engine/ui/OneFrame.h"
+#include "game/property/BSystemUI.h"
+#include "game/property/PlaceableObject.h"
+#include "game/property/PlacementModule.h"
+#include "game/property/PropertyArea.h"
+#include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
+
+namespace game {
+
+COMPONENT(BSystem) {
+    field.Order(15);  // the player's keys are read
+    field("preview", &BSystem::preview).Help("Below which the chosen thing shows");
+    field("material", &BSystem::material).Help("Of a new thing");
+    field("editMaterial", &BSystem::editMaterial).Help("Of a thing that is being moved");
+    field("digitPlaceables", &BSystem::digitPlaceables).Help("On the keys 1 to 9");
+    field("keys", &BSystem::keys).Hidden();
+    field("chosen", &BSystem::chosen).Hidden();
+    field("placeKey", &BSystem::placeKey).Hidden();
+    field("escapeKey", &BSystem::escapeKey).Hidden();
+}
+
+SCREEN(BSystem) {
+    const ui::Box corner = screen.Corner(ui::Corner::BottomRight), plate = corner.Plate();
+    self.chosen = plate.Text({}, ui::Tone::Accent);
+    self.placeKey = plate.KeyHint("Left mouse", {});
+    plate.KeyHint("R", "Turn it");
+    plate.KeyHint("X", "All that there is");
+    self.escapeKey = plate.KeyHint("Esc", {});
+    self.keys = corner.Panel();
+    corner.Object().SetActive(false);
+}
+
+void BSystem::OnCreate() {
+    player_ = Owner().GetInParents<PlacementModule>();
+    menu_ = Owner().Get<BSystemUI>();
+}
+
+bool BSystem::HasHandsFree() const {
+    const Situation* now = player_->Owner().Get<Situation>();
+    return !player_->Owner().Get<NetPlayer>()->IsDead() && !(now && (now->inCar || now->inShop || now->usesParachute));
+}
+
+bool BSystem::WasPressed(DeviceButton button) const {
+    return building_ ? building_.WasPressed(button) : Attention::WasPressedInPlay(button);
+}
+
+// What he has chosen
+
+void BSystem::Choose(PlaceableSO* kind) {
+    if (editTarget_) editTarget_->Owner().SetActive(true);
+    editTarget_ = nullptr;
+    currentPlaceableSO = kind;
+    turn_ = 0;
+    if (!kind) building_.GiveBack();
+    else if (!building_) building_ = Attention::Take(Attention::Mouse::TurnsView);
+    ShowModel();
+    OnCurrentPlaceableSOChangedAction();
+}
+
+void BSystem::ShowModel() {
+    const std::vector<SceneObject*> before(preview->Children().begin(), preview->Children().end());
+    for (SceneObject* child : before) Destroy(child);
+    canPlace = false;
+    preview->SetActive(false);
+    if (!currentPlaceableSO || !currentPlaceableSO->modelPrefab) return;
+    SceneObject& model = GetStage().Copy(*currentPlaceableSO->modelPrefab, preview.Get());
+    for (Collider* collider : model.GetAllInChildren<Collider>(/*includeInactive=*/true)) collider->SetEnabled(false);
+    for (MeshRenderer* part : model.GetAllInChildren<MeshRenderer>(/*includeInactive=*/true))
+        part->material = editTarget_ ? editMaterial : material;
+}
+
+void BSystem::Edit(PlaceableObject& building) {
+    Choose(building.placeableSO.Get());
+    editTarget_ = building;
+    if (building.placeableSO->type != PlaceableSO::Type::Wall) turn_ = building.Owner().EulerAngles().y;
+    building.Owner().SetActive(false);
+    ShowModel();
+}
+
+// Where it would stand
+
+// Whoever looks at a floor or a wall itself means the edge that is next to there.
+const SceneObject* BSystem::NearestSnap(const Hit& hit) const {
+    const PlaceableObject* building = OwnBuilding(*hit.Object);
+    const int layer = SnapLayer();
+    const SceneObject* nearest = nullptr;
+    const auto distance = [&](const SceneObject& snap) { return Length(Flat(snap.Position() - hit.Point)); };
+    for (const SceneObject* child : building&& layer ? building->Owner().Children() : std::span<SceneObject* const>()) {
+        if (child->Layer() == layer && (!nearest || distance(*child) < distance(*nearest))) nearest = child;
+    }
+    return nearest;
+}
+
+// On which the triggers lie that fit what he has chosen; 0 for an object.
+int BSystem::SnapLayer() const {
+    const auto type = currentPlaceableSO ? currentPlaceableSO->type : PlaceableSO::Type::Object;
+    if (type == PlaceableSO::Type::Object) return 0;
+    return Layers::IndexOf(type == PlaceableSO::Type::Floor ? "FloorTrigger" : "WallTrigger");
+}
+
+// Floors on free ground lie in one grid, which fills the plot. So whatever is begun at two ends fits together.
+Vec3 BSystem::InGrid(const Vec3& point) const {
+    constexpr float Next = PlaceableSO::Size - PlaceableSO::Thickness;
+    if (!player_->propertyArea) return point;
+    const Vec3 middle = player_->propertyArea->Owner().Position();
+    const Vec3 cell = glm::floor((point - middle) / Next) + 0.5f;
+    return {middle.x + cell.x * Next, point.y, middle.z + cell.z * Next};
+}
+
+SceneObject* BSystem::FindTarget() {
+    constexpr float CameraForwardOffset = 2, MaxPlacementDistance = 15;  // m
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    if (!camera) return nullptr;
+    const SceneObject &eye = camera->Owner(), &player = player_->Owner();
+    // What lies between the camera and his head is behind him.
+    const float start = std::max(CameraForwardOffset, Dot(player.Position() + Up * 1.55f - eye.Position(), eye.Forward()));
+    uint32_t layers = Layers::MaskOf({"Ground", "Placeable", "PlaceableFloor"});
+    if (SnapLayer() != 0) layers |= 1u << SnapLayer();
+    const std::optional<Hit> hit = CastRay(eye.Position() + eye.Forward() * start, eye.Forward(), MaxPlacementDistance,
+                                           {.Layers = layers, .WorldOf = &player});
+    if (!hit) return nullptr;
+    const SceneObject* snap = hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
+    isOnSnap_ = snap != nullptr;
+    position = snap ? snap->Position() : hit->Point;
+    rotation = (snap ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);
+    if (!snap && currentPlaceableSO) {
+        position += Up * currentPlaceableSO->GetSize().y / 2.0f;
+        if (currentPlaceableSO->type == PlaceableSO::Type::Floor) position = InGrid(position);
+    }
+    return hit->Object;
+}
+
+std::string BSystem::WhereToBuild() const {
+    const PropertyArea* area = player_->propertyArea.Get();
+    if (!area) return "All ground is taken. You get some as soon as somebody gives up his.";
+    const float distance = Length(Flat(area->Owner().Position() - player_->Owner().Position()));
+    return fmt::format("Your ground has yellow posts, and is {:.0f} m away.", distance);
+}
+
+std::string BSystem::WhyNot() const {
+    const uint32_t obstacles = Layers::MaskOf({"Default", "Post", "Placeable", "PlaceableFloor"});
+    const PlaceableSO& kind = *currentPlaceableSO;
+    if (!player_->propertyArea || !player_->propertyArea->Contains(position)) return WhereToBuild();
+    if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_) return "Aim at the edge of a floor";
+    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return fmt::format("It costs {}$", kind.price);
+    if (kind.CheckBox(position, rotation, obstacles, player_->Owner())) return "Something is in the way";
+    return {};
+}
+
+PlaceableObject* BSystem::OwnBuilding(const SceneObject& target) const {
+    PlaceableObject* building = target.GetInParents<PlaceableObject>();
+    return building && building->ownerId == player_->Owner().Get<NetPlayer>()->id ? building : nullptr;
+}
+
+// His keys
+
+void BSystem::ShowKeys() const {
+    keys->SetShown(building_ && !menu_->Active());
+    if (!currentPlaceableSO) return;
+    const PlaceableSO& kind = *currentPlaceableSO;
+    const int32_t funds = player_->Owner().Get<NetPlayer>()->funds;
+    chosen->text = editTarget_ ? kind.uniqueName : fmt::format("{}, {}$ of {}$", kind.uniqueName, kind.price, funds);
+    placeKey->text = editTarget_ ? "Put it down" : "Build it";
+    escapeKey->text = editTarget_ ? fmt::format("Sell it for {}$", kind.sellPrice) : "Done";
+}
+
+void BSystem::OnFrame() {
+    ShowKeys();
+    if (!HasHandsFree()) return PutAway();
+    if (!editTarget_ && WasPressed(Key::X)) return menu_->SetActive(true);
+    if (menu_->Active()) return;
+    for (size_t i = 0; i < digitPlaceables.size() && !editTarget_; ++i) {
+        if (WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) Choose(digitPlaceables[i].Get());
+    }
+
+    const SceneObject* target = FindTarget();
+    if (!currentPlaceableSO) {
+        PlaceableObject* building = target ? OwnBuilding(*target) : nullptr;
+        if (!building || !Attention::IsFree()) return;
+        ShowAim(fmt::format("{}: E to move it", building->Name()));
+        if (WasPressed(Key::E)) Edit(*building);
+        return;
+    }
+    if (WasPressed(Key::R)) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
+    const std::string whyNot = target ? WhyNot() : "";
+    canPlace = target && whyNot.empty();
+    preview->SetActive(canPlace);
+    preview->SetPositionAndRotation(position, rotation);
+    ShowAim(whyNot);
+    if (WasPressed(Key::Escape)) editTarget_ ? Sell() : PutAway();
+    else if (canPlace && !IsOnItsWay() && WasPressed(MouseButton::Left)) Place();
+}
+
+void BSystem::Place() {
+    if (!editTarget_) {
+        ordered_ = {position, GetStage().Time.Now().Elapsed};
+        return player_->Send<&PlacementModule::CmdPlace>(currentPlaceableSO->uniqueName, position, rotation);
+    }
+    player_->Send<&PlacementModule::CmdEdit>(editTarget_->NetId(), position, rotation);
+    editTarget_->Owner().SetPositionAndRotation(position, rotation);  // the server sees no reason to refuse it
+    PutAway();
+}
+
+// A second click, before the server has answered the first, would build the same once more.
+bool BSystem::IsOnItsWay() const {
+    constexpr double LongestAnswer = 1;  // s
+    return position == ordered_.Position && GetStage().Time.Now().Elapsed < ordered_.At + LongestAnswer;
+}
+
+void BSystem::Sell() {
+    player_->Send<&PlacementModule::CmdEditDelete>(editTarget_->NetId());
+    PutAway();
+}
+
+void BSystem::PutAway() {
+    if (currentPlaceableSO) Choose(nullptr);
+}
+
+void BSystem::ShowAim(const std::string& note) const {
+    const ui::Theme& theme = ui::Theme::Current();
+    const Vec2 middle = Vec2(Screen::Size()) / 2.0f;
+    const float half = theme.stroke * 2;
+    ui::ShowImage({middle - half, middle + half}, {.color = theme.text, .corner = half, .hasRim = true});
+    if (note.empty()) return;
+    ui::ShowLabel(middle - Vec2(0, theme.largeGap), {.text = note, .color = theme.text, .size = theme.textSize, .hasRim = true},
+                  {0.5f, 1});
+}
+
+}  // namespace game

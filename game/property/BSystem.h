@@ -1,0 +1,76 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+#include "game/property/PlaceableSO.h"
+#include "game/screens/Attention.h"
+
+namespace engine {
+struct Hit;
+}
+namespace engine::ui {
+class Label;
+class Panel;
+}  // namespace engine::ui
+
+namespace game {
+
+class BSystemUI;
+class PlaceableObject;
+class PlacementModule;
+
+// The local player's hands while he builds: it aims, shows what he has chosen where it would stand, and asks his
+// PlacementModule for it. It lies below the player, and has his keys from the moment at which something is chosen.
+class BSystem final : public Component {
+public:
+    Ref<SceneObject> preview;                       // below which the chosen thing shows
+    std::string material, editMaterial;             // of a new thing, and of one that is being moved
+    std::vector<Ref<PlaceableSO>> digitPlaceables;  // on the keys 1 to 9
+
+    Ref<PlaceableSO> currentPlaceableSO;  // none: nothing is chosen
+    Event<> OnCurrentPlaceableSOChangedAction;
+    bool canPlace = false;  // what is chosen, at this place:
+    Vec3 position{0, 0, 0};
+    Quat rotation = Identity;
+
+    Ref<ui::Panel> keys;
+    Ref<ui::Label> chosen, placeKey, escapeKey;
+
+    void Choose(PlaceableSO* kind);  // null: he has built enough
+    std::string WhereToBuild() const;
+    bool IsEditing() const { return static_cast<bool>(editTarget_); }
+
+    void OnCreate() override;
+    void OnFrame() override;
+    void OnDisable() override { PutAway(); }
+
+private:
+    bool HasHandsFree() const;
+    bool WasPressed(DeviceButton button) const;
+    SceneObject* FindTarget();  // and where the chosen thing would stand there
+    const SceneObject* NearestSnap(const Hit& hit) const;
+    int SnapLayer() const;
+    Vec3 InGrid(const Vec3& point) const;
+    std::string WhyNot() const;  // empty when it can stand there
+    PlaceableObject* OwnBuilding(const SceneObject& target) const;
+    void Edit(PlaceableObject& building);
+    void Place();
+    bool IsOnItsWay() const;
+    void Sell();
+    void PutAway();
+    void ShowModel();
+    void ShowKeys() const;
+    void ShowAim(const std::string& note) const;
+
+    Ref<PlacementModule> player_;
+    Ref<BSystemUI> menu_;
+    Ref<PlaceableObject> editTarget_;  // hidden meanwhile
+    Attention building_;
+    struct {
+        Vec3 Position{0, 0, 0};
+        double At = -1000;  // s
+    } ordered_;
+    bool isOnSnap_ = false;
+    float turn_ = 0;  // degrees: the player's own, on top of that of what it snaps to
+};
+
+}  // namespace game

@@ -1,0 +1,214 @@
+// What players build, around the middle of its size. The rims of floors and the ends of walls overlap with those of their
+// neighbours, so both look the same wherever they do.
+#include "engine/render/Mesh.h"
+#include "game/property/PlaceableSO.h"
+
+namespace game {
+
+namespace {
+
+constexpr Color Timber = Rgb(0x7A5638), Board = Rgb(0xA9794C), Cream = Rgb(0xE9E0CC), White = Rgb(0xF4F1EA);
+constexpr float Half = PlaceableSO::Size / 2, Thin = PlaceableSO::Thickness, Top = Thin / 2;
+
+Color Shaded(const Color& color, float by) { return {color.R * by, color.G * by, color.B * by}; }
+
+// Floors
+
+void Rim(MeshBuilder& build, const Color& color) {
+    build.SetColor(color);
+    build.Box({0, -0.01f, 0}, {2 * Half, Thin - 0.02f, 2 * Half});
+    for (const float side : {-1.0f, 1.0f}) {
+        build.Box({0, 0, side * (Half - Thin / 2)}, {2 * Half, Thin, Thin});
+        build.Box({side * (Half - Thin / 2), 0, 0}, {Thin, Thin, 2 * (Half - Thin)});
+    }
+}
+
+void Planks(MeshBuilder& build) {
+    Rim(build, Timber);
+    constexpr int Count = 12;
+    constexpr float Width = 2 * (Half - Thin) / Count;
+    for (int i = 0; i < Count; ++i) {
+        build.SetColor(Shaded(Board, i % 3 == 0 ? 1.06f : i % 3 == 1 ? 0.97f : 1.0f));
+        build.Box({-Half + Thin + Width * (static_cast<float>(i) + 0.5f), 0, 0},
+                  {Width - 0.012f, Thin - 0.006f, 2 * (Half - Thin)});
+    }
+}
+
+Mesh WoodenFloor() {
+    MeshBuilder build;
+    Planks(build);
+    return build.Take();
+}
+
+Mesh StoneFloor() {
+    MeshBuilder build;
+    Rim(build, Rgb(0x8F8A80));
+    constexpr int Count = 4;
+    constexpr float Width = 2 * (Half - Thin) / Count;
+    for (int i = 0; i < Count * Count; ++i) {
+        const Vec2 at((static_cast<float>(i % Count) + 0.5f) * Width, (static_cast<float>(i / Count) + 0.5f) * Width);
+        build.SetColor(Shaded(Rgb(0xB7B1A4), (i * 7) % 5 < 2 ? 0.95f : 1.02f));
+        build.Box({at.x - Half + Thin, 0, at.y - Half + Thin}, {Width - 0.03f, Thin - 0.006f, Width - 0.03f});
+    }
+    return build.Take();
+}
+
+// They lead up along z to a floor on the next storey, beside which this place stays open.
+Mesh Stairs() {
+    MeshBuilder build;
+    Planks(build);
+    constexpr int Steps = 16;
+    constexpr float Rise = (PlaceableSO::Size + Thin) / Steps, Depth = (2 * Half - Thin) / Steps, Middle = 0.95f, Width = 1.6f;
+    for (int i = 0; i < Steps; ++i) {
+        const float height = Top + Rise * static_cast<float>(i + 1), front = -Half + Depth * static_cast<float>(i);
+        build.SetColor(Board);
+        build.Box({Middle, height - 0.03f, front + Depth / 2}, {Width, 0.06f, Depth + 0.03f});
+        build.SetColor(Cream);
+        build.Box({Middle, height - Rise / 2 - 0.03f, front + Depth - 0.01f}, {Width - 0.06f, Rise - 0.06f, 0.02f});
+    }
+    build.SetColor(Timber);
+    for (const float side : {-1.0f, 1.0f}) {  // the strings that carry the steps
+        const float x = Middle + side * (Width / 2), z = -Half + Depth * Steps, top = Top + Rise * Steps;
+        const Vec3 out = Vec3(side * 0.04f, 0, 0);
+        const Vec3 a{x, Top, -Half}, b{x, Top + Rise, -Half}, c{x, top, z}, d{x, top - Rise * 1.6f, z};
+        build.Quad(a, b, c, d);
+        build.Quad(d, c, b, a);
+        build.Quad(a + out, b + out, c + out, d + out);
+        build.Quad(d + out, c + out, b + out, a + out);
+        build.Quad(b, b + out, c + out, c);
+        build.Quad(c, c + out, b + out, b);
+    }
+    return build.Take();
+}
+
+// It rises along z. Two of them back to back are a gable.
+Mesh Roof() {
+    constexpr float Rise = 2.2f, Out = 0;
+    constexpr int Rows = 9;
+    MeshBuilder build;
+    const float low = -Half - Out;
+    for (int i = 0; i < Rows; ++i) {
+        const float from = static_cast<float>(i) / Rows, to = static_cast<float>(i + 1) / Rows;
+        const auto at = [&](float x, float share, float lift) {
+            return Vec3(x, Top + Rise * share + lift, low + (2 * Half + Out) * share);
+        };
+        build.SetColor(Shaded(Rgb(0xA8503A), i % 2 ? 0.94f : 1.03f));
+        build.Quad(at(-Half, from, 0.05f), at(-Half, to, 0), at(Half, to, 0), at(Half, from, 0.05f));
+        build.Quad(at(Half, from, 0), at(-Half, from, 0), at(-Half, from, 0.05f), at(Half, from, 0.05f));
+    }
+    const float top = Top + Rise;
+    build.SetColor(Cream);
+    for (const float x : {-Half, Half}) {  // a gable is seen from outside and from its neighbour's side
+        build.Triangle({x, Top, -Half}, {x, top, Half}, {x, Top, Half});
+        build.Triangle({x, Top, Half}, {x, top, Half}, {x, Top, -Half});
+    }
+    build.Quad({-Half, Top, Half}, {Half, Top, Half}, {Half, top, Half}, {-Half, top, Half});
+    build.SetColor(Timber);
+    build.Box({0, 0, 0}, {2 * Half, Thin, 2 * Half});
+    return build.Take();
+}
+
+// Walls. Boards outside, plaster in the room, which lies along z.
+
+struct Opening {
+    Vec2 Low{0, 0}, High{0, 0};
+};
+
+void Cladding(MeshBuilder& build, const Vec2& low, const Vec2& high) {
+    constexpr int Boards = 16;
+    constexpr float Height = 2 * Half / Boards;
+    const Vec2 middle = (low + high) / 2.0f, size = high - low;
+    build.SetColor(White);
+    build.Box({middle.x, middle.y, Thin / 4}, {size.x, size.y, Thin / 2});
+    for (int i = 0; i < Boards; ++i) {
+        const float from = std::max(low.y, -Half + Height * static_cast<float>(i)),
+                    to = std::min(high.y, -Half + Height * static_cast<float>(i + 1));
+        if (to <= from) continue;
+        build.SetColor(Shaded(Rgb(0x8FB0B8), i % 2 ? 0.97f : 1.03f));
+        build.Box({middle.x, (from + to) / 2, -Thin / 4}, {size.x, to - from, Thin / 2});
+    }
+}
+
+void Skirting(MeshBuilder& build, float from, float to) {
+    build.SetColor(Timber);
+    build.Box({(from + to) / 2, -Half + 0.07f, Thin / 2}, {to - from, 0.14f, 0.03f});
+}
+
+void AddFrame(MeshBuilder& build, const Opening& hole) {
+    constexpr float Width = 0.1f, Depth = Thin + 0.06f;
+    const Vec2 middle = (hole.Low + hole.High) / 2.0f, size = hole.High - hole.Low;
+    build.SetColor(White);
+    for (const float x : {hole.Low.x, hole.High.x}) build.Box({x, middle.y, 0}, {Width, size.y + Width, Depth});
+    build.Box({middle.x, hole.High.y, 0}, {size.x, Width, Depth});
+}
+
+void WallAround(MeshBuilder& build, const Opening& hole) {
+    Cladding(build, {-Half, -Half}, {hole.Low.x, Half});
+    Cladding(build, {hole.High.x, -Half}, {Half, Half});
+    Cladding(build, {hole.Low.x, hole.High.y}, {hole.High.x, Half});
+    if (hole.Low.y > -Half) Cladding(build, {hole.Low.x, -Half}, {hole.High.x, hole.Low.y});
+    AddFrame(build, hole);
+}
+
+Mesh Wall() {
+    MeshBuilder build;
+    Cladding(build, Vec2(-Half), Vec2(Half));
+    Skirting(build, -Half, Half);
+    return build.Take();
+}
+
+Mesh WallWithWindow() {
+    constexpr Opening Window{{-0.9f, -1}, {0.9f, 0.6f}};
+    MeshBuilder build;
+    WallAround(build, Window);
+    Skirting(build, -Half, Half);
+    build.SetColor(White);
+    build.Box({0, Window.Low.y, 0}, {2, 0.08f, Thin + 0.16f});
+    build.Box({0, -0.2f, 0}, {0.06f, 1.6f, 0.06f});
+    build.Box({0, 0.05f, 0}, {1.8f, 0.05f, 0.05f});
+    build.SetColor(Rgb(0xBFD9E2), Surface::Pane);
+    build.Box({0, -0.2f, 0}, {1.8f, 1.6f, 0.02f});
+    return build.Take();
+}
+
+constexpr Opening Door{{-0.65f, -Half}, {0.65f, 0.3f}};
+
+Mesh WallWithDoor() {
+    MeshBuilder build;
+    WallAround(build, Door);
+    Skirting(build, -Half, Door.Low.x);
+    Skirting(build, Door.High.x, Half);
+    build.SetPlace({Door.Low.x + 0.05f, 0, 0.08f}, AngleAxis(-80, Up));  // the leaf stands open
+    build.SetColor(Rgb(0xB4552F));
+    build.Box({0.58f, -0.87f, 0}, {1.16f, 2.24f, 0.05f});
+    build.SetColor(Rgb(0xD9B45A));
+    build.Ball({1.05f, -0.95f, 0}, {0.04f, 0.04f, 0.07f});
+    return build.Take();
+}
+
+Mesh Railing() {
+    constexpr float Height = 1;
+    constexpr int Bars = 16;
+    MeshBuilder build;
+    build.SetColor(White);
+    for (const float x : {-Half + Thin / 2, 0.0f, Half - Thin / 2}) build.Box({x, -Half + Height / 2, 0}, {0.1f, Height, 0.1f});
+    for (const float y : {0.15f, Height - 0.04f}) build.Box({0, -Half + y, 0}, {2 * Half, 0.08f, 0.08f});
+    for (int i = 1; i < Bars; ++i)
+        build.Box({-Half + 2 * Half * static_cast<float>(i) / Bars, -Half + Height / 2, 0}, {0.035f, Height - 0.1f, 0.035f});
+    return build.Take();
+}
+
+const Meshes::Named Parts[] = {
+    {"WoodenFloor", WoodenFloor},
+    {"StoneFloor", StoneFloor},
+    {"WoodenStairs", Stairs},
+    {"TiledRoof", Roof},
+    {"HouseWall", Wall},
+    {"HouseWallWindow", WallWithWindow},
+    {"HouseWallDoor", WallWithDoor},
+    {"WhiteRailing", Railing},
+};
+
+}  // namespace
+
+}  // namespace game

@@ -1,0 +1,70 @@
+#include "game/property/PlaceableObject.h"
+
+#include "engine/net/Networked.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Layers.h"
+#include "engine/scene/Stage.h"
+#include "game/world/NetPlayer.h"
+
+namespace game {
+
+COMPONENT(PlaceableObject) {}
+NETWORKED(PlaceableObject, "PlaceableObject") {
+    net.Variable(&PlaceableObject::ownerId);
+    net.Variable(&PlaceableObject::placeableSOUniqueName);
+}
+
+namespace {
+
+void PutOnLayer(SceneObject& object, int layer) {
+    object.SetLayer(layer);
+    for (SceneObject* child : object.Children()) PutOnLayer(*child, layer);
+}
+
+}  // namespace
+
+std::vector<PlaceableObject::Snap> PlaceableObject::SnapsOf(PlaceableSO::Type type) {
+    using enum PlaceableSO::Type;
+    constexpr Vec3 Next = -Forward * (PlaceableSO::Size - PlaceableSO::Thickness);  // from a floor to its neighbour
+    constexpr Vec3 Above = Up * (PlaceableSO::Size + PlaceableSO::Thickness) / 2.0f;
+    std::vector<Snap> snaps;
+    for (const float turn : {0, 90, 180, 270}) {
+        const Quat rotation = AngleAxis(turn, Up);
+        if (type == Floor) {
+            snaps.push_back({Floor, rotation * Next, rotation});
+            snaps.push_back({Wall, rotation * Next / 2.0f + Above, rotation});
+        } else if (type == Wall && (turn == 0 || turn == 180)) {
+            snaps.push_back({Floor, rotation * Next / 2.0f + Above, rotation});
+        }
+    }
+    if (type == Wall) snaps.push_back({Wall, Up * PlaceableSO::Size});
+    return snaps;
+}
+
+void PlaceableObject::OnStart() {
+    placeableSO = PlaceableSO::GetPlaceableSO(*placeableSOUniqueName);
+    if (!placeableSO) return;
+    Owner().SetName(placeableSO->uniqueName);
+    if (placeableSO->modelPrefab) GetStage().Copy(*placeableSO->modelPrefab, &Owner());
+    const bool isFloor = placeableSO->type == PlaceableSO::Type::Floor;
+    PutOnLayer(Owner(), Layers::IndexOf(isFloor ? "PlaceableFloor" : "Placeable"));
+    const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+    if (!player || player->id != ownerId) return;
+    for (const Snap& snap : SnapsOf(placeableSO->type)) CreateTrigger(snap);
+}
+
+void PlaceableObject::CreateTrigger(const Snap& snap) {
+    // A little larger than what fits there, so that the ray meets the trigger first. On top of a wall also lie the rims of
+    // floors, which are a floor's thickness higher: those win.
+    const bool isOnWall = placeableSO->type == PlaceableSO::Type::Wall && snap.Fits == PlaceableSO::Type::Wall;
+    const Vec3 rim{0.04f, 0, isOnWall ? 0.02f : 0.04f};
+    SceneObject& trigger = GetStage().Create("Snap", &Owner());
+    trigger.SetLocalPosition(snap.Position);
+    trigger.SetLocalRotation(snap.Rotation);
+    trigger.SetLayer(Layers::IndexOf(snap.Fits == PlaceableSO::Type::Floor ? "FloorTrigger" : "WallTrigger"));
+    BoxCollider& box = trigger.Add<BoxCollider>();
+    box.SetTrigger(true);
+    box.SetSize(PlaceableSO::GetSize(snap.Fits) + rim);
+}
+
+}  // namespace game

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/net/NetworkComponent.h"
+#include "game/property/PlaceableSO.h"
+
+namespace game {
+
+// Something that a player has built. Every peer makes it from its definition.
+class PlaceableObject final : public NetworkComponent {
+public:
+    SyncVar<int32_t> ownerId;  // the account
+    SyncVar<std::string> placeableSOUniqueName;
+    Ref<PlaceableSO> placeableSO;  // from its start on; none for an unknown name
+
+    // These say where the next floor or wall fits: a trigger lies at each such place. Only the peer of its owner has them,
+    // since nobody else can build there.
+    struct Snap {
+        PlaceableSO::Type Fits;
+        Vec3 Position;  // seen from the placed object
+        Quat Rotation = Identity;
+    };
+    static std::vector<Snap> SnapsOf(PlaceableSO::Type type);
+
+    void OnStart() override;
+
+private:
+    void CreateTrigger(const Snap& snap);
+};
+
+}  // namespace game

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/scene/Assets.h"
+#include "game/Game.h"
+
+namespace game {
+
+// Something that players can build: content/World/Buildings. What stands in a world names it by `uniqueName`.
+class PlaceableSO final : public SettingsAsset {
+public:
+    enum class Type : uint8_t { Object, Floor, Wall };
+    // Of floors and walls. Neighbours overlap by the thickness, so the next floor lies Size - Thickness further on.
+    static constexpr float Size = 4, Thickness = 0.16f;  // m
+
+    struct Category {
+        std::string name;
+        std::vector<Ref<PlaceableSO>> placeableSOs;
+        std::vector<Category> subcategories;
+    };
+
+    std::string uniqueName;
+    std::string category;  // "House/Walls"; empty: no menu lists it
+    Type type = Type::Object;
+    Vec3 size{1, 1, 1};            // m, of an Object
+    Ref<SceneObject> modelPrefab;  // around its middle; also the picture in the menu
+    int32_t price = 0, sellPrice = 0;
+
+    // They are loaded when a stage first asks. The first two give null when there is none.
+    static PlaceableSO* GetPlaceableSO(std::string_view uniqueName);
+    static const Category* GetCategory(std::string_view path);  // "" is what holds all of them
+    static void LoadAll();
+
+    static Vec3 GetSize(Type type);  // of floors and walls
+    Vec3 GetSize() const { return type == Type::Object ? size : GetSize(type); }
+    // Whether something on these layers is in its way there. Neighbours that only overlap by their rims are not.
+    bool CheckBox(const Vec3& position, const Quat& rotation, uint32_t layers, const SceneObject& inWorld) const;
+};
+
+}  // namespace game

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/net/NetworkComponent.h"
+#include "game/world/Accounts.h"
+
+namespace game {
+
+class PlaceableObject;
+class PropertyArea;
+
+// Who builds. The server checks the player's funds, that the place lies on his own ground, and that what he moves or sells is
+// his. What it refuses has no effect and no answer.
+class PlacementModule final : public NetworkComponent, public AccountPart {
+public:
+    Ref<SceneObject> placeableObjectPrefab;  // with a PlaceableObject
+    Ref<SceneObject> buildSystemPrefab;      // with a BSystem, for the local player
+    Ref<PropertyArea> propertyArea;          // on the server and for the local player; none while all ground is taken
+
+    void CmdPlace(const std::string& placeableSOUniqueName, const Vec3& position, const Quat& rotation);
+    void CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& newRotation);
+    void CmdEditDelete(uint32_t id);
+    void RpcEditUpdate(uint32_t id, const Vec3& newPosition, const Quat& newRotation);
+    void TargetAreaId(int32_t id);
+
+    void Restore(const Account& account) override { ownsProperty_ = account.OwnsProperty; }
+    void Save(Account&) const override {}
+
+    void OnStartLocalPlayer() override;
+    void OnStart() override;
+
+private:
+    Routine FindArea();
+    PropertyArea* FreeArea() const;
+    void LeaveArea();
+    std::vector<PlaceableObject*> Buildings() const;  // of this player, in his instance
+    PlaceableObject* FindOwn(uint32_t id) const;
+
+    bool ownsProperty_ = false;
+};
+
+}  // namespace game

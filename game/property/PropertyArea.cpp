@@ -1,0 +1,48 @@
+#include "game/property/PropertyArea.h"
+
+#include "engine/net/NetworkPlace.h"
+#include "engine/physics/Colliders.h"
+#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/Elements.h"
+#include "game/screens/WorldLabel.h"
+#include "game/world/Situation.h"
+
+namespace game {
+
+COMPONENT(PropertyArea) {
+    field("sign", &PropertyArea::sign);
+    field("border", &PropertyArea::border);
+}
+
+std::vector<PropertyArea*> PropertyArea::properties(const NetworkPlace& place) { return place.FindAll<PropertyArea>(); }
+
+bool PropertyArea::Contains(const Vec3& point) const {
+    constexpr Vec3 HalfPoint{0.05f, 0.05f, 0.05f};
+    const BoxCollider* box = Owner().Get<BoxCollider>();
+    return box && box->Bounds().Touches({point - HalfPoint, point + HalfPoint});
+}
+
+void PropertyArea::ShowAsOwn() {
+    constexpr Color Own = Rgb(0xF2A93B);
+    if (sign) {
+        sign->label->text = "Your ground\n<color=#F2A93B>X</color> to build";
+        sign->Owner().SetActive(true);
+    }
+    if (!border) return;
+    for (MeshRenderer* part : border->GetAllInChildren<MeshRenderer>()) part->tint = Own;
+}
+
+namespace {
+
+void Note(const Collider& other, bool isInside) {
+    Situation* player = other.Owner().Tag() == "Player" ? other.Owner().Get<Situation>() : nullptr;
+    if (player) player->inPropertyArea = isInside;
+}
+
+}  // namespace
+
+void PropertyArea::OnTriggerEnter(Collider& other) { Note(other, true); }
+void PropertyArea::OnTriggerExit(Collider& other) { Note(other, false); }
+
+}  // namespace game

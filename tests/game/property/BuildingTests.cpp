@@ -1,0 +1,67 @@
+#include "game/property/BSystem.h"
+#include "tests/game/property/BuildSite.h"
+
+#include <gmock/gmock.h>
+
+namespace game {
+namespace {
+
+using testing::ElementsAre;
+
+// With a first tile, which lies at 192 8 192.
+struct Building : testing::Test, BuildSite {
+    Building() {
+        Stand(me, 1, {1.9f, 0, -4});
+        Stand(other, 2, {2.9f, 0, -4});
+        Press(me, Key::Digit1);
+        Look(me, {2, 0, 2});
+        Press(me, MouseButton::Left);
+    }
+};
+
+TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
+    Look(me, {2, 0, 4});
+    Press(me, MouseButton::Left);
+    EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192", "Wooden floor at 192 8 576"));
+    Press(me, Key::Digit2);
+    Press(me, MouseButton::Left);
+    EXPECT_THAT(SeenBy(other), testing::Contains("Wall at 192 216 0"));
+    EXPECT_EQ(Funds(), 500 - 8 - 8 - 10);
+    EXPECT_EQ(SeenBy(me), SeenBy(other));
+}
+
+TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
+    Press(me, Key::Escape);  // nothing in hand
+    for (TestPeer* peer : {&other, &me}) {
+        Look(*peer, {2, 0, 2});
+        Press(*peer, Key::E);
+        Look(*peer, {2, 0, 6});
+        Press(*peer, MouseButton::Left);
+        EXPECT_THAT(SeenBy(other), ElementsAre(peer == &me ? "Wooden floor at 192 8 576" : "Wooden floor at 192 8 192"));
+    }
+    Press(me, Key::E);
+    EXPECT_TRUE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->IsEditing(); }));
+    Press(me, Key::Escape);
+    EXPECT_THAT(SeenBy(other), testing::IsEmpty());
+    EXPECT_EQ(Funds(), 500 - 8 + 6);
+}
+
+TEST_F(Building, StandsWhileAnybodyIsInTheWorld) {
+    const auto myGround = [&] { return world.Server.Do([] { return BuilderOf(1).propertyArea->Owner().Position(); }); };
+    me.Do([] { Manager().StopClient(); });
+    world.Run(0.2f);
+    TestPeer& late = world.Join(3);
+    EXPECT_THAT(SeenBy(late), ElementsAre("Wooden floor at 192 8 192"));
+    EXPECT_NE(world.Server.Do([] { return BuilderOf(3).propertyArea->Owner().Position(); }), ground);
+    me.Do([] { Manager().StartClient(); });
+    world.Run(0.3f);
+    EXPECT_EQ(myGround(), ground);
+    for (TestPeer* peer : {&me, &other, &late}) peer->Do([] { Manager().StopClient(); });
+    world.Run(0.3f);
+    me.Do([] { Manager().StartClient(); });
+    world.Run(0.3f);
+    EXPECT_THAT(me.Do([] { return Buildings(Zero); }), testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,79 @@
+#include "tests/game/property/BuildSite.h"
+#include "tests/game/world/Liars.h"
+#include "tests/game/world/WorldFuzzer.h"
+
+namespace game {
+namespace {
+
+template <typename... Arguments>
+void SayOfBuildings(BarePlayer& liar, uint32_t player, std::string_view command, const Arguments&... arguments) {
+    liar.Command(player, ComponentNumber<PlacementModule>(), FunctionHash("PlacementModule", command), arguments...);
+}
+
+std::string StateOf(int id) {
+    std::string state = fmt::format("{}$", *PlayerNumber(id).funds);
+    for (const PlaceableObject* each : PlayerNumber(id).Place()->FindAll<PlaceableObject>()) {
+        const Int3 at(each->Owner().Position());
+        if (each->ownerId == id) state += fmt::format(", {} at {} {} {}", each->Name(), at.x, at.y, at.z);
+    }
+    return state;
+}
+
+// On the server. Everybody has a wall on his ground.
+void BuildWalls() {
+    for (const auto& [id, player] : *NetPlayer::onlinePlayers) {
+        if (StateOf(id).find("Wall") == std::string::npos)
+            BuilderOf(id).CmdPlace("Wall", BuilderOf(id).propertyArea->Owner().Position(), Identity);
+    }
+}
+
+TEST(Liar, HarmsNobodyButItself) {
+    const auto place = [](std::string name, Vec3 beside) {
+        return [=](BarePlayer& liar, const Known& known) {
+            for (const uint32_t player : {liar.Player, known.Neighbour, known.Foreigner})
+                SayOfBuildings(liar, player, "CmdPlace", name, liar.Origin() + beside, Identity);
+        };
+    };
+    const auto others = [](const auto& tell) {
+        return [=](BarePlayer& liar, const Known& known) {
+            for (const auto& [id, seen] : liar.Objects) tell(liar, id);
+            tell(liar, known.Foreigner);
+        };
+    };
+    const Lie lies[] = {
+        {"builds on the square", place("Wall", {0, 2, 0})},
+        {"builds what there is not", place("Palace", {0, 2, 0})},
+        {"builds in the sky", place("Wall", {-24, 80, -54})},
+        {"moves everything onto the street", others([](BarePlayer& liar, uint32_t id) {
+             SayOfBuildings(liar, liar.Player, "CmdEdit", id, liar.Origin(), Identity);
+         })},
+        {"sells as others",
+         [](BarePlayer& liar, const Known& known) { SayOfBuildings(liar, known.Neighbour, "CmdEditDelete", known.Neighbour); }},
+        {"takes other ground", [](BarePlayer& liar, const Known&) { SayOfBuildings(liar, liar.Player, "TargetAreaId", 0); },
+         /*IsClosed=*/true},
+    };
+    ExpectHarmless(lies, StateOf, BuildWalls);
+}
+
+TEST(Liar, SellsOnlyWhatIsItsOwnAndOnce) {
+    TestWorld world;
+    world.Join(1);
+    BarePlayer& liar = world.AddBare(Request{TokenOf(2), "Alpha"});
+    world.Run(0.5f);
+    world.Server.Do(BuildWalls);
+    world.Run(0.2f);
+    const std::string before = world.Server.Do([] { return StateOf(1); });
+    world.Den.Do([&] {
+        for (int i = 0; i < 3; ++i) {
+            for (const auto& [id, seen] : liar.Objects) SayOfBuildings(liar, liar.Player, "CmdEditDelete", id);
+        }
+    });
+    world.Run(0.3f);
+    world.Server.Do([&] {
+        EXPECT_EQ(StateOf(1), before);
+        EXPECT_EQ(StateOf(2), "497$");
+    });
+}
+
+}  // namespace
+}  // namespace game
