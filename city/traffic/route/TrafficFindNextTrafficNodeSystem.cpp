@@ -80,11 +80,13 @@ struct TrafficFindNextTrafficNodeSystem : System {
         return true;
     }
 
-    // No way on from this lane, but perhaps from the one beside: the car changes over at the node.
+    // The way on from this lane is closed to such cars, but perhaps not the one beside: the car changes over at the node. Where
+    // only the place behind is taken, like the entrance of a full car park, it waits.
     bool ContinueOnParallelPath(const PathGraph& graph, TrafficGroupType group, TrafficDestinationComponent& destination) {
         for (const PathConnectionElement& exit : Entities().TryGet<PathConnectionElement>(destination.DestinationNode)) {
             if (!exit.ConnectedNodeEntity || IsCutOff(Entities(), graph, exit)) continue;
             const PathData& path = graph.GetPathData(exit.GlobalPathIndex);
+            if (path.IsAvailable(group)) continue;
             for (const int parallel : graph.GetParallelPaths(path)) {
                 if (!graph.GetPathData(parallel).IsAvailable(group)) continue;
                 SetNext(destination, exit.ConnectedNodeEntity, exit.GlobalPathIndex, parallel, path.PathConnectionType);

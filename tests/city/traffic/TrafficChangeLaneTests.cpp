@@ -99,5 +99,25 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
     }
 }
 
+TEST(TrafficChangeLane, WhoFindsItsStreetFullWaitsInItsLane) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}}), next = city.Roads.Path({{0, 0, 100}, {0, 0, 300}}),
+              beside = city.Roads.Path({{4, 0, 100}, {4, 0, 300}});
+    city.Roads.Parallel(next, beside);
+    city.Roads.Build();
+    const auto setPlaces = [&](int count) {
+        city.Entities.Edit<TrafficNodeCapacityComponent>(city.Roads.EndLane(next)).Capacity = count;
+    };
+    setPlaces(0);
+    const Entity car = city.Car(street, 50);
+    city.Run(15);
+    EXPECT_LT(city.Position(car).z, 100);
+
+    setPlaces(-1);
+    city.Run(10);
+    EXPECT_EQ(city.PathOf(car), next);
+    EXPECT_GT(city.Position(car).z, 110);
+}
+
 }  // namespace
 }  // namespace city
