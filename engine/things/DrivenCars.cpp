@@ -7,7 +7,7 @@ using namespace car_parts;
 
 namespace {
 
-constexpr Color Leather = Rgb(0x3A2C24), Lining = Rgb(0x2B2D30);
+constexpr Color Leather = Rgb(0x8C6B4A), Lining = Rgb(0x4A4D52);
 constexpr float Floor = 0.26f, Sill = 0.94f;                           // y
 constexpr float FrontDoor = 0.93f, Middle = -0.24f, RearDoor = -1.2f;  // z, from door to door
 
@@ -32,7 +32,7 @@ Mesh Fine(const Mesh& coarse) {
         }
         const auto middle = static_cast<uint32_t>(fine.Vertices.size());
         MeshVertex between = fine.Vertices[a];
-        between.Position = Lerp(between.Position, fine.Vertices[b].Position, 0.5f);
+        between.Position = (between.Position + fine.Vertices[b].Position) * 0.5f;  // the same from both ends
         fine.Vertices.push_back(between);
         open.insert(open.end(), {a, middle, c, middle, b, c});
     }

@@ -39,7 +39,7 @@ private:
     void Board();
     void Alight(const Place& before);
     void Animate(Ride before) const;
-    const SceneObject* FindExit(const VehicleSync& vehicle, int32_t seatID) const;
+    const SceneObject* FindExit(const Place& before) const;
     const SceneObject* Point() const;
     bool IsDead() const;
 

@@ -81,7 +81,7 @@ private:
 
     std::vector<double> ends_;  // on the server: of what each occupant is doing
     Ref<NetPlayer> owner_;      // the same: who drove it last
-    std::vector<Occupant> shown_;
+    std::vector<Ride> shown_;   // of each seat
 };
 
 }  // namespace game

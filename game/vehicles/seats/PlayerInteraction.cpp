@@ -95,7 +95,7 @@ void PlayerInteraction::Board() {
 }
 
 void PlayerInteraction::Alight(const Place& before) {
-    if (const SceneObject* exit = before.Vehicle ? FindExit(*before.Vehicle, before.SeatID) : nullptr)
+    if (const SceneObject* exit = before.Vehicle ? FindExit(before) : nullptr)
         Owner().SetPositionAndRotation(exit->Position(), AngleAxis(exit->EulerAngles().y, Up));
     if (Situation* now = Owner().Get<Situation>()) now->inCar = false;
     if (MotionAnimator* motion = Owner().Get<MotionAnimator>()) motion->isCarried = false;
@@ -110,17 +110,19 @@ void PlayerInteraction::Alight(const Place& before) {
     if (health && before.State == Ride::Jumping && before.Vehicle) health->FallFromVehicle(before.Vehicle->fallType);
 }
 
-// Its own side, or another one that no wall is in the way of.
-const SceneObject* PlayerInteraction::FindExit(const VehicleSync& vehicle, int32_t seatID) const {
+// Where it lies, or else the first side of the vehicle that no wall is in the way of, beginning with its own.
+const SceneObject* PlayerInteraction::FindExit(const Place& before) const {
     constexpr float Middle = 0.95f, Radius = 0.3f;  // metres
-    const auto isFree = [&](const Seat& seat) {
-        return seat.EnterPoint && !SphereTouches(seat.EnterPoint->Position() + Up * Middle, Radius,
-                                                 {.Layers = ~Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()});
+    const std::vector<Seat>& seats = before.Vehicle->seats;
+    const Seat& own = seats.at(before.SeatID);
+    std::vector<Ref<SceneObject>> points{before.State == Ride::PulledOut ? own.getKickedOutPoint : nullptr, own.EnterPoint};
+    for (const Seat& seat : seats) points.push_back(seat.EnterPoint);
+    const auto isFree = [&](const Ref<SceneObject>& point) {
+        return point && !SphereTouches(point->Position() + Up * Middle, Radius,
+                                       {.Layers = ~Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()});
     };
-    const Seat& own = vehicle.seats.at(seatID);
-    if (isFree(own)) return own.EnterPoint.Get();
-    const auto other = std::ranges::find_if(vehicle.seats, isFree);
-    return (other == vehicle.seats.end() ? own : *other).EnterPoint.Get();
+    const auto found = std::ranges::find_if(points, isFree);
+    return (found == points.end() ? own.EnterPoint : *found).Get();
 }
 
 void PlayerInteraction::Animate(Ride before) const {

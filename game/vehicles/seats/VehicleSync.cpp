@@ -212,13 +212,14 @@ void VehicleSync::OnFrame() {
 }
 
 void VehicleSync::ShowSeats() {
-    const std::vector<Occupant> now = Occupants, before = std::exchange(shown_, now);
-    for (int32_t i = 0; i < std::ssize(now) && i < std::ssize(seats); ++i) {
-        const Occupant& occupant = now[i];
+    shown_.resize(seats.size());
+    for (int32_t i = 0; i < std::ssize(*Occupants) && i < std::ssize(seats); ++i) {
+        const Occupant& occupant = (*Occupants)[i];
+        const bool isNews = std::exchange(shown_[i], occupant.State) != occupant.State;
+        if (occupant.State == Ride::None && !isNews) continue;
         if (PlayerInteraction* player = occupant.Player.Get()) player->Take({*this, i, occupant.State, occupant.IsForced});
         if (PlayerInteraction* puller = occupant.Puller.Get()) puller->Take({*this, i, Ride::PullingOut});
-        const Ride last = i < std::ssize(before) ? before[i].State : Ride::None;
-        if (last != occupant.State && isClient()) ShowDoor(seats[i], occupant);
+        if (isNews && isClient()) ShowDoor(seats[i], occupant);
     }
 }
 
