@@ -110,7 +110,10 @@ void MPDMObjectiveBase::OnStart() { View().AddStream(*this); }
 void MPDMObjectiveBase::PutBack() { objectiveObject->SetPositionAndRotation(startPosition_, startRotation_); }
 
 void MPDMObjectiveBase::FullReset() {
-    bonuses_.clear();  // the statistics of the players have been reset, too
+    constexpr double TimeToLeave = 0.5;  // s, in which copies still stand where the last round has ended
+    bonuses_.clear();                    // the statistics of the players have been reset, too
+    presences_.clear();
+    isEmptyUntil_ = GetStage().Time.Now().Elapsed + TimeToLeave;
     if (!objectiveObject) return;
     PutBack();
     for (SceneObject* object : ObjectsBelow(*objectiveObject)) {  // such as the smoke of a fire
@@ -128,7 +131,9 @@ void MPDMObjectiveBase::OnFrame() {
 // reports nobody who leaves, so a presence ends when it isn't seen any more.
 
 void MPDMObjectiveBase::NotePresence(const Collider& other) {
-    if (const MPPlayer* player = other.Owner().GetInParents<MPPlayer>()) presences_[player->ID] = GetStage().Time.Now().Elapsed;
+    const MPPlayer* player = other.Owner().GetInParents<MPPlayer>();
+    const double now = GetStage().Time.Now().Elapsed;
+    if (player && now >= isEmptyUntil_) presences_[player->ID] = now;
 }
 
 std::vector<MPPlayer*> MPDMObjectiveBase::PlayersInZone() const {

@@ -83,6 +83,7 @@ private:
 
     std::vector<Bonus> bonuses_;           // that players have now
     std::map<int32_t, double> presences_;  // by player: when it was last seen in the trigger
+    double isEmptyUntil_ = 0;              // after the beginning of a round
     std::vector<Ref<SpawnPoint>> spawnPoints_;
     std::vector<Ref<SceneObject>> originalObjects_;
     Vec3 startPosition_{0, 0, 0};

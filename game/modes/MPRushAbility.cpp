@@ -27,8 +27,11 @@ bool MPRushAbility::IsValid(SceneObject& object) const {
 
 std::string MPRushAbility::AbilityMessage() const {
     const MPDMObjectiveRush* target = Target();
-    if (!target) return message;
-    return IsActive() ? fmt::format("{}: {:.1f} s", target->AbilityMessage(), SecondsLeft()) : target->AbilityMessage();
+    if (!target) return "";
+    if (IsActive()) return fmt::format("{}: {:.1f} s", target->AbilityMessage(), SecondsLeft());
+    std::string text = message;
+    if (const size_t place = text.find("{}"); place != std::string::npos) text.replace(place, 2, target->AbilityMessage());
+    return text;
 }
 
 void MPRushAbility::OnAbilityStart() { heldSince_ = GetStage().Time.Now().Elapsed; }

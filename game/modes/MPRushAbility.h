@@ -12,6 +12,8 @@ class MPRushAbility final : public DetectObjectAbility {
 public:
     float cancelDistance = 2;  // m from the target; further away, the hold is lost
 
+    MPRushAbility() { message = "{} (hold)"; }  // with the word of the target
+
     std::string AbilityMessage() const override;
 
 private:

@@ -16,8 +16,13 @@ public:
 
     TestPeer &Ann, &Ben, &Carl;
 
-    explicit TeamGame(const std::string& mode)
-        : TestMatch({.Players = 3, .Rounds = 1, .Countdown = -1, .Round = 1000, .Interval = 100, .Mode = mode}),
+    explicit TeamGame(const std::string& mode, int rounds = 1)
+        : TestMatch({.Players = 3,
+                     .Rounds = rounds,
+                     .Countdown = -1,
+                     .Round = 1000,
+                     .Interval = rounds > 1 ? 2.0f : 100.0f,
+                     .Mode = mode}),
           Ann(Join("Ann", 0, Line(1))),
           Ben(Join("Ben", 0, Line(2))),
           Carl(Join("Carl", 0, Line(3))) {

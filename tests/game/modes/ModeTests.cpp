@@ -25,5 +25,24 @@ TEST_P(TeamMode, CantBeWonByLies) {
     for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) EXPECT_EQ(Spoils(*peer), before);
 }
 
+TEST_P(TeamMode, BeginsAnewWithEachRound) {
+    TeamGame game(GetParam(), /*rounds=*/2);
+    const std::string before = Spoils(game.Ann);
+    for (const Vec3 place : {Vec3(-5, 0, 0), Vec3(1, 0, -4), Vec3(5, 0, -1)}) {  // the flag, a pole, a tank
+        game.Put(game.Ben, place);
+        game.Run(0.5);
+    }
+    game.Ann.Do([] {
+        for (MPDMObjectiveRush* tank : Stage::Current().FindAll<MPDMObjectiveRush>())
+            tank->Damage({.Amount = 100, .Source = {.Owner = MPPlayer::Get(2)->Owner()}});
+    });
+    game.Run(0.5);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) EXPECT_NE(Spoils(*peer), before);
+    game.Ann.Do([] { MPMaster::Instance()->StopGame(); });
+    ASSERT_TRUE(game.RunUntil(5, [&] { return game.Carl.Do(MPMaster::CurrentRound) == 2; }));
+    game.Run(0.5);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) EXPECT_EQ(Spoils(*peer), before);
+}
+
 }  // namespace
 }  // namespace game
