@@ -133,7 +133,8 @@ SceneObject* BSystem::FindTarget() {
     const SceneObject* snap = hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
     isOnSnap_ = snap != nullptr;
     position = snap ? snap->Position() : hit->Point;
-    rotation = (snap ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);
+    const bool isWall = currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Wall;
+    rotation = (snap && isWall ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);  // planks of all floors lie alike
     if (!snap && currentPlaceableSO) {
         position += Up * currentPlaceableSO->GetSize().y / 2.0f;
         if (currentPlaceableSO->type == PlaceableSO::Type::Floor) position = InGrid(position);

@@ -7,7 +7,8 @@ namespace game {
 
 namespace {
 
-constexpr Color Timber = Rgb(0x7A5638), Board = Rgb(0xA9794C), Cream = Rgb(0xE9E0CC), White = Rgb(0xF4F1EA);
+constexpr Color Timber = Rgb(0x7A5638), Board = Rgb(0xA9794C), Cream = Rgb(0xE9E0CC), White = Rgb(0xF4F1EA),
+                Boards = Rgb(0x8FB0B8);
 constexpr float Half = PlaceableSO::Size / 2, Thin = PlaceableSO::Thickness, Top = Thin / 2;
 
 Color Shaded(const Color& color, float by) { return {color.R * by, color.G * by, color.B * by}; }
@@ -58,9 +59,10 @@ Mesh Stairs() {
     MeshBuilder build;
     Planks(build);
     constexpr int Steps = 16;
-    constexpr float Rise = (PlaceableSO::Size + Thin) / Steps, Depth = (2 * Half - Thin) / Steps, Middle = 0.95f, Width = 1.6f;
+    constexpr float Rise = (PlaceableSO::Size + Thin) / Steps, Landing = 0.4f, First = -Half + Landing;
+    constexpr float Depth = (2 * Half - Thin - Landing) / Steps, Middle = 0.95f, Width = 1.6f;
     for (int i = 0; i < Steps; ++i) {
-        const float height = Top + Rise * static_cast<float>(i + 1), front = -Half + Depth * static_cast<float>(i);
+        const float height = Top + Rise * static_cast<float>(i + 1), front = First + Depth * static_cast<float>(i);
         build.SetColor(Board);
         build.Box({Middle, height - 0.03f, front + Depth / 2}, {Width, 0.06f, Depth + 0.03f});
         build.SetColor(Cream);
@@ -68,9 +70,9 @@ Mesh Stairs() {
     }
     build.SetColor(Timber);
     for (const float side : {-1.0f, 1.0f}) {  // the strings that carry the steps
-        const float x = Middle + side * (Width / 2), z = -Half + Depth * Steps, top = Top + Rise * Steps;
+        const float x = Middle + side * (Width / 2), z = First + Depth * Steps, top = Top + Rise * Steps;
         const Vec3 out = Vec3(side * 0.04f, 0, 0);
-        const Vec3 a{x, Top, -Half}, b{x, Top + Rise, -Half}, c{x, top, z}, d{x, top - Rise * 1.6f, z};
+        const Vec3 a{x, Top, First}, b{x, Top + Rise, First}, c{x, top, z}, d{x, top - Rise * 1.6f, z};
         build.Quad(a, b, c, d);
         build.Quad(d, c, b, a);
         build.Quad(a + out, b + out, c + out, d + out);
@@ -83,21 +85,20 @@ Mesh Stairs() {
 
 // It rises along z. Two of them back to back are a gable.
 Mesh Roof() {
-    constexpr float Rise = 2.2f, Out = 0;
+    constexpr float Rise = 2.2f;
     constexpr int Rows = 9;
     MeshBuilder build;
-    const float low = -Half - Out;
     for (int i = 0; i < Rows; ++i) {
         const float from = static_cast<float>(i) / Rows, to = static_cast<float>(i + 1) / Rows;
         const auto at = [&](float x, float share, float lift) {
-            return Vec3(x, Top + Rise * share + lift, low + (2 * Half + Out) * share);
+            return Vec3(x, Top + Rise * share + lift, -Half + 2 * Half * share);
         };
         build.SetColor(Shaded(Rgb(0xA8503A), i % 2 ? 0.94f : 1.03f));
         build.Quad(at(-Half, from, 0.05f), at(-Half, to, 0), at(Half, to, 0), at(Half, from, 0.05f));
         build.Quad(at(Half, from, 0), at(-Half, from, 0), at(-Half, from, 0.05f), at(Half, from, 0.05f));
     }
     const float top = Top + Rise;
-    build.SetColor(Cream);
+    build.SetColor(Boards);
     for (const float x : {-Half, Half}) {  // a gable is seen from outside and from its neighbour's side
         build.Triangle({x, Top, -Half}, {x, top, Half}, {x, Top, Half});
         build.Triangle({x, Top, Half}, {x, top, Half}, {x, Top, -Half});
@@ -108,25 +109,35 @@ Mesh Roof() {
     return build.Take();
 }
 
-// Walls. Boards outside, plaster in the room, which lies along z.
+// Walls. Boards outside, plaster in the room, which lies along z. At both ends stands a post that is also the neighbour's.
+
+constexpr float Inner = Half - Thin;
 
 struct Opening {
     Vec2 Low{0, 0}, High{0, 0};
 };
 
 void Cladding(MeshBuilder& build, const Vec2& low, const Vec2& high) {
-    constexpr int Boards = 16;
-    constexpr float Height = 2 * Half / Boards;
+    constexpr int Count = 16;
+    constexpr float Height = 2 * Half / Count;
     const Vec2 middle = (low + high) / 2.0f, size = high - low;
     build.SetColor(White);
     build.Box({middle.x, middle.y, Thin / 4}, {size.x, size.y, Thin / 2});
-    for (int i = 0; i < Boards; ++i) {
+    for (int i = 0; i < Count; ++i) {
         const float from = std::max(low.y, -Half + Height * static_cast<float>(i)),
                     to = std::min(high.y, -Half + Height * static_cast<float>(i + 1));
         if (to <= from) continue;
-        build.SetColor(Shaded(Rgb(0x8FB0B8), i % 2 ? 0.97f : 1.03f));
+        build.SetColor(Shaded(Boards, i % 2 ? 0.97f : 1.03f));
         build.Box({middle.x, (from + to) / 2, -Thin / 4}, {size.x, to - from, Thin / 2});
     }
+}
+
+// A sill below closes the gap where the storey has no floor.
+void Posts(MeshBuilder& build) {
+    build.SetColor(White);
+    for (const float x : {-Half + Thin / 2, Half - Thin / 2}) build.Box({x, 0, 0}, {Thin, 2 * Half, Thin});
+    build.SetColor(Timber);
+    build.Box({0, -Half - Thin / 2, 0}, {2 * Half - 0.02f, Thin, Thin - 0.02f});
 }
 
 void Skirting(MeshBuilder& build, float from, float to) {
@@ -143,8 +154,9 @@ void AddFrame(MeshBuilder& build, const Opening& hole) {
 }
 
 void WallAround(MeshBuilder& build, const Opening& hole) {
-    Cladding(build, {-Half, -Half}, {hole.Low.x, Half});
-    Cladding(build, {hole.High.x, -Half}, {Half, Half});
+    Posts(build);
+    Cladding(build, {-Inner, -Half}, {hole.Low.x, Half});
+    Cladding(build, {hole.High.x, -Half}, {Inner, Half});
     Cladding(build, {hole.Low.x, hole.High.y}, {hole.High.x, Half});
     if (hole.Low.y > -Half) Cladding(build, {hole.Low.x, -Half}, {hole.High.x, hole.Low.y});
     AddFrame(build, hole);
@@ -152,8 +164,9 @@ void WallAround(MeshBuilder& build, const Opening& hole) {
 
 Mesh Wall() {
     MeshBuilder build;
-    Cladding(build, Vec2(-Half), Vec2(Half));
-    Skirting(build, -Half, Half);
+    Posts(build);
+    Cladding(build, {-Inner, -Half}, {Inner, Half});
+    Skirting(build, -Inner, Inner);
     return build.Take();
 }
 
@@ -161,7 +174,7 @@ Mesh WallWithWindow() {
     constexpr Opening Window{{-0.9f, -1}, {0.9f, 0.6f}};
     MeshBuilder build;
     WallAround(build, Window);
-    Skirting(build, -Half, Half);
+    Skirting(build, -Inner, Inner);
     build.SetColor(White);
     build.Box({0, Window.Low.y, 0}, {2, 0.08f, Thin + 0.16f});
     build.Box({0, -0.2f, 0}, {0.06f, 1.6f, 0.06f});
@@ -176,8 +189,8 @@ constexpr Opening Door{{-0.65f, -Half}, {0.65f, 0.3f}};
 Mesh WallWithDoor() {
     MeshBuilder build;
     WallAround(build, Door);
-    Skirting(build, -Half, Door.Low.x);
-    Skirting(build, Door.High.x, Half);
+    Skirting(build, -Inner, Door.Low.x);
+    Skirting(build, Door.High.x, Inner);
     build.SetPlace({Door.Low.x + 0.05f, 0, 0.08f}, AngleAxis(-80, Up));  // the leaf stands open
     build.SetColor(Rgb(0xB4552F));
     build.Box({0.58f, -0.87f, 0}, {1.16f, 2.24f, 0.05f});

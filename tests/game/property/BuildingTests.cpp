@@ -63,5 +63,17 @@ TEST_F(Building, StandsWhileAnybodyIsInTheWorld) {
     EXPECT_THAT(me.Do([] { return Buildings(Zero); }), testing::IsEmpty());
 }
 
+TEST_F(Building, HasStairsToTheNextStorey) {
+    world.Server.Do([&] {
+        BuilderOf(1).CmdPlace("Stairs", ground + Vec3(-1.92f, 0.08f, 1.92f), Identity);
+        BuilderOf(1).CmdPlace("Stone floor", ground + Vec3(-1.92f, 4.24f, 5.76f), Identity);
+    });
+    Stand(me, 1, {-0.97f, 0, -1});
+    me.Do([] { Input::Current().Press(Key::W); });
+    world.Run(2.8f);
+    me.Do([] { Input::Current().ReleaseAll(); });
+    EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f);
+}
+
 }  // namespace
 }  // namespace game

@@ -75,5 +75,37 @@ TEST(Liar, SellsOnlyWhatIsItsOwnAndOnce) {
     });
 }
 
+// What honest builders say, for the WorldFuzzer to mutate.
+const bool isBuilding = [] {
+    const auto say = [](std::string_view command, auto arguments) {
+        return [=](const BarePlayer& client, RandomGenerator&) {
+            NetWriter body;
+            arguments(client, body);
+            return Pack(client.CommandFor(client.Player, ComponentNumber<PlacementModule>(),
+                                          FunctionHash("PlacementModule", command), body.View()));
+        };
+    };
+    const auto place = [](const BarePlayer& client) { return client.Origin() + Vec3(-24, 2, -54); };
+    auto& messages = WorldFuzzer::MoreMessages;
+    messages.emplace_back(say("CmdPlace", [=](const BarePlayer& client, NetWriter& out) {
+        out.Write(std::string("Wall"), place(client), Identity);
+    }));
+    messages.emplace_back(say("CmdEdit", [=](const BarePlayer& client, NetWriter& out) {
+        out.Write(client.Objects.empty() ? 0 : client.Objects.rbegin()->first, place(client), Identity);
+    }));
+    messages.emplace_back(say("CmdEditDelete", [](const BarePlayer& client, NetWriter& out) {
+        out.Write(client.Objects.empty() ? 0 : client.Objects.rbegin()->first);
+    }));
+    return true;
+}();
+
+TEST(Liar, CannotHarmByMutationsOfBuilding) {
+    ASSERT_TRUE(isBuilding);
+    WorldFuzzer fuzzer(4);
+    for (int frame = 0; frame < 300; ++frame) fuzzer.Frame();
+    fuzzer.Finish();
+    EXPECT_GT(fuzzer.Messages, 100);
+}
+
 }  // namespace
 }  // namespace game
