@@ -79,6 +79,10 @@ MiniMapUIObject& MiniMapHandler::RegisterMapObject(const MiniMapData& data) {
     MiniMapUIObject& icon = image.Owner().Add<MiniMapUIObject>();
     icon.Data = data;
     icons_.emplace_back(icon);
+    for (const Ref<MiniMapUIObject>& each : icons_) {  // the local character's stays in front
+        if (each && localPlayer_ && each->Data.Owner == localPlayer_)
+            each->Owner().SetSiblingIndex(map->Owner().ChildCount() - 1);
+    }
     return icon;
 }
 

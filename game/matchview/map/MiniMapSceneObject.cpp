@@ -85,7 +85,8 @@ Color MiniMapSceneObject::ColorNow() const {
     const MPLocalPlayer* local = MPLocalPlayer::Instance();
     const bool isFriend = local && local->TeamNumber() == teamNumber_;
     if (!customIcon.empty()) {
-        if (teamNumber_ < 1) return theme.text;
+        const bool isOpponent = player_ && player_ != local;  // where there are no teams
+        if (teamNumber_ < 1) return isOpponent ? theme.bad : theme.text;
         return teamColorCustomIcon ? TeamLook::OfTeam(teamNumber_) : isFriend ? theme.blue : theme.bad;
     }
     const bool isScored = dynamic_cast<const MPDMMaster*>(MPMaster::Instance());

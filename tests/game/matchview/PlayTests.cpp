@@ -44,10 +44,13 @@ TEST_F(InPlay, NamesFadeBehindWalls) {
         object.Add<BoxCollider>().SetSize({20, 8, 1});
         return &object;
     });
-    Run(3);
+    const auto runFast = [&] {  // a picture a millisecond: no step is too small to count
+        for (int frame = 0; frame < 3000; ++frame) ann.Frame(0.001f);
+    };
+    runFast();
     EXPECT_EQ(alpha(), 0);
     ann.Do([&] { DestroyNow(wall); });
-    Run(2);
+    runFast();
     EXPECT_EQ(alpha(), 1);
 }
 
