@@ -14,6 +14,7 @@ public:
     void ReadState(NetReader& in, const RoomMessage& message) override;
 
     void OnCreate() override;
+    void OnEnable() override { body_.StartAt(Owner()); }  // while it is off, others may put it elsewhere
     void OnStart() override;
     void OnStep() override;
     void OnFrame() override;

@@ -35,7 +35,6 @@ void MPRigidbody::OnCreate() {
     rigidbody_ = Owner().Get<RigidBody>();
     wasKinematic_ = rigidbody_ && rigidbody_->IsKinematic();
     body_.Settings = Following();
-    body_.StartAt(Owner());
 }
 
 void MPRigidbody::OnStart() {

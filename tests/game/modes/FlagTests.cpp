@@ -56,6 +56,8 @@ TEST_P(FlagMatch, EndsWithTheThirdCapture) {
         EXPECT_EQ(game.CarrierOn(game.Carl), 2);
         game.Put(game.Ben, RedCamp);
         ASSERT_TRUE(game.IsCarriedBy(0, {&game.Ben, &game.Carl})) << capture;
+        for (int frame = 0; frame < 20; ++frame, game.Frame())  // it is back at once, and stays
+            ASSERT_LT(Distance(game.PlaceOn(game.Carl), {-5, 0, 0}), 0.5f) << capture << " " << frame;
     }
     game.Run(0.5);
     for (TestPeer* peer : peers) {
