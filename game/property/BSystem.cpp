@@ -144,9 +144,15 @@ SceneObject* BSystem::FindTarget() {
 
 std::string BSystem::WhereToBuild() const {
     const PropertyArea* area = player_->propertyArea.Get();
-    if (!area) return "All ground is taken. You get some as soon as somebody gives up his.";
-    const float distance = Length(Flat(area->Owner().Position() - player_->Owner().Position()));
-    return fmt::format("Your ground has yellow posts, and is {:.0f} m away.", distance);
+    if (!area) return "All ground is taken, until somebody gives up his";
+    constexpr float Near = 12;  // m
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    const Vec3 way = Flat(area->Owner().Position() - player_->Owner().Position());
+    if (Length(way) < Near || !camera) return "Aim at your ground, between the yellow posts";
+    const float ahead = Dot(way, camera->Owner().Forward()), right = Dot(way, camera->Owner().Right());
+    const char* const side = std::abs(right) > std::abs(ahead) ? (right > 0 ? "to your right" : "to your left")
+                                                               : (ahead > 0 ? "ahead" : "behind you");
+    return fmt::format("Your ground, with the yellow posts, is {:.0f} m {}", Length(way), side);
 }
 
 std::string BSystem::WhyNot() const {
@@ -194,7 +200,7 @@ void BSystem::OnFrame() {
         return;
     }
     if (WasPressed(Key::R)) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
-    const std::string whyNot = target ? WhyNot() : "";
+    const std::string whyNot = target ? WhyNot() : WhereToBuild();
     canPlace = target && whyNot.empty();
     preview->SetActive(canPlace);
     preview->SetPositionAndRotation(position, rotation);

@@ -73,7 +73,7 @@ void BSystemUI::OnFrame() {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     if (player) accountInfoText->text = fmt::format("Funds: {}$", player->funds);
     clearPlaceableButton->interactable = static_cast<bool>(hands.currentPlaceableSO);
-    ground->text = hands.WhereToBuild();
+    ground->text = hands.WhereToBuild() + ".";
 }
 
 }  // namespace game
