@@ -14,7 +14,7 @@ namespace game {
 COMPONENT(VehicleMeshesDeformation) {
     using T = VehicleMeshesDeformation;
     field("UseMeshesDeformation", &T::UseMeshesDeformation);
-    field("meshes", &T::meshes).Help("What gets the dents");
+    field("meshes", &T::meshes).Help("What gets the dents: its own mesh, and those of objects right below it");
     field("impactDamage", &T::impactDamage).Range(0, 100);
     field("deformationRadius", &T::deformationRadius).Range(0, 10).Unit("m").Help("Around a blow");
     field("maxDeformation", &T::maxDeformation).Range(0, 10).Unit("m").Help("Of any point, by all blows");
@@ -105,7 +105,9 @@ void VehicleMeshesDeformation::Show() {
     const size_t first = isNewer ? shown_.size() : 0;
     for (Body& body : bodies_) {
         if (!isNewer) body.Wanted = body.Originals;
-        for (size_t i = first; i < dents->size(); ++i) DeformationMesh(body.Wanted, body.Originals, (*dents)[i]);
+        const Vec3 place = &body.Renderer->Owner() == &Owner() ? Zero : body.Renderer->Owner().LocalPosition();
+        for (size_t i = first; i < dents->size(); ++i)
+            DeformationMesh(body.Wanted, body.Originals, {(*dents)[i].Point - place, (*dents)[i].Velocity});
         if (dents->empty()) continue;
         body.Shown = body.Wanted;
         Apply(body);
