@@ -66,6 +66,27 @@ Mesh Revolver() {
     return build.Take();
 }
 
+// Flat, with a slide over the barrel.
+Mesh Pistol() {
+    MeshBuilder build;
+    build.SetColor(Steel, Surface::Paint);
+    const auto bore = [](float z, float up = 0) { return Vec3(0, BoreHeight + up, z); };
+    Bar(build, -0.025f, {0.026f, 0.03f}, 0.165f, {0.024f, 0.028f}, BoreHeight);
+    Bar(build, -0.01f, {0.022f, 0.016f}, 0.15f, {0.02f, 0.014f}, BoreHeight - 0.022f);
+    build.Box(bore(0.157f, 0.017f), {0.004f, 0.006f, 0.008f});
+    build.Box(bore(-0.015f, 0.017f), {0.014f, 0.006f, 0.01f});
+    TriggerGuard(build, bore(0.042f, -0.029f), 0.02f);
+    build.SetColor(BrightSteel, Surface::Paint);
+    build.Box(bore(0.07f, 0.004f) + Right * 0.0115f, {0.004f, 0.014f, 0.04f});  // where shells leave
+    build.SetColor(Rgb(0x14161A));
+    for (int groove = 0; groove < 5; ++groove)
+        build.Box(bore(-0.018f + 0.007f * static_cast<float>(groove)), {0.0268f, 0.022f, 0.0025f});
+    build.Cylinder(bore(0.164f), bore(0.1662f), 0.0075f, 8);
+    build.SetColor(DarkWalnut, Surface::Plain);
+    PistolGrip(build, {0, 0.045f, 0}, 0.11f, 13, {0.028f, 0.04f});
+    return build.Take();
+}
+
 // A drum below, a ribbed barrel and a slotted brake at its end. The left hand holds the wood below the barrel.
 Mesh TommyGun() {
     MeshBuilder build;
@@ -200,6 +221,7 @@ MATERIAL("Tracer", {.Tint = Rgb(0xFFC850), .Glow = 1, .Blending = Blend::SeeThro
 MESH("Tracer", Tracer);
 MESH("Revolver", Revolver);
 MESH("Revolver/far", FarRevolver);
+MESH("Pistol", Pistol);
 MESH("TommyGun", TommyGun);
 MESH("TommyGun/far", FarTommyGun);
 MESH("Rifle", Rifle);

@@ -61,7 +61,7 @@ class Slot final : public Button {
 public:
     Ref<Image> picture;
     Ref<Label> amount;
-    Ref<Image> badge;     // a dot in the colour of the item's rarity
+    Ref<Image> badge;     // a bar in the colour of the item's rarity
     Ref<Image> cooldown;  // set its fill
 };
 

@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 #include "game/combat/Health.h"
+#include "game/screens/Attention.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -18,6 +19,7 @@ SCREEN(UIHUD) {
     self.healthSlider = health.Meter("favorite", ui::Tone::Bad);
     self.nutritionText = nutrition.Note({});
     self.nutritionSlider = nutrition.Meter("restaurant", ui::Tone::Accent);
+    self.fundsText = row.Counter("paid", {});
     self.roundsText = row.Counter("adjust", {});
     for (const Ref<ui::Image>& slider : {self.healthSlider, self.nutritionSlider})
         slider->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
@@ -26,10 +28,11 @@ SCREEN(UIHUD) {
 
 void UIHUD::OnFrame() {
     const Health* health = Health::localPlayer->Get();
-    panel->SetShown(health != nullptr);
+    panel->SetShown(health && Attention::IsScreenFree());
     if (!health) return;
     const int32_t now = health->isDeath ? 0 : *health->currentHealth;
     healthSlider->fill = static_cast<float>(now) / Health::maxHealth;
+    if (const NetPlayer* player = health->Owner().Get<NetPlayer>()) fundsText->text = fmt::format("${}", player->funds);
     healthText->text = fmt::format("Health: {}/{}", now, Health::maxHealth);
 }
 

@@ -29,8 +29,8 @@ ASSET(ItemSO) {
         .Help(
             "{NAME}, {PRICE}, {SELL_PRICE}, {AMOUNT}; {NUTRITION} and {CURRENT_SHELF_LIFE} of food, {REQUIRED_AMMO} of weapons");
     field("rarity", &ItemSO::rarity);
-    field("price", &ItemSO::price).Range(0, 1'000'000'000);
-    field("sellPrice", &ItemSO::sellPrice).Range(0, 1'000'000'000);
+    field("price", &ItemSO::price).Range(0, 1'000'000'000).Help("Of a full stack");
+    field("sellPrice", &ItemSO::sellPrice).Range(0, 1'000'000'000).Help("Of a single one");
     field("weaponType", &ItemSO::weaponType).Help("Where the weapon wheel shows it; Item: nowhere");
 }
 ASSET(AmmoItemSO) {
@@ -100,6 +100,9 @@ void ItemSO::Load() {
     for (ItemSO* kind : AssetsIn<ItemSO>(Folder)) {
         if (dynamic_cast<UseableItemSO*>(kind)) kind->stackSize = 1;
         if (!kinds.try_emplace(StableHash(kind->uniqueName), kind).second) doubles.insert(kind->uniqueName);
+        if (int64_t{kind->sellPrice} * kind->stackSize > kind->price)
+            Log::Error("{}: a stack of \"{}\" sells for more than it costs. Lower its sellPrice, or raise its price.",
+                       kind->Path(), kind->uniqueName);
     }
     for (const std::string& name : doubles) Log::Error("Multiple item definitions with the name \"{}\" have been found.", name);
     if (!doubles.empty()) kinds.clear();
@@ -112,6 +115,23 @@ ConfigurationSO& ConfigurationSO::Instance() {
     const Ref<ConfigurationSO>& found = Loaded().Configuration;
     if (!found) throw std::runtime_error("Configuration asset file could not be found.");
     return *found;
+}
+
+int32_t ItemSO::PriceFor(int32_t amount) const {
+    return static_cast<int32_t>(std::clamp<int64_t>(int64_t{sellPrice} * amount, 0, INT32_MAX));
+}
+
+std::optional<Color> ConfigurationSO::ColorOf(ItemSO::Rarity rarity) const {
+    switch (rarity) {
+        case ItemSO::Rarity::Common:
+            return commonColor;
+        case ItemSO::Rarity::Rare:
+            return rareColor;
+        case ItemSO::Rarity::Unique:
+            return uniqueColor;
+        default:
+            return std::nullopt;
+    }
 }
 
 // Tooltips

@@ -3,6 +3,8 @@
 #include "engine/scene/Assets.h"
 #include "game/Game.h"
 
+#include <optional>
+
 namespace engine {
 class AudioClip;
 class SceneObject;
@@ -25,13 +27,15 @@ public:
     int32_t stackSize = 1;         // in one slot
     std::string tooltipText;
     Rarity rarity = Rarity::None;
-    int32_t price = 0, sellPrice = 0;
+    int32_t price = 0;      // of a full stack: one buys no less
+    int32_t sellPrice = 0;  // of a single one
     WeaponType weaponType = WeaponType::Item;
 
     // They are loaded when a stage first asks. Two with one name or hash are an error, and then nothing has a kind.
     static ItemSO* GetItemSO(int32_t hash);  // null when there is none
     static void Load();
 
+    int32_t PriceFor(int32_t amount) const;  // that a stand pays
     virtual std::string GetTooltipText() const;
     virtual float FreshShelfLife() const { return 0; }  // s
 };
@@ -88,6 +92,8 @@ class ConfigurationSO final : public SettingsAsset {
 public:
     Ref<SceneObject> itemDropPrefab;  // with an ItemDrop
     Color commonColor, rareColor, uniqueColor;
+
+    std::optional<Color> ColorOf(ItemSO::Rarity rarity) const;
 
     static ConfigurationSO& Instance();  // throws when there is none
 };

@@ -57,6 +57,14 @@ bool Accepts(int32_t slot, const ItemSO* kind) {
     }
 }
 
+// Of the special slots, the one that is made for it.
+std::optional<int32_t> PlaceFor(const ItemSO& kind) {
+    for (int32_t slot = 0; slot < Inventory::SpecialSlots; ++slot) {
+        if (Accepts(slot, &kind)) return slot;
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 // What is kept: [[slot, hash, amount, shelf life], …]
@@ -84,9 +92,8 @@ void PlayerInventoryModule::Restore(const Account& account) {
 void PlayerInventoryModule::TakeFirstThings() {
     for (const auto& [kind, amount] : firstThings) {
         const Item item = Item::Of(kind->uniqueName, kind->FreshShelfLife());
-        int32_t place = 0;
-        while (place < SpecialSlots && (slots[place].amount > 0 || !Accepts(place, &*kind))) ++place;
-        if (place < SpecialSlots) slots.Set(place, {item, amount});
+        const std::optional<int32_t> place = PlaceFor(*kind);
+        if (place && slots[*place].amount < 1) slots.Set(*place, {item, amount});
         else Add(item, amount);
     }
 }
@@ -98,6 +105,39 @@ void PlayerInventoryModule::Save(Account& account) const {
         if (amount > 0) kept.Add(Json::Array({i, item.hash, amount, item.currentShelfLifeInSeconds}));
     }
     account.Slots = kept.Write();
+}
+
+// The player's client
+
+void PlayerInventoryModule::Move(int32_t from, int32_t to, bool isHalf) {
+    if (!IsMove(from, to)) return;
+    const bool areAlike = slots[from].amount > 0 && slots[to].amount > 0 && slots[from].Item == slots[to].Item;
+    if (areAlike) Send<&PlayerInventoryModule::CmdInventoryMerge>(from, to);
+    else if (isHalf) Send<&PlayerInventoryModule::CmdInventorySplit>(from, to);
+    else Send<&PlayerInventoryModule::CmdSwapInventoryInventory>(from, to);
+}
+
+void PlayerInventoryModule::UseOrWear(int32_t slotIndex) {
+    const ItemSO* kind = slotIndex < SpecialSlots ? nullptr : slots[slotIndex].Holds();
+    if (!kind) return;
+    if (dynamic_cast<const WeaponItemSO*>(kind)) TakeInHand(slotIndex);
+    else if (const std::optional<int32_t> place = PlaceFor(*kind)) Move(slotIndex, *place);
+    else if (dynamic_cast<const UseableItemSO*>(kind)) Send<&PlayerInventoryModule::CmdUseItem>(slotIndex);
+}
+
+void PlayerInventoryModule::TakeInHand(int32_t slotIndex) {
+    const auto* weapon = slots[slotIndex].Holds<WeaponItemSO>();
+    if (!weapon) return;
+    Move(slotIndex, WeaponSlot);
+    if (weapon->HasRounds(*this)) return;
+    if (const std::optional<int32_t> rounds = FindRounds(*weapon)) Move(*rounds, AmmoSlot);
+}
+
+std::optional<int32_t> PlayerInventoryModule::FindRounds(const WeaponItemSO& weapon) const {
+    for (int32_t i = SpecialSlots; i < std::ssize(slots); ++i) {
+        if (weapon.requiredAmmo && slots[i].Holds<AmmoItemSO>() == weapon.requiredAmmo) return i;
+    }
+    return std::nullopt;
 }
 
 // Moves
@@ -139,6 +179,7 @@ void PlayerInventoryModule::DropItemAndClearSlot(int32_t slotIndex, bool remove)
     const ItemSlot slot = slots[slotIndex];
     DropItem(slot.Item, slot.amount, remove);
     slots.Set(slotIndex, {slot.Item, 0});
+    if (remove) removed_ = slot;
 }
 
 void PlayerInventoryModule::DropItem(const Item& item, int32_t amount, bool remove) {

@@ -5,6 +5,7 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 
 namespace engine {
 class AudioSource;
@@ -37,6 +38,13 @@ public:
     void SetCooldown(int32_t tagHash, float seconds);
     float GetCooldown(int32_t tagHash) const;  // s
 
+    // Of the local player, who asks the server for it.
+    // What one slot holds goes to another one: onto a stack of the same, or else in exchange. Half of a stack can go alone.
+    void Move(int32_t from, int32_t to, bool isHalf = false);
+    // Food is eaten. Whatever a special slot is made for goes there.
+    void UseOrWear(int32_t slotIndex);
+    void TakeInHand(int32_t slotIndex);  // a weapon, with its rounds
+
     void LoadInventory();  // empty slots
     void Restore(const Account& account) override;
     void Save(Account& account) const override;
@@ -44,6 +52,7 @@ public:
     // On the server. With `remove` the stack is gone for good.
     void DropItemAndClearSlot(int32_t slotIndex, bool remove);
     void DropItem(const Item& item, int32_t amount, bool remove);
+    ItemSlot TakeRemoved() { return std::exchange(removed_, {}); }  // what went for good last, once
 
     void CmdInventoryMerge(int32_t from, int32_t to);
     void CmdInventorySplit(int32_t from, int32_t to);
@@ -75,11 +84,13 @@ private:
     };
     double EndOfCooldown(int32_t tagHash) const;
     void TakeFirstThings();
+    std::optional<int32_t> FindRounds(const WeaponItemSO& weapon) const;  // besides those in their slot
     bool IsMove(int32_t from, int32_t to) const;
     void Age();
 
     void ShowWeapon();
     void PullTrigger();
+    void TakeRounds(const WeaponItemSO& weapon);
     void Shoot(const WeaponItemSO& weapon);
     void ShowShot(const WeaponItemSO& weapon);
     Projectile* LetFly(const SceneObject* prefab, const Vec3& position, const Vec3& bulletVector, float speed);
@@ -89,11 +100,13 @@ private:
     std::map<int32_t, double> localCooldowns_;       // the same of those that are not sent
     double lastAgeing_ = 0;
     Ref<WeaponManager> approvedShot_;  // of the server, until a shot spends it
+    ItemSlot removed_;                 // the same, until somebody pays for it
 
     // Of the local player
     bool wasAiming_ = false, wasHolding_ = false;
     double pressedAt_ = -1000, nextShot_ = 0;
     int unconfirmed_ = 0;  // shots that the slots don't show yet
+    double roundsAskedFor_ = -1000;
     std::deque<InFlight> inFlight_;
 };
 

@@ -68,6 +68,16 @@ void PlayerInventoryModule::PullTrigger() {
     if (!isServer()) SetCooldown(StableHash(weapon->cooldownTag), weapon->cooldownInSeconds);
     Send<&PlayerInventoryModule::CmdUseItem>(WeaponSlot);
     if (weapon->HasRounds(*this, unconfirmed_ + 1)) Shoot(*weapon);
+    else if (!weapon->HasRounds(*this)) TakeRounds(*weapon);
+}
+
+// Who has further ones need not look for them while he is being shot at. A second move would undo the first.
+void PlayerInventoryModule::TakeRounds(const WeaponItemSO& weapon) {
+    constexpr double LongestAnswer = 1;  // s
+    const std::optional<int32_t> rounds = FindRounds(weapon);
+    if (!rounds || NetworkTime() < roundsAskedFor_ + LongestAnswer) return;
+    roundsAskedFor_ = NetworkTime();
+    Move(*rounds, AmmoSlot);
 }
 
 // The shot goes out right behind the use, which the server judges first.

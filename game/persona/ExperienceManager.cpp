@@ -4,6 +4,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/combat/Health.h"
+#include "game/screens/Attention.h"
 #include "game/screens/WorldLabel.h"
 #include "game/world/NetPlayer.h"
 
@@ -50,7 +51,7 @@ void ExperienceBar::Show(int32_t level, int32_t xp, int32_t target) {
 void ExperienceBar::OnFrame() {
     constexpr float Delay = 3, LongestWay = 4;  // s
     const Health* health = Health::localPlayer->Get();
-    panel->SetShown(!(health && health->isDeath));  // the time until the respawn stands there
+    panel->SetShown(!(health && health->isDeath) && Attention::IsScreenFree());  // the time until the respawn stands there
     if (frontXPBar->fill == backXPBar->fill) return;
     const float seconds = GetStage().Time.Now().Delta;
     if ((delayTimer_ += seconds) <= Delay) return;

@@ -11,6 +11,7 @@ namespace {
 struct Holder {
     uint32_t Ticket;
     Attention::Mouse Mouse;
+    bool HasScreen = false;
 };
 
 struct Holders {
@@ -68,6 +69,12 @@ Attention Attention::Take(Mouse mouse) {
     return taken;
 }
 
+Attention Attention::TakeScreen() {
+    Attention taken = Take();
+    holders->All.back().HasScreen = true;
+    return taken;
+}
+
 void Attention::GiveBack() {
     if (ticket_ == 0) return;
     const uint32_t ticket = std::exchange(ticket_, 0);
@@ -82,6 +89,8 @@ bool Attention::IsFree() { return holders->All.empty(); }
 bool Attention::MouseTurnsView() {
     return std::ranges::all_of(holders->All, [](const Holder& each) { return each.Mouse == Mouse::TurnsView; });
 }
+
+bool Attention::IsScreenFree() { return std::ranges::none_of(holders->All, &Holder::HasScreen); }
 
 bool Attention::WasPressedInPlay(DeviceButton button) { return HadSinceBegin(0) && IsMeant(button); }
 

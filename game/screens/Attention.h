@@ -26,6 +26,7 @@ public:
     ~Attention() { GiveBack(); }
 
     [[nodiscard]] static Attention Take(Mouse mouse = Mouse::Points);
+    [[nodiscard]] static Attention TakeScreen();  // for a page: what else stands on the screen goes meanwhile
     void GiveBack();
     explicit operator bool() const { return ticket_ != 0; }
     // By this window. Escape doesn't count when a text field took it.
@@ -33,6 +34,7 @@ public:
 
     static bool IsFree();          // no window has taken it
     static bool MouseTurnsView();  // it is free, or nobody who has it needs a cursor
+    static bool IsScreenFree();
     static bool WasPressedInPlay(DeviceButton button);
     static inline PerPeer<Event<>> OnChanged;  // one of these two answers has
 

@@ -45,6 +45,8 @@ SCREEN(ChoiceWheel) {
     words.Get<ui::Rect>().maxSize.x = 2 * Radius() - theme.slotSize - 2 * theme.largeGap;
     words.Get<ui::Layout>().across = ui::Align::Center;
     self.name = words.Heading({});
+    self.name->overflow = Overflow::Wrap;
+    self.name->align = ui::Align::Center;
     self.note = words.Note({});
     self.note->align = ui::Align::Center;
     self.needle = wheel.Icon("navigation", ui::Tone::Accent);
@@ -55,15 +57,18 @@ SCREEN(ChoiceWheel) {
 void ChoiceWheel::SetChoices(std::vector<Choice> choices) {
     choices_ = std::move(choices);
     choices_.resize(std::min(choices_.size(), MostChoices));
-    for (const Ref<ui::Slot>& slot : slots_) Destroy(&slot->Owner());
-    slots_.clear();
+    for (; slots_.size() > choices_.size(); slots_.pop_back()) Destroy(&slots_.back()->Owner());
+    while (slots_.size() < choices_.size()) slots_.emplace_back(ui::Box(*ring).Slot());
     for (size_t i = 0; i < choices_.size(); ++i) {
-        ui::Slot& slot = ui::Box(*ring).Slot();
-        slots_.emplace_back(slot);
-        slot.picture->icon = choices_[i].Icon;
-        slot.Owner().Get<ui::Rect>()->floats = true;
-        slot.Owner().Get<ui::Rect>()->position = WayOf(Directions[i]) * Radius();
+        slots_[i]->picture->icon = choices_[i].Icon;
+        slots_[i]->picture->model = choices_[i].Model;
+        slots_[i]->Owner().Get<ui::Rect>()->floats = true;
+        slots_[i]->Owner().Get<ui::Rect>()->position = WayOf(DirectionOf(i)) * Radius();
     }
+}
+
+float ChoiceWheel::DirectionOf(size_t choice) const {
+    return choices_.size() == 3 ? 120 * static_cast<float>(choice) : Directions[choice];
 }
 
 void ChoiceWheel::Open() {
@@ -96,7 +101,7 @@ void ChoiceWheel::Point() {
 
     chosen_.reset();
     for (size_t i = 0; i < choices_.size() && glm::length(way_) > Least; ++i) {
-        const auto along = [&](size_t choice) { return glm::dot(way_, WayOf(Directions[choice])); };
+        const auto along = [&](size_t choice) { return glm::dot(way_, WayOf(DirectionOf(choice))); };
         if (!chosen_ || along(i) > along(*chosen_)) chosen_ = i;
     }
     for (size_t i = 0; i < slots_.size(); ++i) slots_[i]->isChosen = chosen_ == i;
@@ -105,8 +110,8 @@ void ChoiceWheel::Point() {
     needle->Owner().SetActive(chosen_.has_value());
     if (!chosen_) return;
     const ui::Theme& theme = ui::Theme::Current();
-    needle->Owner().SetLocalRotation(AngleAxis(-Directions[*chosen_], Forward));
-    needle->Owner().Get<ui::Rect>()->position = WayOf(Directions[*chosen_]) * (Radius() - theme.slotSize / 2 - theme.gap);
+    needle->Owner().SetLocalRotation(AngleAxis(-DirectionOf(*chosen_), Forward));
+    needle->Owner().Get<ui::Rect>()->position = WayOf(DirectionOf(*chosen_)) * (Radius() - theme.slotSize / 2 - theme.gap);
 }
 
 }  // namespace game

@@ -21,6 +21,7 @@ class ChoiceWheel final : public Component {
 public:
     struct Choice {
         std::string Icon, Name, Note;
+        Ref<const SceneObject> Model;  // in place of the icon
     };
     static constexpr size_t MostChoices = 8;
 
@@ -29,17 +30,20 @@ public:
     Ref<ui::Label> name, note;
     Ref<ui::Image> needle;
 
-    // Above, below, to the right, to the left, and then between these.
+    // Above, below, to the right, to the left, and then between these; three stand equally far apart. They may change while it
+    // is open.
     void SetChoices(std::vector<Choice> choices);
     void Open();
     bool IsOpen() const { return static_cast<bool>(attention_); }
     void Close();
     std::optional<size_t> Chosen() const { return chosen_; }  // also after it has closed
+    bool WasPressed(DeviceButton button) const { return attention_.WasPressed(button); }
 
     void OnFrame() override;
     void OnDisable() override { Close(); }
 
 private:
+    float DirectionOf(size_t choice) const;
     void Point();
 
     std::vector<Choice> choices_;

@@ -14,7 +14,7 @@ struct Account {
     int32_t Id = 0;  // from 1 on
     std::string Username;
     uint8_t Status = 0;
-    int32_t Funds = 0;
+    int32_t Funds = 500;  // of a newcomer, as all that follows
     int32_t ExperiencePoints = 0;
     int32_t Nutrition = 100;
     bool OwnsProperty = true;  // ground to build on, in each world

@@ -161,9 +161,9 @@ Slot& Box::Slot() const {
     slot.cooldown->fillWay = FillWay::Around;
 
     const float inset = theme.smallGap - theme.stroke;
-    Rect& badge = AddFixed(object, "Badge", Vec2(theme.smallGap));
-    badge.Anchor({0, 1});
-    badge.position = {inset, -inset};
+    Rect& badge = AddFixed(object, "Badge", {2 * theme.stroke, theme.slotSize - 2 * theme.corner});
+    badge.Anchor({0, 0.5f});
+    badge.position.x = theme.stroke;
     slot.badge = AddPill(badge.Owner(), Invisible);
 
     slot.amount = AddLabel(object, {}, theme.noteSize, Tone::Text, Typeface::SemiBold);

@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "game/screens/Attention.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -18,7 +19,7 @@ struct MiniMap : Component {
     }
     void OnFrame() override {
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
-        panel->SetShown(player);
+        panel->SetShown(player && Attention::IsScreenFree());
         if (player && std::exchange(isOutdated_, false)) DrawBlocks(*player);
     }
     void OnLateFrame() override {

@@ -47,7 +47,7 @@ Account AccountOf(const Json& record) {
     return {.Id = number("id", 1, 1'000'000'000),
             .Username = username,
             .Status = static_cast<uint8_t>(number("status", 0, UINT8_MAX)),
-            .Funds = number("funds", 0, INT32_MAX),
+            .Funds = number("funds", 0, INT32_MAX, Account().Funds),
             .ExperiencePoints = number("experiencePoints", 0, INT32_MAX),
             .Nutrition = number("nutrition", 0, INT32_MAX, Account().Nutrition),
             .OwnsProperty = ownsProperty.AsBool().value_or(Account().OwnsProperty),
@@ -55,8 +55,11 @@ Account AccountOf(const Json& record) {
 }
 
 Json NewRecord(int id) {
-    return Json::Object(
-        {{"id", id}, {"username", fmt::format("Player{}", id)}, {"status", 0}, {"funds", 0}, {"experiencePoints", 0}});
+    return Json::Object({{"id", id},
+                         {"username", fmt::format("Player{}", id)},
+                         {"status", 0},
+                         {"funds", Account().Funds},
+                         {"experiencePoints", 0}});
 }
 
 }  // namespace

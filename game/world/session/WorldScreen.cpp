@@ -53,6 +53,8 @@ SCREEN(WorldScreen) {
     keys.KeyHint("Right mouse", "Aim");
     keys.KeyHint("Left mouse", "Shoot");
     keys.KeyHint("E", "Get into a car, and out");
+    keys.KeyHint("Tab", "What you carry");
+    keys.KeyHint("U", "Weapons, while held");
     keys.KeyHint("M", "Emotes, while held");
     keys.KeyHint("X", "Build");
     keys.KeyHint("T", "Chat");

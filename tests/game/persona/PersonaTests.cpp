@@ -94,6 +94,25 @@ TEST(Looks, TellFriendsApartOnEveryScreen) {
     for (const int id : {1, 2}) EXPECT_EQ(lookOf(peers[0], id), lookOf(peers[1], id));
 }
 
+TEST(Looks, AreThoseOfTheClothesInTheSlot) {
+    TestWorld world;
+    const std::array peers{&world.Join(1), &world.Join(2)};
+    const auto look = [] { return PlayerNumber(1).Owner().Get<Person>()->Renderer().mesh; };
+    const auto everyday = peers[0]->Do(look);
+    const auto wears = [&](std::string_view item, std::string_view clothes) {
+        world.Server.Do([&] {
+            ThingsOf(1).slots.Set(PlayerInventoryModule::OutfitSlot, {Item::Of(item), item.empty() ? 0 : 1});
+        });
+        world.Run(0.2f);
+        return std::ranges::all_of(peers, [&](TestPeer* peer) { return peer->Do(look).find(clothes) != std::string::npos; });
+    };
+    EXPECT_TRUE(wears("Suit", "Outfits/Suit"));
+    EXPECT_TRUE(world.Join(3).Do(look).find("Outfits/Suit") != std::string::npos);
+    EXPECT_TRUE(wears("Apple", everyday));
+    EXPECT_TRUE(wears("Biker jacket", "Outfits/Biker"));
+    EXPECT_TRUE(wears("", everyday));
+}
+
 TEST(Looks, NamesDoNotShowThroughHouses) {
     TestWorld world;
     TestPeer& me = world.Join(1);

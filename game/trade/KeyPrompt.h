@@ -1,0 +1,16 @@
+#pragma once
+
+#include "engine/ui/Panel.h"
+#include "game/Game.h"
+
+namespace game {
+
+// A key, and what it does here. It floats at its object's place while somebody has it shown.
+class KeyPrompt final : public Component {
+public:
+    std::string key, text;
+    Ref<ui::Label> label;
+    Ref<ui::Panel> panel;
+};
+
+}  // namespace game

@@ -1,0 +1,40 @@
+#include "game/trade/TradingPlace.h"
+
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Describe.h"
+#include "game/trade/KeyPrompt.h"
+#include "game/world/NetPlayer.h"
+
+namespace game {
+
+COMPONENT(TradingPlace) { field("interactUI", &TradingPlace::interactUI).Help("Shown while the player could use it"); }
+
+namespace {
+
+bool IsLocalPlayer(const Collider& collider) {
+    const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+    return player && &player->Owner() == &collider.Owner();
+}
+
+}  // namespace
+
+void TradingPlace::OnTriggerEnter(Collider& other) {
+    if (IsLocalPlayer(other)) inTrigger_ = true;
+}
+
+void TradingPlace::OnTriggerExit(Collider& other) {
+    if (!IsLocalPlayer(other)) return;
+    inTrigger_ = false;
+    OnPlayerLeft();
+}
+
+bool TradingPlace::IsPlayerHere() const {
+    const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+    return inTrigger_ && player && !player->IsDead();
+}
+
+void TradingPlace::ShowPrompt(bool isShown) const {
+    if (interactUI) interactUI->panel->SetShown(isShown);
+}
+
+}  // namespace game
