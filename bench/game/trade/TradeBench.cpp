@@ -60,13 +60,15 @@ public:
         std::map<int32_t, int64_t> changes = after.Things;
         for (const auto& [hash, amount] : before.Things) changes[hash] -= amount;
         std::erase_if(changes, [](const auto& change) { return change.second == 0; });
-        if (changes.empty()) return money == 0 || IsSpin(money) ? "" : fmt::format("${} come from nothing", money);
+        if (changes.empty())
+            return money == 0 || IsSpin(money) || IsLateSale(money) ? "" : fmt::format("${} come from nothing", money);
 
         for (const auto& [hash, amount] : changes) {
             const ItemSO& kind = *ItemSO::GetItemSO(hash);
             const bool isBought = amount > 0 && amount <= kind.stackSize && money == -kind.price;
             const bool isSold = amount < 0 && money == kind.PriceFor(static_cast<int32_t>(-amount));
             const bool isGone = amount < 0 && money == 0;  // eaten, old, or thrown away for good
+            if (isGone && !isSold) unpaid_.insert(kind.PriceFor(static_cast<int32_t>(-amount)));
             Purchases += isBought, Sales += isSold && money > 0, Meals += isGone;
             if (!isBought && !isSold && !isGone) return fmt::format("{} of \"{}\" for ${}", amount, kind.uniqueName, money);
         }
@@ -81,8 +83,17 @@ private:
         return false;
     }
 
+    // A liar may throw something away first, and have it paid for later.
+    bool IsLateSale(int64_t money) {
+        const auto sold = unpaid_.find(money);
+        if (sold == unpaid_.end()) return false;
+        unpaid_.erase(sold);
+        return true;
+    }
+
     const SlotMachineManager& machine_;
     std::set<int64_t> prizes_;
+    std::multiset<int64_t> unpaid_;
 };
 
 std::string_view AnyKind(RandomGenerator& random) {
