@@ -20,25 +20,26 @@ void BuildTower() {
 
 int CountTiles() { return static_cast<int>(Stage::Current().FindAll<PlaceableObject>().size()); }
 
-// What a server pays for 2,000 tiles that stand, and how long a newcomer waits for them.
+// What a server and the owner pay for 2,000 tiles that stand, and how long a newcomer waits for them.
 void TwoThousandTiles(benchmark::State& state) {
     const LogCapture quiet;
     TestWorld world;
-    world.Join(1);
-    const auto serverFrame = [&] {
+    TestPeer& owner = world.Join(1);
+    const auto frameOf = [](TestPeer& peer) {  // microseconds
         constexpr int Frames = 300;
         double sum = 0;
         for (int i = 0; i < Frames; ++i) {
             const Watch::time_point start = Watch::now();
-            world.Server.Frame();
+            peer.Frame();
             sum += SecondsSince(start);
         }
         return sum / Frames * 1e6;
     };
-    const double before = serverFrame();
+    const double before = frameOf(world.Server);
     world.Server.Do(BuildTower);
     world.Run(2);
-    const double after = serverFrame();
+    const double after = frameOf(world.Server);
+    const double ownersAfter = frameOf(owner);
     float waited = 0.25f;  // simulated, as are those of the line
     double slowest = 0;
     for (auto _ : state) {
@@ -50,8 +51,8 @@ void TwoThousandTiles(benchmark::State& state) {
             world.Frame();
         }
     }
-    state.counters = {
-        {"frame_us_before", before}, {"frame_us_after", after}, {"newcomer_waits_s", waited}, {"slowest_frame_s", slowest}};
+    state.counters = {{"tiles", owner.Do(CountTiles)},  {"frame_us_before", before},  {"frame_us_after", after},
+                      {"owners_frame_us", ownersAfter}, {"newcomer_waits_s", waited}, {"slowest_frame_s", slowest}};
 }
 BENCHMARK(TwoThousandTiles)->Iterations(1)->Unit(benchmark::kSecond);
 
