@@ -27,6 +27,7 @@ COMPONENT(BSystem) {
     field("keys", &BSystem::keys).Hidden();
     field("chosen", &BSystem::chosen).Hidden();
     field("placeKey", &BSystem::placeKey).Hidden();
+    field("menuKey", &BSystem::menuKey).Hidden();
     field("escapeKey", &BSystem::escapeKey).Hidden();
 }
 
@@ -35,7 +36,7 @@ SCREEN(BSystem) {
     self.chosen = plate.Text({}, ui::Tone::Accent);
     self.placeKey = plate.KeyHint("Left mouse", {});
     plate.KeyHint("R", "Turn it");
-    plate.KeyHint("X", "All that there is");
+    self.menuKey = plate.KeyHint("X", "All that there is");
     self.escapeKey = plate.KeyHint("Esc", {});
     self.keys = corner.Panel();
     corner.Object().SetActive(false);
@@ -179,6 +180,7 @@ void BSystem::ShowKeys() const {
     const int32_t funds = player_->Owner().Get<NetPlayer>()->funds;
     chosen->text = editTarget_ ? kind.uniqueName : fmt::format("{}, {}$ of {}$", kind.uniqueName, kind.price, funds);
     placeKey->text = editTarget_ ? "Put it down" : "Build it";
+    menuKey->Owner().Parent()->SetActive(!editTarget_);
     escapeKey->text = editTarget_ ? fmt::format("Sell it for {}$", kind.sellPrice) : "Done";
 }
 
