@@ -31,7 +31,8 @@ NETWORKED(VehicleMeshesDeformation, "VehicleMeshesDeformation") {
 
 namespace {
 
-constexpr size_t MostDents = 40;  // after so many it looks as bad as it can
+constexpr size_t MostDents = 40;                        // after so many it looks as bad as it can
+constexpr float FurthestPoint = 20, FastestBlow = 300;  // metres; m/s: beyond that it is a lie
 
 }  // namespace
 
@@ -56,6 +57,7 @@ void VehicleMeshesDeformation::OnContactEnter(const Contact& contact) {
 
 void VehicleMeshesDeformation::CmdDent(const Dent& dent) {
     if (!UseMeshesDeformation || dents->size() >= MostDents) return;
+    if (Length(dent.Point) > FurthestPoint || Length(dent.Velocity) > FastestBlow) return;
     std::vector<Dent> all = dents;
     all.push_back(dent);
     dents = std::move(all);

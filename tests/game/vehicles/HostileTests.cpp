@@ -1,7 +1,9 @@
 #include "engine/scene/Assets.h"
 #include "game/vehicles/VehicleImpacts.h"
+#include "game/vehicles/VehicleMeshesDeformation.h"
 #include "tests/game/vehicles/Garage.h"
 #include "tests/game/world/Liars.h"
+#include "tests/game/world/WorldFuzzer.h"
 
 namespace game {
 namespace {
@@ -61,6 +63,24 @@ TEST(CarThief, GetsNothingByLies) {
     ExpectHarmless(lies, StateOf);
 }
 
+// What honest drivers say, for the WorldFuzzer to mutate.
+TEST(Liar, CannotHarmByMutationsOfARide) {
+    WorldFuzzer::MoreMessages = {
+        [](const BarePlayer& client, RandomGenerator& random) {
+            NetWriter body;
+            body.Write(Address{AnyCar(client), NumberIn<VehicleSync>("World/Vehicles/Saloon")}, random.NextInt(0, 4));
+            return Pack(client.CommandFor(client.Player, NumberIn<PlayerInteraction>("World/Player"),
+                                          FunctionHash("PlayerInteraction", "CmdRequestEntering"), body.View()));
+        },
+        [](const BarePlayer& client, RandomGenerator&) {
+            return Pack(client.CommandFor(client.Player, NumberIn<PlayerInteraction>("World/Player"),
+                                          FunctionHash("PlayerInteraction", "CmdRequestExiting"), {}));
+        }};
+    WorldFuzzer fuzzer(3);
+    for (int frame = 0; frame < 300; ++frame) fuzzer.Frame();
+    fuzzer.Finish();
+}
+
 // At the wheel, its word counts as far as the server has seen the same.
 TEST(Driver, KillsNobodyWithAStandingCar) {
     TestWorld world;
@@ -76,9 +96,13 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
     world.Den.Do([&] {
         SayOfImpacts(liar, "CmdSetPlayerDemage", Address{victim, NumberIn<Health>("World/Player")});
         liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward * 200.0f);  // it has no such motor
+        for (const float speed : {1e30f, 5.0f})
+            liar.Command(AnyCar(liar), NumberIn<VehicleMeshesDeformation>("World/Vehicles/Saloon"),
+                         FunctionHash("VehicleMeshesDeformation", "CmdDent"), Dent{Zero, Forward * speed});
     });
     world.Run(0.5f);
     EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_EQ(world.Server.Do([] { return Car().Owner().Get<VehicleMeshesDeformation>()->dents->size(); }), 1U);
     EXPECT_LT(world.Server.Do([] { return Length(Flat(Car().Owner().Position() - Car().Place()->Origin())); }), 30);
 }
 
