@@ -136,6 +136,9 @@ function(finish_house)
       list(APPEND tested game/matchview game/modes)  # the scenes of matches hold components of all three
       list(REMOVE_DUPLICATES tested)
     endif()
+    if(folder STREQUAL game/trade)
+      list(APPEND tested game/property)  # both take and give the same money
+    endif()
     test_program(${name}_tests tests/${folder} ${tested})
     claim_sources(benches bench/${folder})
     if(benches)

@@ -3,6 +3,9 @@
 #include "engine/net/NetworkPlace.h"
 #include "engine/ui/OnScreen.h"
 #include "game/items/ItemDrop.h"
+#include "game/property/PlaceableObject.h"
+#include "game/property/PlacementModule.h"
+#include "game/property/PropertyArea.h"
 #include "game/trade/UIPlayerInventory.h"
 #include "tests/game/trade/Trader.h"
 
@@ -17,11 +20,12 @@ namespace {
 
 constexpr int Players = 16, Liars = 2;
 
-// All money, and all things by their kinds, in hands and on the ground.
+// All money, all things by their kinds, in hands and on the ground, and all buildings.
 struct Books {
     int64_t Funds = 0;
     std::set<int64_t> DroppedMoney;  // by their ids
     std::map<int32_t, int64_t> Things;
+    std::map<uint32_t, const PlaceableSO*> Buildings;  // by their ids
 
     static Books Of(NetworkPlace& place) {
         Books books;
@@ -34,6 +38,8 @@ struct Books {
         for (const ItemDrop* drop : place.FindAll<ItemDrop>()) {
             if (!drop->remove && drop->amount > 0) books.Things[drop->item->hash] += drop->amount;
         }
+        for (const PlaceableObject* building : place.FindAll<PlaceableObject>())
+            books.Buildings[building->NetId()] = PlaceableSO::GetPlaceableSO(*building->placeableSOUniqueName);
         for (const SceneObject* root : place.GetScene().Roots()) {
             if (root->Name() == "DroppedMoney") books.DroppedMoney.insert(root->InstanceId());
         }
@@ -49,7 +55,7 @@ public:
         for (int32_t i = 0; i < count * count * count; ++i)
             prizes_.insert(machine.PrizeFor(std::array{i % count, i / count % count, i / count / count}));
     }
-    int Purchases = 0, Sales = 0, Spins = 0, PickUps = 0, Meals = 0;
+    int Purchases = 0, Sales = 0, Spins = 0, PickUps = 0, Meals = 0, Built = 0, Demolished = 0;
 
     // Empty when it is in order.
     std::string Fault(const Books& before, const Books& after) {
@@ -60,6 +66,8 @@ public:
         std::map<int32_t, int64_t> changes = after.Things;
         for (const auto& [hash, amount] : before.Things) changes[hash] -= amount;
         std::erase_if(changes, [](const auto& change) { return change.second == 0; });
+        if (const std::optional<int64_t> due = DueForBuildings(before.Buildings, after.Buildings))
+            return changes.empty() && money == *due ? "" : fmt::format("${} for buildings of ${}", money, *due);
         if (changes.empty())
             return money == 0 || IsSpin(money) || IsLateSale(money) ? "" : fmt::format("${} come from nothing", money);
 
@@ -76,6 +84,20 @@ public:
     }
 
 private:
+    // What they cost, and what is paid back for them. None when all stand as before.
+    std::optional<int64_t> DueForBuildings(const std::map<uint32_t, const PlaceableSO*>& before,
+                                           const std::map<uint32_t, const PlaceableSO*>& after) {
+        int64_t due = 0;
+        const int built = Built, demolished = Demolished;
+        for (const auto& [id, kind] : after) {
+            if (!before.contains(id)) due -= kind->price, ++Built;
+        }
+        for (const auto& [id, kind] : before) {
+            if (!after.contains(id)) due += kind->sellPrice, ++Demolished;
+        }
+        return Built == built && Demolished == demolished ? std::nullopt : std::optional(due);
+    }
+
     bool IsSpin(int64_t money) {
         for (int32_t bet = 1; bet <= machine_.maxMultiplierValue; ++bet) {
             if (prizes_.contains(money + int64_t{bet} * machine_.defaultBet)) return ++Spins, true;
@@ -101,10 +123,44 @@ std::string_view AnyKind(RandomGenerator& random) {
     return Names[static_cast<size_t>(random.NextInt(0, static_cast<int>(Names.size())))];
 }
 
+template <typename... Arguments>
+void SayOfBuildings(BarePlayer& client, uint32_t player, std::string_view command, const Arguments&... arguments) {
+    client.Command(player, ComponentNumber<PlacementModule>(), FunctionHash("PlacementModule", command), arguments...);
+}
+
+uint32_t AnyBuilding(const BarePlayer& client, RandomGenerator& random) {
+    std::vector<uint32_t> all;
+    for (const auto& [id, seen] : client.Objects) {
+        if (seen.Source.ends_with("Building")) all.push_back(id);
+    }
+    return all.empty() ? 0 : all[static_cast<size_t>(random.NextInt(0, static_cast<int>(all.size())))];
+}
+
+// On one of 16 plots. Only its owner gets anything for his money there, and nobody else pays.
+int Build(BarePlayer& client, uint32_t player, std::span<const Vec3> plots, RandomGenerator& random) {
+    constexpr std::array Names{"Wall", "Wooden floor", "Stairs", "Table", "Palace"};
+    const Vec3 place = plots[static_cast<size_t>(random.NextInt(0, static_cast<int>(plots.size())))] +
+                       Vec3(random.NextFloat(-7, 7), random.NextFloat(0, 9), random.NextFloat(-7, 7));
+    switch (random.NextInt(0, 4)) {
+        case 0:
+            return SayOfBuildings(client, player, "CmdEdit", AnyBuilding(client, random), place, Identity), 1;
+        case 1:
+            return SayOfBuildings(client, player, "CmdEditDelete", AnyBuilding(client, random)), 1;
+        default:
+            return SayOfBuildings(client, player, "CmdPlace",
+                                  std::string(Names[static_cast<size_t>(random.NextInt(0, std::ssize(Names)))]), place,
+                                  Identity),
+                   1;
+    }
+}
+
 // Returns how many commands that were.
-int TradeHonestly(BarePlayer& client, const std::vector<Vec3>& drops, RandomGenerator& random) {
+int TradeHonestly(BarePlayer& client, const std::vector<Vec3>& drops, const Vec3& plot, RandomGenerator& random) {
     const int slot = random.NextInt(4, 12);
-    switch (random.NextInt(0, 8)) {
+    switch (random.NextInt(0, 10)) {
+        case 8:
+        case 9:
+            return Build(client, client.Player, {&plot, 1}, random);
         case 0:
         case 1:
             if (const ItemSO* kind = Item::Of(AnyKind(random)).Kind()) Buy(client, *kind);
@@ -133,11 +189,14 @@ int TradeHonestly(BarePlayer& client, const std::vector<Vec3>& drops, RandomGene
     }
 }
 
-int Lie(BarePlayer& liar, uint32_t victim, RandomGenerator& random) {
+int Lie(BarePlayer& liar, uint32_t victim, std::span<const Vec3> plots, RandomGenerator& random) {
     const uint32_t player = random.NextInt(0, 2) ? liar.Player : victim;
     const int number = random.NextInt(0, 3) ? random.NextInt(-100, 100) : INT32_MAX;
     const Item item = Item::Of(AnyKind(random), random.NextFloat(0, 1e9f));
-    switch (random.NextInt(0, 5)) {
+    switch (random.NextInt(0, 7)) {
+        case 5:
+        case 6:
+            return Build(liar, player, plots, random);
         case 0:
             return SayOfTrade(liar, player, "CmdAddItem", ThingsAddress{player}, number, item, number), 1;
         case 1:
@@ -155,8 +214,8 @@ int Lie(BarePlayer& liar, uint32_t victim, RandomGenerator& random) {
     }
 }
 
-// 16 players buy, sell, gamble, eat, drop, pick up and die for five minutes of simulated time, and two of them always lie. One
-// of them acts in a frame, so each frame's change has one cause.
+// 16 players buy, sell, gamble, build, eat, drop, pick up and die for five minutes of simulated time, and two of them always
+// lie. One of them acts in a frame, so each frame's change has one cause.
 void FiveMinutes(benchmark::State& state) {
     constexpr int Frames = 300 * 60;
     const LogCapture quiet;
@@ -165,6 +224,12 @@ void FiveMinutes(benchmark::State& state) {
     for (int id = 1; id <= Players; ++id) clients.push_back(&world.AddBare(Request{TokenOf(id), "Alpha"}));
     world.Run(1);
     NetworkPlace& place = world.Server.Do([]() -> NetworkPlace& { return *PlayerNumber(1).Place(); });
+    const std::vector<Vec3> plots = world.Server.Do([] {
+        std::vector<Vec3> all;
+        for (int id = 1; id <= Players; ++id)
+            all.push_back(PlayerNumber(id).Owner().Get<PlacementModule>()->propertyArea->Owner().Position());
+        return all;
+    });
     RandomGenerator random(11);
     int commands = 0, deaths = 0;
     std::string fault;
@@ -187,8 +252,8 @@ void FiveMinutes(benchmark::State& state) {
                     clients[i]->Walk(way * std::min(1.0f, 0.08f / std::max(0.001f, Length(way))));
                 }
                 BarePlayer& client = *clients[acting];
-                commands +=
-                    acting < Liars ? Lie(client, clients[Players - 1]->Player, random) : TradeHonestly(client, drops, random);
+                commands += acting < Liars ? Lie(client, clients[Players - 1]->Player, plots, random)
+                                           : TradeHonestly(client, drops, plots[acting], random);
             });
             world.Frame();
             Books after = world.Server.Do([&] { return Books::Of(place); });
@@ -198,7 +263,7 @@ void FiveMinutes(benchmark::State& state) {
         }
         state.counters = {{"commands", commands},   {"purchases", auditor.Purchases}, {"sales", auditor.Sales},
                           {"spins", auditor.Spins}, {"pick_ups", auditor.PickUps},    {"meals", auditor.Meals},
-                          {"deaths", deaths}};
+                          {"deaths", deaths},       {"built", auditor.Built},         {"demolished", auditor.Demolished}};
     }
     if (!fault.empty()) state.SkipWithError(fault.c_str());
     for (const BarePlayer* client : clients) {
