@@ -1,4 +1,5 @@
-// A slot machine, and the symbols on its reels. It looks along z, and the reels stand 1.3 m above the ground.
+// A slot machine, and the symbols on its reels. It looks along z, so a player sees x lead to the left. The reels stand 1.3 m
+// above the ground.
 #include "engine/render/Mesh.h"
 
 namespace engine {
@@ -33,10 +34,10 @@ Mesh Cabinet() {
     Frame(build, {0, 0.5f, 0.265f}, {0.5f, 0.16f}, 0.02f, 0.04f);
     build.Box({0, 1.84f, 0.065f}, {0.62f, 0.15f, 0.03f});
     // The lever.
-    build.Cylinder({0.45f, 1.15f, -0.08f}, {0.53f, 1.15f, -0.08f}, 0.05f, 12);
-    build.Cylinder({0.51f, 1.15f, -0.08f}, {0.51f, 1.55f, -0.02f}, 0.014f, 8);
+    build.Cylinder({-0.45f, 1.15f, -0.08f}, {-0.53f, 1.15f, -0.08f}, 0.05f, 12);
+    build.Cylinder({-0.51f, 1.15f, -0.08f}, {-0.51f, 1.55f, -0.02f}, 0.014f, 8);
     build.SetColor(Rgb(0x15171A));
-    build.Ball({0.51f, 1.58f, -0.015f}, Vec3(0.045f));
+    build.Ball({-0.51f, 1.58f, -0.015f}, Vec3(0.045f));
     build.SetColor(Rgb(0xFFE6A8), Surface::Lamp);
     for (int lamp = 0; lamp < 7; ++lamp) build.Ball({-0.27f + 0.09f * static_cast<float>(lamp), 1.84f, 0.085f}, Vec3(0.02f));
     return build.Take();
@@ -106,7 +107,7 @@ Mesh Seven() {
     MeshBuilder build;
     build.SetColor(Rgb(0xB5161E), Surface::Paint);
     build.Box({0, 0.07f, 0}, {0.13f, 0.036f, 0.03f});
-    build.SetPlace({0.008f, -0.012f, 0}, AngleAxis(-24, Forward));
+    build.SetPlace({-0.008f, -0.012f, 0}, AngleAxis(24, Forward));
     build.Box(Zero, {0.04f, 0.165f, 0.03f});
     return build.Take();
 }

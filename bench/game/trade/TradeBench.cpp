@@ -247,7 +247,7 @@ void FiveMinutes(benchmark::State& state) {
             world.Den.Do([&] {
                 for (size_t i = 0; i < clients.size(); ++i) {
                     const float turn = static_cast<float>(frame) / 90 + static_cast<float>(i);
-                    const Vec3 goal = Vec3(std::sin(turn) * 2, 0, 3 + std::cos(turn) * 2);
+                    const Vec3 goal = Vec3(std::sin(turn) * 2, 0, 9 + std::cos(turn) * 2);
                     const Vec3 way = Flat(goal - clients[i]->Position);
                     clients[i]->Walk(way * std::min(1.0f, 0.08f / std::max(0.001f, Length(way))));
                 }

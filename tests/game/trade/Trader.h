@@ -43,6 +43,6 @@ inline void TakeFrom(BareClient& client, const Vec3& place) {
 }
 
 inline const ItemSO& Kind(std::string_view name) { return *Item::Of(name).Kind(); }
-inline constexpr Vec3 AtTheStand{-4.4f, 0, 1.8f}, AtTheMachine{5.1f, 0, 2.9f};
+inline constexpr Vec3 AtTheStand{-2.9f, 0, 10.9f}, AtTheMachine{3.5f, 0, 11.7f};
 
 }  // namespace game
