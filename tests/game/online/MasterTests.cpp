@@ -154,7 +154,8 @@ TEST_F(Accounts, SurviveAKilledMaster) {
         Talker& one = master.Connect(SecretOfGameServers);
         master.Tell(one, ConnectionInfoPacket{"game.example.org:5230/one"}, AccountDataRequestPacket{token},
                     AccountDataResponsePacket{.Id = 1, .Funds = kill}, InstancesPacket::Of({}));
-        ASSERT_TRUE(one.Accounts.size() == 2 && one.Accounts[0].Funds == kill - 1 && one.Accounts[1].Id == 1);
+        ASSERT_TRUE(one.Accounts.size() == 2 && one.Accounts[0].Funds == (kill == 1 ? Account().Funds : kill - 1) &&
+                    one.Accounts[1].Id == 1);
         EXPECT_EQ(two.Accounts.back().Id, 0);
     }
     // One that doesn't return loses him after a while, and one that returns without him at once.
@@ -231,7 +232,7 @@ TEST(Liar, GetsNothingFromTheMaster) {
         master.Leave(liar);
     }
     master.Tell(server, AccountDataRequestPacket{player.Auth.Token}, GetInventoryPacket{1});
-    EXPECT_TRUE(server.Accounts.back().Funds == 0 && server.Slots->empty() && !player.ClosedFor);
+    EXPECT_TRUE(server.Accounts.back().Funds == Account().Funds && server.Slots->empty() && !player.ClosedFor);
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 

@@ -79,7 +79,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
 
     TestPeer& other = Serve("Other");
     Play(anna, std::string("click \"Refresh\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
-    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
+    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
@@ -103,7 +103,7 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
          "press Escape\nclick \"Leave\"\nsee \"it went away while you played\"\nclick \"Close\"\n"
          "click \"I have an account\"\n" +
              LogIn("anna") + "click \"Close\"\nclick \"Quick join\"\n" + Arrive);
-    server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
+    server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
 }
 
 TEST_F(Online, AKilledGameServerLosesTenSeconds) {
@@ -120,7 +120,7 @@ TEST_F(Online, AKilledGameServerLosesTenSeconds) {
          std::string("see \"The connection has ended: nothing was heard for 10 s.\"\nclick \"Close\"\nclick \"New world\"\n"
                      "type \"Beta\"\npress Return\nclick \"Join\"\n") +
              Arrive);
-    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, 50); });
+    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
     Play(anna, std::string(Leave) + "click \"Log out\"\nclick \"I have an account\"\n" + LogIn("anna") +
                    "see \"The list of servers\"\n");
 }
