@@ -107,6 +107,21 @@ TEST_F(Trading, MoneyOfTheDeadIsPickedUpOnce) {
     });
 }
 
+TEST_F(Trading, ADoorOpensForWhoComesNear) {
+    world.Server.Do([] {
+        const SceneObject& door = *Assets::LoadTemplate("World/SlidingDoor");
+        NetworkServer::Spawn(PlayerNumber(1).Make(door, PlayerNumber(1).Place()->Origin() + Vec3(0, 0, -20)));
+    });
+    const auto leafAfter = [&](const Vec3& place) {
+        GoTo(place);
+        world.Run(0.8f);
+        return me.Do([] { return Me().Place()->Find("Leaf")->LocalPosition().x; });
+    };
+    EXPECT_EQ(leafAfter({0, 0, -10}), 0);
+    EXPECT_NEAR(leafAfter({0, 0, -19}), 1.1f, 0.01f);
+    EXPECT_NEAR(leafAfter({0, 0, -10}), 0, 0.01f);
+}
+
 // With the keys alone.
 TEST_F(Trading, TheStandBuysAndSells) {
     GoTo(AtTheStand);
