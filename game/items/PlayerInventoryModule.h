@@ -1,9 +1,9 @@
 #pragma once
 
+#include "game/combat/ShotsAhead.h"
 #include "game/items/Inventory.h"
 #include "game/world/Accounts.h"
 
-#include <deque>
 #include <map>
 #include <optional>
 
@@ -13,9 +13,6 @@ class AudioSource;
 
 namespace game {
 
-class NetworkBullet;
-class NetworkRocket;
-class Projectile;
 class WeaponManager;
 
 struct FirstThing {
@@ -78,10 +75,6 @@ public:
 
 private:
     friend void DescribeNetwork(engine::NetworkList<PlayerInventoryModule>&);
-    struct InFlight {
-        Ref<Projectile> Copy;
-        Vec3 Direction;
-    };
     double EndOfCooldown(int32_t tagHash) const;
     void TakeFirstThings();
     std::optional<int32_t> FindRounds(const WeaponItemSO& weapon) const;  // besides those in their slot
@@ -107,7 +100,7 @@ private:
     double pressedAt_ = -1000, nextShot_ = 0;
     int unconfirmed_ = 0;  // shots that the slots don't show yet
     double roundsAskedFor_ = -1000;
-    std::deque<InFlight> inFlight_;
+    ShotsAhead inFlight_;
 };
 
 }  // namespace game

@@ -101,7 +101,7 @@ void PlayerInventoryModule::Shoot(const WeaponItemSO& weapon) {
         Send<&PlayerInventoryModule::CmdShootRocket>(place, muzzle.Rotation(), way, model->BulletSpeed);
     }
     Projectile& copy = *Ref(Place()->Copy(*prefab, place, LookRotation(way)).Get<Projectile>());
-    inFlight_.push_back({copy, way});
+    inFlight_.Add(copy, way);
     copy.OnHarm.Add(this, [this] { Owner().Get<Aim>()->ShowHit(); });
     copy.Fly(UsernameOf(Owner()), Aim::ChestOf(Owner()), way * model->BulletSpeed);
 }
@@ -126,14 +126,8 @@ void PlayerInventoryModule::RpcRocketFired(NetworkRocket* rocket, const Vec3& bu
     if (rocket) Follow(*rocket, bulletVector, speed);
 }
 
-// The shooter has a copy in the air already. Those before it were refused.
 void PlayerInventoryModule::Follow(Projectile& spawned, const Vec3& bulletVector, float speed) {
-    const auto own = std::ranges::find(inFlight_, bulletVector, &InFlight::Direction);
-    if (own != inFlight_.end()) {
-        if (own->Copy) own->Copy->SpeakThrough(spawned);
-        inFlight_.erase(inFlight_.begin(), own + 1);
-        return;
-    }
+    if (inFlight_.HandOver(spawned, bulletVector)) return;
     if (Aim* aim = Owner().Get<Aim>(); aim && !isLocalPlayer()) aim->PointAlong(bulletVector);
     spawned.Fly(UsernameOf(Owner()), spawned.Owner().Position(), bulletVector * speed);
 }
