@@ -1,4 +1,5 @@
 #include "engine/net/NetworkPlace.h"
+#include "engine/net/Networked.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -68,36 +69,63 @@ SCREEN(MiniMap) {
     self.panel->Owner().SetActive(false);
 }
 
-// A player's mark on the map: an arrow for oneself, a dot for others. Bots have none.
+// The mark of whatever it lies on. What is further away stands at the rim, so that one sees where to go.
+struct MapMark {
+    Ref<ui::Image> Picture;
+
+    void Show(const NetworkComponent& of) const {
+        const NetPlayer* middle = NetPlayer::LocalNetPlayer->Get();
+        const bool isHere = middle && middle->Place() == of.Place() && of.Owner().IsActive();
+        Picture->Owner().SetActive(isHere);
+        if (!isHere) return;
+        const float rim = (ui::Theme::Current().mapSize - ui::Theme::Current().iconSize) / 2;
+        const Vec2 place = MiniMap::OnMap(of.Owner().Position() - middle->Owner().Position());
+        Picture->Owner().Get<ui::Rect>()->position = place / std::max(1.0f, glm::length(place) / rim);
+    }
+    void Remove() const {
+        if (Picture) Destroy(&Picture->Owner());
+    }
+};
+
+// A player has an arrow for himself, and a dot for others. Bots have none.
 struct PlayerMiniMapCircle : Component {
-    Ref<ui::Image> PlayerCicle;
+    MapMark Mark;
 
     void OnStart() override {
         const NetPlayer& player = *Ref(Owner().Get<NetPlayer>());
         const MiniMap* map = GetStage().FindFirst<MiniMap>();
         if (!map || player.IsBot() || !player.isClient()) return SetEnabled(false);
         const bool isLocal = player.isLocalPlayer();
-        PlayerCicle = ui::Box(*map->ground).Icon(isLocal ? "navigation" : "circle", isLocal ? ui::Tone::Accent : ui::Tone::Bad);
-        if (!isLocal) PlayerCicle->Owner().SetLocalScale(Vec3(0.5f));
+        Mark.Picture =
+            ui::Box(*map->ground).Icon(isLocal ? "navigation" : "circle", isLocal ? ui::Tone::Accent : ui::Tone::Bad);
+        if (!isLocal) Mark.Picture->Owner().SetLocalScale(Vec3(0.5f));
     }
-
-    // Who is further away stands at the rim, so that one sees where to go.
     void OnLateFrame() override {
-        const NetPlayer* middle = NetPlayer::LocalNetPlayer->Get();
-        const bool isHere = middle && middle->Place() == Owner().Get<NetPlayer>()->Place();
-        PlayerCicle->Owner().SetActive(isHere);
-        if (!isHere) return;
-        const float rim = (ui::Theme::Current().mapSize - ui::Theme::Current().iconSize) / 2;
-        const Vec2 place = MiniMap::OnMap(Owner().Position() - middle->Owner().Position());
-        PlayerCicle->Owner().Get<ui::Rect>()->position = place / std::max(1.0f, glm::length(place) / rim);
-        if (middle == Owner().Get<NetPlayer>())
-            PlayerCicle->Owner().SetLocalRotation(AngleAxis(-Owner().EulerAngles().y, Forward));
+        const NetPlayer& player = *Owner().Get<NetPlayer>();
+        Mark.Show(player);
+        if (player.isLocalPlayer()) Mark.Picture->Owner().SetLocalRotation(AngleAxis(-Owner().EulerAngles().y, Forward));
     }
-
-    void OnDestroy() override {
-        if (PlayerCicle) Destroy(&PlayerCicle->Owner());
-    }
+    void OnDestroy() override { Mark.Remove(); }
 };
 COMPONENT(PlayerMiniMapCircle) {}
+
+// A thing that players look for.
+struct MiniMapMark : NetworkComponent {
+    std::string icon = "place";
+    MapMark Mark;
+
+    void OnStart() override {
+        const MiniMap* map = GetStage().FindFirst<MiniMap>();
+        if (!map || !isClient()) return SetEnabled(false);
+        Mark.Picture = ui::Box(*map->ground).Icon(icon);
+    }
+    void OnLateFrame() override { Mark.Show(*this); }
+    void OnDisable() override {
+        if (Mark.Picture) Mark.Picture->Owner().SetActive(false);
+    }
+    void OnDestroy() override { Mark.Remove(); }
+};
+COMPONENT(MiniMapMark) { field("icon", &MiniMapMark::icon); }
+NETWORKED(MiniMapMark, "MiniMapMark") {}
 
 }  // namespace game
