@@ -1,0 +1,72 @@
+#include "engine/navigation/NavMeshSurface.h"
+#include "engine/scene/Assets.h"
+#include "game/vehicles/CarAI.h"
+#include "tests/game/vehicles/Garage.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+struct BotDriving : testing::Test {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+
+    // A bot at the wheel of the first car, before whom lies an open road.
+    BotDriving() {
+        world.Server.Do([] {
+            PutOnTrack();
+            NetworkPlace& place = *Car().Place();
+            place.FindAll<NavMeshSurface>().front()->Build();  // no city comes up here that would do it
+            SceneObject& waypoint = Stage::Current().Create("Waypoint", &Car().Place()->Owner());
+            waypoint.SetPosition(Car().Owner().Position() + Vec3(40, 0, 80));
+            Car().Owner().Get<CarAI>()->StartAt(waypoint);
+            SceneObject& bot = NetworkServer::Make(*Assets::LoadTemplate("World/Player"), &place, Car().Owner().Position());
+            NetworkServer::Spawn(bot);
+            Car().RequestEntering(0, *bot.Get<PlayerInteraction>());
+        });
+    }
+};
+
+TEST_F(BotDriving, GoesToItsWaypointAsFastAsItIsTold) {
+    world.Server.Do([] { Car().Owner().Get<CarAI>()->desiredSpeed = 30; });
+    world.Run(8);
+    EXPECT_NEAR(ann.Do([] { return Controls().currentSpeed; }), 30, 4);
+    float nearest = INFINITY;
+    for (int frame = 0; frame < 600; ++frame) {
+        world.Frame();
+        nearest = std::min(nearest, world.Server.Do([] {
+            return Distance(Car().Owner().Position(), Car().Owner().Get<CarAI>()->currentWaypoint->Position());
+        }));
+    }
+    EXPECT_LT(nearest, 2);
+}
+
+TEST_F(BotDriving, StopsForPeopleAndWhenItIsPulledOut) {
+    world.Run(5);
+    world.Server.Do([] {
+        const SceneObject& car = Car().Owner();
+        PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(car.Position() + car.Forward() * 7.0f, Identity);
+    });
+    world.Run(3);
+    EXPECT_LT(std::abs(world.Server.Do([] { return Controls().currentSpeed; })), 1);
+    EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
+    world.Server.Do([] { PutAtDoor(1); });
+    world.Run(0.2f);
+    ann.Do([] { AskFor(0); });
+    world.Run(6);
+    EXPECT_EQ(world.Server.Do([] { return DriverOf(); }), "P1");
+    EXPECT_FALSE(world.Server.Do([] { return Car().Owner().Get<CarAI>()->canDrive; }));
+}
+
+TEST(CarAI, SteersAndHoldsItsSpeed) {
+    EXPECT_EQ(CarAI::SteeringTo({0, 0, 10}, 1), 0);
+    EXPECT_EQ(CarAI::SteeringTo({-10, 0, 10}, 1), -1);
+    EXPECT_NEAR(CarAI::SteeringTo({10, 0, 10}, 0.01f), 0.45f, 0.001f);
+    EXPECT_EQ(CarAI::ThrottleFor(12, 12), 0);
+    EXPECT_EQ(CarAI::ThrottleFor(12, 9.5f), 1);
+    EXPECT_EQ(CarAI::ThrottleFor(12, 40), -1);
+}
+
+}  // namespace
+}  // namespace game
