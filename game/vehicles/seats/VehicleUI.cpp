@@ -1,22 +1,31 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
+#include "game/screens/Attention.h"
+#include "game/vehicles/AeroplaneController.h"
+#include "game/vehicles/AeroplaneWeapons.h"
+#include "game/vehicles/CarController.h"
 #include "game/vehicles/PlayerInteraction.h"
-#include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleHealth.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
 
-// What the local player is told about the vehicle that he sits in.
+// What the local player is told about the vehicle that he sits in, and which keys move it.
 class VehicleUI final : public Component {
 public:
-    Ref<ui::Panel> panel;
-    Ref<ui::Image> healthbar;
-    Ref<ui::Label> carNameText, speedText, healthText;
+    Ref<ui::Panel> panel, carKeys, aeroplaneKeys;
+    Ref<SceneObject> flight;  // what only a pilot needs
+    Ref<ui::Image> healthbar, powerBar;
+    Ref<ui::Label> carNameText, speedText, healthText, weaponText;
 
     void OnFrame() override {
         const VehicleSync* vehicle = Seen();
+        const Vehicle* driven = vehicle ? vehicle->Owner().Get<Vehicle>() : nullptr;
+        const bool drives = driven && driven->canDrive;
+        const AeroplaneController* aeroplane = drives ? vehicle->Owner().Get<AeroplaneController>() : nullptr;
         panel->SetShown(vehicle != nullptr);
+        carKeys->SetShown(drives && !aeroplane && Attention::IsFree());
+        aeroplaneKeys->SetShown(drives && aeroplane && Attention::IsFree());
         if (!vehicle) return;
         carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
@@ -24,6 +33,8 @@ public:
         const int32_t now = health ? std::max(0, *health->currentHealth) : 0;
         healthbar->fill = static_cast<float>(now) / VehicleHealth::maxHealth;
         healthText->text = fmt::format("Health: {}/{}", std::min(now, VehicleHealth::maxHealth), VehicleHealth::maxHealth);
+        flight->SetActive(aeroplane != nullptr);
+        if (aeroplane) ShowFlight(*aeroplane);
     }
 
 private:
@@ -32,18 +43,55 @@ private:
         const PlayerInteraction* own = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
         return own && own->IsInVehicle() && own->State() != Ride::PullingOut ? own->MyVehicle() : nullptr;
     }
+    void ShowFlight(const AeroplaneController& aeroplane) const {
+        speedText->text += fmt::format(", {:.0f} m high", std::max(0.0f, aeroplane.Altitude));
+        powerBar->fill = aeroplane.Throttle;
+        const AeroplaneWeapons* weapons = aeroplane.Owner().Get<AeroplaneWeapons>();
+        if (!weapons) return;
+        weaponText->text = weapons->rocketsSelected ? fmt::format("Rockets: {}", weapons->RocketsLeft())
+                           : weapons->GunRests()    ? "Gun: too hot"
+                                                    : "Gun: ready";
+    }
 };
 COMPONENT(VehicleUI) {}
 
 SCREEN(VehicleUI) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomLeft), column = corner.Plate().Column();
+    const auto meter = [](const ui::Box& box, const char* icon, ui::Tone tone) -> ui::Image& {
+        ui::Image& fill = box.Meter(icon, tone);
+        fill.Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
+        return fill;
+    };
     self.panel = corner.Panel();
     self.carNameText = column.Note({});
     self.speedText = column.Heading({});
+    const ui::Box flight = column.Column();
+    self.flight = flight;
+    self.weaponText = flight.Text({});
+    self.powerBar = meter(flight, "speed", ui::Tone::Accent);
     self.healthText = column.Note({});
-    self.healthbar = column.Meter("directions_car", ui::Tone::Good);
-    self.healthbar->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
-    corner.Object().SetActive(false);
+    self.healthbar = meter(column, "directions_car", ui::Tone::Good);
+
+    const ui::Box car = screen.Keys(ui::Corner::BottomRight);
+    car.KeyHint("W A S D", "Drive");
+    car.KeyHint("Right mouse", "Brake hard");
+    car.KeyHint("H", "Horn");
+    car.KeyHint("L", "Head lights");
+    car.KeyHint("E", "Get out");
+    self.carKeys = car.Panel();
+
+    const ui::Box aeroplane = screen.Keys(ui::Corner::BottomRight);
+    aeroplane.KeyHint("W S", "More power, less");
+    aeroplane.KeyHint("Mouse", "Climb, sink, turn");
+    aeroplane.KeyHint("A D", "Turn gently");
+    aeroplane.KeyHint("Right mouse", "Brake");
+    aeroplane.KeyHint("Left mouse", "Fire");
+    aeroplane.KeyHint("N", "Gun or rockets");
+    aeroplane.KeyHint("Shift", "Through the gun's sight");
+    aeroplane.KeyHint("Space", "Flares");
+    aeroplane.KeyHint("E", "Get out");
+    self.aeroplaneKeys = aeroplane.Panel();
+    for (const Ref<ui::Panel>& each : {self.panel, self.carKeys, self.aeroplaneKeys}) each->Owner().SetActive(false);
 }
 
 }  // namespace game

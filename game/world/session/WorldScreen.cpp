@@ -8,6 +8,7 @@
 #include "game/screens/Attention.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
 
 namespace game {
 
@@ -23,7 +24,8 @@ void WorldScreen::OnCreate() {
 void WorldScreen::OnFrame() {
     const bool plays = static_cast<bool>(*NetPlayer::LocalNetPlayer), wantsMenu = std::exchange(input->escapeMenuInput, false);
     waiting->SetShown(!plays && NetworkClient::IsActive());
-    keys->SetShown(plays && Attention::IsFree());  // else they mean something else
+    const Situation* now = plays ? (*NetPlayer::LocalNetPlayer)->Owner().Get<Situation>() : nullptr;
+    keys->SetShown(plays && Attention::IsFree() && !(now && now->inCar));  // else they mean something else
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
     else if (asking_ && (!plays || asking_.WasPressed(Key::Escape) || asking_.WasPressed(PadButton::Start))) Ask(false);
     const CustomNetManager* manager = CustomNetManager::Instance->Get();  // a game that a player hosts has another one
@@ -52,7 +54,7 @@ SCREEN(WorldScreen) {
     keys.KeyHint("Space", "Jump");
     keys.KeyHint("Right mouse", "Aim");
     keys.KeyHint("Left mouse", "Shoot");
-    keys.KeyHint("E", "Get into a car, and out");
+    keys.KeyHint("E", "Get into a car or an aeroplane");
     keys.KeyHint("Tab", "What you carry");
     keys.KeyHint("U", "Weapons, while held");
     keys.KeyHint("M", "Emotes, while held");

@@ -54,7 +54,7 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     TestPeer& late = world.Join(3);
     for (TestPeer* peer : {&world.Server, &ann, &late})
         peer->Do([] {
-            EXPECT_EQ((*NetPlayer::onlinePlayers)[1]->Place()->FindAll<VehicleSync>().size(), 2U);  // of three
+            EXPECT_EQ((*NetPlayer::onlinePlayers)[1]->Place()->FindAll<VehicleSync>().size(), 3U);  // of four
             EXPECT_TRUE(PlayerNumber(1).Place()->Find("Wreck"));
         });
 

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "game/vehicles/AeroplaneController.h"
+#include "game/vehicles/Vehicle.h"
+
+namespace game {
+
+class InputHandler;
+
+// Hands the local pilot's controls to the AeroplaneController beside it. Its seats say who that is.
+class AeroplaneUserControl : public Vehicle {
+public:
+    // A hand at rest is 0, and a full one holds these.
+    float maxRollAngle = 60, maxPitchAngle = 40;  // degrees
+
+    void OnCreate() override;
+    void OnStep() override;
+
+protected:
+    virtual AeroplaneInput Read(const InputHandler& input) const = 0;
+    const InputHandler* PilotsInput() const;  // null unless the local player flies
+    // Turns the aeroplane towards the angle that the hand wants, so that nobody rolls over by holding it a little too long.
+    static float Towards(float hand, float mostDegrees, float angle);
+
+    Ref<AeroplaneController> m_Aeroplane;
+};
+
+// Keys or the left stick are power and rudder, and the mouse or the right stick leans and climbs: it goes where the view would.
+class AeroplaneUserControl4Axis final : public AeroplaneUserControl {
+public:
+    // Each device has its own: of the full hand, for a degree of the mouse, and for a degree a second of a stick.
+    float mouseSensitivity = 0.1f, stickSensitivity = 1 / 300.0f;
+    float mouseReturn = 1.6f;  // s in which what the mouse has done wears off
+
+    void OnFrame() override;
+
+private:
+    AeroplaneInput Read(const InputHandler& input) const override;
+
+    Vec2 hand_{0, 0};
+};
+
+// The left stick leans and climbs, and the right one gives power.
+class AeroplaneUserControl2Axis final : public AeroplaneUserControl {
+    AeroplaneInput Read(const InputHandler& input) const override;
+};
+
+}  // namespace game

@@ -1,0 +1,81 @@
+#include "game/vehicles/AeroplaneUserControl.h"
+
+#include "engine/base/Damping.h"
+#include "engine/net/Networked.h"
+#include "engine/scene/Stage.h"
+#include "game/rig/InputHandler.h"
+#include "game/vehicles/PlayerInteraction.h"
+#include "game/vehicles/VehicleSync.h"
+
+namespace game {
+
+COMPONENT(AeroplaneUserControl) {
+    field("maxRollAngle", &AeroplaneUserControl::maxRollAngle).Range(0, 180).Unit("degrees").Help("While the hand is full");
+    field("maxPitchAngle", &AeroplaneUserControl::maxPitchAngle).Range(0, 90).Unit("degrees").Help("The same");
+}
+NETWORKED(AeroplaneUserControl, "AeroplaneUserControl") {}
+
+COMPONENT(AeroplaneUserControl4Axis) {
+    using T = AeroplaneUserControl4Axis;
+    field.Base<AeroplaneUserControl>();
+    field("mouseSensitivity", &T::mouseSensitivity).Range(0, 10).Help("Of the full hand, for a degree that turns a view");
+    field("stickSensitivity", &T::stickSensitivity).Range(0, 10).Help("The same for a degree a second");
+    field("mouseReturn", &T::mouseReturn).Range(0, 60).Unit("s").Help("In which what the mouse has done wears off");
+}
+NETWORKED(AeroplaneUserControl4Axis, "AeroplaneUserControl4Axis") {}
+
+COMPONENT(AeroplaneUserControl2Axis) { field.Base<AeroplaneUserControl>(); }
+NETWORKED(AeroplaneUserControl2Axis, "AeroplaneUserControl2Axis") {}
+
+void AeroplaneUserControl::OnCreate() { m_Aeroplane = Owner().Get<AeroplaneController>(); }
+
+const InputHandler* AeroplaneUserControl::PilotsInput() const {
+    const VehicleSync* seats = canDrive ? Owner().Get<VehicleSync>() : nullptr;
+    const PlayerInteraction* pilot = seats ? seats->Driver() : nullptr;
+    return pilot ? pilot->Owner().Get<InputHandler>() : nullptr;
+}
+
+void AeroplaneUserControl::OnStep() {
+    if (const InputHandler* input = PilotsInput(); input && m_Aeroplane) m_Aeroplane->Move(Read(*input));
+}
+
+float AeroplaneUserControl::Towards(float hand, float mostDegrees, float angle) {
+    constexpr float Firmness = 1.5f;  // for each radian that is missing
+    if (hand == 0) return 0;          // it levels itself
+    return std::clamp((std::clamp(hand, -1.0f, 1.0f) * mostDegrees * DegreesToRadians - angle) * Firmness, -1.0f, 1.0f);
+}
+
+// A mouse tells how far it went, and a stick where it is.
+void AeroplaneUserControl4Axis::OnFrame() {
+    constexpr float Still = 0.02f;
+    const InputHandler* input = PilotsInput();
+    if (!input) {
+        hand_ = {0, 0};
+    } else if (input->IsCurrentDeviceMouse() || input->camMoveInput == Vec2(0, 0)) {
+        hand_ *= 1 - DampedShare(mouseReturn, GetStage().Time.Now().Delta);
+        hand_ = glm::clamp(hand_ + input->camMoveInput * mouseSensitivity, Vec2(-1), Vec2(1));
+        if (glm::length(hand_) < Still) hand_ = {0, 0};
+    } else {
+        hand_ = glm::clamp(input->camMoveInput * stickSensitivity, Vec2(-1), Vec2(1));
+    }
+}
+
+// Its rudder alone would push it sideways, so it leans into that turn.
+AeroplaneInput AeroplaneUserControl4Axis::Read(const InputHandler& input) const {
+    constexpr float Leaning = 0.5f;
+    const float yaw = std::clamp(input.moveInput.x, -1.0f, 1.0f);
+    return {.Roll = Towards(hand_.x + yaw * Leaning, maxRollAngle, m_Aeroplane->RollAngle),
+            .Pitch = Towards(hand_.y, maxPitchAngle, m_Aeroplane->PitchAngle),
+            .Yaw = yaw,
+            .Throttle = input.moveInput.y,
+            .AirBrakes = input.aimInput};
+}
+
+AeroplaneInput AeroplaneUserControl2Axis::Read(const InputHandler& input) const {
+    return {.Roll = Towards(input.moveInput.x, maxRollAngle, m_Aeroplane->RollAngle),
+            .Pitch = Towards(input.moveInput.y, maxPitchAngle, m_Aeroplane->PitchAngle),
+            .Throttle = -input.camMoveInput.y,
+            .AirBrakes = input.aimInput};
+}
+
+}  // namespace game

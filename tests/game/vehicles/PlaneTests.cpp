@@ -1,0 +1,137 @@
+#include "game/combat/Projectile.h"
+#include "game/vehicles/AeroplaneController.h"
+#include "game/vehicles/AeroplaneWeapons.h"
+#include "tests/game/vehicles/Garage.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+constexpr size_t Plane = 3;  // among the vehicles of an instance
+
+const AeroplaneController& Aeroplane() { return *Car(Plane).Owner().Get<AeroplaneController>(); }
+AeroplaneWeapons& Weapons() { return *Car(Plane).Owner().Get<AeroplaneWeapons>(); }
+
+struct Flying : testing::Test {
+    TestWorld world;
+    TestPeer &ann = world.Join(1), &bob = world.Join(2);
+
+    Flying() {
+        world.Server.Do([] { PutAtDoor(1, 0, Plane); });
+        ann.Do([] { AskFor(0, Plane); });
+        world.Run(1.3f);
+    }
+    void TakeOff() {
+        ann.Do([] { Input::Current().Press(Key::W); });
+        world.Run(8);
+    }
+    template <typename Question>
+    auto Ask(TestPeer& peer, const Question& question) {
+        return peer.Do([&] { return question(Aeroplane()); });
+    }
+    static float Bank(const AeroplaneController& plane) { return plane.RollAngle * RadiansToDegrees; }
+    static float Height(const AeroplaneController& plane) { return plane.Altitude; }
+    static int RocketsInTheAir() { return static_cast<int>(PlayerNumber(1).Place()->FindAll<NetworkRocket>().size()); }
+};
+
+// From the promenade, with a single key.
+TEST_F(Flying, TakesOffByItselfAndStaysLevel) {
+    TakeOff();
+    EXPECT_GT(Ask(ann, Height), 6);
+    EXPECT_NEAR(Ask(bob, Height), Ask(ann, Height), 1.5f);
+    world.Run(10);
+    EXPECT_GT(Ask(ann, Height), 10);
+    EXPECT_LT(std::abs(Ask(ann, Bank)), 5);
+    EXPECT_EQ(*ann.Do([] { return Car(Plane).Owner().Get<VehicleHealth>()->currentHealth; }), VehicleHealth::maxHealth);
+}
+
+// Both hold it in a bank that isn't too steep, and it levels when they are let go.
+TEST_F(Flying, TurnsByMouseAndByStick) {
+    TakeOff();
+    world.Server.Do([] {
+        const Vec3 free = Car(Plane).Place()->Origin() + Vec3(0, 80, 600);
+        Car(Plane).Owner().Get<NetworkTransform>()->Teleport(free, Car(Plane).Owner().Rotation());
+    });
+    world.Run(1);
+    const auto hold = [&](const auto& turn) {
+        for (int frame = 0; frame < 180; ++frame) ann.Do(turn), world.Frame();
+        const float bank = Ask(ann, Bank);
+        ann.Do([] { Input::Current().Tilt(PadStick::Right, {0, 0}); });
+        world.Run(4);
+        EXPECT_LT(std::abs(Ask(ann, Bank)), 8);
+        return bank;
+    };
+    const float byMouse = hold([] { Input::Current().MoveMouse({8, 0}); });
+    const float byStick = hold([] { Input::Current().Tilt(PadStick::Right, {-1, 0}); });
+    EXPECT_GT(byMouse, 25);
+    EXPECT_LT(byMouse, 65);
+    EXPECT_LT(byStick, -25);
+    EXPECT_GT(byStick, -65);
+}
+
+TEST_F(Flying, FiresTwoRocketsAndThenNoneForThreeSeconds) {
+    ann.Do([] {
+        Weapons().rocketsSelected = true;
+        Input::Current().Press(MouseButton::Left);
+    });
+    const auto available = [] { return *Weapons().availableRockets; };
+    world.Run(1);
+    EXPECT_EQ(bob.Do(available), 0);
+    EXPECT_EQ(world.Server.Do(RocketsInTheAir), 2);
+    ann.Do([] { Input::Current().ReleaseAll(); });
+    world.Run(2);
+    EXPECT_EQ(bob.Do(available), 0);
+    world.Run(1);
+    EXPECT_EQ(bob.Do(available), 2);
+}
+
+TEST_F(Flying, RestsItsGunsAfterThirtyOneShots) {
+    ann.Do([] { Input::Current().Press(MouseButton::Left); });
+    const auto rests = [] { return *Weapons().isOverheating; };
+    world.Run(3.2f);
+    EXPECT_FALSE(bob.Do(rests));
+    world.Run(0.8f);
+    for (TestPeer* peer : {&world.Server, &ann, &bob}) EXPECT_TRUE(peer->Do(rests));
+    ann.Do([] { Input::Current().ReleaseAll(); });
+    world.Run(4);
+    EXPECT_TRUE(bob.Do(rests));
+    world.Run(1.5f);
+    EXPECT_FALSE(bob.Do(rests));
+}
+
+// Who has got out still moves it, but doesn't fire. Nor does a pilot whose muzzle is elsewhere, or behind him.
+TEST_F(Flying, FiresForItsPilotAlone) {
+    const auto shotsAfter = [&](const Vec3& offset, const Vec3& way) {
+        ann.Do([&] {
+            const SceneObject& plane = Car(Plane).Owner();
+            Weapons().Send<&AeroplaneWeapons::CmdShootRocket>(plane.ToWorld(offset), plane.Rotation() * way);
+        });
+        world.Run(0.2f);
+        return world.Server.Do(RocketsInTheAir);
+    };
+    const Vec3 rack(2.6f, 0.8f, 0);
+    EXPECT_EQ(shotsAfter({0, 0, 60}, Forward), 0);
+    EXPECT_EQ(shotsAfter(rack, -Forward), 0);
+    EXPECT_EQ(shotsAfter(rack, Forward * 5.0f), 0);
+    EXPECT_EQ(shotsAfter(rack, Forward), 1);
+    ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
+    world.Run(1.5f);
+    ASSERT_TRUE(ann.Do([] { return Weapons().hasAuthority(); }));
+    const int before = world.Server.Do(RocketsInTheAir);
+    EXPECT_EQ(shotsAfter(rack, Forward), before);
+}
+
+TEST(Magazine, LastsAndRests) {
+    Magazine rockets(2, 0.5f, 3);
+    const std::pair<double, bool> shots[] = {{0, true}, {0.3, false}, {0.6, true}, {1.2, false}, {3.5, false}, {3.7, true}};
+    for (const auto& [when, flies] : shots) EXPECT_EQ(rockets.Take(when), flies) << when;
+    // Who always shoots a little early has no more of them in the end.
+    Magazine gun(1000, 0.1f, 5);
+    int fired = 0;
+    for (double now = 0; now < 10; now += 0.02) fired += gun.Take(now, 0.2);
+    EXPECT_NEAR(fired, 102, 2);
+}
+
+}  // namespace
+}  // namespace game
