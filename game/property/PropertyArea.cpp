@@ -17,10 +17,14 @@ COMPONENT(PropertyArea) {
 
 std::vector<PropertyArea*> PropertyArea::properties(const NetworkPlace& place) { return place.FindAll<PropertyArea>(); }
 
+bool PropertyArea::Touches(const SolidBounds& bounds) const {
+    const BoxCollider* box = Owner().Get<BoxCollider>();
+    return box && box->Bounds().Touches(bounds);
+}
+
 bool PropertyArea::Contains(const Vec3& point) const {
     constexpr Vec3 HalfPoint{0.05f, 0.05f, 0.05f};
-    const BoxCollider* box = Owner().Get<BoxCollider>();
-    return box && box->Bounds().Touches({point - HalfPoint, point + HalfPoint});
+    return Touches({point - HalfPoint, point + HalfPoint});
 }
 
 void PropertyArea::ShowAsOwn() {
@@ -43,6 +47,13 @@ void Note(const Collider& other, bool isInside) {
 }  // namespace
 
 void PropertyArea::OnTriggerEnter(Collider& other) { Note(other, true); }
-void PropertyArea::OnTriggerExit(Collider& other) { Note(other, false); }
+
+// The gap between two areas can be narrower than a player, who then enters the next one before he leaves this.
+void PropertyArea::OnTriggerExit(Collider& other) {
+    const NetworkPlace* place = NetworkPlace::Of(Owner());
+    const std::vector<PropertyArea*> all = place ? properties(*place) : std::vector<PropertyArea*>();
+    Note(other,
+         std::ranges::any_of(all, [&](const PropertyArea* area) { return area != this && area->Touches(other.Bounds()); }));
+}
 
 }  // namespace game

@@ -5,7 +5,8 @@
 
 namespace engine {
 class NetworkPlace;
-}
+struct SolidBounds;
+}  // namespace engine
 
 namespace game {
 
@@ -26,6 +27,9 @@ public:
 
     void OnTriggerEnter(Collider& other) override;
     void OnTriggerExit(Collider& other) override;
+
+private:
+    bool Touches(const SolidBounds& bounds) const;
 };
 
 }  // namespace game

@@ -1,4 +1,5 @@
 #include "game/property/BSystem.h"
+#include "game/world/Situation.h"
 #include "tests/game/property/BuildSite.h"
 
 #include <gmock/gmock.h>
@@ -44,6 +45,16 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     Press(me, Key::Escape);
     EXPECT_THAT(SeenBy(other), testing::IsEmpty());
     EXPECT_EQ(Funds(), 500 - 8 + 6);
+}
+
+TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
+    const auto isOnGround = [&] { return me.Do([] { return Me().Owner().Get<Situation>()->inPropertyArea; }); };
+    Press(me, Key::Escape);
+    EXPECT_TRUE(isOnGround());
+    me.Do([] { Input::Current().Press(Key::S); });
+    world.Run(4);
+    EXPECT_LT(me.Do([&] { return (PlaceOf(1) - ground).z; }), -9);
+    EXPECT_TRUE(isOnGround()) << "of the neighbour";
 }
 
 TEST_F(Building, StandsWhileAnybodyIsInTheWorld) {
