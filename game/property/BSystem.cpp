@@ -64,7 +64,7 @@ void BSystem::Choose(PlaceableSO* kind) {
     currentPlaceableSO = kind;
     turn_ = 0;
     if (!kind) building_.GiveBack();
-    else if (!building_) building_ = Attention::Take(Attention::Mouse::TurnsView);
+    else if (!building_) building_ = Attention::Take(Attention::Mouse::TurnsView), building_.LetOthersOpen();
     ShowModel();
     OnCurrentPlaceableSOChangedAction();
 }
@@ -174,7 +174,7 @@ PlaceableObject* BSystem::OwnBuilding(const SceneObject& target) const {
 // His keys
 
 void BSystem::ShowKeys() const {
-    keys->SetShown(building_ && !menu_->Active());
+    keys->SetShown(building_ && !building_.IsCovered());
     if (!currentPlaceableSO) return;
     const PlaceableSO& kind = *currentPlaceableSO;
     const int32_t funds = player_->Owner().Get<NetPlayer>()->funds;
@@ -187,8 +187,8 @@ void BSystem::ShowKeys() const {
 void BSystem::OnFrame() {
     ShowKeys();
     if (!HasHandsFree()) return PutAway();
-    if (!editTarget_ && WasPressed(Key::X)) return menu_->SetActive(true);
-    if (menu_->Active()) return;
+    if (!editTarget_ && Attention::WasPressedToOpen(Key::X)) return menu_->SetActive(true);
+    if (menu_->Active() || building_.IsCovered()) return;
     for (size_t i = 0; i < digitPlaceables.size() && !editTarget_; ++i) {
         if (WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) Choose(digitPlaceables[i].Get());
     }

@@ -51,6 +51,7 @@ void BSystemUI::OnCreate() {
 void BSystemUI::SetActive(bool isActive) {
     if (isActive == Active()) return;
     attention_ = isActive ? Attention::Take() : Attention();
+    attention_.LetOthersOpen();
     content->SetShown(isActive);
 }
 
@@ -68,7 +69,7 @@ void BSystemUI::Show(std::string path) {
 
 void BSystemUI::OnFrame() {
     if (!Active()) return;
-    if (attention_.WasPressed(Key::X) || attention_.WasPressed(Key::Escape)) return SetActive(false);
+    if (attention_.IsCovered() || attention_.WasPressed(Key::X) || attention_.WasPressed(Key::Escape)) return SetActive(false);
     const BSystem& hands = *Ref(Owner().Get<BSystem>());
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     if (player) accountInfoText->text = fmt::format("Funds: {}$", player->funds);

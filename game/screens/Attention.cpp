@@ -11,7 +11,7 @@ namespace {
 struct Holder {
     uint32_t Ticket;
     Attention::Mouse Mouse;
-    bool HasScreen = false;
+    bool HasScreen = false, LetsOthersOpen = false;
 };
 
 struct Holders {
@@ -75,6 +75,11 @@ Attention Attention::TakeScreen() {
     return taken;
 }
 
+void Attention::LetOthersOpen() {
+    const auto own = std::ranges::find(holders->All, ticket_, &Holder::Ticket);
+    if (own != holders->All.end()) own->LetsOthersOpen = true;
+}
+
 void Attention::GiveBack() {
     if (ticket_ == 0) return;
     const uint32_t ticket = std::exchange(ticket_, 0);
@@ -83,6 +88,8 @@ void Attention::GiveBack() {
 }
 
 bool Attention::WasPressed(DeviceButton button) const { return ticket_ != 0 && HadSinceBegin(ticket_) && IsMeant(button); }
+
+bool Attention::IsCovered() const { return ticket_ != 0 && holders->Now() != ticket_; }
 
 bool Attention::IsFree() { return holders->All.empty(); }
 
@@ -93,6 +100,10 @@ bool Attention::MouseTurnsView() {
 bool Attention::IsScreenFree() { return std::ranges::none_of(holders->All, &Holder::HasScreen); }
 
 bool Attention::WasPressedInPlay(DeviceButton button) { return HadSinceBegin(0) && IsMeant(button); }
+
+bool Attention::WasPressedToOpen(DeviceButton button) {
+    return HadSinceBegin(holders->Now()) && std::ranges::all_of(holders->All, &Holder::LetsOthersOpen) && IsMeant(button);
+}
 
 void Attention::SetPlaying(bool isPlaying) {
     holders->IsPlaying = isPlaying;

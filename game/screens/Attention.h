@@ -27,16 +27,19 @@ public:
 
     [[nodiscard]] static Attention Take(Mouse mouse = Mouse::Points);
     [[nodiscard]] static Attention TakeScreen();  // for a page: what else stands on the screen goes meanwhile
+    void LetOthersOpen();  // over this window, by a key: as the inventory opens over the build menu, which then closes
     void GiveBack();
     explicit operator bool() const { return ticket_ != 0; }
     // By this window. Escape doesn't count when a text field took it.
     bool WasPressed(DeviceButton button) const;
+    bool IsCovered() const;  // by a window that was opened later
 
     static bool IsFree();          // no window has taken it
     static bool MouseTurnsView();  // it is free, or nobody who has it needs a cursor
     static bool IsScreenFree();
     static bool WasPressedInPlay(DeviceButton button);
-    static inline PerPeer<Event<>> OnChanged;  // one of these two answers has
+    static bool WasPressedToOpen(DeviceButton button);  // the same, or in a window that lets others open
+    static inline PerPeer<Event<>> OnChanged;           // one of these two answers has
 
     // While somebody moves about in a world and no window is open, the cursor is locked and the mouse turns the view.
     static void SetPlaying(bool isPlaying);

@@ -56,6 +56,7 @@ void UIPlayerInventory::OnCreate() {
 void UIPlayerInventory::Open() {
     if (IsOpen()) return;
     attention_ = Attention::TakeScreen();
+    attention_.LetOthersOpen();
     help->text = "Click to use or wear. Drag to move, with the right button half of a stack. Drag out of here to drop.";
     page->Show();
 }
@@ -78,14 +79,15 @@ void UIPlayerInventory::Close() {
 
 // The key that opened the stand also leads back to its goods.
 bool UIPlayerInventory::IsAskedToClose() const {
-    return attention_.WasPressed(Key::Tab) || attention_.WasPressed(Key::Escape) || (sell_ && attention_.WasPressed(Key::E));
+    return attention_.IsCovered() || attention_.WasPressed(Key::Tab) || attention_.WasPressed(Key::Escape) ||
+           (sell_ && attention_.WasPressed(Key::E));
 }
 
 void UIPlayerInventory::OnFrame() {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     things_ = player ? player->Owner().Get<PlayerInventoryModule>() : nullptr;
     const bool canOpen = things_ && !things_->slots.empty() && !player->IsDead();
-    if (!IsOpen() && canOpen && Attention::WasPressedInPlay(Key::Tab)) Open();
+    if (!IsOpen() && canOpen && Attention::WasPressedToOpen(Key::Tab)) Open();
     else if (!canOpen || IsAskedToClose()) Close();
     if (!IsOpen()) return;
     funds->text = fmt::format("${}", player->funds);

@@ -52,6 +52,13 @@ TEST_F(Window, AClickEatsAndWears) {
     EXPECT_EQ(In(7).Item, Item::Of("Revolver"));
 }
 
+TEST_F(Window, GivesWayToTheBuildMenuAndBack) {
+    Play("press Tab\nsee \"Inventory\"\npress X\nwait 0.3\nsee \"Choose Category\"\ngone \"Inventory\"");
+    Play("press Tab\nwait 0.3\nsee \"Inventory\"\ngone \"Choose Category\"\npress Tab\nwait 0.3\ngone \"Inventory\"");
+    EXPECT_TRUE(me.Do([] { return Attention::IsFree(); }));
+    Play("press Digit1\npress Tab\nwait 0.3\nsee \"Inventory\"\npress Tab\nwait 0.3\nsee \"Build it\"");
+}
+
 TEST_F(Window, TheWheelTakesTheNextWeaponOfAKind) {
     Fill({{5, {Item::Of("Pistol"), 1}}, {9, {Item::Of("Rocket launcher"), 1}}, {10, {Item::Of("Rockets"), 2}}});
     const auto inHand = [&] { return In(PlayerInventoryModule::WeaponSlot).Item; };
