@@ -5,15 +5,21 @@
 namespace game {
 
 StandardStashViewData::StandardStashViewData(int32_t width, int32_t height)
-    : CapacityWidth(width), CapacityHeight(height), cellData_(static_cast<size_t>(width * height)) {}
+    : CapacityWidth(width), CapacityHeight(height), cellData_(static_cast<size_t>(width * height)), mask_(cellData_.size()) {}
+
+bool StandardStashViewData::Holds(Int2 cell) const {
+    return cell.x >= 0 && cell.y >= 0 && cell.x < CapacityWidth && cell.y < CapacityHeight;
+}
 
 std::optional<int32_t> StandardStashViewData::GetId(Int2 cell) const {
-    for (int32_t id = 0; id < std::ssize(cellData_); ++id) {
-        const QuiltboxCellData* item = At(id);
-        const Int2 inside = cell - Int2(id % CapacityWidth, id / CapacityWidth);
-        if (item && inside.x >= 0 && inside.y >= 0 && inside.x < item->Size().x && inside.y < item->Size().y) return id;
+    return Holds(cell) ? mask_[IndexOf(cell)] : std::nullopt;
+}
+
+void StandardStashViewData::Cover(Int2 cell, Int2 size, std::optional<int32_t> id) {
+    for (int y = 0; y < size.y; ++y) {
+        for (int x = 0; x < size.x; ++x) mask_[IndexOf(cell + Int2(x, y))] = id;
     }
-    return std::nullopt;
+    ++version_;
 }
 
 bool StandardStashViewData::LiesIn(const QuiltboxCellData& item) const {
@@ -24,7 +30,7 @@ bool StandardStashViewData::LiesIn(const QuiltboxCellData& item) const {
 
 bool StandardStashViewData::CheckInsert(Int2 cell, const QuiltboxCellData& item) const {
     const Int2 size = item.Size();
-    if (cell.x < 0 || cell.y < 0 || cell.x + size.x > CapacityWidth || cell.y + size.y > CapacityHeight) return false;
+    if (!Holds(cell) || !Holds(cell + size - 1)) return false;
     for (int y = 0; y < size.y; ++y) {
         for (int x = 0; x < size.x; ++x) {
             if (GetId(cell + Int2(x, y))) return false;
@@ -44,13 +50,14 @@ std::optional<Int2> StandardStashViewData::GetInsertableId(const QuiltboxCellDat
 
 void StandardStashViewData::InsertInventoryItem(Int2 cell, std::unique_ptr<QuiltboxCellData> item) {
     if (!CheckInsert(cell, *item)) throw std::invalid_argument(item->Name + " doesn't fit there");
-    cellData_[static_cast<size_t>(IdOf(cell))] = std::move(item);
-    ++version_;
+    Cover(cell, item->Size(), static_cast<int32_t>(IndexOf(cell)));
+    cellData_[IndexOf(cell)] = std::move(item);
 }
 
 std::unique_ptr<QuiltboxCellData> StandardStashViewData::Take(int32_t id) {
-    ++version_;
-    return std::move(cellData_[static_cast<size_t>(id)]);
+    std::unique_ptr<QuiltboxCellData> item = std::move(cellData_[static_cast<size_t>(id)]);
+    if (item) Cover({id % CapacityWidth, id / CapacityWidth}, item->Size(), std::nullopt);
+    return item;
 }
 
 // An even side reaches towards the half of the cell that the point lies in.

@@ -47,10 +47,13 @@ public:
     std::unique_ptr<QuiltboxCellData> Take(int32_t id);
 
 private:
-    int32_t IdOf(Int2 cell) const { return cell.y * CapacityWidth + cell.x; }
+    bool Holds(Int2 cell) const;
+    size_t IndexOf(Int2 cell) const { return static_cast<size_t>(cell.y * CapacityWidth + cell.x); }
+    void Cover(Int2 cell, Int2 size, std::optional<int32_t> id);
     bool LiesIn(const QuiltboxCellData& item) const;
 
     std::vector<std::unique_ptr<QuiltboxCellData>> cellData_;  // by their places
+    std::vector<std::optional<int32_t>> mask_;                 // of each cell, the place of the item that covers it
     uint64_t version_ = 1;
 };
 

@@ -68,6 +68,20 @@ TEST_F(GridInventory, IsFilledUntilSomethingFindsNoPlace) {
                 testing::ElementsAre("0", "4", "20", "22", "24", "28", "36", "40", "52", "56", "68", "72", "88", "104"));
 }
 
+TEST_F(GridInventory, KeepsTheTurnOfWhatIsPutDown) {
+    Drag(Cell(*view, {7, 2.5f}), Cell(*view, {1, 1}));  // the pistol makes room
+    input.PlaceMouse(Cell(*view, {5, 2.5f}));
+    input.Press(MouseButton::Left);
+    Frames();
+    Point(Cell(*view, {6.5f, 3}));
+    Press({Key::R});
+    input.Release(MouseButton::Left);
+    Frames(2);
+    EXPECT_THAT(In(*view), testing::Contains("Knife 22 turned"));
+    EXPECT_EQ(view->StashData()->GetId({6, 3}), 22);
+    EXPECT_FALSE(view->StashData()->GetId({5, 2}));
+}
+
 TEST_F(GridInventory, MovesWhatIsDraggedAndReturnsWhatDoesNotFit) {
     const std::vector<std::string> before = In(*view);
     for (const Vec2 to : {Vec2(6.5f, 3.6f), Vec2(7.9f, 3.5f), Vec2(30, 3)}) {  // onto another, over the border, beside it all
