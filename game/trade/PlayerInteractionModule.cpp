@@ -79,9 +79,12 @@ void PlayerInteractionModule::OnFrame() {
     Send<&PlayerInteractionModule::CmdInteract>(chest, currentInteractable->ToWorld(collider->Center()) - chest);
 }
 
+// He may be ahead of what the server has heard, but not on the other side of a wall.
 void PlayerInteractionModule::CmdInteract(const Vec3& position, const Vec3& forward) {
-    constexpr float Ahead = 3;  // metres that the character may be before what the server has heard
-    if (!HasHandsFree() || Distance(position, Aim::ChestOf(Owner())) > Ahead) return;
+    constexpr float Ahead = 3;  // m
+    const Vec3 chest = Aim::ChestOf(Owner());
+    const QueryFilter walls{.Layers = ~(1u << Owner().Layer()), .Triggers = false, .WorldOf = &Owner()};
+    if (!HasHandsFree() || Distance(position, chest) > Ahead || CastLine(chest, position, walls)) return;
     if (const SceneObject* found = Raycast(position, forward)) found->Get<Interactable>()->OnServerInteract(Things());
 }
 
@@ -103,8 +106,8 @@ void PlayerInteractionModule::AddItem(const ItemSO& kind) {
 
 void PlayerInteractionModule::CmdAddItem(PlayerInventoryModule* player, int32_t itemPrice, const Item& item, int32_t amount) {
     const ItemSO* kind = item.Kind();
-    const ItemShopInteraction* stand = TradingPlace::Near<ItemShopInteraction>(Owner());
-    if (player != &Things() || !kind || !stand || !stand->Sells(*kind)) return;
+    const auto sellsIt = [&](const ItemShopInteraction* stand) { return stand->Sells(*kind); };
+    if (player != &Things() || !kind || std::ranges::none_of(TradingPlace::Near<ItemShopInteraction>(Owner()), sellsIt)) return;
     if (itemPrice != kind->price || amount < 1 || amount > kind->stackSize) return;
     const Item fresh = Item::Of(kind->uniqueName, kind->FreshShelfLife());
     if (player->PossibleToAdd(fresh, amount) && Player().Pay(kind->price)) player->Add(fresh, amount);
@@ -123,7 +126,7 @@ void PlayerInteractionModule::RemoveItem(int32_t slotIndex) {
 // The stand pays for what has just gone, and once.
 void PlayerInteractionModule::CmdRemoveItem(PlayerInventoryModule* player, NetPlayer* giveFunds, int32_t, const Item&,
                                             int32_t) {
-    if (player != &Things() || giveFunds != &Player() || !TradingPlace::Near<ItemShopInteraction>(Owner())) return;
+    if (player != &Things() || giveFunds != &Player() || TradingPlace::Near<ItemShopInteraction>(Owner()).empty()) return;
     const ItemSlot sold = player->TakeRemoved();
     if (const ItemSO* kind = sold.Holds()) Player().Earn(kind->PriceFor(sold.amount));
 }
@@ -149,7 +152,7 @@ bool PlayerInteractionModule::RemoveMoney(int32_t amount) {
 
 // Stake and prize are booked at once. The player sees the reels turn until they show what they have shown here already.
 void PlayerInteractionModule::CmdRemoveMoney(PlayerInventoryModule* player, int32_t amount) {
-    const SlotMachineManager* machine = TradingPlace::Near<SlotMachineManager>(Owner());
+    const SlotMachineManager* machine = SlotMachineManager::NextTo(Owner());
     if (player != &Things() || !HasHandsFree() || !machine || !machine->Takes(amount) || !Player().Pay(amount)) return;
     const std::vector<int32_t> reels = machine->Draw();
     const int32_t prize = machine->PrizeFor(reels);

@@ -40,6 +40,11 @@ COMPONENT(SlotMachineManager) {
     field("loseSounds", &T::loseSounds);
 }
 
+const SlotMachineManager* SlotMachineManager::NextTo(const SceneObject& player) {
+    const std::vector<const SlotMachineManager*> near = Near<SlotMachineManager>(player);
+    return near.empty() ? nullptr : near.front();
+}
+
 // The server
 
 bool SlotMachineManager::Takes(int32_t stake) const {
@@ -78,11 +83,10 @@ void SlotMachineManager::OnStart() {
 
 void SlotMachineManager::OnFrame() {
     const bool isUsed = *inUse == this;
-    ShowPrompt(IsPlayerHere() && !isUsed);
-    if (!isUsed) {
-        if (IsPlayerHere() && Attention::WasPressedInPlay(Key::F)) Open();
-        return;
-    }
+    const bool canOpen = !isUsed && IsPlayerHere() && NextTo((*NetPlayer::LocalNetPlayer)->Owner()) == this;
+    ShowPrompt(canOpen);
+    if (canOpen && Attention::WasPressedInPlay(Key::F)) return Open();
+    if (!isUsed) return;
     if (!IsPlayerHere()) return Close();
     if (isSpinning_) return;
     if (attention_.WasPressed(Key::F) || attention_.WasPressed(Key::Escape)) Close();
@@ -148,7 +152,8 @@ void SlotMachineManager::Spin(std::vector<int32_t> drawn, int32_t prize) {
     if (!isKnown) return;
     answerTime_.Stop();
     isSpinning_ = true;
-    StartRoutine(SpinReels(std::move(drawn), prize));
+    turning_.Stop();  // after a long silence two answers can come at once
+    turning_ = StartRoutine(SpinReels(std::move(drawn), prize));
 }
 
 // One after the other, each makes two rounds and goes on to its symbol.

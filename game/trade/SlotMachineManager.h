@@ -40,6 +40,9 @@ public:
     Ref<AudioSource> source;
     std::vector<Ref<AudioClip>> interactSounds, betSounds, spinSounds, winSounds, loseSounds;
 
+    // The one that a player would use; null when he is elsewhere. His peer and the server find the same.
+    static const SlotMachineManager* NextTo(const SceneObject& player);
+
     // On the server
     bool Takes(int32_t stake) const;
     std::vector<int32_t> Draw() const;
@@ -76,6 +79,7 @@ private:
     std::string cheer_;
     bool isSpinning_ = false;
     Tween answerTime_;
+    RoutineHandle turning_;
     Attention attention_;
 };
 

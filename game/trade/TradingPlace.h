@@ -12,15 +12,17 @@ class TradingPlace : public Component {
 public:
     Ref<KeyPrompt> interactUI;
 
-    // On the server: the one that the player can be using; null when he is elsewhere. He may be a little beside the trigger
-    // there.
+    // Those that the player can be using, the nearest first. On the server he may be a little beside their triggers.
     template <typename T>
-    static const T* Near(const SceneObject& player) {
+    static std::vector<const T*> Near(const SceneObject& player) {
         constexpr float Reach = 8;  // m
+        const auto way = [&](const T* place) { return Distance(place->Owner().Position(), player.Position()); };
+        std::vector<const T*> near;
         for (const T* place : player.GetStage().FindAll<T>()) {
-            if (Distance(place->Owner().Position(), player.Position()) < Reach) return place;
+            if (way(place) < Reach) near.push_back(place);
         }
-        return nullptr;
+        std::ranges::sort(near, {}, way);
+        return near;
     }
 
     void OnTriggerEnter(Collider& other) override;

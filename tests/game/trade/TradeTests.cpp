@@ -89,6 +89,25 @@ TEST_F(Trading, OneOfTwoGetsWhatBothReachFor) {
     }
 }
 
+TEST_F(Trading, NobodyReachesRoundAMachine) {
+    BarePlayer& liar = world.AddBare(Request{TokenOf(2), "Alpha"});
+    world.Run(0.3f);
+    constexpr Vec3 Behind{4.1f, 0, 13.9f};
+    const auto takesFrom = [&](const Vec3& place) {
+        world.Server.Do([&] {
+            Put(2, place);
+            ThingsOf(2).slots.Set(66, {Item::Of("Football"), 1}), ThingsOf(2).DropItemAndClearSlot(66, false);
+            Drops("Football").back()->Owner().SetPosition(PlayerNumber(1).Place()->Origin() + Behind);
+        });
+        world.Run(0.3f);
+        world.Den.Do([&] { SayOfTrade(liar, liar.Player, "CmdInteract", liar.Origin() + Behind + Up, Up * -1.0f); });
+        world.Run(0.1f);
+        return world.Server.Do([] { return AmountOf(2, "Football") == 1; });
+    };
+    EXPECT_FALSE(takesFrom(AtTheMachine));
+    EXPECT_TRUE(takesFrom(Behind + Vec3(1, 0, 1)));
+}
+
 TEST_F(Trading, MoneyOfTheDeadIsPickedUpOnce) {
     world.Join(2);
     world.Server.Do([] {
@@ -142,6 +161,18 @@ TEST_F(Trading, TheStandBuysAndSells) {
     world.Server.Do([] { EXPECT_TRUE(AmountOf(1, "Coffee") == 0 && Drops("Coffee").empty()); });
     GoTo({0, 0, -10});
     EXPECT_FALSE(me.Do([] { return (*ItemShop::Instance)->IsOpen(); }));
+}
+
+TEST_F(Trading, StandsSideBySideSellTheirOwn) {
+    GoTo(AtTheStand);
+    world.Server.Do([] {
+        SceneObject& other = PlayerNumber(1).Place()->Copy(Stage::Current().CreateTemplate("Other stand"),
+                                                           PlayerNumber(1).Owner().Position() + Vec3(3, 0, 2));
+        other.Add<ItemShopInteraction>().items = {Item::Of("Shell").Kind()};
+    });
+    me.Do([&] { Mine().AddItem(Kind("Coffee")), Mine().AddItem(Kind("Shell")); });
+    world.Run(0.2f);
+    world.Server.Do([] { EXPECT_TRUE(AmountOf(1, "Coffee") == 1 && AmountOf(1, "Shell") == Kind("Shell").stackSize); });
 }
 
 TEST_F(Trading, WhoHasFiredAllRoundsTakesFurtherOnes) {
