@@ -59,6 +59,7 @@ void CharacterShooting::OnCreate() {
 
 void CharacterShooting::TakeLoadout() {
     used_.clear();
+    hasFired_ = false;
     reloading_ = nullptr;
     if (!inventory_->Items().empty()) items_->Equip(*inventory_->Items().front().Item);
 }
@@ -116,7 +117,8 @@ void CharacterShooting::ReadState(NetReader& in, const RoomMessage& /*message*/)
     int32_t weapon = 0;
     in.ReadInto(loadout, weapon, isAiming_, height);
     if (!view_) return;
-    if (loadout != inventory_->ChosenLoadout() || inventory_->Items().empty()) inventory_->ChooseLoadout(loadout);
+    const bool isOther = loadout != inventory_->ChosenLoadout() || inventory_->Items().empty();
+    if (isOther && !hasFired_) inventory_->ChooseLoadout(loadout);  // later it would give new rounds
     if (const CharacterWeapon* held = WeaponOf(weapon); !held) items_->UnequipAll();
     else if (held != Held()) items_->Equip(*held);
     if (isAiming_) aim_->PointAlong(Owner().Forward() + Up * (static_cast<float>(height) / 100));
@@ -217,6 +219,7 @@ void CharacterShooting::Fire(int32_t number, int32_t shot, const Vec3& target, c
     if (Distance(target, Owner().Position()) > weapon->range + Slack) return;
     nextUse_ = std::max(nextUse_, sentAt - Frame) + weapon->useInterval;
     ++used_[weapon];
+    hasFired_ = true;
     if (weapon->rounds) inventory_->Remove(*weapon->rounds, 1);
     if (Held() != weapon) items_->Equip(*weapon);  // the state that says so is still on its way
     fired_ = weapon->projectile ? nullptr : weapon;

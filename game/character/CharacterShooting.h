@@ -93,6 +93,7 @@ private:
     double reloadedAt_ = 0;
     Ref<CharacterWeapon> fired_;  // the last shot, until it has hit something
     std::vector<Flight> flights_;
+    bool hasFired_ = false;  // since it got its loadout
 
     int32_t shots_ = 0;
     bool wasTriggerHeld_ = false;

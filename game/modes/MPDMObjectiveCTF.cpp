@@ -19,7 +19,7 @@ namespace game {
 COMPONENT(MPDMObjectiveCTF) {
     using T = MPDMObjectiveCTF;
     field.Base<MPDMObjectiveBase>();
-    field("capturesToWin", &T::capturesToWin).Range(1, 1000).Help("Of one team, which ends the round");
+    field("capturesToWin", &T::capturesToWin).Range(1, 1000).Help("Of one team, with any flag, which ends the round");
     field("respawnOnCarrierDeath", &T::respawnOnCarrierDeath).Help("A dropped flag returns to its place");
     field("pickupCollider", &T::pickupCollider).Help("A trigger; none: the first collider of its object");
     field("bonusCollider", &T::bonusCollider).Help("A trigger that is on while it is carried");
@@ -33,6 +33,16 @@ ROOM_CALLS(MPDMObjectiveCTF) {
 namespace {
 
 constexpr int32_t Nobody = 0;
+
+bool HasWinner(int capturesToWin) {
+    const std::vector<MPDMObjectiveCTF*> flags = Stage::Current().FindAll<MPDMObjectiveCTF>();
+    for (int team = 0; team < MPTeamManager::TeamCount(); ++team) {
+        int captures = 0;
+        for (const MPDMObjectiveCTF* flag : flags) captures += flag->Captures(team);
+        if (captures >= capturesToWin) return true;
+    }
+    return false;
+}
 
 bool IsAlive(const MPPlayer* player) {
     const MPHealth* health = player ? player->PlayerHealth() : nullptr;
@@ -144,8 +154,7 @@ void MPDMObjectiveCTF::OnFrame() {
     if (!IsCarried()) Fall();
     // The carrier may have left, or died in the moment in which the master client before this one went.
     if (IsCarried() && !IsAlive(MPPlayer::Get(flag_.Carrier))) Drop(Nobody);
-    const bool hasWinner = std::ranges::any_of(flag_.Captures, [&](int32_t count) { return count >= capturesToWin; });
-    if (hasWinner && MPMaster::Phase() == GamePhase::Playing) MPMaster::Instance()->StopGame();
+    if (MPMaster::Phase() == GamePhase::Playing && HasWinner(capturesToWin)) MPMaster::Instance()->StopGame();
 }
 
 void MPDMObjectiveCTF::OnLateFrame() {

@@ -10,7 +10,7 @@ class MPRigidbody;
 // carrier dies. An MPRigidbody beside it leads the copies of a loose flag.
 class MPDMObjectiveCTF final : public MPDMObjectiveBase {
 public:
-    int capturesToWin = 3;               // of one team, which ends the round
+    int capturesToWin = 3;               // of one team, with any flag, which ends the round
     bool respawnOnCarrierDeath = false;  // a dropped flag returns to its place
     Ref<Collider> pickupCollider;        // a trigger; none: the first collider of its object
     Ref<Collider> bonusCollider;         // a trigger that is on while it is carried
@@ -19,7 +19,7 @@ public:
 
     bool IsCarried() const { return flag_.Carrier != 0; }
     int32_t Carrier() const { return flag_.Carrier; }  // the player's number, or 0
-    int Captures(int team) const;
+    int Captures(int team) const;                      // of this flag
 
     void Pickup(const MPPlayer& player);  // by its own peer, which asks the master client ...
     void CaptureFlag();                   // ... and so does that of the carrier

@@ -1,8 +1,10 @@
 #include "game/modes/MPDMObjectiveConquest.h"
 
 #include "engine/base/Damping.h"
+#include "engine/base/Log.h"
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPTeamManager.h"
@@ -38,7 +40,12 @@ ZoneLead LeadIn(std::span<const int> headsOfTeams) {
     return {isTied ? -1 : team, best - second, isTied};
 }
 
-void MPDMObjectiveConquest::OnSetUp() { FullReset(); }
+void MPDMObjectiveConquest::OnSetUp() {
+    if (targetRaised && targetFallen && targetRaised->Position().y > targetFallen->Position().y) return FullReset();
+    Log::Error("{}: it needs a targetRaised, and below that a targetFallen", PathInScene(*this));
+    Owner().SetActive(false);
+    Destroy(&Owner());
+}
 
 void MPDMObjectiveConquest::FullReset() {
     MPDMObjectiveBase::FullReset();

@@ -241,9 +241,14 @@ void MPRemotePlayer::RespawnRPC(const Vec3& position, const Quat& rotation, bool
     const BodyState place{position, ToEuler(rotation)};
     if (!respawner || OwnerOf(Owner()) != &message.Sender || !place.IsPossible()) return;
     const Quat turn = FromEuler(place.EulerAngles);
-    if (MayRespawn()) return respawner->Respawn(position, turn, transformChange);
-    if (CharacterLocomotion* character = Locomotion(); character && transformChange)
-        character->SetPositionAndRotation(position, turn);
+    if (!MayRespawn()) {
+        CharacterLocomotion* character = Locomotion();
+        if (character && transformChange) character->SetPositionAndRotation(position, turn);
+        return;
+    }
+    respawner->Respawn(position, turn, transformChange);
+    // In the first moment of a round, the news of a hit may have crossed this.
+    if (MPMaster* master = MPMaster::Instance()) master->TransmitPlayerState({{ID, {"Health"}}});
 }
 
 // A respawn gives full health. Only the dead get that, and everybody when a round begins.

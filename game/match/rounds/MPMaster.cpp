@@ -145,9 +145,8 @@ void MPMaster::AskForCharacter() {
 
 void MPMaster::RequestInitialSpawnInfo(int32_t modelIndex, int32_t grouping, const RoomMessage& message) {
     MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
-    const MPPlayer* player = MPPlayer::Get(message.Sender.ActorNumber());
-    const MPHealth* health = player ? player->PlayerHealth() : nullptr;
-    if (!RoomClient::IsMasterClient() || !spawner || (player && (!health || health->IsAlive()))) return;
+    // A second character would forget the deaths of the first one.
+    if (!RoomClient::IsMasterClient() || !spawner || MPPlayer::Get(message.Sender.ActorNumber())) return;
     const bool isAlone = RoomClient::Players().size() == 1;
     spawner->SpawnPlayer(message.Sender, modelIndex, isAlone ? grouping : -1);
     message.Sender.IsLocal() ? PrepareGame() : TransmitGameState(&message.Sender);

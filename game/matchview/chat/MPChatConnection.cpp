@@ -139,7 +139,7 @@ void MPChatConnection::HearPrivate(const std::string& sender, const std::string&
     MPConnection* rooms = MPConnection::Instance();
     if (sender == self || !rooms) return;  // one's own come back, too
     if (text == std::string(Invitation) + self) {
-        if (std::exchange(blockChallenge, false)) return;
+        if (std::exchange(blockChallenge, false) || sender == invitedBy_) return;  // nobody is asked the same twice
         invitedBy_ = sender;
         OnInvited(UserCalled(sender));
     } else if (text == Start && sender == acceptedFrom_) {

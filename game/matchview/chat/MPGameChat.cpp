@@ -1,6 +1,5 @@
 #include "game/matchview/chat/MPGameChat.h"
 
-#include "engine/base/Uptime.h"
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -19,7 +18,7 @@ COMPONENT(MPGameChat) {
 }
 ROOM_CALLS(MPGameChat) { calls.Add<&MPGameChat::AddChatMessage>(); }
 
-MPGameChat* MPGameChat::Instance() { return Stage::Current().FindFirst<MPGameChat>(); }
+MPGameChat* MPGameChat::Instance() { return Stage::Current().FindFirst<MPGameChat>(/*includeInactive=*/true); }
 
 void MPGameChat::OnCreate() {
     EventBus::Listen(*this, "ChatMessage",
@@ -31,6 +30,7 @@ void MPGameChat::OnCreate() {
 }
 
 void MPGameChat::AddMessage(const std::string& message, bool broadcast) {
+    if (broadcast && !Enabled()) return MPDebug::Log("Nobody can speak in this match.");
     if (broadcast && RoomClient::State() == RoomClientState::Joined)
         return Ref(Owner().Get<RoomView>())->Call<&MPGameChat::AddChatMessage>(RoomTarget::AllBuffered, message);
     EventBus::Raise("OnGetMessage", message, broadcast ? MPChatInput::MessageType::Player : MPChatInput::MessageType::Debug,
@@ -39,11 +39,13 @@ void MPGameChat::AddMessage(const std::string& message, bool broadcast) {
 
 // Nobody speaks in another one's name.
 void MPGameChat::AddChatMessage(const std::string& message, const RoomMessage& info) {
+    if (!Enabled()) return;
     const RoomPlayer& sender = info.Sender;
     const bool isNamed = message.starts_with(sender.NickName() + ": ");
     const std::string line =
         AsChatLine(isNamed ? message : MPPlayer::GetName(sender) + ": " + message, MPChatInput::MostLetters);
-    if (!sender.IsLocal() && !rate_.Take(std::to_string(sender.ActorNumber()), Uptime())) return;
+    // A newcomer gets all earlier lines at once.
+    if (!sender.IsLocal() && !rate_.Take(std::to_string(sender.ActorNumber()), info.SentAt)) return;
     if (!IsMessageClean(sender.ActorNumber(), line)) return;
     EventBus::Raise("OnGetMessage", line,
                     sender.IsLocal() ? MPChatInput::MessageType::Player : MPChatInput::MessageType::Remote,

@@ -9,7 +9,8 @@ namespace game {
 enum class AllowedChannels : int32_t { Team, Squad, All };
 
 // What is said in a match. Every peer decides for itself which lines it shows, so a changed game can read them all. Whoever
-// comes later gets the earlier lines. It also shows what MPDebug::Log has to say to this player.
+// comes later gets the earlier lines. It also shows what MPDebug::Log has to say to this player, and only that while it is
+// switched off.
 //
 // Raises "OnGetMessage" (std::string line, MessageType, bool false).
 class MPGameChat final : public Component {

@@ -10,6 +10,10 @@ float Cross(Vec2 a, Vec2 b) { return a.x * b.y - a.y * b.x; }
 
 }  // namespace
 
+bool MapOutline::FitsCircle() const {
+    return std::ranges::all_of(Corners, [](Vec2 corner) { return glm::length(corner) <= 1; });
+}
+
 MapOutline MapOutline::Round() {
     constexpr int Corners = 32;
     MapOutline outline;

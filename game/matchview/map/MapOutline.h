@@ -14,6 +14,8 @@ namespace game {
 struct MapOutline {
     std::vector<Vec2> Corners;
 
+    bool FitsCircle() const;  // so that a round picture shows all of it
+
     static MapOutline Round();
     static MapOutline Square();
 };

@@ -13,11 +13,12 @@ COMPONENT(MiniMapHandler) {
     using T = MiniMapHandler;
     field.Base<CharacterMonitor>();
     field.Order(20);  // the character has moved
-    field("useBorderAsMapTexture", &T::useBorderAsMapTexture).Help("The ground isn't drawn");
+    field("borderTexture", &T::borderTexture).Help("Behind the map; none: a plain plate");
+    field("useBorderAsMapTexture", &T::useBorderAsMapTexture).Help("Only that is seen, and not the ground");
     field("borderOpacity", &T::borderOpacity).Range(0, 1);
     field("mapOpacity", &T::mapOpacity).Range(0, 1);
     field("mapScale", &T::mapScale);
-    field("shapes", &T::shapes).Help("At whose border marks stop");
+    field("shapes", &T::shapes).Help("At whose border marks stop. The map is round if the shape is");
     field("shapeIndex", &T::shapeIndex).Range(-1, 100);
     field("useBakedMap", &T::useBakedMap).Help("A prepared picture, in which two points are known");
     field("bakedMap", &T::bakedMap).ShowIf("useBakedMap");
@@ -98,6 +99,7 @@ void MiniMapHandler::OnLateFrame() {
     border->Owner().SetLocalScale(mapScale);
     border->opacity = borderOpacity;
     map->opacity = mapOpacity;
+    TakeShape();
     FitPicture();
     if (camera_) AimCamera();
     std::erase_if(icons_, [](const Ref<MiniMapUIObject>& icon) {
@@ -108,6 +110,19 @@ void MiniMapHandler::OnLateFrame() {
     const SceneObject* followed = useBakedMap && moveMap ? Followed() : nullptr;
     map->position = followed ? -PlaceOnMap(followed->Position()) : Vec2(0);
     for (const Ref<MiniMapUIObject>& icon : icons_) Place(*icon);
+}
+
+const MapOutline* MiniMapHandler::Shape() const {
+    return shapeIndex < 0 || shapes.empty() ? nullptr : &shapes[std::min<size_t>(shapeIndex, shapes.size() - 1)];
+}
+
+void MiniMapHandler::TakeShape() {
+    const ui::Theme& theme = ui::Theme::Current();
+    const float corner = !Shape() || Shape()->FitsCircle() ? theme.mapSize : theme.corner;
+    mask->Owner().Get<ui::Mask>()->corner = corner;
+    ui::Image& plate = *border->Owner().Get<ui::Image>();
+    plate.corner = corner;
+    plate.texture = borderTexture;
 }
 
 // As sharp as the screen is.
@@ -154,10 +169,9 @@ void MiniMapHandler::Place(const MiniMapUIObject& icon) const {
     const bool isClamped = icon.Data.ClampIcon && followed && Distance(position, followed->Position()) < icon.Data.HideDistance;
     ui::Rect& rect = *icon.Owner().Get<ui::Rect>();
     rect.position = PlaceOnMap(position);
-    if (isClamped && shapeIndex >= 0 && !shapes.empty()) {
-        const MapOutline& shape = shapes[std::min<size_t>(shapeIndex, shapes.size() - 1)];
+    if (isClamped && Shape()) {
         const Vec2 half = maskSize_ / 2.0f, inMask = rect.position + map->position;
-        if (const std::optional<Vec2> atBorder = FirstCrossing(inMask / half, Vec2(0), shape.Corners))
+        if (const std::optional<Vec2> atBorder = FirstCrossing(inMask / half, Vec2(0), Shape()->Corners))
             rect.position = *atBorder * half - map->position;
     }
     icon.Owner().SetLocalRotation(AngleAxis(AngleOf(icon), Forward));
@@ -165,8 +179,12 @@ void MiniMapHandler::Place(const MiniMapUIObject& icon) const {
 
 float MiniMapHandler::AngleOf(const MiniMapUIObject& icon) const {
     const MiniMapData& data = icon.Data;
-    if (!data.RotateWithObject) return data.Rotation;
     const int axis = data.Up.y != 0 ? 1 : data.Up.z != 0 ? 2 : 0;
+    if (!data.RotateWithObject && axis == 2) {  // it spins by that in each step of physics
+        const Clock& time = GetStage().Time;
+        return static_cast<float>(std::fmod(data.Rotation * time.Now().Elapsed / time.FixedStep, 360));
+    }
+    if (!data.RotateWithObject) return data.Rotation;
     const SceneObject* followed = Followed();
     const float turnOfMap = followed && camera_ && rotateMapWithLocalPlayer ? followed->EulerAngles()[axis] : 0;
     return data.Rotation - (data.Owner->EulerAngles()[axis] - turnOfMap) * static_cast<float>(data.Up[axis]);

@@ -39,10 +39,11 @@ public:
 // prepared picture. It has a mark for each MiniMapSceneObject.
 class MiniMapHandler final : public CharacterMonitor {
 public:
-    bool useBorderAsMapTexture = false;  // the ground isn't drawn
+    Ref<const Texture> borderTexture;    // behind the map; none: a plain plate
+    bool useBorderAsMapTexture = false;  // only that is seen, and not the ground
     float borderOpacity = 1, mapOpacity = 1;
     Vec3 mapScale{1, 1, 1};
-    std::vector<MapOutline> shapes{MapOutline::Round(), MapOutline::Square()};
+    std::vector<MapOutline> shapes{MapOutline::Round(), MapOutline::Square()};  // at whose border marks stop
     int shapeIndex = 0;
 
     // A prepared picture, in which two points are known.
@@ -79,6 +80,8 @@ protected:
 
 private:
     const SceneObject* Followed() const { return isLocked_ ? nullptr : localPlayer_.Get(); }
+    const MapOutline* Shape() const;  // null without one
+    void TakeShape();
     void AimCamera();
     void FitPicture();
     float BakedRatio() const;

@@ -30,7 +30,7 @@ COMPONENT(MiniMapSceneObject) {
     field("teamColorCustomIcon", &T::teamColorCustomIcon).Help("The team's own colour, not that of a friend or an enemy");
     field("iconSize", &T::iconSize).Range(1, 1000);
     field("rotateWithObject", &T::rotateWithObject);
-    field("up", &T::up).Range(-1, 1).Help("The owner's axis about which it turns");
+    field("up", &T::up).Range(-1, 1).Help("The owner's axis about which it turns. 0 0 1, and not with the object: it spins");
     field("iconOffsetRotation", &T::iconOffsetRotation).Unit("degrees");
     field("clampIcon", &T::clampIcon).Help("It stays at the border of the map while its owner is beyond that");
     field("hideDistance", &T::hideDistance).Range(0, 100000).Unit("m").Help("But not when it is so far away");

@@ -20,6 +20,7 @@
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/SettingsManager.h"
 #include "game/matchview/chat/MPChatInput.h"
+#include "game/matchview/chat/MPGameChat.h"
 #include "game/matchview/menu/RoomRow.h"
 #include "game/screens/PlayerText.h"
 
@@ -106,6 +107,7 @@ void MPMenu::OnCreate() {
     });
     EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& chosen) { name->SetText(AsName(chosen)); });
     name->mostLetters = 32;
+    if (MPGameChat* chat = MPGameChat::Instance()) chat->SetEnabled(allowTextChat);
     EventBus::Raise("OnSetPlayerName", PlayerName.Get());
     characterIndex_ = ClampStored(SelectedCharacterStartDataIndex, characterStartData.size());
     SelectCharacter();
@@ -150,8 +152,10 @@ void MPMenu::OnFrame() {
         EventBus::Raise("MenuEditing", isEditing_);
         if (!isEditing_) SetPlayerName(name->Text());
     }
-    const bool isInMenu = IsInMenu(), isPaused = pausePanel->IsShown();
+    const bool isInMenu = IsInMenu();
+    if (std::exchange(wasInMenu_, isInMenu) != isInMenu && isInMenu) EndMatch();
     if (isInMenu != mainPanel->IsShown()) mainPanel->SetShown(isInMenu);
+    const bool isPaused = pausePanel->IsShown();
     if (!isInMenu && !isPaused && Attention::WasPressedInPlay(Key::Escape)) ShowPausePanel(true);
     else if (isPaused && attention_.WasPressed(Key::Escape)) ShowPausePanel(false);
     if (isInMenu && !attention_) attention_ = Attention::Take();
@@ -328,6 +332,11 @@ void MPMenu::ShowPausePanel(bool isShown) {
 void MPMenu::ExitToMenu() {
     ShowPausePanel(false);
     Connection().LeaveRoomAndGoToMenu();
+}
+
+// Also after the connection was lost: who goes back into the match hears all that was said there once more.
+void MPMenu::EndMatch() {
+    if (pausePanel->IsShown()) ShowPausePanel(false);
     if (clearGameChat) EventBus::Raise("ClearGameChat");
     if (clearGlobalChat) EventBus::Raise("ClearGlobalChat");
 }

@@ -50,6 +50,7 @@ public:
     std::vector<SceneData> sceneData;
     bool requireSetName = true;  // nobody plays under the default name
     std::string defaultStatusText = "Press Connect to join...";
+    bool allowTextChat = true;                           // in matches
     bool clearGameChat = true, clearGlobalChat = false;  // on the way out of a match
 
     Ref<ui::Panel> mainPanel, pausePanel, roomListPanel;
@@ -79,6 +80,7 @@ public:
 private:
     bool IsInMenu() const;
     void AddListeners();
+    void EndMatch();
     void InitGameModes();
     void SelectCharacter();
     void SelectMap();
@@ -91,7 +93,8 @@ private:
 
     int characterIndex_ = 0, mapIndex_ = 0, modeIndex_ = 0, quality_ = 0;
     bool isEditing_ = false;  // the name
-    Attention attention_;     // of the main panel, or of the pause
+    bool wasInMenu_ = true;
+    Attention attention_;  // of the main panel, or of the pause
 };
 
 }  // namespace game

@@ -27,6 +27,7 @@ COMPONENT(MPMenu) {
     field("sceneData", &T::sceneData).Help("The maps on offer");
     field("requireSetName", &T::requireSetName).Help("Nobody plays under the default name");
     field("defaultStatusText", &T::defaultStatusText);
+    field("allowTextChat", &T::allowTextChat).Help("In matches");
     field("clearGameChat", &T::clearGameChat).Help("On the way out of a match");
     field("clearGlobalChat", &T::clearGlobalChat).Help("On the way out of a match");
 }

@@ -146,6 +146,24 @@ TEST_F(Shots, ThatCannotBeAreDropped) {
     Players[1]->Do([] { MPLocalPlayer::Damage({.Amount = 60}); });
     Run(0.3);
     EXPECT_EQ(say(Ben, Pistol, 1), 50) << "by a dead player";
+    Players[1]->Do([] {  // a second character would begin without his death
+        Ref(MPMaster::Instance()->Owner().Get<RoomView>())
+            ->Call<&MPMaster::RequestInitialSpawnInfo>(RoomTarget::MasterClient, 0, -1);
+    });
+    Run(0.3);
+    Players[0]->Do([] { EXPECT_EQ(Player(Ben).Stats()->Get("Deaths"), RoomValue(1)); });
+}
+
+// Each loadout comes with all its rounds.
+TEST_F(Shots, AreNotWonByTakingAnotherLoadout) {
+    PullTrigger(Ben, 0.3f);
+    Run(0.5);
+    Players[1]->Do([] { Player(Ben).Owner().Get<CharacterInventory>()->ChooseLoadout(0); });
+    Run(0.5);
+    Players[0]->Do([] {
+        EXPECT_EQ(Player(Ben).Shots, 1);
+        EXPECT_EQ(Player(Ben).Owner().Get<CharacterInventory>()->ChosenLoadout(), CharacterInventory::DefaultLoadout);
+    });
 }
 
 // Ben kills Cem, or Cem itself. "Both" have that team.

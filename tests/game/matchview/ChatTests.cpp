@@ -53,6 +53,17 @@ TEST(MatchChat, LetsNobodySpeakForOthersOrFloodIt) {
     EXPECT_EQ(lines, 10);
 }
 
+TEST(MatchChat, TellsNewcomersAllThatWasSaid) {
+    TestScreens screens(Endless);
+    TestPeer& ann = screens.Join("Ann");
+    screens.Run(3);
+    for (int line = 1; line <= 12; ++line, screens.Run(1.2))
+        ann.Do([&] { MPGameChat::Instance()->AddMessage(fmt::format("Ann: {} o'clock", line), /*broadcast=*/true); });
+    TestPeer& ben = screens.Join("Ben");
+    screens.Run(3);
+    EXPECT_TRUE(IsSeen(ben, "Ann: 12 o'clock"));
+}
+
 TEST(MatchChat, HidesMutedPlayersAndForbiddenWords) {
     Stage stage;
     MPGameChat& chat = stage.Create("Chat").Add<MPGameChat>();

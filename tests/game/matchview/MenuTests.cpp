@@ -52,6 +52,17 @@ TEST(MatchMenu, ListsOpenMatches) {
     EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
 }
 
+TEST(MatchMenu, ComesBackWithoutThePauseWhenTheConnectionIsLost) {
+    TestScreens screens({.Players = 1, .Countdown = -1, .Round = 600});
+    TestPeer& ann = screens.Join("Ann");
+    screens.Play(ann, "see \"Round 1\"\npress Escape\nsee \"Leave the match\"");
+    ann.SetConditions({.Loss = 1});
+    ASSERT_TRUE(
+        screens.RunUntil(60, [&] { return ann.Do([] { return Stage::Current().ActiveScene().Name() == "MatchMenu"; }); }));
+    screens.Run(0.5);
+    EXPECT_FALSE(IsSeen(ann, "Leave the match"));
+}
+
 // What a match leaves behind would add up.
 TEST(MatchMenu, LeadsIntoTenMatchesThatAreTheSame) {
     TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = 0, .Round = 1, .Interval = 0});

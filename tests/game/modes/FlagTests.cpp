@@ -90,6 +90,37 @@ TEST(Flag, HasOneCarrierWhenTwoComeAtOnce) {
     EXPECT_EQ(game.Points(game.Carl), points);
 }
 
+// A map may have several.
+TEST(Flag, CountsTogetherWithTheOthersOfItsMap) {
+    FlagGame game;
+    const std::vector<TestPeer*> peers{&game.Ann, &game.Ben, &game.Carl};
+    const auto carrierOf = [&](size_t flag) {
+        return game.Carl.Do([&] { return Stage::Current().FindAll<MPDMObjectiveCTF>().at(flag)->Carrier(); });
+    };
+    for (TestPeer* peer : peers) {
+        peer->Do([] {
+            MPDMObjectiveCTF& flag = FlagGame::Flag();
+            flag.capturesToWin = 2;
+            flag.Owner().Get<RoomView>()->sceneId = 97;  // of the copy
+            Stage::Current().Copy(flag.Owner()).SetPosition({-5, 0, 2});
+        });
+    }
+    game.Put(game.Ben, {-5, 0, 1});
+    game.Run(2);
+    const int first = carrierOf(0) == 2 ? 0 : 1;
+    EXPECT_EQ(carrierOf(first), 2);
+    EXPECT_EQ(carrierOf(1 - first), 0);  // he has one already
+    for (int flag : {first, 1 - first}) {
+        EXPECT_TRUE(game.Heard(game.Carl, "OnStopGame").empty());
+        game.Put(game.Ben, flag == 0 ? Vec3(-5, 0, 0) : Vec3(-5, 0, 2));
+        ASSERT_TRUE(game.RunUntil(3, [&] { return carrierOf(0) == 2 || carrierOf(1) == 2; }));
+        game.Put(game.Ben, RedCamp);
+        ASSERT_TRUE(game.RunUntil(3, [&] { return carrierOf(0) == 0 && carrierOf(1) == 0; }));
+    }
+    game.Run(0.5);
+    EXPECT_EQ(game.Heard(game.Carl, "OnStopGame").size(), 1u);
+}
+
 TEST(Flag, IsWhereItIsForWhoeverComesLate) {
     FlagGame game;
     game.Put(game.Ben, game.PlaceOn(game.Ben));
