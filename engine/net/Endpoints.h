@@ -18,6 +18,7 @@ struct ServerSide;
 }  // namespace net
 
 inline constexpr double LongestSilence = 10;  // seconds, unless the options say something else
+inline constexpr double LongestStall = 20;    // seconds more, while the other side's game stands still but its process runs
 
 // What a client may send. Who sends more is closed.
 struct TrafficLimits {

@@ -73,7 +73,11 @@ void Endpoint::Receive() {
     for (const auto& [id, connection] : connections_) {
         if (connection->IsLocal()) continue;
         const double longestSilence = connection->line_->LongestSilence.value_or(longestSilence_);
-        if (Uptime() - connection->line_->LastHeard > longestSilence)
+        const double silence = Uptime() - connection->line_->LastHeard;
+        const auto isStalling = [&] {
+            return silence < longestSilence + LongestStall && Uptime() - transport_->LastHeard(id) < longestSilence;
+        };
+        if (silence > longestSilence && !isStalling())
             connection->Close(fmt::format("nothing was heard for {} s", longestSilence));
         Tend(*connection);
     }

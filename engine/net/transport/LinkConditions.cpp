@@ -74,6 +74,7 @@ public:
     int Port() const override { return inner_->Port(); }
     void Expect(int link, double bytesPerSecond) override { inner_->Expect(link, bytesPerSecond); }
     void SetLongestSilence(int link, double seconds) override { inner_->SetLongestSilence(link, seconds); }
+    double LastHeard(int link) override { return inner_->LastHeard(link); }
     ByteCounts Traffic() override { return inner_->Traffic(); }
 
 private:

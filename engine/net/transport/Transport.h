@@ -36,6 +36,8 @@ public:
     virtual int Port() const = 0;
     virtual void Expect(int /*link*/, double /*bytesPerSecond*/) {}      // so much, and not the usual amount
     virtual void SetLongestSilence(int /*link*/, double /*seconds*/) {}  // it must not give up before
+    // The uptime at which the other side's machine gave a sign, even if its game stalls. 0: it doesn't know.
+    virtual double LastHeard(int /*link*/) { return 0; }
     virtual ByteCounts Traffic() { return {}; }
 };
 

@@ -5,7 +5,10 @@
 #include <enet/enet.h>
 
 #include <cerrno>
+#include <condition_variable>
 #include <map>
+#include <mutex>
+#include <thread>
 
 namespace engine::net {
 
@@ -60,36 +63,36 @@ public:
         host_->intercept = [](ENetHost*, ENetEvent*) { return receiving_->Lets() ? 0 : 1; };
         // Hundreds of clients send between two frames. The system grants what its settings allow.
         if (isServer_) enet_socket_set_option(host_->socket, ENET_SOCKOPT_RCVBUF, 4 << 20);
+        else standIn_ = std::jthread([this](const std::stop_token& stop) { StandIn(stop); });
     }
     ~UdpTransport() override {
+        standIn_ = {};
         enet_host_flush(host_);
         enet_host_destroy(host_);
     }
 
     void Connect(const ENetAddress& address) {
+        const std::lock_guard lock(mutex_);
         ENetPeer* peer = enet_host_connect(host_, &address, Channels, 0);
         if (!peer) throw std::bad_alloc();
         Adopt(*peer);
     }
 
     void Receive(std::vector<Packet>& arrived) override {
+        const std::lock_guard lock(mutex_);
+        isGameRunning_ = true;
+        std::ranges::move(std::exchange(early_, {}), std::back_inserter(arrived));
         const double passed = Uptime() - std::exchange(lastReceive_, Uptime());
         for (Slot& slot : slots_) slot.Raw.Refill(passed);
-        // ENet reads at most 256 datagrams in a call. A flood must not keep the frame from going on.
-        constexpr uint32_t MostDatagrams = 16384;
-        receiving_ = this;
-        Traffic();
-        for (uint32_t before = ~0u; host_->totalReceivedPackets != before && host_->totalReceivedPackets < MostDatagrams;) {
-            before = host_->totalReceivedPackets;
-            ENetEvent event;
-            if (enet_host_service(host_, &event, 0) <= 0) continue;
-            do Report(event, arrived);
-            while (enet_host_check_events(host_, &event) > 0);
+        Serve(arrived);
+        for (Slot& slot : slots_) {
+            if (std::exchange(slot.WasHeard, false)) slot.LastHeard = Uptime();
         }
         DropOverdue(arrived);
     }
 
     void Send(Packet packet) override {
+        const std::lock_guard lock(mutex_);
         const auto link = links_.find(packet.Link);
         if (link == links_.end()) return;
         ENetPeer& peer = *link->second;
@@ -108,7 +111,10 @@ public:
         if (enet_peer_send(&peer, isStream ? StreamChannel : DatagramChannel, sent) != 0) enet_packet_destroy(sent);
     }
 
-    void Flush() override { enet_host_flush(host_); }
+    void Flush() override {
+        const std::lock_guard lock(mutex_);
+        enet_host_flush(host_);
+    }
     int Port() const override { return host_->address.port; }
     void Expect(int link, double bytesPerSecond) override {
         constexpr double ShareOfHeadersAndRepeats = 10;
@@ -117,17 +123,18 @@ public:
             SlotOf(*found->second).Raw = Budget(std::max(MostRawBytesPerSecond, ShareOfHeadersAndRepeats * bytesPerSecond));
     }
     void SetLongestSilence(int link, double seconds) override {
+        const std::lock_guard lock(mutex_);
         const auto found = links_.find(link);
         if (found != links_.end()) GiveUpAfter(*found->second, seconds);
     }
-
-    // Takes over ENet's counts, which would soon overflow, and sets them to 0.
+    double LastHeard(int link) override {
+        const std::lock_guard lock(mutex_);
+        const auto found = links_.find(link);
+        return found == links_.end() ? 0 : SlotOf(*found->second).LastHeard;
+    }
     ByteCounts Traffic() override {
-        constexpr uint64_t Headers = 28;
-        traffic_.Sent += std::exchange(host_->totalSentData, 0) + Headers * std::exchange(host_->totalSentPackets, 0);
-        traffic_.Received +=
-            std::exchange(host_->totalReceivedData, 0) + Headers * std::exchange(host_->totalReceivedPackets, 0);
-        return traffic_;
+        const std::lock_guard lock(mutex_);
+        return CountTraffic();
     }
 
 private:
@@ -136,9 +143,46 @@ private:
         int Link = 0;  // 0: none
         size_t Backlog = 0;
         Budget Raw{MostRawBytesPerSecond};
-        bool IsFlooding = false;
+        bool IsFlooding = false, WasHeard = false;
+        double LastHeard = 0;
         std::optional<double> EndsAt;
     };
+
+    // While the game stalls, a client's link is served from a thread of its own: the server hears that the player is still
+    // there. It must not ask for the uptime, which is the game's.
+    void StandIn(const std::stop_token& stop) {
+        constexpr std::chrono::seconds Interval(1);
+        std::unique_lock lock(mutex_);
+        while (!stop.stop_requested()) {
+            wake_.wait_for(lock, stop, Interval, [] { return false; });
+            if (std::exchange(isGameRunning_, false)) continue;
+            for (const auto& [link, peer] : links_) enet_peer_ping(peer);
+            Serve(early_);
+        }
+    }
+
+    void Serve(std::vector<Packet>& arrived) {
+        // ENet reads at most 256 datagrams in a call. A flood must not keep the frame from going on.
+        constexpr uint32_t MostDatagrams = 16384;
+        receiving_ = this;
+        CountTraffic();
+        for (uint32_t before = ~0u; host_->totalReceivedPackets != before && host_->totalReceivedPackets < MostDatagrams;) {
+            before = host_->totalReceivedPackets;
+            ENetEvent event;
+            if (enet_host_service(host_, &event, 0) <= 0) continue;
+            do Report(event, arrived);
+            while (enet_host_check_events(host_, &event) > 0);
+        }
+    }
+
+    // Takes over ENet's counts, which would soon overflow, and sets them to 0.
+    ByteCounts CountTraffic() {
+        constexpr uint64_t Headers = 28;
+        traffic_.Sent += std::exchange(host_->totalSentData, 0) + Headers * std::exchange(host_->totalSentPackets, 0);
+        traffic_.Received +=
+            std::exchange(host_->totalReceivedData, 0) + Headers * std::exchange(host_->totalReceivedPackets, 0);
+        return traffic_;
+    }
 
     Slot& SlotOf(const ENetPeer& peer) { return slots_[peer.incomingPeerID]; }
 
@@ -166,11 +210,13 @@ private:
     bool Lets() {
         const ByteView datagram(host_->receivedData, host_->receivedDataLength);
         const std::optional<size_t> cost = CostOf(datagram);
+        if (!isServer_) slots_.front().WasHeard |= cost.has_value();
         if (!cost || !isServer_) return cost.has_value();
         const size_t index = (datagram[0] << 8 | datagram[1]) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
         if (index >= slots_.size()) return UnlinkedPeersOf(host_->receivedAddress) < MostStrangersPerAddress;  // a newcomer
         const ENetAddress &from = host_->receivedAddress, &known = host_->peers[index].address;
         if (from.host != known.host || from.port != known.port) return false;  // nobody spends another's budget
+        slots_[index].WasHeard = true;
         slots_[index].IsFlooding |= !slots_[index].Raw.Spend(static_cast<double>(*cost));
         return !slots_[index].IsFlooding;
     }
@@ -214,7 +260,8 @@ private:
         SlotOf(peer) = {.Backlog = SlotOf(peer).Backlog};
     }
 
-    static inline UdpTransport* receiving_ = nullptr;  // ENet's callback has no argument for it
+    static inline thread_local UdpTransport* receiving_ = nullptr;  // ENet's callback has no argument for it
+    std::mutex mutex_;                                              // guards all below
     std::vector<Slot> slots_;
     bool isServer_;
     ENetHost* host_ = nullptr;
@@ -222,6 +269,10 @@ private:
     int lastLink_ = 0;
     ByteCounts traffic_;
     double lastReceive_ = Uptime();
+    bool isGameRunning_ = true;  // since the stand-in has looked
+    std::vector<Packet> early_;  // what arrived while it was not
+    std::condition_variable_any wake_;
+    std::jthread standIn_;
 };
 
 }  // namespace
