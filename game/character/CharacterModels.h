@@ -12,15 +12,18 @@ public:
 
     int Count() const { return 1 + static_cast<int>(outfits.size()); }
     int ActiveIndex() const { return activeIndex_; }
-    void SetActiveIndex(int index);  // the nearest that there is
+    void SetActiveIndex(int index);        // the nearest that there is
+    void SetTopColor(const Color& color);  // of every look
 
     void OnCreate() override;
 
 private:
     friend void DescribeFields(FieldList<CharacterModels>&);
     void Show();
+    void DyeTops();
 
     int activeIndex_ = 0;
+    std::optional<Color> topColor_;          // none: that of each recipe
     std::vector<Ref<SceneObject>> objects_;  // of the outfits
 };
 

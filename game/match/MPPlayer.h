@@ -27,9 +27,9 @@ public:
 
     int32_t ID = 1;  // the number that its owner has in the room
     int TeamNumber() const { return teamNumber_; }
-    void SetTeamNumber(int number) { teamNumber_ = number; }
-    const MPTeam* Team() const;  // null without teams
-    int Ping() const;            // ms, as the owner has last said
+    void SetTeamNumber(int number);  // the character wears the team's colour
+    const MPTeam* Team() const;      // null without teams
+    int Ping() const;                // ms, as the owner has last said
 
     int Grouping() const;  // of the spawn points at which it comes back; -1: any
     void SetGrouping(int grouping);

@@ -62,6 +62,12 @@ std::string MPPlayer::GetName(const RoomPlayer& player) {
     return name == SettingsManager::PlayerName.Otherwise ? fmt::format("{} {}", name, player.ActorNumber()) : name;
 }
 
+void MPPlayer::SetTeamNumber(int number) {
+    teamNumber_ = number;
+    CharacterModels* models = Owner().GetInChildren<CharacterModels>(/*includeInactive=*/true);
+    if (models && number > 0 && Team()) models->SetTopColor(Team()->Color);
+}
+
 const MPTeam* MPPlayer::Team() const { return MPTeamManager::Find(teamNumber_); }
 
 int MPPlayer::Ping() const {
