@@ -19,6 +19,7 @@
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/SettingsManager.h"
+#include "game/matchview/ModeInWords.h"
 #include "game/matchview/chat/MPChatInput.h"
 #include "game/matchview/chat/MPGameChat.h"
 #include "game/matchview/menu/RoomRow.h"
@@ -69,23 +70,6 @@ int ClampStored(const NumberSetting& setting, size_t count) {
     const int stored = setting.Get(), index = std::clamp(stored, 0, std::max(static_cast<int>(count) - 1, 0));
     if (index != stored) setting.Set(index);
     return index;
-}
-
-struct ModeInWords {
-    const char *Icon, *Note;
-};
-ModeInWords InWords(const MPMaster* mode) {
-    switch (mode ? mode->gameType : GameType::Standard) {
-        case GameType::Conquest:
-            return {"flag_circle", "Hold the poles longer than the others do."};
-        case GameType::Rush:
-            return {"crisis_alert", "Attack the targets, or defend them."};
-        case GameType::CTF:
-            return {"flag", "Bring the flag to your own camp."};
-        case GameType::Standard:
-            break;
-    }
-    return {"sports_martial_arts", "Fight each other until the time is up."};
 }
 
 }  // namespace
@@ -243,8 +227,8 @@ void MPMenu::SelectGameMode() {
     const SceneObject& chosen = *GameModes::Instance()->Owner().Child(modeIndex_);
     const MPMaster* master = chosen.Get<MPMaster>();
     mode.Name->text = chosen.Name();
-    mode.Picture->icon = InWords(master).Icon;
-    mode.Note->text = InWords(master).Note;
+    mode.Picture->icon = ModeInWords::Of(master).Icon;
+    mode.Note->text = ModeInWords::Of(master).Goal;
     map.Note->text = master ? fmt::format("Up to {} players", master->maxPlayers) : "";
     EventBus::Raise("OnSelectGameMode", chosen.Name());
 }

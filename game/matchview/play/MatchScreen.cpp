@@ -5,6 +5,7 @@
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPTeamManager.h"
+#include "game/matchview/ModeInWords.h"
 #include "game/matchview/TeamLook.h"
 #include "game/matchview/play/MPScoreBoard.h"
 
@@ -12,16 +13,26 @@ namespace game {
 
 // What happens now, how long it lasts, and how the teams stand. In the scene of a map.
 struct MatchScreen : Component {
-    Ref<ui::Label> phase, teams;
+    Ref<ui::Label> phase, teams, goal;
     Ref<ui::Panel> panel, keys;
 
     void OnFrame() override {
         phase->text = PhaseInWords();
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
+        goal->text = ModeInWords::Of(MPMaster::Instance()).Goal;
+        goal->Owner().SetActive(TellsGoal());
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
         keys->SetShown(!board || !board->ShowScore());  // it needs the room
+    }
+
+    // Until everybody has had the time to read it.
+    static bool TellsGoal() {
+        constexpr float Longest = 15;  // s of a round
+        const GamePhase phase = MPMaster::Phase();
+        return phase == GamePhase::WaitingForPlayers || phase == GamePhase::RoundStarting ||
+               (phase == GamePhase::Playing && MPClock::Duration() - MPClock::TimeLeft() < Longest);
     }
 
     static std::string PhaseInWords() {
@@ -64,6 +75,7 @@ SCREEN(MatchScreen) {
     self.phase = plate.Heading({});
     self.teams = plate.Text({});
     self.teams->hasColorMarks = true;
+    self.goal = plate.Note({});
     self.panel = top.Panel();
 
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);

@@ -1,0 +1,21 @@
+#include "game/matchview/ModeInWords.h"
+
+#include "game/match/MPMaster.h"
+
+namespace game {
+
+ModeInWords ModeInWords::Of(const MPMaster* mode) {
+    switch (mode ? mode->gameType : GameType::Standard) {
+        case GameType::Conquest:
+            return {"flag_circle", "Hold the poles longer than the others do."};
+        case GameType::Rush:
+            return {"crisis_alert", "Attack the targets, or defend them."};
+        case GameType::CTF:
+            return {"flag", "Bring the flag to your own camp."};
+        case GameType::Standard:
+            break;
+    }
+    return {"sports_martial_arts", "Fight each other until the time is up."};
+}
+
+}  // namespace game
