@@ -86,6 +86,9 @@ private:
         test.spawnMode = MPSinglePlayerTest::SpawnMode::Template;
         test.modelIndex = model_;
         test.addAllItemsToCharacter = true;
+        EventBus::Listen(test, "OnPlayerEnteredRoom", [](RoomPlayer*, SceneObject* own) {
+            Stage::Current().Copy(*Ref(Assets::LoadTemplate("Match/OwnMark")), own).SetLocalPosition(Zero);
+        });
     }
 
     // In a window the player decides what comes next.
