@@ -7,6 +7,7 @@
 #include "game/match/MPConnection.h"
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
+#include "game/match/MPPlayerSpawner.h"
 #include "tests/engine/relay/TestRooms.h"
 
 #include <map>
@@ -33,6 +34,7 @@ public:
         peer.Do([&] {
             Stage::Current().LoadScene("Scenes/MatchMenu");
             EventBus::Raise("OnSelectGameMode", rules_.Mode);
+            if (rules_.Mode == "Duel") MPPlayerSpawner::Instance()->mode = SpawnMode::FixedLocation;
             MPMaster& master = *MPMaster::Instance();
             master.minStartPlayers = rules_.Players;
             master.freeRoamWhileWaiting = rules_.FreeRoam;
