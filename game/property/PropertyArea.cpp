@@ -46,14 +46,22 @@ void Note(const Collider& other, bool isInside) {
 
 }  // namespace
 
-void PropertyArea::OnTriggerEnter(Collider& other) { Note(other, true); }
+void PropertyArea::OnTriggerEnter(Collider& other) {
+    visitors_.Enter(other);
+    Note(other, true);
+}
 
 // The gap between two areas can be narrower than a player, who then enters the next one before he leaves this.
 void PropertyArea::OnTriggerExit(Collider& other) {
+    visitors_.Leave(other);
     const NetworkPlace* place = NetworkPlace::Of(Owner());
     const std::vector<PropertyArea*> all = place ? properties(*place) : std::vector<PropertyArea*>();
     Note(other,
          std::ranges::any_of(all, [&](const PropertyArea* area) { return area != this && area->Touches(other.Bounds()); }));
+}
+
+void PropertyArea::OnFrame() {
+    for (const Collider* gone : visitors_.TakeGone()) Note(*gone, false);
 }
 
 }  // namespace game

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/SceneObject.h"
-#include "game/Game.h"
+#include "game/world/Visitors.h"
 
 namespace engine {
 class NetworkPlace;
@@ -27,9 +27,12 @@ public:
 
     void OnTriggerEnter(Collider& other) override;
     void OnTriggerExit(Collider& other) override;
+    void OnFrame() override;
 
 private:
     bool Touches(const SolidBounds& bounds) const;
+
+    Visitors visitors_;
 };
 
 }  // namespace game

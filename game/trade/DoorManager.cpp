@@ -1,7 +1,7 @@
 #include "engine/net/Networked.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Tween.h"
-#include "game/Game.h"
+#include "game/world/Visitors.h"
 
 namespace game {
 
@@ -15,16 +15,20 @@ public:
     void OnCreate() override {
         if (door) closedAt_ = door->LocalPosition();
     }
-    void OnTriggerStay(Collider& other) override { Set(other, true); }
-    void OnTriggerExit(Collider& other) override { Set(other, false); }
+    void OnTriggerEnter(Collider& other) override {
+        if (other.Owner().Tag() == "Player") visitors_.Enter(other);
+    }
+    void OnTriggerExit(Collider& other) override { visitors_.Leave(other); }
+    void OnFrame() override {
+        visitors_.TakeGone();
+        const bool isWanted = !visitors_.IsEmpty();
+        if (!isServer() || isDoorOpen == isWanted) return;
+        isDoorOpen = isWanted;
+        Slide(isWanted);
+    }
     void OnOpenChanged(bool, bool isOpen) { Slide(isOpen); }
 
 private:
-    void Set(const Collider& other, bool isOpen) {
-        if (!isServer() || isDoorOpen == isOpen || other.Owner().Tag() != "Player") return;
-        isDoorOpen = isOpen;
-        Slide(isOpen);
-    }
     void Slide(bool isOpen) {
         constexpr float Time = 0.5f;  // s
         if (!door) return;
@@ -32,6 +36,7 @@ private:
         TweenLocalPosition(*door, isOpen ? closedAt_ + opensBy : closedAt_, {.Seconds = Time, .Easing = Ease::InOutQuad});
     }
 
+    Visitors visitors_;
     Vec3 closedAt_{0, 0, 0};
 };
 COMPONENT(DoorManager) {

@@ -19,18 +19,19 @@ bool IsLocalPlayer(const Collider& collider) {
 }  // namespace
 
 void TradingPlace::OnTriggerEnter(Collider& other) {
-    if (IsLocalPlayer(other)) inTrigger_ = true;
+    if (IsLocalPlayer(other)) visitors_.Enter(other);
 }
 
 void TradingPlace::OnTriggerExit(Collider& other) {
     if (!IsLocalPlayer(other)) return;
-    inTrigger_ = false;
+    visitors_.Leave(other);
     OnPlayerLeft();
 }
 
-bool TradingPlace::IsPlayerHere() const {
+bool TradingPlace::IsPlayerHere() {
+    if (!visitors_.TakeGone().empty()) OnPlayerLeft();
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
-    return inTrigger_ && player && !player->IsDead();
+    return !visitors_.IsEmpty() && player && !player->IsDead();
 }
 
 void TradingPlace::ShowPrompt(bool isShown) const {

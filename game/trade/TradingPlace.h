@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/Stage.h"
-#include "game/Game.h"
+#include "game/world/Visitors.h"
 
 namespace game {
 
@@ -29,12 +29,12 @@ public:
     void OnTriggerExit(Collider& other) override;
 
 protected:
-    bool IsPlayerHere() const;  // and alive
+    bool IsPlayerHere();  // and alive. Ask in each frame
     void ShowPrompt(bool isShown) const;
     virtual void OnPlayerLeft() = 0;
 
 private:
-    bool inTrigger_ = false;
+    Visitors visitors_;  // the local player, or nobody
 };
 
 }  // namespace game

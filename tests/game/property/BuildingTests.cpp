@@ -1,3 +1,4 @@
+#include "engine/physics/WalkingCapsule.h"
 #include "game/property/BSystem.h"
 #include "game/world/Situation.h"
 #include "tests/game/property/BuildSite.h"
@@ -55,6 +56,9 @@ TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
     world.Run(4);
     EXPECT_LT(me.Do([&] { return (PlaceOf(1) - ground).z; }), -9);
     EXPECT_TRUE(isOnGround()) << "of the neighbour";
+    me.Do([] { Me().Owner().Get<WalkingCapsule>()->SetEnabled(false); });
+    world.Run(0.1f);
+    EXPECT_FALSE(isOnGround()) << "he has died, or got into a car";
 }
 
 TEST_F(Building, StandsWhileAnybodyIsInTheWorld) {

@@ -163,6 +163,15 @@ TEST_F(Trading, TheStandBuysAndSells) {
     EXPECT_FALSE(me.Do([] { return (*ItemShop::Instance)->IsOpen(); }));
 }
 
+TEST_F(Trading, WhoDiedAtTheStandHasLeftIt) {
+    GoTo(AtTheStand);
+    world.Server.Do([] { HealthOf(1).TakeDamage(100, AttackType::Gun, "P2"); });
+    world.Run(9);
+    GoTo({0, 0, -10});
+    Press(Key::E);
+    EXPECT_FALSE(me.Do([] { return (*ItemShop::Instance)->IsOpen(); }));
+}
+
 TEST_F(Trading, StandsSideBySideSellTheirOwn) {
     GoTo(AtTheStand);
     world.Server.Do([] {
