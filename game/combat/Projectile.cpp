@@ -34,6 +34,7 @@ void Projectile::SetupProjectile_ServerSide(const SceneObject& shooter, const st
     shooterUsername = username;
     way_ = ShotWay::From(shooter, Owner().Position(), velocity);
     CallLater(*this, SecondsOfLife, [this] { NetworkServer::Destroy(&Owner()); });
+    OnFired->Raise(*this);
 }
 
 bool Projectile::MayHit(const Target& target, int32_t damage) {

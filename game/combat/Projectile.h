@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/Peer.h"
 #include "engine/scene/Event.h"
 #include "game/combat/CouldHit.h"
 
@@ -19,6 +20,8 @@ class Projectile : public NetworkComponent {
 public:
     static constexpr float SecondsOfLife = 5;
 
+    static inline PerPeer<Event<const Projectile&>> OnFired;  // on the server
+
     std::string shooterUsername;
     int32_t Damage = 20;
     game::AttackType AttackType = game::AttackType::Gun;
@@ -30,7 +33,8 @@ public:
     void SetupProjectile_ServerSide(const SceneObject& shooter, const std::string& username, const Vec3& velocity);
     // On a client. `start` lies within the shooter, so that a muzzle in a wall hits that wall.
     void Fly(const std::string& username, const Vec3& start, const Vec3& velocity);
-    void SpeakThrough(Projectile& spawned);  // of a copy
+    void SpeakThrough(Projectile& spawned);      // of a copy
+    const ShotWay& Way() const { return way_; }  // on the server
 
     void CmdTakeDamage(Target* health, int32_t damage);
     void CmdTakeDamageVehicle(Target* health, int32_t damage);
@@ -44,7 +48,6 @@ protected:
     virtual bool MayHit(const Target& target, int32_t damage);  // on the server, for each report
 
     void Report(Target& target, int32_t damage);
-    const ShotWay& Way() const { return way_; }
 
 private:
     struct Claim {
