@@ -54,11 +54,12 @@ void OutfitManager::OnFrame() {
     if (std::string wanted = kind ? kind->uniqueName : DefaultOutfit; currentOutfitName != wanted) currentOutfitName = wanted;
 }
 
-// Every peer finds the same.
+// Every peer finds the same. Bots have no name, so it follows from their number.
 const PersonRecipe* OutfitManager::EverydayLook() const {
     const NetPlayer* player = Owner().Get<NetPlayer>();
     if (looks.empty() || !player) return nullptr;
-    return looks[static_cast<uint32_t>(StableHash(*player->username)) % looks.size()].Get();
+    const uint32_t number = player->IsBot() ? NetId() : static_cast<uint32_t>(StableHash(*player->username));
+    return looks[number % looks.size()].Get();
 }
 
 // A name that it does not know leaves the clothes as they are.

@@ -16,7 +16,6 @@ std::vector<std::string> StandardNames() {
     names[4] = "Unaimed";
     names[5] = "UI";
     names[6] = "Player";
-    names[8] = "Bullet";
     names[9] = "VehicleDoor";
     names[10] = "TrafficNode";
     names[11] = "PedestrianNode";

@@ -42,6 +42,8 @@ TEST_F(Crashes, KillPeopleFromElevenOn) {
 TEST_F(Crashes, LeaveAWreckForEverybody) {
     Seat(ann, 1, 0);
     Seat(bob, 2, 1);
+    const auto countVehicles = [] { return PlayerNumber(1).Place()->FindAll<VehicleSync>().size(); };
+    const size_t vehicles = ann.Do(countVehicles);
     int explosions = 0;
     ann.Do([&] { Car().Owner().Get<VehicleHealth>()->OnDestroyed.Add([&] { ++explosions; }); });
     for (int hit = 0; hit < 5; ++hit) {
@@ -53,8 +55,8 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     EXPECT_TRUE(ann.Do([] { return *HealthOf(1).isDeath; }));
     TestPeer& late = world.Join(3);
     for (TestPeer* peer : {&world.Server, &ann, &late})
-        peer->Do([] {
-            EXPECT_EQ((*NetPlayer::onlinePlayers)[1]->Place()->FindAll<VehicleSync>().size(), 3U);  // of four
+        peer->Do([&] {
+            EXPECT_EQ(countVehicles(), vehicles - 1);
             EXPECT_TRUE(PlayerNumber(1).Place()->Find("Wreck"));
         });
 
