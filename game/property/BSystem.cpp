@@ -186,7 +186,10 @@ void BSystem::ShowKeys() const {
 
 void BSystem::OnFrame() {
     ShowKeys();
-    if (!HasHandsFree()) return PutAway();
+    if (!HasHandsFree()) {
+        menu_->SetActive(false);
+        return PutAway();
+    }
     if (!editTarget_ && Attention::WasPressedToOpen(Key::X)) return menu_->SetActive(true);
     if (menu_->Active() || building_.IsCovered()) return;
     for (size_t i = 0; i < digitPlaceables.size() && !editTarget_; ++i) {

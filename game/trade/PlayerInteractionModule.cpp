@@ -38,6 +38,7 @@ bool PlayerInteractionModule::HasHandsFree() const {
 
 namespace {
 
+constexpr const char* HandsFull = "You can't carry any more";
 constexpr float Reach = 2.6f;  // metres from the chest, which leaves 2 on the ground
 
 }  // namespace
@@ -73,6 +74,8 @@ void PlayerInteractionModule::OnFrame() {
     if (!isLocalPlayer()) return;
     currentInteractable = HasHandsFree() && Attention::IsFree() ? FindInView() : nullptr;
     if (!currentInteractable || !Attention::WasPressedInPlay(Key::F)) return;
+    const ItemDrop* stack = currentInteractable->Get<ItemDrop>();
+    if (stack && !Things().PossibleToAdd(stack->item, stack->amount)) return UIMessage::ShowMessage(HandsFull);
     const Vec3 chest = Aim::ChestOf(Owner());
     const Collider* collider = currentInteractable->Get<Collider>();
     currentInteractable->Get<Interactable>()->OnClientInteract(Things());
@@ -99,7 +102,7 @@ bool PlayerInteractionModule::HasMoneyFor(int32_t price) const {
 void PlayerInteractionModule::AddItem(const ItemSO& kind) {
     const Item item = Item::Of(kind.uniqueName, kind.FreshShelfLife());
     if (!HasMoneyFor(kind.price)) return;
-    if (!Things().PossibleToAdd(item, kind.stackSize)) return UIMessage::ShowMessage("You can't carry any more");
+    if (!Things().PossibleToAdd(item, kind.stackSize)) return UIMessage::ShowMessage(HandsFull);
     UIMessage::ShowMessage(fmt::format("Item: {} {}x purchased", kind.uniqueName, kind.stackSize));
     Send<&PlayerInteractionModule::CmdAddItem>(&Things(), kind.price, item, kind.stackSize);
 }

@@ -59,6 +59,24 @@ TEST_F(Window, GivesWayToTheBuildMenuAndBack) {
     Play("press Digit1\npress Tab\nwait 0.3\nsee \"Inventory\"\npress Tab\nwait 0.3\nsee \"Build it\"");
 }
 
+TEST_F(Window, ClosesWhenItsPlayerDies) {
+    struct Case {
+        Vec3 Place;
+        const char* Lines;
+    };
+    const Case cases[] = {
+        {Zero, "press Tab"}, {Zero, "press X"}, {Zero, "press 1"}, {AtTheStand, "press E"}, {AtTheMachine, "press F"}};
+    for (const auto& [place, lines] : cases) {
+        world.Server.Do([&] { Put(1, place); });
+        world.Run(0.5f);
+        Play(lines);
+        EXPECT_FALSE(me.Do([] { return Attention::IsFree(); })) << lines;
+        world.Server.Do([] { HealthOf(1).TakeDamage(100, AttackType::Gun, "P2"); });
+        world.Run(9);
+        EXPECT_TRUE(me.Do([] { return Attention::IsFree(); })) << lines;
+    }
+}
+
 TEST_F(Window, TheWheelTakesTheNextWeaponOfAKind) {
     Fill({{5, {Item::Of("Pistol"), 1}}, {9, {Item::Of("Rocket launcher"), 1}}, {10, {Item::Of("Rockets"), 2}}});
     const auto inHand = [&] { return In(PlayerInventoryModule::WeaponSlot).Item; };
