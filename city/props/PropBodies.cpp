@@ -6,10 +6,10 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 
 namespace city {

@@ -1,6 +1,5 @@
 #include "city/props/PropsAuthoring.h"
 
-#include "city/core/CollisionCategories.h"
 #include "city/core/CullPhysics.h"
 #include "city/core/GeneralSettings.h"
 #include "city/core/SwitchedOff.h"
@@ -11,10 +10,12 @@
 #include "city/road/TrafficLightObject.h"
 #include "engine/baking/Baking.h"
 #include "engine/entities/System.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"
+#include "engine/scene/Layers.h"
 
 namespace city {
 

@@ -3,8 +3,8 @@
 #include "city/road/PedestrianNode.h"
 #include "city/road/PointerRay.h"
 #include "engine/input/Buttons.h"
-#include "engine/physics/Layers.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Layers.h"
 
 #include <vector>
 

@@ -4,7 +4,7 @@
 #include "city/road/RoadSegmentSettings.h"
 #include "engine/base/Dictionary.h"
 #include "engine/input/Buttons.h"
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 
 #include <string>
 #include <vector>

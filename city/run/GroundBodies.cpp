@@ -1,10 +1,10 @@
 // The ground and what stands on it, as bodies of both kinds of physics.
-#include "city/core/CollisionCategories.h"
 #include "city/ground/CityBlock.h"
 #include "city/run/CityBuilder.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
+#include "engine/scene/Layers.h"
 
 namespace city {
 

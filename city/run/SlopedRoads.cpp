@@ -1,15 +1,15 @@
 // Roads with slopes get no layout. They are laid alone, seen and firm, unless their scene brings ground of its own.
-#include "city/core/CollisionCategories.h"
 #include "city/ground/FootprintGrid.h"
 #include "city/ground/Region.h"
 #include "city/road/RoadPicture.h"
 #include "city/run/CityBuilder.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Triangulate.h"
+#include "engine/scene/Layers.h"
 
 #include <glm/matrix.hpp>
 

@@ -6,6 +6,7 @@
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "city/vehicles/NavMeshObstacleAuthoring.h"
 
+#include "engine/scene/Layers.h"
 namespace city {
 
 static TrafficCarSpawnerConfig& SpawnerFor(int count) {
@@ -54,7 +55,7 @@ CITY_PART(Traffic, 20) {
         city.AddConfig<TrafficNavMeshLoaderConfigAuthoring>();
     city.AddConfig<TrafficRaycastConfigAuthoring>([](auto& casts) {
         casts.MaxRayLength = 40;  // the city's brakes need 25 m at full speed, and the next cast may be 5 m away
-        casts.HybridModeLayer = casts.RaycastOnlyLayer = {"Car"};
+        casts.HybridModeLayer = casts.RaycastOnlyLayer = Layers::MaskOf("Car");
     });
     // No wider than a lane: people who wait at the kerb hold nobody up.
     city.AddConfig<TrafficNpcObstacleConfigAuthoring>([](auto& people) {

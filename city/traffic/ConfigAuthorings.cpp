@@ -1,6 +1,9 @@
 #include "city/traffic/ConfigAuthorings.h"
 
+#include "engine/physics/CollisionCategories.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 
 namespace city {
 
@@ -205,12 +208,13 @@ COMPONENT(TrafficRaycastConfigAuthoring) {
     field("dotDirection", &T::DotDirection).Range(0.01, 1).Unit("m").Help("How far ahead a target must lie to be cast at");
     field("boundsMultiplier", &T::BoundsMultiplier).Range(0.5, 1.2).Help("Where the cast starts, in lengths of the car");
     field("raycastFrequency", &T::CastFrequency).Range(0, 2).Unit("s").Help("Shortest and longest time between two casts");
-    field("hybridModeFilter", &T::HybridModeFilter).Help("The categories that are hit among entities, in each mode");
-    field("raycastOnlyFilter", &T::RaycastOnlyFilter);
-    field("raycastNPCFilter", &T::RaycastNpcFilter);
-    field("hybridModeLayer", &T::HybridModeLayer).Help("The layers that are hit among scene objects, in each mode");
-    field("raycastOnlyLayer", &T::RaycastOnlyLayer);
-    field("raycastNpcLayer", &T::RaycastNpcLayer);
+    field("hybridModeFilter", Named<CollisionCategories::Names>(&T::HybridModeFilter))
+        .Help("What is hit among entities, in each mode");
+    field("raycastOnlyFilter", Named<CollisionCategories::Names>(&T::RaycastOnlyFilter));
+    field("raycastNPCFilter", Named<CollisionCategories::Names>(&T::RaycastNpcFilter));
+    field("hybridModeLayer", Named<Layers::Names>(&T::HybridModeLayer)).Help("What is hit among scene objects, in each mode");
+    field("raycastOnlyLayer", Named<Layers::Names>(&T::RaycastOnlyLayer));
+    field("raycastNpcLayer", Named<Layers::Names>(&T::RaycastNpcLayer));
 }
 
 COMPONENT(TrafficCollisionConfigAuthoring) {

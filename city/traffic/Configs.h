@@ -1,9 +1,9 @@
 #pragma once
 
-#include "city/core/CollisionCategories.h"
 #include "city/core/GeneralSettings.h"
 #include "city/traffic/Components.h"
 #include "engine/entities/RecordRef.h"
+#include "engine/physics/CollisionCategories.h"
 
 #include <string>
 #include <vector>
@@ -209,7 +209,7 @@ struct RaycastConfig {
     uint32_t HybridModeFilter = CollisionCategories::CarsAndObstacles;
     uint32_t RaycastOnlyFilter = CollisionCategories::CarsAndObstacles;
     uint32_t RaycastNpcFilter = CollisionCategories::People;
-    std::vector<std::string> HybridModeLayer, RaycastOnlyLayer, RaycastNpcLayer;
+    uint32_t HybridModeLayer = 0, RaycastOnlyLayer = 0, RaycastNpcLayer = 0;
 };
 struct RaycastConfigReference {
     RecordRef<RaycastConfig> Config;

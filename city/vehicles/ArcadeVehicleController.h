@@ -44,7 +44,7 @@ public:
     float m_ChassiMass = 60;
     float m_TireMass = 3;
     float wheelRadius = 0.4f;
-    std::vector<std::string> raycastLayer;  // the names of the layers that the springs stand on
+    uint32_t raycastLayer = 0;  // the layers that the springs stand on
     float m_SpringRestLength = 0.8f;
     float m_SpringStrength = 1200;
     float m_SpringDamper = 75;
@@ -120,7 +120,6 @@ private:
     Ref<RigidBody> body_;
     Ref<MeshRenderer> renderer_;
     Ref<IVehicleInput> input_;
-    uint32_t groundLayers_ = 0;
     float colliderMagnitude_ = 0;
     float spin_ = 0;  // radians
     bool hasStepped_ = false;

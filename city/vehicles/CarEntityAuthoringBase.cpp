@@ -1,12 +1,12 @@
 #include "city/vehicles/CarEntityAuthoringBase.h"
 
-#include "city/core/CollisionCategories.h"
 #include "city/core/CullComponents.h"
 #include "city/core/EntityPools.h"
 #include "city/vehicles/CarComponents.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "city/core/CollisionCategories.h"
 #include "city/vehicles/VehiclePhysics.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/scene/Assets.h"
 

@@ -7,6 +7,8 @@
 #include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 
 namespace engine {
@@ -20,7 +22,7 @@ COMPONENT(VirtualCamera) {
     field("offset", &T::offset).Unit("m").Help("From what it follows");
     field("turnsWithTarget", &T::turnsWithTarget).Help("The offset does, and the view while there is nothing to look at");
     field("damping", &T::damping).Range(0, 60).Unit("s").Help("In which it catches up with what it follows");
-    field("obstacleLayers", &T::obstacleLayers).Help("One bit for each layer that may not hide its target");
+    field("obstacleLayers", Named<Layers::Names>(&T::obstacleLayers)).Help("What may not hide its target");
 }
 
 COMPONENT(OrbitCamera) {

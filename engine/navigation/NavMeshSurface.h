@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/navigation/NavMesh.h"
-#include "engine/physics/Layers.h"
 #include "engine/scene/Component.h"
+#include "engine/scene/Layers.h"
 
 namespace engine {
 

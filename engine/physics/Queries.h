@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/base/Maths.h"
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 
 #include <limits>
 #include <optional>

@@ -4,6 +4,8 @@
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/ObjectPool.h"
 #include "engine/scene/Tween.h"
 #include "game/character/CharacterLocomotion.h"
@@ -26,7 +28,7 @@ COMPONENT(Explosion) {
     field("radius", &Explosion::radius).Range(0, 1000).Unit("m");
     field("damage", &Explosion::damage).Range(0, 1e6).Help("In its middle");
     field("force", &Explosion::force).Range(0, 1000).Unit("m/s").Help("That it gives what it harms, in its middle");
-    field("layers", &Explosion::layers).Help("One bit for each layer that it reaches");
+    field("layers", Named<Layers::Names>(&Explosion::layers)).Help("What it reaches");
     field("effect", &Explosion::effect).Help("A template that is seen");
     field("sound", &Explosion::sound);
     field("lifeTime", &Explosion::lifeTime).Range(0, 3600).Unit("s").Help("Its object then goes back to its pool");

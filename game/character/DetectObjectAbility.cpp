@@ -4,6 +4,8 @@
 #include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/rig/Aim.h"
@@ -16,7 +18,7 @@ COMPONENT(DetectObjectAbility) {
     field.Base<CharacterAbility>();
     field("reach", &T::reach).Range(0, 100).Unit("m").Help("From the character's chest");
     field("radius", &T::radius).Range(0, 10).Unit("m").Help("By which the player's view may miss the object");
-    field("layers", &T::layers).Help("One bit for each layer on which it looks");
+    field("layers", Named<Layers::Names>(&T::layers)).Help("What it looks at");
     field("key", &T::key);
     field("message", &T::message).Help("What the key does, as the screen says it");
 }

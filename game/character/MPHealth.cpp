@@ -4,6 +4,8 @@
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/ObjectPool.h"
 #include "engine/scene/Stage.h"
 #include "game/character/DamagePopups.h"
@@ -39,7 +41,7 @@ COMPONENT(MPHealth) {
     field("destroyedObjectsOnDeath", &T::destroyedObjectsOnDeath);
     field("deactivateOnDeath", &T::deactivateOnDeath);
     field("deactivateOnDeathDelay", &T::deactivateOnDeathDelay).Range(0, 3600).Unit("s").ShowIf("deactivateOnDeath");
-    field("deathLayer", &T::deathLayer).Range(0, 31).Help("On which it lies while it is dead; 0: its own");
+    field("deathLayer", Named<Layers::Names>(&T::deathLayer)).Help("Where it lies while it is dead; 0: it stays on its own");
     field("takeDamageSound", &T::takeDamageSound);
     field("healSound", &T::healSound);
     field("deathSound", &T::deathSound);

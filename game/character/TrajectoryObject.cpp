@@ -1,6 +1,8 @@
 #include "game/character/TrajectoryObject.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/ObjectPool.h"
 #include "engine/scene/Stage.h"
 
@@ -10,7 +12,7 @@ COMPONENT(TrajectoryObject) {
     field("gravity", &TrajectoryObject::gravity).Range(-1000, 1000).Unit("m/s²");
     field("radius", &TrajectoryObject::radius).Range(0, 100).Unit("m");
     field("lifeTime", &TrajectoryObject::lifeTime).Range(0, 3600).Unit("s").Help("It then goes back to its pool");
-    field("layers", &TrajectoryObject::layers).Help("One bit for each layer that stops it");
+    field("layers", Named<Layers::Names>(&TrajectoryObject::layers)).Help("What stops it");
 }
 
 void TrajectoryObject::Launch(const Vec3& velocity, SceneObject* originator) {

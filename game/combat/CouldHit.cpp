@@ -3,8 +3,8 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/physics/Queries.h"
+#include "engine/scene/Layers.h"
 #include "game/rig/Aim.h"
 
 namespace game {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "engine/relay/RoomView.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "game/match/bodies/RemoteBody.h"
 
 namespace game {
@@ -14,7 +16,7 @@ class MPCharacterTransformMonitor final : public Component, public RoomStream {
 public:
     RemoteBodySettings remote{.SafePrediction = true, .SafePredictionCheckHeight = 0.85f};
     // Instead of those that are solid for the character.
-    std::optional<uint32_t> groundLayers, safePredictionLayers;
+    std::optional<NamedBits<Layers::Names>> groundLayers, safePredictionLayers;
 
     Vec3 ReceivedPlace() const { return body_.ReceivedPlace(); }  // in the world
 

@@ -2,7 +2,7 @@
 
 #include "engine/net/Networked.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "game/world/NetPlayer.h"
 

@@ -1,7 +1,7 @@
-#include "engine/physics/Layers.h"
 #include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Elements.h"
 #include "game/Game.h"

@@ -7,6 +7,8 @@
 #include "engine/physics/Contact.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/rig/InputHandler.h"
 #include "game/rig/MotionAnimator.h"
@@ -30,7 +32,7 @@ COMPONENT(ThirdPersonController) {
         .Unit("m")
         .Help("Downwards, of the ball that feels for the ground");
     field("GroundedRadius", &T::GroundedRadius).Range(0, 10).Unit("m");
-    field("GroundLayers", &T::GroundLayers).Help("One bit for each layer that it can stand on");
+    field("GroundLayers", Named<Layers::Names>(&T::GroundLayers)).Help("What it can stand on");
     field("CameraTarget", &T::CameraTarget).Help("What the camera follows and turns with");
     field("TopClamp", &T::TopClamp).Range(-90, 90).Unit("degrees");
     field("BottomClamp", &T::BottomClamp).Range(-90, 90).Unit("degrees");

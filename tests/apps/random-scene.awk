@@ -60,6 +60,8 @@ function isWord(type) { return type ~ /^(float|integer|bool|text|reference to .*
 function value(type, range, depth, text, many, parts) {
     if (type == "float") return " " number(range, 0)
     if (type == "integer") return " " number(range, 1)
+    if (type ~ /^(layer|category|area)$/) return " " below(32)
+    if (type ~ /^(layers|categories|areas)$/) return chance(0.5) ? " all but 3" : " 1 17"
     if (type == "bool") return chance(0.5) ? " true" : " false"
     if (type == "text") return chance(0.3) ? " \"\"" : " \"Linden\""
     if (type == "color") return sprintf(" #%06X", below(16777216))

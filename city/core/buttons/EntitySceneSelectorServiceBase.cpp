@@ -5,6 +5,8 @@
 #include "engine/render/MeshComponents.h"
 #include "engine/render/SceneView.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 
 namespace city {
 
@@ -18,7 +20,7 @@ COMPONENT(EntitySceneSelectorServiceBase) {
     field("defaultMaterial", &T::defaultMaterial).ShowIf("drawSceneMesh");
     field("selectedMaterial", &T::selectedMaterial).ShowIf("drawSceneMesh");
     field("meshOffset", &T::meshOffset).Unit("m").ShowIf("drawSceneMesh");
-    field("meshLayer", &T::meshLayer).Range(0, 31).ShowIf("drawSceneMesh");
+    field("meshLayer", Named<Layers::Names>(&T::meshLayer)).ShowIf("drawSceneMesh");
 }
 
 static void GiveBack(const Ref<WorldInteractView>& button) {

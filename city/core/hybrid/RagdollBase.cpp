@@ -2,9 +2,9 @@
 
 #include "engine/animation/Animator.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 
 namespace city {
 

@@ -13,9 +13,9 @@
 #include "city/vehicles/KeyDriving.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/ui/Blocks.h"
 
 namespace city {

@@ -8,6 +8,8 @@
 #include "engine/input/Input.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -35,7 +37,7 @@ COMPONENT(PlayerInteractorCastAndSwitchExample) {
 }
 COMPONENT(PlayerInteractCastExample) {
     using T = PlayerInteractCastExample;
-    field("raycastLayer", &T::raycastLayer).Help("The layers that count, like \"Car\"");
+    field("raycastLayer", Named<Layers::Names>(&T::raycastLayer)).Help("What counts");
     field("castDistance", &T::castDistance).Range(0, 100).Unit("m");
     field("castFrequncy", &T::castFrequncy).Range(0, 10).Unit("s").Help("From one cast to the next");
 }
@@ -191,9 +193,7 @@ void PlayerInteractCastExample::OnStep() {
 }
 
 SceneObject* PlayerInteractCastExample::Cast() {
-    uint32_t layers = 0;
-    for (const std::string& layer : raycastLayer) layers |= Layers::MaskOf(layer);
-    const auto hit = CastRay(GetCastOrigin(), GetCastDirection(), castDistance, {.Layers = layers, .Triggers = false});
+    const auto hit = CastRay(GetCastOrigin(), GetCastDirection(), castDistance, {.Layers = raycastLayer, .Triggers = false});
     return hit && IsAvailable(hit->Object) ? GetRootFromCollider(*hit->Object) : nullptr;
 }
 

@@ -110,7 +110,7 @@ public:
 // Notices what stands in front of its object.
 class PlayerInteractCastExample : public Component {
 public:
-    std::vector<std::string> raycastLayer;  // the names of the layers that count
+    uint32_t raycastLayer = 0;  // the layers that count
     float castDistance = 0.5f;
     float castFrequncy = 0.1f;  // seconds from one cast to the next
     double nextCastTime = 0;

@@ -4,12 +4,14 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneView.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 
 namespace city::tiles {
 
 COMPONENT(PreviewService) {
     field("previewMaterial", &PreviewService::previewMaterial).Help("A see-through one");
-    field("renderLayer", &PreviewService::renderLayer).Range(0, 31);
+    field("renderLayer", Named<Layers::Names>(&PreviewService::renderLayer));
 }
 
 PreviewMesh::PreviewMesh(RuntimeRoadTile& prefab, std::shared_ptr<Material> material)

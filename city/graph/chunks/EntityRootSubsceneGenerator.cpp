@@ -7,6 +7,8 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 
 namespace city {
 
@@ -23,7 +25,7 @@ COMPONENT(PedestrianNodeTransferService) {
 }
 RECORD(ObjectProcessSettings) {
     using T = ObjectProcessSettings;
-    field("Layer", &T::Layer);
+    field("Layer", Named<Layers::Names>(&T::Layer));
     field("TagIndex", &T::TagIndex);
     field("PreinitLayer", &T::PreinitLayer);
     field("LegacyColliderPerfType", &T::LegacyColliderPerfType);
@@ -45,7 +47,7 @@ COMPONENT(PhysicsShapeTransferService) {
     field("layerCount", &T::layerCount);
     field("layersData", &T::layersData);
     field("newLayer", &T::newLayer);
-    field("newLayerValue", &T::newLayerValue);
+    field("newLayerValue", Named<Layers::Names>(&T::newLayerValue));
     field("physicsObjects", &T::physicsObjects);
 }
 COMPONENT(EntityRootSubsceneGenerator) {
@@ -60,12 +62,12 @@ COMPONENT(EntityRootSubsceneGenerator) {
     field("moveLights", &T::moveLights);
     field("moveProps", &T::moveProps);
     field("propsSearchType", &T::propsSearchType);
-    field("propsLayer", &T::propsLayer);
+    field("propsLayer", Named<Layers::Names>(&T::propsLayer));
     field("propsTag", &T::propsTag);
     field("moveSurface", &T::moveSurface);
     field("searchType", &T::searchType);
     field("groundTag", &T::groundTag);
-    field("groundLayer", &T::groundLayer);
+    field("groundLayer", Named<Layers::Names>(&T::groundLayer));
     field("copyPhysicsShapes", &T::copyPhysicsShapes);
     field("physicsShapesIsCopied", &T::physicsShapesIsCopied);
     field("entitySubScene", &T::entitySubScene);

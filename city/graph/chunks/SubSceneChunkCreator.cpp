@@ -11,6 +11,8 @@
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 
 #include <bit>
@@ -27,12 +29,12 @@ COMPONENT(SubSceneChunkCreator) {
     field("positionSourceType", &T::positionSourceType).Help("Which point of an object decides its chunk");
     field("objectFindMethod", &T::objectFindMethod);
     field("targetTag", &T::targetTag).Help("The blocks of a city have the tag \"Block\"");
-    field("targetLayer", &T::targetLayer).Help("One bit for each layer");
+    field("targetLayer", Named<Layers::Names>(&T::targetLayer));
 
     field("entityRootSubsceneGenerator", &T::entityRootSubsceneGenerator).Hidden();
     field("disableSourceObjectType", &T::disableSourceObjectType).Hidden();
     field("assignNewLayer", &T::assignNewLayer).Hidden();
-    field("newObjectLayer", &T::newObjectLayer).Hidden();
+    field("newObjectLayer", Named<Layers::Names>(&T::newObjectLayer)).Hidden();
     field("copyPhysicsShapes", &T::copyPhysicsShapes).Hidden();
     field("physicsShapesIsCopied", &T::physicsShapesIsCopied).Hidden();
     field("postProcessNewObject", &T::postProcessNewObject).Hidden();

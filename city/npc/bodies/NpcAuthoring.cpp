@@ -8,7 +8,9 @@
 #include "city/core/SwitchedOff.h"
 #include "city/pedestrians/Components.h"
 #include "engine/navigation/Navigation.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/NamedNumbers.h"
 
 namespace city {
 
@@ -16,7 +18,7 @@ COMPONENT(NpcPhysicsShapeAuthoring) {
     using T = NpcPhysicsShapeAuthoring;
     field("circleColliderRadius", &T::circleColliderRadius).Range(0, 5).Unit("m").Help("In which bullets and cars find it");
     field("runningSpeed", &T::runningSpeed).Range(1, 20).Unit("m/s");
-    field("groundCastLayer", &T::groundCastLayer).Help("One bit for each category that is ground");
+    field("groundCastLayer", Named<CollisionCategories::Names>(&T::groundCastLayer)).Help("What is ground");
     field("groundCasterPoint", &T::groundCasterPoint).Help("A few centimetres above the sole. None: it never falls");
 }
 COMPONENT(PoliceEntityNpcAuthoring) {}

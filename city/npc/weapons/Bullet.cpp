@@ -3,6 +3,8 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -11,7 +13,7 @@ COMPONENT(BulletBehaviour) {
     field("speed", &BulletBehaviour::speed).Range(0, 2000).Unit("m/s");
     field("lifetime", &BulletBehaviour::lifetime).Range(0, 60).Unit("s");
     field("damage", &BulletBehaviour::damage).Range(0, 10000);
-    field("castMask", &BulletBehaviour::castMask).Help("The layers of what it can hit");
+    field("castMask", Named<Layers::Names>(&BulletBehaviour::castMask)).Help("What it can hit");
 }
 COMPONENT(BulletFactory) {
     field.Base<KeyedFactory>();

@@ -8,6 +8,7 @@
 #include "city/player/triggers/PlayerEnterTriggerSystem.h"
 #include "city/start/SceneService.h"
 #include "engine/baking/Baker.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"
@@ -44,8 +45,8 @@ void TriggerAuthoring::AddPhysicsShape() {
         shape->size = Vec3(DefaultTriggerSize);
     }
     shape->response = CollisionResponse::Trigger;
-    shape->belongsTo = 1u << 1 | 1u << 3 | 1u << 4;
-    shape->collidesWith = 1u << 1 | 1u << 2 | 1u << 3;
+    shape->belongsTo = CollisionCategories::LevelTriggers;
+    shape->collidesWith = CollisionCategories::Triggers | CollisionCategories::Players | 1u << 3;
 }
 
 BAKER(TriggerAuthoring) {

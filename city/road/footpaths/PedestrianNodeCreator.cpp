@@ -7,6 +7,8 @@
 #include "engine/base/Log.h"
 #include "engine/render/DrawList.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
@@ -37,7 +39,7 @@ COMPONENT(PedestrianNodeCreator) {
     field("customSplitAngle", &T::customSplitAngle).Range(0, 90).Unit("degrees");
     field("autoRejoinLine", &T::autoRejoinLine);
     field("autoAttachToSurface", &T::autoAttachToSurface);
-    field("surfaceMask", &T::surfaceMask).ShowIf("autoAttachToSurface");
+    field("surfaceMask", Named<Layers::Names>(&T::surfaceMask)).ShowIf("autoAttachToSurface");
     field("attachType", &T::attachType).ShowIf("autoAttachToSurface");
     field("autoSnapPosition", &T::autoSnapPosition);
     field("snapValue", &T::snapValue).Range(0, 100).Unit("m");

@@ -10,8 +10,8 @@
 #include "city/road/footpaths/PedestrianNodeUtils.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
-#include "engine/physics/Layers.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 
 #include <unordered_set>

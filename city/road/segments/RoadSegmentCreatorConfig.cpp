@@ -6,6 +6,8 @@
 #include "city/road/TrafficNode.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 
 namespace city {
 
@@ -91,7 +93,7 @@ ASSET(RoadSegmentCreatorConfig) {
     field("addHalfOffset", &RoadSegmentCreatorConfig::addHalfOffset);
     field("customSnapSize", &RoadSegmentCreatorConfig::customSnapSize).Range(0.01, 1000).Unit("m");
     field("snapSurfaceOffset", &RoadSegmentCreatorConfig::snapSurfaceOffset).Unit("m");
-    field("snapLayerMask", &RoadSegmentCreatorConfig::snapLayerMask);
+    field("snapLayerMask", Named<Layers::Names>(&RoadSegmentCreatorConfig::snapLayerMask));
     field("minSpawnNodeOffset", &RoadSegmentCreatorConfig::minSpawnNodeOffset).Range(0.1, 1000).Unit("m");
     field("minStripAngle", &RoadSegmentCreatorConfig::minStripAngle).Range(0, 180).Unit("degrees");
     field("minStripDistance", &RoadSegmentCreatorConfig::minStripDistance).Range(0, 1000).Unit("m");

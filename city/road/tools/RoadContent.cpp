@@ -14,9 +14,9 @@
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Commands.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/GeneratedBy.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 
 namespace city {

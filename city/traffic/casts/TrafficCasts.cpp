@@ -1,16 +1,11 @@
 #include "city/traffic/casts/TrafficCasts.h"
 
-#include "engine/physics/Layers.h"
+#include "engine/physics/CollisionCategories.h"
+#include "engine/scene/Layers.h"
 
 namespace city::TrafficCasts {
 
 namespace {
-
-uint32_t MaskOf(const std::vector<std::string>& layers) {
-    uint32_t mask = 0;
-    for (const std::string& layer : layers) mask |= Layers::MaskOf(layer);
-    return mask;
-}
 
 struct Masks {
     uint32_t Hybrid, RaycastOnly, People, Ground;
@@ -33,9 +28,7 @@ uint32_t CategoriesOf(const RaycastConfig& config, const TrafficCommonSettingsCo
 }
 
 uint32_t LayersOf(const RaycastConfig& config, const TrafficCommonSettingsConfigBlob& common) {
-    return Choose({MaskOf(config.HybridModeLayer), MaskOf(config.RaycastOnlyLayer), MaskOf(config.RaycastNpcLayer),
-                   Layers::MaskOf("Ground")},
-                  common);
+    return Choose({config.HybridModeLayer, config.RaycastOnlyLayer, config.RaycastNpcLayer, Layers::MaskOf("Ground")}, common);
 }
 
 bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoidance) {

@@ -8,6 +8,8 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Placement.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -24,7 +26,7 @@ COMPONENT(ArcadeVehicleController) {
     field("m_ChassiMass", &T::m_ChassiMass).Range(1, 1e6).Unit("kg");
     field("m_TireMass", &T::m_TireMass).Range(0, 1e4).Unit("kg");
     field("wheelRadius", &T::wheelRadius).Range(0, 3).Unit("m");
-    field("raycastLayer", &T::raycastLayer).Help("The layers that the springs stand on, like \"Ground\"");
+    field("raycastLayer", Named<Layers::Names>(&T::raycastLayer)).Help("What the springs stand on");
     field("m_SpringRestLength", &T::m_SpringRestLength).Range(0, 5).Unit("m");
     field("m_SpringStrength", &T::m_SpringStrength).Range(0, 1e7).Unit("N/m");
     field("m_SpringDamper", &T::m_SpringDamper).Range(0, 1e6).Unit("N s/m");
@@ -82,8 +84,6 @@ void ArcadeVehicleController::SetUp() {
         body_->SetInterpolates(true);
     }
     body_->SetMass(Mass());
-    groundLayers_ = 0;
-    for (const std::string& layer : raycastLayer) groundLayers_ |= Layers::MaskOf(layer);
 
     if (m_SpringRestLength == 0) Log::Error("Vehicle '{}' spring rest length is 0", Name());
     if (wheelRadius == 0) Log::Error("Vehicle '{}' wheel radius is 0", Name());
@@ -188,7 +188,7 @@ void ArcadeVehicleController::Suspend(const Step& step) {
     for (Wheel& wheel : wheels_) {
         const Vec3 top = step.SpringTop(wheel);
         const std::optional<Hit> ground =
-            CastRay(top, -step.Up(), m_SpringRestLength + wheelRadius, {.Layers = groundLayers_, .Triggers = false});
+            CastRay(top, -step.Up(), m_SpringRestLength + wheelRadius, {.Layers = raycastLayer, .Triggers = false});
         const float length = ground ? ground->Distance - wheelRadius : m_SpringRestLength;
         // The length from before the car rested says nothing of how fast the spring moves now.
         const float speed = hasStepped_ ? (length - wheel.CurrentSuspensionLength) / step.Seconds : 0;

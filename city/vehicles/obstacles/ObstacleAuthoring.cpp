@@ -1,12 +1,12 @@
 #include "city/vehicles/ObstacleAuthoring.h"
 
-#include "city/core/CollisionCategories.h"
 #include "city/core/CullComponents.h"
 #include "city/traffic/Components.h"
 #include "city/vehicles/Components.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Transforms.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/Components.h"
 #include "engine/scene/Describe.h"
 

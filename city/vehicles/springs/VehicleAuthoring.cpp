@@ -3,7 +3,9 @@
 #include "city/vehicles/CarEntityAuthoringBase.h"
 #include "city/vehicles/springs/WheelSimulation.h"
 #include "engine/base/Log.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/NamedNumbers.h"
 
 namespace city {
 
@@ -26,7 +28,7 @@ static void DescribeTuning(FieldList<Owner>& field) {
     field("Width", &T::Width).Range(0.01, 3).Unit("m");
     field("ApplyImpulseOffset", &T::ApplyImpulseOffset).Range(-5, 5).Unit("m").Help("The lower, the more the hull leans");
     field("CastType", &T::CastType).Help("How a wheel finds the ground: by a ray, or by a cylinder of its size");
-    field("CastLayer", &T::CastLayer).Help("One bit for each category that is ground");
+    field("CastLayer", Named<CollisionCategories::Names>(&T::CastLayer)).Help("What is ground");
     field("SuspensionLength", &T::SuspensionLength).Range(0.01, 5).Unit("m").Help("Of a spring that carries nothing");
     field("Stiffness", &T::Stiffness).Range(1, 1000).Unit("N/m").Help("Of a spring, for each kilogram of the car");
     field("Damping", &T::Damping).Range(0, 1e6).Unit("N s/m");

@@ -2,11 +2,17 @@
 
 #include "engine/navigation/agents/Mover.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
 
 using navigation::Mover;
+
+static const NumberNames AreaNames{"area", "areas", [](int number) {
+                                       const auto names = detail::ChoicesOfEnum<NavArea>();
+                                       return number < static_cast<int>(NavAreaCount) ? names[number] : std::string_view();
+                                   }};
 
 COMPONENT(NavMeshAgent) {
     using T = NavMeshAgent;
@@ -19,7 +25,7 @@ COMPONENT(NavMeshAgent) {
     field("angularSpeed", &T::angularSpeed).Range(0, 10000).Unit("degrees/s");
     field("stoppingDistance", &T::stoppingDistance).Range(0, 100).Unit("m");
     field("avoidancePriority", &T::avoidancePriority).Range(0, 99).Help("It gives way to its own number and lower ones");
-    field("areaMask", &T::areaMask).Help("Where it may go: 1 Walkable, 2 Road, 4 Pedestrians");
+    field("areaMask", Named<AreaNames>(&T::areaMask)).Help("Where it may go");
     field("updatePosition", &T::updatePosition).Help("Off: it only plans, and something else moves the object");
     field("updateRotation", &T::updateRotation).ShowIf("updatePosition");
     field.Order(-10);  // it is on before the hooks of its neighbours give it a destination

@@ -6,6 +6,8 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
@@ -18,7 +20,7 @@ COMPONENT(NavMeshSurface) {
     field("stepHeight", &T::StepHeight).Range(0.05, 2).Unit("m");
     field("maxSlope", &T::MaxSlope).Range(1, 60).Unit("degrees");
     field("tileSize", &T::TileSize).Range(4, 250).Unit("m").Help("Small tiles suit many holes, large ones a large world");
-    field("layers", &NavMeshSurface::layers).Help("A mask of the physics layers that count");
+    field("layers", Named<Layers::Names>(&NavMeshSurface::layers)).Help("Those that count");
     field("planeMargin", &NavMeshSurface::planeMargin).Range(0, 1000).Unit("m").Help("Of endless ground, around all else");
     field("buildOnStart", &NavMeshSurface::buildOnStart);
     field("tilesPerFrame", &NavMeshSurface::tilesPerFrame).Range(1, NavMesh::MostTiles);

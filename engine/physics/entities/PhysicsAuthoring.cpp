@@ -3,8 +3,10 @@
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/shapes/Scaling.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/NamedNumbers.h"
 
 #include <glm/common.hpp>
 
@@ -21,8 +23,8 @@ COMPONENT(PhysicsShapeAuthoring) {
     field("mesh", &T::mesh);
     field("solids", &T::solids);
     field("friction", &T::friction).Range(0, 10);
-    field("belongsTo", &T::belongsTo).Help("One bit for each category");
-    field("collidesWith", &T::collidesWith).Help("One bit for each category");
+    field("belongsTo", Named<CollisionCategories::Names>(&T::belongsTo));
+    field("collidesWith", Named<CollisionCategories::Names>(&T::collidesWith));
     field("response", &T::response);
     field("listsTriggers", &T::listsTriggers)
         .Help("Its entity is told of the triggers that it is in, as a trigger's always is");

@@ -3,6 +3,8 @@
 #include "engine/base/Screen.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 
 namespace engine {
@@ -14,7 +16,7 @@ COMPONENT(SceneCamera) {
     field("farPlane", &SceneCamera::farPlane).Range(1, 100000).Unit("m");
     field("orthographic", &SceneCamera::orthographic).Help("Without perspective");
     field("orthographicSize", &SceneCamera::orthographicSize).Range(0.001, 100000).Unit("m").ShowIf("orthographic");
-    field("cullingMask", &SceneCamera::cullingMask).Help("One bit for each layer that it shows");
+    field("cullingMask", Named<Layers::Names>(&SceneCamera::cullingMask)).Help("What it shows");
     field("background", &SceneCamera::background).Help("None: the sky");
     field("target", &SceneCamera::target).Help("It draws into this texture, not on the screen");
     field("opensFor", &SceneCamera::opensFor).Help("What hides this object's surroundings is not drawn");

@@ -4,6 +4,7 @@
 #include "engine/scene/FieldEditing.h"
 #include "engine/scene/SourceLine.h"
 #include "engine/scene/fields/JsonForm.h"
+#include "engine/scene/fields/Plain.h"
 #include "engine/scene/files/Content.h"
 
 #include <algorithm>
@@ -178,15 +179,6 @@ public:
 
 private:
     std::span<const std::string_view> choices_;
-};
-
-// Types whose C++ value does the comparing and copying.
-template <typename T>
-class Plain : public FieldType {
-public:
-    using FieldType::FieldType;
-    bool Equal(const void* a, const void* b) const override { return *static_cast<const T*>(a) == *static_cast<const T*>(b); }
-    void Assign(void* target, const void* source) const override { *static_cast<T*>(target) = *static_cast<const T*>(source); }
 };
 
 class Measured final : public Plain<float>, public JsonForm {

@@ -3,6 +3,8 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/FieldTypes.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/StageInside.h"
 
 #include <filesystem>
@@ -143,10 +145,7 @@ void ContentFile::ReadObject(SceneObject& object) {
         } else if (word == "tag") {
             object.SetTag(std::string(in_.Word()));
         } else if (word == "layer") {
-            int layer = 0;
-            if (!in_.Number(layer, "number")) continue;
-            if (layer >= 0 && layer < 32) object.SetLayer(layer);
-            else in_.Report("layers go from 0 to 31");
+            if (const std::optional<int> layer = ReadNumber(in_, Layers::Names)) object.SetLayer(*layer);
         } else {
             ReadComponent(object, word);
         }

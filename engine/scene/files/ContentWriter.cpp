@@ -3,6 +3,8 @@
 #include "engine/scene/Assets.h"
 #include "engine/scene/FieldTypes.h"
 #include "engine/scene/GeneratedBy.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/files/ContentFile.h"
 
 #include <filesystem>
@@ -104,6 +106,7 @@ private:
             for (const SceneObject* object : objects) Write(*object, out);
             return;
         }
+        Layers::NameOf(0);  // their names are read now, and not by several threads at once
         std::array<std::string, Parts> texts;
         Workers::Shared().Run(Parts, [&](int i) {
             TextWriter part(out.Depth());
@@ -135,7 +138,7 @@ private:
         }
         if (object.Layer()) {
             out.Line("layer");
-            out.Number(object.Layer());
+            WriteNumber(out, Layers::Names, object.Layer());
         }
         for (const Component* component : object.Components()) {
             out.Line(component->Type().NameInContent());

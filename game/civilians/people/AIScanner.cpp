@@ -4,6 +4,8 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/civilians/Pedestrian.h"
 #include "game/civilians/PedestrianDialogueManager.h"
@@ -15,8 +17,8 @@ namespace game {
 COMPONENT(AIScanner) {
     field("viewRadius", &AIScanner::viewRadius).Range(0, 100).Unit("m");
     field("viewAngle", &AIScanner::viewAngle).Range(0, 360).Unit("degrees").Help("From side to side");
-    field("targetMask", &AIScanner::targetMask).Help("The layers that civilians are on");
-    field("obstructionMask", &AIScanner::obstructionMask).Help("The layers that hide them");
+    field("targetMask", Named<Layers::Names>(&AIScanner::targetMask)).Help("Where civilians are");
+    field("obstructionMask", Named<Layers::Names>(&AIScanner::obstructionMask)).Help("What hides them");
 }
 
 namespace {

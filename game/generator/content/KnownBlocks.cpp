@@ -1,5 +1,5 @@
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 #include "game/generator/Block.h"
 #include "game/generator/CityEdge.h"
 #include "game/generator/PopulationControl.h"

@@ -2,8 +2,8 @@
 
 #include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Layers.h"
 #include "game/generator/CityEdge.h"
 
 #include <fmt/core.h>

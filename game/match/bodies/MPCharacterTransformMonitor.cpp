@@ -3,6 +3,8 @@
 #include "engine/physics/Colliders.h"
 #include "engine/render/DebugLayers.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/character/CharacterAbility.h"
 #include "game/character/CharacterLocomotion.h"
@@ -45,8 +47,8 @@ void MPCharacterTransformMonitor::OnCreate() {
 void MPCharacterTransformMonitor::OnStart() {
     body_.Settings = remote;
     if (!character_) return;
-    body_.Settings.GroundLayers = groundLayers.value_or(character_->SolidObjectLayers());
-    body_.Settings.SafePredictionLayers = safePredictionLayers.value_or(character_->SolidObjectLayers());
+    body_.Settings.GroundLayers = groundLayers ? groundLayers->Value : character_->SolidObjectLayers();
+    body_.Settings.SafePredictionLayers = safePredictionLayers ? safePredictionLayers->Value : character_->SolidObjectLayers();
 }
 
 bool MPCharacterTransformMonitor::Follows() const {

@@ -1,6 +1,8 @@
 #include "game/match/MPRigidbody.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/character/NetworkInfo.h"
 
@@ -13,8 +15,8 @@ RECORD(RemoteBodySettings) {
     field("SafePrediction", &T::SafePrediction).Help("But only while nothing is in a ball around it");
     field("SafePredictionCheckRadius", &T::SafePredictionCheckRadius).Range(0, 100).Unit("m");
     field("SafePredictionCheckHeight", &T::SafePredictionCheckHeight).Range(-100, 100).Unit("m");
-    field("SafePredictionLayers", &T::SafePredictionLayers);
-    field("GroundLayers", &T::GroundLayers).Help("It never sinks into these; 0: nothing is ground");
+    field("SafePredictionLayers", Named<Layers::Names>(&T::SafePredictionLayers));
+    field("GroundLayers", Named<Layers::Names>(&T::GroundLayers)).Help("It never sinks into these");
     field("GroundSnapRange", &T::GroundSnapRange).Range(0, 100).Unit("m").Help("In which it is pulled down while it falls");
     field("MaxDeviation", &T::MaxDeviation).Unit("m").Help("Across and upwards from where it was sent; 0: no limit");
     field("SimulateLostFrames", &T::SimulateLostFrames).Range(0, 1000).Help("Takes over only each n-th frame, for tests");

@@ -1,9 +1,9 @@
 #include "game/match/MPPlayer.h"
 
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/CharacterModels.h"

@@ -1,7 +1,7 @@
 #include "game/match/rounds/SceneCleanup.h"
 
-#include "engine/physics/Layers.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/ObjectPool.h"
 #include "engine/scene/Stage.h"
 #include "game/character/TrajectoryObject.h"

@@ -2,6 +2,8 @@
 
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 
@@ -28,7 +30,7 @@ COMPONENT(MiniMapHandler) {
     field("uiAnchorReferenceB", &T::uiAnchorReferenceB).Help("From the picture's middle").ShowIf("useBakedMap");
     field("worldAnchorReferenceA", &T::worldAnchorReferenceA).ShowIf("useBakedMap");
     field("worldAnchorReferenceB", &T::worldAnchorReferenceB).ShowIf("useBakedMap");
-    field("renderLayers", &T::renderLayers);
+    field("renderLayers", Named<Layers::Names>(&T::renderLayers));
     field("cameraOffset", &T::cameraOffset).Unit("m").Help("From the local character");
     field("cameraRenderSize", &T::cameraRenderSize).Range(1, 10000).Unit("m").Help("From the middle to the upper border");
     field("cameraFarClipPlane", &T::cameraFarClipPlane).Range(1, 10000).Unit("m");

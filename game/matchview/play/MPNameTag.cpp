@@ -1,9 +1,9 @@
 #include "game/matchview/play/MPNameTag.h"
 
 #include "engine/base/Screen.h"
-#include "engine/physics/Layers.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "engine/ui/OneFrame.h"

@@ -5,6 +5,8 @@
 #include "engine/physics/Contact.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleHealth.h"
@@ -22,7 +24,7 @@ COMPONENT(VehicleMeshesDeformation) {
     field("delayTimeDeform", &T::delayTimeDeform).Range(0, 10).Unit("s").Help("From one dent to the next");
     field("vertsRestoreSpeed", &T::vertsRestoreSpeed).Range(0, 100).Unit("1/s");
     field("minVertsDistanceToRestore", &T::minVertsDistanceToRestore).Range(0, 1).Unit("m");
-    field("layersToIgnore", &T::layersToIgnore).Help("One bit for each layer that leaves no dents");
+    field("layersToIgnore", Named<Layers::Names>(&T::layersToIgnore)).Help("What leaves no dents");
 }
 NETWORKED(VehicleMeshesDeformation, "VehicleMeshesDeformation") {
     net.Variable(&VehicleMeshesDeformation::dents);

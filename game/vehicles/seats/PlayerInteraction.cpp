@@ -6,6 +6,8 @@
 #include "engine/net/Networked.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/WalkingCapsule.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
 #include "game/combat/ManageTPController.h"
@@ -20,8 +22,8 @@ namespace game {
 
 COMPONENT(PlayerInteraction) {
     field.Order(-800);  // after its vehicle
-    field("interactionColliderLayer", &PlayerInteraction::interactionColliderLayer)
-        .Help("One bit for each layer on which doors lie, or that hides them");
+    field("interactionColliderLayer", Named<Layers::Names>(&PlayerInteraction::interactionColliderLayer))
+        .Help("The doors, and what hides them");
 }
 NETWORKED(PlayerInteraction, "PlayerInteraction") {
     net.Command<&PlayerInteraction::CmdRequestEntering>();

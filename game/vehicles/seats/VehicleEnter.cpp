@@ -1,7 +1,7 @@
 #include "game/vehicles/VehicleEnter.h"
 
-#include "engine/physics/Layers.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "game/vehicles/VehicleSync.h"
 
 namespace game {

@@ -8,9 +8,9 @@
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/PoolManager.h"
 
 #include <gtest/gtest.h>

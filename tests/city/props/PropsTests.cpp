@@ -1,4 +1,3 @@
-#include "city/core/CollisionCategories.h"
 #include "city/core/CullConfig.h"
 #include "city/core/CullPhysics.h"
 #include "city/core/GeneralSettings.h"
@@ -9,6 +8,7 @@
 #include "engine/base/Log.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/render/MeshComponents.h"
 

@@ -11,7 +11,7 @@
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 
 #include <gmock/gmock.h>

@@ -17,11 +17,11 @@
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshComponents.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "city/core/CollisionCategories.h"
 #include "city/core/SwitchedOff.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/Components.h"
 #include "tests/city/traffic/TestCity.h"
 

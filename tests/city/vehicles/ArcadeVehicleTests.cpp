@@ -1,9 +1,9 @@
 #include "city/vehicles/ArcadeVehicleController.h"
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>

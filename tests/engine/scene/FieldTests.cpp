@@ -2,6 +2,8 @@
 
 #include "engine/scene/Describe.h"
 #include "engine/scene/FieldJson.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/NamedNumbers.h"
 #include "engine/scene/fields/Documentation.h"
 
 namespace engine {
@@ -274,6 +276,38 @@ TEST_F(Fields, PeopleReadOtherMeasuresThanCode) {
     }
     Write("Fast.asset", "Limits\n  speed 131\n");
     EXPECT_EQ(Assets::Load<Limits>("Fast")->Speed, 130 / 3.6f);
+}
+
+struct Sight : SettingsAsset {
+    uint32_t hits = 0;
+    std::optional<NamedBits<Layers::Names>> shows;
+    int stands = 0;
+};
+ASSET(Sight) {
+    field("hits", Named<Layers::Names>(&Sight::hits));
+    field("shows", &Sight::shows);
+    field("stands", Named<Layers::Names>(&Sight::stands));
+}
+
+TEST_F(Fields, NameLayers) {
+    Write("Settings/PhysicsLayers.asset", "PhysicsLayers\n  names\n    - 30 = \"Deep water\"\n");
+    for (const auto& [text, hits] : {std::pair("Car", 1u << 17), std::pair("Default 2 \"Deep water\"", 1u | 1u << 2 | 1u << 30),
+                                     std::pair("all", ~0u), std::pair("all but UI 7", ~(1u << 5 | 1u << 7))}) {
+        Assets::Clear();
+        const std::string written = fmt::format("Sight\n  hits {}\n  shows none\n  stands Car\n", text);
+        Write("Case.asset", written);
+        auto* sight = Assets::Load<Sight>("Case");
+        ASSERT_TRUE(sight);
+        EXPECT_EQ(sight->hits, hits);
+        EXPECT_EQ(sight->shows->Value, 0u);
+        EXPECT_EQ(sight->stands, 17);
+        Assets::Save(*sight, "Copy");
+        EXPECT_EQ(Read("Copy.asset"), written);
+    }
+    LogCapture log;
+    Write("Wrong.asset", "Sight\n  hits Car Sky\n");  // not half of it
+    EXPECT_EQ(Assets::Load<Sight>("Wrong")->hits, 0u);
+    EXPECT_TRUE(log.Contains("Wrong.asset:2: hits: the name of a layer, or a number below 32, expected, not 'Sky'"));
 }
 
 struct MenuSettings : SettingsAsset {

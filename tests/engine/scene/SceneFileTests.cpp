@@ -49,7 +49,7 @@ constexpr std::string_view Street = R"(object "Street" #4
   position 1 2 3
   angles 0 90 0
   tag "Road"
-  layer 6
+  layer Player
   Lamp
     brightness 2.5
     next #9:Lamp:1
@@ -133,9 +133,10 @@ TEST_F(SceneFiles, MistakesAreNamedAndSkipped) {
         {"object \"A\"\n  Lamp\n    next #5\n", "3: next: '#5' means no object"},
         {"object \"A\" #1\n  Lamp\n    next #1:Wire\n", "3: next: '#1:Wire' means no component"},
         {"object \"A\" #1\n  Wire\n  Lamp\n    next #1:Wire\n", "4: next: '#1:Wire' is of another type"},
-        {"\xEF\xBB\xBFobject \"A\"\n  layer 40\n", "2: layers go from 0 to 31"},  // after a byte-order mark
+        {"\xEF\xBB\xBFobject \"A\"\n  layer 40\n",
+         "2: the name of a layer, or a number below 32, expected, not '40'"},  // after a byte-order mark
         {"object \"A\"\n  position 1 2 nan\n", "2: the number is not finite"},
-        {"object \"A\"\n  layer 32\n", "2: layers go from 0 to 31"},
+        {"object \"A\"\n  layer Sky\n", "2: the name of a layer, or a number below 32, expected, not 'Sky'"},
         {"Lamp\n", "1: an object is expected here"},
     };
     for (const auto& [text, message] : cases) {

@@ -1,5 +1,5 @@
 #include "engine/physics/Colliders.h"
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 #include "game/combat/Projectile.h"
 #include "game/world/Situation.h"
 #include "tests/game/items/Fight.h"

@@ -1,4 +1,4 @@
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 #include "engine/storage/Preferences.h"
 #include "game/character/MPHealth.h"
 #include "game/match/MPPlayerSpawner.h"

@@ -1,14 +1,16 @@
-#include "engine/physics/Layers.h"
+#include "engine/scene/Layers.h"
 
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/NamedNumbers.h"
+#include "engine/scene/files/ContentFile.h"
 
 namespace engine {
 
 namespace {
 
-// Scenes store the numbers: add names, but never move one.
+// Add names, but never move one: code has some of the numbers.
 std::vector<std::string> StandardNames() {
     std::vector<std::string> names(Layers::Count);
     names[0] = "Default";
@@ -46,42 +48,53 @@ namespace Layers {
 
 namespace {
 
-std::vector<std::string> AllNames(const PhysicsLayers& settings) {
+constexpr std::string_view Path = "Settings/PhysicsLayers";
+
+// At once, also while another file is read that names layers: Assets would put this one off.
+std::unique_ptr<SettingsAsset> ReadSettings() {
+    const auto file = Assets::Exists(Path) ? ContentFile::Open(Path, ContentFile::AssetEnding) : nullptr;
+    std::unique_ptr<SettingsAsset> settings(file ? file->MakeAsset() : nullptr);
+    if (settings) file->ReadFields();
+    return settings;
+}
+
+std::vector<std::string> AllNames() {
     std::vector<std::string> names = StandardNames();
-    for (const auto& [layer, name] : settings.names) {
+    const std::unique_ptr<SettingsAsset> read = ReadSettings();
+    const auto* settings = dynamic_cast<const PhysicsLayers*>(read.get());
+    if (!settings) return names;
+    for (const auto& [layer, name] : settings->names) {
         if (layer >= 0 && layer < Count && names[layer].empty()) names[layer] = name;
-        else
-            Log::Error("{}: layer {} cannot be \"{}\". Take a number below {} that has no name", settings.Path(), layer, name,
-                       Count);
+        else Log::Error("{}: layer {} cannot be \"{}\". Take a number below {} that has no name", Path, layer, name, Count);
     }
     return names;
 }
 
 struct KnownLayers {
-    Ref<PhysicsLayers> Settings;  // gone when their stage ends: then they are read anew
+    Ref<PhysicsLayers> Sign;  // goes with all other settings when their stage ends: then the names are read anew
     std::vector<std::string> Names;
 };
 
-const std::vector<std::string>& Names() {
-    constexpr std::string_view file = "Settings/PhysicsLayers";
+const std::vector<std::string>& KnownNames() {
     static PerPeer<KnownLayers> cached;
     KnownLayers& known = *cached;
-    if (known.Settings) return known.Names;
-    if (Assets::Exists(file)) known.Settings = Assets::Load<PhysicsLayers>(file);
-    if (!known.Settings) known.Settings = Assets::Create<PhysicsLayers>("PhysicsLayers");
-    return known.Names = AllNames(*known.Settings);
+    if (known.Sign) return known.Names;
+    known.Sign = Assets::Create<PhysicsLayers>("PhysicsLayers");
+    return known.Names = AllNames();
 }
 
 }  // namespace
 
 int IndexOf(std::string_view name) {
-    const auto& names = Names();
+    const auto& names = KnownNames();
     const auto found = name.empty() ? names.end() : std::find(names.begin(), names.end(), name);
     const auto index = found - names.begin();
     return found == names.end() ? -1 : static_cast<int>(index);
 }
 
-std::string_view NameOf(int layer) { return layer >= 0 && layer < Count ? Names()[layer] : std::string_view(); }
+std::string_view NameOf(int layer) { return layer >= 0 && layer < Count ? KnownNames()[layer] : std::string_view(); }
+
+const NumberNames Names{"layer", "layers", &NameOf};
 
 uint32_t MaskOf(std::string_view name) {
     const int index = IndexOf(name);

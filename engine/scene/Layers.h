@@ -4,8 +4,11 @@
 #include <initializer_list>
 #include <string_view>
 
-// Scene objects lie on one of 32 physics layers; queries ask for some of them. Content and code name them.
+// Scene objects lie on one of 32 layers; queries and cameras ask for some of them. Content and code name them.
 // Layers.cpp has the standard names; content/Settings/PhysicsLayers.asset can add some.
+namespace engine {
+struct NumberNames;
+}
 namespace engine::Layers {
 
 inline constexpr int Count = 32;
@@ -13,6 +16,7 @@ inline constexpr uint32_t All = ~0u;
 
 int IndexOf(std::string_view name);  // -1 when no layer has the name
 std::string_view NameOf(int layer);  // empty for layers without one
+extern const NumberNames Names;      // for fields: field("castMask", Named<Layers::Names>(&Bullet::castMask))
 uint32_t MaskOf(std::string_view name);
 uint32_t MaskOf(std::initializer_list<std::string_view> names);  // unknown names add nothing
 
