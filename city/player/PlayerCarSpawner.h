@@ -57,7 +57,7 @@ public:
     // The hull. Null, after a line in the log that says why, when there is no such car; then nothing is left of it.
     SceneObject* Spawn(int carModel, const PlayerCarStart& start = {});
     void Spawn();  // the first model, at the spawn point
-    std::string_view GetVehicleName(int carModel) const;
+    std::string GetVehicleName(int carModel) const;
     void InspectVehiclePool() const;  // lists the pool in the log
 
 private:

@@ -15,7 +15,7 @@ namespace city {
 enum class SpawnPlayerType : int32_t { Npc, Car };
 std::span<const std::string_view> ChoicesOf(SpawnPlayerType);  // in the words of a player
 
-// Those that can be driven from the start, in the order of content/City/Vehicles.asset.
+// Those that can be driven from the start, by the `number` of their CarModel.
 enum class StartCar : int32_t { Saloon, Hatchback, Estate, Pickup, Taxi, Van, Lorry };
 
 struct PlayerCarSpawnData {

@@ -42,7 +42,7 @@ public:
 
     Ref<TrackingCameraService> trackingCameraService;
     Ref<TrafficNodeEntitySelectorService> trafficNodeEntitySelectorService;
-    int carModel = 0;          // a place in content/City/Vehicles.asset
+    int carModel = 0;          // its number among all models
     EntityWeakRef spawnPoint;  // the lane in which the car appears
 
     void Construct(PlayerActorTracker& playerActorTracker) { playerActorTracker_ = playerActorTracker; }

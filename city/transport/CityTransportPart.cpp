@@ -129,7 +129,7 @@ void AddVehicles(CityBuilder& city) {
     if (!pool) return;
     for (Ref<TrafficCarPoolPreset>& preset : pool->presets) {
         const bool hullsDrive = preset && preset->trafficEntityType == EntityType::HybridEntityScenePhysics;
-        const auto* vehicles =
+        auto* vehicles =
             Assets::Load<TrafficCarPoolPreset>(hullsDrive ? "City/Transport/HybridVehicles" : "City/Transport/Vehicles");
         if (!preset || !vehicles) continue;
         auto& all = Assets::Create<TrafficCarPoolPreset>(preset->Name());

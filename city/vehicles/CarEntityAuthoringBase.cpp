@@ -3,6 +3,7 @@
 #include "city/core/CullComponents.h"
 #include "city/core/EntityPools.h"
 #include "city/vehicles/CarComponents.h"
+#include "city/vehicles/CarModel.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
@@ -16,7 +17,8 @@
 namespace city {
 
 COMPONENT(CarEntityAuthoringBase) {
-    field("id", &CarEntityAuthoringBase::id).Help("Its model, as in the collection of vehicles; empty: the name of its mesh");
+    field("id", &CarEntityAuthoringBase::id)
+        .Help("Its model, as in the collection of vehicles; empty: the name of the CarModel, or of its mesh");
     field("factionType", &CarEntityAuthoringBase::factionType);
     field("carType", &CarEntityAuthoringBase::carType);
     field("boundsSourceType", &CarEntityAuthoringBase::boundsSourceType).Help("Without a shape, the custom bounds count");
@@ -41,6 +43,7 @@ COMPONENT(CarCapacityAuthoring) {
 
 std::string_view CarEntityAuthoringBase::ID() const {
     if (!id.empty()) return id;
+    if (Owner().Get<CarModel>()) return Owner().Name();
     const auto* hull = Owner().GetInChildren<MeshRenderer>();
     return hull ? std::string_view(hull->mesh) : std::string_view();
 }

@@ -13,7 +13,7 @@ enum class BoundsSourceType : int32_t { EntityPhysicsShape = 0, Custom = 3 };
 // Makes its object a car. For each kind of driver there is a component that derives from this one.
 class CarEntityAuthoringBase : public Component, public BakesItself {
 public:
-    std::string id;  // of its model; empty: the name of its mesh
+    std::string id;  // of its model; empty: the name of its CarModel, or of its mesh
     city::FactionType factionType{};
     city::CarType carType = CarType::None;
     BoundsSourceType boundsSourceType = BoundsSourceType::EntityPhysicsShape;  // without a shape, the two below count

@@ -1,5 +1,6 @@
 #include "city/vehicles/VehicleDataCollection.h"
 
+#include "city/vehicles/CarModel.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
@@ -43,7 +44,8 @@ int Append(std::vector<T>& list, std::type_identity_t<T> value) {
 
 CarSharedConfig SharedConfigOf(const VehicleDataCollection& collection) {
     CarSharedConfig config{.SoundConfigs = {SharedSounds(collection)}, .SoundEngineConfigs = {collection}};
-    for (const VehicleData& model : collection.vehicles) {
+    const std::vector<VehicleData> models = collection.Models();
+    for (const VehicleData& model : models) {
         BlobCarData& data = config.CarDatas.emplace_back();
         if (HasAny(model.SettingsType, SettingsType::Overwrite)) continue;
         if (HasAny(model.SettingsType, SettingsType::CustomSound))
@@ -51,8 +53,8 @@ CarSharedConfig SharedConfigOf(const VehicleDataCollection& collection) {
         if (HasAny(model.SettingsType, SettingsType::CustomEngine))
             data.SoundEngineIndex = Append(config.SoundEngineConfigs, model);
     }
-    for (size_t i = 0; i < collection.vehicles.size(); ++i) {
-        const VehicleData& model = collection.vehicles[i];
+    for (size_t i = 0; i < models.size(); ++i) {
+        const VehicleData& model = models[i];
         const int source = collection.GetCarModelIndexByID(model.SourceVehicleID);
         if (HasAny(model.SettingsType, SettingsType::Overwrite) && source >= 0) config.CarDatas[i] = config.CarDatas[source];
     }
@@ -71,19 +73,31 @@ RECORD(VehicleData) {
 ASSET(VehicleDataCollection) {
     DescribeEngine(field);
     field("sharedCarSoundData", &VehicleDataCollection::sharedCarSoundData);
+    field("carsIn", &VehicleDataCollection::carsIn).Help("A folder of the content, whose cars are models, too");
     field("vehicles", &VehicleDataCollection::vehicles)
-        .Help("All models. Add new ones at the end: others are known by their place");
+        .Help("Further models. Others are known by their place, so add at the end");
 }
 COMPONENT(VehicleDataHolder) { field("vehicleDataCollection", &VehicleDataHolder::vehicleDataCollection); }
 
-int VehicleDataCollection::GetCarModelIndexByID(std::string_view id) const {
-    const auto found = std::ranges::find(vehicles, id, &VehicleData::ID);
-    return found == vehicles.end() ? -1 : static_cast<int>(found - vehicles.begin());
+std::vector<VehicleData> VehicleDataCollection::Models() const {
+    std::vector<VehicleData> models = vehicles;
+    for (const CarModel* car : carsIn.empty() ? std::vector<CarModel*>() : CarModel::AllIn(carsIn)) {
+        const bool hasPlace = car->number >= 0 && car->number < std::ssize(models);
+        const auto added = models.insert(hasPlace ? models.begin() + car->number : models.end(), car->sound);
+        added->ID = car->Name();
+    }
+    return models;
 }
 
-std::string_view VehicleDataCollection::GetName(int carModelIndex) const {
-    if (carModelIndex < 0 || carModelIndex >= std::ssize(vehicles)) return "NaN";
-    return vehicles[carModelIndex].ID;
+int VehicleDataCollection::GetCarModelIndexByID(std::string_view id) const {
+    const std::vector<VehicleData> models = Models();
+    const auto found = std::ranges::find(models, id, &VehicleData::ID);
+    return found == models.end() ? -1 : static_cast<int>(found - models.begin());
+}
+
+std::string VehicleDataCollection::GetName(int carModelIndex) const {
+    const std::vector<VehicleData> models = Models();
+    return carModelIndex >= 0 && carModelIndex < std::ssize(models) ? models[carModelIndex].ID : "NaN";
 }
 
 void VehicleDataHolder::Bake(Baker& baker) {

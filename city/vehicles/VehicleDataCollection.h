@@ -21,14 +21,16 @@ struct VehicleData : BlobEngineSoundData {
     CarSoundDictionary CarSoundData;  // a slot without a sound has the shared one
 };
 
-// Which models of cars there are, and how they sound. A model's place in the list is its number wherever cars are told apart.
+// Which models of cars there are, and how they sound. A model's place among all is its number wherever cars are told apart.
 class VehicleDataCollection : public SettingsAsset, public BlobEngineSoundData {
 public:
     CarSoundDictionary sharedCarSoundData;
-    std::vector<VehicleData> vehicles;
+    std::string carsIn;                 // a folder of the content, whose cars are models, too
+    std::vector<VehicleData> vehicles;  // the others
 
+    std::vector<VehicleData> Models() const;              // all, by number
     int GetCarModelIndexByID(std::string_view id) const;  // -1: there is none
-    std::string_view GetName(int carModelIndex) const;    // its id, for the log
+    std::string GetName(int carModelIndex) const;         // its id, for the log
 };
 
 // Bakes the collection into CarSharedConfig.

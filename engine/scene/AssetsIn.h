@@ -8,6 +8,7 @@ namespace engine {
 
 // The paths of the assets that lie in a folder of the content itself, not below it, by their names.
 std::vector<std::string> AssetPathsIn(std::string_view folder);
+std::vector<std::string> TemplatePathsIn(std::string_view folder);
 
 // All of them that have that type, or one derived from it.
 template <typename T>

@@ -144,7 +144,7 @@ SCREEN(OwnCharacterKeys) {
 
 namespace {
 
-void LetKeysDrive(const TrafficCarPoolPreset& cars) {
+void LetKeysDrive(TrafficCarPoolPreset& cars) {
     for (const CarPrefabPair& car : cars.Cars())
         if (car.HullPrefab) car.HullPrefab->Add<KeyDrivenCar>();
 }

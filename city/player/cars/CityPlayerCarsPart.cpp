@@ -1,7 +1,6 @@
 // The cars that the player can take, in every city with a player.
 #include "city/core/CitySettingsInitializer.h"
 #include "city/core/SystemTable.h"
-#include "city/npc/CarSeatPlan.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerCarAuthoring.h"
@@ -75,7 +74,7 @@ COMPONENT(PlayerCarsInitializer) { field.Inject<&PlayerCarsInitializer::Construc
 // Templates that code has made belong to no scene. These go with theirs.
 class PlayerCarTemplates : public Component {
 public:
-    void Own(const TrafficCarPoolPreset& cars) {
+    void Own(TrafficCarPoolPreset& cars) {
         for (const CarPrefabPair& car : cars.Cars()) {
             templates_.emplace_back(car.EntityPrefab);
             templates_.emplace_back(car.HullPrefab);
@@ -93,12 +92,11 @@ COMPONENT(PlayerCarTemplates) {}
 namespace {
 
 void AddPool(PlayerCarPool& pool) {
-    const auto *traffic = Assets::Load<TrafficCarPoolPreset>("City/TrafficCars"),
-               *driving = Assets::Load<TrafficCarPoolPreset>("City/ArcadeTrafficCars");
-    const auto* seats = Assets::Load<CarSeatPlan>("City/CarSeats");
+    auto *traffic = Assets::Load<TrafficCarPoolPreset>("City/TrafficCars"),
+         *driving = Assets::Load<TrafficCarPoolPreset>("City/ArcadeTrafficCars");
     pool.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-    if (!traffic || !driving || !seats) return;
-    const PlayerCarPresets cars = MakePlayerCars(*traffic, *driving, *seats);
+    if (!traffic || !driving) return;
+    const PlayerCarPresets cars = MakePlayerCars(*traffic, *driving);
     pool.trafficCarPoolPreset = cars.Cars;
     pool.drivingHulls = cars.DrivingHulls;
     auto& templates = pool.Owner().Add<PlayerCarTemplates>();

@@ -1,16 +1,16 @@
 #include "city/player/cars/PlayerCarRecipe.h"
 
-#include "city/npc/CarSeatPlan.h"
+#include "city/npc/CarSeats.h"
 #include "city/npc/CarVfx.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
 #include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/CarModel.h"
 #include "city/vehicles/CrashSound.h"
 #include "city/vehicles/KeyDriving.h"
 #include "city/vehicles/VehicleAuthoring.h"
-#include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -42,19 +42,19 @@ SceneObject& EntityFor(const SceneObject& trafficCar) {
     return car;
 }
 
-SceneObject& Furnish(SceneObject& hull, const CarSeats& seats) {
+SceneObject& Furnish(SceneObject& hull, const CarModel& model) {
     hull.Add<CarReferences>();
-    AddSeats(hull, seats);
+    AddSeats(hull, model.seats);
     hull.Add<PlayerNpcCarBehaviour>();
     hull.Add<PlayerActor>().actorType = PlayerActorType::Car;
     return hull;
 }
 
 // The entity shows the car, and this goes along.
-SceneObject& HullFor(const CarSeats& seats) { return Furnish(Stage::Current().CreateTemplate(seats.id), seats); }
+SceneObject& HullFor(const CarModel& model) { return Furnish(Stage::Current().CreateTemplate(model.Name()), model); }
 
 // One that drives takes its input and its side from the player, and never rests.
-SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seats) {
+SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarModel& model) {
     SceneObject& hull = CopyOfTemplate(trafficHull);
     Remove<CarEntityAdapter, PhysicsSwitcher, ScriptSwitcher, TrafficHybridInputControl, HybridCarHealth,
            HybridComponentRootBehaviour>(hull);
@@ -62,31 +62,24 @@ SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarSeats& seat
     if (auto* driving = hull.Get<ArcadeVehicleController>()) KeyDriving::Tune(*driving);
     hull.Add<PlayerHullHealth>().factionType = FactionType::Player;
     hull.Add<HullCrashSounds>();
-    return Furnish(hull, seats);
-}
-
-const CarPrefabPair* Find(const TrafficCarPoolPreset& cars, std::string_view id) {
-    const auto found = std::ranges::find(cars.Cars(), id, &CarPrefabPair::ID);
-    return found != cars.Cars().end() ? &*found : nullptr;
+    return Furnish(hull, model);
 }
 
 }  // namespace
 
-PlayerCarPresets MakePlayerCars(const TrafficCarPoolPreset& traffic, const TrafficCarPoolPreset& drivingTraffic,
-                                const CarSeatPlan& seats) {
+PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic) {
     PlayerCarPresets made{Assets::Create<TrafficCarPoolPreset>("Player cars"),
                           Assets::Create<TrafficCarPoolPreset>("Player cars of the hybrid world")};
     made.DrivingHulls.trafficEntityType = EntityType::HybridEntityScenePhysics;
-    for (const CarSeats& model : seats.models) {
-        const CarPrefabPair *car = Find(traffic, model.id), *driving = Find(drivingTraffic, model.id);
-        if (!car || !driving || !driving->HullPrefab) {
-            Log::Warning("{} has seats for '{}', which is no car of the traffic. Nobody can take one", seats.Name(), model.id);
-            continue;
-        }
-        SceneObject& entity = EntityFor(*car->EntityPrefab);
-        made.Cars.prefabDatas.push_back({.EntityPrefab = entity, .HullPrefab = HullFor(model)});
+    drivingTraffic.Cars();  // has their hulls now
+    for (const CarPrefabPair& car : traffic.Cars()) {
+        const CarModel* model = car.EntityPrefab ? car.EntityPrefab->Get<CarModel>() : nullptr;
+        const CarPrefabPair* driving = drivingTraffic.GetPairByID(car.ID());
+        if (!model || model->seats.empty() || !driving || !driving->HullPrefab) continue;
+        SceneObject& entity = EntityFor(*car.EntityPrefab);
+        made.Cars.prefabDatas.push_back({.EntityPrefab = entity, .HullPrefab = HullFor(*model)});
         made.DrivingHulls.prefabDatas.push_back(
-            {.EntityPrefab = entity, .HullPrefab = DrivingHullFor(*driving->HullPrefab, model)});
+            {.EntityPrefab = entity, .HullPrefab = DrivingHullFor(*driving->HullPrefab, *model)});
     }
     return made;
 }

@@ -4,15 +4,12 @@
 
 namespace city {
 
-class CarSeatPlan;
-
 // The player's cars are those of the traffic, with seats and another driver. So nothing about a model is said twice.
 struct PlayerCarPresets {
     TrafficCarPoolPreset& Cars;          // whose entities drive
     TrafficCarPoolPreset& DrivingHulls;  // the same entities, for the hybrid world
 };
 // A model without seats, or that one of the two lacks, is no car for the player.
-PlayerCarPresets MakePlayerCars(const TrafficCarPoolPreset& traffic, const TrafficCarPoolPreset& drivingTraffic,
-                                const CarSeatPlan& seats);
+PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic);
 
 }  // namespace city

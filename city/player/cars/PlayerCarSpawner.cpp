@@ -65,9 +65,9 @@ void PlayerCarSpawner::Note(std::string_view text) const {
     if (log) Log::Information("PlayerCarSpawner. {}", text);
 }
 
-std::string_view PlayerCarSpawner::GetVehicleName(int carModel) const {
+std::string PlayerCarSpawner::GetVehicleName(int carModel) const {
     const VehicleDataCollection* vehicles = playerCarPool_ ? playerCarPool_->vehicleDataCollection.Get() : nullptr;
-    return vehicles ? vehicles->GetName(carModel) : std::string_view("NaN");
+    return vehicles ? vehicles->GetName(carModel) : "NaN";
 }
 
 void PlayerCarSpawner::InspectVehiclePool() const {

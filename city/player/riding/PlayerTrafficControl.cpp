@@ -23,7 +23,7 @@ COMPONENT(PlayerSpawnTrafficControlService) {
     field.Inject<&T::Construct>();
     field("trackingCameraService", &T::trackingCameraService);
     field("trafficNodeEntitySelectorService", &T::trafficNodeEntitySelectorService);
-    field("carModel", &T::carModel).Range(0, 1000).Help("A place in content/City/Vehicles.asset, from 0");
+    field("carModel", &T::carModel).Range(0, 1000).Help("Its number among all models, from 0");
 }
 
 using DefaultWorldUtils::EntityManager;

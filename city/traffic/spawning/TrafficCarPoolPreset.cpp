@@ -1,6 +1,7 @@
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 
 #include "city/vehicles/CarEntityAuthoringBase.h"
+#include "city/vehicles/CarModel.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
@@ -15,6 +16,8 @@ RECORD(CarPrefabPair) {
 ASSET(TrafficCarPoolPreset) {
     field("trafficEntityType", &TrafficCarPoolPreset::trafficEntityType);
     field("prefabDatas", &TrafficCarPoolPreset::prefabDatas);
+    field("carsIn", &TrafficCarPoolPreset::carsIn).Help("A folder of the content, whose cars join the list");
+    field("hull", &TrafficCarPoolPreset::hull).Help("For the hybrid types: the pattern of their hulls");
     field("sameCarsAs", &TrafficCarPoolPreset::sameCarsAs).Help("The list of that preset takes the place of its own");
 }
 COMPONENT(TrafficEntityPoolBakerRef) {
@@ -25,6 +28,19 @@ COMPONENT(TrafficEntityPoolBakerRef) {
 std::string_view CarPrefabPair::ID() const {
     const auto* car = EntityPrefab ? EntityPrefab->Get<CarEntityAuthoringBase>() : nullptr;
     return car ? car->ID() : std::string_view();
+}
+
+std::vector<CarPrefabPair>& TrafficCarPoolPreset::Cars() {
+    if (sameCarsAs) return sameCarsAs->Cars();
+    if (const std::string folder = std::exchange(carsIn, {}); !folder.empty()) {
+        for (CarModel* car : CarModel::AllIn(folder))
+            AddEntry(car->Name(), {car->Owner(), car->weight, hull}, /*allowOverride=*/false);
+    }
+    for (CarPrefabPair& car : prefabDatas) {
+        if (car.EntityPrefab && car.HullPrefab && car.HullPrefab->Get<HullPattern>())
+            car.HullPrefab = MakeHull(*car.HullPrefab, *car.EntityPrefab);
+    }
+    return prefabDatas;
 }
 
 CarPrefabPair* TrafficCarPoolPreset::GetPairByID(std::string_view id) {

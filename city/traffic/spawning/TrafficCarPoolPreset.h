@@ -9,7 +9,7 @@ namespace city {
 struct CarPrefabPair {
     Ref<SceneObject> EntityPrefab;  // a template with a TrafficCarEntityAuthoring
     float Weight = 1;               // 0 to 1: how often it appears among the others
-    Ref<SceneObject> HullPrefab;    // for the hybrid types: the scene object that shows the car
+    Ref<SceneObject> HullPrefab;    // for the hybrid types: the scene object that shows the car, or a HullPattern for it
 
     std::string_view ID() const;  // of its model; empty without a template of a car
 };
@@ -19,9 +19,11 @@ class TrafficCarPoolPreset : public SettingsAsset {
 public:
     EntityType trafficEntityType = EntityType::PureEntitySimplePhysics;
     std::vector<CarPrefabPair> prefabDatas;
+    std::string carsIn;                    // a folder of the content, whose cars join the list ...
+    Ref<SceneObject> hull;                 // ... with hulls after this pattern, for the hybrid types
     Ref<TrafficCarPoolPreset> sameCarsAs;  // the list of that one takes the place of its own
 
-    const std::vector<CarPrefabPair>& Cars() const { return (sameCarsAs ? *sameCarsAs : *this).prefabDatas; }
+    std::vector<CarPrefabPair>& Cars();  // complete, with their hulls
 
     // For tools, which edit its own list.
     CarPrefabPair* GetPairByID(std::string_view id);

@@ -7,15 +7,17 @@
 
 namespace engine {
 
-std::vector<std::string> AssetPathsIn(std::string_view folder) {
+static std::vector<std::string> PathsIn(std::string_view folder, std::string_view ending) {
     std::vector<std::string> paths;
     std::error_code none;
     for (const auto& file : std::filesystem::directory_iterator(std::filesystem::path(Assets::Root()) / folder, none)) {
-        if (file.path().extension() == ContentFile::AssetEnding)
-            paths.push_back(fmt::format("{}/{}", folder, file.path().stem().string()));
+        if (file.path().extension() == ending) paths.push_back(fmt::format("{}/{}", folder, file.path().stem().string()));
     }
     std::ranges::sort(paths);
     return paths;
 }
+
+std::vector<std::string> AssetPathsIn(std::string_view folder) { return PathsIn(folder, ContentFile::AssetEnding); }
+std::vector<std::string> TemplatePathsIn(std::string_view folder) { return PathsIn(folder, ContentFile::TemplateEnding); }
 
 }  // namespace engine

@@ -6,6 +6,7 @@
 #include "city/player/PlayerHybrids.h"
 #include "city/run/CityRun.h"
 #include "city/start/SceneService.h"
+#include "city/vehicles/CarModel.h"
 #include "city/vehicles/CarRuntimeAuthorings.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Log.h"
@@ -230,7 +231,8 @@ TEST(CarHandover, StopsWhoStandsInFront) {
 
 // A hull of the traffic, which has an entity by itself.
 SceneObject& MakeOwnTaxi(Stage& stage, int model) {
-    SceneObject& taxi = stage.MakeTemplate(stage.Copy(*Assets::LoadTemplate("City/ArcadeHulls/Taxi")));
+    SceneObject& taxi = stage.MakeTemplate(
+        stage.Copy(MakeHull(*Assets::LoadTemplate("City/Hulls/Driving"), *Assets::LoadTemplate("City/Cars/Taxi"))));
     taxi.Get<PhysicsSwitcher>()->Enable();
     taxi.Get<ScriptSwitcher>()->Enable();
     DestroyNow(taxi.Get<CarEntityAdapter>());

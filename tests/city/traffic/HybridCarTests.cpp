@@ -79,7 +79,7 @@ struct HybridCity : CityRun {
     }
     // Changes the presets, which all cities of the stage share.
     void EditPairs(const std::function<void(std::vector<CarPrefabPair>&)>& edit) {
-        edit(Stage().FindFirst<TrafficCarPoolGlobal>()->GetPreset(EntityType::HybridEntityScenePhysics)->prefabDatas);
+        edit(Stage().FindFirst<TrafficCarPoolGlobal>()->GetPreset(EntityType::HybridEntityScenePhysics)->Cars());
     }
 };
 

@@ -1,4 +1,5 @@
 #include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/CarModel.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshRenderer.h"
@@ -14,7 +15,8 @@ namespace {
 // A hull of the city on an endless road.
 struct TestTrack {
     explicit TestTrack(std::string_view model = "Saloon")
-        : Car(Objects.Copy(*Assets::LoadTemplate(fmt::format("City/ArcadeHulls/{}", model)))) {
+        : Car(Objects.Copy(MakeHull(*Assets::LoadTemplate("City/Hulls/Driving"),
+                                    *Assets::LoadTemplate(fmt::format("City/Cars/{}", model))))) {
         SceneObject& ground = Objects.Create("Ground");
         ground.SetLayer(Layers::IndexOf("Ground"));
         ground.Add<PlaneCollider>();

@@ -1,8 +1,8 @@
 #include "city/traffic/Components.h"
 #include "city/vehicles/CarComponents.h"
+#include "city/vehicles/CarModel.h"
 #include "city/vehicles/CarSharedConfigUtils.h"
 #include "city/vehicles/CarSoundAuthorings.h"
-#include "city/vehicles/VehicleDataCollection.h"
 #include "tests/city/sound/SoundScene.h"
 
 namespace city {
@@ -202,14 +202,15 @@ TEST_F(CarSounds, WithoutSettingsStartingAndStoppingTakeNoTime) {
 TEST_F(CarSounds, AModelHasItsOwnSoundsAnothersOrTheSharedOnes) {
     using namespace CarSharedConfigUtils;
     const int bus = models.GetCarModelIndexByID("Bus"), taxi = models.GetCarModelIndexByID("Taxi");
-    models.vehicles[taxi].SettingsType = SettingsType::Overwrite;
-    models.vehicles[taxi].SourceVehicleID = "Bus";
+    VehicleData& sound = Assets::LoadTemplate("City/Cars/Taxi")->Get<CarModel>()->sound;
+    sound.SettingsType = SettingsType::Overwrite;
+    sound.SourceVehicleID = "Bus";
     StartWithCars();
     const CarSharedConfig& config = *Entities().Single<CarSharedDataConfigReference>().Config;
     for (const int model : {0, bus, taxi}) {
         EXPECT_EQ(GetSoundID(config, model, CarSoundType::Driving), SoundNamed(model == 0 ? "Engine" : "BusEngine").Id);
         EXPECT_EQ(GetSoundID(config, model, CarSoundType::Horn), SoundNamed("Horn").Id);
-        EXPECT_EQ(GetEngineData(config, model).MaxPitch, model == 0 ? 3 : models.vehicles[bus].MaxPitch);
+        EXPECT_EQ(GetEngineData(config, model).MaxPitch, model == 0 ? 3 : models.Models()[bus].MaxPitch);
     }
     const LogCapture log;
     EXPECT_EQ(GetSoundID(config, 99, 0), NoSound);

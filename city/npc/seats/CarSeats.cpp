@@ -1,23 +1,9 @@
-#include "city/npc/CarSeatPlan.h"
+#include "city/npc/CarSeats.h"
 
 #include "city/npc/CarSlots.h"
-#include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
-
-RECORD(CarSeats) {
-    field("id", &CarSeats::id).Help("Of the model");
-    field("rows", &CarSeats::rows)
-        .Unit("m")
-        .Help("The right seat of each row, from the front: 0.2 m below the sill on which one sits to shoot");
-}
-ASSET(CarSeatPlan) { field("models", &CarSeatPlan::models); }
-
-const CarSeats* CarSeatPlan::Of(std::string_view id) const {
-    const auto found = std::ranges::find(models, id, &CarSeats::id);
-    return found != models.end() ? &*found : nullptr;
-}
 
 namespace {
 
@@ -45,9 +31,9 @@ CarSlot& AddSeat(SceneObject& hull, const Vec3& rightSeat, int side) {
 
 }  // namespace
 
-CarSlots& AddSeats(SceneObject& hull, const CarSeats& seats) {
+CarSlots& AddSeats(SceneObject& hull, std::span<const Vec3> rows) {
     std::vector<Ref<CarSlot>> all;
-    for (const Vec3& row : seats.rows)
+    for (const Vec3& row : rows)
         for (const int side : {-1, 1}) all.emplace_back(AddSeat(hull, row, side));
     auto& slots = hull.Add<CarSlots>();
     slots.carSlots = std::move(all);
