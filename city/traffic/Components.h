@@ -183,17 +183,18 @@ struct TrafficLightDataComponent {
 
 enum class ApproachType : uint8_t { None, Default, Soft, Light, NoNextNode, BrakingLaneSoft, BrakingLane };
 
+// The other car ...
 enum class ObstacleType : uint8_t {
     Undefined,
-    DefaultPath,   // ahead on its own path or the next ones
-    NeighborPath,  // on a lane beside, within its own corridor
-    JamCase_1,     // no room behind the crossing, or a car stands in it
-    FewChangeLaneCars,
-    ChangingLane,
-    Intersect_1_TargetCarCloseToIntersectPoint,
-    Intersect_2_TargetCarCloseToIntersectPoint,
-    Intersect_3_OtherHasPriority,
-    Intersect_4_SamePriority,
+    DefaultPath,                                 // is ahead on its own path or the next ones
+    NeighborPath,                                // is on a lane beside, within its own corridor
+    JamCase_1,                                   // takes the last room behind the crossing, or stands in it
+    FewChangeLaneCars,                           // is ahead on the lane that both change to
+    ChangingLane,                                // changes to this car's lane, just ahead
+    Intersect_1_TargetCarCloseToIntersectPoint,  // is where their paths meet, and so is this one, a little further away
+    Intersect_2_TargetCarCloseToIntersectPoint,  // is where their paths meet, or was admitted there first
+    Intersect_3_OtherHasPriority,                // has the right of way
+    Intersect_4_SamePriority,                    // has no better right of way, but is nearer to where their paths meet
 };
 // Lets a car drive on in spite of its obstacle.
 enum class IgnoreType : uint8_t { None, Collision, Avoidance };

@@ -53,6 +53,7 @@ private:
                                                          const Traffic& traffic) const;
     bool Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const;
     TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const;
+    static TrafficObstacleUtils::ObstacleResult FindStandingCar(const Road& road, const CarHashData& car);
     static TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
                                                                 const Traffic& traffic);
 

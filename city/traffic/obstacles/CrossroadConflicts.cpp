@@ -1,0 +1,247 @@
+#include "city/traffic/obstacles/CrossroadTouch.h"
+#include "city/traffic/obstacles/CrossroadTraffic.h"
+
+#include <ranges>
+
+// What keeps a gate closed, in the order in which it asks.
+namespace city {
+
+using namespace CrossroadTouch;
+using TrafficObstacleUtils::IsAtFork;
+using TrafficObstacleUtils::ObstacleResult;
+using TrafficObstacleUtils::StandingDistance;
+
+// --- somebody stands on its way ---
+
+static ObstacleResult BlockedBy(const CarHashData& standing) {
+    return {standing.Entity, ObstacleType::JamCase_1, standing.HasState(CarHashData::IsAbandoned)};
+}
+
+// A car that stands within the crossing, on the way that this one wants or across it. It may never go on.
+ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHashData& car) {
+    const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
+    for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
+        if (Stands(other)) return BlockedBy(other);
+    for (const int neighbour : road.Graph.GetNeighbourPaths(path))
+        for (const CarHashData& other : road.Cars.On(neighbour))
+            if (Stands(other) && (IsAtFork(road, other, neighbour) || StandsOnWayOf(road.Graph, other, car)))
+                return BlockedBy(other);
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path))
+        for (const CarHashData& other : road.Cars.On(crossing.IntersectedPathIndex))
+            if (Stands(other) && Blocks(road, other, crossing, car)) return BlockedBy(other);
+    return {};
+}
+
+// --- there is no room behind the crossing ---
+
+// Whether the path is the next piece of the street that leads to it.
+static bool GoesOnWith(const PathData& path) {
+    if (path.HasOption(PathOptions::HasBays)) return true;
+    return path.NeighbourCount == 0 && path.IntersectedCount == 0 && path.PathRoadType == PathRoadType::StraightRoad &&
+           !path.HasOption(PathOptions::EnterOfCrossroad);
+}
+
+// Null while the path has room for one more car of this length; else the car that takes the last place. `others(path, add)`
+// names the cars that are about to enter a path which leads there.
+static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
+    const PathData& data = road.Graph.GetPathData(exit);
+    const CarHashData* last = nullptr;
+    float room = 0;
+    const auto roomFor = [&](float length) { return length * 0.5f + StandingDistance(road.Config, length); };
+    float wanted = roomFor(length);
+    const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
+    // Cars that still move will close up to the first one that stands.
+    const auto fill = [&](int path) {
+        for (const CarHashData& car : road.Cars.On(path) | std::views::reverse) {
+            if (!Stands(car)) {
+                add(car);
+                continue;
+            }
+            last = &car;
+            room += road.Graph.GetPathData(path).PathLength -
+                    road.Graph.GetDistanceToEnd(path, car.LocalPathNodeIndex, car.BackwardPoint());
+            return false;
+        }
+        room += road.Graph.GetPathData(path).PathLength;
+        return true;
+    };
+    // A street with bays or a stop is laid in pieces, and the first may be short. It ends at a barrier.
+    if (fill(exit)) {
+        constexpr float CarAtBarrier = 8;  // it counts as being on the path behind already
+        const std::span<const int> pieces = road.Graph.GetConnectedPaths(data);
+        if (!pieces.empty() && road.Graph.GetPathData(pieces.front()).HasOption(PathOptions::BehindBarrier))
+            room -= CarAtBarrier;
+        else
+            for (const int next : pieces)
+                if (GoesOnWith(road.Graph.GetPathData(next))) fill(next);
+    }
+
+    for (const int onto : road.Graph.GetConnectedByPaths(data)) {
+        for (const CarHashData& car : road.Cars.On(onto)) add(car);
+        others(onto, add);
+    }
+    return wanted > room ? last : nullptr;
+}
+
+// Whether a car that waits needs the place that the other one would take on this exit. A long vehicle needs the first place of
+// the lane beside its own too, and would never find it free if others could keep that lane full.
+bool TrafficCrossroads::Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const {
+    const auto leadsThere = [&](int path) { return std::ranges::count(graph.GetConnectedPaths(path), exit) > 0; };
+    return leadsThere(car.NextPathIndex) || (SweepsStartOf(graph, car, exit, other) &&
+                                             std::ranges::any_of(WaysBeside(car.NextPathIndex), leadsThere, &Beside::Other));
+}
+
+// A car behind the crossing, or on its way there, that leaves no room for one more.
+ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const {
+    const CarHashData& car = *arrival.Car;
+    for (const int exit : road.Graph.GetConnectedPaths(car.NextPathIndex)) {
+        const auto others = [&](int path, auto&& add) {
+            for (const Arrival& passing : traffic.Passing)
+                if (passing.Car->NextPathIndex == path) add(*passing.Car);
+            if (path != car.NextPathIndex) return;  // each claim counts once
+            for (const Arrival& claiming : traffic.Claiming)
+                if (claiming.At->ClosedSince < arrival.At->ClosedSince && Claims(road.Graph, *claiming.Car, exit, car))
+                    add(*claiming.Car);
+        };
+        if (const CarHashData* last = FindJamOn(road, exit, car.Length, others)) return {last->Entity, ObstacleType::JamCase_1};
+    }
+    return {};
+}
+
+bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
+    const auto entering = [&](int onto, auto&& add) {
+        for (const int entry : road.Graph.GetConnectedByPaths(onto)) {
+            const Gate* gate = GateOf(entry);
+            const CarHashData* car = gate && gate->IsOpen ? road.Cars.Find(entry, gate->Car) : nullptr;
+            if (car && car->NextPathIndex == onto) add(*car);
+        }
+    };
+    return FindJamOn(road, path, length, entering) != nullptr;
+}
+
+bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const {
+    return std::ranges::none_of(road.Graph.GetConnectedPaths(path), [&](int exit) { return IsFull(road, exit, length); });
+}
+
+// --- it would touch somebody on a way beside ---
+
+// The tail of a bus or a lorry swings out over the other ways of its lane. The car before it may yet stop there.
+static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road, const CarHashData& car) {
+    constexpr float LongestCar = 7;
+    if (car.Length <= LongestCar) return nullptr;
+    for (const int neighbour : road.Graph.GetNeighbourPaths(car.NextPathIndex))
+        for (const CarHashData& other : road.Cars.On(neighbour))
+            if (StandsOnWayOf(road.Graph, other, car)) return &other;
+    return nullptr;
+}
+
+// Somebody who stands with his nose on the line, on a lane over which this car's front swings when it comes out of its turn.
+static const CarHashData* FindNoseOnLine(const TrafficCrossroads::Road& road, const CarHashData& car, int way, float distance) {
+    constexpr float Swing = 2;  // so far beyond the line
+    if (Distance(road.Graph.GetStartPosition(way), road.Graph.GetEndPosition(car.NextPathIndex)) > distance + 0.1f)
+        return nullptr;
+    for (const int lane : road.Graph.GetConnectedByPaths(way)) {
+        const auto cars = road.Cars.On(lane);
+        if (!cars.empty() && TrafficCrossroads::DistanceToLine(cars.front()) < Swing && Stands(cars.front()) &&
+            WouldTouch(road.Graph, car, car.NextPathIndex, cars.front(), lane, distance))
+            return &cars.front();
+    }
+    return nullptr;
+}
+
+// A car on a way beside this one's that would touch it, since one of them is long and turns.
+ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
+    const auto waitFor = [](const CarHashData& other) {
+        return Stands(other) ? BlockedBy(other) : ObstacleResult{other.Entity, ObstacleType::NeighborPath};
+    };
+    if (const CarHashData* other = FindCarInTailSwing(road, car)) return waitFor(*other);
+    for (const Beside& way : WaysBeside(car.NextPathIndex)) {
+        const auto touches = [&](const CarHashData& other) {
+            return WouldTouch(road.Graph, car, car.NextPathIndex, other, way.Other, way.Distance);
+        };
+        for (const CarHashData& other : road.Cars.On(way.Other))
+            if (touches(other)) return waitFor(other);
+        for (const Arrival& arrival : traffic.Passing)
+            if (arrival.Car->NextPathIndex == way.Other && touches(*arrival.Car))
+                return {arrival.Car->Entity, ObstacleType::NeighborPath};
+        if (const CarHashData* other = FindNoseOnLine(road, car, way.Other, way.Distance)) return waitFor(*other);
+        // Where both turns come out side by side, a car that has just left the other one is in the way too.
+        for (const int exit : road.Graph.GetConnectedPaths(way.Other)) {
+            if (road.Cars.On(exit).empty()) continue;
+            const CarHashData& last = road.Cars.On(exit).back();
+            if (SweepsStartOf(road.Graph, car, exit, last) &&
+                Distance(last.Position, road.Graph.GetStartPosition(exit)) < (car.Length + last.Length) * 0.5f)
+                return waitFor(last);
+        }
+    }
+    return {};
+}
+
+// --- somebody crosses its way ---
+
+// A long vehicle that has left a conflicting path for the street behind it, and still has its tail in the car's way. It may
+// stop there, for somebody on the crosswalk. Cars that want the same street follow it like any other.
+static const CarHashData* FindTail(const TrafficCrossroads::Road& road, int conflicting, const CarHashData& car) {
+    constexpr float LongestCar = 7;
+    for (const int street : road.Graph.GetConnectedPaths(conflicting)) {
+        const auto cars = road.Cars.On(street);
+        if (cars.empty() || cars.back().Length <= LongestCar) continue;
+        const CarHashData& last = cars.back();
+        const bool sticksOut = Dot(last.BackwardPoint() - road.Graph.GetStartPosition(street), last.Forward) < 0;
+        if (sticksOut && !road.Graph.HasRelatedPath(car.NextPathIndex, street, RelationType::Connected) &&
+            StandsOnWayOf(road.Graph, last, car))
+            return &last;
+    }
+    return nullptr;
+}
+
+static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
+    const auto found = std::ranges::find_if(arrivals, [=](auto& arrival) { return arrival.Car->NextPathIndex == path; });
+    return found == arrivals.end() ? nullptr : found->Car;
+}
+
+// A car on a conflicting path, or about to enter one, that passes first.
+ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) {
+    const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
+        const int other = crossing.IntersectedPathIndex;
+        for (const CarHashData& car : road.Cars.On(other))
+            if (Blocks(road, car, crossing, *arrival.Car))
+                return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        if (const CarHashData* car = FindTail(road, other, *arrival.Car))
+            return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
+            return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        // Who turns may have to wait for people, and still stand there when the other street gets green.
+        if (path.PathRoadType == PathRoadType::TurnRoad)
+            for (const Arrival& overdue : traffic.Overdue)
+                if (overdue.Car->NextPathIndex == other && overdue.At->ClosedSince < arrival.At->ClosedSince)
+                    return {overdue.Car->Entity, ObstacleType::Intersect_3_OtherHasPriority};
+        if (arrival.IsImpatient || road.Graph.GetPathData(other).Priority <= path.Priority) continue;
+        if (const CarHashData* car = FindBoundFor(other, traffic.Coming))
+            return {car->Entity, ObstacleType::Intersect_3_OtherHasPriority};
+    }
+    return {};
+}
+
+ObstacleResult TrafficCrossroads::FindPassing(const Road& road, const CarHashData& car, int path) const {
+    if (!Stands(car) || !IsBeforeLine(road.Graph, car, path)) return {};
+    CarHashData starting = car;
+    starting.NextPathIndex = path;
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
+        const int conflicting = crossing.IntersectedPathIndex;
+        for (const CarHashData& other : road.Cars.On(conflicting)) {
+            // Of two that start together, or wait for each other, one has to go.
+            const bool letsGo = other.ObstacleEntity == car.Entity ||
+                                (path < conflicting && Stands(other) && IsBeforeLine(road.Graph, other, conflicting));
+            if (letsGo ? StandsOnWayOf(road.Graph, other, starting) : Blocks(road, other, crossing, starting))
+                return {other.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        }
+        for (const int entry : road.Graph.GetConnectedByPaths(conflicting))
+            if (const Gate* gate = GateOf(entry); gate && gate->IsOpen && gate->NextPath == conflicting)
+                return {gate->Car, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+    }
+    return {};
+}
+
+}  // namespace city

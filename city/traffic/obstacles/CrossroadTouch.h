@@ -1,0 +1,31 @@
+#pragma once
+
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
+
+// Who would touch whom in a crossing. A long vehicle sweeps more ground in a turn than its width.
+namespace city::CrossroadTouch {
+
+using Road = TrafficObstacleUtils::Road;
+
+constexpr float StandingSpeed = 0.5f;
+inline bool Stands(const CarHashData& car) { return car.Speed < StandingSpeed; }
+
+// Whether the other car reaches into the car's next path. Paths that merge run close together long before they meet.
+bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHashData& car);
+
+// A car takes its path over the crossing some metres before the line.
+bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path);
+
+// Whether a car on a conflicting path has still to clear the point where the two meet. One that is abandoned, or has to wait
+// for its next green, blocks only where it stands. Where paths meet at a flat angle, a car is in the way well beyond the
+// point, and it may yet stop there.
+bool Blocks(const Road& road, const CarHashData& other, const IntersectPathInfo& crossing, const CarHashData& car);
+
+// Whether a car that comes out of its turn would touch the other one, if that stood at the start of this lane beside its own.
+bool SweepsStartOf(const PathGraph& graph, const CarHashData& car, int lane, const CarHashData& other);
+
+// Whether the two would touch on ways side by side.
+bool WouldTouch(const PathGraph& graph, const CarHashData& car, int path, const CarHashData& other, int otherPath,
+                float distance);
+
+}  // namespace city::CrossroadTouch

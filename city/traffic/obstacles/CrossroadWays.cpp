@@ -1,0 +1,119 @@
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+
+#include <numeric>
+
+// Which paths make one crossing, and which lanes lead onto it.
+namespace city {
+
+// Finds the pairs of ways that do not cross, but come so close that a long vehicle in a turn could touch somebody on the other
+// one. A sweep along x.
+void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
+    constexpr float maxDistance = 6;
+    const auto isTurn = [&](int path) { return graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad; };
+    // Where a vehicle comes out of a turn, its front swings over the lane on which others drive into the crossing.
+    const auto beginsAtEndOf = [&](int turn, int straight) {
+        return isTurn(turn) && Distance(graph.GetEndPosition(turn), graph.GetStartPosition(straight)) < maxDistance;
+    };
+    // Other rules keep the cars on these apart.
+    constexpr RelationType apart[] = {RelationType::Intersected, RelationType::Connected, RelationType::ConnectedBy};
+    struct Way {
+        int Path;
+        Vec3 Min, Max;
+    };
+    std::vector<Way> ways;
+    for (int path = 0; path < graph.Count(); ++path) {
+        const PathData& data = graph.GetPathData(path);
+        if ((!isTurn(path) && !data.HasOption(PathOptions::EnterOfCrossroad)) || data.BayLane >= 0) continue;
+        Way& way = ways.emplace_back(path, graph.GetStartPosition(path), graph.GetStartPosition(path));
+        for (const RouteNodeData& node : graph.GetRouteNodes(path)) {
+            way.Min = glm::min(way.Min, node.Position);
+            way.Max = glm::max(way.Max, node.Position);
+        }
+    }
+    std::ranges::sort(ways, {}, [](const Way& way) { return std::pair(way.Min.x, way.Path); });
+    beside_.clear();
+    for (size_t i = 0; i < ways.size(); ++i) {
+        const Way& way = ways[i];
+        for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + maxDistance; ++j) {
+            const Way& other = ways[j];
+            const bool couldTouch = (isTurn(way.Path) && isTurn(other.Path)) || beginsAtEndOf(way.Path, other.Path) ||
+                                    beginsAtEndOf(other.Path, way.Path);
+            if (!couldTouch || other.Min.z > way.Max.z + maxDistance || way.Min.z > other.Max.z + maxDistance ||
+                graph.GetStartPosition(way.Path) == graph.GetStartPosition(other.Path) ||
+                std::ranges::any_of(
+                    apart, [&](RelationType relation) { return graph.HasRelatedPath(way.Path, other.Path, relation); }))
+                continue;
+            float distance = maxDistance;
+            for (const RouteNodeData& node : graph.GetRouteNodes(way.Path))
+                distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(other.Path, node.Position)));
+            if (distance == maxDistance) continue;
+            beside_.push_back({way.Path, other.Path, distance});
+            beside_.push_back({other.Path, way.Path, distance});
+        }
+    }
+    std::ranges::sort(beside_, {}, [](const Beside& way) { return std::pair(way.Path, way.Other); });
+}
+
+std::span<const TrafficCrossroads::Beside> TrafficCrossroads::WaysBeside(int path) const {
+    const auto ways = std::ranges::equal_range(beside_, path, {}, &Beside::Path);
+    return {ways.begin(), ways.end()};
+}
+
+// Where a street narrows, two lanes side by side become one. Their cars would touch long before the point where the paths
+// meet, so they take turns as at a crossing.
+static bool IsMerging(const PathGraph& graph, int path) {
+    constexpr float WidestLane = 6;
+    return std::ranges::any_of(graph.GetIntersectedPaths(path), [&](const IntersectPathInfo& crossing) {
+        const int other = crossing.IntersectedPathIndex;
+        if (graph.GetPathData(path).IsClosed() || graph.GetPathData(other).IsClosed()) return false;
+        return Distance(graph.GetEndPosition(path), graph.GetEndPosition(other)) < 0.1f &&
+               Distance(graph.GetStartPosition(path), graph.GetStartPosition(other)) < WidestLane;
+    });
+}
+
+void TrafficCrossroads::Build(const PathGraph& graph) {
+    FindWaysBeside(graph);
+    const auto crosses = [&](int path) {
+        return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad) || !WaysBeside(path).empty() ||
+               IsMerging(graph, path);
+    };
+
+    // Union-find over paths: two paths belong to one crossing if they intersect, leave the same lane or lie side by side.
+    std::vector<int> other(graph.Count());
+    std::iota(other.begin(), other.end(), 0);
+    const auto firstOf = [&](int path) {
+        while (other[path] != path) path = other[path] = other[other[path]];
+        return path;
+    };
+    const auto join = [&](int a, int b) {
+        const auto [less, more] = std::minmax({firstOf(a), firstOf(b)});
+        other[more] = less;
+    };
+    for (int path = 0; path < graph.Count(); ++path) {
+        if (!crosses(path)) continue;
+        for (const IntersectPathInfo& crossing : graph.GetIntersectedPaths(path))
+            if (crosses(crossing.IntersectedPathIndex)) join(path, crossing.IntersectedPathIndex);
+        for (const int neighbour : graph.GetNeighbourPaths(path)) join(path, neighbour);
+        for (const Beside& way : WaysBeside(path)) join(path, way.Other);
+    }
+
+    std::vector<std::pair<int, int>> entries;  // crossing, path that leads to it
+    for (int path = 0; path < graph.Count(); ++path) {
+        const auto next = graph.GetConnectedPaths(path);
+        if (const auto onto = std::ranges::find_if(next, crosses); onto != next.end())
+            entries.emplace_back(firstOf(*onto), path);
+    }
+    std::ranges::sort(entries);
+
+    gates_.clear();
+    firstGates_.clear();
+    gateOfPath_.assign(graph.Count(), -1);
+    for (size_t i = 0; i < entries.size(); ++i) {
+        if (i == 0 || entries[i].first != entries[i - 1].first) firstGates_.push_back(static_cast<int>(i));
+        gateOfPath_[entries[i].second] = static_cast<int>(i);
+        gates_.push_back({.Path = entries[i].second});
+    }
+    firstGates_.push_back(static_cast<int>(entries.size()));
+}
+
+}  // namespace city
