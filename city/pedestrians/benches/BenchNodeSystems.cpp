@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"
 #include "city/pedestrians/Configs.h"
+#include "city/pedestrians/PlaceKinds.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/benches/BenchUtils.h"
 #include "city/pedestrians/walking/NextNode.h"
@@ -44,6 +45,7 @@ struct ProcessEnteredSeatNodeSystem : BeginSimulationSystemBase {
     }
 };
 SYSTEM(ProcessEnteredSeatNodeSystem).In<StructuralSystemGroup>();
+PLACE_KIND(Sit, ProcessEnterSeatNodeTag, [](auto& on) { return on.BenchSystemSupport; });
 
 struct ProcessEnteredEntrySeatPositionSystem : BeginSimulationSystemBase {
     // A detour round a car ends first, since it moves them, too.

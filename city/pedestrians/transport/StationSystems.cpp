@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"
 #include "city/graph/Components.h"
+#include "city/pedestrians/PlaceKinds.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/transport/Components.h"
 #include "engine/base/Random.h"
@@ -66,6 +67,7 @@ struct ProcessTrafficStationNodeSystem : BeginSimulationSystemBase {
     }
 };
 SYSTEM(ProcessTrafficStationNodeSystem).In<MainThreadEventGroup>();
+PLACE_KIND(TrafficPublicStopStation, ProcessEnterTrafficStationNodeTag, [](auto& on) { return on.TrafficPublicSupport; });
 
 // Once the passengers are out. Being sent takes no seat, so the last ones may find the vehicle full, and come back.
 struct QueueWaitSystem : BeginSimulationSystemBase {

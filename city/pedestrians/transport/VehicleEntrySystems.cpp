@@ -4,6 +4,7 @@
 #include "city/core/SystemBases.h"
 #include "city/graph/TrafficNodeCapacityUtils.h"
 #include "city/pedestrians/Configs.h"
+#include "city/pedestrians/PlaceKinds.h"
 #include "city/sound/Components.h"
 #include "engine/entities/Transforms.h"
 
@@ -43,6 +44,7 @@ struct ProcessEnterParkingNodeSystem : BeginSimulationSystemBase {
     }
 };
 SYSTEM(ProcessEnterParkingNodeSystem).In<TrafficProcessNodeGroup>().Last();
+PLACE_KIND(CarParking, ProcessEnterCarParkingNodeTag, [](auto& on) { return on.ParkingSupport; });
 
 // Who reaches a door boards, if the vehicle is still there and has a seat.
 struct ProcessTrafficEntryNodeSystem : BeginSimulationSystemBase {
@@ -72,5 +74,7 @@ struct ProcessTrafficEntryNodeSystem : BeginSimulationSystemBase {
     }
 };
 SYSTEM(ProcessTrafficEntryNodeSystem).In<MainThreadEventGroup>();
+PLACE_KIND(TrafficPublicEntry, ProcessEnterTrafficEntryNodeTag,
+           [](auto& on) { return on.ParkingSupport || on.TrafficPublicSupport; });
 
 }  // namespace city

@@ -3,6 +3,7 @@
 #include "city/core/GeneralSettings.h"
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"
+#include "city/pedestrians/PlaceKinds.h"
 #include "city/pedestrians/walking/NextNode.h"
 
 namespace city {
@@ -43,32 +44,19 @@ struct ReachProcessingSystemBase : BeginSimulationSystemBase {
     bool HandOver(CommandBuffer& commands, Entity person, Entity node) {
         const auto* settings = Entities().TryGet<NodeSettingsComponent>(node);
         if (!settings) return false;
-        const auto mark = [&]<typename Tag>(Tag, bool isSupported) {
-            const bool isServed = isSupported && people_->HasRig;
-            if (isServed) commands.Add<Tag>(person);
-            return isServed;
-        };
-        switch (settings->NodeType) {
-            case PedestrianNodeType::House:
-                PoolEntityUtils::DestroyEntity(commands, person);
-                return true;
-            case PedestrianNodeType::Idle:
-                commands.Switch<IdleTag>(person, true);
-                commands.Add(person, IdleTimeComponent{.IdleNode = node});
-                return true;
-            case PedestrianNodeType::Sit:
-                return mark(ProcessEnterSeatNodeTag(), features_->BenchSystemSupport);
-            case PedestrianNodeType::CarParking:
-                return mark(ProcessEnterCarParkingNodeTag(), features_->ParkingSupport);
-            case PedestrianNodeType::TrafficPublicStopStation:
-                return mark(ProcessEnterTrafficStationNodeTag(), features_->TrafficPublicSupport);
-            case PedestrianNodeType::TrafficPublicEntry:
-                return mark(ProcessEnterTrafficEntryNodeTag(), features_->ParkingSupport || features_->TrafficPublicSupport);
-            case PedestrianNodeType::Default:
-            case PedestrianNodeType::TalkArea:
-                break;
+        if (settings->NodeType == PedestrianNodeType::House) {
+            PoolEntityUtils::DestroyEntity(commands, person);
+            return true;
         }
-        return false;
+        if (settings->NodeType == PedestrianNodeType::Idle) {
+            commands.Switch<IdleTag>(person, true);
+            commands.Add(person, IdleTimeComponent{.IdleNode = node});
+            return true;
+        }
+        const PlaceKind* kind = PlaceKind::Find(settings->NodeType);
+        if (!kind || !people_->HasRig || !kind->IsServed(*features_)) return false;
+        kind->Mark(commands, person);
+        return true;
     }
 };
 
