@@ -1,10 +1,14 @@
 #pragma once
 
 #include "city/core/DefaultWorldUtils.h"
+#include "engine/base/Random.h"
+
+#include <array>
 
 namespace city {
 
-// Which system exists when. Each feature's initializer is such a table; a system's group is the one that its SYSTEM line names.
+// Which system exists when. Each feature's initializer is such a table, in any order: the SYSTEM line of a system names its
+// group, and those that it runs before and after.
 //
 //     using Row = SystemRow<TrafficChoice>;
 //     constexpr Row trafficSystems[] = {
@@ -29,8 +33,15 @@ struct SystemRow {
     bool IgnoreDuplicate;
 };
 
+inline uint32_t ShuffledRows = 0;  // for the test that their order decides nothing: its seed
+
 template <typename Choice, size_t Count>
-void CreateSystems(const SystemRow<Choice> (&rows)[Count], const std::type_identity_t<Choice>& choice) {
+void CreateSystems(const SystemRow<Choice> (&table)[Count], const std::type_identity_t<Choice>& choice) {
+    std::array rows = std::to_array(table);
+    if (ShuffledRows != 0) {
+        RandomGenerator random(ShuffledRows);
+        for (size_t i = Count; i > 1; --i) std::swap(rows[i - 1], rows[random.NextInt(0, static_cast<int>(i))]);
+    }
     for (const SystemRow<Choice>& row : rows)
         if (row.Condition(choice)) row.Create(row.IgnoreDuplicate);
 }

@@ -57,6 +57,6 @@ struct HydrantWaterCleanupSystem : System {
             if (!Entities().Exists(Entities().Get<PropsVFXSource>(water).Prop)) Entities().Destroy(water);
     }
 };
-SYSTEM(HydrantWaterCleanupSystem).In<DestroyGroup>();
+SYSTEM(HydrantWaterCleanupSystem).In<DestroyGroup>().After<HydrantPropResetSystem>();
 
 }  // namespace city

@@ -9,6 +9,7 @@
 
 namespace city {
 
+struct LightPropDamageSystem;
 struct LightPropResetSystem;
 
 namespace {
@@ -84,7 +85,7 @@ struct PlainPropDamageSystem : System {
         });
     }
 };
-SYSTEM(PlainPropDamageSystem).In<LateSimulationGroup>();
+SYSTEM(PlainPropDamageSystem).In<LateSimulationGroup>().After<LightPropDamageSystem>();
 
 // Gives props that come into view their bodies back.
 struct RevertCulledPropsPhysicsSystem : System {

@@ -62,8 +62,18 @@ std::vector<int> OrderOfUpdate(std::string_view group, std::span<const SystemTyp
     for (int i = 0; i < count; ++i) {
         for (SystemId other : creation[i]->RunsBefore)
             if (const auto found = places.find(other); found != places.end()) constrain(i, found->second);
-        for (SystemId other : creation[i]->RunsAfter)
-            if (const auto found = places.find(other); found != places.end()) constrain(found->second, i);
+        // Who is missing in this world still keeps its neighbours apart: whatever it would run after, they do.
+        std::vector<SystemId> earlier = creation[i]->RunsAfter;
+        for (size_t next = 0; next < earlier.size(); ++next) {
+            if (const auto found = places.find(earlier[next]); found != places.end()) {
+                constrain(found->second, i);
+                continue;
+            }
+            const SystemType* missing = SystemType::Find(earlier[next]);
+            if (!missing || missing->Parent != creation[i]->Parent || missing->Run != creation[i]->Run) continue;
+            for (SystemId other : missing->RunsAfter)
+                if (std::ranges::find(earlier, other) == earlier.end()) earlier.push_back(other);
+        }
     }
 
     std::vector<int> order;

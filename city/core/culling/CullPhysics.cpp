@@ -60,7 +60,7 @@ struct RevertCulledPhysicsSystem : System {
         for (const Entity body : bodies_.Snapshot()) RevertBody(Entities(), body);
     }
 };
-SYSTEM(RevertCulledPhysicsSystem).In<MainThreadEventGroup>();
+SYSTEM(RevertCulledPhysicsSystem).In<MainThreadEventGroup>().After<CullPhysicsSystem>();
 
 // This one and the next wait for EnableSceneSystemsCommand: by then everything has its first cull state.
 struct CullStaticPhysicsSystem : System {

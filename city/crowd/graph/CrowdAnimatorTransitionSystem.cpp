@@ -3,6 +3,8 @@
 
 namespace city {
 
+struct CrowdTransitionProviderSystem;
+
 namespace {
 
 // One entity on its walk through the graph.
@@ -109,6 +111,6 @@ struct CrowdAnimatorTransitionSystem : System {
         walkers_.Parallel([&](AnimationTransitionData& walk, auto&&... rest) { job.Execute({walk, rest...}); });
     }
 };
-SYSTEM(CrowdAnimatorTransitionSystem).In<InitializationPhase>();
+SYSTEM(CrowdAnimatorTransitionSystem).In<InitializationPhase>().After<CrowdTransitionProviderSystem>();
 
 }  // namespace city

@@ -6,6 +6,11 @@
 
 namespace city {
 
+struct InitGPUSkinSystem;
+struct LoadGPUSkinSystem;
+struct LoadHybridGPUSkinSystem;
+struct UnloadHybridSkinSystem;
+
 void LoadHybridGPUSkinSystem::OnUpdate() {
     constexpr float SwitchTime = 0.1f;
     switching_.Each([&](HybridGPUSkinData& change, PedestrianCommonSettings& person, const PedestrianAnimatorLink& link,
@@ -119,11 +124,11 @@ struct LoadInitialHybridGPUSkinSystem
 struct LoadInitialHybridGPUSkinSystem2 : FirstCrowdSkinSystemBase<Absent<PreventHybridSkinTagTag>> {};
 struct LoadInitialHybridGPUSkinSystem3 : FirstCrowdSkinSystemBase<Present<PreventHybridSkinTagTag>> {};
 
-SYSTEM(LoadHybridGPUSkinSystem).In<MainThreadEventGroup>();
-SYSTEM(UnloadHybridGPUSkinSystem).In<MainThreadEventGroup>();
-SYSTEM(UnloadOnRequestHybridGPUSkinSystem).In<MainThreadEventGroup>();
-SYSTEM(LoadInitialHybridGPUSkinSystem).In<EarlyEventGroup>();
-SYSTEM(LoadInitialHybridGPUSkinSystem2).In<EarlyEventGroup>();
-SYSTEM(LoadInitialHybridGPUSkinSystem3).In<EarlyEventGroup>();
+SYSTEM(LoadHybridGPUSkinSystem).In<MainThreadEventGroup>().After<InitGPUSkinSystem>();
+SYSTEM(UnloadHybridGPUSkinSystem).In<MainThreadEventGroup>().After<LoadHybridGPUSkinSystem>();
+SYSTEM(UnloadOnRequestHybridGPUSkinSystem).In<MainThreadEventGroup>().After<UnloadHybridSkinSystem>();
+SYSTEM(LoadInitialHybridGPUSkinSystem).In<EarlyEventGroup>().After<LoadGPUSkinSystem>();
+SYSTEM(LoadInitialHybridGPUSkinSystem2).In<EarlyEventGroup>().After<LoadInitialHybridGPUSkinSystem>();
+SYSTEM(LoadInitialHybridGPUSkinSystem3).In<EarlyEventGroup>().After<LoadInitialHybridGPUSkinSystem2>();
 
 }  // namespace city

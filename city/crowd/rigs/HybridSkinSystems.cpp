@@ -5,6 +5,9 @@
 
 namespace city {
 
+struct LoadAlwaysHybridSkinSystem;
+struct UnloadOnRequestHybridGPUSkinSystem;
+
 void LoadRigSystemBase::LoadFor(const QueryBase& pedestrians) {
     for (const Entity pedestrian : pedestrians.Snapshot()) {
         Animator* animator = MayLoad(pedestrian) ? TakeRig(pedestrian) : nullptr;
@@ -30,8 +33,8 @@ struct UnloadHybridSkinSystem : System {
     }
 };
 
-SYSTEM(LoadHybridSkinSystem).In<MainThreadEventGroup>();
-SYSTEM(LoadAlwaysHybridSkinSystem).In<MainThreadEventGroup>();
+SYSTEM(LoadHybridSkinSystem).In<MainThreadEventGroup>().After<LoadAlwaysHybridSkinSystem>();
+SYSTEM(LoadAlwaysHybridSkinSystem).In<MainThreadEventGroup>().After<UnloadOnRequestHybridGPUSkinSystem>();
 SYSTEM(UnloadHybridSkinSystem).In<MainThreadEventGroup>();
 
 }  // namespace city

@@ -58,7 +58,7 @@ struct LegacyAnimatorCustomExitStateSystem : System {
 };
 
 SYSTEM(LegacyAnimatorSystem).In<MainThreadInitGroup>();
-SYSTEM(LegacyAnimatorCustomStateSystem).In<MainThreadInitGroup>();
-SYSTEM(LegacyAnimatorCustomExitStateSystem).In<MainThreadInitGroup>();
+SYSTEM(LegacyAnimatorCustomStateSystem).In<MainThreadInitGroup>().After<LegacyAnimatorSystem>();
+SYSTEM(LegacyAnimatorCustomExitStateSystem).In<MainThreadInitGroup>().After<LegacyAnimatorCustomStateSystem>();
 
 }  // namespace city

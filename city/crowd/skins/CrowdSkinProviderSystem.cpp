@@ -5,6 +5,8 @@
 
 namespace city {
 
+struct CrowdAnimatorTransitionSystem;
+
 const ClipBlobData* AnimationBlob::FindClip(int skinIndex, int32_t animationHash) const {
     if (!FirstClip(skinIndex)) return nullptr;
     const std::vector<ClipBlobData>& clips = SkinDataArray[skinIndex].Clips;
@@ -110,10 +112,10 @@ struct CrowdSkinTakenAnimationCleanerSystem : System {
     }
 };
 
-SYSTEM(CrowdSkinProviderSystem).In<InitializationPhase>();
-SYSTEM(GlobalTimeUpdateSystem).In<InitializationPhase>();
-SYSTEM(EntityTimeSystem).In<InitializationPhase>();
-SYSTEM(CrowdSkinTakenAnimationCleanerSystem).In<InitializationPhase>();
+SYSTEM(CrowdSkinProviderSystem).In<InitializationPhase>().After<CrowdSkinTakenAnimationCleanerSystem>();
+SYSTEM(GlobalTimeUpdateSystem).In<InitializationPhase>().After<CrowdAnimatorTransitionSystem>();
+SYSTEM(EntityTimeSystem).In<InitializationPhase>().After<GlobalTimeUpdateSystem>();
+SYSTEM(CrowdSkinTakenAnimationCleanerSystem).In<InitializationPhase>().After<EntityTimeSystem>();
 
 void CrowdSkinProviderSystem::OnCreate() {
     Enabled = false;

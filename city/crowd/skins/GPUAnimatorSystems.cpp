@@ -7,6 +7,8 @@
 
 namespace city {
 
+struct UnloadGPUSkinSystem;
+
 struct GPUAnimatorSystem : System {
     Query<const StateComponent, const PedestrianCommonSettings, AnimationStateComponent, SkinUpdateComponent,
           Touch<UpdateSkinTag>, Touch<MovementStateChangedEventTag>, On<MovementStateChangedEventTag, HasSkinTag, GPUSkinTag>,
@@ -73,7 +75,7 @@ struct GPUAnimatorCustomStateSystem : System {
     }
 };
 
-SYSTEM(GPUAnimatorSystem).In<LateEventGroup>();
-SYSTEM(GPUAnimatorCustomStateSystem).In<LateEventGroup>();
+SYSTEM(GPUAnimatorSystem).In<LateEventGroup>().After<GPUAnimatorCustomStateSystem>();
+SYSTEM(GPUAnimatorCustomStateSystem).In<LateEventGroup>().After<UnloadGPUSkinSystem>();
 
 }  // namespace city

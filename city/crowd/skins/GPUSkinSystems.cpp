@@ -5,6 +5,8 @@
 
 namespace city {
 
+struct LoadHybridSkinSystem;
+
 namespace {
 
 // Applies the requests. It runs on one thread, since instances are taken in turn.
@@ -88,11 +90,11 @@ struct InitGPUSkinSystem : System {
     }
 };
 
-SYSTEM(InitGPUSkinSystem).In<MainThreadEventGroup>();
-SYSTEM(LoadGPUSkinSystem).In<EarlyEventGroup>();
+SYSTEM(InitGPUSkinSystem).In<MainThreadEventGroup>().After<LoadHybridSkinSystem>();
+SYSTEM(LoadGPUSkinSystem).In<EarlyEventGroup>().After<LoadPermamentGPUSkinSystem>();
 SYSTEM(LoadPermamentGPUSkinSystem).In<EarlyEventGroup>();
 SYSTEM(UpdateGPUSkinSystem).In<PreEarlyJobGroup>();
 SYSTEM(UpdatePermamentGPUSkinSystem).In<LateEventGroup>();
-SYSTEM(UnloadGPUSkinSystem).In<LateEventGroup>();
+SYSTEM(UnloadGPUSkinSystem).In<LateEventGroup>().After<UpdatePermamentGPUSkinSystem>();
 
 }  // namespace city

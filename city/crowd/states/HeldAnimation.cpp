@@ -6,6 +6,8 @@
 
 namespace city {
 
+struct UnloadHybridGPUSkinSystem;
+
 HeldAnimation HeldCustomState(const AnimationStateComponent& animation, float now) {
     if (animation.NewAnimationState != AnimationState::Default)
         return {animation.NewAnimationState, animation.NewStartPlaybacktime};
@@ -71,7 +73,7 @@ struct AnimatorCustomWaitForSkinSystem : System {
     }
 };
 
-SYSTEM(AnimatorCustomWaitForSkinSystem).In<MainThreadEventGroup>();
-SYSTEM(AnimatorCustomUnloadSkinListenerSystem).In<MainThreadEventGroup>();
+SYSTEM(AnimatorCustomWaitForSkinSystem).In<MainThreadEventGroup>().After<UnloadHybridGPUSkinSystem>();
+SYSTEM(AnimatorCustomUnloadSkinListenerSystem).In<MainThreadEventGroup>().After<AnimatorCustomWaitForSkinSystem>();
 
 }  // namespace city

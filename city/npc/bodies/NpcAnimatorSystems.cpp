@@ -8,6 +8,8 @@
 
 namespace city {
 
+struct NpcAnimatorGroundSystem;
+
 struct NpcAnimatorMovementSystem : System {
     Query<const AnimatorLink, const AnimatorMovementComponent, NpcCombatStateComponent, On<NpcTag>, NotOn<AnimatorFallingState>>
         walkers_{Required};
@@ -24,7 +26,7 @@ struct NpcAnimatorMovementSystem : System {
         });
     }
 };
-SYSTEM(NpcAnimatorMovementSystem).In<MainThreadInitGroup>();
+SYSTEM(NpcAnimatorMovementSystem).In<MainThreadInitGroup>().After<NpcAnimatorGroundSystem>();
 
 struct NpcAnimatorGroundSystem : System {
     Query<const AnimatorLink, AnimatorStateComponent, On<NpcTag, AnimatorFallingState>> falling_{Required};

@@ -8,6 +8,7 @@
 
 namespace city {
 
+struct NpcCustomTargetHandlerSystem;
 struct NpcInputSystem;
 
 namespace {
@@ -70,6 +71,6 @@ struct EnemyNpcTargetSystem : System {
         return std::min(seen.x, 1 - seen.x) > Border && seen.y > Panel && seen.y < 1 - Border;
     }
 };
-SYSTEM(EnemyNpcTargetSystem).In<SimulationGroup>().Before<NpcInputSystem>();
+SYSTEM(EnemyNpcTargetSystem).In<SimulationGroup>().Before<NpcInputSystem>().After<NpcCustomTargetHandlerSystem>();
 
 }  // namespace city

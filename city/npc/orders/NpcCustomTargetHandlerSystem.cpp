@@ -8,6 +8,8 @@
 
 namespace city {
 
+struct NpcGroundStateSystem;
+
 namespace {
 
 bool IsAt(const Vec3& position, const Vec3& destination) {
@@ -53,6 +55,6 @@ struct NpcCustomTargetHandlerSystem : System {
         input.ShootDirection = Zero;  // it would turn back to what it aimed at
     }
 };
-SYSTEM(NpcCustomTargetHandlerSystem).In<SimulationGroup>();
+SYSTEM(NpcCustomTargetHandlerSystem).In<SimulationGroup>().After<NpcGroundStateSystem>();
 
 }  // namespace city

@@ -9,6 +9,8 @@
 
 namespace city {
 
+struct AntistuckActivateLocalAvoidanceSystem;
+
 using StateExtensions::TryToSetNextState;
 
 struct ProcessEnteredSeatNodeSystem : BeginSimulationSystemBase {
@@ -44,7 +46,7 @@ struct ProcessEnteredSeatNodeSystem : BeginSimulationSystemBase {
                                        .EnterSeatPosition = BenchUtils::GetEnterPosition(*seat, *settings)};
     }
 };
-SYSTEM(ProcessEnteredSeatNodeSystem).In<StructuralSystemGroup>();
+SYSTEM(ProcessEnteredSeatNodeSystem).In<StructuralSystemGroup>().After<AntistuckActivateLocalAvoidanceSystem>();
 PLACE_KIND(Sit, ProcessEnterSeatNodeTag, [](auto& on) { return on.BenchSystemSupport; });
 
 struct ProcessEnteredEntrySeatPositionSystem : BeginSimulationSystemBase {
@@ -69,6 +71,6 @@ struct ProcessEnteredEntrySeatPositionSystem : BeginSimulationSystemBase {
             });
     }
 };
-SYSTEM(ProcessEnteredEntrySeatPositionSystem).In<StructuralSystemGroup>();
+SYSTEM(ProcessEnteredEntrySeatPositionSystem).In<StructuralSystemGroup>().After<ProcessEnteredSeatNodeSystem>();
 
 }  // namespace city

@@ -15,6 +15,8 @@
 
 namespace city {
 
+struct AntistuckMovementSystem;
+
 namespace {
 
 // Away from the seat, or as they sat where the two points are one.
@@ -147,7 +149,7 @@ struct PedestrianMovementSittingSystem : System {
         });
     }
 };
-SYSTEM(PedestrianMovementSittingSystem).In<PedestrianFixedSimulationGroup>();
+SYSTEM(PedestrianMovementSittingSystem).In<PedestrianFixedSimulationGroup>().After<AntistuckMovementSystem>();
 
 // Frees the seats of those who are gone, or who turned back before they reached them.
 struct BenchCleanSystem : BeginSimulationSystemBase {

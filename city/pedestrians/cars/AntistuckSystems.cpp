@@ -7,6 +7,9 @@
 
 namespace city {
 
+struct DisableAvoidanceSystem;
+struct RevertNavAgentTargetSystem;
+
 using StateExtensions::TryToSetNextState;
 
 void AntistuckUtils::ActivateAntistuck(CommandBuffer& commands, Entity pedestrian) {
@@ -80,7 +83,7 @@ struct AntistuckActivateSystem : BeginSimulationSystemBase {
         });
     }
 };
-SYSTEM(AntistuckActivateSystem).In<MainThreadEventGroup>();
+SYSTEM(AntistuckActivateSystem).In<MainThreadEventGroup>().After<RevertNavAgentTargetSystem>();
 
 // A way round a car that leads into one is given up, or its walker would come back to the same corner again and again.
 struct AntistuckActivateLocalAvoidanceSystem : BeginSimulationSystemBase {
@@ -121,7 +124,7 @@ struct AntistuckTargetSystem : System {
         });
     }
 };
-SYSTEM(AntistuckTargetSystem).In<LateEventGroup>();
+SYSTEM(AntistuckTargetSystem).In<LateEventGroup>().After<DisableAvoidanceSystem>();
 
 struct AntistuckMovementSystem : System {
     Query<LocalTransform, AntistuckDestinationComponent, NextStateComponent, const StateComponent,
@@ -156,6 +159,6 @@ struct AntistuckDeactivateSystem : System {
         commands.Play();
     }
 };
-SYSTEM(AntistuckDeactivateSystem).In<MainThreadEventGroup>();
+SYSTEM(AntistuckDeactivateSystem).In<MainThreadEventGroup>().After<AntistuckActivateSystem>();
 
 }  // namespace city

@@ -9,6 +9,8 @@
 
 namespace city {
 
+struct ReachDestinationSystem;
+
 namespace {
 
 // A little smaller than the car, so that brushing past it is no hit, but longer while it drives.
@@ -96,7 +98,7 @@ struct CalculateCollisionSystem : System {
         });
     }
 };
-SYSTEM(CalculateCollisionSystem).In<SimulationGroup>();
+SYSTEM(CalculateCollisionSystem).In<SimulationGroup>().After<ReachDestinationSystem>();
 
 struct PhysicsCollisionEventSystem : System {
     LiveBodies<On<CollisionComponent, BodyVelocity>> bodies_;
@@ -136,6 +138,6 @@ struct PhysicsCollisionStateSystem : System {
         });
     }
 };
-SYSTEM(PhysicsCollisionStateSystem).In<SimulationGroup>();
+SYSTEM(PhysicsCollisionStateSystem).In<SimulationGroup>().After<CalculateCollisionSystem>();
 
 }  // namespace city

@@ -11,6 +11,8 @@
 
 namespace city {
 
+struct AntistuckTargetSystem;
+
 // Whoever has a RagdollComponent falls. Of pedestrians only those in view: the others are just gone.
 struct HealthWithRagdollSystem : System {
     Query<const LocalTransform, const HealthComponent, RagdollComponent, Touch<RagdollActivateEventTag>, Off<AliveTag>,
@@ -36,7 +38,7 @@ struct HealthWithRagdollSystem : System {
         return Entities().Has<StateComponent>(one) && (std::isnan(position.x) || !Entities().IsOn<InViewOfCameraTag>(one));
     }
 };
-SYSTEM(HealthWithRagdollSystem).In<MainThreadEventGroup>();
+SYSTEM(HealthWithRagdollSystem).In<MainThreadEventGroup>().First();
 
 struct HealthNoRagdollSystem : System {
     Query<Touch<PooledEventTag>, On<StateComponent>, Off<AliveTag>, Off<PooledEventTag>, Absent<RagdollComponent>> dead_{
@@ -46,7 +48,7 @@ struct HealthNoRagdollSystem : System {
         dead_.Each([](Touch<PooledEventTag> pooled) { pooled.Switch(true); });
     }
 };
-SYSTEM(HealthNoRagdollSystem).In<LateEventGroup>();
+SYSTEM(HealthNoRagdollSystem).In<LateEventGroup>().First();
 
 // Nobody has seen them, so nothing falls.
 struct PoolNoRagdollSystem : System {
@@ -57,6 +59,6 @@ struct PoolNoRagdollSystem : System {
         unseen_.Each([](Touch<PooledEventTag> pooled) { pooled.Switch(true); });
     }
 };
-SYSTEM(PoolNoRagdollSystem).In<LateEventGroup>();
+SYSTEM(PoolNoRagdollSystem).In<LateEventGroup>().After<AntistuckTargetSystem>();
 
 }  // namespace city

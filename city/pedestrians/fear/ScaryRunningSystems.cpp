@@ -11,6 +11,8 @@
 
 namespace city {
 
+struct AntistuckDeactivateSystem;
+
 struct ScreamSoundTag {};
 
 std::optional<float> DrawScream(const ScaryTriggerConfig& config, float now, int entityIndex, const Vec3& position) {
@@ -88,7 +90,7 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
         ++screams.Count;
     }
 };
-SYSTEM(ActivateRunningScaryStateSystem).In<MainThreadEventGroup>();
+SYSTEM(ActivateRunningScaryStateSystem).In<MainThreadEventGroup>().After<AntistuckDeactivateSystem>();
 
 struct DisableScaryStateSystem : System {
     Query<const ImpactTriggerData, const DestinationComponent, NextStateComponent, Touch<ScaryRunningTag>, On<ScaryRunningTag>,
@@ -108,6 +110,6 @@ struct DisableScaryStateSystem : System {
         });
     }
 };
-SYSTEM(DisableScaryStateSystem).In<MainThreadEventGroup>();
+SYSTEM(DisableScaryStateSystem).In<MainThreadEventGroup>().After<ActivateRunningScaryStateSystem>();
 
 }  // namespace city

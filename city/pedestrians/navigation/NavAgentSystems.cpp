@@ -8,7 +8,9 @@
 
 namespace city {
 
+struct CarIgnitionStateSystem;
 struct NpcRecalculateNavTargetSystem;
+struct SequenceNodeReachProccesingSystem;
 
 namespace {
 
@@ -117,11 +119,11 @@ SYSTEM(UpdateNavAgentTargetSystem).In<NavSimulationGroup>().After<NpcRecalculate
 
 // Somebody else has ended the path, as by reaching its node ...
 struct NavAgentCleanStateSystem1 : CleanNavStateSystem<NotOn<EnabledNavigationTag>> {};
-SYSTEM(NavAgentCleanStateSystem1).In<MainThreadEventGroup>();
+SYSTEM(NavAgentCleanStateSystem1).In<MainThreadEventGroup>().After<CarIgnitionStateSystem>();
 
 // ... or it has been walked to its end.
 struct NavAgentCleanStateSystem2 : CleanNavStateSystem<On<AchievedNavTargetTag>> {};
-SYSTEM(NavAgentCleanStateSystem2).In<MainThreadEventGroup>();
+SYSTEM(NavAgentCleanStateSystem2).In<MainThreadEventGroup>().After<NavAgentCleanStateSystem1>();
 
 // Gives up a path that presses its walker against a car. A detour is also given up when it has broken off or is too long; who
 // plans every leg keeps to it.
@@ -151,6 +153,6 @@ struct RevertNavAgentTargetSystem : BeginSimulationSystemBase {
         });
     }
 };
-SYSTEM(RevertNavAgentTargetSystem).In<MainThreadEventGroup>();
+SYSTEM(RevertNavAgentTargetSystem).In<MainThreadEventGroup>().After<SequenceNodeReachProccesingSystem>();
 
 }  // namespace city

@@ -9,6 +9,8 @@
 
 namespace city {
 
+struct NavAgentCleanStateSystem2;
+
 using namespace StateExtensions;
 
 struct PedestrianStateSystem;
@@ -56,7 +58,7 @@ struct IdleTimeSystem : BeginSimulationSystemBase {
         });
     }
 };
-SYSTEM(IdleTimeSystem).In<MainThreadEventGroup>();
+SYSTEM(IdleTimeSystem).In<MainThreadEventGroup>().After<NavAgentCleanStateSystem2>();
 
 // Lets those go who wait for green, and takes IdleTag from whoever no longer stands.
 struct IdleSystem : System {

@@ -9,6 +9,8 @@
 
 namespace city {
 
+struct PoolNoRagdollSystem;
+
 namespace {
 
 Vec3 DrawCenter(const SpawnAreaComponent& area, const Vec3& position, RandomGenerator& random) {
@@ -40,7 +42,7 @@ struct DisableSpawnAreaSystem : System {
         left_.Each([](Touch<NodeAreaSpawnedTag> spawned) { spawned.Switch(false); });
     }
 };
-SYSTEM(DisableSpawnAreaSystem).In<LateEventGroup>();
+SYSTEM(DisableSpawnAreaSystem).In<LateEventGroup>().After<PoolNoRagdollSystem>();
 
 struct PedestrianSpawnTalkAreaSystem : EndInitSystemBase {
     Query<const SpawnAreaComponent, const TalkAreaSettingsComponent, const LocalToWorld, Touch<NodeAreaSpawnRequestedTag>,

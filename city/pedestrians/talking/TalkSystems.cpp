@@ -8,6 +8,10 @@
 
 namespace city {
 
+struct DisableTalkStateSystem;
+
+struct DisableScaryStateSystem;
+
 namespace {
 
 // With its time, or when anything else has taken over, such as a fright.
@@ -37,7 +41,7 @@ struct SwitchTalkingKeySystem : System {
         });
     }
 };
-SYSTEM(SwitchTalkingKeySystem).In<MainThreadEventGroup>();
+SYSTEM(SwitchTalkingKeySystem).In<MainThreadEventGroup>().After<DisableTalkStateSystem>();
 
 struct StopTalkStateSystem : BeginSimulationSystemBase {
     Query<const TalkComponent, const StateComponent, NextStateComponent, Absent<PedestrianInteractTempInfo>> talkers_{Required};
@@ -51,7 +55,7 @@ struct StopTalkStateSystem : BeginSimulationSystemBase {
         });
     }
 };
-SYSTEM(StopTalkStateSystem).In<MainThreadEventGroup>();
+SYSTEM(StopTalkStateSystem).In<MainThreadEventGroup>().After<DisableScaryStateSystem>();
 
 // From then on the spawner counts them.
 struct DisableTalkStateSystem : BeginSimulationSystemBase {

@@ -10,7 +10,9 @@
 
 namespace city {
 
+struct BenchCleanSystem;
 struct IdleTimeSystem;
+struct SwitchTalkingKeySystem;
 
 namespace {
 
@@ -66,7 +68,7 @@ struct ProcessTrafficStationNodeSystem : BeginSimulationSystemBase {
         commands.Add(person, WaitQueueLinkedComponent{.NodeEntity = station});
     }
 };
-SYSTEM(ProcessTrafficStationNodeSystem).In<MainThreadEventGroup>();
+SYSTEM(ProcessTrafficStationNodeSystem).In<MainThreadEventGroup>().After<SwitchTalkingKeySystem>();
 PLACE_KIND(TrafficPublicStopStation, ProcessEnterTrafficStationNodeTag, [](auto& on) { return on.TrafficPublicSupport; });
 
 // Once the passengers are out. Being sent takes no seat, so the last ones may find the vehicle full, and come back.
@@ -123,7 +125,7 @@ struct QueueWaitSystem : BeginSimulationSystemBase {
         return true;
     }
 };
-SYSTEM(QueueWaitSystem).In<MainThreadEventGroup>().After<IdleTimeSystem>();
+SYSTEM(QueueWaitSystem).In<MainThreadEventGroup>().After<IdleTimeSystem, ProcessTrafficStationNodeSystem>();
 
 // Takes those off the list who are in, have given up or are gone, and gives their places back.
 struct CleanQueueWaitSystem : BeginSimulationSystemBase {
@@ -148,6 +150,6 @@ struct CleanQueueWaitSystem : BeginSimulationSystemBase {
         Entities().Edit<NodeCapacityComponent>(station).Leave();
     }
 };
-SYSTEM(CleanQueueWaitSystem).In<CleanupGroup>();
+SYSTEM(CleanQueueWaitSystem).In<CleanupGroup>().After<BenchCleanSystem>();
 
 }  // namespace city

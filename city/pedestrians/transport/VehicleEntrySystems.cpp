@@ -10,6 +10,8 @@
 
 namespace city {
 
+struct QueueWaitSystem;
+
 namespace {
 
 template <typename ArrivalTag>
@@ -73,7 +75,7 @@ struct ProcessTrafficEntryNodeSystem : BeginSimulationSystemBase {
         return true;
     }
 };
-SYSTEM(ProcessTrafficEntryNodeSystem).In<MainThreadEventGroup>();
+SYSTEM(ProcessTrafficEntryNodeSystem).In<MainThreadEventGroup>().After<QueueWaitSystem>();
 PLACE_KIND(TrafficPublicEntry, ProcessEnterTrafficEntryNodeTag,
            [](auto& on) { return on.ParkingSupport || on.TrafficPublicSupport; });
 

@@ -8,6 +8,7 @@
 
 namespace city {
 
+struct IdleTimeSystem;
 struct PedestrianMovementSystem;
 
 namespace {
@@ -116,7 +117,7 @@ struct DefaultReachProccesingSystem : ReachProcessingSystemBase {
             });
     }
 };
-SYSTEM(DefaultReachProccesingSystem).In<MainThreadEventGroup>();
+SYSTEM(DefaultReachProccesingSystem).In<MainThreadEventGroup>().After<IdleTimeSystem>();
 
 // For those with a list of nodes. A special node does what it does for everybody, and costs the list its next entry.
 struct SequenceNodeReachProccesingSystem : ReachProcessingSystemBase {

@@ -13,6 +13,8 @@
 
 namespace city {
 
+struct PlayerMobTargetSystem;
+
 namespace {
 
 // Metres: farther away nobody finds the way any more. Officers set out from farther off.
@@ -80,6 +82,6 @@ struct PlayerMobCatchUpSystem : System {
         });
     }
 };
-SYSTEM(PlayerMobCatchUpSystem).In<LateSimulationGroup>();
+SYSTEM(PlayerMobCatchUpSystem).In<LateSimulationGroup>().After<PlayerMobTargetSystem>();
 
 }  // namespace city

@@ -10,6 +10,8 @@
 
 namespace city {
 
+struct PlayerTargetSystem;
+
 namespace {
 
 constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the leader
@@ -83,6 +85,6 @@ struct PlayerMobTargetSystem : System {
         return found;
     }
 };
-SYSTEM(PlayerMobTargetSystem).In<LateSimulationGroup>();
+SYSTEM(PlayerMobTargetSystem).In<LateSimulationGroup>().After<PlayerTargetSystem>();
 
 }  // namespace city

@@ -11,6 +11,8 @@
 
 namespace city {
 
+struct EnemyNpcSpacingSystem;
+
 COMPONENT(PlayerNpcSoundAuthoring) {
     field("footstepsSoundData", &PlayerNpcSoundAuthoring::footstepsSoundData);
     field("footstepFrequency", &PlayerNpcSoundAuthoring::footstepFrequency)
@@ -63,6 +65,6 @@ struct PlayerSoundFootstepsSystem : System {
         });
     }
 };
-SYSTEM(PlayerSoundFootstepsSystem).In<SimulationGroup>();
+SYSTEM(PlayerSoundFootstepsSystem).In<SimulationGroup>().After<EnemyNpcSpacingSystem>();
 
 }  // namespace city

@@ -15,6 +15,8 @@
 
 namespace city {
 
+struct CrossHairScaleSystem;
+
 // --- what designers place ---
 
 static void DescribeTrigger(auto& field) {
@@ -147,6 +149,6 @@ struct ItemDestroySystem : System {
         taken_.Each([](Touch<PooledEventTag> pooled) { pooled.Switch(true); });
     }
 };
-SYSTEM(ItemDestroySystem).In<StructuralSystemGroup>();
+SYSTEM(ItemDestroySystem).In<StructuralSystemGroup>().After<CrossHairScaleSystem>();
 
 }  // namespace city

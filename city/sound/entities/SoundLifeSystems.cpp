@@ -166,6 +166,6 @@ SYSTEM(SoundLoopSystem).In<CarSimulationGroup>().WithWorld();
 SYSTEM(OmbrelEventPlaybackSystem).In<LateEventGroup>().WithWorld();
 SYSTEM(OmbrelPoolSoundSystem).In<DestroyGroup>();
 SYSTEM(OmbrelCleanupSoundSystem).In<CleanupGroup>();
-SYSTEM(OmbrelCleanupOnDestroySoundSystem).In<DestroyGroup>();
+SYSTEM(OmbrelCleanupOnDestroySoundSystem).In<DestroyGroup>().After<OmbrelPoolSoundSystem>();
 
 }  // namespace city

@@ -9,6 +9,8 @@
 
 namespace city {
 
+struct OmbrelVolumeSystem;
+
 namespace {
 
 // The child's own LocalToWorld would not do: it is empty in its first frame, and knows no parent that stands fixed.
@@ -72,6 +74,6 @@ struct OmbrelTrackTargetEntityPositionSystem : System {
 };
 
 SYSTEM(OmbrelSoundSyncPositionSystem).In<PreEarlyJobGroup>();
-SYSTEM(OmbrelTrackTargetEntityPositionSystem).In<LateSimulationGroup>();
+SYSTEM(OmbrelTrackTargetEntityPositionSystem).In<LateSimulationGroup>().After<OmbrelVolumeSystem>();
 
 }  // namespace city

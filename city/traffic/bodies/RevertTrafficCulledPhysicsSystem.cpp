@@ -6,6 +6,8 @@
 
 namespace city {
 
+struct CarIgnitionStateSystem;
+
 namespace {
 
 // Without a body a car cuts the corners of a hill, and would come back inside the road.
@@ -36,6 +38,6 @@ struct RevertTrafficCulledPhysicsSystem : System {
         }
     }
 };
-SYSTEM(RevertTrafficCulledPhysicsSystem).In<MainThreadEventGroup>();
+SYSTEM(RevertTrafficCulledPhysicsSystem).In<MainThreadEventGroup>().After<CarIgnitionStateSystem>();
 
 }  // namespace city

@@ -6,6 +6,7 @@
 namespace city {
 
 struct TrafficProcessMovementDataSystem;
+struct TrafficSimpleMovementSystem;
 
 namespace {
 
@@ -36,7 +37,9 @@ struct TrafficPhysicsMovementSystem : System {
         });
     }
 };
-SYSTEM(TrafficPhysicsMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
+SYSTEM(TrafficPhysicsMovementSystem)
+    .In<TrafficFixedUpdateGroup>()
+    .After<TrafficProcessMovementDataSystem, TrafficSimpleMovementSystem>();
 
 // A body that nobody drives, or that was pushed hard, goes where it is pushed and skids to a halt. Its records follow it: other
 // cars read them.

@@ -7,6 +7,8 @@
 
 namespace city {
 
+struct TrafficHullInputSystem;
+
 namespace {
 
 template <typename... Terms>
@@ -36,7 +38,7 @@ SYSTEM(TrafficCullWheelSystem).In<LateEventGroup>();
 struct TrafficDisableWheelSystem : WheelSwitch<On<TrafficWheelsEnabledTag>, NotOn<AliveTag>> {
     void OnUpdate() override { SwitchAll(false); }
 };
-SYSTEM(TrafficDisableWheelSystem).In<SimulationGroup>();
+SYSTEM(TrafficDisableWheelSystem).In<SimulationGroup>().After<TrafficHullInputSystem>();
 
 struct TrafficEnableWheelSystem : WheelSwitch<On<CullWheelTag, AliveTag>, Off<TrafficWheelsEnabledTag>,
                                               Any<InViewOfCameraTag, PreInitInCameraTag>, NotOn<CulledEventTag>> {

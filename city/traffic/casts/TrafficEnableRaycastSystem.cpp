@@ -7,6 +7,8 @@
 
 namespace city {
 
+struct TrafficDisableCustomMovementStateSystem;
+
 // Casts are dear. Each car decides only now and then whether it needs one, and mostly finds that nothing is near.
 struct TrafficEnableRaycastSystem : System {
     Query<Touch<TrafficRaycastObstacleComponent>, Touch<TrafficRaycastTag>, const LocalTransform, const TrafficPathComponent,
@@ -77,6 +79,6 @@ struct TrafficRaycastTargetSelectorSystem : System {
         for (const Entity car : forward_.Snapshot()) Entities().Remove<TrafficCustomRaycastTargetTag>(car);
     }
 };
-SYSTEM(TrafficRaycastTargetSelectorSystem).In<MainThreadEventGroup>();
+SYSTEM(TrafficRaycastTargetSelectorSystem).In<MainThreadEventGroup>().After<TrafficDisableCustomMovementStateSystem>();
 
 }  // namespace city

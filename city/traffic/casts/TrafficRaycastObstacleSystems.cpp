@@ -6,6 +6,8 @@
 
 namespace city {
 
+struct TrafficLightRequestSystem;
+
 using namespace TrafficCasts;
 
 // Casts among the bodies of entities. Only the nearest hit is looked at: what lies behind another car is that one's business.
@@ -58,6 +60,6 @@ struct TrafficSceneRaycastObstacleSystem : System {
                  hits[i] ? std::optional(hits[i]->Distance) : std::nullopt);
     }
 };
-SYSTEM(TrafficSceneRaycastObstacleSystem).In<PreEarlyJobGroup>();
+SYSTEM(TrafficSceneRaycastObstacleSystem).In<PreEarlyJobGroup>().After<TrafficLightRequestSystem>();
 
 }  // namespace city

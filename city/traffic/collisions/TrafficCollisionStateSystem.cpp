@@ -6,6 +6,8 @@
 
 namespace city {
 
+struct TrafficRaycastTargetSelectorSystem;
+
 // Lets cars go on after a collision: who was hit at once, who ran into another after a while. A car whose front stays pressed
 // against one that will not get out of its way backs off.
 struct TrafficCollisionStateSystem : System {
@@ -63,6 +65,6 @@ struct TrafficCollisionStateSystem : System {
         return graph_->Exist(path) && graph_->HasRelatedPath(path, otherPath, RelationType::Intersected);
     }
 };
-SYSTEM(TrafficCollisionStateSystem).In<MainThreadEventGroup>();
+SYSTEM(TrafficCollisionStateSystem).In<MainThreadEventGroup>().After<TrafficRaycastTargetSelectorSystem>();
 
 }  // namespace city

@@ -4,6 +4,8 @@
 
 namespace city {
 
+struct TrafficSceneRaycastObstacleSystem;
+
 namespace {
 
 struct Effort {
@@ -56,6 +58,6 @@ struct TrafficSceneCollisionSystem : System {
         commands.Play();  // later in this frame, a manoeuvre without its point would count as over
     }
 };
-SYSTEM(TrafficSceneCollisionSystem).In<PreEarlyJobGroup>();
+SYSTEM(TrafficSceneCollisionSystem).In<PreEarlyJobGroup>().After<TrafficSceneRaycastObstacleSystem>();
 
 }  // namespace city

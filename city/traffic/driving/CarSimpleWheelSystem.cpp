@@ -5,6 +5,7 @@
 
 namespace city {
 
+struct TrafficLooseBodySystem;
 struct TrafficProcessMovementDataSystem;
 
 // Turns the wheels that only look like it.
@@ -21,6 +22,6 @@ struct CarSimpleWheelSystem : System {
         });
     }
 };
-SYSTEM(CarSimpleWheelSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
+SYSTEM(CarSimpleWheelSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem, TrafficLooseBodySystem>();
 
 }  // namespace city

@@ -5,6 +5,8 @@
 // A car on a rail, or one that aligns itself, is out of the ordinary movement for as long as that lasts.
 namespace city {
 
+struct EnterParkingCarSystem;
+
 struct TrafficEnableCustomMovementStateSystem : System {
     Query<Touch<TrafficCustomMovementTag>, Off<TrafficCustomMovementTag>,
           Any<TrafficRailMovementTag, TrafficAccurateAligmentCustomMovementTag>>
@@ -14,7 +16,7 @@ struct TrafficEnableCustomMovementStateSystem : System {
         cars_.Each([](Touch<TrafficCustomMovementTag> custom) { custom.Switch(true); });
     }
 };
-SYSTEM(TrafficEnableCustomMovementStateSystem).In<MainThreadEventGroup>();
+SYSTEM(TrafficEnableCustomMovementStateSystem).In<MainThreadEventGroup>().After<EnterParkingCarSystem>();
 
 struct TrafficDisableCustomMovementStateSystem : System {
     Query<Touch<TrafficCustomMovementTag>, On<TrafficCustomMovementTag>, Absent<TrafficRailMovementTag>,

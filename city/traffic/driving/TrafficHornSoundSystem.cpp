@@ -11,6 +11,8 @@
 
 namespace city {
 
+struct CarUpdateParamSoundSystem;
+
 // With a long way to go a driver has some patience more.
 float PatienceOf(const TrafficHornConfig& config, float remaining) {
     constexpr float Pace = 5;  // m/s
@@ -76,7 +78,7 @@ struct TrafficHornSoundSystem : System {
             commands.Set(sound, LoopSoundData{.Duration = seconds});
     }
 };
-SYSTEM(TrafficHornSoundSystem).In<MainThreadEventGroup>();
+SYSTEM(TrafficHornSoundSystem).In<MainThreadEventGroup>().After<CarUpdateParamSoundSystem>();
 
 static void DrawPatience(LayerCanvas& canvas, World& world, const Camera&) {
     const EntityManager& entities = world.Entities();

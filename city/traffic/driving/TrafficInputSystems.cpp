@@ -5,6 +5,8 @@
 // What drivers do with throttle and brake.
 namespace city {
 
+struct TrafficVehicleCustomInputSystem;
+
 // A car on its way: goes, stops for what is in front of it, and brakes when it is faster than it may be.
 struct TrafficInputSystem : System {
     Query<VehicleInputReader, const TrafficObstacleComponent, const TrafficPathComponent, const SpeedComponent,
@@ -60,6 +62,6 @@ struct TrafficExplodedInputSystem : System {
         cars_.Parallel([](VehicleInputReader& input) { input = VehicleInputReader::GetBrake(); });
     }
 };
-SYSTEM(TrafficExplodedInputSystem).In<TrafficInputGroup>().Last().After<TrafficInputSystem>();
+SYSTEM(TrafficExplodedInputSystem).In<TrafficInputGroup>().Last().After<TrafficInputSystem, TrafficVehicleCustomInputSystem>();
 
 }  // namespace city

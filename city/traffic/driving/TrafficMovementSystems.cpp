@@ -118,6 +118,6 @@ struct TrafficStandstillSystem : System {
         wrecks_.Each(stand);
     }
 };
-SYSTEM(TrafficStandstillSystem).In<EarlyJobGroup>();
+SYSTEM(TrafficStandstillSystem).In<EarlyJobGroup>().After<TrafficSpeedLimitSystem>();
 
 }  // namespace city

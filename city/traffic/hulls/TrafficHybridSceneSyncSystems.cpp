@@ -93,7 +93,7 @@ struct TrainWagonHybridSceneSyncSystem : System {
 };
 
 SYSTEM(TrafficHybridSceneSyncSystem).In<SceneSyncGroup>();
-SYSTEM(TrainHybridSceneSyncSystem).In<SceneSyncGroup>();
+SYSTEM(TrainHybridSceneSyncSystem).In<SceneSyncGroup>().After<TrafficHybridSceneSyncSystem>();
 SYSTEM(TrainWagonHybridSceneSyncSystem).In<SceneSyncGroup>().After<TrainHybridSceneSyncSystem>();
 
 }  // namespace city

@@ -12,6 +12,11 @@
 // and there it goes on.
 namespace city {
 
+struct TrafficLetInSystem;
+
+struct RevertTrafficCulledPhysicsSystem;
+struct TrafficCullStuckedSystem;
+
 using namespace TrafficChangeLaneUtils;
 using namespace TrafficObstacleUtils;
 
@@ -156,7 +161,7 @@ struct TrafficChangeLaneSystem : System {
         });
     }
 };
-SYSTEM(TrafficChangeLaneSystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem>();
+SYSTEM(TrafficChangeLaneSystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem, TrafficLetInSystem>();
 
 // Measures how far it is to the point. On the lane that the car leaves, others look for it by its next route node.
 struct TrafficChangeLaneTargetSystem : System {
@@ -206,7 +211,7 @@ struct TrafficChangeLaneReachSystem : System {
         });
     }
 };
-SYSTEM(TrafficChangeLaneReachSystem).In<LateEventGroup>();
+SYSTEM(TrafficChangeLaneReachSystem).In<LateEventGroup>().After<TrafficCullStuckedSystem>();
 
 // Lets cars that were sent onto a lane go as soon as there is a gap.
 struct TrafficWaitForChangeLaneEventSystem : System {
@@ -246,7 +251,7 @@ struct TrafficWaitForChangeLaneEventSystem : System {
         });
     }
 };
-SYSTEM(TrafficWaitForChangeLaneEventSystem).In<MainThreadEventGroup>();
+SYSTEM(TrafficWaitForChangeLaneEventSystem).In<MainThreadEventGroup>().After<RevertTrafficCulledPhysicsSystem>();
 
 // A vehicle on a route has no other way, the player wants no other, and a queue leaves no gap by itself. So the first car
 // behind it on the other lane that can still stop lets it in.

@@ -9,6 +9,8 @@
 
 namespace city {
 
+struct TrafficDisableWheelSystem;
+
 namespace {
 
 // Where the car would back up to; none when somebody is in the way, on whatever path.
@@ -80,6 +82,6 @@ struct TrafficAvoidanceSystem : System {
         });
     }
 };
-SYSTEM(TrafficAvoidanceSystem).In<SimulationGroup>().After<TrafficSimulationGroup>();
+SYSTEM(TrafficAvoidanceSystem).In<SimulationGroup>().After<TrafficSimulationGroup, TrafficDisableWheelSystem>();
 
 }  // namespace city

@@ -6,6 +6,8 @@
 #include "engine/entities/Transforms.h"
 
 namespace city {
+
+struct TrafficSpeedRotationSystem;
 namespace {
 
 // A car heeds a light this far beyond its stopping distance: gates must know early which cars will not come.
@@ -139,6 +141,6 @@ struct TrafficLightStateSystem : System {
         });
     }
 };
-SYSTEM(TrafficLightStateSystem).In<PreEarlyJobGroup>();
+SYSTEM(TrafficLightStateSystem).In<PreEarlyJobGroup>().After<TrafficSpeedRotationSystem>();
 
 }  // namespace city

@@ -8,9 +8,10 @@
 
 namespace city {
 
+struct CarSimpleWheelSystem;
+struct TrafficPhysicsMovementSystem;
 struct TrafficProcessMovementDataSystem;
 struct TrafficSimpleMovementSystem;
-struct TrafficPhysicsMovementSystem;
 
 namespace {
 
@@ -80,7 +81,7 @@ struct TrafficAlignmentAtNodeSystem : System {
 };
 SYSTEM(TrafficAlignmentAtNodeSystem)
     .In<TrafficFixedUpdateGroup>()
-    .After<TrafficProcessMovementDataSystem>()
+    .After<TrafficProcessMovementDataSystem, CarSimpleWheelSystem>()
     .Before<TrafficSimpleMovementSystem, TrafficPhysicsMovementSystem>();
 
 }  // namespace city

@@ -11,6 +11,8 @@
 // Cars that rest for a while, at an idle node or in a parking place, and how they go on.
 namespace city {
 
+struct TrafficWaitForChangeLaneEventSystem;
+
 using namespace TrafficStateExtension;
 
 // The first call draws the time, between the shortest and the longest.
@@ -53,7 +55,7 @@ struct TrafficIdleAtParkingNodeSystem : System {
         });
     }
 };
-SYSTEM(TrafficIdleAtParkingNodeSystem).In<MainThreadEventGroup>();
+SYSTEM(TrafficIdleAtParkingNodeSystem).In<MainThreadEventGroup>().After<TrafficWaitForChangeLaneEventSystem>();
 
 // The driver gets in. The car knows its way out since it arrived.
 struct EnterParkingCarSystem : System {
@@ -76,6 +78,6 @@ struct EnterParkingCarSystem : System {
         });
     }
 };
-SYSTEM(EnterParkingCarSystem).In<MainThreadEventGroup>();
+SYSTEM(EnterParkingCarSystem).In<MainThreadEventGroup>().After<TrafficIdleAtParkingNodeSystem>();
 
 }  // namespace city

@@ -13,6 +13,7 @@
 namespace city {
 
 struct TrafficFindNextTrafficNodeSystem;
+struct TrafficFixedRouteSwitchTargetNodeSystem;
 
 struct TrafficEnteringLinkedNodeEventSystem : System {
     Query<Touch<TrafficEnteringTriggerNodeTag>, const TrafficDestinationComponent,
@@ -109,7 +110,7 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
 };
 SYSTEM(TrafficProcessEntereredTriggerTrafficNodeSystem)
     .In<TrafficProcessNodeGroup>()
-    .After<TrafficEnteringLinkedNodeEventSystem>();
+    .After<TrafficEnteringLinkedNodeEventSystem, TrafficFixedRouteSwitchTargetNodeSystem>();
 
 // Frees the places of cars that are gone, and of those that have driven on or were sent elsewhere.
 struct TrafficCleanLinkedNodeSystem : System {

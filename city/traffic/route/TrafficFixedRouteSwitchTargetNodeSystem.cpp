@@ -10,6 +10,7 @@
 namespace city {
 
 struct TrafficEnteringLinkedNodeEventSystem;
+struct TrafficStandstillSystem;
 struct TrafficTargetAchievedSystem;
 
 namespace {
@@ -149,6 +150,6 @@ struct TrafficFixedRouteChangeLaneReachedSystem : System {
         });
     }
 };
-SYSTEM(TrafficFixedRouteChangeLaneReachedSystem).In<EarlyJobGroup>();
+SYSTEM(TrafficFixedRouteChangeLaneReachedSystem).In<EarlyJobGroup>().After<TrafficStandstillSystem>();
 
 }  // namespace city

@@ -7,6 +7,8 @@
 
 namespace city {
 
+struct TrafficCullWheelSystem;
+
 namespace {
 
 // With a long way to go a car gets some patience more.
@@ -69,6 +71,6 @@ struct TrafficCullStuckedSystem : System {
         return self && std::ranges::any_of(cars.AheadOf(*self, path), isAbandoned);
     }
 };
-SYSTEM(TrafficCullStuckedSystem).In<LateEventGroup>();
+SYSTEM(TrafficCullStuckedSystem).In<LateEventGroup>().After<TrafficCullWheelSystem>();
 
 }  // namespace city

@@ -7,6 +7,7 @@
 namespace city {
 
 struct TrafficAreaExitWaitSystem;
+struct TrafficAreaObserveDisableSystem;
 
 using TrafficStateExtension::SetIdleState;
 
@@ -164,6 +165,6 @@ struct TrafficAreaLockSystem : System {
         commands.Play();
     }
 };
-SYSTEM(TrafficAreaLockSystem).In<TrafficAreaSimulationGroup>().Last();
+SYSTEM(TrafficAreaLockSystem).In<TrafficAreaSimulationGroup>().Last().After<TrafficAreaObserveDisableSystem>();
 
 }  // namespace city

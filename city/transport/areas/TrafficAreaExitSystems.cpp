@@ -7,6 +7,7 @@
 namespace city {
 
 struct TrafficAreaObserveSystem;
+struct TrafficPublicStationCleanupSystem;
 
 struct TrafficAreaExitIdleSystem : System {
     Query<TrafficStateComponent, Touch<TrafficIdleTag>, On<HasDriverTag, TrafficWaitForExitTag>, Off<TrafficIdleTag>,
@@ -68,6 +69,6 @@ struct TrafficAreaCleanSystem : System {
         });
     }
 };
-SYSTEM(TrafficAreaCleanSystem).In<CleanupGroup>();
+SYSTEM(TrafficAreaCleanSystem).In<CleanupGroup>().After<TrafficPublicStationCleanupSystem>();
 
 }  // namespace city

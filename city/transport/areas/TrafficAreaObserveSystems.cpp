@@ -5,6 +5,8 @@
 
 namespace city {
 
+struct TrafficAreaExitIdleSystem;
+
 struct TrafficAreaObserveEnableSystem : System {
     Query<Touch<TrafficAreaCarObserverEnabledTag>, Off<TrafficAreaCarObserverEnabledTag>,
           Any<TrafficAreaProcessingEnterQueueTag, TrafficAreaProcessingExitQueueTag>>
@@ -14,7 +16,7 @@ struct TrafficAreaObserveEnableSystem : System {
         areas_.Each([](Touch<TrafficAreaCarObserverEnabledTag> observed) { observed.Switch(true); });
     }
 };
-SYSTEM(TrafficAreaObserveEnableSystem).In<TrafficAreaSimulationGroup>();
+SYSTEM(TrafficAreaObserveEnableSystem).In<TrafficAreaSimulationGroup>().After<TrafficAreaExitIdleSystem>();
 
 struct TrafficAreaObserveSystem : System {
     Query<TrafficAreaComponent, On<TrafficAreaCarObserverEnabledTag>> areas_{Required};

@@ -78,6 +78,8 @@ struct RailSimplePhysicsMovementSystem : System {
         });
     }
 };
-SYSTEM(RailSimplePhysicsMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
+SYSTEM(RailSimplePhysicsMovementSystem)
+    .In<TrafficFixedUpdateGroup>()
+    .After<TrafficProcessMovementDataSystem, RailSimpleMovementSystem>();
 
 }  // namespace city

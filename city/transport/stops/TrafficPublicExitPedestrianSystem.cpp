@@ -8,6 +8,7 @@
 namespace city {
 
 struct ProcessTrafficEntryNodeSystem;
+struct TrafficPublicIdleSystem;
 
 namespace {
 
@@ -68,6 +69,8 @@ struct TrafficPublicExitPedestrianSystem : System {
         if (person && sounds_ && soundIds_) sounds_->PlayOneShot(soundIds_->ExitTramSoundId, door->Position);
     }
 };
-SYSTEM(TrafficPublicExitPedestrianSystem).In<MainThreadEventGroup>().After<ProcessTrafficEntryNodeSystem>();
+SYSTEM(TrafficPublicExitPedestrianSystem)
+    .In<MainThreadEventGroup>()
+    .After<ProcessTrafficEntryNodeSystem, TrafficPublicIdleSystem>();
 
 }  // namespace city

@@ -8,6 +8,8 @@
 
 namespace city {
 
+struct TrafficPublicRouteCleanerSystem;
+
 namespace {
 
 // Draws how many get out of a vehicle or a wagon.
@@ -112,6 +114,9 @@ struct TrafficPublicStationCleanupSystem : System {
         });
     }
 };
-SYSTEM(TrafficPublicStationCleanupSystem).In<CleanupGroup>().Before<TrafficCleanLinkedNodeSystem>();
+SYSTEM(TrafficPublicStationCleanupSystem)
+    .In<CleanupGroup>()
+    .Before<TrafficCleanLinkedNodeSystem>()
+    .After<TrafficPublicRouteCleanerSystem>();
 
 }  // namespace city

@@ -10,6 +10,8 @@
 
 namespace city {
 
+struct RailSimplePhysicsMovementSystem;
+
 // Where the body of a car was last sent, and from where. The scene takes all steps of a frame only after the group's last one.
 struct TrainSceneMove : Unhashed {
     Vec3 From{0, 0, 0};
@@ -72,7 +74,7 @@ struct TrainSpeedSystem : System {
         });
     }
 };
-SYSTEM(TrainSpeedSystem).In<TrafficFixedUpdateGroup>();
+SYSTEM(TrainSpeedSystem).In<TrafficFixedUpdateGroup>().After<RailSimplePhysicsMovementSystem>();
 
 // A wagon sees what its head sees, and runs a little faster or slower to keep its gap. A frame later, the gaps would open and
 // close with every change of speed.
@@ -134,7 +136,7 @@ struct TrainPhysicsMovementSystem : TrainMover {
         });
     }
 };
-SYSTEM(TrainPhysicsMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficWagonSyncSystem>();
+SYSTEM(TrainPhysicsMovementSystem).In<TrafficFixedUpdateGroup>().After<TrafficWagonSyncSystem, TrainMovementSystem>();
 
 // Sends the kinematic bodies of the hybrid world one step on, for each step of the scene's physics. They keep their height.
 struct TrainSceneMovementSystem : TrainMover {

@@ -13,6 +13,7 @@
 namespace city {
 
 struct CameraShakeEventSystem;
+struct NavMeshObstacleLoader;
 
 namespace {
 
@@ -120,7 +121,7 @@ struct CarVfxExplodeSystem : System {
         if (VFXBehaviour* smoke = effects.GetVFX(VFXType::DefaultCarSmoke)) smoke->PlayAbove(car, SmokeSeconds, SmokeHeight);
     }
 };
-SYSTEM(CarVfxExplodeSystem).In<StructuralSystemGroup>();
+SYSTEM(CarVfxExplodeSystem).In<StructuralSystemGroup>().After<CarHealthSystem>();
 
 struct TrafficPoolSystem : System {
     Query<const CarStartExplodeComponent, Touch<PooledEventTag>, On<CarTag, CarExplodeRequestedTag>, Off<PooledEventTag>>
@@ -134,6 +135,6 @@ struct TrafficPoolSystem : System {
         });
     }
 };
-SYSTEM(TrafficPoolSystem).In<MainThreadInitGroup>();
+SYSTEM(TrafficPoolSystem).In<MainThreadInitGroup>().After<NavMeshObstacleLoader>();
 
 }  // namespace city

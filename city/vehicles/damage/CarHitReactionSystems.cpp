@@ -10,6 +10,8 @@
 // What is seen and heard of a hit that a car survives. Few cars are hit at once, so these systems walk a snapshot.
 namespace city {
 
+struct CarVfxExplodeSystem;
+
 void BulletHitReactionUtils::CreateBulletVfx(VFXFactory* factory, const Vec3& hitPosition, const Vec3& hitDirection) {
     VFXBehaviour* sparks = factory ? factory->GetVFX(VFXType::DefaultBulletSparks) : nullptr;
     if (!sparks) return;
@@ -73,7 +75,7 @@ struct BulletHitReactionSystem : System {
         return count;
     }
 };
-SYSTEM(BulletHitReactionSystem).In<StructuralSystemGroup>();
+SYSTEM(BulletHitReactionSystem).In<StructuralSystemGroup>().After<CarVfxExplodeSystem>();
 
 struct CarAnimateHitReactionSystem : System {
     Query<On<HitReactionStateComponent, HitReactionMaterialDataComponent, CarShaderLerpData, MeshReference>> hulls_{Required};

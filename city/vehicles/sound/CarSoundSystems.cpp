@@ -139,9 +139,9 @@ SYSTEM(CarEnableSoundSystem).In<PreEarlyJobGroup>();
 SYSTEM(CarSoundSystem).In<HashMapGroup>().Last();
 SYSTEM(CarUpdateSoundSystem).In<MainThreadEventGroup>();
 SYSTEM(CarInitSoundSystem).In<EarlyEventGroup>();
-SYSTEM(CarUpdateParamSoundSystem).In<MainThreadEventGroup>();
+SYSTEM(CarUpdateParamSoundSystem).In<MainThreadEventGroup>().After<CarUpdateSoundSystem>();
 SYSTEM(CarCullSoundSystem1).In<LateEventGroup>();
-SYSTEM(CarCullSoundSystem2).In<LateEventGroup>();
-SYSTEM(CarCullSoundSystem3).In<LateEventGroup>();
+SYSTEM(CarCullSoundSystem2).In<LateEventGroup>().After<CarCullSoundSystem1>();
+SYSTEM(CarCullSoundSystem3).In<LateEventGroup>().After<CarCullSoundSystem2>();
 
 }  // namespace city
