@@ -238,6 +238,7 @@ void MPMaster::EndInterval() {
         return EventBus::Raise("OnMatchEnd");
     }
     ResetGame();
+    if (Gameplay::IsMaster() && !IsEnoughPlayersToStart()) return Begin(GamePhase::WaitingForPlayers, /*duration=*/0);
     StartGame();
 }
 
