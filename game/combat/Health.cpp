@@ -158,7 +158,9 @@ void Health::OnFrame() {
     if (isServer()) {
         const Situation* situation = Owner().Get<Situation>();
         if (situation && situation->inCar) lastRide_ = NetworkTime();
-        if (waitingForFallDamage && controller && controller->TouchesGround()) {
+        constexpr double PassingTheTail = 0.5;  // s: what it touches at first is the aeroplane that it has just left
+        const bool isFalling = waitingForFallDamage && NetworkTime() > leftAircraft_ + PassingTheTail;
+        if (isFalling && controller && controller->TouchesGround()) {
             waitingForFallDamage = false;
             TakeDamage(maxHealth, AttackType::Plane, "World");
         }
@@ -172,6 +174,7 @@ void Health::CmdFallFromVehicle(int32_t vehicleType) {
     if (isDeath || (vehicleType != Car && vehicleType != Aircraft)) return;
     if (NetworkTime() - std::exchange(lastRide_, -1000) > LongestExit) return;
     waitingForFallDamage = vehicleType == Aircraft;
+    leftAircraft_ = NetworkTime();
     Send<&Health::RpcFallFromVehicle>(vehicleType);
     if (!isClient()) Fall(vehicleType);
 }

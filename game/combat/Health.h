@@ -62,7 +62,8 @@ private:
     void SetLimp(bool isLimp);
 
     bool hasFallen_ = false;
-    double lastRide_ = -1000;  // on the server: when it last sat in a vehicle
+    double lastRide_ = -1000;      // on the server: when it last sat in a vehicle
+    double leftAircraft_ = -1000;  // the same: when it jumped
 };
 
 }  // namespace game
