@@ -13,8 +13,9 @@ public:
 
     Ref<SceneObject> VehicleExplosionPrefab, VehicleDestroyedPrefab;
     bool shouldRegenerateHealth = false;
-    bool survivesRollingOver = false;                                             // as aeroplanes do
-    float secondsAsWreck = 0;                                                     // until it stands where it began; 0: for good
+    bool survivesRollingOver = false;  // as aeroplanes do
+    float secondsAlone = 0;            // away from where it began, until it is back there; 0: it stays
+    float secondsAsWreck = 0;          // until it stands where it began; 0: for good
     Ref<SceneObject> engineDemageLevel1, engineDemageLevel2, engineDemageLevel3;  // smoke
 
     Event<> OnDestroyed;  // on every peer
@@ -36,12 +37,13 @@ private:
     friend void DescribeNetwork(engine::NetworkList<VehicleHealth>&);
     void Regenerate(float seconds);
     void Renew();
+    void ComeBack(float seconds);
     void Show();
     void ShowWreck();
     SceneObject& CopyHere(const SceneObject& prefab) const;
 
     bool isRegenerating_ = false;
-    float secondsToRegenerate_ = 0;
+    float secondsToRegenerate_ = 0, secondsLeftAlone_ = 0;
     Vec3 firstPlace_{0, 0, 0};
     Quat firstRotation_ = Identity;
     bool hasStarted_ = false, isShownAsWreck_ = false;

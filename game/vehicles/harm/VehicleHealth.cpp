@@ -17,6 +17,10 @@ COMPONENT(VehicleHealth) {
     field("VehicleDestroyedPrefab", &T::VehicleDestroyedPrefab).Help("The wreck, a template");
     field("shouldRegenerateHealth", &T::shouldRegenerateHealth).Help("From its first harm on, by 10 a second");
     field("survivesRollingOver", &T::survivesRollingOver);
+    field("secondsAlone", &T::secondsAlone)
+        .Range(0, 86400)
+        .Unit("s")
+        .Help("Away from where it began, until it is back there; 0: it stays");
     field("secondsAsWreck", &T::secondsAsWreck).Range(0, 86400).Unit("s").Help("Until it stands where it began; 0: for good");
     field("engineDemageLevel1", &T::engineDemageLevel1).Help("Smoke, and so are the next two");
     field("engineDemageLevel2", &T::engineDemageLevel2);
@@ -67,6 +71,16 @@ void VehicleHealth::Renew() {
     Show();
 }
 
+// Or the only one of its kind would lie in some meadow for good.
+void VehicleHealth::ComeBack(float seconds) {
+    constexpr float Near = 15, Upright = 0.5f;  // metres; the height of its upwards axis
+    const VehicleSync* seats = Owner().Get<VehicleSync>();
+    const bool isInPlace = Distance(Owner().Position(), firstPlace_) < Near && Owner().Up().y > Upright;
+    const bool isLeft = seats && seats->People().empty() && !isInPlace;
+    secondsLeftAlone_ = isLeft ? secondsLeftAlone_ + seconds : 0;
+    if (secondsLeftAlone_ > secondsAlone) Renew();
+}
+
 void VehicleHealth::Regenerate(float seconds) {
     constexpr float Pause = 0.2f;  // s
     constexpr int32_t Step = 2;
@@ -78,6 +92,7 @@ void VehicleHealth::Regenerate(float seconds) {
 void VehicleHealth::OnFrame() {
     if (!isServer() || IsWreck()) return;
     if (isRegenerating_) Regenerate(GetStage().Time.Now().Delta);
+    if (secondsAlone > 0) ComeBack(GetStage().Time.Now().Delta);
     if (!survivesRollingOver && Owner().Up().y < 0) TakeDamage(maxHealth, AttackType::Exploded, "World");
 }
 

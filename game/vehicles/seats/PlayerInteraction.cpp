@@ -61,7 +61,7 @@ void PlayerInteraction::Ask() {
     const std::optional<Hit> hit = CastRay(Owner().Position() + Owner().Up() * Height, Owner().Forward(), Length,
                                            {.Layers = interactionColliderLayer, .WorldOf = &Owner()});
     const VehicleEnter* door = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
-    if (door && door->vehicle) Send<&PlayerInteraction::CmdRequestEntering>(door->vehicle.Get(), door->SeatID);
+    if (door && door->vehicle) Send<&PlayerInteraction::CmdRequestEntering>(door->vehicle.Get(), door->SeatToAskFor());
 }
 
 void PlayerInteraction::CmdRequestEntering(VehicleSync* vehicle, int32_t seatID) {

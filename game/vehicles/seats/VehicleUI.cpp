@@ -89,7 +89,7 @@ SCREEN(VehicleUI) {
     aeroplane.KeyHint("N", "Gun or rockets");
     aeroplane.KeyHint("Shift", "Through the gun's sight");
     aeroplane.KeyHint("Space", "Flares");
-    aeroplane.KeyHint("E", "Get out");
+    aeroplane.KeyHint("E", "Get out, on the ground");
     self.aeroplaneKeys = aeroplane.Panel();
     for (const Ref<ui::Panel>& each : {self.panel, self.carKeys, self.aeroplaneKeys}) each->Owner().SetActive(false);
 }

@@ -100,6 +100,47 @@ TEST_F(Flying, RestsItsGunsAfterThirtyOneShots) {
     EXPECT_FALSE(bob.Do(rests));
 }
 
+TEST_F(Flying, DestroysACarBeforeItsNose) {
+    world.Server.Do([] {
+        const SceneObject& plane = Car(Plane).Owner();
+        Car().Owner().Get<NetworkTransform>()->Teleport(plane.Position() + plane.Forward() * 60.0f, Identity);
+    });
+    world.Run(0.5f);
+    ann.Do([] { Input::Current().Press(MouseButton::Left); });
+    world.Run(2);
+    EXPECT_TRUE(bob.Do([] { return PlayerNumber(1).Place()->Find("Wreck") != nullptr; }));
+}
+
+// The ground is what kills him, and not the wing that he jumps from.
+TEST_F(Flying, FallsToTheGroundWhenItsPilotGetsOut) {
+    TakeOff();
+    const auto isDead = [] { return *HealthOf(1).isDeath; };
+    ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
+    world.Run(1);
+    EXPECT_FALSE(bob.Do(isDead));
+    world.Run(4);
+    EXPECT_TRUE(bob.Do(isDead));
+}
+
+// With the power off it glides down onto its wheels, and the brakes stop it.
+TEST_F(Flying, LandsInAMeadow) {
+    TakeOff();
+    world.Server.Do([] {
+        const Vec3 free = Car(Plane).Place()->Origin() + Vec3(0, 12, 900);
+        Car(Plane).Owner().Get<NetworkTransform>()->Teleport(free, Car(Plane).Owner().Rotation());
+    });
+    ann.Do([] {
+        Input::Current().ReleaseAll();
+        Input::Current().Press(Key::S);
+    });
+    for (int frame = 0; frame < 1800 && Ask(ann, Height) > 0.3f; ++frame) world.Frame();
+    ann.Do([] { Input::Current().Press(MouseButton::Right); });
+    world.Run(8);
+    EXPECT_LT(Ask(ann, [](const AeroplaneController& plane) { return plane.ForwardSpeed; }), 0.5f);
+    EXPECT_NEAR(Ask(ann, Height), 0, 0.2f);
+    EXPECT_GT(*ann.Do([] { return Car(Plane).Owner().Get<VehicleHealth>()->currentHealth; }), 80);
+}
+
 // Who has got out still moves it, but doesn't fire. Nor does a pilot whose muzzle is elsewhere, or behind him.
 TEST_F(Flying, FiresForItsPilotAlone) {
     const auto shotsAfter = [&](const Vec3& offset, const Vec3& way) {
