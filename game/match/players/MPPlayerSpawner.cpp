@@ -169,7 +169,7 @@ void MPPlayerSpawner::Receive(const RoomArray& characters) {
         const RoomTable* stats = characters[at + 4].As<RoomTable>();
         if (!position || !rotation || !viewId || !number || !stats) continue;
         RoomPlayer* owner = RoomClient::FindPlayer(*number);
-        if (!owner || RoomClient::FindView(*viewId)) continue;  // gone again, or announced before
+        if (!owner || owner->IsInactive() || RoomClient::FindView(*viewId)) continue;  // gone again, or announced before
         MakeCharacter(*owner, *viewId, {*position, *rotation}, *stats);
         if (owner->IsLocal()) RoomClient::RaiseEvent(SpawnAcknowledged, *number, RoomTarget::MasterClient);
     }

@@ -178,5 +178,23 @@ TEST(Matches, FollowEachOther) {
     }
 }
 
+// The master client has told of Ben's character, and he is gone before that arrives.
+TEST(Newcomers, DoNotSeeWhoHasJustDroppedOut) {
+    TestMatch match({.Players = 1, .Countdown = -1, .Round = 1000});
+    match.Join("Ann", 0, {.Delay = 0.2f});
+    match.Run(4);
+    TestPeer& ben = match.Join("Ben");
+    match.Run(3);
+    match.Kill(ben);
+    match.Run(3.5);
+    std::vector<TestPeer*> newcomers;
+    for (const char* name : {"Cem", "Dan", "Eve", "Fay", "Gil", "Hal"}) {
+        newcomers.push_back(&match.Join(name));
+        match.Run(0.3);
+    }
+    match.Run(6);
+    for (TestPeer* peer : newcomers) EXPECT_EQ(FiguresOf(*peer).find("Ben"), std::string::npos) << FiguresOf(*peer);
+}
+
 }  // namespace
 }  // namespace game
