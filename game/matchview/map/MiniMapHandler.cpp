@@ -125,6 +125,8 @@ void MiniMapHandler::TakeShape() {
     ui::Image& plate = *border->Owner().Get<ui::Image>();
     plate.corner = corner;
     plate.texture = borderTexture;
+    plate.covers = true;
+    plate.color = borderTexture ? Color{1, 1, 1, 1} : theme.panel;
 }
 
 // As sharp as the screen is.
