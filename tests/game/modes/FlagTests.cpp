@@ -1,3 +1,4 @@
+#include "engine/physics/Colliders.h"
 #include "game/modes/MPDMObjectiveCTF.h"
 #include "tests/game/modes/TeamGame.h"
 
@@ -88,6 +89,30 @@ TEST(Flag, HasOneCarrierWhenTwoComeAtOnce) {
     const std::string points = game.Points(game.Ann);
     EXPECT_EQ(points, fmt::format("Ben {0}, Carl {1}; red {0}, blue {1}", wins[2] * 60, wins[3] * 60));
     EXPECT_EQ(game.Points(game.Carl), points);
+}
+
+TEST(Flag, MakesFragsAroundItsCarrierCountMore) {
+    FlagGame game;
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) {
+        peer->Do([] {
+            auto& around = FlagGame::Flag().Owner().Add<SphereCollider>();
+            around.SetRadius(6);
+            around.SetTrigger(true);
+            around.SetEnabled(false);
+            FlagGame::Flag().bonusCollider = around;
+        });
+    }
+    const auto bonusOfCarl = [&] { return game.Ben.Do([] { return MPPlayer::Get(3)->Stats()->Get("BonusScore"); }); };
+    const Vec3 home = game.PlaceOn(game.Ben);
+    game.Put(game.Carl, home + Vec3(0, 0, 4));
+    game.Run(0.5);
+    EXPECT_EQ(bonusOfCarl(), RoomValue(0));
+    game.Put(game.Ben, home);
+    game.Run(1);
+    EXPECT_EQ(bonusOfCarl(), RoomValue(10));
+    game.Put(game.Ben, {-20, 2, 18});
+    game.Run(1);
+    EXPECT_EQ(bonusOfCarl(), RoomValue(0));
 }
 
 // A map may have several.

@@ -100,6 +100,35 @@ TEST(Rush, IsPlayedWithKeyAndTrigger) {
     EXPECT_EQ(game.Points(game.Carl), "Ben 60, Carl 0; red 60, blue 0");
 }
 
+// Both tanks are there from the beginning, and the round ends once neither is left.
+TEST(Rush, WaitsForAllTargetsOfASet) {
+    RushGame game;
+    const std::vector<TestPeer*> peers{&game.Ann, &game.Ben, &game.Carl};
+    for (TestPeer* peer : peers) {
+        peer->Do([] {
+            MPDMObjectiveRush &a = RushGame::Tank("A"), &b = RushGame::Tank("B");
+            b.isPartOfFirstSet = true;
+            a.nextObjectiveSet.clear();
+            a.dependentObjectives = {b};
+            b.dependentObjectives = {a};
+            a.destroyOnDeath = {Stage::Current().Create("Fence")};
+            EventBus::Raise("OnResetGame");
+        });
+    }
+    game.Run(2);
+    game.Hit("A", 100, game.Ben);
+    game.Hit("B", 50, game.Ben);
+    game.Ann.Do([] { EXPECT_TRUE(RushGame::Tank("B").Heal(30)); });
+    game.Run(0.3);
+    for (TestPeer* peer : peers) {
+        EXPECT_EQ(game.Tanks(*peer), "A 0, B 80");
+        EXPECT_FALSE(peer->Do([] { return Stage::Current().Find("Fence"); }));
+        EXPECT_TRUE(game.Heard(*peer, "OnStopGame").empty());
+    }
+    game.Hit("B", 80, game.Ben);
+    for (TestPeer* peer : peers) EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
+}
+
 TEST(Rush, LetsTwoDefendersDisarmOnce) {
     RushGame game;
     game.Put(game.Ben, {5, 0, -1.5f});
