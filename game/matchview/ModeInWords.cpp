@@ -9,7 +9,7 @@ ModeInWords ModeInWords::Of(const MPMaster* mode) {
         case GameType::Conquest:
             return {"flag_circle", "Hold the poles longer than the others do."};
         case GameType::Rush:
-            return {"crisis_alert", "Attack the targets, or defend them."};
+            return {"crisis_alert", "Blow up the others' tanks, or guard yours."};
         case GameType::CTF:
             return {"flag", "Bring the flag to your own camp."};
         case GameType::Standard:
