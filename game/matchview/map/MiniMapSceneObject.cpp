@@ -36,16 +36,16 @@ COMPONENT(MiniMapSceneObject) {
     field("hideDistance", &T::hideDistance).Range(0, 100000).Unit("m").Help("But not when it is so far away");
 }
 
-void MiniMapSceneObject::OnStart() {
+// Whoever switches its object on may tell at once whose it is.
+void MiniMapSceneObject::OnCreate() {
     player_ = ownerIsOwnObject ? nullptr : Owner().GetInParents<MPPlayer>();
     owner_ = player_ ? player_->Owner() : Owner();
     EventBus::ListenOn(*owner_, *this, "OnSetTeamOwner", [this](int32_t team, bool) { SetTeamOwner(team); });
     if (registerDeath) EventBus::ListenOn(*owner_, *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { Show(false); });
     if (registerRespawn) EventBus::ListenOn(*owner_, *this, "OnRespawn", [this] { Show(true); });
-    MakeIcon();
 }
 
-void MiniMapSceneObject::MakeIcon() {
+void MiniMapSceneObject::OnStart() {
     MiniMapHandler* handler = MiniMapHandler::Instance();
     if (!handler)
         return Log::Error("{}: No Mini Map Controller found! Please ensure there is a Mini Map Controller in your scene!",

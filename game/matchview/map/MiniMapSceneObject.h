@@ -37,6 +37,7 @@ public:
 
     void SetTeamOwner(int32_t teamNumber);
 
+    void OnCreate() override;
     void OnStart() override;
     void OnEnable() override;
     void OnDisable() override;
@@ -45,7 +46,6 @@ public:
 
 private:
     void Show(bool isShown);
-    void MakeIcon();
     Color ColorNow() const;
     void LoseZone();
     void Spawn();
