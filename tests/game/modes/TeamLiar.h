@@ -8,14 +8,15 @@
 
 namespace game {
 
-// What can be won and lost, as this peer sees it.
-inline std::string Spoils(TestPeer& peer) {
-    return peer.Do([] {
+// What can be won and lost, as this peer sees it: by the first players, or by all.
+inline std::string Spoils(TestPeer& peer, int32_t lastPlayer = 3) {
+    return peer.Do([&] {
         std::string seen;
-        for (const int32_t number : {1, 2, 3}) {
-            const MPPlayer& player = *Ref(MPPlayer::Get(number));
-            seen += fmt::format(" {:.0f} {}", player.PlayerHealth()->HealthValue(),
-                                std::get<int32_t>(player.Stats()->Get("Score")));
+        for (int32_t number = 1; number <= lastPlayer; ++number) {
+            const MPPlayer* player = MPPlayer::Get(number);
+            if (!player) continue;
+            seen += fmt::format(" {}: {:.0f} {}", number, player->PlayerHealth()->HealthValue(),
+                                std::get<int32_t>(player->Stats()->Get("Score")));
         }
         for (const MPTeam& team : MPTeamManager::Instance()->Teams) seen += fmt::format(" {}", team.ExtraScore);
         for (const auto* flag : Stage::Current().FindAll<MPDMObjectiveCTF>())
