@@ -83,6 +83,7 @@ void PlayerAI::SetWaypoint(SceneObject& waypoint) {
 void PlayerAI::GetInTheVehicle(VehicleSync& vehicle) {
     if (vehicle.seats.empty()) return;
     vehicle_ = vehicle;
+    hides_ = false;
     target_ = vehicle.seats.front().EnterPoint;
     isStopped = false;
 }

@@ -1,10 +1,9 @@
 #include "engine/animation/Animator.h"
-#include "engine/navigation/NavMeshSurface.h"
-#include "engine/physics/Colliders.h"
 #include "game/bots/PlayerAI.h"
 #include "game/combat/ManageTPController.h"
 #include "game/combat/Projectile.h"
 #include "game/vehicles/CarAI.h"
+#include "tests/game/bots/MeadowWorld.h"
 #include "tests/game/vehicles/Garage.h"
 
 #include <gtest/gtest.h>
@@ -25,17 +24,6 @@ bool Rides(const PlayerAI& bot) { return bot.Owner().Get<PlayerInteraction>()->S
 bool HasPose(const PlayerAI& bot, const char* name) {
     return bot.Owner().Get<Animator>()->CurrentState(/*layer=*/2).IsName(name);
 }
-
-// The city's ground is there, but not what builds the rest of it.
-struct MeadowWorld : TestWorld {
-    MeadowWorld() {
-        Server.Do([] {
-            NavMeshSurface& city = *Manager().instancePrefab->GetInChildren<NavMeshSurface>();
-            city.buildOnStart = true;
-            Stage::Current().Create("Meadow", &city.Owner()).Add<BoxCollider>().SetSize({200, 0.02f, 200});
-        });
-    }
-};
 
 struct Bot : testing::Test {
     MeadowWorld world;
@@ -125,6 +113,16 @@ TEST_F(Bot, DrivesFromWaypointToWaypointUntilItHearsAShot) {
     }),
               2);
     ExpectOnClients([] { return *Driver().isStopped && HasPose(Driver(), "Free"); });
+}
+
+TEST_F(Bot, GetsOutWithItsHandsUpBeforeAWeapon) {
+    world.Run(10);
+    PutAnnBeside(&Driver);
+    Aim(1);
+    world.Run(0.6f);
+    ExpectOnClients([] { return Rides(Driver()) && HasPose(Driver(), "HandsUp"); });
+    world.Run(5);
+    ExpectOnClients([] { return !Rides(Driver()) && HasPose(Driver(), "FearfulRunning"); });
 }
 
 TEST_F(Bot, StrollsFromWaypointToWaypointUntilItDiesAndIsReplaced) {
