@@ -87,6 +87,16 @@ TEST_F(Trading, OneOfTwoGetsWhatBothReachFor) {
             for (const int id : {2, 3}) ThingsOf(id).Remove(Item::Of("Football"), 1);
         });
     }
+    const auto money = [] { return PlayerNumber(2).funds + PlayerNumber(3).funds; };
+    for (int round = 1; round <= 100; ++round) {  // both stand where somebody dies
+        const int before = world.Server.Do([&] {
+            NetworkServer::Spawn(PlayerNumber(2).Make(*Assets::LoadTemplate("World/DroppedMoney"),
+                                                      PlayerNumber(2).Place()->Origin() + Vec3(0.5f, 0, -5)));
+            return money();
+        });
+        world.Run(0.1f);
+        EXPECT_EQ(world.Server.Do(money), before + 10) << round;
+    }
 }
 
 TEST_F(Trading, NobodyReachesRoundAMachine) {
