@@ -64,9 +64,12 @@ void StandardStashView::Apply(StandardCore& core, std::shared_ptr<StandardStashV
     stashData_ = std::move(data);
     const Int2 size(stashData_->CapacityWidth, stashData_->CapacityHeight);
     field->Get<ui::Rect>()->size = SizeOfCells(size);
-    for (int32_t id = 0; id < size.x * size.y; ++id)
-        Cover(*AddImage(*field, "Cell", ui::WithOpacity(ui::Theme::Current().control, 0.4f)).Owner().Get<ui::Rect>(),
-              {id % size.x, id / size.x}, {1, 1});
+    for (const Ref<SceneObject>& cell : std::exchange(cells_, {})) DestroyNow(cell.Get());
+    for (int32_t id = 0; id < size.x * size.y; ++id) {
+        SceneObject& cell = AddImage(*field, "Cell", ui::WithOpacity(ui::Theme::Current().control, 0.4f)).Owner();
+        Cover(*cell.Get<ui::Rect>(), {id % size.x, id / size.x}, {1, 1});
+        cells_.emplace_back(cell);
+    }
     ReApply();
 }
 

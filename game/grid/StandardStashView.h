@@ -36,7 +36,7 @@ private:
 
     Ref<StandardCore> core_;
     std::shared_ptr<StandardStashViewData> stashData_;
-    std::vector<Ref<SceneObject>> items_;
+    std::vector<Ref<SceneObject>> cells_, items_;
     uint64_t shown_ = 0;  // the data's version
 };
 

@@ -134,6 +134,11 @@ std::optional<Color> ConfigurationSO::ColorOf(ItemSO::Rarity rarity) const {
     }
 }
 
+const char* ConfigurationSO::NameOf(ItemSO::Rarity rarity) {
+    constexpr const char* Names[] = {"", "Common", "Rare", "Unique"};
+    return Names[static_cast<size_t>(rarity)];
+}
+
 // Tooltips
 
 std::string ItemSO::GetTooltipText() const {

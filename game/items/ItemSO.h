@@ -94,6 +94,7 @@ public:
     Color commonColor, rareColor, uniqueColor;
 
     std::optional<Color> ColorOf(ItemSO::Rarity rarity) const;
+    static const char* NameOf(ItemSO::Rarity rarity);  // empty, as there is no colour, for None
 
     static ConfigurationSO& Instance();  // throws when there is none
 };

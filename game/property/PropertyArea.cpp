@@ -39,29 +39,31 @@ void PropertyArea::ShowAsOwn() {
 
 namespace {
 
-void Note(const Collider& other, bool isInside) {
-    Situation* player = other.Owner().Tag() == "Player" ? other.Owner().Get<Situation>() : nullptr;
-    if (player) player->inPropertyArea = isInside;
+Situation* PlayerOf(const Collider& collider) {
+    return collider.Owner().Tag() == "Player" ? collider.Owner().Get<Situation>() : nullptr;
 }
 
 }  // namespace
 
 void PropertyArea::OnTriggerEnter(Collider& other) {
+    Situation* player = PlayerOf(other);
+    if (!player) return;
     visitors_.Enter(other);
-    Note(other, true);
+    player->inPropertyArea = true;
 }
 
 // The gap between two areas can be narrower than a player, who then enters the next one before he leaves this.
 void PropertyArea::OnTriggerExit(Collider& other) {
-    visitors_.Leave(other);
+    Situation* player = PlayerOf(other);
     const NetworkPlace* place = NetworkPlace::Of(Owner());
-    const std::vector<PropertyArea*> all = place ? properties(*place) : std::vector<PropertyArea*>();
-    Note(other,
-         std::ranges::any_of(all, [&](const PropertyArea* area) { return area != this && area->Touches(other.Bounds()); }));
+    if (!player || !place) return;
+    visitors_.Leave(other);
+    player->inPropertyArea = std::ranges::any_of(
+        properties(*place), [&](const PropertyArea* area) { return area != this && area->Touches(other.Bounds()); });
 }
 
 void PropertyArea::OnFrame() {
-    for (const Collider* gone : visitors_.TakeGone()) Note(*gone, false);
+    for (const Collider* gone : visitors_.TakeGone()) PlayerOf(*gone)->inPropertyArea = false;
 }
 
 }  // namespace game

@@ -34,10 +34,9 @@ COMPONENT(ShopItem) {
 }
 
 void ShopItem::SetUpItem(ItemSO& kind) {
-    constexpr const char* Rarities[] = {"", "Common", "Rare", "Unique"};
     itemSO = kind;
     itemNameText->text = kind.stackSize > 1 ? fmt::format("{} x{}", kind.uniqueName, kind.stackSize) : kind.uniqueName;
-    itemRarityText->text = Rarities[static_cast<size_t>(kind.rarity)];
+    itemRarityText->text = ConfigurationSO::NameOf(kind.rarity);
     itemRarityText->color = ConfigurationSO::Instance().ColorOf(kind.rarity).value_or(itemRarityText->color);
     itemPriceText->text = fmt::format("{}$", kind.price);
     itemImage->model = kind.modelPrefab;

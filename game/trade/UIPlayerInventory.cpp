@@ -122,7 +122,6 @@ void UIPlayerInventory::Refresh(const PlayerInventoryModule& things) {
 void UIPlayerInventory::PointAt(std::optional<int32_t> slotIndex) { pointedAt_ = slotIndex; }
 
 void UIPlayerInventory::Describe(const ItemSlot& slot) {
-    constexpr const char* Rarities[] = {"", "Common", "Rare", "Unique"};
     const ItemSO* kind = slot.Holds();
     const bool isShown = kind && !dragImage->Owner().IsActive();
     tooltip->SetShown(isShown);
@@ -130,7 +129,7 @@ void UIPlayerInventory::Describe(const ItemSlot& slot) {
     const std::optional<Color> rarity = ConfigurationSO::Instance().ColorOf(kind->rarity);
     tooltipName->text = kind->uniqueName;
     tooltipRarity->Owner().SetActive(rarity.has_value());
-    tooltipRarity->text = Rarities[static_cast<size_t>(kind->rarity)];
+    tooltipRarity->text = ConfigurationSO::NameOf(kind->rarity);
     tooltipRarity->color = rarity.value_or(tooltipRarity->color);
     tooltipText->text = sell_ ? fmt::format("Sells for ${}", kind->PriceFor(slot.amount)) : slot.TooltipText();
     tooltip->Owner().Get<ui::Rect>()->MoveBeside(slots_[static_cast<size_t>(*pointedAt_)]->Owner());
