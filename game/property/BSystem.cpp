@@ -145,7 +145,7 @@ SceneObject* BSystem::FindTarget() {
 
 std::string BSystem::WhereToBuild() const {
     const PropertyArea* area = player_->propertyArea.Get();
-    if (!area) return "All ground is taken, until somebody gives up his";
+    if (!area) return "No ground is free for you here";
     constexpr float Near = 12;  // m
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     const Vec3 way = Flat(area->Owner().Position() - player_->Owner().Position());

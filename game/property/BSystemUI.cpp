@@ -50,7 +50,7 @@ void BSystemUI::OnCreate() {
 
 void BSystemUI::SetActive(bool isActive) {
     if (isActive == Active()) return;
-    attention_ = isActive ? Attention::Take() : Attention();
+    attention_ = isActive ? Attention::TakeScreen() : Attention();
     attention_.LetOthersOpen();
     content->SetShown(isActive);
 }
