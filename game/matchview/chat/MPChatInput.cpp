@@ -28,7 +28,6 @@ MPChatInput* MPChatInput::Instance() { return Stage::Current().FindFirst<MPChatI
 
 void MPChatInput::OnCreate() {
     box_ = Owner().Get<ChatBox>();
-    box_->openKey = canOpenWithEnterKey ? Key::Return : Key::None;
     box_->staysOpen = true;
     Ref(box_->panel->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true))->order = ui::Canvas::PageOrder + 1;
     box_->OnLine.Add(this, [this](const std::string& text) { Send(text); });
@@ -39,7 +38,7 @@ void MPChatInput::OnCreate() {
     });
     EventBus::Listen(*this, "MenuEditing", [this](bool isEditing) {
         constexpr double Delay = 0.1;  // s: the key that ends the edit opens nothing
-        canOpenFrom_ = isEditing ? INFINITY : GetStage().Time.Now().UnscaledElapsed + Delay;
+        keyOpensFrom_ = isEditing ? INFINITY : GetStage().Time.Now().UnscaledElapsed + Delay;
     });
     EventBus::Listen(*this, "ActivateChat", [this](bool isActive) { isActive_ = isActive; });
     EventBus::Listen(*this, "ClearGameChat", [this] { Clear(/*global=*/false); });
@@ -87,15 +86,14 @@ void MPChatInput::AddExtras() {
 
 bool MPChatInput::IsChatWindowOpen() const { return box_->IsOpen(); }
 
-void MPChatInput::ShowChatWindow(bool isShown) {
-    const bool mayOpen = isActive_ && GetStage().Time.Now().UnscaledElapsed >= canOpenFrom_;
-    isShown&& mayOpen ? box_->Open() : box_->Close();
-}
+void MPChatInput::ShowChatWindow(bool isShown) { isShown&& isActive_ ? box_->Open() : box_->Close(); }
 
 void MPChatInput::OnFrame() {
     const bool isInRoom = RoomClient::State() == RoomClientState::Joined, isOpen = box_->IsOpen();
     if (std::exchange(wasInRoom_, isInRoom) != isInRoom) Choose(/*isGlobal=*/!isInRoom);
-    if (isOpen && !(isActive_ && GetStage().Time.Now().UnscaledElapsed >= canOpenFrom_)) box_->Close();
+    const bool hasKey = canOpenWithEnterKey && isActive_ && GetStage().Time.Now().UnscaledElapsed >= keyOpensFrom_;
+    box_->openKey = hasKey ? Key::Return : Key::None;
+    if (isOpen && (!isActive_ || keyOpensFrom_ == INFINITY)) box_->Close();
     box_->showsNews = isInRoom && isActive_;
     const ui::Theme& theme = ui::Theme::Current();
     Ref(box_->extras->Parent()->Get<ui::Image>())->color = isInRoom ? theme.panel : theme.popup;  // there it lies on a page

@@ -61,8 +61,8 @@ private:
     std::deque<std::string> gameMessages_, globalMessages_;
     size_t unread_ = 0;
     bool isGlobal_ = false, wasOpen_ = false, wasInRoom_ = false;
-    bool isActive_ = true;    // the scoreboard isn't in front of it
-    double canOpenFrom_ = 0;  // s of real time
+    bool isActive_ = true;     // the scoreboard isn't in front of it
+    double keyOpensFrom_ = 0;  // s of real time
 };
 
 }  // namespace game
