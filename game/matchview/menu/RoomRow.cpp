@@ -9,7 +9,7 @@ namespace game {
 void AddRoomRow(SceneObject& list, const RoomInfo& room, std::function<void()> join) {
     const ui::Box row = ui::Box(list).Row();
     const auto text = [&](const char* key) { return AsName(room.Properties.Get<std::string>(key).value_or("")); };
-    ui::Box(row.Text(text(RoomMap)).Owner()).Wide();
+    row.Text(text(RoomMap));
     ui::Box(row.Text(text(RoomMode), ui::Tone::Note).Owner()).Wide();
     row.Number(fmt::format("{} / {}", room.PlayerCount, room.MaxPlayers));
     ui::Button& button = row.Button("Join");
