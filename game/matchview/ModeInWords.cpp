@@ -1,6 +1,7 @@
 #include "game/matchview/ModeInWords.h"
 
 #include "game/match/MPMaster.h"
+#include "game/match/MPTeamManager.h"
 
 namespace game {
 
@@ -15,7 +16,9 @@ ModeInWords ModeInWords::Of(const MPMaster* mode) {
         case GameType::Standard:
             break;
     }
-    return {"sports_martial_arts", "Fight each other until the time is up."};
+    const bool hasTeams = mode && mode->Owner().Get<MPTeamManager>();
+    return {"sports_martial_arts",
+            hasTeams ? "Win more fights than the other team does." : "Fight each other until the time is up."};
 }
 
 }  // namespace game
