@@ -131,7 +131,7 @@ void CharacterLocomotion::SetPositionAndRotation(const Vec3& position, const Qua
     Owner().SetPositionAndRotation(position, rotation);
     SetMovingPlatform(nullptr);
     highest_.reset();
-    if (camera_) camera_->Cut();
+    if (camera_) controller_->LookAhead();
     EventBus::RaiseOn(Owner(), "OnCharacterImmediateTransformChange", snapAnimator);
 }
 
