@@ -42,6 +42,16 @@ TEST_F(ThreePlayers, PlayTwoRounds) {
     EXPECT_NEAR(Heard(ann, "OnMatchEnd")[0], began + 17, 0.1);
 }
 
+TEST_F(ThreePlayers, BeginNoRoundWithoutTheThird) {
+    ASSERT_TRUE(Reach(GamePhase::Playing, ann));
+    ben.Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
+    ASSERT_TRUE(Reach(GamePhase::BetweenGames, ann));
+    Run(4);
+    for (TestPeer* peer : {&ann, &otherAnn}) EXPECT_EQ(PhaseOf(*peer), GamePhase::WaitingForPlayers);
+    Join("Cleo");
+    EXPECT_TRUE(Reach(GamePhase::Playing, otherAnn));
+}
+
 // When the master client dies. It asks that one.
 struct Moment {
     const char* Name;
