@@ -24,9 +24,9 @@ NETWORKED(PlacementModule, "PlacementModule") {
 
 namespace {
 
-// Buildings stand upright, whatever a client says.
+// Buildings stand upright, whatever a client says, even if its numbers are too large to be multiplied.
 Quat Upright(const Quat& rotation) {
-    const Vec3 ahead = Flat(rotation * Forward);
+    const Vec3 ahead = Flat(Normalized(rotation) * Forward);
     return AngleAxis(std::atan2(ahead.x, ahead.z) * RadiansToDegrees, Up);
 }
 

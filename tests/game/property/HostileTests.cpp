@@ -63,6 +63,17 @@ TEST(Liar, SellsOnlyWhatIsItsOwnAndOnce) {
     world.Server.Do(BuildWalls);
     world.Run(0.2f);
     const std::string before = world.Server.Do([] { return StateOf(1); });
+    const Vec3 ground = world.Server.Do([] { return BuilderOf(2).propertyArea->Owner().Position(); });
+    world.Den.Do([&] {
+        constexpr float Huge = 1e30f;
+        for (const auto& [id, seen] : liar.Objects)
+            SayOfBuildings(liar, liar.Player, "CmdEdit", id, ground, Quat(Huge, Huge, -Huge, Huge));
+    });
+    world.Run(0.3f);
+    world.Server.Do([] {
+        for (const PlaceableObject* each : Stage::Current().FindAll<PlaceableObject>())
+            EXPECT_NEAR(glm::length(each->Owner().Rotation()), 1, 0.01f);
+    });
     world.Den.Do([&] {
         for (int i = 0; i < 3; ++i) {
             for (const auto& [id, seen] : liar.Objects) SayOfBuildings(liar, liar.Player, "CmdEditDelete", id);
