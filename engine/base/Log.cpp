@@ -1,5 +1,7 @@
 #include "engine/base/Log.h"
 
+#include "engine/base/LogMarks.h"
+
 #include <unistd.h>
 
 #include <cstdio>
@@ -28,14 +30,13 @@ constexpr const char* Prefix(LogLevel level) {
     }
 }
 
-// Messages may stress words with <b> and </b>, which a console does not understand.
+}  // namespace
+
 std::string WithoutMarks(std::string text) {
     for (const std::string_view mark : {"<b>", "</b>"})
         for (size_t at = 0; (at = text.find(mark, at)) != std::string::npos;) text.erase(at, mark.size());
     return text;
 }
-
-}  // namespace
 
 void Log::Write(LogLevel level, std::string_view text) {
     std::lock_guard lock(mutex);

@@ -246,6 +246,17 @@ TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
     EXPECT_FALSE(leaving.Snapshot().empty());
 }
 
+TEST_F(Editing, ARowOfPlacesSaysWhyItIsShorterThanWanted) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const float x : {-50, 30}) Click({x, 0, 0});
+    Do("press Return");
+    Click({-30, 0, -2});
+    Do("click \"Park across here\"");
+    Set("Place count", "50");
+    Do("click \"Create the line\"\nsee \"too short for 50\"");
+}
+
 TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     Open("Mine/New");
     Do("click \"Place\"");

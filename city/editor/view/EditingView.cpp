@@ -9,6 +9,7 @@
 #include "engine/base/FramePoints.h"
 #include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
+#include "engine/base/LogMarks.h"
 #include "engine/input/Input.h"
 #include "engine/render/DebugLayers.h"
 #include "engine/render/SceneView.h"
@@ -22,6 +23,7 @@
 #include "engine/ui/OnScreen.h"
 
 #include <fstream>
+#include <ranges>
 
 namespace city {
 
@@ -176,11 +178,12 @@ void EditingView::Report(const std::function<void()>& work) {
     for (const LogLine& line : lines) Log::Write(line.Level, line.Text);
     if (lines.empty()) return Say({});
     constexpr size_t LongestShown = 200;
-    // The last one that names an object says more than that the work is done.
-    const auto mentions = [&](const LogLine& line) { return FindMentioned(*edited_, line.Text); };
-    const auto found = std::find_if(lines.rbegin(), lines.rend(), mentions);
-    const std::string& text = found == lines.rend() ? lines.back().Text : found->Text;
-    const std::string shown = text.substr(0, LongestShown);
+    // A warning matters most. A line that names an object says more than that the work is done; of several, the last one.
+    const auto weight = [&](const LogLine& line) {
+        return std::pair(line.Level, FindMentioned(*edited_, line.Text) != nullptr);
+    };
+    const std::string text = WithoutMarks(std::ranges::max_element(lines | std::views::reverse, {}, weight)->Text);
+    const std::string shown = text.size() > LongestShown ? text.substr(0, LongestShown) + "…" : text;
     toolbar_->Say(lines.size() > 1 ? fmt::format("{} ({} more in the log)", shown, lines.size() - 1) : shown,
                   FindMentioned(*edited_, text));
 }
