@@ -131,7 +131,8 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     chase.Police().StartChase();
     ASSERT_TRUE(chase.WaitForCars(3, 10));
     chase.City.Run(10);
-    for (const auto& car : chase.Cars()) EXPECT_TRUE(chase.IsHeard(*car));
+    const auto wails = [](const ChasingCarBehaviour& car) { return car.Owner().FindChild("Siren")->IsActive(); };
+    for (const auto& car : chase.Cars()) EXPECT_TRUE(chase.IsHeard(*car) && wails(*car));
     const Ref<ChasingCarBehaviour> wreck = chase.Cars().front();
     wreck->Owner().Get<IHealth>()->TakeDamage(1000);
     int dead = 0;
@@ -139,7 +140,7 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
         dead += officer->id == NpcId::PoliceMan && !officer->IsAlive();
     EXPECT_EQ(dead, 3);
     chase.City.Run(2.9);
-    EXPECT_FALSE(chase.IsHeard(*wreck));
+    EXPECT_FALSE(chase.IsHeard(*wreck) || wails(*wreck));
     EXPECT_EQ(chase.Cars().size(), 3);
     chase.City.Run(0.2);
     EXPECT_TRUE(chase.WaitForCars(3, 8));
