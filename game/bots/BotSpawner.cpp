@@ -4,6 +4,7 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 #include "game/bots/PlayerAI.h"
 #include "game/vehicles/VehicleSync.h"
 #include "game/world/Instance.h"
@@ -19,7 +20,10 @@ COMPONENT(BotSpawner) {
 
 void BotSpawner::OnStart() {
     const Instance* instance = Owner().GetInParents<Instance>();
-    if (!instance || !instance->isServer() || !playerPrefab || !playerPrefab->Get<PlayerAI>()) return SetEnabled(false);
+    const bool hasPrefab = playerPrefab && playerPrefab->Get<PlayerAI>();
+    if (!instance || !hasPrefab)
+        Log::Error("{} must lie in an Instance, and needs a playerPrefab with a PlayerAI", PathInScene(*this));
+    if (!instance || !hasPrefab || !instance->isServer()) return SetEnabled(false);
     if (!parkingPlace) return;
     const std::vector<VehicleSync*> vehicles = instance->Place()->FindAll<VehicleSync>();
     const auto away = [&](const VehicleSync* each) { return Distance(each->Owner().Position(), parkingPlace->Position()); };
