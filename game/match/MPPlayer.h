@@ -44,6 +44,7 @@ public:
     CharacterLocomotion* Locomotion() const;
     MPHealth* PlayerHealth() const;
     MPPlayerStats* Stats() const;
+    bool IsAlive() const;  // it has health left
 
     // So that it can reach it or stands in it. `distance` is from the middle of the character, at least its own radius.
     bool IsCloseTo(const Collider& other, float distance) const;

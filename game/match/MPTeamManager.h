@@ -36,6 +36,7 @@ public:
     static int GetTeamModelIndex(int teamNumber);          // -1: as the player likes
     static SceneObject* GetTeamCharacter(int teamNumber);  // a template
     static std::string GetTeamName(int teamNumber);
+    static std::string GetTeamNameInCapitals(int teamNumber);
     static Color GetTeamColor(int teamNumber);
 
     int GetTeamSize(int teamNumber) const;

@@ -7,7 +7,6 @@
 #include "engine/scene/ObjectPool.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
-#include "game/character/MPHealth.h"
 #include "game/character/SpawnPoint.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPPlayer.h"
@@ -142,8 +141,7 @@ std::vector<MPPlayer*> MPDMObjectiveBase::PlayersInZone() const {
     std::vector<MPPlayer*> players = MPPlayer::Players();
     std::erase_if(players, [&](const MPPlayer* player) {
         const auto seen = presences_.find(player->ID);
-        const MPHealth* health = player->PlayerHealth();
-        return seen == presences_.end() || seen->second < now - LongestSilence || (health && !health->IsAlive());
+        return seen == presences_.end() || seen->second < now - LongestSilence || !player->IsAlive();
     });
     return players;
 }

@@ -6,7 +6,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
-#include "game/character/MPHealth.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPRigidbody.h"
@@ -42,11 +41,6 @@ bool HasWinner(int capturesToWin) {
         if (captures >= capturesToWin) return true;
     }
     return false;
-}
-
-bool IsAlive(const MPPlayer* player) {
-    const MPHealth* health = player ? player->PlayerHealth() : nullptr;
-    return health && health->IsAlive();
 }
 
 }  // namespace
@@ -92,7 +86,7 @@ void MPDMObjectiveCTF::PickUpFlagRPC(int32_t playerId, const RoomMessage& messag
 bool MPDMObjectiveCTF::MayPickUp(const MPPlayer& player) const {
     const bool carriesOther =
         std::ranges::count(GetStage().FindAll<MPDMObjectiveCTF>(), player.ID, &MPDMObjectiveCTF::Carrier) > 0;
-    return IsPlayed() && !IsCarried() && !carriesOther && IsAlive(&player) && player.IsCloseTo(*pickupCollider, ReachOfCopies);
+    return IsPlayed() && !IsCarried() && !carriesOther && player.IsAlive() && player.IsCloseTo(*pickupCollider, ReachOfCopies);
 }
 
 void MPDMObjectiveCTF::CaptureFlag() { View().Call<&MPDMObjectiveCTF::CaptureFlagRPC>(RoomTarget::MasterClient); }
@@ -100,7 +94,7 @@ void MPDMObjectiveCTF::CaptureFlag() { View().Call<&MPDMObjectiveCTF::CaptureFla
 void MPDMObjectiveCTF::CaptureFlagRPC(const RoomMessage& message) {
     if (RoomClient::IsMasterClient()) {
         const MPPlayer* carrier = MPPlayer::Get(flag_.Carrier);
-        if (!IsPlayed() || !IsAlive(carrier) || message.Sender.ActorNumber() != flag_.Carrier) return;
+        if (!IsPlayed() || !carrier || !carrier->IsAlive() || message.Sender.ActorNumber() != flag_.Carrier) return;
         if (!MPDMCaptureZoneCTF::IsAtZoneOfItsTeam(*carrier)) return;
         View().Call<&MPDMObjectiveCTF::CaptureFlagRPC>(RoomTarget::Others);
     } else if (!message.Sender.IsMasterClient()) {
@@ -153,7 +147,8 @@ void MPDMObjectiveCTF::OnFrame() {
     if (!RoomClient::IsMasterClient()) return;
     if (!IsCarried()) Fall();
     // The carrier may have left, or died in the moment in which the master client before this one went.
-    if (IsCarried() && !IsAlive(MPPlayer::Get(flag_.Carrier))) Drop(Nobody);
+    const MPPlayer* carrier = MPPlayer::Get(flag_.Carrier);
+    if (IsCarried() && !(carrier && carrier->IsAlive())) Drop(Nobody);
     if (MPMaster::Phase() == GamePhase::Playing && HasWinner(capturesToWin)) MPMaster::Instance()->StopGame();
 }
 

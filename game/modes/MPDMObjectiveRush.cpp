@@ -9,7 +9,6 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
-#include "game/character/MPHealth.h"
 #include "game/match/MPPlayer.h"
 
 namespace game {
@@ -155,9 +154,7 @@ void MPDMObjectiveRush::Interact(const MPPlayer& player) {
 void MPDMObjectiveRush::NoteWhoIsClose() {
     const Collider* body = objectiveObject->GetInChildren<Collider>();
     for (const MPPlayer* player : MPPlayer::Players()) {
-        const MPHealth* health = player->PlayerHealth();
-        const bool isClose =
-            body && CanInteract(*player) && health && health->IsAlive() && player->IsCloseTo(*body, ReachOfCopies);
+        const bool isClose = body && CanInteract(*player) && player->IsAlive() && player->IsCloseTo(*body, ReachOfCopies);
         if (isClose) closeSince_.try_emplace(player->ID, RoomClient::ServerTime());
         else closeSince_.erase(player->ID);
     }

@@ -81,6 +81,10 @@ CharacterLocomotion* MPPlayer::Locomotion() const {
     return Owner().GetInChildren<CharacterLocomotion>(/*includeInactive=*/true);
 }
 MPHealth* MPPlayer::PlayerHealth() const { return Owner().GetInChildren<MPHealth>(/*includeInactive=*/true); }
+bool MPPlayer::IsAlive() const {
+    const MPHealth* health = PlayerHealth();
+    return health && health->IsAlive();
+}
 MPPlayerStats* MPPlayer::Stats() const { return Owner().GetInChildren<MPPlayerStats>(/*includeInactive=*/true); }
 
 int MPPlayer::Grouping() const {
@@ -260,8 +264,7 @@ void MPRemotePlayer::RespawnRPC(const Vec3& position, const Quat& rotation, bool
 // A respawn gives full health. Only the dead get that, and everybody when a round begins.
 bool MPRemotePlayer::MayRespawn() const {
     constexpr double LongestWay = 2;  // s
-    const MPHealth* health = PlayerHealth();
-    return !health || !health->IsAlive() || GetStage().Time.Now().Elapsed < roundBeganAt_ + LongestWay;
+    return !IsAlive() || GetStage().Time.Now().Elapsed < roundBeganAt_ + LongestWay;
 }
 
 // Whom the sender names as the attacker gets no credit: it could help a friend to points.

@@ -26,11 +26,6 @@ namespace {
 constexpr uint8_t CharactersSpawned = 155, SpawnAcknowledged = 156;
 constexpr size_t ValuesOfCharacter = 5;
 
-std::string InCapitals(std::string text) {
-    for (char& letter : text) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
-    return text;
-}
-
 }  // namespace
 
 RECORD(AddedTemplate) {
@@ -230,7 +225,7 @@ void MPPlayerSpawner::AddComponents(SceneObject& character, const std::vector<Ad
 }
 
 void MPPlayerSpawner::Announce(const RoomPlayer& player, int team) {
-    const std::string teamName = team > 0 ? InCapitals(MPTeamManager::GetTeamName(team)) : "";
+    const std::string teamName = team > 0 ? MPTeamManager::GetTeamNameInCapitals(team) : "";
     if (player.ActorNumber() > RoomClient::LocalPlayer()->ActorNumber())
         MPDebug::Log(fmt::format("{} joined the game {}", MPPlayer::GetName(player),
                                  teamName.empty() ? "No Teams" : "team : " + teamName));

@@ -59,6 +59,12 @@ std::string MPTeamManager::GetTeamName(int teamNumber) {
     return team ? team->Name : "";
 }
 
+std::string MPTeamManager::GetTeamNameInCapitals(int teamNumber) {
+    std::string name = GetTeamName(teamNumber);
+    for (char& letter : name) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
+    return name;
+}
+
 Color MPTeamManager::GetTeamColor(int teamNumber) {
     const MPTeam* team = Find(teamNumber);
     return team ? team->Color : Color{1, 1, 1, 1};

@@ -5,7 +5,6 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/EventBus.h"
-#include "game/character/MPHealth.h"
 #include "game/character/Respawner.h"
 #include "game/character/SpawnPoint.h"
 #include "game/match/MPConnection.h"
@@ -96,8 +95,7 @@ void MPSpawnPointSelector::OnClick(int grouping) {
     if (!local) return EnterMatch(grouping);
     syncedGrouping_ = grouping;
     Respawner* respawner = local->Owner().Get<Respawner>();
-    const MPHealth* health = local->PlayerHealth();
-    if (!respawner || !health || health->IsAlive()) return;
+    if (!respawner || local->IsAlive()) return;
     const std::optional<SpawnPlacement> place = SpawnPoint::FindPlacement(&local->Owner(), grouping);
     if (!place) return;  // it comes back by itself, a little later
     if (syncRespawnerGrouping) respawner->grouping = grouping;

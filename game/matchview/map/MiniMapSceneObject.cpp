@@ -5,7 +5,6 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/ui/Controls.h"
 #include "game/character/EventBus.h"
-#include "game/character/MPHealth.h"
 #include "game/character/Respawner.h"
 #include "game/character/SpawnPoint.h"
 #include "game/match/MPMaster.h"
@@ -103,8 +102,7 @@ void MiniMapSceneObject::OnFrame() {
     if (customIcon.empty())
         Ref(icon_->Owner().Get<ui::Image>())->icon = color == ui::Theme::Current().bad ? enemyIcon : friendlyIcon;
     const MPLocalPlayer* local = MPLocalPlayer::Instance();
-    const MPHealth* health = local ? local->PlayerHealth() : nullptr;
-    if (spawnButton_) spawnButton_->SetEnabled(health && !health->IsAlive() && local->TeamNumber() == teamNumber_);
+    if (spawnButton_) spawnButton_->SetEnabled(local && !local->IsAlive() && local->TeamNumber() == teamNumber_);
 }
 
 // Spawn zones

@@ -9,7 +9,6 @@
 #include "engine/ui/OneFrame.h"
 #include "engine/ui/Theme.h"
 #include "game/character/EventBus.h"
-#include "game/character/MPHealth.h"
 #include "game/match/MP3DUtility.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPTeamManager.h"
@@ -40,7 +39,7 @@ void MPNameTag::OnStart() {
     if (text) text->Owner().SetLocalPosition(Up * worldHeightOffset);
     EventBus::ListenOn(*character_, *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) {
         constexpr float Delay = 1;  // s; one still sees who it was
-        CallLater(*this, Delay, [this] { visible = player_ && Ref(player_->PlayerHealth())->IsAlive(); });
+        CallLater(*this, Delay, [this] { visible = player_ && player_->IsAlive(); });
     });
     EventBus::ListenOn(*character_, *this, "OnRespawn", [this] {
         alpha_ = 0;

@@ -9,11 +9,6 @@ namespace game {
 
 namespace {
 
-std::string InCapitals(std::string text) {
-    for (char& letter : text) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
-    return text;
-}
-
 std::string AsText(const RoomValue& value) {
     if (const int32_t* number = value.As<int32_t>()) return std::to_string(*number);
     if (const float* number = value.As<float>()) return fmt::format("{:.0f}", *number);
@@ -69,7 +64,7 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
     std::vector<ScoreTable> tables;
     for (int number = 1; number < MPTeamManager::TeamCount(); ++number) {
         const MPTeam& team = *MPTeamManager::Find(number);
-        tables.push_back({.Team = InCapitals(team.Name),
+        tables.push_back({.Team = MPTeamManager::GetTeamNameInCapitals(number),
                           .TeamNumber = number,
                           .Score = isScored ? std::optional(team.Score) : std::nullopt,
                           .TeamColor = team.Color,
