@@ -81,9 +81,14 @@ void SlotMachineManager::OnStart() {
     }
 }
 
+// The same key takes what lies before it.
+bool SlotMachineManager::IsMeant(const SceneObject& player) const {
+    return NextTo(player) == this && !Ref(player.Get<PlayerInteractionModule>())->currentInteractable;
+}
+
 void SlotMachineManager::OnFrame() {
     const bool isUsed = *inUse == this;
-    const bool canOpen = !isUsed && IsPlayerHere() && NextTo((*NetPlayer::LocalNetPlayer)->Owner()) == this;
+    const bool canOpen = !isUsed && IsPlayerHere() && IsMeant((*NetPlayer::LocalNetPlayer)->Owner());
     ShowPrompt(canOpen);
     if (canOpen && Attention::WasPressedInPlay(Key::F)) return Open();
     if (!isUsed) return;

@@ -235,6 +235,24 @@ TEST_F(Trading, TheMachineBooksStakeAndPrizeAtOnce) {
     EXPECT_EQ(Funds(), 600);
 }
 
+TEST_F(Trading, WhatLiesBeforeTheMachineIsTakenFirst) {
+    GoTo(AtTheMachine);
+    world.Server.Do([] {
+        const Vec3 place = PlayerNumber(1).Owner().Position() + Vec3(0.1f, 0, 0.5f);
+        SceneObject& made = PlayerNumber(1).Make(*ConfigurationSO::Instance().itemDropPrefab, place);
+        made.Get<ItemDrop>()->item = Item::Of("Football");
+        made.Get<ItemDrop>()->amount = 1;
+        NetworkServer::Spawn(made);
+    });
+    world.Run(0.2f);
+    const auto sits = [&] { return me.Do([] { return static_cast<bool>(*SlotMachineManager::inUse); }); };
+    Press(Key::F);
+    EXPECT_EQ(world.Server.Do([] { return AmountOf(1, "Football"); }), 1);
+    EXPECT_FALSE(sits());
+    Press(Key::F);
+    EXPECT_TRUE(sits());
+}
+
 TEST(SlotMachine, PaysByItsTable) {
     Stage stage;
     SlotMachineManager& machine = stage.Create("Machine").Add<SlotMachineManager>();
