@@ -64,6 +64,18 @@ TEST(MatchChat, TellsNewcomersAllThatWasSaid) {
     EXPECT_TRUE(IsSeen(ben, "Ann: 12 o'clock"));
 }
 
+TEST(MatchChat, CanBeSwitchedOff) {
+    TestScreens screens(Endless);
+    TestPeer &ann = screens.Join("Ann"), &ben = screens.Join("Ben");
+    screens.Run(4);
+    ann.Do([] { MPGameChat::Instance()->SetEnabled(false); });
+    for (TestPeer* peer : {&ann, &ben}) peer->Do([] { MPGameChat::Instance()->AddMessage("Hello", /*broadcast=*/true); });
+    screens.Run(0.5);
+    EXPECT_FALSE(IsSeen(ann, "Hello"));
+    EXPECT_TRUE(IsSeen(ann, "Nobody can speak in this match."));
+    EXPECT_TRUE(IsSeen(ben, "Ben: Hello"));
+}
+
 TEST(MatchChat, HidesMutedPlayersAndForbiddenWords) {
     Stage stage;
     MPGameChat& chat = stage.Create("Chat").Add<MPGameChat>();
