@@ -280,11 +280,12 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     TrafficNode* facing = FindFacingNode(*this, settings);
     if (!facing) return RemoveStrayPaths(*this);
 
-    if (settings.ConnectCrosswalks && CanConnectCrosswalkTo(facing)) {
-        trafficNodeCrosswalk->Connect(*facing->trafficNodeCrosswalk);
-    }
     const Path* present = GetAnyPath(true);
-    if (autoPathIsCreated && present && !LeadsAstray(*present)) return;
+    const bool isJoined = autoPathIsCreated && present && !LeadsAstray(*present);
+    // The pavement goes where the street does. The ray passes below a neighbour that was raised, and finds another node.
+    const TrafficNode* end = isJoined ? present->connectedTrafficNode.Get() : facing;
+    if (settings.ConnectCrosswalks && CanConnectCrosswalkTo(end)) trafficNodeCrosswalk->Connect(*end->trafficNodeCrosswalk);
+    if (isJoined) return;
     if (!pathPrefab) {
         Log::Information("{0} has no path template and stays unconnected.", GetHeader());
         return;

@@ -271,6 +271,19 @@ TEST_F(TrafficNodes, CrosswalksFollowTheRoadAndMeetTheNeighbours) {
     EXPECT_FALSE(near.CanConnectCrosswalkTo(&far));
 }
 
+TEST_F(TrafficNodes, PavementsDoNotPassBelowARaisedNeighbour) {
+    TrafficNode &far = Far(30), &beyond = Far(90);
+    for (TrafficNode* node : {&near, &far, &beyond}) AddCrosswalk(*node);
+    beyond.lockPathAutoCreation = true;
+    roads.connectCrosswalks = true;
+    roads.ConnectSegments();
+    far.Owner().Parent()->SetPosition({0, 3, 30});
+    roads.ConnectSegments();
+    const PedestrianNode& pavement = *near.trafficNodeCrosswalk->pedestrianNode2;
+    EXPECT_TRUE(pavement.ConnectedTo(*far.trafficNodeCrosswalk->pedestrianNode1));
+    EXPECT_FALSE(pavement.ConnectedTo(*beyond.trafficNodeCrosswalk->pedestrianNode1));
+}
+
 TEST_F(TrafficNodes, PathsAndPavementsToANeighbourThatLeftAreRemoved) {
     TrafficNode& far = Far(30, 2);
     AddCrosswalk(near);
