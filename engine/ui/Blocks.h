@@ -125,7 +125,7 @@ public:
     Box Dialog(std::string title);  // hidden until its panel is shown; nothing behind it can be clicked
     Box Window(std::string title);  // hidden as well; the game goes on around it, and it is dragged by its title
     Box Corner(ui::Corner where);
-    Box Keys(ui::Corner where = ui::Corner::BottomLeft);  // for a KeyHint each. See KeyList
+    Box Keys(ui::Corner where = ui::Corner::BottomLeft, Key toggle = Key::H);  // for a KeyHint each. See KeyList
     ui::Toast& Toast(std::string icon = "info");
     ui::ToastColumn& ToastColumn(ui::Corner where, std::string icon = "info");
     Box Tooltip();       // hidden; place it with Rect::MoveBeside, and show its panel

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/input/Buttons.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/Theme.h"
 
@@ -27,10 +28,11 @@ private:
     bool isLeaving_ = false;
 };
 
-// The keys that a scene knows. H hides them and brings them back, and after a minute they go by themselves.
+// The keys that a scene knows. One of them hides the list and brings it back, and after a minute it goes by itself.
 class KeyList final : public Component {
 public:
     Ref<SceneObject> keys;
+    Key toggle = Key::H;
 
     void OnFrame() override;
 

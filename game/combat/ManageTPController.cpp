@@ -34,7 +34,7 @@ VirtualCamera* ManageTPController::GetPlayerCamera() { return CameraNamed("Playe
 
 void ManageTPController::StickCameraToPlayer() {
     if (VirtualCamera* vehicles = GetVehicleCamera()) vehicles->SetEnabled(false);
-    if (const ThirdPersonController* controller = Owner().Get<ThirdPersonController>()) controller->TakeCamera();
+    if (ThirdPersonController* controller = Owner().Get<ThirdPersonController>()) controller->LookAhead();
 }
 
 void ManageTPController::StickCameraToVehicle(SceneObject& followTransform) {

@@ -3,6 +3,8 @@
 #include "engine/scene/Describe.h"
 #include "game/screens/Attention.h"
 #include "game/trade/ItemShop.h"
+#include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
 
 namespace game {
 
@@ -15,9 +17,18 @@ bool ItemShopInteraction::Sells(const ItemSO& kind) const {
     return std::ranges::any_of(items, [&](const Ref<ItemSO>& each) { return each == &kind; });
 }
 
+namespace {
+
+bool IsAtVehicleDoor() {
+    const Situation* now = (*NetPlayer::LocalNetPlayer)->Owner().Get<Situation>();
+    return now && now->atVehicleDoor;
+}
+
+}  // namespace
+
 void ItemShopInteraction::OnFrame() {
     ItemShop* window = ItemShop::Instance->Get();
-    const bool canOpen = IsPlayerHere() && window && !window->IsOpen();
+    const bool canOpen = IsPlayerHere() && window && !window->IsOpen() && !IsAtVehicleDoor();
     ShowPrompt(canOpen);
     if (canOpen && Attention::WasPressedInPlay(Key::E)) window->Open(items);
 }

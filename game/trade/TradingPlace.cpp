@@ -2,7 +2,7 @@
 
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
-#include "game/trade/KeyPrompt.h"
+#include "game/screens/KeyPrompt.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {

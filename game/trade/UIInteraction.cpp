@@ -1,6 +1,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Elements.h"
-#include "game/trade/KeyPrompt.h"
+#include "game/screens/KeyPrompt.h"
 #include "game/trade/PlayerInteractionModule.h"
 #include "game/world/NetPlayer.h"
 

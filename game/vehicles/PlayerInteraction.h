@@ -6,7 +6,9 @@
 
 namespace game {
 
-// A character's side of getting into vehicles and out of them. The local player asks for the door before him with E.
+class VehicleEnter;
+
+// A character's side of getting into vehicles and out of them. The local player asks for the door beside him with E.
 class PlayerInteraction final : public NetworkComponent {
 public:
     static constexpr float Reach = 4;  // metres from a door
@@ -16,6 +18,7 @@ public:
     VehicleSync* MyVehicle() const { return place_.Vehicle.Get(); }  // that it is in, or pulls somebody out of
     bool IsInVehicle() const { return place_.State != Ride::None; }
     Ride State() const { return place_.State; }
+    const VehicleEnter* Door() const { return door_.Get(); }  // that the local player would open now
 
     void CmdRequestEntering(VehicleSync* vehicle, int32_t seatID);
     void CmdRequestExiting();
@@ -35,6 +38,7 @@ public:
     void OnFrame() override;
 
 private:
+    const VehicleEnter* FindDoor() const;
     void Ask();
     void Board();
     void Alight(const Place& before);
@@ -44,6 +48,7 @@ private:
     bool IsDead() const;
 
     Place place_;
+    Ref<const VehicleEnter> door_;
 };
 
 }  // namespace game

@@ -60,6 +60,7 @@ public:
     int32_t GetSeatIDPlayer(const PlayerInteraction& player) const;  // -1: none
     bool Knows(const PlayerInteraction& player) const;               // it has a seat, or pulls somebody out of one
     bool IsWreck() const;
+    bool CanBeEntered(int32_t seatID) const;  // the seat is free, or its driver can be pulled out
 
     // On the server. Requests that can't be met change nothing.
     void RequestEntering(int32_t seatID, PlayerInteraction& player);

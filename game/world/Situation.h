@@ -8,7 +8,8 @@ namespace game {
 // What a player is doing, for all who act differently then. Whoever sets a flag clears it again. Each peer has its own.
 class Situation final : public Component {
 public:
-    bool inCar = false;  // or in any other vehicle
+    bool inCar = false;          // or in any other vehicle
+    bool atVehicleDoor = false;  // E opens it, and nothing else
     bool inShop = false;
     bool inPropertyArea = false;
     bool usesParachute = false;

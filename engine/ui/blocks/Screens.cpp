@@ -222,10 +222,12 @@ Box ScreenBuilder::Corner(ui::Corner where) {
     return corner;
 }
 
-Box ScreenBuilder::Keys(ui::Corner where) {
+Box ScreenBuilder::Keys(ui::Corner where, Key toggle) {
     const Box corner = Corner(where), plate = corner.Plate(), keys = plate.Column();
-    plate.KeyHint("H", "Hide");
-    corner.Object().Add<KeyList>().keys = plate;
+    plate.KeyHint(std::string(NameOf(toggle)), "Hide");
+    KeyList& list = corner.Object().Add<KeyList>();
+    list.keys = plate;
+    list.toggle = toggle;
     return keys;
 }
 

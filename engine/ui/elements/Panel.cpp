@@ -56,7 +56,7 @@ void Toast::Say(std::string text, Tone tone, std::optional<float> seconds) {
 
 void KeyList::OnFrame() {
     constexpr float LongEnough = 60;  // seconds to learn them by heart
-    const bool isPressed = Input::Current().WasPressed(Key::H), isShown = keys->IsActive();
+    const bool isPressed = Input::Current().WasPressed(toggle), isShown = keys->IsActive();
     secondsShown_ = isShown ? secondsShown_ + GetStage().Time.Now().UnscaledDelta : 0;
     if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
 }

@@ -4,6 +4,7 @@
 #include "engine/navigation/NavObstacle.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Layers.h"
@@ -55,13 +56,34 @@ void PlayerInteraction::OnStart() {
 
 // Asking
 
+// The door that he faces, or else the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger it begins in.
+const VehicleEnter* PlayerInteraction::FindDoor() const {
+    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, ForTheWheel = 1;  // metres
+    const auto usable = [](const SceneObject& object) {
+        const VehicleEnter* door = object.Get<VehicleEnter>();
+        return door && door->vehicle && door->vehicle->CanBeEntered(door->SeatToAskFor()) ? door : nullptr;
+    };
+    const Vec3 hand = Owner().Position() + Owner().Up() * Height;
+    const std::optional<Hit> hit =
+        CastRay(hand, Owner().Forward(), Ahead, {.Layers = interactionColliderLayer, .WorldOf = &Owner()});
+    if (const VehicleEnter* faced = hit ? usable(*hit->Object) : nullptr) return faced;
+
+    const VehicleEnter* nearest = nullptr;
+    float least = INFINITY;
+    for (const Collider* each : OverlapSphere(hand, Beside, {.Layers = interactionColliderLayer, .WorldOf = &Owner()})) {
+        const VehicleEnter* door = usable(each->Owner());
+        if (!door) continue;
+        const Seat& seat = door->vehicle->seats[door->SeatToAskFor()];
+        float way = seat.EnterPoint ? Distance(seat.EnterPoint->Position(), Owner().Position()) : Beside;
+        if (seat.DriverSeat && !door->vehicle->Driver()) way -= ForTheWheel;  // few want the back seat of an empty car
+        if (way < least) nearest = door, least = way;
+    }
+    return nearest;
+}
+
 void PlayerInteraction::Ask() {
-    constexpr float Height = 0.8f, Length = 3;  // metres
     if (IsInVehicle()) return Send<&PlayerInteraction::CmdRequestExiting>();
-    const std::optional<Hit> hit = CastRay(Owner().Position() + Owner().Up() * Height, Owner().Forward(), Length,
-                                           {.Layers = interactionColliderLayer, .WorldOf = &Owner()});
-    const VehicleEnter* door = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
-    if (door && door->vehicle) Send<&PlayerInteraction::CmdRequestEntering>(door->vehicle.Get(), door->SeatToAskFor());
+    if (door_) Send<&PlayerInteraction::CmdRequestEntering>(door_->vehicle.Get(), door_->SeatToAskFor());
 }
 
 void PlayerInteraction::CmdRequestEntering(VehicleSync* vehicle, int32_t seatID) {
@@ -159,7 +181,11 @@ const SceneObject* PlayerInteraction::Point() const {
 }
 
 void PlayerInteraction::OnFrame() {
-    if (isLocalPlayer() && !IsDead() && Attention::WasPressedInPlay(Key::E)) Ask();
+    if (isLocalPlayer()) {
+        door_ = IsInVehicle() || IsDead() || !Attention::IsFree() ? nullptr : FindDoor();
+        if (Situation* now = Owner().Get<Situation>()) now->atVehicleDoor = static_cast<bool>(door_);
+        if (!IsDead() && Attention::WasPressedInPlay(Key::E)) Ask();
+    }
     if (!IsInVehicle()) return;
     if (!place_.Vehicle || !place_.Vehicle->Knows(*this)) return Take({});
     if (const SceneObject* point = Point()) Owner().SetPositionAndRotation(point->Position(), point->Rotation());

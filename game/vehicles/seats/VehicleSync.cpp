@@ -84,6 +84,12 @@ bool VehicleSync::IsWreck() const {
     return health && health->IsWreck();
 }
 
+bool VehicleSync::CanBeEntered(int32_t seatID) const {
+    if (seatID < 0 || seatID >= std::ssize(*Occupants) || IsWreck() || Vehicle::SpeedOf(Owner()) > FastestToEnter) return false;
+    const Ride state = (*Occupants)[seatID].State;
+    return state == Ride::None || (state == Ride::Seated && seats[seatID].DriverSeat);
+}
+
 float VehicleSync::SecondsOf(const Occupant& occupant) const {
     switch (occupant.State) {
         case Ride::Entering:
@@ -107,14 +113,12 @@ void VehicleSync::OnStartServer() {
 }
 
 void VehicleSync::RequestEntering(int32_t seatID, PlayerInteraction& player) {
-    if (!isServer() || seatID < 0 || seatID >= std::ssize(*Occupants) || player.IsInVehicle() || IsWreck()) return;
-    if (Vehicle::SpeedOf(Owner()) > FastestToEnter) return;
+    if (!isServer() || player.IsInVehicle() || !CanBeEntered(seatID)) return;
     const PlayerInteraction* driver = Driver();
     if (seatID != 0 && driver && IsBot(*driver)) return;
 
     Occupant now = (*Occupants)[seatID];
     if (now.State == Ride::None) return Begin(seatID, {.Player = &player, .State = Ride::Entering});
-    if (now.State != Ride::Seated || !seats[seatID].DriverSeat) return;
     StopDriving(seatID);
     now.Puller = &player;
     now.State = Ride::PulledOut;

@@ -13,7 +13,7 @@ namespace game {
 // What the local player is told about the vehicle that he sits in, and which keys move it.
 class VehicleUI final : public Component {
 public:
-    Ref<ui::Panel> panel, carKeys, aeroplaneKeys;
+    Ref<ui::Panel> panel, carKeys, aeroplaneKeys, passengerKeys;
     Ref<SceneObject> flight;  // what only a pilot needs
     Ref<ui::Image> healthbar, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
@@ -26,6 +26,7 @@ public:
         panel->SetShown(vehicle != nullptr);
         carKeys->SetShown(drives && !aeroplane && Attention::IsFree());
         aeroplaneKeys->SetShown(drives && aeroplane && Attention::IsFree());
+        passengerKeys->SetShown(vehicle && !drives && Attention::IsFree());
         if (!vehicle) return;
         carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
@@ -72,13 +73,17 @@ SCREEN(VehicleUI) {
     self.healthText = column.Note({});
     self.healthbar = meter(column, "directions_car", ui::Tone::Good);
 
-    const ui::Box car = screen.Keys(ui::Corner::BottomRight);
+    const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggle=*/Key::F1);  // H is the horn
     car.KeyHint("W A S D", "Drive");
     car.KeyHint("Right mouse", "Brake hard");
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
     car.KeyHint("E", "Get out");
     self.carKeys = car.Panel();
+
+    const ui::Box passenger = screen.Keys(ui::Corner::BottomRight);
+    passenger.KeyHint("E", "Get out");
+    self.passengerKeys = passenger.Panel();
 
     const ui::Box aeroplane = screen.Keys(ui::Corner::BottomRight);
     aeroplane.KeyHint("W S", "More power, less");
@@ -91,7 +96,8 @@ SCREEN(VehicleUI) {
     aeroplane.KeyHint("Space", "Flares");
     aeroplane.KeyHint("E", "Get out, on the ground");
     self.aeroplaneKeys = aeroplane.Panel();
-    for (const Ref<ui::Panel>& each : {self.panel, self.carKeys, self.aeroplaneKeys}) each->Owner().SetActive(false);
+    for (const Ref<ui::Panel>& each : {self.panel, self.carKeys, self.aeroplaneKeys, self.passengerKeys})
+        each->Owner().SetActive(false);
 }
 
 }  // namespace game

@@ -54,6 +54,18 @@ TEST_P(Seats, ChangeHands) {
     EXPECT_GT(world.Server.Do([] { return Controls().currentSpeed; }), 20);
 }
 
+TEST_P(Seats, AreOpenToWhoStandsBesideTheDoor) {
+    TestPeer& ann = world.Join(1);
+    world.Server.Do([] {
+        PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(Car().seats[0].EnterPoint->Position(),
+                                                                  Car().Owner().Rotation());
+    });
+    world.Run(0.5f);
+    ann.Do([] { Input::Current().Press(Key::E); });
+    world.Run(1.3f);
+    EXPECT_TRUE(ann.Do([] { return Controls().canDrive; }));
+}
+
 TEST_P(Seats, AreFreeAfterADeath) {
     TestPeer& ann = world.Join(1);
     world.Server.Do([] { PutAtDoor(1); });

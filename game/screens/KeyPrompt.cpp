@@ -1,4 +1,4 @@
-#include "game/trade/KeyPrompt.h"
+#include "game/screens/KeyPrompt.h"
 
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
