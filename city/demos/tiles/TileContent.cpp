@@ -78,16 +78,16 @@ private:
     // With crosswalks at the nodes of these indexes.
     RoadSegmentCreator& MakeRoad(const char* segment, std::initializer_list<int> crosswalks) {
         RoadSegmentCreator& creator = CopySegment(CityEditorBookmarks::ROADS_PATH + std::string(segment));
-        creator.customCrossWalk = true;
-        creator.customCrossWalksData.assign(4, false);
-        for (const int index : crosswalks) creator.customCrossWalksData[static_cast<size_t>(index)] = true;
+        creator.crosswalks.customCrossWalk = true;
+        creator.crosswalks.customCrossWalksData.assign(4, false);
+        for (const int index : crosswalks) creator.crosswalks.customCrossWalksData[static_cast<size_t>(index)] = true;
         creator.Create();
         return creator;
     }
 
     RoadSegmentCreator& MakeDeadEnd() {
         RoadSegmentCreator& creator = CopySegment(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
-        creator.customCrossWalksData.assign(4, false);
+        creator.crosswalks.customCrossWalksData.assign(4, false);
         creator.Create(RoadSegmentType::CustomSegment);
         creator.DestroyNode(*creator.TryToGetNode(1));
         TrafficNode& node = *creator.TryToGetNode(0);

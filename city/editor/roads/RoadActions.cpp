@@ -32,7 +32,7 @@ EDIT_ACTION(RoadSegmentPlacer, "List all segments", &RoadSegmentPlacer::AddScene
 
 // Segments.
 
-bool IsDrawn(const Creator& creator) { return creator.CustomPath() != nullptr; }
+bool IsDrawn(const Creator& creator) { return creator.drawnStreet.CustomPath() != nullptr; }
 bool IsHandMade(const Creator& creator) { return creator.IsCustom(/*includeStraight=*/false); }
 
 // New paths would take the place of those into its parking places.
@@ -48,11 +48,12 @@ void SaveAsTemplate(Creator& creator) {
 
 EDIT_ACTION(
     Creator, "Continue", [](Creator& creator) { View().Pen().Continue(creator); }, IsDrawn);
-EDIT_ACTION(Creator, "Round the bends", &Creator::RoundCustomPath, IsDrawn);
 EDIT_ACTION(
-    Creator, "Strip nodes", [](Creator& creator) { creator.StripNodes(); }, IsDrawn);
+    Creator, "Round the bends", [](Creator& creator) { creator.drawnStreet.RoundCustomPath(); }, IsDrawn);
 EDIT_ACTION(
-    Creator, "Snap to surface", [](Creator& creator) { creator.SnapToSurfaceCustomPath(); }, IsDrawn);
+    Creator, "Strip nodes", [](Creator& creator) { creator.drawnStreet.StripNodes(); }, IsDrawn);
+EDIT_ACTION(
+    Creator, "Snap to surface", [](Creator& creator) { creator.drawnStreet.SnapToSurfaceCustomPath(); }, IsDrawn);
 EDIT_ACTION(
     Creator, "Add an arm", [](Creator& creator) { View().Pick(creator.AddArm()); }, CanGetArm);
 EDIT_ACTION(Creator, "Make paths anew", &Creator::RebuildJunction, CanMakePaths);
@@ -91,9 +92,9 @@ void DraftPlaces(Path& lane) {
 }
 
 EDIT_ACTION(
-    Path, "Give an arrow", [](Path& path) { CreatorOf(path)->GiveArrow(path); }, CanGetArrow);
+    Path, "Give an arrow", [](Path& path) { CreatorOf(path)->lights.GiveArrow(path); }, CanGetArrow);
 EDIT_ACTION(
-    Path, "Take the arrow", [](Path& path) { CreatorOf(path)->RemoveArrow(path); }, HasArrow);
+    Path, "Take the arrow", [](Path& path) { CreatorOf(path)->lights.RemoveArrow(path); }, HasArrow);
 EDIT_ACTION(Path, "Park across here", DraftPlaces<ParkingStyle::Across>, CanPark);
 EDIT_ACTION(Path, "Park along here", DraftPlaces<ParkingStyle::Parallel>, CanPark);
 EDIT_ACTION(

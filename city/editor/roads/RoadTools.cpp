@@ -90,7 +90,7 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
         std::transform(points.begin() + 1, points.end() - 1, points.begin() + 1, pulled);
         path->SetShape(points);
     }
-    for (const Ref<PedestrianNode>& node : street.cornerPedestrianNodes) {
+    for (const Ref<PedestrianNode>& node : street.crosswalks.cornerPedestrianNodes) {
         if (node) node->Owner().SetPosition(pulled(node->Owner().Position()));
     }
 }
@@ -125,8 +125,9 @@ Vec3 PlaceOf(Object& picked) {
 Path* LineOf(Object& picked) {
     Path* path = ObjectOf(picked).GetInParents<Path>(/*includeInactive=*/true);
     const RoadSegmentCreator* creator = CreatorOf(picked);
-    return creator && creator->CustomPath() && !(path && path->Owner().IsActive() && path->IsExternal()) ? creator->CustomPath()
-                                                                                                         : path;
+    return creator && creator->drawnStreet.CustomPath() && !(path && path->Owner().IsActive() && path->IsExternal())
+               ? creator->drawnStreet.CustomPath()
+               : path;
 }
 
 // The tools.
@@ -207,8 +208,8 @@ SceneObject* RoadTools::AddControlNode(Path& path, const Vec3& near) {
     const int index = PathHelper::NearestStretch(points, near) + 1;
     line.InsertNode(PathHelper::NearestPoint(points[index - 1], points[index], near), index, /*copyPreviousNodeSettings=*/true);
     RoadSegmentCreator* creator = CreatorOf(line);
-    if (creator && creator->CustomPath() == &line)
-        creator->RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+    if (creator && creator->drawnStreet.CustomPath() == &line)
+        creator->drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
     if (auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr)
         parking->ParkingAddPathNode(line, index);
     return line.nodes[index].Get();
@@ -257,11 +258,11 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->MoveLineStartPoint(position);
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
-    if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->MoveLight(*post, position)) return;
+    if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
     if (auto* node = object.Get<TrafficNode>(); node && creator) {
         PullStreetAlong(*creator, *node, position - object.Position());
         // The free end of a drawn street looks along its last stretch; one that is connected keeps facing its neighbour.
-        const Path* line = node->GetAnyPath(/*external=*/true) ? nullptr : creator->CustomPath();
+        const Path* line = node->GetAnyPath(/*external=*/true) ? nullptr : creator->drawnStreet.CustomPath();
         const SceneObject* inner =
             line ? line->nodes[creator->GetNodeIndex(*node) == 0 ? 1 : line->nodes.size() - 2].Get() : nullptr;
         return creator->MoveTrafficNode(*node, position,
@@ -276,7 +277,7 @@ void RoadTools::MoveControlNode(Path& path, int index, const Vec3& position) {
     RoadSegmentCreator* creator = CreatorOf(path);
     const Vec3 before = path.nodes[index]->Position();
     path.nodes[index]->SetPosition(position);
-    if (creator && creator->CustomPath() == &path) return creator->SetOffsetLanes(index);
+    if (creator && creator->drawnStreet.CustomPath() == &path) return creator->drawnStreet.SetOffsetLanes(index);
     PathHelper::PutEndsOnLanes(path);
     if (!path.sourceTrafficNode || !creator) return;
 
@@ -313,7 +314,7 @@ void RoadTools::Turn(Object& picked, float degrees) {
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->TurnLine(degrees);
     if (auto* node = object.Get<TrafficNode>(); node && creator)
         return creator->MoveTrafficNode(*node, object.Position(), rotation);
-    if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->TurnLight(*post, degrees)) return;
+    if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.TurnLight(*post, degrees)) return;
     if (auto* segment = object.Get<RoadSegment>()) {
         const bool wasConnected = IsConnected(object);
         Placer().RotateSegment(*segment, {0, degrees, 0});
@@ -328,7 +329,7 @@ void RoadTools::Turn(Object& picked, float degrees) {
 Object* RoadTools::Delete(Object& picked) {
     SceneObject& object = ObjectOf(picked);
     const Ref<RoadSegmentCreator> creator = CreatorOf(picked);
-    const bool isDrawn = creator && creator->CustomPath();
+    const bool isDrawn = creator && creator->drawnStreet.CustomPath();
     if (ParkingLineBuilder* draft = DraftOf(picked)) {
         draft->DiscardDraft();
     } else if (const auto control = ControlNodeOf(picked)) {
@@ -337,8 +338,8 @@ Object* RoadTools::Delete(Object& picked) {
             control->Index + 1 == std::ssize(line.nodes))
             return Log::Information("This line cannot do without that control node."), &picked;
         line.RemoveNodeAt(control->Index);
-        if (isDrawn && creator->CustomPath() == &line)
-            creator->RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+        if (isDrawn && creator->drawnStreet.CustomPath() == &line)
+            creator->drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
         if (auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr)
             parking->ParkingRemovePathNode(line, control->Index);
         return line.Owner().IsActive() ? static_cast<Object*>(&line) : creator.Get();
@@ -353,7 +354,7 @@ Object* RoadTools::Delete(Object& picked) {
     } else if (auto* segment = object.Get<RoadSegment>()) {
         Placer().DestroySegment(*segment);
     } else if (auto* path = object.Get<Path>()) {
-        if (creator && path->HasCustomLight()) creator->RemoveArrow(*path);
+        if (creator && path->HasCustomLight()) creator->lights.RemoveArrow(*path);
         PathHelper::RemovePath(*path);
     } else {
         DestroyNow(&object);

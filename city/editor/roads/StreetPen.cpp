@@ -41,18 +41,18 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
     constexpr float ShortestStretch = 3;
     if (!points_.empty() && Distance(points_.back(), point) < ShortestStretch) return;
     points_.push_back(point);
-    if (continues_) return street_ ? street_->ContinuePath(point) : void();
+    if (continues_) return street_ ? street_->drawnStreet.ContinuePath(point) : void();
     if (points_.size() < 2) return;
     if (!street_) {
         street_ = tools.AddGenerator(point);
         if (!street_) return;
         street_->Owner().SetName("Street");
         street_->laneCount = joined_ ? joined_->laneCount : 1;
-        street_->addAlongLine = street_->generateSpawnNodes = true;
-        street_->nodeSpacing = ShortestStretch;  // so that the footpaths follow every bend
-        street_->customCrossWalksData.assign(4, false);
+        street_->drawnStreet.addAlongLine = street_->drawnStreet.generateSpawnNodes = true;
+        street_->drawnStreet.nodeSpacing = ShortestStretch;  // so that the footpaths follow every bend
+        street_->crosswalks.customCrossWalksData.assign(4, false);
     }
-    street_->SetCustomPath(points_);
+    street_->drawnStreet.SetCustomPath(points_);
 }
 
 void StreetPen::End(RoadTools& tools) {
@@ -62,7 +62,7 @@ void StreetPen::End(RoadTools& tools) {
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {
     const std::optional<Vec3> cursor = pointer.AtHeight(0);
-    const Path* line = continues_ && street_ ? street_->CustomPath() : nullptr;
+    const Path* line = continues_ && street_ ? street_->drawnStreet.CustomPath() : nullptr;
     if (!isDrawing_ || !cursor || (!line && points_.empty())) return;
     const Vec3 from =
         line ? VectorExtensions::FindClosestTarget(*cursor, line->StartPosition(), line->EndPosition()) : points_.back();

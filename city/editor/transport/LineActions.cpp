@@ -59,7 +59,7 @@ TrafficNode* AddStop(Path& street, const Vec3& point) {
     TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
     if (!street.IsExternal()) {
         const bool runsAlong = creator->GetNodeIndex(from) == 0;
-        RoadSegmentCreator* rest = creator->CutCustomPath(point);
+        RoadSegmentCreator* rest = creator->drawnStreet.CutCustomPath(point);
         if (!rest) return nullptr;
         TrafficNode& stop = runsAlong ? *rest->TryToGetNode(0) : *creator->TryToGetNode(1);
         StreetFittings::MakeStop(stop);
@@ -79,7 +79,7 @@ TrafficNode* AddStop(Path& street, const Vec3& point) {
 
 bool CanHaveStop(const Path& path) {
     const RoadSegmentCreator* creator = CreatorOf(path);
-    return IsStreet(path) && creator && (path.IsExternal() || creator->CustomPath());
+    return IsStreet(path) && creator && (path.IsExternal() || creator->drawnStreet.CustomPath());
 }
 
 EDIT_ACTION(

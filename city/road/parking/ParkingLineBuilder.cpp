@@ -173,7 +173,7 @@ std::string ParkingLineBuilder::GetPathName(std::string_view name, const Traffic
 // One is where the driver gets in, and the other where he leaves the pavement to do so. Both move and go with their place.
 PedestrianNode* ParkingLineBuilder::AddPedestrianNodes(TrafficNode& place) {
     const auto add = [&](const char* name, const Vec3& position) {
-        PedestrianNode* node = Creator().CreatePedestrianNode();
+        PedestrianNode* node = Creator().crosswalks.CreatePedestrianNode();
         if (!node) return node;
         node->Owner().SetName(name);
         node->Owner().SetParent(&place.Owner());

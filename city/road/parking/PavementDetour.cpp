@@ -52,7 +52,8 @@ PavementDetour MakeDetour(RoadSegmentCreator& segment, PedestrianNode& first, Pe
 
     // Each end draws back until it is clear of the row.
     const auto drawBack = [&](Ref<PedestrianNode>& end, const PedestrianNode* previous, const Vec3& rowEnd, const Vec3& away) {
-        while (std::ranges::count(segment.cornerPedestrianNodes, end) && Dot(PlaceOf(*end) - rowEnd, away) < Margin) {
+        while (std::ranges::count(segment.crosswalks.cornerPedestrianNodes, end) &&
+               Dot(PlaceOf(*end) - rowEnd, away) < Margin) {
             PedestrianNode* next = NextOf(*end, *previous);
             if (!next) break;
             previous = end.Get();

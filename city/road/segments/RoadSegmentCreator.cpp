@@ -9,101 +9,12 @@
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
 
 using Kind = RoadSegmentType;
-
-RECORD(CustomTurnData) {
-    field("LeftTurnCount", &CustomTurnData::LeftTurnCount).Range(0, 10);
-    field("RightTurnCount", &CustomTurnData::RightTurnCount).Range(0, 10);
-    field("LaneLeftTurnConnectionCount", &CustomTurnData::LaneLeftTurnConnectionCount).Range(0, 10);
-    field("LaneRightTurnConnectionCount", &CustomTurnData::LaneRightTurnConnectionCount).Range(0, 10);
-}
-
-RECORD(LightObjectData) {
-    field("Enabled", &LightObjectData::Enabled);
-    field("SelectedLightPrefabType", &LightObjectData::SelectedLightPrefabType);
-    field("LightLocation", &LightObjectData::LightLocation);
-    field("TrafficLightOffset", &LightObjectData::TrafficLightOffset);
-    field("PedestrianLightOffset", &LightObjectData::PedestrianLightOffset);
-    field("AngleOffsets", &LightObjectData::AngleOffsets);
-    field("FlipAngleOffsets", &LightObjectData::FlipAngleOffsets);
-    field("PedestrianAngleOffset", &LightObjectData::PedestrianAngleOffset).Range(0, 360);
-}
-
-RECORD(LightObjectBindingData) {
-    field("Index", &LightObjectBindingData::Index);
-    field("Side", &LightObjectBindingData::Side);
-    field("LightType", &LightObjectBindingData::LightType);
-}
-
-COMPONENT(RoadSegmentCreator) {
-    using T = RoadSegmentCreator;
-    const auto isDrawn = [](const T& creator) { return creator.roadSegmentType == Kind::CustomStraightRoad; };
-    const auto isGenerated = [](const T& creator) { return !creator.IsCustom(/*includeStraight=*/true); };
-    field.Base<RoadSegmentSettings>();
-    field("trafficNodeParent", &RoadSegmentCreator::trafficNodeParent);
-    field("cornerNodes", &RoadSegmentCreator::cornerNodes);
-    field("trafficLights", &RoadSegmentCreator::trafficLights);
-    field("pedestrianLights", &RoadSegmentCreator::pedestrianLights);
-    field("trafficLightCrossroad", &RoadSegmentCreator::trafficLightCrossroad);
-    field("roadSegmentCreatorConfig", &RoadSegmentCreator::roadSegmentCreatorConfig);
-    field("roadSegmentType", &RoadSegmentCreator::roadSegmentType);
-    field("laneCount", &RoadSegmentCreator::laneCount).Range(1, 10);
-    field("subLaneCount", &RoadSegmentCreator::subLaneCount).Range(1, 10);
-    field("dividerWidth", &RoadSegmentCreator::dividerWidth).Range(0, 100).Unit("m");
-    field("customLaneWidth", &RoadSegmentCreator::customLaneWidth).Range(0.5, 20).Unit("m");
-    field("oneWay", &T::oneWay).ShowIf(isDrawn);
-    field("addAlongLine", &T::addAlongLine).Label("Footpaths").ShowIf(isDrawn);
-    field("lineNodeOffset", &T::lineNodeOffset).Range(-10, 100).Unit("m").ShowIf(isDrawn);
-    field("nodeSpacing", &T::nodeSpacing).Range(0, 1000).Unit("m").ShowIf(isDrawn);
-    field("generateSpawnNodes", &T::generateSpawnNodes).ShowIf(isDrawn);
-    field("straightRoadSelectedNodeIndex", &T::straightRoadSelectedNodeIndex)
-        .Range(0, 2)
-        .ShowIf(isDrawn)
-        .Help("The ends that snap to a surface: 0 both, 1 the first, 2 the second");
-    field("directionCount", &RoadSegmentCreator::directionCount).Range(3, 4).ShowIf(&T::IsCrossRoad);
-    field("trafficNodeOffset1", &RoadSegmentCreator::trafficNodeOffset1).ShowIf(isGenerated);
-    field("trafficNodeOffset2", &RoadSegmentCreator::trafficNodeOffset2).ShowIf(isGenerated);
-    field("trafficNodeHeight1", &RoadSegmentCreator::trafficNodeHeight1).ShowIf(isGenerated);
-    field("trafficNodeHeight2", &RoadSegmentCreator::trafficNodeHeight2).ShowIf(isGenerated);
-    field("additionalLocalAngle1", &RoadSegmentCreator::additionalLocalAngle1).ShowIf(&T::IsTurnRoad);
-    field("additionalLocalAngle2", &RoadSegmentCreator::additionalLocalAngle2).ShowIf(&T::IsTurnRoad);
-    field("customCrossWalkOffset", &RoadSegmentCreator::customCrossWalkOffset);
-    field("customTrafficNodeSettings", &RoadSegmentCreator::customTrafficNodeSettings);
-    field("newNodeSettingsType", &RoadSegmentCreator::newNodeSettingsType);
-    field("copySelectedIndex", &RoadSegmentCreator::copySelectedIndex);
-    field("addPedestrianNodes", &RoadSegmentCreator::addPedestrianNodes);
-    field("customCrossWalk", &RoadSegmentCreator::customCrossWalk);
-    field("customPedestrianNodesData", &RoadSegmentCreator::customPedestrianNodesData);
-    field("customCrossWalksData", &RoadSegmentCreator::customCrossWalksData);
-    field("connectCrosswalks", &RoadSegmentCreator::connectCrosswalks);
-    field("loopPedestrianConnection", &RoadSegmentCreator::loopPedestrianConnection);
-    field("isEnterOfOneWay", &RoadSegmentCreator::isEnterOfOneWay);
-    field("shouldRevertDirection", &RoadSegmentCreator::shouldRevertDirection);
-    field("customTurnDatas", &RoadSegmentCreator::customTurnDatas);
-    field("customNodeTurnSettings", &RoadSegmentCreator::customNodeTurnSettings);
-    field("straightRoadPriority", &RoadSegmentCreator::straightRoadPriority);
-    field("turnRoadPriority", &RoadSegmentCreator::turnRoadPriority);
-    field("minTrafficNodesCountForAddLight", &RoadSegmentCreator::minTrafficNodesCountForAddLight).Range(0, 100);
-    field("commonLightObjectData", &RoadSegmentCreator::commonLightObjectData);
-    field("lightObjectDatas", &RoadSegmentCreator::lightObjectDatas);
-    field("autoSnapPosition", &T::autoSnapPosition);
-    field("autoSnapCustomSize", &T::autoSnapCustomSize).Range(0.01, 100).Unit("m").ShowIf("autoSnapPosition");
-    field("roundAngle", &T::roundAngle).Range(1, 180).Unit("degrees");
-    field("createdTrafficNodes", &RoadSegmentCreator::createdTrafficNodes).Hidden();
-    field("createdSubLaneTrafficNodes", &RoadSegmentCreator::createdSubLaneTrafficNodes).Hidden();
-    field("cornerPedestrianNodes", &RoadSegmentCreator::cornerPedestrianNodes).Hidden();
-    field("cornerPedestrianNodesBinding", &T::cornerPedestrianNodesBinding).Hidden();
-    field("customRoadSegmentCreated", &T::customRoadSegmentCreated).Hidden();
-    field("createdLights", &RoadSegmentCreator::createdLights).Hidden();
-    field("lightBinding", &RoadSegmentCreator::lightBinding).Hidden();
-    field("tempCustomPaths", &RoadSegmentCreator::tempCustomPaths).Hidden();
-}
 
 std::string RoadSegmentCreator::FileNameOf(std::string_view name) {
     std::string result;
@@ -182,7 +93,7 @@ bool RoadSegmentCreator::IsSubLane(int index) const {
 bool RoadSegmentCreator::IsOneWayRoad(int index) const {
     return roadSegmentType == Kind::OneWayStraight || roadSegmentType == Kind::OneWayTurn ||
            (roadSegmentType == Kind::MergeCrossRoadToOneWayRoad && index % 2 != 0) ||
-           (roadSegmentType == Kind::CustomStraightRoad && oneWay);
+           (roadSegmentType == Kind::CustomStraightRoad && drawnStreet.oneWay);
 }
 
 bool RoadSegmentCreator::IsSubLaneTrafficNode(const TrafficNode& node) const {
@@ -223,7 +134,7 @@ void RoadSegmentCreator::SetEnterFlagOfOneWay(int index, bool value) { SetFlag(i
 void RoadSegmentCreator::InstallSettings(const RoadSegmentCreatorConfig& config) {
     static_cast<RoadSegmentSettings&>(*this) = config;
     customLaneWidth = config.laneWidth;
-    customCrossWalkOffset = config.crossWalkOffset;
+    crosswalks.customCrossWalkOffset = config.crossWalkOffset;
 }
 
 void RoadSegmentCreator::Create(RoadSegmentType segmentType) {
@@ -232,12 +143,12 @@ void RoadSegmentCreator::Create(RoadSegmentType segmentType) {
 }
 
 void RoadSegmentCreator::Create() {
-    if (CustomPath()) return Recalculate();  // what was drawn stays
+    if (drawnStreet.CustomPath()) return Recalculate();  // what was drawn stays
     // Nodes are placed along the world's axes, then the segment turns with them.
     const Quat rotation = Owner().Rotation();
     Owner().SetRotation(Identity);
 
-    const std::vector<ArrowPlace> arrows = TakeArrows();
+    const std::vector<SegmentLights::ArrowPlace> arrows = lights.TakeArrows();
     Clear();
     InitializeCrossroad();  // crosswalks ask whether it has lights
     // Crossroads and turns: one direction after the other; straights: the opposite one.
@@ -247,24 +158,24 @@ void RoadSegmentCreator::Create() {
     }
     const bool isDrawn = roadSegmentType == Kind::CustomStraightRoad;
     if (!isDrawn) CreateAutoPaths(true);
-    UpdateCrosswalk();
-    if (isDrawn) GenerateCustomTempPath();
+    crosswalks.UpdateCrosswalk();
+    if (isDrawn) drawnStreet.GenerateCustomTempPath();
     InitializeCrossroad();
-    GiveArrows(arrows);
-    TryToAddLights();
+    lights.GiveArrows(arrows);
+    lights.TryToAddLights();
 
     Owner().SetRotation(rotation);
 }
 
 void RoadSegmentCreator::Recalculate() {
     if (roadSegmentType == Kind::CustomSegment) ConvertToCustom();
-    else if (!CustomPath()) return Create();
+    else if (!drawnStreet.CustomPath()) return Create();
     for (const auto& node : createdTrafficNodes) {
         if (node && !IsParkingPlace(*node)) SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, false);
     }
-    if (!CustomPath()) return TryToAddLights();
-    UpdateCrosswalk();
-    RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
+    if (!drawnStreet.CustomPath()) return lights.TryToAddLights();
+    crosswalks.UpdateCrosswalk();
+    drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
 }
 
 void RoadSegmentCreator::Clear() {
@@ -273,11 +184,11 @@ void RoadSegmentCreator::Clear() {
         parking->ClearParkingLine(-1);
     }
     DestroyTempPath(-1);
-    customRoadSegmentCreated = false;
-    ClearCornerNodes();
-    ClearLights();
+    drawnStreet.customRoadSegmentCreated = false;
+    crosswalks.ClearCornerNodes();
+    lights.ClearLights();
     DestroyChildren(trafficNodeParent.Get());
-    DestroyChildren(cornerNodes.Get());
+    DestroyChildren(crosswalks.cornerNodes.Get());
     createdTrafficNodes.clear();
     createdSubLaneTrafficNodes.clear();
     if (TrafficLightCrossroad* crossroad = FindCrossroad()) {
@@ -287,9 +198,9 @@ void RoadSegmentCreator::Clear() {
 }
 
 void RoadSegmentCreator::ConvertToCustom() {
-    if (roadSegmentType == Kind::CustomSegment && !customRoadSegmentCreated) return;
+    if (roadSegmentType == Kind::CustomSegment && !drawnStreet.customRoadSegmentCreated) return;
     DestroyTempPath(-1);
-    customRoadSegmentCreated = false;
+    drawnStreet.customRoadSegmentCreated = false;
     roadSegmentType = Kind::CustomSegment;
     customTrafficNodeSettings = true;
 }
@@ -333,7 +244,7 @@ TrafficNode* RoadSegmentCreator::CreateTrafficNode(int index, int side) {
     if (!node) return nullptr;
     if (IsSubLane(index)) createdSubLaneTrafficNodes.push_back(node);
     // The handler first: the crosswalk obeys the handlers of the other roads.
-    SetLightSettings(index, side, *node);
+    lights.SetLightSettings(index, side, *node);
     SetTrafficNodeSettings(index, *node, true);
     return node;
 }
@@ -360,14 +271,14 @@ void RoadSegmentCreator::DestroyNode(TrafficNode& node) {
         };
         TrafficNodeExtension::IterateAllPaths(*other, collect, /*includeExternal=*/true);
         for (const Ref<Path>& path : lost) {
-            if (path && path->HasCustomLight()) RemoveArrow(*path);
+            if (path && path->HasCustomLight()) lights.RemoveArrow(*path);
             if (path) PathHelper::RemovePath(*path);
         }
     }
     for (PedestrianNode* end : node.Owner().GetAllInChildren<PedestrianNode>(/*includeInactive=*/true)) end->Disconnect();
     if (auto* parking = Owner().Get<ParkingLineBuilder>()) parking->TryToRemoveNodeFromParkingLine(node);
     if (TrafficLightCrossroad* crossroad = FindCrossroad()) crossroad->RemoveNode(&node, /*includeRemoveFromAllNodes=*/true);
-    ForgetLightsOf(GetNodeIndex(node));
+    lights.ForgetLightsOf(GetNodeIndex(node));
     CollectionExtension::TryToRemove(createdTrafficNodes, &node);
     CollectionExtension::TryToRemove(createdSubLaneTrafficNodes, &node);
     DestroyNow(&node.Owner());
@@ -397,11 +308,11 @@ void RoadSegmentCreator::SetTrafficNodeSettings(int index, TrafficNode& node, bo
     if (!node.HasLeftLanes()) node.ClearExternalPaths();
     if (!node.HasRightLanes()) TrafficNode::ClearPaths(node.lanes);
     node.ClearEmptyLanes();
-    InitializeTrafficNodeCrosswalk(node);
+    crosswalks.InitializeTrafficNodeCrosswalk(node);
     node.Resize();
     if (TrafficNodeCrosswalk* crosswalk = node.trafficNodeCrosswalk.Get()) {
-        crosswalk->SwitchConnectionState(HasCrossWalkConnection(index));
-        crosswalk->SwitchEnabledState(GetPedestrianNodeEnabledState(index));
+        crosswalk->SwitchConnectionState(crosswalks.HasCrossWalkConnection(index));
+        crosswalk->SwitchEnabledState(crosswalks.GetPedestrianNodeEnabledState(index));
     }
 }
 
@@ -457,7 +368,7 @@ TrafficNode* RoadSegmentCreator::AddTrafficNode() {
                        : newNodeSettingsType == NewNodeSettingsType::CopyLast && last >= 1 ? last
                                                                                            : -1;
     if (const TrafficNode* node = TryToGetNode(source)) {
-        settings = TempNodeSettings::Of(*node, GetPedestrianNodeEnabledState(node->tempCreatorLocalIndex));
+        settings = TempNodeSettings::Of(*node, crosswalks.GetPedestrianNodeEnabledState(node->tempCreatorLocalIndex));
     } else if (newNodeSettingsType == NewNodeSettingsType::Unique && roadSegmentCreatorConfig) {
         settings = roadSegmentCreatorConfig->newNodeSettings;
     }
@@ -469,8 +380,8 @@ TrafficNode* RoadSegmentCreator::AddTrafficNode() {
     if (settings) {
         settings->InstallSettings(*node);
         SetEnterFlagOfOneWay(index, settings->IsEndOfOneWay);
-        SetPedestrianEnabledState(index, settings->HasPedestrianNodes);
-        SetCrosswalkEnabledState(index, settings->HasCrosswalk);
+        crosswalks.SetPedestrianEnabledState(index, settings->HasPedestrianNodes);
+        crosswalks.SetCrosswalkEnabledState(index, settings->HasCrosswalk);
         node->Resize();
         if (TrafficNodeCrosswalk* crosswalk = node->trafficNodeCrosswalk.Get()) {
             crosswalk->SwitchConnectionState(settings->HasCrosswalk);

@@ -39,7 +39,7 @@ TrafficNode* RoadSegmentCreator::AddArm() {
         handler->AddNode(*arm);
     }
     if (others.size() == 2) {  // now it is a junction
-        customCrossWalksData.assign(customCrossWalksData.size(), true);
+        crosswalks.customCrossWalksData.assign(crosswalks.customCrossWalksData.size(), true);
         if (trafficLightCrossroad) trafficLightCrossroad->hasLights = true;
     }
     RebuildJunction();
@@ -80,57 +80,13 @@ void RoadSegmentCreator::SpreadArms() {
 }
 
 void RoadSegmentCreator::RebuildJunction() {
-    const std::vector<ArrowPlace> arrows = TakeArrows();
+    const std::vector<SegmentLights::ArrowPlace> arrows = lights.TakeArrows();
     ClearAutoPaths();
     CreateAutoPaths(/*autoIndex=*/false);
-    for (TrafficNode* arm : Arms()) InitializeTrafficNodeCrosswalk(*arm);
-    UpdateCrosswalk();
-    GiveArrows(arrows);
-    TryToAddLights();
-}
-
-// Arrow lights.
-
-void RoadSegmentCreator::GiveArrow(Path& path) {
-    path.TryToAddCustomLight();
-    TryToAddLights();
-}
-
-void RoadSegmentCreator::RemoveArrow(Path& path) {
-    ClearLights();  // a handler stays as long as it has lamps
-    path.TryToRemoveCustomLight(/*destroyHandler=*/true);
-    TryToAddLights();
-}
-
-std::vector<RoadSegmentCreator::ArrowPlace> RoadSegmentCreator::TakeArrows() {
-    std::vector<ArrowPlace> arrows;
-    const TrafficLightCrossroad* crossroad = FindCrossroad();
-    if (!crossroad || crossroad->customArrowLights.empty()) return arrows;
-    ClearLights();
-    for (const CustomArrowLightSettings& arrow : std::vector(crossroad->customArrowLights)) {
-        Path* path = arrow.path.Get();
-        if (!path || !path->sourceTrafficNode || !path->connectedTrafficNode) continue;
-        arrows.push_back({path->sourceTrafficNode->tempCreatorLocalIndex, path->SourceLaneIndex(),
-                          path->connectedTrafficNode->tempCreatorLocalIndex, path->connectedLaneIndex, arrow.startTimeOffset,
-                          arrow.enabledDuration});
-        path->TryToRemoveCustomLight(/*destroyHandler=*/true);
-    }
-    return arrows;
-}
-
-void RoadSegmentCreator::GiveArrows(const std::vector<ArrowPlace>& arrows) {
-    for (const ArrowPlace& arrow : arrows) {
-        const TrafficNode *from = FindNode(arrow.From), *to = FindNode(arrow.To);
-        Path* path = from && to ? from->TryToGetPath(arrow.FromLane, arrow.ToLane, *to, /*external=*/false) : nullptr;
-        if (path) path->TryToAddCustomLight();
-        CustomArrowLightSettings* given = path ? trafficLightCrossroad->GetCustomLightSettings(*path) : nullptr;
-        if (!given) {
-            Log::Warning("{}: an arrow light is gone, since no path joins its two lanes any more", PathInScene(*this));
-            continue;
-        }
-        given->startTimeOffset = arrow.StartTimeOffset;
-        given->enabledDuration = arrow.EnabledDuration;
-    }
+    for (TrafficNode* arm : Arms()) crosswalks.InitializeTrafficNodeCrosswalk(*arm);
+    crosswalks.UpdateCrosswalk();
+    lights.GiveArrows(arrows);
+    lights.TryToAddLights();
 }
 
 }  // namespace city

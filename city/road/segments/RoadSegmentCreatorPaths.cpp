@@ -275,10 +275,7 @@ void RoadSegmentCreator::ClearAutoPaths() {
 
 void RoadSegmentCreator::MoveTrafficNode(TrafficNode& node, const Vec3& position, const Quat& rotation) {
     SceneObject& object = node.Owner();
-    const Quat turn = rotation * Conjugate(object.Rotation());
-    IterateLights(GetNodeIndex(node), [&](SceneObject& post, const LightObjectBindingData&) {
-        post.SetPositionAndRotation(position + turn * (post.Position() - object.Position()), turn * post.Rotation());
-    });
+    lights.FollowNode(node, position, rotation);
     // Its paths lie below it, and would move as a whole.
     std::vector<std::pair<Path*, std::vector<Vec3>>> shapes;
     const auto remember = [&](Path& path) { shapes.emplace_back(&path, PathHelper::ControlPoints(path)); };
@@ -290,7 +287,7 @@ void RoadSegmentCreator::MoveTrafficNode(TrafficNode& node, const Vec3& position
 
 void RoadSegmentCreator::UpdatePaths(TrafficNode& node) {
     if (!node.HasRightLanes()) TrafficNode::ClearPaths(node.lanes);
-    RecalculateCustomPaths();
+    drawnStreet.RecalculateCustomPaths();
     for (Path* path : GetStage().FindAll<Path>()) {
         if (path->sourceTrafficNode == &node || path->connectedTrafficNode == &node) FitToLanes(*path);
     }

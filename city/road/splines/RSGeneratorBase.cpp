@@ -218,16 +218,16 @@ private:
         creator->laneCount = plan.Lanes;
         creator->customLaneWidth = plan.LaneWidth;
         creator->dividerWidth = plan.DividerWidth;
-        creator->oneWay = plan.IsOneWay;
+        creator->drawnStreet.oneWay = plan.IsOneWay;
         creator->straightRoadPathSpeedLimit = plan.SpeedLimit;
-        creator->addPedestrianNodes = creator->addAlongLine = plan.HasFootpaths;
-        creator->lineNodeOffset = config_.lineNodeOffset;
-        creator->nodeSpacing = config_.nodeSpacing;
-        creator->customCrossWalksData.assign(4, false);
-        creator->SetCustomPath(plan.Points);
-        if (config_.stripOutNodes) creator->StripNodes(config_.minStripAngle, config_.minStripDistance);
-        creator->generateSpawnNodes = config_.generateInnerPathSpawnNodes;
-        if (creator->generateSpawnNodes) creator->GeneratePathSpawnNodes(config_.minNodeOffsetDistance);
+        creator->crosswalks.addPedestrianNodes = creator->drawnStreet.addAlongLine = plan.HasFootpaths;
+        creator->drawnStreet.lineNodeOffset = config_.lineNodeOffset;
+        creator->drawnStreet.nodeSpacing = config_.nodeSpacing;
+        creator->crosswalks.customCrossWalksData.assign(4, false);
+        creator->drawnStreet.SetCustomPath(plan.Points);
+        if (config_.stripOutNodes) creator->drawnStreet.StripNodes(config_.minStripAngle, config_.minStripDistance);
+        creator->drawnStreet.generateSpawnNodes = config_.generateInnerPathSpawnNodes;
+        if (creator->drawnStreet.generateSpawnNodes) creator->GeneratePathSpawnNodes(config_.minNodeOffsetDistance);
     }
 
     void AddPiece(const ICustomPrefabRoad& piece) {

@@ -166,8 +166,8 @@ void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms) {
         node.isEndOfOneWay = street.IsOneWay && !arms[i].ByEnd;
     }
     creator.CreateAutoPaths(/*autoIndex=*/false);
-    creator.UpdateCrosswalk();
-    creator.TryToAddLights();
+    creator.crosswalks.UpdateCrosswalk();
+    creator.lights.TryToAddLights();
     creator.ConvertToCustom();  // its arms stay where they lie
 }
 

@@ -191,29 +191,29 @@ private:
         creator.roadSegmentCreatorConfig = creatorConfig_;
         creator.InstallSettings(*creatorConfig_);
         creator.trafficNodeParent = Child(root, "TrafficNodes");
-        creator.cornerNodes = Child(root, "CornerNodes");
-        creator.trafficLights = Child(root, "TrafficLights");
-        creator.pedestrianLights = Child(root, "PedestrianLights");
+        creator.crosswalks.cornerNodes = Child(root, "CornerNodes");
+        creator.lights.trafficLights = Child(root, "TrafficLights");
+        creator.lights.pedestrianLights = Child(root, "PedestrianLights");
         // Each road has its post, on the right of those who wait.
-        creator.lightObjectDatas.resize(4);
-        for (LightObjectData& light : creator.lightObjectDatas) {
+        creator.lights.lightObjectDatas.resize(4);
+        for (LightObjectData& light : creator.lights.lightObjectDatas) {
             light.SelectedLightPrefabType = LightPrefabType::OneWay;
             light.LightLocation = LightLocation::Left;
         }
-        creator.commonLightObjectData.TrafficLightOffset = {-1, 0, 0};
+        creator.lights.commonLightObjectData.TrafficLightOffset = {-1, 0, 0};
         // Long vehicles swing over the kerb when they turn, and would knock a nearer post over.
-        creator.commonLightObjectData.PedestrianLightOffset = {1.5f, 0, -1};
+        creator.lights.commonLightObjectData.PedestrianLightOffset = {1.5f, 0, -1};
 
         crossroad.sharedStateContainer = lightStates_;
         crossroad.trafficSegmentConfig = segmentConfig_;
-        crossroad.trafficLightParent = creator.trafficLights;
-        crossroad.pedestrianLightParent = creator.pedestrianLights;
+        crossroad.trafficLightParent = creator.lights.trafficLights;
+        crossroad.pedestrianLightParent = creator.lights.pedestrianLights;
         crossroad.trafficLightHandlerParent = Child(root, "LightHandlers");
         crossroad.SyncHandlers(*lightStates_);
         for (auto& [index, handler] : crossroad.trafficLightHandlerData) {
             if (!handler) continue;
-            handler->trafficLightsParents = creator.trafficLights;
-            handler->pedestrianLightsParents = creator.pedestrianLights;
+            handler->trafficLightsParents = creator.lights.trafficLights;
+            handler->pedestrianLightsParents = creator.lights.pedestrianLights;
         }
         segment_ = Save<RoadSegmentCreator>(root, ROAD_SEGMENT_PREFAB_PATH);
 
@@ -246,7 +246,7 @@ private:
             setUp(creator);
             creator.Create(kind);
             creator.trafficLightCrossroad->uniqueId = 0;  // every copy gets its own
-            for (const auto& light : creator.createdLights) light->connectedId = 0;
+            for (const auto& light : creator.lights.createdLights) light->connectedId = 0;
             const std::string path = ROADS_PATH + creator.Name();
             container.generatorPrefabDictionary[type].Prefab = Save<RoadSegmentCreator>(creator.Owner(), path);
         };
@@ -263,12 +263,12 @@ private:
         if (alike) {
             write(SegmentType::TurnRoad, "TurnRoad", RoadSegmentType::TurnRoad, [](RoadSegmentCreator& creator) {
                 creator.pedestrianCornerConnectionType = PedestrianCornerConnectionType::Corner;
-                creator.customCrossWalksData.assign(4, false);
+                creator.crosswalks.customCrossWalksData.assign(4, false);
             });
             container.generatorPrefabDictionary[SegmentType::TurnRoad].AngleOffset = 180;
             write(SegmentType::StraightRoad, "StraightRoad", RoadSegmentType::StraightRoad, [](RoadSegmentCreator& creator) {
-                creator.customCrossWalk = true;  // one is enough
-                creator.customCrossWalksData[2] = false;
+                creator.crosswalks.customCrossWalk = true;  // one is enough
+                creator.crosswalks.customCrossWalksData[2] = false;
             });
         }
         Save(container, configs_ + "RoadGenerator" + suffix);
@@ -281,7 +281,7 @@ private:
         creator.Owner().Get<RoadSegment>()->shortTitleName = creator.Name();
         creator.laneCount = lanes;
         creator.crossroadWidth = ParkingStreetLength / 2;
-        creator.customCrossWalksData.assign(4, false);
+        creator.crosswalks.customCrossWalksData.assign(4, false);
         creator.Create(RoadSegmentType::StraightRoad);
 
         ParkingLineBuilder& parking = creator.Parking();

@@ -33,7 +33,7 @@ Piece MakePiece(RoadParent& roads, const char* name, float length, int lanes) {
     creator.Owner().SetName(name);
     creator.laneCount = lanes;
     creator.crossroadWidth = length / 2;
-    creator.customCrossWalksData.assign(4, false);
+    creator.crosswalks.customCrossWalksData.assign(4, false);
     creator.Create(RoadSegmentType::StraightRoad);
     TrafficNode *start = creator.TryToGetNode(0), *end = creator.TryToGetNode(1);
     if (!start || !end) throw std::runtime_error("the template of a road segment makes no nodes. Run ./run road-content");

@@ -12,7 +12,7 @@ struct DrawnStreets : TestRoads {
     RoadSegmentCreator& street = stage.Copy(
         *Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH)->Get<RoadSegmentCreator>(), &roads.Owner());
 
-    void Draw(const std::vector<Vec3>& points) { street.SetCustomPath(points); }
+    void Draw(const std::vector<Vec3>& points) { street.drawnStreet.SetCustomPath(points); }
     TrafficNode& End(int position) { return *street.TryToGetNode(position); }
     Path& Lane(int position, int lane) { return *End(position).lanes.at(lane).paths.at(0); }
 
@@ -42,12 +42,12 @@ TEST_F(DrawnStreets, LanesRunBesideTheLineOnTheirOwnSide) {
 TEST_F(DrawnStreets, AOneWayStreetHasLanesOnlyWhereItBegins) {
     street.laneCount = 2;
     Draw({{0, 0, 0}, {0, 0, 30}, {20, 0, 60}});
-    street.oneWay = true;
+    street.drawnStreet.oneWay = true;
     for (const bool reverted : {true, false}) {
         street.shouldRevertDirection = reverted;
         street.Recalculate();
-        street.CustomPath()->nodes[1]->SetPosition({reverted ? 5 : -5, 0, 30});
-        street.SetOffsetLanes(1);
+        street.drawnStreet.CustomPath()->nodes[1]->SetPosition({reverted ? 5 : -5, 0, 30});
+        street.drawnStreet.SetOffsetLanes(1);
         EXPECT_EQ(End(reverted).lanes.size(), 2u);
         EXPECT_EQ(stage.FindAll<Path>().size(), 2u);
         ExpectAllPathsOnTheirLanes();
@@ -56,9 +56,9 @@ TEST_F(DrawnStreets, AOneWayStreetHasLanesOnlyWhereItBegins) {
 
 TEST_F(DrawnStreets, ContinuesFromTheNearerEnd) {
     Draw({{0, 0, 0}, {0, 0, 30}});
-    street.ContinuePath({20, 0, 50});
-    street.ContinuePath({-10, 0, 0});
-    EXPECT_THAT(street.CustomPath()->WaypointPositions(),
+    street.drawnStreet.ContinuePath({20, 0, 50});
+    street.drawnStreet.ContinuePath({-10, 0, 0});
+    EXPECT_THAT(street.drawnStreet.CustomPath()->WaypointPositions(),
                 testing::ElementsAre(IsNear(Vec3(-10, 0, 0)), IsNear(Zero), IsNear(Vec3(0, 0, 30)), IsNear(Vec3(20, 0, 50))));
     EXPECT_THAT(End(0).Owner().Forward(), IsNear(-Right));
     ExpectAllPathsOnTheirLanes();
@@ -67,24 +67,24 @@ TEST_F(DrawnStreets, ContinuesFromTheNearerEnd) {
 TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {
     for (const auto& [distance, removed] : {std::pair(0.0f, 4), {10.0f, 2}}) {
         Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 8}, {0, 0, 12}, {0, 0, 16}, {0, 0, 20}, {10, 0, 30}});
-        EXPECT_EQ(street.StripNodes(5, distance), removed);
+        EXPECT_EQ(street.drawnStreet.StripNodes(5, distance), removed);
         EXPECT_EQ(std::ssize(Lane(0, 0).wayPoints), 7 - removed);
     }
 }
 
 TEST_F(DrawnStreets, FootpathsLeadFromEndToEndAndFollowTheLine) {
-    street.addAlongLine = true;
-    street.lineNodeOffset = 1;
+    street.drawnStreet.addAlongLine = true;
+    street.drawnStreet.lineNodeOffset = 1;
     Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 30}, {0, 0, 60}});
-    ASSERT_EQ(street.cornerPedestrianNodes.size(), 2u);
-    const PedestrianNode& left = *street.cornerPedestrianNodes[0];
+    ASSERT_EQ(street.crosswalks.cornerPedestrianNodes.size(), 2u);
+    const PedestrianNode& left = *street.crosswalks.cornerPedestrianNodes[0];
     EXPECT_THAT(left.Owner().Position(), IsNear(Vec3(-7.6f, 0, 30)));
     EXPECT_TRUE(left.HasDoubleConnection(*End(0).trafficNodeCrosswalk->pedestrianNode2));
     EXPECT_TRUE(left.HasDoubleConnection(*End(1).trafficNodeCrosswalk->pedestrianNode1));
 
-    street.CustomPath()->nodes[2]->SetPosition({0, 0, 40});
-    street.SetOffsetLanes(2);
-    EXPECT_THAT(street.cornerPedestrianNodes[1]->Owner().Position(), IsNear(Vec3(7.6f, 0, 40)));
+    street.drawnStreet.CustomPath()->nodes[2]->SetPosition({0, 0, 40});
+    street.drawnStreet.SetOffsetLanes(2);
+    EXPECT_THAT(street.crosswalks.cornerPedestrianNodes[1]->Owner().Position(), IsNear(Vec3(7.6f, 0, 40)));
 }
 
 TEST_F(DrawnStreets, PathsStayOnTheirLanesWhenANodeMoves) {
@@ -98,7 +98,7 @@ TEST_F(DrawnStreets, PathsStayOnTheirLanesWhenANodeMoves) {
     crossing.MoveTrafficNode(arm, arm.Owner().Position() + Vec3(2, 0, 5), AngleAxis(10, Up));
     ExpectAllPathsOnTheirLanes();
 
-    EXPECT_THAT(street.CustomPath()->nodes[1]->Position(), IsNear(Vec3(0, 0, 30)));
+    EXPECT_THAT(street.drawnStreet.CustomPath()->nodes[1]->Position(), IsNear(Vec3(0, 0, 30)));
     const Path& between = *arm.GetAnyPath(/*external=*/true);
     EXPECT_NEAR(between.GetPathLength(), Distance(between.StartPosition(), between.EndPosition()), 0.01f);
 
@@ -109,15 +109,15 @@ TEST_F(DrawnStreets, PathsStayOnTheirLanesWhenANodeMoves) {
 TEST_F(DrawnStreets, PostsThatWereMovedAndTurnedAreMadeThereAgain) {
     street.Owner().SetRotation(AngleAxis(30, Up));
     street.Create(RoadSegmentType::DefaultCrossRoad);
-    for (const auto& post : {street.createdLights[1], street.createdLights.back()}) {
-        ASSERT_TRUE(street.MoveLight(*post, post->Owner().Position() + Vec3(1, 0, 2)));
-        ASSERT_TRUE(street.TurnLight(*post, -20));
+    for (const auto& post : {street.lights.createdLights[1], street.lights.createdLights.back()}) {
+        ASSERT_TRUE(street.lights.MoveLight(*post, post->Owner().Position() + Vec3(1, 0, 2)));
+        ASSERT_TRUE(street.lights.TurnLight(*post, -20));
     }
     std::vector<Vec3> noses;
-    for (const auto& post : street.createdLights) noses.push_back(post->Owner().ToWorld(Forward));
+    for (const auto& post : street.lights.createdLights) noses.push_back(post->Owner().ToWorld(Forward));
     street.Recalculate();
     for (size_t i = 0; i < noses.size(); ++i)
-        EXPECT_THAT(street.createdLights[i]->Owner().ToWorld(Forward), IsNear(noses[i])) << i;
+        EXPECT_THAT(street.lights.createdLights[i]->Owner().ToWorld(Forward), IsNear(noses[i])) << i;
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ TEST_F(RoadSegmentCreatorTests, KindsOfSegments) {
         EXPECT_EQ(PathNames(segment, 0), c.First);
         EXPECT_EQ(PathNames(segment, 1), c.Second);
         EXPECT_EQ(segment.trafficLightCrossroad->HasLights(), nodes.size() > 2);
-        EXPECT_EQ(segment.createdLights.empty(), nodes.size() == 2);
+        EXPECT_EQ(segment.lights.createdLights.empty(), nodes.size() == 2);
     }
 }
 
@@ -131,7 +131,8 @@ TEST_F(RoadSegmentCreatorTests, AnArmComesWithLightsCrosswalkAndPavement) {
         EXPECT_GT(Dot(arm->Owner().Forward(), expected), 0.99f) << directions;
         EXPECT_TRUE(arm->HasLight(1));
         EXPECT_EQ(std::ssize(segment.createdTrafficNodes), directions + 1);
-        EXPECT_EQ(std::ssize(segment.createdLights), 3 * (directions + 1)) << "for each road one for cars and two for walkers";
+        EXPECT_EQ(std::ssize(segment.lights.createdLights), 3 * (directions + 1))
+            << "for each road one for cars and two for walkers";
         for (const auto& node : segment.createdTrafficNodes) {
             EXPECT_TRUE(node->GetAnyPath(/*external=*/false));
             for (const PedestrianNode* end : node->Owner().GetAllInChildren<PedestrianNode>()) {
@@ -147,7 +148,7 @@ TEST_F(RoadSegmentCreatorTests, AnArrowHasALampAndOutlivesTheNextChange) {
     segment.Create();
     const TrafficLightCrossroad& crossroad = *segment.trafficLightCrossroad;
     const auto leftTurn = [&] { return segment.TryToGetNode(0)->TryToGetPath(0, 0, *segment.TryToGetNode(1), false); };
-    segment.GiveArrow(*leftTurn());
+    segment.lights.GiveArrow(*leftTurn());
     segment.trafficLightCrossroad->customArrowLights[0].startTimeOffset = 5;
     for (const bool hasMoreLanes : {false, true}) {
         if (hasMoreLanes) segment.laneCount = 2;
@@ -156,7 +157,7 @@ TEST_F(RoadSegmentCreatorTests, AnArrowHasALampAndOutlivesTheNextChange) {
         const TrafficLightHandler& handler = *leftTurn()->customLightHandler;
         EXPECT_EQ(crossroad.customArrowLights.at(0).startTimeOffset, 5);
         EXPECT_EQ(handler.GetLights().size(), 1u);
-        EXPECT_EQ(segment.createdLights.size(), 13u);
+        EXPECT_EQ(segment.lights.createdLights.size(), 13u);
         EXPECT_EQ(crossroad.trafficLightHandlerData.size(), 3u);
     }
     LogCapture log;
@@ -169,17 +170,17 @@ TEST_F(RoadSegmentCreatorTests, AnArrowHasALampAndOutlivesTheNextChange) {
 TEST_F(RoadSegmentCreatorTests, EveryRoadHasLightsOfItsOwn) {
     RoadSegmentCreator& segment = Segment();
     segment.Create();
-    EXPECT_EQ(segment.createdLights.size(), 12u) << "for each road one for cars and two for walkers";
+    EXPECT_EQ(segment.lights.createdLights.size(), 12u) << "for each road one for cars and two for walkers";
     // Nobody waits at a parking place; the nodes behind it keep their settings.
     segment.createdTrafficNodes[0]->trafficNodeType = TrafficNodeType::Parking;
-    segment.lightObjectDatas[3].Enabled = false;
-    segment.TryToAddLights();
+    segment.lights.lightObjectDatas[3].Enabled = false;
+    segment.lights.TryToAddLights();
     std::vector<int> trafficLights;
-    for (const LightObjectBindingData& light : segment.lightBinding) {
+    for (const LightObjectBindingData& light : segment.lights.lightBinding) {
         if (light.LightType == LightType::Traffic) trafficLights.push_back(light.Index);
     }
     EXPECT_EQ(trafficLights, (std::vector{1, 2}));
-    EXPECT_EQ(segment.createdLights.size(), 8u);
+    EXPECT_EQ(segment.lights.createdLights.size(), 8u);
 }
 
 TEST_F(RoadSegmentCreatorTests, ASegmentIsSavedUnderItsNameAndNowhereElse) {

@@ -51,7 +51,7 @@ TEST_F(SplineRoads, AVillageBecomesStreetsAndCrossingsWithLights) {
     EXPECT_EQ(generator.deadEndNodes.size(), 4u);
     EXPECT_EQ(Made("High Street").laneCount, 2);
     EXPECT_EQ(Made("Mill Lane").laneCount, 1);
-    EXPECT_EQ(Made("Gallows").trafficLights->ChildCount(), 3);
+    EXPECT_EQ(Made("Gallows").lights.trafficLights->ChildCount(), 3);
     ExpectEveryLaneToLeadOn();
 }
 
@@ -68,8 +68,8 @@ TEST_F(SplineRoads, WideOneWayAndSharpArmsAllLeadOn) {
         road Stub 8 2  300 0 0  305 0 0
         piece StraightRoad1 130 0 0 90)"));
     EXPECT_EQ(Made("Main Street").straightRoadPathSpeedLimit, 40);
-    EXPECT_TRUE(Made("old main street").oneWay);
-    EXPECT_TRUE(!Made("Wide").addAlongLine && Made("South").addAlongLine);
+    EXPECT_TRUE(Made("old main street").drawnStreet.oneWay);
+    EXPECT_TRUE(!Made("Wide").drawnStreet.addAlongLine && Made("South").drawnStreet.addAlongLine);
     EXPECT_EQ(generator.failedSegments.size(), 1u);
     EXPECT_EQ(generator.deadEndNodes.size(), 3u);
     ExpectEveryLaneToLeadOn();

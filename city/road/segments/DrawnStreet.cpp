@@ -1,21 +1,23 @@
-#include "city/road/RoadSegmentCreator.h"
+#include "city/road/DrawnStreet.h"
 
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
-// Drawn streets: one line between two nodes, and the lanes that run beside it.
 namespace city {
 
-Path* RoadSegmentCreator::CustomPath() const {
-    const bool isDrawn = roadSegmentType == RoadSegmentType::CustomStraightRoad && customRoadSegmentCreated;
-    return isDrawn && TryToGetNode(0) && TryToGetNode(1) ? GetTempPath(0) : nullptr;
+Path* DrawnStreet::CustomPath() const {
+    const bool isDrawn = segment_.roadSegmentType == RoadSegmentType::CustomStraightRoad && customRoadSegmentCreated;
+    return isDrawn && segment_.TryToGetNode(0) && segment_.TryToGetNode(1) ? segment_.GetTempPath(0) : nullptr;
 }
 
-void RoadSegmentCreator::GenerateCustomTempPath() {
-    Path* line = TryToGetNode(1) ? AddTempPath(*TryToGetNode(0), TryToGetNode(1), 0) : nullptr;
+void DrawnStreet::GenerateCustomTempPath() {
+    Path* line =
+        segment_.TryToGetNode(1) ? segment_.AddTempPath(*segment_.TryToGetNode(0), segment_.TryToGetNode(1), 0) : nullptr;
     if (!line) return;
     line->Owner().SetName("CustomPath");
     customRoadSegmentCreated = true;
@@ -26,24 +28,24 @@ void RoadSegmentCreator::GenerateCustomTempPath() {
 
 static Quat LookOut(const Vec3& end, const Vec3& inner) { return LookRotation(Normalized(Flat(end - inner))); }
 
-void RoadSegmentCreator::SetCustomPath(std::span<const Vec3> points) {
+void DrawnStreet::SetCustomPath(std::span<const Vec3> points) {
     if (points.size() < 2) return;
-    if (!CustomPath()) Create(RoadSegmentType::CustomStraightRoad);
+    if (!CustomPath()) segment_.Create(RoadSegmentType::CustomStraightRoad);
     Path* line = CustomPath();
     if (!line) return;
     // A segment is loaded with the section in which its origin lies.
-    Owner().SetPosition((points[points.size() / 2 - 1] + points[points.size() / 2]) * 0.5f);
-    TryToGetNode(0)->Owner().SetPositionAndRotation(points.front(), LookOut(points.front(), points[1]));
-    TryToGetNode(1)->Owner().SetPositionAndRotation(points.back(), LookOut(points.back(), points[points.size() - 2]));
+    segment_.Owner().SetPosition((points[points.size() / 2 - 1] + points[points.size() / 2]) * 0.5f);
+    segment_.TryToGetNode(0)->Owner().SetPositionAndRotation(points.front(), LookOut(points.front(), points[1]));
+    segment_.TryToGetNode(1)->Owner().SetPositionAndRotation(points.back(), LookOut(points.back(), points[points.size() - 2]));
     line->SetShape({points.begin(), points.end()});
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
 }
 
-void RoadSegmentCreator::ContinuePath(const Vec3& position) {
+void DrawnStreet::ContinuePath(const Vec3& position) {
     Path* line = CustomPath();
     if (!line) return;
     const bool atEnd = Distance(position, line->StartPosition()) > Distance(position, line->EndPosition());
-    TrafficNode& node = *TryToGetNode(atEnd);
+    TrafficNode& node = *segment_.TryToGetNode(atEnd);
     const Vec3 before = node.Owner().Position();
     if (Flat(position - before) == Zero) return;
     node.Owner().SetPositionAndRotation(position, LookOut(position, before));
@@ -53,7 +55,7 @@ void RoadSegmentCreator::ContinuePath(const Vec3& position) {
 }
 
 // One step of Chaikin's corner cutting, the same distance on both legs of a corner. The ends keep their directions.
-void RoadSegmentCreator::RoundCustomPath() {
+void DrawnStreet::RoundCustomPath() {
     constexpr float LeastBend = 0.997f;  // the cosine of about 4 degrees
     Path* line = CustomPath();
     if (!line) return;
@@ -78,7 +80,7 @@ static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const 
     return points;
 }
 
-RoadSegmentCreator* RoadSegmentCreator::CutCustomPath(const Vec3& point) {
+RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point) {
     constexpr float HalfGap = 2.5f, LeastLength = 15;
     const Path* line = CustomPath();
     const std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
@@ -94,21 +96,21 @@ RoadSegmentCreator* RoadSegmentCreator::CutCustomPath(const Vec3& point) {
     std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, foot + along * HalfGap, -along);
     std::ranges::reverse(behind);
 
-    RoadSegmentCreator& rest = GetStage().Copy(*this, Owner().Parent());
+    RoadSegmentCreator& rest = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
     rest.Clear();
-    rest.SetCustomPath(behind);
+    rest.drawnStreet.SetCustomPath(behind);
     if (auto* segment = rest.Owner().Get<RoadSegment>()) segment->RegenerateIds();
     SetCustomPath(before);
     return &rest;
 }
 
-void RoadSegmentCreator::StripNodes() {
-    const RoadSegmentCreatorConfig* config = roadSegmentCreatorConfig.Get();
+void DrawnStreet::StripNodes() {
+    const RoadSegmentCreatorConfig* config = segment_.roadSegmentCreatorConfig.Get();
     if (config && CustomPath())
         Log::Information("Removed {0} waypoints.", StripNodes(config->minStripAngle, config->minStripDistance));
 }
 
-int RoadSegmentCreator::StripNodes(float maxStripAngle, float minStripDistance) {
+int DrawnStreet::StripNodes(float maxStripAngle, float minStripDistance) {
     Path* line = CustomPath();
     if (!line) return 0;
     const auto at = [&](size_t index) { return line->nodes[index]->Position(); };
@@ -131,21 +133,23 @@ int RoadSegmentCreator::StripNodes(float maxStripAngle, float minStripDistance) 
     return static_cast<int>(count - line->nodes.size());
 }
 
-void RoadSegmentCreator::SnapToSurfaceCustomPath(const SceneObject* customSnapObject) {
+void DrawnStreet::SnapToSurfaceCustomPath(const SceneObject* customSnapObject) {
     const Path* line = CustomPath();
     if (!line) return;
-    const float offset = roadSegmentCreatorConfig ? roadSegmentCreatorConfig->snapSurfaceOffset : 0;
-    const auto snap = [&](SceneObject& object) { SnapToSurface(object, offset, /*includeRotation=*/false, customSnapObject); };
+    const float offset = segment_.roadSegmentCreatorConfig ? segment_.roadSegmentCreatorConfig->snapSurfaceOffset : 0;
+    const auto snap = [&](SceneObject& object) {
+        segment_.SnapToSurface(object, offset, /*includeRotation=*/false, customSnapObject);
+    };
     for (size_t i = 1; i + 1 < line->nodes.size(); ++i) snap(*line->nodes[i]);
-    if (straightRoadSelectedNodeIndex != 2) snap(TryToGetNode(0)->Owner());
-    if (straightRoadSelectedNodeIndex != 1) snap(TryToGetNode(1)->Owner());
+    if (straightRoadSelectedNodeIndex != 2) snap(segment_.TryToGetNode(0)->Owner());
+    if (straightRoadSelectedNodeIndex != 1) snap(segment_.TryToGetNode(1)->Owner());
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
 }
 
 // The end control nodes lie on the traffic nodes, and the inner ones look along the bisector of their bend.
-void RoadSegmentCreator::AlignCustomPath(bool recreatePath) {
+void DrawnStreet::AlignCustomPath(bool recreatePath) {
     Path& line = *CustomPath();
-    const TrafficNode &first = *TryToGetNode(0), &second = *TryToGetNode(1);
+    const TrafficNode &first = *segment_.TryToGetNode(0), &second = *segment_.TryToGetNode(1);
     line.nodes.front()->SetPositionAndRotation(first.Owner().Position(), TrafficNodeExtension::GetNodeRotation(first, 1));
     line.nodes.back()->SetPositionAndRotation(second.Owner().Position(), TrafficNodeExtension::GetNodeRotation(second, -1));
     const std::vector<Vec3> points = PathHelper::ControlPoints(line);
@@ -158,48 +162,49 @@ void RoadSegmentCreator::AlignCustomPath(bool recreatePath) {
     line.CreatePath(recreatePath);
 }
 
-void RoadSegmentCreator::RecalculateCustomPath(bool recreatePath, bool attachExternalPaths) {
+void DrawnStreet::RecalculateCustomPath(bool recreatePath, bool attachExternalPaths) {
     if (!CustomPath()) return Log::Information("Temp Custom Path not found.");
     AlignCustomPath(recreatePath);
     CreateOffsetPaths();
     if (!attachExternalPaths) return;
-    for (const int end : {0, 1}) UpdatePaths(*TryToGetNode(end));
+    for (const int end : {0, 1}) segment_.UpdatePaths(*segment_.TryToGetNode(end));
 }
 
 // The lanes.
 
 // action(int position) for each of the two nodes from which cars drive into the street.
 template <typename Action>
-void RoadSegmentCreator::IterateOffsetLanes(Action&& action) {
+void DrawnStreet::IterateOffsetLanes(Action&& action) {
     for (const int position : {0, 1}) {
-        if (!oneWay || position == static_cast<int>(shouldRevertDirection)) action(position);
+        if (!oneWay || position == static_cast<int>(segment_.shouldRevertDirection)) action(position);
     }
 }
 
-void RoadSegmentCreator::CreateOffsetPaths() {
+void DrawnStreet::CreateOffsetPaths() {
     if (!CustomPath()) return;
     ClearOffsetPaths();
-    ClearCornerNodes();
+    segment_.crosswalks.ClearCornerNodes();
     IterateOffsetLanes([this](int position) { CreateLanes(position); });
-    if (generateSpawnNodes) GeneratePathSpawnNodes();
+    if (generateSpawnNodes) segment_.GeneratePathSpawnNodes();
     CreateOffsetPedestrianNodes();
 }
 
-void RoadSegmentCreator::ClearOffsetPaths() {
-    ClearAutoPaths();
-    for (const auto& node : createdTrafficNodes) {
+void DrawnStreet::ClearOffsetPaths() {
+    segment_.ClearAutoPaths();
+    for (const auto& node : segment_.createdTrafficNodes) {
         if (node) node->lanes.clear();
     }
 }
 
-void RoadSegmentCreator::CreateLanes(int position) {
+void DrawnStreet::CreateLanes(int position) {
     const size_t count = CustomPath()->nodes.size();
-    TrafficNode& node = *TryToGetNode(position);
-    for (int laneIndex = 0; laneIndex < laneCount; ++laneIndex) {
-        Path* lane = CreatePath(PathDirectionType::Forward, node, *TryToGetNode(1 - position));
+    TrafficNode& node = *segment_.TryToGetNode(position);
+    for (int laneIndex = 0; laneIndex < segment_.laneCount; ++laneIndex) {
+        Path* lane =
+            segment_.CreatePath(RoadSegmentCreator::PathDirectionType::Forward, node, *segment_.TryToGetNode(1 - position));
         if (!lane) return;
         lane->Owner().SetName(fmt::format("Path_{0}", laneIndex));
-        lane->pathSpeedLimit = straightRoadPathSpeedLimit;
+        lane->pathSpeedLimit = segment_.straightRoadPathSpeedLimit;
         lane->connectedLaneIndex = laneIndex;
         while (lane->nodes.size() < count) lane->AddNode();
         for (size_t i = 0; i < count; ++i) SetPathNodeOffset(position, laneIndex, *lane, static_cast<int>(i));
@@ -209,7 +214,7 @@ void RoadSegmentCreator::CreateLanes(int position) {
 }
 
 // The lanes of the second node run against the line.
-void RoadSegmentCreator::SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex) const {
+void DrawnStreet::SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex) const {
     const SceneObject& control = *CustomPath()->nodes[localIndex];
     const bool isOpposite = position != 0;
     const Vec3 left = Normalized(Cross(control.Forward(), Up));
@@ -219,18 +224,20 @@ void RoadSegmentCreator::SetPathNodeOffset(int position, int laneIndex, Path& la
                                  isOpposite ? AngleAxis(180, Up) * control.Rotation() : control.Rotation());
 }
 
-Vec3 RoadSegmentCreator::GetLaneOffset(int laneIndex, int side, const Vec3& cross) const {
+Vec3 DrawnStreet::GetLaneOffset(int laneIndex, int side, const Vec3& cross) const {
     const Vec3 outwards = cross * static_cast<float>(side);
-    if (oneWay) return outwards * TrafficNodeExtension::GetOneWaypointOffset(laneCount, laneIndex, customLaneWidth);
-    return TrafficNodeExtension::GetLaneOffset(laneIndex, /*rightLane=*/false, outwards, customLaneWidth, dividerWidth);
+    if (oneWay)
+        return outwards * TrafficNodeExtension::GetOneWaypointOffset(segment_.laneCount, laneIndex, segment_.customLaneWidth);
+    return TrafficNodeExtension::GetLaneOffset(laneIndex, /*rightLane=*/false, outwards, segment_.customLaneWidth,
+                                               segment_.dividerWidth);
 }
 
 // Its neighbours have turned, too.
-void RoadSegmentCreator::SetOffsetLanes(int localIndex) { FollowControlNodes(localIndex - 1, localIndex + 1); }
+void DrawnStreet::SetOffsetLanes(int localIndex) { FollowControlNodes(localIndex - 1, localIndex + 1); }
 
-void RoadSegmentCreator::RecalculateCustomPaths() { FollowControlNodes(0, std::numeric_limits<int>::max()); }
+void DrawnStreet::RecalculateCustomPaths() { FollowControlNodes(0, std::numeric_limits<int>::max()); }
 
-void RoadSegmentCreator::FollowControlNodes(int first, int last) {
+void DrawnStreet::FollowControlNodes(int first, int last) {
     const Path* line = CustomPath();
     if (!line) return;
     AlignCustomPath(/*recreatePath=*/false);
@@ -238,18 +245,56 @@ void RoadSegmentCreator::FollowControlNodes(int first, int last) {
     last = std::min(last, static_cast<int>(line->nodes.size()) - 1);
 
     IterateOffsetLanes([&](int position) {
-        TrafficNodeExtension::IteratePaths(*TryToGetNode(position), /*external=*/false, [&](Path& lane, int laneIndex) {
-            if (lane.nodes.size() != line->nodes.size()) return;  // it was shaped by hand
-            for (int i = first; i <= last; ++i) SetPathNodeOffset(position, laneIndex, lane, i);
-            lane.CreatePath(false);
-        });
+        TrafficNodeExtension::IteratePaths(*segment_.TryToGetNode(position), /*external=*/false,
+                                           [&](Path& lane, int laneIndex) {
+                                               if (lane.nodes.size() != line->nodes.size()) return;  // it was shaped by hand
+                                               for (int i = first; i <= last; ++i)
+                                                   SetPathNodeOffset(position, laneIndex, lane, i);
+                                               lane.CreatePath(false);
+                                           });
     });
-    const size_t perSide = cornerPedestrianNodesBinding.size();
-    for (size_t i = 0; i < std::min(cornerPedestrianNodes.size(), 2 * perSide); ++i) {
-        const int index = cornerPedestrianNodesBinding[i % perSide];
-        if (cornerPedestrianNodes[i] && index >= first && index <= last)
-            SetPedestrianNodeOffset(*cornerPedestrianNodes[i], index, i < perSide ? 1 : -1);
+    const auto& footpaths = segment_.crosswalks.cornerPedestrianNodes;
+    const std::vector<int>& controls = segment_.crosswalks.cornerPedestrianNodesBinding;  // of one side
+    for (size_t i = 0; i < std::min(footpaths.size(), 2 * controls.size()); ++i) {
+        const int index = controls[i % controls.size()];
+        if (footpaths[i] && index >= first && index <= last)
+            SetPedestrianNodeOffset(*footpaths[i], index, i < controls.size() ? 1 : -1);
     }
+}
+
+// The footpaths.
+
+void DrawnStreet::CreateOffsetPedestrianNodes() {
+    const Path* line = CustomPath();
+    if (!line || !addAlongLine || !segment_.crosswalks.addPedestrianNodes) return;
+    for (const int side : {1, -1}) {
+        PedestrianNode* previous = SegmentCrosswalks::CrosswalkEnd(segment_.TryToGetNode(0), side == 1 ? 2 : 1);
+        if (!previous) return;
+        const auto walkOn = [&](const PathNode&, int index) {
+            PedestrianNode* node = CreateOffsetNode(index, side);
+            if (node) std::exchange(previous, node)->AddConnection(node);
+        };
+        line->IterateWaypoints(walkOn, nodeSpacing, /*reset=*/true);
+        previous->AddConnection(SegmentCrosswalks::CrosswalkEnd(segment_.TryToGetNode(1), side == 1 ? 1 : 2));
+    }
+}
+
+PedestrianNode* DrawnStreet::CreateOffsetNode(int index, int side) {
+    PedestrianNode* node = segment_.crosswalks.CreatePedestrianNode();
+    if (!node) return nullptr;
+    SetPedestrianNodeOffset(*node, index, side);
+    segment_.crosswalks.cornerPedestrianNodes.push_back(node);
+    if (side == 1) segment_.crosswalks.cornerPedestrianNodesBinding.push_back(index);
+    return node;
+}
+
+// Side 1 is the left of the line. The node lies as far from the middle as the ends of the first crosswalk.
+void DrawnStreet::SetPedestrianNodeOffset(PedestrianNode& node, int index, int side) const {
+    const TrafficNode& first = *segment_.TryToGetNode(0);
+    if (!first.trafficNodeCrosswalk) return;
+    const SceneObject& control = *CustomPath()->nodes[index];
+    const float x = first.trafficNodeCrosswalk->GetOffset(first, -side).x - lineNodeOffset * static_cast<float>(side);
+    node.Owner().SetPositionAndRotation(control.Position() + control.Right() * x, Identity);
 }
 
 }  // namespace city

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "city/road/Path.h"
+#include "city/road/PedestrianNode.h"
+#include "city/road/TrafficNode.h"
+
+#include <span>
+
+namespace city {
+
+class RoadSegmentCreator;
+
+// A street that follows a line between two nodes. Its custom path is that line, the middle of the road, and each lane has a
+// control node for each of that path's. Segments of other kinds have no custom path, and nothing happens to them here.
+class DrawnStreet {
+public:
+    bool oneWay = false;
+    bool generateSpawnNodes = false;
+    bool addAlongLine = false;  // a footpath on either side
+    float lineNodeOffset = 0;   // moves the footpaths away from the road
+    float nodeSpacing = 10;
+    int straightRoadSelectedNodeIndex = 0;  // the ends that snap to a surface: 0 both, 1 the first, 2 the second
+    bool customRoadSegmentCreated = false;  // the segment's first temporary path is the line
+
+    explicit DrawnStreet(RoadSegmentCreator& segment) : segment_(segment) {}
+    DrawnStreet(const DrawnStreet&) = delete;
+
+    Path* CustomPath() const;  // null when this is no drawn street
+    // Makes this a drawn street through two or more points. Its ends look along the first and the last stretch.
+    void SetCustomPath(std::span<const Vec3> points);
+    void GenerateCustomTempPath();            // a straight line, for two new nodes
+    void ContinuePath(const Vec3& position);  // from the nearer end
+    void RoundCustomPath();                   // cuts every corner once
+    // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
+    // line in the log, too near an end.
+    RoadSegmentCreator* CutCustomPath(const Vec3& point);
+    void StripNodes();
+    int StripNodes(float maxStripAngle, float minStripDistance);  // gives how many went
+    void SnapToSurfaceCustomPath(const SceneObject* customSnapObject = nullptr);
+    void RecalculateCustomPath(bool recreatePath, bool attachExternalPaths);  // after any change; lanes and footpaths are new
+    void SetOffsetLanes(int localIndex);  // after that control node moved; lanes and footpaths follow
+    void RecalculateCustomPaths();        // the same for all of them
+    void CreateOffsetPaths();
+    void ClearOffsetPaths();
+    void CreateOffsetPedestrianNodes();
+    Vec3 GetLaneOffset(int laneIndex, int side, const Vec3& cross) const;
+
+private:
+    void AlignCustomPath(bool recreatePath);
+    template <typename Action>
+    void IterateOffsetLanes(Action&& action);
+    void CreateLanes(int position);
+    void SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex) const;
+    void FollowControlNodes(int first, int last);
+    PedestrianNode* CreateOffsetNode(int index, int side);
+    void SetPedestrianNodeOffset(PedestrianNode& node, int index, int side) const;
+
+    RoadSegmentCreator& segment_;
+};
+
+}  // namespace city
