@@ -13,7 +13,6 @@ NETWORKED(ItemDrop, "Mallowin.InventorySystem.ItemDrop") {
 }
 
 void ItemDrop::OnStart() {
-    if (remove) return NetworkServer::Destroy(&Owner());
     const ItemSO* kind = item->Kind();
     if (kind && kind->modelPrefab && isClient())
         GetStage().Copy(*kind->modelPrefab, modelParent ? modelParent.Get() : &Owner());

@@ -22,7 +22,6 @@ class ItemDrop final : public NetworkComponent, public INetInteractable<PlayerIn
 public:
     SyncVar<Item> item;
     SyncVar<int32_t> amount;
-    bool remove = false;  // on the server: it is gone as soon as it is there
     Ref<SceneObject> modelParent;
 
     void OnServerInteract(PlayerInventoryModule& player) override;

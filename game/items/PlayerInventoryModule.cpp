@@ -177,18 +177,17 @@ void PlayerInventoryModule::CmdDropAndRemoveItem(int32_t index, bool remove) {
 
 void PlayerInventoryModule::DropItemAndClearSlot(int32_t slotIndex, bool remove) {
     const ItemSlot slot = slots[slotIndex];
-    DropItem(slot.Item, slot.amount, remove);
     slots.Set(slotIndex, {slot.Item, 0});
     if (remove) removed_ = slot;
+    else DropItem(slot.Item, slot.amount);
 }
 
-void PlayerInventoryModule::DropItem(const Item& item, int32_t amount, bool remove) {
+void PlayerInventoryModule::DropItem(const Item& item, int32_t amount) {
     constexpr float Furthest = 2;  // m
     const float angle = SharedRandom().NextFloat(0, 2 * Pi), distance = Furthest * std::sqrt(SharedRandom().NextFloat());
     const Vec3 place = GroundBeside(Owner(), Vec3(std::cos(angle), 0, std::sin(angle)) * distance);
     SceneObject& made = Make(*ConfigurationSO::Instance().itemDropPrefab, place);
     ItemDrop& drop = *Ref(made.Get<ItemDrop>());
-    drop.remove = remove;
     drop.item = item;
     drop.amount = amount;
     NetworkServer::Spawn(made);

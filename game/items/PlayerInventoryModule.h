@@ -46,9 +46,9 @@ public:
     void Restore(const Account& account) override;
     void Save(Account& account) const override;
 
-    // On the server. With `remove` the stack is gone for good.
+    // On the server. With `remove` the stack is gone for good, and never lies anywhere: a hand could be quicker than its end.
     void DropItemAndClearSlot(int32_t slotIndex, bool remove);
-    void DropItem(const Item& item, int32_t amount, bool remove);
+    void DropItem(const Item& item, int32_t amount);
     ItemSlot TakeRemoved() { return std::exchange(removed_, {}); }  // what went for good last, once
 
     void CmdInventoryMerge(int32_t from, int32_t to);

@@ -36,7 +36,7 @@ struct Books {
             }
         }
         for (const ItemDrop* drop : place.FindAll<ItemDrop>()) {
-            if (!drop->remove && drop->amount > 0) books.Things[drop->item->hash] += drop->amount;
+            if (drop->amount > 0) books.Things[drop->item->hash] += drop->amount;
         }
         for (const PlaceableObject* building : place.FindAll<PlaceableObject>())
             books.Buildings[building->NetId()] = PlaceableSO::GetPlaceableSO(*building->placeableSOUniqueName);

@@ -118,6 +118,25 @@ TEST_F(Trading, NobodyReachesRoundAMachine) {
     EXPECT_TRUE(takesFrom(Behind + Vec3(1, 0, 1)));
 }
 
+TEST_F(Trading, NobodyPicksUpWhatIsBeingSold) {
+    BarePlayer& liar = world.AddBare(Request{TokenOf(2), "Alpha"});
+    world.Run(0.3f);
+    world.Server.Do([] {
+        Put(2, AtTheStand);
+        ThingsOf(2).slots.Set(20, {Item::Of("Football"), 1});
+    });
+    world.Run(0.3f);
+    world.Den.Do([&] {
+        SayOfThings(liar, liar.Player, "CmdDropAndRemoveItem", 20, true);
+        for (int i = 0; i < 100; ++i) {
+            const Vec3 above(static_cast<float>(i % 10) * 0.4f - 2, 1, static_cast<float>(i / 10) * 0.4f - 2);
+            SayOfTrade(liar, liar.Player, "CmdInteract", liar.Origin() + AtTheStand + above, -Up);
+        }
+    });
+    world.Run(0.2f);
+    world.Server.Do([] { EXPECT_EQ(AmountOf(2, "Football"), 0); });
+}
+
 TEST_F(Trading, MoneyOfTheDeadIsPickedUpOnce) {
     world.Join(2);
     world.Server.Do([] {
