@@ -56,29 +56,30 @@ void PlayerInteraction::OnStart() {
 
 // Asking
 
-// The door that he faces, or else the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger it begins in.
+// A door of the vehicle that he faces, or else the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger
+// that it begins in. Who comes to an empty car from behind wants the wheel, not the back seat.
 const VehicleEnter* PlayerInteraction::FindDoor() const {
-    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, ForTheWheel = 1;  // metres
+    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 3.5f, ForTheWheel = 2;  // metres
     const auto usable = [](const SceneObject& object) {
         const VehicleEnter* door = object.Get<VehicleEnter>();
         return door && door->vehicle && door->vehicle->CanBeEntered(door->SeatToAskFor()) ? door : nullptr;
     };
+    const auto wayTo = [this](const VehicleEnter& door) {
+        const Seat& seat = door.vehicle->seats[door.SeatToAskFor()];
+        const float way = seat.EnterPoint ? Distance(seat.EnterPoint->Position(), Owner().Position()) : 0;
+        return seat.DriverSeat && !door.vehicle->Driver() ? way - ForTheWheel : way;
+    };
+    const QueryFilter doors{.Layers = interactionColliderLayer, .WorldOf = &Owner()};
     const Vec3 hand = Owner().Position() + Owner().Up() * Height;
-    const std::optional<Hit> hit =
-        CastRay(hand, Owner().Forward(), Ahead, {.Layers = interactionColliderLayer, .WorldOf = &Owner()});
-    if (const VehicleEnter* faced = hit ? usable(*hit->Object) : nullptr) return faced;
-
-    const VehicleEnter* nearest = nullptr;
-    float least = INFINITY;
-    for (const Collider* each : OverlapSphere(hand, Beside, {.Layers = interactionColliderLayer, .WorldOf = &Owner()})) {
+    const std::optional<Hit> hit = CastRay(hand, Owner().Forward(), Ahead, doors);
+    const VehicleEnter* faced = hit ? usable(*hit->Object) : nullptr;
+    const VehicleEnter* best = faced;
+    for (const Collider* each : OverlapSphere(hand, faced ? AroundIt : Beside, doors)) {
         const VehicleEnter* door = usable(each->Owner());
-        if (!door) continue;
-        const Seat& seat = door->vehicle->seats[door->SeatToAskFor()];
-        float way = seat.EnterPoint ? Distance(seat.EnterPoint->Position(), Owner().Position()) : Beside;
-        if (seat.DriverSeat && !door->vehicle->Driver()) way -= ForTheWheel;  // few want the back seat of an empty car
-        if (way < least) nearest = door, least = way;
+        if (!door || (faced && door->vehicle != faced->vehicle)) continue;
+        if (!best || wayTo(*door) < wayTo(*best)) best = door;
     }
-    return nearest;
+    return best;
 }
 
 void PlayerInteraction::Ask() {
