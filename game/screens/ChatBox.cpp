@@ -11,7 +11,9 @@
 
 namespace game {
 
-COMPONENT(ChatBox) {}
+COMPONENT(ChatBox) {
+    field("height", &ChatBox::height).Range(0, 1).Help("Where it stands at the left edge: 0 is below, 0.5 in the middle");
+}
 
 SCREEN(ChatBox) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomLeft);
@@ -25,6 +27,7 @@ SCREEN(ChatBox) {
 }
 
 void ChatBox::OnCreate() {
+    panel->Owner().Get<ui::Rect>()->Anchor({0, height});
     field->mostLetters = 200;
     field->Owner().SetActive(false);
     field->Submitted.Add(this, [this](const std::string& text) {

@@ -14,7 +14,7 @@ class TextField;
 
 namespace game {
 
-// Lines of chat at the lower left, and the field for one's own. A key opens it, Return sends and closes, Escape closes. What
+// Lines of chat at the left, and the field for one's own. A key opens it, Return sends and closes, Escape closes. What
 // the lines look like, who hears them and what may be said is each chat's own business.
 class ChatBox final : public Component {
 public:
@@ -23,6 +23,7 @@ public:
     Key openKey = Key::T;
     bool staysOpen = false;  // after each line; an empty one closes it
     bool showsNews = true;   // new lines show for a while, also while it is closed
+    float height = 0;        // that it stands at, as a share of the screen's: other things may lie in the corner
 
     Ref<SceneObject> extras;  // above the lines while it is open, for whatever else a chat has
     Ref<ui::Label> history;

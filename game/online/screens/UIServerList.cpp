@@ -65,7 +65,7 @@ struct UIServerList : Component {
         refresh->Clicked.Add(this, [this] { Refresh(); });
         createServer->Clicked.Add(this, [this] { UICreateServer::Ask([this](const std::string& name) { Choose(name); }); });
         quickJoin->Clicked.Add(this, [this] { StartRoutine(QuickJoin()); });
-        connect->Clicked.Add(this, [this] { Connect(); });
+        connect->Clicked.Add(this, [this] { Chosen().empty() ? void(StartRoutine(QuickJoin())) : Connect(); });
         logOut->Clicked.Add(this, [this] { Client().Disconnect(); });
         category->onOptionSelect.Add(this, [this](const std::string& name) { ShowChosen(name); });
         content->Owner().SetActive(false);
