@@ -14,13 +14,13 @@ bool ReachesInto(const PathGraph& graph, int lane, const Car& car) {
     });
 }
 
-// Where a car that backs out of its bay will stop and go forwards. None when it leaves forwards.
-std::optional<Vec3> FindTurningPoint(const PathGraph& graph, int path, int waypoint) {
+// A car that backs out of its bay claims the lane from where it will stop and go forwards.
+Vec3 FindClaim(const PathGraph& graph, int path, int waypoint, const Vec3& position) {
     const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path);
-    std::optional<Vec3> point;
+    Vec3 claim = position;
     for (size_t i = std::max(waypoint, 1); i < nodes.size(); ++i)
-        if (!nodes[i - 1].ForwardNodeDirection) point = nodes[i].Position;
-    return point;
+        if (!nodes[i - 1].ForwardNodeDirection) claim = nodes[i].Position;
+    return claim;
 }
 
 PlaceOnLane Project(const PathGraph& graph, int lane, const Vec3& position) {
@@ -38,21 +38,14 @@ PlaceOnLane Project(const PathGraph& graph, int lane, const Vec3& position) {
     return {lane, beside, heading(next), static_cast<int>(next), graph.GetDistanceToEnd(lane, static_cast<int>(next), beside)};
 }
 
-struct WantedPlace : PlaceOnLane {
-    float RoomBehind;  // that the car needs, from its middle
-};
-
-// Who leaves forwards swings only his front over the lane. So the next car in a queue can let him out while it stands beside
-// his rear: else he would have to wait until the whole queue has moved up by a car.
-WantedPlace PlaceWanted(const PathGraph& graph, const CarHashData& leaving, int path) {
-    constexpr float Gap = 2;
-    const std::optional<Vec3> turningPoint = FindTurningPoint(graph, path, leaving.LocalPathNodeIndex);
-    return {Project(graph, graph.GetPathData(path).BayLane, turningPoint.value_or(leaving.Position)),
-            turningPoint ? leaving.Length / 2 + Gap : 0};
+PlaceOnLane PlaceWanted(const PathGraph& graph, const CarHashData& leaving, int path) {
+    return Project(graph, graph.GetPathData(path).BayLane,
+                   FindClaim(graph, path, leaving.LocalPathNodeIndex, leaving.Position));
 }
 
-bool CanStopBefore(const Road& road, const CarHashData& car, const WantedPlace& place) {
-    return Distance(car.Position, place.Position) >= car.Length / 2 + place.RoomBehind + road.Cars.DetailsOf(car).Horizon;
+bool CanStopBefore(const Road& road, const CarHashData& car, const CarHashData& leaving, const PlaceOnLane& place) {
+    constexpr float Gap = 2;
+    return Distance(car.Position, place.Position) >= (car.Length + leaving.Length) / 2 + Gap + road.Cars.DetailsOf(car).Horizon;
 }
 
 bool IsQueuing(const CarHashData* car) {
@@ -112,11 +105,11 @@ float RoomToComeOut(const Road& road, const CarHashData& car, const PlaceOnLane&
 }
 
 // Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
-const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const WantedPlace& place, int path, int depth) {
+const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
     for (const CarHashData& other : road.Cars.On(path)) {
         const bool isAhead = path == place.Lane && other.DistanceToEnd < place.DistanceToEnd;
         if (isAhead ? Distance(other.Position, place.Position) < other.Length / 2 + RoomToComeOut(road, car, place)
-                    : !CanStopBefore(road, other, place))
+                    : !CanStopBefore(road, other, car, place))
             return &other;
     }
     if (depth == 0) return nullptr;
@@ -132,8 +125,7 @@ std::optional<PlaceOnLane> FindPlaceOnLane(const PathGraph& graph, const Car& ca
     const PathData& bay = graph.GetPathData(path);
     const bool leaves = bay.HasOption(PathOptions::LeavesBay);
     if (!(leaves && car.IsUnderWay) && !ReachesInto(graph, bay.BayLane, car)) return std::nullopt;
-    const Vec3 claim = FindTurningPoint(graph, path, car.Path.LocalPathNodeIndex).value_or(car.At.Position);
-    return Project(graph, bay.BayLane, claim);
+    return Project(graph, bay.BayLane, FindClaim(graph, path, car.Path.LocalPathNodeIndex, car.At.Position));
 }
 
 ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
@@ -150,7 +142,7 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
         return found.HasObstacle() || !leaves ? found : CheckNextPaths(road, *onLane, bay.BayLane, approach);
     }
     if (!leaves) return {};
-    const WantedPlace place = PlaceWanted(road.Graph, car, path);
+    const PlaceOnLane place = PlaceWanted(road.Graph, car, path);
     const CarHashData* other = FindCarInGap(road, car, place, bay.BayLane, PathsBefore);
     if (!other) other = FindRival(road, car, place);
     return other ? ObstacleResult{other->Entity, ObstacleType::JamCase_1} : ObstacleResult();
@@ -164,8 +156,8 @@ ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, Approa
         if (!leaving.ObstacleEntity || leaving.Entity == car.Entity) return false;
         if (!IsQueuing(&car) && !IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity))) return false;
         if (!KeepsGapFor(road, leaving, lane)) return false;
-        const WantedPlace place = PlaceWanted(road.Graph, leaving, out);
-        if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, place)) return false;
+        const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
+        if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) return false;
         const float room =
             Distance(car.Position, place.Position) - leaving.Length / 2 - StandingDistance(road.Config, car.Length);
         approach.LimitRoom(room);

@@ -111,7 +111,6 @@ TEST(Parking, WhoPullsOutNeedsAGapForOneCarOnly) {
     for (const Entity place : city.places) city.Entities.Edit<TrafficNodeSettingsComponent>(place).Weight = 0;
     city.Run(8);
     const Entity ahead = city.ParkedCar(city.street, 73);
-    city.ParkedCar(city.street, 61);  // beside its rear
     city.Run(20);
     EXPECT_GT(city.Position(parker).z, 65);
     EXPECT_LT(city.Position(parker).z, city.Position(ahead).z - 6);
