@@ -60,7 +60,7 @@ SCREEN(WorldScreen) {
     keys.KeyHint("M", "Emotes, while held");
     keys.KeyHint("X", "Build");
     keys.KeyHint("T", "Chat");
-    keys.KeyHint("Esc", "Free the mouse");
+    keys.KeyHint("Esc", "Leave");
     self.keys = keys.Panel();
 
     const ui::Box dialog = screen.Dialog("Leave the world?");
