@@ -72,14 +72,18 @@ const VehicleEnter* PlayerInteraction::FindDoor() const {
     const QueryFilter doors{.Layers = interactionColliderLayer, .WorldOf = &Owner()};
     const Vec3 hand = Owner().Position() + Owner().Up() * Height;
     const std::optional<Hit> hit = CastRay(hand, Owner().Forward(), Ahead, doors);
+    const auto nearest = [&](float reach, const VehicleSync* vehicle) {
+        const VehicleEnter* best = nullptr;
+        for (const Collider* each : OverlapSphere(hand, reach, doors)) {
+            const VehicleEnter* door = usable(each->Owner());
+            if (!door || (vehicle && door->vehicle != vehicle)) continue;
+            if (!best || wayTo(*door) < wayTo(*best)) best = door;
+        }
+        return best;
+    };
     const VehicleEnter* faced = hit ? usable(*hit->Object) : nullptr;
-    const VehicleEnter* best = faced;
-    for (const Collider* each : OverlapSphere(hand, faced ? AroundIt : Beside, doors)) {
-        const VehicleEnter* door = usable(each->Owner());
-        if (!door || (faced && door->vehicle != faced->vehicle)) continue;
-        if (!best || wayTo(*door) < wayTo(*best)) best = door;
-    }
-    return best;
+    const VehicleEnter* found = faced ? faced : nearest(Beside, nullptr);
+    return found ? nearest(AroundIt, found->vehicle.Get()) : nullptr;
 }
 
 void PlayerInteraction::Ask() {
