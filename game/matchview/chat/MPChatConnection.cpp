@@ -130,8 +130,17 @@ void MPChatConnection::SendPWFRequestTo(const std::string& userId) {
 void MPChatConnection::Answer(bool comes) {
     if (invitedBy_.empty()) return;
     const std::string asker = std::exchange(invitedBy_, {});
-    if (comes) acceptedFrom_ = asker;
+    if (comes) {
+        constexpr float LongestWait = 10;  // s
+        acceptedFrom_ = asker;
+        waitForStart_ = CallLaterInRealTime(*this, LongestWait, [this] { MissMatch(); });
+    }
     Say({std::string(comes ? Acceptance : Refusal) + RoomClient::UserId(), {}, asker});
+}
+
+void MPChatConnection::MissMatch() {
+    waitForStart_.Stop();
+    OnMissed(UserCalled(std::exchange(acceptedFrom_, {})));
 }
 
 void MPChatConnection::HearPrivate(const std::string& sender, const std::string& text) {
@@ -144,16 +153,27 @@ void MPChatConnection::HearPrivate(const std::string& sender, const std::string&
         OnInvited(UserCalled(sender));
     } else if (text == Start && sender == acceptedFrom_) {
         acceptedFrom_.clear();
+        waitForStart_.Stop();
         rooms->LeaveRoomAndGoToMenu();
         rooms->TryPlayWithFriends({sender, self});
-    } else if (sender == invited_ && (text == std::string(Acceptance) + sender || text == std::string(Refusal) + sender)) {
-        invited_.clear();
-        const bool comes = text.starts_with(Acceptance);
-        OnAnswered(UserCalled(sender), comes);
-        if (!comes) return;
-        Say({std::string(Start), {}, sender});
-        rooms->TryPlayWithFriends({self, sender});
+    } else if (text == std::string(Acceptance) + sender || text == std::string(Refusal) + sender) {
+        HearAnswer(sender, /*comes=*/text.starts_with(Acceptance));
     }
+}
+
+// Meanwhile another one may have been asked, or a match been entered.
+void MPChatConnection::HearAnswer(const std::string& sender, bool comes) {
+    const std::string& self = RoomClient::UserId();
+    MPConnection& rooms = *Ref(MPConnection::Instance());
+    if (!comes && sender == acceptedFrom_) return MissMatch();
+    const bool isAwaited = sender == invited_, isFree = !RoomClient::CurrentRoom() && !rooms.IsLookingForRoom();
+    if (isAwaited) invited_.clear();
+    if (comes && !(isAwaited && isFree)) return Say({std::string(Refusal) + self, {}, sender});
+    if (!isAwaited) return;
+    OnAnswered(UserCalled(sender), comes);
+    if (!comes) return;
+    Say({std::string(Start), {}, sender});
+    rooms.TryPlayWithFriends({self, sender});
 }
 
 }  // namespace game

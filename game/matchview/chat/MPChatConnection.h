@@ -19,6 +19,8 @@ struct ChatUser {
 //
 //     asks: "pwfReq/" + the other's id → answers: "pwfAcc/" or "pwfDec/" + own id → asks: "StartMatch" → both go to one room
 //
+// Who asked and has no time any more answers an acceptance with "pwfDec/" + own id.
+//
 // Raises "OnGetMessage" (std::string line, MessageType, bool true) for what is said to all.
 class MPChatConnection final : public Component {
 public:
@@ -32,6 +34,7 @@ public:
     Event<> OnReady;                          // both channels are there
     Event<const ChatUser&> OnInvited;         // by whom. AcceptPWFRequest and DeclinePWFRequest answer
     Event<const ChatUser&, bool> OnAnswered;  // by whom, and whether that player comes
+    Event<const ChatUser&> OnMissed;          // whose invitation was accepted too late
 
     static MPChatConnection* Instance();
     bool IsReady() const { return client_.CanChat() && channelCount_ > 1; }
@@ -59,13 +62,15 @@ private:
     void Hear(const std::string& channel, const std::string& sender, const std::string& text);
     void HearPrivate(const std::string& sender, const std::string& text);
     void Answer(bool comes);
+    void HearAnswer(const std::string& sender, bool comes);
+    void MissMatch();
     void NoteUser(const std::string& id, const std::string& name);
     ChatUser UserCalled(const std::string& id) const;
 
     ChatClient client_;
     bool stayConnected_ = false;
     int attempts_ = 0, channelCount_ = 0;
-    Tween timeOut_;
+    Tween timeOut_, waitForStart_;
     std::deque<Waiting> waiting_;
     std::deque<ChatUser> users_;
     std::string invited_, invitedBy_, acceptedFrom_;  // ids

@@ -77,8 +77,9 @@ void MPChatInput::AddExtras() {
     if (MPChatConnection* chat = MPChatConnection::Instance()) {
         chat->OnInvited.Add(this, [this](const ChatUser& user) { ShowInvitation(user); });
         chat->OnAnswered.Add(this, [this](const ChatUser& user, bool comes) {
-            AddChatMessage(user.Name + (comes ? " comes along" : " would rather not"), MessageType::Debug, /*global=*/true);
+            ShowAnswer(user.Name + (comes ? " comes along" : " would rather not"));
         });
+        chat->OnMissed.Add(this, [this](const ChatUser& user) { ShowAnswer(user.Name + " has no time any more"); });
     }
 }
 
@@ -90,7 +91,10 @@ void MPChatInput::ShowChatWindow(bool isShown) { isShown&& isActive_ ? box_->Ope
 
 void MPChatInput::OnFrame() {
     const bool isInRoom = RoomClient::State() == RoomClientState::Joined, isOpen = box_->IsOpen();
-    if (std::exchange(wasInRoom_, isInRoom) != isInRoom) Choose(/*isGlobal=*/!isInRoom);
+    if (std::exchange(wasInRoom_, isInRoom) != isInRoom) {
+        Choose(/*isGlobal=*/!isInRoom);
+        box_->Close();  // who was invited there comes in with free hands
+    }
     const bool hasKey = canOpenWithEnterKey && isActive_ && GetStage().Time.Now().UnscaledElapsed >= keyOpensFrom_;
     box_->openKey = hasKey ? Key::Return : Key::None;
     if (isOpen && (!isActive_ || keyOpensFrom_ == INFINITY)) box_->Close();
@@ -127,6 +131,11 @@ void MPChatInput::ShowInvitation(const ChatUser& from) {
     invitation_->SetActive(true);
     if (wasInRoom_) AddChatMessage(invitationText_->text + ". Open the chat to answer.", MessageType::Debug, /*global=*/false);
     else ShowChatWindow(true);
+}
+
+void MPChatInput::ShowAnswer(const std::string& text) {
+    AddChatMessage(text, MessageType::Debug, /*global=*/!wasInRoom_);
+    if (!wasInRoom_) ShowChatWindow(true);
 }
 
 // Lines

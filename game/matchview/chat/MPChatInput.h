@@ -52,6 +52,7 @@ private:
     void Send(const std::string& text) const;
     void ShowPeople();
     void ShowInvitation(const ChatUser& from);
+    void ShowAnswer(const std::string& text);  // to an invitation
 
     Ref<ChatBox> box_;
     Ref<ui::Button> gameTab_, globalTab_, accept_, decline_;

@@ -113,6 +113,31 @@ TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
     screens.Run(4);
     EXPECT_EQ(FiguresOf(ann), FiguresOf(ben));
     EXPECT_NE(FiguresOf(ann).find("Ben"), std::string::npos);
+    for (TestPeer* peer : {&ann, &ben}) EXPECT_FALSE(peer->Do([] { return MPChatInput::Instance()->IsChatWindowOpen(); }));
+}
+
+TEST(Friends, HearThatTheyAcceptedTooLate) {
+    TestScreens screens(Endless);
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben"), &cleo = screens.Open("Cleo");
+    for (TestPeer* peer : {&ann, &ben, &cleo}) screens.Play(*peer, "click \"Chat\"\nwait 1");
+    const auto invite = [&](TestPeer& other) {
+        const std::string id = other.Do([] { return RoomClient::UserId(); });
+        ann.Do([&] { MPChatConnection::Instance()->SendPWFRequestTo(id); });
+        screens.Play(other, "see \"Ann invites you to a match\"");
+    };
+    const auto acceptInVain = [&](TestPeer& other) {
+        screens.Play(other, "click \"Accept\"\nwait 5\nsee \"Ann has no time any more\"");
+        EXPECT_FALSE(other.Do([] { return RoomClient::CurrentRoom(); }));
+    };
+    invite(ben);
+    invite(cleo);
+    acceptInVain(ben);
+    ann.Do([] { MPConnection::Instance()->TryJoinRoom(); });
+    screens.Run(2);
+    acceptInVain(cleo);
+    invite(ben);
+    ann.Do([] { MPChatConnection::Instance()->Disconnect(); });
+    acceptInVain(ben);
 }
 
 }  // namespace
