@@ -1,6 +1,7 @@
 #include "game/character/Respawner.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/EventBus.h"
 #include "game/character/NetworkInfo.h"
@@ -22,8 +23,13 @@ void Respawner::OnCreate() {
     EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) {
         if (!respawnsOnDeath || !NetworkInfo::IsLocalPlayer(Owner())) return;
         CancelRespawn();
+        respawnsAt_ = GetStage().Time.Now().Elapsed + respawnDelay;
         pending_ = CallLater(*this, respawnDelay, [this] { Respawn(); });
     });
+}
+
+float Respawner::SecondsUntilRespawn() const {
+    return pending_.Running() ? static_cast<float>(respawnsAt_ - GetStage().Time.Now().Elapsed) : 0;
 }
 
 void Respawner::Respawn() {

@@ -33,6 +33,7 @@ public:
     // At once, on every peer that calls it.
     void Respawn(const Vec3& position, const Quat& rotation, bool transformChange);
     void CancelRespawn() { pending_.Stop(); }
+    float SecondsUntilRespawn() const;  // 0 while none is on the way
 
     void OnCreate() override;
 
@@ -42,6 +43,7 @@ protected:
 private:
     Quat startRotation_ = Identity;
     Tween pending_;
+    double respawnsAt_ = 0;  // s
 };
 
 // Of a character: it is placed through its locomotion.

@@ -54,6 +54,17 @@ TEST_F(InPlay, NamesFadeBehindWalls) {
     EXPECT_EQ(alpha(), 1);
 }
 
+TEST_F(InPlay, TheDeadReadWhoItWasAndWhenTheyAreBack) {
+    const int32_t numberOfBen = ben.Do([] { return MPLocalPlayer::Instance()->ID; });
+    ann.Do([&] {
+        MPPlayer::Get(numberOfBen)
+            ->PlayerHealth()
+            ->Damage({.Amount = 1000, .Source = {.Owner = MPLocalPlayer::Instance()->Owner()}});
+    });
+    Play(ben, "see \"Ann has killed you\"\nsee \"You are back in 3\"\nsee \"You are back in 1\"\ngone \"Ann has killed you\"");
+    EXPECT_TRUE(ben.Do([] { return MPLocalPlayer::Instance()->PlayerHealth()->IsAlive(); }));
+}
+
 TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
     const auto placeOfBen = [&] {
         Run(0.5);
