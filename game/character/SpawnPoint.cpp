@@ -12,6 +12,10 @@ COMPONENT(SpawnPoint) {
     field("grouping", &SpawnPoint::grouping).Help("-1: only for those who take any");
     field("radius", &SpawnPoint::radius).Range(0, 100).Unit("m").Help("Around it, in which they may stand");
     field("freeRadius", &SpawnPoint::freeRadius).Range(0, 100).Unit("m").Help("In which no other character may stand");
+    field("quietRadius", &SpawnPoint::quietRadius)
+        .Range(0, 100)
+        .Unit("m")
+        .Help("With an enemy in it, the point is taken only where no other is better");
 }
 
 std::vector<SpawnPoint*> SpawnPoint::FindAll(int grouping) {
@@ -33,12 +37,28 @@ std::vector<SpawnPlacement> SpawnPoint::Shuffled(int grouping, int seed) {
 
 std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping) {
     std::vector<SpawnPoint*> points = FindAll(grouping);
+    std::optional<SpawnPlacement> dangerous;
     while (!points.empty()) {
         const auto drawn = points.begin() + SharedRandom().NextInt(0, static_cast<int>(points.size()));
-        if (const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning)) return place;
+        const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning);
+        if (place && (*drawn)->IsQuiet(spawning)) return place;
+        if (!dangerous) dangerous = place;
         points.erase(drawn);
     }
-    return std::nullopt;
+    return dangerous;
+}
+
+static bool IsSomebodyElse(const Collider* met, const SceneObject* spawning) {
+    return !spawning || (&met->Owner() != spawning && !met->Owner().IsBelow(*spawning));
+}
+
+// At a point without a grouping, each for himself.
+bool SpawnPoint::IsQuiet(const SceneObject* spawning) const {
+    if (quietRadius <= 0) return true;
+    const uint32_t enemies = grouping == -1 ? Layers::MaskOf({"Character", "Enemy"}) : Layers::MaskOf({"Enemy"});
+    const auto met =
+        OverlapSphere(Owner().Position() + Up, quietRadius, {.Layers = enemies, .Triggers = false, .WorldOf = &Owner()});
+    return std::ranges::none_of(met, [&](const Collider* other) { return IsSomebodyElse(other, spawning); });
 }
 
 std::optional<SpawnPlacement> SpawnPoint::Placement(const SceneObject* spawning) const {
@@ -48,10 +68,8 @@ std::optional<SpawnPlacement> SpawnPoint::Placement(const SceneObject* spawning)
         const float turn = SharedRandom().NextFloat(0, 360), share = std::sqrt(SharedRandom().NextFloat());
         const Vec3 place = Owner().Position() + AngleAxis(turn, Up) * Forward * (radius * share);
         const auto others = OverlapSphere(place + Up * (freeRadius + 0.05f), freeRadius, characters);
-        const bool isFree = std::ranges::all_of(others, [&](const Collider* other) {
-            return spawning && (&other->Owner() == spawning || other->Owner().IsBelow(*spawning));
-        });
-        if (isFree) return SpawnPlacement{place, AngleAxis(Owner().EulerAngles().y, Up)};
+        if (std::ranges::none_of(others, [&](const Collider* other) { return IsSomebodyElse(other, spawning); }))
+            return SpawnPlacement{place, AngleAxis(Owner().EulerAngles().y, Up)};
     }
     return std::nullopt;
 }

@@ -15,6 +15,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace game {
 
 namespace {
@@ -152,6 +154,31 @@ TEST(Character, ComesBackAtAFreeSpawnPointOfItsGrouping) {
     EXPECT_LT(Distance(ann.Body.Position(), {10, 0, 20}), 0.1f);
     EXPECT_FALSE(SpawnPoint::FindPlacement(&ann.Body, 3));
     EXPECT_TRUE(SpawnPoint::FindPlacement(&ann.Body, -1));
+}
+
+TEST(Character, ComesBackNearEnemiesOnlyWhereItMust) {
+    Walker ann;
+    for (const float x : {0.0f, 30.0f}) {
+        SceneObject& place = ann.TheStage.Create("SpawnPoint");
+        place.SetPosition({x, 0, 20});
+        SpawnPoint& point = place.Add<SpawnPoint>();
+        point.grouping = 1;
+        point.quietRadius = 12;
+    }
+    SceneObject& other = ann.TheStage.Create("Other");
+    other.SetPosition({8, 1, 20});
+    other.Add<SphereCollider>().SetRadius(0.5f);
+    const auto places = [&](const char* layer) {
+        other.SetLayer(Layers::IndexOf(layer));
+        ann.Run(0.1f);
+        std::set<float> found;
+        for (int tries = 0; tries < 30; ++tries) found.insert(SpawnPoint::FindPlacement(&ann.Body, 1)->Position.x);
+        return found;
+    };
+    EXPECT_EQ(places("Character"), (std::set<float>{0, 30}));  // a friend
+    EXPECT_EQ(places("Enemy"), std::set<float>{30});
+    for (SpawnPoint* point : ann.TheStage.FindAll<SpawnPoint>()) point->quietRadius = 50;
+    EXPECT_EQ(places("Enemy"), (std::set<float>{0, 30}));
 }
 
 }  // namespace game
