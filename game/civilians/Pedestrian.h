@@ -2,6 +2,7 @@
 
 #include "engine/scene/Component.h"
 #include "game/civilians/Traits.h"
+#include "game/combat/Bystander.h"
 
 namespace game {
 
@@ -9,7 +10,7 @@ class PedestrianGroup;
 class PrejudiceSettings;
 
 // Who a civilian is. Each player sees civilians of his own: nothing of them is sent.
-class Pedestrian final : public Component, public PedestrianTraits {
+class Pedestrian final : public Component, public PedestrianTraits, public Bystander {
 public:
     int health = 100;
     HealthStatus currenHealthStatus = HealthStatus::Alive;
@@ -19,7 +20,8 @@ public:
     float distanceToPlayer = INFINITY;               // on the ground, to the nearest one, when it was last measured
     bool isVisible = false;                          // a player is near enough to see what it does
 
-    bool IsAlive() const { return currenHealthStatus == HealthStatus::Alive && health > 0; }
+    bool IsAlive() const override { return currenHealthStatus == HealthStatus::Alive && health > 0; }
+    void Suffer(int32_t damage) override;
     bool IsLeader() const { return myGroupControlType == GroupControlType::Leader; }
     PedestrianGroup* Group() const;
     game::Temperament Temperament() const;

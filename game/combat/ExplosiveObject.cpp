@@ -3,6 +3,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
+#include "game/combat/Bystander.h"
 #include "game/combat/Target.h"
 
 namespace game {
@@ -29,6 +30,7 @@ public:
         if (defaultMesh) defaultMesh->SetActive(false);
         if (destroyedMesh) destroyedMesh->SetActive(true);
         if (explosionEffect && isClient()) GetStage().Copy(*explosionEffect).SetPosition(Owner().Position());
+        Bystander::HarmAround(Owner(), explosionRadius, explosionDemage);
         onExplosion();
     }
 

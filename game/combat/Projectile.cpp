@@ -7,6 +7,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/combat/Bystander.h"
 #include "game/rig/Aim.h"
 
 namespace game {
@@ -85,11 +86,14 @@ std::optional<Hit> Projectile::FirstHit(const Vec3& from, const Vec3& to) const 
 void Projectile::Strike(const Hit& hit) {
     Owner().SetPosition(hit.Point);
     Target* target = Target::Of(*hit.Collider);
-    if (const Ref<SceneObject>& left = target && !target->IsVehicle() ? bodyImpact : impact) {
-        SceneObject& copy = GetStage().Copy(*left, target ? hit.Object : nullptr);
+    Bystander* bystander = hit.Object->GetInParents<Bystander>();
+    const bool isBody = bystander || (target && !target->IsVehicle());
+    if (const Ref<SceneObject>& left = isBody ? bodyImpact : impact) {
+        SceneObject& copy = GetStage().Copy(*left, target || bystander ? hit.Object : nullptr);
         copy.SetPositionAndRotation(hit.Point, LookRotation(hit.Normal, std::abs(hit.Normal.y) > 0.9f ? Forward : Up));
     }
     if (target && Decides()) Report(*target, Damage);
+    if (bystander) bystander->Suffer(Damage);
     End();
 }
 

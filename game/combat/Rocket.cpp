@@ -3,6 +3,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
+#include "game/combat/Bystander.h"
 #include "game/combat/Projectile.h"
 
 namespace game {
@@ -26,6 +27,7 @@ constexpr int32_t HarmOfVehicles = 50, HarmOfPeople = 100;  // for each collider
 
 void NetworkRocket::OnCollided(bool decides) {
     if (RocketExplosion) GetStage().Copy(*RocketExplosion).SetPosition(Owner().Position());
+    Bystander::HarmAround(Owner(), Radius, HarmOfPeople);
     if (!decides) return;
     Blast(Owner().Position(), Radius);
     for (const Collider* near : OverlapSphere(Owner().Position(), Radius, {.Triggers = false, .WorldOf = &Owner()})) {

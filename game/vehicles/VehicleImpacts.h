@@ -3,6 +3,10 @@
 #include "engine/net/NetworkComponent.h"
 #include "game/combat/Target.h"
 
+namespace engine {
+struct QueryBox;
+}
+
 namespace game {
 
 class Health;
@@ -30,6 +34,7 @@ protected:
 private:
     bool CouldRunOver(const Health& victim) const;
     void RunOver(Health& victim);
+    void RunOverBystanders(const engine::QueryBox& swept);
 
     std::vector<Ref<Health>> struck_;  // in the last step
     float recentSpeed_ = 0;            // km/h; on the server, so that a driver may brake until it has heard of it

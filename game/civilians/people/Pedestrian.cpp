@@ -1,9 +1,11 @@
 #include "game/civilians/Pedestrian.h"
 
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/scene/Describe.h"
 #include "game/civilians/PedestrianSystem.h"
 #include "game/civilians/PrejudiceSettings.h"
+#include "game/civilians/StateHandler.h"
 
 namespace game {
 
@@ -37,6 +39,14 @@ ASSET(PrejudiceSettings) {
 void Pedestrian::OnCreate() {
     confidenceLevel = static_cast<float>(SharedRandom().NextInt(0, 100));
     aggressionLevel = static_cast<float>(SharedRandom().NextInt(0, 100));
+}
+
+void Pedestrian::Suffer(int32_t damage) {
+    if (!IsAlive()) return;
+    health -= damage;
+    if (health > 0) return;
+    Log::Information("{} is dead.", Name());
+    if (StateHandler* handler = Owner().Get<StateHandler>()) handler->BeginRagdoll();
 }
 
 PedestrianGroup* Pedestrian::Group() const { return Owner().Parent() ? Owner().Parent()->Get<PedestrianGroup>() : nullptr; }

@@ -1,6 +1,5 @@
 #include "game/civilians/states/Reactions.h"
 
-#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/scene/SceneObject.h"
@@ -25,10 +24,8 @@ void FaceTarget(const StateHandler& civilian, float seconds) {
 void Strike(StateHandler& civilian) {
     civilian.Play("Attack");
     Pedestrian& target = *civilian.currentTarget;
-    target.health -= SharedRandom().NextInt(5, 30);
-    if (target.health > 0) return;
-    Log::Information("{} is dead.", target.Name());
-    if (StateHandler* handler = target.Owner().Get<StateHandler>()) handler->BeginRagdoll();
+    target.Suffer(SharedRandom().NextInt(5, 30));
+    if (target.IsAlive()) return;
     civilian.currentTarget = {};
     civilian.States.Walking.startedWalking = false;
 }

@@ -6,6 +6,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/physics/WheelCollider.h"
 #include "engine/scene/Stage.h"
+#include "game/combat/Bystander.h"
 #include "game/combat/Health.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/Vehicle.h"
@@ -76,6 +77,7 @@ void VehicleImpacts::OnStep() {
     const Vec3 further(std::abs(way.x), std::abs(way.y), std::abs(way.z));
     const QueryBox swept{Owner().ToWorld(hull->Center() + way * 0.5f), (hull->Size() + further) * 0.5f + Vec3(Around),
                          Owner().Rotation()};
+    RunOverBystanders(swept);
     std::vector<Ref<Health>> now;
     for (const Collider* each :
          OverlapBox(swept, {.Layers = Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()})) {
@@ -83,11 +85,27 @@ void VehicleImpacts::OnStep() {
         if (!health || !health->CanBeHarmed()) continue;
         now.emplace_back(health);
         if (std::ranges::find(struck_, now.back()) != struck_.end()) continue;
-        if (isClient()) ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(way));
+        if (isClient())
+            ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up),
+                   -Normalized(Vehicle::VelocityOf(Owner())));
         if (isServer()) RunOver(*health);
         else Send<&VehicleImpacts::CmdSetPlayerDemage>(health);
     }
     struck_ = std::move(now);
+}
+
+// They live on this player's machine alone, so only his own driving harms them.
+void VehicleImpacts::RunOverBystanders(const QueryBox& swept) {
+    const VehicleSync* seats = Owner().Get<VehicleSync>();
+    const PlayerInteraction* driver = seats ? seats->Driver() : nullptr;
+    if (!driver || !driver->isLocalPlayer()) return;
+    for (const Collider* each :
+         OverlapBox(swept, {.Layers = Layers::MaskOf("Character"), .Triggers = false, .WorldOf = &Owner()})) {
+        Bystander* bystander = each->Owner().GetInParents<Bystander>();
+        if (!bystander || !bystander->IsAlive()) continue;
+        ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(Vehicle::VelocityOf(Owner())));
+        bystander->Suffer(Health::maxHealth);
+    }
 }
 
 void VehicleImpacts::OnFrame() {

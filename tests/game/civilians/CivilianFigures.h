@@ -26,9 +26,7 @@ public:
             for (const Ref<Pedestrian>& member : group->allMembers) {
                 if (!member) continue;
                 const float behind = Distance(member->Owner().Position(), group->leader->Owner().Position());
-                float& lost = lostFor_[member.Get()];
-                lost = behind > 25 && !Fights(*member) ? lost + seconds : 0;
-                if (lost > 30 && lost - seconds <= 30) ++LostFollowers;
+                CountLost(behind > 25 && !Fights(*member) ? behind : 0, lost_[member.Get()], seconds);
             }
         }
     }
@@ -38,6 +36,18 @@ private:
         float SinceGreen = 0, Standing = 0, Progress = 0;
         Vec3 Place{0, 0, 0};
     };
+
+    struct Lost {
+        float Seconds = 0, Nearest = INFINITY;
+    };
+
+    // Whoever has chased somebody through half the city needs a while to come back.
+    void CountLost(float behind, Lost& lost, float seconds) {
+        constexpr float Patience = 30;  // s
+        if (behind == 0 || behind < lost.Nearest - 1) lost = {.Nearest = behind > 0 ? behind : INFINITY};
+        else lost.Seconds += seconds;
+        LostFollowers += lost.Seconds > Patience && lost.Seconds - seconds <= Patience;
+    }
 
     static bool Fights(const Pedestrian& who) {
         return who.Temperament() == Temperament::Aggressive && who.Owner().Get<StateHandler>()->HasValidTarget();
@@ -66,7 +76,7 @@ private:
     }
 
     std::map<const PedestrianGroup*, Watch> watches_;
-    std::map<const Pedestrian*, float> lostFor_;
+    std::map<const Pedestrian*, Lost> lost_;
 };
 
 }  // namespace game

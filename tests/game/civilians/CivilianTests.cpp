@@ -5,6 +5,7 @@
 #include "game/civilians/PedestrianModelSelector.h"
 #include "game/civilians/PrejudiceSettings.h"
 #include "game/civilians/SpawnPedestriansInGroups.h"
+#include "game/combat/Projectile.h"
 #include "game/generator/PopulationControl.h"
 #include "tests/engine/navigation/TestSquare.h"
 #include "tests/game/civilians/CivilianFigures.h"
@@ -86,6 +87,19 @@ TEST_F(Civilians, StrikeWhomTheyDislikeUntilHeFalls) {
     EXPECT_EQ(std::ranges::find(System.groupLst, group), System.groupLst.end());
     EXPECT_EQ(friendOfHis.Owner().Get<NavMeshAgent>()->Velocity(), Zero);
     EXPECT_FALSE(attacker.Owner().Get<StateHandler>()->currentTarget);
+}
+
+TEST_F(Civilians, FallAtTheFifthShot) {
+    Pedestrian& victim = Civilian({0, 0, 8});
+    for (int shot = 1; shot <= 5; ++shot) {
+        EXPECT_TRUE(victim.IsAlive());
+        SceneObject& bullet = Stage.Copy(*Assets::LoadTemplate("World/Shots/Bullet"));
+        bullet.SetPosition({0, 1.2f, 0});
+        bullet.Get<Projectile>()->Fly("Somebody", {0, 1.2f, 0}, Forward * 100.0f);
+        TestSquare::Run(0.2f);
+    }
+    EXPECT_FALSE(victim.IsAlive());
+    EXPECT_TRUE(System.groupLst.empty());
 }
 
 TEST_F(Civilians, SeeWhatIsBeforeThemAndNotHidden) {

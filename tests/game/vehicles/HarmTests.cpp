@@ -1,3 +1,7 @@
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "game/combat/Bystander.h"
 #include "game/vehicles/VehicleMeshesDeformation.h"
 #include "tests/game/vehicles/Garage.h"
 
@@ -37,6 +41,31 @@ TEST_F(Crashes, KillPeopleFromElevenOn) {
     EXPECT_TRUE(SurvivesAt(10));
     EXPECT_FALSE(SurvivesAt(11));
     EXPECT_EQ(world.Server.Do([] { return *PlayerNumber(1).experiencePoints; }), before + 20);
+}
+
+// Somebody whom only the driver sees.
+class PasserBy final : public Component, public Bystander {
+public:
+    int32_t Harm = 0;
+
+    bool IsAlive() const override { return Harm == 0; }
+    void Suffer(int32_t damage) override { Harm += damage; }
+};
+COMPONENT(PasserBy) {}
+
+TEST_F(Crashes, KillPassersByOnTheDriversScreen) {
+    Seat(ann, 1, 0);
+    PasserBy& victim = ann.Do([]() -> PasserBy& {
+        SceneObject& object =
+            Car().Place()->Copy(Stage::Current().CreateTemplate("Passer-by"), Car().Place()->Origin() + Vec3(0, 0, 605));
+        object.SetLayer(Layers::IndexOf("Character"));
+        object.Add<CapsuleCollider>().SetHeight(1.8f);
+        return object.Add<PasserBy>();
+    });
+    SurvivesAt(10);
+    EXPECT_TRUE(victim.IsAlive());
+    SurvivesAt(20);
+    EXPECT_EQ(victim.Harm, 100);
 }
 
 TEST_F(Crashes, LeaveAWreckForEverybody) {
