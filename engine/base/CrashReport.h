@@ -23,7 +23,7 @@ private:
     bool isUsed_ = false;
 };
 
-// The system that the main thread runs while this lives, for the report. They nest.
+// What the main thread runs while this lives, for the report: a system, a component, a frame point's work. They nest.
 class CrashNote {
 public:
     explicit CrashNote(std::string_view system);

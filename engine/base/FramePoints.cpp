@@ -1,5 +1,6 @@
 #include "engine/base/FramePoints.h"
 
+#include "engine/base/CrashReport.h"
 #include "engine/base/Guarded.h"
 
 #include <algorithm>
@@ -25,7 +26,10 @@ detail::FrameWork::FrameWork(FramePoint point, int order, std::string_view name,
 }
 
 void RunFramePoint(FramePoint point) {
-    for (const detail::FrameWork* work : WorkAt(point)) RunGuarded(work->Name, work->Run);
+    for (const detail::FrameWork* work : WorkAt(point)) {
+        const CrashNote note(work->Name);
+        RunGuarded(work->Name, work->Run);
+    }
 }
 
 }  // namespace engine

@@ -1,4 +1,5 @@
 // When the hooks of components run.
+#include "engine/base/CrashReport.h"
 #include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
@@ -16,6 +17,7 @@ namespace {
 
 template <void (Component::*Hook)()>
 void Call(Component& component, std::string_view name) {
+    const CrashNote note(component.Type().Name);
     GuardHook(component, name, [&] { (component.*Hook)(); });
 }
 

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <csignal>
+
 namespace engine {
 
 COMPONENT(Recorder) {
@@ -41,6 +43,13 @@ TEST(References, FollowingOneThatIsGoneCostsOnlyThatHook) {
     const LogCapture log;
     stage.Frame();
     EXPECT_TRUE(log.Contains("Dog: Follower.OnFrame failed: a reference to a SceneObject"));
+}
+
+TEST_F(Life, ACrashNamesTheComponent) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    Stage stage;
+    stage.Create("Car").Add<Recorder>().InFrame = [](Recorder&) { std::abort(); };
+    EXPECT_EXIT(stage.Frame(), testing::KilledBySignal(SIGABRT), "Peer: main. System: Recorder. The stack:");
 }
 
 TEST_F(Life, HooksRunInTheirPlacesOfAFrame) {
