@@ -22,7 +22,7 @@ public:
     void SetName(std::string name) { name_ = std::move(name); }
     const std::string& Tag() const { return *tag_; }
     void SetTag(const std::string& tag);
-    int Layer() const { return layer_; }  // a physics layer, see engine/physics/Layers.h
+    int Layer() const { return layer_; }  // a physics layer, see engine/scene/Layers.h
     void SetLayer(int layer);
     Scene* GetScene() const { return scene_; }
     Stage& GetStage() const;
