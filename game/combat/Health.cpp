@@ -169,12 +169,18 @@ void Health::OnFrame() {
     if (parachute) parachute->SetActive(isFallingFromAircraft && !isFallingFromCar);
 }
 
+void Health::ExpectFall(int32_t vehicleType) {
+    if (vehicleType != Aircraft || waitingForFallDamage) return;
+    waitingForFallDamage = true;
+    leftAircraft_ = NetworkTime();
+}
+
 void Health::CmdFallFromVehicle(int32_t vehicleType) {
     constexpr double LongestExit = 3;  // s, until its command has come
-    if (isDeath || (vehicleType != Car && vehicleType != Aircraft)) return;
+    const Situation* situation = Owner().Get<Situation>();
+    if (isDeath || (situation && situation->inCar) || (vehicleType != Car && vehicleType != Aircraft)) return;
     if (NetworkTime() - std::exchange(lastRide_, -1000) > LongestExit) return;
-    waitingForFallDamage = vehicleType == Aircraft;
-    leftAircraft_ = NetworkTime();
+    ExpectFall(vehicleType);
     Send<&Health::RpcFallFromVehicle>(vehicleType);
     if (!isClient()) Fall(vehicleType);
 }

@@ -35,6 +35,8 @@ public:
 
     // For whoever leaves a fast vehicle: 1 is a car, 2 an aeroplane. The server obeys only right after the ride.
     void FallFromVehicle(int32_t vehicleType) { Send<&Health::CmdFallFromVehicle>(vehicleType); }
+    // On the server, which waits for no client to say that it falls: the ground hurts whoever has left an aeroplane in the air.
+    void ExpectFall(int32_t vehicleType);
     void ReleaseParachute();
 
     void CmdFallFromVehicle(int32_t vehicleType);

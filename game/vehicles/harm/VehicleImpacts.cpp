@@ -118,6 +118,8 @@ void VehicleImpacts::CmdSetPlayerDemage(Health* victim) {
 }
 
 bool VehicleImpacts::CouldRunOver(const Health& victim) const {
+    const PlayerInteraction* person = victim.Owner().Get<PlayerInteraction>();
+    if (person && person->IsInVehicle()) return false;                        // its own passengers are near, too
     constexpr float Rounding = 0.5f, HalfLength = 3.5f, LongestDelay = 0.4f;  // km/h; metres; s
     const float reach = HalfLength + recentSpeed_ / 3.6f * LongestDelay;
     return recentSpeed_ + Rounding >= SlowestThatKills && Distance(victim.Owner().Position(), Owner().Position()) <= reach;

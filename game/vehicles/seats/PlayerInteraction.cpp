@@ -92,7 +92,9 @@ void PlayerInteraction::Ask() {
 }
 
 void PlayerInteraction::CmdRequestEntering(VehicleSync* vehicle, int32_t seatID) {
+    const Health* health = Owner().Get<Health>();
     if (!vehicle || seatID < 0 || seatID >= std::ssize(vehicle->seats) || IsDead()) return;
+    if (health && health->isFallingFromCar) return;  // it lies on the street
     const Ref<SceneObject>& door = vehicle->seats[seatID].EnterPoint;
     if (door && Distance(door->Position(), Owner().Position()) <= Reach) vehicle->RequestEntering(seatID, *this);
 }
@@ -133,10 +135,11 @@ void PlayerInteraction::Alight(const Place& before) {
     Switch<NavMeshObstacle>(Owner(), true);
     Switch<NetworkTransform>(Owner(), true);
     if (Animator* animator = Owner().Get<Animator>()) animator->Play("Idle Walk Run Blend", {.Fade = 0.2f});
+    Health* health = before.State == Ride::Jumping && before.Vehicle ? Owner().Get<Health>() : nullptr;
+    if (health && isServer()) health->ExpectFall(before.Vehicle->fallType);
     if (!isLocalPlayer()) return;
     if (ManageTPController* manager = Owner().Get<ManageTPController>()) manager->StickCameraToPlayer();
-    Health* health = Owner().Get<Health>();
-    if (health && before.State == Ride::Jumping && before.Vehicle) health->FallFromVehicle(before.Vehicle->fallType);
+    if (health) health->FallFromVehicle(before.Vehicle->fallType);
 }
 
 // Where it lies, or else the first side of the vehicle that no wall is in the way of, beginning with its own.

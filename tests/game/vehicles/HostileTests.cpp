@@ -15,9 +15,8 @@ uint8_t NumberIn(std::string_view prefab) {
     return static_cast<uint8_t>(found - all.begin());
 }
 
-uint32_t AnyCar(const BarePlayer& liar) {
-    const auto found =
-        std::ranges::find_if(liar.Objects, [](const auto& each) { return each.second.Source.ends_with("Saloon"); });
+uint32_t AnyCar(const BarePlayer& liar, std::string_view kind = "Saloon") {
+    const auto found = std::ranges::find_if(liar.Objects, [&](const auto& each) { return each.second.Source.ends_with(kind); });
     return found == liar.Objects.end() ? 0 : found->first;
 }
 
@@ -104,6 +103,47 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
     EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
     EXPECT_EQ(world.Server.Do([] { return Car().Owner().Get<VehicleMeshesDeformation>()->dents->size(); }), 1U);
     EXPECT_LT(world.Server.Do([] { return Length(Flat(Car().Owner().Position() - Car().Place()->Origin())); }), 30);
+}
+
+// Its passenger is as near as can be, and it need not say that it falls.
+TEST(Driver, HarmsNobodyInItsSeatsAndFallsLikeOthers) {
+    for (const std::string_view kind : {"Saloon", "Aeroplane"}) {
+        SCOPED_TRACE(kind);
+        const size_t number = kind == "Saloon" ? 0 : 3;
+        TestWorld world;
+        TestPeer& ann = world.Join(1);
+        BarePlayer& liar = world.AddBare(Request{TokenOf(2), "Alpha"});
+        world.Run(0.3f);
+        world.Server.Do([&] { PutAtDoor(2, 0, number), PutAtDoor(1, 1, number); });
+        world.Run(0.2f);
+        const std::string prefab = fmt::format("World/Vehicles/{}", kind);
+        world.Den.Do([&] {
+            liar.Command(liar.Player, NumberIn<PlayerInteraction>("World/Player"),
+                         FunctionHash("PlayerInteraction", "CmdRequestEntering"),
+                         Address{AnyCar(liar, kind), NumberIn<VehicleSync>(prefab)}, 0);
+        });
+        ann.Do([&] { AskFor(1, number); });
+        world.Run(1.3f);
+        ASSERT_EQ(world.Server.Do([&] { return DriverOf(number); }), "P2");
+        ASSERT_TRUE(ann.Do([] { return Person(1).IsInVehicle(); }));
+        const Vec3 start = liar.Objects[AnyCar(liar, kind)].Position;
+        liar.Epoch = 0;  // nobody has put the vehicle elsewhere
+        for (int frame = 0; frame < 60; ++frame) {
+            world.Den.Do([&] { liar.Claim(AnyCar(liar, kind), start + Up * (0.15f * static_cast<float>(frame))); });
+            world.Frame();
+        }
+        const uint32_t victim = world.Server.Do([] { return PlayerNumber(1).NetId(); });
+        world.Den.Do([&] {
+            liar.Command(AnyCar(liar, kind), NumberIn<VehicleImpacts>(prefab),
+                         FunctionHash("VehicleImpacts", "CmdSetPlayerDemage"),
+                         Address{victim, NumberIn<Health>("World/Player")});
+            liar.Command(liar.Player, NumberIn<PlayerInteraction>("World/Player"),
+                         FunctionHash("PlayerInteraction", "CmdRequestExiting"));
+        });
+        world.Run(0.7f);
+        EXPECT_FALSE(world.Server.Do([] { return *HealthOf(1).isDeath; }));
+        EXPECT_EQ(world.Server.Do([] { return *HealthOf(2).waitingForFallDamage; }), kind == "Aeroplane");
+    }
 }
 
 }  // namespace
