@@ -86,8 +86,9 @@ void Aim::Apply() {
 void Aim::OnFrame() {
     const float seconds = GetStage().Time.Now().Delta;
     if (IsSteered()) {
-        if (FirstPersonIdleCamera) FirstPersonIdleCamera->SetEnabled(isFirstPerson);
-        if (IsAiming() || isFirstPerson) TurnToView(seconds);
+        const bool looksOut = isFirstPerson && !controller_->IsCameraBlocked();  // in a vehicle, that has the view
+        if (FirstPersonIdleCamera) FirstPersonIdleCamera->SetEnabled(looksOut);
+        if (IsAiming() || looksOut) TurnToView(seconds);
     }
     shownPitch_ = Lerp(shownPitch_, IsAiming() ? pitch_ : 0, DampedShare(0.15f, seconds));
 }

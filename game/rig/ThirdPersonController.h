@@ -45,6 +45,7 @@ public:
     void CameraRotation();
 
     void BlockPlayer(bool blockMovement, bool blockCamera);  // a blocked player does not fall either
+    bool IsCameraBlocked() const { return blockCamera_; }
     void SetSensitivity(float value) { Sensitivity = value; }
     void SetRotateOnMove(bool value) { rotateOnMove_ = value; }
     bool TouchesGround() const;  // right now, and of a copy too
