@@ -12,6 +12,7 @@ class AeroplaneUserControl : public Vehicle {
 public:
     // A hand at rest is 0, and a full one holds these.
     float maxRollAngle = 60, maxPitchAngle = 40;  // degrees
+    float furthest = 750;                         // metres from its world's middle: there it turns back by itself. 0: nowhere
 
     void OnCreate() override;
     void OnStep() override;
@@ -19,6 +20,7 @@ public:
 protected:
     virtual AeroplaneInput Read(const InputHandler& input) const = 0;
     const InputHandler* PilotsInput() const;  // null unless the local player flies
+    AeroplaneInput TurnedBack(AeroplaneInput input) const;
     // Turns the aeroplane towards the angle that the hand wants, so that nobody rolls over by holding it a little too long.
     static float Towards(float hand, float mostDegrees, float angle);
 

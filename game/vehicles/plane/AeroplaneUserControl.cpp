@@ -1,6 +1,7 @@
 #include "game/vehicles/AeroplaneUserControl.h"
 
 #include "engine/base/Damping.h"
+#include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
 #include "engine/scene/Stage.h"
 #include "game/rig/InputHandler.h"
@@ -12,6 +13,10 @@ namespace game {
 COMPONENT(AeroplaneUserControl) {
     field("maxRollAngle", &AeroplaneUserControl::maxRollAngle).Range(0, 180).Unit("degrees").Help("While the hand is full");
     field("maxPitchAngle", &AeroplaneUserControl::maxPitchAngle).Range(0, 90).Unit("degrees").Help("The same");
+    field("furthest", &AeroplaneUserControl::furthest)
+        .Range(0, 100000)
+        .Unit("m")
+        .Help("From the middle of its world, where it turns back by itself; 0: nowhere");
 }
 NETWORKED(AeroplaneUserControl, "AeroplaneUserControl") {}
 
@@ -36,7 +41,19 @@ const InputHandler* AeroplaneUserControl::PilotsInput() const {
 }
 
 void AeroplaneUserControl::OnStep() {
-    if (const InputHandler* input = PilotsInput(); input && m_Aeroplane) m_Aeroplane->Move(Read(*input));
+    if (const InputHandler* input = PilotsInput(); input && m_Aeroplane) m_Aeroplane->Move(TurnedBack(Read(*input)));
+}
+
+// Beyond the drawn land there is only haze, in which nobody would find his way home.
+AeroplaneInput AeroplaneUserControl::TurnedBack(AeroplaneInput input) const {
+    constexpr float CloseEnough = 45;  // degrees
+    const Vec3 home = Flat((Place() ? Place()->Origin() : Zero) - Owner().Position());
+    if (furthest <= 0 || Length(home) < furthest) return input;
+    const float aside = DeltaAngle(Owner().EulerAngles().y, ToEuler(LookRotation(home)).y);
+    if (std::abs(aside) < CloseEnough) return input;
+    input.Roll = Towards(std::copysign(1.0f, aside), maxRollAngle, m_Aeroplane->RollAngle);
+    input.Yaw = 0;
+    return input;
 }
 
 float AeroplaneUserControl::Towards(float hand, float mostDegrees, float angle) {

@@ -141,6 +141,40 @@ TEST_F(Flying, LandsInAMeadow) {
     EXPECT_GT(*ann.Do([] { return Car(Plane).Owner().Get<VehicleHealth>()->currentHealth; }), 80);
 }
 
+TEST_F(Flying, TurnsBackWhereTheLandEnds) {
+    TakeOff();
+    world.Server.Do([] {
+        const Vec3 outside = Car(Plane).Place()->Origin() + Vec3(0, 80, -800);
+        Car(Plane).Owner().Get<NetworkTransform>()->Teleport(outside, Car(Plane).Owner().Rotation());
+    });
+    world.Run(30);
+    const Vec3 place = bob.Do([] { return Car(Plane).Owner().Position() - Car(Plane).Place()->Origin(); });
+    EXPECT_LT(Length(Flat(place)), 800);
+    EXPECT_GT(place.y, 5);
+}
+
+// However it lies there, its pilot stands beside it or on it afterwards, and not below the ground.
+TEST_F(Flying, LetsItsPilotOutWhereverItLies) {
+    for (const Vec3& angles : {Vec3(0, 0, 90), Vec3(0, 0, -90), Vec3(0, 0, 180), Vec3(80, 0, 0), Vec3(-80, 0, 0)}) {
+        world.Server.Do([&] {
+            const Vec3 meadow = Car(Plane).Place()->Origin() + Vec3(0, 4.6f, 600);
+            Car(Plane).Owner().Get<NetworkTransform>()->Teleport(meadow, FromEuler(angles));
+            Car(Plane).Owner().Get<VehicleHealth>()->currentHealth = VehicleHealth::maxHealth;
+        });
+        world.Run(5);
+        ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
+        world.Run(3);
+        EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); })) << angles.x << " " << angles.z;
+        EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; })) << angles.x << " " << angles.z;
+        EXPECT_NEAR(ann.Do([] { return PlaceOf(1).y; }), 1.3f, 1.5f) << angles.x << " " << angles.z;
+        world.Server.Do([] { PutAtDoor(1, 0, Plane); });
+        world.Run(0.2f);
+        ann.Do([] { AskFor(0, Plane); });
+        world.Run(1.3f);
+        EXPECT_TRUE(ann.Do([] { return Person(1).IsInVehicle(); })) << angles.x << " " << angles.z;
+    }
+}
+
 // Who has got out still moves it, but doesn't fire. Nor does a pilot whose muzzle is elsewhere, or behind him.
 TEST_F(Flying, FiresForItsPilotAlone) {
     const auto shotsAfter = [&](const Vec3& offset, const Vec3& way) {
