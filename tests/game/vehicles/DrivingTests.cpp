@@ -55,6 +55,18 @@ TEST_F(Driving, GetsToEightyInEightSecondsAndStops) {
     EXPECT_LT(braking, 4);
 }
 
+TEST_F(Driving, IsSeenAtItsSpeedWithinAThirdOfASecond) {
+    TestPeer& bob = world.Join(2, "Alpha", {.Delay = 0.05});
+    std::vector<float> speeds;
+    Press({Key::W});
+    for (int frame = 0; frame < 300; ++frame) {
+        world.Frame();
+        speeds.push_back(Speed());
+        const float shown = bob.Do([] { return Controls().currentSpeed; });
+        EXPECT_GE(shown, speeds[std::max(0, frame - 18)] - 0.5f) << frame;
+    }
+}
+
 TEST_F(Driving, TakesAStreetCornerAtForty) {
     Press({Key::W});
     while (Speed() < 40) world.Frame();
