@@ -20,8 +20,9 @@ struct MatchScreen : Component {
         phase->text = PhaseInWords();
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
-        goal->text = ModeInWords::Of(MPMaster::Instance()).Goal;
-        goal->Owner().SetActive(TellsGoal());
+        const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
+        goal->text = isOver ? WinnerInWords() : ModeInWords::Of(MPMaster::Instance()).Goal;
+        goal->Owner().SetActive(!goal->text.empty() && (isOver || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
         keys->SetShown(!board || !board->ShowScore());  // it needs the room
@@ -33,6 +34,11 @@ struct MatchScreen : Component {
         const GamePhase phase = MPMaster::Phase();
         return phase == GamePhase::WaitingForPlayers || phase == GamePhase::RoundStarting ||
                (phase == GamePhase::Playing && MPClock::Duration() - MPClock::TimeLeft() < Longest);
+    }
+
+    static bool IsLastRound() {
+        const MPMaster* master = MPMaster::Instance();
+        return master && master->roundCount != -1 && MPMaster::CurrentRound() >= master->roundCount;
     }
 
     static std::string PhaseInWords() {
@@ -50,7 +56,7 @@ struct MatchScreen : Component {
                 return fmt::format("Round {}{}", MPMaster::CurrentRound(),
                                    MPClock::Duration() > 0 ? "   " + GetFormattedTime(seconds) : "");
             case GamePhase::BetweenGames:
-                return fmt::format("Round {} is over", MPMaster::CurrentRound());
+                return IsLastRound() ? "The match is over" : fmt::format("Round {} is over", MPMaster::CurrentRound());
             case GamePhase::NotStarted:
                 break;
         }

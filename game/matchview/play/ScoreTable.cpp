@@ -73,6 +73,22 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
     return tables;
 }
 
+std::string WinnerInWords() {
+    std::vector<std::pair<int32_t, std::string>> scores;
+    for (int number = 1; number < MPTeamManager::TeamCount(); ++number)
+        scores.emplace_back(MPTeamManager::Find(number)->Score, MPTeamManager::GetTeamName(number));
+    if (scores.empty()) {
+        for (const MPPlayer* player : MPPlayer::Players()) {
+            if (const RoomValue score = StatOf(*player, "Score"); score.As<int32_t>())
+                scores.emplace_back(*score.As<int32_t>(), MPPlayer::GetName(player->ID));
+        }
+    }
+    if (scores.empty()) return {};
+    const auto& [most, winner] = *std::ranges::max_element(scores);
+    const bool isDraw = std::ranges::count(scores, most, &std::pair<int32_t, std::string>::first) > 1;
+    return isDraw ? "Nobody has won" : winner + " has won";
+}
+
 std::string GetFormattedTime(float seconds) {
     const int all = static_cast<int>(std::max(seconds, 0.0f)), hours = all / 3600, minutes = all % 3600 / 60;
     if (hours > 0) return fmt::format("{}:{:02}:{:02}", hours, minutes, all % 60);

@@ -34,6 +34,8 @@ std::vector<size_t> OrderOfScores(std::span<const int32_t> scores);
 // The statistics are those of MPPlayerStats, and "Ping".
 std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, const std::string& orderBy);
 
+std::string WinnerInWords();  // of the round: the team or else the player with most points. Empty where nobody counts them
+
 std::string GetFormattedTime(float seconds);  // "09", "01:15", "1:00:05"
 
 }  // namespace game

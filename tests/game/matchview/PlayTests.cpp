@@ -54,7 +54,7 @@ TEST_F(InPlay, NamesFadeBehindWalls) {
     EXPECT_EQ(alpha(), 1);
 }
 
-TEST_F(InPlay, TheDeadReadWhoItWasAndWhenTheyAreBack) {
+TEST_F(InPlay, TheDeadReadWhoItWasAndTheLosersWhoHasWon) {
     const int32_t numberOfBen = ben.Do([] { return MPLocalPlayer::Instance()->ID; });
     ann.Do([&] {
         MPPlayer::Get(numberOfBen)
@@ -63,6 +63,9 @@ TEST_F(InPlay, TheDeadReadWhoItWasAndWhenTheyAreBack) {
     });
     Play(ben, "see \"Ann has killed you\"\nsee \"You are back in 3\"\nsee \"You are back in 1\"\ngone \"Ann has killed you\"");
     EXPECT_TRUE(ben.Do([] { return MPLocalPlayer::Instance()->PlayerHealth()->IsAlive(); }));
+    const std::string teamOfAnn = ann.Do([] { return MPLocalPlayer::Instance()->Team()->Name; });
+    ann.Do([] { MPMaster::Instance()->StopGame(); });
+    Play(ben, "see \"Round 1 is over\"\nsee \"" + teamOfAnn + " has won\"");
 }
 
 TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
