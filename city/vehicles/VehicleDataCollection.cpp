@@ -100,9 +100,25 @@ std::string VehicleDataCollection::GetName(int carModelIndex) const {
     return carModelIndex >= 0 && carModelIndex < std::ssize(models) ? models[carModelIndex].ID : "NaN";
 }
 
+// A copied template brings the name and the number of its model along.
+static void WarnOfTwins(std::string_view folder) {
+    const std::vector<CarModel*> cars = CarModel::AllIn(folder);
+    for (const CarModel* car : cars) {
+        for (const CarModel* other : cars) {
+            if (other == car) break;
+            if (car->Name() == other->Name())
+                Log::Warning("{}: two cars are called {}. Give the object of one another name", folder, car->Name());
+            else if (car->number >= 0 && car->number == other->number)
+                Log::Warning("{}: {} and {} have the same number. Take it out of the newer one", folder, other->Name(),
+                             car->Name());
+        }
+    }
+}
+
 void VehicleDataHolder::Bake(Baker& baker) {
-    if (vehicleDataCollection)
-        baker.Add(baker.Extra(), CarSharedDataConfigReference{baker.Record(SharedConfigOf(*vehicleDataCollection))});
+    if (!vehicleDataCollection) return;
+    if (!vehicleDataCollection->carsIn.empty()) WarnOfTwins(vehicleDataCollection->carsIn);
+    baker.Add(baker.Extra(), CarSharedDataConfigReference{baker.Record(SharedConfigOf(*vehicleDataCollection))});
 }
 
 }  // namespace city
