@@ -19,9 +19,9 @@ public:
     std::vector<std::string> dialogueCsvs;  // with their endings
 
     void LoadDialogueFromCsv(std::string_view text);
-    // None, after an error in the log, when there is nothing to say.
+    // None when there is nothing to say, which the log hears once.
     std::optional<std::string> GetRandomDialogue(std::string_view speaker, std::string_view addressee,
-                                                 std::string_view category) const;
+                                                 std::string_view category);
 
     void OnStart() override;
 

@@ -66,11 +66,10 @@ void CsvReaderDialogue::LoadDialogueFromCsv(std::string_view text) {
 }
 
 std::optional<std::string> CsvReaderDialogue::GetRandomDialogue(std::string_view speaker, std::string_view addressee,
-                                                                std::string_view category) const {
-    const auto found = lines_.find(fmt::format("{},{},{}", speaker, addressee, category));
-    if (found != lines_.end()) return PickFrom(found->second, SharedRandom());
-    Log::Error("{} speak to {} - {} - No Dialogue Found", speaker, addressee, category);
-    return {};
+                                                                std::string_view category) {
+    const auto& [found, isNew] = lines_.try_emplace(fmt::format("{},{},{}", speaker, addressee, category));
+    if (isNew) Log::Error("{} speak to {} - {} - No Dialogue Found", speaker, addressee, category);
+    return found->second.empty() ? std::nullopt : std::optional(PickFrom(found->second, SharedRandom()));
 }
 
 void PedestrianDialogueManager::StartDialogue(RaceCategory speaker, RaceCategory addressee, std::string_view category) {

@@ -134,8 +134,8 @@ TEST(Dialogues, AreReadLineByLine) {
     EXPECT_EQ(lines.GetRandomDialogue("A", "B", "C"), "Hello there");
     EXPECT_EQ(lines.GetRandomDialogue("D", "E", "F"), "Short");
     const LogCapture log;
-    EXPECT_FALSE(lines.GetRandomDialogue("A", "B", "D"));
-    EXPECT_EQ(log.Lines().size(), 1);
+    for (int i = 0; i < 3; ++i) EXPECT_FALSE(lines.GetRandomDialogue("A", "B", "D"));
+    EXPECT_EQ(log.Lines().size(), 1) << "they ask again several times a second";
 }
 
 // Whatever they may want to say to each other, there are words for it, and they all have something to wear.
