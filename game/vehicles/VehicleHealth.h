@@ -40,6 +40,7 @@ private:
     void ComeBack(float seconds);
     void Show();
     void ShowWreck();
+    void Stop() const;
     SceneObject& CopyHere(const SceneObject& prefab) const;
 
     bool isRegenerating_ = false;

@@ -3,6 +3,7 @@
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/combat/Health.h"
@@ -114,10 +115,18 @@ void VehicleHealth::Show() {
 void VehicleHealth::ShowWreck() {
     Owner().SetActive(!IsWreck());
     if (wreck_) Destroy(wreck_.Get());
-    if (!IsWreck()) return;
+    if (!IsWreck()) return Stop();
     OnDestroyed();
     if (VehicleDestroyedPrefab) wreck_ = CopyHere(*VehicleDestroyedPrefab);
     if (VehicleExplosionPrefab && isClient() && hasStarted_) CopyHere(*VehicleExplosionPrefab);  // latecomers heard nothing
+}
+
+// As fast as it was when it exploded, the new one would leave its place at once.
+void VehicleHealth::Stop() const {
+    RigidBody* body = Owner().Get<RigidBody>();
+    if (!body) return;
+    body->SetVelocity(Zero);
+    body->SetAngularVelocity(Zero);
 }
 
 SceneObject& VehicleHealth::CopyHere(const SceneObject& prefab) const {

@@ -175,6 +175,15 @@ TEST_F(Flying, LetsItsPilotOutWhereverItLies) {
     }
 }
 
+TEST_F(Flying, StandsOnItsRunwayAgainAfterItExplodedInTheAir) {
+    const auto place = [] { return Car(Plane).Owner().Position() - Car(Plane).Place()->Origin(); };
+    const Vec3 runway = bob.Do(place);
+    TakeOff();
+    world.Server.Do([] { Car(Plane).Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Rockets, "X"); });
+    world.Run(70);
+    for (TestPeer* peer : {&world.Server, &ann, &bob}) EXPECT_LT(Distance(peer->Do(place), runway), 0.5f);
+}
+
 // Who has got out still moves it, but doesn't fire. Nor does a pilot whose muzzle is elsewhere, or behind him.
 TEST_F(Flying, FiresForItsPilotAlone) {
     const auto shotsAfter = [&](const Vec3& offset, const Vec3& way) {
