@@ -41,7 +41,7 @@ std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawn
     while (!points.empty()) {
         const auto drawn = points.begin() + SharedRandom().NextInt(0, static_cast<int>(points.size()));
         const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning);
-        if (place && (*drawn)->IsQuiet(spawning)) return place;
+        if (place && (*drawn)->IsQuiet(spawning, /*hasFriends=*/grouping != -1)) return place;
         if (!dangerous) dangerous = place;
         points.erase(drawn);
     }
@@ -52,10 +52,10 @@ static bool IsSomebodyElse(const Collider* met, const SceneObject* spawning) {
     return !spawning || (&met->Owner() != spawning && !met->Owner().IsBelow(*spawning));
 }
 
-// At a point without a grouping, each for himself.
-bool SpawnPoint::IsQuiet(const SceneObject* spawning) const {
+// Who may come back anywhere belongs to no team, and everybody else is an enemy.
+bool SpawnPoint::IsQuiet(const SceneObject* spawning, bool hasFriends) const {
     if (quietRadius <= 0) return true;
-    const uint32_t enemies = grouping == -1 ? Layers::MaskOf({"Character", "Enemy"}) : Layers::MaskOf({"Enemy"});
+    const uint32_t enemies = hasFriends ? Layers::MaskOf({"Enemy"}) : Layers::MaskOf({"Character", "Enemy"});
     const auto met =
         OverlapSphere(Owner().Position() + Up, quietRadius, {.Layers = enemies, .Triggers = false, .WorldOf = &Owner()});
     return std::ranges::none_of(met, [&](const Collider* other) { return IsSomebodyElse(other, spawning); });

@@ -35,7 +35,7 @@ public:
 private:
     static std::vector<SpawnPoint*> FindAll(int grouping);
     std::optional<SpawnPlacement> Placement(const SceneObject* spawning) const;
-    bool IsQuiet(const SceneObject* spawning) const;
+    bool IsQuiet(const SceneObject* spawning, bool hasFriends) const;
 };
 
 }  // namespace game

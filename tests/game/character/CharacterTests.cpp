@@ -168,15 +168,16 @@ TEST(Character, ComesBackNearEnemiesOnlyWhereItMust) {
     SceneObject& other = ann.TheStage.Create("Other");
     other.SetPosition({8, 1, 20});
     other.Add<SphereCollider>().SetRadius(0.5f);
-    const auto places = [&](const char* layer) {
+    const auto places = [&](const char* layer, int grouping = 1) {
         other.SetLayer(Layers::IndexOf(layer));
         ann.Run(0.1f);
         std::set<float> found;
-        for (int tries = 0; tries < 30; ++tries) found.insert(SpawnPoint::FindPlacement(&ann.Body, 1)->Position.x);
+        for (int tries = 0; tries < 30; ++tries) found.insert(SpawnPoint::FindPlacement(&ann.Body, grouping)->Position.x);
         return found;
     };
     EXPECT_EQ(places("Character"), (std::set<float>{0, 30}));  // a friend
     EXPECT_EQ(places("Enemy"), std::set<float>{30});
+    EXPECT_EQ(places("Character", -1), std::set<float>{30});  // without teams there are no friends
     for (SpawnPoint* point : ann.TheStage.FindAll<SpawnPoint>()) point->quietRadius = 50;
     EXPECT_EQ(places("Enemy"), (std::set<float>{0, 30}));
 }
