@@ -32,6 +32,7 @@ protected:
     virtual int32_t HarmOf(const Contact& contact) const;
 
 private:
+    bool CouldCrash(int32_t demage) const;
     bool CouldRunOver(const Health& victim) const;
     void RunOver(Health& victim);
     void RunOverBystanders(const engine::QueryBox& swept);

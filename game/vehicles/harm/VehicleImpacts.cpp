@@ -64,7 +64,20 @@ void VehicleImpacts::OnContactEnter(const Contact& contact) {
 }
 
 void VehicleImpacts::CmdSetCrashDemage(int32_t demage) {
-    if (VehicleHealth* health = Owner().Get<VehicleHealth>()) health->TakeDamage(demage, AttackType, {});
+    VehicleHealth* health = Owner().Get<VehicleHealth>();
+    if (health && CouldCrash(demage)) health->TakeDamage(demage, AttackType, {});
+}
+
+// Whoever drove a parked car last still simulates it, and could say anything. But it takes speed to harm it: its own, or that
+// of what runs into it.
+bool VehicleImpacts::CouldCrash(int32_t demage) const {
+    constexpr float Near = 25, Slack = 1.3f;  // metres; others measure a sudden speed too low
+    float others = 0;                         // km/h
+    for (const VehicleImpacts* each : GetStage().FindAll<VehicleImpacts>()) {
+        if (each != this && Distance(each->Owner().Position(), Owner().Position()) < Near)
+            others = std::max(others, each->recentSpeed_);
+    }
+    return static_cast<float>(demage) <= (recentSpeed_ + others) * Slack;
 }
 
 // People

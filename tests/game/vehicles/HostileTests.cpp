@@ -94,6 +94,7 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
     const uint32_t victim = world.Server.Do([] { return PlayerNumber(1).NetId(); });
     world.Den.Do([&] {
         SayOfImpacts(liar, "CmdSetPlayerDemage", Address{victim, NumberIn<Health>("World/Player")});
+        SayOfImpacts(liar, "CmdSetCrashDemage", 100);
         liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward * 200.0f);  // it has no such motor
         for (const float speed : {1e30f, 5.0f})
             liar.Command(AnyCar(liar), NumberIn<VehicleMeshesDeformation>("World/Vehicles/Saloon"),
@@ -101,6 +102,7 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
     });
     world.Run(0.5f);
     EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_EQ(world.Server.Do([] { return *Car().Owner().Get<VehicleHealth>()->currentHealth; }), VehicleHealth::maxHealth);
     EXPECT_EQ(world.Server.Do([] { return Car().Owner().Get<VehicleMeshesDeformation>()->dents->size(); }), 1U);
     EXPECT_LT(world.Server.Do([] { return Length(Flat(Car().Owner().Position() - Car().Place()->Origin())); }), 30);
 }
