@@ -30,7 +30,7 @@ SCREEN(ExperienceBar) {
     SceneObject& back = self.backXPBar->Owner();
     self.frontXPBar = back.GetStage().Copy(back, back.Parent()).Get<ui::Image>();
     self.frontXPBar->color = ui::Theme::Current().accent;
-    self.nextLevelText = row.Number({}, ui::Tone::Note);
+    self.nextLevelText = row.Counter("star", {});
     self.currentXPText = row.Number({}, ui::Tone::Note);
 }
 
