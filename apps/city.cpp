@@ -29,10 +29,11 @@ void PrintHelp() {
 
 void ExpectContent() {
     const std::filesystem::path folder = std::filesystem::absolute(Assets::Root());
-    if (!std::filesystem::is_directory(folder))
+    if (!std::filesystem::is_directory(folder)) {
         throw std::runtime_error(
             fmt::format("There is no folder {}. Start the program with ./run, or in the folder that holds {}/", folder.string(),
                         Assets::Root()));
+    }
 }
 
 int Run(std::vector<std::string> arguments) {

@@ -93,9 +93,10 @@ struct TrafficNodeLightTriggerConversionSystem : System {
             std::vector<Entity> lanes;
             if (const auto* scope = entities.TryGet<TrafficNodeScopeBakingData>(node))
                 for (const TrafficNodeTempData& lane : scope->GetMainLaneEntities()) lanes.push_back(lane.Entity);
-            if (!lanes.empty())
+            if (!lanes.empty()) {
                 for (const Entity light : data.TargetLightEntities)
                     related.push_back({.LightEntity = Hold(light, LightState::Green)});
+            }
             const Entity source = Hold(data.SourceLightEntity, LightState::Red);
 
             for (const Entity lane : lanes) {

@@ -7,9 +7,10 @@ RoadLinks::RoadLinks(EntityManager& entities, int pathCount)
 
 void RoadLinks::Join(Entity segment) {
     ForNodes(segment, [&](Entity node, Kind kind) {
-        if (kind == Kind::Lane)
+        if (kind == Kind::Lane) {
             for (const PathConnectionElement& connection : entities_.TryGet<PathConnectionElement>(node))
                 (*paths_)[connection.GlobalPathIndex] = {.SourceNode = node, .ConnectedNode = connection.ConnectedNodeEntity};
+        }
         // References within a section are baked, and stay.
         ForLinks(node, [&](const Key& key, const Link& link, Entity target) {
             if (!target) AddLink(key, link);
@@ -22,9 +23,10 @@ void RoadLinks::Leave(Entity segment) {
     ForNodes(segment, [&](Entity node, Kind kind) {
         if (const Key key = KeyOf(node, kind); key.Hash != -1) RemoveOwner(key, node);
         ForLinks(node, [&](const Key& key, const Link& link, Entity) { RemoveLinks(key, link.Source); });
-        if (kind == Kind::Lane)
+        if (kind == Kind::Lane) {
             for (const PathConnectionElement& connection : entities_.TryGet<PathConnectionElement>(node))
                 (*paths_)[connection.GlobalPathIndex] = {};
+        }
     });
 }
 

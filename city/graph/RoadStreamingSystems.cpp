@@ -18,9 +18,10 @@ static float ReachOf(const PathGraph& graph) {
         return longest;
     };
     float reach = 0;
-    for (int path = 0; path < graph.Count(); ++path)
+    for (int path = 0; path < graph.Count(); ++path) {
         reach = std::max(reach, longestOf(graph.GetConnectedByPaths(path)) + graph.GetPathData(path).PathLength +
                                     longestOf(graph.GetConnectedPaths(path)));
+    }
     return reach;
 }
 

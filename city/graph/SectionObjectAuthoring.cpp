@@ -31,11 +31,12 @@ BAKER(SectionObjectAuthoring) {
     if (authoring.sectionObjectType == SectionObjectType::ProviderObject) {
         const auto* provider = authoring.Owner().Get<IRelatedObjectProvider>();
         related = provider ? provider->RelatedObject() : nullptr;
-        if (!related)
+        if (!related) {
             Log::Error(
                 "SectionObjectAuthoring. Object '{}' doesn't have a component that implements 'IRelatedObjectProvider', add "
                 "implementation to any component and assign related scene section object",
                 authoring.Name());
+        }
     }
 
     SectionObjectBakingData data{.SectionObjectType = authoring.sectionObjectType,

@@ -50,9 +50,10 @@ BAKER(TrafficLightHandler) {
     if (listed == crossroad->trafficLightHandlerData.end()) return;
 
     const std::vector<LightHandlerStateElement> cycle = CycleOf(*crossroad, authoring);
-    if (cycle.empty())
+    if (cycle.empty()) {
         Log::Information("TrafficLightHandler '{0}' HandlerIndex {1} - 0 light states.", PathInScene(authoring),
                          authoring.relatedLightIndex);
+    }
     if (crossroad->uniqueId != 0)
         baker.Entities().Edit<TrafficLightHandlerBakingData>(self).Id = crossroad->uniqueId + listed->first;
     baker.Add(self, LightHandlerComponent{.CycleDuration = LightCycle::Duration(cycle)});
@@ -101,11 +102,12 @@ TrafficLightHandler* HandlerOf(const TrafficLightObject& post, int index) {
         return nullptr;
     }
     TrafficLightHandler* handler = post.trafficLightCrossroad->GetTrafficLightHandler(index);
-    if (!handler)
+    if (!handler) {
         Log::Information(
             "{0} TrafficLightHandler not found. Make sure that TrafficLight has correct LightIndex (current {1}) & "
             "TrafficLightHandler is assigned to TrafficLightCrossroad.",
             HeaderOf(post), index);
+    }
     return handler;
 }
 
@@ -140,10 +142,11 @@ BAKER(TrafficLightObject) {
     }
     baker.Add<LightPropTag>(self);
     baker.Entities().AddBuffer<LightFrameEntityHolderElement>(self).Assign(frames);
-    if (!baker.Entities().Has<SectionObjectBakingData>(self))  // unless somebody chose another section
+    if (!baker.Entities().Has<SectionObjectBakingData>(self)) {  // unless somebody chose another section
         baker.Add(self, SectionObjectBakingData{.SectionObjectType = SectionObjectType::ProviderObject,
                                                 .RelatedObject = baker.Of(authoring.RelatedObject(), Place::None),
                                                 .ChildEntities = EntitiesOfTree(baker, authoring.Owner())});
+    }
 }
 
 // Lamps start dark, until the first state of their handler.

@@ -11,11 +11,12 @@ namespace city {
 BAKER(TrafficLightCrossroad) {
     CrossroadBakingData data;
     data.Position = authoring.Owner().Position();
-    if (authoring.trafficNodes.empty())
+    if (authoring.trafficNodes.empty()) {
         Log::Information(
             "TrafficLightCrossroadBaker. Crossroad {0} doesn't have any traffic node. Make sure they are assigned to "
             "TrafficLightCrossroad",
             PathInScene(authoring));
+    }
     for (const Ref<TrafficNode>& node : authoring.trafficNodes) {
         if (!node) {
             Log::Information("{0}. Traffic node is null.", PathInScene(authoring));

@@ -22,10 +22,11 @@ public:
         if (!node_.trafficLightCrossroad)
             Log::Information("WARNING! Traffic node '{0}' TrafficLightCrossroad is null", PathInScene(node_));
         node_.CheckForNullPaths();
-        if (node_.trafficNodeType == TrafficNodeType::TriggerLight && !node_.Owner().Get<TrafficNodeLightTriggerAuthoring>())
+        if (node_.trafficNodeType == TrafficNodeType::TriggerLight && !node_.Owner().Get<TrafficNodeLightTriggerAuthoring>()) {
             Log::Information(
                 "WARNING! {} is of type 'TriggerLight', but doesn't have the required 'TrafficNodeLightTriggerAuthoring' component",
                 Header());
+        }
         CheckSide(false, node_.HasRightLanes());
         CheckSide(true, node_.HasLeftLanes());
 
@@ -71,9 +72,10 @@ private:
         TrafficNodeTempData made;
         made.Entity = MakeNode(TrafficNodeExtension::GetLanePosition(node_, laneIndex, external),
                                TrafficNodeExtension::GetNodeRotation(node_, side), settings, lane ? lane->UniqueID : 0);
-        if (node_.HasLight(side))
+        if (node_.HasLight(side)) {
             baker_.Entities().Edit<TrafficNodeComponent>(made.Entity).LightEntity =
                 baker_.Of(node_.trafficLightHandler, Place::None);
+        }
         if (!lane) {
             if (!node_.IgnoreEmptyLanes()) Log::Information("{} doesn't have {} lane index", Header(), laneIndex);
             return made;

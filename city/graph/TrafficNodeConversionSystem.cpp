@@ -42,10 +42,11 @@ public:
             });
         }
         // Paths lead to lanes that have all settled by now.
-        for (const Entity scope : scopes)
+        for (const Entity scope : scopes) {
             ForLanes(scope, [&](TrafficNodeTempData& lane) {
                 for (PathTempSettingsData& path : lane.Paths) Connect(lane.Entity, path);
             });
+        }
         for (const Entity scope : scopes) WatchLanes(scope);
         entities_.Create(paths_);
         if (entities_.HasSingle<RoadStatConfig>()) WriteStatistics(entities_.EditSingle<RoadStatConfig>());
@@ -142,9 +143,10 @@ private:
         const std::vector<TempSubTrafficNodeData>& subNodes = path.SubNodes;
         add(lane, 0, subNodes.empty() ? Entity() : subNodes[0].Entity,
             BakerExtension::GetEntity(entities_, path.CustomLightEntity));
-        for (size_t i = 0; i < subNodes.size(); ++i)
+        for (size_t i = 0; i < subNodes.size(); ++i) {
             add(subNodes[i].Entity, subNodes[i].LocalWaypointIndex, i + 1 < subNodes.size() ? subNodes[i + 1].Entity : target,
                 {});
+        }
     }
 
     // The key by which streaming finds the target; -1 when both are always there together.

@@ -45,18 +45,20 @@ private:
     PathBlobData& Made(const PathTempSettingsData& path) { return paths_[path.GlobalPathIndex]; }
 
     void RelateLanes(const std::vector<TrafficNodeTempData>& lanes) {
-        for (size_t i = 0; i < lanes.size(); ++i)
+        for (size_t i = 0; i < lanes.size(); ++i) {
             for (const PathTempSettingsData& path : lanes[i].Paths) {
                 for (const PathTempSettingsData& other : lanes[i].Paths)
                     if (&other != &path) Made(path).NeighbourPathsIndexes.push_back(other.GlobalPathIndex);
                 if (i > 0) AddParallels(path, lanes[i - 1]);
                 if (i + 1 < lanes.size()) AddParallels(path, lanes[i + 1]);
             }
+        }
     }
     void AddParallels(const PathTempSettingsData& path, const TrafficNodeTempData& beside) {
-        for (const PathTempSettingsData& other : beside.Paths)
+        for (const PathTempSettingsData& other : beside.Paths) {
             if (path.Path.PathRoadType == PathRoadType::StraightRoad && other.Path.PathRoadType == PathRoadType::StraightRoad)
                 Made(path).ParallelPathsIndexes.push_back(other.GlobalPathIndex);
+        }
     }
 
     static const IntersectPathInfo* CrossingWith(const PathBlobData& path, int other) {
@@ -66,10 +68,10 @@ private:
     void FindCrossings(const PathTempSettingsData& path) {
         for (const TempIntersectPointData& point : path.IntersectPoints) {
             const auto crossed = indexes_.find(point.IntersectedPathInstanceId);
-            if (crossed == indexes_.end())
+            if (crossed == indexes_.end()) {
                 Log::Information("Path {0} crosses path {1}, which leads nowhere", PathInScene(path.InstanceId),
                                  PathInScene(point.IntersectedPathInstanceId));
-            else if (!CrossingWith(Made(path), crossed->second))  // only the first place counts
+            } else if (!CrossingWith(Made(path), crossed->second))  // only the first place counts
                 Made(path).IntersectedPaths.push_back({crossed->second, point.Point, point.LocalNodeIndex});
         }
     }

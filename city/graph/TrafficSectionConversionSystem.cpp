@@ -40,9 +40,10 @@ public:
             const SectionObjectBakingData data = entities_.Get<SectionObjectBakingData>(object);
             const SceneSection section = SectionOf(Related(data));
             // A pedestrian node stays with its segment, by which the walkways of other sections find it.
-            for (const Entity child : data.ChildEntities)
+            for (const Entity child : data.ChildEntities) {
                 for (const Entity entity : {child, BakerExtension::GetEntity(entities_, child)})
                     if (!entities_.Has<PedestrianNodeBakingData>(entity)) entities_.Add(entity, section);
+            }
         }
     }
 
@@ -102,10 +103,12 @@ private:
     }
     template <typename F>
     static void ForSubNodes(const TrafficNodeScopeBakingData& scope, F visit) {
-        for (const auto* side : {&scope.RightLaneEntities, &scope.LeftLaneEntities})
-            for (const TrafficNodeTempData& lane : *side)
+        for (const auto* side : {&scope.RightLaneEntities, &scope.LeftLaneEntities}) {
+            for (const TrafficNodeTempData& lane : *side) {
                 for (const PathTempSettingsData& path : lane.Paths)
                     for (const TempSubTrafficNodeData& subNode : path.SubNodes) visit(subNode.Entity);
+            }
+        }
     }
 
     // One in the position's own cell, or the nearest one less than `reach` metres away; else a new one.
@@ -136,9 +139,10 @@ private:
         const auto* light =
             entities_.TryGet<TrafficLightHandlerBakingData>(BakerExtension::GetEntity(entities_, node.LightEntity));
         for (const Entity crossroad : {scope ? scope->CurrentRelatedCrossroad() : Entity(),
-                                       light ? light->CrossroadEntity : Entity(), node.CrossroadEntity})
+                                       light ? light->CrossroadEntity : Entity(), node.CrossroadEntity}) {
             if (const Entity segment = BakerExtension::GetEntity(entities_, crossroad); entities_.Has<SegmentInitTag>(segment))
                 return segment;
+        }
         return {};
     }
 

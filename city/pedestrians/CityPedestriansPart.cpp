@@ -157,9 +157,10 @@ void AddStations(CityBuilder& city) {
     constexpr int Places = 8;
     std::vector<TrafficNode*> stops = city.SubScene().GetAllInChildren<TrafficNode>();
     std::erase_if(stops, [](const TrafficNode* node) { return node->trafficNodeType != TrafficNodeType::TrafficPublicStop; });
-    for (const PedestrianNode* node : city.SubScene().GetAllInChildren<PedestrianNode>())
+    for (const PedestrianNode* node : city.SubScene().GetAllInChildren<PedestrianNode>()) {
         if (node->pedestrianNodeType == PedestrianNodeType::TrafficPublicStopStation)
             std::erase(stops, node->connectedTrafficNode.Get());
+    }
 
     SceneObject& parent = city.Stage().Create("Station", &city.SubScene());
     for (TrafficNode* stop : stops) {

@@ -44,11 +44,12 @@ Entity FindCarOver(const CarGrid& cars, const Vec3& position) {
 class Houses {
 public:
     explicit Houses(const CityLayout& layout) {
-        for (const BlockLayout& block : layout.Blocks)
+        for (const BlockLayout& block : layout.Blocks) {
             for (const House& house : block.Houses) {
                 outlines_.push_back(house.Outline);
                 grid_.Add(Footprint::Around(house.Outline));
             }
+        }
     }
     bool Cover(Vec2 point) const {
         return std::ranges::any_of(grid_.Near({point, point}), [&](size_t house) { return IsInside(outlines_[house], point); });

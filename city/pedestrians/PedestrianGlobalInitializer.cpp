@@ -177,10 +177,11 @@ void PedestrianGlobalInitializer::CreateSystems(const GeneralSettingDataSimulati
     city::CreateSystems(pedestrianSystems, choice);
 
     const auto* cars = DefaultWorldUtils::EntityManager().TrySingle<TrafficSettingsConfigBlobReference>();
-    if (choice.PlansPaths() && !(cars && cars->Reference->HasNavMeshObstacle))
+    if (choice.PlansPaths() && !(cars && cars->Reference->HasNavMeshObstacle)) {
         Log::Information(
             "PedestrianGlobalInitializer. ObstacleAvoidanceType.CalcNavPath enabled for pedestrians. Make sure, that NavMesh "
             "obstacle for traffic is enabled in the traffic settings");
+    }
 }
 
 void PedestrianGlobalInitializer::Initialize() {

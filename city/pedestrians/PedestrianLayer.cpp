@@ -25,9 +25,10 @@ void DrawWalkways(LayerCanvas& canvas, World& world, const Camera& camera) {
         canvas.Shapes.Disc(at.Position + Lift, 0.2f,
                            node.NodeType == PedestrianNodeType::Default ? Rgb(0x7CC4FF) : Rgb(0xFFB02E));
         // Each end draws its half, so a one-way walkway shows as half a line.
-        for (const NodeConnectionDataElement& way : ways)
+        for (const NodeConnectionDataElement& way : ways) {
             if (const auto* other = entities.TryGet<LocalToWorld>(way.ConnectedEntity))
                 canvas.Shapes.Line(at.Position + Lift, Lerp(at.Position, other->Position, 0.5f) + Lift, Rgb(0x7CC4FF), 0.05f);
+        }
     });
 
     Query<const LocalToWorld, const DestinationComponent, const NavAgentSteeringComponent, const StateComponent> people(

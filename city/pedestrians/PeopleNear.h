@@ -9,9 +9,10 @@ namespace city {
 template <typename Visit>
 void EachPersonIn(const KeyedLists<NpcHashEntityComponent>& people, const Vec3& low, const Vec3& high, const Visit& visit) {
     const Int3 first = CellOf(low, HashMapHelper::DEFAULT_CELL_RADIUS), last = CellOf(high, HashMapHelper::DEFAULT_CELL_RADIUS);
-    for (int z = first.z; z <= last.z; ++z)
+    for (int z = first.z; z <= last.z; ++z) {
         for (int x = first.x; x <= last.x; ++x)
             for (const NpcHashEntityComponent& person : people[CellKey({x, 0, z})]) visit(person);
+    }
 }
 
 template <typename Visit>

@@ -65,9 +65,10 @@ public:
             throw UsageError(fmt::format("The options of a city do not apply to {}, which has no CityBuilder", scene_));
         if (!city_) return;
         if (!city_->IsBuilt()) throw std::runtime_error(fmt::format("The city of \"{}\" could not be built", scene_));
-        for (const auto& [option, isGiven] : {std::pair("--view", bool(options_.View)), {"--shot", bool(options_.Shot)}})
+        for (const auto& [option, isGiven] : {std::pair("--view", bool(options_.View)), {"--shot", bool(options_.Shot)}}) {
             if (isGiven && !city_->HasAddedCamera())
                 throw UsageError(fmt::format("{} does not apply to {}, which has a camera of its own", option, scene_));
+        }
     }
 
     bool IsStarting() const override { return city_ && city_->Bootstrap().Progress() < 1; }

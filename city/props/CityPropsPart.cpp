@@ -52,9 +52,10 @@ CITY_PART(Props, 90) {
         crossings.Add({.Center = FromAbove(post->Owner().Position()), .Half = Vec2(AroundPosts)});
     }
     SceneObject& props = city.Stage().Create("Props", &city.SubScene());
-    if (const SceneObject* lamp = Assets::LoadTemplate("Props/StreetLamp"))
+    if (const SceneObject* lamp = Assets::LoadTemplate("Props/StreetLamp")) {
         for (const Thing& place : city.Layout()->Lamps)
             city.Stage().Copy(*lamp, &props).SetPositionAndRotation(place.Position, place.Rotation);
+    }
     for (const KerbProp& kind : KerbProps) LineKerbs(city, kind, crossings, props);
     if (!city.Settings().propsPhysics || city.Settings().PellowSimulation()) return;
     auto& bodies = city.Stage().Create("Props", &city.Root()).Add<PropBodies>();

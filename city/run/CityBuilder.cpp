@@ -119,9 +119,10 @@ void CityBuilder::AddSettings() {
     if (!initializer) initializer = &settingsObject_->Add<CitySettingsSimulationInitializer>();
     if (!initializer->GetSettings<SettingsAsset>()) initializer->SetSettings(plan->settings.Get());
     settings_ = initializer->GetSettings<GeneralSettingDataSimulation>();
-    if (!settings_)
+    if (!settings_) {
         throw std::runtime_error(fmt::format("neither the plan {} nor the scene's {} names settings that fit", plan->Name(),
                                              initializer->Type().Name));
+    }
     if (Find<HybridWorld>()) {
         settings_ = HybridWorld::SettingsFrom(*settings_);
         initializer->SetSettings(settings_.Get());

@@ -27,12 +27,13 @@ NavSource SourceOf(const CityLayout& layout) {
         for (const House& house : block.Houses) source.Patches.push_back({house.Outline, NavArea::NotWalkable});
     }
     source.Shapes.push_back({PhysicsShape::Solids(ShoreWall::SolidsOf(layout)), {}, NavArea::NotWalkable});
-    for (const GroundTile& tile : layout.Tiles)
+    for (const GroundTile& tile : layout.Tiles) {
         for (const GroundArea& area : tile.Areas) {
             if (area.Kind == AreaKind::Asphalt) source.Patches.push_back({area.Outline, NavArea::Road});
             if (area.Kind == AreaKind::Pavement || area.Kind == AreaKind::ParkPath)
                 source.Patches.push_back({area.Outline, NavArea::Pedestrians});
         }
+    }
     return source;
 }
 
@@ -42,9 +43,10 @@ void CityNavMesh::AddTo(CityBuilder& city, const NavMeshSettings& settings) {
     constexpr float BeyondView = 20, MostTilesToEachSide = 28;
     for (const NavMeshSurface* surface : city.Stage().FindAll<NavMeshSurface>(/*includeInactive=*/true))
         if (surface->AgentType == settings.AgentType && surface->Owner().GetScene() == city.Root().GetScene()) return;
-    if (!city.Layout())
+    if (!city.Layout()) {
         return Log::Warning("{}: no paths can be planned without a layout. Put a NavMeshSurface above the scene's colliders.",
                             city.Name());
+    }
     auto& mesh = city.Stage().Create("Navigation mesh", &city.Root()).Add<CityNavMesh>();
     static_cast<NavMeshSettings&>(mesh) = settings;
     mesh.reach = std::min(city.Culling().visibleDistance + BeyondView, settings.TileSize * MostTilesToEachSide);

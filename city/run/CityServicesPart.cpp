@@ -14,9 +14,10 @@ CITY_PART(Services, 0) {
     auto& binding = city.Add<EntityBindingConfigAuthoring>(services);
     city.Add<EntityBindingService>(services, [&](auto& service) { service.bindingConfig = binding; });
     city.Add<VFXFactory>(services, [&](auto& factory) {
-        for (const auto& [type, path] : Effects)
+        for (const auto& [type, path] : Effects) {
             if (const SceneObject* effect = Assets::LoadTemplate(path))
                 factory.vfxPrefabData.Add(type, effect->Get<ParticleEffect>());
+        }
     });
 }
 

@@ -23,10 +23,11 @@ Ref<SoundLevelConfig> SoundLevelConfig::Of(const Ref<SoundLevelConfigHolder>& ho
 
 void SoundLevelConfigHolder::Bake(Baker& baker) {
     SoundLevelConfigData data;
-    if (const SoundLevelConfig* level = soundLevelConfig.Get(); level && level->hasSounds)
+    if (const SoundLevelConfig* level = soundLevelConfig.Get(); level && level->hasSounds) {
         data = {.HasSounds = true,
                 .TrafficHasSounds = !level->forceCustomTrafficSound,
                 .RandomHornsSound = level->randomHornsSound};
+    }
     baker.Add(baker.Extra(), SoundLevelConfigReference{baker.Record(data)});
 }
 

@@ -24,7 +24,7 @@ const CarHashData* FindCarInRush(const PathGraph& graph, const CarsOnPaths& cars
     constexpr float LeastToEnd = 20;
     const CarHashData* best = nullptr;
     int most = 0;
-    for (int path = 0; path < cars.PathCount(); ++path)
+    for (int path = 0; path < cars.PathCount(); ++path) {
         for (const CarHashData& car : cars.On(path)) {
             if (car.DistanceToEnd < LeastToEnd || car.HasState(CarHashData::ChangingLane)) continue;
             for (const int beside : graph.GetParallelPaths(path)) {
@@ -33,6 +33,7 @@ const CarHashData* FindCarInRush(const PathGraph& graph, const CarsOnPaths& cars
                 if (followers > most) best = &car, most = followers;
             }
         }
+    }
     return best;
 }
 

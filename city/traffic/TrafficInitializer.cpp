@@ -204,10 +204,11 @@ void InitHulls(const Stage& stage, const GeneralSettingDataSimulation& settings)
         DefaultWorldUtils::EntityManager().Single<TrafficCommonSettingsConfigBlobReference>().Reference->EntityType;
     const bool hullsDrive = type == EntityType::HybridEntityScenePhysics;
     SwitchSceneSync(hullsDrive);
-    if (hullsDrive && settings.PellowSimulation())
+    if (hullsDrive && settings.PellowSimulation()) {
         Log::Information(
             "TrafficEntityBakingUtils. Selected entity type 'HybridEntityScenePhysics', but Pellow simulation enabled in the "
             "general settings.");
+    }
     if (!IsHybrid(type)) return;
     auto* pool = stage.FindFirst<TrafficCarPoolGlobal>();
     if (!pool)

@@ -71,9 +71,10 @@ void TrafficSettings::ConvertInternal(EntityManager& entities, Entity entity) {
 
     TrafficCommonSettingsConfigBlob common = cars;
     if (generalSettings_) common.EntityType = EntityTypeInForce(cars.EntityType, *generalSettings_);
-    if (common.EntityType != cars.EntityType && common.EntityType == EntityType::PureEntityNoPhysics)
+    if (common.EntityType != cars.EntityType && common.EntityType == EntityType::PureEntityNoPhysics) {
         Log::Information("TrafficSettings. Cars of type {} need physics that this scene does not have: they go without",
                          static_cast<int>(cars.EntityType));
+    }
 
     entities.Add(entity, TrafficCommonSettingsConfigBlobReference{MakeRecord(common)});
     entities.Add(entity, TrafficSettingsConfigBlobReference{MakeRecord<TrafficSettingsConfigBlob>(cars)});

@@ -63,13 +63,16 @@ std::optional<GridStreet> FindStreetForCarPark(const CityGrid& grid, std::span<c
                std::ranges::none_of(lines, [&](const StreetLine& line) { return std::ranges::any_of(line.Streets, isSame); });
     };
     const Int2 middle = grid.Size() / 2;
-    for (int reach = 0; reach <= 2; ++reach)
-        for (int x = middle.x - reach; x <= middle.x + reach; ++x)
-            for (int y = middle.y - reach; y <= middle.y + reach; ++y)
+    for (int reach = 0; reach <= 2; ++reach) {
+        for (int x = middle.x - reach; x <= middle.x + reach; ++x) {
+            for (int y = middle.y - reach; y <= middle.y + reach; ++y) {
                 for (const Int2 step : {Int2(0, 1), Int2(1, 0), Int2(0, -1), Int2(-1, 0)}) {
                     const auto street = grid.StreetBetween({x, y}, Int2(x, y) + step);
                     if (street && grid.ArmsOf({x, y}) == 4 && isFree(*street)) return street;
                 }
+            }
+        }
+    }
     return std::nullopt;
 }
 
@@ -135,9 +138,10 @@ void AddVehicles(CityBuilder& city) {
         auto& all = Assets::Create<TrafficCarPoolPreset>(preset->Name());
         all.trafficEntityType = preset->trafficEntityType;
         all.prefabDatas = preset->Cars();
-        for (const CarPrefabPair& vehicle : vehicles->Cars())
+        for (const CarPrefabPair& vehicle : vehicles->Cars()) {
             if (pool->vehicleDataCollection && pool->vehicleDataCollection->GetCarModelIndexByID(vehicle.ID()) >= 0)
                 all.AddEntry(vehicle.ID(), vehicle, /*allowOverride=*/false);
+        }
         preset = all;
         if (hulls) hulls->SetPreset(all);
     }

@@ -108,9 +108,10 @@ static void WarnOfTwins(std::string_view folder) {
             if (other == car) break;
             if (car->Name() == other->Name())
                 Log::Warning("{}: two cars are called {}. Give the object of one another name", folder, car->Name());
-            else if (car->number >= 0 && car->number == other->number)
+            else if (car->number >= 0 && car->number == other->number) {
                 Log::Warning("{}: {} and {} have the same number. Take it out of the newer one", folder, other->Name(),
                              car->Name());
+            }
         }
     }
 }

@@ -16,9 +16,10 @@ constexpr MeshId ThingMeshes[] = {MeshNamed("Linden"), MeshNamed("Birch"), MeshN
 void ExpectMemoryFor(const CityLayout& layout) {
     constexpr double BytesOfHouse = 13000, BytesOfThing = 7000;  // measured, with the copies of a software renderer
     double bytes = 0;
-    for (const BlockLayout& block : layout.Blocks)
+    for (const BlockLayout& block : layout.Blocks) {
         bytes +=
             BytesOfHouse * static_cast<double>(block.Houses.size()) + BytesOfThing * static_cast<double>(block.Things.size());
+    }
     ExpectMemory(bytes, "the houses and trees of this city");
 }
 

@@ -68,9 +68,10 @@ void AddBogies(MeshBuilder& build, float z, float radius, float railHeight) {
         build.SetColor(Chassis);
         build.Box({0, axle + 0.1f, end}, {1.9f, 0.3f, 2.8f});
         build.SetColor(Steel);
-        for (const float along : {-0.9f, 0.9f})
+        for (const float along : {-0.9f, 0.9f}) {
             for (const float side : {-1.0f, 1.0f})
                 build.Cylinder({side * 0.66f, axle, end + along}, {side * 0.8f, axle, end + along}, radius, 12);
+        }
     }
 }
 
@@ -164,9 +165,10 @@ void AddSign(MeshBuilder& build, const Color& plate, const Color& letter,
     build.SetColor(plate);
     build.Box({0, Height, 0}, {0.8f, 0.8f, 0.04f});
     build.SetColor(letter);
-    for (const auto& [middle, size] : strokes)
+    for (const auto& [middle, size] : strokes) {
         for (const float face : {-1.0f, 1.0f})
             build.Box({-face * middle.x, Height + middle.y, face * 0.02f}, {size.x, size.y, 0.01f});
+    }
 }
 
 Mesh CarParkSign() {

@@ -126,9 +126,10 @@ private:
 
     // The nearest moving entity that the object lies in.
     Entity Carrier(const SceneObject& object) const {
-        for (const SceneObject* up = object.Parent(); up; up = up->Parent())
+        for (const SceneObject* up = object.Parent(); up; up = up->Parent()) {
             if (const auto found = entities_.find(up); found != entities_.end() && found->second.Wish == Place::Moving)
                 return found->second.Self;
+        }
         return {};
     }
 

@@ -96,9 +96,10 @@ void UpdateSections(EntityManager& world) {
     // Section 0 comes first: the others refer to it.
     Query<On<SectionRequest>, Off<SectionLoaded>, On<SceneSectionData>> coming(world);
     const std::vector<Entity> sections = coming.Snapshot();
-    for (const bool main : {true, false})
+    for (const bool main : {true, false}) {
         for (const Entity section : sections)
             if ((world.Get<SceneSectionData>(section).Section == 0) == main) Load(world, section);
+    }
 }
 
 struct SceneSectionSystem : System {

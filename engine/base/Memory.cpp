@@ -32,9 +32,10 @@ double AvailableBytes() {
 
 void ExpectMemory(double bytes, std::string_view forWhat) {
     constexpr double Gigabyte = 1e9;
-    if (const double available = AvailableBytes(); bytes > available)
+    if (const double available = AvailableBytes(); bytes > available) {
         throw std::runtime_error(fmt::format("Not enough memory for {}: about {:.1f} GB are needed, and {:.1f} GB are free",
                                              forWhat, bytes / Gigabyte, available / Gigabyte));
+    }
 }
 
 }  // namespace engine

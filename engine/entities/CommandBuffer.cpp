@@ -129,9 +129,10 @@ void CommandBuffer::Play() {
     for (const auto& buffer : ofThreads_) {
         if (!buffer) continue;
         buffer->isPlayed_ = true;
-        for (size_t i = 0; i < buffer->runs_.size(); ++i)
+        for (size_t i = 0; i < buffer->runs_.size(); ++i) {
             parts.push_back({buffer->runs_[i], buffer.get(),
                              i + 1 < buffer->runs_.size() ? buffer->runs_[i + 1].Begin : buffer->commands_.size()});
+        }
     }
     std::ranges::stable_sort(parts, {}, [](const Part& part) { return std::pair(part.At.SortKey, part.At.Loop); });
     for (const Part& part : parts) part.Buffer->PlayCommands(part.At.Begin, part.End);

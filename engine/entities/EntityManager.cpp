@@ -67,9 +67,10 @@ EntityManager::EntityManager() : impl_(std::make_unique<Impl>(*this)) {
 EntityManager::~EntityManager() {
     for (const auto& table : impl_->Tables) {
         for (Chunk* chunk : table->Chunks) {
-            for (const uint16_t c : table->Complex)
+            for (const uint16_t c : table->Complex) {
                 for (int row = 0; row < chunk->Count; ++row)
                     DestroyCell(*table->Columns[c].Type, chunk->Columns()[c].Data + size_t{table->Columns[c].Stride} * row);
+            }
             for (int row = 0; row < chunk->Count; ++row) {
                 Slot& slot = slots_[chunk->Entities[row].Index];
                 slot = {.Version = (slot.Version & MaxCount) + 1};
@@ -385,9 +386,10 @@ void EntityManager::Switch(Entity entity, const ComponentType& type, bool on) {
 
 std::vector<const ComponentType*> EntityManager::TypesOf(Entity entity) const {
     std::vector<const ComponentType*> types;
-    if (const Place place = Find(entity))
+    if (const Place place = Find(entity)) {
         for (const auto& column : place.In->Owner->Columns)
             if (column.Type != &TypeOf<DestroyedTag>()) types.push_back(column.Type);
+    }
     return types;
 }
 
@@ -414,9 +416,10 @@ void EntityManager::RemoveBuildTimeComponents() {
 namespace {
 
 QueryBase& SingleQuery(EntityManager& manager, EntityManager::Impl& impl, const ComponentType& type) {
-    if (Checks && visit.Query)
+    if (Checks && visit.Query) {
         throw Misuse(fmt::format("{}: the single {} is asked for inside a parallel loop; ask before it", visit.Query->Owner(),
                                  type.Name));
+    }
     if (impl.Singles.empty()) impl.Singles.resize(ComponentType::All().size());
     auto& query = impl.Singles[type.Id];
     if (!query) {
@@ -450,12 +453,14 @@ void EntityManager::Impl::CheckStructure(const char* action, const ComponentType
 
 void EntityManager::CheckAccess(Entity entity, const ComponentType& type, bool write) const {
     if (!visit.Query || visit.Manager != this || entity == visit.Self) return;
-    if (write)
+    if (write) {
         throw Misuse(
             fmt::format("{}: {} of another entity is written in a parallel loop; use Each", visit.Query->Owner(), type.Name));
-    if (visit.Query->Writes(type))
+    }
+    if (visit.Query->Writes(type)) {
         throw Misuse(fmt::format("{}: {} of another entity is read in a parallel loop that writes it; use Each",
                                  visit.Query->Owner(), type.Name));
+    }
 }
 
 }  // namespace engine

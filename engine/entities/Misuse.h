@@ -20,9 +20,10 @@ inline constexpr bool Checks = false;
 
 [[noreturn]] void FailIndex(int index, int count);
 inline void CheckIndex(int index, int count) {
-    if constexpr (Checks)
+    if constexpr (Checks) {
         if (index < 0 || index >= count) [[unlikely]]
             FailIndex(index, count);
+    }
 }
 
 }  // namespace detail

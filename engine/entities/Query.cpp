@@ -238,9 +238,10 @@ void QueryBase::ForEntities(F&& visit) const {
         slice.End = chunk.Count;
         slice.Tests = tests;
         slice.TestCount = SetTests(match, chunk, tests);
-        for (int block = 0; block * 64 < chunk.Count; ++block)
+        for (int block = 0; block * 64 < chunk.Count; ++block) {
             for (uint64_t rows = slice.Rows(block); rows; rows &= rows - 1)
                 if (visit(chunk.Entities[block * 64 + std::countr_zero(rows)])) return true;
+        }
         return false;
     });
 }

@@ -15,9 +15,10 @@ void GrowBuffer(BufferHead& head, const ComponentType& type, int capacity) {
     capacity = std::max({capacity, 2 * head.Capacity, 4});
     void* data = ::operator new (size_t{type.Size} * capacity, std::align_val_t(type.Align));
     if (type.Move) {
-        for (int i = 0; i < head.Count; ++i)
+        for (int i = 0; i < head.Count; ++i) {
             type.Move(static_cast<std::byte*>(data) + size_t{type.Size} * i,
                       static_cast<std::byte*>(head.Data) + size_t{type.Size} * i);
+        }
     } else if (head.Count > 0) {
         std::memcpy(data, head.Data, size_t{type.Size} * head.Count);
     }
@@ -47,9 +48,10 @@ void CopyCell(const ComponentType& type, void* target, const void* source) {
         GrowBuffer(*to, type, from->Count);
         to->Count = from->Count;
         if (type.Copy) {
-            for (int i = 0; i < from->Count; ++i)
+            for (int i = 0; i < from->Count; ++i) {
                 type.Copy(static_cast<std::byte*>(to->Data) + size_t{type.Size} * i,
                           static_cast<const std::byte*>(from->Data) + size_t{type.Size} * i);
+            }
         } else {
             std::memcpy(to->Data, from->Data, size_t{type.Size} * from->Count);
         }
@@ -72,16 +74,18 @@ void DestroyCell(const ComponentType& type, void* cell) {
 
 void CloseToReaders([[maybe_unused]] Chunk& chunk, [[maybe_unused]] int row, [[maybe_unused]] int count) {
 #if __SANITIZE_ADDRESS__
-    for (size_t i = 0; i < chunk.Owner->Columns.size(); ++i)
+    for (size_t i = 0; i < chunk.Owner->Columns.size(); ++i) {
         if (const auto& type = chunk.Owner->Columns[i]; type.Stride > 0)
             ASAN_POISON_MEMORY_REGION(chunk.Columns()[i].Data + size_t{type.Stride} * row, size_t{type.Stride} * count);
+    }
 #endif
 }
 void OpenToReaders([[maybe_unused]] Chunk& chunk, [[maybe_unused]] int row, [[maybe_unused]] int count) {
 #if __SANITIZE_ADDRESS__
-    for (size_t i = 0; i < chunk.Owner->Columns.size(); ++i)
+    for (size_t i = 0; i < chunk.Owner->Columns.size(); ++i) {
         if (const auto& type = chunk.Owner->Columns[i]; type.Stride > 0)
             ASAN_UNPOISON_MEMORY_REGION(chunk.Columns()[i].Data + size_t{type.Stride} * row, size_t{type.Stride} * count);
+    }
 #endif
 }
 
@@ -205,10 +209,11 @@ EntityManager::Impl::Table& EntityManager::Impl::TableWithout(Table& from, const
 }
 
 EntityManager::Impl::Table& EntityManager::Impl::TableOfCopies(Table& from) {
-    if (!from.Copied)
+    if (!from.Copied) {
         from.Copied = &TableFor(KeyOf(from, [](const ComponentType& type) {
             return !type.CleanUp && &type != &TypeOf<TemplateTag>() && &type != &TypeOf<DestroyedTag>();
         }));
+    }
     return *from.Copied;
 }
 
@@ -391,9 +396,10 @@ void EntityManager::Impl::Move(Entity entity, Table& to) {
     // Both lists of columns are in the same order.
     size_t old = 0;
     const auto skip = [&](uint32_t id) {
-        for (; old < table.Columns.size() && table.Columns[old].Type->Id < id; ++old)
+        for (; old < table.Columns.size() && table.Columns[old].Type->Id < id; ++old) {
             if (!table.Columns[old].Plain)
                 DestroyCell(*table.Columns[old].Type, from.Columns()[old].Data + size_t{table.Columns[old].Stride} * row);
+        }
     };
     for (size_t i = 0; i < to.Columns.size(); ++i) {
         const auto& type = to.Columns[i];

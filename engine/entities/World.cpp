@@ -209,9 +209,10 @@ void HashTrace::Add(uint64_t frame, std::string_view system, const EntityManager
     WorldHash now = WorldHash::Of(entities);
     if (now.Total == last_.Total) return;
     std::string& line = lines_.emplace_back(fmt::format("frame {} {}:", frame, system));
-    for (const WorldHash::Part& part : now.Parts)
+    for (const WorldHash::Part& part : now.Parts) {
         if (std::ranges::find(last_.Parts, part) == last_.Parts.end())
             line += fmt::format(" {} {:016x}", ShortName(part.Component), part.Value);
+    }
     last_ = std::move(now);
 }
 

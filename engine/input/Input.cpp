@@ -114,9 +114,10 @@ void Input::Press(DeviceButton button) {
     const int index = RealIndexOf(button);
     if (IsOfMouse(index) && !down_[index] && !CursorLocked) ReportMouse(Kind::Down, index);
     Set(index, true);
-    if (IsKey(index))
+    if (IsKey(index)) {
         keystrokes_.push_back(
             {.Pressed = static_cast<Key>(index), .Shift = IsShiftDown(), .Control = down_[IndexOf(Key::Control)]});
+    }
 }
 
 void Input::Release(DeviceButton button) {

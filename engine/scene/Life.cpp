@@ -128,9 +128,10 @@ void Stage::Inside::Build(Stage& stage, Scene& scene, std::vector<SceneObject*>&
 void Stage::Inside::Install(Scene& scene, std::span<SceneObject* const> roots) {
     if (Mode != StageMode::Playing) return;
     std::vector<Component*> installers;
-    for (const SceneObject* root : roots)
+    for (const SceneObject* root : roots) {
         for (Component* component : root->GetAllInChildren<Component>(true))
             if (As(*component, CastOf<Installer>())) installers.push_back(component);
+    }
     SortByOrder(installers);
     for (Component* component : installers) {
         auto* installer = static_cast<Installer*>(As(*component, CastOf<Installer>()));

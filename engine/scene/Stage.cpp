@@ -179,9 +179,10 @@ void Stage::Wake(Scene& scene, std::span<SceneObject* const> roots) {
 void Stage::Inside::ExpectEnd(const SceneObject& original, const SceneObject* parent) const {
     if (Copied.empty()) return;
     const bool isInItself = parent && (parent == &original || parent->IsBelow(original));
-    if (isInItself || std::ranges::count(Copied, &original) > 0)
+    if (isInItself || std::ranges::count(Copied, &original) > 0) {
         throw std::runtime_error(
             fmt::format("'{}' would be copied without end, since its copies copy it again", original.Name()));
+    }
 }
 
 SceneObject& Stage::Inside::Clone(const SceneObject& original) {

@@ -26,9 +26,10 @@ Mesh FarMeshOf(const FarCar& car) {
                {side, top, middle - half});
     build.SetColor(TailLight, Surface::TailLight);
     const float back = -car.Length / 2 - 0.02f, low = car.Belt * 0.7f, high = car.Belt * 0.9f;
-    for (const float x : {-0.35f, 0.35f})
+    for (const float x : {-0.35f, 0.35f}) {
         build.Quad({car.Width * x - 0.2f, low, back}, {car.Width * x - 0.2f, high, back}, {car.Width * x + 0.2f, high, back},
                    {car.Width * x + 0.2f, low, back});
+    }
     return build.Take();
 }
 Mesh FarSaloon() { return FarMeshOf({1.8f, 4.56f, 0.2f, 0.9f, -1.7f, 1.05f, 1.4f}); }

@@ -24,11 +24,12 @@ void AddHull(MeshBuilder& build, std::initializer_list<Rib> ribs) {
     for (const Rib* rib = ribs.begin(); rib != ribs.end(); ++rib) {  // from the back to the front
         outline(*rib, next);
         if (rib == ribs.begin()) end(next, false);
-        else
+        else {
             for (int i = 0; i < Corners; ++i) {
                 const int other = (i + 1) % Corners;
                 build.Quad(next[i], next[other], last[other], last[i]);
             }
+        }
         last = next;
     }
     end(last, true);

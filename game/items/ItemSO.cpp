@@ -100,9 +100,10 @@ void ItemSO::Load() {
     for (ItemSO* kind : AssetsIn<ItemSO>(Folder)) {
         if (dynamic_cast<UseableItemSO*>(kind)) kind->stackSize = 1;
         if (!kinds.try_emplace(StableHash(kind->uniqueName), kind).second) doubles.insert(kind->uniqueName);
-        if (int64_t{kind->sellPrice} * kind->stackSize > kind->price)
+        if (int64_t{kind->sellPrice} * kind->stackSize > kind->price) {
             Log::Error("{}: a stack of \"{}\" sells for more than it costs. Lower its sellPrice, or raise its price.",
                        kind->Path(), kind->uniqueName);
+        }
     }
     for (const std::string& name : doubles) Log::Error("Multiple item definitions with the name \"{}\" have been found.", name);
     if (!doubles.empty()) kinds.clear();

@@ -18,9 +18,10 @@ public:
         constexpr float LeastWeight = 0.5f;  // of several walks in a blend, the strongest one is heard
         if (event.Weight <= LeastWeight || !source) return;
         if (event.Name == "OnLand") source->PlayOneShot(LandingAudioClip.Get(), FootstepAudioVolume);
-        if (event.Name == "OnFootstep" && !FootstepAudioClips.empty())
+        if (event.Name == "OnFootstep" && !FootstepAudioClips.empty()) {
             source->PlayOneShot(FootstepAudioClips[AudioPlayer::Current().Choose(FootstepAudioClips.size())].Get(),
                                 FootstepAudioVolume);
+        }
     }
 };
 COMPONENT(Footsteps) {

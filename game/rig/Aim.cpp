@@ -64,9 +64,10 @@ void Aim::Apply() {
         animator_->ResetTrigger(aims ? weapon_->WeaponIdleTriggerName : weapon_->WeaponAimTriggerName);
         animator_->SetTrigger(aims ? weapon_->WeaponAimTriggerName : weapon_->WeaponIdleTriggerName);
     }
-    if (animator_)
+    if (animator_) {
         animator_->Goal(Limb::LeftHand) = {.Weight = aims && weapon_->LeftHand ? 1.0f : 0.0f,
                                            .Target = aims ? weapon_->LeftHand : nullptr};
+    }
     if (!IsSteered()) return;
 
     controller_->SetRotateOnMove(!aims && !isFirstPerson);

@@ -130,11 +130,12 @@ void TwoHundredFighters(benchmark::State& state) {
         for (auto* one : city.Stage().FindAll<NpcBehaviourEntity>()) one->EntityHealth()->Initialize(1 << 30);
         city.Run(15);
     }
-    for (auto _ : state)
+    for (auto _ : state) {
         for (const bool fights : {false, true}) {
             const Peer::Scope as(peers[fights]);
             frames[fights].push_back(Milliseconds([&] { cities[fights]->Frame(); }));
         }
+    }
     state.counters["added ms"] = MedianOf(frames[true]) - MedianOf(frames[false]);
     for (const bool fights : {false, true}) {
         const Peer::Scope as(peers[fights]);

@@ -38,7 +38,7 @@ void APlayerOnFoot(benchmark::State& state) {
     }
 
     std::array<std::vector<double>, 2> frames;
-    for (auto _ : state)
+    for (auto _ : state) {
         for (const bool hasPlayer : {false, true}) {
             const Peer::Scope as(peers[hasPlayer]);
             for (int i = 0; i < 5; ++i) {
@@ -48,6 +48,7 @@ void APlayerOnFoot(benchmark::State& state) {
                     std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - before).count());
             }
         }
+    }
     for (const bool hasPlayer : {false, true}) {
         std::ranges::sort(frames[hasPlayer]);
         state.counters[hasPlayer ? "median ms, with" : "median ms, without"] = frames[hasPlayer][frames[hasPlayer].size() / 2];

@@ -9,10 +9,11 @@ namespace {
 void NearestCarToTake(benchmark::State& state) {
     constexpr int Row = 200;
     std::vector<CarHashEntityComponent> cars(static_cast<size_t>(state.range(0)));
-    for (size_t i = 0; i < cars.size(); ++i)
+    for (size_t i = 0; i < cars.size(); ++i) {
         cars[i] = {.CarModel = 0,
                    .Position = {100 + 8 * static_cast<float>(i % Row), 0, 8 * static_cast<float>(i / Row)},
                    .BoundsSize = {1.8f, 1.5f, 4.6f}};
+    }
     CarGrid grid;
     grid.Fill(cars);
     const std::vector<int> models{0, 1, 2, 3, 4, 5, 6};

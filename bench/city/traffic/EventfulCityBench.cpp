@@ -71,9 +71,10 @@ Entity ChooseVictim(WatchedCity& city, bool onCrossing) {
     for (int path = 0; path < graph.Count(); ++path) {
         const bool fits = onCrossing ? graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad)
                                      : traffic.Crossroads->GateOf(path) != nullptr;
-        for (const CarHashData& car : traffic.Cars->On(path))
+        for (const CarHashData& car : traffic.Cars->On(path)) {
             if (fits && car.DistanceToEnd < 15)
                 nearest = std::min(nearest, {Distance(car.Position, city.CullPoint()), car.Entity});
+        }
     }
     return nearest.second;
 }

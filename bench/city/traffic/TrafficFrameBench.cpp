@@ -53,14 +53,15 @@ void StreetLifeCosts(benchmark::State& state) {
         on.trafficParkingSupport = on.carHitCollisionReaction = on.healthSystemSupport = on.carVisualDamageSystemSupport =
             isFull;
         on.hasPedestrian = false;
-        if (!isFull)
+        if (!isFull) {
             city.Stage().FindFirst<TrafficSettings>()->trafficCarSettingsConfig->DetectObstacleMode =
                 DetectObstacleMode::CalculateOnly;
+        }
         city.Start();
         city.Run(20);
     }
     std::array<std::vector<double>, 2> frames;
-    for (auto _ : state)
+    for (auto _ : state) {
         for (const bool isFull : {false, true}) {
             const Peer::Scope as(peers[isFull]);
             for (int i = 0; i < 5; ++i) {
@@ -70,6 +71,7 @@ void StreetLifeCosts(benchmark::State& state) {
                     std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
             }
         }
+    }
     for (const bool isFull : {false, true}) {
         std::ranges::sort(frames[isFull]);
         state.counters[isFull ? "median ms, full" : "median ms, bare"] = frames[isFull][frames[isFull].size() / 2];

@@ -33,12 +33,13 @@ void MinutesOfTransport(benchmark::State& state) {
     World::Default().CreateSystem<TrafficFiguresSystem>();
     TransportWatch watch;
     int releasedEarlier = 0;  // than in the last three minutes
-    for (auto _ : state)
+    for (auto _ : state) {
         for (int64_t left = state.range(1) * 60; left > 0; --left) {
             city.Run(1);
             watch.Look(city.Entities());
             if (left > 180) releasedEarlier = watch.Released;
         }
+    }
     const TrafficFigures& is = city.Entities().Single<TrafficFigures>();
     state.counters = {{"overlaps", is.Overlaps},
                       {"red_light_runs", is.RedLightRuns},
@@ -99,7 +100,7 @@ void LinesAgainstCars(benchmark::State& state) {
         if (hasLines) state.counters["vehicles"] = Query<On<TrafficPublicTag>>(city.Entities()).Count();
     }
     std::array<std::vector<double>, 2> frames;
-    for (auto _ : state)
+    for (auto _ : state) {
         for (const bool hasLines : {false, true}) {
             const Peer::Scope as(peers[hasLines]);
             for (int i = 0; i < 5; ++i) {
@@ -109,6 +110,7 @@ void LinesAgainstCars(benchmark::State& state) {
                     std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
             }
         }
+    }
     for (const bool hasLines : {false, true}) {
         std::ranges::sort(frames[hasLines]);
         state.counters[hasLines ? "median ms, lines" : "median ms, cars"] = frames[hasLines][frames[hasLines].size() / 2];

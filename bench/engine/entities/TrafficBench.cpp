@@ -81,9 +81,10 @@ struct LookAheadSystem : System {
         cars_.Parallel([&](const OnPath& on, Ahead& ahead) {
             ahead = {};
             const auto look = [&](int path, float start) {
-                for (const CarOnPath& other : lists[path])
+                for (const CarOnPath& other : lists[path]) {
                     if (const float distance = start + other.Distance - on.Distance; distance > 0 && distance < ahead.Distance)
                         ahead = {other.Car, distance};
+                }
             };
             look(on.Path, 0);
             if (!ahead.Car) look(on.Next, 100);

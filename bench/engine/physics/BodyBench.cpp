@@ -47,9 +47,10 @@ struct EntityCity {
 
     explicit EntityCity(int blocks = Blocks) {
         entities.Create(LocalToWorld{}, BodyCollider{PhysicsShape::Plane(), {.BelongsTo = 1}}, PhysicsWorldIndex{});
-        for (int i = 0; i < blocks; ++i)
+        for (int i = 0; i < blocks; ++i) {
             entities.Create(LocalToWorld{CornerOfBlock(i)},
                             BodyCollider{PhysicsShape::Solids(SolidsOfBlock()), {.BelongsTo = 2}}, PhysicsWorldIndex{});
+        }
         Step();
     }
     Entity Add(const Vec3& position, const BodyCollider& collider, float mass) {
@@ -69,9 +70,10 @@ struct EntityCity {
 
 void StandingEntities(benchmark::State& state) {
     EntityCity city;
-    for (int i = 0; i < state.range(0); ++i)
+    for (int i = 0; i < state.range(0); ++i) {
         city.entities.Create(LocalToWorld{Vec3(i % 300, 0, i / 300) * 3.0f}, BodyCollider{PhysicsShape::Box(Vec3(1))},
                              PhysicsWorldIndex{});
+    }
     city.AddCars(0, 1);
     city.Step();
     for (auto _ : state) city.Step();

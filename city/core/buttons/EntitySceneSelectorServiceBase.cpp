@@ -38,9 +38,10 @@ void EntitySceneSelectorServiceBase::OnFrame() {
 void EntitySceneSelectorServiceBase::OnDestroy() {
     for (const auto& [entity, button] : entityButtons_)
         if (button) Destroy(&button->Owner());
-    for (const auto& [key, entries] : listed_)
+    for (const auto& [key, entries] : listed_) {
         for (const auto& entry : entries)
             if (entry->Button) Destroy(&entry->Button->Owner());
+    }
 }
 
 void EntitySceneSelectorServiceBase::SetSelectedEntities(const Entries& entries, std::string_view key) {

@@ -5,9 +5,10 @@
 namespace city::CullComponentsExtension {
 
 ComponentSet GetComponentSet(CullStateList list) {
-    if (list == CullStateList::PreInit)
+    if (list == CullStateList::PreInit) {
         return ComponentSet::Of<CullStateBakingTag, CullStateComponent, InPermittedRangeTag, InViewOfCameraTag,
                                 PreInitInCameraTag, CulledEventTag>();
+    }
     return ComponentSet::Of<CullStateBakingTag, CullStateComponent, InPermittedRangeTag, InViewOfCameraTag, CulledEventTag>();
 }
 

@@ -95,9 +95,10 @@ CullCameraSharedConfig CullDistances::Squared() const {
         squared.BehindMaxDistanceSQ = squared.MaxDistanceSQ;
         squared.BehindPreinitDistanceSQ = squared.PreinitDistanceSQ;
     }
-    if (squared.BehindPreinitDistanceSQ == 0)
+    if (squared.BehindPreinitDistanceSQ == 0) {
         squared.BehindPreinitDistanceSQ =
             std::clamp(squared.BehindVisibleDistanceSQ * PreinitShare * PreinitShare, 0.0f, squared.BehindMaxDistanceSQ);
+    }
     return squared;
 }
 
@@ -137,11 +138,12 @@ BAKER(CullStateEntityAuthoring) {
     if (!authoring.overrideCullConfig) return;
     const CullCameraSharedConfig squared = authoring.Squared();
     if (authoring.cullMethod == CullMethod::CameraView) baker.Add(self, squared);
-    else
+    else {
         baker.Add(self, CullSharedConfig{.IgnoreY = squared.IgnoreY,
                                          .MaxDistanceSQ = squared.MaxDistanceSQ,
                                          .VisibleDistanceSQ = squared.VisibleDistanceSQ,
                                          .PreinitDistanceSQ = squared.PreinitDistanceSQ});
+    }
 }
 
 }  // namespace city

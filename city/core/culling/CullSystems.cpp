@@ -153,9 +153,10 @@ struct InitCameraCullingSystem : System {
         if (!mainCamera_)
             if (const Stage* stage = Stage::FindCurrent()) mainCamera_ = SceneCamera::Main(*stage);
         if (!mainCamera_) {
-            if (!std::exchange(saidMissing_, true))
+            if (!std::exchange(saidMissing_, true)) {
                 Log::Error(
                     "InitCameraCullingSystem. Main camera not found. Make sure that your main camera has the 'MainCamera' tag.");
+            }
             return;
         }
         Entities().Add(Self(), CameraData{.ViewProjectionMatrix = mainCamera_->View().ViewProjection()});

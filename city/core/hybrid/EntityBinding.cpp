@@ -86,14 +86,16 @@ void EntityWeakRef::Tell(void (IEntityListener::*news)(EntityWeakRef&)) {
 
 void EntityBindingService::Subscribe(EntityWeakRef& reference) {
     if (!bindingConfig) bindingConfig = GetStage().FindFirst<EntityBindingConfigAuthoring>();
-    if (!bindingConfig || !bindingConfig->bindingAvailable)
+    if (!bindingConfig || !bindingConfig->bindingAvailable) {
         return Log::Error(
             "EntityBindingService. Trying to subscribe to EntityWeakRef, but binding is disabled in the "
             "EntityBindingConfigAuthoring config.");
-    if (reference.Id == 0)
+    }
+    if (reference.Id == 0) {
         return Log::Error(
             "EntityBindingService. Attempting to subscribe an EntityRef with id 0. Make sure that you bind EntityRef with "
             "scene entity.");
+    }
 
     // A new subscription ends the one before.
     reference.subscription_ = std::make_shared<EntityWeakRef*>(&reference);

@@ -109,9 +109,10 @@ PhysicsStep PhysicsStepRuntimeAuthoring::CreateConfig() const {
     // What the scene's step has beyond the kind of simulation stays.
     if (const World* world = World::FindDefault())
         if (const auto* existing = world->Entities().TryGet<PhysicsStep>(ConfigEntity)) step = *existing;
-    if (settingsInitializer)
+    if (settingsInitializer) {
         if (const auto* settings = settingsInitializer->GetSettings<GeneralSettingDataCore>())
             step.Simulation = settings->PellowPhysics() ? PhysicsStep::Kind::Simulated : PhysicsStep::Kind::None;
+    }
     return step;
 }
 

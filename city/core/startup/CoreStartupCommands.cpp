@@ -48,10 +48,11 @@ Routine InitialNodeInitCommand(Component& host) {
     constexpr double CullPointAwaitTime = 1;
     CullInitializerSystem::Launch(DefaultWorldUtils::DefaultWorld());
     co_await WaitAtMost(host, CullPointAwaitTime, LacksCullPoint);
-    if (LacksCullPoint())
+    if (LacksCullPoint()) {
         Log::Information(
             "Cull point entity not found. Make sure that you have created cull point entity by adding a new scene object to "
             "the scene with the CullPointRuntimeAuthoring component.");
+    }
     co_await WaitAtMost(host, MaxAwaitTime, HasFewCulledIn);
 }
 STARTUP_COMMAND(InitialNodeInitCommand, InitialNodeInit);

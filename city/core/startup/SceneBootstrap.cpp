@@ -64,17 +64,19 @@ Routine CityBootstrapBase::Run() {
     InitCommands();
 
     std::vector<Ref<InitializerBase>> present;
-    for (const auto& initializer : initializers)
+    for (const auto& initializer : initializers) {
         if (initializer) present.push_back(initializer);
         else Log::Error("Bootstrap {} lists an initializer that does not exist", Name());
+    }
     LogStep("AddInitializers");
 
     int index = 0;
-    for (const auto& initializer : present)
+    for (const auto& initializer : present) {
         if (auto* early = dynamic_cast<IPreInitializer*>(initializer.Get())) {
             LogStep(fmt::format("Starting preInitializer {0}", index++));
             early->PreInitialize();
         }
+    }
 
     LogStep("Waiting for subscene load");
     co_await WaitWhile(

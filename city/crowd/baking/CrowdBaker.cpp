@@ -187,10 +187,11 @@ void Bake(AnimationTextureDataMultiContainer& atlases) {
         Meshes::Add(mesh, MeshToPlay(Meshes::Find(job.Source)->Shape, job.Middle, job.Filled.Radius));
         Meshes::Add(FarMesh(mesh), MeshToPlay(Meshes::Find(FarMesh(job.Source))->Shape, job.Middle, job.Filled.Radius));
     }
-    for (const std::string& clip : flattened)
+    for (const std::string& clip : flattened) {
         Log::Error(
             "The crowd's clip '{}' is drawn flattened. Keep its poses and its Offset within 2 m of the person, and below 3 m",
             clip);
+    }
 }
 
 }  // namespace city::CrowdBaker

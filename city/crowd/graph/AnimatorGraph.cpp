@@ -50,9 +50,10 @@ public:
         for (size_t index = 0; index < node.connectedNodes.size(); ++index) {
             if (const std::optional<AnimConnectedNode> way = Connect(node.connectedNodes[index]))
                 baker_.Entities().Buffer<AnimConnectedNode>(entity).Add(*way);
-            else
+            else {
                 Log::Error("CrowdGPUAnimatorBaker. Node {} Guid {} connected node index {} is null", node.AnimName, node.guid,
                            index);
+            }
         }
         return entity;
     }
@@ -84,10 +85,10 @@ BAKER(CrowdGPUAnimatorAuthoring) {
     const std::vector<TransitionLayerData>& layers = authoring.animatorContainer->layers;
     for (size_t index = 0; index < layers.size(); ++index) {
         const TransitionLayerData& layer = layers[index];
-        if (const AnimationNodeData* entry = FindNode(layer.animationNodes, layer.EntryNode))
+        if (const AnimationNodeData* entry = FindNode(layer.animationNodes, layer.EntryNode)) {
             baker.Add(CrowdGPUAnimatorBaker(baker, layer).AddNode(*entry),
                       AnimNodeEntryEntityData{layer.ActivateTriggerHash()});
-        else Log::Error("PedestrianBakedAnimatorBaker layer index {}. Entry node is null", index);
+        } else Log::Error("PedestrianBakedAnimatorBaker layer index {}. Entry node is null", index);
     }
 }
 

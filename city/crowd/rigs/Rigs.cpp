@@ -27,9 +27,10 @@ Animator* RigLoaderBase::TakeRig(Entity pedestrian) {
     Animator* animator = reference ? reference->animator.Get() : nullptr;
     if (!animator) {
         if (rig) ObjectPoolHelper::ReturnToPool(*rig);
-        if (CollectionExtension::TryToAdd(reportedSkins_, skinIndex))
+        if (CollectionExtension::TryToAdd(reportedSkins_, skinIndex)) {
             Log::Error("{}. Skin {} has no rig. Give the skin factory one with a PedestrianEntityRef and an Animator", Name(),
                        skinIndex);
+        }
         entities.Edit<PedestrianCommonSettings>(pedestrian).LoadSkinTimestamp = Now();
         return nullptr;
     }

@@ -40,10 +40,10 @@ struct UpdateSkinSystemBase : System {
             }
             skin.UniqueAnimation = instance.IsTaken;
             if (held) TryToRemoveIndex(instances, held->TakenMeshIndex);
-            if (instance.IsTaken)
+            if (instance.IsTaken) {
                 commands.Add(entity,
                              TakenAnimationDataComponent{{}, skin.SkinIndex, skin.CurrentAnimationHash, instance.Index});
-            else if (held) commands.Remove<TakenAnimationDataComponent>(entity);
+            } else if (held) commands.Remove<TakenAnimationDataComponent>(entity);
             request = {};
             pending.Switch(false);
         });

@@ -60,9 +60,10 @@ void PedestrianAnimationStateAuthoring::Bake(Baker& baker) {
     for (const auto& [state, row] : preset.pureAnimationData) {
         if (const auto* animation = animationCollectionContainer->GetAnimation(row.AnimationGUID))
             tables.gpuAnimationData[state] = {animation->Hash()};
-        else
+        else {
             Log::Error("{}: no animation in {} has the Guid '{}'", preset.Path(), animationCollectionContainer->Path(),
                        row.AnimationGUID);
+        }
     }
     baker.Add(baker.Extra(), AnimationDataBlobReference{MakeRecord(std::move(tables))});
 }

@@ -69,9 +69,10 @@ void VehicleComponentCleaner::Clean(EntityManager& entities, Entity car, bool cl
            CarIgnitionData, HealthComponent, EngineDamageData, PlayerTargetComponent>(entities, car);
     Remove<CullStateComponent, InPermittedRangeTag, CulledEventTag, BoundsComponent, CarRelatedHullComponent,
            WorldEntitySharedType>(entities, car);
-    if (cleanSound)
+    if (cleanSound) {
         Remove<CarModelComponent, InViewOfCameraTag, HasSoundTag, CarSoundData, CarUpdateSound, CarHornComponent>(entities,
                                                                                                                   car);
+    }
     Remove<NavMeshObstacleData, NavMeshObstacleLoadTag>(entities, car);
 }
 

@@ -146,13 +146,14 @@ SceneObject* PlayerCustomInteractSwitchCarServiceBase::ConvertCarBeforeEnter(Sce
 
 void PlayerCustomInteractSwitchCarServiceBase::AddPlayerTagToCar(const SceneObject& npc, const SceneObject& car) const {
     if (!addPlayerTag) return;
-    if (!car.Get<IHybridEntityRef>())
+    if (!car.Get<IHybridEntityRef>()) {
         Log::Information(
             "PlayerInteractCarBase. PlayerCar vehicle '{}' doesn't have IHybridEntityRef. Make sure that your player car has the "
             "Hybrid 'HybridEntityRuntimeAuthoring', 'CustomRaycastTargetHybridComponent', "
             "'CopyTransformFromSceneObjectHybridComponent' components & Runtime 'BoundsRuntimeAuthoring', "
             "'CarModelRuntimeAuthoring', 'VelocityRuntimeAuthoring' components",
             car.Name());
+    }
     if (!npc.Get<IHybridEntityRef>())
         Log::Information("PlayerInteractCarBase. Player npc '{}' doesn't have IHybridEntityRef", npc.Name());
     MoveTag(npc, car);
@@ -194,9 +195,10 @@ void PlayerCarFactoryExample::OnCreate() {
             continue;
         }
         const auto [entry, isNew] = prefabData_.try_emplace(model->carModel, prefab);
-        if (!isNew)
+        if (!isNew) {
             Log::Information("PlayerCarFactoryExample. Prefab '{}' car model '{}' collision with '{}'", prefab->Name(),
                              model->carModel, entry->second->Name());
+        }
     }
 }
 

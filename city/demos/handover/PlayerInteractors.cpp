@@ -204,15 +204,17 @@ void PlayerInteractCastExample::Report(SceneObject* found) {
 }
 
 void PlayerInteractorCastAndConvertExample::OnCreate() {
-    if (playerInteractCastExample)
+    if (playerInteractCastExample) {
         playerInteractCastExample->OnCastStateChanged.Add(
             this, [this](SceneObject* reached) { PlayerInteractCastExample_OnCastStateChanged(reached); });
+    }
 }
 
 void PlayerInteractorCastAndSwitchExample::OnCreate() {
-    if (playerInteractCastExample)
+    if (playerInteractCastExample) {
         playerInteractCastExample->OnCastStateChanged.Add(
             this, [this](SceneObject* reached) { PlayerInteractCastExample_OnCastStateChanged(reached); });
+    }
 }
 
 // --- pedestrians ---

@@ -84,9 +84,10 @@ void TrafficRoadDebugger::CheckForNullPaths() {
         if (info.Path || !info.RelatedTrafficLightCrossroad || info.PathIndexInLane < 0) continue;
         const auto& nodes = info.RelatedTrafficLightCrossroad->trafficNodes;
         const auto node = static_cast<size_t>(info.TrafficNodeIndex);
-        if (node < nodes.size() && nodes[node])
+        if (node < nodes.size() && nodes[node]) {
             info.Path = TrafficNodeExtension::GetPathByLocalIndex(*nodes[node], info.PathLaneIndex, info.PathIndexInLane,
                                                                   info.IsExternal);
+        }
     }
 }
 
@@ -112,9 +113,10 @@ std::optional<TrafficRoadDebugger::SpawnData> TrafficRoadDebugger::GetSpawnData(
 
 void TrafficRoadDebugger::OnListChanged() const {
     if (!IsLoaded()) return;
-    for (DebugRoadLaneElement& lane : DefaultWorldUtils::EntityManager().Buffer<DebugRoadLaneElement>(debuggerEntity_))
+    for (DebugRoadLaneElement& lane : DefaultWorldUtils::EntityManager().Buffer<DebugRoadLaneElement>(debuggerEntity_)) {
         if (lane.ListIndex < std::ssize(TrafficSpawnTestInfos))
             lane.NormalizedPathPosition = TrafficSpawnTestInfos[lane.ListIndex].NormalizedPathPosition;
+    }
 }
 
 void TrafficRoadDebugger::OnStart() {

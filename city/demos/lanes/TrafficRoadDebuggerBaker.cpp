@@ -64,9 +64,10 @@ struct TrafficRoadDebuggerBakingSystem : System {
         for (const Entity debugger : debuggers_.Snapshot()) {
             const std::vector<DebugRoadLaneData> sources =
                 entities.Get<TrafficRoadDebuggerInfoBakingData>(debugger).DataOfLanes;
-            for (size_t i = 0; i < sources.size(); ++i)
+            for (size_t i = 0; i < sources.size(); ++i) {
                 if (const auto path = paths->Paths.find(sources[i].PathInstanceId); path != paths->Paths.end())
                     entities.Buffer<DebugRoadLaneElement>(debugger)[i].PathKey = path->second;
+            }
             if (!sources.empty()) entities.Add(debugger, SectionOf(sources.front()));
         }
     }

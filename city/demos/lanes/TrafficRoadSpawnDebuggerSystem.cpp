@@ -30,11 +30,12 @@ void TrafficRoadSpawnDebuggerSystem::OnUpdate() {
 
 void TrafficRoadSpawnDebuggerSystem::AddDebugger(Entity debugger) {
     const int hash = GetHash(Entities().Get<LocalToWorld>(debugger).Position);
-    if (const Entity other = GetDebugger(hash))
+    if (const Entity other = GetDebugger(hash)) {
         return Log::Information(
             "TrafficRoadSpawnDebuggerSystem. Hash {0} overwrite found. Prev entity {1} New entity {2}. Make sure the debugger "
             "has a unique position",
             hash, other.Index, debugger.Index);
+    }
     debuggers_[hash] = debugger;
     for (TrafficRoadDebugger* object : Stage::Current().FindAll<TrafficRoadDebugger>())
         if (GetHash(object->Owner().Position()) == hash) object->Init(debugger);
@@ -50,9 +51,10 @@ void TrafficRoadSpawnDebuggerSystem::Spawn(Entity debugger, int carModel) {
     const std::vector<DebugRoadLaneElement> lanes(buffer.begin(), buffer.end());  // new cars move the buffer
     for (int i = 0; i < std::ssize(lanes); ++i) {
         if (lanes[i].SpawnDelay <= 0) SpawnCar(debugger, lanes[i], carModel);
-        else
+        else {
             Entities().AddBuffer<SpawnCarDelayData>(debugger).Add(
                 {.Index = i, .SpawnTimestamp = GetWorld().Time().Elapsed + lanes[i].SpawnDelay});
+        }
     }
 }
 

@@ -47,9 +47,10 @@ void TilePrefabDataContainer::BakeAllPrefabs() const {
 template <typename Action>
 void TileFactory::IterateFactory(const Action& action) const {
     for (int page = 0; page < PageCount(); ++page) {
-        for (const auto& [type, prefabs] : Container(page).prefabContainer)
+        for (const auto& [type, prefabs] : Container(page).prefabContainer) {
             for (int variant = 0; variant < std::ssize(prefabs.Variants); ++variant)
                 action(*prefabs.Variants[variant], page, variant);
+        }
     }
 }
 

@@ -117,9 +117,10 @@ void VehicleCustomSpawner::SpawnNextVehicle() {
 void VehicleCustomSpawner::Spawn(int index) {
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     const std::vector<Entity> templates = Templates();
-    if (templates.empty() || spawnpoints.empty())
+    if (templates.empty() || spawnpoints.empty()) {
         return Log::Error("{}: no car can appear. Give it spawnpoints, and the scene a VehicleCollectionBakerRef with cars.",
                           Name());
+    }
     if (entities.Has<PooledEventTag>(spawnedEntity_)) PoolEntityUtils::DestroyEntity(entities, spawnedEntity_);
     spawnedEntity_ = entities.Copy(templates[static_cast<size_t>(vehicleModelIndex_)]);
     SetPosition(index);

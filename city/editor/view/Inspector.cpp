@@ -286,9 +286,10 @@ void Inspector::AddReference(const ui::Box& box, const std::string& title, const
     link.interactable = target && !ObjectOf(*target).IsTemplate();
     OnClick(link, [this, target] { view_.Pick(target.Get()); });
     if (target) OnClick(row.IconButton("close", "Clear"), [refer] { refer(nullptr); });
-    else
+    else {
         OnClick(row.IconButton("ads_click", "Choose"),
                 [this, refer] { view_.AskForObject([refer](SceneObject& object) { refer(&object); }); });
+    }
 }
 
 void Inspector::AddText(const ui::Box& row, std::string text, std::function<void(const std::string&)> take) {

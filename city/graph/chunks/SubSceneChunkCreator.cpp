@@ -187,9 +187,10 @@ struct SubSceneChunkBakingSystem : System {
         for (const Entity chunk : chunks_.Snapshot()) {
             const ChunkBakingData data = entities.Get<ChunkBakingData>(chunk);
             entities.Add(chunk, SectionCarrier{.Section = ++section, .Extent = data.Extent});
-            for (const Entity object : data.Members)
+            for (const Entity object : data.Members) {
                 for (const Entity member : {object, BakerExtension::GetEntity(entities, object)})
                     if (!entities.Has<SceneSection>(member)) entities.Add(member, SceneSection{.Section = section});
+            }
         }
     }
 };

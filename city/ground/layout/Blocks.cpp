@@ -59,9 +59,10 @@ std::vector<Ring> PartsBeside(const Ring& lot, const Footprint& free) {
     constexpr float Gap = 0.05f;
     std::vector<Ring> parts;
     for (const float sign : {-1.0f, 1.0f}) {
-        for (const auto& [axis, half] : {std::pair(free.Along, free.Half.x), std::pair(free.Across(), free.Half.y)})
+        for (const auto& [axis, half] : {std::pair(free.Along, free.Half.x), std::pair(free.Across(), free.Half.y)}) {
             std::ranges::move(PartsBeyond(lot, free.Center + axis * (sign * (half + Gap)), axis * sign),
                               std::back_inserter(parts));
+        }
     }
     std::ranges::stable_sort(parts, std::greater(), AreaOf);
     return parts;

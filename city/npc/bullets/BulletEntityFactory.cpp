@@ -46,9 +46,10 @@ void BulletEntityFactory::OnCreate() {
 void BulletEntityFactory::Initialize() {
     bulletPrefabs_.clear();
     Query<const BulletEntityPrefab>(World::Default().Entities()).Each([&](const BulletEntityPrefab& prefab) {
-        if (!bulletPrefabs_.try_emplace(prefab.BulletType, prefab.PrefabEntity).second)
+        if (!bulletPrefabs_.try_emplace(prefab.BulletType, prefab.PrefabEntity).second) {
             Log::Error("BulletEntityFactory {}. There are two templates for the bullet {}. Remove one", Name(),
                        EnumExtension::GetName(prefab.BulletType));
+        }
     });
 }
 
@@ -58,9 +59,10 @@ void BulletEntityFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosi
     if (!world.FindSystem<BulletLifeTimeSystem>()) return;  // the settings allow no bullets, so nobody would take it back
     EntityManager& entities = world.Entities();
     const auto prefab = bulletPrefabs_.find(bulletType);
-    if (prefab == bulletPrefabs_.end() || !entities.Exists(prefab->second))
+    if (prefab == bulletPrefabs_.end() || !entities.Exists(prefab->second)) {
         return Log::Error("BulletEntityFactory {}. The scene has no template for the bullet {}", Name(),
                           EnumExtension::GetName(bulletType));
+    }
     const Entity bullet = entities.Copy(prefab->second);
     const Quat rotation = LookRotation(Flat(heading));
     entities.Set(bullet, LocalTransform{.Position = spawnPosition, .Rotation = rotation});

@@ -121,11 +121,12 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight) {
     constexpr int Passes = 2;      // what slides along one car may run into the next
     constexpr float Fastest = 20;  // m/s
-    for (int pass = 0; pass < Passes; ++pass)
+    for (int pass = 0; pass < Passes; ++pass) {
         cars.Near(position, CarReach + Fastest * foresight, [&](const CarHashEntityComponent& car) {
             SlideAlong(GapTo(foresight > 0 ? SweptBy(car, foresight) : car, position), radius, seconds, velocity);
             return false;
         });
+    }
     return velocity;
 }
 

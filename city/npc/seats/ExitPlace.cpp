@@ -64,9 +64,10 @@ RigidTransform FindExit(const CarSlot& seat) {
     std::vector<Vec3> places{otherDoor};
     const Vec3 middle(car->Position().x, own.Position.y, car->Position().z);
     const float nearest = SizeOf(*car).z / 2 + 0.8f;
-    for (float distance = nearest; distance < nearest + 6; ++distance)
+    for (float distance = nearest; distance < nearest + 6; ++distance) {
         for (float angle = 0; angle < 360; angle += 30)
             places.push_back(middle + AngleAxis(angle, Up) * car->Forward() * distance);
+    }
     for (const Vec3& place : places)
         if (HasRoom(place)) return {place, LookRotation(Flat(place - middle))};
     return own;

@@ -53,9 +53,10 @@ const CarHashEntityComponent* FindBlockingCar(const CarGrid& cars, const NavAgen
 ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, float radius,
                        const ObstacleAvoidanceSettingsData& settings) {
     const float offset = settings.ObstacleAvoidanceOffset;
-    if (settings.ObstacleAvoidanceMethod == ObstacleAvoidanceMethod::FindNeighbors)
+    if (settings.ObstacleAvoidanceMethod == ObstacleAvoidanceMethod::FindNeighbors) {
         if (const std::optional<Extent> group = GetOverlappedBounds(cars, car, offset))
             return {AtHeight(group->Middle()), Identity, AtHeight(group->High - group->Middle()), offset};
+    }
     return {car.Position, car.Rotation, car.BoundsSize * 0.5f, radius + offset};
 }
 

@@ -11,9 +11,10 @@ void RagdollSystem::OnUpdate() {
     const auto now = static_cast<float>(Time().Elapsed);
     for (const Entity dead : dead_.Snapshot()) {
         RagdollComponent& body = Entities().Edit<RagdollComponent>(dead);
-        if (!std::exchange(body.HasFrightened, true) && fear_)
+        if (!std::exchange(body.HasFrightened, true) && fear_) {
             commands.Create(TriggerComponent{body.Position, fear_->DeathTriggerSqDistance, TriggerAreaType::FearPointTrigger},
                             LifeTimeComponent{now + fear_->DeathTriggerDuration});
+        }
         const bool isCustom = Entities().Has<CustomRagdollTag>(dead);
         if (isCustom && HasRigToFall(dead)) continue;
         PoolEntityUtils::DestroyEntity(Entities(), dead);

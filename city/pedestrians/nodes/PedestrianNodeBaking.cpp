@@ -99,9 +99,10 @@ private:
         if (!data.LightEntity && !data.TrafficNodeScopeEntity)
             data.CrossroadEntity = baker_.Of(node_.Owner().GetInParents<TrafficLightCrossroad>(), Place::None);
         entities_.Set(self_, data);
-        if (!data.TrafficNodeScopeEntity && NeedsLane(node_.pedestrianNodeType))
+        if (!data.TrafficNodeScopeEntity && NeedsLane(node_.pedestrianNodeType)) {
             Log::Information("Node '{0}' Type '{1}' doesn't have linked traffic node", PathInScene(node_),
                              node_.PredefinedCapacity() ? "CarParking" : "TrafficPublicStopStation");
+        }
     }
 
     // A parking place has its one place free only while a car stands there.

@@ -44,11 +44,12 @@ Routine PedestrianNodeInitCommand(Component& host) {
     const auto* roads = DefaultWorld().Entities().TrySingle<RoadStatConfig>();
     if (!WantsPeople() || !roads || roads->PedestrianNodeTotal < LeastNodes) co_return;
     co_await WaitAtMost(host, MaxAwaitTime, HasFewNodesNear);
-    if (HasFewNodesNear())
+    if (HasFewNodesNear()) {
         Log::Information(
             "PedestrianNode Initializer skipped. Make sure that you have added pedestrian nodes to the subscene, adjusted the "
             "culling distance & placed the spawn point not too far from the roads. Or disable pedestrians in the general "
             "settings.");
+    }
 }
 STARTUP_COMMAND(PedestrianNodeInitCommand, PedestrianNodeInit);
 

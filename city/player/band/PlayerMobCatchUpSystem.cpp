@@ -37,11 +37,12 @@ std::optional<Vec3> FindPlaceOutOfSight(const Vec3& leader, const Vec3& comer) {
     constexpr float Turns[] = {0, 45, -45, 90, -90, 135, -135, 180};
     const NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
     const Vec3 way = NormalizedSafe(Flat(comer - leader));
-    for (float distance = Nearest; distance <= Farthest; distance += Step)
+    for (float distance = Nearest; distance <= Farthest; distance += Step) {
         for (const float turn : Turns) {
             const auto place = Navigation::NearestPoint(leader + AngleAxis(turn, Up) * way * distance, Reach, offTheRoad);
             if (place && !IsSeen(*place)) return place;
         }
+    }
     return std::nullopt;
 }
 

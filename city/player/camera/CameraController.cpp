@@ -75,10 +75,11 @@ std::optional<float> CameraController::DraggedBy() const {
 void CameraController::OnSwitchActor(SceneObject* newTarget) {
     if (!newTarget) return Stay();
     const PlayerActor* actor = newTarget->Get<PlayerActor>();
-    if (!actor)
+    if (!actor) {
         Log::Information(
             "CameraController. The camera can't be switched. Event 'PlayerActorTracker_OnSwitchActor' "
             "PlayerActor is null. Npc camera type is taken");
+    }
     const PlayerActorType type = actor ? actor->actorType : PlayerActorType::Npc;
     if (activeCamera_) {
         StartRoutine(SwitchCamera(newTarget, type));

@@ -154,11 +154,12 @@ void PlayerCarSpawner::PutAt(SceneObject& hull, Entity car, const PlayerCarStart
         entities.Set(car, LocalToWorld{.Position = position, .Rotation = rotation});
         if (auto* before = entities.TryEdit<BodyInterpolationBuffer>(car)) *before = {{position, rotation}};
         hull.SetPositionAndRotation(position, rotation);
-        if (hullDrives && !body)
+        if (hullDrives && !body) {
             Log::Information(
                 "PlayerCarSpawner. CarModel '{}' Rigidbody not found. Make sure you have created a player vehicle that is compatible "
                 "with Hybrid Scene mode.",
                 hull.Name());
+        }
     }
     if (hullDrives && body) entities.Add(car, RigidBodyLink{.Body = body});
     if (start.Health > 0 && entities.Has<HealthComponent>(car)) entities.Set(car, HealthComponent(start.Health));

@@ -97,11 +97,13 @@ Entity PlayerSpawnTrafficControlService::TryToSpawn() const {
     const auto& graph = world.Entities().Single<PathGraph>();
     for (const PathConnectionElement& way : world.Entities().TryGet<PathConnectionElement>(spawnPoint.Entity())) {
         const int path = way.GlobalPathIndex;
-        for (float distance = size.z; distance < graph.GetPathData(path).PathLength; distance += Step)
-            if (TrafficSpawnUtils::HasRoom(world, size, path, distance))
+        for (float distance = size.z; distance < graph.GetPathData(path).PathLength; distance += Step) {
+            if (TrafficSpawnUtils::HasRoom(world, size, path, distance)) {
                 return TrafficSpawnUtils::Spawn(
                     world.Entities(), carModel,
                     TrafficSpawnUtils::OnPath(graph, world.Entities().Single<RuntimePathDataRef>(), path, distance));
+            }
+        }
     }
     return {};
 }
@@ -138,11 +140,13 @@ std::span<const int> LanesBeside(const engine::EntityManager& entities, Entity c
 float OffsetOfButtons(const PathGraph& graph, std::span<const PathConnectionElement> ways) {
     constexpr float Apart = 7, Farthest = 40;  // metres
     const auto isClear = [&](float distance) {
-        for (size_t i = 0; i < ways.size(); ++i)
-            for (size_t j = 0; j < i; ++j)
+        for (size_t i = 0; i < ways.size(); ++i) {
+            for (size_t j = 0; j < i; ++j) {
                 if (Distance(graph.GetPositionOnRoad(ways[i].GlobalPathIndex, distance).Position,
                              graph.GetPositionOnRoad(ways[j].GlobalPathIndex, distance).Position) < Apart)
                     return false;
+            }
+        }
         return true;
     };
     float distance = PlayerSpawnTrafficControlService::ButtonOffsetDistance;

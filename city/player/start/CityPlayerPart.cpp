@@ -119,9 +119,10 @@ CITY_PART(Player, 14) {
         holder.soundLevelConfig = Assets::Load<SoundLevelConfig>("City/OnFoot/SoundLevel");
     });
     AddPlayer(city, start);
-    if (!city.Find<WeaponFactory>())
+    if (!city.Find<WeaponFactory>()) {
         if (const SceneObject* weapons = Assets::LoadTemplate("City/Weapons/Weapons"))
             city.Stage().Copy(*weapons, &city.Root());
+    }
     AddScreens(city);
     AddCullPoint(city, start.Position());
     AddDoor(city, start.Position());

@@ -89,9 +89,10 @@ void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
     if (presenter_) presenter_->SwitchWorldButtonState(false);  // that of a trigger around this one
     if (!level->IsAvailable()) return;
     if (level->InteractType == TriggerInteractType::Auto) return TriggerIsBlocked ? void() : Fire(trigger);
-    if (presenter_)
+    if (presenter_) {
         presenter_->SetWorldButton(
             position, [this, trigger] { Fire(trigger); }, level->TriggerType == TriggerType::Item ? "Take" : "Enter");
+    }
 }
 
 void PlayerEntityTriggerProccesor::ProcessExitTrigger(Entity trigger) {

@@ -14,9 +14,10 @@ void Table(MeshBuilder& build, const Vec3& foot, const Vec3& size, const Color& 
     constexpr float Board = 0.05f, Leg = 0.06f;
     build.SetColor(color);
     build.Box(foot + Vec3(0, size.y - Board / 2, 0), {size.x, Board, size.z});
-    for (const float x : {-0.5f, 0.5f})
+    for (const float x : {-0.5f, 0.5f}) {
         for (const float z : {-0.5f, 0.5f})
             build.Box(foot + Vec3(x * (size.x - Leg), (size.y - Board) / 2, z * (size.z - Leg)), {Leg, size.y - Board, Leg});
+    }
 }
 
 void Chair(MeshBuilder& build, const Vec3& foot, float turn) {

@@ -330,9 +330,10 @@ int ParkingLineBuilder::CountPlacesBesideLane() {
     const std::vector<Vec3> road = parkingSourcePath->WaypointPositions();
     if (road.size() < 2) return count;
     const float last = parkingSourcePath->GetPathLength() - LastMetres + 0.01f;
-    for (int place = 0; place < count; ++place)
+    for (int place = 0; place < count; ++place) {
         if (MetresAlong(road, GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1)) > last)
             return place;
+    }
     return count;
 }
 

@@ -72,9 +72,10 @@ void ParkingLineBuilder::CreateParkingLine(bool bakes) {
     const ParkingLineSettings* settings = CurrentParkingLineSettings();
     if (!settings) return;
     const int count = CountPlacesBesideLane();
-    if (count < settings->placeCount)
+    if (count < settings->placeCount) {
         Log::Warning("{}: the lane is too short for {} parking places. The row gets {}", PathInScene(*this),
                      settings->placeCount, count);
+    }
     if (count <= 0) return;
     Creator().ConvertToCustom();
     ParkingLineData line{.ParkingLineSettings = *settings,
@@ -229,9 +230,10 @@ void ParkingLineBuilder::TakeHandOffsets(const std::vector<PlaceShape>& places) 
         const bool isEnter = way == ParkingWay::Enter;
         const int count = Template(way) ? static_cast<int>(Template(way)->nodes.size()) : 0;
         if (std::ssize(points) == count + 1) points = isEnter ? points.subspan(1) : points.first(count);  // see CloneTempPath
-        if (std::ssize(points) != count)
+        if (std::ssize(points) != count) {
             return Log::Warning("{}: the way {} place {} takes the shape of the others, since it has not as many nodes",
                                 PathInScene(*this), isEnter ? "into" : "out of", place + 1);
+        }
         for (int i = isEnter ? 1 : 0; i < count - (isEnter ? 0 : 1); ++i) {
             const Vec3 offset = points[i] - GetPathPoint(way, place, i);
             if (Length(offset) > Least) SetHandleOffset(way, place, i, GetHandleOffset(way, place, i) + offset);

@@ -66,9 +66,10 @@ void RoadSegmentCreator::JoinLanesLeftOver() {
         const int to = std::ranges::min(exits, {}, bend);
         const bool isLeft = GetSignedAngleRelativeNextTrafficNode(from, to) < 0;
         for (int lane = 0; lane < std::ssize(source->lanes); ++lane) {
-            if (Paths& paths = source->lanes[lane].paths; paths.empty())
+            if (Paths& paths = source->lanes[lane].paths; paths.empty()) {
                 Join(isLeft ? PathDirectionType::Left : PathDirectionType::Right, from, to, lane,
                      std::min(lane, TryToGetNode(to)->laneCount - 1), paths);
+            }
         }
     }
 }

@@ -262,9 +262,10 @@ TrafficLightObject* SegmentLights::PlaceLight(const TrafficLightObject* prefab, 
     light.Owner().SetPositionAndRotation(position, rotation);
     // Frames 0 of a template belong to the road it stands at. Those of an arrow have a handler of their own.
     if (handlerIndex < 2) light.SetIndexOffset(handlerIndex);
-    else
+    else {
         for (TrafficLightFrameBase* frame : light.Owner().GetAllInChildren<TrafficLightFrameBase>())
             light.ChangeFrameIndex(*frame, 0, handlerIndex);
+    }
     if (segment_.trafficLightCrossroad) segment_.trafficLightCrossroad->AddChildLight(light);
     createdLights.push_back(light);
     lightBinding.push_back(binding);

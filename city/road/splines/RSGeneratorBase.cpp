@@ -153,9 +153,10 @@ private:
         if (plan.Length() < generator_.minRoadLength)
             return Fail(road, fmt::format("it is shorter than {} m", generator_.minRoadLength));
         if (plan.LaneWidth < generator_.minLaneWidth) return Fail(road, "it is too narrow for its lanes");
-        if (plan.LaneWidth < NarrowestLane)
+        if (plan.LaneWidth < NarrowestLane) {
             Log::Warning("{}: '{}' is {} m wide, which leaves each of its {} lanes {:.1f} m. Cars need {}", generator_.Name(),
                          road.RoadName(), road.Width(), plan.Lanes * (plan.IsOneWay ? 1 : 2), plan.LaneWidth, NarrowestLane);
+        }
         if (!plan.CanBeDriven()) return Fail(road, "it doubles back, or is steeper than 45 degrees");
 
         const auto objectOf = [](const Component* met) { return met ? &met->Owner() : nullptr; };

@@ -38,9 +38,10 @@ std::string Inject(const ConfigInjectorData& order, bool isMobile) {
     const Component* target = FindComponentOf(*types.front());
     if (!target) return "Config not found. Target: " + order.TargetScript;
     IConfigInject* receiver = target->Owner().Get<IConfigInject>();
-    if (!receiver)
+    if (!receiver) {
         return "IConfigInject not found. Make sure, that target implements 'IConfigInject' interface. Target: " +
                order.TargetScript;
+    }
     SettingsAsset* config = order.GetConfig(isMobile);
     if (!config || !RunGuarded("GameBootstrapper. An injection", [&] { receiver->InjectConfig(*config); })) return {};
     return fmt::format("Target '{}'. Config '{}' is injected", target->Name(), config->Name());

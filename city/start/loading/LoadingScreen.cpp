@@ -36,9 +36,10 @@ Routine LoadingScreen::Open() {
     if (!Scenes::Load(Scenes::LoadingScreen, LoadMode::Beside)) co_return;
     const double end = clock.Now().UnscaledElapsed + Patience;
     co_await Until([&] { return (Instance() && !Instance()->panel->IsFading()) || clock.Now().UnscaledElapsed >= end; });
-    if (!Instance())
+    if (!Instance()) {
         Log::Error("The scene {} shows no LoadingScreen after {} s. Give it one", Scenes::NameAt(Scenes::LoadingScreen),
                    Patience);
+    }
 }
 
 void LoadingScreen::UpdateProgress(float progress) {

@@ -56,12 +56,13 @@ struct TrafficEnableRaycastSystem : System {
         if (found_.empty()) return false;
         const float reach = config_->MaxRayLength;
         const Vec3 heading = direction == PathForwardType::Backward ? -at.Forward() : at.Forward();
-        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(at.Position), reach, reach))
+        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(at.Position), reach, reach)) {
             for (const Target& target : targets_[key]) {
                 const Vec3 offset = target.Position - at.Position;
                 if (target.Self != car && LengthSquared(offset) < reach * reach && Dot(heading, offset) > config_->DotDirection)
                     return true;
             }
+        }
         return false;
     }
 };

@@ -55,9 +55,10 @@ struct TrafficSceneRaycastObstacleSystem : System {
             casts_[at.Index] = {{from, halfSize, car.At.Rotation}, direction, length, filter};
         });
         const std::vector<std::optional<Hit>> hits = CastBoxes(casts_);
-        for (size_t i = 0; i < cars.size(); ++i)
+        for (size_t i = 0; i < cars.size(); ++i) {
             Note(*config_, Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]),
                  hits[i] ? std::optional(hits[i]->Distance) : std::nullopt);
+        }
     }
 };
 SYSTEM(TrafficSceneRaycastObstacleSystem).In<PreEarlyJobGroup>().After<TrafficLightRequestSystem>();

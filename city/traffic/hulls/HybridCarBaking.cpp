@@ -32,9 +32,10 @@ void FitForHull(EntityManager& entities, Entity car, EntityType own) {
     if (!IsHybrid(own) || !IsHybrid(type)) return;
     const bool hullDrives = type == EntityType::HybridEntityScenePhysics;
     const bool isLinked = hullDrives && entities.Has<HybridLinkedEntityTag>(car);
-    if (!entities.Has<TrafficWagonComponent>(car))  // it goes with its head
+    if (!entities.Has<TrafficWagonComponent>(car)) {  // it goes with its head
         PoolEntityUtils::AddPoolComponents(entities, car,
                                            isLinked ? EntityWorldType::LinkedHybridEntity : EntityWorldType::HybridEntity);
+    }
     entities.Add(car, CarLoadHullTag{.TrafficEntityType = type});
     entities.Remove<MeshReference>(car);
     if (const auto* shown = entities.TryGet<CarRelatedHullComponent>(car); shown && shown->HullEntity)

@@ -19,19 +19,21 @@ void TrafficInitializeHybridHullSystem::OnUpdate() {
 
 void TrafficInitializeHybridHullSystem::GiveHull(Entity car, EntityType type, int model) {
     SceneObject* hull = pool_->GetCarGo(type, model);
-    if (!hull)
+    if (!hull) {
         return Log::Information("TrafficInitializeHybridHullSystem. Hybrid hull type '{}' Model '{}' not found.",
                                 EnumExtension::GetName(type), model);
+    }
     const LocalTransform place = Entities().Get<LocalTransform>(car);
     hull->SetPositionAndRotation(place.Position, place.Rotation);
     Entities().Add(car, SceneObjectLink{.Object = hull});
     if (auto* reference = hull->Get<IVehicleEntityRef>()) reference->Initialize(car);
 
     if (type != EntityType::HybridEntityScenePhysics) Entities().Switch<CopyTransformToSceneObject>(car, true);
-    else if (!LinkAdapter(car, *hull))
+    else if (!LinkAdapter(car, *hull)) {
         Log::Information(
             "TrafficInitializeHybridHullSystem. HybridEntityScenePhysics Model '{}' 'CarEntityAdapter' component not found.",
             model);
+    }
 }
 
 bool TrafficInitializeHybridHullSystem::LinkAdapter(Entity car, SceneObject& hull) {

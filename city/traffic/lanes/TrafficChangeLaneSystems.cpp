@@ -239,9 +239,10 @@ struct TrafficWaitForChangeLaneEventSystem : System {
             if (HasAny(state.TrafficIdleState, TrafficIdleState::IsWaitingForGreenLight)) return;
             LanePoint point{request.Destination, request.TargetPathNodeIndex};
             // While it braked, the car may have rolled up to its point.
-            if (Dot(point.Position - at.Position, at.Forward()) < laneChange_->MinChangeLaneOffset)
+            if (Dot(point.Position - at.Position, at.Forward()) < laneChange_->MinChangeLaneOffset) {
                 point = GetTargetLanePositionAndIndex(*graph_, *laneChange_, laneSpeed, at.Position, 0, request.TargetPathKey)
                             .value_or(point);
+            }
             if (!IsFree(*graph_, others, *laneChange_, laneSpeed, car, request.TargetPathKey, point.Position)) return;
             Start({request.TargetPathKey, point, request.TargetSourceLaneEntity}, at, destination, path, changeLane, direction);
             changing.Switch(true);

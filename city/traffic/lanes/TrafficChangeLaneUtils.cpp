@@ -50,9 +50,10 @@ bool IsFree(const PathGraph& graph, const CarsOnPaths& cars, const TrafficChange
     const auto isTooNear = [&](const CarHashData& other) {
         const Vec3 offset = point - other.Position;
         float gap = config.MinTargetLaneCarDistance;
-        if (Dot(offset, other.Forward) > 0)
+        if (Dot(offset, other.Forward) > 0) {
             gap = std::max(Lerp(gap, config.MaxTargetLaneCarDistance, ShareOf(other.Speed, defaultLaneSpeed)),
                            gap + cars.DetailsOf(other).Horizon);
+        }
         return other.Entity != car && Length(offset) - other.Length * 0.5f < gap;
     };
     const auto isClear = [&](int path) { return std::ranges::none_of(cars.On(path), isTooNear); };

@@ -22,13 +22,16 @@ ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHas
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
         if (Stands(other)) return BlockedBy(other);
-    for (const int neighbour : road.Graph.GetNeighbourPaths(path))
-        for (const CarHashData& other : road.Cars.On(neighbour))
+    for (const int neighbour : road.Graph.GetNeighbourPaths(path)) {
+        for (const CarHashData& other : road.Cars.On(neighbour)) {
             if (Stands(other) && (IsAtFork(road, other, neighbour) || StandsOnWayOf(road.Graph, other, car)))
                 return BlockedBy(other);
-    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path))
+        }
+    }
+    for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
         for (const CarHashData& other : road.Cars.On(crossing.IntersectedPathIndex))
             if (Stands(other) && Blocks(road, other, crossing, car)) return BlockedBy(other);
+    }
     return {};
 }
 
@@ -71,9 +74,10 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         const std::span<const int> pieces = road.Graph.GetConnectedPaths(data);
         if (!pieces.empty() && road.Graph.GetPathData(pieces.front()).HasOption(PathOptions::BehindBarrier))
             room -= CarAtBarrier;
-        else
+        else {
             for (const int next : pieces)
                 if (GoesOnWith(road.Graph.GetPathData(next))) fill(next);
+        }
     }
 
     for (const int onto : road.Graph.GetConnectedByPaths(data)) {
@@ -99,9 +103,10 @@ ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arriv
             for (const Arrival& passing : traffic.Passing)
                 if (passing.Car->NextPathIndex == path) add(*passing.Car);
             if (path != car.NextPathIndex) return;  // each claim counts once
-            for (const Arrival& claiming : traffic.Claiming)
+            for (const Arrival& claiming : traffic.Claiming) {
                 if (claiming.At->ClosedSince < arrival.At->ClosedSince && Claims(road.Graph, *claiming.Car, exit, car))
                     add(*claiming.Car);
+            }
         };
         if (const CarHashData* last = FindJamOn(road, exit, car.Length, others)) return {last->Entity, ObstacleType::JamCase_1};
     }
@@ -129,9 +134,10 @@ bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const 
 static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road, const CarHashData& car) {
     constexpr float LongestCar = 7;
     if (car.Length <= LongestCar) return nullptr;
-    for (const int neighbour : road.Graph.GetNeighbourPaths(car.NextPathIndex))
+    for (const int neighbour : road.Graph.GetNeighbourPaths(car.NextPathIndex)) {
         for (const CarHashData& other : road.Cars.On(neighbour))
             if (StandsOnWayOf(road.Graph, other, car)) return &other;
+    }
     return nullptr;
 }
 
@@ -161,9 +167,10 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
         };
         for (const CarHashData& other : road.Cars.On(way.Other))
             if (touches(other)) return waitFor(other);
-        for (const Arrival& arrival : traffic.Passing)
+        for (const Arrival& arrival : traffic.Passing) {
             if (arrival.Car->NextPathIndex == way.Other && touches(*arrival.Car))
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};
+        }
         if (const CarHashData* other = FindNoseOnLine(road, car, way.Other, way.Distance)) return waitFor(*other);
         // Where both turns come out side by side, a car that has just left the other one is in the way too.
         for (const int exit : road.Graph.GetConnectedPaths(way.Other)) {
@@ -205,18 +212,21 @@ ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arriva
     const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
         const int other = crossing.IntersectedPathIndex;
-        for (const CarHashData& car : road.Cars.On(other))
+        for (const CarHashData& car : road.Cars.On(other)) {
             if (Blocks(road, car, crossing, *arrival.Car))
                 return {car.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        }
         if (const CarHashData* car = FindTail(road, other, *arrival.Car))
             return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         if (const CarHashData* car = FindBoundFor(other, traffic.Passing))
             return {car->Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         // Who turns may have to wait for people, and still stand there when the other street gets green.
-        if (path.PathRoadType == PathRoadType::TurnRoad)
-            for (const Arrival& overdue : traffic.Overdue)
+        if (path.PathRoadType == PathRoadType::TurnRoad) {
+            for (const Arrival& overdue : traffic.Overdue) {
                 if (overdue.Car->NextPathIndex == other && overdue.At->ClosedSince < arrival.At->ClosedSince)
                     return {overdue.Car->Entity, ObstacleType::Intersect_3_OtherHasPriority};
+            }
+        }
         if (arrival.IsImpatient || road.Graph.GetPathData(other).Priority <= path.Priority) continue;
         if (const CarHashData* car = FindBoundFor(other, traffic.Coming))
             return {car->Entity, ObstacleType::Intersect_3_OtherHasPriority};
@@ -237,9 +247,10 @@ ObstacleResult TrafficCrossroads::FindPassing(const Road& road, const CarHashDat
             if (letsGo ? StandsOnWayOf(road.Graph, other, starting) : Blocks(road, other, crossing, starting))
                 return {other.Entity, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
         }
-        for (const int entry : road.Graph.GetConnectedByPaths(conflicting))
+        for (const int entry : road.Graph.GetConnectedByPaths(conflicting)) {
             if (const Gate* gate = GateOf(entry); gate && gate->IsOpen && gate->NextPath == conflicting)
                 return {gate->Car, ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint};
+        }
     }
     return {};
 }

@@ -112,9 +112,10 @@ private:
     float RoomBefore(const NpcHashEntityComponent& person) const {
         if (const auto along = near_.FirstStepOn(person, NearForesight); along && IsLevel(near_, person))
             return *along - near_.End;
-        for (const Piece& piece : std::span(pieces_).first(count_))
+        for (const Piece& piece : std::span(pieces_).first(count_)) {
             if (const auto along = piece.Swept.FirstStepOn(person, Foresight); along && IsLevel(piece.Swept, person))
                 return piece.Start + *along - near_.End;
+        }
         return EndlessRoom;
     }
 

@@ -113,10 +113,12 @@ ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path
 // The route node that the car's corridor leads to.
 static Vec3 GetWaypointPoint(const Road& road, const CarHashData& car, int path) {
     const auto nodes = road.Graph.GetRouteNodes(path);
-    if (nodes.size() >= 3)
-        for (size_t i = car.LocalPathNodeIndex; i < nodes.size(); ++i)
+    if (nodes.size() >= 3) {
+        for (size_t i = car.LocalPathNodeIndex; i < nodes.size(); ++i) {
             if (DistanceSquared(nodes[i].Position, car.ForwardPoint()) >= road.Config.NeighboringDistanceSQ)
                 return nodes[i].Position;
+        }
+    }
     return nodes[car.LocalPathNodeIndex].Position;
 }
 
@@ -154,12 +156,13 @@ ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, i
     const PathData& data = road.Graph.GetPathData(path);
     const auto getEnd = [&] { return GetWaypointPoint(road, car, path); };
     // On lanes beside, a car that has just changed lanes or turned may still reach into this one.
-    for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)})
+    for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)}) {
         for (const int lane : lanes) {
             // Who goes into a bay is found on the car's own path.
             if (road.Cars.On(lane).empty() || road.Graph.GetPathData(lane).BayLane >= 0) continue;
             if (const auto found = CheckCorridor(road, car, lane, getEnd, approach); found.HasObstacle()) return found;
         }
+    }
     return {};
 }
 

@@ -62,10 +62,10 @@ struct TrafficAlignmentAtNodeSystem : System {
                                            ? AimOfBody(at, node)
                                            : RigidTransform{node.Position + Up * settings.OffsetY, node.Rotation};
             const Vec3 before = at.Position;
-            if (Align(*config_, at, aim, Time().Delta))
+            if (Align(*config_, at, aim, Time().Delta)) {
                 Finish(commands, car,
                        entities.Get<TrafficNodeSettingsComponent>(place).TrafficNodeType == TrafficNodeType::Parking);
-            else speed.Value = Dot(at.Position - before, at.Forward()) / Time().Delta;  // its wheels roll along
+            } else speed.Value = Dot(at.Position - before, at.Forward()) / Time().Delta;  // its wheels roll along
             movement.CurrentCalculatedRotation = at.Rotation;
             if (leading) leading->MoveTo(at.Position, at.Rotation);
         });

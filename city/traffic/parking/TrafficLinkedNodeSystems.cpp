@@ -77,9 +77,10 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
     // A car that has appeared in its place has no driver to get out.
     void Park(CommandBuffer& commands, const Arrival& at) const {
         EntityManager& entities = Entities();
-        if (entities.Has<HasDriverTag>(at.Car))
+        if (entities.Has<HasDriverTag>(at.Car)) {
             InteractCarUtils::ExitCar({models_.Get(), *sounds_, entities.Get<CarModelComponent>(at.Car).Value,
                                        entities.Get<LocalTransform>(at.Car).Position});
+        }
         commands.Remove<HasDriverTag>(at.Car);
         commands.Remove<CarEngineStartedTag>(at.Car);
         commands.Remove<CarCustomEnginePitchTag>(at.Car);
@@ -89,9 +90,10 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
         TrafficStateExtension::AddIdleState(at.State, at.Idle, TrafficIdleState::Parking);
         const Entity door = entities.Get<TrafficNodeCapacityComponent>(at.Place).PedestrianNodeEntity;
         if (WaitsForPedestrian(door)) LeaveToPedestrians(commands, at.Car, door);
-        else
+        else {
             TrafficStateExtension::AddIdleState<TrafficIdleParkingNodeProcessComponent>(commands, at.Car, at.State, at.Idle,
                                                                                         TrafficIdleState::IdleNode);
+        }
     }
 
     // Where nobody can come on foot, a car leaves after a while all the same.

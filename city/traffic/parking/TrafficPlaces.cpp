@@ -61,9 +61,10 @@ void ReportToArea(const EntityManager& entities, CommandBuffer& commands, Entity
 }
 
 void SwitchBoarding(EntityManager& entities, Entity stop, bool on) {
-    for (const ConnectedPedestrianNodeElement& node : entities.TryGet<ConnectedPedestrianNodeElement>(stop))
+    for (const ConnectedPedestrianNodeElement& node : entities.TryGet<ConnectedPedestrianNodeElement>(stop)) {
         if (entities.Has<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity))
             entities.Switch<NodeProcessWaitQueueTag>(node.PedestrianNodeEntity, on);
+    }
 }
 
 void HoldStill(EntityManager& entities, Entity car) {

@@ -36,10 +36,11 @@ std::vector<PathConnectionElement> TrafficControlUtils::GetWaysOn(const EntityMa
                            ? graph.GetPathData(own).ConnectedPathIndex
                            : -1;
     std::vector<PathConnectionElement> ways;
-    for (const PathConnectionElement& way : entities.TryGet<PathConnectionElement>(to->DestinationNode))
+    for (const PathConnectionElement& way : entities.TryGet<PathConnectionElement>(to->DestinationNode)) {
         if (way.ConnectedNodeEntity && graph.GetPathData(way.GlobalPathIndex).IsAvailable(group) &&
             (joined == -1 || way.GlobalPathIndex == joined))
             ways.push_back(way);
+    }
     return ways;
 }
 

@@ -90,9 +90,10 @@ void WriteRoute(EntityManager& entities, Entity car, std::span<const int> ahead,
     const PathGraph& graph = entities.Single<PathGraph>();
     const RuntimePathDataRef& lanes = entities.Single<RuntimePathDataRef>();
     route.Clear();
-    for (const int path : ahead)
+    for (const int path : ahead) {
         route.Add(
             {.TrafficNodeEntity = lanes.TryToGetSourceNode(path), .Position = graph.GetStartPosition(path), .PathKey = path});
+    }
     route.Add(
         {.TrafficNodeEntity = lanes.TryToGetConnectedNode(last), .Position = graph.GetEndPosition(last), .PathKey = last});
     entities.Add(car, TrafficFixedRouteComponent{.RouteEntity = car, .RouteLength = static_cast<int>(ahead.size()) + 1});

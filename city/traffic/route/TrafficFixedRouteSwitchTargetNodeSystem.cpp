@@ -83,9 +83,10 @@ struct TrafficFixedRouteSwitchTargetNodeSystem : System {
 
             const Leg leg = *NextLeg(entities, place);
             EnterLeg(commands, car, leg);
-            if (leg.From.IsChangeLaneNode == 1)
+            if (leg.From.IsChangeLaneNode == 1) {
                 TrafficStateExtension::AddIdleState<TrafficWaitForChangeLaneTag>(commands, car, state, idle,
                                                                                  TrafficIdleState::WaitForChangeLane);
+            }
             place.RouteNodeIndex = leg.ToIndex;
             TrafficPathEntry::PlanByRoute(entities, car);
         });

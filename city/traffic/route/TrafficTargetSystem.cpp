@@ -75,9 +75,10 @@ void AdvanceWaypoint(const Road& road, Tracked& car) {
     car.Speed.LaneLimit = passed.SpeedLimit;
     car.Path.PathDirection = passed.ForwardNodeDirectionType();
 
-    if (road.CanChangeLane && path.HasOption(PathOptions::HasCustomNode) && !passed.IsAvailable(car.Group))
+    if (road.CanChangeLane && path.HasOption(PathOptions::HasCustomNode) && !passed.IsAvailable(car.Group)) {
         for (const int parallel : road.Graph.GetParallelPaths(path))
             if (road.Graph.GetPathData(parallel).IsAvailable(car.Group)) return car.Report(AchieveState::ChangeLane);
+    }
 
     car.Path.LocalPathNodeIndex = next;
     if (car.Path.DestinationWayPoint != Zero) car.Path.PreviousDestination = car.Path.DestinationWayPoint;

@@ -214,10 +214,11 @@ void SayWhatDoesNotFit(const EntityManager& entities) {
         Log::Information("TrafficEntityBakingUtils. Selected detect {} type is raycast, but {}", what, but);
     };
     const bool castsForCars = common.DetectObstacleMode == DetectObstacleMode::RaycastOnly;
-    if (castsForCars && common.CullPhysics)
+    if (castsForCars && common.CullPhysics) {
         say("obstacle",
             "culling physics is enabled. Make sure culling is disabled or select another detect obstacle type in the traffic "
             "settings.");
+    }
     if (!world.PellowSimulation()) return;  // hulls have physics of their own
     if (castsForCars && !world.PellowPhysics()) say("obstacle", NoPhysics);
     if (castsForCars && common.EntityType == EntityType::PureEntityNoPhysics)

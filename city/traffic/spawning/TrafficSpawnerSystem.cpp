@@ -65,9 +65,10 @@ float CountPlaces(const PathGraph& graph, Range range, float spacing, float enou
         if (places == 0) continue;
         const float distance = std::sqrt(range.DistanceSquaredTo(graph.GetStartPosition(path)));
         if (distance + path.PathLength < radius) count += places;
-        else if (distance - path.PathLength < radius)
+        else if (distance - path.PathLength < radius) {
             for (float place = 0.5f; place < places; ++place)
                 if (range.Contains(graph.GetPositionOnRoad(index, place * spacing).Position)) count += std::min(places, 1.0f);
+        }
     }
     return count;
 }
@@ -302,9 +303,10 @@ private:
             for (const Coming& coming : coming_) {
                 if (coming.Of != &model) continue;
                 if (coming.IsParked) TrafficSpawnUtils::SetUpParked(entities_, *car++, coming.Path);
-                else
+                else {
                     TrafficSpawnUtils::SetUp(entities_, *car++,
                                              TrafficSpawnUtils::OnPath(graph_, lanes, coming.Path, coming.Distance));
+                }
             }
         }
     }

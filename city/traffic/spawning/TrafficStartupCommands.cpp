@@ -47,18 +47,20 @@ Routine TrafficNodeInitCommand(Component& host) {
     const auto* roads = DefaultWorld().Entities().TrySingle<RoadStatConfig>();
     if (!WantsCars() || !roads || roads->TrafficNodeTotal < LeastNodes) co_return;
     co_await WaitAtMost(host, MaxAwaitTime, HasFewNodesNear);
-    if (HasFewNodesNear())
+    if (HasFewNodesNear()) {
         Log::Information(
             "TrafficNode Initializer skipped. Make sure that you have added traffic nodes to the subscene, adjusted the culling "
             "distance & placed the spawn point not too far from the roads. Or disable traffic in the general settings.");
+    }
 }
 STARTUP_COMMAND(TrafficNodeInitCommand, TrafficNodeInit);
 
 void TrafficSpawnCommand(Component&) {
     if (!HasTraffic()) return;
-    if (TrafficSpawnUtils::GetPrefabs(DefaultWorld().Entities()).empty())
+    if (TrafficSpawnUtils::GetPrefabs(DefaultWorld().Entities()).empty()) {
         Log::Error(
             "TrafficSpawnCommand. No cars can appear: no preset of TrafficEntityPoolBakerRef has a car of the type in force");
+    }
     TrafficSpawnUtils::LaunchSpawner(DefaultWorld());
 }
 STARTUP_COMMAND(TrafficSpawnCommand, TrafficSpawn);

@@ -117,12 +117,13 @@ struct TrafficAreaConversionSystem : System {
     void OnUpdate() override {
         for (const Entity area : areas_.Snapshot()) {
             std::set<SceneSection> sections;
-            for (const auto& node : std::vector(Entities().Get<TrafficAreaBakerTempBakingData>(area).Nodes))
+            for (const auto& node : std::vector(Entities().Get<TrafficAreaBakerTempBakingData>(area).Nodes)) {
                 for (const Entity lane : TakeLanes(node)) {
                     TrafficAreas::AddLane(Entities(), area, lane, node.Role);
                     const SceneSection* section = Entities().TryGet<SceneSection>(lane);
                     sections.insert(section ? *section : SceneSection());
                 }
+            }
             if (sections.size() == 1) Entities().Add(area, *sections.begin());
         }
     }

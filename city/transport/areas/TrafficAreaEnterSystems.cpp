@@ -100,12 +100,13 @@ struct TrafficAreaEnterQueueSystem : System {
     Query<On<TrafficAreaComponent, TrafficAreaEnterCarQueueElement, TrafficAreaProcessingEnterQueueTag>> areas_{Required};
 
     void OnUpdate() override {
-        for (const Entity area : areas_.Snapshot())
+        for (const Entity area : areas_.Snapshot()) {
             if (const Entity car = FindNext(area)) {
                 SetWaiting(Entities(), car, false);
                 if (MayDriveThrough(Entities(), car, area)) LetGo(Entities(), car);
                 else TrafficAreaQueues::GoIn(Entities(), area, car);
             }
+        }
     }
 
     // Null: nobody may go in now.
@@ -155,9 +156,10 @@ struct TrafficAreaLockSystem : System {
             const auto* area = Entities().TryGet<TrafficAreaComponent>(node.AreaEntity);
             if (!area || area->Locked == (before != nullptr) || !IsEntrance(Entities(), lane, node)) return;
             if (before) commands.Remove<TrafficAreaLockedLane>(lane);
-            else
+            else {
                 commands.Add(lane, TrafficAreaLockedLane{places.Capacity, settings.IsAvailableForSpawn,
                                                          settings.IsAvailableForSpawnTarget});
+            }
             places.Capacity = before ? before->Capacity : 0;
             settings.IsAvailableForSpawn = before && before->IsAvailableForSpawn;
             settings.IsAvailableForSpawnTarget = before && before->IsAvailableForSpawnTarget;

@@ -18,11 +18,12 @@ std::vector<FixedRouteNodeElement> ElementsOf(const TrafficRoute& route, const P
         elements[0].Position = joined->Position;
         elements[0].CustomLocalTargetWaypointIndex = joined->NextWaypoint;
     }
-    if (const auto left = route.GetSourceTransitionPoint(path, /*isSourcePath=*/true))
+    if (const auto left = route.GetSourceTransitionPoint(path, /*isSourcePath=*/true)) {
         elements.push_back({.Position = left->Position,
                             .Rotation = heading,
                             .IsChangeLaneNode = 1,
                             .CustomSpeedLimit = route.GetTransition(path, /*isSourcePath=*/true)->SpeedLimit / KmhPerMps});
+    }
     return elements;
 }
 
@@ -33,9 +34,10 @@ bool IsWhole(const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 
 BAKER(TrafficPublicRoute) {
     if (!std::ranges::all_of(authoring.routes, IsWhole))
         return Log::Error("TrafficPublicRoute {} has null path or node!", authoring.Name());
-    if (authoring.routes.empty() && !authoring.waymarks.empty())
+    if (authoring.routes.empty() && !authoring.waymarks.empty()) {
         Log::Warning("{} has lost a street and stays empty. In the editing view, \"Begin anew\" leads it through others",
                      authoring.Name());
+    }
 
     std::vector<FixedRouteNodeElement> elements;
     TrafficPublicRouteTempBakingData sources;

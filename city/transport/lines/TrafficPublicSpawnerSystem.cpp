@@ -107,12 +107,12 @@ Entity TrafficPublicSpawnerSystem::FindPrefab(int model) {
     const Entity prefab = TrafficSpawnUtils::FindPrefab(Entities(), model);
     if (Entities().Has<TrafficPublicTag>(prefab)) return prefab;
     if (!unfitModels_.insert(model).second) return {};
-    if (prefab)
+    if (prefab) {
         Log::Error(
             "TrafficPublicInitSystem. Trying to init Car model '{0}' traffic public. But it doesn't seem to have a traffic public "
             "authoring component.",
             model);
-    else Log::Error("TrafficPublicSpawnerSystem. A line wants model {}, which no preset of the type in force has", model);
+    } else Log::Error("TrafficPublicSpawnerSystem. A line wants model {}, which no preset of the type in force has", model);
     return {};
 }
 

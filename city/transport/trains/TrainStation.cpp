@@ -20,10 +20,11 @@ bool TrainStation::Activate(IHybridEntityRef& trainEntityRef) {
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     const Entity train = trainEntityRef.RelatedEntity(), stop = trainStationNode.Entity();
     if (!entities.Has<TrafficNodeCapacityComponent>(stop)) {
-        if (!std::exchange(hasSaidUnbound_, true))
+        if (!std::exchange(hasSaidUnbound_, true)) {
             Log::Information(
                 "TrainStation '{}'. Entity is null, make sure that all scene entities are loaded & appropriate entity is assigned",
                 Name());
+        }
         return false;
     }
     hasSaidUnbound_ = false;

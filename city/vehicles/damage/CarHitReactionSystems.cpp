@@ -86,9 +86,10 @@ struct CarAnimateHitReactionSystem : System {
         for (const Entity hull : hulls_.Snapshot()) {
             const HitReactionStateComponent state = entities.Get<HitReactionStateComponent>(hull);
             if (state.ActivateTime < static_cast<float>(Time().Elapsed)) Straighten(hull, MaterialId{state.OwnMaterial});
-            else
+            else {
                 entities.Edit<CarShaderLerpData>(hull).Value =
                     Shudder(entities.Edit<HitReactionMaterialDataComponent>(hull), *config_, Time().Delta);
+            }
         }
     }
 

@@ -61,9 +61,10 @@ void BoundsRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, E
 
 void BoundsRuntimeAuthoring::OnLateFrame() {
     const Quat rotation = Owner().Rotation();
-    if (drawBounds)
+    if (drawBounds) {
         BoxCastExtension::DrawBox({Owner().Position() + rotation * boundsCenter, boundsSize / 2.0f, rotation},
                                   Color{1, 1, 1, 1});
+    }
 }
 
 void CarModelRuntimeAuthoring::Reset() {

@@ -17,10 +17,12 @@ static void VisitNear(const Vec3& position, SelectionType type, const auto& visi
     World* world = World::FindDefault();
     if (!world) return;
     const auto* people = world->Entities().TrySingle<NpcHashMap>();
-    if (HasAny(type, SelectionType::Pedestrian) && people && people->NpcMultiHashMap)
-        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(position), Cell, Cell))
+    if (HasAny(type, SelectionType::Pedestrian) && people && people->NpcMultiHashMap) {
+        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(position), Cell, Cell)) {
             for (const NpcHashEntityComponent& person : (*people->NpcMultiHashMap)[key])
                 visit(person.Entity, DistanceSquared(person.Position, position));
+        }
+    }
 
     const auto* cars = world->Entities().TrySingle<CarHashMap>();
     if (!HasAny(type, SelectionType::Traffic) || !cars) return;

@@ -115,9 +115,10 @@ struct CarStoppingEngineSystem : CarEngineSystemBase {
 
     // True when it is over.
     bool Advance(Entity car, CarIgnitionData& data, bool hasDriver) const {
-        if (data.EndTime == 0)
+        if (data.EndTime == 0) {
             data = {.IgnitionState = IgnitionState::EngineStopping,
                     .EndTime = Now() + config_->StoppingDuration + config_->IdleAfterStopping};
+        }
         data.WasEmpty |= !hasDriver;
         const float left = data.EndTime - Now();
         SoundVolume* sound = DrivingSoundOf(car);

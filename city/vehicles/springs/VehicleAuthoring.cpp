@@ -185,18 +185,20 @@ void VehicleCustomTemplate::SaveToTemplate(const VehicleAuthoring& car, CopySett
     if (HasAny(what, CopySettingsType::Settings)) static_cast<VehicleTuning&>(*this) = car;
     const auto* body = car.Owner().Get<PhysicsBodyAuthoring>();
     if (body && HasAny(what, CopySettingsType::CenterOfMass)) CustomMassDistribution = body->massDistribution;
-    if (body && HasAny(what, CopySettingsType::PhysicsSettings))
+    if (body && HasAny(what, CopySettingsType::PhysicsSettings)) {
         std::tie(VehicleMass, LinearDamping, AngularDamping, GravityFactor) =
             std::tie(body->mass, body->linearDamping, body->angularDamping, body->gravityFactor);
+    }
 }
 
 void VehicleCustomTemplate::CopyFromTemplate(VehicleAuthoring& car, CopySettingsType what) const {
     if (HasAny(what, CopySettingsType::Settings)) static_cast<VehicleTuning&>(car) = *this;
     auto* body = car.Owner().Get<PhysicsBodyAuthoring>();
     if (body && HasAny(what, CopySettingsType::CenterOfMass)) body->massDistribution = CustomMassDistribution;
-    if (body && HasAny(what, CopySettingsType::PhysicsSettings))
+    if (body && HasAny(what, CopySettingsType::PhysicsSettings)) {
         std::tie(body->mass, body->linearDamping, body->angularDamping, body->gravityFactor) =
             std::tie(VehicleMass, LinearDamping, AngularDamping, GravityFactor);
+    }
 }
 
 }  // namespace city

@@ -50,9 +50,10 @@ DrivenObjects::DrivenObjects(const ControllerGraph& graph, SceneObject& root)
         const auto slot = static_cast<uint32_t>(objects.size());
         SceneObject* object = objects.emplace_back(track.Object.empty() ? &root : root.FindBelow(track.Object));
         uses_[slot].IsTurn = track.Drives == Channel::Turn;
-        if (!object || !Bind(track, slot, *object, object == &root))
+        if (!object || !Bind(track, slot, *object, object == &root)) {
             Log::Warning("{}: a clip cannot drive '{}{}{}' of {}", graph.Source, track.Object, track.Field.empty() ? "" : ":",
                          track.Field, root.Name());
+        }
     }
     BindLayers(graph, root, objects);
     for (const Moved& moved : moved_) {

@@ -168,9 +168,10 @@ private:
         constexpr size_t Block = 16;  // samples between two tunings of a filter that glides
         Biquad filter;
         filter.Tune(kind, detune_ * frequency.back(), q);
-        if (isPeriodic_)
+        if (isPeriodic_) {
             for (const float sample : std::span(signal_).last(std::min<size_t>(signal_.size(), SampleRate)))
                 filter.Next(sample);
+        }
         Signal out(signal_.size());
         for (size_t i = 0; i < out.size(); ++i) {
             if (frequency.size() > 1 && i % Block == 0)

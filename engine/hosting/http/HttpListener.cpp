@@ -203,9 +203,10 @@ private:
         const int port = Settings.Port == 0                           ? bind_to_any_port(Settings.Host)
                          : bind_to_port(Settings.Host, Settings.Port) ? Settings.Port
                                                                       : -1;
-        if (port < 0)
+        if (port < 0) {
             throw std::runtime_error(
                 fmt::format("Nothing can listen on port {} of {}: {}", Settings.Port, Settings.Host, std::strerror(errno)));
+        }
         Settings.Port = port;
         ::listen(svr_sock_, SOMAXCONN);  // the library's backlog is 5
     }
@@ -257,9 +258,10 @@ private:
         const std::string path = request.target.substr(0, request.target.find('?'));
         for (const HttpRoute& route : routes_) {
             if (route.Method != request.method) continue;
-            if (auto arguments = Match(route.Path, path))
+            if (auto arguments = Match(route.Path, path)) {
                 return route.Answer(
                     {std::move(*arguments), request.body, serving->BodyEncoding, TokenOf(request), request.remote_addr});
+            }
         }
         return {404, "There is nothing here"};
     }

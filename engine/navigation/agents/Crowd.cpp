@@ -95,8 +95,8 @@ private:
     void ForNear(const Body& self, float reach, F&& visit) const {
         const float around = self.Radius + widest_ + reach;
         const Int3 low = CellOf(self.Position - around, cellSize_), high = CellOf(self.Position + around, cellSize_);
-        for (int x = low.x; x <= high.x; ++x)
-            for (int z = low.z; z <= high.z; ++z)
+        for (int x = low.x; x <= high.x; ++x) {
+            for (int z = low.z; z <= high.z; ++z) {
                 for (const Body& other : grid_[CellKey({x, 0, z})]) {
                     const Vec3 to = other.Position - self.Position;
                     const float touching = self.Radius + other.Radius, distanceSQ = LengthSquared(Flat(to));
@@ -105,6 +105,8 @@ private:
                         -to.y < other.Height)
                         visit(other, std::sqrt(distanceSQ) - touching);
                 }
+            }
+        }
     }
 
     dtObstacleAvoidanceQuery* Surroundings(const Body& self) {

@@ -49,9 +49,10 @@ void NavObstacle::Follow(const NavObstacleSettings& settings, const RigidTransfo
 
 void NavObstacle::SetHole(const std::optional<Solid>& hole) {
     if (hole == hole_) return;
-    for (navigation::TiledMesh* mesh : registry_->Meshes)
+    for (navigation::TiledMesh* mesh : registry_->Meshes) {
         for (const std::optional<Solid>& changed : {hole_, hole})
             if (changed && mesh->World == world_) mesh->HoleChanged(*changed);
+    }
     hole_ = hole;
 }
 

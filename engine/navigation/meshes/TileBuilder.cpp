@@ -324,13 +324,15 @@ BuiltTile TileBuilder::Build(TileIndex tile, std::span<const Solid> holes) const
         const NavSource::Shape& shape = source_.Shapes[part.Shape];
         const Solid box = Placed(shape.Form.Box(), shape.Place);
         if (shape.Form.What() == Kind::Plane) surfaces.push_back({PieceOfPlane(box, bounds), shape.Area});
-        if (shape.Form.What() == Kind::Cylinder)
+        if (shape.Form.What() == Kind::Cylinder) {
             surfaces.push_back(
                 {HullOf({box.Center, box.Rotation, Up * (box.Half.y - box.Half.x), box.Half.x}), shape.Area, true});
+        }
         if (shape.Form.Mesh()) surfaces.push_back({TrianglesOf(shape, part.FirstTriangle, part.TriangleCount), shape.Area});
-        for (const Solid& own : shape.Form.Solids())
+        for (const Solid& own : shape.Form.Solids()) {
             if (const Solid solid = Placed(own, shape.Place); TouchFromAbove(solid.GetBounds(), bounds))
                 surfaces.push_back({HullOf(solid), shape.Area, /*IsHull=*/true});
+        }
     }
     bounds.Min.y = INFINITY, bounds.Max.y = -INFINITY;
     for (const Surface& surface : surfaces) {

@@ -102,9 +102,10 @@ bool TiledMesh::Cover(const SolidBounds& bounds) {
         return true;
     });
     const auto waiting = std::ssize(due_);
-    for (int x = first.X; x <= last.X; ++x)
+    for (int x = first.X; x <= last.X; ++x) {
         for (int z = first.Z; z <= last.Z; ++z)
             if (isDue_.try_emplace({x, z}, true).second) due_.push_back({x, z});
+    }
     const Vec3 middle = Vec3(first.X + last.X, 0, first.Z + last.Z) / 2.0f;
     std::ranges::stable_sort(due_.begin() + waiting, due_.end(), {},
                              [&](TileIndex tile) { return DistanceSquared(Vec3(tile.X, 0, tile.Z), middle); });
@@ -138,10 +139,11 @@ void TiledMesh::Replace(TileIndex tile, BuiltTile built) {
     if (const dtTileRef old = tiles_.getTileRefAt(tile.X, tile.Z, 0)) tiles_.removeTile(old, nullptr, nullptr);
     if (built.Data && dtStatusSucceed(tiles_.addTile(built.Data.get(), built.Size, DT_TILE_FREE_DATA, 0, nullptr)))
         built.Data.release();  // the mesh frees it
-    if (built.Failed || built.Data)
+    if (built.Failed || built.Data) {
         Log::Error(
             "The navigation mesh has a gap at x {:.0f}, z {:.0f}: the ground is too intricate. Give it a smaller tileSize.",
             (tile.X + 0.5f) * builder_.TileSize(), (tile.Z + 0.5f) * builder_.TileSize());
+    }
 }
 
 }  // namespace navigation

@@ -103,9 +103,10 @@ void Endpoint::Take(const Packet& packet) {
     const std::shared_ptr<NetworkConnection> connection = found->second;
     net::Line& line = *connection->line_;
     if (packet.What == Packet::Kind::Closed) return connection->Close("the connection was lost");
-    if (line.Allowed && !line.Allowed->Bytes.Spend(static_cast<double>(packet.Data.size())))
+    if (line.Allowed && !line.Allowed->Bytes.Spend(static_cast<double>(packet.Data.size()))) {
         return Refuse(*connection,
                       fmt::format("it sends more than {} KB a second", line.Allowed->Limits.BytesPerSecond / 1000));
+    }
     if (!line.Encryption) return;
     if (packet.What == Packet::Kind::Stream) return TakeStream(*connection, packet.Data);
     // A datagram may overtake the end of the handshake, and anybody on the way can make one up.

@@ -136,9 +136,10 @@ PointId AddShoe(Tailor& tailor, float x) {
             return Point{{x + at.x * rib.HalfWidth * width * (i < half ? 1 : -1), at.y, rib.Z}, bound(rib.Z)};
         });
         if (last.empty()) tailor.Hull.CloseBelow(ring, {{x, 0.03f, rib.Z - 0.008f}, {RightFoot}}, upper);
-        else
+        else {
             tailor.Hull.Band(last, ring,
                              [&](size_t column) { return tailor.IsNear && (column == 0 || column >= 6) ? sole : upper; });
+        }
         last = ring;
     }
     tailor.Hull.CloseAbove(last, {{x, 0.017f, skeleton::ToeTip + 0.003f}, {RightToes}}, upper);

@@ -178,9 +178,10 @@ Trunk AddTrunk(Tailor& tailor) {
     for (size_t row = 0; row + 1 < rings.size(); ++row) {
         tailor.Hull.Band(rings[row], rings[row + 1], [&](size_t column) -> std::optional<Paint> {
             const size_t onRight = std::min(column, front - 1 - column);
-            if (column == front)
+            if (column == front) {
                 return row >= hem ? OpeningAt(tailor, stations[row].Cut.Y).Shows.value_or(stations[row].Painted)
                                   : stations[row].Painted;
+            }
             if ((row == armpit || row == armpit + 1) && (onRight == side - 1 || onRight == side)) return std::nullopt;
             const bool isYoke = tailor.Look.Top == TopGarment::Jacket && row > armpit && onRight > side;
             return stations[row].Painted.Shaded(isYoke ? 0.84f : 1);

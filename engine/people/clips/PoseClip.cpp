@@ -119,9 +119,10 @@ std::vector<Keyframes> Paths(const PoseClip& clip) {
     };
     for (const KeyPose& key : clip.keys) {
         if (key.Time <= clip.seconds) add(key);
-        else
+        else {
             Log::Warning("{}: the key at {} s lies after the end, and is left out", key.Line.In(clip.Path() + ".asset"),
                          key.Time);
+        }
     }
     if (paths.empty()) add({});
     return paths;

@@ -105,10 +105,11 @@ std::optional<BodyCollider> ColliderOf(const SceneObject& holder, float entitySc
     std::vector<Solid> solids;
     for (const PhysicsShapeAuthoring* part : parts) {
         const PhysicsShape shape = shapeOf(*part);
-        if (shape.Solids().empty())
+        if (shape.Solids().empty()) {
             Log::Error(
                 "{}: only boxes, spheres, capsules and solids can share the body of {}. Give this shape a body of its own.",
                 part->Name(), holder.Name());
+        }
         solids.insert(solids.end(), shape.Solids().begin(), shape.Solids().end());
     }
     collider.Shape = PhysicsShape::Solids(std::move(solids));

@@ -32,9 +32,10 @@ bool IsDormant(const RigidBody& body) {
 // By the local places alone: those in the world would differ by rounding each time the body moves.
 RigidTransform PlaceBelow(const SceneObject& object, const SceneObject& above) {
     RigidTransform place;
-    for (const SceneObject* at = &object; at != &above; at = at->Parent())
+    for (const SceneObject* at = &object; at != &above; at = at->Parent()) {
         place = {at->LocalPosition() + at->LocalRotation() * (at->LocalScale() * place.Position),
                  at->LocalRotation() * place.Rotation};
+    }
     place.Position *= above.Scale();
     return place;
 }

@@ -56,9 +56,10 @@ btMatrix3x3 OffsetInertia(const btVector3& offset) {
 // Makes the tensor diagonal, and gives the axes in which it is. A symmetric body keeps its own, whatever rounding did.
 btQuaternion TurnToPrincipalAxes(btMatrix3x3& inertia) {
     const double negligible = 1e-5 * (inertia[0][0] + inertia[1][1] + inertia[2][2]);
-    for (int row = 0; row < 3; ++row)
+    for (int row = 0; row < 3; ++row) {
         for (int column = 0; column < 3; ++column)
             if (row != column && std::abs(inertia[row][column]) < negligible) inertia[row][column] = 0;
+    }
     btMatrix3x3 axes;
     inertia.diagonalize(axes, 1e-6, 20);
     btQuaternion rotation;

@@ -116,9 +116,10 @@ void ForCorners(const Piece& piece, const btVector3& down, Callback<void(const b
     if (piece.What == Kind::Cylinder) {
         const btVector3 rim = Support(piece, down * piece.Place.getBasis());
         const double x = rim.x(), z = rim.z();
-        for (const double y : {-piece.Half.y(), piece.Half.y()})
+        for (const double y : {-piece.Half.y(), piece.Half.y()}) {
             for (const btVector3& point : {btVector3(x, y, z), btVector3(-x, y, -z), btVector3(z, y, -x), btVector3(-z, y, x)})
                 visit(piece.Place * point);
+        }
     }
     if (piece.What != Kind::Box) return;
     const int flatAxes = (piece.Half.x() == 0) | (piece.Half.y() == 0) << 1 | (piece.Half.z() == 0) << 2;

@@ -179,9 +179,10 @@ void Solver::convertContacts(btPersistentManifold** manifolds, int count, const 
     const auto indexOf = [&](const BallJoint::Side& side) { return getOrInitSolverBody(side.Rigid, settings.m_timeStep); };
     // The ground enters the pool with its first use, which may move the pool.
     for (const BallJoint* joint : joints_) indexOf(joint->first_), indexOf(joint->second_);
-    for (BallJoint* joint : joints_)
+    for (BallJoint* joint : joints_) {
         joint->Begin(m_tmpSolverBodyPool[indexOf(joint->first_)], m_tmpSolverBodyPool[indexOf(joint->second_)],
                      settings.m_timeStep);
+    }
 }
 
 btScalar Solver::solveSingleIteration(int iteration, btCollisionObject** bodies, int bodyCount,

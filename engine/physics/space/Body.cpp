@@ -193,9 +193,10 @@ void Link::PlaceFrames() {
 // From the root outwards: moving a body changes the errors of what hangs on it.
 void Link::Project() {
     if (std::exchange(projected_, solved_) == solved_) return;
-    if (second_ && second_->IsDynamic())
+    if (second_ && second_->IsDynamic()) {
         for (Link* above : second_->links_)
             if (above->first_ == second_) above->Project();
+    }
     joint_->Project();
 }
 

@@ -252,9 +252,10 @@ void SpaceInside::Solve(const Island& island) const {
     const double seconds = Seconds / substeps;
     double deepestOfAll = 0;
     for (int substep = 0; substep < substeps; ++substep) {
-        if (substep > 0)
+        if (substep > 0) {
             for (const Pair* pair : pairs)
                 for (const Patch& patch : pair->Patches) FollowBodies(patch, seconds);
+        }
         const double deepest = DeepestOf(pairs);
         deepestOfAll = std::max(deepestOfAll, deepest);
         solver.Solve(rigids, manifolds, joints, SolverSettings(seconds, deepest, !links.empty()));
@@ -301,9 +302,10 @@ void SpaceInside::KeepBeforeWalls(const Fixture& fixture, double deepest) const 
 }
 
 void SpaceInside::RefitMoved() {
-    for (const Body* body : IslandBodies)
+    for (const Body* body : IslandBodies) {
         for (Fixture* fixture : body->fixtures_)
             if (fixture->sought_ != StepNumber) Seekers.push_back(fixture);
+    }
     InBatches(Seekers, [this](Fixture* fixture, int) {
         if (fixture->body_) fixture->bounds_ = FromBullet(Swept(ShapeOf(*fixture).Bounds(), AllAxes(0), Skin));
     });

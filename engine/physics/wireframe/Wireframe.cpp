@@ -37,9 +37,10 @@ struct Pen {
 
 void DrawBox(const Pen& pen, const Vec3& half) {
     const auto corner = [&](int i) { return half * Vec3(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4 ? 1 : -1); };
-    for (int i = 0; i < 8; ++i)
+    for (int i = 0; i < 8; ++i) {
         for (const int axis : {1, 2, 4})
             if (!(i & axis)) pen.Line(corner(i), corner(i | axis));
+    }
 }
 
 void DrawCylinder(const Pen& pen, float radius, float half) {

@@ -37,9 +37,10 @@ std::string PathOfScene(const std::string& name) {
     if (Scenes::HasFile(path)) return path;
     std::string names;
     for (int i = 0; i < Scenes::Count(); ++i) names += Scenes::NameAt(i).empty() ? "" : Scenes::NameAt(i) + ", ";
-    if (names.empty())
+    if (names.empty()) {
         throw std::runtime_error(fmt::format("{} has neither a scene \"{}\" nor a list of scenes",
                                              std::filesystem::absolute(Assets::Root()).string(), name));
+    }
     throw UsageError(fmt::format("There is no scene \"{}\". --scene takes {}or a path in {}/", name, names, Assets::Root()));
 }
 

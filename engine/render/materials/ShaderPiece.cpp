@@ -27,9 +27,10 @@ ShaderPiece::ShaderPiece(std::string_view name, Source source) : name_(name), so
         numbers_ += value.Count;
     }
     textures_.assign(source_.Textures.begin(), source_.Textures.end());
-    if (numbers_ > MostNumbers || textures_.size() > MostTextures)
+    if (numbers_ > MostNumbers || textures_.size() > MostTextures) {
         throw std::logic_error(
             fmt::format("The shader piece {} reads more than {} numbers or {} textures", name, MostNumbers, MostTextures));
+    }
     Pieces()[name] = this;
 }
 

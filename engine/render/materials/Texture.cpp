@@ -96,10 +96,11 @@ void Texture::Write(Int2 corner, Int2 size, std::span<const uint8_t> bytes) {
     const size_t rowBytes = static_cast<size_t>(size.x) * pixelBytes;
     const bool isInside = std::min({corner.x, corner.y, size.x, size.y}) >= 0 && size.x <= pixels.Size.x - corner.x &&
                           size.y <= pixels.Size.y - corner.y;
-    if (!isInside || bytes.size() != rowBytes * static_cast<size_t>(size.y))
+    if (!isInside || bytes.size() != rowBytes * static_cast<size_t>(size.y)) {
         throw std::invalid_argument(fmt::format("{} bytes for {} x {} pixels at {}, {} do not fit a texture of {} x {}",
                                                 bytes.size(), size.x, size.y, corner.x, corner.y, pixels.Size.x,
                                                 pixels.Size.y));
+    }
     if (bytes.empty()) return;
     ++pixels.Version;
     for (int row = 0; row < size.y; ++row) {

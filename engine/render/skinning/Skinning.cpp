@@ -7,9 +7,10 @@ Placement SkinPlacement(const MeshBone& bone, const Placement& posed) {
 }
 
 std::vector<SkinnedVertex> Skin(const Mesh& mesh, std::span<const Placement> posed) {
-    if (posed.empty() || posed.size() != mesh.Bones.size())
+    if (posed.empty() || posed.size() != mesh.Bones.size()) {
         throw std::invalid_argument(
             fmt::format("{} places do not fit the {} bones of the mesh", posed.size(), mesh.Bones.size()));
+    }
     std::vector<Placement> skin;
     for (size_t bone = 0; bone < posed.size(); ++bone) skin.push_back(SkinPlacement(mesh.Bones[bone], posed[bone]));
 

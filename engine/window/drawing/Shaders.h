@@ -206,9 +206,10 @@ float ShadowOf(int map, vec3 at) {
     vec3 sampled = inMap * 0.5 + 0.5;
     float lit = 0.0;
 #ifdef SOFT
-    for (int x = -1; x <= 1; ++x)
+    for (int x = -1; x <= 1; ++x) {
         for (int y = -1; y <= 1; ++y)
             lit += texture(shadows, vec4(sampled.xy + vec2(x, y) * shadowPixel * 1.2, map, sampled.z));
+    }
     lit /= 9.0;
 #else
     lit = texture(shadows, vec4(sampled.xy, map, sampled.z));

@@ -20,9 +20,10 @@ std::optional<Hit> WhatIsHit(const SceneObject& shooter, const Vec3& way, float 
 void ShowFlight(const CharacterWeapon& weapon, const SceneObject& shooter, const Vec3& muzzle, const Vec3& target) {
     constexpr float Speed = 300, Further = 0.5f;  // m/s; m: copies stand a little elsewhere
     const Vec3 way = target - Aim::ChestOf(shooter);
-    if (SceneObject* tracer = ShowAt(weapon.tracer, muzzle, LookRotation(way), /*seconds=*/1))
+    if (SceneObject* tracer = ShowAt(weapon.tracer, muzzle, LookRotation(way), /*seconds=*/1)) {
         StartTween(*tracer, muzzle, target, {.Seconds = Distance(muzzle, target) / Speed, .Easing = Ease::Linear},
                    [tracer](const Vec3& place) { tracer->SetPosition(place); });
+    }
 
     const std::optional<Hit> hit = WhatIsHit(shooter, way, Length(way) + Further);
     if (!hit) return;

@@ -33,9 +33,10 @@ Mesh Gun(const GunShape& gun) {
         build.Box({0, -gun.Magazine / 2, 0}, {0.03f, gun.Magazine, 0.055f});
         build.SetPlace(Zero);
     }
-    if (gun.HasDrum)
+    if (gun.HasDrum) {
         build.Cylinder({-0.04f, -gun.Height / 2 - 0.05f, gun.Body * 0.7f}, {0.04f, -gun.Height / 2 - 0.05f, gun.Body * 0.7f},
                        0.075f, 18);
+    }
     if (gun.Scope > 0) {
         const float y = gun.Height / 2 + 0.045f, from = gun.Body * 0.2f;
         build.Cylinder({0, y, from}, {0, y, from + gun.Scope}, 0.017f, 12);

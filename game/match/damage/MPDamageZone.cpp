@@ -22,10 +22,11 @@ static void DrawZones(LayerCanvas& canvas, World& /*world*/, const Camera& /*cam
         const Collider* collider = zone->Owner().Get<Collider>();
         if (!collider) continue;
         const auto [min, max] = collider->Bounds();
-        for (const float y : {min.y, max.y})
+        for (const float y : {min.y, max.y}) {
             canvas.Shapes.Polygon(
                 std::array{Vec3(min.x, y, min.z), Vec3(max.x, y, min.z), Vec3(max.x, y, max.z), Vec3(min.x, y, max.z)},
                 HalfRed);
+        }
     }
 }
 DEBUG_LAYER("damage-zones", "Where players of a match are harmed", DrawZones);

@@ -226,9 +226,10 @@ void MPPlayerSpawner::AddComponents(SceneObject& character, const std::vector<Ad
 
 void MPPlayerSpawner::Announce(const RoomPlayer& player, int team) {
     const std::string teamName = team > 0 ? MPTeamManager::GetTeamNameInCapitals(team) : "";
-    if (player.ActorNumber() > RoomClient::LocalPlayer()->ActorNumber())
+    if (player.ActorNumber() > RoomClient::LocalPlayer()->ActorNumber()) {
         MPDebug::Log(
             fmt::format("{} joined the game{}", MPPlayer::GetName(player), teamName.empty() ? "" : " team : " + teamName));
+    }
     if (!player.IsLocal()) return;
     constexpr float Delay = 0.1f;  // s; the chat is there then
     CallLater(*this, Delay, [teamName] {

@@ -111,9 +111,10 @@ void NewMasterServer::OnGameServerAvailabilityMessageRequest(NetworkConnection& 
 const GameServerInfo* NewMasterServer::FindGameWithRoom(const NetworkConnection& asker) const {
     for (const GameServerInfo& game : AvailableGameServers) {
         if (IsOnOffer(game) && game.Connection.Get() != &asker) return &game;
-        if (logsEachGame)
+        if (logsEachGame) {
             Log::Information("The server {} has {} and the initial hosting has completed {}", ForLog(game.ServerName),
                              game.CurrentPlayers(), game.InitialHosting);
+        }
     }
     return nullptr;
 }
@@ -151,9 +152,10 @@ void NewMasterServer::OnServerPlayerJoinedMessageRequest(NetworkConnection& play
                                                          const GameServerPlayerJoinedServerRequestMessage& request) {
     const std::string wanted = NameIn(request.ServerName), name = NameIn(request.PlayerName);
     const auto game = std::ranges::find_if(AvailableGameServers, [&](const GameServerInfo& each) {
-        if (logsEachGame)
+        if (logsEachGame) {
             Log::Information("Comparing joined server address {} with registered server {} The server IP is: {}",
                              ForLog(wanted), ForLog(each.ServerName), ForLog(each.ServerIp));
+        }
         return each.ServerName == wanted;
     });
     const bool isFound = game != AvailableGameServers.end();

@@ -61,9 +61,10 @@ void MasterServerReceiver::OnFrame() {
 void MasterServerReceiver::HandlePlayerAction(const PlayerActionData& data, const std::string& sender) {
     constexpr const char* Names[] = {"PlayerJoined", "PlayerLeft", "PlayerCheating", "PlayerBeganHosting"};
     const auto action = static_cast<size_t>(data.playerAction);
-    if (action >= std::size(Names))
+    if (action >= std::size(Names)) {
         return Log::Information("There was an issue with the action : {} : passed to the server",
                                 static_cast<int>(data.playerAction));
+    }
     Log::Information("THE PLAYER ACTION IS {}", Names[action]);
     const std::string player = ForLog(data.playerName), game = ForLog(data.serverName);
     switch (data.playerAction) {

@@ -46,9 +46,10 @@ void MiniMapSceneObject::OnCreate() {
 
 void MiniMapSceneObject::OnStart() {
     MiniMapHandler* handler = MiniMapHandler::Instance();
-    if (!handler)
+    if (!handler) {
         return Log::Error("{}: No Mini Map Controller found! Please ensure there is a Mini Map Controller in your scene!",
                           PathInScene(Owner()));
+    }
     icon_ = handler->RegisterMapObject({.Owner = owner_,
                                         .Icon = customIcon.empty() ? friendlyIcon : customIcon,
                                         .RotateWithObject = rotateWithObject,

@@ -15,11 +15,12 @@ namespace {
 
 std::string ReadKey(const std::string& path) {
     std::string key;
-    if (!(std::ifstream(path) >> key))
+    if (!(std::ifstream(path) >> key)) {
         throw std::runtime_error(
             fmt::format("{} holds no key. Copy game-servers.key from the master server's data folder, and name it with "
                         "--server-key",
                         path));
+    }
     return key;
 }
 

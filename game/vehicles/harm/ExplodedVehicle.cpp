@@ -12,9 +12,10 @@ public:
 
     void OnStart() override {
         constexpr float LowerBy = 3;  // metres
-        for (const auto& part : vehicleParts)
+        for (const auto& part : vehicleParts) {
             if (part)
                 part->AddExplosionForce(power, Owner().Position(), explosionRadius, LowerBy, engine::ForceMode::VelocityChange);
+        }
     }
 };
 COMPONENT(ExplodedVehicle) {

@@ -98,9 +98,10 @@ void VehicleImpacts::OnStep() {
         if (!health || !health->CanBeHarmed()) continue;
         now.emplace_back(health);
         if (std::ranges::find(struck_, now.back()) != struck_.end()) continue;
-        if (isClient())
+        if (isClient()) {
             ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up),
                    -Normalized(Vehicle::VelocityOf(Owner())));
+        }
         if (isServer()) RunOver(*health);
         else Send<&VehicleImpacts::CmdSetPlayerDemage>(health);
     }

@@ -97,9 +97,10 @@ void VehicleMeshesDeformation::Prepare() {
 void VehicleMeshesDeformation::Apply(Body& body) {
     const MeshId id = body.Renderer->OwnMesh();
     const std::vector<MeshVertex>& vertices = Meshes::Find(id)->Shape.Vertices;
-    for (size_t i = 0; i < vertices.size(); ++i)
+    for (size_t i = 0; i < vertices.size(); ++i) {
         if (vertices[i].Surface == Surface::Wheel || vertices[i].Surface == Surface::SteeredWheel)
             body.Shown[i] = body.Originals[i];
+    }
     Meshes::MoveVertices(id, body.Shown);
 }
 

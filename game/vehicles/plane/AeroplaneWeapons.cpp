@@ -201,9 +201,10 @@ void AeroplaneWeapons::ShowGun(float seconds) {
     constexpr float FullTurn = 2000;  // degrees a second
     const bool fires = NetworkTime() < lastShot_ + minigunCaliber30mmRatio * 2.5;
     if (!IsFlownHere()) spin_ = Lerp(spin_, fires ? 1 : 0, std::min(1.0f, seconds));
-    if (minigunCaliber30mmBarrel && spin_ > 0.001f)
+    if (minigunCaliber30mmBarrel && spin_ > 0.001f) {
         minigunCaliber30mmBarrel->SetLocalRotation(minigunCaliber30mmBarrel->LocalRotation() *
                                                    AngleAxis(spin_ * FullTurn * seconds, Forward));
+    }
     if (minigunAudioSource && minigunAudioSource->IsPlaying() != fires)
         fires ? minigunAudioSource->Play() : minigunAudioSource->Stop();
     if (Caliber30mmSmokeTrail && Caliber30mmSmokeTrail->IsEmitting() != fires)

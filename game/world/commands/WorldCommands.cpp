@@ -125,9 +125,10 @@ private:
         auto file = std::make_unique<AccountFile>(accounts_);
         std::vector<AccountFile::Entry> entries = file->Entries();
         // A front end that starts its own server brings its players, too.
-        if (entries.empty() && !launch->Server.IsLocal)
+        if (entries.empty() && !launch->Server.IsLocal) {
             throw UsageError(launch->Server.DataFolder.empty() ? "--in-memory keeps no accounts, so it needs --master"
                                                                : "There are no accounts yet. --accounts 4 makes four");
+        }
         source = std::move(file);
         return entries;
     }

@@ -30,11 +30,12 @@ struct RoadBaking : TestRoads {
     const PathGraph& Graph() const { return city.Single<PathGraph>(); }
     // -1 when it is in no graph.
     int IndexOf(const Path& path) const {
-        for (int i = 0; i < Graph().Count(); ++i)
+        for (int i = 0; i < Graph().Count(); ++i) {
             if (Distance(Graph().GetStartPosition(i), path.StartPosition()) +
                     Distance(Graph().GetEndPosition(i), path.EndPosition()) <
                 0.01f)
                 return i;
+        }
         return -1;
     }
     Entity LaneOf(const TrafficNode& node, int lane = 0, bool external = false) {

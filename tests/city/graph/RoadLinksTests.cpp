@@ -30,9 +30,10 @@ struct Town {
         for (int path = 0; path < Paths; ++path) {
             std::vector<int> route{Pick(0, Lanes)};
             const int target = Pick(0, Lanes);
-            for (int count = Pick(0, 4); count > 0; --count)
+            for (int count = Pick(0, 4); count > 0; --count) {
                 if (const int subNode = Pick(Lanes, Lanes + SubNodes); Nodes[subNode].Key != Nodes[target].Key)
                     route.push_back(subNode);
+            }
             route.push_back(target);
             Routes.push_back(route);
         }
@@ -92,9 +93,10 @@ struct Town {
     // visit(path, from, next stop, last stop)
     template <typename F>
     void ForConnections(F visit) const {
-        for (int path = 0; path < Paths; ++path)
+        for (int path = 0; path < Paths; ++path) {
             for (size_t stop = 0; stop + 1 < Routes[path].size(); ++stop)
                 visit(path, Routes[path][stop], Routes[path][stop + 1], Routes[path].back());
+        }
     }
 };
 

@@ -31,10 +31,11 @@ BAKER(SectionWalker) {
     baker.Add(baker.Self(Place::Fixed), PedestrianNodeBakingData{.CrossroadEntity = baker.Of(authoring.crossroad, Place::None),
                                                                  .Position = authoring.Owner().Position()});
     baker.Add(baker.Self(Place::Fixed), ComponentSet::Of<NodeConnectionDataElement>());
-    for (const Ref<SectionWalker>& next : authoring.next)
+    for (const Ref<SectionWalker>& next : authoring.next) {
         baker.Entities()
             .Buffer<NodeConnectionDataElement>(baker.Self(Place::Fixed))
             .Add({.ConnectedEntity = baker.Of(next, Place::Fixed)});
+    }
 }
 
 namespace {
@@ -67,9 +68,10 @@ struct SectionRoad : testing::Test {
         const auto baked = Bake(stage.ActiveScene().Roots());
         for (const BakedScene::Part& part : baked->Parts()) {
             sections.emplace_back();
-            for (const Entity entity : part.Entities)
+            for (const Entity entity : part.Entities) {
                 if (const auto* place = baked->Entities().TryGet<LocalToWorld>(entity))
                     sections.back().insert(place->Position.x);
+            }
         }
         return sections;
     }

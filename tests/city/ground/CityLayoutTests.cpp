@@ -165,9 +165,10 @@ TEST(KeepFree, LeavesAGapInTheFrontOfABlockAndNoMore) {
     const CityLayout after = city.Layout();
     const FootprintGrid solids = SolidsOf(after);
     EXPECT_FALSE(solids.Overlaps(free.Area()));
-    for (const float side : {-1.0f, 1.0f})
+    for (const float side : {-1.0f, 1.0f}) {
         EXPECT_TRUE(solids.Overlaps({.Center = {land.Middle().x + side * 13, land.Low.y + 1}, .Half = {1, 1}}))
             << "a neighbour";
+    }
     for (const House& house : FirstWithHouses(before).Houses) {
         const auto isSame = [&](const House& other) { return other.Outline == house.Outline && other.Height == house.Height; };
         EXPECT_NE(std::ranges::any_of(FirstWithHouses(after).Houses, isSame), free.Area().Overlaps(house.Outline));

@@ -79,7 +79,7 @@ private:
 };
 
 TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
-    for (const Mode mode : {Mode::Calculated, Mode::Raycast})
+    for (const Mode mode : {Mode::Calculated, Mode::Raycast}) {
         for (const float rate : {15.0f, 60.0f, 144.0f}) {
             SCOPED_TRACE(fmt::format("mode {}, {} frames a second", static_cast<int>(mode), rate));
             Range range(mode);
@@ -98,6 +98,7 @@ TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
             EXPECT_EQ(range.HealthOf(near), 9);
             EXPECT_EQ(range.HealthOf(far), 10);
         }
+    }
 }
 
 TEST(Bullets, HurtWhoStandsBeforeACarButNotTheDead) {

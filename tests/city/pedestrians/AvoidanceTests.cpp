@@ -44,7 +44,7 @@ struct Way : TestStreet {
 const TestStreet::Change harmless = [](auto& on, auto&) { on.navigationSupport = on.healthSystemSupport = false; };
 
 TEST(Avoidance, PeopleWalkRoundAParkedCarAndStraightOnceItHasGone) {
-    for (const float height : {0.0f, 12.0f})
+    for (const float height : {0.0f, 12.0f}) {
         for (const float turn : {90.0f, 0.0f, 35.0f, 120.0f}) {
             SCOPED_TRACE(testing::Message() << height << " m, " << turn << " degrees");
             Way way(height);
@@ -56,6 +56,7 @@ TEST(Avoidance, PeopleWalkRoundAParkedCarAndStraightOnceItHasGone) {
             way.Entities.Destroy(car);
             EXPECT_LT(way.Send().Aside, 0.01);
         }
+    }
 }
 
 TEST(Avoidance, CarsThatStandCloseAreOneObstacle) {
@@ -118,7 +119,7 @@ struct PlannedWay : Way {
 constexpr NpcNavigationType NavigationTypes[] = {NpcNavigationType::Temp, NpcNavigationType::Persist};
 
 TEST(PlannedPaths, LeadRoundAParkedCarAndStraightOnceItHasGone) {
-    for (const NpcNavigationType type : NavigationTypes)
+    for (const NpcNavigationType type : NavigationTypes) {
         for (const auto& [height, turn] : {std::pair{0.0f, 90.0f}, {0, 0}, {12, 35}, {0, 120}}) {
             SCOPED_TRACE(testing::Message() << static_cast<int>(type) << ", " << height << " m, " << turn << " degrees");
             PlannedWay way(type, height);
@@ -133,10 +134,11 @@ TEST(PlannedPaths, LeadRoundAParkedCarAndStraightOnceItHasGone) {
             way.Settle(0.1f);
             EXPECT_LT(way.Send().Aside, 0.01);
         }
+    }
 }
 
 TEST(PlannedPaths, WhoIsPressedAgainstACarOrFindsNoMeshGetsAwayAndPlansAgain) {
-    for (const NpcNavigationType type : NavigationTypes)
+    for (const NpcNavigationType type : NavigationTypes) {
         for (const bool hasMesh : {false, true}) {
             SCOPED_TRACE(testing::Message() << static_cast<int>(type) << ", " << hasMesh);
             PlannedWay way(type);
@@ -151,6 +153,7 @@ TEST(PlannedPaths, WhoIsPressedAgainstACarOrFindsNoMeshGetsAwayAndPlansAgain) {
             way.Mesh.Build();
             EXPECT_TRUE(way.RunUntil(25, [&] { return Distance(way.Position(person), way.Position(way.To)) < 1.1; }));
         }
+    }
 }
 
 TEST(PlannedPaths, PeopleTurnBackFromALongWayRoundToANearAim) {

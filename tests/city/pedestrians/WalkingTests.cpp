@@ -90,12 +90,13 @@ TEST(Walking, ANodeWhoseFeatureIsOffIsAnOrdinaryOne) {
         on.benchSystemSupport = on.trafficParkingSupport = on.trafficPublicSupport = false;
     };
     const TestStreet::Change withoutSkin = [](auto&, auto& people) { people.pedestrianSkinType = NpcSkinType::NoSkin; };
-    for (const TestStreet::Change& change : {switchedOff, withoutSkin})
+    for (const TestStreet::Change& change : {switchedOff, withoutSkin}) {
         for (const Type type : {Type::Sit, Type::CarParking, Type::TrafficPublicStopStation, Type::TrafficPublicEntry}) {
             Row street(type, change);
             street.Run(4);
             EXPECT_EQ(street.Aim(street.Walker), street.Last) << static_cast<int>(type);
         }
+    }
 }
 
 TEST(Walking, PeopleTurnBackFromANodeThatWasUnloaded) {
@@ -125,9 +126,10 @@ TEST(Walking, TheNextNodeGoesByWeightAndIsNeitherFullNorBehind) {
 
     std::map<Entity, int> chosen;
     RandomGenerator seeds(1);
-    for (int i = 0; i < 1000; ++i)
+    for (int i = 0; i < 1000; ++i) {
         ++chosen[PedestrianNodeEntityUtils::GetRandomDestinationEntity(
             street.Entities, street.Entities.Get<NodeConnectionDataElement>(here), seeds.NextUInt(), 6, behind)];
+    }
     EXPECT_NEAR(chosen[heavy], 750, 80);
     EXPECT_NEAR(chosen[light], 250, 80);
     EXPECT_LT(chosen[full] + chosen[behind], 20);

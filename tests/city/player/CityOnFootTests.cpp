@@ -60,10 +60,10 @@ bool ShowsACrossHair(CityRun& city) {
 
 // An error line fails a test, and so does a service that nobody bound.
 TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
-    for (const auto agent : {PlayerAgentType::Player, PlayerAgentType::FreeFlyCamera, PlayerAgentType::PlayerTrafficControl})
+    for (const auto agent : {PlayerAgentType::Player, PlayerAgentType::FreeFlyCamera, PlayerAgentType::PlayerTrafficControl}) {
         for (const auto controller :
-             {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom, PlayerControllerType::Custom})
-            for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene})
+             {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom, PlayerControllerType::Custom}) {
+            for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
                 for (const bool isTouched : {false, true}) {
                     SCOPED_TRACE(fmt::format("agent {}, controller {}, world {}, touched {}", static_cast<int>(agent),
                                              static_cast<int>(controller), static_cast<int>(world), isTouched));
@@ -75,6 +75,9 @@ TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
                     const bool hasMouse = agent == PlayerAgentType::Player && hasPlayer && !isTouched;
                     EXPECT_TRUE(!hasMouse || ShowsACrossHair(city));
                 }
+            }
+        }
+    }
 }
 
 TEST(CityOnFoot, APlayerThatIsASceneObjectStartsInItsCarAndGetsOut) {

@@ -162,9 +162,10 @@ void TakeAndLeave(WorldSimulationType world, PlayerControllerType controller, in
     EXPECT_EQ(CountActive(thief), before);
 }
 TEST(PlayerCars, AreTakenOutOfTheTrafficAndLeftAgain) {
-    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene})
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom})
             TakeAndLeave(world, controller, 10, 1);
+    }
 }
 
 TEST(PlayerCars, KeepTheirPlaceSpeedAndColour) {
@@ -301,7 +302,7 @@ TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
     const std::function<void(GeneralSettingData&)> edits[] = {
         [](auto& settings) { settings.hasTraffic = false; },
         [](auto& settings) { settings.physicsSimulationType = PhysicsSimulationType::NoPhysics; }};
-    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene})
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const auto& edit : edits) {
             PlayerSession::Forget();
             Thief thief(world, [&](CityPlan& plan) {
@@ -313,6 +314,7 @@ TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
             thief.Drive(3, 0);
             EXPECT_GT(Distance(thief.Actor()->Position(), start), 8);
         }
+    }
 }
 
 TEST(TrafficCars, StopForThePlayerWhereThereAreNoPedestrians) {

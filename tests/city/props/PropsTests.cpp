@@ -152,10 +152,11 @@ TEST_F(StreetProps, HydrantsSprayWhereTheyStoodUntilTheyArePutBack) {
         for (const Entity hydrant : pair) Shift(hydrant);
         city.Run(0.04, 0.02f);
         ASSERT_EQ(Waters().size(), 2u) << round;
-        for (const Vec3& pipe : pipes)
+        for (const Vec3& pipe : pipes) {
             ASSERT_TRUE(std::ranges::any_of(Waters(), [&](auto* water) {
                 return water->Owner().Position() == pipe && water->Owner().template Get<ParticleEffect>()->IsEmitting();
             }));
+        }
         Visit(Away);
         ASSERT_TRUE(Waters().empty()) << round;
         Visit(Zero);

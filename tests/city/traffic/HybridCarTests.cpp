@@ -433,10 +433,11 @@ TEST(HybridCars, AllThatCastInOneFrameSeeTheirWall) {
     wall.SetPosition({0, 50, 5});
     wall.Add<BoxCollider>().SetSize({4000, 4, 1});
     std::vector<Entity> cars;
-    for (float x = -1800; x < 1800; x += 3)
+    for (float x = -1800; x < 1800; x += 3) {
         cars.push_back(entities.Create(TrafficTag(), HasDriverTag(), TrafficRaycastTag(), TrafficRaycastObstacleComponent(),
                                        LocalTransform{{x, 50, 0}}, TrafficPathComponent{.DestinationWayPoint = {x, 50, 100}},
                                        SpeedComponent(), TrafficSettingsComponent(), BoundsComponent{{2, 1.4f, 4}}));
+    }
     city.Frame();
     EXPECT_EQ(
         std::ranges::count_if(cars, [&](Entity car) { return entities.Get<TrafficRaycastObstacleComponent>(car).Stops(); }),

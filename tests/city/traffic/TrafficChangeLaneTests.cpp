@@ -51,9 +51,10 @@ TEST(TrafficChangeLane, NobodyCutsIn) {
 
 TEST(TrafficChangeLane, AQueuePassesACarThatWasAbandonedAtTheLine) {
     Road road;
-    for (const int lane : {road.Left, road.Right})
+    for (const int lane : {road.Left, road.Right}) {
         road.Entities.Edit<TrafficNodeSettingsComponent>(road.Roads.EndLane(lane)).TrafficNodeType =
             TrafficNodeType::DestroyVehicle;
+    }
     road.ParkedCar(road.Left, 393.6f);
     const Entity second = road.Car(road.Left, 382.7f), third = road.Car(road.Left, 371.8f);
     road.Run(30);
@@ -72,10 +73,11 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
         cars.Each([&](Entity self, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
                       Touch<TrafficIdleTag> idle, const LocalTransform& at) {
             const TrafficChangeLaneUtils::LaneChangeOrder order{road.Left, road.Right, path.LocalPathNodeIndex, {}};
-            if (self == car)
+            if (self == car) {
                 isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, 0, path, to, state, idle,
                                                                       road.Entities.Single<PathGraph>(),
                                                                       TrafficChangeLaneConfig(), 16);
+            }
         });
         commands.Play();
         return isSent;

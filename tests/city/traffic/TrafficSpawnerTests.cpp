@@ -39,9 +39,10 @@ struct RingRoad : TestCity {
             paths[path.CurrentGlobalPathIndex].push_back(at.Position);
         });
         float shortest = std::numeric_limits<float>::max();
-        for (const auto& [path, cars] : paths)
+        for (const auto& [path, cars] : paths) {
             for (size_t i = 0; i < cars.size(); ++i)
                 for (size_t other = 0; other < i; ++other) shortest = std::min(shortest, Distance(cars[i], cars[other]));
+        }
         return shortest;
     }
 };

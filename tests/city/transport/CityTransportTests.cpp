@@ -101,15 +101,17 @@ TEST(CityTransport, AllWhoGetOutWalkOffAndThoseWhoWaitBoard) {
                     now.AvailableCapacity -
                     std::exchange(seats.try_emplace(vehicle, now.AvailableCapacity).first->second, now.AvailableCapacity);
                 (change > 0 ? out : in) += std::abs(change);
-                if (change > 0)
+                if (change > 0) {
                     for (const auto& door : entries)
                         doors.push_back(entities.Get<LocalToWorld>(door.EntryPointEntity).Position);
+                }
             });
         Query<const LocalTransform, On<PedestrianMovementSettings>>(entities).Each(
             [&](Entity person, const LocalTransform& at) {
-                if (known.insert(person).second)
+                if (known.insert(person).second) {
                     atDoors += std::ranges::any_of(
                         doors, [&](const Vec3& door) { return Distance(Flat(door), Flat(at.Position)) < 0.5f; });
+                }
             });
     }
     EXPECT_GT(out, 20);

@@ -91,12 +91,13 @@ TEST_F(CarSounds, OnlyALivingDrivenCarInViewIsHeard) {
         [&](bool holds) { holds ? Entities().Add<HasDriverTag>(car) : Entities().Remove<HasDriverTag>(car); },
         [&](bool holds) { Entities().Switch<AliveTag>(car, holds); },
     };
-    for (const auto& set : conditions)
+    for (const auto& set : conditions) {
         for (const bool holds : {false, true}) {
             set(holds);
             Run(0.5);
             EXPECT_EQ(audio.LivingCount(), holds) << &set - conditions;
         }
+    }
     Entities().Destroy(car);
     Run(0.1);
     EXPECT_EQ(audio.LivingCount() + CountSoundEntities(), 0);
@@ -165,7 +166,7 @@ TEST_F(CarSounds, ACarThatComesIntoViewWithItsEngineRunDownIsSilent) {
 
 TEST_F(CarSounds, WhoGetsInWhileTheEngineIsBeingStoppedCanDrive) {
     StartWithCars();
-    for (const bool resetsState : {false, true})
+    for (const bool resetsState : {false, true}) {
         for (const bool ignites : {false, true}) {
             SCOPED_TRACE(testing::Message() << resetsState << ignites);
             const Entity car = DrivenCar();
@@ -184,6 +185,7 @@ TEST_F(CarSounds, WhoGetsInWhileTheEngineIsBeingStoppedCanDrive) {
             EXPECT_TRUE(Entities().IsOn<TrafficEnteredTriggerNodeTag>(car)) << "it can park later";
             Entities().Destroy(car);
         }
+    }
 }
 
 TEST_F(CarSounds, WithoutSettingsStartingAndStoppingTakeNoTime) {

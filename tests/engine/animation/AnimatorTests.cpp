@@ -21,9 +21,10 @@ namespace {
 // An object with an "Arm" and a "Leg". The clip "At3" holds both at x = 3; "Slide" moves them from 0 to 1 in 0.5 s.
 struct Animating : TestContent {
     Animating() : TestContent(StageMode::Playing) {
-        for (const int x : {1, 2, 3})
+        for (const int x : {1, 2, 3}) {
             Write(fmt::format("At{}.asset", x),
                   fmt::format("KeyedClip\n  keys\n    - place\n        - Arm = {0} 0 0\n        - Leg = {0} 0 0\n", x));
+        }
         WriteSlide("Slide", "loop true", 0.25f);
         WriteSlide("Once", "loop false", 0.5f);
     }
@@ -71,11 +72,12 @@ TEST_F(Animating, AnEventComesOnceForEachPassAtAnyFrameRate) {
         for (const int rate : {5, 60, 144}) {
             for (const bool byTransition : {false, true}) {
                 StartWith(loop);
-                if (byTransition)
+                if (byTransition) {
                     Start(
                         fmt::format("  layers\n    - states\n        - name A\n          clip @{}.asset\n"
                                     "      transitions\n        - from A\n          to A\n",
                                     once));
+                }
                 ear.Weights.clear();
                 Pass(10, rate);
                 EXPECT_EQ(ear.Weights.size(), 20u) << time << " s, at " << rate << (byTransition ? ", by transition" : "");

@@ -205,9 +205,10 @@ TEST_F(EntityBodies, TriggersListWhoComesStaysAndGoes) {
         if (step == 3) entities.Destroy(doomed);
         if (step == 40) Park(parked);
         Steps(1);
-        for (const Entity listener : {trigger, crossing})
+        for (const Entity listener : {trigger, crossing}) {
             for (const StatefulTriggerEvent& event : entities.Get<StatefulTriggerEvent>(listener))
                 letters[event.Other] += "esx"[static_cast<int>(event.State)];
+        }
     }
     EXPECT_THAT(letters[crossing], MatchesRegex("es{19}x"));
     EXPECT_EQ(letters[trigger], letters[crossing]);

@@ -24,9 +24,10 @@ struct Diary : Component, RoomCallbacks {
     void OnJoinedLobby() override { Note("in the lobby"); }
     void OnRoomList(const std::vector<RoomInfo>& changed) override {
         std::string rooms;
-        for (const RoomInfo& room : changed)
+        for (const RoomInfo& room : changed) {
             rooms += room.WasRemoved ? fmt::format(" -{}", room.Name)
                                      : fmt::format(" {}:{}:{}", room.Name, room.PlayerCount, room.Properties.Size());
+        }
         Note("rooms:{}", rooms);
     }
     void OnJoinedRoom() override { Note("joined as {}", RoomClient::LocalPlayer()->ActorNumber()); }

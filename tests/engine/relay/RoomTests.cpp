@@ -312,9 +312,10 @@ TEST(RoomsOfManyPlayers, AreTheSameForAllWhateverHappens) {
                 std::string seen =
                     fmt::format("{} decides, turn {}, crate at {}:", RoomClient::MasterClient()->NickName(),
                                 room->Properties.Get<int32_t>("turn").value_or(0), Crate::At(CrateGame::Shared).X);
-                for (const Ref<RoomPlayer>& other : RoomClient::Players())
+                for (const Ref<RoomPlayer>& other : RoomClient::Players()) {
                     seen += fmt::format(" {} {} {}", other->ActorNumber(), other->NickName(),
                                         other->Properties().Get<int32_t>("turn").value_or(0));
+                }
                 rooms.insert(seen);
             });
         }

@@ -45,9 +45,10 @@ public:
             EventBus::Raise("OnSetPlayerName", name.substr(0, name.find('/')));  // "Ann/2" is another Ann
             EventBus::Raise("OnSelectCharacter", look);
             EventBus::Raise("OnSelectMap", "Dock", "Dock");
-            for (const std::string event : {"OnStopGame", "OnResetGame", "OnMatchEnd", "Disconnected"})
+            for (const std::string event : {"OnStopGame", "OnResetGame", "OnMatchEnd", "Disconnected"}) {
                 EventBus::Listen(*GameModes::Instance(), event,
                                  [this, &peer, event] { diaries_[&peer][event].push_back(Now); });
+            }
         });
         return peer;
     }

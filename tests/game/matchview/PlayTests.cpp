@@ -73,9 +73,10 @@ TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
         Run(0.5);
         return ann.Do([] {
             const MPPlayer* ben = MPPlayer::Get(2);
-            for (const MiniMapUIObject* icon : Stage::Current().FindAll<MiniMapUIObject>())
+            for (const MiniMapUIObject* icon : Stage::Current().FindAll<MiniMapUIObject>()) {
                 if (icon->Data.Owner == &ben->Owner())
                     return icon->Owner().Get<ui::Rect>()->position / ui::Theme::Current().mapSize;
+            }
             throw std::runtime_error("the map doesn't show him");
         });
     };

@@ -254,9 +254,10 @@ TEST(Liar, CannotHarmTheMasterByMutations) {
         master.Den.Do([&] {
             for (int i = 0; i < 20; ++i) {
                 MasterDatagram datagram{seeds[random.NextInt(0, std::size(seeds))]};
-                for (int changes = random.NextInt(0, 3); changes > 0; --changes)
+                for (int changes = random.NextInt(0, 3); changes > 0; --changes) {
                     datagram.Content[random.NextInt(1, static_cast<int>(datagram.Content.size()))] =
                         static_cast<uint8_t>(random.NextUInt());
+                }
                 if (random.NextInt(0, 4) == 0)
                     datagram.Content.resize(random.NextInt(0, static_cast<int>(datagram.Content.size())));
                 liar.Messages.Send(datagram);

@@ -83,19 +83,21 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     EXPECT_EQ(explosions, 1);
     EXPECT_TRUE(ann.Do([] { return *HealthOf(1).isDeath; }));
     TestPeer& late = world.Join(3);
-    for (TestPeer* peer : {&world.Server, &ann, &late})
+    for (TestPeer* peer : {&world.Server, &ann, &late}) {
         peer->Do([&] {
             EXPECT_EQ(countVehicles(), vehicles - 1);
             EXPECT_TRUE(PlayerNumber(1).Place()->Find("Wreck"));
         });
+    }
 
     world.Run(121);
-    for (TestPeer* peer : {&world.Server, &ann, &late})
+    for (TestPeer* peer : {&world.Server, &ann, &late}) {
         peer->Do([] {
             EXPECT_EQ(*Car().Owner().Get<VehicleHealth>()->currentHealth, 100);
             EXPECT_LT(Distance(Car().Owner().Position() - Car().Place()->Origin(), {-5.5f, 0, 7}), 0.2f);
             EXPECT_FALSE(PlayerNumber(1).Place()->Find("Wreck"));
         });
+    }
     Seat(late, 3, 0);
     EXPECT_TRUE(late.Do([] { return Controls().canDrive; }));
 }

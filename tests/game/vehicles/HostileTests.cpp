@@ -96,9 +96,10 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
         SayOfImpacts(liar, "CmdSetPlayerDemage", Address{victim, NumberIn<Health>("World/Player")});
         SayOfImpacts(liar, "CmdSetCrashDemage", 100);
         liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward * 200.0f);  // it has no such motor
-        for (const float speed : {1e30f, 5.0f})
+        for (const float speed : {1e30f, 5.0f}) {
             liar.Command(AnyCar(liar), NumberIn<VehicleMeshesDeformation>("World/Vehicles/Saloon"),
                          FunctionHash("VehicleMeshesDeformation", "CmdDent"), Dent{Zero, Forward * speed});
+        }
     });
     world.Run(0.5f);
     EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
