@@ -59,6 +59,20 @@ TEST_F(BotDriving, StopsForPeopleAndWhenItIsPulledOut) {
     EXPECT_FALSE(world.Server.Do([] { return Car().Owner().Get<CarAI>()->canDrive; }));
 }
 
+// It has no name that the news could tell.
+TEST_F(BotDriving, KillsInTheNameOfTheWorld) {
+    std::string killer;
+    ann.Do([&] { Health::OnDeathConfirmed->Add([&](const auto& name, const auto&, AttackType) { killer = name; }); });
+    world.Server.Do([] { Car().Owner().Get<CarAI>()->desiredSpeed = 30; });
+    world.Run(8);
+    world.Server.Do([] {
+        const SceneObject& car = Car().Owner();
+        PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(car.Position() + car.Forward() * 4.0f, Identity);
+    });
+    world.Run(1);
+    EXPECT_EQ(killer, "World");
+}
+
 TEST(CarAI, SteersAndHoldsItsSpeed) {
     EXPECT_EQ(CarAI::SteeringTo({0, 0, 10}, 1), 0);
     EXPECT_EQ(CarAI::SteeringTo({-10, 0, 10}, 1), -1);
