@@ -11,12 +11,13 @@ COMPONENT(UIMessage) {}
 SCREEN(UIMessage) { self.toast = screen.Toast(); }
 
 void UIMessage::ShowMessage(std::string text) {
-    UIMessage* shown = instance_->Get();
-    if (!shown) return;
+    if (UIMessage* shown = instance_->Get()) shown->toast->Say(std::move(text));
+}
+
+// The way to the next level stands above, unless a page is open. A note outlives the page on which it came.
+void UIMessage::OnFrame() {
     const ui::Theme& theme = ui::Theme::Current();
-    // The way to the next level stands above, unless a page is open.
-    shown->toast->Owner().Get<ui::Rect>()->position.y = Attention::IsScreenFree() ? -theme.slotSize - theme.gap : 0;
-    shown->toast->Say(std::move(text));
+    toast->Owner().Get<ui::Rect>()->position.y = Attention::IsScreenFree() ? -theme.slotSize - theme.gap : 0;
 }
 
 }  // namespace game

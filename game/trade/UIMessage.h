@@ -14,6 +14,7 @@ public:
     Ref<ui::Toast> toast;
 
     void OnCreate() override { *instance_ = this; }
+    void OnFrame() override;
 
 private:
     static inline PerPeer<Ref<UIMessage>> instance_;
