@@ -131,7 +131,9 @@ void UIPlayerInventory::Describe(const ItemSlot& slot) {
     tooltipRarity->Owner().SetActive(rarity.has_value());
     tooltipRarity->text = ConfigurationSO::NameOf(kind->rarity);
     tooltipRarity->color = rarity.value_or(tooltipRarity->color);
-    tooltipText->text = sell_ ? fmt::format("Sells for ${}", kind->PriceFor(slot.amount)) : slot.TooltipText();
+    if (!sell_) tooltipText->text = slot.TooltipText();
+    else if (*pointedAt_ < Inventory::SpecialSlots) tooltipText->text = "Not for sale while in use";
+    else tooltipText->text = fmt::format("Sells for ${}", kind->PriceFor(slot.amount));
     tooltip->Owner().Get<ui::Rect>()->MoveBeside(slots_[static_cast<size_t>(*pointedAt_)]->Owner());
 }
 
