@@ -62,7 +62,8 @@ void BSystemUI::Show(std::string path) {
     uICategory->ClearOptions();
     const PlaceableSO::Category* category = PlaceableSO::GetCategory(path_);
     if (!category) return;
-    for (const PlaceableSO::Category& each : category->subcategories) uICategory->AddOption(each.name, each.name);
+    for (const PlaceableSO::Category& each : category->subcategories)
+        uICategory->AddOption(each.name, each.name, Typeface::Regular);
     for (const Ref<PlaceableSO>& each : category->placeableSOs)
         uICategory->AddItem(each->uniqueName, each->modelPrefab, each->price);
 }

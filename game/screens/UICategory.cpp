@@ -29,9 +29,9 @@ SceneObject& UICategory::AddRow(const std::string& name, std::string text, bool 
     return row;
 }
 
-void UICategory::AddOption(const std::string& name, std::string text) {
+void UICategory::AddOption(const std::string& name, std::string text, Typeface face) {
     if (options_.contains(name)) return;
-    AddRow(name, std::move(text), /*isItem=*/false).Get<ui::Button>()->label->face = Typeface::Mono;
+    AddRow(name, std::move(text), /*isItem=*/false).Get<ui::Button>()->label->face = face;
 }
 
 void UICategory::AddItem(const std::string& name, const Ref<const SceneObject>& picture, int32_t price) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/render/Text.h"
 #include "engine/scene/Event.h"
 #include "engine/scene/SceneObject.h"
 #include "game/Game.h"
@@ -29,8 +30,8 @@ public:
 
     Event<const std::string&> onOptionSelect, onItemSelect;
 
-    // A row in letters of one width, so that blanks make columns. A name that is listed already keeps its row.
-    void AddOption(const std::string& name, std::string text);
+    // A name that is listed already keeps its row. In letters of one width, blanks make columns.
+    void AddOption(const std::string& name, std::string text, Typeface face = Typeface::Mono);
     // Something that has a price. The picture is its template.
     void AddItem(const std::string& name, const Ref<const SceneObject>& picture, int32_t price);
     void ClearOptions();
