@@ -16,16 +16,20 @@ constexpr int Numbers = 32;
 
 std::optional<int> NumberOf(const NumberNames& names, std::string_view word) {
     int number = 0;
-    if (std::from_chars(word.data(), word.data() + word.size(), number).ptr == word.data() + word.size())
-        return number >= 0 && number < Numbers ? std::optional(number) : std::nullopt;
-    while (number < Numbers && names.NameOf(number) != word) ++number;
-    return number < Numbers ? std::optional(number) : std::nullopt;
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
+    const bool isValid = error == std::errc() && number >= 0 && number < Numbers;
+    if (end == word.data() + word.size()) return isValid ? std::optional(number) : std::nullopt;
+    for (number = 0; number < Numbers; ++number) {
+        if (names.NameOf(number) == word) return number;
+    }
+    return std::nullopt;
 }
 
 }  // namespace
 
 void WriteNumber(TextWriter& out, const NumberNames& names, int number) {
-    const std::string_view name = names.NameOf(number);
+    const bool isValid = number >= 0 && number < Numbers;
+    const std::string_view name = isValid ? names.NameOf(number) : std::string_view();
     if (name.empty()) out.Number(number);
     else if (name.find(' ') == std::string_view::npos) out.Word(name);
     else out.Quoted(name);
