@@ -1,5 +1,6 @@
 #include "game/vehicles/VehicleImpacts.h"
 
+#include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Contact.h"
@@ -73,7 +74,7 @@ void VehicleImpacts::CmdSetCrashDemage(int32_t demage) {
 bool VehicleImpacts::CouldCrash(int32_t demage) const {
     constexpr float Near = 25, Slack = 1.3f;  // metres; others measure a sudden speed too low
     float others = 0;                         // km/h
-    for (const VehicleImpacts* each : GetStage().FindAll<VehicleImpacts>()) {
+    for (const VehicleImpacts* each : Place()->FindAll<VehicleImpacts>()) {
         if (each != this && Distance(each->Owner().Position(), Owner().Position()) < Near)
             others = std::max(others, each->recentSpeed_);
     }
