@@ -7,15 +7,11 @@
 #include <map>
 #include <string>
 
-namespace engine {
-class Sprite;
-}
-
 namespace game {
 
 struct DrugStock {
     int32_t Count = 0;  // below 0: owed
-    Ref<Sprite> Icon;
+    std::string Icon;   // of the interface
 };
 
 // A player of the street: what he has, the corner that he works, and his talks with suppliers and employees. It runs where the
@@ -29,6 +25,7 @@ public:
     bool sellMode = false;              // he leans at a corner
     Ref<SceneObject> currentSellPoint;  // in whose trigger he stands
     std::map<std::string, DrugStock> drugs;
+    Ref<SceneObject> playerUI;  // what only he sees: inactive, until he is found to be this peer's
 
     static constexpr const char* Weed = "Weed";
 

@@ -14,6 +14,7 @@ public:
 
     void UpdateCashString(int32_t cash);
     void ToggleUseButton(bool isShown);
+    bool UseWasPressed() const;  // the key, or the button on the screen
     void CallToMeFunction(SceneObject& player);
 };
 
