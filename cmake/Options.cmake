@@ -24,6 +24,7 @@ find_package(SQLite3 REQUIRED)
 find_package(OpenSSL REQUIRED)
 pkg_check_modules(Httplib REQUIRED cpp-httplib)
 pkg_check_modules(ENet REQUIRED IMPORTED_TARGET libenet)
+find_package(pugixml REQUIRED)
 # CMake's own module finds only the build of Bullet with floats.
 find_path(BULLET_INCLUDE_DIR btBulletDynamicsCommon.h PATH_SUFFIXES bullet REQUIRED)
 set(BULLET_LIBRARIES BulletDynamics-float64 BulletCollision-float64 LinearMath-float64)
