@@ -13,16 +13,19 @@ class Panel;
 
 namespace game {
 
-// The panel with what a player of the street has to sell: a row for each drug, which always shows the present count.
+class PlayerController;
+
+// The panel with what a player of the street has to sell: a row for each drug, which always shows the present count. Below them
+// stand the levels of his health and armour (`Stats`).
 class DrugInventoryController final : public Component {
 public:
     Ref<ui::Panel> panel;
-    Ref<SceneObject> drugTempOBJ, InventoryContent;  // a row, and where its copies go
+    Ref<SceneObject> InventoryContent;
+    Ref<ui::Label> HealthStatNum, ArmorStatNum;
 
-    void AddDrugToInventory(const std::string& drugName);  // one that the player has in stock
     void UpdateDrugValues();
 
-    void OnEnable() override;
+    void OnFrame() override;
 
 private:
     std::map<std::string, Ref<ui::Label>> counts_;

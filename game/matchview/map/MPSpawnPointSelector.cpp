@@ -12,7 +12,7 @@
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/MPTeamManager.h"
-#include "game/matchview/map/MiniMapHandler.h"
+#include "game/matchview/MiniMapHandler.h"
 #include "game/matchview/menu/MPMenu.h"
 
 namespace game {

@@ -1,4 +1,4 @@
-#include "game/matchview/map/MapOutline.h"
+#include "game/matchview/MapOutline.h"
 
 namespace game {
 

@@ -1,4 +1,4 @@
-#include "game/matchview/map/MiniMapHandler.h"
+#include "game/matchview/MiniMapHandler.h"
 
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"

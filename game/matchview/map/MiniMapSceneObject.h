@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/ui/Theme.h"
-#include "game/matchview/map/MiniMapHandler.h"
+#include "game/matchview/MiniMapHandler.h"
 
 namespace engine::ui {
 class Button;

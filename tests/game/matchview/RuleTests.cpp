@@ -1,4 +1,4 @@
-#include "game/matchview/map/MapOutline.h"
+#include "game/matchview/MapOutline.h"
 #include "game/matchview/play/ScoreTable.h"
 
 #include <gtest/gtest.h>

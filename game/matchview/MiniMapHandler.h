@@ -2,7 +2,7 @@
 
 #include "engine/render/Texture.h"
 #include "game/character/CharacterMonitor.h"
-#include "game/matchview/map/MapOutline.h"
+#include "game/matchview/MapOutline.h"
 
 namespace engine {
 class SceneCamera;

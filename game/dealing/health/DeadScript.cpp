@@ -1,0 +1,25 @@
+#include "game/dealing/health/DeadScript.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "game/character/MPHealth.h"
+#include "game/dealing/corner/PlayerController.h"
+
+namespace game {
+
+COMPONENT(DeadScript) {}
+
+void DeadScript::OnCreate() {
+    if (MPHealth* health = Owner().Get<MPHealth>())
+        health->OnDeathEvent.Add(this, [this](const Vec3&, const Vec3&, SceneObject* attacker) { OnDeath(attacker); });
+}
+
+// On every peer; the count that is shown is the attacker's own.
+void DeadScript::OnDeath(SceneObject* attacker) {
+    if (!attacker) return Log::Information("Died with no attacker");
+    Log::Information("Kill credited to {}", attacker->Name());
+    PlayerController* player = attacker->Get<PlayerController>();
+    if (player && attacker != &Owner()) ++player->playerKills;
+}
+
+}  // namespace game

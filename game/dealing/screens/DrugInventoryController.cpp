@@ -1,0 +1,38 @@
+#include "game/dealing/screens/DrugInventoryController.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/storage/Preferences.h"
+#include "engine/ui/Blocks.h"
+#include "game/dealing/corner/PlayerController.h"
+
+namespace game {
+
+COMPONENT(DrugInventoryController) {}
+
+SCREEN(DrugInventoryController) {
+    const ui::Box plate = screen.Here().Plate();
+    self.panel = plate.Object().Add<ui::Panel>();
+    plate.Heading("What you carry");
+    self.InventoryContent = plate.Column();
+    self.HealthStatNum = plate.Figure("Health level", "favorite");
+    self.ArmorStatNum = plate.Figure("Armour level", "shield");
+    self.panel->Owner().SetActive(false);
+}
+
+void DrugInventoryController::OnFrame() {
+    if (panel->IsShown()) UpdateDrugValues();
+}
+
+void DrugInventoryController::UpdateDrugValues() {
+    const PlayerController* player = Owner().GetInParents<PlayerController>();
+    if (!player) return;
+    for (const auto& [name, stock] : player->drugs) {
+        Ref<ui::Label>& count = counts_[name];
+        if (!count) count = ui::Box(*InventoryContent).Figure(name, stock.Icon);
+        count->text = std::to_string(stock.Count);
+    }
+    HealthStatNum->text = std::to_string(Preferences::GetInt("health"));
+    ArmorStatNum->text = std::to_string(Preferences::GetInt("armor"));
+}
+
+}  // namespace game

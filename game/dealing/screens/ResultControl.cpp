@@ -1,0 +1,171 @@
+#include "game/dealing/screens/ResultControl.h"
+
+#include "engine/base/Random.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
+#include "engine/ui/Blocks.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/EventBus.h"
+#include "game/dealing/corner/PlayerController.h"
+#include "game/dealing/screens/SceneSwitch.h"
+#include "game/profile/PlayerCurrencyController.h"
+
+namespace game {
+
+namespace {
+
+constexpr DealRank Ranks[]{{INT32_MIN, 10, 5, "Lookout"},
+                           {400, 20, 10, "Runner"},
+                           {500, 50, 25, "Dealer"},
+                           {600, 200, 100, "Boss of the block"},
+                           {700, 500, 250, "Kingpin"}};
+
+constexpr int LeaderboardRows = 5;
+constexpr int LeaderboardCoins = 100;
+
+PlayerController* LocalPlayer() {
+    const CharacterLocomotion* character = CharacterLocomotion::Local();
+    return character ? character->Owner().Get<PlayerController>() : nullptr;
+}
+
+}  // namespace
+
+size_t WorkOutRank(const DealResult& result) {
+    const auto above = std::ranges::upper_bound(Ranks, result.Total(), {}, &DealRank::AtLeast);
+    return static_cast<size_t>(above - std::begin(Ranks)) - 1;
+}
+
+const DealRank& RankOf(size_t rank) { return Ranks[rank]; }
+
+// The result
+
+COMPONENT(ResultControl2) {
+    field("resultSprites", &ResultControl2::resultSprites).Help("An icon for each rank, the lowest first");
+    field("leaderboard", &ResultControl2::leaderboard).Help("Inactive, until the player goes on");
+}
+
+SCREEN(ResultControl2) {
+    const ui::Box page = screen.Page("Time is up", {.ShowsScene = true});
+    const ui::Box columns = page.Columns();
+    const ui::Box rank = columns.Card().Wide();
+    self.rankingImage = rank.Icon({}, ui::Tone::Accent);
+    ui::Rect& icon = *self.rankingImage->Owner().Get<ui::Rect>();
+    icon.size = Vec2(ui::Theme::Current().mapSize / 2);
+    self.rankText = rank.Title({});
+    self.rankText->align = ui::Align::Center;
+    const ui::Box deals = columns.Card("Your deals").Wide();
+    self.moneyValueText = deals.Figure("Money", "payments");
+    self.killsValueText = deals.Figure("Kills", "dangerous");
+    self.spotsValueText = deals.Figure("Corners taken", "place");
+    self.recruitText = deals.Figure("People hired", "group");
+    const ui::Box reward = columns.Card("Worth").Wide();
+    self.moneyRewardText = reward.Figure("Money", "payments", ui::Tone::Good);
+    self.expRewardText = reward.Figure("Experience", "star", ui::Tone::Good);
+    self.next = page.MainButton("Leaderboard");
+}
+
+void ResultControl2::OnCreate() {
+    next->Clicked.Add(this, [this] {
+        if (leaderboard) leaderboard->Owner().SetActive(true);
+        Owner().SetActive(false);
+    });
+}
+
+void ResultControl2::OnEnable() {
+    attention_ = Attention::TakeScreen();
+    if (const CharacterLocomotion* character = CharacterLocomotion::Local())
+        EventBus::RaiseOn(character->Owner(), "OnEnableGameplayInput", false);
+    const PlayerController* player = LocalPlayer();
+    Show(player ? DealResult{.Money = player->ReturnCashValue(),
+                             .Kills = player->ReturnKillsValue(),
+                             .SpotsTaken = player->ReturnPlayerSpotsValue(),
+                             .Recruited = player->ReturnRecruitedValue()}
+                : DealResult());
+}
+
+void ResultControl2::Show(const DealResult& result) {
+    const size_t rank = WorkOutRank(result);
+    const DealRank& reached = RankOf(rank);
+    rankingImage->icon = rank < resultSprites.size() ? resultSprites[rank] : "";
+    rankText->text = reached.Title;
+    moneyValueText->text = std::to_string(result.Money);
+    killsValueText->text = std::to_string(result.Kills);
+    spotsValueText->text = std::to_string(result.SpotsTaken);
+    recruitText->text = std::to_string(result.Recruited);
+    moneyRewardText->text = std::to_string(reached.MoneyReward);
+    expRewardText->text = std::to_string(reached.ExpReward);
+}
+
+// The leaderboard
+
+COMPONENT(ResultInfo) {
+    using T = ResultInfo;
+    field("rank", &T::rank);
+    field("name", &T::name);
+    field("kill", &T::kill);
+    field("death", &T::death);
+    field("gang", &T::gang);
+}
+COMPONENT(ResultControl) { field("names", &ResultControl::names).Help("Who can stand on it"); }
+
+static ResultInfo& AddRow(const ui::Box& parent, const std::string& rank, const std::string& name, const std::string& kills,
+                          const std::string& deaths, const std::string& gang) {
+    const ui::Box row = parent.Row().Named("Place");
+    const auto number = [&](const std::string& text) {
+        ui::Label& label = row.Number(text);
+        label.Owner().Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth / 2;
+        return Ref(label);
+    };
+    ResultInfo& info = row.Object().Add<ResultInfo>();
+    info.rank = number(rank);
+    info.name = row.Text(name);
+    ui::Box(info.name->Owner()).Wide();
+    info.kill = number(kills);
+    info.death = number(deaths);
+    info.gang = number(gang);
+    return info;
+}
+
+SCREEN(ResultControl) {
+    const ui::Box page = screen.Page("Leaderboard", {.ShowsScene = true});
+    AddRow(page, "", "Name", "Kills", "Deaths", "Gang");
+    self.contentContainer = page.Column();
+    self.resultInfo = AddRow(screen.Templates(), "", "", "", "", "").Owner();
+    self.coinText = page.Counter("paid", {});
+    self.leave = page.MainButton("Back to the menu");
+}
+
+void ResultControl::OnCreate() {
+    leave->Clicked.Add(this, [this] {
+        if (SceneSwitch* wayOut = GetStage().FindFirst<SceneSwitch>()) wayOut->Click();
+    });
+}
+
+void ResultControl::OnEnable() {
+    attention_ = Attention::TakeScreen();
+    Fill();
+    Preferences::SetInt(PlayerCurrencyController::MatchRewardKey, LeaderboardCoins);
+    coinText->text = fmt::format("+{} coins", LeaderboardCoins);
+}
+
+void ResultControl::Fill() {
+    RandomGenerator& random = SharedRandom();
+    while (contentContainer->ChildCount() > 0) DestroyNow(contentContainer->Child(0));
+    std::vector<std::string> left = names;
+    std::vector<int> kills(LeaderboardRows);
+    for (int& each : kills) each = random.NextInt(0, 20);
+    std::ranges::sort(kills, std::greater());
+    for (int place = 0; place < LeaderboardRows && !left.empty(); ++place) {
+        const auto name = left.begin() + random.NextInt(0, static_cast<int>(left.size()));
+        const ResultInfo& info = *GetStage().Copy(*resultInfo, contentContainer.Get()).Get<ResultInfo>();
+        info.rank->text = std::to_string(place + 1);
+        info.name->text = *name;
+        info.kill->text = std::to_string(kills[place]);
+        info.death->text = std::to_string(random.NextInt(0, 20));
+        info.gang->text = std::to_string(random.NextInt(10, 50));
+        left.erase(name);
+    }
+}
+
+}  // namespace game

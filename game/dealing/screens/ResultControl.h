@@ -1,0 +1,80 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+#include "game/Game.h"
+#include "game/screens/Attention.h"
+
+#include <string>
+#include <vector>
+
+namespace engine::ui {
+class Button;
+class Image;
+class Label;
+class Panel;
+}  // namespace engine::ui
+
+namespace game {
+
+class ResultControl;
+
+// What a player's deals in the street were worth.
+struct DealResult {
+    int32_t Money = 0, Kills = 0, SpotsTaken = 0, Recruited = 0;
+
+    int32_t Total() const { return (Kills + SpotsTaken + Recruited) * 100 + Money; }
+};
+
+struct DealRank {
+    int32_t AtLeast;  // of the total; the lowest rank takes everybody
+    int32_t ExpReward, MoneyReward;
+    const char* Title;
+};
+size_t WorkOutRank(const DealResult& result);  // from 0, the lowest
+const DealRank& RankOf(size_t rank);
+
+// Comes at the end of a game in the street: how the player did, and then the leaderboard.
+class ResultControl2 final : public Component {
+public:
+    std::vector<std::string> resultSprites;  // an icon for each rank, the lowest first
+    Ref<ResultControl> leaderboard;          // inactive, until the player goes on
+
+    Ref<ui::Panel> panel;
+    Ref<ui::Image> rankingImage;
+    Ref<ui::Label> rankText, moneyValueText, killsValueText, spotsValueText, recruitText, moneyRewardText, expRewardText;
+    Ref<ui::Button> next;
+
+    void OnCreate() override;
+    void OnEnable() override;
+
+private:
+    void Show(const DealResult& result);
+
+    Attention attention_;
+};
+
+// A row of the leaderboard.
+class ResultInfo final : public Component {
+public:
+    Ref<ui::Label> rank, name, kill, death, gang;
+};
+
+// The leaderboard, with its reward: coins that the main menu pays out when it next starts, even if the game is killed before.
+class ResultControl final : public Component {
+public:
+    std::vector<std::string> names;  // that can stand on it
+
+    Ref<SceneObject> contentContainer, resultInfo;  // the rows, and one to copy
+    Ref<ui::Label> coinText;
+    Ref<ui::Button> leave;
+
+    void OnCreate() override;
+    void OnEnable() override;
+
+private:
+    void Fill();
+
+    Attention attention_;
+};
+
+}  // namespace game

@@ -1,0 +1,118 @@
+#include "game/dealing/screens/Switch.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
+#include "engine/ui/Blocks.h"
+#include "game/character/CharacterInventory.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/CharacterShooting.h"
+#include "game/dealing/screens/DrugInventoryController.h"
+#include "game/dealing/screens/PhoneController.h"
+#include "game/matchview/MiniMapHandler.h"
+#include "game/screens/Attention.h"
+
+namespace game {
+
+namespace {
+
+constexpr int WeaponGroup = 0;
+constexpr Key WeaponKeys[]{Key::Digit1, Key::Digit2};
+
+void Toggle(ui::Panel& panel) { panel.SetShown(!panel.IsShown()); }
+
+}  // namespace
+
+COMPONENT(Switch) {
+    field.Order(12);  // CharacterShooting has drawn what its keys chose
+}
+
+SCREEN(Switch) {
+    const ui::Box corner = screen.Corner(ui::Corner::BottomRight);
+    self.inventoryOBJ = corner.Column().Object().Add<DrugInventoryController>();
+    const ui::Box row = corner.Row();
+    self.inventory = row.Button("I", "backpack");
+    self.device = row.Button("P", "smartphone");
+    self.map = row.Button("M", "map");
+    self.primary = row.Button("1");
+    self.secondary = row.Button("2");
+
+    const ui::Box keys = screen.Keys();
+    keys.KeyHint("W A S D", "Walk");
+    keys.KeyHint("Shift", "Run");
+    keys.KeyHint("F", "Use a corner, talk");
+    keys.KeyHint("1 2", "Draw a weapon, or put it away");
+    keys.KeyHint("Right button", "Aim");
+    keys.KeyHint("Left button", "Shoot");
+    keys.KeyHint("R", "Reload");
+    keys.KeyHint("Esc", "Leave");
+}
+
+void Switch::OnCreate() {
+    inventory->Clicked.Add(this, [this] { ClickInventory(); });
+    device->Clicked.Add(this, [this] { ClickDevice(); });
+    map->Clicked.Add(this, [this] { ClickMap(); });
+    primary->Clicked.Add(this, [this] { ClickPrimary(); });
+    secondary->Clicked.Add(this, [this] { ClickSecondary(); });
+}
+
+void Switch::OnEnable() { ShowMap(isMapLarge_); }
+
+void Switch::OnFrame() {
+    if (Attention::WasPressedInPlay(Key::I)) ClickInventory();
+    if (Attention::WasPressedInPlay(Key::P)) ClickDevice();
+    if (Attention::WasPressedInPlay(Key::M)) ClickMap();
+
+    const ItemSetManager* items = Items();
+    if (!items) return;
+    const std::vector<ItemSet>& sets = items->groups[WeaponGroup].Sets;
+    for (size_t i = 0; i < std::min(sets.size(), std::size(WeaponKeys)); ++i) {
+        const bool wasDrawnBefore = drawn_ == &sets[i] && items->Equipped(WeaponGroup) == drawn_;
+        if (wasDrawnBefore && Attention::WasPressedInPlay(WeaponKeys[i])) ClickWeapon(i);
+        (i == 0 ? primary : secondary)->isChosen = items->Equipped(WeaponGroup) == &sets[i];
+    }
+    drawn_ = items->Equipped(WeaponGroup);
+}
+
+void Switch::ClickInventory() {
+    ui::Panel& panel = *inventoryOBJ->panel;
+    Toggle(panel);
+    inventory->isChosen = panel.IsShown();
+}
+
+void Switch::ClickDevice() {
+    ui::Panel& panel = *Ref(Owner().Get<PhoneController>())->panel;
+    Toggle(panel);
+    device->isChosen = panel.IsShown();
+}
+
+void Switch::ClickMap() { ShowMap(!isMapLarge_); }
+
+void Switch::ShowMap(bool isLarge) {
+    isMapLarge_ = map->isChosen = isLarge;
+    MiniMapHandler* handler = MiniMapHandler::Instance();
+    if (!handler) return;
+    handler->cameraRenderSize = isLarge ? 60 : 10;
+    handler->mapScale = Vec3(isLarge ? 3 : 1);
+}
+
+ItemSetManager* Switch::Items() const {
+    ItemSetManager* items = Owner().GetInParents<ItemSetManager>();
+    return items && items->groups.size() > WeaponGroup ? items : nullptr;
+}
+
+void Switch::ClickWeapon(size_t set) {
+    ItemSetManager* items = Items();
+    const CharacterLocomotion* character = Owner().GetInParents<CharacterLocomotion>();
+    const CharacterShooting* shooting = Owner().GetInParents<CharacterShooting>();
+    if (!items || !character || !shooting || set >= items->groups[WeaponGroup].Sets.size()) {
+        return Log::Error("{}: a player needs a CharacterLocomotion, a CharacterShooting and two item sets",
+                          PathInScene(Owner()));
+    }
+    if (!character->CanAct() || shooting->IsReloading()) return;
+    const ItemSet& wanted = items->groups[WeaponGroup].Sets[set];
+    if (items->Equipped(WeaponGroup) == &wanted) items->UnequipAll();
+    else if (!wanted.Items.empty() && wanted.Items.front()) items->Equip(*wanted.Items.front(), WeaponGroup);
+}
+
+}  // namespace game

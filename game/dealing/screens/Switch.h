@@ -1,0 +1,42 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+#include "game/Game.h"
+
+namespace engine::ui {
+class Button;
+}
+
+namespace game {
+
+class DrugInventoryController;
+class ItemSetManager;
+struct ItemSet;
+
+// The buttons of a street player, which have keys, too: what he carries, his phone, the map, and his two weapons. It lies on
+// his `playerUI`, beside the phone.
+class Switch final : public Component {
+public:
+    Ref<ui::Button> inventory, device, map, primary, secondary;
+    Ref<DrugInventoryController> inventoryOBJ;
+
+    void ClickInventory();
+    void ClickDevice();
+    void ClickMap();
+    void ClickPrimary() { ClickWeapon(0); }
+    void ClickSecondary() { ClickWeapon(1); }
+
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnFrame() override;
+
+private:
+    ItemSetManager* Items() const;
+    void ClickWeapon(size_t set);  // holsters it when it is drawn
+    void ShowMap(bool isLarge);
+
+    const ItemSet* drawn_ = nullptr;  // in the last frame
+    bool isMapLarge_ = false;
+};
+
+}  // namespace game
