@@ -43,6 +43,9 @@ public:
     void AddToContacts(SceneObject& employee);
     void RemoveFromContacts(SceneObject& employee);
 
+    void DisableInput();  // he stands, and his screens are hidden
+    void EnableInput();
+
     int32_t ReturnCashValue() const { return playerCash; }
     int32_t ReturnKillsValue() const { return playerKills; }
     int32_t ReturnPlayerSpotsValue() const { return playerSpots; }

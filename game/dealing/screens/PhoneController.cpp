@@ -50,6 +50,7 @@ SCREEN(PhoneController) {
     self.panel = plate.Panel();
     plate.Heading("Phone");
     self.MessagePanel = plate.Column();
+    self.nobodyText = plate.Note("Nobody works for you yet");
     self.callButton = plate.Button(fmt::format("{}: Call them over", NameOf(CallKey)), "call");
     self.panel->Owner().SetActive(false);
     self.toasts = screen.ToastColumn(ui::Corner::TopRight, "smartphone");
@@ -66,6 +67,7 @@ void PhoneController::OnFrame() {
     }
     std::erase_if(contacts_, [](const Contact& contact) { return !contact.Employee; });
     callButton->interactable = !contacts_.empty();
+    nobodyText->Owner().SetActive(contacts_.empty());
     if (!contacts_.empty() && Attention::WasPressedInPlay(CallKey)) CallEmployees();
 }
 

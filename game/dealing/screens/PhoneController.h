@@ -23,6 +23,7 @@ public:
     Ref<ui::Panel> panel;
     Ref<ui::ToastColumn> toasts;
     Ref<SceneObject> MessagePanel, MessageObject;  // the rows, and one to copy
+    Ref<ui::Label> nobodyText;
     Ref<ui::Button> callButton;
 
     void RecieveMessage(const std::string& message, SceneObject& employee);

@@ -6,7 +6,6 @@
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/CharacterLocomotion.h"
-#include "game/character/EventBus.h"
 #include "game/dealing/corner/PlayerController.h"
 #include "game/dealing/screens/SceneSwitch.h"
 #include "game/profile/PlayerCurrencyController.h"
@@ -52,13 +51,12 @@ SCREEN(ResultControl2) {
     self.rankingImage = rank.Icon({}, ui::Tone::Accent);
     ui::Rect& icon = *self.rankingImage->Owner().Get<ui::Rect>();
     icon.size = Vec2(ui::Theme::Current().mapSize / 2);
-    self.rankText = rank.Title({});
-    self.rankText->align = ui::Align::Center;
+    self.rankText = rank.Heading({});
     const ui::Box deals = columns.Card("Your deals").Wide();
     self.moneyValueText = deals.Figure("Money", "payments");
     self.killsValueText = deals.Figure("Kills", "dangerous");
-    self.spotsValueText = deals.Figure("Corners taken", "place");
-    self.recruitText = deals.Figure("People hired", "group");
+    self.spotsValueText = deals.Figure("Corners", "place");
+    self.recruitText = deals.Figure("Hired", "group");
     const ui::Box reward = columns.Card("Worth").Wide();
     self.moneyRewardText = reward.Figure("Money", "payments", ui::Tone::Good);
     self.expRewardText = reward.Figure("Experience", "star", ui::Tone::Good);
@@ -74,9 +72,8 @@ void ResultControl2::OnCreate() {
 
 void ResultControl2::OnEnable() {
     attention_ = Attention::TakeScreen();
-    if (const CharacterLocomotion* character = CharacterLocomotion::Local())
-        EventBus::RaiseOn(character->Owner(), "OnEnableGameplayInput", false);
-    const PlayerController* player = LocalPlayer();
+    PlayerController* player = LocalPlayer();
+    if (player) player->DisableInput();
     Show(player ? DealResult{.Money = player->ReturnCashValue(),
                              .Kills = player->ReturnKillsValue(),
                              .SpotsTaken = player->ReturnPlayerSpotsValue(),

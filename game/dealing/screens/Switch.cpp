@@ -34,8 +34,8 @@ SCREEN(Switch) {
     self.inventory = row.Button("I", "backpack");
     self.device = row.Button("P", "smartphone");
     self.map = row.Button("M", "map");
-    self.primary = row.Button("1");
-    self.secondary = row.Button("2");
+    self.primary = row.Button({});
+    self.secondary = row.Button({});
 
     const ui::Box keys = screen.Keys();
     keys.KeyHint("W A S D", "Walk");
@@ -67,9 +67,12 @@ void Switch::OnFrame() {
     if (!items) return;
     const std::vector<ItemSet>& sets = items->groups[WeaponGroup].Sets;
     for (size_t i = 0; i < std::min(sets.size(), std::size(WeaponKeys)); ++i) {
+        ui::Button& button = i == 0 ? *primary : *secondary;
+        if (!sets[i].Items.empty() && sets[i].Items.front())
+            button.label->text = fmt::format("{} {}", i + 1, sets[i].Items.front()->displayName);
         const bool wasDrawnBefore = drawn_ == &sets[i] && items->Equipped(WeaponGroup) == drawn_;
         if (wasDrawnBefore && Attention::WasPressedInPlay(WeaponKeys[i])) ClickWeapon(i);
-        (i == 0 ? primary : secondary)->isChosen = items->Equipped(WeaponGroup) == &sets[i];
+        button.isChosen = items->Equipped(WeaponGroup) == &sets[i];
     }
     drawn_ = items->Equipped(WeaponGroup);
 }
