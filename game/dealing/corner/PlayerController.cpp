@@ -12,6 +12,8 @@ void PlayerController::ReceiveDrugs(int32_t) {}
 void PlayerController::GiveDrugsToEmployee(SceneObject&) {}
 void PlayerController::EnterSellPoint() {}
 void PlayerController::ExitSellMode(SceneObject*, bool) {}
+void PlayerController::DisableInput() {}
+void PlayerController::EnableInput() {}
 void PlayerController::EmployeeHasRunAway() {}
 void PlayerController::RecieveNotification(const std::string&, SceneObject&) {}
 void PlayerController::AddToContacts(SceneObject&) {}
