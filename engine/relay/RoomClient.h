@@ -13,6 +13,7 @@
 namespace engine {
 
 class RoomView;
+class SceneObject;
 struct RoomServiceSettings;
 
 // Somebody in a room. It lives as long as the room remembers the player.
@@ -84,8 +85,8 @@ namespace RoomClient {
 // False after an error line. OnConnected, or OnDisconnected, follows. A service that is to run on this machine is started.
 bool Connect(const RoomServiceSettings& settings);
 // For a match without a service: a room of one player, number 1, who is its master client. No hook runs.
-void StartOffline();
-void Disconnect();  // ends both, for good; the hooks run inside the call
+void StartOffline(const RoomServiceSettings* settings = nullptr);  // which name the templates of Instantiate
+void Disconnect();                                                 // ends both, for good; the hooks run inside the call
 RoomClientState State();
 bool IsConnected();  // to a service; stays true on the way into a room and out of it
 const std::string& UserId();
@@ -121,6 +122,18 @@ float LevelProgress();  // from 0 to 1, which it also is when nothing loads
 
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomTarget target = RoomTarget::Others);
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomPlayer& target);
+
+// Makes an object for the whole room, also for those who join later. `name` is that of a template which the settings of the
+// service list, and whose root has a RoomView. Before the first hook runs, the view has its id, and the data as CreationData.
+// The player who makes it owns it, and it leaves with him. Null outside a room, or after an error line.
+SceneObject* Instantiate(std::string_view name, const Vec3& position, const Quat& rotation = Identity,
+                         const RoomArray& data = {});
+// The same for an object of the room. Whoever is the master client owns it; on other peers the call gives null.
+SceneObject* InstantiateRoomObject(std::string_view name, const Vec3& position, const Quat& rotation = Identity,
+                                   const RoomArray& data = {});
+// Everywhere, at the end of the frame. Does nothing on peers that don't own the object. When the owner's copy goes in another
+// way, as with its scene, it goes everywhere, too.
+void Destroy(SceneObject& object);
 
 int32_t AllocateViewId(int32_t actorNumber);  // 0 when it has all it may have
 RoomView* FindView(int32_t id);

@@ -2,6 +2,8 @@
 
 #include "engine/scene/Assets.h"
 
+#include <vector>
+
 namespace engine {
 
 // Which room service to use, and as which game. The scenes of a game name one asset.
@@ -14,6 +16,7 @@ struct RoomServiceSettings : SettingsAsset {
     std::string applicationId;  // only players of the same game meet, and only in the same version
     std::string chatId;         // the same for the chat
     std::string version = "1";
+    std::vector<Ref<SceneObject>> templates;  // that players can create for the whole room
 };
 
 }  // namespace engine

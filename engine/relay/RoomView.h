@@ -78,6 +78,13 @@ public:
     static SceneObject* ObjectOf(int32_t id);        // null when there is no such view
     RoomPlayer* OwnerPlayer() const;                 // null when it has left
     bool IsMine() const;
+    // Of the data that RoomClient::Instantiate was given. None as well when the value has another type: it may come from
+    // another player.
+    template <typename T>
+    std::optional<T> CreationValue(size_t index) const {
+        const T* value = index < creationData_.size() ? creationData_[index].As<T>() : nullptr;
+        return value ? std::optional(*value) : std::nullopt;
+    }
 
     void FindStreams();  // those of its object and below, unless some have been added one by one
     void AddStream(RoomStream& stream);
@@ -104,6 +111,7 @@ private:
     void ReadState(ByteView state, const RoomMessage& message);
 
     int32_t id_ = 0;
+    RoomArray creationData_;
     std::vector<Ref<RoomStream>> streams_;
     Bytes sent_;              // the state that the others have, or will have
     bool isSettled_ = false;  // and it reached them for certain

@@ -28,7 +28,7 @@ void RoomCallbacks::StopListening() {
 namespace RoomClient {
 
 bool Connect(const RoomServiceSettings& settings) { return Session().Connect(settings); }
-void StartOffline() { Session().StartOffline(); }
+void StartOffline(const RoomServiceSettings* settings) { Session().StartOffline(settings); }
 void Disconnect() { Session().Disconnect(); }
 RoomClientState State() { return Session().State; }
 bool IsConnected() { return Session().IsOnline(); }
@@ -70,7 +70,18 @@ void RaiseEvent(uint8_t code, const RoomValue& content, RoomPlayer& target) {
     Session().Raise(code, content, {.Player = target.ActorNumber()});
 }
 
-int32_t AllocateViewId(int32_t actorNumber) { return Session().AllocateViewId(actorNumber); }
+SceneObject* Instantiate(std::string_view name, const Vec3& position, const Quat& rotation, const RoomArray& data) {
+    return Session().Instantiate(name, position, rotation, data, /*isOfRoom=*/false);
+}
+SceneObject* InstantiateRoomObject(std::string_view name, const Vec3& position, const Quat& rotation, const RoomArray& data) {
+    return Session().Instantiate(name, position, rotation, data, /*isOfRoom=*/true);
+}
+void Destroy(SceneObject& object) {
+    const RoomView* view = object.Get<RoomView>();
+    if (view && view->IsMine()) engine::Destroy(&object);
+}
+
+int32_t AllocateViewId(int32_t actorNumber) { return actorNumber < 1 ? 0 : Session().AllocateViewId(actorNumber); }
 RoomView* FindView(int32_t id) { return Session().FindView(id); }
 
 }  // namespace RoomClient

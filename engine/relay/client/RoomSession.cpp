@@ -25,6 +25,8 @@ ASSET(RoomServiceSettings) {
     field("applicationId", &RoomServiceSettings::applicationId).Help("Only players of the same one meet");
     field("chatId", &RoomServiceSettings::chatId).Help("Only players of the same one talk. Without it there is no chat");
     field("version", &RoomServiceSettings::version).Help("Only players of the same one meet");
+    field("templates", &RoomServiceSettings::templates)
+        .Help("What players can create for the whole room, by name. Each needs a RoomView, and the list is the same for all");
 }
 
 namespace {
@@ -71,6 +73,8 @@ RoomSession::RoomSession() {
     On(&RoomSession::TakeLeaver);
     On(&RoomSession::TakePlayerChange);
     On(&RoomSession::TakeRoomChange);
+    On(&RoomSession::TakeObject);
+    On(&RoomSession::TakeDestruction);
     On(&RoomSession::TakeSignal);
     On(&RoomSession::TakeLastStates);
     line_.Handle<StatesMessage>(nullptr, [this](const StatesMessage& states) {
@@ -141,6 +145,7 @@ void RoomSession::BeginFrame() {
 }
 
 void RoomSession::EndFrame() {
+    TellDestroyed();
     SendStates();
     line_.Flush();
 }
@@ -157,6 +162,7 @@ bool RoomSession::Connect(const RoomServiceSettings& settings) {
     tokenFile_ = fmt::format("rooms/{}-{}.token", settings.address, settings.port);
     hello_.Application = settings.applicationId;
     hello_.Version = settings.version;
+    templates_ = settings.templates;
     said_ = heard_ = 0;
     early_.clear();
     lastStamp_ = 0;
@@ -185,8 +191,9 @@ void RoomSession::TakeWelcome(const WelcomeMessage& message) {
     Tell("OnConnectedToMaster", &RoomCallbacks::OnConnectedToMaster);
 }
 
-void RoomSession::StartOffline() {
+void RoomSession::StartOffline(const RoomServiceSettings* settings) {
     Disconnect();
+    templates_ = settings ? settings->templates : std::vector<Ref<SceneObject>>();
     isOffline_ = true;
     State = RoomClientState::Joined;
     Room = RoomInfo{.Name = "Offline", .MaxPlayers = 1};
@@ -280,6 +287,7 @@ void RoomSession::TakeLeave(const LeftMessage&) {
 }
 
 void RoomSession::CloseRoom() {
+    RemoveObjects([](int32_t) { return true; });
     for (auto& [number, player] : others_) leavers_.push_back(std::move(player));
     others_.clear();
     Players.clear();
@@ -346,7 +354,7 @@ void RoomSession::TakePlayer(const PlayerEnteredMessage& message) {
     Tell("OnPlayerEnteredRoom", &RoomCallbacks::OnPlayerEnteredRoom, Seat(message.Player));
 }
 
-// The hooks come last: they ask who the master client is now.
+// The hooks come after the new master client, for whom they ask, and before the leaver's objects go.
 void RoomSession::TakeLeaver(const PlayerLeftMessage& message) {
     RoomPlayer* player = FindPlayer(message.Number);
     if (!player || player == &me_) return;
@@ -359,6 +367,7 @@ void RoomSession::TakeLeaver(const PlayerLeftMessage& message) {
         Room->PlayerCount = static_cast<int32_t>(Players.size());
     }
     if (!wasInactive) Tell("OnPlayerLeftRoom", &RoomCallbacks::OnPlayerLeftRoom, *player);
+    RemoveObjects([&](int32_t view) { return OwnerOf(view) == message.Number; });
 }
 
 void RoomSession::SetNickName(std::string name) {

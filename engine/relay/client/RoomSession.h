@@ -26,7 +26,7 @@ struct RoomSession {
     void EndFrame();    // sends the views' states, and all the rest
 
     bool Connect(const RoomServiceSettings& settings);
-    void StartOffline();
+    void StartOffline(const RoomServiceSettings* settings);
     void Disconnect();
     bool IsOnline() const { return State > RoomClientState::Connecting && !isOffline_; }
     double ServerTime() const;
@@ -51,9 +51,12 @@ struct RoomSession {
     void Call(RoomView& view, const detail::RoomCall& call, const relay::Recipient& to, Bytes arguments);
     void Raise(uint8_t code, const RoomValue& content, const relay::Recipient& to);
 
+    SceneObject* Instantiate(std::string_view name, const Vec3& position, const Quat& rotation, const RoomArray& data,
+                             bool isOfRoom);
+
     void SetId(RoomView& view, int32_t id);  // 0 takes it out
     RoomView* FindView(int32_t id) const;
-    int32_t AllocateViewId(int32_t player);
+    int32_t AllocateViewId(int32_t player);  // 0: of the room
 
     void Listen(RoomCallbacks& hooks, const Component& self);
     void StopListening(const RoomCallbacks& hooks);
@@ -125,6 +128,12 @@ private:
     void TakeSignal(const relay::SignalMessage& message);
     void TakeEvent(RoomPlayer& sender, const relay::SignalMessage& message);
     void Run(RoomView& view, const relay::SignalMessage& message);
+    const SceneObject* FindTemplate(std::string_view name) const;
+    SceneObject& Make(const SceneObject& original, const relay::CreateMessage& message);
+    void TakeObject(const relay::CreateMessage& message);
+    void TakeDestruction(const relay::DestroyMessage& message);
+    void TellDestroyed();
+    void RemoveObjects(const std::function<bool(int32_t view)>& areGone);
     void TakeLastStates(const relay::LastStatesMessage& message);
     void TakeStates(const relay::StatesMessage& message);
     void TakeState(int32_t view, News news);
@@ -156,6 +165,10 @@ private:
     std::map<int32_t, std::unique_ptr<RoomPlayer>> others_;
     std::vector<std::unique_ptr<RoomPlayer>> leavers_;  // a hook that runs may still hold them
     std::set<int32_t> distrusted_;
+
+    std::vector<Ref<SceneObject>> templates_;      // that may be created here
+    std::map<int32_t, Ref<SceneObject>> objects_;  // that were, by view
+    Ref<SceneObject> nursery_;
 
     std::map<int32_t, Ref<RoomView>> views_;
     std::vector<Ref<RoomView>> newViews_;   // they haven't got what came before them

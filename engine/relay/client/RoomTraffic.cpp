@@ -203,12 +203,13 @@ RoomView* RoomSession::FindView(int32_t id) const {
     return found == views_.end() ? nullptr : found->second.Get();
 }
 
-// An id is used again as late as possible: something of its last view may still be on its way.
+// An id is used again as late as possible: something of its last view may still be on its way. The room's are even, since the
+// scene's are odd.
 int32_t RoomSession::AllocateViewId(int32_t player) {
-    if (player < 1) return 0;
-    const int32_t last = lastViews_[player] % ViewsOfAPlayer;
-    for (int32_t i = 0; i < ViewsOfAPlayer - 1; ++i) {
-        const int32_t id = player * ViewsOfAPlayer + 1 + (last + i) % (ViewsOfAPlayer - 1);
+    const int32_t step = player == 0 ? 2 : 1, count = (ViewsOfAPlayer - 1) / step;
+    const int32_t last = lastViews_[player] % ViewsOfAPlayer / step;
+    for (int32_t i = 0; i < count; ++i) {
+        const int32_t id = player * ViewsOfAPlayer + step * (1 + (last + i) % count);
         if (!FindView(id)) return lastViews_[player] = id;
     }
     return 0;

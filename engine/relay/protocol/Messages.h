@@ -13,6 +13,7 @@ inline constexpr int32_t ViewsOfAPlayer = 1000;
 constexpr int32_t OwnerOf(int32_t view) { return view / ViewsOfAPlayer; }
 
 inline constexpr size_t LongestName = 200, LongestChatText = 1000;  // bytes
+inline constexpr size_t MostObjects = 200, LongestObject = 500;     // of one player, or of the room; bytes of its creation
 
 // Ends behind a whole letter.
 inline std::string Shortened(std::string text, size_t mostBytes) {
@@ -129,6 +130,21 @@ struct SendLastStatesMessage {
 struct LoadingMessage {
     static constexpr std::string_view WireName = "relay.Loading";
     bool IsLoading = false;
+};
+
+// Both ways: somebody makes an object, and the others get it. Its view says whose it is.
+struct CreateMessage {
+    static constexpr std::string_view WireName = "relay.Create";
+    int32_t View = 0;
+    std::string Template;
+    Vec3 Position{0};
+    Quat Rotation = Identity;
+    RoomArray Data;
+};
+
+struct DestroyMessage {
+    static constexpr std::string_view WireName = "relay.Destroy";
+    int32_t View = 0;
 };
 
 // From the service

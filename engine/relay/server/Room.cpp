@@ -43,7 +43,7 @@ int32_t NextMaster(const Room& room) {
     return next ? next->Player.Number : 0;
 }
 
-bool MaySendState(const Room& room, int32_t number, int32_t view) {
+bool OwnsView(const Room& room, int32_t number, int32_t view) {
     return view > 0 && number == (OwnerOf(view) == 0 ? room.Master : OwnerOf(view));
 }
 
@@ -80,9 +80,9 @@ RoomInfo SeenFromLobby(const Room& room, const std::string& user) {
     return seen;
 }
 
-void KeepSignal(Room& room, Member& sender, Bytes message) {
+void KeepSignal(Room& room, Member& sender, int32_t view, Bytes message) {
     sender.SignalBytes += message.size();
-    sender.Signals.push_back({++room.LastRank, std::move(message)});
+    sender.Signals.push_back({view, ++room.LastRank, std::move(message)});
     while (sender.Signals.size() > MostKeptSignals || sender.SignalBytes > MostKeptBytes) {
         sender.SignalBytes -= sender.Signals.front().Message.size();
         sender.Signals.pop_front();
@@ -96,6 +96,29 @@ std::vector<const KeptSignal*> KeptSignalsOf(const Room& room) {
     }
     std::ranges::sort(signals, {}, &KeptSignal::Rank);
     return signals;
+}
+
+bool KeepObject(Room& room, int32_t view, Bytes message) {
+    if (std::ranges::count(room.Objects, view, &KeptObject::View) > 0) return false;
+    const auto isOfOwner = [&](const KeptObject& object) { return OwnerOf(object.View) == OwnerOf(view); };
+    if (std::ranges::count_if(room.Objects, isOfOwner) >= static_cast<ptrdiff_t>(MostObjects))
+        throw BadMessage("it makes too many objects");
+    room.Objects.push_back({view, std::move(message)});
+    return true;
+}
+
+void ForgetViews(Room& room, const std::function<bool(int32_t view)>& areGone) {
+    const auto isGone = [&](const auto& entry) { return areGone(entry.first); };
+    std::erase_if(room.Objects, [&](const KeptObject& object) { return areGone(object.View); });
+    std::erase_if(room.States, isGone);
+    for (auto& [number, member] : room.Members) {
+        std::erase_if(member.States, isGone);
+        std::erase_if(member.Signals, [&](const KeptSignal& signal) {
+            if (!areGone(signal.View)) return false;
+            member.SignalBytes -= signal.Message.size();
+            return true;
+        });
+    }
 }
 
 RoomTable UpdatedProperties(RoomTable properties, const RoomTable& changed) {

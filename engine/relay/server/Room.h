@@ -3,6 +3,7 @@
 #include "engine/relay/protocol/Messages.h"
 
 #include <deque>
+#include <functional>
 #include <map>
 
 // The rules of a room, without connections and time of their own.
@@ -12,6 +13,7 @@ struct Guest;
 
 // A call or an event for those who come later.
 struct KeptSignal {
+    int32_t View = 0;   // on which it is called
     uint64_t Rank = 0;  // in the room, among those of all senders
     Bytes Message;
 };
@@ -21,6 +23,12 @@ struct KeptState {
     int32_t Sender = 0;
     double SentAt = 0;
     Bytes Data;
+};
+
+// What somebody has made for the whole room.
+struct KeptObject {
+    int32_t View = 0;
+    Bytes Message;
 };
 
 // Somebody who has a place in a room. What others see of a player goes with it.
@@ -43,6 +51,7 @@ struct Room {
     int32_t Master = 0;
     std::map<std::string, double> Expected;  // users whose places are kept, and until when
     std::map<int32_t, KeptState> States;     // of the scene's views
+    std::vector<KeptObject> Objects;         // as they were made
     uint64_t LastArrival = 0, LastRank = 0;
     bool HasChanged = true;  // since the lobby was told
 };
@@ -62,8 +71,9 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
 // comes last: it can't decide anything yet, and if it has died, that is noticed late.
 int32_t NextMaster(const Room& room);
 
-// Whoever owns a view may send its state: the player whose number its id carries, or for the scene's views the master client.
-bool MaySendState(const Room& room, int32_t number, int32_t view);
+// The player whose number its id carries, or for views of the scene and of the room the master client. Only the owner sends a
+// view's state, and makes and destroys its object.
+bool OwnsView(const Room& room, int32_t number, int32_t view);
 
 // Those whom the service sends it to. On the sender itself it has run already.
 std::vector<Member*> ReceiversOf(Room& room, int32_t sender, const Recipient& to);
@@ -73,8 +83,13 @@ RoomInfo InfoOf(const Room& room);
 RoomInfo SeenFromLobby(const Room& room, const std::string& user);
 
 // Keeps a packed message of a member for those who come later. The oldest give way.
-void KeepSignal(Room& room, Member& sender, Bytes message);
+void KeepSignal(Room& room, Member& sender, int32_t view, Bytes message);
 std::vector<const KeptSignal*> KeptSignalsOf(const Room& room);  // in the order in which they were sent
+
+// Keeps a packed CreateMessage. False when there is such an object already. Throws BadMessage when its owner has too many.
+bool KeepObject(Room& room, int32_t view, Bytes message);
+// The objects of these views, their last states, and the calls on them: a view that gets the same id later must not hear those.
+void ForgetViews(Room& room, const std::function<bool(int32_t view)>& areGone);
 
 // Throws BadMessage when they would become too large.
 RoomTable UpdatedProperties(RoomTable properties, const RoomTable& changed);

@@ -80,6 +80,8 @@ RoomService::RoomService(const RoomServiceOptions& options)
     On(&RoomService::Leave);
     On(&RoomService::SetPlayer);
     On(&RoomService::SetRoom);
+    On(&RoomService::Create);
+    On(&RoomService::Destroy);
     On(&RoomService::Pass);
     On(&RoomService::PassLastStates);
     line_.Handle<SendStatesMessage>(nullptr, [this](NetworkConnection& line, const SendStatesMessage& message) {
@@ -234,6 +236,7 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     JoinedMessage joined{.Number = number, .Master = room.Master, .Room = InfoOf(room)};
     for (const auto& [each, other] : room.Members) joined.Players.push_back(other.Player);
     Tell(guest, joined);
+    for (const KeptObject& object : room.Objects) TellPacked(guest, object.Message);
     for (const KeptSignal* signal : KeptSignalsOf(room)) TellPacked(guest, signal->Message);
     const auto tellStates = [&](const std::map<int32_t, KeptState>& states) {
         for (const auto& [view, state] : states) {
@@ -260,7 +263,7 @@ void RoomService::TakeOut(Guest& guest, bool mayReturn) {
     member.Line = nullptr;
     member.LeftAt = Uptime();
     member.Player.IsInactive = true;
-    member.States.clear();
+    ForgetViews(room, [&](int32_t view) { return OwnerOf(view) == number; });
     if (!mayReturn) room.Members.erase(number);
     if (NextMaster(room) == 0) {
         removed_.push_back({room.Realm, room.Lobby, room.Name});
@@ -308,7 +311,21 @@ void RoomService::SetRoom(Guest& guest, const SetRoomMessage& message) {
                RoomChangedMessage{message.IsOpen, message.IsVisible, message.MaxPlayers, message.Changed});
 }
 
-// What players say to each other
+// What players make, and say to each other
+
+void RoomService::Create(Guest& guest, const CreateMessage& message) {
+    ExpectName(message.Template);
+    Bytes packed = Pack(message);
+    if (packed.size() > LongestObject) throw BadMessage("an object takes too much");
+    if (!guest.In || !OwnsView(*guest.In, guest.Number, message.View)) return;
+    if (KeepObject(*guest.In, message.View, std::move(packed))) TellOthers(*guest.In, guest.Number, message);
+}
+
+void RoomService::Destroy(Guest& guest, const DestroyMessage& message) {
+    if (!guest.In || !OwnsView(*guest.In, guest.Number, message.View)) return;
+    ForgetViews(*guest.In, [&](int32_t view) { return view == message.View; });
+    TellOthers(*guest.In, guest.Number, message);
+}
 
 void RoomService::Pass(Guest& guest, const SendMessage& message) {
     if (!guest.In) return;
@@ -318,14 +335,14 @@ void RoomService::Pass(Guest& guest, const SendMessage& message) {
     const RoomTarget target = message.To.Target;
     if (message.To.Player != 0 || (target != RoomTarget::AllBuffered && target != RoomTarget::OthersBuffered)) return;
     signal.IsOld = true;
-    KeepSignal(*guest.In, guest.In->Members.at(guest.Number), Pack(signal));
+    KeepSignal(*guest.In, guest.In->Members.at(guest.Number), signal.What.View, Pack(signal));
 }
 
 // Keeps what the player may send, and gives it for the others.
 static Bytes TakeStates(Room& room, int32_t sender, double sentAt, ByteView states) {
     NetWriter out;
     ReadStates(states, [&](int32_t view, ByteView data) {
-        if (!MaySendState(room, sender, view)) return;
+        if (!OwnsView(room, sender, view)) return;
         std::map<int32_t, KeptState>& kept = OwnerOf(view) == 0 ? room.States : room.Members.at(sender).States;
         if (data.empty()) kept.erase(view);
         else if (kept.contains(view) || kept.size() < MostKeptStates) kept[view] = {sender, sentAt, {data.begin(), data.end()}};

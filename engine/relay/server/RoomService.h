@@ -76,6 +76,8 @@ private:
 
     void SetPlayer(Guest& guest, const SetPlayerMessage& message);
     void SetRoom(Guest& guest, const SetRoomMessage& message);
+    void Create(Guest& guest, const CreateMessage& message);
+    void Destroy(Guest& guest, const DestroyMessage& message);
     void Pass(Guest& guest, const SendMessage& message);
     void PassLastStates(Guest& guest, const SendLastStatesMessage& message);
     void PassStates();

@@ -11,6 +11,12 @@ ROOM_CALLS(Crate) {
     calls.Add<&Crate::Burn>();
 }
 
+void Crate::OnCreate() {
+    const RoomView* view = Owner().Get<RoomView>();
+    if (view && !view->CreationData().empty())
+        X = view->CreationData()[0].As<int32_t>() ? *view->CreationData()[0].As<int32_t>() : -1;
+}
+
 Crate& Crate::Make(int32_t id) {
     SceneObject& object = Stage::Current().Create("Crate");
     Crate& crate = object.Add<Crate>();
@@ -24,6 +30,10 @@ Crate& Crate::At(int32_t id) { return *Ref(Ref(RoomClient::FindView(id))->Owner(
 RoomServiceSettings& CrateGame::Settings() {
     auto& settings = Assets::Create<RoomServiceSettings>("Rooms");
     settings.applicationId = settings.chatId = "crates";
+    SceneObject& box = Stage::Current().CreateTemplate("Box");
+    box.Add<Crate>();
+    box.Add<RoomView>();
+    settings.templates = {box};
     return settings;
 }
 

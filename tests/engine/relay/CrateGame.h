@@ -52,6 +52,7 @@ struct Crate : Component, RoomStream {
     int X = 0, StatesRead = 0;
     int LastPush = 0, Disorders = 0;  // of calls and states, while it is pushed where it is
 
+    void OnCreate() override;
     void Push(int x, RoomPlayer* who, const RoomMessage& message) {
         Disorders += X > x;
         LastPush = x;
@@ -84,7 +85,8 @@ struct CrateGame : TestRooms {
     static std::vector<std::string> Read(TestPeer& peer) {
         return peer.Do([] { return std::exchange(Diary::Mine().Lines, {}); });
     }
-    static RoomServiceSettings& Settings();  // those of the current peer
+    // Those of the current peer. Players can create a "Box", which is a crate that stands at its first value.
+    static RoomServiceSettings& Settings();
 };
 
 }  // namespace engine

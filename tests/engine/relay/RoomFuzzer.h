@@ -78,7 +78,7 @@ private:
         using namespace relay;
         const int32_t view = random_.NextInt(0, 2) ? CrateGame::Shared : client.Number * ViewsOfAPlayer + 1;
         NetWriter body;
-        switch (random_.NextInt(0, 12)) {
+        switch (random_.NextInt(0, 15)) {
             case 0:
                 return Pack(HelloMessage{"crates", "1"});
             case 1:
@@ -100,6 +100,11 @@ private:
                 return Pack(client.States(view, body.View()));
             case 10:
                 return Pack(SendLastStatesMessage{client.Line.ServerTime(), client.States(view, Bytes(4, 1)).States});
+            case 11:
+            case 12:
+                return Pack(CreateMessage{client.Number * ViewsOfAPlayer + 2, "Box", Up, Identity, {7}});
+            case 13:
+                return Pack(DestroyMessage{client.Number * ViewsOfAPlayer + 2});
             default:
                 body.Write(1, 0);
                 return Pack(SendMessage{{RoomTarget::OthersBuffered},
