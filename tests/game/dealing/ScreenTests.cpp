@@ -1,0 +1,92 @@
+#include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
+#include "engine/ui/Blocks.h"
+#include "game/dealing/corner/PlayerController.h"
+#include "game/dealing/people/EmployeeController.h"
+#include "game/dealing/screens/PhoneController.h"
+#include "game/dealing/screens/ResultControl.h"
+#include "game/dealing/screens/UIMasterControl.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+TEST(StreetResult, TheRankGoesByAllDeals) {
+    const struct {
+        DealResult Deals;
+        int32_t Experience, Money;
+    } cases[]{{{.Money = 399}, 10, 5},
+              {{.Money = -50}, 10, 5},
+              {{.Money = 150, .Kills = 2, .SpotsTaken = 1}, 20, 10},
+              {{.Money = 99, .Kills = 2, .SpotsTaken = 2, .Recruited = 1}, 50, 25},
+              {{.Recruited = 6}, 200, 100},
+              {{.Money = 700}, 500, 250}};
+    for (const auto& [deals, experience, money] : cases) {
+        const DealRank& rank = RankOf(WorkOutRank(deals));
+        EXPECT_EQ(rank.ExpReward, experience) << deals.Total();
+        EXPECT_EQ(rank.MoneyReward, money) << deals.Total();
+    }
+}
+
+TEST(StreetResult, ComesWhenTheTimeIsOverAndLeavesCoinsForTheMenu) {
+    Stage stage;
+    auto& leaderboard = stage.Create("Leaderboard").Add<ResultControl>();
+    leaderboard.Owner().SetActive(false);
+    leaderboard.names = {"Ann", "Ben"};
+    auto& result = stage.Create("Result").Add<ResultControl2>();
+    result.Owner().SetActive(false);
+    result.leaderboard = leaderboard;
+    auto& clock = stage.Create("Clock").Add<UIMasterControl>();
+    clock.time_for_one_game_min = 1;
+    clock.result = result;
+    Preferences::SetInt("PlayerExpToIncrease", 0);
+
+    for (int frame = 0; frame < 59 * 4; ++frame) stage.Frame(0.25f);
+    EXPECT_FALSE(result.Owner().IsActive());
+    for (int frame = 0; frame < 8; ++frame) stage.Frame(0.25f);
+    ASSERT_TRUE(result.Owner().IsActive());
+    EXPECT_EQ(clock.game_time_txt->text, "00:00");
+    EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 0);
+
+    result.next->Clicked();
+    stage.Frame(0.25f);
+    EXPECT_TRUE(leaderboard.Owner().IsActive() && !result.Owner().IsActive());
+    EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 100);
+    EXPECT_EQ(leaderboard.contentContainer->ChildCount(), 2);
+}
+
+TEST(Phone, HasARowForEachEmployeeUntilHeGoes) {
+    Stage stage;
+    auto& phone = stage.Create("Phone").Add<PhoneController>();
+    SceneObject *carl = &stage.Create("Carl"), *mo = &stage.Create("Mo"), &stranger = stage.Create("Stranger");
+    for (SceneObject* employee : {carl, mo}) {
+        employee->Add<EmployeeController>();
+        phone.AddToContacts(*employee);
+        phone.AddToContacts(*employee);
+    }
+    stage.Frame(0.1f);
+    EXPECT_EQ(phone.MessagePanel->ChildCount(), 2);
+    phone.RecieveMessage("low on stock", *mo);
+    phone.RecieveMessage("who is this", stranger);
+    EXPECT_EQ(phone.messages.size(), 2u);
+    const auto texts = [&](int row) {
+        std::string all;
+        for (const ui::Label* label : phone.MessagePanel->Child(row)->GetAllInChildren<ui::Label>(/*includeInactive=*/true))
+            all += label->text + "|";
+        return all;
+    };
+    EXPECT_EQ(texts(0), "Employee 1|On the corner|");
+    EXPECT_EQ(texts(1), "Employee 2|low on stock|");
+
+    phone.RemoveFromContacts(*carl);
+    Destroy(mo);
+    stage.Frame(0.1f);
+    stage.Frame(0.1f);
+    EXPECT_EQ(phone.MessagePanel->ChildCount(), 0);
+    phone.AddToContacts(*carl);
+    EXPECT_EQ(carl->Get<EmployeeController>()->employeeNumber, 2);  // no number is given twice
+}
+
+}  // namespace
+}  // namespace game
