@@ -84,9 +84,10 @@ namespace RoomClient {
 
 // False after an error line. OnConnected, or OnDisconnected, follows. A service that is to run on this machine is started.
 bool Connect(const RoomServiceSettings& settings);
-// For a match without a service: a room of one player, number 1, who is its master client. No hook runs.
-void StartOffline(const RoomServiceSettings* settings = nullptr);  // which name the templates of Instantiate
-void Disconnect();                                                 // ends both, for good; the hooks run inside the call
+// For a match without a service: a room of one player, number 1, who is its master client. No hook runs. Only the templates of
+// the settings matter.
+void StartOffline(const RoomServiceSettings* settings = nullptr);
+void Disconnect();  // ends both, for good; the hooks run inside the call
 RoomClientState State();
 bool IsConnected();  // to a service; stays true on the way into a room and out of it
 const std::string& UserId();
@@ -124,8 +125,8 @@ void RaiseEvent(uint8_t code, const RoomValue& content, RoomTarget target = Room
 void RaiseEvent(uint8_t code, const RoomValue& content, RoomPlayer& target);
 
 // Makes an object for the whole room, also for those who join later. `name` is that of a template which the settings of the
-// service list, and whose root has a RoomView. Before the first hook runs, the view has its id, and the data as CreationData.
-// The player who makes it owns it, and it leaves with him. Null outside a room, or after an error line.
+// service list, and whose root has a RoomView. From its first hook on, the view answers with its id and the data
+// (CreationValue). Who makes it owns it, and it goes when he leaves. Null outside a room, or after an error line.
 SceneObject* Instantiate(std::string_view name, const Vec3& position, const Quat& rotation = Identity,
                          const RoomArray& data = {});
 // The same for an object of the room. Whoever is the master client owns it; on other peers the call gives null.

@@ -13,8 +13,7 @@ ROOM_CALLS(Crate) {
 
 void Crate::OnCreate() {
     const RoomView* view = Owner().Get<RoomView>();
-    if (view && !view->CreationData().empty())
-        X = view->CreationData()[0].As<int32_t>() ? *view->CreationData()[0].As<int32_t>() : -1;
+    if (view) X = view->CreationValue<int32_t>(0).value_or(0);
 }
 
 Crate& Crate::Make(int32_t id) {
