@@ -7,7 +7,14 @@
 
 namespace game {
 
-COMPONENT(DrugInventoryController) {}
+// A player's screens lie in his template, so their parts are copied with him.
+COMPONENT(DrugInventoryController) {
+    using T = DrugInventoryController;
+    field("panel", &T::panel).Hidden();
+    field("InventoryContent", &T::InventoryContent).Hidden();
+    field("HealthStatNum", &T::HealthStatNum).Hidden();
+    field("ArmorStatNum", &T::ArmorStatNum).Hidden();
+}
 
 SCREEN(DrugInventoryController) {
     const ui::Box plate = screen.Here().Plate();

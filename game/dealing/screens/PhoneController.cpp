@@ -43,7 +43,15 @@ PhoneRow& AddRow(const ui::Box& parent) {
 
 }  // namespace
 
-COMPONENT(PhoneController) {}
+COMPONENT(PhoneController) {
+    using T = PhoneController;
+    field("panel", &T::panel).Hidden();
+    field("toasts", &T::toasts).Hidden();
+    field("MessagePanel", &T::MessagePanel).Hidden();
+    field("MessageObject", &T::MessageObject).Hidden();
+    field("nobodyText", &T::nobodyText).Hidden();
+    field("callButton", &T::callButton).Hidden();
+}
 
 SCREEN(PhoneController) {
     const ui::Box plate = screen.Corner(ui::Corner::TopRight).Plate();

@@ -24,7 +24,14 @@ void Toggle(ui::Panel& panel) { panel.SetShown(!panel.IsShown()); }
 }  // namespace
 
 COMPONENT(Switch) {
+    using T = Switch;
     field.Order(12);  // CharacterShooting has drawn what its keys chose
+    field("inventory", &T::inventory).Hidden();
+    field("device", &T::device).Hidden();
+    field("map", &T::map).Hidden();
+    field("primary", &T::primary).Hidden();
+    field("secondary", &T::secondary).Hidden();
+    field("inventoryOBJ", &T::inventoryOBJ).Hidden();
 }
 
 SCREEN(Switch) {

@@ -26,7 +26,13 @@ void NoteArmor(const SceneObject& player, float damage) {
 
 }  // namespace
 
-COMPONENT(UIController) {}
+COMPONENT(UIController) {
+    using T = UIController;
+    field("panel", &T::panel).Hidden();
+    field("PlayerCashString", &T::PlayerCashString).Hidden();
+    field("PlayerHealthBar", &T::PlayerHealthBar).Hidden();
+    field("useButton", &T::useButton).Hidden();
+}
 
 SCREEN(UIController) {
     const ui::Box corner = screen.Corner(ui::Corner::Bottom);
