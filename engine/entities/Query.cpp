@@ -375,10 +375,14 @@ void QueryBase::Run(Body body, void* context) {
 void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
     Loop loop(*this, false);
     int rows = 0;
-    ForChunks(true, [&](const Match&, Chunk& chunk) {
+    int64_t bytes = 0;
+    ForChunks(true, [&](const Match& match, Chunk& chunk) {
         rows += chunk.Count;
+        for (const int column : match.Arguments)
+            if (column >= 0) bytes += int64_t{chunk.Count} * chunk.Owner->Columns[column].Stride;
         return false;
     });
+    if (scope_) scope_->Bytes += bytes;
     // Pieces begin at multiples of 64 rows, so no two threads share a word of switches.
     Workers& workers = Workers::Shared();
     const int grain = std::max(64, (rows / (workers.Count() * 8) + 63) / 64 * 64);

@@ -20,6 +20,7 @@ struct QueryScope {
     std::string_view Owner;            // for messages
     uint64_t LastRun = 0;              // `Changed` looks for writes after this version of the manager
     std::vector<QueryBase*> Required;  // queries built with `Required`
+    int64_t Bytes = 0;                 // that lie in the columns its parallel loops went through, see World::Costs
 
     // Whether every required query has an entity, switch bits counted. Cheap: asked for every system in each frame.
     bool Matches() const;

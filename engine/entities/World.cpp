@@ -186,20 +186,34 @@ std::string World::Schedule() const {
     return lines;
 }
 
-std::string World::Times() {
+std::vector<World::Cost> World::Costs() {
     const double frames = std::max<double>(1, static_cast<double>(state_->Time.Frame - state_->TimedSince));
     state_->TimedSince = state_->Time.Frame;
 
-    std::string lines;
-    const auto print = [&](const auto& self, SystemSlot& slot, int depth) -> double {
-        const size_t line = lines.size();
-        double spent = std::chrono::duration<double, std::micro>(std::exchange(slot.Spent, {})).count() / frames;
-        for (SystemSlot* member : slot.Members()) spent += self(self, *member, depth + 1);
-        if (spent > 0) lines.insert(line, fmt::format("{:10.1f}  {:{}}{}\n", spent, "", depth * 2, slot.Type->Name()));
-        return spent;
+    std::vector<Cost> costs;
+    const auto add = [&](const auto& self, SystemSlot& slot, int depth) -> Cost {
+        const size_t at = costs.size();
+        const auto spent = std::chrono::duration<double, std::micro>(std::exchange(slot.Spent, {}));
+        costs.push_back(
+            {slot.Type->Name(), depth, spent.count() / frames, static_cast<double>(std::exchange(slot.Bytes, 0)) / frames});
+        for (SystemSlot* member : slot.Members()) {
+            const Cost its = self(self, *member, depth + 1);
+            costs[at].Microseconds += its.Microseconds;
+            costs[at].Bytes += its.Bytes;
+        }
+        const Cost cost = costs[at];
+        if (cost.Microseconds == 0) costs.resize(at);
+        return cost;
     };
     for (const auto& slot : state_->Systems)
-        if (!slot->HasGroup) print(print, *slot, 0);
+        if (!slot->HasGroup) add(add, *slot, 0);
+    return costs;
+}
+
+std::string World::Times() {
+    std::string lines;
+    for (const Cost& cost : Costs())
+        lines += fmt::format("{:10.1f}  {:{}}{}\n", cost.Microseconds, "", cost.Depth * 2, cost.Name);
     return lines;
 }
 

@@ -76,8 +76,15 @@ public:
 
     // Everything in the order in which it runs, a line each, members below their group.
     std::string Schedule() const;
-    // The same with the time that each took, in microseconds per frame since the last call. Omits those that took none.
-    std::string Times();
+    // What each took in a frame, on average since the last call, in the same order. Omits those that took no time.
+    struct Cost {
+        std::string_view Name;
+        int Depth = 0;  // below this many groups
+        double Microseconds = 0;
+        double Bytes = 0;  // in the columns that its parallel loops go through
+    };
+    std::vector<Cost> Costs();
+    std::string Times();  // the same, a line each
     // Notes what each system changes, while it is not null. Slow.
     void TraceTo(HashTrace* trace);
 
