@@ -1,0 +1,159 @@
+#include "game/dealing/dialogue/DialogueManager.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Hooks.h"
+#include "engine/scene/PathInScene.h"
+
+#include <algorithm>
+
+namespace game {
+
+RECORD(DialogueAnswer) {
+    field("Text", &DialogueAnswer::Text);
+    field("Needs", &DialogueAnswer::Needs).Help("Variables that must be at least so large, or the answer isn't offered");
+    field("Sets", &DialogueAnswer::Sets).Help("Variables, 1 for true and 0 for false");
+    field("Adds", &DialogueAnswer::Adds);
+    field("Then", &DialogueAnswer::Then).Help("The name of the line that follows. Without one the conversation ends");
+}
+RECORD(DialogueLine) {
+    field("Name", &DialogueLine::Name).Help("Lines without one are openings, which take turns");
+    field("Text", &DialogueLine::Text);
+    field("Answers", &DialogueLine::Answers).Help("Without any, the player can only leave");
+}
+RECORD(Conversation) {
+    field("Title", &Conversation::Title).Help("By which a DialogueTrigger starts it");
+    field("Speaker", &Conversation::Speaker).Help("What the player sees the other one called");
+    field("Sets", &Conversation::Sets).Help("Variables, when it starts");
+    field("Lines", &Conversation::Lines);
+}
+ASSET(Conversations) { field("conversations", &Conversations::conversations); }
+
+COMPONENT(DialogueManager) { field("conversations", &DialogueManager::conversations); }
+
+COMPONENT(DialogueTrigger) {
+    field("conversation", &DialogueTrigger::conversation).Help("The title of a conversation");
+    field("actor", &DialogueTrigger::actor).Help("The player");
+}
+
+// The manager
+
+void DialogueManager::OnCreate() {
+    if (!*Instance) *Instance = this;
+}
+
+void DialogueManager::Start(const std::string& title, SceneObject& player, SceneObject& other) {
+    if (IsRunning()) return;
+    const std::vector<Conversation> all = conversations ? conversations->conversations : std::vector<Conversation>();
+    const auto found = std::ranges::find(all, title, &Conversation::Title);
+    if (found == all.end()) return Log::Error("{}: there is no conversation \"{}\"", PathInScene(other), title);
+    conversation_ = *found;
+    player_ = &player;
+    other_ = &other;
+    for (const auto& [name, value] : conversation_.Sets) Variables[name] = value;
+    mustStop_ = false;
+    phase_ = Phase::Starting;
+    Tell(&ConversationListener::OnConversationStart, "OnConversationStart");
+    phase_ = Phase::Talking;
+    const DialogueLine* opening = NextOpening();
+    if (opening && !mustStop_) Say(*opening);
+    else Stop();
+}
+
+void DialogueManager::Stop() {
+    mustStop_ = true;
+    if (phase_ != Phase::Talking) return;
+    phase_ = Phase::Ending;
+    Tell(&ConversationListener::OnConversationEnd, "OnConversationEnd");
+    phase_ = Phase::Silent;
+    conversation_ = {};
+    answers_.clear();
+    OnEnd();
+}
+
+// Others may come and go meanwhile.
+void DialogueManager::Tell(Notice notice, std::string_view name) {
+    const auto tell = [&](const SceneObject& person, SceneObject& other) {
+        const std::vector<ConversationListener*> found = person.GetAll<ConversationListener>();
+        for (const Ref<ConversationListener>& listener : std::vector<Ref<ConversationListener>>(found.begin(), found.end())) {
+            auto* component = dynamic_cast<Component*>(listener.Get());
+            if (component) GuardHook(*component, name, [&] { (listener.Get()->*notice)(other); });
+        }
+    };
+    tell(*player_, *other_);
+    tell(*other_, *player_);
+}
+
+const DialogueLine* DialogueManager::NextOpening() {
+    std::vector<const DialogueLine*> openings;
+    for (const DialogueLine& line : conversation_.Lines) {
+        if (line.Name.empty()) openings.push_back(&line);
+    }
+    return openings.empty() ? nullptr : openings[openings_[conversation_.Title]++ % openings.size()];
+}
+
+void DialogueManager::Say(const DialogueLine& line) {
+    line_ = line.Text;
+    answers_.clear();
+    for (const DialogueAnswer& answer : line.Answers) {
+        const auto isMet = [&](const auto& need) { return Variables[need.first] >= need.second; };
+        if (std::ranges::all_of(answer.Needs, isMet)) answers_.push_back(answer);
+    }
+    if (answers_.empty()) answers_.push_back({.Text = "See you around."});
+    OnLine();
+}
+
+std::vector<std::string> DialogueManager::Answers() const {
+    std::vector<std::string> texts;
+    for (const DialogueAnswer& answer : answers_) texts.push_back(answer.Text);
+    return texts;
+}
+
+void DialogueManager::Choose(size_t answer) {
+    if (phase_ != Phase::Talking || answer >= answers_.size()) return;
+    const DialogueAnswer chosen = answers_[answer];
+    for (const auto& [name, value] : chosen.Sets) Variables[name] = value;
+    for (const auto& [name, value] : chosen.Adds) Variables[name] += value;
+    const auto next = std::ranges::find(conversation_.Lines, chosen.Then, &DialogueLine::Name);
+    if (!chosen.Then.empty() && next != conversation_.Lines.end()) Say(*next);
+    else Stop();
+}
+
+// Who talks
+
+void DialogueTrigger::Use() {
+    DialogueManager* manager = DialogueManager::Instance->Get();
+    if (!manager) return Log::Error("{} can't talk: the scene has no DialogueManager", PathInScene(*this));
+    if (!actor || !actor->IsActiveInHierarchy() || !IsActiveAndEnabled()) return;
+    if (!actor->Get<DialogueTrigger>()) actor->Add<DialogueTrigger>();  // notices when the player goes
+    manager->Start(conversation, *actor, Owner());
+}
+
+void DialogueTrigger::OnDisable() {
+    DialogueManager* manager = DialogueManager::Instance->Get();
+    if (manager && manager->IsWith(Owner())) manager->Stop();
+}
+
+namespace Dialogue {
+
+void Set(const std::string& variable, int32_t value) {
+    if (DialogueManager* manager = DialogueManager::Instance->Get()) manager->Variables[variable] = value;
+    else Log::Error("{} can't be set: the scene has no DialogueManager", variable);
+}
+
+int32_t GetInteger(const std::string& variable) {
+    const DialogueManager* manager = DialogueManager::Instance->Get();
+    const auto found = manager ? manager->Variables.find(variable) : std::map<std::string, int32_t>::const_iterator();
+    return manager && found != manager->Variables.end() ? found->second : 0;
+}
+
+bool GetBool(const std::string& variable) { return GetInteger(variable) != 0; }
+
+std::string Title() {
+    const DialogueManager* manager = DialogueManager::Instance->Get();
+    return manager ? manager->Title() : "";
+}
+
+}  // namespace Dialogue
+
+}  // namespace game
