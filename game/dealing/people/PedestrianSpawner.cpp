@@ -1,0 +1,51 @@
+#include "game/dealing/people/PedestrianSpawner.h"
+
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "engine/navigation/Navigation.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
+#include "game/dealing/people/NewPedestrianModelSelector.h"
+#include "game/dealing/people/StreetWalker.h"
+
+namespace game {
+
+COMPONENT(PedestrianSpawner) {
+    using T = PedestrianSpawner;
+    field("spawnOnStart", &T::spawnOnStart);
+    field("spawnAmount", &T::spawnAmount).Range(0, 1000);
+    field("pedestrianToSpawn", &T::pedestrianToSpawn).Help("A template that the settings of the room service list");
+    field("spawnRadius", &T::spawnRadius).Range(0, 1000).Unit("m");
+    field("maxAttempts", &T::maxAttempts).Range(1, 1000).Help("To find ground for one of them, before it waits");
+    field("spawnDelay", &T::spawnDelay).Range(0.01f, 60).Unit("s");
+}
+
+void PedestrianSpawner::OnJoinedRoom() {
+    if (spawnOnStart && RoomClient::IsMasterClient()) StartRoutine(SpawnPedestrians(spawnAmount));
+}
+
+// It waits for the navigation mesh, which may still be built.
+Routine PedestrianSpawner::SpawnPedestrians(int count) {
+    const auto* looks = pedestrianToSpawn->Get<NewPedestrianModelSelector>();
+    const int models = looks ? static_cast<int>(looks->models.size()) : 0;
+    bool wasWarned = false;
+    while (count > 0 && RoomClient::IsMasterClient()) {
+        if (const std::optional<Vec3> place = GetRandomPointOnNavMesh()) {
+            const int32_t model = SharedRandom().NextInt(0, std::max(models, 1));
+            RoomClient::InstantiateRoomObject(pedestrianToSpawn->Name(), *place, Identity, {model});
+            --count;
+        } else if (!std::exchange(wasWarned, true)) {
+            Log::Warning("{}: No valid spawn position found.", PathInScene(Owner()));
+        }
+        co_await Seconds(spawnDelay);
+    }
+}
+
+std::optional<Vec3> PedestrianSpawner::GetRandomPointOnNavMesh() const {
+    for (int attempt = 0; attempt < maxAttempts; ++attempt) {
+        if (const std::optional<Vec3> place = RandomPlaceNear(Owner().Position(), spawnRadius, AllNavAreas)) return place;
+    }
+    return {};
+}
+
+}  // namespace game

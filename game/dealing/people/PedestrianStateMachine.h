@@ -1,0 +1,27 @@
+#pragma once
+
+#include "game/dealing/people/StreetWalker.h"
+
+namespace game {
+
+// A passer-by of the room: he wanders along the pavements, waits now and then, and flees when he is shot at. The master client
+// leads him.
+class PedestrianStateMachine final : public StreetWalker {
+public:
+    enum class NPCState : int32_t { Idle, Walking, Run };
+
+    NPCState currentState = NPCState::Walking;
+    float radius = 20;  // m, in which he looks for the next place
+
+    void ChangeState(NPCState state);
+
+private:
+    void Begin() override { ChangeState(NPCState::Walking); }
+    void OnShot() override { ChangeState(NPCState::Run); }
+    Routine Wait();
+    Routine Walk();
+    Routine Run();
+    void SetGoal();
+};
+
+}  // namespace game

@@ -1,0 +1,131 @@
+#include "game/dealing/people/StreetWalker.h"
+
+#include "engine/animation/Animator.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "engine/navigation/NavMeshAgent.h"
+#include "engine/people/Person.h"
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+#include "game/character/EventBus.h"
+#include "game/character/MPHealth.h"
+#include "game/character/NetworkInfo.h"
+#include "game/match/MathUtility.h"
+
+namespace game {
+
+COMPONENT(StreetWalker) {}
+
+void StreetWalker::OnCreate() {
+    agent_ = Owner().Get<NavMeshAgent>();
+    animator_ = Owner().Get<Animator>();
+    health_ = Owner().Get<MPHealth>();
+    body_.Settings = {.GroundLayers = 0};  // he was on the ground where he was sent
+    body_.StartAt(Owner());
+}
+
+void StreetWalker::OnEnable() {
+    EventBus::ListenOn(Owner(), *this, "OnHealthDamage", [this](float, Vec3, Vec3, SceneObject* attacker, Collider*) {
+        if (!ThinksHere() || isDead_) return;
+        attacker_ = attacker;
+        Agent().avoidancePriority = fleeingPriority;
+        OnShot();
+    });
+    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { Die(); });
+}
+
+void StreetWalker::OnDisable() {
+    EventBus::StopListeningOn(Owner(), *this, "OnHealthDamage");
+    EventBus::StopListeningOn(Owner(), *this, "OnDeath");
+}
+
+void StreetWalker::FollowOwner() {
+    const bool isOwn = NetworkInfo::IsLocalPlayer(Owner());
+    if (thinks_ == isOwn) return;
+    if (thinks_) body_.StartAt(Owner());
+    thinks_ = isOwn;
+    routine_.Stop();
+    agent_->SetEnabled(isOwn && !isDead_);
+    if (isOwn && !isDead_) Begin();
+}
+
+void StreetWalker::OnStep() {
+    FollowOwner();
+    if (!ThinksHere()) body_.LookAhead(Owner());
+    animator_->SetFloat("AnimatorSpeed", Length(ThinksHere() ? agent_->Velocity() : body_.Received().Velocity));
+}
+
+void StreetWalker::OnFrame() {
+    if (!ThinksHere() && !isDead_) body_.Follow(Owner(), GetStage().Time.Now().Delta);
+}
+
+void StreetWalker::Do(Routine routine) {
+    routine_.Stop();
+    routine_ = StartRoutine(std::move(routine));
+}
+
+bool StreetWalker::HasArrived() const { return agent_->RemainingDistance() <= agent_->stoppingDistance; }
+
+void StreetWalker::Lean(bool isLeaning) {
+    isLeaning_ = isLeaning;
+    animator_->SetBool("Leaning", isLeaning);
+}
+
+// Flight and death
+
+Routine StreetWalker::Flee() {
+    constexpr float FleeingSpeed = 5, Distance = 20;  // m/s, which he keeps; m
+    Lean(false);
+    agent_->SetEnabled(true);
+    agent_->IsStopped = false;
+    agent_->speed = FleeingSpeed;
+    const Vec3 place = Owner().Position(), away = attacker_ ? NormalizedSafe(place - attacker_->Position()) : Zero;
+    const std::optional<Vec3> refuge = Navigation::NearestPoint(place + away * Distance, Distance);
+    if (refuge) agent_->SetDestination(*refuge);
+    else Log::Warning("No valid NavMesh point found for fleeing.");
+    do co_await Seconds(0.5f);
+    while (!HasArrived());
+}
+
+// On every peer, by the word of the master client. Somebody who comes later learns it from his owner.
+void StreetWalker::Die() {
+    constexpr float BucklingSeconds = 0.2f;
+    if (std::exchange(isDead_, true)) return;
+    routine_.Stop();
+    agent_->SetEnabled(false);
+    animator_->SetBool("Death", true);
+    if (Collider* collider = Owner().Get<Collider>()) collider->SetEnabled(false);
+    CallLater(*this, BucklingSeconds, [this] {
+        if (Person* person = Owner().Get<Person>(); person && person->HasBody()) person->SetLimp(true);
+    });
+    if (ThinksHere()) OnKilled();
+}
+
+// What the copies show
+
+void StreetWalker::WriteState(NetWriter& out) {
+    constexpr float Least = 0.01f;  // m/s; who stands still sends nothing
+    out.Write(Owner().Position(), Owner().EulerAngles().y, MathUtility::SnapToZero(agent_->Velocity(), Least), isLeaning_,
+              isDead_);
+}
+
+void StreetWalker::ReadState(NetReader& in, const RoomMessage& /*message*/) {
+    BodyState state;
+    bool isLeaning = false, isDead = false;
+    in.ReadInto(state.Position, state.EulerAngles.y, state.Velocity, isLeaning, isDead);
+    body_.Receive(state, /*platform=*/nullptr);
+    Lean(isLeaning);
+    if (isDead && health_ && health_->IsAlive()) health_->Die(state.Position, Zero, /*attacker=*/nullptr);
+}
+
+std::optional<Vec3> RandomPlaceNear(const Vec3& center, float radius, uint32_t areas) {
+    RandomGenerator& random = SharedRandom();
+    Vec3 offset;  // within the unit ball
+    do offset = {random.NextFloat(-1, 1), random.NextFloat(-1, 1), random.NextFloat(-1, 1)};
+    while (Length(offset) > 1);
+    return Navigation::NearestPoint(center + offset * radius, radius, {.Areas = areas});
+}
+
+}  // namespace game

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "engine/relay/RoomView.h"
+#include "engine/scene/SceneObject.h"
+#include "game/match/bodies/RemoteBody.h"
+
+#include <optional>
+
+namespace engine {
+class Animator;
+class NavMeshAgent;
+}  // namespace engine
+
+namespace game {
+
+class MPHealth;
+
+// Somebody on foot in the street of a room. He does one thing at a time, flees from who shoots him, and stays where he died.
+//
+// He thinks on the peer that owns his RoomView: the player who created him, or the master client if he is of the room. The next
+// one sets him going again. Elsewhere he is a copy without an agent, which goes the way that it is sent.
+class StreetWalker : public Component, public RoomStream {
+public:
+    bool ThinksHere() const { return thinks_ == true; }
+    bool IsDead() const { return isDead_; }
+    bool IsLeaning() const { return isLeaning_; }
+
+    void WriteState(NetWriter& out) override;
+    void ReadState(NetReader& in, const RoomMessage& message) override;
+
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnDisable() override;
+    void OnStart() override { FollowOwner(); }
+    void OnStep() override;
+    void OnFrame() override;
+
+protected:
+    // These run where he thinks, and only while he lives, but for the last one.
+    virtual void Begin() = 0;
+    virtual void OnShot() = 0;
+    virtual void OnKilled() {}
+
+    NavMeshAgent& Agent() const { return *agent_; }
+    void Do(Routine routine);  // instead of what he did
+    void DoNothing() { routine_.Stop(); }
+    Routine Flee();  // away from who shot him last; it ends where he feels safe
+    bool HasArrived() const;
+    void Lean(bool isLeaning);
+
+    int fleeingPriority = 50;  // of his agent, from the first hit on
+
+private:
+    void FollowOwner();
+    void Die();
+
+    Ref<NavMeshAgent> agent_;
+    Ref<Animator> animator_;
+    Ref<MPHealth> health_;
+    Ref<SceneObject> attacker_;
+    RoutineHandle routine_;
+    RemoteBody body_;
+    std::optional<bool> thinks_;  // none until he starts
+    bool isDead_ = false, isLeaning_ = false;
+};
+
+// A random place to walk to, on ground of these areas. None when there is none within the radius.
+std::optional<Vec3> RandomPlaceNear(const Vec3& center, float radius, uint32_t areas);
+
+}  // namespace game
