@@ -1,16 +1,89 @@
 #include "game/dealing/people/EmployeeController.h"
 
+#include "engine/animation/Animator.h"
 #include "engine/scene/Describe.h"
+#include "game/dealing/corner/PlayerController.h"
+#include "game/dealing/people/NPCStateMachine.h"
 
 namespace game {
 
-COMPONENT(EmployeeController) { field("TalkTrigger", &EmployeeController::TalkTrigger); }
+COMPONENT(EmployeeController) {
+    using T = EmployeeController;
+    field("employeeUIAnimationController", &T::employeeUIAnimationController);
+    field("TalkTrigger", &T::TalkTrigger).Help("Through which a player speaks to him; inactive at first");
+}
+COMPONENT(EmployeeUIAnimationController) {}
 
-void EmployeeController::TalkToPlayer(SceneObject& /*player*/) {}
-void EmployeeController::RecieveDrugs(const std::string& drug, int32_t amount) { drugs[drug] += amount; }
-void EmployeeController::RemoveStock(const std::string& /*drug*/) {}
-void EmployeeController::CustomerPaysEmployee(int32_t cash) { dealerCash += cash; }
-void EmployeeController::PayThePlayer() {}
-void EmployeeController::NotifyEmployer(const std::string& /*drugThatRanLow*/) {}
+void EmployeeUIAnimationController::SetAnimatorOutOfStockBool(bool isOutOfStock) {
+    Ref(Owner().Get<Animator>())->SetBool("Pulse", isOutOfStock);
+}
+
+PlayerController* EmployeeController::Employer() const {
+    return EmployerPlayer ? EmployerPlayer->Get<PlayerController>() : nullptr;
+}
+
+// Conversations
+
+void EmployeeController::TalkToPlayer(SceneObject& player) {
+    const bool isAtPoint = Ref(Owner().Get<NPCStateMachine>())->currentState == NPCStateMachine::NPCState::Dealing;
+    if (isAtPoint) Dialogue::Set("Weed", Ref(player.Get<PlayerController>())->drugs[PlayerController::Weed].Count);
+    auto& talk = *Ref(Owner().Get<DialogueTrigger>());
+    talk.conversation = isAtPoint ? "AskForMore" : "SummonedConvo";
+    talk.actor = player;
+    talk.Use();
+}
+
+void EmployeeController::OnConversationEnd(SceneObject& player) {
+    auto* boss = player.Get<PlayerController>();
+    const std::string& title = Ref(Owner().Get<DialogueTrigger>())->conversation;
+    if (title == "OfferToDeal" && Dialogue::GetBool("EmployeeThisStaff") && Employer()) Employer()->AddToContacts(Owner());
+    if (title == "AskForMore" && boss) TakeMoreStock(*boss);
+    if (title == "AskForMore" || title == "SummonedConvo") PayThePlayer();
+    TalkTrigger->SetActive(false);
+}
+
+// He gets what leaves the player, at most what that one has.
+void EmployeeController::TakeMoreStock(PlayerController& player) {
+    const int32_t stock = std::max(player.drugs[PlayerController::Weed].Count, 0);
+    const int32_t given = std::clamp(Dialogue::GetInteger("GiveMoreWeed"), 0, stock);
+    if (given == 0) return;
+    player.RemoveDrugs(PlayerController::Weed, given);
+    RecieveDrugs(PlayerController::Weed, given);
+}
+
+// Stock and cash
+
+void EmployeeController::RecieveDrugs(const std::string& drug, int32_t amount) {
+    drugs[drug] += amount;
+    employeeUIAnimationController->SetAnimatorOutOfStockBool(false);
+}
+
+void EmployeeController::RemoveStock(const std::string& drug) {
+    constexpr int32_t Price = 10, LowStock = 3;
+    if (drugs[drug] > 0) {
+        CustomerPaysEmployee(Price);
+        --drugs[drug];
+    }
+    if (drugs[drug] > LowStock) return;
+    NotifyEmployer(drug);
+    TalkTrigger->SetActive(true);
+}
+
+void EmployeeController::PayThePlayer() {
+    if (Employer()) Employer()->RecieveCash(std::exchange(dealerCash, 0));
+}
+
+void EmployeeController::NotifyEmployer(const std::string& drugThatRanLow) {
+    PlayerController* boss = Employer();
+    if (!drugThatRanLow.empty()) employeeUIAnimationController->SetAnimatorOutOfStockBool(true);
+    if (!boss) return;
+    if (drugThatRanLow.empty()) {
+        boss->RecieveNotification("I have been shot, leaving my spot", Owner());
+        boss->EmployeeHasRunAway();
+    } else {
+        boss->RecieveNotification(
+            fmt::format("low on stock, losing money here boss. I got {} burning a hole in my pocket", dealerCash), Owner());
+    }
+}
 
 }  // namespace game

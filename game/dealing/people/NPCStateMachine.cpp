@@ -1,6 +1,14 @@
 #include "game/dealing/people/NPCStateMachine.h"
 
+#include "engine/base/Log.h"
+#include "engine/navigation/NavMeshAgent.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Tween.h"
+#include "game/dealing/corner/DrugBuyerSpawn.h"
+#include "game/dealing/corner/PlayerController.h"
+#include "game/dealing/corner/SellPoint.h"
+#include "game/dealing/people/EmployeeController.h"
+#include "game/dealing/screens/UIController.h"
 
 namespace game {
 
@@ -10,6 +18,192 @@ COMPONENT(NPCStateMachine) {
     field("currentState", &T::currentState).Help("With which it begins");
 }
 
-void NPCStateMachine::ChangeState(NPCState state) { currentState = state; }
+static constexpr float StepSeconds = 0.5f;
+
+void NPCStateMachine::OnCreate() {
+    StreetWalker::OnCreate();
+    talk_ = Owner().Get<DialogueTrigger>();
+    fleeingPriority = 60;
+}
+
+void NPCStateMachine::OnEnable() {
+    StreetWalker::OnEnable();
+    if (currentNPCType == NPCType::Employee)
+        UIController::callToMe->Add(this, [this](SceneObject& player) { RunToPlayer(player); });
+}
+
+void NPCStateMachine::OnDisable() {
+    StreetWalker::OnDisable();
+    UIController::callToMe->RemoveOwner(this);
+}
+
+void NPCStateMachine::Begin() {
+    if (goal && talk_) talk_->actor = goal;
+    ChangeState(currentState);
+}
+
+void NPCStateMachine::ChangeState(NPCState state) {
+    if (!ThinksHere() || IsDead()) return;
+    if (state == NPCState::Run && IsAtWork()) LeavePoint();
+    currentState = state;
+    if (talk_) talk_->SetEnabled(state != NPCState::Run);  // ends a conversation
+    Log::Information("NPC state changed to: {}", engine::detail::ChoicesOfEnum<NPCState>()[static_cast<size_t>(state)]);
+    Agent().IsStopped = state == NPCState::Idle || state == NPCState::Conversation;
+    DoNothing();
+    switch (state) {
+        case NPCState::Run:
+            return Do(RunAway());
+        case NPCState::ApproachGoal:
+            return Do(Approach());
+        case NPCState::ReportToPlayer:
+            return Do(Report());
+        case NPCState::ReturnHome:
+            return Do(GoHome());
+        case NPCState::Dealing:
+            return TakePoint();
+        case NPCState::Idle:
+        case NPCState::Attack:
+        case NPCState::Conversation:
+            return;
+    }
+}
+
+bool NPCStateMachine::IsNear(const Vec3& place) const {
+    constexpr float Near = 2;  // m
+    return Distance(Owner().Position(), place) < Near;
+}
+
+EmployeeController& NPCStateMachine::Employee() const { return *Ref(Owner().Get<EmployeeController>()); }
+
+// To the player, or a buyer to the employee
+
+Routine NPCStateMachine::Approach() {
+    while (goal) {
+        auto* player = goal->Get<PlayerController>();
+        const auto* seller = goal->Get<NPCStateMachine>();
+        const bool isInVain = currentNPCType == NPCType::Employee ? !player || !player->sellMode
+                                                                  : seller && seller->currentState != NPCState::Dealing;
+        if (isInVain) break;
+        if (!IsNear(goal->Position())) {
+            Agent().SetDestination(goal->Position());
+        } else {
+            Agent().ResetPath();
+            Meet(player);
+        }
+        co_await Seconds(StepSeconds);
+    }
+    ChangeState(NPCState::ReturnHome);
+}
+
+// Again and again until it is heard: only one conversation runs at a time.
+void NPCStateMachine::Meet(PlayerController* player) {
+    constexpr int32_t Price = 10;
+    if (player && startConvo && currentNPCType == NPCType::Employee) OfferToWork(*player);
+    else if (player && startConvo) talk_->Use();
+    if (currentNPCType == NPCType::Supplier) return ChangeState(NPCState::Idle);
+    if (currentNPCType != NPCType::Customer) return;
+    if (!player) {
+        if (auto* employee = goal->Get<EmployeeController>()) employee->RemoveStock(PlayerController::Weed);
+        return ChangeState(NPCState::ReturnHome);
+    }
+    if (std::exchange(hasBought_, true)) return;
+    player->RecieveCash(Price);
+    player->RemoveDrugs(PlayerController::Weed, 1);
+}
+
+void NPCStateMachine::OfferToWork(PlayerController& player) {
+    Employee().myBossPlayer = goal;
+    employeeSellPoint = player.currentSellPoint;
+    talk_->Use();
+}
+
+void NPCStateMachine::OnConversationEnd(SceneObject& /*other*/) {
+    startConvo = false;
+    if (currentState == NPCState::Run) return;  // it was shot while they spoke
+    if (currentNPCType == NPCType::Customer) ChangeState(NPCState::ReturnHome);
+    if (currentNPCType == NPCType::Employee && !IsAtWork())
+        ChangeState(Dialogue::GetBool("EmployeeThisStaff") ? NPCState::Dealing : NPCState::ReturnHome);
+}
+
+Routine NPCStateMachine::GoHome() {
+    Agent().SetDestination(secondaryGoal);
+    while (!IsNear(secondaryGoal) && !HasArrived()) co_await Seconds(StepSeconds);
+    RoomClient::Destroy(Owner());
+}
+
+// At work
+
+void NPCStateMachine::TakePoint() {
+    if (!employeeSellPoint || !goal) return ChangeState(NPCState::ReturnHome);
+    SceneObject& point = *employeeSellPoint;
+    Ref(point.Get<SellPoint>())->SetInUse(true);
+    auto& buyers = *Ref(point.Get<DrugBuyerSpawn>());
+    buyers.player = false;
+    buyers.SetPlayer(RoomView::IdOf(goal.Get()));
+    Employee().EmployerPlayer = goal;
+    Agent().SetEnabled(false);  // it would take it away from the wall
+    Owner().SetParent(&point);
+    const SceneObject& place = *Ref(point.FindChild("SellPlayerPosition"));
+    Owner().SetPositionAndRotation(place.Position(), place.Rotation());
+    Lean(true);
+    buyers.StartSpawning();
+}
+
+// The point is free again, and its boss hears why.
+void NPCStateMachine::LeavePoint() {
+    Log::Information("{}: I have been shot", Name());
+    if (employeeSellPoint) {
+        auto& buyers = *Ref(employeeSellPoint->Get<DrugBuyerSpawn>());
+        buyers.StopSpawning();
+        buyers.SetPlayer(0);
+        Ref(employeeSellPoint->Get<SellPoint>())->SetInUse(false);
+    }
+    Employee().NotifyEmployer({});
+}
+
+void NPCStateMachine::RunToPlayer(SceneObject& player) {
+    if (currentState == NPCState::Dealing && Employee().myBossPlayer == player) ChangeState(NPCState::ReportToPlayer);
+}
+
+// The boss speaks to it when he likes. Then it goes back.
+Routine NPCStateMachine::Report() {
+    constexpr float Hurry = 5;  // m/s
+    Lean(false);
+    Agent().SetEnabled(true);
+    Agent().speed = Hurry;
+    Ref(employeeSellPoint->Get<DrugBuyerSpawn>())->DestroyAllSpawnedCustomers();
+    Employee().TalkTrigger->SetActive(true);
+    for (startConvo = true; startConvo && goal;) {
+        if (IsNear(goal->Position())) Agent().ResetPath();
+        else Agent().SetDestination(goal->Position());
+        co_await Seconds(StepSeconds);
+    }
+    const Vec3 point = employeeSellPoint->Position();
+    Agent().SetDestination(point);
+    while (!IsNear(point) && !HasArrived()) co_await Seconds(StepSeconds);
+    ChangeState(NPCState::Dealing);
+}
+
+// Flight and death
+
+void NPCStateMachine::OnShot() {
+    if (currentState != NPCState::Run) ChangeState(NPCState::Run);
+}
+
+Routine NPCStateMachine::RunAway() {
+    Owner().SetParent(nullptr);
+    co_await Flee();
+    ChangeState(NPCState::ReturnHome);
+}
+
+void NPCStateMachine::OnKilled() {
+    constexpr float BodySeconds = 30;
+    if (IsAtWork()) LeavePoint();
+    currentState = NPCState::Run;
+    Log::Information("{}: I died", Name());
+    if (currentNPCType == NPCType::Employee && Employee().EmployerPlayer)
+        Ref(Employee().EmployerPlayer->Get<PlayerController>())->RemoveFromContacts(Owner());
+    CallLater(*this, BodySeconds, [this] { RoomClient::Destroy(Owner()); });
+}
 
 }  // namespace game

@@ -1,13 +1,15 @@
 #pragma once
 
-#include "engine/scene/SceneObject.h"
-#include "game/Game.h"
+#include "game/dealing/dialogue/DialogueTrigger.h"
+#include "game/dealing/people/StreetWalker.h"
 
 namespace game {
 
-// A supplier, a buyer, or somebody who works at a corner or would like to. It thinks on the peer that created it; its copies
-// elsewhere only follow.
-class NPCStateMachine final : public Component {
+class EmployeeController;
+class PlayerController;
+
+// A supplier, a buyer, or somebody who works at a corner or would like to.
+class NPCStateMachine final : public StreetWalker, public ConversationListener {
 public:
     enum class NPCType : int32_t { Supplier, Employee, Customer };
     enum class NPCState : int32_t {
@@ -28,8 +30,34 @@ public:
     Ref<SceneObject> employeeSellPoint;
     bool startConvo = true;  // it speaks when it arrives
 
-    void ChangeState(NPCState state);
+    void ChangeState(NPCState state);  // does nothing on copies, and to the dead
     NPCState ReturnCurrentState() const { return currentState; }
+    void RunToPlayer(SceneObject& player);  // if it works for this one
+
+    void OnConversationEnd(SceneObject& other) override;
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    void Begin() override;
+    void OnShot() override;
+    void OnKilled() override;
+
+    Routine Approach();
+    Routine Report();
+    Routine GoHome();
+    Routine RunAway();
+    void Meet(PlayerController* player);
+    void OfferToWork(PlayerController& player);
+    void TakePoint();
+    void LeavePoint();
+    bool IsAtWork() const { return currentState == NPCState::Dealing || currentState == NPCState::ReportToPlayer; }
+    bool IsNear(const Vec3& place) const;
+    EmployeeController& Employee() const;
+
+    Ref<DialogueTrigger> talk_;
+    bool hasBought_ = false;
 };
 
 }  // namespace game

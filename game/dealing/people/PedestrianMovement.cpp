@@ -23,7 +23,8 @@ void PedestrianMovement::OnLateFrame() {
 }
 
 void PedestrianMovement::SetGoal() {
-    if (const std::optional<Vec3> place = RandomPlaceNear(Owner().Position(), radius, AllNavAreas)) agent_->SetDestination(*place);
+    if (const std::optional<Vec3> place = RandomPlaceNear(Owner().Position(), radius, AllNavAreas))
+        agent_->SetDestination(*place);
 }
 
 }  // namespace game

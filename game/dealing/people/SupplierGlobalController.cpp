@@ -1,14 +1,34 @@
 #include "game/dealing/people/SupplierGlobalController.h"
 
 #include "engine/scene/Describe.h"
+#include "game/dealing/corner/PlayerController.h"
 
 namespace game {
 
 COMPONENT(SupplierGlobalController) {
-    field("TalkTrigger", &SupplierGlobalController::TalkTrigger);
-    field("cost", &SupplierGlobalController::cost).Range(0, 1e6);
+    field("TalkTrigger", &SupplierGlobalController::TalkTrigger).Help("Through which players speak to him");
+    field("cost", &SupplierGlobalController::cost).Range(0, 1e6).Help("A player who asks has to have more than that");
 }
 
-void SupplierGlobalController::AskForStock(SceneObject& /*asking*/) {}
+void SupplierGlobalController::OnStart() { TalkTrigger->SetActive(true); }
+
+void SupplierGlobalController::AskForStock(SceneObject& asking) {
+    player = asking;
+    auto& talk = *Ref(Owner().Get<DialogueTrigger>());
+    talk.conversation = "MoreFromSupplier";
+    talk.actor = asking;
+    talk.Use();
+}
+
+void SupplierGlobalController::OnConversationStart(SceneObject& /*other*/) {
+    TalkTrigger->SetActive(false);
+    const PlayerController* buyer = player ? player->Get<PlayerController>() : nullptr;
+    if (!buyer) return;
+    Dialogue::Set("MoneyValue", buyer->playerCash);
+    Dialogue::Set("getDrugs", false);
+    Dialogue::Set("CanBuyDrugs", cost < static_cast<float>(buyer->playerCash));
+}
+
+void SupplierGlobalController::OnConversationEnd(SceneObject& /*other*/) { TalkTrigger->SetActive(true); }
 
 }  // namespace game

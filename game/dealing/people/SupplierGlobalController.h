@@ -1,18 +1,21 @@
 #pragma once
 
-#include "engine/scene/SceneObject.h"
-#include "game/Game.h"
+#include "game/dealing/dialogue/DialogueTrigger.h"
 
 namespace game {
 
-// A supplier whom a player asks for more.
-class SupplierGlobalController final : public Component {
+// A supplier whom players ask for more. Any of them may: what one buys is between him and his own peer.
+class SupplierGlobalController final : public Component, public ConversationListener {
 public:
     Ref<SceneObject> player;       // who asked last
-    Ref<SceneObject> TalkTrigger;  // through which a player speaks to him
+    Ref<SceneObject> TalkTrigger;  // through which players speak to him
     float cost = 20;
 
-    void AskForStock(SceneObject& player);
+    void AskForStock(SceneObject& asking);
+
+    void OnConversationStart(SceneObject& other) override;
+    void OnConversationEnd(SceneObject& other) override;
+    void OnStart() override;
 };
 
 }  // namespace game
