@@ -1,0 +1,52 @@
+#include "game/dealing/dialogue/DialogueScreen.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+
+namespace game {
+
+COMPONENT(DialogueScreen) {}
+
+SCREEN(DialogueScreen) {
+    constexpr int MostAnswers = 9;  // as many as there are number keys
+    const ui::Box corner = screen.Corner(ui::Corner::Bottom), plate = corner.Plate();
+    corner.Get<ui::Rect>().maxSize.x = ui::Theme::Current().widestPage;
+    self.panel = corner.Panel();
+    self.speaker = plate.Heading({});
+    self.line = plate.Paragraph({});
+    for (int i = 0; i < MostAnswers; ++i) self.answers.emplace_back(plate.Button({}));
+    corner.Object().SetActive(false);
+}
+
+void DialogueScreen::OnCreate() {
+    manager_ = Owner().Get<DialogueManager>();
+    manager_->OnLine.Add(this, [this] { ShowLine(); });
+    manager_->OnEnd.Add(this, [this] { Close(); });
+    for (size_t i = 0; i < answers.size(); ++i) answers[i]->Clicked.Add(this, [this, i] { manager_->Choose(i); });
+}
+
+void DialogueScreen::ShowLine() {
+    if (!attention_) attention_ = Attention::Take();
+    speaker->text = manager_->Speaker();
+    line->text = manager_->Line();
+    const std::vector<std::string> texts = manager_->Answers();
+    for (size_t i = 0; i < answers.size(); ++i) {
+        answers[i]->Owner().SetActive(i < texts.size());
+        if (i < texts.size()) answers[i]->label->text = fmt::format("{}. {}", i + 1, texts[i]);
+    }
+    panel->Show();
+}
+
+void DialogueScreen::Close() {
+    attention_.GiveBack();
+    panel->Hide();
+}
+
+void DialogueScreen::OnFrame() {
+    for (size_t i = 0; i < answers.size(); ++i) {
+        if (attention_.WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) return manager_->Choose(i);
+    }
+    if (attention_.WasPressed(Key::Escape)) manager_->Stop();
+}
+
+}  // namespace game

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "game/dealing/dialogue/DialogueManager.h"
+#include "game/screens/Attention.h"
+
+namespace engine::ui {
+class Button;
+class Label;
+class Panel;
+}  // namespace engine::ui
+
+namespace game {
+
+// Beside a DialogueManager. It shows what is said to the player, and his answers: buttons that also have number keys. Escape
+// ends the conversation.
+class DialogueScreen final : public Component {
+public:
+    Ref<ui::Panel> panel;
+    Ref<ui::Label> speaker, line;
+    std::vector<Ref<ui::Button>> answers;
+
+    void OnCreate() override;
+    void OnFrame() override;
+    void OnDisable() override { Close(); }
+
+private:
+    void ShowLine();
+    void Close();
+
+    Ref<DialogueManager> manager_;
+    Attention attention_;
+};
+
+}  // namespace game

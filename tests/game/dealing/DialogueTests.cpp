@@ -1,0 +1,143 @@
+#include "engine/base/Log.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/script/Script.h"
+#include "game/dealing/dialogue/DialogueManager.h"
+#include "game/dealing/dialogue/DialogueScreen.h"
+
+#include <gmock/gmock.h>
+
+namespace game {
+
+// Writes down what one of the two hears.
+struct Ear : Component, ConversationListener {
+    std::vector<std::string>* Heard = nullptr;
+    std::function<void()> AtStart, AtEnd;
+
+    void OnConversationStart(SceneObject& other) override { Hear("starts with", other, AtStart); }
+    void OnConversationEnd(SceneObject& other) override { Hear("ends with", other, AtEnd); }
+    void Hear(std::string_view what, const SceneObject& other, const std::function<void()>& then) {
+        Heard->push_back(fmt::format("{}: {} {} {}", Name(), Dialogue::Title(), what, other.Name()));
+        if (then) then();
+    }
+};
+COMPONENT(Ear) {}
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct StreetTalk : testing::Test {
+    std::vector<std::string> heard;
+    Stage stage;
+    DialogueManager& manager = stage.Create("Dialogue Manager").Add<DialogueManager>();
+    SceneObject& player = AddPerson("Player");
+    SceneObject& other = AddPerson("Supplier");
+    DialogueTrigger& trigger = other.Add<DialogueTrigger>();
+
+    StreetTalk() {
+        manager.conversations = Assets::Load<Conversations>("Dealing/Conversations");
+        trigger.actor = player;
+    }
+    SceneObject& AddPerson(const std::string& name) {
+        SceneObject& person = stage.Create(name);
+        person.Add<Ear>().Heard = &heard;
+        return person;
+    }
+    void Talk(const std::string& title) {
+        trigger.conversation = title;
+        trigger.Use();
+    }
+    void Answer(const std::string& words) {
+        const std::vector<std::string> answers = manager.Answers();
+        const auto isMeant = [&](const std::string& answer) { return answer.find(words) != std::string::npos; };
+        const auto chosen = std::ranges::find_if(answers, isMeant);
+        ASSERT_NE(chosen, answers.end()) << "\"" << words << "\" is not offered";
+        manager.Choose(chosen - answers.begin());
+    }
+};
+
+TEST_F(StreetTalk, BothHearOfItAndNothingElseStartsMeanwhile) {
+    player.Get<Ear>()->AtStart = player.Get<Ear>()->AtEnd = [&] { Talk("BuyerConvo"); };
+    Talk("OfferToDeal");
+    trigger.Use();
+    EXPECT_THAT(std::exchange(heard, {}),
+                ElementsAre("Player: OfferToDeal starts with Supplier", "Supplier: OfferToDeal starts with Player"));
+    Answer("hired");
+    EXPECT_THAT(std::exchange(heard, {}),
+                ElementsAre("Player: OfferToDeal ends with Supplier", "Supplier: OfferToDeal ends with Player"));
+    EXPECT_TRUE(Dialogue::GetBool("EmployeeThisStaff"));  // outlives it
+    EXPECT_EQ(Dialogue::Title(), "");
+
+    // Who goes ends it, even while it is starting.
+    other.Get<Ear>()->AtStart = [&] { DestroyNow(&player); };
+    player.Get<Ear>()->AtStart = player.Get<Ear>()->AtEnd = nullptr;
+    Talk("OfferToDeal");
+    EXPECT_EQ(heard.back(), "Supplier: OfferToDeal ends with Player");
+    EXPECT_FALSE(manager.IsRunning());
+    trigger.Use();
+    EXPECT_FALSE(manager.IsRunning());
+}
+
+TEST_F(StreetTalk, SetsWhatItsAnswersSay) {
+    const struct {
+        std::string Title;
+        std::vector<std::pair<std::string, int32_t>> Before;
+        std::string Answer, Variable;
+        int32_t After;
+    } cases[] = {
+        {"FirstFromSupplier", {{"Weed", -1}}, "Thirty bags", "Weed", 29},
+        {"FirstFromSupplier", {}, "Thirty bags", "getDrugs", 1},
+        {"FirstFromSupplier", {{"getDrugs", 1}}, "credit", "getDrugs", 0},
+        {"MoreFromSupplier", {{"CanBuyDrugs", 1}, {"Weed", 4}}, "Thirty bags", "Weed", 34},
+        {"MoreFromSupplier", {{"CanBuyDrugs", 0}, {"getDrugs", 1}}, "Say hi", "getDrugs", 0},
+        {"OfferToDeal", {{"EmployeeThisStaff", 1}}, "fine", "EmployeeThisStaff", 0},
+        {"AskForMore", {{"Weed", 12}}, "ten", "GiveMoreWeed", 10},
+        {"AskForMore", {{"EmployeeThisStaff", 1}, {"GiveMoreWeed", 20}}, "last", "GiveMoreWeed", 0},
+        {"SummonedConvo", {{"EmployeeThisStaff", 1}}, "corner", "EmployeeThisStaff", 0},
+        {"BuyerConvo", {{"Weed", 3}}, "", "Weed", 3},
+    };
+    for (const auto& [title, before, answer, variable, after] : cases) {
+        for (const auto& [name, value] : before) Dialogue::Set(name, value);
+        Talk(title);
+        Answer(answer);
+        manager.Stop();
+        EXPECT_EQ(Dialogue::GetInteger(variable), after) << title << ", " << answer;
+    }
+    Dialogue::Set("CanBuyDrugs", false);
+    Dialogue::Set("Weed", 7);
+    for (const auto& [title, offered] : {std::pair("MoreFromSupplier", 1u), {"AskForMore", 2u}}) {
+        Talk(title);
+        EXPECT_EQ(manager.Answers().size(), offered);
+        manager.Stop();
+    }
+}
+
+TEST_F(StreetTalk, NamesOnlyLinesThatThereAre) {
+    for (const Conversation& conversation : manager.conversations->conversations) {
+        for (const DialogueLine& line : conversation.Lines) {
+            for (const DialogueAnswer& answer : line.Answers) {
+                EXPECT_TRUE(answer.Then.empty() || std::ranges::count(conversation.Lines, answer.Then, &DialogueLine::Name))
+                    << conversation.Title << ": " << answer.Then;
+            }
+        }
+    }
+    const LogCapture log;
+    Talk("Poetry");
+    EXPECT_TRUE(log.Contains("there is no conversation \"Poetry\""));
+}
+
+TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
+    manager.Owner().Add<DialogueScreen>();
+    stage.Frame();
+    Talk("FirstFromSupplier");
+    Script script(
+        "talk",
+        "see \"New face\"\nclick \"1. Thirty bags. I'm good for it.\"\nsee \"That's what the last one said\"\npress 1\ngone \"The supplier\"");
+    EXPECT_TRUE(script.Run([&] { stage.Frame(); }));
+    EXPECT_TRUE(Dialogue::GetBool("getDrugs") && Attention::IsFree());
+}
+
+}  // namespace
+}  // namespace game
