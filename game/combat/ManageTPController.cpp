@@ -20,31 +20,6 @@ NETWORKED(ManageTPController, "ManageTPController") {
     net.Command<&ManageTPController::CmdSetAimValue>();
 }
 
-namespace {
-
-VirtualCamera* CameraNamed(std::string_view name) {
-    const SceneObject* object = Stage::Current().Find(name);
-    return object ? object->Get<VirtualCamera>() : nullptr;
-}
-
-}  // namespace
-
-VirtualCamera* ManageTPController::GetVehicleCamera() { return CameraNamed("Camera_Vehicle"); }
-VirtualCamera* ManageTPController::GetPlayerCamera() { return CameraNamed("PlayerFollowCamera"); }
-
-void ManageTPController::StickCameraToPlayer() {
-    if (VirtualCamera* vehicles = GetVehicleCamera()) vehicles->SetEnabled(false);
-    if (ThirdPersonController* controller = Owner().Get<ThirdPersonController>()) controller->LookAhead();
-}
-
-void ManageTPController::StickCameraToVehicle(SceneObject& followTransform) {
-    VirtualCamera* vehicles = GetVehicleCamera();
-    if (!vehicles) return;
-    vehicles->follow = vehicles->lookAt = followTransform;
-    vehicles->SetEnabled(true);
-    if (VirtualCamera* own = GetPlayerCamera()) own->SetEnabled(false);
-}
-
 void ManageTPController::OnStartServer() {
     if (Health* health = Owner().Get<Health>()) health->OnDied.Add(this, [this] { aimValue = 0; });
 }
@@ -59,7 +34,7 @@ void ManageTPController::CmdSetAimValue(int32_t value) { aimValue = value != 0; 
 bool ManageTPController::WantsToAim() const {
     const InputHandler* input = Owner().Get<InputHandler>();
     const Situation* now = Owner().Get<Situation>();
-    return input && input->aimInput && !(now && (now->inCar || now->inPropertyArea || now->inShop || now->isPlayingAnimation));
+    return input && input->aimInput && (!now || now->LeavesRoomToAim());
 }
 
 void ManageTPController::OnFrame() {

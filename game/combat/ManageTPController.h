@@ -1,27 +1,16 @@
 #pragma once
 
 #include "engine/net/NetworkComponent.h"
-#include "game/Game.h"
-
-namespace engine {
-class VirtualCamera;
-}
+#include "game/rig/PlayerCameras.h"
 
 namespace game {
 
-class Aim;
-
 // Decides whether a player aims, tells all others, and says whom the camera follows. The pose is the Aim's beside it. The local
 // player aims at once; the server hears of it.
-class ManageTPController final : public NetworkComponent {
+class ManageTPController final : public NetworkComponent, public PlayerCameras {
 public:
     SyncVar<int32_t> aimValue;          // 1 while it aims
     Ref<VirtualCamera> carTheftCamera;  // on while the player pulls somebody out of a car
-
-    void StickCameraToPlayer();
-    void StickCameraToVehicle(SceneObject& followTransform);
-    static VirtualCamera* GetVehicleCamera();
-    static VirtualCamera* GetPlayerCamera();
 
     void CmdSetAimValue(int32_t value);
 
@@ -30,6 +19,7 @@ public:
     void OnFrame() override;
 
 private:
+    const SceneObject& Player() const override { return Owner(); }
     bool WantsToAim() const;
 };
 

@@ -23,6 +23,8 @@ SCREEN(UIHUD) {
     self.roundsText = row.Counter("adjust", {});
     for (const Ref<ui::Image>& slider : {self.healthSlider, self.nutritionSlider})
         slider->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
+    nutrition.Object().SetActive(false);
+    self.ShowRounds(std::nullopt);
     corner.Object().SetActive(false);
 }
 
@@ -39,6 +41,7 @@ void UIHUD::OnFrame() {
 void UIHUD::ShowNutrition(int32_t value) {
     nutritionSlider->fill = static_cast<float>(value) / 100;
     nutritionText->text = fmt::format("Nutrition: {}/100", value);
+    nutritionText->Owner().Parent()->SetActive(true);
 }
 
 void UIHUD::ShowRounds(const std::optional<int>& rounds) {

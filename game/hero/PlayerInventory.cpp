@@ -2,9 +2,12 @@
 
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "game/combat/UIHUD.h"
 #include "game/hero/GoodsScreen.h"
 #include "game/rig/Aim.h"
 #include "game/rig/WeaponManager.h"
+#include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
 
 namespace game {
 
@@ -17,11 +20,19 @@ COMPONENT(PlayerInventory) {
 
 void PlayerInventory::Initialize() {
     if (screenPrefab) screen_ = GetStage().Copy(*screenPrefab, &Owner()).Get<GoodsScreen>();
+    if (UIHUD* hud = UIHUD::Instance->Get()) hud->ShowRounds(bulletCount);
 }
 
 void PlayerInventory::ActivateWeapon(int32_t index) {
-    const bool isOne = index >= 0 && index < std::ssize(weapons);
-    if (Aim* aim = Owner().Get<Aim>()) aim->Hold(isOne ? weapons[index].Get() : nullptr);
+    weapon_ = index >= 0 && index < std::ssize(weapons) ? weapons[index] : nullptr;
+}
+
+void PlayerInventory::OnFrame() {
+    const Situation* now = Owner().Get<Situation>();
+    const NetPlayer* player = Owner().Get<NetPlayer>();
+    const bool hasHandsFree =
+        !(now && (now->inCar || now->usesParachute || now->isPlayingAnimation)) && !(player && player->IsDead());
+    if (Aim* aim = Owner().Get<Aim>()) aim->Hold(hasHandsFree ? weapon_.Get() : nullptr);
 }
 
 void PlayerInventory::UpdateCash(int32_t count, bool Add) {

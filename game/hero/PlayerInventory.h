@@ -16,7 +16,7 @@ public:
     int32_t bulletCount = 0;                  // it fires with at least one, and uses none up
     Ref<SceneObject> screenPrefab;            // a template with a GoodsScreen
 
-    void Initialize();                   // for the local player: his screen
+    void Initialize();                   // for the local player: what he sees of it
     void ActivateWeapon(int32_t index);  // any other number empties the hands
 
     int32_t Cash() const { return cash_; }
@@ -27,7 +27,10 @@ public:
     int32_t GetDrugCount(DrugType drug) const;
     bool CheckDrugsStock() const;  // there is something left of any kind
 
+    void OnFrame() override;
+
 private:
+    Ref<WeaponManager> weapon_;  // in hand, unless he has no hand free
     std::map<DrugType, int32_t> drugCountDict_;
     int32_t cash_ = 0;
     Ref<GoodsScreen> screen_;

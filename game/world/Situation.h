@@ -15,6 +15,8 @@ public:
     bool usesParachute = false;
     bool isAiming = false;
     bool isPlayingAnimation = false;  // an emote
+
+    bool LeavesRoomToAim() const { return !inCar && !inPropertyArea && !inShop && !isPlayingAnimation; }
 };
 
 }  // namespace game

@@ -11,8 +11,8 @@
 #include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
-#include "game/combat/ManageTPController.h"
 #include "game/rig/MotionAnimator.h"
+#include "game/rig/PlayerCameras.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/screens/Attention.h"
 #include "game/vehicles/VehicleEnter.h"
@@ -113,7 +113,7 @@ void PlayerInteraction::Take(const Place& place) {
     Animate(before.State);
     const bool wasIn = before.State != Ride::None && before.State != Ride::PullingOut;
     if (!isLocalPlayer() || wasIn || place.State == Ride::PullingOut) return;
-    if (ManageTPController* manager = Owner().Get<ManageTPController>()) manager->StickCameraToVehicle(place.Vehicle->Owner());
+    if (PlayerCameras* cameras = Owner().Get<PlayerCameras>()) cameras->StickCameraToVehicle(place.Vehicle->Owner());
 }
 
 void PlayerInteraction::Board() {
@@ -138,7 +138,7 @@ void PlayerInteraction::Alight(const Place& before) {
     Health* health = before.State == Ride::Jumping && before.Vehicle ? Owner().Get<Health>() : nullptr;
     if (health && isServer()) health->ExpectFall(before.Vehicle->fallType);
     if (!isLocalPlayer()) return;
-    if (ManageTPController* manager = Owner().Get<ManageTPController>()) manager->StickCameraToPlayer();
+    if (PlayerCameras* cameras = Owner().Get<PlayerCameras>()) cameras->StickCameraToPlayer();
     if (health) health->FallFromVehicle(before.Vehicle->fallType);
 }
 

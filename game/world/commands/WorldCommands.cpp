@@ -6,11 +6,13 @@
 #include "engine/hosting/Servers.h"
 #include "engine/play/Play.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/Assets.h"
 #include "engine/storage/DataFiles.h"
 #include "game/screens/PlayerText.h"
 #include "game/world/CustomNetAuthenticator.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/Instance.h"
+#include "game/world/NetPlayer.h"
 #include "game/world/commands/JoinFile.h"
 #include "game/world/session/AccountFile.h"
 
@@ -96,6 +98,7 @@ private:
         constexpr int Most = Instance::MaxNumOfInstances * Instance::MaxNumOfPlayersPerInstance;
         options.Flag("--host");
         accounts_ = options.Number("--accounts", 0, 1, Most);
+        player_ = options.Text("--player", "");
         const std::string& host = launch->Server.Host;
         join_.Address = options.Text("--address", host == "0.0.0.0" ? OwnAddress() : host);
     }
@@ -103,6 +106,7 @@ private:
     void StartServer() {
         const bool isHost = launch->As == Role::Host;
         const std::vector<AccountFile::Entry> entries = OpenAccounts();
+        if (!player_.empty()) manager_->playerPrefab = FindPlayer();
         manager_->publicAddress = join_.Address;
         manager_->port = launch->Server.Port;
         manager_->listenAddress = launch->Server.Host;
@@ -114,6 +118,14 @@ private:
         for (const AccountFile::Entry& entry : std::span(entries).first(accounts_)) WriteJoinFile(entry);
         Log::Information("Serving {} accounts at {}:{}", entries.size(), join_.Address, join_.Port);
         AnnounceServer("server", fmt::format("{}:{}", join_.Address, join_.Port), join_.ServerKey);
+    }
+
+    SceneObject& FindPlayer() const {
+        const std::string path = "World/" + player_;
+        SceneObject* found = Assets::Exists(path) ? Assets::LoadTemplate(path) : nullptr;
+        if (!found || !found->Get<NetPlayer>())
+            throw UsageError("--player takes the name of a player's template in content/World, such as SimplePlayer");
+        return *found;
     }
 
     // A master server's take the place of this server's own.
@@ -151,6 +163,7 @@ private:
 
     JoinFile join_;
     int accounts_ = 0;
+    std::string player_;
     Ref<CustomNetManager> manager_;
     bool hasWindow_ = false, hasEnded_ = false;
 };
@@ -162,8 +175,8 @@ RUN_PART(WorldSession, 70, "");
 COMMAND(
     "server",
     "[--accounts N] [--port 5230] [--listen 0.0.0.0] [--address NAME] [--data FOLDER] [--host [--instance Town]]\n"
-    "                 [--master ADDRESS [--server-key FILE]]",
-    "Serves the open world. --accounts makes so many, unless they exist, and writes a join file for each; --host also plays, as the first. With --master, that server keeps the accounts",
+    "                 [--player NAME] [--master ADDRESS [--server-key FILE]]",
+    "Serves the open world. --accounts makes so many, unless they exist, and writes a join file for each; --host also plays, as the first. --player names what players are, a template in content/World. With --master, that server keeps the accounts",
     Serve);
 COMMAND("join", "FILE [--instance Town]", "Plays in the open world, on the server and as the account that the file names",
         Join);
