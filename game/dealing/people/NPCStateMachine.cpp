@@ -6,7 +6,6 @@
 #include "engine/scene/Tween.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 #include "game/dealing/corner/PlayerController.h"
-#include "game/dealing/corner/SellPoint.h"
 #include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/screens/UIController.h"
 
@@ -136,7 +135,6 @@ Routine NPCStateMachine::GoHome() {
 void NPCStateMachine::TakePoint() {
     if (!employeeSellPoint || !goal) return ChangeState(NPCState::ReturnHome);
     SceneObject& point = *employeeSellPoint;
-    Ref(point.Get<SellPoint>())->SetInUse(true);
     auto& buyers = *Ref(point.Get<DrugBuyerSpawn>());
     buyers.player = false;
     buyers.SetPlayer(RoomView::IdOf(goal.Get()));
@@ -156,7 +154,6 @@ void NPCStateMachine::LeavePoint() {
         auto& buyers = *Ref(employeeSellPoint->Get<DrugBuyerSpawn>());
         buyers.StopSpawning();
         buyers.SetPlayer(0);
-        Ref(employeeSellPoint->Get<SellPoint>())->SetInUse(false);
     }
     Employee().NotifyEmployer({});
 }

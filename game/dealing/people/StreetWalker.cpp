@@ -117,7 +117,9 @@ void StreetWalker::ReadState(NetReader& in, const RoomMessage& /*message*/) {
     in.ReadInto(state.Position, state.EulerAngles.y, state.Velocity, isLeaning, isDead);
     body_.Receive(state, /*platform=*/nullptr);
     Lean(isLeaning);
-    if (isDead && health_ && health_->IsAlive()) health_->Die(state.Position, Zero, /*attacker=*/nullptr);
+    if (!isDead || isDead_ || !health_ || !state.IsPossible()) return;
+    Owner().SetPosition(state.Position);  // it wasn't here when it happened
+    health_->Die(state.Position, Zero, /*attacker=*/nullptr);
 }
 
 std::optional<Vec3> RandomPlaceNear(const Vec3& center, float radius, uint32_t areas) {

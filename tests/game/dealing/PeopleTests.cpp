@@ -3,6 +3,7 @@
 #include "game/dealing/people/PedestrianSpawner.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
 #include "tests/game/dealing/TestStreet.h"
+#include "tests/game/match/TestShooters.h"
 
 #include <gmock/gmock.h>
 
@@ -74,6 +75,39 @@ TEST_F(Pedestrians, WanderOnEveryScreenAndGoOnUnderTheNextMaster) {
         for (const auto& [id, each] : All<PedestrianStateMachine>())
             EXPECT_GT(Distance(each->Owner().Position(), before[id]), 0.5f);
     });
+    ExpectSame<PedestrianStateMachine>(ben, cem);
+}
+
+// Ben shoots, Ann is the master client and leads whom he hits, and Cem comes when it is over.
+TEST_F(Pedestrians, FleeFromAShooterAndStayDead) {
+    ben.Do([] { RoomClient::Instantiate("Character", Up * 0.1f); });
+    Run(2);
+    const int32_t victim = ann.Do([] { return All<PedestrianStateMachine>().begin()->first; });
+    const auto person = [&](TestPeer& peer) { return peer.Do([&] { return All<PedestrianStateMachine>().at(victim); }); };
+    const auto shoot = [&] {
+        ben.Do([] { Input::Current().Press(MouseButton::Right); });
+        for (int frame = 0; frame < 40; ++frame) {
+            ben.Do([&] { TurnViewTo(All<PedestrianStateMachine>().at(victim)->Owner().Position() + Up * 1.1f); });
+            Frame();
+        }
+        ben.Do([] { Input::Current().Press(MouseButton::Left); });
+        Run(0.1f);
+        ben.Do([] { Input::Current().Release(MouseButton::Left); });
+        Run(0.4f);
+    };
+    const auto flees = [&] { return person(ann)->currentState == PedestrianStateMachine::NPCState::Run; };
+    for (int shot = 0; shot < 5 && !flees(); ++shot) shoot();
+    EXPECT_TRUE(flees());
+    EXPECT_FALSE(person(ann)->IsDead());
+    for (int shot = 0; shot < 20 && !person(ann)->IsDead(); ++shot) shoot();
+    TestPeer& cem = Join("Cem", AddSpawner);
+    for (TestPeer* peer : {&ann, &ben, &cem}) {
+        EXPECT_TRUE(person(*peer)->IsDead());
+        EXPECT_FALSE(person(*peer)->Owner().Get<MPHealth>()->IsAlive());
+    }
+    ann.Do([] { RoomClient::Disconnect(); });
+    Run(3);
+    for (TestPeer* peer : {&ben, &cem}) EXPECT_TRUE(person(*peer)->IsDead());
     ExpectSame<PedestrianStateMachine>(ben, cem);
 }
 

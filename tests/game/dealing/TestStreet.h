@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/camera/VirtualCamera.h"
 #include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
 #include "engine/relay/RoomView.h"
@@ -28,7 +29,16 @@ public:
         TestPeer& peer = AddPlayer(name, line);
         peer.Do([&] {
             Stage& stage = Stage::Current();
-            stage.Create("Camera").Add<SceneCamera>();
+            SceneObject& camera = stage.Create("MainCamera");
+            camera.SetTag("MainCamera");
+            camera.Add<SceneCamera>();
+            camera.Add<CameraDirector>();
+            for (const char* name : {"PlayerFollowCamera", "PlayerFollowCameraWeaponAim"}) {
+                auto& view = stage.Create(name).Add<VirtualCamera>();
+                view.SetEnabled(false);
+                view.offset = {0.6f, 0, -3};
+                view.turnsWithTarget = true;
+            }
             SceneObject& pavement = stage.Create("Pavement");
             pavement.SetPosition(Up * -0.5f);
             pavement.Add<BoxCollider>().SetSize({60, 1, 60});
