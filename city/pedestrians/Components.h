@@ -201,6 +201,13 @@ struct CollisionComponent {
     bool HasCollision() const { return Position != Zero; }
 };
 
+// Of who has looked for cars and found none near: until then, and as long as it stays around that place, none can touch it.
+struct ContactRestComponent : Unhashed {
+    float Until = 0;
+    float Margin = 0;  // metres
+    Vec3 Place{0, 0, 0};
+};
+
 // While it steps away from a car that touched it. See AntistuckUtils.
 struct AntistuckDestinationComponent {
     float ActivateTimestamp = 0;

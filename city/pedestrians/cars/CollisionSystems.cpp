@@ -30,6 +30,7 @@ public:
     bool operator()(const CarHashEntityComponent& car) {
         constexpr float PedestrianHeight = 2, MinimumCollisionDefaultForce = 2;
         const Vec3 way = car.Position - at_.Position;
+        gap_ = std::min(gap_, GapTo(car, way));
         if (std::abs(way.y) >= PedestrianHeight || LengthSquared(Flat(way)) >= car.BoundsSize.z * car.BoundsSize.z)
             return false;
 
@@ -55,7 +56,23 @@ public:
 
     const CollisionComponent* Found() const { return isTouched_ ? &contact_ : nullptr; }
 
+    // Cars and people may both move, and each gets half of the gap between them.
+    ContactRestComponent Rest(float now) const {
+        constexpr float FastestCar = 25;
+        const float margin = (gap_ - radius_ - step_) / 2;
+        return {.Until = now + margin / FastestCar, .Margin = margin, .Place = at_.Position};
+    }
+
 private:
+    // At least so many metres lie between somebody and the car's footprint, as long as it may be.
+    static float GapTo(const CarHashEntityComponent& car, const Vec3& way) {
+        constexpr float HalfLength = 0.6f, HalfWidth = 0.5f;
+        const Vec3 forward = car.Rotation * Forward;
+        const float ahead = std::abs(way.x * forward.x + way.z * forward.z);
+        const float beside = std::abs(way.x * forward.z - way.z * forward.x);
+        return std::max(ahead - HalfLength * car.BoundsSize.z, beside - HalfWidth * car.BoundsSize.x);
+    }
+
     void Note(const CarHashEntityComponent& car) {
         isTouched_ = true;
         contact_.CollidablePosition = car.Position;
@@ -65,8 +82,13 @@ private:
     const LocalTransform& at_;
     const float radius_, step_;
     CollisionComponent contact_;
+    float gap_ = 4;  // to the nearest car; of one just beyond CarReach at least this much is left
     bool isTouched_ = false;
 };
+
+bool Rests(const ContactRestComponent* rest, const Vec3& place, float now) {
+    return rest && now < rest->Until && DistanceSquared(place, rest->Place) < rest->Margin * rest->Margin;
+}
 
 void Stamp(CollisionComponent& contact, float now) {
     if (contact.FirstCollisionTime == 0) contact.FirstCollisionTime = now;
@@ -75,10 +97,12 @@ void Stamp(CollisionComponent& contact, float now) {
 
 }  // namespace
 
-// A calculated contact lasts for exactly the frames in which it is found.
+// A calculated contact lasts for exactly the frames in which it is found. Most people are far from all cars, and look again
+// only when one could have come near: after up to 0.1 s, which is how late somebody may notice a car that appears out of
+// nowhere.
 struct CalculateCollisionSystem : System {
     Query<const LocalTransform, const PedestrianMovementSettings, const CircleColliderComponent, Touch<CollisionComponent>,
-          Touch<HasCollisionTag>, Maybe<const PhysicsWorldIndex>, Maybe<const BodyVelocity>>
+          Touch<HasCollisionTag>, Maybe<ContactRestComponent>, Maybe<const PhysicsWorldIndex>, Maybe<const BodyVelocity>>
         people_{Required};
     Singleton<CarHashMap> cars_;
 
@@ -87,11 +111,13 @@ struct CalculateCollisionSystem : System {
         const float now = static_cast<float>(Time().Elapsed), seconds = Time().Delta;
         people_.Parallel([&](const LocalTransform& at, const PedestrianMovementSettings& movement,
                              const CircleColliderComponent& collider, Touch<CollisionComponent> contact,
-                             Touch<HasCollisionTag> touched, const PhysicsWorldIndex* world, const BodyVelocity* body) {
-            if (body && IsLiveBody(world)) return;
+                             Touch<HasCollisionTag> touched, ContactRestComponent* rest, const PhysicsWorldIndex* world,
+                             const BodyVelocity* body) {
+            if ((!touched.IsOn() && Rests(rest, at.Position, now)) || (body && IsLiveBody(world))) return;
             ContactSearch search(at, collider.Radius, movement.CurrentMovementSpeed * seconds,
                                  touched.IsOn() ? *contact : CollisionComponent());
             cars.Near(at.Position, CarReach, search);
+            if (rest) *rest = search.Rest(now);
             if (const CollisionComponent* found = search.Found()) Stamp(contact.Edit() = *found, now);
             else if (touched.IsOn()) contact.Set({});
             touched.Switch(search.Found());

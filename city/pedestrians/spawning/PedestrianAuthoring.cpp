@@ -63,10 +63,10 @@ BAKER(PedestrianAuthoring) {
 void PedestrianEntityBakingUtils::AddPedestrianComponents(EntityManager& entities, Entity pedestrian) {
     entities.Add(
         pedestrian,
-        ComponentSet::Of<PedestrianMovementSettings, PedestrianCommonSettings, CollisionComponent, StateComponent,
-                         AnimationStateComponent, NextStateComponent, HealthComponent, AliveTag, CircleColliderComponent,
-                         DestinationComponent, DestinationDistanceComponent, NavAgentComponent, NavAgentSteeringComponent,
-                         HasTargetTag, UpdateNavTargetTag, InPermittedRangeTag>());
+        ComponentSet::Of<PedestrianMovementSettings, PedestrianCommonSettings, CollisionComponent, ContactRestComponent,
+                         StateComponent, AnimationStateComponent, NextStateComponent, HealthComponent, AliveTag,
+                         CircleColliderComponent, DestinationComponent, DestinationDistanceComponent, NavAgentComponent,
+                         NavAgentSteeringComponent, HasTargetTag, UpdateNavTargetTag, InPermittedRangeTag>());
     entities.Add(pedestrian, NpcTypeComponent{NpcType::Pedestrian});
     entities.Add(pedestrian, CullStateComponent{.State = CullState::CloseToCamera});  // until culling knows better
     PoolEntityUtils::AddPoolComponents(entities, pedestrian);
