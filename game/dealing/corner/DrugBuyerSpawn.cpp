@@ -1,22 +1,107 @@
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
+#include "game/dealing/corner/SellPoint.h"
+#include "game/dealing/people/NPCStateMachine.h"
 
 namespace game {
 
 COMPONENT(DrugBuyerSpawn) {
-    field("spawnpoints", &DrugBuyerSpawn::spawnpoints);
-    field("buyer", &DrugBuyerSpawn::buyer);
-    field("dealerForHire", &DrugBuyerSpawn::dealerForHire);
+    using T = DrugBuyerSpawn;
+    field("spawnpoints", &T::spawnpoints).Help("Where buyers come from, and go back to");
+    field("buyer", &T::buyer).Help("A template that the settings of the room service list");
+    field("dealerForHire", &T::dealerForHire).Help("Another one");
 }
 ROOM_CALLS(DrugBuyerSpawn) { calls.Add<&DrugBuyerSpawn::SetPointCurrentPlayer>(); }
 
-void DrugBuyerSpawn::SetPlayer(int32_t) {}
-void DrugBuyerSpawn::SetPointCurrentPlayer(int32_t, const RoomMessage&) {}
-void DrugBuyerSpawn::StartSpawning() {}
-void DrugBuyerSpawn::RequestStartSpawning() {}
-void DrugBuyerSpawn::StopSpawning() {}
-void DrugBuyerSpawn::DestroyAllSpawnedCustomers() {}
+// For whom it works
+
+void DrugBuyerSpawn::SetPlayer(int32_t playerViewId) {
+    Ref(Owner().Get<RoomView>())->Call<&DrugBuyerSpawn::SetPointCurrentPlayer>(RoomTarget::AllBuffered, playerViewId);
+}
+
+// The times are the service's, so all peers agree on who was first, in whatever order they hear of it.
+void DrugBuyerSpawn::SetPointCurrentPlayer(int32_t playerViewId, const RoomMessage& message) {
+    const auto isOfSender = [&](const SceneObject& object) {
+        const RoomView* view = object.Get<RoomView>();
+        return view && view->OwnerPlayer() == &message.Sender;
+    };
+    SceneObject* player = RoomView::ObjectOf(playerViewId);
+    if (playerViewId != 0 && (!player || !isOfSender(*player))) return Log::Warning("Scene object with View ID not found!");
+    const bool isOthers = currentPlayer_ && !isOfSender(*currentPlayer_);
+    if (isOthers && (!player || message.SentAt >= takenAt_)) return;
+    if (isOthers || !currentPlayer_) takenAt_ = message.SentAt;
+    SetCurrentPlayer(player);
+}
+
+void DrugBuyerSpawn::SetCurrentPlayer(SceneObject* player) {
+    currentPlayer_ = player;
+    Ref(Owner().Get<SellPoint>())->SetInUse(player != nullptr);
+}
+
+// A player who leaves the room takes his object with him.
+void DrugBuyerSpawn::OnFrame() {
+    if (!currentPlayer_ && Ref(Owner().Get<SellPoint>())->inUse) SetCurrentPlayer(nullptr);
+}
+
+bool DrugBuyerSpawn::IsOurs() const {
+    const RoomView* view = currentPlayer_ ? currentPlayer_->Get<RoomView>() : nullptr;
+    return view && view->IsMine();
+}
+
+// Who comes
+
+void DrugBuyerSpawn::StartSpawning() {
+    constexpr int MostBuyers = 3;
+    spawnCountLimit_ = SharedRandom().NextInt(1, MostBuyers + 1);
+    spawning_.Stop();
+    spawning_ = StartRoutine(SpawnBuyers());
+}
+
+void DrugBuyerSpawn::StopSpawning() {
+    spawning_.Stop();
+    spawned_.clear();
+    spawnCount_ = 0;
+}
+
+void DrugBuyerSpawn::DestroyAllSpawnedCustomers() {
+    for (const Ref<SceneObject>& customer : spawned_) {
+        if (customer) RoomClient::Destroy(*customer);
+    }
+    StopSpawning();
+}
+
+Routine DrugBuyerSpawn::SpawnBuyers() {
+    constexpr float Interval = 10;
+    for (; IsOurs(); co_await Seconds(Interval)) SpawnOne();
+}
+
+void DrugBuyerSpawn::SpawnOne() {
+    SceneObject* seller = Seller();
+    if (!seller || spawnpoints.empty()) return;
+    const int number = SharedRandom().NextInt(0, static_cast<int>(spawnpoints.size()));
+    const Vec3 home = spawnpoints[static_cast<size_t>(number)]->Position();
+    const bool looksForWork = player && spawnCount_ >= spawnCountLimit_;
+    SceneObject* person = RoomClient::Instantiate((looksForWork ? dealerForHire : buyer)->Name(), home);
+    if (!person) return;
+    if (!looksForWork) spawned_.emplace_back(person);
+    if (player) spawnCount_ = looksForWork ? 0 : spawnCount_ + 1;
+    auto& walker = *Ref(person->Get<NPCStateMachine>());
+    walker.goal = seller;
+    walker.secondaryGoal = home;
+}
+
+SceneObject* DrugBuyerSpawn::Seller() const {
+    if (player) return currentPlayer_.Get();
+    for (NPCStateMachine* worker : Owner().GetAllInChildren<NPCStateMachine>()) {
+        if (worker->currentNPCType == NPCStateMachine::NPCType::Employee &&
+            worker->currentState == NPCStateMachine::NPCState::Dealing)
+            return &worker->Owner();
+    }
+    return nullptr;
+}
 
 }  // namespace game

@@ -8,26 +8,39 @@
 
 namespace game {
 
-// Sends buyers to the sell point on its object, one every 10 s, while somebody works there. To a player, every few buyers comes
+// Sends buyers to the SellPoint on its object, one every 10 s, while somebody works there. To a player, every few buyers comes
 // one who looks for work. It runs on the peer that started it; all peers know for whom the point works.
 class DrugBuyerSpawn final : public Component {
 public:
     std::vector<Ref<SceneObject>> spawnpoints;
-    Ref<SceneObject> buyer, dealerForHire;  // templates that the room may create
+    Ref<const SceneObject> buyer, dealerForHire;  // templates that the room may create
 
     bool player = true;  // a player works the point, and not an employee
 
     SceneObject* CurrentPlayer() const { return currentPlayer_.Get(); }  // null while the point is free
-    void SetPlayer(int32_t playerViewId);                                // tells all peers, also later ones; 0: nobody's
+    // Tells all peers, also later ones, and marks the point as taken; 0 frees it. Of two who take it at the same time the first
+    // one has it. The other one finds himself no longer its player.
+    void SetPlayer(int32_t playerViewId);
     void SetPointCurrentPlayer(int32_t playerViewId, const RoomMessage& message);
 
     void StartSpawning();
-    void RequestStartSpawning();  // on the master client only
-    void StopSpawning();          // those who are there stay
+    void StopSpawning();  // those who are there stay
     void DestroyAllSpawnedCustomers();
 
+    void OnFrame() override;
+
 private:
+    void SetCurrentPlayer(SceneObject* player);
+    bool IsOurs() const;
+    Routine SpawnBuyers();
+    void SpawnOne();
+    SceneObject* Seller() const;
+
     Ref<SceneObject> currentPlayer_;
+    double takenAt_ = 0;  // by the service's clock
+    RoutineHandle spawning_;
+    std::vector<Ref<SceneObject>> spawned_;     // buyers since the last stop
+    int spawnCount_ = 0, spawnCountLimit_ = 1;  // buyers since the last one who looks for work, and before the next
 };
 
 }  // namespace game

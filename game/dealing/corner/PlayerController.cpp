@@ -1,22 +1,241 @@
 #include "game/dealing/corner/PlayerController.h"
 
+#include "engine/animation/Animator.h"
+#include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
+#include "game/character/Attributes.h"
+#include "game/character/CharacterInventory.h"
+#include "game/character/CharacterLocomotion.h"
+#include "game/character/CharacterModels.h"
+#include "game/character/EventBus.h"
+#include "game/dealing/corner/DrugBuyerSpawn.h"
+#include "game/dealing/corner/SellPoint.h"
+#include "game/dealing/people/EmployeeController.h"
+#include "game/dealing/people/NPCStateMachine.h"
+#include "game/dealing/people/SupplierGlobalController.h"
+#include "game/dealing/screens/PhoneController.h"
+#include "game/dealing/screens/UIController.h"
+#include "game/match/MPPlayer.h"
+#include "game/rig/MotionAnimator.h"
+#include "game/rig/ThirdPersonController.h"
 
 namespace game {
 
-COMPONENT(PlayerController) {}
+COMPONENT(PlayerController) {
+    using T = PlayerController;
+    field("WeedImage", &T::WeedImage).Help("An icon of the interface");
+    field("playersDealer", &T::playersDealer).Help("His supplier: a template that the settings of the room service list");
+    field("playerUI", &T::playerUI).Help("What only he sees, with the phone. Inactive");
+}
 
-void PlayerController::RecieveCash(int32_t) {}
-void PlayerController::RemoveDrugs(const std::string&, int32_t) {}
-void PlayerController::ReceiveDrugs(int32_t) {}
-void PlayerController::GiveDrugsToEmployee(SceneObject&) {}
-void PlayerController::EnterSellPoint() {}
-void PlayerController::ExitSellMode(SceneObject*, bool) {}
-void PlayerController::DisableInput() {}
-void PlayerController::EnableInput() {}
-void PlayerController::EmployeeHasRunAway() {}
-void PlayerController::RecieveNotification(const std::string&, SceneObject&) {}
-void PlayerController::AddToContacts(SceneObject&) {}
-void PlayerController::RemoveFromContacts(SceneObject&) {}
+// Deaths and respawns are told as in a match, which asks whose the character is.
+void PlayerController::OnCreate() {
+    const RoomView* view = Owner().Get<RoomView>();
+    const RoomPlayer* owner = view ? view->OwnerPlayer() : nullptr;
+    if (!owner) return;
+    MPPlayer& player = IsMine() ? static_cast<MPPlayer&>(Owner().Add<MPLocalPlayer>()) : Owner().Add<MPRemotePlayer>();
+    player.ID = owner->ActorNumber();
+    if (CharacterModels* looks = Owner().Get<CharacterModels>()) looks->SetActiveIndex((player.ID - 1) % looks->Count());
+}
+
+void PlayerController::OnStart() {
+    if (!IsMine()) return SetEnabled(false);
+    drugs[Weed].Icon = WeedImage;
+    playerUIController_ = Owner().Get<UIController>();
+    characterLocomotion_ = Owner().Get<CharacterLocomotion>();
+    playerUI->SetActive(true);
+    EventBus::ListenOn(Owner(), *this, "OnDeath",
+                       [this](Vec3, Vec3, SceneObject*) { ExitSellMode(/*isLeftToEmployee=*/false); });
+    TakeUpgrades();
+    MeetSupplier();
+    CheckSellPoints();
+}
+
+bool PlayerController::IsMine() const { return Ref(Owner().Get<RoomView>())->IsMine(); }
+
+void PlayerController::TakeUpgrades() {
+    AttributeManager& attributes = *Ref(Owner().Get<AttributeManager>());
+    const int health = Preferences::GetInt("health"), armor = Preferences::GetInt("armor");
+    Attribute *body = attributes.Find("Health"), *vest = attributes.Find("Armor");
+    if (body && health > 0) body->Max = 100 + 10 * static_cast<float>(health);
+    if (vest && armor > 0) vest->SetValue(static_cast<float>(armor));
+}
+
+void PlayerController::MeetSupplier() {
+    constexpr float Away = 15;  // m
+    SceneObject* dealer = RoomClient::Instantiate(playersDealer->Name(), Owner().Position() + Forward * Away);
+    if (dealer) Ref(dealer->Get<NPCStateMachine>())->goal = Owner();
+}
+
+// What he can use: who listens to him, or else a corner.
+
+void PlayerController::OnTriggerEnter(Collider& other) {
+    if (!Enabled()) return;
+    const std::string_view tag = other.Owner().Tag();
+    if (tag == "SellPoint" && !sellMode) currentSellPoint = other.Owner();
+    if (tag == "EmployeeTrigger" || tag == "SupplierTrigger") talkTrigger_ = other.Owner();
+}
+
+void PlayerController::OnTriggerExit(Collider& other) {
+    if (!sellMode && currentSellPoint == other.Owner()) currentSellPoint = nullptr;
+    if (talkTrigger_ == other.Owner()) talkTrigger_ = nullptr;
+}
+
+// Nobody tells that he left a trigger which was switched off.
+SceneObject* PlayerController::WhoListens() const {
+    return talkTrigger_ && talkTrigger_->IsActive() ? talkTrigger_->Parent() : nullptr;
+}
+
+void PlayerController::OnFrame() {
+    if (sellMode && Ref(currentSellPoint->Get<DrugBuyerSpawn>())->CurrentPlayer() != &Owner())
+        ExitSellMode(/*isLeftToEmployee=*/false);  // somebody else was a moment quicker
+    const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
+    SceneObject* listener = WhoListens();
+    playerUIController_->ToggleUseButton(listener || hasCorner);
+    if (playerUIController_->UseWasPressed() && (listener || hasCorner)) Use(listener);
+}
+
+void PlayerController::Use(SceneObject* listener) {
+    constexpr double ShortestStay = 2;  // s; a second press in a hurry changes nothing
+    if (auto* employee = listener ? listener->Get<EmployeeController>() : nullptr) return employee->TalkToPlayer(Owner());
+    if (auto* supplier = listener ? listener->Get<SupplierGlobalController>() : nullptr) return supplier->AskForStock(Owner());
+    if (GetStage().Time.Now().Elapsed <= changedAt_ + ShortestStay) return;
+    if (sellMode) ExitSellMode(/*isLeftToEmployee=*/false);
+    else EnterSellPoint();
+}
+
+// At the corner
+
+void PlayerController::EnterSellPoint() {
+    if (!currentSellPoint || sellMode) return;
+    sellMode = true;
+    changedAt_ = GetStage().Time.Now().Elapsed;
+    ++playerSpots;
+    DrugBuyerSpawn& buyers = *Ref(currentSellPoint->Get<DrugBuyerSpawn>());
+    buyers.player = true;
+    buyers.SetPlayer(RoomView::IdOf(&Owner()));
+    buyers.StartSpawning();
+    CheckSellPoints();
+
+    const SceneObject& place = Ref(currentSellPoint->Get<SellPoint>())->SellPlayerPosition();
+    Owner().SetPositionAndRotation(place.Position(), place.Rotation());
+    if (ItemSetManager* hands = Owner().Get<ItemSetManager>()) hands->UnequipAll();
+    Lean(true);
+}
+
+// He steps off the wall, and can take the corner again where he stands.
+void PlayerController::ExitSellMode(bool isLeftToEmployee) {
+    if (!std::exchange(sellMode, false)) return;
+    changedAt_ = GetStage().Time.Now().Elapsed;
+    DrugBuyerSpawn& buyers = *Ref(std::exchange(currentSellPoint, nullptr)->Get<DrugBuyerSpawn>());
+    buyers.DestroyAllSpawnedCustomers();
+    if (!isLeftToEmployee) buyers.SetPlayer(0);
+    Lean(false);
+    CheckDrugsStock();
+}
+
+void PlayerController::Lean(bool leans) {
+    Ref(Owner().Get<ThirdPersonController>())->BlockPlayer(/*blockMovement=*/leans, /*blockCamera=*/false);
+    Animator& animator = *Ref(Owner().Get<Animator>());
+    animator.SetBool("WallLeanBool", leans);
+    if (leans) ShowGait(animator, Zero);
+}
+
+void PlayerController::WriteState(NetWriter& out) { out.Write(sellMode); }
+
+void PlayerController::ReadState(NetReader& in, const RoomMessage&) {
+    in.ReadInto(sellMode);
+    Ref(Owner().Get<Animator>())->SetBool("WallLeanBool", sellMode);
+}
+
+// What he has
+
+void PlayerController::CheckDrugsStock() {
+    for (const auto& [name, stock] : drugs) hasDrugsToSell_ |= stock.Count >= 1;
+    CheckSellPoints();
+}
+
+void PlayerController::CheckSellPoints() {
+    for (SellPoint* point : SellPoint::All()) point->Offer(hasDrugsToSell_ && !sellMode);
+}
+
+void PlayerController::RecieveCash(int32_t payment) {
+    playerCash += payment;
+    playerUIController_->UpdateCashString(playerCash);
+}
+
+void PlayerController::RemoveDrugs(const std::string& drugName, int32_t volume) {
+    drugs[drugName].Count -= volume;
+    CheckDrugsStock();
+}
+
+void PlayerController::ReceiveDrugs(int32_t amountReceived) {
+    drugs[Weed].Count = amountReceived;
+    CheckDrugsStock();
+}
+
+void PlayerController::GiveDrugsToEmployee(SceneObject& actor) {
+    constexpr int32_t Share = 10;
+    const int32_t given = std::clamp(drugs[Weed].Count, 0, Share);
+    RemoveDrugs(Weed, given);
+    Ref(actor.Get<EmployeeController>())->RecieveDrugs(Weed, given);
+}
+
+// Conversations
+
+void PlayerController::DisableInput() {
+    EventBus::RaiseOn(Owner(), "OnEnableGameplayInput", false);
+    playerUI->SetActive(false);
+}
+
+void PlayerController::EnableInput() {
+    EventBus::RaiseOn(Owner(), "OnEnableGameplayInput", true);
+    playerUI->SetActive(true);
+}
+
+// A purchase adds to what he has.
+void PlayerController::OnConversationStart(SceneObject& /*other*/) {
+    if (!IsMine()) return;
+    DisableInput();
+    Dialogue::Set("Weed", drugs[Weed].Count);
+}
+
+void PlayerController::OnConversationEnd(SceneObject& other) {
+    constexpr int32_t Price = 20;  // of what a supplier has on him
+    if (!IsMine()) return;
+    EnableInput();
+    if (other.Get<SupplierGlobalController>() && Dialogue::GetBool("getDrugs")) {
+        ReceiveDrugs(Dialogue::GetInteger("Weed"));
+        RecieveCash(-Price);
+    }
+    if (other.Get<EmployeeController>() && Dialogue::GetBool("EmployeeThisStaff")) Hire(other);
+}
+
+void PlayerController::Hire(SceneObject& employee) {
+    ++recruitedCurrent;
+    playerRecruited = std::max(playerRecruited, recruitedCurrent);
+    GiveDrugsToEmployee(employee);
+    Ref(employee.Get<EmployeeController>())->EmployerPlayer = Owner();
+    ExitSellMode(/*isLeftToEmployee=*/true);
+}
+
+// Employees
+
+void PlayerController::EmployeeHasRunAway() {
+    --recruitedCurrent;
+    CheckSellPoints();
+}
+
+void PlayerController::RecieveNotification(const std::string& message, SceneObject& employee) {
+    Ref(playerUI->Get<PhoneController>())->RecieveMessage(message, employee);
+}
+
+void PlayerController::AddToContacts(SceneObject& employee) { Ref(playerUI->Get<PhoneController>())->AddToContacts(employee); }
+
+void PlayerController::RemoveFromContacts(SceneObject& employee) {
+    Ref(playerUI->Get<PhoneController>())->RemoveFromContacts(employee);
+}
 
 }  // namespace game

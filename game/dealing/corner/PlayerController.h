@@ -2,12 +2,20 @@
 
 #include "engine/relay/RoomView.h"
 #include "engine/scene/SceneObject.h"
-#include "game/Game.h"
+#include "game/dealing/dialogue/DialogueTrigger.h"
 
 #include <map>
 #include <string>
 
+namespace engine {
+class Animator;
+}
+
 namespace game {
+
+class CharacterLocomotion;
+class DrugBuyerSpawn;
+class UIController;
 
 struct DrugStock {
     int32_t Count = 0;  // below 0: owed
@@ -15,17 +23,19 @@ struct DrugStock {
 };
 
 // A player of the street: what he has, the corner that he works, and his talks with suppliers and employees. It runs where the
-// player is owned; on other peers it only moves the model.
-class PlayerController final : public Component {
+// player is owned; on other peers it only shows whether he leans at a wall.
+class PlayerController final : public Component, public RoomStream, public ConversationListener {
 public:
     int32_t playerCash = 0, playerKills = 0;
     int32_t playerSpots = 0;      // how often he took a corner
     int32_t playerRecruited = 0;  // the most employees that he had at once
     int32_t recruitedCurrent = 0;
     bool sellMode = false;              // he leans at a corner
-    Ref<SceneObject> currentSellPoint;  // in whose trigger he stands
+    Ref<SceneObject> currentSellPoint;  // where he sells, or in whose trigger he stands
     std::map<std::string, DrugStock> drugs;
-    Ref<SceneObject> playerUI;  // what only he sees: inactive, until he is found to be this peer's
+    std::string WeedImage = "eco";         // an icon of the interface
+    Ref<const SceneObject> playersDealer;  // the template of his supplier, which the room may create
+    Ref<SceneObject> playerUI;             // what only he sees: inactive, until he is found to be this peer's
 
     static constexpr const char* Weed = "Weed";
 
@@ -35,7 +45,7 @@ public:
     void GiveDrugsToEmployee(SceneObject& actor);
 
     void EnterSellPoint();
-    void ExitSellMode(SceneObject* sellPoint, bool isLeftToEmployee);
+    void ExitSellMode(bool isLeftToEmployee);
 
     // From his employees.
     void EmployeeHasRunAway();
@@ -45,11 +55,39 @@ public:
 
     void DisableInput();  // he stands, and his screens are hidden
     void EnableInput();
+    void OnConversationStart(SceneObject& other) override;
+    void OnConversationEnd(SceneObject& other) override;
 
     int32_t ReturnCashValue() const { return playerCash; }
     int32_t ReturnKillsValue() const { return playerKills; }
     int32_t ReturnPlayerSpotsValue() const { return playerSpots; }
     int32_t ReturnRecruitedValue() const { return playerRecruited; }
+
+    void WriteState(NetWriter& out) override;
+    void ReadState(NetReader& in, const RoomMessage& message) override;
+
+    void OnCreate() override;
+    void OnStart() override;
+    void OnFrame() override;
+    void OnTriggerEnter(Collider& other) override;
+    void OnTriggerExit(Collider& other) override;
+
+private:
+    bool IsMine() const;
+    void TakeUpgrades();
+    void MeetSupplier();
+    SceneObject* WhoListens() const;
+    void Use(SceneObject* listener);
+    void CheckDrugsStock();
+    void CheckSellPoints();
+    void Hire(SceneObject& employee);
+    void Lean(bool leans);
+
+    Ref<UIController> playerUIController_;
+    Ref<CharacterLocomotion> characterLocomotion_;
+    Ref<SceneObject> talkTrigger_;  // of an employee or a supplier, in which he stands
+    bool hasDrugsToSell_ = false;   // he had some once
+    double changedAt_ = -1000;      // s; when he took or left a corner
 };
 
 }  // namespace game

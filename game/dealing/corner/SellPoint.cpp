@@ -2,19 +2,30 @@
 
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace game {
 
-COMPONENT(SellPoint) { field("inUse", &SellPoint::inUse); }
+COMPONENT(SellPoint) {}
+
+std::vector<SellPoint*> SellPoint::All() { return Stage::Current().FindAll<SellPoint>(); }
 
 void SellPoint::SetInUse(bool isInUse) {
     inUse = isInUse;
-    if (inUse) DeactivateTrigger();
-    else ActivateTrigger();
+    Show();
 }
 
-void SellPoint::ActivateTrigger() { Ref(Owner().Get<BoxCollider>())->SetEnabled(true); }
+void SellPoint::Offer(bool isOffered) {
+    isOffered_ = isOffered;
+    Show();
+}
 
-void SellPoint::DeactivateTrigger() { Ref(Owner().Get<BoxCollider>())->SetEnabled(false); }
+const SceneObject& SellPoint::SellPlayerPosition() const { return *Ref(Owner().FindChild("SellPlayerPosition")); }
+
+void SellPoint::Show() {
+    const bool canBeTaken = isOffered_ && !inUse;
+    Ref(Owner().Child(0))->SetActive(canBeTaken);
+    Ref(Owner().Get<BoxCollider>())->SetEnabled(canBeTaken);
+}
 
 }  // namespace game
