@@ -136,6 +136,9 @@ function(finish_house)
       list(APPEND tested game/matchview game/modes)  # the scenes of matches hold components of all three
       list(REMOVE_DUPLICATES tested)
     endif()
+    if(folder STREQUAL game/dealing)
+      list(APPEND tested game/generator game/world)  # its streets are built of the same houses and cars
+    endif()
     if(folder STREQUAL game/trade)
       list(APPEND tested game/property)  # both take and give the same money
     endif()

@@ -43,11 +43,12 @@ TEST_F(Overlays, WithoutServicesTheMenuStaysUsableAndSaysWhy) {
 TEST_F(Overlays, ASkirmishCostsAPassportAndNobodyEntersWithoutOne) {
     EXPECT_TRUE(Game.Play("see \"3/3\""));
     Game.Currency().SetPlayerPassportCount(1);
-    EXPECT_TRUE(Game.Play("click \"Play\"\nclick \"Skirmish\"\nsee \"Back to the menu\""));
+    EXPECT_TRUE(Game.Play("click \"Play\"\nclick \"Skirmish\"\ngone \"Skirmish\""));
     EXPECT_TRUE(Scenes::FindOpen("America new"));
     EXPECT_TRUE(ProfileDatabase::WaitForWrites(30));
 
-    EXPECT_TRUE(Game.Play("click \"Back to the menu\"\nclick \"Play\""));
+    Scenes::Load("MainMenuScene");
+    EXPECT_TRUE(Game.Play("click \"Play\""));
     Game.Currency().SetPlayerPassportCount(0);
     EXPECT_TRUE(
         Game.Play("click \"Skirmish\"\nsee \"You don't have enough passports\"\nwait 1.8\n"
@@ -62,7 +63,8 @@ TEST_F(Overlays, KeysAndPadReachEverything) {
     EXPECT_TRUE(Game.Play("pad Left\npad Left\npad Left\npad South\nsee \"Choose your equipment\""));
     EXPECT_TRUE(Game.Play("pad Right\npad LeftStick 1 0\nwait 0.2\npad LeftStick 0 0\npad South\nsee \"Roy\""));
     EXPECT_TRUE(Game.Play("pad East\nsee \"The city is waiting\"\npress PageDown\nsee \"Choose a stage\""));
-    EXPECT_TRUE(Game.Play("press Left\npress Left\npress Return\nsee \"Back to the menu\""));
+    EXPECT_TRUE(Game.Play("press Left\npress Left\npress Return\ngone \"Choose a stage\""));
+    EXPECT_TRUE(Scenes::FindOpen("Game2"));
 }
 
 std::set<ui::Control*> ControlsOnScreen() {

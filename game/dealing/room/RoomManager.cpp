@@ -1,0 +1,77 @@
+#include "game/dealing/room/RoomManager.h"
+
+#include "engine/base/Log.h"
+#include "engine/relay/RoomServiceSettings.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
+#include "game/match/SettingsManager.h"
+
+namespace game {
+
+COMPONENT(RoomManager) {
+    using T = RoomManager;
+    field("service", &T::service);
+    field("player", &T::player).Help("A template that the settings of the service list");
+    field("spawnPoint", &T::spawnPoint).Help("The next players stand beside it");
+    field("roomName", &T::roomName).Help("When it is full, others of that name follow");
+    field("scene", &T::scene).Help("To which the way out leads");
+}
+
+void RoomManager::OnEnable() { ListenToRooms(*this); }
+
+void RoomManager::OnDisable() {
+    StopListening();
+    RoomClient::Disconnect();
+}
+
+void RoomManager::OnStart() {
+    RoomClient::SetNickName(SettingsManager::PlayerName.Get());
+    RoomClient::Connect(*service);
+}
+
+void RoomManager::OnConnectedToMaster() {
+    if (!isLeaving_) RoomClient::JoinLobby();
+}
+
+void RoomManager::OnJoinedLobby() { Join(); }
+
+void RoomManager::Join() {
+    constexpr uint8_t MostPlayers = 4;
+    const std::string name = number_ == 1 ? roomName : fmt::format("{} {}", roomName, number_);
+    RoomClient::JoinOrCreateRoom(name, {.MaxPlayers = MostPlayers});
+}
+
+void RoomManager::OnJoinFailed(const std::string& reason) {
+    constexpr int MostRooms = 100;
+    Log::Information("{} {} can't be joined: {}", roomName, number_, reason);
+    if (++number_ <= MostRooms) Join();
+    else StartRoutine(PlayAlone());
+}
+
+void RoomManager::OnJoinedRoom() {
+    constexpr float Apart = 1.5f;  // m
+    const int place = (RoomClient::LocalPlayer()->ActorNumber() - 1) % 4;
+    const Vec3 beside = spawnPoint->Rotation() * Forward * (-Apart * static_cast<float>(place));
+    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + beside, spawnPoint->Rotation());
+}
+
+void RoomManager::OnLeftRoom() {
+    if (std::exchange(isLeaving_, true)) return;
+    Log::Information("Left the room, and back to {}", scene);
+    Scenes::Load(scene);
+}
+
+// Without a service one can still play by oneself.
+void RoomManager::OnDisconnected(const std::string& cause) {
+    if (isLeaving_) return;
+    Log::Warning("{} is played alone, since there is no room service: {}", roomName, cause);
+    StartRoutine(PlayAlone());
+}
+
+Routine RoomManager::PlayAlone() {
+    co_await NextFrame();
+    RoomClient::StartOffline(service.Get());
+    OnJoinedRoom();
+}
+
+}  // namespace game

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "engine/relay/RoomClient.h"
+#include "engine/scene/SceneObject.h"
+#include "game/Game.h"
+
+#include <string>
+
+namespace engine {
+struct RoomServiceSettings;
+}
+
+namespace game {
+
+// Brings the player of a street into a room with others who play in the same one, and back to the menu when he leaves it.
+class RoomManager final : public Component, public RoomCallbacks {
+public:
+    Ref<RoomServiceSettings> service;
+    Ref<const SceneObject> player;  // a template that the settings of the service list
+    Ref<SceneObject> spawnPoint;
+    std::string roomName;                 // when it is full, others of that name follow: "Corner", "Corner 2"
+    std::string scene = "MainMenuScene";  // to which the way out leads
+
+    void OnEnable() override;
+    void OnDisable() override;
+    void OnStart() override;
+
+    void OnConnectedToMaster() override;
+    void OnJoinedLobby() override;
+    void OnJoinedRoom() override;
+    void OnJoinFailed(const std::string& reason) override;
+    void OnLeftRoom() override;
+    void OnDisconnected(const std::string& cause) override;
+
+private:
+    void Join();
+    Routine PlayAlone();
+
+    int number_ = 1;  // of the room
+    bool isLeaving_ = false;
+};
+
+}  // namespace game
