@@ -1,9 +1,13 @@
 #include "game/dealing/dialogue/DialogueManager.h"
 
 #include "engine/base/Log.h"
+#include "engine/camera/VirtualCamera.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Hooks.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/PathInScene.h"
+#include "engine/scene/Stage.h"
 
 #include <algorithm>
 
@@ -29,7 +33,10 @@ RECORD(Conversation) {
 }
 ASSET(Conversations) { field("conversations", &Conversations::conversations); }
 
-COMPONENT(DialogueManager) { field("conversations", &DialogueManager::conversations); }
+COMPONENT(DialogueManager) {
+    field("conversations", &DialogueManager::conversations);
+    field("camera", &DialogueManager::camera).Help("Looks at the two while they talk, if it has a CameraDirector");
+}
 
 COMPONENT(DialogueTrigger) {
     field("conversation", &DialogueTrigger::conversation).Help("The title of a conversation");
@@ -56,8 +63,9 @@ void DialogueManager::Start(const std::string& title, SceneObject& player, Scene
     Tell(&ConversationListener::OnConversationStart, "OnConversationStart");
     phase_ = Phase::Talking;
     const DialogueLine* opening = NextOpening();
-    if (opening && !mustStop_) Say(*opening);
-    else Stop();
+    if (!opening || mustStop_) return Stop();
+    LookAtBoth();
+    Say(*opening);
 }
 
 void DialogueManager::Stop() {
@@ -66,6 +74,7 @@ void DialogueManager::Stop() {
     phase_ = Phase::Ending;
     Tell(&ConversationListener::OnConversationEnd, "OnConversationEnd");
     phase_ = Phase::Silent;
+    if (view_) view_->SetEnabled(false);
     conversation_ = {};
     answers_.clear();
     OnEnd();
@@ -82,6 +91,27 @@ void DialogueManager::Tell(Notice notice, std::string_view name) {
     };
     tell(*player_, *other_);
     tell(*other_, *player_);
+}
+
+// From the side on which the camera is already. Behind either of them there may be a wall.
+void DialogueManager::LookAtBoth() {
+    constexpr float HeadHeight = 1.5f, Distance = 2.8f, AboveHeads = 0.15f;
+    constexpr int InFrontOfPlayersCameras = 10;
+    if (!camera) return;
+    if (!view_) {
+        SceneObject& middle = GetStage().Create("Between both", &Owner());
+        view_ = GetStage().Create("Conversation camera", &Owner()).Add<VirtualCamera>();
+        view_->follow = view_->lookAt = middle;
+        view_->priority = InFrontOfPlayersCameras;
+        view_->fieldOfView = 45;
+        view_->obstacleLayers = Layers::MaskOf({"Default", "Ground"});
+    }
+    const Vec3 middle = (player_->Position() + other_->Position()) / 2.0f + Up * HeadHeight;
+    const Vec3 side = NormalizedSafe(Cross(Up, other_->Position() - player_->Position()));
+    const bool isOnThatSide = Dot(side, camera->Owner().Position() - middle) > 0;
+    view_->follow->SetPosition(middle);
+    view_->offset = side * (isOnThatSide ? Distance : -Distance) + Up * AboveHeads;
+    view_->SetEnabled(true);
 }
 
 const DialogueLine* DialogueManager::NextOpening() {

@@ -7,6 +7,11 @@
 
 #include <map>
 
+namespace engine {
+class SceneCamera;
+class VirtualCamera;
+}  // namespace engine
+
 namespace game {
 
 // Leads the conversations of a scene, one at a time. A DialogueScreen on its object shows them; scripts and tests can also read
@@ -16,6 +21,7 @@ public:
     static inline PerPeer<Ref<DialogueManager>> Instance;  // the first one
 
     Ref<Conversations> conversations;
+    Ref<SceneCamera> camera;  // looks at the two while they talk, when it has a CameraDirector. None: the view stays
     std::map<std::string, int32_t> Variables;
     Event<> OnLine, OnEnd;  // the other one says something; it is over
 
@@ -41,12 +47,14 @@ private:
     void Tell(Notice notice, std::string_view name);
     void Say(const DialogueLine& line);
     const DialogueLine* NextOpening();
+    void LookAtBoth();
 
     Phase phase_ = Phase::Silent;
     bool mustStop_ = false;  // one of the two went while the start was told
     Conversation conversation_;
     // Whoever goes ends the conversation before (DialogueTrigger::OnDisable).
     SceneObject *player_ = nullptr, *other_ = nullptr;
+    Ref<VirtualCamera> view_;
     std::string line_;
     std::vector<DialogueAnswer> answers_;     // that are offered
     std::map<std::string, size_t> openings_;  // how many each conversation has had
