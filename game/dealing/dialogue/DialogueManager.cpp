@@ -95,7 +95,7 @@ void DialogueManager::Tell(Notice notice, std::string_view name) {
 
 // From the side on which the camera is already. Behind either of them there may be a wall.
 void DialogueManager::LookAtBoth() {
-    constexpr float HeadHeight = 1.5f, Distance = 2.8f, AboveHeads = 0.15f;
+    constexpr float ChestHeight = 1.2f, Distance = 3.0f, AboveIt = 0.45f;
     constexpr int InFrontOfPlayersCameras = 10;
     if (!camera) return;
     if (!view_) {
@@ -106,11 +106,11 @@ void DialogueManager::LookAtBoth() {
         view_->fieldOfView = 45;
         view_->obstacleLayers = Layers::MaskOf({"Default", "Ground"});
     }
-    const Vec3 middle = (player_->Position() + other_->Position()) / 2.0f + Up * HeadHeight;
+    const Vec3 middle = (player_->Position() + other_->Position()) / 2.0f + Up * ChestHeight;
     const Vec3 side = NormalizedSafe(Cross(Up, other_->Position() - player_->Position()));
     const bool isOnThatSide = Dot(side, camera->Owner().Position() - middle) > 0;
     view_->follow->SetPosition(middle);
-    view_->offset = side * (isOnThatSide ? Distance : -Distance) + Up * AboveHeads;
+    view_->offset = side * (isOnThatSide ? Distance : -Distance) + Up * AboveIt;
     view_->SetEnabled(true);
 }
 
