@@ -41,12 +41,16 @@ void NPCStateMachine::Begin() {
     ChangeState(currentState);
 }
 
+std::string_view NPCStateMachine::Doing() const {
+    return engine::detail::ChoicesOfEnum<NPCState>()[static_cast<size_t>(currentState)];
+}
+
 void NPCStateMachine::ChangeState(NPCState state) {
     if (!ThinksHere() || IsDead()) return;
     if (state == NPCState::Run && IsAtWork()) LeavePoint();
     currentState = state;
     if (talk_) talk_->SetEnabled(state != NPCState::Run);  // ends a conversation
-    Log::Information("NPC state changed to: {}", engine::detail::ChoicesOfEnum<NPCState>()[static_cast<size_t>(state)]);
+    Log::Information("NPC state changed to: {}", Doing());
     Agent().IsStopped = state == NPCState::Idle || state == NPCState::Conversation;
     DoNothing();
     switch (state) {
@@ -183,7 +187,7 @@ Routine NPCStateMachine::Report() {
 
 // Flight and death
 
-void NPCStateMachine::OnShot() {
+void NPCStateMachine::ReactToShot() {
     if (currentState != NPCState::Run) ChangeState(NPCState::Run);
 }
 

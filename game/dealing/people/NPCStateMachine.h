@@ -34,6 +34,7 @@ public:
     NPCState ReturnCurrentState() const { return currentState; }
     void RunToPlayer(SceneObject& player);  // if it works for this one
 
+    std::string_view Doing() const override;
     void OnConversationEnd(SceneObject& other) override;
     void OnCreate() override;
     void OnEnable() override;
@@ -41,7 +42,7 @@ public:
 
 private:
     void Begin() override;
-    void OnShot() override;
+    void ReactToShot() override;
     void OnKilled() override;
 
     Routine Approach();

@@ -11,6 +11,10 @@ COMPONENT(PedestrianStateMachine) {
     field("radius", &PedestrianStateMachine::radius).Range(1, 1000).Unit("m").Help("In which he looks for the next place");
 }
 
+std::string_view PedestrianStateMachine::Doing() const {
+    return engine::detail::ChoicesOfEnum<NPCState>()[static_cast<size_t>(currentState)];
+}
+
 void PedestrianStateMachine::ChangeState(NPCState state) {
     if (!ThinksHere() || IsDead()) return;
     currentState = state;

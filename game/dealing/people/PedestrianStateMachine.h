@@ -14,10 +14,11 @@ public:
     float radius = 20;  // m, in which he looks for the next place
 
     void ChangeState(NPCState state);
+    std::string_view Doing() const override;
 
 private:
     void Begin() override { ChangeState(NPCState::Walking); }
-    void OnShot() override { ChangeState(NPCState::Run); }
+    void ReactToShot() override { ChangeState(NPCState::Run); }
     Routine Wait();
     Routine Walk();
     Routine Run();

@@ -6,6 +6,7 @@
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
+#include "engine/render/DebugLayers.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
@@ -17,6 +18,18 @@
 namespace game {
 
 COMPONENT(StreetWalker) {}
+
+static void DrawWalkers(LayerCanvas& canvas, World& /*world*/, const Camera& /*camera*/) {
+    constexpr Color Own = Rgb(0xFFE14A), Copy = Rgb(0x9AA4AD);
+    for (const auto* walker : Stage::Current().FindAll<StreetWalker>()) {
+        const Vec3 place = walker->Owner().Position();
+        const NavMeshAgent* agent = walker->Owner().Get<NavMeshAgent>();
+        if (!walker->ThinksHere()) canvas.Shapes.Text(place + Up * 2.1f, "copy", Copy);
+        else canvas.Shapes.Text(place + Up * 2.1f, walker->IsDead() ? "dead" : walker->Doing(), Own);
+        if (agent && agent->Destination()) canvas.Shapes.Line(place + Up * 0.1f, *agent->Destination() + Up * 0.1f, Own);
+    }
+}
+DEBUG_LAYER("street", "Dealers, buyers and pedestrians of a room: what each one does, and where it goes", DrawWalkers);
 
 void StreetWalker::OnCreate() {
     agent_ = Owner().Get<NavMeshAgent>();
@@ -31,7 +44,7 @@ void StreetWalker::OnEnable() {
         if (!ThinksHere() || isDead_) return;
         attacker_ = attacker;
         Agent().avoidancePriority = fleeingPriority;
-        OnShot();
+        ReactToShot();
     });
     EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { Die(); });
 }

@@ -23,7 +23,7 @@ class StreetWalker : public Component, public RoomStream {
 public:
     bool ThinksHere() const { return thinks_ == true; }
     bool IsDead() const { return isDead_; }
-    bool IsLeaning() const { return isLeaning_; }
+    virtual std::string_view Doing() const = 0;  // in a word, for the layer "street"
 
     void WriteState(NetWriter& out) override;
     void ReadState(NetReader& in, const RoomMessage& message) override;
@@ -38,7 +38,7 @@ public:
 protected:
     // These run where he thinks, and only while he lives, but for the last one.
     virtual void Begin() = 0;
-    virtual void OnShot() = 0;
+    virtual void ReactToShot() = 0;
     virtual void OnKilled() {}
 
     NavMeshAgent& Agent() const { return *agent_; }
@@ -57,7 +57,7 @@ private:
     Ref<NavMeshAgent> agent_;
     Ref<Animator> animator_;
     Ref<MPHealth> health_;
-    Ref<SceneObject> attacker_;
+    Ref<SceneObject> attacker_;  // the last one
     RoutineHandle routine_;
     RemoteBody body_;
     std::optional<bool> thinks_;  // none until he starts
