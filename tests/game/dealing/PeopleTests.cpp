@@ -1,7 +1,11 @@
 #include "engine/people/Person.h"
 #include "game/character/MPHealth.h"
+#include "game/dealing/corner/SellPoint.h"
+#include "game/dealing/dialogue/DialogueManager.h"
+#include "game/dealing/people/NPCStateMachine.h"
 #include "game/dealing/people/PedestrianSpawner.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
+#include "tests/game/dealing/TestDealers.h"
 #include "tests/game/dealing/TestStreet.h"
 #include "tests/game/match/TestShooters.h"
 
@@ -12,7 +16,24 @@
 namespace game {
 namespace {
 
-struct Street : testing::Test, TestStreet {
+Vec3 RoomPlace(TestPeer& peer, int32_t view) {
+    return peer.Do([&] { return Ref(RoomView::ObjectOf(view))->Position(); });
+}
+
+// One pull of the trigger, at whom the peer sees.
+void Shoot(TestRooms& rooms, TestPeer& peer, int32_t victim) {
+    peer.Do([] { Input::Current().Press(MouseButton::Right); });
+    for (int frame = 0; frame < 40; ++frame) {
+        peer.Do([&] { TurnViewTo(RoomView::ObjectOf(victim)->Position() + Up * 1.1f); });
+        rooms.Frame();
+    }
+    peer.Do([] { Input::Current().Press(MouseButton::Left); });
+    rooms.Run(0.1f);
+    peer.Do([] { Input::Current().Release(MouseButton::Left); });
+    rooms.Run(0.4f);
+}
+
+struct Pavement : testing::Test, TestStreet {
     using TestStreet::Run;
 
     template <typename T>
@@ -39,7 +60,7 @@ struct Street : testing::Test, TestStreet {
     }
 };
 
-struct Pedestrians : Street {
+struct Pedestrians : Pavement {
     static void AddSpawner() {
         auto& spawner = Stage::Current().Create("Pedestrians").Add<PedestrianSpawner>();
         spawner.pedestrianToSpawn = *Assets::LoadTemplate("Dealing/People/Pedestrian");
@@ -84,22 +105,11 @@ TEST_F(Pedestrians, FleeFromAShooterAndStayDead) {
     Run(2);
     const int32_t victim = ann.Do([] { return All<PedestrianStateMachine>().begin()->first; });
     const auto person = [&](TestPeer& peer) { return peer.Do([&] { return All<PedestrianStateMachine>().at(victim); }); };
-    const auto shoot = [&] {
-        ben.Do([] { Input::Current().Press(MouseButton::Right); });
-        for (int frame = 0; frame < 40; ++frame) {
-            ben.Do([&] { TurnViewTo(All<PedestrianStateMachine>().at(victim)->Owner().Position() + Up * 1.1f); });
-            Frame();
-        }
-        ben.Do([] { Input::Current().Press(MouseButton::Left); });
-        Run(0.1f);
-        ben.Do([] { Input::Current().Release(MouseButton::Left); });
-        Run(0.4f);
-    };
     const auto flees = [&] { return person(ann)->currentState == PedestrianStateMachine::NPCState::Run; };
-    for (int shot = 0; shot < 5 && !flees(); ++shot) shoot();
+    for (int shot = 0; shot < 5 && !flees(); ++shot) Shoot(*this, ben, victim);
     EXPECT_TRUE(flees());
     EXPECT_FALSE(person(ann)->IsDead());
-    for (int shot = 0; shot < 20 && !person(ann)->IsDead(); ++shot) shoot();
+    for (int shot = 0; shot < 20 && !person(ann)->IsDead(); ++shot) Shoot(*this, ben, victim);
     TestPeer& cem = Join("Cem", AddSpawner);
     for (TestPeer* peer : {&ann, &ben, &cem}) {
         EXPECT_TRUE(person(*peer)->IsDead());
@@ -109,6 +119,68 @@ TEST_F(Pedestrians, FleeFromAShooterAndStayDead) {
     Run(3);
     for (TestPeer* peer : {&ben, &cem}) EXPECT_TRUE(person(*peer)->IsDead());
     ExpectSame<PedestrianStateMachine>(ben, cem);
+}
+
+// Ann hires him, and Ben shoots.
+struct Employees : testing::Test, TestDealers {
+    TestPeer &ann = Join("Ann"), &ben = Join("Ben");
+
+    static NPCStateMachine* Find(NPCStateMachine::NPCType type) {
+        for (auto* each : Stage::Current().FindAll<NPCStateMachine>()) {
+            if (each->currentNPCType == type) return each;
+        }
+        return nullptr;
+    }
+    static bool IsAtWork() {
+        const auto* employee = Find(NPCStateMachine::NPCType::Employee);
+        return employee && employee->currentState == NPCStateMachine::NPCState::Dealing;
+    }
+    static SellPoint& Corner() { return *Ref(Stage::Current().FindFirst<SellPoint>()); }
+    static void Put(const Vec3& place) { CharacterLocomotion::Local()->SetPositionAndRotation(place, Identity); }
+
+    // Both say yes to everything.
+    template <typename Condition>
+    bool PlayUntil(float longest, const Condition& isTrue) {
+        return RunUntil(longest, [&] {
+            for (TestPeer* peer : {&ann, &ben}) {
+                peer->Do([] {
+                    DialogueManager* talk = DialogueManager::Instance->Get();
+                    if (talk && talk->IsRunning()) talk->Choose(0);
+                });
+            }
+            return isTrue();
+        });
+    }
+};
+
+TEST_F(Employees, LeaveTheirCornerWhenTheyAreShot) {
+    ASSERT_TRUE(PlayUntil(
+        30, [&] { return ann.Do([] { return CharacterLocomotion::Local() && Dealer().drugs["Weed"].Count == 30; }); }));
+    ann.Do([] {
+        Dealer().currentSellPoint = Corner().Owner();
+        Dealer().EnterSellPoint();
+    });
+    ASSERT_TRUE(PlayUntil(90, [&] { return ann.Do(IsAtWork); }));
+    PlayUntil(1, [] { return false; });
+    const int32_t id = ann.Do([] { return RoomView::IdOf(&Find(NPCStateMachine::NPCType::Employee)->Owner()); });
+    const Vec3 place = RoomPlace(ann, id);
+    EXPECT_LT(Distance(RoomPlace(ben, id), place), 0.1f);
+    const auto isTaken = [](TestPeer& peer) { return peer.Do([] { return Corner().inUse; }); };
+    EXPECT_TRUE(isTaken(ann) && isTaken(ben));
+
+    ben.Do([&] { Put(place + Corner().Owner().Forward() * 4.0f); });
+    const auto state = [&] { return ann.Do([&] { return RoomView::ObjectOf(id)->Get<NPCStateMachine>()->currentState; }); };
+    for (int shot = 0; shot < 5 && state() == NPCStateMachine::NPCState::Dealing; ++shot) Shoot(*this, ben, id);
+    PlayUntil(0.5f, [] { return false; });
+    EXPECT_EQ(state(), NPCStateMachine::NPCState::Run);
+    EXPECT_FALSE(isTaken(ann) || isTaken(ben));
+    ann.Do([] {
+        EXPECT_EQ(Dealer().recruitedCurrent, 0);
+        EXPECT_EQ(Dealer().playerRecruited, 1);
+    });
+    // He runs home, and those who were on their way to him turn round.
+    const auto countPeople = [] { return Stage::Current().FindAll<NPCStateMachine>().size(); };
+    EXPECT_TRUE(PlayUntil(60, [&] { return ann.Do(countPeople) + ben.Do(countPeople) == 0; }));
 }
 
 }  // namespace
