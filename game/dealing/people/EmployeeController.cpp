@@ -2,6 +2,7 @@
 
 #include "engine/animation/Animator.h"
 #include "engine/scene/Describe.h"
+#include "game/character/EventBus.h"
 #include "game/dealing/corner/PlayerController.h"
 #include "game/dealing/people/NPCStateMachine.h"
 
@@ -16,6 +17,13 @@ COMPONENT(EmployeeUIAnimationController) {}
 
 void EmployeeUIAnimationController::SetAnimatorOutOfStockBool(bool isOutOfStock) {
     Ref(Owner().Get<Animator>())->SetBool("Pulse", isOutOfStock);
+}
+
+void EmployeeController::OnCreate() {
+    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) {
+        TalkTrigger->SetActive(false);
+        if (Employer()) Employer()->RemoveFromContacts(Owner());
+    });
 }
 
 PlayerController* EmployeeController::Employer() const {

@@ -29,6 +29,7 @@ public:
     void NotifyEmployer(const std::string& drugThatRanLow);  // empty: he was shot
 
     void OnConversationEnd(SceneObject& player) override;
+    void OnCreate() override;
 
 private:
     void TakeMoreStock(PlayerController& player);

@@ -202,8 +202,6 @@ void NPCStateMachine::OnKilled() {
     if (IsAtWork()) LeavePoint();
     currentState = NPCState::Run;
     Log::Information("{}: I died", Name());
-    if (currentNPCType == NPCType::Employee && Employee().EmployerPlayer)
-        Ref(Employee().EmployerPlayer->Get<PlayerController>())->RemoveFromContacts(Owner());
     CallLater(*this, BodySeconds, [this] { RoomClient::Destroy(Owner()); });
 }
 

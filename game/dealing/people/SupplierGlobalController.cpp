@@ -1,6 +1,7 @@
 #include "game/dealing/people/SupplierGlobalController.h"
 
 #include "engine/scene/Describe.h"
+#include "game/character/EventBus.h"
 #include "game/dealing/corner/PlayerController.h"
 
 namespace game {
@@ -10,7 +11,10 @@ COMPONENT(SupplierGlobalController) {
     field("cost", &SupplierGlobalController::cost).Range(0, 1e6).Help("A player who asks has to have more than that");
 }
 
-void SupplierGlobalController::OnStart() { TalkTrigger->SetActive(true); }
+void SupplierGlobalController::OnStart() {
+    TalkTrigger->SetActive(true);
+    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { TalkTrigger->SetActive(false); });
+}
 
 void SupplierGlobalController::AskForStock(SceneObject& asking) {
     player = asking;

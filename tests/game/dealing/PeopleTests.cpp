@@ -1,7 +1,12 @@
+#include "engine/animation/Animator.h"
+#include "engine/navigation/NavMeshAgent.h"
 #include "engine/people/Person.h"
 #include "game/character/MPHealth.h"
+#include "game/character/NetworkInfo.h"
 #include "game/dealing/corner/SellPoint.h"
 #include "game/dealing/dialogue/DialogueManager.h"
+#include "game/dealing/people/Customer.h"
+#include "game/dealing/people/Dealer.h"
 #include "game/dealing/people/NPCStateMachine.h"
 #include "game/dealing/people/PedestrianSpawner.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
@@ -119,6 +124,38 @@ TEST_F(Pedestrians, FleeFromAShooterAndStayDead) {
     Run(3);
     for (TestPeer* peer : {&ben, &cem}) EXPECT_TRUE(person(*peer)->IsDead());
     ExpectSame<PedestrianStateMachine>(ben, cem);
+}
+
+template <typename T>
+T& AddWalker(const Vec3& place) {
+    SceneObject& object = Stage::Current().Create("Somebody");
+    object.SetPosition(place);
+    object.Add<RoomView>().SetId(RoomClient::AllocateViewId(RoomClient::LocalPlayer()->ActorNumber()));
+    object.Add<NetworkInfo>();
+    object.Add<NavMeshAgent>();
+    object.Add<Animator>();
+    object.Add<DialogueTrigger>();
+    return object.Add<T>();
+}
+
+struct OldHands : Pavement {
+    TestPeer& ann = Join("Ann");
+};
+
+TEST_F(OldHands, DealWithEachOther) {
+    ann.Do([] {
+        SceneObject& area = Stage::Current().Create("LoiterArea");
+        area.SetPosition({10, 0, 0});
+        const auto& dealer = AddWalker<class Dealer>(Zero);  // there is a function of that name, too
+        AddWalker<Customer>({0, 0, 8}).dealerToGoTo = dealer.Owner();
+    });
+    Run(4);
+    const auto customer = [] { return Stage::Current().FindFirst<Customer>(); };
+    ann.Do([&] { EXPECT_LT(customer()->Owner().Position().z, 2.5f); });
+    Run(3);
+    ann.Do([&] { EXPECT_GT(customer()->Owner().Position().z, 2.5f); });  // the deal is done
+    Run(4);
+    ann.Do([&] { EXPECT_EQ(customer(), nullptr); });
 }
 
 // Ann hires him, and Ben shoots.
