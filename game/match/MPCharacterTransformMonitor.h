@@ -3,7 +3,7 @@
 #include "engine/relay/RoomView.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/NamedNumbers.h"
-#include "game/match/bodies/RemoteBody.h"
+#include "game/match/RemoteBody.h"
 
 namespace game {
 

@@ -2,7 +2,7 @@
 
 #include "engine/physics/RigidBody.h"
 #include "engine/relay/RoomView.h"
-#include "game/match/bodies/RemoteBody.h"
+#include "game/match/RemoteBody.h"
 
 namespace game {
 

@@ -2,7 +2,7 @@
 
 #include "engine/relay/RoomView.h"
 #include "engine/scene/SceneObject.h"
-#include "game/match/bodies/RemoteBody.h"
+#include "game/match/RemoteBody.h"
 
 #include <optional>
 

@@ -1,4 +1,4 @@
-#include "game/match/bodies/RemoteBody.h"
+#include "game/match/RemoteBody.h"
 
 #include "engine/base/Damping.h"
 #include "engine/physics/Colliders.h"

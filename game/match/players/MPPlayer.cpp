@@ -14,8 +14,8 @@
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
+#include "game/match/RemoteBody.h"
 #include "game/match/SettingsManager.h"
-#include "game/match/bodies/RemoteBody.h"
 #include "game/screens/PlayerText.h"
 
 #include <limits>
