@@ -16,7 +16,7 @@ bool Component::IsActiveAndEnabled() const { return enabled_ && !dying_ && owner
 void Component::SetEnabled(bool enabled) {
     if (enabled_ == enabled) return;
     enabled_ = enabled;
-    owner_->ReportActivity(*this);
+    OnActivityChanged();  // also where nobody watches the object: what was never on is not watched yet
     Stage::Inside& stage = *GetStage().inside_;
     if (stage.Mode == StageMode::Playing) stage.Settle(*this);
 }

@@ -190,5 +190,15 @@ TEST_F(TouchHooks, ATriggerThatIsSwitchedRaisesEnterButNoExit) {
     EXPECT_EQ(ofWalker.Letters, "esessx");
 }
 
+TEST_F(TouchHooks, ATriggerCanBeOffUntilSomebodyStandsInIt) {
+    Collider& trigger = Trigger(Zero, Vec3(3));
+    trigger.SetEnabled(false);
+    TouchDiary& ofWalker = Diary(Put<WalkingCapsule>(Zero));
+    Steps(2);
+    trigger.SetEnabled(true);
+    Steps(1);
+    EXPECT_EQ(ofWalker.Letters, "e");
+}
+
 }  // namespace
 }  // namespace engine
