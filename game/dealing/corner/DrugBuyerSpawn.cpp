@@ -14,6 +14,7 @@ COMPONENT(DrugBuyerSpawn) {
     field("spawnpoints", &T::spawnpoints).Help("Where buyers come from, and go back to");
     field("buyer", &T::buyer).Help("A template that the settings of the room service list");
     field("dealerForHire", &T::dealerForHire).Help("Another one");
+    field("mostBuyersInARow", &T::mostBuyersInARow).Range(1, 1000).Help("To a player, before somebody looks for work");
 }
 ROOM_CALLS(DrugBuyerSpawn) { calls.Add<&DrugBuyerSpawn::SetPointCurrentPlayer>(); }
 
@@ -55,8 +56,7 @@ bool DrugBuyerSpawn::IsOurs() const {
 // Who comes
 
 void DrugBuyerSpawn::StartSpawning() {
-    constexpr int MostBuyers = 3;
-    spawnCountLimit_ = SharedRandom().NextInt(1, MostBuyers + 1);
+    spawnCountLimit_ = SharedRandom().NextInt(1, mostBuyersInARow + 1);
     spawning_.Stop();
     spawning_ = StartRoutine(SpawnBuyers());
 }

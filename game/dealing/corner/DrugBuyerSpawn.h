@@ -15,6 +15,8 @@ public:
     std::vector<Ref<SceneObject>> spawnpoints;
     Ref<const SceneObject> buyer, dealerForHire;  // templates that the room may create
 
+    int mostBuyersInARow = 3;  // to a player, before somebody looks for work
+
     bool player = true;  // a player works the point, and not an employee
 
     SceneObject* CurrentPlayer() const { return currentPlayer_.Get(); }  // null while the point is free

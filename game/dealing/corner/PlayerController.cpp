@@ -1,6 +1,7 @@
 #include "game/dealing/corner/PlayerController.h"
 
 #include "engine/animation/Animator.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -22,6 +23,8 @@
 #include "game/rig/ThirdPersonController.h"
 
 namespace game {
+
+static constexpr int32_t Price = 20;  // of what a supplier has on him
 
 COMPONENT(PlayerController) {
     using T = PlayerController;
@@ -64,9 +67,24 @@ void PlayerController::TakeUpgrades() {
 }
 
 void PlayerController::MeetSupplier() {
-    constexpr float Away = 15;  // m
-    SceneObject* dealer = RoomClient::Instantiate(playersDealer->Name(), Owner().Position() + Forward * Away);
-    if (dealer) Ref(dealer->Get<NPCStateMachine>())->goal = Owner();
+    constexpr float Away = 15, Reach = 20;  // m
+    const Vec3 there = Owner().Position() + Forward * Away;
+    const std::optional<Vec3> ground = Navigation::NearestPoint(there, Reach, {.Areas = MaskOf(NavArea::Pedestrians)});
+    SceneObject* dealer = RoomClient::Instantiate(playersDealer->Name(), ground.value_or(there));
+    if (!dealer) return;
+    myDealer_ = dealer;
+    Ref(dealer->Get<NPCStateMachine>())->goal = Owner();
+    if (playerCash <= Price) return;  // he starts on credit
+    Ref(dealer->Get<SupplierGlobalController>())->player = Owner();
+    Ref(dealer->Get<DialogueTrigger>())->conversation = "MoreFromSupplier";
+}
+
+// The supplier goes when his player does. He looks in again on one who has run out.
+void PlayerController::WaitForSupplier() {
+    constexpr double Absence = 15;  // s
+    const double now = GetStage().Time.Now().Elapsed;
+    if (myDealer_ || sellMode || drugs[Weed].Count > 0) supplierComesAt_ = now + Absence;
+    else if (now > supplierComesAt_) MeetSupplier();
 }
 
 // What he can use: who listens to him, or else a corner.
@@ -83,14 +101,16 @@ void PlayerController::OnTriggerExit(Collider& other) {
     if (talkTrigger_ == other.Owner()) talkTrigger_ = nullptr;
 }
 
-// Nobody tells that he left a trigger which was switched off.
-SceneObject* PlayerController::WhoListens() const {
-    return talkTrigger_ && talkTrigger_->IsActive() ? talkTrigger_->Parent() : nullptr;
+// Nobody tells that he left a trigger which was switched off. When it is on again, he enters it anew.
+SceneObject* PlayerController::WhoListens() {
+    if (talkTrigger_ && !talkTrigger_->IsActive()) talkTrigger_ = nullptr;
+    return talkTrigger_ ? talkTrigger_->Parent() : nullptr;
 }
 
 void PlayerController::OnFrame() {
     if (sellMode && Ref(currentSellPoint->Get<DrugBuyerSpawn>())->CurrentPlayer() != &Owner())
         ExitSellMode(/*isLeftToEmployee=*/false);  // somebody else was a moment quicker
+    WaitForSupplier();
     const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
     SceneObject* listener = WhoListens();
     playerUIController_->ToggleUseButton(listener || hasCorner);
@@ -203,7 +223,6 @@ void PlayerController::OnConversationStart(SceneObject& /*other*/) {
 }
 
 void PlayerController::OnConversationEnd(SceneObject& other) {
-    constexpr int32_t Price = 20;  // of what a supplier has on him
     if (!IsMine()) return;
     EnableInput();
     if (other.Get<SupplierGlobalController>() && Dialogue::GetBool("getDrugs")) {

@@ -76,7 +76,8 @@ private:
     bool IsMine() const;
     void TakeUpgrades();
     void MeetSupplier();
-    SceneObject* WhoListens() const;
+    void WaitForSupplier();
+    SceneObject* WhoListens();
     void Use(SceneObject* listener);
     void CheckDrugsStock();
     void CheckSellPoints();
@@ -86,6 +87,8 @@ private:
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;
     Ref<SceneObject> talkTrigger_;  // of an employee or a supplier, in which he stands
+    Ref<SceneObject> myDealer_;     // his supplier
+    double supplierComesAt_ = 0;    // s
     bool hasDrugsToSell_ = false;   // he had some once
     double changedAt_ = -1000;      // s; when he took or left a corner
 };

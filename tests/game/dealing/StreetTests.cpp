@@ -1,9 +1,30 @@
+#include "game/dealing/corner/DrugBuyerSpawn.h"
+#include "game/dealing/corner/SellPoint.h"
+#include "game/dealing/people/EmployeeController.h"
+#include "game/dealing/people/NPCStateMachine.h"
 #include "tests/game/dealing/TestDealers.h"
 
 #include <gtest/gtest.h>
 
 namespace game {
 namespace {
+
+size_t CountPlayers() { return Stage::Current().FindAll<PlayerController>().size(); }
+int32_t Stock() { return Dealer().drugs[PlayerController::Weed].Count; }
+SellPoint& Corner() { return *SellPoint::All().front(); }
+
+// Buys from the supplier who walks up, and leans at the first corner.
+void TakeACorner(TestDealers& street, TestPeer& peer) {
+    ASSERT_TRUE(street.RunUntil(20, [&] { return peer.Do([] { return Say("Thirty bags"); }); }));
+    street.Run(0.2f);
+    peer.Do([] {
+        Say("");
+        StandAt(Corner().Owner());
+    });
+    street.Run(0.2f);
+    peer.Do([] { PressUse(); });
+    ASSERT_TRUE(street.RunUntil(0.2f, [&] { return peer.Do([] { return Dealer().sellMode; }); }));
+}
 
 TEST(Street, TakesFourAndTheFifthMeetsOthersInTheNextOne) {
     TestDealers street;
@@ -12,8 +33,46 @@ TEST(Street, TakesFourAndTheFifthMeetsOthersInTheNextOne) {
         peers.push_back(&street.Join(name));
         street.Run(0.5f);
     }
-    const auto countPlayers = [] { return Stage::Current().FindAll<PlayerController>().size(); };
-    EXPECT_TRUE(street.RunUntil(5, [&] { return peers[0]->Do(countPlayers) == 4 && peers[4]->Do(countPlayers) == 1; }));
+    EXPECT_TRUE(street.RunUntil(5, [&] { return peers[0]->Do(CountPlayers) == 4 && peers[4]->Do(CountPlayers) == 1; }));
+}
+
+TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ann.Do([] {
+        for (SellPoint* point : SellPoint::All()) Ref(point->Owner().Get<DrugBuyerSpawn>())->mostBuyersInARow = 1;
+    });
+    TakeACorner(street, ann);
+    ann.Do([] { EXPECT_TRUE(Dealer().playerCash == -20 && Stock() == 30); });
+
+    ASSERT_TRUE(street.RunUntil(40, [&] { return ann.Do([] { return Dealer().playerCash == -10; }); }));
+    ann.Do([] { EXPECT_EQ(Stock(), 29); });
+    ASSERT_TRUE(street.RunUntil(60, [&] { return ann.Do([] { return Say("hired") || (Say(""), false); }); }));
+    ann.Do([] {
+        EXPECT_EQ(Stock(), 19);
+        EXPECT_FALSE(Dealer().sellMode);
+        EXPECT_TRUE(Corner().inUse);
+    });
+    const auto takings = [] {
+        const auto* employee = Corner().Owner().GetInChildren<EmployeeController>();
+        return employee ? employee->dealerCash : -1;
+    };
+    ASSERT_TRUE(street.RunUntil(60, [&] { return ann.Do(takings) == 10; }));
+    street.Run(50);
+    EXPECT_NEAR(ann.Do(takings), 60, 10);  // some have a longer way
+}
+
+TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
+    TestDealers street;
+    TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
+    TakeACorner(street, ann);
+    street.Run(5);
+    const auto isTaken = [] { return Corner().inUse; };
+    const auto countPeople = [] { return Stage::Current().FindAll<NPCStateMachine>().size(); };
+    EXPECT_TRUE(ben.Do(isTaken));
+    EXPECT_GE(ben.Do(countPeople), 2u);  // his supplier, and her buyer
+    street.Kill(ann);
+    EXPECT_TRUE(street.RunUntil(8, [&] { return !ben.Do(isTaken) && ben.Do(countPeople) == 1 && ben.Do(CountPlayers) == 1; }));
 }
 
 }  // namespace

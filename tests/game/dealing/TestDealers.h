@@ -1,8 +1,10 @@
 #pragma once
 
-#include "engine/scene/Scenes.h"
+#include "engine/input/Input.h"
+#include "engine/scene/Stage.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/dealing/corner/PlayerController.h"
+#include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/room/RoomManager.h"
 #include "tests/engine/relay/TestRooms.h"
 
@@ -33,7 +35,32 @@ public:
     }
 };
 
-// The current peer's.
-inline PlayerController& Dealer() { return *Ref(Ref(CharacterLocomotion::Local())->Owner().Get<PlayerController>()); }
+// Of the current peer.
+
+inline PlayerController* FindDealer() {
+    const CharacterLocomotion* character = CharacterLocomotion::Local();
+    return character ? character->Owner().Get<PlayerController>() : nullptr;
+}
+inline PlayerController& Dealer() { return *Ref(FindDealer()); }
+
+inline void StandAt(const SceneObject& place) {
+    Ref(CharacterLocomotion::Local())->SetPositionAndRotation(place.Position(), place.Rotation());
+}
+inline void PressUse() {
+    Input::Current().Press(Key::F);
+    Input::Current().Release(Key::F);
+}
+
+// Says the first thing that holds the text. False when nobody speaks, or it can't be said.
+inline bool Say(std::string_view text) {
+    DialogueManager& talk = *Ref(DialogueManager::Instance->Get());
+    const std::vector<std::string> answers = talk.Answers();
+    for (size_t i = 0; i < answers.size(); ++i) {
+        if (answers[i].find(text) == std::string::npos) continue;
+        talk.Choose(i);
+        return true;
+    }
+    return false;
+}
 
 }  // namespace game
