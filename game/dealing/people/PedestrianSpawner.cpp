@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/navigation/Navigation.h"
+#include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"
 #include "game/dealing/people/NewPedestrianModelSelector.h"
@@ -20,8 +21,8 @@ COMPONENT(PedestrianSpawner) {
     field("spawnDelay", &T::spawnDelay).Range(0.01f, 60).Unit("s");
 }
 
-void PedestrianSpawner::OnJoinedRoom() {
-    if (spawnOnStart && RoomClient::IsMasterClient()) StartRoutine(SpawnPedestrians(spawnAmount));
+void PedestrianSpawner::OnStart() {
+    if (spawnOnStart) StartRoutine(SpawnPedestrians(spawnAmount));
 }
 
 // It waits for the navigation mesh, which may still be built.
@@ -29,6 +30,7 @@ Routine PedestrianSpawner::SpawnPedestrians(int count) {
     const auto* looks = pedestrianToSpawn->Get<NewPedestrianModelSelector>();
     const int models = looks ? static_cast<int>(looks->models.size()) : 0;
     bool wasWarned = false;
+    co_await Until([] { return RoomClient::CurrentRoom() != nullptr; });
     while (count > 0 && RoomClient::IsMasterClient()) {
         if (const std::optional<Vec3> place = GetRandomPointOnNavMesh()) {
             const int32_t model = SharedRandom().NextInt(0, std::max(models, 1));

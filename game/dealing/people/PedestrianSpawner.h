@@ -1,24 +1,21 @@
 #pragma once
 
-#include "engine/relay/RoomClient.h"
 #include "engine/scene/SceneObject.h"
 #include "game/Game.h"
 
 namespace game {
 
 // Brings passers-by into a room, around its place. They belong to the room, and the first master client creates them.
-class PedestrianSpawner final : public Component, public RoomCallbacks {
+class PedestrianSpawner final : public Component {
 public:
-    bool spawnOnStart = true;
+    bool spawnOnStart = true;  // as soon as there is a room
     int spawnAmount = 10;
     Ref<SceneObject> pedestrianToSpawn;  // a template that the room may create
     float spawnRadius = 20;              // m
     int maxAttempts = 10;                // to find ground for one of them, before it waits
     float spawnDelay = 0.05f;            // s
 
-    void OnEnable() override { ListenToRooms(*this); }
-    void OnDisable() override { StopListening(); }
-    void OnJoinedRoom() override;
+    void OnStart() override;
 
 private:
     Routine SpawnPedestrians(int count);
