@@ -62,6 +62,8 @@ TEST_F(SecondRig, WalksAndAimsForAll) {
     world.Server.Do([] { PlayerNumber(1).Owner().Get<Health>()->TakeDamage(100, AttackType::Gun, "P2"); });
     world.Run(0.5f);
     EXPECT_FALSE(SeesAim());
+    world.Run(8);
+    EXPECT_TRUE(SeesAim());  // he has got up, and holds the button still
 }
 
 TEST_F(SecondRig, FiresOnlyWhileItAimsAndHasARound) {
@@ -108,6 +110,22 @@ TEST_F(SecondRig, ListsComponentsByWhatTheyAreFor) {
         manager.InitializeClasses();
         EXPECT_EQ(PlayerManager::GetClass<PlayerManager>(Category::Chat, Keys::PlayerBase), &manager);
     });
+}
+
+TEST(TestFigure, JumpsAndLands) {
+    Stage stage;
+    stage.LoadScene("Scenes/PlayerTest");
+    const SceneObject& figure = *stage.Find("Figure");
+    const auto highest = [&] {
+        float height = 0;
+        for (int frame = 0; frame < 90; ++frame) stage.Frame(1 / 60.0f), height = std::max(height, figure.Position().y);
+        return height;
+    };
+    EXPECT_LT(highest(), 0.05f);
+    Input::Current().Press(Key::Space);
+    EXPECT_NEAR(highest(), 1.5f, 0.1f);
+    EXPECT_LT(figure.Position().y, 0.05f);
+    Input::Current().ReleaseAll();
 }
 
 }  // namespace game
