@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Hooks.h"
@@ -42,6 +43,19 @@ COMPONENT(DialogueTrigger) {
     field("conversation", &DialogueTrigger::conversation).Help("The title of a conversation");
     field("actor", &DialogueTrigger::actor).Help("The player");
 }
+
+namespace {
+
+// How much of the way from a place is free of walls.
+float FreeShare(const Vec3& from, const Vec3& way, uint32_t layers) {
+    constexpr float Radius = 0.2f;
+    float free = 1;
+    for (const Hit& hit : CastSphereAll(from, Radius, way, Length(way), {.Layers = layers, .Triggers = false}))
+        free = std::min(free, hit.Distance / Length(way));
+    return free;
+}
+
+}  // namespace
 
 // The manager
 
@@ -93,9 +107,10 @@ void DialogueManager::Tell(Notice notice, std::string_view name) {
     tell(*other_, *player_);
 }
 
-// From the side on which the camera is already. Behind either of them there may be a wall.
+// From one side, since behind either of them there may be a wall: where there is room, and if it can be where the camera is
+// already.
 void DialogueManager::LookAtBoth() {
-    constexpr float ChestHeight = 1.2f, Distance = 3.0f, AboveIt = 0.45f;
+    constexpr float ChestHeight = 1.2f, Distance = 3, AboveIt = 0.45f;
     constexpr int InFrontOfPlayersCameras = 10;
     if (!camera) return;
     if (!view_) {
@@ -107,10 +122,15 @@ void DialogueManager::LookAtBoth() {
         view_->obstacleLayers = Layers::MaskOf({"Default", "Ground"});
     }
     const Vec3 middle = (player_->Position() + other_->Position()) / 2.0f + Up * ChestHeight;
-    const Vec3 side = NormalizedSafe(Cross(Up, other_->Position() - player_->Position()));
-    const bool isOnThatSide = Dot(side, camera->Owner().Position() - middle) > 0;
+    const Vec3 along = NormalizedSafe((other_->Position() - player_->Position()) * Vec3(1, 0, 1));
+    const Vec3 toCamera = NormalizedSafe(camera->Owner().Position() - middle);
+    float best = -INFINITY;
+    for (const float degrees : {90, -90, 60, -60, 120, -120}) {
+        const Vec3 offset = AngleAxis(degrees, Up) * along * Distance + Up * AboveIt;
+        const float worth = FreeShare(middle, offset, view_->obstacleLayers) + 0.1f * Dot(offset, toCamera) / Distance;
+        if (worth > best) view_->offset = offset, best = worth;
+    }
     view_->follow->SetPosition(middle);
-    view_->offset = side * (isOnThatSide ? Distance : -Distance) + Up * AboveIt;
     view_->SetEnabled(true);
 }
 
