@@ -74,9 +74,7 @@ void PlayerController::MeetSupplier() {
     if (!dealer) return;
     myDealer_ = dealer;
     Ref(dealer->Get<NPCStateMachine>())->goal = Owner();
-    if (playerCash <= Price) return;  // he starts on credit
-    Ref(dealer->Get<SupplierGlobalController>())->player = Owner();
-    Ref(dealer->Get<DialogueTrigger>())->conversation = "MoreFromSupplier";
+    Ref(dealer->Get<SupplierGlobalController>())->Welcome(Owner());
 }
 
 // The supplier goes when his player does. He looks in again on one who has run out.
@@ -180,6 +178,8 @@ void PlayerController::CheckDrugsStock() {
 void PlayerController::CheckSellPoints() {
     for (SellPoint* point : SellPoint::All()) point->Offer(hasDrugsToSell_ && !sellMode);
 }
+
+bool PlayerController::IsBroke() const { return playerCash <= Price && drugs.at(Weed).Count <= 0; }
 
 void PlayerController::RecieveCash(int32_t payment) {
     playerCash += payment;

@@ -39,6 +39,8 @@ public:
 
     static constexpr const char* Weed = "Weed";
 
+    bool IsBroke() const;  // he has nothing to sell, and no cash to buy with: a supplier gives him credit
+
     void RecieveCash(int32_t payment);
     void RemoveDrugs(const std::string& drugName, int32_t volume);
     void ReceiveDrugs(int32_t amountReceived);  // he has that many then

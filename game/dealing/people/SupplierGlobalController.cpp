@@ -16,12 +16,18 @@ void SupplierGlobalController::OnStart() {
     EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { TalkTrigger->SetActive(false); });
 }
 
-void SupplierGlobalController::AskForStock(SceneObject& asking) {
-    player = asking;
+// Who refuses the first offer would have nothing to begin with, so it stands.
+void SupplierGlobalController::Welcome(SceneObject& customer) {
+    player = customer;
+    const bool needsCredit = Ref(customer.Get<PlayerController>())->IsBroke();
     auto& talk = *Ref(Owner().Get<DialogueTrigger>());
-    talk.conversation = "MoreFromSupplier";
-    talk.actor = asking;
-    talk.Use();
+    talk.conversation = needsCredit ? "FirstFromSupplier" : "MoreFromSupplier";
+    talk.actor = customer;
+}
+
+void SupplierGlobalController::AskForStock(SceneObject& asking) {
+    Welcome(asking);
+    Ref(Owner().Get<DialogueTrigger>())->Use();
 }
 
 void SupplierGlobalController::OnConversationStart(SceneObject& /*other*/) {

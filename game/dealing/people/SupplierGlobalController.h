@@ -11,6 +11,7 @@ public:
     Ref<SceneObject> TalkTrigger;  // through which players speak to him
     float cost = 20;
 
+    void Welcome(SceneObject& customer);  // decides what he will talk about with this player
     void AskForStock(SceneObject& asking);
 
     void OnConversationStart(SceneObject& other) override;

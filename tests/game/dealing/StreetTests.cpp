@@ -1,8 +1,5 @@
 #include "game/dealing/corner/DrugBuyerSpawn.h"
-#include "game/dealing/corner/SellPoint.h"
-#include "game/dealing/people/EmployeeController.h"
-#include "game/dealing/people/NPCStateMachine.h"
-#include "tests/game/dealing/TestDealers.h"
+#include "tests/game/dealing/StreetLife.h"
 
 #include <gtest/gtest.h>
 
@@ -40,7 +37,9 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     TestDealers street;
     TestPeer& ann = street.Join("Ann");
     ann.Do([] {
-        for (SellPoint* point : SellPoint::All()) Ref(point->Owner().Get<DrugBuyerSpawn>())->mostBuyersInARow = 1;
+        DrugBuyerSpawn& people = *Ref(Corner().Owner().Get<DrugBuyerSpawn>());
+        people.mostBuyersInARow = 1;
+        people.spawnpoints.resize(1);  // all have the same way
     });
     TakeACorner(street, ann);
     ann.Do([] { EXPECT_TRUE(Dealer().playerCash == -20 && Stock() == 30); });
@@ -59,7 +58,7 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     };
     ASSERT_TRUE(street.RunUntil(60, [&] { return ann.Do(takings) == 10; }));
     street.Run(50);
-    EXPECT_NEAR(ann.Do(takings), 60, 10);  // some have a longer way
+    EXPECT_EQ(ann.Do(takings), 60);
 }
 
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
@@ -73,6 +72,16 @@ TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
     EXPECT_GE(ben.Do(countPeople), 2u);  // his supplier, and her buyer
     street.Kill(ann);
     EXPECT_TRUE(street.RunUntil(8, [&] { return !ben.Do(isTaken) && ben.Do(countPeople) == 1 && ben.Do(CountPlayers) == 1; }));
+}
+
+TEST(Street, KeepsItsAccountsWhateverFourPlayersDo) {
+    StreetLife street;
+    street.Live(80);
+    EXPECT_EQ(street.WrongAccounts, 0);
+    EXPECT_GE(street.Purchases, 3);
+    EXPECT_GE(street.Hired, 1);
+    street.ComeToRest();
+    EXPECT_EQ(street.First().Do(Leftovers), "");
 }
 
 }  // namespace
