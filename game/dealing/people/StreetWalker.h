@@ -21,7 +21,7 @@ class MPHealth;
 // one sets him going again. Elsewhere he is a copy without an agent, which goes the way that it is sent.
 class StreetWalker : public Component, public RoomStream {
 public:
-    bool ThinksHere() const { return thinks_ == true; }
+    bool ThinksHere() const { return thinks_ == true && IsActiveAndEnabled(); }
     bool IsDead() const { return isDead_; }
     virtual std::string_view Doing() const = 0;  // in a word, for the layer "street"
 
