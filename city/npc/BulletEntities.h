@@ -48,8 +48,8 @@ struct BulletHit {
     float Share = 2;  // of the way that is free
 };
 BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet);
-BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEntityComponent>& people,
-                     const BulletWayComponent& way, FactionType bullet);
+BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, const BulletWayComponent& way,
+                     FactionType bullet);
 // The same for a line of sight that comes down from above: only then do heights count.
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet);
 

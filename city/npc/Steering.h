@@ -25,7 +25,7 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
 // foresight, the ground counts that a car covers within so many seconds.
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight = 0);
 // The same where other characters stand.
-Vec3 SlideAlongCharacters(const KeyedLists<NpcHashEntityComponent>& people, Entity self, const Vec3& position, float radius,
-                          Vec3 velocity, float seconds);
+Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
+                          float seconds);
 
 }  // namespace city

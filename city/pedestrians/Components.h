@@ -1,10 +1,10 @@
 #pragma once
 
+#include "city/core/PlaceGrid.h"
 #include "city/crowd/Components.h"
 #include "city/road/RoadTypes.h"
 #include "city/vehicles/Components.h"
 #include "engine/base/Flags.h"
-#include "engine/base/KeyedLists.h"
 
 // A pedestrian and the nodes that it walks between, as data. A switchable tag that asks for something is switched on by who
 // asks and off by who served it. Distances are metres, times seconds of the world. What shows them is in
@@ -386,7 +386,7 @@ struct NpcTypeComponent {
 };
 
 // A person as others find them near a place.
-struct NpcHashEntityComponent {
+struct alignas(64) NpcHashEntityComponent {  // a cache line
     city::Entity Entity;
     Vec3 Position{0, 0, 0};
     city::FactionType FactionType = FactionType::All;
@@ -399,10 +399,11 @@ struct NpcHashEntityComponent {
     float Leeway = 0;  // metres by which they may soon leave that line
 };
 
-// All people by place: a single component. The key is HashMapHelper's for the position at height 0, in cells of its default
-// size.
+using PeopleGrid = PlaceGrid<NpcHashEntityComponent>;
+
+// All people by place: a single component.
 struct NpcHashMap : Unhashed {
-    const KeyedLists<NpcHashEntityComponent>* NpcMultiHashMap = nullptr;
+    const PeopleGrid* NpcMultiHashMap = nullptr;
 };
 
 }  // namespace city

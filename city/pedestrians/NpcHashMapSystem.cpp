@@ -1,5 +1,4 @@
 #include "city/core/Groups.h"
-#include "city/core/HashMapHelper.h"
 #include "city/pedestrians/Configs.h"
 #include "city/traffic/Configs.h"
 #include "engine/entities/System.h"
@@ -39,23 +38,20 @@ struct NpcHashMapSystem : System {
         people_;
     Setting<NpcCommonConfigReference> config_;
     MaybeSetting<TrafficNpcObstacleConfigReference> braking_;
-    std::vector<int> keys_;
     std::vector<NpcHashEntityComponent> found_;
-    KeyedLists<NpcHashEntityComponent> filed_;
+    PeopleGrid filed_;
 
     void OnCreate() override { Entities().Add(Self(), NpcHashMap{.NpcMultiHashMap = &filed_}); }
     void OnStartRunning() override { found_.reserve(static_cast<size_t>(config_->NpcHashMapCapacity)); }
     void OnStopRunning() override { filed_ = {}; }  // the scene is gone, and its people with it
 
     void OnUpdate() override {
-        keys_.resize(people_.Count());
-        found_.resize(keys_.size());
+        found_.resize(people_.Count());
         people_.Parallel([&](Step at, const NpcTypeComponent& npc, const LocalTransform& place, const StateComponent* state,
                              const CircleColliderComponent* collider, const FactionTypeComponent* faction,
                              const PedestrianMovementSettings* movement, const DestinationComponent* destination,
                              const NavAgentSteeringComponent* steering, const AntistuckDestinationComponent* stepsAway,
                              const VelocityComponent* velocity) {
-            keys_[at.Index] = HashMapHelper::GetHashMapPosition(Flat(place.Position), HashMapHelper::DEFAULT_CELL_RADIUS);
             found_[at.Index] = {.Entity = at.Self,
                                 .Position = place.Position,
                                 .FactionType = faction ? faction->Value : FactionType::All,
@@ -69,7 +65,7 @@ struct NpcHashMapSystem : System {
             else if (!steering->HasSteeringTarget()) NoteWay(found_[at.Index], destination->Value, speed);
             else NoteDetour(found_[at.Index], steering->SteeringTargetValue, destination->Value, speed);
         });
-        filed_.File(keys_, [&](int i) { return found_[i]; });
+        filed_.File(found_);
     }
 
     bool IsObstacle(NpcType type, const StateComponent* state) const {

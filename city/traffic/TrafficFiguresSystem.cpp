@@ -243,7 +243,7 @@ struct TrafficFiguresSystem : System {
 
     // Of pairs that did not overlap in the frame before.
     void CountNewOverlaps(TrafficFigures& figures) {
-        grid_.Fill(all_);
+        grid_.File(all_);
         constexpr size_t partSize = 512;
         std::vector<std::vector<Pair>> found((all_.size() + partSize - 1) / partSize);
         Workers::Shared().Run(static_cast<int>(found.size()), [&](int part) {

@@ -163,9 +163,8 @@ private:
         const auto& everybody = *Entities().Single<NpcHashMap>().NpcMultiHashMap;
         Query<const LocalTransform, On<PedestrianMovementSettings, InViewOfCameraTag>, Absent<CustomMovementTag>>(Entities())
             .Each([&](Entity person, const LocalTransform& at) {
-                const int cell = HashMapHelper::GetHashMapPosition(Flat(at.Position), HashMapHelper::DEFAULT_CELL_RADIUS);
                 ++looks_;
-                touches_ += std::ranges::any_of(everybody[cell], [&](const NpcHashEntityComponent& other) {
+                touches_ += everybody.Near(at.Position, ShoulderWidth, [&](const NpcHashEntityComponent& other) {
                     return other.Entity != person && Distance(other.Position, at.Position) < ShoulderWidth;
                 });
             });

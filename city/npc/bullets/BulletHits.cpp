@@ -1,6 +1,5 @@
 #include "city/core/Health.h"
 #include "city/npc/BulletEntities.h"
-#include "city/pedestrians/PeopleNear.h"
 #include "engine/entities/EntityManager.h"
 
 namespace city {
@@ -63,16 +62,16 @@ BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionTyp
     return nearest;
 }
 
-BulletHit FindPerson(const EntityManager& entities, const KeyedLists<NpcHashEntityComponent>& people,
-                     const BulletWayComponent& way, FactionType bullet) {
+BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, const BulletWayComponent& way,
+                     FactionType bullet) {
     const Vec3 widest(1, 0, 1);  // a person's radius
     BulletHit nearest;
-    EachPersonIn(people, glm::min(way.From, way.To) - widest, glm::max(way.From, way.To) + widest,
-                 [&](const NpcHashEntityComponent& person) {
-                     if (!CanHit(bullet, person.FactionType)) return;
-                     const float share = EntryInto(person, way.From, way.To);
-                     if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
-                 });
+    people.Around(glm::min(way.From, way.To) - widest, glm::max(way.From, way.To) + widest,
+                  [&](const NpcHashEntityComponent& person) {
+                      if (!CanHit(bullet, person.FactionType)) return;
+                      const float share = EntryInto(person, way.From, way.To);
+                      if (share <= 1 && !IsDead(entities, person.Entity)) Take(nearest, person.Entity, share);
+                  });
     return nearest;
 }
 

@@ -1,7 +1,6 @@
 #include "city/npc/Steering.h"
 
 #include "city/pedestrians/LocalAvoidance.h"
-#include "city/pedestrians/PeopleNear.h"
 #include "city/vehicles/CarFootprint.h"
 
 #include <glm/common.hpp>
@@ -130,13 +129,14 @@ Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec
     return velocity;
 }
 
-Vec3 SlideAlongCharacters(const KeyedLists<NpcHashEntityComponent>& people, Entity self, const Vec3& position, float radius,
-                          Vec3 velocity, float seconds) {
+Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
+                          float seconds) {
     constexpr float Reach = 1.5f, SameFloor = 1.5f;
-    EachPersonNear(people, position, Reach, [&](const NpcHashEntityComponent& other) {
+    people.Near(position, Reach, [&](const NpcHashEntityComponent& other) {
         const Vec3 way = position - other.Position;
-        if (!other.IsCharacter || other.Entity == self || std::abs(way.y) > SameFloor) return;
+        if (!other.IsCharacter || other.Entity == self || std::abs(way.y) > SameFloor) return false;
         SlideAlong({NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius}, radius, seconds, velocity);
+        return false;
     });
     return velocity;
 }

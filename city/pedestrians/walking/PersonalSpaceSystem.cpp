@@ -1,14 +1,12 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
-#include "city/pedestrians/PeopleNear.h"
+#include "city/pedestrians/Components.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
 namespace city {
 
 namespace {
-
-using People = KeyedLists<NpcHashEntityComponent>;
 
 constexpr float Foresight = 1.5f;  // seconds for which people see each other coming
 constexpr float Reach = 4;         // metres from which they do
@@ -49,14 +47,16 @@ void PassBy(const Walker& walker, const NpcHashEntityComponent& other, const Vec
         yielding.Aside += (side > FaceToFace ? -1.0f : 1.0f) * missing * ShareOf(other) / std::max(seconds, Soonest);
 }
 
-Yielding YieldTo(const People& people, const Walker& walker) {
+Yielding YieldTo(const PeopleGrid& people, const Walker& walker) {
     constexpr float SameFloor = 1.5f;
     Yielding yielding;
-    EachPersonNear(people, walker.Position, Reach, [&](const NpcHashEntityComponent& other) {
+    people.Near(walker.Position, Reach, [&](const NpcHashEntityComponent& other) {
         const Vec3 way = other.Position - walker.Position;
-        if (LengthSquared(Flat(way)) > Reach * Reach || std::abs(way.y) > SameFloor || other.Entity == walker.Self) return;
+        if (LengthSquared(Flat(way)) > Reach * Reach || std::abs(way.y) > SameFloor || other.Entity == walker.Self)
+            return false;
         KeepApart(walker, other, Flat(way), yielding);
         PassBy(walker, other, Flat(way), yielding);
+        return false;
     });
     return yielding;
 }
@@ -110,7 +110,7 @@ struct PersonalSpaceSystem : System {
     Singleton<NpcHashMap> everybody_;
 
     void OnUpdate() override {
-        const People& everybody = *everybody_->NpcMultiHashMap;
+        const PeopleGrid& everybody = *everybody_->NpcMultiHashMap;
         const float seconds = Time().Delta;
         people_.Parallel([&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
                              const CircleColliderComponent& collider, const DestinationComponent& leg,

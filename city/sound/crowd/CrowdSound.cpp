@@ -47,10 +47,9 @@ void CrowdSoundAuthoring::ConvertInternal(EntityManager& entities, Entity entity
 namespace {
 
 int CountPeople(const NpcHashMap& people, const Vec3& position, float offset) {
-    size_t count = 0;
-    for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(position), HashMapHelper::DEFAULT_CELL_RADIUS, offset))
-        count += (*people.NpcMultiHashMap)[key].size();
-    return static_cast<int>(count);
+    int count = 0;
+    people.NpcMultiHashMap->Around(position - offset, position + offset, [&](const auto&) { ++count; });
+    return count;
 }
 
 // What is no number counts as the most, and the least wins over that.

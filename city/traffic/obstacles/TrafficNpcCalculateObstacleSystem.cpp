@@ -1,7 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Turns.h"
 #include "city/graph/PathGraph.h"
-#include "city/pedestrians/PeopleNear.h"
+#include "city/pedestrians/Components.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "engine/entities/System.h"
@@ -12,8 +12,6 @@ namespace city {
 struct NpcHashMapSystem;
 
 namespace {
-
-using People = KeyedLists<NpcHashEntityComponent>;
 
 // Seconds for which a driver foresees where people walk: before the car's nose, where it yields, and beside it, where stopping
 // would only bar their way.
@@ -80,14 +78,13 @@ public:
         if (!IsComplete()) Extend(end_ + (count_ > 0 ? pieces_[count_ - 1].Swept : near_).Ahead * reach_);
     }
 
-    TrafficNpcObstacleComponent LookAt(const People& people) const {
+    TrafficNpcObstacleComponent LookAt(const PeopleGrid& people) const {
         constexpr float Approach = 4;   // metres from which people are foreseen
         constexpr float Longest = 150;  // of the ground that it searches, whatever the speed is
         TrafficNpcObstacleComponent found;
-        EachPersonIn(people, low_ - Approach, glm::min(low_ + Longest, high_ + Approach),
-                     [&](const NpcHashEntityComponent& person) {
-                         if (person.IsObstacle) found.Room = std::min(found.Room, RoomBefore(person));
-                     });
+        people.Around(low_ - Approach, glm::min(low_ + Longest, high_ + Approach), [&](const NpcHashEntityComponent& person) {
+            if (person.IsObstacle) found.Room = std::min(found.Room, RoomBefore(person));
+        });
         found.HasObstacle = found.Room < 0;
         return found;
     }
@@ -155,7 +152,7 @@ struct TrafficNpcCalculateObstacleSystem : System {
     Setting<TrafficNpcObstacleConfigReference> config_;
 
     void OnUpdate() override {
-        const People& people = *people_->NpcMultiHashMap;
+        const PeopleGrid& people = *people_->NpcMultiHashMap;
         const PathGraph* graph = graph_ ? &*graph_ : nullptr;
         constexpr float SecondsBetweenLooks = 1 / 15.0f;  // while it sees nobody
         const Turns turns(Time(), SecondsBetweenLooks);

@@ -18,10 +18,9 @@ static void VisitNear(const Vec3& position, SelectionType type, const auto& visi
     if (!world) return;
     const auto* people = world->Entities().TrySingle<NpcHashMap>();
     if (HasAny(type, SelectionType::Pedestrian) && people && people->NpcMultiHashMap) {
-        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(position), Cell, Cell)) {
-            for (const NpcHashEntityComponent& person : (*people->NpcMultiHashMap)[key])
-                visit(person.Entity, DistanceSquared(person.Position, position));
-        }
+        people->NpcMultiHashMap->Around(position - Cell, position + Cell, [&](const NpcHashEntityComponent& person) {
+            visit(person.Entity, DistanceSquared(person.Position, position));
+        });
     }
 
     const auto* cars = world->Entities().TrySingle<CarHashMap>();

@@ -47,9 +47,7 @@ struct Range {
     }
     void AddPerson(Entity person, float ahead) {
         standing_.push_back({.Entity = person, .Position{0, 0, ahead}, .ColliderRadius = 0.4f});
-        std::vector<int> keys;
-        for (const auto& one : standing_) keys.push_back(HashMapHelper::GetHashMapPosition(one.Position, 10));
-        people_.File(keys, [&](int i) { return standing_[i]; });
+        people_.File(standing_);
     }
     Entity Fire(FactionType side, float height = 1.2f) {
         const Entity bullet =
@@ -75,7 +73,7 @@ struct Range {
 
 private:
     std::vector<NpcHashEntityComponent> standing_;
-    KeyedLists<NpcHashEntityComponent> people_;
+    PeopleGrid people_;
 };
 
 TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {

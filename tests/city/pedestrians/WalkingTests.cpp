@@ -186,9 +186,10 @@ TEST(PeopleByPlace, AreObstaclesUnlessTrafficSaysOtherwise) {
     const auto obstacles = [&] {
         street.Run(0.01f);
         std::set<Entity> found;
-        const auto& filed = *street.Entities.Single<NpcHashMap>().NpcMultiHashMap;
-        for (const NpcHashEntityComponent& npc : filed[HashMapHelper::GetHashMapPosition(Zero, 10)])
+        street.Entities.Single<NpcHashMap>().NpcMultiHashMap->Near(Zero, 10, [&](const NpcHashEntityComponent& npc) {
             if (npc.IsObstacle) found.insert(npc.Entity);
+            return false;
+        });
         return found;
     };
     EXPECT_EQ(obstacles(), (std::set{street.Walker, player}));

@@ -230,7 +230,7 @@ TEST_F(Sounds, TheCrowdMurmursByThePeopleAroundThePlayer) {
     };
     Start();
     crowd->Initialize(/*recreateOnStart=*/true);
-    KeyedLists<NpcHashEntityComponent> people;
+    PeopleGrid people;
     Entities().Create(NpcHashMap{.NpcMultiHashMap = &people});
     const Entity player = Entities().Create(PlayerTag(), LocalTransform());
 
@@ -240,9 +240,9 @@ TEST_F(Sounds, TheCrowdMurmursByThePeopleAroundThePlayer) {
     } cases[] = {{10, 20, 0, 0.36f}, {10, 20, -27.5f, 0.18f}, {10, 20, 40, 0},
                  {0, 3, 0, 0.02f},   {0, 5, 0, 0.05f},        {90, 0, 0, 1}};
     for (const auto& one : cases) {
-        std::vector<int> keys(one.Close, HashMapHelper::GetHashMapPosition({5, 0, 5}, 10));
-        keys.insert(keys.end(), one.Around, HashMapHelper::GetHashMapPosition({15, 0, 5}, 10));
-        people.File(keys, [](int) { return NpcHashEntityComponent(); });
+        std::vector<NpcHashEntityComponent> standing(one.Close, {.Position{5, 0, 5}});
+        standing.insert(standing.end(), one.Around, {.Position{15, 0, 5}});
+        people.File(standing);
         Entities().Edit<LocalTransform>(player).Position = {5, one.Height, 5};
         Run(5);
         ASSERT_EQ(Playing("Crowd").size(), 1);
