@@ -237,7 +237,9 @@ void PlayerController::Hire(SceneObject& employee) {
     playerRecruited = std::max(playerRecruited, recruitedCurrent);
     GiveDrugsToEmployee(employee);
     Ref(employee.Get<EmployeeController>())->EmployerPlayer = Owner();
+    if (!sellMode) return;
     ExitSellMode(/*isLeftToEmployee=*/true);
+    characterLocomotion_->SetPositionAndRotation(employee.Position(), Owner().Rotation());  // they change places
 }
 
 // Employees
