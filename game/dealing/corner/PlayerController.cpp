@@ -31,6 +31,7 @@ COMPONENT(PlayerController) {
     field("WeedImage", &T::WeedImage).Help("An icon of the interface");
     field("playersDealer", &T::playersDealer).Help("His supplier: a template that the settings of the room service list");
     field("playerUI", &T::playerUI).Help("What only he sees, with the phone. Inactive");
+    field("othersMarks", &T::othersMarks).Help("What only the others see of him. Inactive");
 }
 
 // Deaths and respawns are told as in a match, which asks whose the character is.
@@ -44,7 +45,10 @@ void PlayerController::OnCreate() {
 }
 
 void PlayerController::OnStart() {
-    if (!IsMine()) return SetEnabled(false);
+    if (!IsMine()) {
+        if (othersMarks) othersMarks->SetActive(true);
+        return SetEnabled(false);
+    }
     drugs[Weed].Icon = WeedImage;
     playerUIController_ = Owner().Get<UIController>();
     characterLocomotion_ = Owner().Get<CharacterLocomotion>();

@@ -35,7 +35,8 @@ public:
     std::map<std::string, DrugStock> drugs;
     std::string WeedImage = "eco";         // an icon of the interface
     Ref<const SceneObject> playersDealer;  // the template of his supplier, which the room may create
-    Ref<SceneObject> playerUI;             // what only he sees: inactive, until he is found to be this peer's
+    // Inactive, until he is found to be this peer's or somebody else's: what only he sees, and what others see over his head.
+    Ref<SceneObject> playerUI, othersMarks;
 
     static constexpr const char* Weed = "Weed";
 

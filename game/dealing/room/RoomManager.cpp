@@ -63,7 +63,7 @@ void RoomManager::OnLeftRoom() {
 
 // Without a service one can still play by oneself.
 void RoomManager::OnDisconnected(const std::string& cause) {
-    if (isLeaving_) return;
+    if (isLeaving_) return Log::Information("Disconnected: {}", cause);
     Log::Warning("{} is played alone, since there is no room service: {}", roomName, cause);
     StartRoutine(PlayAlone());
 }

@@ -37,12 +37,12 @@ COMPONENT(Switch) {
 SCREEN(Switch) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomRight);
     self.inventoryOBJ = corner.Column().Object().Add<DrugInventoryController>();
-    const ui::Box row = corner.Row();
+    const ui::Box weapons = corner.Row(), row = corner.Row();
     self.inventory = row.Button("I", "backpack");
     self.device = row.Button("P", "smartphone");
     self.map = row.Button("M", "map");
-    self.primary = row.Button({});
-    self.secondary = row.Button({});
+    self.primary = weapons.Button({});
+    self.secondary = weapons.Button({});
 
     const ui::Box keys = screen.Keys();
     keys.KeyHint("W A S D", "Walk");
