@@ -122,6 +122,7 @@ function(finish_house)
 
   get_property(rooms GLOBAL PROPERTY HOUSE_ROOMS)
   test_program(house_tests tests/house ${rooms})
+  test_program(tour_tests tests/tour ${rooms})
   foreach(folder ${rooms})
     get_filename_component(name ${folder} NAME)
     set(tested ${folder})

@@ -1,0 +1,46 @@
+#include "tests/tour/Tour.h"
+
+namespace tour {
+namespace {
+
+TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
+    Serve("world", {"server", "--accounts", "2"}, "server listens on ");
+    const std::string toHerGround = R"(
+        see "Walk"
+        press H
+        mouse by 4074 0
+        wait 0.5
+        hold W Shift 9.3
+        mouse by -280 0
+        wait 0.3
+        hold W 4.2
+        mouse by -200 -700
+        wait 0.4)";
+    Program& anna = Play("anna", {"join", "../world/world/player1.join"});
+    Do("accounts, world", anna, toHerGround);
+    Program& bert = Play("bert", {"join", "../world/world/player2.join"});
+    Do("building, money", {{&anna, R"(
+        press 1
+        see "Wooden floor"
+        wait 0.4
+        mouse down
+        mouse up
+        wait 0.5
+        press 2
+        mouse by 400 350
+        see "Wall"
+        wait 0.4
+        mouse down
+        mouse up
+        see "$482"
+        press Escape
+        mouse by -400 -350)"}, {&bert, toHerGround}});
+    Do("building, owners", bert, "press E\nwait 1\ngone \"Sell it\"");
+    Picture(bert, "building");
+    Do("building, owners", anna, "press E\nsee \"Sell it\"\npress Escape\ngone \"$482\"");
+    Picture(bert, "building2");
+    Do("", bert, "wait 0.1");
+}
+
+}  // namespace
+}  // namespace tour

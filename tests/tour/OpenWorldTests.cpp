@@ -1,0 +1,141 @@
+#include "tests/tour/Tour.h"
+
+#include <fmt/format.h>
+
+#include <csignal>
+
+namespace tour {
+namespace {
+
+// A master server and a game server. The result is what players need to know of them.
+std::vector<std::string> ServeTheOpenWorld(Tour& tour) {
+    const std::string master = tour.Serve("master", {"worldmaster"}, "--master ");
+    tour.Serve("world", {"server", "--master", master, "--server-key", "../master/game-servers.key"}, "server listens on ");
+    return {"--master", master};
+}
+
+std::string SignUp(std::string_view name) {
+    return fmt::format(R"(
+        click "Scene"
+        click "Open world"
+        click "Load"
+        click "New account"
+        type "Name" "{0}"
+        type "Mail" "{0}@example.org"
+        type "Password" "secret1"
+        click "Sign up"
+        click "Close"
+        see "Choose a world")", name);
+}
+
+constexpr const char* MakeAWorld = R"(
+    click "New world"
+    type "Name" "Garden"
+    press Return
+    click "Join"
+    see "Walk"
+    press H)";
+
+// From where one arrives to the stand on the square, and on to the driver's door of a car.
+constexpr const char* ToTheStand = R"(
+    wait 0.3
+    hold A 2.8
+    wait 0.3
+    press E
+    click "Food")";
+constexpr const char* FromTheStandToTheWheel = R"(
+    press E
+    wait 0.3
+    hold S 0.4
+    hold D 4
+    see "Saloon"
+    press E
+    see "0 km/h")";
+
+TEST_F(Tour, FriendsMeetInOneCity) {
+    const std::vector<std::string> servers = ServeTheOpenWorld(*this);
+    Program &anna = Play("anna", servers), &bert = Play("bert", servers);
+    Do("start menu, accounts", {{&anna, SignUp("Anna")}, {&bert, SignUp("Bert")}});
+    Do("a new world", anna, MakeAWorld);
+    Do("list of worlds", bert, "click \"Garden\"\nclick \"Join\"\nsee \"Walk\"\npress H");
+    Do("slot machine, purse", {{&anna, R"(
+        hold W 4
+        hold D 1
+        see "Slot machine"
+        press F
+        click "Spin"
+        wait 1
+        click "Leave")"}, {&bert, R"(
+        hold D 3.7
+        hold W 2
+        see "Passenger seat")"}});
+    Do("stand, purse", anna, std::string(ToTheStand) + "\nclick \"Burger\"\nsee \"Item: Burger 1x purchased\"");
+    Picture(anna, "stand");
+    Do("cars", anna, FromTheStandToTheWheel);
+    Do("friends in one car", bert, "press E\nsee \"Get out\"");
+    Do("friends in one car", {{&anna, "hold W 3"}, {&bert, "wait 1\ngone \" 0 km/h\""}});
+    Picture(bert, "friends");
+    Do("chat", {{&anna, "press T\ntype \"Where to?\"\npress Return"}, {&bert, "see \"Where to?\""}});
+}
+
+TEST_F(Tour, AllIsAsItWasLeft) {
+    const std::vector<std::string> servers = ServeTheOpenWorld(*this);
+    const std::string logIn = R"(
+        click "Scene"
+        click "Open world"
+        click "Load"
+        type "Mail" "Anna@example.org"
+        type "Password" "secret1"
+        click "Log in"
+        click "Close"
+        see "Choose a world")";
+    const std::string lookAround = std::string(MakeAWorld) + R"(
+        see "$440"
+        press Tab
+        mouse "Slot 4"
+        see "Birthday cake")";
+    {
+        Program& anna = Play("anna", servers);
+        Do("settings, profile", anna, R"(
+            click "Scene"
+            click "City on foot"
+            click "City plan"
+            type "Cars" "12"
+            click "Scene"
+            click "Career"
+            click "Load"
+            see "3/3"
+            press E
+            press E
+            see "Level 1"
+            press Escape
+            see "A living city")");
+        Do("accounts", anna, SignUp("Anna"));
+        Do("stand", anna, std::string(MakeAWorld) + "\nhold W 4\nhold D 1\n" + ToTheStand + R"(
+            click "Birthday cake"
+            see "$440")");
+        Do("cars", anna, FromTheStandToTheWheel);
+        anna.Signal(SIGTERM);
+        ExpectEnd("a window that is closed at the wheel", anna, 128 + SIGTERM);
+    }
+    {
+        Program& anna = Play("anna", servers);
+        Do("the next day", anna, logIn + lookAround);
+        Kill(anna);
+    }
+    Program& anna = Play("anna", servers);
+    Do("settings, profile", anna, R"(
+        click "Scene"
+        click "City on foot"
+        see "City plan is edited"
+        click "Scene"
+        click "Career"
+        click "Load"
+        see "Level 1"
+        press Escape
+        see "A living city")");
+    Do("after a crash", anna, logIn + lookAround);
+}
+
+}  // namespace
+}  // namespace tour

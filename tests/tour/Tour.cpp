@@ -1,0 +1,145 @@
+#include "tests/tour/Tour.h"
+
+#include <fmt/format.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+
+namespace tour {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Time = std::chrono::steady_clock;
+
+std::string FolderOfThisStop() {
+    const std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
+    return std::filesystem::read_symlink("/proc/self/exe").replace_filename("tour") / name;
+}
+
+// The last error, or else the last line.
+std::string ShortOf(const std::string& log) {
+    const size_t error = log.rfind("error: "), end = log.find_last_not_of('\n');
+    if (error != std::string::npos) return log.substr(error, 1500);
+    return end == std::string::npos ? "It is empty." : log.substr(log.rfind('\n', end) + 1);
+}
+
+[[noreturn]] void Fail(std::string_view seam, const Program& program, std::string_view what) {
+    throw std::runtime_error(
+        fmt::format("{}: {} {}. See {}:\n{}", seam, program.Name, what, program.LogFile, ShortOf(program.Log())));
+}
+
+// Servers that a player's game had started for itself come to this process when that game was killed.
+void AwaitOrphans() {
+    for (const Time::time_point until = Time::now() + 10s; ::waitpid(-1, nullptr, WNOHANG) >= 0;) {
+        if (Time::now() > until) return void(ADD_FAILURE() << "A program that a player has started is still there");
+        std::this_thread::sleep_for(10ms);
+    }
+}
+
+}  // namespace
+
+Tour::Tour() : folder_(FolderOfThisStop()) {
+    ::prctl(PR_SET_CHILD_SUBREAPER, 1);
+    ::signal(SIGPIPE, SIG_IGN);
+    std::filesystem::remove_all(folder_);
+    std::filesystem::create_directories(folder_);
+    std::filesystem::copy("content", folder_ + "/content", std::filesystem::copy_options::recursive);
+}
+
+Tour::~Tour() {
+    for (Program& program : programs_) program.Signal(SIGTERM);
+    Await(10, [&] { return std::ranges::none_of(programs_, &Program::IsRunning); });
+    programs_.clear();
+    AwaitOrphans();
+    if (!HasFailure() || isInterrupted_) std::filesystem::remove_all(folder_);
+}
+
+void Tour::Change(const std::string& file, const std::string& from, const std::string& to) const {
+    const std::string path = folder_ + "/content/" + file;
+    std::string text = TextOf(path);
+    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size())) text.replace(at, from.size(), to);
+    std::ofstream(path) << text;
+}
+
+Program& Tour::Start(const std::string& name, const std::vector<std::string>& arguments) {
+    return programs_.emplace_back(folder_, name, arguments);
+}
+
+std::string Tour::Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark) {
+    arguments.insert(arguments.end(), {"--listen", "127.0.0.1", "--port", "0", "--data", folder_ + "/" + name});
+    Program& server = Start(name, arguments);
+    ExpectLog("Servers start", server, mark);
+    const std::string log = server.Log();
+    const size_t begin = log.find(mark) + mark.size();
+    return log.substr(begin, log.find_first_of(" \n", begin) - begin);
+}
+
+Program& Tour::Play(const std::string& name, std::vector<std::string> arguments) {
+    if (arguments.front().starts_with("--")) arguments.emplace_back("--real-time");  // the commands know that themselves
+    arguments.insert(arguments.end(), {"--headless", "--threads", "2", "--size", "1280x720", "--data",
+                                       folder_ + "/" + name, "--services", "http://127.0.0.1:0", "--net-delay", "80",
+                                       "--net-loss", "2", "--net-seed", std::to_string(programs_.size()), "--script", "-"});
+    return Start(name, arguments);
+}
+
+void Tour::Do(std::string_view seam, std::initializer_list<Lines> players) {
+    // The second line is a comment. Each program comes for it once the first ones are done.
+    for (const bool isLast : {false, true}) {
+        for (const auto& [player, lines] : players) player->Send(isLast ? "#" : lines);
+        for (const auto& [player, lines] : players) {
+            const bool isDone = Await(150, [&] { return !player->IsRunning() || player->HasTakenAll(); });
+            if (!player->IsRunning()) Fail(seam, *player, fmt::format("has ended with {}", player->ExitCode()));
+            if (!isDone) Fail(seam, *player, "hangs");
+        }
+    }
+}
+
+void Tour::Leave(std::string_view seam, Program& player, std::string_view lines) {
+    player.Send(lines);
+    player.EndLines();
+    ExpectEnd(seam, player);
+}
+
+void Tour::ExpectEnd(std::string_view seam, Program& program, int exitCode) {
+    if (!Await(60, [&] { return !program.IsRunning(); })) Fail(seam, program, "does not end");
+    if (program.ExitCode() != exitCode) Fail(seam, program, fmt::format("has ended with {}", program.ExitCode()));
+}
+
+void Tour::Kill(Program& program) {
+    program.Signal(SIGKILL);
+    Await(5, [&] { return !program.IsRunning(); });
+}
+
+void Tour::ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds) {
+    const auto isSaid = [&] { return program.Log().find(words) != std::string::npos; };
+    Await(seconds, [&] { return isSaid() || !program.IsRunning(); });
+    if (!isSaid()) Fail(seam, program, fmt::format("does not say \"{}\"", words));
+}
+
+void Tour::Picture(Program& player, std::string_view name) {
+    if (const char* folder = std::getenv("TOUR_PICTURES"))
+        player.Send(fmt::format("picture {}/tour-{}.png", std::filesystem::absolute(folder).string(), name));
+}
+
+bool Tour::Await(double seconds, const std::function<bool()>& isSo) {
+    const auto until = Time::now() + std::chrono::duration<double>(seconds);
+    while (!isSo()) {
+        if (!isInterrupted_ && signals_.Take()) {
+            isInterrupted_ = true;
+            throw std::runtime_error("The tour was interrupted");
+        }
+        if (Time::now() > until) return false;
+        std::this_thread::sleep_for(5ms);
+    }
+    return true;
+}
+
+}  // namespace tour
