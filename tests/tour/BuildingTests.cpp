@@ -34,7 +34,8 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
         mouse up
         see "$482"
         press Escape
-        mouse by -400 -350)"}, {&bert, toHerGround}});
+        mouse by -400 -350)"},
+                           {&bert, toHerGround}});
     Do("building, owners", bert, "press E\nwait 1\ngone \"Sell it\"");
     Picture(bert, "building");
     Do("building, owners", anna, "press E\nsee \"Sell it\"\npress Escape\ngone \"$482\"");

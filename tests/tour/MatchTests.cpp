@@ -17,7 +17,8 @@ TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
             click "Next mode"
             see "Team deathmatch"
             click "Connect"
-            see "Welcome to 'Dock")", name);
+            see "Welcome to 'Dock")",
+                           name);
     };
     Do("match menu, room service", carl, join("Carl"));
     Do("match menu, room service", {{&anna, join("Anna")}, {&bert, join("Bert")}});

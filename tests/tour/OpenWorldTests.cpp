@@ -25,7 +25,8 @@ std::string SignUp(std::string_view name) {
         type "Password" "secret1"
         click "Sign up"
         click "Close"
-        see "Choose a world")", name);
+        see "Choose a world")",
+                       name);
 }
 
 constexpr const char* MakeAWorld = R"(
@@ -65,7 +66,8 @@ TEST_F(Tour, FriendsMeetInOneCity) {
         press F
         click "Spin"
         wait 1
-        click "Leave")"}, {&bert, R"(
+        click "Leave")"},
+                               {&bert, R"(
         hold D 3.7
         hold W 2
         see "Passenger seat")"}});

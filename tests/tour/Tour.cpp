@@ -65,7 +65,8 @@ Tour::~Tour() {
 void Tour::Change(const std::string& file, const std::string& from, const std::string& to) const {
     const std::string path = folder_ + "/content/" + file;
     std::string text = TextOf(path);
-    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size())) text.replace(at, from.size(), to);
+    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
+        text.replace(at, from.size(), to);
     std::ofstream(path) << text;
 }
 
@@ -84,9 +85,9 @@ std::string Tour::Serve(const std::string& name, std::vector<std::string> argume
 
 Program& Tour::Play(const std::string& name, std::vector<std::string> arguments) {
     if (arguments.front().starts_with("--")) arguments.emplace_back("--real-time");  // the commands know that themselves
-    arguments.insert(arguments.end(), {"--headless", "--threads", "2", "--size", "1280x720", "--data",
-                                       folder_ + "/" + name, "--services", "http://127.0.0.1:0", "--net-delay", "80",
-                                       "--net-loss", "2", "--net-seed", std::to_string(programs_.size()), "--script", "-"});
+    arguments.insert(arguments.end(), {"--headless", "--threads", "2", "--size", "1280x720", "--data", folder_ + "/" + name,
+                                       "--services", "http://127.0.0.1:0", "--net-delay", "80", "--net-loss", "2", "--net-seed",
+                                       std::to_string(programs_.size()), "--script", "-"});
     return Start(name, arguments);
 }
 

@@ -40,13 +40,13 @@ private:
 
 std::string TextOf(const std::string& path);
 
-// One stop of the walk: some servers and players. Whatever is missing ends the test, with the seam where it shows, what was seen
-// instead and the log that tells more. The logs of a stop that failed stay beside this program.
+// One stop of the walk: some servers and players. Whatever is missing ends the test, with the seam where it shows, what was
+// seen instead and the log that tells more. The logs of a stop that failed stay beside this program.
 struct Tour : testing::Test {
-
     Tour();
     ~Tour() override;
 
+    const std::string& Folder() const { return folder_; }
     // In this stop's copy of the content folder, such as the length of a round. Before the programs start.
     void Change(const std::string& file, const std::string& from, const std::string& to) const;
     // A server's command, on a free port. The result follows `mark` in what it says once it is ready.

@@ -1,0 +1,221 @@
+// In these stops a player looks where he drives, so his game runs inside the test.
+#include "city/core/Trackers.h"
+#include "city/graph/PathGraph.h"
+#include "city/npc/ChaserController.h"
+#include "city/pedestrians/Components.h"
+#include "city/player/PlayerActor.h"
+#include "city/traffic/Components.h"
+#include "city/vehicles/Components.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+#include "engine/input/Input.h"
+#include "engine/ui/OnScreen.h"
+#include "tests/city/start/StartedGame.h"
+#include "tests/tour/Tour.h"
+
+namespace city {
+namespace {
+
+struct CityGame : GameRun {
+    using GameRun::GameRun;
+
+    EntityManager& Entities() const { return World::Default().Entities(); }
+    const LocalToWorld& Place() const { return Entities().Get<LocalToWorld>(The<PlayerActorTracker>().PlayerEntity()); }
+    static size_t CountComponents() {  // templates' too
+        size_t count = 0;
+        for (const TypeInfo* type : TypeInfo::All()) count += type->Living->size();
+        return count;
+    }
+    size_t CountRunning() const {
+        size_t count = 0;
+        Query<const PedestrianMovementSettings>(Entities()).Each([&](const PedestrianMovementSettings& person) {
+            count += person.CurrentMovementSpeed > 2;
+        });
+        return count;
+    }
+};
+
+void Press(Key key, bool isDown) { isDown ? Input::Current().Press(key) : Input::Current().Release(key); }
+
+// Goes to one that is near, until he is offered the wheel. The camera looks north.
+bool TakeACar(CityGame& game, int seconds) {
+    for (int frame = 0; frame < 60 * seconds && !ui::IsOnScreen("Get into the car"); ++frame) {
+        Vec3 way(1000);
+        Query<On<CarTag>, const LocalToWorld>(game.Entities()).Each([&](const LocalToWorld& car) {
+            const Vec3 toIt = car.Position - game.Place().Position;
+            if (Length(toIt) < Length(way)) way = toIt;
+        });
+        Press(Key::W, way.z > 0.5f);
+        Press(Key::S, way.z < -0.5f);
+        Press(Key::D, way.x > 0.5f);
+        Press(Key::A, way.x < -0.5f);
+        game.Frames(1);
+    }
+    for (const Key key : {Key::W, Key::A, Key::S, Key::D}) Press(key, false);
+    return game.Play("press E\nsee \"Get out\"");
+}
+
+// Follows the lanes, and waits behind whoever stands there.
+class Driver {
+public:
+    explicit Driver(CityGame& game) : game_(game) {}
+
+    // The metres that were driven in time.
+    float Drive(float metres, int seconds) {
+        float driven = 0;
+        Vec3 last = game_.Place().Position;
+        for (int frame = 0; frame < 60 * seconds && driven < metres; ++frame) {
+            Steer();
+            game_.Frames(1);
+            driven += Distance(last, game_.Place().Position);
+            last = game_.Place().Position;
+        }
+        for (const Key key : {Key::W, Key::A, Key::S, Key::D}) Press(key, false);
+        return driven;
+    }
+
+    bool HasMetATram = false;
+
+private:
+    const PathGraph& Graph() const { return game_.Entities().Single<PathGraph>(); }
+
+    bool IsLane(int path) const {
+        const PathData& data = Graph().GetPathData(path);
+        return data.IsAvailable(TrafficGroupType::Default) && !data.HasOption(PathOptions::Rail) && data.BayLane < 0;
+    }
+    int NearestLane() const {
+        int nearest = -1;
+        float best = 1000;
+        for (int path = 0; path < Graph().Count(); ++path) {
+            const Vec3 way = Graph().GetEndPosition(path) - Graph().GetStartPosition(path), here = game_.Place().Position;
+            const float distance = Distance(Graph().GetClosestPoint(path, here), here);
+            if (!IsLane(path) || distance >= best || Dot(way, game_.Place().Forward()) < 0) continue;
+            nearest = path;
+            best = distance;
+        }
+        return nearest;
+    }
+    // On the lanes ahead.
+    Vec3 PointAhead(float metres) {
+        if (path_ < 0) path_ = NearestLane();
+        const Vec3 here = game_.Place().Position;
+        float left = Graph().GetDistanceToEnd(path_, here);
+        if (left < 3) left = Graph().GetPathData(path_ = Next(path_)).PathLength;
+        const int path = left < metres ? Next(path_) : path_;
+        const float along = left < metres ? metres - left : Graph().GetPathData(path).PathLength - left + metres;
+        return Graph().GetPositionOnRoad(path, along).Position;
+    }
+    // Straight on, if that goes.
+    int Next(int path) const {
+        const auto direction = [&](int other, bool atEnd) {
+            const auto nodes = Graph().GetRouteNodes(other);
+            return Normalized(atEnd ? nodes.back().Position - nodes[nodes.size() - 2].Position
+                                    : nodes.back().Position - nodes.front().Position);
+        };
+        int next = path;
+        float best = -1;
+        for (const int other : Graph().GetConnectedPaths(path)) {
+            const float straight = Dot(direction(path, true), direction(other, false));
+            if (IsLane(other) && straight > best) next = other, best = straight;
+        }
+        return next;
+    }
+    bool IsBlocked() const {
+        const LocalToWorld& own = game_.Place();
+        bool isBlocked = false;
+        Query<On<CarTag>, const LocalToWorld>(game_.Entities()).Each([&](const LocalToWorld& car) {
+            const Vec3 way = own.ToLocal(car.Position);
+            isBlocked |= way.z > 1 && way.z < 12 && std::abs(way.x) < 1.8f;
+        });
+        return isBlocked;
+    }
+    void Steer() {
+        Query<On<TrainTag>, const LocalToWorld>(game_.Entities()).Each([&](const LocalToWorld& tram) {
+            HasMetATram |= Distance(tram.Position, game_.Place().Position) < 50;
+        });
+        const Vec3 way = game_.Place().ToLocal(PointAhead(9));
+        const float angle = std::atan2(way.x, way.z),
+                    speed = game_.The<PlayerActorTracker>().Actor()->Get<PlayerActor>()->Speed();
+        Press(Key::A, angle < -0.05f);
+        Press(Key::D, angle > 0.05f);
+        standing_ = speed < 0.5f ? standing_ + 1 : 0;
+        if (standing_ > 300) backing_ = 90, standing_ = 0;  // it stands against something
+        if (backing_ > 0) {
+            --backing_;
+            Press(Key::W, false);
+            return Press(Key::S, true);
+        }
+        const float wish = IsBlocked() ? 0 : std::abs(angle) > 0.3f ? 4 : 10;
+        Press(Key::W, speed < wish);
+        Press(Key::S, speed > wish + 2);
+    }
+
+    CityGame& game_;
+    int path_ = -1;
+    int standing_ = 0, backing_ = 0;  // frames
+};
+
+}  // namespace
+
+using tour::Tour;
+
+TEST_F(Tour, ThroughTrafficAndIntoAChase) {
+    CityGame game(Folder() + "/content");
+    game.Open("StartMenu");
+    ASSERT_TRUE(game.Play(R"(
+        click "Scene"
+        click "City on foot"
+        click "City plan"
+        type "Cars" "60"
+        click "Load"
+        see "Loading"
+        gone "Loading"
+        wait 1)"));
+    constexpr std::string_view Shoot = "press 3\nwait 0.5\nmouse 60% 60%\nmouse down\nwait 0.3\nmouse up\nwait 0.5";
+    const size_t before = game.CountRunning();
+    ASSERT_TRUE(game.Play(Shoot));
+    EXPECT_GT(game.CountRunning(), before) << "a shot: nobody flees";
+
+    ASSERT_TRUE(TakeACar(game, /*seconds=*/60)) << "no car can be taken";
+    Driver driver(game);
+    EXPECT_GE(driver.Drive(/*metres=*/2000, /*seconds=*/400), 2000) << "traffic: one gets stuck";
+    EXPECT_TRUE(driver.HasMetATram);
+
+    ASSERT_TRUE(game.Play(R"(
+        press Escape
+        click "Leave"
+        see "A living city"
+        click "Scene"
+        click "City chase"
+        click "Load"
+        see "Loading"
+        gone "Loading")"));
+    game.Frames(120);
+    EXPECT_TRUE(game.The<ChaserController>().Cars().empty()) << "the police come before the first shot";
+    ASSERT_TRUE(game.Play(Shoot));
+    game.Frames(600);
+    EXPECT_EQ(game.The<ChaserController>().Cars().size(), 3);
+}
+
+TEST_F(Tour, TwentyChangesOfSceneLeaveNothingBehind) {
+    CityGame game(Folder() + "/content");
+    game.Open("StartMenu");
+    ASSERT_TRUE(game.Play("click \"Scene\"\nclick \"City by car\"\nclick \"City plan\"\ntype \"Cars\" \"20\""));
+    std::pair<size_t, size_t> left;  // components and entities, in the menu
+    for (int visit = 0; visit < 10; ++visit) {
+        ASSERT_TRUE(game.Play(R"(
+            click "Load"
+            see "Loading"
+            gone "Loading"
+            keys down W
+            wait 2
+            press Escape
+            click "Leave"
+            see "A living city"
+            keys up W)"));
+        const auto before = std::exchange(left, {game.CountComponents(), game.Entities().Count()});
+        EXPECT_TRUE(visit == 0 || left == before) << "visit " << visit << ": " << left.first << ", " << left.second;
+    }
+}
+
+}  // namespace city
