@@ -17,8 +17,10 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
         mouse by -200 -700
         wait 0.4)";
     Program& anna = Play("anna", {"join", "../world/world/player1.join"});
-    Do("accounts, world", anna, toHerGround);
+    ExpectLog("generated city", anna, "fingerprint ", /*seconds=*/60);
+    Do("generated city", anna, toHerGround);
     Program& bert = Play("bert", {"join", "../world/world/player2.join"});
+    ExpectLog("generated city", bert, "fingerprint ", /*seconds=*/60);
     Do("building, money", {{&anna, R"(
         press 1
         see "Wooden floor"
@@ -39,8 +41,6 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
     Do("building, owners", bert, "press E\nwait 1\ngone \"Sell it\"");
     Picture(bert, "building");
     Do("building, owners", anna, "press E\nsee \"Sell it\"\npress Escape\ngone \"$482\"");
-    Picture(bert, "building2");
-    Do("", bert, "wait 0.1");
 }
 
 }  // namespace

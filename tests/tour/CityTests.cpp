@@ -9,6 +9,7 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/ui/OnScreen.h"
 #include "tests/city/start/StartedGame.h"
 #include "tests/tour/Tour.h"
@@ -37,7 +38,7 @@ struct CityGame : GameRun {
 
 void Press(Key key, bool isDown) { isDown ? Input::Current().Press(key) : Input::Current().Release(key); }
 
-// Goes to one that is near, until he is offered the wheel. The camera looks north.
+// Goes to one that is near, until he is offered the wheel.
 bool TakeACar(CityGame& game, int seconds) {
     for (int frame = 0; frame < 60 * seconds && !ui::IsOnScreen("Get into the car"); ++frame) {
         Vec3 way(1000);
@@ -45,10 +46,12 @@ bool TakeACar(CityGame& game, int seconds) {
             const Vec3 toIt = car.Position - game.Place().Position;
             if (Length(toIt) < Length(way)) way = toIt;
         });
-        Press(Key::W, way.z > 0.5f);
-        Press(Key::S, way.z < -0.5f);
-        Press(Key::D, way.x > 0.5f);
-        Press(Key::A, way.x < -0.5f);
+        const SceneObject& eye = SceneCamera::Main(game.Stage)->Owner();
+        const float ahead = Dot(way, Normalized(Flat(eye.Forward()))), right = Dot(way, eye.Right());
+        Press(Key::W, ahead > 0.5f);
+        Press(Key::S, ahead < -0.5f);
+        Press(Key::D, right > 0.5f);
+        Press(Key::A, right < -0.5f);
         game.Frames(1);
     }
     for (const Key key : {Key::W, Key::A, Key::S, Key::D}) Press(key, false);
@@ -166,7 +169,10 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
         click "Scene"
         click "City on foot"
         click "City plan"
-        type "Cars" "60"
+        type "Cars" "30"
+        type "People" "300"
+        type "Crossings, west to east" "4"
+        type "Crossings, south to north" "4"
         click "Load"
         see "Loading"
         gone "Loading"
@@ -200,7 +206,14 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
 TEST_F(Tour, TwentyChangesOfSceneLeaveNothingBehind) {
     CityGame game(Folder() + "/content");
     game.Open("StartMenu");
-    ASSERT_TRUE(game.Play("click \"Scene\"\nclick \"City by car\"\nclick \"City plan\"\ntype \"Cars\" \"20\""));
+    ASSERT_TRUE(game.Play(R"(
+        click "Scene"
+        click "City by car"
+        click "City plan"
+        type "Cars" "10"
+        type "People" "50"
+        type "Crossings, west to east" "2"
+        type "Crossings, south to north" "2")"));
     std::pair<size_t, size_t> left;  // components and entities, in the menu
     for (int visit = 0; visit < 10; ++visit) {
         ASSERT_TRUE(game.Play(R"(

@@ -33,9 +33,7 @@ constexpr const char* MakeAWorld = R"(
     click "New world"
     type "Name" "Garden"
     press Return
-    click "Join"
-    see "Walk"
-    press H)";
+    click "Join")";
 
 // From where one arrives to the stand on the square, and on to the driver's door of a car.
 constexpr const char* ToTheStand = R"(
@@ -53,12 +51,20 @@ constexpr const char* FromTheStandToTheWheel = R"(
     press E
     see "0 km/h")";
 
+// The result says which city it is.
+std::string Arrive(Tour& tour, Program& player, const std::string& choice) {
+    tour.Do("list of worlds", player, choice);
+    const std::string city = tour.ExpectLog("generated city", player, "fingerprint ", /*seconds=*/60);
+    tour.Do("generated city", player, "see \"Walk\"\npress H");
+    return city;
+}
+
 TEST_F(Tour, FriendsMeetInOneCity) {
     const std::vector<std::string> servers = ServeTheOpenWorld(*this);
     Program &anna = Play("anna", servers), &bert = Play("bert", servers);
     Do("start menu, accounts", {{&anna, SignUp("Anna")}, {&bert, SignUp("Bert")}});
-    Do("a new world", anna, MakeAWorld);
-    Do("list of worlds", bert, "click \"Garden\"\nclick \"Join\"\nsee \"Walk\"\npress H");
+    const std::string city = Arrive(*this, anna, MakeAWorld);
+    EXPECT_EQ(Arrive(*this, bert, "click \"Garden\"\nclick \"Join\""), city);
     Do("slot machine, purse", {{&anna, R"(
         hold W 4
         hold D 1
@@ -71,7 +77,8 @@ TEST_F(Tour, FriendsMeetInOneCity) {
         hold D 3.7
         hold W 2
         see "Passenger seat")"}});
-    Do("stand, purse", anna, std::string(ToTheStand) + "\nclick \"Burger\"\nsee \"Item: Burger 1x purchased\"");
+    Do("stand", anna, ToTheStand);
+    Do("stand, purse", anna, "click \"Burger\"\nsee \"Item: Burger 1x purchased\"");
     Picture(anna, "stand");
     Do("cars", anna, FromTheStandToTheWheel);
     Do("friends in one car", bert, "press E\nsee \"Get out\"");
@@ -91,7 +98,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         click "Log in"
         click "Close"
         see "Choose a world")";
-    const std::string lookAround = std::string(MakeAWorld) + R"(
+    const std::string lookAround = R"(
         see "$440"
         press Tab
         mouse "Slot 4"
@@ -113,16 +120,19 @@ TEST_F(Tour, AllIsAsItWasLeft) {
             press Escape
             see "A living city")");
         Do("accounts", anna, SignUp("Anna"));
-        Do("stand", anna, std::string(MakeAWorld) + "\nhold W 4\nhold D 1\n" + ToTheStand + R"(
-            click "Birthday cake"
-            see "$440")");
+        Arrive(*this, anna, MakeAWorld);
+        Do("stand", anna, "hold W 4\nhold D 1");
+        Do("stand", anna, ToTheStand);
+        Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"");
         Do("cars", anna, FromTheStandToTheWheel);
         anna.Signal(SIGTERM);
         ExpectEnd("a window that is closed at the wheel", anna, 128 + SIGTERM);
     }
     {
         Program& anna = Play("anna", servers);
-        Do("the next day", anna, logIn + lookAround);
+        Do("accounts", anna, logIn);
+        Arrive(*this, anna, MakeAWorld);
+        Do("the next day", anna, lookAround);
         Kill(anna);
     }
     Program& anna = Play("anna", servers);
@@ -136,7 +146,9 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         see "Level 1"
         press Escape
         see "A living city")");
-    Do("after a crash", anna, logIn + lookAround);
+    Do("accounts", anna, "wait 10\n" + logIn);  // so long the server waits for who is silent
+    Arrive(*this, anna, MakeAWorld);
+    Do("after a crash", anna, lookAround);
 }
 
 }  // namespace

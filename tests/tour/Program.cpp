@@ -60,7 +60,7 @@ Program::Program(const std::string& folder, std::string name, const std::vector<
 }
 
 Program::~Program() {
-    EndLines();
+    ::close(lines_);
     if (!IsRunning()) return;
     Signal(SIGKILL);
     ::waitpid(id_, nullptr, 0);
@@ -90,10 +90,6 @@ void Program::Send(std::string_view lines) const {
 bool Program::HasTakenAll() const {
     int waiting = 0;
     return ::ioctl(lines_, FIONREAD, &waiting) == 0 && waiting == 0;
-}
-
-void Program::EndLines() {
-    if (lines_ >= 0) ::close(std::exchange(lines_, -1));
 }
 
 }  // namespace tour

@@ -36,12 +36,13 @@ std::string ShortOf(const std::string& log) {
         fmt::format("{}: {} {}. See {}:\n{}", seam, program.Name, what, program.LogFile, ShortOf(program.Log())));
 }
 
-// Servers that a player's game had started for itself come to this process when that game was killed.
-void AwaitOrphans() {
-    for (const Time::time_point until = Time::now() + 10s; ::waitpid(-1, nullptr, WNOHANG) >= 0;) {
-        if (Time::now() > until) return void(ADD_FAILURE() << "A program that a player has started is still there");
-        std::this_thread::sleep_for(10ms);
+bool WaitFor(double seconds, const std::function<bool()>& isSo) {
+    const auto until = Time::now() + std::chrono::duration<double>(seconds);
+    while (!isSo()) {
+        if (Time::now() > until) return false;
+        std::this_thread::sleep_for(5ms);
     }
+    return true;
 }
 
 }  // namespace
@@ -56,9 +57,10 @@ Tour::Tour() : folder_(FolderOfThisStop()) {
 
 Tour::~Tour() {
     for (Program& program : programs_) program.Signal(SIGTERM);
-    Await(10, [&] { return std::ranges::none_of(programs_, &Program::IsRunning); });
+    WaitFor(10, [&] { return std::ranges::none_of(programs_, &Program::IsRunning); });
     programs_.clear();
-    AwaitOrphans();
+    // Servers that a game had started for itself come to this process when that game was killed.
+    EXPECT_TRUE(WaitFor(10, [] { return ::waitpid(-1, nullptr, WNOHANG) < 0; })) << "a program is still there";
     if (!HasFailure() || isInterrupted_) std::filesystem::remove_all(folder_);
 }
 
@@ -77,10 +79,7 @@ Program& Tour::Start(const std::string& name, const std::vector<std::string>& ar
 std::string Tour::Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark) {
     arguments.insert(arguments.end(), {"--listen", "127.0.0.1", "--port", "0", "--data", folder_ + "/" + name});
     Program& server = Start(name, arguments);
-    ExpectLog("Servers start", server, mark);
-    const std::string log = server.Log();
-    const size_t begin = log.find(mark) + mark.size();
-    return log.substr(begin, log.find_first_of(" \n", begin) - begin);
+    return ExpectLog("servers start", server, mark);
 }
 
 Program& Tour::Play(const std::string& name, std::vector<std::string> arguments) {
@@ -103,12 +102,6 @@ void Tour::Do(std::string_view seam, std::initializer_list<Lines> players) {
     }
 }
 
-void Tour::Leave(std::string_view seam, Program& player, std::string_view lines) {
-    player.Send(lines);
-    player.EndLines();
-    ExpectEnd(seam, player);
-}
-
 void Tour::ExpectEnd(std::string_view seam, Program& program, int exitCode) {
     if (!Await(60, [&] { return !program.IsRunning(); })) Fail(seam, program, "does not end");
     if (program.ExitCode() != exitCode) Fail(seam, program, fmt::format("has ended with {}", program.ExitCode()));
@@ -119,28 +112,30 @@ void Tour::Kill(Program& program) {
     Await(5, [&] { return !program.IsRunning(); });
 }
 
-void Tour::ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds) {
-    const auto isSaid = [&] { return program.Log().find(words) != std::string::npos; };
+std::string Tour::ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds) {
+    std::string log;
+    size_t begin = std::string::npos, end = std::string::npos;
+    const auto isSaid = [&] {
+        log = program.Log();
+        begin = log.find(words);
+        end = begin == std::string::npos ? begin : log.find_first_of(" \n", begin + words.size());
+        return end != std::string::npos;
+    };
     Await(seconds, [&] { return isSaid() || !program.IsRunning(); });
     if (!isSaid()) Fail(seam, program, fmt::format("does not say \"{}\"", words));
+    begin += words.size();
+    return log.substr(begin, end - begin);
 }
 
 void Tour::Picture(Program& player, std::string_view name) {
     if (const char* folder = std::getenv("TOUR_PICTURES"))
-        player.Send(fmt::format("picture {}/tour-{}.png", std::filesystem::absolute(folder).string(), name));
+        Do("picture", player, fmt::format("picture {}/{}.png", std::filesystem::absolute(folder).string(), name));
 }
 
 bool Tour::Await(double seconds, const std::function<bool()>& isSo) {
-    const auto until = Time::now() + std::chrono::duration<double>(seconds);
-    while (!isSo()) {
-        if (!isInterrupted_ && signals_.Take()) {
-            isInterrupted_ = true;
-            throw std::runtime_error("The tour was interrupted");
-        }
-        if (Time::now() > until) return false;
-        std::this_thread::sleep_for(5ms);
-    }
-    return true;
+    const bool isInTime = WaitFor(seconds, [&] { return (isInterrupted_ |= signals_.Take().has_value()) || isSo(); });
+    if (isInterrupted_) throw std::runtime_error("The tour was interrupted");
+    return isInTime;
 }
 
 }  // namespace tour

@@ -30,7 +30,6 @@ public:
     // Lines for a player's script. They are done when the program has come for the next ones.
     void Send(std::string_view lines) const;
     bool HasTakenAll() const;
-    void EndLines();
 
     const std::string Name, Folder, LogFile;
 
@@ -53,16 +52,15 @@ struct Tour : testing::Test {
     std::string Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark);
     // Somebody at a screen, far from the servers. The folder stays when the same player comes again.
     Program& Play(const std::string& name, std::vector<std::string> arguments);
-    Program& The(std::string_view name);  // who came last by that name
 
     using Lines = std::pair<Program*, std::string>;
     void Do(std::string_view seam, std::initializer_list<Lines> players);  // all at once; it takes as long as the slowest
     void Do(std::string_view seam, Program& player, const std::string& lines) { Do(seam, {Lines(&player, lines)}); }
-    void Leave(std::string_view seam, Program& player, std::string_view lines);  // after which the game ends by itself
     void ExpectEnd(std::string_view seam, Program& program, int exitCode = 0);
     void Kill(Program& program);
-    void ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds = 20);
-    static void Picture(Program& player, std::string_view name);  // if TOUR_PICTURES names a folder for them
+    // The word that follows those in what the program says.
+    std::string ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds = 20);
+    void Picture(Program& player, std::string_view name);  // if TOUR_PICTURES names a folder for them
 
 private:
     Program& Start(const std::string& name, const std::vector<std::string>& arguments);
