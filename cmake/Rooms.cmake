@@ -90,12 +90,15 @@ function(program target)
   target_precompile_headers(${target} REUSE_FROM ${PROGRAM_HEADERS})
 endfunction()
 
-# The tests in a folder, if it has any, as one program made of the rooms that follow.
+# The tests in a folder, if it has any, as one program made of the rooms that follow. PROCESSORS: how many each test keeps busy.
 function(test_program target folder)
+  cmake_parse_arguments(TEST "" "PROCESSORS" "" PROCESSORS 1 ${ARGN})
   claim_sources(tests ${folder})
   if(tests)
-    program(${target} SOURCES ${tests} ROOMS ${ARGN} HEADERS test_headers LIBRARIES test_main GTest::gtest GTest::gmock)
-    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300)
+    program(${target} SOURCES ${tests} ROOMS ${TEST_UNPARSED_ARGUMENTS}
+            HEADERS test_headers LIBRARIES test_main GTest::gtest GTest::gmock)
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+                         PROPERTIES TIMEOUT 300 PROCESSORS ${TEST_PROCESSORS})
   endif()
 endfunction()
 
@@ -122,7 +125,7 @@ function(finish_house)
 
   get_property(rooms GLOBAL PROPERTY HOUSE_ROOMS)
   test_program(house_tests tests/house ${rooms})
-  test_program(tour_tests tests/tour ${rooms})
+  test_program(tour_tests tests/tour PROCESSORS 3 ${rooms})  # a game for each player, in real time
   foreach(folder ${rooms})
     get_filename_component(name ${folder} NAME)
     set(tested ${folder})

@@ -9,12 +9,16 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/input/Input.h"
+#include "engine/play/Viewer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/OnScreen.h"
 #include "tests/city/start/StartedGame.h"
 #include "tests/tour/Tour.h"
 
 namespace city {
+
+using tour::Tour;
+
 namespace {
 
 struct CityGame : GameRun {
@@ -22,6 +26,9 @@ struct CityGame : GameRun {
 
     EntityManager& Entities() const { return World::Default().Entities(); }
     const LocalToWorld& Place() const { return Entities().Get<LocalToWorld>(The<PlayerActorTracker>().PlayerEntity()); }
+    void Picture(std::string_view name) {
+        if (const std::optional<std::string> file = Tour::PictureFile(name)) Viewer().SavePicture(*file);
+    }
     static size_t CountComponents() {  // templates' too
         size_t count = 0;
         for (const TypeInfo* type : TypeInfo::All()) count += type->Living->size();
@@ -160,8 +167,6 @@ private:
 
 }  // namespace
 
-using tour::Tour;
-
 TEST_F(Tour, ThroughTrafficAndIntoAChase) {
     CityGame game(Folder() + "/content");
     game.Open("StartMenu");
@@ -186,6 +191,7 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
     Driver driver(game);
     EXPECT_GE(driver.Drive(/*metres=*/2000, /*seconds=*/400), 2000) << "traffic: one gets stuck";
     EXPECT_TRUE(driver.HasMetATram);
+    game.Picture("city");
 
     ASSERT_TRUE(game.Play(R"(
         press Escape

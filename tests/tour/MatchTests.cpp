@@ -23,6 +23,7 @@ TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
     Do("match menu, room service", carl, join("Carl"));
     Do("match menu, room service", {{&anna, join("Anna")}, {&bert, join("Bert")}});
     Do("rounds", {{&carl, "see \"Round 1\""}, {&anna, "see \"Round 1\""}, {&bert, "see \"Round 1\""}});
+    Picture(anna, "match");
     Kill(carl);
     const std::string toTheResult = R"(
         wait 5

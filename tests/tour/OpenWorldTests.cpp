@@ -25,7 +25,7 @@ std::string SignUp(std::string_view name) {
         type "Password" "secret1"
         click "Sign up"
         click "Close"
-        see "Choose a world")",
+        see "Server Count: ")",
                        name);
 }
 
@@ -35,19 +35,20 @@ constexpr const char* MakeAWorld = R"(
     press Return
     click "Join")";
 
-// From where one arrives to the stand on the square, and on to the driver's door of a car.
+// Keys that are held until a prompt shows lead to the same place at any frame rate.
 constexpr const char* ToTheStand = R"(
-    wait 0.3
-    hold A 2.8
-    wait 0.3
+    hold W 4
+    keys down A
+    see "Buy and sell"
+    keys up A
     press E
     click "Food")";
-constexpr const char* FromTheStandToTheWheel = R"(
-    press E
-    wait 0.3
-    hold S 0.4
-    hold D 4
+constexpr const char* ToTheWheel = R"(
+    hold S 0.6
+    keys down D
     see "Saloon"
+    wait 0.7
+    keys up D
     press E
     see "0 km/h")";
 
@@ -65,22 +66,23 @@ TEST_F(Tour, FriendsMeetInOneCity) {
     Do("start menu, accounts", {{&anna, SignUp("Anna")}, {&bert, SignUp("Bert")}});
     const std::string city = Arrive(*this, anna, MakeAWorld);
     EXPECT_EQ(Arrive(*this, bert, "click \"Garden\"\nclick \"Join\""), city);
-    Do("slot machine, purse", {{&anna, R"(
-        hold W 4
+    Do("stand", {{&anna, ToTheStand}, {&bert, R"(
         hold D 1
+        hold W 1.7
+        keys down D
+        see "Passenger seat"
+        wait 1.6
+        keys up D)"}});
+    Do("stand, purse", anna, "click \"Burger\"\nsee \"Item: Burger 1x purchased\"\npress E\ngone \"Food\"");
+    Do("slot machine, purse", anna, R"(
+        keys down D
         see "Slot machine"
+        keys up D
         press F
         click "Spin"
         wait 1
-        click "Leave")"},
-                               {&bert, R"(
-        hold D 3.7
-        hold W 2
-        see "Passenger seat")"}});
-    Do("stand", anna, ToTheStand);
-    Do("stand, purse", anna, "click \"Burger\"\nsee \"Item: Burger 1x purchased\"");
-    Picture(anna, "stand");
-    Do("cars", anna, FromTheStandToTheWheel);
+        click "Leave")");
+    Do("cars", anna, ToTheWheel);
     Do("friends in one car", bert, "press E\nsee \"Get out\"");
     Do("friends in one car", {{&anna, "hold W 3"}, {&bert, "wait 1\ngone \" 0 km/h\""}});
     Picture(bert, "friends");
@@ -97,7 +99,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         type "Password" "secret1"
         click "Log in"
         click "Close"
-        see "Choose a world")";
+        see "Server Count: ")";
     const std::string lookAround = R"(
         see "$440"
         press Tab
@@ -121,10 +123,9 @@ TEST_F(Tour, AllIsAsItWasLeft) {
             see "A living city")");
         Do("accounts", anna, SignUp("Anna"));
         Arrive(*this, anna, MakeAWorld);
-        Do("stand", anna, "hold W 4\nhold D 1");
         Do("stand", anna, ToTheStand);
-        Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"");
-        Do("cars", anna, FromTheStandToTheWheel);
+        Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"\npress E\ngone \"Food\"");
+        Do("cars", anna, ToTheWheel);
         anna.Signal(SIGTERM);
         ExpectEnd("a window that is closed at the wheel", anna, 128 + SIGTERM);
     }
@@ -149,6 +150,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
     Do("accounts", anna, "wait 10\n" + logIn);  // so long the server waits for who is silent
     Arrive(*this, anna, MakeAWorld);
     Do("after a crash", anna, lookAround);
+    Picture(anna, "return");
 }
 
 }  // namespace

@@ -128,8 +128,13 @@ std::string Tour::ExpectLog(std::string_view seam, Program& program, std::string
 }
 
 void Tour::Picture(Program& player, std::string_view name) {
-    if (const char* folder = std::getenv("TOUR_PICTURES"))
-        Do("picture", player, fmt::format("picture {}/{}.png", std::filesystem::absolute(folder).string(), name));
+    if (const std::optional<std::string> file = PictureFile(name)) Do("picture", player, "picture " + *file);
+}
+
+std::optional<std::string> Tour::PictureFile(std::string_view name) {
+    const char* folder = std::getenv("TOUR_PICTURES");
+    if (!folder) return std::nullopt;
+    return fmt::format("{}/tour-{}.png", std::filesystem::absolute(folder).string(), name);
 }
 
 bool Tour::Await(double seconds, const std::function<bool()>& isSo) {

@@ -60,7 +60,8 @@ struct Tour : testing::Test {
     void Kill(Program& program);
     // The word that follows those in what the program says.
     std::string ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds = 20);
-    void Picture(Program& player, std::string_view name);  // if TOUR_PICTURES names a folder for them
+    void Picture(Program& player, std::string_view name);
+    static std::optional<std::string> PictureFile(std::string_view name);  // none unless TOUR_PICTURES names a folder for them
 
 private:
     Program& Start(const std::string& name, const std::vector<std::string>& arguments);
