@@ -5,6 +5,7 @@
 #include "engine/render/DrawingQuality.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "engine/storage/Preferences.h"
@@ -118,7 +119,8 @@ void MPMenu::AddListeners() {
     for (const Ref<ui::Button>& button : fullscreenButtons) listen(button, &MPMenu::OnClickFullScreen);
     listenTo(resume, &MPMenu::ShowPausePanel, false);
     listen(backToMenu, &MPMenu::ExitToMenu);
-    for (const Ref<ui::Button>& button : {quit, quitGame}) listen(button, &MPMenu::OnClickExitGame);
+    listen(startMenu, &MPMenu::LeaveToStartMenu);
+    listen(quitGame, &MPMenu::OnClickExitGame);
     chat->Clicked.Add(this, [] {
         Connection().Connect();
         if (MPChatInput* window = MPChatInput::Instance()) window->ShowChatWindow(!window->IsChatWindowOpen());
@@ -142,6 +144,7 @@ void MPMenu::OnFrame() {
     const bool isPaused = pausePanel->IsShown();
     if (!isInMenu && !isPaused && Attention::WasPressedInPlay(Key::Escape)) ShowPausePanel(true);
     else if (isPaused && attention_.WasPressed(Key::Escape)) ShowPausePanel(false);
+    if (isInMenu && attention_.WasPressed(Key::Escape)) return Back();
     if (isInMenu && !attention_) attention_ = Attention::Take();
     if (!isInMenu && !pausePanel->IsShown()) attention_.GiveBack();
     ShowStatus();
@@ -323,6 +326,17 @@ void MPMenu::EndMatch() {
     if (pausePanel->IsShown()) ShowPausePanel(false);
     if (clearGameChat) EventBus::Raise("ClearGameChat");
     if (clearGlobalChat) EventBus::Raise("ClearGlobalChat");
+}
+
+void MPMenu::Back() { roomListPanel->IsShown() ? OnClickShowRoomList(false) : LeaveToStartMenu(); }
+
+// What lives on through all scenes of matches ends here.
+void MPMenu::LeaveToStartMenu() {
+    MPConnection& connection = Connection();
+    connection.Disconnect();
+    Destroy(&GameModes::Instance()->Owner());
+    Destroy(&connection.Owner());
+    Scenes::Load(Scenes::StartMenu);
 }
 
 void MPMenu::OnClickExitGame() { Application::Current().Quit(); }

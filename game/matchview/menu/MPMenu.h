@@ -57,7 +57,7 @@ public:
     ChoiceCard character, map, mode;
     Ref<ui::TextField> name;
     Ref<ui::Label> status, trouble;
-    Ref<ui::Button> connect, quit, roomList, closeRoomList, chat;
+    Ref<ui::Button> connect, startMenu, roomList, closeRoomList, chat;
     Ref<SceneObject> rooms;
     std::vector<Ref<ui::Button>> qualityButtons, fullscreenButtons;  // in the menu, and in the pause
     Ref<ui::Button> resume, backToMenu, quitGame;
@@ -81,6 +81,8 @@ private:
     bool IsInMenu() const;
     void AddListeners();
     void EndMatch();
+    void Back();  // from the list of matches, or to the start menu
+    void LeaveToStartMenu();
     void InitGameModes();
     void SelectCharacter();
     void SelectMap();

@@ -69,7 +69,7 @@ SCREEN(MPMenu) {
     self.mode = AddChoice(cards, "Mode", "mode");
     self.trouble = page.Error();
     self.status = page.Text({}, ui::Tone::Note);
-    self.quit = page.BackButton("Quit");
+    self.startMenu = page.BackButton("Menu");
     self.connect = page.MainButton("Connect");
 
     const ui::Box open = screen.Dialog("Open matches");
