@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/base/BucketSort.h"
 #include "engine/base/Maths.h"
 #include "engine/base/Workers.h"
 
@@ -16,22 +17,22 @@ public:
     // Makes as many cells as so many things need. They cover a square, and beyond it their numbers begin anew.
     void Fit(size_t things);
     uint32_t CellAt(const Vec3& position) const { return NumberOf(IndexOf(position.x), IndexOf(position.z)); }
-    // Sorts things by their cells. Those in the same one keep their order, whatever the number of threads.
-    void Arrange(std::span<const uint32_t> cells);
-    const std::vector<uint32_t>& Order() const { return order_; }  // the index of the thing at each place
+    void Arrange(std::span<const uint32_t> cells) { sort_.Arrange(cells, static_cast<uint32_t>(side_ * side_)); }
+    const std::vector<uint32_t>& Order() const { return sort_.Order(); }  // the index of the thing at each place
 
     // Calls visit(first, last) for the places of all cells that a rectangle touches, row by row, until it returns true. Other
     // cells of the same number are among them, so what lies there is only a candidate.
     template <typename F>
     bool Visit(const Vec3& low, const Vec3& high, F&& visit) const {
+        const std::vector<uint32_t>& starts = sort_.Starts();
         const int west = IndexOf(low.x), east = std::min(IndexOf(high.x), west + side_ - 1);
         const int south = IndexOf(low.z), north = std::min(IndexOf(high.z), south + side_ - 1);
         for (int z = south; z <= north; ++z) {
             // Neighbours along x lie side by side, but for those across the edge.
             const uint32_t row = NumberOf(0, z), first = NumberOf(west, z), last = NumberOf(east, z);
             const bool isCut = last < first;
-            if (visit(starts_[first], starts_[(isCut ? row + side_ - 1 : last) + 1])) return true;
-            if (isCut && visit(starts_[row], starts_[last + 1])) return true;
+            if (visit(starts[first], starts[(isCut ? row + side_ - 1 : last) + 1])) return true;
+            if (isCut && visit(starts[row], starts[last + 1])) return true;
         }
         return false;
     }
@@ -44,17 +45,8 @@ public:
 private:
     uint32_t NumberOf(int x, int z) const { return (z & (side_ - 1)) * side_ + (x & (side_ - 1)); }
 
-    // Some rows of cells, which one thread sorts.
-    struct Band {
-        uint32_t First, Size;           // of its cells
-        uint32_t Begin = 0, Count = 0;  // of its things
-        std::vector<uint32_t> Things;   // by index, in their order, and then leftovers
-    };
-
-    int side_ = 1;                           // in cells, a power of two
-    std::vector<uint32_t> starts_ = {0, 0};  // of each cell, and the end
-    std::vector<uint32_t> order_;
-    std::vector<Band> bands_;
+    int side_ = 1;  // in cells, a power of two
+    BucketSort sort_;
 };
 
 // Things by place, filed anew in each frame: others look through them to find who is near. T has a Position.

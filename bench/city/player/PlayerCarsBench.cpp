@@ -15,7 +15,7 @@ void NearestCarToTake(benchmark::State& state) {
                    .BoundsSize = {1.8f, 1.5f, 4.6f}};
     }
     CarGrid grid;
-    grid.Fill(cars);
+    grid.File(cars);
     const std::vector<int> models{0, 1, 2, 3, 4, 5, 6};
     for (auto _ : state) benchmark::DoNotOptimize(FindNearestCar(grid, Zero, models));
 }

@@ -12,11 +12,18 @@ using TrafficObstacleUtils::ObstacleResult;
 void TrafficCrossroads::Update(const Road& road, float time) {
     constexpr int partSize = 32;
     const int count = static_cast<int>(firstGates_.size()) - 1;
-    Workers::Shared().Run((count + partSize - 1) / partSize, [&](int part) {
+    std::vector<std::vector<const Gate*>> blocked((count + partSize - 1) / partSize);
+    Workers::Shared().Run(static_cast<int>(blocked.size()), [&](int part) {
         Traffic traffic;
-        for (int i = part * partSize; i < std::min((part + 1) * partSize, count); ++i)
-            Update(road, time, {gates_.data() + firstGates_[i], gates_.data() + firstGates_[i + 1]}, traffic);
+        for (int i = part * partSize; i < std::min((part + 1) * partSize, count); ++i) {
+            const std::span gates(gates_.data() + firstGates_[i], gates_.data() + firstGates_[i + 1]);
+            Update(road, time, gates, traffic);
+            for (const Gate& gate : gates)
+                if (gate.ShouldTakeOtherWay) blocked[part].push_back(&gate);
+        }
     });
+    blocked_.clear();
+    for (const auto& gates : blocked) blocked_.insert(blocked_.end(), gates.begin(), gates.end());
 }
 
 void TrafficCrossroads::Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const {

@@ -31,7 +31,8 @@ public:
 
     // Null when the path leads onto no crossing.
     const Gate* GateOf(int path) const { return gateOfPath_[path] < 0 ? nullptr : &gates_[gateOfPath_[path]]; }
-    std::span<const Gate> Gates() const { return gates_; }
+    // Those whose car should take another way, after each update.
+    std::span<const Gate* const> BlockedGates() const { return blocked_; }
     // For a car that was admitted, and stands just before the line. While it had red, others were let across its path.
     TrafficObstacleUtils::ObstacleResult FindPassing(const Road& road, const CarHashData& car, int path) const;
     // Whether one more car of this length fits behind the crossing that a path leads over ...
@@ -65,8 +66,9 @@ private:
     void FindWaysBeside(const PathGraph& graph);
     std::span<const Beside> WaysBeside(int path) const;
 
-    std::vector<Beside> beside_;   // by path
-    std::vector<Gate> gates_;      // crossing by crossing
+    std::vector<Beside> beside_;  // by path
+    std::vector<Gate> gates_;     // crossing by crossing
+    std::vector<const Gate*> blocked_;
     std::vector<int> firstGates_;  // of each crossing, and the end of the last one
     std::vector<int> gateOfPath_;
 };

@@ -5,28 +5,24 @@
 namespace city {
 
 void CarsOnPaths::Arrange(int pathCount, std::span<const Place> cars) {
-    // A counting sort: the start of each path moves to its end and back again, last car first.
-    starts_.assign(pathCount + 2, 0);
-    const auto pathOf = [pathCount](const Place& place) {
-        return static_cast<uint32_t>(place.PathIndex) < static_cast<uint32_t>(pathCount) ? place.PathIndex : pathCount;
-    };
-    for (const Place& place : cars) ++starts_[pathOf(place)];
-    uint32_t end = 0;
-    for (uint32_t& start : starts_) start = end += start;
-    sorted_.resize(cars.size());
-    for (size_t i = cars.size(); i-- > 0;) {
-        const float distance = cars[i].DistanceToEnd;
-        // Sorting needs numbers.
-        sorted_[--starts_[pathOf(cars[i])]] = {distance > 0 ? distance : 0, static_cast<uint32_t>(i)};
-    }
+    paths_.resize(cars.size());
+    for (size_t i = 0; i < cars.size(); ++i)
+        paths_[i] = std::min(static_cast<uint32_t>(cars[i].PathIndex), static_cast<uint32_t>(pathCount));
+    sort_.Arrange(paths_, pathCount + 1);
 
+    sorted_.resize(cars.size());
     slots_.resize(cars.size());
     cars_.resize(cars.size());
     details_.resize(cars.size());
     constexpr int partSize = 2048;
     Workers::Shared().Run(pathCount / partSize + 1, [&](int part) {
         for (int path = part * partSize; path < std::min((part + 1) * partSize, pathCount + 1); ++path) {
-            const uint32_t first = starts_[path], last = starts_[path + 1];
+            const uint32_t first = sort_.Starts()[path], last = sort_.Starts()[path + 1];
+            for (uint32_t slot = first; slot < last; ++slot) {
+                const uint32_t index = sort_.Order()[slot];
+                const float distance = cars[index].DistanceToEnd;
+                sorted_[slot] = {distance > 0 ? distance : 0, index};  // sorting needs numbers
+            }
             std::sort(sorted_.begin() + first, sorted_.begin() + last);
             for (uint32_t slot = first; slot < last; ++slot) slots_[sorted_[slot].Index] = slot;
         }
