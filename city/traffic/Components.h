@@ -332,6 +332,11 @@ struct TrafficIdleParkingNodeProcessComponent {
     bool Activated = false;
     float DeactivateTimestamp = 0;
 };
+// Its driver has got in, and waits for a gap in which he can leave the place.
+struct TrafficLeavingPlaceComponent {
+    Entity Place;
+    float Since = 0;
+};
 
 // Only vehicles with this halt at public stops.
 struct TrafficPublicIdleSettingsComponent {

@@ -74,10 +74,45 @@ struct EnterParkingCarSystem : System {
                                        {.InViewOfCamera = inView != nullptr, .Ignite = ignition_ && ignition_->HasIgnition});
             RemoveIdleState(state, idle, TrafficIdleState::Parking);
             commands.Remove<ParkingDriverRequestTag>(car);
+            if (const auto* link = Entities().TryGet<TrafficNodeLinkedComponent>(car))
+                commands.Add(car, TrafficLeavingPlaceComponent{link->LinkedPlace, static_cast<float>(Time().Elapsed)});
             TrafficPlaces::GiveBack(Entities(), commands, car);
         });
     }
 };
 SYSTEM(EnterParkingCarSystem).In<MainThreadEventGroup>().After<TrafficIdleAtParkingNodeSystem>();
+
+// Beside a street that hardly moves, a driver may wait in vain for a gap. He then parks again, and somebody tries it later.
+struct TrafficPutOffLeavingSystem : System {
+    Query<const TrafficLeavingPlaceComponent, const LocalTransform, TrafficDestinationComponent,
+          Touch<TrafficEnteredTriggerNodeTag>, On<TrafficTag, HasDriverTag, AliveTag>>
+        cars_{Required};
+
+    void OnUpdate() override {
+        constexpr float Patience = 90;  // seconds: two greens
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        cars_.Each([&](Entity car, const TrafficLeavingPlaceComponent& leaving, const LocalTransform& at,
+                       TrafficDestinationComponent& to, Touch<TrafficEnteredTriggerNodeTag> entered) {
+            const bool isThere = StandsIn(leaving.Place, at);
+            if (isThere && (Time().Elapsed - leaving.Since < Patience || !IsFree(leaving.Place))) return;
+            commands.Remove<TrafficLeavingPlaceComponent>(car);
+            if (!isThere) return;
+            to.CurrentNode = leaving.Place;
+            entered.Switch(true);
+        });
+    }
+
+    bool StandsIn(Entity place, const LocalTransform& car) const {
+        constexpr float Near = 1;
+        const auto* node = Entities().TryGet<LocalToWorld>(place);
+        return node && DistanceSquared(Flat(node->Position), Flat(car.Position)) < Near * Near;
+    }
+    // Another car may have booked it since.
+    bool IsFree(Entity place) const {
+        const auto* capacity = Entities().TryGet<TrafficNodeCapacityComponent>(place);
+        return capacity && !capacity->HasCar();
+    }
+};
+SYSTEM(TrafficPutOffLeavingSystem).In<MainThreadEventGroup>().After<EnterParkingCarSystem>();
 
 }  // namespace city

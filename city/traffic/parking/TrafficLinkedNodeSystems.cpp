@@ -86,6 +86,7 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
         commands.Remove<CarCustomEnginePitchTag>(at.Car);
         TrafficPlaces::HoldStill(entities, at.Car);
         entities.Edit<TrafficDestinationComponent>(at.Car).CurrentNode = {};
+        if (auto* held = entities.TryEdit<TrafficStuckInfoComponent>(at.Car)) *held = {};
 
         TrafficStateExtension::AddIdleState(at.State, at.Idle, TrafficIdleState::Parking);
         const Entity door = entities.Get<TrafficNodeCapacityComponent>(at.Place).PedestrianNodeEntity;

@@ -117,6 +117,22 @@ TEST(Parking, WhoPullsOutNeedsAGapForOneCarOnly) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(Parking, WhoWaitsForAGapInVainParksAgainAndLeavesLater) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[2], 50), place = city.places[2];
+    for (const Entity other : city.places) city.Entities.Edit<TrafficNodeSettingsComponent>(other).Weight = 0;
+    city.Run(8);
+    const Entity beside = city.ParkedCar(city.street, 66);
+    city.Run(20);
+    EXPECT_TRUE(city.Entities.Has<HasDriverTag>(parker));
+    city.Run(82);
+    EXPECT_FALSE(city.Entities.Has<HasDriverTag>(parker));
+    EXPECT_EQ(city.HolderOf(place), parker);
+    city.Entities.Destroy(beside);
+    city.Run(25);
+    EXPECT_GT(Distance(city.Position(parker), city.Position(place)), 20);
+}
+
 TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
     TestCity city(8);
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8), before = city.Roads.Path({{0, 0, -400}, {0, 0, 0}}, 8);
