@@ -42,6 +42,7 @@ struct TrafficAvoidanceSystem : System {
         const EntityManager& entities = Entities();
         const CarsOnPaths& onPaths = *obstacles_->Cars;
         const float now = static_cast<float>(Time().Elapsed);
+        constexpr float Standing = 0.1f;  // m/s
         ParallelCommands commands = Commands(CommandPoint::BeginSimulation).Parallel();
 
         cars_.Parallel([&](Step at, TrafficObstacleComponent& obstacle, TrafficAvoidanceComponent& avoidance,
@@ -65,6 +66,8 @@ struct TrafficAvoidanceSystem : System {
             const CarHashData* car = onPaths.Find(path.CurrentGlobalPathIndex, at.Self);
             const CarHashData* other = onPaths.Find(otherPath->CurrentGlobalPathIndex, obstacle.ObstacleEntity);
             if (!car || !other || car->ObstacleEntity != other->Entity || other->ObstacleEntity != car->Entity) return;
+            // Who still rolls back from the last time would go on and on, and end up in the next lane.
+            if (car->Speed < -Standing) return;
 
             // Both decide in the same frame, and only one may go: the one with the longer way to its end, if it can.
             const auto place = FindPlaceBehind(*allCars_->Cars, *car);

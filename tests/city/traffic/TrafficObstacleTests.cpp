@@ -507,6 +507,19 @@ TEST(TrafficObstacles, OfTwoCarsOneBacksUpThatHasRoom) {
     }
 }
 
+// Else it would roll on and on, and end up in the next lane.
+TEST(TrafficObstacles, WhoHasBackedUpStandsBeforeItDoesSoAgain) {
+    TestCity city;
+    const int east = city.Roads.Path({{-100, 0, 0}, {50, 0, 0}}), north = city.Roads.Path({{0, 0, -60}, {0, 0, 40}});
+    city.Roads.Build();
+    const Entity one = city.Car(east, 95.5f, -2);
+    city.Car(north, 55.5f);
+    int frames = 0;
+    while (!city.Entities.Has<TrafficCustomDestinationComponent>(one) && ++frames < 100) city.World.Frame(0.02f);
+    EXPECT_LT(frames, 100);
+    EXPECT_NEAR(city.Speed(one), 0, 0.2f);
+}
+
 TEST(TrafficObstacles, CarsObeyTheLightOfTheirLane) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
