@@ -42,7 +42,7 @@ Routine Customer::GoToDealer() {
 void Customer::OnConversationEnd(SceneObject& dealer) {
     constexpr int32_t Price = 10;
     auto* player = dealer.Get<PlayerController>();
-    if (!player || !std::exchange(approachDealer_, false)) return;
+    if (!player || !ThinksHere() || !std::exchange(approachDealer_, false)) return;
     player->RecieveCash(Price);
     player->RemoveDrugs(PlayerController::Weed, 1);
     Do(GoBack());

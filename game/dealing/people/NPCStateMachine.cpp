@@ -38,6 +38,7 @@ void NPCStateMachine::OnDisable() {
 
 void NPCStateMachine::Begin() {
     if (goal && talk_) talk_->actor = goal;
+    if (!secondaryGoal) secondaryGoal = Owner().Position();
     ChangeState(currentState);
 }
 
@@ -129,8 +130,8 @@ void NPCStateMachine::OnConversationEnd(SceneObject& /*other*/) {
 }
 
 Routine NPCStateMachine::GoHome() {
-    Agent().SetDestination(secondaryGoal);
-    while (!IsNear(secondaryGoal) && !HasArrived()) co_await Seconds(StepSeconds);
+    Agent().SetDestination(*secondaryGoal);
+    while (!IsNear(*secondaryGoal) && !HasArrived()) co_await Seconds(StepSeconds);
     RoomClient::Destroy(Owner());
 }
 

@@ -25,8 +25,8 @@ public:
 
     NPCType currentNPCType = NPCType::Customer;
     NPCState currentState = NPCState::ApproachGoal;
-    Ref<SceneObject> goal;        // to whom it walks
-    Vec3 secondaryGoal{0, 0, 0};  // its home
+    Ref<SceneObject> goal;              // to whom it walks
+    std::optional<Vec3> secondaryGoal;  // its home; none: where it begins
     Ref<SceneObject> employeeSellPoint;
     bool startConvo = true;  // it speaks when it arrives
 
