@@ -7,9 +7,11 @@
 #include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/people/Customer.h"
 #include "game/dealing/people/Dealer.h"
+#include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/people/NPCStateMachine.h"
 #include "game/dealing/people/PedestrianSpawner.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
+#include "game/dealing/screens/UIController.h"
 #include "tests/game/dealing/TestDealers.h"
 #include "tests/game/dealing/TestStreet.h"
 #include "tests/game/match/TestShooters.h"
@@ -188,16 +190,38 @@ struct Employees : testing::Test, TestDealers {
             return isTrue();
         });
     }
+    void Hire() {
+        ASSERT_TRUE(PlayUntil(
+            30, [&] { return ann.Do([] { return CharacterLocomotion::Local() && Dealer().drugs["Weed"].Count == 30; }); }));
+        ann.Do([] {
+            Dealer().currentSellPoint = Corner().Owner();
+            Dealer().EnterSellPoint();
+        });
+        ASSERT_TRUE(PlayUntil(90, [&] { return ann.Do(IsAtWork); }));
+    }
 };
 
-TEST_F(Employees, LeaveTheirCornerWhenTheyAreShot) {
-    ASSERT_TRUE(PlayUntil(
-        30, [&] { return ann.Do([] { return CharacterLocomotion::Local() && Dealer().drugs["Weed"].Count == 30; }); }));
-    ann.Do([] {
-        Dealer().currentSellPoint = Corner().Owner();
-        Dealer().EnterSellPoint();
+TEST_F(Employees, ComeWhenTheyAreCalledAndGoBack) {
+    ASSERT_NO_FATAL_FAILURE(Hire());
+    const auto takings = [] { return Find(NPCStateMachine::NPCType::Employee)->Owner().Get<EmployeeController>()->dealerCash; };
+    ASSERT_TRUE(PlayUntil(40, [&] { return ann.Do(takings) > 0; }));
+    const int32_t cash = ann.Do([&] {
+        Put(Corner().Owner().Position() + Corner().Owner().Right() * 12.0f);
+        UIController::callToMe->Raise(Dealer().Owner());
+        return Dealer().playerCash + takings();
     });
-    ASSERT_TRUE(PlayUntil(90, [&] { return ann.Do(IsAtWork); }));
+    PlayUntil(6, [] { return false; });
+    ann.Do([] {
+        SceneObject& employee = Find(NPCStateMachine::NPCType::Employee)->Owner();
+        EXPECT_LT(Distance(employee.Position(), Dealer().Owner().Position()), 2.5f);
+        employee.Get<EmployeeController>()->TalkToPlayer(Dealer().Owner());
+    });
+    EXPECT_TRUE(PlayUntil(10, [&] { return ann.Do(IsAtWork); }));
+    EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), cash);
+}
+
+TEST_F(Employees, LeaveTheirCornerWhenTheyAreShot) {
+    ASSERT_NO_FATAL_FAILURE(Hire());
     PlayUntil(1, [] { return false; });
     const int32_t id = ann.Do([] { return RoomView::IdOf(&Find(NPCStateMachine::NPCType::Employee)->Owner()); });
     const Vec3 place = RoomPlace(ann, id);
