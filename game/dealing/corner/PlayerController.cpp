@@ -141,13 +141,14 @@ void PlayerController::EnterSellPoint() {
     buyers.StartSpawning();
     CheckSellPoints();
 
+    placeBefore_ = Owner().Position();
     const SceneObject& place = Ref(currentSellPoint->Get<SellPoint>())->SellPlayerPosition();
     Owner().SetPositionAndRotation(place.Position(), place.Rotation());
     if (ItemSetManager* hands = Owner().Get<ItemSetManager>()) hands->UnequipAll();
     Lean(true);
 }
 
-// He steps off the wall, and can take the corner again where he stands.
+// He is where he stood before, and looks the same way. At the wall there may be his employee now.
 void PlayerController::ExitSellMode(bool isLeftToEmployee) {
     if (!std::exchange(sellMode, false)) return;
     changedAt_ = GetStage().Time.Now().Elapsed;
@@ -155,6 +156,7 @@ void PlayerController::ExitSellMode(bool isLeftToEmployee) {
     buyers.DestroyAllSpawnedCustomers();
     if (!isLeftToEmployee) buyers.SetPlayer(0);
     Lean(false);
+    if (characterLocomotion_->IsAlive()) Owner().SetPosition(placeBefore_);
     CheckDrugsStock();
 }
 
@@ -241,9 +243,7 @@ void PlayerController::Hire(SceneObject& employee) {
     playerRecruited = std::max(playerRecruited, recruitedCurrent);
     GiveDrugsToEmployee(employee);
     Ref(employee.Get<EmployeeController>())->EmployerPlayer = Owner();
-    if (!sellMode) return;
     ExitSellMode(/*isLeftToEmployee=*/true);
-    characterLocomotion_->SetPositionAndRotation(employee.Position(), Owner().Rotation());  // they change places
 }
 
 // Employees

@@ -92,6 +92,7 @@ private:
     Ref<SceneObject> talkTrigger_;  // of an employee or a supplier, in which he stands
     Ref<SceneObject> myDealer_;     // his supplier
     double supplierComesAt_ = 0;    // s
+    Vec3 placeBefore_{0, 0, 0};     // he leaned at the wall
     bool hasDrugsToSell_ = false;   // he had some once
     double changedAt_ = -1000;      // s; when he took or left a corner
 };
