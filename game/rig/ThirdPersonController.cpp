@@ -59,8 +59,10 @@ VirtualCamera* ThirdPersonController::TakeCamera() const {
     return camera;
 }
 
-void ThirdPersonController::LookAhead() {
-    cameraTargetYaw_ = Owner().EulerAngles().y;
+void ThirdPersonController::LookAhead() { LookAlong(Owner().EulerAngles().y); }
+
+void ThirdPersonController::LookAlong(float yaw) {
+    cameraTargetYaw_ = yaw;
     cameraTargetPitch_ = 0;
     TakeCamera();
 }

@@ -39,7 +39,9 @@ public:
     bool IsSteered() const { return static_cast<bool>(input_); }  // here, since `TPStart`
     // Gives it the scene's "PlayerFollowCamera". Null without one.
     VirtualCamera* TakeCamera() const;
-    void LookAhead();  // the camera comes at once, and looks the way that the figure does: for one that was put elsewhere
+    // The camera comes at once, and looks the way that the figure does, or by `yaw` degrees. For one that was put elsewhere.
+    void LookAhead();
+    void LookAlong(float yaw);
     void TickUpdate();
     void TickLateUpdate();  // CameraRotation, unless the camera is blocked
     void CameraRotation();

@@ -144,6 +144,7 @@ void PlayerController::EnterSellPoint() {
     placeBefore_ = Owner().Position();
     const SceneObject& place = Ref(currentSellPoint->Get<SellPoint>())->SellPlayerPosition();
     Owner().SetPositionAndRotation(place.Position(), place.Rotation());
+    Ref(Owner().Get<ThirdPersonController>())->LookAlong(place.EulerAngles().y + 130);  // from the street, where there is room
     if (ItemSetManager* hands = Owner().Get<ItemSetManager>()) hands->UnequipAll();
     Lean(true);
 }
