@@ -13,7 +13,7 @@ static constexpr float StepSeconds = 0.5f;
 void Dealer::InitializeDealer(SceneObject& player) {
     player_ = player;
     Owner().SetParent(nullptr);
-    Do(Approach());
+    if (ThinksHere()) Do(Approach());
 }
 
 Routine Dealer::Approach() {
@@ -23,13 +23,9 @@ Routine Dealer::Approach() {
         co_await Seconds(StepSeconds);
     }
     Agent().ResetPath();
-    if (player_) {
-        auto& talk = *Ref(Owner().Get<DialogueTrigger>());
-        talk.actor = player_;
-        talk.Use();
-    }
-    while (talking_) co_await Seconds(StepSeconds);
-    player_ = nullptr;
+    auto& talk = *Ref(Owner().Get<DialogueTrigger>());
+    talk.actor = player_;
+    for (; player_; co_await Seconds(StepSeconds)) talk.Use();  // until he has time, and then for as long as he likes
     if (const SceneObject* area = GetStage().Find("LoiterArea")) Agent().SetDestination(area->Position());
 }
 

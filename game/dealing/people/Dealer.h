@@ -10,18 +10,16 @@ class Dealer final : public StreetWalker, public ConversationListener {
 public:
     void InitializeDealer(SceneObject& player);
 
-    void OnConversationStart(SceneObject& /*player*/) override { talking_ = true; }
-    void OnConversationEnd(SceneObject& /*player*/) override { talking_ = false; }
+    void OnConversationEnd(SceneObject& /*player*/) override { player_ = nullptr; }
     std::string_view Doing() const override { return player_ ? "Deals" : "Loiters"; }
 
 private:
-    void Begin() override {}
+    void Begin() override { Do(Approach()); }
     void ReactToShot() override { Do(Return()); }
     Routine Approach();
     Routine Return();
 
-    Ref<SceneObject> player_;
-    bool talking_ = false;
+    Ref<SceneObject> player_;  // until they have talked
 };
 
 }  // namespace game

@@ -9,6 +9,8 @@
 #include "game/dealing/people/Dealer.h"
 #include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/people/NPCStateMachine.h"
+#include "game/dealing/people/NewPedestrianModelSelector.h"
+#include "game/dealing/people/PedestrianMovement.h"
 #include "game/dealing/people/PedestrianSpawner.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
 #include "game/dealing/screens/UIController.h"
@@ -146,8 +148,6 @@ struct OldHands : Pavement {
 
 TEST_F(OldHands, DealWithEachOther) {
     ann.Do([] {
-        SceneObject& area = Stage::Current().Create("LoiterArea");
-        area.SetPosition({10, 0, 0});
         const auto& dealer = AddWalker<class Dealer>(Zero);  // there is a function of that name, too
         AddWalker<Customer>({0, 0, 8}).dealerToGoTo = dealer.Owner();
     });
@@ -158,6 +158,24 @@ TEST_F(OldHands, DealWithEachOther) {
     ann.Do([&] { EXPECT_GT(customer()->Owner().Position().z, 2.5f); });  // the deal is done
     Run(4);
     ann.Do([&] { EXPECT_EQ(customer(), nullptr); });
+}
+
+TEST_F(OldHands, WanderAboutWhereNobodyElseSeesThem) {
+    ann.Do([] {
+        SceneObject& object = Stage::Current().Create("Stroller");
+        object.Add<NavMeshAgent>();
+        object.Add<Animator>();
+        object.Add<Person>();
+        object.Add<PedestrianSelector>().models = {Assets::Load<PersonRecipe>("People/PassersBy/Ada")};
+        object.Add<PedestrianMovement>();
+    });
+    Vec3 last = Zero;
+    for (int i = 0; i < 5; ++i) {
+        Run(2);
+        const Vec3 place = ann.Do([] { return Stage::Current().Find("Stroller")->Position(); });
+        EXPECT_GT(Distance(place, last), 0.5f);
+        last = place;
+    }
 }
 
 // Ann hires him, and Ben shoots.
@@ -218,6 +236,18 @@ TEST_F(Employees, ComeWhenTheyAreCalledAndGoBack) {
     });
     EXPECT_TRUE(PlayUntil(10, [&] { return ann.Do(IsAtWork); }));
     EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), cash);
+}
+
+TEST_F(Employees, AreNotTheOnlyOnesWhoWalkUpToAPlayer) {
+    ASSERT_TRUE(PlayUntil(10, [&] { return ann.Do([] { return CharacterLocomotion::Local() != nullptr; }); }));
+    ann.Do([] {
+        auto& dealer = AddWalker<class Dealer>(Dealer().Owner().Position() - Forward * 8.0f);
+        Ref(dealer.Owner().Get<DialogueTrigger>())->conversation = "BuyerConvo";
+        dealer.InitializeDealer(Dealer().Owner());
+    });
+    const auto loiters = [] { return Stage::Current().FindFirst<class Dealer>()->Doing() == "Loiters"; };
+    EXPECT_FALSE(RunUntil(20, [&] { return ann.Do(loiters); }));  // the supplier is talking
+    EXPECT_TRUE(PlayUntil(5, [&] { return ann.Do(loiters); }));
 }
 
 TEST_F(Employees, LeaveTheirCornerWhenTheyAreShot) {
