@@ -125,7 +125,7 @@ function(finish_house)
 
   get_property(rooms GLOBAL PROPERTY HOUSE_ROOMS)
   test_program(house_tests tests/house ${rooms})
-  test_program(tour_tests tests/tour PROCESSORS 3 ${rooms})  # a game for each player, in real time
+  test_program(tour_tests tests/tour PROCESSORS 2 ${rooms})  # a game for each player, in real time
   foreach(folder ${rooms})
     get_filename_component(name ${folder} NAME)
     set(tested ${folder})

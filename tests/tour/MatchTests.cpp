@@ -8,11 +8,14 @@ namespace {
 TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
     Change("Scenes/MatchMenu.scene", "roundDuration 300", "roundDuration 12");
     Change("Scenes/MatchMenu.scene", "intervalDuration 10", "intervalDuration 3");
-    const std::string rooms = Serve("rooms", {"rooms"}, "--rooms ");
-    Program &carl = Play("carl", {"match", "--rooms", rooms}), &anna = Play("anna", {"match", "--rooms", rooms}),
-            &bert = Play("bert", {"match", "--rooms", rooms});
+    const std::string port = PortOf(Serve("rooms", {"rooms"}, "--rooms "));
+    Change("Match/Rooms.asset", "RoomServiceSettings", "RoomServiceSettings\n  port " + port);
+    Program &carl = Play("carl"), &anna = Play("anna"), &bert = Play("bert");
     const auto join = [](std::string_view name) {
         return fmt::format(R"(
+            click "Scene"
+            click "Play a match"
+            click "Load"
             type "Name" "{}"
             click "Next mode"
             see "Team deathmatch"
@@ -34,6 +37,13 @@ TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
         see "Nobody has won"
         see "Press Connect to join")";
     Do("a lost master client, the end of the match", {{&anna, toTheResult}, {&bert, toTheResult}});
+
+    // The first game that misses the room service starts it again.
+    const std::string again = "click \"Connect\"\nsee \"Welcome to 'Dock\"";
+    const std::string lost = "wait 6\nsee \"The connection to the other players was lost\"\n";
+    Do("match menu, room service", {{&anna, again}, {&bert, again}});
+    Kill(The("rooms"));
+    Do("a killed room service", {{&anna, lost + again}, {&bert, lost + again}});
 }
 
 }  // namespace

@@ -7,11 +7,11 @@
 namespace tour {
 namespace {
 
-// A master server and a game server. The result is what players need to know of them.
-std::vector<std::string> ServeTheOpenWorld(Tour& tour) {
-    const std::string master = tour.Serve("master", {"worldmaster"}, "--master ");
+std::string ServeAccounts(Tour& tour, const std::string& port = "0") {
+    return tour.Serve("master", {"worldmaster"}, "--master ", port);
+}
+void ServeWorlds(Tour& tour, const std::string& master) {
     tour.Serve("world", {"server", "--master", master, "--server-key", "../master/game-servers.key"}, "server listens on ");
-    return {"--master", master};
 }
 
 std::string SignUp(std::string_view name) {
@@ -56,17 +56,20 @@ constexpr const char* ToTheWheel = R"(
 std::string Arrive(Tour& tour, Program& player, const std::string& choice) {
     tour.Do("list of worlds", player, choice);
     const std::string city = tour.ExpectLog("generated city", player, "fingerprint ", /*seconds=*/60);
-    tour.Do("generated city", player, "see \"Walk\"\npress H");
+    tour.Do("generated city", player, "see \"Nutrition\"");
     return city;
 }
 
 TEST_F(Tour, FriendsMeetInOneCity) {
-    const std::vector<std::string> servers = ServeTheOpenWorld(*this);
+    const std::string master = ServeAccounts(*this);
+    ServeWorlds(*this, master);
+    const std::vector<std::string> servers{"--master", master};
     Program &anna = Play("anna", servers), &bert = Play("bert", servers);
     Do("start menu, accounts", {{&anna, SignUp("Anna")}, {&bert, SignUp("Bert")}});
     const std::string city = Arrive(*this, anna, MakeAWorld);
     EXPECT_EQ(Arrive(*this, bert, "click \"Garden\"\nclick \"Join\""), city);
     Do("stand", {{&anna, ToTheStand}, {&bert, R"(
+        press H
         hold D 1
         hold W 1.7
         keys down D
@@ -90,7 +93,9 @@ TEST_F(Tour, FriendsMeetInOneCity) {
 }
 
 TEST_F(Tour, AllIsAsItWasLeft) {
-    const std::vector<std::string> servers = ServeTheOpenWorld(*this);
+    const std::string master = ServeAccounts(*this);
+    ServeWorlds(*this, master);
+    const std::vector<std::string> servers{"--master", master};
     const std::string logIn = R"(
         click "Scene"
         click "Open world"
@@ -151,6 +156,40 @@ TEST_F(Tour, AllIsAsItWasLeft) {
     Arrive(*this, anna, MakeAWorld);
     Do("after a crash", anna, lookAround);
     Picture(anna, "return");
+}
+
+TEST_F(Tour, KilledServersKeepWhatWasSaved) {
+    const std::string master = ServeAccounts(*this);
+    ServeWorlds(*this, master);
+    Program& anna = Play("anna", {"--master", master});
+    Do("accounts", anna, SignUp("Anna"));
+    Arrive(*this, anna, MakeAWorld);
+    Do("stand", anna, ToTheStand);
+    Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"\nwait 10");  // so often the server saves
+
+    Kill(The("world"));
+    Do("a killed game server", anna, "wait 8\nsee \"The connection has ended\"\nclick \"Close\"");
+    ServeWorlds(*this, master);
+    Arrive(*this, anna, MakeAWorld);
+    Do("a killed game server", anna, "see \"$440\"");
+
+    Kill(The("master"));
+    Do("a killed master server", anna, "wait 12\npress T\ntype \"Is anybody there?\"\npress Return\nsee \"Anna: Is any\"");
+    EXPECT_EQ(ServeAccounts(*this, PortOf(master)), master);
+    ExpectLog("a killed master server", The("master"), "serves at ");
+    Do("a killed master server", anna, R"(
+        press Escape
+        click "Leave"
+        see "it went away while you played"
+        click "Close"
+        click "I have an account"
+        type "Mail" "Anna@example.org"
+        type "Password" "secret1"
+        click "Log in"
+        click "Close"
+        see "Server Count: ")");
+    Arrive(*this, anna, MakeAWorld);
+    Do("a killed master server", anna, "see \"$440\"");
 }
 
 }  // namespace

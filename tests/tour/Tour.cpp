@@ -47,6 +47,11 @@ bool WaitFor(double seconds, const std::function<bool()>& isSo) {
 
 }  // namespace
 
+std::string PortOf(std::string_view address) {
+    const size_t begin = address.find(':') + 1;
+    return std::string(address.substr(begin, address.find('/') - begin));
+}
+
 Tour::Tour() : folder_(FolderOfThisStop()) {
     ::prctl(PR_SET_CHILD_SUBREAPER, 1);
     ::signal(SIGPIPE, SIG_IGN);
@@ -76,18 +81,24 @@ Program& Tour::Start(const std::string& name, const std::vector<std::string>& ar
     return programs_.emplace_back(folder_, name, arguments);
 }
 
-std::string Tour::Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark) {
-    arguments.insert(arguments.end(), {"--listen", "127.0.0.1", "--port", "0", "--data", folder_ + "/" + name});
+std::string Tour::Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark,
+                        const std::string& port) {
+    arguments.insert(arguments.end(), {"--listen", "127.0.0.1", "--port", port, "--data", folder_ + "/" + name});
     Program& server = Start(name, arguments);
     return ExpectLog("servers start", server, mark);
 }
 
 Program& Tour::Play(const std::string& name, std::vector<std::string> arguments) {
-    if (arguments.front().starts_with("--")) arguments.emplace_back("--real-time");  // the commands know that themselves
+    if (arguments.empty() || arguments.front().starts_with("--"))
+        arguments.emplace_back("--real-time");  // the commands know that themselves
     arguments.insert(arguments.end(), {"--headless", "--threads", "2", "--size", "1280x720", "--data", folder_ + "/" + name,
                                        "--services", "http://127.0.0.1:0", "--net-delay", "80", "--net-loss", "2", "--net-seed",
                                        std::to_string(programs_.size()), "--script", "-"});
     return Start(name, arguments);
+}
+
+Program& Tour::The(std::string_view name) {
+    return *std::ranges::find(programs_.rbegin(), programs_.rend(), name, &Program::Name);
 }
 
 void Tour::Do(std::string_view seam, std::initializer_list<Lines> players) {

@@ -38,6 +38,7 @@ private:
 };
 
 std::string TextOf(const std::string& path);
+std::string PortOf(std::string_view address);  // HOST:PORT/KEY
 
 // One stop of the walk: some servers and players. Whatever is missing ends the test, with the seam where it shows, what was
 // seen instead and the log that tells more. The logs of a stop that failed stay beside this program.
@@ -48,10 +49,14 @@ struct Tour : testing::Test {
     const std::string& Folder() const { return folder_; }
     // In this stop's copy of the content folder, such as the length of a round. Before the programs start.
     void Change(const std::string& file, const std::string& from, const std::string& to) const;
-    // A server's command, on a free port. The result follows `mark` in what it says once it is ready.
-    std::string Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark);
+    // A server's command. The result follows `mark` in what it says once it is ready. One that was killed is started again with
+    // the same name, and with its port if others know that.
+    std::string Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark,
+                      const std::string& port = "0");
     // Somebody at a screen, far from the servers. The folder stays when the same player comes again.
-    Program& Play(const std::string& name, std::vector<std::string> arguments);
+    Program& Play(const std::string& name, std::vector<std::string> arguments = {});
+
+    Program& The(std::string_view name);  // who was started last by that name
 
     using Lines = std::pair<Program*, std::string>;
     void Do(std::string_view seam, std::initializer_list<Lines> players);  // all at once; it takes as long as the slowest

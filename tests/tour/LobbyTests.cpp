@@ -1,0 +1,58 @@
+#include "tests/tour/Tour.h"
+
+#include <arpa/inet.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace tour {
+namespace {
+
+// All who meet need the same one.
+std::string FreePort() {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
+    ::bind(socket, reinterpret_cast<sockaddr*>(&address), size);
+    ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    ::close(socket);
+    return std::to_string(ntohs(address.sin_port));
+}
+
+TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
+    const std::string master = Serve("master", {"master"}, "--match-master ");
+    const std::vector<std::string> options{"--match-master", master, "--game-port", FreePort()};
+    const auto find = [](std::string_view name) {
+        return fmt::format(R"(
+            click "Scene"
+            click "Game with friends"
+            click "Load"
+            click "Log in"
+            type "Name" "{0}"
+            type "Mail" "{0}@example.org"
+            type "Password" "secret1"
+            click "Sign up"
+            click "Find a game"
+            see "Lobby")",
+                           name);
+    };
+    Program &anna = Play("anna", options), &bert = Play("bert", options), &carl = Play("carl", options),
+            &dora = Play("dora", options);
+    Do("accounts, master server, lobby", anna, find("Anna"));
+    Do("lobby, host", {{&bert, find("Bert")}, {&carl, find("Carl")}, {&dora, find("Dora")}});
+    Do("lobby, host", {{&anna, "see \"Dora\"\nclick \"Ready\""},
+                       {&bert, "see \"Dora\"\nclick \"Ready\""},
+                       {&carl, "see \"Dora\"\nclick \"Ready\""},
+                       {&dora, "see \"Anna\"\nclick \"Ready\""}});
+    for (Program* player : {&anna, &bert, &carl, &dora}) {
+        ExpectLog("game scene", *player, "fingerprint ", /*seconds=*/60);
+        Do("game scene", *player, "see \"Players: 4\"");
+    }
+    Picture(dora, "lobby");
+    Kill(anna);
+    const std::string search =
+        "wait 9\nclick \"Find a game\"\nsee \"Lobby\"\nsee \"Bert\"\nsee \"Carl\"\nsee \"Dora\"\ngone \"Anna\"";
+    Do("a killed host", {{&bert, search}, {&carl, search}, {&dora, search}});
+}
+
+}  // namespace
+}  // namespace tour
