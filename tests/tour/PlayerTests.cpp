@@ -1,7 +1,9 @@
 // A player of the open world, where several rooms lay hands on him.
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/navigation/NavMeshSurface.h"
 #include "engine/script/Script.h"
+#include "game/bots/PlayerAI.h"
 #include "game/combat/ManageTPController.h"
 #include "game/online/MSClient.h"
 #include "game/online/link/MasterLink.h"
@@ -82,6 +84,26 @@ TEST(TourOfAPlayer, WhoseTokenIsWrongReadsThatAndIsBackAtTheList) {
         see "The connection has ended"
         click "Close"
         see "Choose a world")");
+}
+
+TEST(TourOfAPlayer, MeetsBotsWhoMoveOnlyOnceTheCityCanBeWalked) {
+    TestWorld world;
+    world.Join(1);
+    std::map<const PlayerAI*, Vec3> places;
+    std::map<bool, float> ways;  // how far one was from its first place, before and after
+    for (int frame = 0; frame < 60 * 8; ++frame) {
+        world.Frame();
+        world.Server.Do([&] {
+            const NetworkPlace& place = *PlayerNumber(1).Place();
+            float& farthest = ways[place.FindAll<NavMeshSurface>().front()->IsBuilt()];
+            for (const PlayerAI* bot : place.FindAll<PlayerAI>()) {
+                const Vec3 here = Flat(bot->Owner().Position());
+                if (bot->isSetAsAi) farthest = std::max(farthest, Distance(places.try_emplace(bot, here).first->second, here));
+            }
+        });
+    }
+    EXPECT_TRUE(ways.contains(false) && ways[false] < 0.01f) << ways[false];
+    EXPECT_GT(ways[true], 5);
 }
 
 }  // namespace
