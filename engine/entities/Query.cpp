@@ -383,9 +383,10 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
         return false;
     });
     if (scope_) scope_->Bytes += bytes;
-    // Pieces begin at multiples of 64 rows, so no two threads share a word of switches.
+    // Pieces begin at multiples of 64 rows, so no two threads share a word of switches. They are short, since all threads wait
+    // for whoever does the last one.
     Workers& workers = Workers::Shared();
-    const int grain = std::max(64, (rows / (workers.Count() * 8) + 63) / 64 * 64);
+    const int grain = std::clamp((rows / (workers.Count() * 8) + 63) / 64 * 64, 64, 512);
     int pieces = 0, parts = 0, index = 0, inPart = grain;
     ForChunks(true, [&](const Match& match, Chunk& chunk) {
         const bool hasTests = !AllPass(match);
