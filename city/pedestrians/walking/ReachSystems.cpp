@@ -92,7 +92,7 @@ struct ProcessDefaultNodeSystem : System {
 
     void OnUpdate() override {
         const auto time = static_cast<float>(Time().Elapsed);
-        arrived_.Each(
+        arrived_.Parallel(
             [&](Entity person, const LocalTransform& at, DestinationComponent& destination, NextStateComponent& next) {
                 ChooseNextNode(Entities(), *config_, GetSeed(time, person.Index, at.Position), destination, next);
                 EndNavigation(Entities(), person);

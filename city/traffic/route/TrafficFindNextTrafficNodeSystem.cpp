@@ -41,18 +41,18 @@ struct TrafficFindNextTrafficNodeSystem : System {
         const bool mayPark = (!people_ || people_->ParkingSupport) && parked_.Count() < spawner_->MaxParkingCarsCount;
         const bool canChangeLane = features_->ChangeLaneSupport;
         const float now = static_cast<float>(Time().Elapsed);
-        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        const ParallelCommands commands = Commands(CommandPoint::BeginSimulation).Parallel();
 
-        cars_.Each([&](Entity car, TrafficDestinationComponent& destination, TrafficStateComponent& state,
-                       const TrafficPathComponent& path, const TrafficTypeComponent& type,
-                       Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficIdleTag> idle) {
+        cars_.Parallel([&](Step at, TrafficDestinationComponent& destination, TrafficStateComponent& state,
+                           const TrafficPathComponent& path, const TrafficTypeComponent& type,
+                           Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficIdleTag> idle) {
             const Entity node = destination.DestinationNode;
             if (destination.PathConnectionType == PathConnectionType::PathPoint) {
                 if (ContinueOnJoinedPath(graph, path.CurrentGlobalPathIndex, destination)) request.Switch(false);
                 return;
             }
             request.Switch(false);
-            if (const auto* exit = ChooseNextNode(entities, graph, node, {car.Index, now, type.TrafficGroup, mayPark})) {
+            if (const auto* exit = ChooseNextNode(entities, graph, node, {at.Self.Index, now, type.TrafficGroup, mayPark})) {
                 const PathData& next = graph.GetPathData(exit->GlobalPathIndex);
                 return SetNext(destination, exit->ConnectedNodeEntity, exit->GlobalPathIndex, -1, next.PathConnectionType,
                                next.PathLength < shortPath);
@@ -61,20 +61,21 @@ struct TrafficFindNextTrafficNodeSystem : System {
 
             const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(node);
             if (!settings || (destination.CurrentNode == node && settings->TrafficNodeType != TrafficNodeType::DestroyVehicle))
-                TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
+                TrafficNoTargetUtils::AddNoTarget(commands.At(at.SortKey), at.Self, state, idle, config_->NoDestinationReact);
             SetNext(destination, {}, -1);
         });
     }
 
     // The current path ends in the middle of another. False while the node where that one begins is not there.
-    bool ContinueOnJoinedPath(const PathGraph& graph, int current, TrafficDestinationComponent& destination) {
+    bool ContinueOnJoinedPath(const PathGraph& graph, int current, TrafficDestinationComponent& destination) const {
+        const EntityManager& entities = Entities();
         const int joined = graph.Exist(current) ? graph.GetPathData(current).ConnectedPathIndex : -1;
         if (joined == -1) {
             SetNext(destination, destination.NextDestinationNode, destination.NextGlobalPathIndex);
             return true;
         }
-        if (!Entities().Has<PathConnectionElement>(destination.DestinationNode)) return false;
-        const auto exits = Entities().TryGet<PathConnectionElement>(destination.DestinationNode);
+        if (!entities.Has<PathConnectionElement>(destination.DestinationNode)) return false;
+        const auto exits = entities.TryGet<PathConnectionElement>(destination.DestinationNode);
         const auto exit = std::ranges::find(exits, joined, &PathConnectionElement::GlobalPathIndex);
         SetNext(destination, exit == exits.end() ? Entity() : exit->ConnectedNodeEntity, joined);
         return true;
@@ -82,9 +83,11 @@ struct TrafficFindNextTrafficNodeSystem : System {
 
     // The way on from this lane is closed to such cars, but perhaps not the one beside: the car changes over at the node. Where
     // only the place behind is taken, like the entrance of a full car park, it waits.
-    bool ContinueOnParallelPath(const PathGraph& graph, TrafficGroupType group, TrafficDestinationComponent& destination) {
-        for (const PathConnectionElement& exit : Entities().TryGet<PathConnectionElement>(destination.DestinationNode)) {
-            if (!exit.ConnectedNodeEntity || IsCutOff(Entities(), graph, exit)) continue;
+    bool ContinueOnParallelPath(const PathGraph& graph, TrafficGroupType group,
+                                TrafficDestinationComponent& destination) const {
+        const EntityManager& entities = Entities();
+        for (const PathConnectionElement& exit : entities.TryGet<PathConnectionElement>(destination.DestinationNode)) {
+            if (!exit.ConnectedNodeEntity || IsCutOff(entities, graph, exit)) continue;
             const PathData& path = graph.GetPathData(exit.GlobalPathIndex);
             if (path.IsAvailable(group)) continue;
             for (const int parallel : graph.GetParallelPaths(path)) {
