@@ -24,7 +24,8 @@ void DrugBuyerSpawn::SetPlayer(int32_t playerViewId) {
     Ref(Owner().Get<RoomView>())->Call<&DrugBuyerSpawn::SetPointCurrentPlayer>(RoomTarget::AllBuffered, playerViewId);
 }
 
-// The times are the service's, so all peers agree on who was first, in whatever order they hear of it.
+// The times are the service's, so all peers agree on who was first, in whatever order they hear of it. Of two who are equally
+// quick the one with the lower number has it.
 void DrugBuyerSpawn::SetPointCurrentPlayer(int32_t playerViewId, const RoomMessage& message) {
     const auto isOfSender = [&](const SceneObject& object) {
         const RoomView* view = object.Get<RoomView>();
@@ -32,9 +33,10 @@ void DrugBuyerSpawn::SetPointCurrentPlayer(int32_t playerViewId, const RoomMessa
     };
     SceneObject* player = RoomView::ObjectOf(playerViewId);
     if (playerViewId != 0 && (!player || !isOfSender(*player))) return Log::Warning("Scene object with View ID not found!");
+    const std::pair claim(message.SentAt, message.Sender.ActorNumber());
     const bool isOthers = currentPlayer_ && !isOfSender(*currentPlayer_);
-    if (isOthers && (!player || message.SentAt >= takenAt_)) return;
-    if (isOthers || !currentPlayer_) takenAt_ = message.SentAt;
+    if (isOthers && (!player || claim > taken_)) return;
+    if (isOthers || !currentPlayer_) taken_ = claim;
     SetCurrentPlayer(player);
 }
 

@@ -4,6 +4,7 @@
 #include "engine/scene/SceneObject.h"
 #include "game/Game.h"
 
+#include <utility>
 #include <vector>
 
 namespace game {
@@ -39,7 +40,7 @@ private:
     SceneObject* Seller() const;
 
     Ref<SceneObject> currentPlayer_;
-    double takenAt_ = 0;  // by the service's clock
+    std::pair<double, int32_t> taken_;  // when, by the service's clock, and by which player of the room
     RoutineHandle spawning_;
     std::vector<Ref<SceneObject>> spawned_;     // buyers since the last stop
     int spawnCount_ = 0, spawnCountLimit_ = 1;  // buyers since the last one who looks for work, and before the next

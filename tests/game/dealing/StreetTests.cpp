@@ -61,6 +61,24 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     EXPECT_EQ(ann.Do(takings), 60);
 }
 
+TEST(Street, GivesACornerToOneOfTwoWhoTakeItInTheSameFrame) {
+    TestDealers street;
+    TestPeer &ann = street.Join("Ann", {.Delay = 0.08f}), &ben = street.Join("Ben");
+    street.Run(2);
+    const auto both = [&](const auto& act) {
+        for (TestPeer* peer : {&ann, &ben}) peer->Do(act);
+    };
+    both([] {
+        Dealer().ReceiveDrugs(30);
+        StandAt(Corner().Owner());
+    });
+    street.Run(0.2f);
+    both(PressUse);
+    street.Run(1);
+    const auto sells = [] { return Dealer().sellMode; };
+    EXPECT_NE(ann.Do(sells), ben.Do(sells));
+}
+
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
     TestDealers street;
     TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
