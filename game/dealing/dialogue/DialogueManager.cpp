@@ -9,6 +9,8 @@
 #include "engine/scene/Layers.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
+#include "game/character/EventBus.h"
+#include "game/character/MPHealth.h"
 
 #include <algorithm>
 
@@ -53,6 +55,11 @@ float FreeShare(const Vec3& from, const Vec3& way, uint32_t layers) {
     for (const Hit& hit : CastSphereAll(from, Radius, way, Length(way), {.Layers = layers, .Triggers = false}))
         free = std::min(free, hit.Distance / Length(way));
     return free;
+}
+
+bool CanTalk(const SceneObject& person) {
+    const MPHealth* health = person.Get<MPHealth>();
+    return person.IsActiveInHierarchy() && (!health || health->IsAlive());
 }
 
 }  // namespace
@@ -174,12 +181,16 @@ void DialogueManager::Choose(size_t answer) {
 void DialogueTrigger::Use() {
     DialogueManager* manager = DialogueManager::Instance->Get();
     if (!manager) return Log::Error("{} can't talk: the scene has no DialogueManager", PathInScene(*this));
-    if (!actor || !actor->IsActiveInHierarchy() || !IsActiveAndEnabled()) return;
+    if (!actor || !CanTalk(*actor) || !CanTalk(Owner()) || !Enabled()) return;
     if (!actor->Get<DialogueTrigger>()) actor->Add<DialogueTrigger>();  // notices when the player goes
     manager->Start(conversation, *actor, Owner());
 }
 
-void DialogueTrigger::OnDisable() {
+void DialogueTrigger::OnCreate() {
+    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { StopTalking(); });
+}
+
+void DialogueTrigger::StopTalking() {
     DialogueManager* manager = DialogueManager::Instance->Get();
     if (manager && manager->IsWith(Owner())) manager->Stop();
 }

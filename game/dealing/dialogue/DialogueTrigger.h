@@ -15,7 +15,7 @@ public:
     virtual void OnConversationEnd(SceneObject& /*other*/) {}
 };
 
-// Somebody whom the player can talk to. When one of the two goes, the conversation ends.
+// Somebody whom the player can talk to. When one of the two goes or dies, the conversation ends.
 class DialogueTrigger final : public Component {
 public:
     std::string conversation;  // its title
@@ -23,7 +23,11 @@ public:
 
     void Use();  // does nothing while somebody talks already, also from inside the notices of a start and an end
 
-    void OnDisable() override;
+    void OnCreate() override;
+    void OnDisable() override { StopTalking(); }
+
+private:
+    void StopTalking();
 };
 
 // What the conversations of a scene and its code tell each other. Variables outlive a conversation; one that was never set is 0

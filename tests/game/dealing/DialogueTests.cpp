@@ -2,6 +2,8 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/script/Script.h"
+#include "game/character/EventBus.h"
+#include "game/character/MPHealth.h"
 #include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/dialogue/DialogueScreen.h"
 
@@ -78,6 +80,22 @@ TEST_F(StreetTalk, BothHearOfItAndNothingElseStartsMeanwhile) {
     EXPECT_FALSE(manager.IsRunning());
     trigger.Use();
     EXPECT_FALSE(manager.IsRunning());
+}
+
+TEST_F(StreetTalk, EndsWithTheLifeOfEitherOfTheTwo) {
+    for (SceneObject* person : {&player, &other}) {
+        person->Add<AttributeManager>().attributes = {Attribute("Health")};
+        person->Add<MPHealth>();
+    }
+    for (SceneObject* victim : {&player, &other}) {
+        Talk("OfferToDeal");
+        EXPECT_TRUE(manager.IsRunning());
+        victim->Get<MPHealth>()->ImmediateDeath();
+        EXPECT_FALSE(manager.IsRunning());
+        Talk("OfferToDeal");
+        EXPECT_FALSE(manager.IsRunning());
+        EventBus::RaiseOn(*victim, "OnRespawn");
+    }
 }
 
 TEST_F(StreetTalk, SetsWhatItsAnswersSay) {
