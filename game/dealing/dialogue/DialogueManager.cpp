@@ -71,7 +71,7 @@ void DialogueManager::OnCreate() {
 }
 
 void DialogueManager::Start(const std::string& title, SceneObject& player, SceneObject& other) {
-    if (IsRunning()) return;
+    if (IsRunning() || !Enabled()) return;
     const std::vector<Conversation> all = conversations ? conversations->conversations : std::vector<Conversation>();
     const auto found = std::ranges::find(all, title, &Conversation::Title);
     if (found == all.end()) return Log::Error("{}: there is no conversation \"{}\"", PathInScene(other), title);

@@ -7,6 +7,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/dealing/corner/PlayerController.h"
+#include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/screens/SceneSwitch.h"
 #include "game/profile/PlayerCurrencyController.h"
 
@@ -72,6 +73,7 @@ void ResultControl2::OnCreate() {
 
 void ResultControl2::OnEnable() {
     attention_ = Attention::TakeScreen();
+    if (DialogueManager* talk = DialogueManager::Instance->Get()) talk->SetEnabled(false);  // nobody talks from now on
     PlayerController* player = LocalPlayer();
     if (player) player->DisableInput();
     Show(player ? DealResult{.Money = player->ReturnCashValue(),

@@ -6,6 +6,7 @@
 #include "game/character/MPHealth.h"
 #include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/dialogue/DialogueScreen.h"
+#include "game/dealing/screens/ResultControl.h"
 
 #include <gmock/gmock.h>
 
@@ -96,6 +97,17 @@ TEST_F(StreetTalk, EndsWithTheLifeOfEitherOfTheTwo) {
         EXPECT_FALSE(manager.IsRunning());
         EventBus::RaiseOn(*victim, "OnRespawn");
     }
+}
+
+TEST_F(StreetTalk, IsOverWhenTheTimeIs) {
+    SceneObject& result = stage.Create("Result");
+    result.SetActive(false);
+    result.Add<ResultControl2>();
+    Talk("OfferToDeal");
+    result.SetActive(true);
+    EXPECT_FALSE(manager.IsRunning());
+    Talk("BuyerConvo");
+    EXPECT_FALSE(manager.IsRunning());
 }
 
 TEST_F(StreetTalk, SetsWhatItsAnswersSay) {
