@@ -222,18 +222,19 @@ void PlayerController::EnableInput() {
     playerUI->SetActive(true);
 }
 
-// A purchase adds to what he has.
+// A purchase adds to what he has then: he may sell meanwhile.
 void PlayerController::OnConversationStart(SceneObject& /*other*/) {
     if (!IsMine()) return;
     DisableInput();
-    Dialogue::Set("Weed", drugs[Weed].Count);
+    stockBeforeTalk_ = drugs[Weed].Count;
+    Dialogue::Set("Weed", stockBeforeTalk_);
 }
 
 void PlayerController::OnConversationEnd(SceneObject& other) {
     if (!IsMine()) return;
     EnableInput();
     if (other.Get<SupplierGlobalController>() && Dialogue::GetBool("getDrugs")) {
-        ReceiveDrugs(Dialogue::GetInteger("Weed"));
+        ReceiveDrugs(drugs[Weed].Count + Dialogue::GetInteger("Weed") - stockBeforeTalk_);
         RecieveCash(-Price);
     }
     if (other.Get<EmployeeController>() && Dialogue::GetBool("EmployeeThisStaff")) Hire(other);

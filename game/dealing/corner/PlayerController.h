@@ -93,8 +93,9 @@ private:
     Ref<SceneObject> myDealer_;     // his supplier
     double supplierComesAt_ = 0;    // s
     Vec3 placeBefore_{0, 0, 0};     // he leaned at the wall
-    bool hasDrugsToSell_ = false;   // he had some once
-    double changedAt_ = -1000;      // s; when he took or left a corner
+    int32_t stockBeforeTalk_ = 0;
+    bool hasDrugsToSell_ = false;  // he had some once
+    double changedAt_ = -1000;     // s; when he took or left a corner
 };
 
 }  // namespace game

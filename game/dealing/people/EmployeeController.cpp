@@ -34,7 +34,6 @@ PlayerController* EmployeeController::Employer() const {
 
 void EmployeeController::TalkToPlayer(SceneObject& player) {
     const bool isAtPoint = Ref(Owner().Get<NPCStateMachine>())->currentState == NPCStateMachine::NPCState::Dealing;
-    if (isAtPoint) Dialogue::Set("Weed", Ref(player.Get<PlayerController>())->drugs[PlayerController::Weed].Count);
     auto& talk = *Ref(Owner().Get<DialogueTrigger>());
     talk.conversation = isAtPoint ? "AskForMore" : "SummonedConvo";
     talk.actor = player;

@@ -79,6 +79,21 @@ TEST(Street, GivesACornerToOneOfTwoWhoTakeItInTheSameFrame) {
     EXPECT_NE(ann.Do(sells), ben.Do(sells));
 }
 
+// At a corner where somebody else's supplier stands.
+TEST(Street, SellsToABuyerWhileThePlayerBuys) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    street.Run(2);
+    ann.Do([] {
+        Dealer().ReceiveDrugs(5);
+        Dealer().RecieveCash(100);
+        Ref(Stage::Current().FindFirst<SupplierGlobalController>())->AskForStock(Dealer().Owner());
+        Dealer().RemoveDrugs(PlayerController::Weed, 1);
+        EXPECT_TRUE(Say("Thirty bags"));
+        EXPECT_EQ(Stock(), 34);
+    });
+}
+
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
     TestDealers street;
     TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
