@@ -1,3 +1,4 @@
+#include "engine/ui/OnScreen.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 #include "tests/game/dealing/StreetLife.h"
 
@@ -59,6 +60,7 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     ASSERT_TRUE(street.RunUntil(60, [&] { return ann.Do(takings) == 10; }));
     street.Run(50);
     EXPECT_EQ(ann.Do(takings), 60);
+    EXPECT_TRUE(street.RunUntil(15, [&] { return ann.Do([] { return ui::IsOnScreen("low on stock"); }); }));
 }
 
 TEST(Street, GivesACornerToOneOfTwoWhoTakeItInTheSameFrame) {
