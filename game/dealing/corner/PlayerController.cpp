@@ -100,7 +100,7 @@ void PlayerController::OnTriggerEnter(Collider& other) {
 
 void PlayerController::OnTriggerExit(Collider& other) {
     if (!sellMode && currentSellPoint == other.Owner()) currentSellPoint = nullptr;
-    if (talkTrigger_ == other.Owner()) talkTrigger_ = nullptr;
+    if (talkTrigger_ == other.Owner()) talkTrigger_ = heard_ = nullptr;
 }
 
 // Nobody tells that he left a trigger which was switched off. When it is on again, he enters it anew.
@@ -115,6 +115,7 @@ void PlayerController::OnFrame() {
     WaitForSupplier();
     const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
     SceneObject* listener = WhoListens();
+    if (hasCorner && heard_ == listener) listener = nullptr;  // who stays at a corner doesn't keep him from it, nor at it
     playerUIController_->ToggleUseButton(listener || hasCorner);
     if (playerUIController_->UseWasPressed() && (listener || hasCorner)) Use(listener);
 }
@@ -232,6 +233,7 @@ void PlayerController::OnConversationStart(SceneObject& /*other*/) {
 
 void PlayerController::OnConversationEnd(SceneObject& other) {
     if (!IsMine()) return;
+    heard_ = other;
     EnableInput();
     if (other.Get<SupplierGlobalController>() && Dialogue::GetBool("getDrugs")) {
         ReceiveDrugs(drugs[Weed].Count + Dialogue::GetInteger("Weed") - stockBeforeTalk_);

@@ -90,6 +90,7 @@ private:
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;
     Ref<SceneObject> talkTrigger_;  // of an employee or a supplier, in which he stands
+    Ref<SceneObject> heard_;        // who talked to him last, while he stands there
     Ref<SceneObject> myDealer_;     // his supplier
     double supplierComesAt_ = 0;    // s
     Vec3 placeBefore_{0, 0, 0};     // he leaned at the wall

@@ -81,19 +81,28 @@ TEST(Street, GivesACornerToOneOfTwoWhoTakeItInTheSameFrame) {
     EXPECT_NE(ann.Do(sells), ben.Do(sells));
 }
 
-// At a corner where somebody else's supplier stands.
-TEST(Street, SellsToABuyerWhileThePlayerBuys) {
+TEST(Street, LetsAPlayerTalkToASupplierAtHisCornerAndThenLeaveIt) {
     TestDealers street;
     TestPeer& ann = street.Join("Ann");
-    street.Run(2);
+    TakeACorner(street, ann);
     ann.Do([] {
-        Dealer().ReceiveDrugs(5);
+        SceneObject* supplier = RoomClient::Instantiate("Supplier", Dealer().Owner().Position() + Forward);
+        Ref(supplier->Get<NPCStateMachine>())->currentState = NPCStateMachine::NPCState::Idle;
         Dealer().RecieveCash(100);
-        Ref(Stage::Current().FindFirst<SupplierGlobalController>())->AskForStock(Dealer().Owner());
-        Dealer().RemoveDrugs(PlayerController::Weed, 1);
-        EXPECT_TRUE(Say("Thirty bags"));
-        EXPECT_EQ(Stock(), 34);
     });
+    street.Run(3);
+    const int32_t before = ann.Do(Stock);
+    ann.Do(PressUse);
+    street.Run(0.1f);
+    ann.Do([&] {
+        Dealer().RemoveDrugs(PlayerController::Weed, 1);  // to a buyer who comes meanwhile
+        EXPECT_TRUE(Say("Thirty bags"));
+        EXPECT_EQ(Stock(), before + 29);
+    });
+    street.Run(0.3f);
+    ann.Do(PressUse);
+    street.Run(0.1f);
+    EXPECT_FALSE(ann.Do([] { return Dealer().sellMode; }));
 }
 
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
