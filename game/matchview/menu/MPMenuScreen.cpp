@@ -43,7 +43,8 @@ ChoiceCard AddChoice(const ui::Box& cards, const std::string& caption, const std
     choice.Picture->iconSize = ui::Theme::Current().mapSize / 2;
     const ui::Box row = card.Row();
     choice.Previous = row.IconButton("chevron_left", "Previous " + what);
-    choice.Name = row.Heading({});
+    choice.Name = row.Text({});
+    choice.Name->face = Typeface::SemiBold;
     choice.Name->align = ui::Align::Center;
     ui::Box(choice.Name->Owner()).Wide();
     choice.Next = row.IconButton("chevron_right", "Next " + what);
