@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 #include "game/online/MSClient.h"
 #include "game/screens/Dialogs.h"
@@ -10,6 +11,8 @@
 namespace game {
 
 namespace {
+
+constexpr const char* MailKey = "openWorldMail";  // of who was signed in last
 
 const char* Explain(uint8_t code) {
     using Answer = AuthResponsePacket;
@@ -57,11 +60,16 @@ struct UIAuth : Component {
         MSClient::OnStateChanged->Add(this, [this] { Follow(); });
         MSClient::OnAuthResponse->Add(this, [this](uint8_t code, const std::string&) {
             for (const Ref<ui::TextField>& password : {rPassword, lPassword}) password->SetText({});
+            if (AuthResponsePacket::IsSuccess(code)) {
+                Preferences::SetText(MailKey, Client().localEmail);
+                lEmail->SetText(Client().localEmail);
+            }
             if (const char* sentence = Explain(code)) UIPopup::Say(sentence);
         });
         MSClient::OnConnectionFailed->Add(this, [](const std::string& why) {
             UIPopup::Say(fmt::format("Failed to connect to the master server.\n({})", why));
         });
+        lEmail->SetText(Preferences::GetText(MailKey));
         Follow();
     }
 
