@@ -15,6 +15,7 @@ class VehicleUI final : public Component {
 public:
     Ref<ui::Panel> panel, carKeys, aeroplaneKeys, passengerKeys;
     Ref<SceneObject> flight;  // what only a pilot needs
+    Ref<SceneObject> sirenKey;
     Ref<ui::Image> healthbar, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
 
@@ -23,10 +24,12 @@ public:
         const Vehicle* driven = vehicle ? vehicle->Owner().Get<Vehicle>() : nullptr;
         const bool drives = driven && driven->canDrive;
         const AeroplaneController* aeroplane = drives ? vehicle->Owner().Get<AeroplaneController>() : nullptr;
+        const CarController* car = drives ? vehicle->Owner().Get<CarController>() : nullptr;
         panel->SetShown(vehicle != nullptr);
         carKeys->SetShown(drives && !aeroplane && Attention::IsFree());
         aeroplaneKeys->SetShown(drives && aeroplane && Attention::IsFree());
         passengerKeys->SetShown(vehicle && !drives && Attention::IsFree());
+        sirenKey->SetActive(car && car->isPoliceCar);
         if (!vehicle) return;
         carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
@@ -78,6 +81,7 @@ SCREEN(VehicleUI) {
     car.KeyHint("Right mouse", "Brake hard");
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
+    self.sirenKey = car.KeyHint("Space", "Siren").Owner().Parent();
     car.KeyHint("E", "Get out");
     self.carKeys = car.Panel();
 
