@@ -46,6 +46,7 @@ public:
 
     void OnCreate() override;
     void OnEnable() override;
+    void OnDisable() override { attention_.GiveBack(); }
 
 private:
     void Show(const DealResult& result);
@@ -70,6 +71,7 @@ public:
 
     void OnCreate() override;
     void OnEnable() override;
+    void OnDisable() override { attention_.GiveBack(); }
 
 private:
     void Fill();

@@ -24,7 +24,8 @@ void SceneSwitch::OnCreate() {
 }
 
 void SceneSwitch::OnFrame() {
-    if (attention_.WasPressed(Key::Escape)) Show(false);
+    const bool isTimeOver = attention_ && !Attention::IsScreenFree();  // the result has come
+    if (attention_.WasPressed(Key::Escape) || isTimeOver) Show(false);
     else if (!attention_ && Attention::WasPressedInPlay(Key::Escape)) Show(true);
 }
 

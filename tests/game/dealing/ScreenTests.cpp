@@ -1,3 +1,4 @@
+#include "engine/input/Input.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
@@ -5,6 +6,7 @@
 #include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/screens/PhoneController.h"
 #include "game/dealing/screens/ResultControl.h"
+#include "game/dealing/screens/SceneSwitch.h"
 #include "game/dealing/screens/UIMasterControl.h"
 
 #include <gtest/gtest.h>
@@ -40,12 +42,18 @@ TEST(StreetResult, ComesWhenTheTimeIsOverAndLeavesCoinsForTheMenu) {
     auto& clock = stage.Create("Clock").Add<UIMasterControl>();
     clock.time_for_one_game_min = 1;
     clock.result = result;
+    auto& wayOut = stage.Create("Way out").Add<SceneSwitch>();
     Preferences::SetInt("PlayerExpToIncrease", 0);
 
     for (int frame = 0; frame < 59 * 4; ++frame) stage.Frame(0.25f);
     EXPECT_FALSE(result.Owner().IsActive());
+    Input::Current().Press(Key::Escape);
+    stage.Frame(0.1f);
+    Input::Current().Release(Key::Escape);
+    EXPECT_TRUE(wayOut.panel->IsShown());
     for (int frame = 0; frame < 8; ++frame) stage.Frame(0.25f);
     ASSERT_TRUE(result.Owner().IsActive());
+    EXPECT_FALSE(wayOut.panel->IsShown());
     EXPECT_EQ(clock.game_time_txt->text, "00:00");
     EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 0);
 
