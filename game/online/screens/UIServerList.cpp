@@ -89,6 +89,7 @@ struct UIServerList : Component {
         content->SetShown(isInLobby);
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
+        ShowInstances();  // the page has its size from the start, so that no button moves away from the pointer
         Refresh();
     }
 
