@@ -30,6 +30,7 @@ TEST(TourOfTheCars, OneMeetsAllThatACarCanMeetBetweenItsPlaceOutOfViewAndThePool
     };
     std::map<Entity, Life> lives;
     bool hasOneSeenAll = false;
+    int appearedInView = 0;
     for (int frame = 0; frame < 60 * 300 && !hasOneSeenAll; ++frame) {
         city.SetCullPoint(AngleAxis(static_cast<float>(frame) / 60, Up) * Vec3(120, 0, 0));  // somebody strolls about
         city.Frame();
@@ -38,6 +39,7 @@ TEST(TourOfTheCars, OneMeetsAllThatACarCanMeetBetweenItsPlaceOutOfViewAndThePool
                 const auto [found, isNew] = lives.try_emplace(car);
                 Life& life = found->second;
                 if (isNew) life.BeganUnseen = frame > 0 && !entities.IsOn<InViewOfCameraTag>(car);
+                appearedInView += isNew && frame > 0 && !life.BeganUnseen;
                 life.HasBraked |= speed.Value < life.Speed - 0.05f;
                 life.HasWaitedAtRed |= state.TrafficState == TrafficState::IsWaitingForGreenLight && speed.Value < 0.1f;
                 life.HasChangedLanes |= entities.IsOn<TrafficChangingLaneEventTag>(car);
@@ -52,6 +54,7 @@ TEST(TourOfTheCars, OneMeetsAllThatACarCanMeetBetweenItsPlaceOutOfViewAndThePool
         });
     }
     EXPECT_TRUE(hasOneSeenAll);
+    EXPECT_EQ(appearedInView, 0);
 }
 
 TEST(TourOfTheCars, TheirObjectsAndEntitiesLieTogetherAtAnyFrameRate) {
