@@ -1,5 +1,6 @@
 #include "game/online/LoadingScreen.h"
 
+#include "engine/base/Date.h"
 #include "engine/base/Random.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -37,7 +38,10 @@ void LoadingScreen::OnStart() {
     attention_ = Attention::Take();
     CustomNetManager::OnClientStopped->Add(this, [this] { Destroy(&Owner()); });
     if (!loadingScreenItems.empty()) {
-        const int drawn = SharedRandom().NextInt(0, static_cast<int>(loadingScreenItems.size()));
+        // Every run begins with the same SharedRandom, and would show the same tip.
+        const auto now = std::chrono::floor<std::chrono::seconds>(GetStage().Time.DateNow().Since1970);
+        RandomGenerator random = RandomGenerator::FromIndex(static_cast<uint32_t>(now.count()));
+        const int drawn = random.NextInt(0, static_cast<int>(loadingScreenItems.size()));
         loadingScreenPicture->model = loadingScreenItems[drawn].loadingScreenSprite;
         tipText->text = loadingScreenItems[drawn].tip;
     }
