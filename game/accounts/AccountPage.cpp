@@ -44,7 +44,7 @@ void AccountPage::Show(const PulledAccountData& account) {
 COMPONENT(AccountPage) {}
 
 SCREEN(AccountPage) {
-    const ui::Box page = screen.Page("Main menu");
+    const ui::Box page = screen.Page("Game with friends");
     self.page = page;
     self.greeting = page.Heading("Nobody is signed in");
     const ui::Box card = page.Card();

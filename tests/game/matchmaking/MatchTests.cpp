@@ -44,10 +44,10 @@ TEST_F(Match, BringsFriendsIntoOneGameOnceAllAreReady) {
         EXPECT_EQ(names, (std::set<std::string>{"Ann", "Bert", "Carl", "Dora", "Emil"}));
     });
 
-    match.Play("Emil", "press Escape\nclick \"Leave\"\nsee \"Main menu\"\n");
+    match.Play("Emil", "press Escape\nclick \"Leave\"\nsee \"Game with friends\"\n");
     match.Play("Ann", "see \"Players: 4\"\n");
     EXPECT_EQ(CurrentPlayers(), 4);
-    match.Play("Ann", "press Escape\nclick \"Leave\"\nsee \"Main menu\"\n");
+    match.Play("Ann", "press Escape\nclick \"Leave\"\nsee \"Game with friends\"\n");
     match.Play("Bert", "see \"The connection to the host has ended\"\npicture menu.png\n");
     EXPECT_TRUE(log.Contains("Game ended GameServer_"));
     match.Run(0.2f);
@@ -59,7 +59,7 @@ TEST_F(Match, BeginsWhenTheLastOneWhoIsNotReadyLeaves) {
     Meet({"Ann", "Bert", "Carl", "Dora", "Emil"});
     for (const char* name : {"Ann", "Bert", "Carl", "Dora"}) match.Play(name, Ready);
     match.Play("Ann", "see \"4 of 5 are ready\"\n");
-    match.Play("Emil", "click \"Leave\"\nsee \"Main menu\"\n");
+    match.Play("Emil", "click \"Leave\"\nsee \"Game with friends\"\n");
     match.Play("Ann", "see \"Players: 4\"\n");
     ExpectNoErrors();
 }
@@ -102,7 +102,7 @@ TEST_F(Match, GoesOnAfterTheHostWasKilled) {
         EXPECT_TRUE(match.Games().size() == 1 && CurrentPlayers() == 3);
     }
     match.Play("Fay", "click \"Leave\"\n");
-    for (const auto& [name, player] : match.Players) match.Play(name, "see \"Main menu\"\n");
+    for (const auto& [name, player] : match.Players) match.Play(name, "see \"Game with friends\"\n");
     EXPECT_TRUE(match.Games().empty());
     for (const auto& [name, player] : match.Players)
         player->Do([] { EXPECT_FALSE(NetworkServer::IsActive() || NetworkClient::IsActive()); });
