@@ -1,5 +1,7 @@
 #include "city/graph/PathGraph.h"
 
+#include "engine/base/Memory.h"
+
 #include <algorithm>
 #include <limits>
 #include <stdexcept>
@@ -30,15 +32,16 @@ PathGraph::PathGraph(std::span<const PathBlobData> paths) : count_(static_cast<i
 
     const auto memory = std::make_shared<Memory>();
     memory->Starts.reserve(paths.size());
+    size_t lines = 0;
+    for (int i = 0; i < count_; ++i) {
+        memory->Starts.push_back(static_cast<uint32_t>(lines));
+        lines += (PathData(paths[i], connectedBy[i].size()).End() + sizeof(Line) - 1) / sizeof(Line);
+    }
+    MakeRoom(memory->Lines, lines);
     for (int i = 0; i < count_; ++i) {
         const PathBlobData& path = paths[i];
-        const PathData head(path, connectedBy[i].size());
-        const size_t start = memory->Lines.size();
-        memory->Starts.push_back(static_cast<uint32_t>(start));
-        memory->Lines.resize(start + (head.End() + sizeof(Line) - 1) / sizeof(Line));
-
-        std::byte* block = memory->Lines[start].Bytes;
-        new (block) PathData(path, connectedBy[i].size());
+        std::byte* block = memory->Lines[memory->Starts[i]].Bytes;
+        const PathData& head = *new (block) PathData(path, connectedBy[i].size());
         const auto write = [&]<typename T>(size_t at, const std::vector<T>& list) {
             std::uninitialized_copy(list.begin(), list.end(), reinterpret_cast<T*>(block + at));
         };

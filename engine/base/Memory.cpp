@@ -1,6 +1,7 @@
 #include "engine/base/Memory.h"
 
 #include <fmt/core.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -36,6 +37,13 @@ void ExpectMemory(double bytes, std::string_view forWhat) {
         throw std::runtime_error(fmt::format("Not enough memory for {}: about {:.1f} GB are needed, and {:.1f} GB are free",
                                              forWhat, bytes / Gigabyte, available / Gigabyte));
     }
+}
+
+void PreferHugePages(void* data, size_t size) {
+    constexpr uintptr_t HugePage = 2 << 20;
+    const auto begin = (reinterpret_cast<uintptr_t>(data) + HugePage - 1) / HugePage * HugePage;
+    const auto end = (reinterpret_cast<uintptr_t>(data) + size) / HugePage * HugePage;
+    if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
 }  // namespace engine

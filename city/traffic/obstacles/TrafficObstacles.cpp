@@ -1,5 +1,6 @@
 #include "city/traffic/obstacles/TrafficObstacles.h"
 
+#include "engine/base/Memory.h"
 #include "engine/base/Workers.h"
 
 namespace city {
@@ -12,8 +13,8 @@ void CarsOnPaths::Arrange(int pathCount, std::span<const Place> cars) {
 
     sorted_.resize(cars.size());
     slots_.resize(cars.size());
-    cars_.resize(cars.size());
-    details_.resize(cars.size());
+    MakeRoom(cars_, cars.size());
+    MakeRoom(details_, cars.size());
     constexpr int partSize = 2048;
     Workers::Shared().Run(pathCount / partSize + 1, [&](int part) {
         for (int path = part * partSize; path < std::min((part + 1) * partSize, pathCount + 1); ++path) {
