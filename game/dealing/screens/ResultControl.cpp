@@ -48,17 +48,17 @@ COMPONENT(ResultControl2) {
 SCREEN(ResultControl2) {
     const ui::Box page = screen.Page("Time is up", {.ShowsScene = true});
     const ui::Box columns = page.Columns();
-    const ui::Box rank = columns.Card().Wide();
+    const ui::Box rank = columns.Card();
     self.rankingImage = rank.Icon({}, ui::Tone::Accent);
     ui::Rect& icon = *self.rankingImage->Owner().Get<ui::Rect>();
     icon.size = Vec2(ui::Theme::Current().mapSize / 2);
     self.rankText = rank.Heading({});
-    const ui::Box deals = columns.Card("Your deals").Wide();
+    const ui::Box deals = columns.Card("Your deals");
     self.moneyValueText = deals.Figure("Money", "payments");
     self.killsValueText = deals.Figure("Kills", "dangerous");
     self.spotsValueText = deals.Figure("Corners", "place");
     self.recruitText = deals.Figure("Hired", "group");
-    const ui::Box reward = columns.Card("Worth").Wide();
+    const ui::Box reward = columns.Card("Worth");
     self.moneyRewardText = reward.Figure("Money", "payments", ui::Tone::Good);
     self.expRewardText = reward.Figure("Experience", "star", ui::Tone::Good);
     self.next = page.MainButton("Leaderboard");
