@@ -86,7 +86,9 @@ void PlayerController::WaitForSupplier() {
     constexpr double Absence = 15;  // s
     const double now = GetStage().Time.Now().Elapsed;
     if (myDealer_ || sellMode || drugs[Weed].Count > 0) supplierComesAt_ = now + Absence;
-    else if (now > supplierComesAt_) MeetSupplier();
+    if (now <= supplierComesAt_) return;
+    supplierComesAt_ = now + Absence;
+    MeetSupplier();
 }
 
 // What he can use: who listens to him, or else a corner.
