@@ -82,8 +82,10 @@ Routine DrugBuyerSpawn::SpawnBuyers() {
 }
 
 void DrugBuyerSpawn::SpawnOne() {
+    constexpr size_t MostBuyers = 15;  // at once; who finds nobody to talk to waits
     SceneObject* seller = Seller();
-    if (!seller || spawnpoints.empty()) return;
+    std::erase_if(spawned_, [](const Ref<SceneObject>& customer) { return !customer; });
+    if (!seller || spawnpoints.empty() || spawned_.size() >= MostBuyers) return;
     const int number = SharedRandom().NextInt(0, static_cast<int>(spawnpoints.size()));
     const Vec3 home = spawnpoints[static_cast<size_t>(number)]->Position();
     const bool looksForWork = player && spawnCount_ >= spawnCountLimit_;

@@ -42,7 +42,7 @@ private:
     Ref<SceneObject> currentPlayer_;
     std::pair<double, int32_t> taken_;  // when, by the service's clock, and by which player of the room
     RoutineHandle spawning_;
-    std::vector<Ref<SceneObject>> spawned_;     // buyers since the last stop
+    std::vector<Ref<SceneObject>> spawned_;     // buyers since the last stop, as long as they are here
     int spawnCount_ = 0, spawnCountLimit_ = 1;  // buyers since the last one who looks for work, and before the next
 };
 

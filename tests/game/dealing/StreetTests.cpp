@@ -105,6 +105,16 @@ TEST(Street, LetsAPlayerTalkToASupplierAtHisCornerAndThenLeaveIt) {
     EXPECT_FALSE(ann.Do([] { return Dealer().sellMode; }));
 }
 
+TEST(Street, SendsNoCrowdToAPlayerWhoIsAway) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    TakeACorner(street, ann);
+    ann.Do([] {
+        for (int i = 0; i < 60; ++i) Ref(Corner().Owner().Get<DrugBuyerSpawn>())->StartSpawning();  // one comes at once
+        EXPECT_LT(Stage::Current().FindAll<NPCStateMachine>().size(), 35u);
+    });
+}
+
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
     TestDealers street;
     TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
