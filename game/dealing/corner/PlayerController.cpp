@@ -97,18 +97,18 @@ void PlayerController::OnTriggerEnter(Collider& other) {
     if (!Enabled()) return;
     const std::string_view tag = other.Owner().Tag();
     if (tag == "SellPoint" && !sellMode) currentSellPoint = other.Owner();
-    if (tag == "EmployeeTrigger" || tag == "SupplierTrigger") talkTrigger_ = other.Owner();
+    if (tag == "EmployeeTrigger" || tag == "SupplierTrigger") talkTriggers_.emplace_back(other.Owner());
 }
 
 void PlayerController::OnTriggerExit(Collider& other) {
     if (!sellMode && currentSellPoint == other.Owner()) currentSellPoint = nullptr;
-    if (talkTrigger_ == other.Owner()) talkTrigger_ = heard_ = nullptr;
+    if (std::erase(talkTriggers_, Ref(other.Owner())) > 0 && heard_ == other.Owner().Parent()) heard_ = nullptr;
 }
 
 // Nobody tells that he left a trigger which was switched off. When it is on again, he enters it anew.
 SceneObject* PlayerController::WhoListens() {
-    if (talkTrigger_ && !talkTrigger_->IsActive()) talkTrigger_ = nullptr;
-    return talkTrigger_ ? talkTrigger_->Parent() : nullptr;
+    std::erase_if(talkTriggers_, [](const Ref<SceneObject>& trigger) { return !trigger || !trigger->IsActive(); });
+    return talkTriggers_.empty() ? nullptr : talkTriggers_.back()->Parent();
 }
 
 void PlayerController::OnFrame() {

@@ -6,6 +6,7 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 namespace engine {
 class Animator;
@@ -89,11 +90,11 @@ private:
 
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;
-    Ref<SceneObject> talkTrigger_;  // of an employee or a supplier, in which he stands
-    Ref<SceneObject> heard_;        // who talked to him last, while he stands there
-    Ref<SceneObject> myDealer_;     // his supplier
-    double supplierComesAt_ = 0;    // s
-    Vec3 placeBefore_{0, 0, 0};     // he leaned at the wall
+    std::vector<Ref<SceneObject>> talkTriggers_;  // of employees and suppliers, in which he stands
+    Ref<SceneObject> heard_;                      // who talked to him last, while he stands there
+    Ref<SceneObject> myDealer_;                   // his supplier
+    double supplierComesAt_ = 0;                  // s
+    Vec3 placeBefore_{0, 0, 0};                   // he leaned at the wall
     int32_t stockBeforeTalk_ = 0;
     bool hasDrugsToSell_ = false;  // he had some once
     double changedAt_ = -1000;     // s; when he took or left a corner

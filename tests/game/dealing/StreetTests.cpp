@@ -105,6 +105,29 @@ TEST(Street, LetsAPlayerTalkToASupplierAtHisCornerAndThenLeaveIt) {
     EXPECT_FALSE(ann.Do([] { return Dealer().sellMode; }));
 }
 
+TEST(Street, LetsAPlayerTalkToOneEmployeeAfterTheOther) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    street.Run(2);
+    ann.Do([] {
+        for (const Vec3& way : {Right, -Right}) {
+            const SceneObject& employee = *RoomClient::Instantiate("Employee", Dealer().Owner().Position() + way);
+            Ref(employee.Get<NPCStateMachine>())->currentState = NPCStateMachine::NPCState::Idle;
+            auto& purse = *Ref(employee.Get<EmployeeController>());
+            purse.EmployerPlayer = Dealer().Owner();
+            purse.dealerCash = 50;
+            purse.TalkTrigger->SetActive(true);
+        }
+    });
+    for (int talk = 0; talk < 2; ++talk) {
+        street.Run(0.3f);
+        ann.Do(PressUse);
+        street.Run(0.1f);
+        ann.Do([] { EXPECT_TRUE(Say("")); });
+    }
+    EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), 100);
+}
+
 TEST(Street, SendsNoCrowdToAPlayerWhoIsAway) {
     TestDealers street;
     TestPeer& ann = street.Join("Ann");
