@@ -22,7 +22,7 @@ const char* Explain(uint8_t code) {
         case Answer::WrongCredentials:
             return "Wrong credentials.";
         case Answer::InUse:
-            return "This account is already in use.";
+            return "This account is already in use.\n(If your game has just crashed, try again in ten seconds.)";
         case Answer::Taken:
             return "Account email or name is already in use.";
         case Answer::BadEmail:
