@@ -150,8 +150,9 @@ std::optional<std::string> Tour::PictureFile(std::string_view name) {
 
 bool Tour::Await(double seconds, const std::function<bool()>& isSo) {
     const bool isInTime = WaitFor(seconds, [&] { return (isInterrupted_ |= signals_.Take().has_value()) || isSo(); });
-    if (isInterrupted_) throw std::runtime_error("The tour was interrupted");
-    return isInTime;
+    if (!isInterrupted_) return isInTime;
+    GTEST_FLAG_SET(fail_fast, true);  // the other stops don't begin
+    throw std::runtime_error("The tour was interrupted");
 }
 
 }  // namespace tour
