@@ -195,7 +195,7 @@ Steps Photograph(Words& words) {
         if (ui::IsFading() && !IsOver(attempt, LongestFade)) return Outcome::Busy;
         if (attempt.SavePicture && !attempt.SavePicture(file)) return {Outcome::Failed, "there is no picture"};
         const std::vector<std::string> faults = ui::LayoutFaults();
-        if (faults.empty()) return Outcome::Done;
+        if (faults.empty()) return Outcome::Acted;  // in real time, the next line must not count how long this one drew
         return {Outcome::Failed, fmt::format("the layout has faults:\n  {}", fmt::join(faults, "\n  "))};
     }};
 }
