@@ -263,6 +263,8 @@ void RoomService::TakeOut(Guest& guest, bool mayReturn) {
     member.Line = nullptr;
     member.LeftAt = Uptime();
     member.Player.IsInactive = true;
+    member.Signals.clear();  // they may name views that are gone, and whose ids it gives again when it comes back
+    member.SignalBytes = 0;
     ForgetViews(room, [&](int32_t view) { return OwnerOf(view) == number; });
     if (!mayReturn) room.Members.erase(number);
     if (NextMaster(room) == 0) {

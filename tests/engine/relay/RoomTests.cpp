@@ -176,6 +176,9 @@ TEST_F(Rooms, GiveWhoComesLaterTheBufferedCallsOfThoseWhoAreThere) {
     Run(0.1f);
     EXPECT_THAT(Read(Join("Dan")), Contains("Ben pushes by 2 for nobody").Times(1));
     EXPECT_THAT(Read(Join("Eva")), testing::Not(Contains("Ann pushes by 1 for nobody")));
+    Kill(ben);
+    Run(6);  // he may still come back
+    EXPECT_THAT(Read(Join("Fay")), testing::Not(Contains("Ben pushes by 2 for nobody")));
 }
 
 TEST_F(Rooms, HoldAllThatArrivesWhileALevelLoads) {
