@@ -7,9 +7,9 @@
 #include <chrono>
 #include <map>
 
-// The whole city lives at once: as many people as cars on streets that have room for them, with bodies near the camera. All
-// threads and a single one take turns, so that both meet the same city and the same machine. Prints what each system takes.
-// Arguments: cars, threads.
+// The whole city lives at once: as many people as cars, on streets that have room for them, with bodies near the camera. All
+// threads and a single one take turns, so that both meet the same city and the same machine. Prints what each system takes as a
+// table of docs/performance.md. Arguments: cars, threads.
 namespace city {
 namespace {
 
@@ -70,12 +70,19 @@ void WholeCity(benchmark::State& state) {
         one.Take(10);
     }
 
-    fmt::print("{:>10}{:>10}{:>8}\n", "ms", "1 thread", "MB");
-    for (const World::Cost& cost : all.Schedule()) {
-        const double ms = all.MsOf(cost.Name), alone = one.MsOf(cost.Name);
-        if (std::max(ms, alone) < 0.05) continue;
-        fmt::print("{:10.2f}{:10.2f}{:8.1f}  {:{}}{}\n", ms, alone, cost.Bytes / 1e6, "", 2 * cost.Depth, cost.Name);
-    }
+    std::vector<World::Cost> systems = all.Schedule();
+    double bytes = 0;
+    for (const World::Cost& cost : systems) bytes += cost.Depth == 0 ? cost.Bytes : 0;
+    constexpr double Least = 0.3;  // ms on one thread
+    std::erase_if(systems, [&](const auto& cost) { return !cost.Name.ends_with("System") || one.MsOf(cost.Name) < Least; });
+    std::ranges::sort(systems, std::greater(), [&](const World::Cost& cost) { return one.MsOf(cost.Name); });
+
+    fmt::print("| {} cars and people | {} threads, ms | one, ms | MB |\n|---|---|---|---|\n", cars, threads);
+    const auto print = [](std::string_view name, double ms, double alone, double bytes) {
+        fmt::print("| {} | {:.2f} | {:.1f} | {:.0f} |\n", name, ms, alone, bytes / 1e6);
+    };
+    print("the whole frame", all.Share(0.5), one.Share(0.5), bytes);
+    for (const World::Cost& cost : systems) print(cost.Name, all.MsOf(cost.Name), one.MsOf(cost.Name), cost.Bytes);
     state.counters.insert({{"median", all.Share(0.5)},
                            {"99 of 100", all.Share(0.99)},
                            {"1 thread: median", one.Share(0.5)},
