@@ -45,6 +45,12 @@ target_compile_definitions(build_options INTERFACE
   GLM_FORCE_XYZW_ONLY GLM_FORCE_EXPLICIT_CTOR
   $<$<BOOL:${CITY_CHECKS}>:CITY_CHECKS=1>)
 
+# The heap of the game, see apps/Heap.cpp. The sanitizers bring their own.
+if(NOT CITY_SANITIZE)
+  pkg_check_modules(Jemalloc REQUIRED IMPORTED_TARGET jemalloc)
+  set(HEAP PkgConfig::Jemalloc)
+endif()
+
 if(CITY_SANITIZE)
   target_compile_options(build_options INTERFACE
     -fsanitize=${CITY_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)

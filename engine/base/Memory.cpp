@@ -31,6 +31,16 @@ double AvailableBytes() {
 
 }  // namespace
 
+ResidentMemory MeasureMemory() {
+    ResidentMemory memory;
+    std::ifstream status("/proc/self/status");
+    for (std::string word; status >> word;) {
+        if (word == "VmRSS:" && status >> memory.Now) memory.Now *= 1024;
+        if (word == "VmHWM:" && status >> memory.Peak) memory.Peak *= 1024;
+    }
+    return memory;
+}
+
 void ExpectMemory(double bytes, std::string_view forWhat) {
     constexpr double Gigabyte = 1e9;
     if (const double available = AvailableBytes(); bytes > available) {

@@ -24,4 +24,10 @@ void MakeRoom(std::vector<T>& table, size_t count) {
     table.resize(count);
 }
 
+// What the process occupies of the machine's memory: now, and at most so far. In bytes.
+struct ResidentMemory {
+    double Now = 0, Peak = 0;
+};
+ResidentMemory MeasureMemory();
+
 }  // namespace engine

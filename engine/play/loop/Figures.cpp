@@ -1,6 +1,7 @@
 #include "engine/play/loop/Figures.h"
 
 #include "engine/base/Json.h"
+#include "engine/base/Memory.h"
 #include "engine/base/OutputFile.h"
 #include "engine/entities/World.h"
 #include "engine/entities/WorldHash.h"
@@ -32,6 +33,10 @@ void Figures::Save(const std::string& path, std::span<const std::unique_ptr<RunP
     std::ranges::sort(frames_);
     Json all = Json::Object();
     const auto add = [&](const Figure& figure) { all.Set(figure.Name, ValueOf(figure)); };
+    const ResidentMemory memory = MeasureMemory();
+    add({"start_s", start_, 2});
+    add({"memory_mb", memory.Now / 1e6});
+    add({"memory_mb_peak", memory.Peak / 1e6});
     add({"frames", frames_.size()});
     add({"frame_ms_median", PercentileInMilliseconds(frames_, 50), 3});
     add({"frame_ms_p99", PercentileInMilliseconds(frames_, 99), 3});

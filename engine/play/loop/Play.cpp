@@ -58,6 +58,7 @@ public:
         if (options_.Plan.IsScripted && !OpenScript()) return 1;
         Load();
         if (!Start()) return 1;
+        figures_.SetStart(Duration(Time::now() - begin_).count());
         Loop();
         Finish();
         // A server is meant to be ended by a signal; anything else was cut short, and says so as shells do.
@@ -171,6 +172,7 @@ private:
         for (const auto& part : parts_) part->Finish();
     }
 
+    const Time::time_point begin_ = Time::now();
     const PlayOptions& options_;
     const Parts& parts_;
     Viewer& viewer_;

@@ -6,8 +6,6 @@
 #include "engine/services/server/Advertisements.h"
 #include "engine/services/server/Profiles.h"
 
-#include <malloc.h>
-
 namespace engine {
 
 struct ServicesServer::Parts {
@@ -64,9 +62,6 @@ static int RunServices(std::span<const std::string> arguments) {
     read("--connections", settings.MostConnections);
     options.ExpectNoMore();
 
-    // Blocks of this size go back to the system when they are freed. The 16 MB of a password's hash would else stay with the
-    // thread that took them.
-    ::mallopt(M_MMAP_THRESHOLD, 1 << 20);
     ServerEnd end;
     const ServicesServer services(settings);
     AnnounceServer("services", services.Address());

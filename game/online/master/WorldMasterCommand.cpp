@@ -9,8 +9,6 @@
 #include "game/online/MasterServer.h"
 #include "game/online/master/WorldMaster.h"
 
-#include <malloc.h>
-
 #include <chrono>
 #include <filesystem>
 
@@ -81,8 +79,6 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     const std::string name = options.Text("--address", server.Host == "0.0.0.0" ? OwnAddress() : server.Host);
     options.ExpectNoMore();
 
-    // Blocks of this size go back to the system when they are freed: a password's hash takes 16 MB.
-    ::mallopt(M_MMAP_THRESHOLD, 1 << 20);
     ServerEnd end;
     const ServerKey key = OwnKey();
     const std::string gameServerKey = KeyOfGameServers();
