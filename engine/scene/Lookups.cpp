@@ -47,14 +47,38 @@ void* SceneObject::FindInParents(const ComponentCast& kind, bool includeInactive
     return nullptr;
 }
 
-void SceneObject::CollectComponents(const ComponentCast& kind, Where where, bool includeInactive,
-                                    std::vector<void*>& found) const {
-    if (!includeInactive && !activeInHierarchy_) return;
-    for (Component* component : components_) {
+namespace {
+
+void CollectOn(const SceneObject& object, const ComponentCast& kind, std::vector<void*>& found) {
+    for (Component* component : object.Components()) {
         if (void* cast = As(*component, kind)) found.push_back(cast);
     }
-    if (where == Where::Self) return;
-    for (const SceneObject* child : children_) child->CollectComponents(kind, where, includeInactive, found);
+}
+
+// False when it has not visited all, because there are more objects than `rest`.
+bool CollectBelow(const SceneObject& top, const ComponentCast& kind, bool includeInactive, int& rest,
+                  std::vector<void*>& found) {
+    if (!includeInactive && !top.IsActiveInHierarchy()) return true;
+    if (--rest < 0) return false;
+    CollectOn(top, kind, found);
+    return std::ranges::all_of(
+        top.Children(), [&](const SceneObject* child) { return CollectBelow(*child, kind, includeInactive, rest, found); });
+}
+
+}  // namespace
+
+void SceneObject::CollectComponents(const ComponentCast& kind, Where where, bool includeInactive,
+                                    std::vector<void*>& found) const {
+    constexpr int Many = 5000;
+    if (where == Where::Self) return CollectOn(*this, kind, found);
+    const size_t before = found.size();
+    int rest = Many;
+    if (CollectBelow(*this, kind, includeInactive, rest, found)) return;
+    // In a whole city, the ways up from the finds are mostly shorter than the way through all objects.
+    found.resize(before);
+    if (scene_ && GetStage().inside_->CollectFinds(*this, kind, includeInactive, found)) return;
+    rest = std::numeric_limits<int>::max();
+    CollectBelow(*this, kind, includeInactive, rest, found);
 }
 
 // In all scenes
@@ -120,6 +144,17 @@ bool Stage::Inside::MarkFinds(const ComponentCast& kind, bool includeInactive) {
     return true;
 }
 
+// Those at and below one object. False when they are too many for that way.
+bool Stage::Inside::CollectFinds(const SceneObject& top, const ComponentCast& kind, bool includeInactive,
+                                 std::vector<void*>& found) {
+    if (!MarkFinds(kind, includeInactive)) return false;
+    SceneObject* const object = const_cast<SceneObject*>(&top);
+    CollectMarked({&object, 1}, kind, found);
+    std::vector<void*> others;  // their marks have to go, too
+    for (const auto& scene : Scenes) CollectMarked(scene->roots_, kind, others);
+    return true;
+}
+
 void* Stage::FindComponent(const ComponentCast& kind, bool includeInactive) const {
     std::vector<void*> found;
     if (inside_->MarkFinds(kind, includeInactive)) {
@@ -151,9 +186,7 @@ void Stage::Inside::CollectMarked(std::span<SceneObject* const> objects, const C
     for (SceneObject* object : objects) {
         if (!object->marked_) continue;
         object->marked_ = false;
-        for (Component* component : object->components_) {
-            if (void* cast = As(*component, kind)) found.push_back(cast);
-        }
+        CollectOn(*object, kind, found);
         CollectMarked(object->children_, kind, found);
     }
 }

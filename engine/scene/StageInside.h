@@ -87,6 +87,7 @@ struct Stage::Inside {
     std::vector<const SceneObject*> Copied;  // the originals whose copies are having their first hooks
     std::vector<Object*> Counterparts;       // of the objects that are being copied, by instance id
 
+    bool CollectFinds(const SceneObject& top, const ComponentCast& kind, bool includeInactive, std::vector<void*>& found);
     bool MarkFinds(const ComponentCast& kind, bool includeInactive);
     static void CollectMarked(std::span<SceneObject* const> objects, const ComponentCast& kind, std::vector<void*>& found);
 

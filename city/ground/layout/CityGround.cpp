@@ -37,30 +37,85 @@ public:
     // ones.
     std::vector<Region> Cut(const Region& region) const {
         std::vector<Region> parts(Count());
-        Cut(region, Int2(0), count_, parts);
+        std::vector<Piece> pieces;
+        pieces.push_back({Int2(0), count_, Part(region, Int2(0), count_)});
+        while (!pieces.empty()) {
+            std::vector<Piece> halves;
+            std::vector<const Region*> whole;
+            for (Piece& piece : pieces) {
+                const Int2 size = piece.To - piece.From;
+                if (size == Int2(1)) {
+                    parts[IndexOf(piece.From)] = std::move(piece.Ground);
+                } else if (!piece.Ground.IsEmpty()) {
+                    const int axis = size.x > size.y ? 0 : 1;
+                    Int2 middle = piece.To, next = piece.From;
+                    middle[axis] = next[axis] = (piece.From[axis] + piece.To[axis]) / 2;
+                    halves.push_back({piece.From, middle, {}});
+                    halves.push_back({next, piece.To, {}});
+                    whole.push_back(&piece.Ground);
+                }
+            }
+            Workers::Shared().Run(static_cast<int>(halves.size()), [&](int number) {
+                Piece& half = halves[static_cast<size_t>(number)];
+                half.Ground = Part(*whole[static_cast<size_t>(number) / 2], half.From, half.To);
+            });
+            pieces = std::move(halves);
+        }
         return parts;
     }
 
 private:
+    struct Piece {
+        Int2 From, To;  // squares
+        Region Ground;
+    };
+
     size_t IndexOf(Int2 square) const { return static_cast<size_t>(square.x + square.y * count_.x); }
 
-    void Cut(const Region& region, Int2 from, Int2 to, std::vector<Region>& parts) const {
-        Region part = region.And(Region::Rectangle(low_ + Vec2(from) * TileSize, low_ + Vec2(to) * TileSize));
-        const Int2 size = to - from;
-        if (size == Int2(1)) {
-            parts[IndexOf(from)] = std::move(part);
-        } else if (!part.IsEmpty()) {
-            const int axis = size.x > size.y ? 0 : 1;
-            Int2 middle = to, next = from;
-            middle[axis] = next[axis] = (from[axis] + to[axis]) / 2;
-            Cut(part, from, middle, parts);
-            Cut(part, next, to, parts);
-        }
+    Region Part(const Region& region, Int2 from, Int2 to) const {
+        return region.And(Region::Rectangle(low_ + Vec2(from) * TileSize, low_ + Vec2(to) * TileSize));
     }
 
     Vec2 low_;
     Int2 count_;
 };
+
+}  // namespace
+
+namespace {
+
+// The ground that shapes of one layer cover, in pieces that overlap.
+std::vector<Ring> Covered(const DrawList& shapes, int layer) {
+    std::vector<const DrawShape*> all;
+    EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3>) { all.push_back(&shape); });
+    std::vector<std::vector<Ring>> pieces(all.size());
+    Workers::Shared().Run(static_cast<int>(all.size()), [&](int number) {
+        const auto i = static_cast<size_t>(number);
+        const std::span<const Vec3> points = shapes.Points(*all[i]);
+        if (all[i]->Kind == ShapeKind::Line) pieces[i] = Region::Ribbon(points, all[i]->Size);
+        else std::ranges::transform(points, std::back_inserter(pieces[i].emplace_back()), FromAbove);
+    });
+    std::vector<Ring> rings;
+    for (std::vector<Ring>& some : pieces) std::ranges::move(some, std::back_inserter(rings));
+    return rings;
+}
+
+void AddTracks(const DrawList& shapes, std::vector<Track>& tracks) {
+    EachShape(shapes, TrackLayer, [&](const DrawShape&, std::span<const Vec3> points) {
+        if (std::ranges::all_of(points, LiesOnThePlane))
+            std::ranges::transform(points, std::back_inserter(tracks.emplace_back()), FromAbove);
+    });
+}
+
+void AddMarkings(const DrawList& shapes, CityGround& ground) {
+    for (const int layer : {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}) {
+        EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3> points) {
+            if (!std::ranges::all_of(points, LiesOnThePlane)) return;
+            for (Ring& ring : Region::Ribbon(points, shape.Size)) ground.Markings.push_back({shape.Tint, std::move(ring)});
+            if (layer == CrosswalkLayer) ground.CrosswalkBars.push_back(FromAbove(points[0] + points[1]) * 0.5f);
+        });
+    }
+}
 
 }  // namespace
 
@@ -75,33 +130,20 @@ CityGround CityGround::Of(std::span<SceneObject* const> roots) {
     });
     if (!ground.IsFlat) return ground;
 
-    std::vector<Ring> rings;
-    EachShape(shapes, AsphaltLayer, [&](const DrawShape& shape, std::span<const Vec3> points) {
-        if (shape.Kind == ShapeKind::Line) std::ranges::move(Region::Ribbon(points, shape.Size), std::back_inserter(rings));
-        else std::ranges::transform(points, std::back_inserter(rings.emplace_back()), FromAbove);
+    AddTracks(shapes, ground.Tracks);
+    const std::vector<Ring> asphalt = Covered(shapes, AsphaltLayer);
+    Workers::Shared().Run(2, [&](int part) {
+        if (part == 1) return AddMarkings(shapes, ground);
+        ground.Asphalt = Region::Of(asphalt).Closed(NarrowestIsland);
+        ground.Streets = ground.Asphalt.Grown(PavementWidth);
     });
-    ground.Asphalt = Region::Of(rings).Closed(NarrowestIsland);
-    ground.Streets = ground.Asphalt.Grown(PavementWidth);
-
-    EachShape(shapes, TrackLayer, [&](const DrawShape&, std::span<const Vec3> points) {
-        if (std::ranges::all_of(points, LiesOnThePlane))
-            std::ranges::transform(points, std::back_inserter(ground.Tracks.emplace_back()), FromAbove);
-    });
-    for (const int layer : {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}) {
-        EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3> points) {
-            if (!std::ranges::all_of(points, LiesOnThePlane)) return;
-            for (Ring& ring : Region::Ribbon(points, shape.Size)) ground.Markings.push_back({shape.Tint, std::move(ring)});
-            if (layer == CrosswalkLayer) ground.CrosswalkBars.push_back(FromAbove(points[0] + points[1]) * 0.5f);
-        });
-    }
     return ground;
 }
 
 std::vector<GroundTile> CityGround::Tiles() const {
     if (Streets.IsEmpty()) return {};
     const Squares squares(Streets.Bounds());
-    std::vector<Region> asphalt, streets;
-    Workers::Shared().Run(2, [&](int part) { (part ? streets : asphalt) = squares.Cut(part ? Streets : Asphalt); });
+    const std::vector<Region> asphalt = squares.Cut(Asphalt), streets = squares.Cut(Streets);
 
     std::vector<GroundTile> tiles(squares.Count());
     Workers::Shared().Run(static_cast<int>(tiles.size()), [&](int number) {

@@ -173,12 +173,17 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
         AddToNearestTile(planned.Areas, planned.Block.Bounds, layout.Tiles, middles);
         layout.Blocks.push_back(std::move(planned.Block));
     }
-    const Region city = ground.Streets.Filled(), land = LandAround(ground, city);
-    layout.Lamps = PlaceStreetLamps(ground);
-    std::erase_if(layout.Lamps, [&](const Thing& lamp) { return !HasRoom(lamp, keptFree); });
-    layout.Shore = land.Rings();
-    AddSquares(PlantCountry(city, land), keptFree, layout.Blocks);
-    layout.Tiles.push_back(CountryAround(city, land));
+    Workers::Shared().Run(2, [&](int part) {
+        if (part == 0) {
+            layout.Lamps = PlaceStreetLamps(ground);
+            std::erase_if(layout.Lamps, [&](const Thing& lamp) { return !HasRoom(lamp, keptFree); });
+        } else {
+            const Region city = ground.Streets.Filled(), land = LandAround(ground, city);
+            layout.Shore = land.Rings();
+            AddSquares(PlantCountry(city, land), keptFree, layout.Blocks);
+            layout.Tiles.push_back(CountryAround(city, land));
+        }
+    });
     return layout;
 }
 
