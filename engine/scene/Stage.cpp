@@ -188,13 +188,8 @@ void Stage::Inside::ExpectEnd(const SceneObject& original, const SceneObject* pa
 SceneObject& Stage::Inside::Clone(const SceneObject& original) {
     original.CheckPeer();
     std::vector<std::pair<const Component*, Component*>> components;
-    std::vector<const Object*> copied;
-    const auto remember = [&](const Object& from, Object& to) {
-        const auto id = static_cast<size_t>(from.InstanceId());
-        if (id >= Counterparts.size()) Counterparts.resize(id * 2);
-        Counterparts[id] = &to;
-        copied.push_back(&from);
-    };
+    std::vector<std::pair<int, Object*>> counterparts;  // by the original's instance id
+    const auto remember = [&](const Object& from, Object& to) { counterparts.emplace_back(from.InstanceId(), &to); };
     const auto build = [&](const auto& self, const SceneObject& from) -> SceneObject& {
         auto& to = *new SceneObject(from.name_);
         to.tag_ = from.tag_;
@@ -218,10 +213,11 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
     };
     SceneObject& copy = build(build, original);
 
-    const ReferenceMap map = [this](Object* target) {
-        const auto id = static_cast<size_t>(target ? target->InstanceId() : 0);
-        Object* counterpart = id < Counterparts.size() ? Counterparts[id] : nullptr;
-        return counterpart ? counterpart : target;
+    std::ranges::sort(counterparts);
+    const ReferenceMap map = [&](Object* target) {
+        const int id = target ? target->InstanceId() : 0;
+        const auto found = std::ranges::lower_bound(counterparts, id, {}, &std::pair<int, Object*>::first);
+        return found != counterparts.end() && found->first == id ? found->second : target;
     };
     for (const auto& [from, to] : components) {
         for (const Field& field : from->type_->Fields()) {
@@ -230,7 +226,6 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
         }
         to->OnPlaceChanged();
     }
-    for (const Object* object : copied) Counterparts[object->InstanceId()] = nullptr;
     return copy;
 }
 

@@ -85,7 +85,6 @@ struct Stage::Inside {
     std::vector<Object*> Dead;
     std::vector<std::shared_ptr<Services>> DeadServices;
     std::vector<const SceneObject*> Copied;  // the originals whose copies are having their first hooks
-    std::vector<Object*> Counterparts;       // of the objects that are being copied, by instance id
 
     bool CollectFinds(const SceneObject& top, const ComponentCast& kind, bool includeInactive, std::vector<void*>& found);
     bool MarkFinds(const ComponentCast& kind, bool includeInactive);
