@@ -63,6 +63,12 @@ struct RoadStreamingConfig {
     bool AddsPathReach = false;  // both grow by the length of the longest three paths in a row
     float SectionCellSize = 50;
     float NodeCellSize = 0.25f;  // of the keys that tell single nodes apart
+
+    // The whole city lives, and nothing gets so far away that a road could leave.
+    bool KeepsAll() const {
+        constexpr float Farthest = 100'000;
+        return !StreamingIsEnabled || DistanceForStreamingInSQ > Farthest * Farthest;
+    }
     friend bool operator==(const RoadStreamingConfig&, const RoadStreamingConfig&) = default;
 };
 struct RoadStreamingConfigReference {

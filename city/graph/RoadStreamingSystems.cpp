@@ -44,7 +44,7 @@ struct TrafficRoadStreamingSystem : System {
 
     void OnUpdate() override {
         const RoadStreamingConfig& config = *config_;
-        if (!config.StreamingIsEnabled) return;  // an earlier scene of this world has made the system
+        if (config.KeepsAll()) return;  // an earlier scene of this world may have made the system
         const Vec3 center = Entities().Get<LocalToWorld>(cullPoint_.Snapshot().front()).Position;
         const float in = SquareWithReach(config.DistanceForStreamingInSQ);
         const float out = SquareWithReach(config.DistanceForStreamingOutSQ);

@@ -69,9 +69,10 @@ private:
     void AddSegment(int key, const Segment& segment) {
         std::vector<Segment>& cell = cells_[key];
         SceneSection section{.Section = static_cast<int>(cells_.size())};
-        if (cell.empty())
-            entities_.Create(SectionCarrier{.Section = section.Section}, RoadSectionData{.Position = segment.Position});
-        else section = SectionOf(cell.front().Self);
+        if (cell.empty()) {
+            entities_.Create(SectionCarrier{.Section = section.Section, .Stays = config_.KeepsAll()},
+                             RoadSectionData{.Position = segment.Position});
+        } else section = SectionOf(cell.front().Self);
         cell.push_back(segment);
         entities_.Add(segment.Self, section);
     }

@@ -208,12 +208,14 @@ private:
             const SectionCarrier& carrier = from.Get<SectionCarrier>(carriers[i]);
             BakedScene::Part& part = parts[carrier.Section];
             part.Carrier = carrierCopies[i];
+            part.Stays = carrier.Stays;
             if (!carrier.Extent.IsDefined()) continue;
             part.Box.Include(carrier.Extent.Min);
             part.Box.Include(carrier.Extent.Max);
         }
         for (auto& [section, part] : parts) {
             part.Section = section;
+            part.Stays |= section == 0;
             if (!part.Carrier) part.Carrier = baked->entities_.Create();
             baked->parts_.push_back(std::move(part));
         }

@@ -8,7 +8,7 @@ namespace {
 
 // What a section's entity needs to load its section.
 struct SectionSource {
-    std::shared_ptr<const BakedScene> Baked;
+    std::shared_ptr<const BakedScene> Baked;  // none once a section that stays is there
     int Part = 0;
     // Who each baked entity of section 0 is in this world, by its index. The other sections refer to them.
     std::shared_ptr<std::vector<Entity>> Main;
@@ -28,7 +28,16 @@ void Load(EntityManager& world, Entity section) {
         main.resize(baked.back().Index + 1);
         for (size_t i = 0; i < made.size(); ++i) main[baked[i].Index] = made[i];
     }
+    if (source.Baked->Parts()[source.Part].Stays) world.Edit<SectionSource>(section).Baked = nullptr;
     world.Switch<SectionLoaded>(section, true);
+}
+
+// Those whose request is off, and that can come back.
+std::vector<Entity> Leaving(EntityManager& world) {
+    Query<Off<SectionRequest>, On<SectionLoaded>, On<SceneSectionData>> leaving(world);
+    std::vector<Entity> sections = leaving.Snapshot();
+    std::erase_if(sections, [&](Entity section) { return !world.Get<SectionSource>(section).Baked; });
+    return sections;
 }
 
 void Unload(EntityManager& world, std::span<const Entity> sections) {
@@ -91,8 +100,7 @@ void UnloadBaked(EntityManager& world, int scene) {
 }
 
 void UpdateSections(EntityManager& world) {
-    Query<Off<SectionRequest>, On<SectionLoaded>, On<SceneSectionData>> leaving(world);
-    if (!leaving.IsEmpty()) Unload(world, leaving.Snapshot());
+    if (const std::vector<Entity> leaving = Leaving(world); !leaving.empty()) Unload(world, leaving);
     // Section 0 comes first: the others refer to it.
     Query<On<SectionRequest>, Off<SectionLoaded>, On<SceneSectionData>> coming(world);
     const std::vector<Entity> sections = coming.Snapshot();

@@ -11,9 +11,13 @@ namespace detail {
 
 void FailIndex(int index, int count) { throw Misuse(fmt::format("element {} of a buffer that has {}", index, count)); }
 
+static void* AllocateElements(const ComponentType& type, int capacity) {
+    return ::operator new (size_t{type.Size} * capacity, std::align_val_t(type.Align));
+}
+
 void GrowBuffer(BufferHead& head, const ComponentType& type, int capacity) {
     capacity = std::max({capacity, 2 * head.Capacity, 4});
-    void* data = ::operator new (size_t{type.Size} * capacity, std::align_val_t(type.Align));
+    void* data = AllocateElements(type, capacity);
     if (type.Move) {
         for (int i = 0; i < head.Count; ++i) {
             type.Move(static_cast<std::byte*>(data) + size_t{type.Size} * i,
@@ -45,8 +49,8 @@ void CopyCell(const ComponentType& type, void* target, const void* source) {
         auto* to = new (target) BufferHead();
         const auto* from = static_cast<const BufferHead*>(source);
         if (from->Count == 0) return;
-        GrowBuffer(*to, type, from->Count);
-        to->Count = from->Count;
+        // Without room to grow: most copies keep what they have, and a city has a million.
+        *to = {.Data = AllocateElements(type, from->Count), .Count = from->Count, .Capacity = from->Count};
         if (type.Copy) {
             for (int i = 0; i < from->Count; ++i) {
                 type.Copy(static_cast<std::byte*>(to->Data) + size_t{type.Size} * i,
