@@ -15,13 +15,14 @@ public:
     // Lets the next connection make the external paths anew.
     void ResetNodes();
     void ConnectNodes(const AutoConnectionSettings& settings);
-    // Finds where the segment's paths cross, then bakes every road object in it.
-    void BakeData();
+    void BakeData() {
+        BakeIntersections();
+        BakeObjects();
+    }
+    void BakeIntersections();  // finds where its paths cross. Each segment may do so on a thread of its own
+    void BakeObjects();        // every road object in it
     // Makes the segment and all below it a road of its own: after copying one, whose ids would stand for two roads.
     void RegenerateIds();
-
-private:
-    void BakeIntersections();
 };
 
 }  // namespace city

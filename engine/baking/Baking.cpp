@@ -193,7 +193,10 @@ private:
         for (const Entity entity : kept)
             if (!from.Has<SceneSection>(entity)) from.Add<SceneSection>(entity);
         // Section by section, and there in the order in which they were made, whatever components they got.
-        std::ranges::sort(kept, {}, [&](Entity entity) { return std::pair(sectionOf(entity), entity.Index); });
+        std::vector<std::pair<int, Entity>> order;
+        for (const Entity entity : kept) order.emplace_back(sectionOf(entity), entity);
+        std::ranges::sort(order);
+        std::ranges::transform(order, kept.begin(), [](const auto& one) { return one.second; });
 
         const auto baked = std::make_shared<BakedScene>();
         const std::vector<Entity> made = baked->entities_.CopyFrom(from, kept);

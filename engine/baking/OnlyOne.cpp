@@ -40,6 +40,9 @@ detail::OnlyOneEntry::OnlyOneEntry(bool (*is)(const Component&), bool isFamily) 
 
 void RemoveDoubles(const Scene& scene) {
     const std::map<const TypeInfo*, const void*> roles = RolesOfAllTypes();
+    std::map<const void*, size_t> living;
+    for (const auto& [type, role] : roles) living[role] += type->Living->size();
+    if (std::ranges::all_of(living, [](const auto& role) { return role.second == 1; })) return;
     std::map<const void*, const Component*> firsts;
     for (const SceneObject* root : scene.Roots()) {
         for (Component* component : root->GetAllInChildren<Component>()) {

@@ -3,20 +3,25 @@
 
 namespace engine {
 
-uint32_t NextCastId() {
-    static uint32_t last = 0;
-    return last++;
-}
+static uint32_t castCount = 0;  // all are asked for before main
 
+uint32_t NextCastId() { return castCount++; }
+
+// Several threads may look for components, as long as nothing is added or moved meanwhile.
 void* As(Component& component, const ComponentCast& kind) {
-    constexpr int32_t Unknown = INT32_MIN, IsNot = INT32_MIN + 1;
-    std::vector<int32_t>& casts = component.Type().Casts;
-    if (kind.Id >= casts.size()) casts.resize(kind.Id + 1, Unknown);
+    static constexpr int32_t Unknown = INT32_MIN, IsNot = INT32_MIN + 1;
+    [[maybe_unused]] static const bool hasRoom = [] {
+        for (const TypeInfo* type : TypeInfo::All())
+            if (type->What == TypeInfo::Category::Component) type->Casts.assign(castCount, Unknown);
+        return true;
+    }();
     // The distance to a base is the same for all components of one type.
-    int32_t& distance = casts[kind.Id];
+    const std::atomic_ref known(component.Type().Casts[kind.Id]);
+    int32_t distance = known.load(std::memory_order_relaxed);
     if (distance == Unknown) {
         void* cast = kind.Cast(&component);
         distance = cast ? static_cast<int32_t>(static_cast<char*>(cast) - reinterpret_cast<char*>(&component)) : IsNot;
+        known.store(distance, std::memory_order_relaxed);
     }
     return distance == IsNot ? nullptr : reinterpret_cast<char*>(&component) + distance;
 }

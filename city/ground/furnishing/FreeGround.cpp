@@ -1,6 +1,7 @@
 #include "city/ground/furnishing/FreeGround.h"
 
 #include "city/road/RoadPicture.h"
+#include "engine/base/Workers.h"
 
 namespace city {
 
@@ -26,41 +27,61 @@ Edge Reversed(const Edge& edge) { return {edge.To, edge.From}; }
 
 // Every border of pavements and lawns blocks spots. So a spot that begins on its ground lies wholly on it.
 void FreeGround::Add(const CityLayout& layout) {
-    for (const Ring& kerb : layout.Kerbs) {
-        EachEdge(kerb, [&](const Edge& edge) {
-            BordersOf(SpotKind::AtKerb).Add(Reversed(edge));
-            AddObstacle(Footprint::Around(edge, 0));
-        });
-    }
-    for (const GroundTile& tile : layout.Tiles) {
-        for (const GroundArea& area : tile.Areas) {
-            if (area.Kind == AreaKind::Country) ReserveBorder(area.Outline);
+    // Each fills a grid of its own.
+    constexpr void (FreeGround::*Parts[])(const CityLayout&) = {&FreeGround::AddKerbs, &FreeGround::AddWalls,
+                                                                &FreeGround::AddLawns, &FreeGround::AddObstacles,
+                                                                &FreeGround::ReserveBorders};
+    Workers::Shared().Run(std::size(Parts), [&](int part) { (this->*Parts[part])(layout); });
+}
+
+void FreeGround::AddKerbs(const CityLayout& layout) {
+    for (const Ring& kerb : layout.Kerbs)
+        EachEdge(kerb, [&](const Edge& edge) { BordersOf(SpotKind::AtKerb).Add(Reversed(edge)); });
+}
+
+void FreeGround::AddWalls(const CityLayout& layout) {
+    for (const BlockLayout& block : layout.Blocks) {
+        for (const House& house : block.Houses) {
+            EachEdge(house.Outline, [&](const Edge& wall) {
+                const Vec2 before = wall.At(wall.Length() / 2) - LeftOf(wall.Direction()) * GapOf(SpotKind::AtWall);
+                if (!IsInside(block.Land, before)) BordersOf(SpotKind::AtWall).Add(Reversed(wall));
+            });
         }
     }
-    for (const BlockLayout& block : layout.Blocks) AddBlock(block);
+}
+
+void FreeGround::AddLawns(const CityLayout& layout) {
+    for (const BlockLayout& block : layout.Blocks) {
+        for (const Ring& lawn : block.ParkLawns)
+            EachEdge(lawn, [&](const Edge& edge) { BordersOf(SpotKind::InPark).Add(edge); });
+    }
+}
+
+void FreeGround::AddObstacles(const CityLayout& layout) {
+    for (const Ring& kerb : layout.Kerbs) EachEdge(kerb, [&](const Edge& edge) { AddObstacle(Footprint::Around(edge, 0)); });
+    for (const BlockLayout& block : layout.Blocks)
+        for (const Solid& solid : block.Solids) AddObstacle(FootprintOf(solid));
     for (const Thing& lamp : layout.Lamps) AddObstacle({.Center = FromAbove(lamp.Position), .Half = Vec2(0.1f)});
 }
 
-void FreeGround::ReserveBorder(const Ring& ring) {
-    EachEdge(ring, [&](const Edge& edge) { Reserve(Footprint::Around(edge, 0)); });
-}
-
-void FreeGround::AddBlock(const BlockLayout& block) {
+void FreeGround::ReserveBorders(const CityLayout& layout) {
     constexpr float DoorHalfWidth = 1.2f, BeforeDoor = PavementWidth / 2;
-    for (const Ring& border : block.Land) ReserveBorder(border);
-    for (const Solid& solid : block.Solids) AddObstacle(FootprintOf(solid));
-    for (const House& house : block.Houses) {
-        const Door& door = house.Door;
-        Reserve(Footprint::Around(Edge{FromAbove(door.Position), FromAbove(door.Position + door.Outward * BeforeDoor)},
-                                  DoorHalfWidth));
-        EachEdge(house.Outline, [&](const Edge& wall) {
-            const Vec2 before = wall.At(wall.Length() / 2) - LeftOf(wall.Direction()) * GapOf(SpotKind::AtWall);
-            if (!IsInside(block.Land, before)) BordersOf(SpotKind::AtWall).Add(Reversed(wall));
-        });
+    const auto reserve = [&](const Ring& ring) {
+        EachEdge(ring, [&](const Edge& edge) { Reserve(Footprint::Around(edge, 0)); });
+    };
+    for (const GroundTile& tile : layout.Tiles) {
+        for (const GroundArea& area : tile.Areas) {
+            if (area.Kind == AreaKind::Country) reserve(area.Outline);
+        }
     }
-    for (const Ring& lawn : block.ParkLawns) {
-        ReserveBorder(lawn);
-        EachEdge(lawn, [&](const Edge& edge) { BordersOf(SpotKind::InPark).Add(edge); });
+    for (const BlockLayout& block : layout.Blocks) {
+        std::ranges::for_each(block.Land, reserve);
+        std::ranges::for_each(block.ParkLawns, reserve);
+        for (const House& house : block.Houses) {
+            const Door& door = house.Door;
+            Reserve(Footprint::Around(Edge{FromAbove(door.Position), FromAbove(door.Position + door.Outward * BeforeDoor)},
+                                      DoorHalfWidth));
+        }
     }
 }
 

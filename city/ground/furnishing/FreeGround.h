@@ -24,8 +24,11 @@ public:
     bool IsClear(const Edge& way, Avoiding avoiding) const;
 
 private:
-    void ReserveBorder(const Ring& ring);
-    void AddBlock(const BlockLayout& block);
+    void AddKerbs(const CityLayout& layout);
+    void AddWalls(const CityLayout& layout);
+    void AddLawns(const CityLayout& layout);
+    void AddObstacles(const CityLayout& layout);
+    void ReserveBorders(const CityLayout& layout);
     Lines& BordersOf(SpotKind kind) { return borders_[static_cast<size_t>(kind)]; }
 
     std::array<Lines, 3> borders_;  // by the kind of spot; spots lie to their left

@@ -36,6 +36,8 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const 
 void AddSolidsAndBounds(BlockLayout& block) {
     for (const House& house : block.Houses) AddSolids(house, block.Solids);
     for (const Thing& thing : block.Things) block.Solids.push_back(SolidOf(thing));
+    block.Things.shrink_to_fit();  // a city has a million of them
+    block.Solids.shrink_to_fit();
     if (!block.Land.empty()) block.Bounds = ExtentOf(block.Land.front());
     for (const Solid& solid : block.Solids) {
         block.Bounds.Include(FootprintOf(solid).Bounds());

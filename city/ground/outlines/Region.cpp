@@ -21,6 +21,7 @@ IntPoint ToPoint(Vec2 at) { return {std::llround(at.x * Units), std::llround(at.
 
 Ring ToRing(const ClipperLib::Path& path) {
     Ring ring;
+    ring.reserve(path.size());
     for (const IntPoint& point : path) {
         ring.emplace_back(static_cast<float>(static_cast<double>(point.X) / Units),
                           static_cast<float>(static_cast<double>(point.Y) / Units));

@@ -10,6 +10,7 @@
 #include "city/road/footpaths/PedestrianNodeUtils.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
+#include "engine/base/Workers.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
@@ -77,9 +78,13 @@ static void MakeIdsUnique(Stage& stage) {
 }
 
 void RoadParent::BakePathData() {
+    const std::vector<RoadSegment*> segments = Owner().GetAllInChildren<RoadSegment>();
+    Workers::Shared().Run(static_cast<int>(segments.size()),
+                          [&](int i) { segments[static_cast<size_t>(i)]->BakeIntersections(); });
+
     std::unordered_set<int> crossroadIds;
-    for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) {
-        segment->BakeData();
+    for (RoadSegment* segment : segments) {
+        segment->BakeObjects();
         auto* crossroad = segment->Owner().Get<TrafficLightCrossroad>();
         if (!crossroad || crossroadIds.insert(crossroad->UniqueId()).second) continue;
         // Somebody copied a segment.

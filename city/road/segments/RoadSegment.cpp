@@ -25,8 +25,7 @@ void RoadSegment::ConnectNodes(const AutoConnectionSettings& settings) {
     }
 }
 
-void RoadSegment::BakeData() {
-    BakeIntersections();
+void RoadSegment::BakeObjects() {
     for (IBakeRoad* object : Owner().GetAllInChildren<IBakeRoad>()) object->Bake();
 }
 
