@@ -22,10 +22,12 @@ std::unordered_map<std::string_view, BakeFunction>& Bakers() {
     return bakers;
 }
 
-BakeFunction BakerOf(const TypeInfo& authoring) {
-    for (const TypeInfo* type = &authoring; type; type = type->Base)
+// Null for most: they are there for tools, or for other bakers to read.
+BakeFunction BakerOf(const Component& authoring) {
+    for (const TypeInfo* type = &authoring.Type(); type; type = type->Base)
         if (const auto found = Bakers().find(type->FullName); found != Bakers().end()) return found->second;
-    return nullptr;
+    if (!dynamic_cast<const BakesItself*>(&authoring)) return nullptr;
+    return [](Baker& baker, Component& component) { dynamic_cast<BakesItself&>(component).Bake(baker); };
 }
 
 const SceneObject& RootOf(const SceneObject& object) {
@@ -104,8 +106,9 @@ private:
         for (Component* component : object.Components()) {
             Baker baker(*this, &object);
             try {
-                if (const BakeFunction bake = BakerOf(component->Type())) bake(baker, *component);
-                else if (auto* self = dynamic_cast<BakesItself*>(component)) self->Bake(baker);
+                const auto [found, isNew] = bakers_.try_emplace(&component->Type());
+                if (isNew) found->second = BakerOf(*component);
+                if (found->second) found->second(baker, *component);
             } catch (const std::runtime_error& error) {  // content; mistakes in our code (std::logic_error) do get out
                 Log::Error("{}: {} cannot be baked: {}", object.Name(), component->Type().Name, error.what());
             }
@@ -226,6 +229,7 @@ private:
     }
 
     World world_;
+    std::unordered_map<const TypeInfo*, BakeFunction> bakers_;  // as BakerOf finds them
     std::unordered_map<const SceneObject*, Made> entities_;
     std::vector<const SceneObject*> order_;  // of entities_
     std::vector<const SceneObject*> templates_;
