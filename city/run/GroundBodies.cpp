@@ -57,8 +57,7 @@ CITY_PART(GroundBodies, 0) {
         SceneObject& trunks = stage.Create("Posts", &standing);
         trunks.SetLayer(Layers::IndexOf("Post"));
         AddCollider(trunks, {posts.begin(), posts.end()});
-        solids.erase(posts.begin(), posts.end());
-        AddCollider(standing, std::move(solids));
+        AddCollider(standing, {solids.begin(), posts.begin()});
     }
 }
 
