@@ -185,6 +185,11 @@ TEST(Baking, SectionsComeAndGoAThousandTimes) {
         UpdateSections(street.world);
     }
     EXPECT_EQ(street.world.Count(), loaded);
+    // Section 0 stays whatever is requested: the others refer to it.
+    for (const Entity section : sections.Snapshot()) street.world.Switch<SectionRequest>(section, section == farSection);
+    UpdateSections(street.world);
+    EXPECT_TRUE(lampOf(0));
+    EXPECT_FALSE(lampOf(1));
     UnloadBaked(street.world, scene);
     EXPECT_EQ(street.world.Count(), 0);
 }

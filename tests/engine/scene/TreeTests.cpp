@@ -140,6 +140,23 @@ TEST(Tree, LookupsByTypeAndInterface) {
     EXPECT_EQ(stage.Find("Hidden"), nullptr);
 }
 
+TEST(Tree, FindsFewAmongMany) {
+    Stage stage;
+    SceneObject& city = stage.Create("City");
+    SceneObject& street = stage.Create("Street", &city);
+    Horn& elsewhere = stage.Create("Car", &city).Add<Horn>();
+    std::vector<Horn*> horns;
+    for (int i = 0; i < 10'000; ++i) {
+        SceneObject& house = stage.Create("House", &street);
+        house.Add<Recorder>();
+        if (i % 4000 == 0) horns.push_back(&stage.Create("Car", &house).Add<Horn>());
+    }
+    horns[1]->Owner().SetActive(false);
+    EXPECT_THAT(street.GetAllInChildren<Horn>(), ElementsAre(horns[0], horns[2]));
+    EXPECT_THAT(street.GetAllInChildren<Horn>(true), testing::ElementsAreArray(horns));
+    EXPECT_THAT(city.GetAllInChildren<Horn>(), ElementsAre(horns[0], horns[2], &elsewhere));
+}
+
 TEST(Copies, PointIntoThemselvesAndLive) {
     Recorder::Calls.clear();
     Stage stage;
