@@ -52,6 +52,14 @@ TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
     const std::string search =
         "wait 9\nclick \"Find a game\"\nsee \"Lobby\"\nsee \"Bert\"\nsee \"Carl\"\nsee \"Dora\"\ngone \"Anna\"";
     Do("a killed host", {{&bert, search}, {&carl, search}, {&dora, search}});
+
+    Kill(The("master"));
+    const std::string silence = "click \"Leave\"\nclick \"Find a game\"\nwait 5\nsee \"The master server doesn't answer\"";
+    Do("a killed master server", {{&bert, silence}, {&carl, silence}, {&dora, silence}});
+    const std::string sidePort = master.substr(master.rfind('/') + 1);
+    EXPECT_EQ(Serve("master", {"master", "--side-port", sidePort}, "--match-master ", PortOf(master)), master);
+    const std::string again = "click \"Find a game\"\nsee \"Lobby\"\nsee \"Bert\"\nsee \"Carl\"\nsee \"Dora\"";
+    Do("a killed master server", {{&bert, again}, {&carl, again}, {&dora, again}});
 }
 
 }  // namespace
