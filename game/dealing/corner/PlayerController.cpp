@@ -169,6 +169,7 @@ void PlayerController::Lean(bool leans) {
     Animator& animator = *Ref(Owner().Get<Animator>());
     animator.SetBool("WallLeanBool", leans);
     if (leans) ShowGait(animator, Zero);
+    ShareInput();
 }
 
 void PlayerController::WriteState(NetWriter& out) { out.Write(sellMode); }
@@ -216,14 +217,17 @@ void PlayerController::GiveDrugsToEmployee(SceneObject& actor) {
 // Conversations
 
 void PlayerController::DisableInput() {
-    EventBus::RaiseOn(Owner(), "OnEnableGameplayInput", false);
     playerUI->SetActive(false);
+    ShareInput();
 }
 
 void PlayerController::EnableInput() {
-    EventBus::RaiseOn(Owner(), "OnEnableGameplayInput", true);
     playerUI->SetActive(true);
+    ShareInput();
 }
+
+// At the wall his arms are folded, also after a talk.
+void PlayerController::ShareInput() { EventBus::RaiseOn(Owner(), "OnEnableGameplayInput", playerUI->IsActive() && !sellMode); }
 
 // A purchase adds to what he has then: he may sell meanwhile.
 void PlayerController::OnConversationStart(SceneObject& /*other*/) {

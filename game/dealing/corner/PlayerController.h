@@ -87,6 +87,7 @@ private:
     void CheckSellPoints();
     void Hire(SceneObject& employee);
     void Lean(bool leans);
+    void ShareInput();
 
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;

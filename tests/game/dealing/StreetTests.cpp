@@ -46,11 +46,15 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     ann.Do([] { EXPECT_TRUE(Dealer().playerCash == -20 && Stock() == 30); });
 
     ASSERT_TRUE(street.RunUntil(40, [&] { return ann.Do([] { return Dealer().playerCash == -10; }); }));
-    ann.Do([] { EXPECT_EQ(Stock(), 29); });
+    ann.Do([] {
+        EXPECT_EQ(Stock(), 29);
+        EXPECT_FALSE(CharacterLocomotion::Local()->CanAct());  // he leans with folded arms
+    });
     ASSERT_TRUE(street.RunUntil(60, [&] { return ann.Do([] { return Say("hired") || (Say(""), false); }); }));
     ann.Do([] {
         EXPECT_EQ(Stock(), 19);
         EXPECT_FALSE(Dealer().sellMode);
+        EXPECT_TRUE(CharacterLocomotion::Local()->CanAct());
         EXPECT_TRUE(Corner().inUse);
     });
     const auto takings = [] {
