@@ -39,7 +39,7 @@ void NPCStateMachine::OnDisable() {
 void NPCStateMachine::Begin() {
     if (goal && talk_) talk_->actor = goal;
     if (!secondaryGoal) secondaryGoal = Owner().Position();
-    ChangeState(currentState);
+    ChangeState(!goal && currentState == NPCState::ApproachGoal ? NPCState::Idle : currentState);
 }
 
 std::string_view NPCStateMachine::Doing() const {

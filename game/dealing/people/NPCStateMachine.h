@@ -25,7 +25,7 @@ public:
 
     NPCType currentNPCType = NPCType::Customer;
     NPCState currentState = NPCState::ApproachGoal;
-    Ref<SceneObject> goal;              // to whom it walks
+    Ref<SceneObject> goal;              // to whom it walks; none: it stands where it begins
     std::optional<Vec3> secondaryGoal;  // its home; none: where it begins
     Ref<SceneObject> employeeSellPoint;
     bool startConvo = true;  // it speaks when it arrives

@@ -90,8 +90,7 @@ TEST(Street, LetsAPlayerTalkToASupplierAtHisCornerAndThenLeaveIt) {
     TestPeer& ann = street.Join("Ann");
     TakeACorner(street, ann);
     ann.Do([] {
-        SceneObject* supplier = RoomClient::Instantiate("Supplier", Dealer().Owner().Position() + Forward);
-        Ref(supplier->Get<NPCStateMachine>())->currentState = NPCStateMachine::NPCState::Idle;
+        RoomClient::Instantiate("Supplier", Dealer().Owner().Position() + Forward);  // who has come for nobody
         Dealer().RecieveCash(100);
     });
     street.Run(3);
@@ -116,7 +115,6 @@ TEST(Street, LetsAPlayerTalkToOneEmployeeAfterTheOther) {
     ann.Do([] {
         for (const Vec3& way : {Right, -Right}) {
             const SceneObject& employee = *RoomClient::Instantiate("Employee", Dealer().Owner().Position() + way);
-            Ref(employee.Get<NPCStateMachine>())->currentState = NPCStateMachine::NPCState::Idle;
             auto& purse = *Ref(employee.Get<EmployeeController>());
             purse.EmployerPlayer = Dealer().Owner();
             purse.dealerCash = 50;
