@@ -2,6 +2,8 @@
 
 #include "engine/base/Log.h"
 #include "engine/net/Networked.h"
+#include "engine/scene/Stage.h"
+#include "game/matchmaking/side/MasterServerMessenger.h"
 
 namespace game {
 
@@ -12,6 +14,7 @@ COMPONENT(LobbyPlayerController) {
 NETWORKED(LobbyPlayerController, "LobbyPlayerController") {
     net.Variable(&LobbyPlayerController::playerName);
     net.Variable(&LobbyPlayerController::isReady, [](const LobbyPlayerController& card, bool, bool) { card.ShowReady(); });
+    net.Variable(&LobbyPlayerController::isForgotten);
 }
 
 void LobbyPlayerController::SetupPlayerInfo(const std::string& name) {
@@ -27,6 +30,13 @@ void LobbyPlayerController::ToggleReady() {
 void LobbyPlayerController::ShowReady() const {
     if (readyImage) readyImage->Owner().SetActive(isReady);
     if (notReadyImage) notReadyImage->Owner().SetActive(!isReady);
+}
+
+// A master server that is back knows the games before it no more.
+void LobbyPlayerController::OnFrame() {
+    if (!isServer() || !isLocalPlayer() || isForgotten) return;
+    const auto* messenger = GetStage().FindFirst<MasterServerMessenger>();
+    if (messenger && !messenger->IsHeard()) isForgotten = true;
 }
 
 }  // namespace game

@@ -11,6 +11,7 @@ class LobbyPlayerController final : public NetworkComponent {
 public:
     SyncVar<std::string> playerName;
     SyncVar<bool> isReady;
+    SyncVar<bool> isForgotten;                 // of the host's card: the master server sends nobody else to this game
     Ref<ui::Image> readyImage, notReadyImage;  // one of them shows. The lobby's screen sets them
 
     // On the server only; elsewhere they do nothing.
@@ -18,6 +19,8 @@ public:
     void ToggleReady();
 
     void ShowReady() const;
+
+    void OnFrame() override;
 };
 
 }  // namespace game

@@ -32,6 +32,9 @@ struct LobbyScreen : Component {
         std::ranges::sort(cards, {}, [](const auto& card) { return card->NetId(); });
         if (cards != cards_) Show(cards);
         FollowReadiness();
+        const bool isForgotten = std::ranges::any_of(cards_, [](const auto& card) { return *card->isForgotten; });
+        if (isForgotten && std::ssize(cards_) < LobbyManager::MinPlayersPerLobby)
+            waiting->text = "The master server is gone, so nobody else can come. Leave, and search again";
     }
 
 private:

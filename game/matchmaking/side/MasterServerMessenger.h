@@ -12,6 +12,8 @@ public:
 
     void NotifyMasterServerOfPlayerAction(std::string playerName, PlayerActions action, std::string serverName);
 
+    bool IsHeard() const { return isHeard_; }  // the last time
+
     void OnStart() override;
 
 private:

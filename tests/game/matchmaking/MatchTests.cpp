@@ -122,6 +122,7 @@ TEST_F(Match, GoesOnWithoutTheMasterServer) {
     Meet({"Ann", "Bert"});
     match.KillMaster();
     match.Run(20);
+    for (const char* name : {"Ann", "Bert"}) match.Play(name, "see \"nobody else can come\"\npicture lobby.png\n");
     match.Sit("Carl");
     match.Play("Carl",
                "click \"Find a game\"\nsee \"Searching for a game\"\nwait 5\nsee \"The master server doesn't answer\"\n");
