@@ -110,14 +110,21 @@ CameraPose VirtualCamera::Advance(float seconds) {
 
 constexpr float BackingOut = 0.8f;  // seconds
 
-// An obstacle pulls it in at once, and lets it out slowly.
+// An obstacle pulls it in at once, and lets it out slowly. A wall at its side only takes it straight behind its target.
 Vec3 VirtualCamera::PlaceFor(const Following& now) {
     const Vec3 wanted = now.Anchor + OffsetFrom(now.Target);
     if (obstacleLayers == 0) return wanted;
+    const auto pulled = [&](float reach, float free) {
+        return now.IsNew ? free : std::min(free, Lerp(reach, free, DampedShare(BackingOut, now.Seconds)));
+    };
     const Vec3 seen = lookAt ? lookAt->Position() : now.Target.Position();
-    const float free = FreeShare(seen, wanted);
-    reach_ = now.IsNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, now.Seconds)));
-    return Lerp(seen, wanted, reach_);
+    const Vec3 aside = turnsWithTarget ? now.Target.Rotation() * (Right * offset.x) : Zero;
+    constexpr float Gap = 0.1f;  // of the way to the side, or it would touch the wall from there on
+    if (aside != Zero)
+        shoulder_ = pulled(shoulder_, std::max(0.0f, FreeShare(seen, seen + aside * (1 + Gap)) * (1 + Gap) - Gap));
+    const Vec3 place = wanted - aside * (1 - shoulder_);
+    reach_ = pulled(reach_, FreeShare(seen, place));
+    return Lerp(seen, place, reach_);
 }
 
 Vec3 VirtualCamera::OffsetFrom(const SceneObject& target) { return turnsWithTarget ? target.Rotation() * offset : offset; }

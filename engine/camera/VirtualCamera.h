@@ -53,6 +53,7 @@ private:
     Ref<SceneObject> followed_;  // the next two hold for this one
     Vec3 anchor_{0, 0, 0};       // where it takes that to be
     float reach_ = 1;            // the share of its way out that obstacles leave it
+    float shoulder_ = 1;         // and the share of its way to the side
 };
 
 // Circles what it follows, on a curve through three rings.

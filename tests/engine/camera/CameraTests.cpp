@@ -82,6 +82,20 @@ TEST_F(Cameras, StayBeforeAWall) {
     EXPECT_NEAR(eye.Forward().x, 1, 1e-4f);
 }
 
+TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
+    VirtualCamera& camera = Follower({0.7f, 0, -4});
+    camera.turnsWithTarget = true;
+    camera.obstacleLayers = 1;
+    SceneObject& wall = stage.Create("Wall");
+    wall.SetPosition({0.9f, 0, 0});
+    wall.Add<BoxCollider>().SetSize({1, 5, 20});
+    stage.Frame();
+    EXPECT_LT(Off({0.1f, 0, -4}), 0.12f);
+    wall.SetPosition({2.9f, 0, 0});
+    Run(10);
+    EXPECT_LT(Off({0.7f, 0, -4}), 0.02f);
+}
+
 TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
     ChaseCamera& camera = Follower<ChaseCamera>({0, 6, -12});
     camera.lookAt = target;
