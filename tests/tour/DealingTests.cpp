@@ -50,13 +50,13 @@ TEST_F(Tour, AStreetPaysCoins) {
         click "Skirmish"
         gone "Skirmish")"))
         << "main menu, stage";
-    ASSERT_TRUE(game.DealUntil("$-20", /*seconds=*/40)) << "supplier, purse";
+    ASSERT_TRUE(game.DealUntil("-$20", /*seconds=*/40)) << "supplier, purse";
     ASSERT_TRUE(game.Play(R"(
         wait 1
         press 1
         hold W Shift 6
         keys down W
-        see "F: Use"
+        see "F: Sell here"
         wait 0.1
         keys up W
         press F)"))

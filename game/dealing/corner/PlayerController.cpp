@@ -118,8 +118,18 @@ void PlayerController::OnFrame() {
     const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
     SceneObject* listener = WhoListens();
     if (hasCorner && heard_ == listener) listener = nullptr;  // who stays at a corner doesn't keep him from it, nor at it
-    playerUIController_->ToggleUseButton(listener || hasCorner);
+    playerUIController_->ToggleUseButton(listener || hasCorner,
+                                         listener ? "Talk" : sellMode ? "Leave the corner" : "Sell here");
+    playerUIController_->ShowStock(drugs[Weed].Count);
+    playerUIController_->Advise(hasCorner && !sellMode ? "" : WhatToDo());
     if (playerUIController_->UseWasPressed() && (listener || hasCorner)) Use(listener);
+}
+
+std::string_view PlayerController::WhatToDo() const {
+    const bool hasGoods = drugs.at(Weed).Count > 0;
+    if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
+    if (hasGoods) return "Sell at a corner with a green light";
+    return myDealer_ ? "Your supplier walks up to you" : "Your supplier looks in soon";
 }
 
 void PlayerController::Use(SceneObject* listener) {

@@ -83,6 +83,7 @@ private:
     void WaitForSupplier();
     SceneObject* WhoListens();
     void Use(SceneObject* listener);
+    std::string_view WhatToDo() const;
     void CheckDrugsStock();
     void CheckSellPoints();
     void Hire(SceneObject& employee);

@@ -6,6 +6,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
+#include "game/character/Sounds.h"
 #include "game/dealing/corner/PlayerController.h"
 #include "game/screens/Attention.h"
 
@@ -24,6 +25,8 @@ void NoteArmor(const SceneObject& player, float damage) {
     Log::Information("[Armor] Damage reduced from {} to {}", damage, reduced);
 }
 
+std::string InDollars(int32_t cash) { return fmt::format("{}${}", cash < 0 ? "-" : "", std::abs(cash)); }
+
 }  // namespace
 
 COMPONENT(UIController) {
@@ -31,18 +34,26 @@ COMPONENT(UIController) {
     field("panel", &T::panel).Hidden();
     field("PlayerCashString", &T::PlayerCashString).Hidden();
     field("PlayerHealthBar", &T::PlayerHealthBar).Hidden();
+    field("stock", &T::stock).Hidden();
+    field("advice", &T::advice).Hidden();
     field("useButton", &T::useButton).Hidden();
+    field("payments", &T::payments).Hidden();
+    field("paidSound", &T::paidSound).Help("When he gets money");
 }
 
 SCREEN(UIController) {
     const ui::Box corner = screen.Corner(ui::Corner::Bottom);
+    corner.Get<ui::Rect>().maxSize.x = ui::Theme::Current().widestPage;
     self.panel = corner.Panel();
+    self.advice = corner.Plate().Text({});
     self.useButton = corner.Button(fmt::format("{}: Use", NameOf(UseKey)));
     self.useButton->Owner().SetActive(false);
     const ui::Box row = corner.Plate().Columns();
     self.PlayerHealthBar = row.Meter("favorite", ui::Tone::Bad);
     self.PlayerHealthBar->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
     self.PlayerCashString = row.Counter("payments", "$0", ui::Tone::Good);
+    self.stock = row.Counter("eco", "0", ui::Tone::Good);
+    self.payments = screen.ToastColumn(ui::Corner::BottomLeft, "payments");
     corner.Object().SetActive(false);
 }
 
@@ -60,9 +71,26 @@ void UIController::OnFrame() {
         PlayerHealthBar->fill = health->Value() / health->Max;
 }
 
-void UIController::UpdateCashString(int32_t cash) { PlayerCashString->text = fmt::format("${}", cash); }
+void UIController::UpdateCashString(int32_t cash) {
+    const int32_t change = cash - std::exchange(cash_, cash);
+    PlayerCashString->text = InDollars(cash);
+    if (change <= 0) return;
+    PlayAt(paidSound, Owner().Position());
+    const PlayerController* player = Owner().Get<PlayerController>();
+    if (player && player->playerUI && !player->playerUI->IsActive()) payments->Say("+" + InDollars(change), ui::Tone::Good);
+}
 
-void UIController::ToggleUseButton(bool isShown) { useButton->Owner().SetActive(isShown); }
+void UIController::ShowStock(int32_t count) { stock->text = std::to_string(count); }
+
+void UIController::ToggleUseButton(bool isShown, std::string_view use) {
+    useButton->label->text = fmt::format("{}: {}", NameOf(UseKey), use);
+    useButton->Owner().SetActive(isShown);
+}
+
+void UIController::Advise(std::string_view whatToDo) {
+    advice->text = whatToDo;
+    advice->Owner().Parent()->SetActive(!whatToDo.empty());
+}
 
 bool UIController::UseWasPressed() const {
     return wasUseClicked_ || Attention::WasPressedInPlay(UseKey) || Attention::WasPressedInPlay(PadButton::West);

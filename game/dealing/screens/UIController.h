@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/audio/AudioEvent.h"
 #include "engine/base/Peer.h"
 #include "engine/scene/Event.h"
 #include "engine/scene/SceneObject.h"
@@ -10,24 +11,30 @@ class Button;
 class Image;
 class Label;
 class Panel;
+class ToastColumn;
 }  // namespace engine::ui
 
 namespace game {
 
-// What a player of the street sees of himself: cash, health, and what he can use right now. It lies on his object, and shows
-// together with the `playerUI` of the PlayerController beside it.
+// What a player of the street sees of himself: cash, goods, health, what he can use right now, and what to do next. It lies on
+// his object, and shows together with the `playerUI` of the PlayerController beside it. What he is paid shows also while he
+// talks.
 class UIController final : public Component {
 public:
     static inline PerPeer<Event<SceneObject& /*player*/>> callToMe;  // his employees come
 
     Ref<ui::Panel> panel;
-    Ref<ui::Label> PlayerCashString;
+    Ref<ui::Label> PlayerCashString, stock, advice;
     Ref<ui::Image> PlayerHealthBar;
     Ref<ui::Button> useButton;
+    Ref<ui::ToastColumn> payments;
+    Ref<AudioEvent> paidSound;
 
     void UpdateCashString(int32_t cash);
-    void ToggleUseButton(bool isShown);
-    bool UseWasPressed() const;  // the key, or the button on the screen
+    void ShowStock(int32_t count);
+    void ToggleUseButton(bool isShown, std::string_view use = "Use");
+    void Advise(std::string_view whatToDo);  // empty: nothing
+    bool UseWasPressed() const;              // the key, or the button on the screen
     void CallToMeFunction(SceneObject& player);
 
     void OnCreate() override;
@@ -36,6 +43,7 @@ public:
 
 private:
     bool wasUseClicked_ = false;
+    int32_t cash_ = 0;  // that shows
 };
 
 }  // namespace game
