@@ -74,7 +74,8 @@ void PlayerController::MeetSupplier() {
     constexpr float Away = 15, Reach = 20;  // m
     const Vec3 there = Owner().Position() + Forward * Away;
     const std::optional<Vec3> ground = Navigation::NearestPoint(there, Reach, {.Areas = MaskOf(NavArea::Pedestrians)});
-    SceneObject* dealer = RoomClient::Instantiate(playersDealer->Name(), ground.value_or(there));
+    const RoomArray look{RoomClient::LocalPlayer()->ActorNumber() - 1};  // friends stand side by side, and so do their suppliers
+    SceneObject* dealer = RoomClient::Instantiate(playersDealer->Name(), ground.value_or(there), Identity, look);
     if (!dealer) return;
     myDealer_ = dealer;
     Ref(dealer->Get<NPCStateMachine>())->goal = Owner();

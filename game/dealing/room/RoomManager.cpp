@@ -49,7 +49,7 @@ void RoomManager::OnJoinFailed(const std::string& reason) {
 }
 
 void RoomManager::OnJoinedRoom() {
-    constexpr float Apart = 1.5f;  // m
+    constexpr float Apart = 3;  // m
     const int place = (RoomClient::LocalPlayer()->ActorNumber() - 1) % 4;
     const Vec3 beside = spawnPoint->Rotation() * Forward * (-Apart * static_cast<float>(place));
     RoomClient::Instantiate(player->Name(), spawnPoint->Position() + beside, spawnPoint->Rotation());
