@@ -74,7 +74,7 @@ void PlayerController::MeetSupplier() {
     constexpr float Away = 15, Reach = 20;  // m
     const Vec3 there = Owner().Position() + Forward * Away;
     const std::optional<Vec3> ground = Navigation::NearestPoint(there, Reach, {.Areas = MaskOf(NavArea::Pedestrians)});
-    const RoomArray look{RoomClient::LocalPlayer()->ActorNumber() - 1};  // friends stand side by side, and so do their suppliers
+    const RoomArray look{RoomClient::LocalPlayer()->ActorNumber() - 1};  // so that friends tell theirs apart
     SceneObject* dealer = RoomClient::Instantiate(playersDealer->Name(), ground.value_or(there), Identity, look);
     if (!dealer) return;
     myDealer_ = dealer;
@@ -119,8 +119,8 @@ void PlayerController::OnFrame() {
     const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
     SceneObject* listener = WhoListens();
     if (hasCorner && heard_ == listener) listener = nullptr;  // who stays at a corner doesn't keep him from it, nor at it
-    playerUIController_->ToggleUseButton(listener || hasCorner,
-                                         listener ? "Talk" : sellMode ? "Leave the corner" : "Sell here");
+    const char* use = listener ? "Talk" : sellMode ? "Leave the corner" : "Sell here";
+    playerUIController_->ToggleUseButton(listener || hasCorner, use);
     playerUIController_->ShowStock(drugs[Weed].Count);
     playerUIController_->Advise(hasCorner && !sellMode ? "" : WhatToDo());
     if (playerUIController_->UseWasPressed() && (listener || hasCorner)) Use(listener);
@@ -158,7 +158,7 @@ void PlayerController::EnterSellPoint() {
     placeBefore_ = Owner().Position();
     const SceneObject& place = Ref(currentSellPoint->Get<SellPoint>())->SellPlayerPosition();
     Owner().SetPositionAndRotation(place.Position(), place.Rotation());
-    Ref(Owner().Get<ThirdPersonController>())->LookAlong(place.EulerAngles().y + 130);  // from the street, where there is room
+    Ref(Owner().Get<ThirdPersonController>())->LookAlong(place.EulerAngles().y + 105);  // along the wall, and the street
     if (ItemSetManager* hands = Owner().Get<ItemSetManager>()) hands->UnequipAll();
     Lean(true);
 }
