@@ -31,7 +31,10 @@ void FreeGround::Add(const CityLayout& layout) {
     constexpr void (FreeGround::*Parts[])(const CityLayout&) = {&FreeGround::AddKerbs, &FreeGround::AddWalls,
                                                                 &FreeGround::AddLawns, &FreeGround::AddObstacles,
                                                                 &FreeGround::ReserveBorders};
-    Workers::Shared().Run(std::size(Parts), [&](int part) { (this->*Parts[part])(layout); });
+    Workers::Shared().Run(std::size(Parts), [&](int part) {
+        const auto add = Parts[part];
+        (this->*add)(layout);
+    });
 }
 
 void FreeGround::AddKerbs(const CityLayout& layout) {
