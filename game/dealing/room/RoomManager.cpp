@@ -12,7 +12,7 @@ COMPONENT(RoomManager) {
     using T = RoomManager;
     field("service", &T::service);
     field("player", &T::player).Help("A template that the settings of the service list");
-    field("spawnPoint", &T::spawnPoint).Help("The next players stand beside it");
+    field("spawnPoint", &T::spawnPoint).Help("The next players stand before it");
     field("roomName", &T::roomName).Help("When it is full, others of that name follow");
     field("scene", &T::scene).Help("To which the way out leads");
 }
@@ -51,8 +51,8 @@ void RoomManager::OnJoinFailed(const std::string& reason) {
 void RoomManager::OnJoinedRoom() {
     constexpr float Apart = 3;  // m
     const int place = (RoomClient::LocalPlayer()->ActorNumber() - 1) % 4;
-    const Vec3 beside = spawnPoint->Rotation() * Forward * (-Apart * static_cast<float>(place));
-    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + beside, spawnPoint->Rotation());
+    const Vec3 before = spawnPoint->Rotation() * Forward * (Apart * static_cast<float>(place));
+    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation());
 }
 
 void RoomManager::OnLeftRoom() {

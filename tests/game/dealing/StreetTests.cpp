@@ -155,7 +155,7 @@ TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
 
 TEST(Street, KeepsItsAccountsWhateverFourPlayersDo) {
     StreetLife street;
-    street.Live(80);
+    street.Live(120);
     EXPECT_EQ(street.WrongAccounts, 0);
     EXPECT_GE(street.Purchases, 3);
     EXPECT_GE(street.Hired, 1);
