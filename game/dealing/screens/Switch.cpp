@@ -73,6 +73,8 @@ void Switch::OnFrame() {
     const ItemSetManager* items = Items();
     if (!items) return;
     const std::vector<ItemSet>& sets = items->groups[WeaponGroup].Sets;
+    const bool aims = Attention::WasPressedInPlay(MouseButton::Right) || Attention::WasPressedInPlay(PadButton::LeftTrigger);
+    if (aims && !items->Equipped(WeaponGroup)) ClickWeapon(lastSet_);
     for (size_t i = 0; i < std::min(sets.size(), std::size(WeaponKeys)); ++i) {
         ui::Button& button = i == 0 ? *primary : *secondary;
         if (!sets[i].Items.empty() && sets[i].Items.front())
@@ -80,6 +82,10 @@ void Switch::OnFrame() {
         const bool wasDrawnBefore = drawn_ == &sets[i] && items->Equipped(WeaponGroup) == drawn_;
         if (wasDrawnBefore && Attention::WasPressedInPlay(WeaponKeys[i])) ClickWeapon(i);
         button.isChosen = items->Equipped(WeaponGroup) == &sets[i];
+        if (!button.isChosen) continue;
+        lastSet_ = i;
+        const CharacterShooting* shooting = Owner().GetInParents<CharacterShooting>();
+        if (shooting) button.label->text += fmt::format("  {} / {}", shooting->Rounds(), shooting->SpareRounds());
     }
     drawn_ = items->Equipped(WeaponGroup);
 }

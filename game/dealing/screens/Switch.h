@@ -36,6 +36,7 @@ private:
     void ShowMap(bool isLarge);
 
     const ItemSet* drawn_ = nullptr;  // in the last frame
+    size_t lastSet_ = 0;              // who aims with empty hands draws that one
     bool isMapLarge_ = false;
 };
 
