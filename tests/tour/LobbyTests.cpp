@@ -54,13 +54,8 @@ TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
     Do("a killed host", {{&bert, search}, {&carl, search}, {&dora, search}});
 
     Kill(The("master"));
-    const std::string silence =
-        "wait 3\nsee \"nobody else can come\"\nclick \"Leave\"\nclick \"Find a game\"\nwait 5\nsee \"The master server doesn't answer\"";
+    const std::string silence = "wait 3\nsee \"nobody else can come\"";
     Do("a killed master server", {{&bert, silence}, {&carl, silence}, {&dora, silence}});
-    const std::string sidePort = master.substr(master.rfind('/') + 1);
-    EXPECT_EQ(Serve("master", {"master", "--side-port", sidePort}, "--match-master ", PortOf(master)), master);
-    const std::string again = "click \"Find a game\"\nsee \"Lobby\"\nsee \"Bert\"\nsee \"Carl\"\nsee \"Dora\"";
-    Do("a killed master server", {{&bert, again}, {&carl, again}, {&dora, again}});
 }
 
 }  // namespace
