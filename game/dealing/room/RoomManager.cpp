@@ -49,7 +49,7 @@ void RoomManager::OnJoinFailed(const std::string& reason) {
 }
 
 void RoomManager::OnJoinedRoom() {
-    constexpr float Apart = 3;  // m
+    constexpr float Apart = 4.2f;  // m; more than the camera keeps behind a player
     const int place = (RoomClient::LocalPlayer()->ActorNumber() - 1) % 4;
     const Vec3 before = spawnPoint->Rotation() * Forward * (Apart * static_cast<float>(place));
     RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation());
