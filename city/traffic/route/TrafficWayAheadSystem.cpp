@@ -91,7 +91,7 @@ struct TrafficWayAheadSystem : System {
     uint32_t frame_ = 0;
 
     void OnUpdate() override {
-        constexpr uint32_t FramesPerRound = 32;
+        constexpr uint32_t FramesPerRound = 128;
         const uint32_t turn = ++frame_ % FramesPerRound;
         const EntityManager& entities = Entities();
         cars_.Parallel([&](Entity car, TrafficWayAheadComponent& way, const TrafficPathComponent& path,
