@@ -130,7 +130,7 @@ std::string_view PlayerController::WhatToDo() const {
     const bool hasGoods = drugs.at(Weed).Count > 0;
     if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
     if (hasGoods) return "Sell at a corner with a green light";
-    return myDealer_ ? "Your supplier walks up to you" : "Your supplier looks in soon";
+    return myDealer_ ? "Your supplier has goods for you" : "Your supplier looks in soon";
 }
 
 void PlayerController::Use(SceneObject* listener) {
