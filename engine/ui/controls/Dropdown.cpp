@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Controls.h"
@@ -9,21 +11,24 @@ namespace engine::ui {
 
 namespace {
 
-constexpr float MostOptionsInView = 6.5f;  // the half row shows that there are more
-
 // The list opens below the control, unless it does not fit there and there is more room above.
-void PlaceList(Rect& list, const Area& control, size_t options) {
+// Returns whether it shows all options.
+bool PlaceList(Rect& list, const Area& control, size_t options) {
     const Theme& theme = Theme::Current();
     const Area units{control.Low / ScreenScale(), control.High / ScreenScale()};
-    const float height = std::min(static_cast<float>(options), MostOptionsInView) * theme.controlHeight + 2 * theme.smallGap;
+    const float whole = static_cast<float>(options) * theme.controlHeight + 2 * theme.smallGap;
     const float above = WholeScreen().High.y / ScreenScale() - units.High.y;
-    const bool opensDown = units.Low.y >= std::min(above, height + theme.gap);
+    const bool opensDown = units.Low.y >= std::min(above, whole + theme.gap);
+    const float rowsThatFit = ((opensDown ? units.Low.y : above) - theme.gap - 2 * theme.smallGap) / theme.controlHeight;
+    const float halfRow = std::max(1.0f, std::floor(rowsThatFit - 0.5f)) + 0.5f;  // it shows that there are more
+    const float height = std::min(whole, halfRow * theme.controlHeight + 2 * theme.smallGap);
     list.Anchor({0, 0});
     list.pivot.y = opensDown ? 1 : 0;
     list.position = {units.Low.x, opensDown ? units.Low.y - theme.smallGap / 2 : units.High.y + theme.smallGap / 2};
     list.size.x = units.Size().x;
     list.maxSize = {std::max(list.size.x, theme.cornerWidth), height};
     list.staysOnScreen = true;
+    return height == whole;
 }
 
 }  // namespace
@@ -75,10 +80,10 @@ void Dropdown::Open() {
     AddShape(canvas, Invisible);
     canvas.Add<Button>().Clicked.Add(this, [this] { Unfocus(); });
 
-    const bool needsRoomForBar = static_cast<float>(options_.size()) > MostOptionsInView;
-    SceneObject& plate = AddGroup(canvas, "List", {.padding = {needsRoomForBar ? theme.gap : theme.smallGap, theme.smallGap}});
+    SceneObject& plate = AddGroup(canvas, "List", {.padding = {theme.smallGap, theme.smallGap}});
     AddShape(plate, theme.popup);
-    PlaceList(*plate.Get<Rect>(), ScreenArea(Owner()), options_.size());
+    const bool showsAll = PlaceList(*plate.Get<Rect>(), ScreenArea(Owner()), options_.size());
+    if (!showsAll) plate.Get<Layout>()->padding.x = theme.gap;  // room for the bar
     const Box rows(AddScrollView(plate, "Rows", {}));
     for (int i = 0; i < std::ssize(options_); ++i) {
         Button& row = rows.ListRow(options_[i]).Get<Button>();
