@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "game/match/SettingsManager.h"
+#include "game/screens/WarningTextManager.h"
 
 namespace game {
 
@@ -61,9 +62,13 @@ void RoomManager::OnLeftRoom() {
     Scenes::Load(scene);
 }
 
-// Without a service one can still play by oneself.
+// Whoever was in the room is on his way back by now. Without a service one can still play by oneself.
 void RoomManager::OnDisconnected(const std::string& cause) {
-    if (isLeaving_) return Log::Information("Disconnected: {}", cause);
+    constexpr float ToRead = 8;  // s
+    if (isLeaving_) {
+        Log::Information("Disconnected: {}", cause);
+        return WarningTextManager::Instance().ShowWarning("The connection to the street was lost", ToRead);
+    }
     Log::Warning("{} is played alone, since there is no room service: {}", roomName, cause);
     StartRoutine(PlayAlone());
 }

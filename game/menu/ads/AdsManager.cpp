@@ -3,10 +3,10 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "game/menu/MainMenuManager.h"
-#include "game/menu/WarningTextManager.h"
 #include "game/menu/ads/AdScreen.h"
 #include "game/menu/rewards/ChestOverlay.h"
 #include "game/profile/Holders.h"
+#include "game/screens/WarningTextManager.h"
 
 namespace game {
 

@@ -6,11 +6,11 @@
 #include "engine/storage/Preferences.h"
 #include "game/accounts/LoginManager.h"
 #include "game/menu/MainMenuManager.h"
-#include "game/menu/WarningTextManager.h"
 #include "game/menu/ads/AdsManager.h"
 #include "game/menu/loadout/LoadoutOverlay.h"
 #include "game/menu/shell/Tile.h"
 #include "game/screens/Dialogs.h"
+#include "game/screens/WarningTextManager.h"
 
 namespace game {
 

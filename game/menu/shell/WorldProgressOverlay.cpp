@@ -2,10 +2,10 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "game/menu/MainMenuManager.h"
-#include "game/menu/WarningTextManager.h"
 #include "game/menu/ads/AdsManager.h"
 #include "game/menu/shell/Tile.h"
 #include "game/profile/PlayerCurrencyController.h"
+#include "game/screens/WarningTextManager.h"
 
 namespace game {
 

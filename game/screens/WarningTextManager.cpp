@@ -1,4 +1,4 @@
-#include "game/menu/WarningTextManager.h"
+#include "game/screens/WarningTextManager.h"
 
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
