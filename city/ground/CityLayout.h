@@ -99,10 +99,10 @@ struct BlockLayout {
     std::vector<Ring> ParkLawns;
     std::vector<House> Houses;
     std::vector<Thing> Things;
-    // Upright boxes and capsules, in the world. A house is one box, or one for each wall where it is no rectangle. Trunks are
-    // capsules.
-    std::vector<Solid> Solids;
+    std::vector<Solid> Walls;  // a box for each house, or for each of its walls where it is no rectangle
 };
+// All that stands there: upright boxes, the walls, and behind them capsules, the trunks. In the world.
+std::vector<Solid> SolidsOf(const BlockLayout& block);
 Footprint FootprintOf(const Solid& upright);
 
 struct CityLayout;

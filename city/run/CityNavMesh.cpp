@@ -22,7 +22,8 @@ namespace {
 NavSource SourceOf(const CityLayout& layout) {
     NavSource source{.Shapes = {{PhysicsShape::Plane()}}};
     for (const BlockLayout& block : layout.Blocks) {
-        if (!block.Solids.empty()) source.Shapes.push_back({PhysicsShape::Solids(block.Solids), {}, NavArea::NotWalkable});
+        if (std::vector<Solid> solids = SolidsOf(block); !solids.empty())
+            source.Shapes.push_back({PhysicsShape::Solids(std::move(solids)), {}, NavArea::NotWalkable});
         // Of a house that is no rectangle, only the walls are solid.
         for (const House& house : block.Houses) source.Patches.push_back({house.Outline, NavArea::NotWalkable});
     }

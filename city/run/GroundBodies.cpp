@@ -48,7 +48,7 @@ CITY_PART(GroundBodies, 0) {
 
     for (CityBlock* block : city.SubScene().GetAllInChildren<CityBlock>()) {
         const Vec3 middle = block->Owner().Position();
-        std::vector<Solid> solids = SeenFrom(middle, block->Share().Solids);
+        std::vector<Solid> solids = SeenFrom(middle, SolidsOf(block->Share()));
         if (solids.empty()) continue;
         AddStandingShape(block->Owner(), ShapeType::Solids).solids = solids;
         const auto posts = std::ranges::stable_partition(solids, [](const Solid& solid) { return solid.Radius == 0; });

@@ -63,7 +63,7 @@ void FreeGround::AddLawns(const CityLayout& layout) {
 void FreeGround::AddObstacles(const CityLayout& layout) {
     for (const Ring& kerb : layout.Kerbs) EachEdge(kerb, [&](const Edge& edge) { AddObstacle(Footprint::Around(edge, 0)); });
     for (const BlockLayout& block : layout.Blocks)
-        for (const Solid& solid : block.Solids) AddObstacle(FootprintOf(solid));
+        for (const Solid& solid : SolidsOf(block)) AddObstacle(FootprintOf(solid));
     for (const Thing& lamp : layout.Lamps) AddObstacle({.Center = FromAbove(lamp.Position), .Half = Vec2(0.1f)});
 }
 

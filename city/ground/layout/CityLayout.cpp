@@ -33,13 +33,12 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const 
     return keptFree;
 }
 
-void AddSolidsAndBounds(BlockLayout& block) {
-    for (const House& house : block.Houses) AddSolids(house, block.Solids);
-    for (const Thing& thing : block.Things) block.Solids.push_back(SolidOf(thing));
+void AddWallsAndBounds(BlockLayout& block) {
+    for (const House& house : block.Houses) AddWalls(house, block.Walls);
     block.Things.shrink_to_fit();  // a city has a million of them
-    block.Solids.shrink_to_fit();
+    block.Walls.shrink_to_fit();
     if (!block.Land.empty()) block.Bounds = ExtentOf(block.Land.front());
-    for (const Solid& solid : block.Solids) {
+    for (const Solid& solid : SolidsOf(block)) {
         block.Bounds.Include(FootprintOf(solid).Bounds());
         block.Height = std::max(block.Height, solid.Center.y + solid.Half.y + solid.Radius);
     }
@@ -61,7 +60,7 @@ std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid&
         const float central =
             1 - std::min(1.0f, Distance(AtHeight(ExtentOf(lands[i].front()).Middle()), sights.Middle) / sights.Radius);
         blocks[i] = PlanBlock(lands[i], keptFree, central, static_cast<uint32_t>(number) + 1);
-        AddSolidsAndBounds(blocks[i].Block);
+        AddWallsAndBounds(blocks[i].Block);
     });
     return blocks;
 }
@@ -82,7 +81,7 @@ void AddSquares(std::vector<Thing> trees, const FootprintGrid& keptFree, std::ve
         if (HasRoom(tree, keptFree)) squares[{cell.x, cell.z}].push_back(tree);
     }
     for (auto& [cell, things] : squares)
-        AddSolidsAndBounds(blocks.emplace_back(BlockLayout{.Kind = BlockKind::Square, .Things = std::move(things)}));
+        AddWallsAndBounds(blocks.emplace_back(BlockLayout{.Kind = BlockKind::Square, .Things = std::move(things)}));
 }
 
 // The city lies on an island, so that nobody loses it. Railways run through its woods.
@@ -109,6 +108,14 @@ GroundTile CountryAround(const Region& city, const Region& land) {
 
 Footprint FootprintOf(const Solid& upright) {
     return {FromAbove(upright.Center), FromAbove(upright.Rotation * Right), FromAbove(upright.Half) + upright.Radius};
+}
+
+std::vector<Solid> SolidsOf(const BlockLayout& block) {
+    std::vector<Solid> solids;
+    solids.reserve(block.Walls.size() + block.Things.size());
+    std::ranges::copy(block.Walls, std::back_inserter(solids));
+    std::ranges::transform(block.Things, std::back_inserter(solids), SolidOf);
+    return solids;
 }
 
 std::vector<Solid> ShoreWall::SolidsOf(const CityLayout& layout) {

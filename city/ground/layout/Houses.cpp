@@ -162,14 +162,14 @@ std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central,
     return House{std::move(outline), Plinth + static_cast<float>(look.Floors) * FloorHeight, std::move(look), door};
 }
 
-void AddSolids(const House& house, std::vector<Solid>& solids) {
+void AddWalls(const House& house, std::vector<Solid>& walls) {
     const Ring& outline = house.Outline;
     if (const Footprint frame = Footprint::Around(outline); IsRectangle(outline, frame)) {
-        solids.push_back(BoxOn(frame, house.Height));
+        walls.push_back(BoxOn(frame, house.Height));
         return;
     }
     for (size_t i = 0; i < outline.size(); ++i) {
-        if (const std::optional<Footprint> base = WallBase(outline, i)) solids.push_back(BoxOn(*base, house.Height));
+        if (const std::optional<Footprint> base = WallBase(outline, i)) walls.push_back(BoxOn(*base, house.Height));
     }
 }
 

@@ -21,7 +21,7 @@ struct Surroundings {
         for (const Ring& kerb : layout.Kerbs)
             for (size_t i = 0; i < kerb.size(); ++i) Kerbs.Add(Footprint::Around(EdgeOf(kerb, i), 0));
         for (const BlockLayout& block : layout.Blocks)
-            for (const Solid& solid : block.Solids) Solids.Add(FootprintOf(solid).Grown(BodyRadius));
+            for (const Solid& solid : SolidsOf(block)) Solids.Add(FootprintOf(solid).Grown(BodyRadius));
         for (const Thing& lamp : layout.Lamps) Solids.Add({.Center = FromAbove(lamp.Position), .Half = Vec2(BodyRadius)});
     }
     bool LeaveRoomAt(const Footprint& place) const { return !Kerbs.Overlaps(place) && !Solids.Overlaps(place); }

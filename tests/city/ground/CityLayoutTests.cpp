@@ -55,7 +55,7 @@ void ExpectAreasToBeDrawnWhole(const CityLayout& layout) {
 void ExpectStreetsToBeClear(LaidCity& city, const CityLayout& layout) {
     const FootprintGrid kerbs = KerbsOf(layout), solids = SolidsOf(layout);
     for (const BlockLayout& block : layout.Blocks) {
-        for (const Solid& solid : block.Solids) {
+        for (const Solid& solid : SolidsOf(block)) {
             const Footprint foot = FootprintOf(solid);
             ASSERT_TRUE(!kerbs.Overlaps(foot) && !IsInside(layout.Kerbs, foot.Center)) << "on the asphalt " << At(foot.Center);
         }
@@ -77,7 +77,7 @@ void ExpectSolidsToHugHouses(const CityLayout& layout) {
                 ASSERT_TRUE(solids.Overlaps({.Center = wall, .Half = {0.01f, 0.01f}})) << "a wall is open " << At(wall);
             }
         }
-        for (const Solid& box : block.Solids) {
+        for (const Solid& box : SolidsOf(block)) {
             if (box.Radius > 0) continue;
             const auto holdsIt = [corners = FootprintOf(box).Grown(-0.06f).Corners()](const House& house) {
                 return std::ranges::all_of(corners, [&](Vec2 corner) { return IsInside(house.Outline, corner); });

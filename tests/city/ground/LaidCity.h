@@ -23,7 +23,7 @@ inline std::optional<AreaKind> AreaAt(const CityLayout& layout, Vec2 point) {
 inline FootprintGrid SolidsOf(const CityLayout& layout) {
     FootprintGrid solids;
     for (const BlockLayout& block : layout.Blocks) {
-        for (const Solid& solid : block.Solids) solids.Add(FootprintOf(solid));
+        for (const Solid& solid : SolidsOf(block)) solids.Add(FootprintOf(solid));
     }
     return solids;
 }

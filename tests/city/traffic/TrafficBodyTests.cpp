@@ -167,7 +167,7 @@ TEST(CityGround, StopsACarAtAWallAndCarriesACrate) {
     CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 1, .VisibleDistance = 500});
     Solid house;
     for (CityBlock* block : city.SubScene().GetAllInChildren<CityBlock>()) {
-        for (const Solid& solid : block->Share().Solids)
+        for (const Solid& solid : SolidsOf(block->Share()))
             if (solid.Half.x * solid.Half.z > house.Half.x * house.Half.z && solid.Half.y > 2) house = solid;
     }
     SceneObject& crate = city.Stage().Create("Crate");
