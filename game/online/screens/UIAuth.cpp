@@ -28,9 +28,9 @@ const char* Explain(uint8_t code) {
         case Answer::BadEmail:
             return "Email is not valid.";
         case Answer::BadPassword:
-            return "Password is not valid.";
+            return "Password is not valid.\n(It has 6 to 24 letters without accents, digits, or signs of ~!@#$%^&*()_+=)";
         case Answer::BadUsername:
-            return "Username is not valid.";
+            return "Username is not valid.\n(It has 4 to 12 letters without accents, or digits.)";
         default:
             return nullptr;
     }
