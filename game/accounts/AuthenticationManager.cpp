@@ -53,7 +53,7 @@ SCREEN(AuthenticationManager) {
     self.loginPanel = login.Panel().Owner();
 
     const ui::Box signUp = screen.Page("Create an account");
-    signUp.Note("We send you a mail with a link that confirms your account.");
+    signUp.Note("You may get a mail with a link that confirms your account. A game on this machine alone needs none.");
     self.sUsernameField = signUp.FormRow("Name").Field("What other players call you");
     self.sEmailField = signUp.FormRow("Mail").Field("you@example.org");
     self.sPasswordField = signUp.FormRow("Password").Password("One that you use nowhere else");
