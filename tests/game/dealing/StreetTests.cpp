@@ -140,6 +140,25 @@ TEST(Street, SendsNoCrowdToAPlayerWhoIsAway) {
     });
 }
 
+TEST(Street, BringsTheDeadBackFarFromWhereTheyWereShot) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    TakeACorner(street, ann);
+    const Vec3 corner = ann.Do([] { return Corner().Owner().Position(); });
+    ann.Do([] {
+        SceneObject& self = Dealer().Owner();
+        Ref(self.Get<MPHealth>())->Damage({.Amount = 1000, .Position = self.Position(), .Source = {.Owner = self}});
+    });
+    EXPECT_TRUE(street.RunUntil(1, [&] { return ann.Do([] { return ui::IsOnScreen("You are back in"); }); }));
+    ASSERT_TRUE(street.RunUntil(6, [&] { return ann.Do([] { return CharacterLocomotion::Local()->IsAlive(); }); }));
+    street.Run(0.2f);
+    ann.Do([&] {
+        EXPECT_GT(Distance(Dealer().Owner().Position(), corner), 12);
+        EXPECT_TRUE(CharacterLocomotion::Local()->CanAct());
+        EXPECT_FALSE(ui::IsOnScreen("You are back in"));
+    });
+}
+
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
     TestDealers street;
     TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
