@@ -81,16 +81,17 @@ void EmployeeController::PayThePlayer() {
 }
 
 void EmployeeController::NotifyEmployer(const std::string& drugThatRanLow) {
-    PlayerController* boss = Employer();
-    if (!drugThatRanLow.empty()) employeeUIAnimationController->SetAnimatorOutOfStockBool(true);
-    if (!boss) return;
     if (drugThatRanLow.empty()) {
-        boss->RecieveNotification("I have been shot, leaving my spot", Owner());
-        boss->EmployeeHasRunAway();
+        Write("I have been shot, leaving my spot");
+        if (Employer()) Employer()->EmployeeHasRunAway();
     } else {
-        boss->RecieveNotification(
-            fmt::format("low on stock, losing money here boss. I got {} burning a hole in my pocket", dealerCash), Owner());
+        employeeUIAnimationController->SetAnimatorOutOfStockBool(true);
+        Write(fmt::format("low on stock, losing money here boss. I got {} burning a hole in my pocket", dealerCash));
     }
+}
+
+void EmployeeController::Write(const std::string& message) {
+    if (Employer()) Employer()->RecieveNotification(message, Owner());
 }
 
 }  // namespace game

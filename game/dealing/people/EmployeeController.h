@@ -27,6 +27,7 @@ public:
     void CustomerPaysEmployee(int32_t cash) { dealerCash += cash; }
     void PayThePlayer();
     void NotifyEmployer(const std::string& drugThatRanLow);  // empty: he was shot
+    void Write(const std::string& message);                  // to his boss's phone
 
     void OnConversationEnd(SceneObject& player) override;
     void OnCreate() override;

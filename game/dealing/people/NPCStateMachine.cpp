@@ -175,6 +175,7 @@ Routine NPCStateMachine::Report() {
     Agent().speed = Hurry;
     Ref(employeeSellPoint->Get<DrugBuyerSpawn>())->DestroyAllSpawnedCustomers();
     Employee().TalkTrigger->SetActive(true);
+    Employee().Write("Coming over, boss");
     for (startConvo = true; startConvo && goal;) {
         if (IsNear(goal->Position())) Agent().ResetPath();
         else Agent().SetDestination(goal->Position());
@@ -183,6 +184,7 @@ Routine NPCStateMachine::Report() {
     const Vec3 point = employeeSellPoint->Position();
     Agent().SetDestination(point);
     while (!IsNear(point) && !HasArrived()) co_await Seconds(StepSeconds);
+    Employee().Write("Back on the corner");
     ChangeState(NPCState::Dealing);
 }
 

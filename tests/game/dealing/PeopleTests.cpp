@@ -13,6 +13,7 @@
 #include "game/dealing/people/PedestrianMovement.h"
 #include "game/dealing/people/PedestrianSpawner.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
+#include "game/dealing/screens/PhoneController.h"
 #include "game/dealing/screens/UIController.h"
 #include "tests/game/dealing/TestDealers.h"
 #include "tests/game/dealing/TestStreet.h"
@@ -232,6 +233,7 @@ TEST_F(Employees, ComeWhenTheyAreCalledAndGoBack) {
     ann.Do([] {
         SceneObject& employee = Find(NPCStateMachine::NPCType::Employee)->Owner();
         EXPECT_LT(Distance(employee.Position(), Dealer().Owner().Position()), 2.5f);
+        EXPECT_EQ(Ref(Dealer().playerUI->Get<PhoneController>())->messages.back(), "Coming over, boss");
         employee.Get<EmployeeController>()->TalkToPlayer(Dealer().Owner());
     });
     EXPECT_TRUE(PlayUntil(10, [&] { return ann.Do(IsAtWork); }));
