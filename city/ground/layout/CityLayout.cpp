@@ -21,7 +21,7 @@ namespace city {
 
 namespace {
 
-constexpr float CountryWidth = 3000, SquareSize = 200;
+constexpr float CountryWidth = 6000, SquareSize = 200;
 
 // Footpaths that were laid through a block count, too, and so do railways.
 FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks) {
