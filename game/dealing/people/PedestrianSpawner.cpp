@@ -45,7 +45,8 @@ Routine PedestrianSpawner::SpawnPedestrians(int count) {
 
 std::optional<Vec3> PedestrianSpawner::GetRandomPointOnNavMesh() const {
     for (int attempt = 0; attempt < maxAttempts; ++attempt) {
-        if (const std::optional<Vec3> place = RandomPlaceNear(Owner().Position(), spawnRadius, AllNavAreas)) return place;
+        if (const std::optional<Vec3> place = RandomPlaceNear(Owner().Position(), spawnRadius, MaskOf(NavArea::Pedestrians)))
+            return place;
     }
     return {};
 }

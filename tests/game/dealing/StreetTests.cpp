@@ -1,5 +1,6 @@
 #include "engine/ui/OnScreen.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
+#include "game/dealing/people/PedestrianStateMachine.h"
 #include "tests/game/dealing/StreetLife.h"
 
 #include <gtest/gtest.h>
@@ -156,6 +157,16 @@ TEST(Street, BringsTheDeadBackFarFromWhereTheyWereShot) {
         EXPECT_GT(Distance(Dealer().Owner().Position(), corner), 12);
         EXPECT_TRUE(CharacterLocomotion::Local()->CanAct());
         EXPECT_FALSE(ui::IsOnScreen("You are back in"));
+    });
+}
+
+TEST(Street, HasItsPassersByOnTheGround) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    const auto passersBy = [] { return Stage::Current().FindAll<PedestrianStateMachine>(); };
+    ASSERT_TRUE(street.RunUntil(60, [&] { return ann.Do([&] { return passersBy().size() == 20; }); }));
+    ann.Do([&] {
+        for (const PedestrianStateMachine* each : passersBy()) EXPECT_LT(each->Owner().Position().y, 0.5f);
     });
 }
 
