@@ -130,7 +130,8 @@ std::string_view PlayerController::WhatToDo() const {
     const bool hasGoods = drugs.at(Weed).Count > 0;
     if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
     if (hasGoods) return "Sell at a corner with a green light";
-    return myDealer_ ? "Your supplier has goods for you" : "Your supplier looks in soon";
+    const auto* supplier = myDealer_ ? myDealer_->Get<NPCStateMachine>() : nullptr;
+    return supplier && !supplier->IsDead() ? "Your supplier has goods for you" : "Your supplier looks in soon";
 }
 
 void PlayerController::Use(SceneObject* listener) {
