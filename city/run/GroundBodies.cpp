@@ -23,7 +23,7 @@ std::vector<Solid> SeenFrom(const Vec3& origin, std::vector<Solid> solids) {
 }
 
 void AddCollider(SceneObject& standing, std::vector<Solid> solids) {
-    if (!solids.empty()) standing.Add<SolidsCollider>().SetSolids(std::move(solids));
+    if (!solids.empty()) standing.Add<StandingSolidsCollider>().SetSolids(std::move(solids));
 }
 
 }  // namespace

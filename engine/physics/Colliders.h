@@ -130,4 +130,15 @@ private:
     std::vector<Solid> solids_;
 };
 
+// Solids that only code sets, for the houses of a whole city: it keeps no list beside the shape. They get the scale that the
+// object has at that time, and files and copies of the object don't have them.
+class StandingSolidsCollider final : public Collider {
+public:
+    void SetSolids(std::vector<Solid> solids);
+
+private:
+    PhysicsShape MakeShape(const Vec3&) const override { return shape_; }
+    PhysicsShape shape_;
+};
+
 }  // namespace engine

@@ -55,6 +55,7 @@ COMPONENT(SolidsCollider) {
     field.Base<Collider>();
     field("Solids", &SolidsCollider::solids_).OnChange<&SolidsCollider::Changed>();
 }
+COMPONENT(StandingSolidsCollider) { field.Base<Collider>(); }
 
 Collider::Collider() = default;
 Collider::~Collider() = default;
@@ -167,5 +168,10 @@ void SolidsCollider::SetSolids(std::vector<Solid> solids) {
     Changed();
 }
 PhysicsShape SolidsCollider::MakeShape(const Vec3& scale) const { return physics::ScaledSolids(solids_, {Center()}, scale); }
+
+void StandingSolidsCollider::SetSolids(std::vector<Solid> solids) {
+    shape_ = physics::ScaledSolids(std::move(solids), {Center()}, Owner().Scale());
+    Changed();
+}
 
 }  // namespace engine

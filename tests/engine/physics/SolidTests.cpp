@@ -23,6 +23,15 @@ struct Solids : TestYard {
     }
 };
 
+TEST_F(Solids, StandWhereTheirObjectIsAfterAChange) {
+    auto& standing = Put<StandingSolidsCollider>({10, 0, 0});
+    standing.SetSolids({{.Center = {0, 0, 5}, .Half = {1, 1, 1}}});
+    standing.SetFriction(0.1f);
+    const std::optional<Hit> hit = CastRay({0, 0, 5}, Right, 20);
+    ASSERT_TRUE(hit);
+    EXPECT_NEAR(hit->Distance, 9, 1e-4);
+}
+
 TEST_F(Solids, AreTouchedWhereTheyShouldBe) {
     const Solid box{.Center = {10, 0, 0}, .Half = {1, 2, 3}};
     const Solid turned{.Center = {10, 0, 0}, .Rotation = AngleAxis(90, Up), .Half = {1, 2, 3}};
