@@ -158,6 +158,7 @@ std::vector<GroundTile> CityGround::Tiles() const {
         tile.Markings.push_back(marking);
         tile.Bounds.Include(ExtentOf(marking.Outline));
     }
+    for (GroundTile& tile : tiles) tile.Markings.shrink_to_fit();  // a large city has half a million
     std::erase_if(tiles, [](const GroundTile& tile) { return tile.Bounds.IsEmpty(); });
     for (const Track& track : Tracks) tiles.push_back({.Bounds = ExtentOf(track).Grown(TrackWidth), .Tracks = {track}});
     return tiles;
