@@ -82,11 +82,16 @@ void PlayerController::MeetSupplier() {
     Ref(dealer->Get<SupplierGlobalController>())->Welcome(Owner());
 }
 
+bool PlayerController::HasSupplier() const {
+    const auto* supplier = myDealer_ ? myDealer_->Get<NPCStateMachine>() : nullptr;
+    return supplier && !supplier->IsDead();
+}
+
 // The supplier goes when his player does. He looks in again on one who has run out.
 void PlayerController::WaitForSupplier() {
     constexpr double Absence = 15;  // s
     const double now = GetStage().Time.Now().Elapsed;
-    if (myDealer_ || sellMode || drugs[Weed].Count > 0) supplierComesAt_ = now + Absence;
+    if (HasSupplier() || sellMode || drugs[Weed].Count > 0) supplierComesAt_ = now + Absence;
     if (now <= supplierComesAt_) return;
     supplierComesAt_ = now + Absence;
     MeetSupplier();
@@ -130,8 +135,7 @@ std::string_view PlayerController::WhatToDo() const {
     const bool hasGoods = drugs.at(Weed).Count > 0;
     if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
     if (hasGoods) return "Sell at a corner with a green light";
-    const auto* supplier = myDealer_ ? myDealer_->Get<NPCStateMachine>() : nullptr;
-    return supplier && !supplier->IsDead() ? "Your supplier has goods for you" : "Your supplier looks in soon";
+    return HasSupplier() ? "Your supplier has goods for you" : "Your supplier looks in soon";
 }
 
 void PlayerController::Use(SceneObject* listener) {

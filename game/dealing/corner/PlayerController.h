@@ -81,6 +81,7 @@ private:
     void TakeUpgrades();
     void MeetSupplier();
     void WaitForSupplier();
+    bool HasSupplier() const;  // alive
     SceneObject* WhoListens();
     void Use(SceneObject* listener);
     std::string_view WhatToDo() const;

@@ -170,6 +170,21 @@ TEST(Street, HasItsPassersByOnTheGround) {
     });
 }
 
+TEST(Street, SendsAnotherSupplierForOneWhoWasShot) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ASSERT_TRUE(street.RunUntil(5, [&] { return ann.Do([] { return FindDealer() != nullptr; }); }));
+    street.Run(1);
+    ann.Do([] {
+        SceneObject& supplier = Ref(Stage::Current().FindFirst<SupplierGlobalController>())->Owner();
+        Ref(supplier.Get<MPHealth>())
+            ->Damage({.Amount = 1000, .Position = supplier.Position(), .Source = {.Owner = Dealer().Owner()}});
+    });
+    street.Run(1);
+    ann.Do([] { EXPECT_TRUE(ui::IsOnScreen("looks in soon")); });
+    EXPECT_TRUE(street.RunUntil(28, [&] { return ann.Do([] { return Say("Thirty bags"); }); }));
+}
+
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
     TestDealers street;
     TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
