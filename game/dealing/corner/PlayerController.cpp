@@ -72,9 +72,11 @@ void PlayerController::TakeUpgrades() {
 
 void PlayerController::MeetSupplier() {
     constexpr float Away = 15, Reach = 20;  // m
+    const RoomPlayer* player = RoomClient::LocalPlayer();
+    if (!player) return;  // the connection to the room has just gone
     const Vec3 there = Owner().Position() + Forward * Away;
     const std::optional<Vec3> ground = Navigation::NearestPoint(there, Reach, {.Areas = MaskOf(NavArea::Pedestrians)});
-    const RoomArray look{RoomClient::LocalPlayer()->ActorNumber() - 1};  // so that friends tell theirs apart
+    const RoomArray look{player->ActorNumber() - 1};  // so that friends tell theirs apart
     SceneObject* dealer = RoomClient::Instantiate(playersDealer->Name(), ground.value_or(there), Identity, look);
     if (!dealer) return;
     myDealer_ = dealer;
