@@ -24,8 +24,6 @@
 
 namespace game {
 
-static constexpr int32_t Price = 20;  // of what a supplier has on him
-
 COMPONENT(PlayerController) {
     using T = PlayerController;
     field("WeedImage", &T::WeedImage).Help("An icon of the interface");
@@ -208,8 +206,6 @@ void PlayerController::CheckSellPoints() {
     for (SellPoint* point : SellPoint::All()) point->Offer(hasDrugsToSell_ && !sellMode);
 }
 
-bool PlayerController::IsBroke() const { return playerCash <= Price && drugs.at(Weed).Count <= 0; }
-
 void PlayerController::RecieveCash(int32_t payment) {
     playerCash += payment;
     playerUIController_->UpdateCashString(playerCash);
@@ -218,6 +214,11 @@ void PlayerController::RecieveCash(int32_t payment) {
 void PlayerController::RemoveDrugs(const std::string& drugName, int32_t volume) {
     drugs[drugName].Count -= volume;
     CheckDrugsStock();
+}
+
+void PlayerController::SellOne(const std::string& drugName) {
+    RecieveCash(SalePrice);
+    RemoveDrugs(drugName, 1);
 }
 
 void PlayerController::ReceiveDrugs(int32_t amountReceived) {
@@ -259,9 +260,10 @@ void PlayerController::OnConversationEnd(SceneObject& other) {
     if (!IsMine()) return;
     heard_ = other;
     EnableInput();
-    if (other.Get<SupplierGlobalController>() && Dialogue::GetBool("getDrugs")) {
+    const auto* supplier = other.Get<SupplierGlobalController>();
+    if (supplier && Dialogue::GetBool("getDrugs")) {
         ReceiveDrugs(drugs[Weed].Count + Dialogue::GetInteger("Weed") - stockBeforeTalk_);
-        RecieveCash(-Price);
+        RecieveCash(-supplier->cost);
     }
     if (other.Get<EmployeeController>() && Dialogue::GetBool("EmployeeThisStaff")) Hire(other);
 }

@@ -40,11 +40,11 @@ public:
     Ref<SceneObject> playerUI, othersMarks;
 
     static constexpr const char* Weed = "Weed";
-
-    bool IsBroke() const;  // he has nothing to sell, and no cash to buy with: a supplier gives him credit
+    static constexpr int32_t SalePrice = 10;  // that a buyer pays for one
 
     void RecieveCash(int32_t payment);
     void RemoveDrugs(const std::string& drugName, int32_t volume);
+    void SellOne(const std::string& drugName);
     void ReceiveDrugs(int32_t amountReceived);  // he has that many then
     void GiveDrugsToEmployee(SceneObject& actor);
 

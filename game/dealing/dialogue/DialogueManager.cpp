@@ -72,7 +72,8 @@ void DialogueManager::OnCreate() {
 
 void DialogueManager::Start(const std::string& title, SceneObject& player, SceneObject& other) {
     if (IsRunning() || !Enabled()) return;
-    const std::vector<Conversation> all = conversations ? conversations->conversations : std::vector<Conversation>();
+    static const std::vector<Conversation> none;
+    const std::vector<Conversation>& all = conversations ? conversations->conversations : none;
     const auto found = std::ranges::find(all, title, &Conversation::Title);
     if (found == all.end()) return Log::Error("{}: there is no conversation \"{}\"", PathInScene(other), title);
     conversation_ = *found;

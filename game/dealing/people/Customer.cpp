@@ -40,11 +40,9 @@ Routine Customer::GoToDealer() {
 }
 
 void Customer::OnConversationEnd(SceneObject& dealer) {
-    constexpr int32_t Price = 10;
     auto* player = dealer.Get<PlayerController>();
     if (!player || !ThinksHere() || !std::exchange(approachDealer_, false)) return;
-    player->RecieveCash(Price);
-    player->RemoveDrugs(PlayerController::Weed, 1);
+    player->SellOne(PlayerController::Weed);
     Do(GoBack());
 }
 

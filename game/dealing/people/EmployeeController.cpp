@@ -66,9 +66,9 @@ void EmployeeController::RecieveDrugs(const std::string& drug, int32_t amount) {
 }
 
 void EmployeeController::RemoveStock(const std::string& drug) {
-    constexpr int32_t Price = 10, LowStock = 3;
+    constexpr int32_t LowStock = 3;
     if (drugs[drug] > 0) {
-        CustomerPaysEmployee(Price);
+        CustomerPaysEmployee(PlayerController::SalePrice);
         --drugs[drug];
     }
     if (drugs[drug] > LowStock) return;

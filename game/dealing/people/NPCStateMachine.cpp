@@ -101,7 +101,6 @@ Routine NPCStateMachine::Approach() {
 
 // Again and again until it is heard: only one conversation runs at a time.
 void NPCStateMachine::Meet(PlayerController* player) {
-    constexpr int32_t Price = 10;
     if (player && startConvo && currentNPCType == NPCType::Employee) OfferToWork(*player);
     else if (player && startConvo) talk_->Use();
     if (currentNPCType == NPCType::Supplier) return ChangeState(NPCState::Idle);
@@ -110,9 +109,7 @@ void NPCStateMachine::Meet(PlayerController* player) {
         if (auto* employee = goal->Get<EmployeeController>()) employee->RemoveStock(PlayerController::Weed);
         return ChangeState(NPCState::ReturnHome);
     }
-    if (std::exchange(hasBought_, true)) return;
-    player->RecieveCash(Price);
-    player->RemoveDrugs(PlayerController::Weed, 1);
+    if (!std::exchange(hasBought_, true)) player->SellOne(PlayerController::Weed);
 }
 
 void NPCStateMachine::OfferToWork(PlayerController& player) {

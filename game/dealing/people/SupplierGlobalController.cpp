@@ -8,7 +8,9 @@ namespace game {
 
 COMPONENT(SupplierGlobalController) {
     field("TalkTrigger", &SupplierGlobalController::TalkTrigger).Help("Through which players speak to him");
-    field("cost", &SupplierGlobalController::cost).Range(0, 1e6).Help("A player who asks has to have more than that");
+    field("cost", &SupplierGlobalController::cost)
+        .Range(0, 1e6)
+        .Help("Of a delivery. A player who asks has to have more than that");
 }
 
 void SupplierGlobalController::OnStart() {
@@ -19,7 +21,8 @@ void SupplierGlobalController::OnStart() {
 // Who refuses the first offer would have nothing to begin with, so it stands.
 void SupplierGlobalController::Welcome(SceneObject& customer) {
     player = customer;
-    const bool needsCredit = Ref(customer.Get<PlayerController>())->IsBroke();
+    PlayerController& buyer = *Ref(customer.Get<PlayerController>());
+    const bool needsCredit = buyer.playerCash <= cost && buyer.drugs[PlayerController::Weed].Count <= 0;
     auto& talk = *Ref(Owner().Get<DialogueTrigger>());
     talk.conversation = needsCredit ? "FirstFromSupplier" : "MoreFromSupplier";
     talk.actor = customer;
@@ -36,7 +39,7 @@ void SupplierGlobalController::OnConversationStart(SceneObject& /*other*/) {
     if (!buyer) return;
     Dialogue::Set("MoneyValue", buyer->playerCash);
     Dialogue::Set("getDrugs", false);
-    Dialogue::Set("CanBuyDrugs", cost < static_cast<float>(buyer->playerCash));
+    Dialogue::Set("CanBuyDrugs", cost < buyer->playerCash);
 }
 
 void SupplierGlobalController::OnConversationEnd(SceneObject& /*other*/) { TalkTrigger->SetActive(true); }

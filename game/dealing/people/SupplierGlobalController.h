@@ -9,7 +9,7 @@ class SupplierGlobalController final : public Component, public ConversationList
 public:
     Ref<SceneObject> player;       // who asked last
     Ref<SceneObject> TalkTrigger;  // through which players speak to him
-    float cost = 20;
+    int32_t cost = 20;
 
     void Welcome(SceneObject& customer);  // decides what he will talk about with this player
     void AskForStock(SceneObject& asking);
