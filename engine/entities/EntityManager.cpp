@@ -151,13 +151,11 @@ Entity EntityManager::CreateWith(std::span<const ComponentType* const> types, co
 // --- copies ---
 
 std::vector<Entity> EntityManager::Impl::GroupOf(Entity head) {
-    Marks.resize(Owner.slotCount_);
-    ++Round;
+    Members.clear();
     std::vector<Entity> group;
     const auto join = [&](Entity entity) {
-        if (!Owner.Exists(entity) || Marks[entity.Index].Round == Round) return;
-        Marks[entity.Index] = {Round, static_cast<int32_t>(group.size())};
-        group.push_back(entity);
+        if (Owner.Exists(entity) && Members.emplace(entity.Index, static_cast<int>(group.size())).second)
+            group.push_back(entity);
     };
     join(head);
     for (size_t i = 0; i < group.size(); ++i)
@@ -166,7 +164,8 @@ std::vector<Entity> EntityManager::Impl::GroupOf(Entity head) {
 }
 
 int EntityManager::Impl::MemberOf(Entity entity) const {
-    return Owner.Exists(entity) && Marks[entity.Index].Round == Round ? Marks[entity.Index].Member : -1;
+    const auto found = Members.find(entity.Index);
+    return found != Members.end() && Owner.Exists(entity) ? found->second : -1;
 }
 
 Entity EntityManager::Copy(Entity source) {

@@ -162,12 +162,7 @@ struct EntityManager::Impl {
     std::vector<Entity> GroupOf(Entity head);
     int MemberOf(Entity entity) const;  // -1 for others
 
-    struct Mark {
-        uint32_t Round = 0;
-        int32_t Member = 0;
-    };
-    std::vector<Mark> Marks;  // by entity index
-    uint32_t Round = 0;
+    std::unordered_map<int32_t, int> Members;  // of the last group: their places in it, by entity index
 };
 
 }  // namespace engine
