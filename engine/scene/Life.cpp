@@ -273,6 +273,8 @@ void Stage::Inside::Forget(Component& component) {
     living[component.livingIndex_] = living.back();
     component.livingIndex_ = Component::NotLiving;
     living.pop_back();
+    // Of the millions that a city is baked from, hardly any stay.
+    if (living.size() < living.capacity() / 4) living.shrink_to_fit();
 }
 
 void Stage::Inside::Remove(Object& asset) {
