@@ -1,6 +1,7 @@
 #include "TestRoads.h"
 
 #include "city/road/TrafficLightObject.h"
+#include "engine/base/Random.h"
 #include "engine/scene/Assets.h"
 
 #include <filesystem>
@@ -124,7 +125,9 @@ TEST_F(RoadSegments, TheSecondHolderOfAnIdGetsANewOne) {
     LaneArray& second = PathFrom(Crossing({200, 0, 0}), 0).sourceTrafficNode->lanes[0];
     PedestrianNode& walker = Pedestrian({0, 0, 90}, &roads.Owner());
     first.UniqueID = second.UniqueID = walker.uniqueId = 7;
+    const uint32_t before = SharedRandom().State();
     roads.BakePathData();
+    EXPECT_EQ(SharedRandom().State(), before) << "the same city lives the same";
     EXPECT_EQ(first.UniqueID, 7);
     EXPECT_THAT((std::set{0, first.UniqueID, second.UniqueID, walker.uniqueId}), SizeIs(4));
 }
