@@ -10,6 +10,7 @@
 #include "game/dealing/screens/DrugInventoryController.h"
 #include "game/dealing/screens/PhoneController.h"
 #include "game/matchview/MiniMapHandler.h"
+#include "game/rig/FigureKeys.h"
 #include "game/screens/Attention.h"
 
 namespace game {
@@ -45,13 +46,10 @@ SCREEN(Switch) {
     self.secondary = weapons.Button({});
 
     const ui::Box keys = screen.Keys();
-    keys.KeyHint("W A S D", "Walk");
-    keys.KeyHint("Shift", "Run");
-    keys.KeyHint("F", "Use a corner, talk");
-    keys.KeyHint("1 2", "Draw a weapon, or put it away");
-    keys.KeyHint("Right button", "Aim");
-    keys.KeyHint("Left button", "Shoot");
+    AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
+    keys.KeyHint("1 2", "Draw a weapon, or put it away");
+    keys.KeyHint("F", "Use a corner, talk");
     keys.KeyHint("Esc", "Leave");
 }
 

@@ -8,6 +8,7 @@
 #include "game/matchview/ModeInWords.h"
 #include "game/matchview/TeamLook.h"
 #include "game/matchview/play/MPScoreBoard.h"
+#include "game/rig/FigureKeys.h"
 
 namespace game {
 
@@ -85,11 +86,7 @@ SCREEN(MatchScreen) {
     self.panel = top.Panel();
 
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
-    keys.KeyHint("W A S D", "Walk");
-    keys.KeyHint("Shift", "Run");
-    keys.KeyHint("Space", "Jump");
-    keys.KeyHint("Right button", "Aim");
-    keys.KeyHint("Left button", "Shoot");
+    AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
     keys.KeyHint("1 2 3", "Choose a weapon");
     keys.KeyHint("Esc", "Pause");

@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "game/rig/FigureKeys.h"
 #include "game/rig/InputHandler.h"
 #include "game/screens/Attention.h"
 #include "game/world/CustomNetManager.h"
@@ -49,11 +50,7 @@ SCREEN(WorldScreen) {
     self.waiting = top.Panel();
 
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
-    keys.KeyHint("W A S D", "Walk");
-    keys.KeyHint("Shift", "Run");
-    keys.KeyHint("Space", "Jump");
-    keys.KeyHint("Right mouse", "Aim");
-    keys.KeyHint("Left mouse", "Shoot");
+    AddFigureKeys(keys);
     keys.KeyHint("E", "Get into a car or an aeroplane");
     keys.KeyHint("Tab", "What you carry");
     keys.KeyHint("U", "Weapons, while held");
