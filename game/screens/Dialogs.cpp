@@ -24,6 +24,11 @@ void UIBaseDialog::OnFrame() {
     if (WasPressed(Key::Escape)) Hide();
 }
 
+void UIPause::OnFrame() {
+    if (!IsShown() && Attention::WasPressedInPlay(Key::Escape)) Show();
+    else UIBaseDialog::OnFrame();
+}
+
 // A sentence
 
 COMPONENT(UIPopup) {}

@@ -28,6 +28,12 @@ private:
     Attention attention_;
 };
 
+// Escape opens it while somebody plays: to pause, or to leave.
+class UIPause : public UIBaseDialog {
+public:
+    void OnFrame() override;
+};
+
 // One sentence that the player has to have seen. Any screen shows it: UIPopup::Say("No servers available");
 class UIPopup final : public UIBaseDialog {
 public:

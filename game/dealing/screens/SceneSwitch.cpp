@@ -15,23 +15,17 @@ SCREEN(SceneSwitch) {
     self.panel = pause.Panel();
     pause.Paragraph("What you have here stays behind: cash, goods and people.");
     self.btn = pause.FooterButton("Leave");
-    self.resume = pause.MainButton("Stay");
+    self.cancelButton = pause.MainButton("Stay");
 }
 
 void SceneSwitch::OnCreate() {
-    resume->Clicked.Add(this, [this] { Show(false); });
+    UIPause::OnCreate();
     btn->Clicked.Add(this, [this] { Click(); });
 }
 
 void SceneSwitch::OnFrame() {
-    const bool isTimeOver = attention_ && !Attention::IsScreenFree();  // the result has come
-    if (attention_.WasPressed(Key::Escape) || isTimeOver) Show(false);
-    else if (!attention_ && Attention::WasPressedInPlay(Key::Escape)) Show(true);
-}
-
-void SceneSwitch::Show(bool isShown) {
-    panel->SetShown(isShown);
-    attention_ = isShown ? Attention::Take() : Attention();
+    UIPause::OnFrame();
+    if (IsShown() && !Attention::IsScreenFree()) Hide();  // the time is over, and the result has come
 }
 
 void SceneSwitch::Click() {

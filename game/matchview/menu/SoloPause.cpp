@@ -6,31 +6,31 @@
 #include "game/character/EventBus.h"
 #include "game/match/MPPlayer.h"
 #include "game/matchview/menu/MPMenu.h"
-#include "game/screens/Attention.h"
+#include "game/screens/Dialogs.h"
 
 namespace game {
 
-struct SoloPause : Component {
-    Ref<ui::Panel> panel;
-    Ref<ui::Button> resume, quit;
-    Attention Attending;
+struct SoloPause : UIPause {
+    Ref<ui::Button> quit;
 
     void OnCreate() override {
-        resume->Clicked.Add(this, [this] { Show(false); });
+        UIPause::OnCreate();
         quit->Clicked.Add(this, [] { Application::Current().Quit(); });
     }
     void OnStart() override {
         if (GetStage().FindFirst<MPMenu>()) SetEnabled(false);
     }
-    void OnFrame() override {
-        if (Attending.WasPressed(Key::Escape)) Show(false);
-        else if (!Attending && Attention::WasPressedInPlay(Key::Escape)) Show(true);
+    void Show() override {
+        UIPause::Show();
+        EnableInput(false);
     }
-    void Show(bool isShown) {
-        panel->SetShown(isShown);
-        Attending = isShown ? Attention::Take() : Attention();
+    void Hide() override {
+        UIPause::Hide();
+        EnableInput(true);
+    }
+    static void EnableInput(bool isEnabled) {
         if (const MPLocalPlayer* local = MPLocalPlayer::Instance())
-            EventBus::RaiseOn(local->Owner(), "OnEnableGameplayInput", !isShown);
+            EventBus::RaiseOn(local->Owner(), "OnEnableGameplayInput", isEnabled);
     }
 };
 COMPONENT(SoloPause) {}
@@ -38,8 +38,8 @@ COMPONENT(SoloPause) {}
 SCREEN(SoloPause) {
     const ui::Box pause = screen.Dialog("Pause");
     self.panel = pause.Panel();
-    self.resume = pause.Button("Resume");
-    self.resume->isMain = true;
+    self.cancelButton = pause.Button("Resume");
+    self.cancelButton->isMain = true;
     self.quit = pause.Button("Quit the game", "power_settings_new");
 }
 
