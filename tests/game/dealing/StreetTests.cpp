@@ -1,3 +1,4 @@
+#include "engine/navigation/NavMeshAgent.h"
 #include "engine/ui/OnScreen.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
@@ -170,6 +171,27 @@ TEST(Street, HasItsPassersByOnTheGround) {
     });
 }
 
+TEST(Street, LetsNobodyWalkThroughAPlayer) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ASSERT_TRUE(street.RunUntil(5, [&] { return ann.Do([] { return FindDealer() != nullptr; }); }));
+    SceneObject& walker = ann.Do([]() -> SceneObject& {
+        const SceneObject& player = Dealer().Owner();
+        SceneObject& somebody = Stage::Current().Create("Somebody");
+        somebody.SetPosition(player.Position() + player.Forward() * 5.0f);
+        somebody.Add<NavMeshAgent>().SetDestination(player.Position() - player.Forward() * 5.0f);
+        return somebody;
+    });
+    float nearest = 5;
+    EXPECT_TRUE(street.RunUntil(10, [&] {
+        return ann.Do([&] {
+            nearest = std::min(nearest, Distance(walker.Position(), Dealer().Owner().Position()));
+            return walker.Get<NavMeshAgent>()->RemainingDistance() < 0.5f;
+        });
+    }));
+    EXPECT_GT(nearest, 0.5f);
+}
+
 TEST(Street, SendsAnotherSupplierForOneWhoWasShot) {
     TestDealers street;
     TestPeer& ann = street.Join("Ann");
@@ -181,7 +203,10 @@ TEST(Street, SendsAnotherSupplierForOneWhoWasShot) {
             ->Damage({.Amount = 1000, .Position = supplier.Position(), .Source = {.Owner = Dealer().Owner()}});
     });
     street.Run(1);
-    ann.Do([] { EXPECT_TRUE(ui::IsOnScreen("looks in soon")); });
+    ann.Do([] {
+        EXPECT_EQ(Dealer().playerKills, 1);
+        EXPECT_TRUE(ui::IsOnScreen("looks in soon"));
+    });
     EXPECT_TRUE(street.RunUntil(28, [&] { return ann.Do([] { return Say("Thirty bags"); }); }));
 }
 
