@@ -119,7 +119,7 @@ struct ShoreWall {
 struct CitySights {
     Vec3 Middle{0, 0, 0};
     float Radius = 0;        // metres from the middle to the last street
-    Vec3 Crossing{0, 0, 0};  // the one nearest to the middle
+    Vec3 Crossing{0, 0, 0};  // the one nearest to the middle; without any, the end of a street
     Vec3 Street{0, 0, -10};  // from there to where one of its streets begins
     Vec3 Half{0, 0, 0};      // from the middle to the last streets, in the world's axes
 

@@ -165,6 +165,16 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
         sights.Crossing = position;
         if (crossroad->trafficNodes[0]) sights.Street = Flat(crossroad->trafficNodes[0]->Owner().Position() - position);
     }
+    if (nearest < INFINITY) return sights;
+    // Without a crossing, it is the end of a street, from where one looks along it.
+    for (const TrafficLightCrossroad* crossroad : crossroads) {
+        const TrafficNode* end = crossroad->trafficNodes.empty() ? nullptr : crossroad->trafficNodes[0].Get();
+        const float distance = end ? Distance(end->Owner().Position(), sights.Middle) : INFINITY;
+        if (distance >= nearest) continue;
+        nearest = distance;
+        sights.Crossing = end->Owner().Position();
+        sights.Street = end->Owner().Forward();
+    }
     return sights;
 }
 
