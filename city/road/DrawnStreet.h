@@ -34,6 +34,9 @@ public:
     // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
     // line in the log, too near an end.
     RoadSegmentCreator* CutCustomPath(const Vec3& point);
+    // Joins its ends to a ring, with a short second street in the gap, since no segment is its own neighbour. False, after a
+    // line in the log, when that is too small.
+    bool CloseCustomPath();
     void StripNodes();
     int StripNodes(float maxStripAngle, float minStripDistance);  // gives how many went
     void SnapToSurfaceCustomPath(const SceneObject* customSnapObject = nullptr);
@@ -46,6 +49,7 @@ public:
     Vec3 GetLaneOffset(int laneIndex, int side, const Vec3& cross) const;
 
 private:
+    RoadSegmentCreator& SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther);
     void AlignCustomPath(bool recreatePath);
     template <typename Action>
     void IterateOffsetLanes(Action&& action);

@@ -105,6 +105,17 @@ struct Editing : testing::Test {
     }
 };
 
+// Ends early once there are two.
+size_t ServedStops(CityRun& city, int seconds) {
+    std::set<Entity> served;
+    Query<const TrafficDestinationComponent, On<TrafficPublicIdleComponent>> waiting(city.Entities());
+    for (int second = 0; second < seconds && served.size() < 2; ++second) {
+        city.Run(1, 0.05f);
+        waiting.Each([&](const TrafficDestinationComponent& way) { served.insert(way.CurrentNode); });
+    }
+    return served.size();
+}
+
 void ExpectAlike(const std::vector<Vec3>& points, const std::vector<Vec3>& others) {
     ASSERT_EQ(points.size(), others.size());
     for (size_t i = 0; i < points.size(); ++i) EXPECT_LT(Distance(points[i], others[i]), 0.001f) << i;
@@ -208,13 +219,28 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
 
     CityRun city({.RoadsFile = "Mine/Town", .Cars = 0});
     ASSERT_TRUE(city.Start());
-    std::set<Entity> served;
-    Query<const TrafficDestinationComponent, On<TrafficPublicIdleComponent>> waiting(city.Entities());
-    for (int seconds = 0; seconds < 300 && served.size() < 2; ++seconds) {
-        city.Run(1, 0.05f);
-        waiting.Each([&](const TrafficDestinationComponent& way) { served.insert(way.CurrentNode); });
+    EXPECT_EQ(ServedStops(city, /*seconds=*/300), 2u);
+}
+
+TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const Vec2 corner : {Vec2(-50, -30), {-50, 40}, {50, 40}, {50, -30}, {-50, -30}}) Click({corner.x, 0, corner.y});
+    EXPECT_FALSE(view->IsDrawing()) << "a click on its first node closes the ring";
+    Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
+    Click({-12, 0, 42});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    // The second stop cuts the piece of street that ends at the first one.
+    for (const Vec3& place : {Vec3(12, 0, 42), Vec3(-52, 0, -2)}) {
+        Click(place);
+        Do("click \"Add a stop here\"");
     }
-    EXPECT_EQ(served.size(), 2u);
+    Do("see \"2 stops\"\nclick \"Save\"\nsee \"Saved Mine/New\"");
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/New", .Cars = 0});
+    ASSERT_TRUE(city.Start());
+    EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
 TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {

@@ -7,6 +7,8 @@
 
 namespace city {
 
+static constexpr float ShortestStretch = 3;  // metres
+
 void StreetPen::Begin() {
     *this = {};
     isDrawing_ = true;
@@ -23,8 +25,14 @@ RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const TrafficNode* node) {
     constexpr float Gap = 20;   // metres before the node, in which lanes fan out and merge
     constexpr float Lead = 15;  // metres that the street runs straight on from there
-    const bool joins = node && !node->GetAnyPath(/*external=*/true) && !(street_ && node->Owner().IsBelow(street_->Owner()));
-    if (!joins) {
+    const bool isFree = node && !node->GetAnyPath(/*external=*/true);
+    const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
+    if (isOwn && !joined_ && !points_.empty() && Distance(node->Owner().Position(), points_.back()) > ShortestStretch) {
+        if (!street_->drawnStreet.CloseCustomPath()) return;
+        tools.Connect();
+        return End(tools);
+    }
+    if (!isFree || isOwn) {
         if (const auto point = pointer.AtHeight(points_.empty() ? 0 : points_.back().y))
             Add(tools, {Round(point->x), point->y, Round(point->z)});
         return;
@@ -38,7 +46,6 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const Traffic
 }
 
 void StreetPen::Add(RoadTools& tools, const Vec3& point) {
-    constexpr float ShortestStretch = 3;
     if (!points_.empty() && Distance(points_.back(), point) < ShortestStretch) return;
     points_.push_back(point);
     if (continues_) return street_ ? street_->drawnStreet.ContinuePath(point) : void();

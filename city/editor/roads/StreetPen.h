@@ -8,7 +8,8 @@ class DrawList;
 
 namespace city {
 
-// Draws a street click by click. A click on the free node of a segment lets the street begin or end before that node.
+// Draws a street click by click. A click on the free node of a segment lets the street begin or end before that node,
+// and one on its own first node closes it to a ring.
 class StreetPen {
 public:
     void Begin();

@@ -41,7 +41,12 @@ void LineFrom(Path& path) {
 EDIT_ACTION(Path, "Line from here", LineFrom, IsStreet);
 EDIT_ACTION(
     Path, "Go to its line", [](Path& path) { View().Pick(LineThrough(path)); }, LineThrough);
-EDIT_ACTION(TrafficPublicRoute, "Lead it on", [](TrafficPublicRoute& line) { View().Lines().Begin(line); });
+bool IsBeingLaid(const TrafficPublicRoute&) { return View().Lines().IsDrawing(); }
+
+EDIT_ACTION(
+    TrafficPublicRoute, "Done", [](TrafficPublicRoute&) { View().Lines().End(); }, IsBeingLaid);
+EDIT_ACTION(
+    TrafficPublicRoute, "Lead it on", [](TrafficPublicRoute& line) { View().Lines().Begin(line); }, std::not_fn(IsBeingLaid));
 EDIT_ACTION(
     TrafficPublicRoute, "Begin anew",
     [](TrafficPublicRoute& line) {

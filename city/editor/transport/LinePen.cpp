@@ -14,6 +14,17 @@ bool IsWhole(const TrafficRoute& line) {
            std::ranges::all_of(line.routes, [](const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 0; });
 }
 
+// Vehicles appear out of view, so a line that one sees as a whole would get none.
+bool IsWhollyInView(const TrafficRoute& line) {
+    constexpr float Widest = 300;
+    Vec3 low(INFINITY), high(-INFINITY);
+    for (const Ref<Path>& path : line.routes) {
+        low = glm::min(low, path->StartPosition());
+        high = glm::max(high, path->StartPosition());
+    }
+    return Distance(low, high) < Widest;
+}
+
 bool Lay(TrafficPublicRoute& line) {
     if (!LayLine(line)) return false;
     line.SpreadVehicles();
@@ -21,7 +32,8 @@ bool Lay(TrafficPublicRoute& line) {
         const TrafficNode* end = path->connectedTrafficNode.Get();
         return end && end->trafficNodeType == TrafficNodeType::TrafficPublicStop;
     };
-    Log::Information("{}: {:.0f} m, {} stops", line.Name(), line.Length(), std::ranges::count_if(line.routes, leadsToStop));
+    const auto stops = std::ranges::count_if(line.routes, leadsToStop);
+    Log::Information("{}: {:.0f} m, {} stop{}", line.Name(), line.Length(), stops, stops == 1 ? "" : "s");
     return true;
 }
 
@@ -44,7 +56,10 @@ void LinePen::Click(Path* street, const Vec3& point) {
     const int stretch = PathHelper::NearestStretch(points, point);
     line_->waymarks.push_back({point, Normalized(points[stretch + 1] - points[stretch])});
     if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
-    if (Lay(*line_)) return;
+    if (Lay(*line_)) {
+        line_->ignoreCamera = IsWhollyInView(*line_);
+        return;
+    }
     // It stays as it was. The log says why.
     line_->waymarks.pop_back();
     const LogCapture silence;

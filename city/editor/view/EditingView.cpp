@@ -58,7 +58,7 @@ SCENE_DRAWER(EditedGround);
 
 void LookAtAll(EditCamera& camera, const Scene& scene) {
     const CitySights sights = CitySights::Of(scene.Roots());
-    camera.LookAt(sights.Middle, std::max(120.0f, 2.6f * sights.Radius));
+    camera.LookAt(sights.Middle, std::max(220.0f, 2.6f * sights.Radius));
 }
 
 // In a long frame, a quick hand has let go of it again.

@@ -10,6 +10,8 @@
 
 namespace city {
 
+static constexpr float HalfGap = 2.5f;  // metres between two streets that were one, which the next connection closes
+
 Path* DrawnStreet::CustomPath() const {
     const bool isDrawn = segment_.roadSegmentType == RoadSegmentType::CustomStraightRoad && customRoadSegmentCreated;
     return isDrawn && segment_.TryToGetNode(0) && segment_.TryToGetNode(1) ? segment_.GetTempPath(0) : nullptr;
@@ -63,7 +65,8 @@ void DrawnStreet::RoundCustomPath() {
     std::vector<Vec3> rounded{points.front()};
     for (size_t i = 1; i + 1 < points.size(); ++i) {
         const Vec3 in = points[i] - points[i - 1], out = points[i + 1] - points[i];
-        const float cut = std::min(Length(in), Length(out)) * 0.3f;
+        // Two corners share a leg, unless it is the first or the last one.
+        const float cut = std::min(Length(in) * (i == 1 ? 0.6f : 0.3f), Length(out) * (i + 2 == points.size() ? 0.6f : 0.3f));
         if (Dot(Normalized(in), Normalized(out)) > LeastBend) rounded.push_back(points[i]);
         else rounded.insert(rounded.end(), {points[i] - Normalized(in) * cut, points[i] + Normalized(out) * cut});
     }
@@ -81,7 +84,7 @@ static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const 
 }
 
 RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point) {
-    constexpr float HalfGap = 2.5f, LeastLength = 15;
+    constexpr float LeastLength = 15;
     const Path* line = CustomPath();
     const std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
     if (points.size() < 2) return nullptr;
@@ -95,13 +98,51 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point) {
     const std::vector<Vec3> before = CutAt({points.begin(), points.begin() + stretch + 1}, foot - along * HalfGap, along);
     std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, foot + along * HalfGap, -along);
     std::ranges::reverse(behind);
-
-    RoadSegmentCreator& rest = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
-    rest.Clear();
-    rest.drawnStreet.SetCustomPath(behind);
-    if (auto* segment = rest.Owner().Get<RoadSegment>()) segment->RegenerateIds();
-    SetCustomPath(before);
+    RoadSegmentCreator& rest = SplitInto(before, behind);
+    // The far end keeps what it was, such as a stop.
+    TrafficNode &farEnd = *rest.TryToGetNode(1), &cut = *segment_.TryToGetNode(1);
+    std::swap(farEnd.trafficNodeType, cut.trafficNodeType);
+    std::swap(farEnd.customAchieveDistance, cut.customAchieveDistance);
+    std::swap(farEnd.chanceToSpawn, cut.chanceToSpawn);
+    std::swap(farEnd.weight, cut.weight);
     return &rest;
+}
+
+RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
+    RoadSegmentCreator& other = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
+    other.Clear();
+    other.drawnStreet.SetCustomPath(pointsOfOther);
+    if (auto* segment = other.Owner().Get<RoadSegment>()) segment->RegenerateIds();
+    SetCustomPath(points);
+    return other;
+}
+
+// The second street is the middle of the longest stretch, so that all bends belong to this one.
+bool DrawnStreet::CloseCustomPath() {
+    constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
+    const Path* line = CustomPath();
+    std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
+    if (points.size() < 3) return false;
+    size_t longest = 0;  // the stretch that leads to this point
+    float length = 0;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const float stretch = Distance(points[i], points[i ? i - 1 : points.size() - 1]);
+        if (stretch <= length) continue;
+        longest = i;
+        length = stretch;
+    }
+    const float piece = std::min(length - 4 * HalfGap - 2 * Lead, LongestPiece);
+    if (piece < ShortestPiece) {
+        Log::Information("That is too small for a ring.");
+        return false;
+    }
+    std::ranges::rotate(points, points.begin() + static_cast<std::ptrdiff_t>(longest));
+    const Vec3 middle = (points.back() + points.front()) * 0.5f, along = Normalized(points.front() - points.back());
+    const Vec3 half = along * (piece / 2), gap = along * (2 * HalfGap);
+    points.insert(points.begin(), middle + half + gap);
+    points.push_back(middle - half - gap);
+    SplitInto(points, std::array{middle - half, middle + half});
+    return true;
 }
 
 void DrawnStreet::StripNodes() {

@@ -92,7 +92,10 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         paths.push_back(&street);
         if (AreSideBySide(street, next)) continue;
         const auto way = FindWay(street, next);
-        if (!way) return refuse("no way leads to", next);
+        if (!way) {
+            const bool closes = i + 1 == streets.size();
+            return refuse(closes ? "its streets are no ring. No way leads back to" : "no way leads to", next);
+        }
         paths.insert(paths.end(), way->begin(), way->end());
     }
     for (size_t i = 0; i < paths.size(); ++i) {
