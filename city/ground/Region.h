@@ -25,7 +25,7 @@ public:
 
     Region Grown(float metres) const;  // below 0 it shrinks
     // Gaps narrower than this are filled, and inner corners rounded.
-    Region Closed(float metres) const { return Grown(metres / 2).Grown(-metres / 2); }
+    Region Closed(float metres) const;
     Region And(const Region& other) const;
     Region Without(const Region& other) const;
     Region Filled() const;            // without its holes

@@ -1,6 +1,7 @@
 #include "city/ground/Region.h"
 
-#include <polyclipping/clipper.hpp>
+#include "city/ground/outlines/Union.h"
+#include "engine/base/Workers.h"
 
 #include <optional>
 
@@ -54,10 +55,68 @@ std::optional<Edge> AsStraightEdge(std::span<const Vec3> line) {
     return chord;
 }
 
+// Below 0 it shrinks.
+Paths Grow(const Paths& rings, float metres) {
+    ClipperOffset offset(2, 0.03 * Units);
+    // Clipper tells outlines from holes by how the outermost ring turns. A sliver there would turn the region inside out.
+    for (const ClipperLib::Path& ring : rings) {
+        if (!IsSliver(ring)) offset.AddPath(ring, ClipperLib::jtRound, ClipperLib::etClosedPolygon);
+    }
+    Paths result;
+    offset.Execute(result, static_cast<double>(metres) * Units);
+    CleanPolygons(result, Smallest);
+    std::erase_if(result, [](const ClipperLib::Path& ring) { return ring.size() < 3; });
+    return result;
+}
+
 }  // namespace
 
 struct Region::Inside {
     Paths Rings;  // outlines turn left, holes right
+
+    struct Parts {
+        Paths Outlines;            // that lie in no hole
+        std::vector<Paths> Holes;  // each as an outline, with the pieces of the region in it as its holes
+    };
+    Parts SplitAtHoles() const {
+        Parts parts;
+        Paths outlines;
+        for (const ClipperLib::Path& ring : Rings) {
+            if (Orientation(ring)) outlines.push_back(ring);
+            else parts.Holes.push_back({{ring.rbegin(), ring.rend()}});
+        }
+        for (ClipperLib::Path& outline : outlines) {
+            Paths* smallest = nullptr;
+            for (Paths& hole : parts.Holes) {
+                if (PointInPolygon(outline.front(), hole.front()) &&
+                    (!smallest || Area(hole.front()) < Area(smallest->front())))
+                    smallest = &hole;
+            }
+            if (smallest) ReversePath(outline);
+            (smallest ? *smallest : parts.Outlines).push_back(std::move(outline));
+        }
+        return parts;
+    }
+
+    // For steps that never lead below 0. Holes only shrink then, so each is dealt with apart, on all cores.
+    Region GrownInSteps(std::initializer_list<float> steps) const {
+        constexpr size_t FewRings = 500;
+        if (Rings.size() <= FewRings) {
+            Paths grown = Rings;
+            for (const float step : steps) grown = Grow(grown, step);
+            return Region(std::make_unique<Inside>(std::move(grown)));
+        }
+        auto [outlines, holes] = SplitAtHoles();
+        engine::Workers::Shared().Run(static_cast<int>(holes.size()) + 1, [&](int number) {
+            Paths& part = number == 0 ? outlines : holes[static_cast<size_t>(number) - 1];
+            for (const float step : steps) part = Grow(part, number == 0 ? step : -step);
+        });
+        for (Paths& hole : holes) {
+            ReversePaths(hole);
+            std::ranges::move(hole, std::back_inserter(outlines));
+        }
+        return Region(std::make_unique<Inside>(std::move(outlines)));
+    }
 
     static Region Combine(const Paths& a, ClipperLib::ClipType how, const Paths& b) {
         Clipper clipper;
@@ -82,7 +141,7 @@ Region Region::Of(std::span<const Ring> rings) {
         for (const Vec2 point : ring) path.push_back(ToPoint(point));
         if (!Orientation(path)) ReversePath(path);
     }
-    return Inside::Combine(paths, ClipperLib::ctUnion, {});
+    return Region(std::make_unique<Inside>(UnionOf(std::move(paths))));
 }
 
 Region Region::OfLand(const Land& land) { return Of(land.front()).Without(Of(std::span(land).subspan(1))); }
@@ -101,17 +160,10 @@ std::vector<Ring> Region::Ribbon(std::span<const Vec3> line, float width) {
 }
 
 Region Region::Grown(float metres) const {
-    ClipperOffset offset(2, 0.03 * Units);
-    // Clipper tells outlines from holes by how the outermost ring turns. A sliver there would turn the region inside out.
-    for (const ClipperLib::Path& ring : inside_->Rings) {
-        if (!IsSliver(ring)) offset.AddPath(ring, ClipperLib::jtRound, ClipperLib::etClosedPolygon);
-    }
-    auto result = std::make_unique<Inside>();
-    offset.Execute(result->Rings, static_cast<double>(metres) * Units);
-    CleanPolygons(result->Rings, Smallest);
-    std::erase_if(result->Rings, [](const ClipperLib::Path& ring) { return ring.size() < 3; });
-    return Region(std::move(result));
+    return metres > 0 ? inside_->GrownInSteps({metres}) : Region(std::make_unique<Inside>(Grow(inside_->Rings, metres)));
 }
+
+Region Region::Closed(float metres) const { return inside_->GrownInSteps({metres / 2, -metres / 2}); }
 
 Region Region::And(const Region& other) const {
     return Inside::Combine(inside_->Rings, ClipperLib::ctIntersection, other.inside_->Rings);
@@ -130,21 +182,8 @@ Region Region::Filled() const {
 
 std::vector<Land> Region::Holes() const {
     std::vector<Land> holes;
-    std::vector<Ring> pieces;
-    for (const ClipperLib::Path& path : inside_->Rings) {
-        Ring ring = ToRing(path);
-        std::ranges::reverse(ring);
-        if (Orientation(path)) pieces.push_back(std::move(ring));
-        else holes.push_back({std::move(ring)});
-    }
-    for (Ring& piece : pieces) {
-        Land* smallest = nullptr;
-        for (Land& hole : holes) {
-            if (IsInside(hole.front(), piece.front()) && (!smallest || AreaOf(hole.front()) < AreaOf(smallest->front())))
-                smallest = &hole;
-        }
-        if (smallest) smallest->push_back(std::move(piece));
-    }
+    for (const Paths& hole : inside_->SplitAtHoles().Holes)
+        std::ranges::transform(hole, std::back_inserter(holes.emplace_back()), ToRing);
     return holes;
 }
 
