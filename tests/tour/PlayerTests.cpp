@@ -106,5 +106,21 @@ TEST(TourOfAPlayer, MeetsBotsWhoMoveOnlyOnceTheCityCanBeWalked) {
     EXPECT_GT(ways[true], 5);
 }
 
+TEST(TourOfAPlayer, LeavesNothingOfItsWorldOnTheServer) {
+    TestWorld world;
+    size_t left = 0;
+    for (int visit = 0; visit < 2; ++visit) {
+        world.AddBare(Request{TokenOf(1), "Alpha"});
+        world.Run(3);  // civilians, bots and cars come too
+        EXPECT_TRUE(world.Server.Do([] { return NetPlayer::onlinePlayers->contains(1); }));
+        world.DismissBare();
+        world.Run(0.1f);
+        size_t living = 0;
+        for (const TypeInfo* type : TypeInfo::All()) living += type->Living->size();
+        const size_t before = std::exchange(left, living);
+        EXPECT_TRUE(visit == 0 || left == before) << before << ", " << left;
+    }
+}
+
 }  // namespace
 }  // namespace game
