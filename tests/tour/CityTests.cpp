@@ -1,9 +1,13 @@
 // In these stops a player looks where he drives, so his game runs inside the test.
+#include "city/core/StartupCommands.h"
 #include "city/core/Trackers.h"
 #include "city/graph/PathGraph.h"
 #include "city/npc/ChaserController.h"
 #include "city/pedestrians/Components.h"
+#include "city/player/Components.h"
 #include "city/player/PlayerActor.h"
+#include "city/start/SceneService.h"
+#include "city/start/loading/LoadingScreen.h"
 #include "city/traffic/Components.h"
 #include "city/vehicles/Components.h"
 #include "engine/entities/Query.h"
@@ -207,6 +211,40 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
     ASSERT_TRUE(game.Play(Shoot));
     game.Frames(600);
     EXPECT_EQ(game.The<ChaserController>().Cars().size(), 3);
+}
+
+// After each step of the start-up, behind the commands of all rooms.
+static std::vector<std::string> whoIsThere;
+static void LookAround(Component&) {
+    EntityManager& entities = World::Default().Entities();
+    whoIsThere.push_back(entities.HasSingle<PlayerTag>() ? "the player" : "nobody");
+    if (!Query<On<PedestrianMovementSettings>>(entities).IsEmpty()) whoIsThere.back() += ", people";
+    if (!Query<On<CarTag>>(entities).IsEmpty()) whoIsThere.back() += ", cars";
+}
+static const std::deque<StartupCommand> looks = [] {
+    std::deque<StartupCommand> each;
+    for (int step = 0; step <= static_cast<int>(StartupStep::PostSpawnPedestrian); ++step)
+        each.emplace_back("~", static_cast<StartupStep>(step), LookAround);
+    return each;
+}();
+
+TEST_F(Tour, ACityIsFullBeforeItIsSeen) {
+    CityGame game(Folder() + "/content");
+    game.Open("StartMenu");
+    ASSERT_TRUE(game.Play("click \"Scene\"\nclick \"City on foot\"\nclick \"Load\"\nsee \"Loading\""));
+    for (const char* way : {"from the menu", "through a door"}) {
+        whoIsThere.clear();
+        std::vector<float> bar;
+        for (; LoadingScreen::Instance(); game.Frames(1)) bar.push_back(LoadingScreen::Instance()->sliderImage->fill);
+        EXPECT_TRUE(std::ranges::is_sorted(bar)) << way;
+        std::vector<std::string> expected{"nobody", "nobody"};
+        expected.resize(9, "the player");
+        expected.resize(10, "the player, people");
+        expected.resize(14, "the player, people, cars");
+        EXPECT_EQ(whoIsThere, expected) << way;
+        game.Stage.Create("Door").Add<SceneService>().LoadScene("CityOnFoot");
+        game.Frames(2);
+    }
 }
 
 TEST_F(Tour, TwentyChangesOfSceneLeaveNothingBehind) {

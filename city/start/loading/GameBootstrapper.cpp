@@ -15,13 +15,6 @@ namespace city {
 
 namespace {
 
-// The share of the bar that stands for loading. The scene's start-up fills the rest.
-constexpr float LoadingShare = 0.5f;
-
-void ShowProgress(float progress) {
-    if (LoadingScreen* screen = LoadingScreen::Instance()) screen->UpdateProgress(progress);
-}
-
 Component* FindComponentOf(const TypeInfo& wanted) {
     for (Component* component : Stage::Current().FindAll<Component>()) {
         for (const TypeInfo* type = &component->Type(); type; type = type->Base)
@@ -86,15 +79,12 @@ private:
     Routine Run(std::shared_ptr<SceneChange> load) {
         co_await LoadingScreen::Open();
         Scenes::Unload(Scenes::StartMenu);
-        ShowProgress(LoadingShare);
+        LoadingScreen::ShowProgress(LoadingScreen::LoadingShare);
         co_await NextFrame();
         co_await EndOfFrame();
         Release(*load);
         co_await Until([&] { return load->IsDone; });
-        while (bootstrap_ && bootstrap_->Progress() < 1) {
-            ShowProgress(Lerp(LoadingShare, 1.0f, bootstrap_->Progress()));
-            co_await NextFrame();
-        }
+        co_await LoadingScreen::FollowStartUp(bootstrap_);
         Scenes::Unload(Scenes::LoadingScreen);
         Destroy(&Owner());
     }

@@ -42,9 +42,16 @@ Routine LoadingScreen::Open() {
     }
 }
 
-void LoadingScreen::UpdateProgress(float progress) {
-    sliderImage->fill = progress;
-    progressText->text = fmt::format("{}%", std::nearbyint(static_cast<double>(progress * 100) * 100) / 100);
+Routine LoadingScreen::FollowStartUp(Ref<SceneBootstrapBase> bootstrap) {
+    for (; bootstrap && bootstrap->Progress() < 1; co_await NextFrame())
+        ShowProgress(Lerp(LoadingShare, 1.0f, bootstrap->Progress()));
+}
+
+void LoadingScreen::ShowProgress(float progress) {
+    const LoadingScreen* screen = Instance();
+    if (!screen) return;
+    screen->sliderImage->fill = progress;
+    screen->progressText->text = fmt::format("{}%", std::nearbyint(static_cast<double>(progress * 100) * 100) / 100);
 }
 
 bool IsSceneChanging() { return static_cast<bool>(*sceneChanger); }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/core/SceneBootstrap.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/Panel.h"
 
@@ -17,8 +17,12 @@ public:
     // Loads the loading scene beside the open ones, and ends when its page hides them. When there is no such page, it ends
     // after an error line.
     static Routine Open();
+    // Ends when the scene's start-up does, so that nobody is seen to appear. The bar shows how far that is.
+    static Routine FollowStartUp(Ref<SceneBootstrapBase> bootstrap);
 
-    void UpdateProgress(float progress);  // from 0 to 1
+    // Of the bar: until the scene is there. Its start-up fills the rest.
+    static constexpr float LoadingShare = 0.5f;
+    static void ShowProgress(float progress);  // from 0 to 1
 };
 
 // One change of scene runs at a time. It is that of the first component that asks here, for as long as that lives.

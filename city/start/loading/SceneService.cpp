@@ -49,8 +49,15 @@ Routine SceneService::Change(std::shared_ptr<SceneChange> load) {
     } catch (const std::exception& failure) {
         Log::Error("SceneService. The entity world could not be made anew: {}", failure.what());
     }
-    if (LoadingScreen* screen = LoadingScreen::Instance()) screen->UpdateProgress(1);
-    load->IsHeld = false;  // it replaces the loading scene too
+    LoadingScreen::ShowProgress(LoadingScreen::LoadingShare);
+    const Ref<LoadingScreen> screen = LoadingScreen::Instance();
+    if (screen) GetStage().Keep(screen->Owner());  // the new scene replaces all others
+    load->IsHeld = false;
+    co_await Until([&] { return load->IsDone; });
+    auto* bootstrap = GetStage().FindFirst<CityBootstrapBase>();
+    const bool isStarting = bootstrap && bootstrap->autoBootstrap && !bootstrap->manualBootstrap;
+    co_await LoadingScreen::FollowStartUp(isStarting ? bootstrap : nullptr);
+    if (screen) Destroy(&screen->Owner());
     Destroy(&Owner());
 }
 

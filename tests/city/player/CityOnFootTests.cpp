@@ -10,6 +10,7 @@
 #include "city/run/CityRun.h"
 #include "city/run/HybridWorld.h"
 #include "city/start/SceneService.h"
+#include "city/start/loading/LoadingScreen.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/vehicles/CarPaint.h"
 #include "engine/entities/Query.h"
@@ -166,7 +167,7 @@ struct Journey : testing::Test {
 
     void Arrive() {
         do Loop.Frame();
-        while (!Stage.FindFirst<CityBootstrapBase>() || Stage.FindFirst<CityBootstrapBase>()->Progress() < 1);
+        while (IsSceneChanging() || Stage.FindFirst<CityBootstrapBase>()->Progress() < 1);
     }
     void GoTo(std::string_view scene) {
         Stage.FindFirst<SceneService>()->LoadScene(scene);
