@@ -1,4 +1,5 @@
 #include "city/core/CullComponents.h"
+#include "city/core/Faces.h"
 #include "city/core/Groups.h"
 #include "city/pedestrians/Configs.h"
 #include "engine/entities/System.h"
@@ -52,13 +53,12 @@ struct PedestrianMovementSystem : System {
             const Vec3 target = followsPath ? steering.SteeringTargetValue : destination.Value;
             const Vec3 direction = NormalizedSafe(target - at.Position);
 
-            const Quat wanted = LookRotation(Flat(direction));
-            if (inView ? smoothInView : smoothElsewhere) {
+            if (!Faces(at, Flat(direction))) {
+                const Quat wanted = LookRotation(Flat(direction));
+                const bool isSmooth = inView ? smoothInView : smoothElsewhere;
+                const float rate = TurnRate(movement, at, direction, distance.DestinationDistanceSQ);
                 // A long frame must not turn anybody past their aim.
-                const float share = std::min(TurnRate(movement, at, direction, distance.DestinationDistanceSQ) * seconds, 1.0f);
-                at.Rotation = Slerp(at.Rotation, wanted, share);
-            } else {
-                at.Rotation = wanted;
+                at.Rotation = isSmooth ? Slerp(at.Rotation, wanted, std::min(rate * seconds, 1.0f)) : wanted;
             }
 
             const float step = movement.CurrentMovementSpeed * seconds;

@@ -1,5 +1,7 @@
 #include "city/traffic/driving/TrafficMovement.h"
 
+#include "city/core/Faces.h"
+
 namespace city::TrafficMovement {
 namespace {
 
@@ -70,7 +72,8 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     speed.Value = CalculateNewCurrentSpeed(settings, speed.Value, deltaTime, movement.TargetSpeed);
     const bool turnsSlowly = settings.Has(TrafficAdditionalSettings::HasRotationLerp);
     movement.CurrentCalculatedRotation = car.At.Rotation;
-    if ((car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero) {
+    const bool isMoving = (car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero;
+    if (isMoving && !Faces(car.At, movement.TargetDirection * direction)) {
         const Quat heading = LookRotation(movement.TargetDirection * direction);
         float turn = car.RotationSpeed;
         if (type == SimplePhysicsSimulationType::CarInput) {
