@@ -91,15 +91,15 @@ TEST(CityTransport, AllWhoGetOutWalkOffAndThoseWhoWaitBoard) {
     EntityManager& entities = city.Entities();
     std::map<Entity, int> seats;
     std::set<Entity> known;
-    int out = 0, in = 0, atDoors = 0;
-    for (int frame = 0; frame < 1500; ++frame) {
+    int out = 0, in = 0, atDoors = 0, first = 0;  // those whom the vehicles brought along
+    for (int frame = 0; frame < 6000 && out <= first; ++frame) {
         city.Frame(0.1f);
         std::vector<Vec3> doors;
         Query<const CarCapacityComponent, const VehicleEntryElement>(entities).Each(
             [&](Entity vehicle, auto& now, auto entries) {
-                const int change =
-                    now.AvailableCapacity -
-                    std::exchange(seats.try_emplace(vehicle, now.AvailableCapacity).first->second, now.AvailableCapacity);
+                const auto [before, isNew] = seats.try_emplace(vehicle, now.AvailableCapacity);
+                if (isNew) first += now.MaxCapacity - now.AvailableCapacity;
+                const int change = now.AvailableCapacity - std::exchange(before->second, now.AvailableCapacity);
                 (change > 0 ? out : in) += std::abs(change);
                 if (change > 0) {
                     for (const auto& door : entries)
@@ -114,7 +114,7 @@ TEST(CityTransport, AllWhoGetOutWalkOffAndThoseWhoWaitBoard) {
                 }
             });
     }
-    EXPECT_GT(out, 20);
+    EXPECT_GT(out, first) << "who has boarded gets out, too";
     EXPECT_EQ(atDoors, out);
     EXPECT_GT(in, 0);
 }
