@@ -1,6 +1,5 @@
 #include "city/road/UniqueIdUtils.h"
 
-#include "engine/base/Peer.h"
 #include "engine/base/Random.h"
 #include "engine/scene/SceneObject.h"
 
@@ -17,14 +16,9 @@ int UniqueIdUtils::GetUniqueID(const Component& component, const Vec3& position,
 }
 
 int UniqueIdUtils::GetRandomID(const Component& component) {
-    // Not the shared one: which ids collide depends on all that was loaded before, and the life of the city must not.
-    struct Source {
-        RandomGenerator Random{1};
-    };
-    static PerPeer<Source> source;
     // The place counts too: a later run with the same seed must not repeat ids that are stored already.
     const auto place = static_cast<uint32_t>(GetUniqueID(component, component.Owner().Position()));
-    const uint32_t id = source->Random.NextUInt() + place;
+    const uint32_t id = SharedRandom().NextUInt() + place;
     return id ? static_cast<int>(id) : 1;
 }
 

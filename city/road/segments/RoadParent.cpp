@@ -10,6 +10,7 @@
 #include "city/road/footpaths/PedestrianNodeUtils.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
+#include "engine/base/Random.h"
 #include "engine/base/Workers.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -58,8 +59,10 @@ void RoadParent::ResetSegments() {
 }
 
 // Scene objects find lanes, spawn nodes and pedestrian nodes by their ids, which are hashes and may collide in a large city.
-// The first holder of an id keeps it.
+// The first holder of an id keeps it. How many do collide depends on all that was loaded before, so the new ids take none of
+// the random numbers by which the city lives.
 static void MakeIdsUnique(Stage& stage) {
+    const RandomGenerator before = SharedRandom();
     std::unordered_set<int> ids;
     const auto isTaken = [&](int id) { return id != 0 && !ids.insert(id).second; };
     const auto mend = [&](int& id, const Component& holder) {
@@ -75,6 +78,7 @@ static void MakeIdsUnique(Stage& stage) {
     }
     for (PedestrianNode* node : stage.FindAll<PedestrianNode>())
         while (isTaken(node->uniqueId)) PedestrianNodeUtils::RegenerateIds({node});
+    SharedRandom() = before;
 }
 
 void RoadParent::BakePathData() {

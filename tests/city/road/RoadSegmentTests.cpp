@@ -124,6 +124,7 @@ TEST_F(RoadSegments, TheSecondHolderOfAnIdGetsANewOne) {
     LaneArray& first = PathFrom(Crossing({0, 0, 0}), 0).sourceTrafficNode->lanes[0];
     LaneArray& second = PathFrom(Crossing({200, 0, 0}), 0).sourceTrafficNode->lanes[0];
     PedestrianNode& walker = Pedestrian({0, 0, 90}, &roads.Owner());
+    roads.BakePathData();
     first.UniqueID = second.UniqueID = walker.uniqueId = 7;
     const uint32_t before = SharedRandom().State();
     roads.BakePathData();
