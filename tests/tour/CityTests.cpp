@@ -45,6 +45,13 @@ struct CityGame : GameRun {
         });
         return count;
     }
+    bool HasCompany() const {
+        bool isNear = false;
+        Query<const LocalToWorld, On<PedestrianMovementSettings>>(Entities()).Each([&](const LocalToWorld& person) {
+            isNear |= Distance(person.Position, Place().Position) < 10;
+        });
+        return isNear;
+    }
 };
 
 void Press(Key key, bool isDown) { isDown ? Input::Current().Press(key) : Input::Current().Release(key); }
@@ -53,7 +60,7 @@ void Press(Key key, bool isDown) { isDown ? Input::Current().Press(key) : Input:
 bool TakeACar(CityGame& game, int seconds) {
     for (int frame = 0; frame < 60 * seconds && !ui::IsOnScreen("Get into the car"); ++frame) {
         Vec3 way(1000);
-        Query<On<CarTag>, const LocalToWorld>(game.Entities()).Each([&](const LocalToWorld& car) {
+        Query<On<CarTag>, Absent<TrafficFixedRouteTag>, const LocalToWorld>(game.Entities()).Each([&](const LocalToWorld& car) {
             const Vec3 toIt = car.Position - game.Place().Position;
             if (Length(toIt) < Length(way)) way = toIt;
         });
@@ -111,8 +118,9 @@ private:
     }
     // On the lanes ahead.
     Vec3 PointAhead(float metres) {
-        if (path_ < 0) path_ = NearestLane();
+        constexpr float Astray = 5;
         const Vec3 here = game_.Place().Position;
+        if (path_ < 0 || Distance(Graph().GetClosestPoint(path_, here), here) > Astray) path_ = NearestLane();
         float left = Graph().GetDistanceToEnd(path_, here);
         if (left < 3) left = Graph().GetPathData(path_ = Next(path_)).PathLength;
         const int path = left < metres ? Next(path_) : path_;
@@ -187,6 +195,7 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
         gone "Loading"
         wait 1)"));
     constexpr std::string_view Shoot = "press 3\nwait 0.5\nmouse 60% 60%\nmouse down\nwait 0.3\nmouse up\nwait 0.5";
+    for (int frame = 0; frame < 60 * 60 && !game.HasCompany(); ++frame) game.Frames(1);
     const size_t before = game.CountRunning();
     ASSERT_TRUE(game.Play(Shoot));
     EXPECT_GT(game.CountRunning(), before) << "a shot: nobody flees";
