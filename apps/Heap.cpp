@@ -1,25 +1,99 @@
-// How the program's heap behaves. A city of 100,000 cars makes and forgets gigabytes while it is built. In large pages that
-// takes a quarter less time, since each page costs a call into the system when it is first touched.
+// How the program's heap behaves. A city of 100,000 cars makes and forgets gigabytes while it is built, and the system gives
+// memory page by page, when it is first touched. So the heap uses large pages, and a thread touches them first.
 #include "engine/base/RunPart.h"
+
+#include <sys/mman.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
 
 extern "C" {
 
 // jemalloc reads this before main. What was freed goes back to the system after half a minute, also while nobody allocates:
-// sooner, a city that is being built would need it again. Few arenas, since each takes some large pages of its own.
+// sooner, a city that is being built would need it again. Few arenas, since each takes some large pages of its own. All sizes
+// come from them, so that what was freed serves for anything.
 extern const char* malloc_conf;
-const char* malloc_conf = "thp:always,background_thread:true,dirty_decay_ms:30000,narenas:2";
+const char* malloc_conf = "thp:always,background_thread:true,dirty_decay_ms:30000,narenas:2,oversize_threshold:0";
 
 // Of jemalloc; not there in builds with a sanitizer, which bring a heap of their own.
 [[gnu::weak]] int mallctl(const char* name, void* old, size_t* oldSize, void* value, size_t size);
+
+// Its extent_hooks_t.
+struct HeapHooks {
+    void* (*Alloc)(HeapHooks*, void* at, size_t size, size_t alignment, bool* zero, bool* commit, unsigned arena);
+    void* Others[8];
+};
 }
 
 namespace {
 
+// Touches the pages of the part that the heap took from the system last. The heap fills it from its beginning.
+class PagesAhead {
+public:
+    PagesAhead() {
+        size_t size = sizeof system_;
+        mallctl(Hooks, &system_, &size, nullptr, 0);
+        own_ = *system_;
+        own_.Alloc = TakePart;
+        HeapHooks* own = &own_;
+        mallctl(Hooks, nullptr, nullptr, &own, sizeof own);
+        size_t largest = 32 << 20;  // half of the last part is never used
+        mallctl("arena.0.retain_grow_limit", nullptr, nullptr, &largest, sizeof largest);
+    }
+    ~PagesAhead() { mallctl(Hooks, nullptr, nullptr, &system_, sizeof system_); }
+
+private:
+    static constexpr const char* Hooks = "arena.0.extent_hooks";  // of the main thread
+
+    static void* TakePart(HeapHooks*, void* at, size_t size, size_t alignment, bool* zero, bool* commit, unsigned arena) {
+        void* data = system_->Alloc(system_, at, size, alignment, zero, commit, arena);
+        // Parts grow with the heap. Small programs have small ones, and waste none of them.
+        constexpr size_t SmallPart = 16 << 20;
+        if (data && size >= SmallPart) {
+            const std::lock_guard lock(mutex_);
+            next_ = static_cast<std::byte*>(data);
+            rest_ = size;
+            changed_.notify_one();
+        }
+        return data;
+    }
+
+    // Allocates nothing: the heap may be waiting for the lock.
+    static void Touch(const std::stop_token& stop) {
+        constexpr size_t Step = 2 << 20;
+        std::unique_lock lock(mutex_);
+        while (changed_.wait(lock, stop, [] { return rest_ > Step; })) {
+            std::byte* data = next_ += Step;  // what lies before is in use by now
+            rest_ -= Step;
+            const size_t size = std::min(rest_, Step);
+            lock.unlock();
+            madvise(data, size, MADV_POPULATE_WRITE);
+            lock.lock();
+        }
+    }
+
+    static inline HeapHooks own_, *system_ = nullptr;
+    static inline std::mutex mutex_;
+    static inline std::condition_variable_any changed_;
+    static inline std::byte* next_ = nullptr;
+    static inline size_t rest_ = 0;
+    std::jthread thread_{Touch};
+};
+
 class Heap : public engine::RunPart {
+public:
+    Heap() {
+        if (mallctl) pagesAhead_.emplace();
+    }
+
+private:
     void AfterStart() override {
         constexpr const char* GiveBackAll = "arena.4096.purge";
         if (mallctl) mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0);
     }
+
+    std::optional<PagesAhead> pagesAhead_;
 };
 RUN_PART(Heap, 100, "");
 

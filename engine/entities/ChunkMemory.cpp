@@ -1,6 +1,5 @@
+#include "engine/base/Memory.h"
 #include "engine/entities/Tables.h"
-
-#include <sys/mman.h>
 
 namespace engine::detail {
 namespace {
@@ -11,7 +10,7 @@ constexpr size_t LargePage = 2 * 1024 * 1024;
 }  // namespace
 
 ChunkMemory::~ChunkMemory() {
-    for (const Slab& slab : slabs_) munmap(slab.Data, slab.Size);
+    for (std::byte* slab : slabs_) std::free(slab);
 }
 
 std::byte* ChunkMemory::Take(size_t size) {
@@ -26,13 +25,11 @@ std::byte* ChunkMemory::Take(size_t size) {
         if (!slabs_.empty() || size > slabSize)
             slabSize = std::max(size, std::clamp(std::bit_floor(total_), 2 * LargePage, 16 * LargePage));
         total_ += slabSize;
-        void* data = mmap(nullptr, slabSize + LargePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-        if (data == MAP_FAILED) throw std::bad_alloc();
-        slabs_.push_back({static_cast<std::byte*>(data), slabSize + LargePage});
-        const size_t misfit = reinterpret_cast<uintptr_t>(data) % LargePage;
-        rest_ = slabs_.back().Data + (misfit ? LargePage - misfit : 0);
+        rest_ = static_cast<std::byte*>(std::aligned_alloc(std::min(slabSize, LargePage), slabSize));
+        if (!rest_) throw std::bad_alloc();
+        slabs_.push_back(rest_);
         restSize_ = slabSize;
-        if (slabSize >= LargePage) madvise(rest_, restSize_, MADV_HUGEPAGE);
+        PreferHugePages(rest_, restSize_);
     }
     restSize_ -= size;
     return std::exchange(rest_, rest_ + size);

@@ -19,11 +19,7 @@ public:
     void Give(std::byte* block, size_t size);
 
 private:
-    struct Slab {
-        std::byte* Data;
-        size_t Size;
-    };
-    std::vector<Slab> slabs_;
+    std::vector<std::byte*> slabs_;
     std::byte* rest_ = nullptr;
     size_t restSize_ = 0, total_ = 0;
     std::unordered_map<size_t, std::vector<std::byte*>> free_;  // by size
