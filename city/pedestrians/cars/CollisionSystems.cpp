@@ -23,24 +23,30 @@ ObstacleSquare InnerFootprint(const CarHashEntityComponent& car, float speed) {
 // Looks at the cars around one pedestrian, who feels ahead by its radius.
 class ContactSearch {
 public:
+    static constexpr float Reach = CarReach + 5;
+
     ContactSearch(const LocalTransform& at, float radius, float step, const CollisionComponent& before)
-        : at_(at), radius_(radius), step_(step), contact_(before) {}
+        : at_(at), radius_(radius), step_(step), contact_(before) {
+        constexpr float Unseen = 9, FastestCar = 25;  // so many metres are left of the way to a car just beyond reach
+        Expect(Unseen, FastestCar);
+    }
 
     // True when the pedestrian is under the car, so that no other one matters.
     bool operator()(const CarHashEntityComponent& car) {
         constexpr float PedestrianHeight = 2, MinimumCollisionDefaultForce = 2;
-        const Vec3 way = car.Position - at_.Position;
-        gap_ = std::min(gap_, GapTo(car, way));
-        if (std::abs(way.y) >= PedestrianHeight || LengthSquared(Flat(way)) >= car.BoundsSize.z * car.BoundsSize.z)
+        const Vec3 way = car.Position - at_.Position, push = Flat(car.Velocity);
+        const float gap = GapTo(car, way), speed = Length(push);
+        Expect(gap, speed + SpeedingUp);
+        if (gap > radius_ || std::abs(way.y) >= PedestrianHeight ||
+            LengthSquared(Flat(way)) >= car.BoundsSize.z * car.BoundsSize.z)
             return false;
 
-        const Vec3 push = Flat(car.Velocity);
-        const ObstacleSquare inner = InnerFootprint(car, Length(push));
+        const ObstacleSquare inner = InnerFootprint(car, speed);
         if (inner.Contains(at_.Position)) {
             Note(car);
             contact_.Position = Flat(at_.Position);
             contact_.Force =
-                Length(push) < MinimumCollisionDefaultForce ? car.Rotation * Forward * MinimumCollisionDefaultForce : push;
+                speed < MinimumCollisionDefaultForce ? car.Rotation * Forward * MinimumCollisionDefaultForce : push;
             return true;
         }
         const Vec3 ahead = at_.Forward();
@@ -56,14 +62,19 @@ public:
 
     const CollisionComponent* Found() const { return isTouched_ ? &contact_ : nullptr; }
 
-    // Cars and people may both move, and each gets half of the gap between them.
-    ContactRestComponent Rest(float now) const {
-        constexpr float FastestCar = 25;
-        const float margin = (gap_ - radius_ - step_) / 2;
-        return {.Until = now + margin / FastestCar, .Margin = margin, .Place = at_.Position};
-    }
+    // Until a car could have come near, while the pedestrian itself stays around its place.
+    ContactRestComponent Rest(float now) const { return {.Until = now + seconds_, .Margin = margin_, .Place = at_.Position}; }
 
 private:
+    static constexpr float SpeedingUp = 3;  // m/s that a car may gain while somebody rests
+
+    // Both may move: a third of the gap between them is the pedestrian's, the rest the car's.
+    void Expect(float gap, float speed) {
+        const float third = (gap - radius_ - step_) / 3;
+        margin_ = std::min(margin_, third);
+        seconds_ = std::min(seconds_, 2 * third / speed);
+    }
+
     // At least so many metres lie between somebody and the car's footprint, as long as it may be.
     static float GapTo(const CarHashEntityComponent& car, const Vec3& way) {
         constexpr float HalfLength = 0.6f, HalfWidth = 0.5f;
@@ -82,7 +93,7 @@ private:
     const LocalTransform& at_;
     const float radius_, step_;
     CollisionComponent contact_;
-    float gap_ = 4;  // to the nearest car; of one just beyond CarReach at least this much is left
+    float margin_ = INFINITY, seconds_ = INFINITY;
     bool isTouched_ = false;
 };
 
@@ -98,7 +109,7 @@ void Stamp(CollisionComponent& contact, float now) {
 }  // namespace
 
 // A calculated contact lasts for exactly the frames in which it is found. Most people are far from all cars, and look again
-// only when one could have come near: after up to 0.1 s, which is how late somebody may notice a car that appears out of
+// only when one could have come near: after up to 0.25 s, which is how late somebody may notice a car that appears out of
 // nowhere.
 struct CalculateCollisionSystem : System {
     Query<const LocalTransform, const PedestrianMovementSettings, const CircleColliderComponent, Touch<CollisionComponent>,
@@ -116,7 +127,7 @@ struct CalculateCollisionSystem : System {
             if ((!touched.IsOn() && Rests(rest, at.Position, now)) || (body && IsLiveBody(world))) return;
             ContactSearch search(at, collider.Radius, movement.CurrentMovementSpeed * seconds,
                                  touched.IsOn() ? *contact : CollisionComponent());
-            cars.Near(at.Position, CarReach, search);
+            cars.Near(at.Position, ContactSearch::Reach, search);
             if (rest) *rest = search.Rest(now);
             if (const CollisionComponent* found = search.Found()) Stamp(contact.Edit() = *found, now);
             else if (touched.IsOn()) contact.Set({});

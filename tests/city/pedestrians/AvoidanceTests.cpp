@@ -220,7 +220,7 @@ TEST(Antistuck, WhoIsTouchedStepsAwayAndWalksOn) {
         const Vec3 start = way.Position(person);
         way.Entities.Edit<PedestrianMovementSettings>(person).CurrentMovementSpeed = 0;
         const Entity car = way.Car(start + Forward * carAhead, Across);
-        way.Run(0.1f);
+        way.Run(0.3f);
         ASSERT_TRUE(way.Entities.Has<AntistuckDestinationComponent>(person));
 
         EXPECT_TRUE(way.RunUntil(2, [&] { return !way.Entities.Has<AntistuckDestinationComponent>(person); }));
