@@ -31,7 +31,7 @@ struct NpcRecalculateNavTargetSystem : System {
         const CarGrid& cars = *cars_->Cars;
         if (cars.IsEmpty()) return;
         const auto now = static_cast<float>(Time().Elapsed);
-        constexpr float SecondsBetweenLooks = 0.1f;
+        constexpr float SecondsBetweenLooks = 0.2f;
         const Turns turns(Time(), SecondsBetweenLooks);
         walkers_.Parallel([&](Entity person, const LocalTransform& at, Touch<NavAgentComponent> agent,
                               const NavAgentSteeringComponent& steering, const CircleColliderComponent& collider,
