@@ -44,8 +44,10 @@ CullCameraSharedConfig DistancesOf(const CullSharedConfig& own) {
 }
 
 struct CullView {
-    Vec3 CullPoint;
-    Mat4 ViewProjection;
+    Vec3 CullPoint{0, 0, 0};
+    Mat4 ViewProjection{0};
+    CullCameraSharedConfig Distances;  // of what has none of its own
+    friend bool operator==(const CullView&, const CullView&) = default;
 };
 
 template <bool HasCamera, bool HasPreinit>
@@ -65,32 +67,39 @@ CullState StateAt(const CullView& view, const Vec3& position, const CullCameraSh
 struct NoOverride {};
 
 // Which entities a culling system works on: those with the given distances of their own, or those without any.
-template <typename Override, typename Preinit>
+template <typename Override, typename Preinit, typename... More>
 struct Cullable {
-    using Query =
-        engine::Query<const LocalTransform, On<CullStateComponent>, Touch<CullStateComponent>, Touch<CulledEventTag>,
-                      Touch<InPermittedRangeTag>, Touch<InViewOfCameraTag>, Preinit, const Override, NotOn<PooledEventTag>>;
+    using Query = engine::Query<const LocalTransform, On<CullStateComponent>, Touch<CullStateComponent>, Touch<CulledEventTag>,
+                                Touch<InPermittedRangeTag>, Touch<InViewOfCameraTag>, Preinit, const Override,
+                                NotOn<PooledEventTag>, More...>;
 };
-template <typename Preinit>
-struct Cullable<NoOverride, Preinit> {
+template <typename Preinit, typename... More>
+struct Cullable<NoOverride, Preinit, More...> {
     using Query = engine::Query<const LocalTransform, On<CullStateComponent>, Touch<CullStateComponent>, Touch<CulledEventTag>,
                                 Touch<InPermittedRangeTag>, Touch<InViewOfCameraTag>, Preinit, Absent<CullSharedConfig>,
-                                Absent<CullCameraSharedConfig>, NotOn<PooledEventTag>>;
+                                Absent<CullCameraSharedConfig>, NotOn<PooledEventTag>, More...>;
 };
 
 template <typename Override, bool HasCamera, bool HasPreinit>
 struct CullingSystemBase : System {
     using Preinit = std::conditional_t<HasPreinit, Touch<PreInitInCameraTag>, Absent<PreInitInCameraTag>>;
     typename Cullable<Override, Preinit>::Query cullGroup_{Required};
+    typename Cullable<Override, Preinit, Changed<LocalTransform, CullStateComponent, PooledEventTag>>::Query moving_;
     Query<On<CullPointTag>, const LocalTransform> cullPointGroup_{Required};
     Setting<CullSystemConfigReference> culling_;
     std::conditional_t<HasCamera, Singleton<CameraData>, std::monostate> camera_;
+    CullView last_;
 
     void OnUpdate() override {
-        CullView view{.CullPoint = Entities().Get<LocalTransform>(cullPointGroup_.Snapshot().front()).Position};
+        CullView view{.CullPoint = Entities().Get<LocalTransform>(cullPointGroup_.Snapshot().front()).Position,
+                      .Distances = DistancesOf(*culling_)};
         if constexpr (HasCamera) view.ViewProjection = camera_->ViewProjectionMatrix;
-        const CullCameraSharedConfig scene = DistancesOf(*culling_);
+        // While the view stands still, only what moves by itself can come near or go.
+        if (view == std::exchange(last_, view)) Update(moving_, view);
+        else Update(cullGroup_, view);
+    }
 
+    static void Update(auto& things, const CullView& view) {
         // Few entities change in a frame; only those are written.
         const auto update = [](CullState now, Touch<CullStateComponent> state, Touch<CulledEventTag> culled,
                                Touch<InPermittedRangeTag> permitted, Touch<InViewOfCameraTag> inView) {
@@ -100,18 +109,18 @@ struct CullingSystemBase : System {
             inView.Switch(now == CullState::InViewOfCamera);
         };
         if constexpr (HasPreinit) {
-            cullGroup_.Parallel([&](const LocalTransform& at, Touch<CullStateComponent> state, Touch<CulledEventTag> culled,
-                                    Touch<InPermittedRangeTag> permitted, Touch<InViewOfCameraTag> inView,
-                                    Touch<PreInitInCameraTag> preinit, const auto&... own) {
-                const CullState now = StateAt<HasCamera, true>(view, at.Position, Pick(scene, own...));
+            things.Parallel([&](const LocalTransform& at, Touch<CullStateComponent> state, Touch<CulledEventTag> culled,
+                                Touch<InPermittedRangeTag> permitted, Touch<InViewOfCameraTag> inView,
+                                Touch<PreInitInCameraTag> preinit, const auto&... own) {
+                const CullState now = StateAt<HasCamera, true>(view, at.Position, Pick(view.Distances, own...));
                 if (now == state->State) return;
                 update(now, state, culled, permitted, inView);
                 preinit.Switch(now == CullState::PreInitInCamera);
             });
         } else {
-            cullGroup_.Parallel([&](const LocalTransform& at, Touch<CullStateComponent> state, Touch<CulledEventTag> culled,
-                                    Touch<InPermittedRangeTag> permitted, Touch<InViewOfCameraTag> inView, const auto&... own) {
-                const CullState now = StateAt<HasCamera, false>(view, at.Position, Pick(scene, own...));
+            things.Parallel([&](const LocalTransform& at, Touch<CullStateComponent> state, Touch<CulledEventTag> culled,
+                                Touch<InPermittedRangeTag> permitted, Touch<InViewOfCameraTag> inView, const auto&... own) {
+                const CullState now = StateAt<HasCamera, false>(view, at.Position, Pick(view.Distances, own...));
                 if (now != state->State) update(now, state, culled, permitted, inView);
             });
         }
