@@ -238,55 +238,6 @@ void EntityManager::Copy(Entity source, std::span<Entity> made) {
         for (size_t copy = 0; copy < made.size(); ++copy) made[copy] = copies[copy * size];
 }
 
-std::vector<Entity> EntityManager::CopyFrom(const EntityManager& other, std::span<const Entity> sources,
-                                            const std::function<Entity(Entity)>& outside) {
-    impl_->CheckStructure("CopyFrom");
-    if (!std::ranges::all_of(sources, [&](Entity source) { return other.Exists(source); }))
-        throw Misuse("CopyFrom: an entity that does not exist");
-    std::vector<Entity> made(sources.size());
-    impl_->MakeHandles(made);
-    if (sources.empty()) return made;
-    const auto [first, last] = std::ranges::minmax(sources, {}, &Entity::Index);
-    std::vector<Entity> copyOf(last.Index - first.Index + 1);  // by the source's index, from that of the first one
-    std::unordered_map<const Table*, Table*> tables;
-    std::vector<Impl::Source> cells;
-    for (size_t i = 0; i < sources.size(); ++i) {
-        const Place place = other.Find(sources[i]);
-        copyOf[sources[i].Index - first.Index] = made[i];
-        Table*& table = tables[place.In->Owner];
-        if (!table) {
-            Impl::Key key;
-            for (const auto& column : place.In->Owner->Columns) {
-                const ComponentType& type = *column.Type;
-                if (type.BuildTime || type.CleanUp || &type == &TypeOf<DestroyedTag>()) continue;
-                key.emplace_back(&type, column.SharedValue ? impl_->KeepShared(type, column.SharedValue) : nullptr);
-            }
-            table = &impl_->TableFor(std::move(key));
-        }
-        cells.clear();
-        for (const auto& column : table->Columns) {
-            const Cell cell = other.Find(sources[i], *column.Type);
-            cells.push_back({cell.At(column.Stride), cell.IsOn()});
-        }
-        impl_->Append(*table, {&made[i], 1}, cells, 1);
-    }
-    for (const Entity entity : made) {
-        const Place place = Find(entity);
-        const Table& table = *place.In->Owner;
-        for (size_t c = 0; c < table.Columns.size(); ++c) {
-            if (table.Columns[c].SharedValue) continue;
-            ForReferences(*table.Columns[c].Type, place.In->Columns()[c].Data + size_t{table.Columns[c].Stride} * place.Row,
-                          [&](Entity& reference) {
-                              const bool isInRange = reference.Index >= first.Index && reference.Index <= last.Index;
-                              const Entity copy =
-                                  isInRange && other.Exists(reference) ? copyOf[reference.Index - first.Index] : Entity();
-                              reference = copy || !reference || !outside ? copy : outside(reference);
-                          });
-        }
-    }
-    return made;
-}
-
 // --- destruction ---
 
 void EntityManager::Destroy(Entity entity) {

@@ -70,6 +70,7 @@ void ConstructCell(const ComponentType& type, void* target);
 void CopyCell(const ComponentType& type, void* target, const void* source);
 void MoveCell(const Table::ColumnType& column, void* target, void* source);
 void DestroyCell(const ComponentType& type, void* cell);
+void SetOn(Column& column, int row, bool on);
 
 // Poisons a row that is gone, so that the address sanitizer reports any further use.
 void CloseToReaders(Chunk& chunk, int row, int count);
