@@ -9,6 +9,8 @@ namespace city::TrafficLightTimingUtils {
 float GetTotalDuration(std::span<const LightStateInfo> lightStates);
 // The cycle begun that many seconds later.
 std::vector<LightStateInfo> GetLightStatesWithTimeOffset(std::span<const LightStateInfo> lightStates, float timeOffset);
+// Seconds of the shorter cycle in which both are green, if they begin together.
+float GetCommonGreen(std::span<const LightStateInfo> one, std::span<const LightStateInfo> other);
 
 // An arrow's cycle, in this order; seconds.
 struct ArrowTimings {

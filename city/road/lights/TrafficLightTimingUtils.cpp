@@ -43,6 +43,20 @@ std::vector<LightStateInfo> TrafficLightTimingUtils::GetLightStatesWithTimeOffse
     return rotated;
 }
 
+float TrafficLightTimingUtils::GetCommonGreen(std::span<const LightStateInfo> one, std::span<const LightStateInfo> other) {
+    float common = 0, begin = 0, oneEnd = 0;
+    for (const LightStateInfo& step : one) {
+        begin = std::exchange(oneEnd, oneEnd + step.Duration);
+        float otherBegin = 0, otherEnd = 0;
+        for (const LightStateInfo& facing : other) {
+            otherBegin = std::exchange(otherEnd, otherEnd + facing.Duration);
+            if (step.LightState == LightState::Green && facing.LightState == LightState::Green)
+                common += std::max(0.0f, std::min(oneEnd, otherEnd) - std::max(begin, otherBegin));
+        }
+    }
+    return common;
+}
+
 TrafficLightTimingUtils::ArrowTimings TrafficLightTimingUtils::GetArrowTimings(const CustomArrowLightSettings& settings) {
     float cycle = 0;
     float relatedGreen = 0;  // when the related handler turns green

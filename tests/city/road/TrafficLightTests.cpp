@@ -107,6 +107,22 @@ TEST_F(TrafficLights, HandlersRunSharedCyclesOrTheirOwn) {
     EXPECT_FALSE(crossroad.HasLights());
 }
 
+TEST_F(TrafficLights, OwnTimingsThatLetCarsCollideAreNamed) {
+    RoadSegment& segment = *crossroad.Owner().Get<RoadSegment>();
+    for (const int index : {0, 1}) Handler(index).AddNode(Node(segment, {0, 0, 10}, 90 * static_cast<float>(index)));
+    crossroad.customSettings = true;
+    crossroad.StartOwnTimings();
+    crossroad.Bake();
+    EXPECT_FALSE(log.Contains("its lights"));
+
+    Handler(0).lightStates[0].Duration = 30;
+    crossroad.Bake();
+    EXPECT_TRUE(log.Contains("drift apart, with cycles of 56 s and 46 s"));
+    crossroad.LoopTime(1, 0, 0);
+    crossroad.Bake();
+    EXPECT_TRUE(log.Contains("are green together for 4 s"));
+}
+
 TEST_F(TrafficLights, NodesObeyTheirHandler) {
     TrafficNode& node = Node(*crossroad.Owner().Get<RoadSegment>(), {0, 0, 10}, 0);
     EXPECT_FALSE(node.HasLight(1));
