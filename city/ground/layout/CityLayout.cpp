@@ -10,6 +10,7 @@
 #include "city/road/RoadPicture.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNode.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Cells.h"
 #include "engine/base/Memory.h"
 #include "engine/base/Workers.h"
@@ -149,8 +150,15 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
         std::ranges::copy(root->GetAllInChildren<TrafficLightCrossroad>(), std::back_inserter(crossroads));
         for (const TrafficNode* node : root->GetAllInChildren<TrafficNode>()) {
             if (const Path* path = node->GetAnyPath(/*external=*/false); path && IsTrack(*path)) continue;
-            low = glm::min(low, node->Owner().Position());
-            high = glm::max(high, node->Owner().Position());
+            const auto reach = [&](const Vec3& point) {
+                low = glm::min(low, point);
+                high = glm::max(high, point);
+            };
+            reach(node->Owner().Position());
+            // A long street bends far away from its ends.
+            TrafficNodeExtension::IteratePaths(*node, /*external=*/false, [&](const Path& lane) {
+                if (lane.pathCurveType == PathCurveType::StraightLine) std::ranges::for_each(lane.WaypointPositions(), reach);
+            });
         }
     }
     if (low.x > high.x) return {};
