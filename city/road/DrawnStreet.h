@@ -30,7 +30,7 @@ public:
     void SetCustomPath(std::span<const Vec3> points);
     void GenerateCustomTempPath();            // a straight line, for two new nodes
     void ContinuePath(const Vec3& position);  // from the nearer end
-    void RoundCustomPath();                   // cuts every corner once
+    void RoundCustomPath();                   // until vehicles can follow every bend
     // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
     // line in the log, too near an end.
     RoadSegmentCreator* CutCustomPath(const Vec3& point);

@@ -40,6 +40,7 @@ struct Editing : testing::Test {
         Assets::SetRoot(::mkdtemp(folder.data()));
         for (const auto& entry : fs::directory_iterator("content"))
             fs::create_symlink(fs::absolute(entry), folder / entry.path().filename());
+        fs::remove(folder + "/Mine");  // somebody's own
         Screen::SetSize({1280, 720});
     }
     ~Editing() override {
@@ -88,7 +89,7 @@ struct Editing : testing::Test {
         Do("click \"Draw a street\"");
         for (const Vec2 point : {Vec2(0, 136), {40, 215}, {170, 215}, {215, 170}, {215, 40}, {136, 0}})
             Click({point.x, 0, point.y});
-        Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
+        Do("click \"Round the bends\"");
         return Picked<RoadSegmentCreator>();
     }
 
@@ -148,7 +149,7 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     for (const Vec2 point : {Vec2(0, 136), {40, 215}, {170, 215}, {215, 170}, {215, 40}, {136, 0}})
         Click({point.x, 0, point.y});
     RoadSegmentCreator& street = Picked<RoadSegmentCreator>();
-    Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
+    Do("click \"Round the bends\"");
     Set("Lane count", "2");
 
     Show({105, 0, 205}, 70);
@@ -227,7 +228,7 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     Do("click \"Draw a street\"");
     for (const Vec2 corner : {Vec2(-50, -30), {-50, 40}, {50, 40}, {50, -30}, {-50, -30}}) Click({corner.x, 0, corner.y});
     EXPECT_FALSE(view->IsDrawing()) << "a click on its first node closes the ring";
-    Do("click \"Round the bends\"\nwait 0.05\nclick \"Round the bends\"");
+    Do("click \"Round the bends\"");
     Click({-12, 0, 42});
     Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
     // The second stop cuts the piece of street that ends at the first one.

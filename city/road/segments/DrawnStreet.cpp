@@ -57,11 +57,8 @@ void DrawnStreet::ContinuePath(const Vec3& position) {
 }
 
 // One step of Chaikin's corner cutting, the same distance on both legs of a corner. The ends keep their directions.
-void DrawnStreet::RoundCustomPath() {
-    constexpr float LeastBend = 0.997f;  // the cosine of about 4 degrees
-    Path* line = CustomPath();
-    if (!line) return;
-    const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+static std::vector<Vec3> CutCorners(const std::vector<Vec3>& points) {
+    constexpr float LeastBend = 0.978f;  // the cosine of about 12 degrees: long vehicles follow those
     std::vector<Vec3> rounded{points.front()};
     for (size_t i = 1; i + 1 < points.size(); ++i) {
         const Vec3 in = points[i] - points[i - 1], out = points[i + 1] - points[i];
@@ -71,7 +68,16 @@ void DrawnStreet::RoundCustomPath() {
         else rounded.insert(rounded.end(), {points[i] - Normalized(in) * cut, points[i] + Normalized(out) * cut});
     }
     rounded.push_back(points.back());
-    line->SetShape(rounded);
+    return rounded;
+}
+
+void DrawnStreet::RoundCustomPath() {
+    constexpr int MostSteps = 5;  // each halves the angles
+    Path* line = CustomPath();
+    if (!line) return;
+    std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+    for (int step = 0; step < MostSteps; ++step) points = CutCorners(points);
+    line->SetShape(points);
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
 }
 
@@ -237,6 +243,18 @@ void DrawnStreet::ClearOffsetPaths() {
     }
 }
 
+// Nobody takes a bend at the speed of a straight road. What is left of a corner counts as a bend of a few metres.
+static void SlowDownInBends(const Path& lane) {
+    constexpr float Comfort = 3.5f, LongestBend = 10;  // metres a second squared, sideways; metres
+    const std::vector<Vec3> points = lane.WaypointPositions();
+    for (size_t i = 1; i + 1 < points.size(); ++i) {
+        const Vec3 in = points[i] - points[i - 1], out = points[i + 1] - points[i];
+        const float angle = std::atan2(Length(Cross(in, out)), Dot(in, out));
+        const float radius = std::min((Length(in) + Length(out)) / 2, LongestBend) / std::max(angle, 0.001f);
+        lane.wayPoints[i]->speedLimit = std::min(lane.pathSpeedLimit, std::sqrt(Comfort * radius) * 3.6f);
+    }
+}
+
 void DrawnStreet::CreateLanes(int position) {
     const size_t count = CustomPath()->nodes.size();
     TrafficNode& node = *segment_.TryToGetNode(position);
@@ -250,6 +268,7 @@ void DrawnStreet::CreateLanes(int position) {
         while (lane->nodes.size() < count) lane->AddNode();
         for (size_t i = 0; i < count; ++i) SetPathNodeOffset(position, laneIndex, *lane, static_cast<int>(i));
         lane->CreatePath(true);
+        SlowDownInBends(*lane);
         node.lanes.push_back({.paths = {lane}});
     }
 }
@@ -292,6 +311,7 @@ void DrawnStreet::FollowControlNodes(int first, int last) {
                                                for (int i = first; i <= last; ++i)
                                                    SetPathNodeOffset(position, laneIndex, lane, i);
                                                lane.CreatePath(false);
+                                               SlowDownInBends(lane);
                                            });
     });
     const auto& footpaths = segment_.crosswalks.cornerPedestrianNodes;

@@ -64,6 +64,20 @@ TEST_F(DrawnStreets, ContinuesFromTheNearerEnd) {
     ExpectAllPathsOnTheirLanes();
 }
 
+TEST_F(DrawnStreets, VehiclesCanFollowRoundedBends) {
+    street.straightRoadPathSpeedLimit = 60;
+    Draw({{0, 0, 0}, {0, 0, 80}, {60, 0, 80}});
+    EXPECT_LT(Lane(0, 0).wayPoints[1]->speedLimit, 20) << "a sharp corner";
+    street.drawnStreet.RoundCustomPath();
+    const std::vector<Vec3> line = street.drawnStreet.CustomPath()->WaypointPositions();
+    for (size_t i = 2; i < line.size(); ++i) {
+        const float cosine = Dot(Normalized(line[i] - line[i - 1]), Normalized(line[i - 1] - line[i - 2]));
+        EXPECT_GT(cosine, 0.97f) << i;
+        EXPECT_GT(Lane(0, 0).wayPoints[i - 1]->speedLimit, 25) << i;
+    }
+    EXPECT_EQ(Lane(0, 0).wayPoints[0]->speedLimit, 60);
+}
+
 TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {
     for (const auto& [distance, removed] : {std::pair(0.0f, 4), {10.0f, 2}}) {
         Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 8}, {0, 0, 12}, {0, 0, 16}, {0, 0, 20}, {10, 0, 30}});
