@@ -148,7 +148,8 @@ struct LightHandlerComponent {
     double NextSwitchTime = 0;  // end of the current state
     double CycleDuration = 0;
     LightState State = LightState::Green;
-    int StateIndex = 0;  // in the cycle
+    int StateIndex = 0;     // in the cycle
+    bool IsEnding = false;  // too late to cross a road in it, see LightCycle
 };
 // Its cycle. States without duration are never shown.
 struct LightHandlerStateElement : BufferElement {

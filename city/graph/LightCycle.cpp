@@ -43,6 +43,12 @@ bool LightCycle::Advance(LightHandlerComponent& handler, Steps cycle, double now
     return false;
 }
 
+bool LightCycle::IsEnding(const LightHandlerComponent& handler, Steps cycle, double now) {
+    constexpr float ToGetOver = 12;  // seconds that people need for a wide road
+    const auto index = static_cast<size_t>(handler.StateIndex);
+    return index < cycle.size() && handler.NextSwitchTime - now < std::min(cycle[index].Duration / 2, ToGetOver);
+}
+
 // Gives handlers that enter the world, or go back to their cycle, their place in it.
 struct LightStartSyncTimeSystem : System {
     Query<LightHandlerComponent, const LightHandlerStateElement, Touch<LightHandlerInitTag>, Touch<LightHandlerStateUpdateTag>,
@@ -68,6 +74,8 @@ struct LightHandlerSwitchSystem : System {
         handlers_.Parallel([now = Time().Elapsed](Touch<LightHandlerComponent> handler, LightCycle::Steps cycle,
                                                   Touch<LightHandlerStateUpdateTag> update) {
             if (handler->NextSwitchTime <= now && LightCycle::Advance(handler.Edit(), cycle, now)) update.Switch(true);
+            const bool isEnding = LightCycle::IsEnding(*handler, cycle, now);
+            if (handler->IsEnding != isEnding) handler.Edit().IsEnding = isEnding;
         });
     }
 };

@@ -15,5 +15,7 @@ double Duration(Steps cycle);
 bool Join(LightHandlerComponent& handler, Steps cycle, double now);
 // Goes on to the next state if the current one is over. At most one state each time, so that nobody misses one.
 bool Advance(LightHandlerComponent& handler, Steps cycle, double now);
+// Whether people no longer set out to cross. Short states leave them their first half.
+bool IsEnding(const LightHandlerComponent& handler, Steps cycle, double now);
 
 }  // namespace city::LightCycle

@@ -26,9 +26,10 @@ bool StillLingers(const StateComponent& now, const NextStateComponent& next) {
 
 // What somebody who waits at a kerb may do now; none while the light holds them.
 std::optional<ActionState> StateAfterWaiting(const EntityManager& entities, const DestinationComponent& destination) {
-    const auto* light = entities.TryGet<const LightHandlerComponent>(destination.DestinationLightEntity);
-    if (!light) return PedestrianCheckTrafficLightUtils::GetCrossingState(entities, destination);
-    if (PedestrianCheckTrafficLightUtils::Holds(light->State)) return std::nullopt;
+    const Entity light = destination.DestinationLightEntity;
+    if (!entities.Has<LightHandlerComponent>(light))
+        return PedestrianCheckTrafficLightUtils::GetCrossingState(entities, destination);
+    if (PedestrianCheckTrafficLightUtils::Holds(entities, light)) return std::nullopt;
     return ActionState::CrossingTheRoad;
 }
 

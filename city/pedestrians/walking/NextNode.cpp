@@ -61,6 +61,12 @@ Vec3 DestinationNodeUtils::GetDestination(RandomGenerator random, const EntityMa
     return GetDestination(random, entities.Get<const NodeSettingsComponent>(node), entities.Get<const LocalToWorld>(node));
 }
 
+bool PedestrianCheckTrafficLightUtils::Holds(const EntityManager& entities, Entity light) {
+    const auto* handler = entities.TryGet<const LightHandlerComponent>(light);
+    if (!handler || handler->State == LightState::Uninitialized) return false;
+    return handler->State != LightState::Green || (handler->IsEnding && !entities.Has<LightHandlerOverrideStateTag>(light));
+}
+
 void PedestrianCheckTrafficLightUtils::Process(const EntityManager& entities, DestinationComponent& destination,
                                                NextStateComponent& next) {
     const NodeLightSettingsComponent from = LightOf(entities, destination.PreviuosDestinationNode);
@@ -68,10 +74,9 @@ void PedestrianCheckTrafficLightUtils::Process(const EntityManager& entities, De
     destination.PreviousLightEntity = from.LightEntity;
     destination.DestinationLightEntity = to.LightEntity;
 
-    const auto* light = entities.TryGet<const LightHandlerComponent>(from.LightEntity);
-    const ActionState state = !from.IsCrosswalk(to)          ? ActionState::MovingToNextTargetPoint
-                              : light && Holds(light->State) ? ActionState::WaitForGreenLight
-                                                             : ActionState::CrossingTheRoad;
+    const ActionState state = !from.IsCrosswalk(to)               ? ActionState::MovingToNextTargetPoint
+                              : Holds(entities, from.LightEntity) ? ActionState::WaitForGreenLight
+                                                                  : ActionState::CrossingTheRoad;
     StateExtensions::TryToSetNextState(next, state, destination);
 }
 

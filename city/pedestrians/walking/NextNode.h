@@ -40,8 +40,9 @@ Vec3 GetDestination(RandomGenerator random, const EntityManager& entities, Entit
 
 namespace PedestrianCheckTrafficLightUtils {
 
-// A light that does not work holds nobody.
-constexpr bool Holds(LightState state) { return state != LightState::Green && state != LightState::Uninitialized; }
+// Whether a light holds those who want to cross. The end of green is for those who are on the road, and for cars that turn. A
+// light that does not work holds nobody.
+bool Holds(const EntityManager& entities, Entity light);
 
 // Notes the lights of a new leg, and asks to walk, cross or wait. Who is refused turns back.
 void Process(const EntityManager& entities, DestinationComponent& destination, NextStateComponent& next);

@@ -43,6 +43,10 @@ TEST_F(Lights, CyclesKeepInStepWheneverTheyBegin) {
         const LightState expected = phase < 10 ? Green : phase < 13 ? Yellow : Red;
         ASSERT_EQ(StateOf(first), expected) << time;
         ASSERT_EQ(StateOf(second), expected) << time;
+        ASSERT_EQ(entities.Get<LightHandlerComponent>(first).IsEnding, phase > (phase < 10   ? 5
+                                                                                : phase < 13 ? 11.5
+                                                                                             : 19))
+            << time;
         ASSERT_EQ(StateOf(forced), Green);
     }
     EXPECT_TRUE(entities.IsOn<LightHandlerStateUpdateTag>(first));

@@ -35,7 +35,11 @@ TEST(Walking, PeopleWaitAtRedAndCrossAtGreen) {
     EXPECT_EQ(street.State(street.Walker), WaitForGreenLight);
     EXPECT_NEAR(street.Position(street.Walker).x, 4, 0.1);
 
-    street.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+    street.Entities.Edit<LightHandlerComponent>(light) = {.State = LightState::Green, .IsEnding = true};
+    street.Run(5);
+    EXPECT_EQ(street.State(street.Walker), WaitForGreenLight) << "it would not get over in time";
+
+    street.Entities.Edit<LightHandlerComponent>(light).IsEnding = false;
     street.Run(1);
     street.Entities.Edit<LightHandlerComponent>(light).State = LightState::Red;  // too late to stop them
     street.Run(2);
