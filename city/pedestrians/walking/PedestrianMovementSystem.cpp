@@ -24,6 +24,11 @@ float TurnRate(const PedestrianMovementSettings& movement, const LocalTransform&
            (runs ? movement.CurrentMovementSpeed / movement.WalkingValue : 1);
 }
 
+// Who has stood before a wall turns round before walking off, or the curve would lead through it.
+float ShareOfStep(const LocalTransform& at, const Vec3& direction) {
+    return std::clamp(Dot(at.Forward(), NormalizedSafe(Flat(direction))), 0.0f, 1.0f);
+}
+
 // On a path round a car a curve could touch it: one goes straight for the corner, wherever one faces.
 Vec3 StepToCorner(const Vec3& position, const Vec3& corner, const Vec3& direction, float step) {
     constexpr float MinDistanceToTargetForNavAgent = 0.12f;
@@ -64,7 +69,7 @@ struct PedestrianMovementSystem : System {
             const float step = movement.CurrentMovementSpeed * seconds;
             if (step <= 0) return;
             if (followsPath) at.Position = StepToCorner(at.Position, target, direction, step);
-            else at.Position += (at.Forward() + Up * direction.y) * step;
+            else at.Position += (at.Forward() + Up * direction.y) * (step * ShareOfStep(at, direction));
         });
     }
 };

@@ -47,6 +47,18 @@ TEST(Walking, PeopleWaitAtRedAndCrossAtGreen) {
     EXPECT_GT(street.Position(street.Walker).x, 7.5);
 }
 
+TEST(Walking, WhoHasStoodBeforeAWallDoesNotWalkThroughIt) {
+    TestStreet street;
+    const Entity wall = street.Node({0, 0, 0}), away = street.Node({8, 0, -1});
+    street.Join(wall, away);
+    const Entity walker = street.Person(wall, away);
+    street.Entities.Edit<LocalTransform>(walker).Rotation = LookRotation(Vec3(-0.3f, 0, 1));
+    float farthest = 0;
+    street.RunUntil(4, [&] { return farthest = std::max(farthest, street.Position(walker).z), false; });
+    EXPECT_LT(farthest, 0.1f);
+    EXPECT_GT(street.Position(walker).x, 3);
+}
+
 TEST(Walking, PeopleLingerForTheNodesTimeOrNotAtAll) {
     for (const bool hasTimes : {true, false}) {
         Row street(Type::Idle);
