@@ -332,10 +332,10 @@ struct TrafficIdleParkingNodeProcessComponent {
     bool Activated = false;
     float DeactivateTimestamp = 0;
 };
-// Its driver has got in, and waits for a gap in which he can leave the place.
-struct TrafficLeavingPlaceComponent {
-    Entity Place;
-    float Since = 0;
+// From its arrival in a parking place until it is out of it again.
+struct TrafficParkedComponent {
+    float Waited = 0;       // seconds that its driver has waited for a gap
+    bool IsPutOff = false;  // one has waited in vain
 };
 
 // Only vehicles with this halt at public stops.

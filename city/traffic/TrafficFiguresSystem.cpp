@@ -42,12 +42,13 @@ struct Progress {
     bool IsCounted = false;
 };
 
-// True once for each time that the car does not get on.
-bool GetsStuck(Progress& progress, const Vec3& position, bool isParked, double now) {
+// True once for each time that the car does not get on. Whoever finds no gap parks again, but somebody has to get it out in the
+// end.
+bool GetsStuck(Progress& progress, const Vec3& position, bool isParked, bool isPutOff, double now) {
     constexpr float LeastWay = 5;
-    constexpr double LongestTime = 180;
+    const double longest = isPutOff ? 600 : 180;
     if (isParked || DistanceSquared(position, progress.Place) >= LeastWay * LeastWay) progress = {position, now};
-    return now - progress.Time > LongestTime && !std::exchange(progress.IsCounted, true);
+    return now - progress.Time > longest && !std::exchange(progress.IsCounted, true);
 }
 
 // It is parked, and should have got its driver by now.
@@ -203,8 +204,12 @@ struct TrafficFiguresSystem : System {
             Watched& watched = watched_.Of(car, {.Progress = {at.Position, Time().Elapsed}});
             if (RunsRed(Entities(), watched.Line, at, to) && Entities().IsOn<AliveTag>(car))
                 count(figures.RedLightRuns, "a car runs a red light");
-            const bool isParked = !Entities().Has<HasDriverTag>(car) && !Overstays(Entities(), car, Time().Elapsed);
-            if (GetsStuck(watched.Progress, at.Position, isParked, Time().Elapsed)) count(figures.Stuck, "a car is stuck");
+            const auto* parked = Entities().TryGet<TrafficParkedComponent>(car);
+            const bool isPutOff = parked && parked->IsPutOff;
+            const bool isParked =
+                !isPutOff && !Entities().Has<HasDriverTag>(car) && !Overstays(Entities(), car, Time().Elapsed);
+            if (GetsStuck(watched.Progress, at.Position, isParked, isPutOff, Time().Elapsed))
+                count(figures.Stuck, "a car is stuck");
             if (stuck && stuck->IsRemoved) count(figures.RemovedStuck, "a stuck car is taken away");
         });
         CountNewOverlaps(figures);

@@ -61,7 +61,7 @@ struct TrafficCleanLinkedNodeSystem;
 struct TrafficAlignmentAtNodeSystem;
 struct TrafficIdleAtParkingNodeSystem;
 struct EnterParkingCarSystem;
-struct TrafficPutOffLeavingSystem;
+struct TrafficLeavePlaceSystem;
 struct TrafficEnableCustomMovementStateSystem;
 struct TrafficDisableCustomMovementStateSystem;
 struct NpcHashMapSystem;
@@ -150,7 +150,7 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficAlignmentAtNodeSystem>([](auto& on) { return on.HasPlaces(); }),
     Row::When<TrafficIdleAtParkingNodeSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
     Row::When<EnterParkingCarSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
-    Row::When<TrafficPutOffLeavingSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
+    Row::When<TrafficLeavePlaceSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }),
     Row::When<TrafficEnableCustomMovementStateSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
     Row::When<TrafficDisableCustomMovementStateSystem>([](auto& on) { return on.Settings.PellowSimulation(); }),
 

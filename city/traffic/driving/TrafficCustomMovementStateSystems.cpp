@@ -5,7 +5,7 @@
 // A car on a rail, or one that aligns itself, is out of the ordinary movement for as long as that lasts.
 namespace city {
 
-struct TrafficPutOffLeavingSystem;
+struct TrafficLeavePlaceSystem;
 
 struct TrafficEnableCustomMovementStateSystem : System {
     Query<Touch<TrafficCustomMovementTag>, Off<TrafficCustomMovementTag>,
@@ -16,7 +16,7 @@ struct TrafficEnableCustomMovementStateSystem : System {
         cars_.Each([](Touch<TrafficCustomMovementTag> custom) { custom.Switch(true); });
     }
 };
-SYSTEM(TrafficEnableCustomMovementStateSystem).In<MainThreadEventGroup>().After<TrafficPutOffLeavingSystem>();
+SYSTEM(TrafficEnableCustomMovementStateSystem).In<MainThreadEventGroup>().After<TrafficLeavePlaceSystem>();
 
 struct TrafficDisableCustomMovementStateSystem : System {
     Query<Touch<TrafficCustomMovementTag>, On<TrafficCustomMovementTag>, Absent<TrafficRailMovementTag>,

@@ -74,45 +74,45 @@ struct EnterParkingCarSystem : System {
                                        {.InViewOfCamera = inView != nullptr, .Ignite = ignition_ && ignition_->HasIgnition});
             RemoveIdleState(state, idle, TrafficIdleState::Parking);
             commands.Remove<ParkingDriverRequestTag>(car);
+            // Whoever came on foot has given the place back, but the car needs it until it is out.
             if (const auto* link = Entities().TryGet<TrafficNodeLinkedComponent>(car))
-                commands.Add(car, TrafficLeavingPlaceComponent{link->LinkedPlace, static_cast<float>(Time().Elapsed)});
-            TrafficPlaces::GiveBack(Entities(), commands, car);
+                TrafficPlaces::Take(Entities(), commands, car, link->LinkedPlace);
         });
     }
 };
 SYSTEM(EnterParkingCarSystem).In<MainThreadEventGroup>().After<TrafficIdleAtParkingNodeSystem>();
 
-// Beside a street that hardly moves, a driver may wait in vain for a gap. He then parks again, and somebody tries it later.
-struct TrafficPutOffLeavingSystem : System {
-    Query<const TrafficLeavingPlaceComponent, const LocalTransform, TrafficDestinationComponent,
-          Touch<TrafficEnteredTriggerNodeTag>, On<TrafficTag, HasDriverTag, AliveTag>>
+// A car holds its place until it is out. Beside a street that hardly moves, its driver may wait in vain for a gap. He then
+// rolls back and parks again, and somebody tries it later.
+struct TrafficLeavePlaceSystem : System {
+    Query<TrafficParkedComponent, const LocalTransform, const BoundsComponent, const SpeedComponent, TrafficStateComponent,
+          Touch<TrafficIdleTag>, Touch<TrafficEnteredTriggerNodeTag>, Maybe<const TrafficPlayerControlTag>,
+          On<TrafficTag, HasDriverTag, AliveTag>, NotOn<TrafficIdleTag>>
         cars_{Required};
+    MaybeSetting<TrafficParkingConfigReference> config_;
 
     void OnUpdate() override {
         constexpr float Patience = 90;  // seconds: two greens
+        constexpr float Near = 1, Standing = 0.1f;
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-        cars_.Each([&](Entity car, const TrafficLeavingPlaceComponent& leaving, const LocalTransform& at,
-                       TrafficDestinationComponent& to, Touch<TrafficEnteredTriggerNodeTag> entered) {
-            const bool isThere = StandsIn(leaving.Place, at);
-            if (isThere && (Time().Elapsed - leaving.Since < Patience || !IsFree(leaving.Place))) return;
-            commands.Remove<TrafficLeavingPlaceComponent>(car);
-            if (!isThere) return;
-            to.CurrentNode = leaving.Place;
-            entered.Switch(true);
+        cars_.Each([&](Entity car, TrafficParkedComponent& parked, const LocalTransform& at, const BoundsComponent& bounds,
+                       const SpeedComponent& speed, TrafficStateComponent& state, Touch<TrafficIdleTag> idle,
+                       Touch<TrafficEnteredTriggerNodeTag> entered, const TrafficPlayerControlTag* player) {
+            const Entity place = TrafficPlaces::PlaceOf(Entities(), car);
+            const auto* node = Entities().TryGet<LocalToWorld>(place);
+            const float way = node ? Length(Flat(node->Position - at.Position)) : EndlessRoom;
+            if (player || !TrafficPlaces::Holds(Entities(), car, place) || way > bounds.Size.z)
+                return commands.Remove<TrafficParkedComponent>(car);
+            parked.Waited += Time().Delta;
+            if (parked.Waited < Patience || way > Near || std::abs(speed.Value) > Standing) return;
+            parked = {.IsPutOff = true};
+            AddIdleState(state, idle, TrafficIdleState::Parking);
+            TrafficPlaces::ReportToArea(Entities(), commands, car, place);
+            if (config_ && config_->AligmentAtNode) commands.Add<TrafficAccurateAligmentCustomMovementTag>(car);
+            else entered.Switch(true);
         });
     }
-
-    bool StandsIn(Entity place, const LocalTransform& car) const {
-        constexpr float Near = 1;
-        const auto* node = Entities().TryGet<LocalToWorld>(place);
-        return node && DistanceSquared(Flat(node->Position), Flat(car.Position)) < Near * Near;
-    }
-    // Another car may have booked it since.
-    bool IsFree(Entity place) const {
-        const auto* capacity = Entities().TryGet<TrafficNodeCapacityComponent>(place);
-        return capacity && !capacity->HasCar();
-    }
 };
-SYSTEM(TrafficPutOffLeavingSystem).In<MainThreadEventGroup>().After<EnterParkingCarSystem>();
+SYSTEM(TrafficLeavePlaceSystem).In<MainThreadEventGroup>().After<EnterParkingCarSystem>();
 
 }  // namespace city

@@ -84,6 +84,7 @@ struct TrafficProcessEntereredTriggerTrafficNodeSystem : System {
         commands.Remove<HasDriverTag>(at.Car);
         commands.Remove<CarEngineStartedTag>(at.Car);
         commands.Remove<CarCustomEnginePitchTag>(at.Car);
+        if (!entities.Has<TrafficParkedComponent>(at.Car)) commands.Add<TrafficParkedComponent>(at.Car);
         TrafficPlaces::HoldStill(entities, at.Car);
         entities.Edit<TrafficDestinationComponent>(at.Car).CurrentNode = {};
         if (auto* held = entities.TryEdit<TrafficStuckInfoComponent>(at.Car)) *held = {};
@@ -118,7 +119,7 @@ SYSTEM(TrafficProcessEntereredTriggerTrafficNodeSystem)
 // Frees the places of cars that are gone, and of those that have driven on or were sent elsewhere.
 struct TrafficCleanLinkedNodeSystem : System {
     Query<const TrafficNodeLinkedComponent, Maybe<const TrafficDestinationComponent>, NotOn<TrafficIdleTag>,
-          Absent<TrafficAccurateAligmentCustomMovementTag>, NotOn<TrafficEnteredTriggerNodeTag>>
+          Absent<TrafficAccurateAligmentCustomMovementTag>, Absent<TrafficParkedComponent>, NotOn<TrafficEnteredTriggerNodeTag>>
         cars_{Required};
 
     void OnUpdate() override {

@@ -83,9 +83,9 @@ struct TrafficAreaProcessNodeSystem : System {
         if (role == TrafficAreaNodeType::Default) {
             TrafficAreaQueues::GoIn(entities, area, car);
             const bool parks = entities.Get<TrafficNodeSettingsComponent>(lane).TrafficNodeType == TrafficNodeType::Parking;
-            if (parks && entities.Has<TrafficAreaHasExitParkingOrderTag>(area))
-                entities.Switch<TrafficWaitForExitTag>(car, true);
-            return;
+            if (!parks || !entities.Has<TrafficAreaHasExitParkingOrderTag>(area)) return;
+            entities.Switch<TrafficWaitForExitTag>(car, true);
+            return entities.Switch<TrafficMovingToExitTag>(car, false);  // it may have had its turn, and found no gap
         }
         TrafficAreaQueues::JoinQueue(entities, area, car, /*atFront=*/role == TrafficAreaNodeType::Queue);
         if (role != TrafficAreaNodeType::Queue) return;

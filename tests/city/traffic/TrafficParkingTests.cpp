@@ -125,12 +125,33 @@ TEST(Parking, WhoWaitsForAGapInVainParksAgainAndLeavesLater) {
     const Entity beside = city.ParkedCar(city.street, 66);
     city.Run(20);
     EXPECT_TRUE(city.Entities.Has<HasDriverTag>(parker));
+    EXPECT_EQ(city.HolderOf(place), parker) << "nobody else may want to come in";
     city.Run(82);
     EXPECT_FALSE(city.Entities.Has<HasDriverTag>(parker));
     EXPECT_EQ(city.HolderOf(place), parker);
+    EXPECT_EQ(city.Figures().Stuck, 0);
+    city.Run(530, 20);
+    EXPECT_EQ(city.Figures().Stuck, 1) << "nobody can leave this place";
     city.Entities.Destroy(beside);
     city.Run(25);
     EXPECT_GT(Distance(city.Position(parker), city.Position(place)), 20);
+    EXPECT_FALSE(city.Entities.Get<TrafficNodeCapacityComponent>(place).HasCar());
+}
+
+TEST(Parking, WhoHasItsNoseOutOfItsPlaceRollsBackToParkAgain) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[2], 50), place = city.places[2];
+    for (const Entity other : city.places) city.Entities.Edit<TrafficNodeSettingsComponent>(other).Weight = 0;
+    const auto way = [&] { return Distance(city.Position(parker), city.Position(place)); };
+    city.Run(8);
+    for (int frame = 0; frame < 2000 && way() < 0.3f; ++frame) city.Run(0.02f);
+    city.ParkedCar(city.street, 70);
+    city.Run(80);
+    EXPECT_GT(way(), 0.3f);
+    EXPECT_TRUE(city.Entities.Has<HasDriverTag>(parker));
+    city.Run(15);
+    EXPECT_LT(way(), 0.2f);
+    EXPECT_FALSE(city.Entities.Has<HasDriverTag>(parker));
 }
 
 TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {

@@ -63,6 +63,31 @@ TEST(CarParks, LetCarsInOneAfterAnotherAndOutInTurn) {
     EXPECT_FALSE(city.Entities.IsOn<TrafficAreaCarObserverEnabledTag>(city.area));
 }
 
+// That takes longer than a driver waits for a gap.
+TEST(CarParks, WhoFindsNoGapWaitsForAnotherTurn) {
+    CarPark city;
+    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
+    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
+    city.Run(1);
+    city.Entities.Edit<TrafficSettingsComponent>(a).MaxSpeed = 0.05f;
+    city.SendDriver(a);
+    city.Run(20);
+    city.SendDriver(b);
+    city.Run(95);
+    EXPECT_FALSE(city.IsParked(b)) << "it has only waited for its turn";
+
+    const Entity beside = city.ParkedCar(city.aisle, city.Position(b).z + 2);
+    city.Entities.Destroy(a);
+    city.Run(95);
+    EXPECT_TRUE(city.IsParked(b));
+    EXPECT_TRUE(city.Entities.IsOn<TrafficWaitForExitTag>(b));
+    EXPECT_FALSE(city.Entities.IsOn<TrafficMovingToExitTag>(b));
+    city.Entities.Destroy(beside);
+    city.SendDriver(b);
+    city.Run(30);
+    EXPECT_FALSE(city.Entities.Has<TrafficAreaLinked>(b));
+}
+
 TEST(CarParks, LetOneInAfterOneHasLeft) {
     CarPark city;
     const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
