@@ -33,7 +33,8 @@ TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
     ASSERT_GE(people.size(), 3u);
     // On the crossing, where nothing stands: two side by side, and somebody 4 m off.
     const Vec3 place = city.Builder()->Sights().Crossing;
-    for (int i = 0; i < 3; ++i) entities.Edit<LocalTransform>(people[i]).Position = place + Forward * (i < 2 ? i * 0.6f : 4.6f);
+    for (int i = 0; i < 3; ++i)
+        entities.Edit<LocalTransform>(people[i]).Position = place + Forward * (i < 2 ? 0.1f + i * 0.6f : 4.6f);
 
     const LocalTransform at{place - Right, AngleAxis(90, Up)};
     const Entity car = entities.Create(at, LocalToWorld{at.Position, at.Rotation}, VelocityComponent{Right * 10.0f});
