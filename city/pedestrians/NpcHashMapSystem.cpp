@@ -6,29 +6,36 @@
 
 namespace city {
 
-static void NoteWay(NpcHashEntityComponent& person, const Vec3& aim, float speed) {
-    const Vec3 way = Flat(aim - person.Position);
-    if (speed <= 0 || way == Zero) return;
-    person.SecondsToAim = Length(way) / speed;
-    person.Velocity = way / person.SecondsToAim;
-}
+namespace {
+
+// How somebody goes on from here, as far as it is known.
+struct Course {
+    Vec3 Velocity{0, 0, 0};
+    float Seconds = 0;
+};
 
 // A character may turn at any moment.
-static void NoteRun(NpcHashEntityComponent& person, const Vec3& velocity) {
+Course CourseOf(const VelocityComponent* velocity) {
     constexpr float SecondsToTurn = 1;
-    person.Velocity = Flat(velocity);
-    person.SecondsToAim = SecondsToTurn;
+    return velocity ? Course{Flat(velocity->Value), SecondsToTurn} : Course();
 }
 
-static bool IsCharacter(NpcType type) { return type == NpcType::Player || type == NpcType::Npc; }
+Course CourseTo(const Vec3& way, float speed, const Course& otherwise) {
+    if (speed <= 0 || way == Zero) return otherwise;
+    const float seconds = Length(way) / speed;
+    return {way / seconds, seconds};
+}
 
 // At a corner of a way round a car, people turn where no driver expects it.
-static void NoteDetour(NpcHashEntityComponent& person, const Vec3& corner, const Vec3& destination, float speed) {
+float LeewayBefore(const Vec3& corner, const Vec3& destination, float speed, float seconds) {
     constexpr float SecondsBeforeCorner = 2, Leeway = 1.2f;
-    NoteWay(person, corner, speed);
     const bool isLast = DistanceSquared(corner, destination) < 1;
-    if (!isLast && speed > 0 && person.SecondsToAim < SecondsBeforeCorner) person.Leeway = Leeway;
+    return !isLast && speed > 0 && seconds < SecondsBeforeCorner ? Leeway : 0;
 }
+
+bool IsCharacter(NpcType type) { return type == NpcType::Player || type == NpcType::Npc; }
+
+}  // namespace
 
 // Files every person by place, in view or not, alive or dead.
 struct NpcHashMapSystem : System {
@@ -52,18 +59,27 @@ struct NpcHashMapSystem : System {
                              const PedestrianMovementSettings* movement, const DestinationComponent* destination,
                              const NavAgentSteeringComponent* steering, const AntistuckDestinationComponent* stepsAway,
                              const VelocityComponent* velocity) {
+            Course course = CourseOf(velocity);
+            float leeway = 0;
+            if (movement && destination && steering) {
+                const bool roundsCar = !stepsAway && steering->HasSteeringTarget();
+                const Vec3 aim = stepsAway   ? stepsAway->Destination
+                                 : roundsCar ? steering->SteeringTargetValue
+                                             : destination->Value;
+                const float speed = movement->CurrentMovementSpeed;
+                course = CourseTo(Flat(aim - place.Position), speed, course);
+                if (roundsCar) leeway = LeewayBefore(aim, destination->Value, speed, course.Seconds);
+            }
+            // Written at once, since a cache line that is read while it is being written has to wait.
             found_[at.Index] = {.Entity = at.Self,
                                 .Position = place.Position,
                                 .FactionType = faction ? faction->Value : FactionType::All,
                                 .ColliderRadius = collider ? collider->Radius : 0,
                                 .IsObstacle = IsObstacle(npc.Type, state),
-                                .IsCharacter = IsCharacter(npc.Type)};
-            if (velocity) NoteRun(found_[at.Index], velocity->Value);
-            if (!movement || !destination || !steering) return;
-            const float speed = movement->CurrentMovementSpeed;
-            if (stepsAway) NoteWay(found_[at.Index], stepsAway->Destination, speed);
-            else if (!steering->HasSteeringTarget()) NoteWay(found_[at.Index], destination->Value, speed);
-            else NoteDetour(found_[at.Index], steering->SteeringTargetValue, destination->Value, speed);
+                                .IsCharacter = IsCharacter(npc.Type),
+                                .Velocity = course.Velocity,
+                                .SecondsToAim = course.Seconds,
+                                .Leeway = leeway};
         });
         filed_.File(found_);
     }
