@@ -22,7 +22,9 @@ struct LocalToWorldSystem : System {
     Query<const LocalTransform, const Parent, Touch<LocalToWorld>> attached_;
 
     void OnUpdate() override {
-        free_.Parallel([](const LocalTransform& local, LocalToWorld& world) { world = Combine({}, local); });
+        free_.Parallel([](const LocalTransform& local, LocalToWorld& world) {
+            world = {local.Position, local.Rotation, local.Scale};
+        });
 
         // Each asks its parents itself: families are small, and so nobody waits for anybody.
         attached_.Parallel([&](const LocalTransform& local, const Parent& parent, Touch<LocalToWorld> world) {
