@@ -6,6 +6,7 @@ namespace city::TrafficMovement {
 namespace {
 
 constexpr float FullReverse = -0.9899f;
+constexpr float StraightAngle = 1e-3f;     // radians; wheels that are turned less roll straight on
 constexpr float MinSteeringFactor = 0.2f;  // of the turning speed, however straight the wheels are
 
 Vec3 TurnAboutUp(const Vec3& v, float angle) {
@@ -64,7 +65,9 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     if (!isLeftToWheels) speed.Value = Length(velocity.Value) * static_cast<float>(movement.CurrentMovementDirection);
     movement.TargetSpeed = GetTargetSpeed(speed, car.Throttle, car.Throttle * settings.MaxSpeed);
 
-    movement.DesiredSteeringAngle = SteerTowards(settings, forward, movement.TargetDirection, direction);
+    // Most cars do, and need neither to steer nor to turn.
+    const bool facesAim = Faces(car.At, movement.TargetDirection * direction);
+    movement.DesiredSteeringAngle = facesAim ? 0 : SteerTowards(settings, forward, movement.TargetDirection, direction);
     const float share = std::min(settings.SteeringDamping, 1.0f);  // more would overshoot, and from 2 on without bound
     movement.SteeringAngle += (movement.DesiredSteeringAngle - movement.SteeringAngle) * share;
     if (isLeftToWheels) return;
@@ -72,8 +75,7 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     speed.Value = CalculateNewCurrentSpeed(settings, speed.Value, deltaTime, movement.TargetSpeed);
     const bool turnsSlowly = settings.Has(TrafficAdditionalSettings::HasRotationLerp);
     movement.CurrentCalculatedRotation = car.At.Rotation;
-    const bool isMoving = (car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero;
-    if (isMoving && !Faces(car.At, movement.TargetDirection * direction)) {
+    if ((car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero && !facesAim) {
         const Quat heading = LookRotation(movement.TargetDirection * direction);
         float turn = car.RotationSpeed;
         if (type == SimplePhysicsSimulationType::CarInput) {
@@ -86,7 +88,9 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
                                    ? TurnBetween(car.At.Rotation, movement.CurrentCalculatedRotation, deltaTime)
                                    : Zero;
 
-    if (type == SimplePhysicsSimulationType::CarInput) {
+    if (facesAim && std::abs(movement.SteeringAngle) < StraightAngle) {
+        velocity.Value = movement.TargetDirection * direction * speed.Value;
+    } else if (type == SimplePhysicsSimulationType::CarInput) {
         Vec3 heading = TurnAboutUp(forward, direction * movement.SteeringAngle);
         heading.y = movement.TargetDirection.y;
         // Of unit length: the next step reads the speed back from the velocity.
