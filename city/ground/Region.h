@@ -28,6 +28,7 @@ public:
     Region Closed(float metres) const;
     Region And(const Region& other) const;
     Region Without(const Region& other) const;
+    Region Within(const Extent& rectangle) const;
     Region Filled() const;            // without its holes
     std::vector<Land> Holes() const;  // each without the pieces of the region that lie inside it
 

@@ -33,8 +33,7 @@ public:
     size_t Count() const { return static_cast<size_t>(count_.x * count_.y); }
     size_t IndexOf(Vec2 point) const { return IndexOf(glm::clamp(Int2((point - low_) / TileSize), Int2(0), count_ - 1)); }
 
-    // The part of a region in each square. It is halved again and again: so a large city costs little more than many small
-    // ones.
+    // The part of a region in each square. It is halved again and again, and only what lies on a cut is clipped.
     std::vector<Region> Cut(const Region& region) const {
         std::vector<Region> parts(Count());
         std::vector<Piece> pieces;
@@ -73,7 +72,7 @@ private:
     size_t IndexOf(Int2 square) const { return static_cast<size_t>(square.x + square.y * count_.x); }
 
     Region Part(const Region& region, Int2 from, Int2 to) const {
-        return region.And(Region::Rectangle(low_ + Vec2(from) * TileSize, low_ + Vec2(to) * TileSize));
+        return region.Within({low_ + Vec2(from) * TileSize, low_ + Vec2(to) * TileSize});
     }
 
     Vec2 low_;
@@ -84,20 +83,25 @@ private:
 
 namespace {
 
-// The ground that shapes of one layer cover, in pieces that overlap.
-std::vector<Ring> Covered(const DrawList& shapes, int layer) {
+// The ground that each shape of a layer covers, in pieces that overlap. None for those that rise.
+std::vector<std::vector<Ring>> PiecesOf(const DrawList& shapes, int layer) {
     std::vector<const DrawShape*> all;
     EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3>) { all.push_back(&shape); });
     std::vector<std::vector<Ring>> pieces(all.size());
     Workers::Shared().Run(static_cast<int>(all.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
         const std::span<const Vec3> points = shapes.Points(*all[i]);
+        if (!std::ranges::all_of(points, LiesOnThePlane)) return;
         if (all[i]->Kind == ShapeKind::Line) pieces[i] = Region::Ribbon(points, all[i]->Size);
         else std::ranges::transform(points, std::back_inserter(pieces[i].emplace_back()), FromAbove);
     });
+    return pieces;
+}
+
+Region Covered(const DrawList& shapes, int layer) {
     std::vector<Ring> rings;
-    for (std::vector<Ring>& some : pieces) std::ranges::move(some, std::back_inserter(rings));
-    return rings;
+    for (std::vector<Ring>& pieces : PiecesOf(shapes, layer)) std::ranges::move(pieces, std::back_inserter(rings));
+    return Region::Of(rings);
 }
 
 void AddTracks(const DrawList& shapes, std::vector<Track>& tracks) {
@@ -109,9 +113,12 @@ void AddTracks(const DrawList& shapes, std::vector<Track>& tracks) {
 
 void AddMarkings(const DrawList& shapes, CityGround& ground) {
     for (const int layer : {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}) {
+        auto pieces = PiecesOf(shapes, layer);
+        auto next = pieces.begin();
         EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3> points) {
-            if (!std::ranges::all_of(points, LiesOnThePlane)) return;
-            for (Ring& ring : Region::Ribbon(points, shape.Size)) ground.Markings.push_back({shape.Tint, std::move(ring)});
+            std::vector<Ring>& rings = *next++;
+            if (rings.empty()) return;
+            for (Ring& ring : rings) ground.Markings.push_back({shape.Tint, std::move(ring)});
             if (layer == CrosswalkLayer) ground.CrosswalkBars.push_back(FromAbove(points[0] + points[1]) * 0.5f);
         });
     }
@@ -131,12 +138,9 @@ CityGround CityGround::Of(std::span<SceneObject* const> roots) {
     if (!ground.IsFlat) return ground;
 
     AddTracks(shapes, ground.Tracks);
-    const std::vector<Ring> asphalt = Covered(shapes, AsphaltLayer);
-    Workers::Shared().Run(2, [&](int part) {
-        if (part == 1) return AddMarkings(shapes, ground);
-        ground.Asphalt = Region::Of(asphalt).Closed(NarrowestIsland);
-        ground.Streets = ground.Asphalt.Grown(PavementWidth);
-    });
+    AddMarkings(shapes, ground);
+    ground.Asphalt = Covered(shapes, AsphaltLayer).Closed(NarrowestIsland);
+    ground.Streets = ground.Asphalt.Grown(PavementWidth);
     return ground;
 }
 

@@ -67,12 +67,21 @@ std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid&
 }
 
 // The ground of a block belongs to the plane: it stays when the block is unloaded.
-void AddToNearestTile(std::vector<GroundArea>& areas, const Extent& bounds, std::vector<GroundTile>& tiles,
-                      const std::vector<Vec2>& middles) {
-    const auto nearest = std::ranges::min_element(middles, {}, [&](Vec2 middle) { return LengthOf(middle - bounds.Middle()); });
-    GroundTile& tile = tiles[static_cast<size_t>(nearest - middles.begin())];
-    std::ranges::move(areas, std::back_inserter(tile.Areas));
-    tile.Bounds.Include(bounds);
+void AddToNearestTiles(std::vector<PlannedBlock>& blocks, std::vector<GroundTile>& tiles) {
+    std::vector<Vec2> middles;
+    for (const GroundTile& tile : tiles) middles.push_back(tile.Bounds.Middle());
+    std::vector<size_t> nearest(blocks.size());
+    Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
+        const auto i = static_cast<size_t>(number);
+        const Vec2 place = blocks[i].Block.Bounds.Middle();
+        const auto found = std::ranges::min_element(middles, {}, [&](Vec2 middle) { return LengthOf(middle - place); });
+        nearest[i] = static_cast<size_t>(found - middles.begin());
+    });
+    for (size_t i = 0; i < blocks.size(); ++i) {
+        GroundTile& tile = tiles[nearest[i]];
+        std::ranges::move(blocks[i].Areas, std::back_inserter(tile.Areas));
+        tile.Bounds.Include(blocks[i].Block.Bounds);
+    }
 }
 
 void AddSquares(std::vector<Thing> trees, const FootprintGrid& keptFree, std::vector<BlockLayout>& blocks) {
@@ -193,13 +202,8 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
     const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);
     std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, layout.Sights);
     layout.Tiles = ground.Tiles();
-
-    std::vector<Vec2> middles;
-    for (const GroundTile& tile : layout.Tiles) middles.push_back(tile.Bounds.Middle());
-    for (PlannedBlock& planned : blocks) {
-        AddToNearestTile(planned.Areas, planned.Block.Bounds, layout.Tiles, middles);
-        layout.Blocks.push_back(std::move(planned.Block));
-    }
+    AddToNearestTiles(blocks, layout.Tiles);
+    for (PlannedBlock& planned : blocks) layout.Blocks.push_back(std::move(planned.Block));
     Workers::Shared().Run(2, [&](int part) {
         if (part == 0) {
             layout.Lamps = PlaceStreetLamps(ground);

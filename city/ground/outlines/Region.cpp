@@ -172,6 +172,20 @@ Region Region::Without(const Region& other) const {
     return Inside::Combine(inside_->Rings, ClipperLib::ctDifference, other.inside_->Rings);
 }
 
+Region Region::Within(const Extent& rectangle) const {
+    Region whole, onBorder;
+    for (const ClipperLib::Path& ring : inside_->Rings) {
+        const Extent extent = ExtentOf(ToRing(ring));
+        if (!rectangle.Touches(extent)) continue;
+        const bool isInside = extent.Low.x > rectangle.Low.x && extent.Low.y > rectangle.Low.y &&
+                              extent.High.x < rectangle.High.x && extent.High.y < rectangle.High.y;
+        (isInside ? whole : onBorder).inside_->Rings.push_back(ring);
+    }
+    Region result = onBorder.And(Rectangle(rectangle.Low, rectangle.High));
+    std::ranges::move(whole.inside_->Rings, std::back_inserter(result.inside_->Rings));
+    return result;
+}
+
 Region Region::Filled() const {
     auto result = std::make_unique<Inside>();
     for (const ClipperLib::Path& ring : inside_->Rings) {
