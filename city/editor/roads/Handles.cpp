@@ -86,8 +86,11 @@ std::vector<Handle> ListHandles(RoadTools& tools, Object* picked, const EditCame
     return handles;
 }
 
-std::optional<Handle> FindPath(const Stage& stage, Object* picked, const PointerRay& pointer) {
-    float reach = 2;  // metres
+std::optional<Handle> FindPath(const Stage& stage, Object* picked, const EditCamera& camera, Vec2 pixel) {
+    constexpr float Reach = 2, Pixels = 7;  // metres; from far, a lane is no wider than the pointer
+    const PointerRay pointer = camera.Ray(pixel);
+    const std::optional<Vec3> ground = pointer.AtHeight(0);
+    float reach = ground ? std::max(Reach, Pixels * camera.MetresOfAPixel(*ground) * ScreenScale(camera)) : Reach;
     std::optional<Handle> nearest;
     const auto tryPath = [&](Path* path) {
         const std::vector<Vec3> points = path ? path->WaypointPositions() : std::vector<Vec3>();
@@ -175,7 +178,7 @@ std::optional<Handle> FindHandle(RoadTools& tools, Object* picked, const EditCam
         least = distance;
         nearest = handle;
     }
-    if (!nearest) nearest = FindPath(tools.GetStage(), picked, camera.Ray(pixel));
+    if (!nearest) nearest = FindPath(tools.GetStage(), picked, camera, pixel);
     if (nearest) return nearest;
     const auto hit = SnapUtils::CastAtMeshes(tools.GetStage(), camera.Ray(pixel), Layers::All);
     if (!hit) return std::nullopt;

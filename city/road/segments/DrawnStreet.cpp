@@ -83,8 +83,8 @@ void DrawnStreet::RoundCustomPath() {
 
 // The line to its new end, which it reaches along this direction.
 static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const Vec3& along) {
-    constexpr float Lead = 2;  // metres; the last bend lies as far behind at least
-    while (points.size() > 1 && Dot(end - points.back(), along) < 2 * Lead) points.pop_back();
+    constexpr float Lead = 2;  // metres; the last bend lies as far before it at least
+    while (points.size() > 1 && Distance(end, points.back()) < 2 * Lead) points.pop_back();
     points.insert(points.end(), {end - along * Lead, end});
     return points;
 }

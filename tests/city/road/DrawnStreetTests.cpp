@@ -78,6 +78,16 @@ TEST_F(DrawnStreets, VehiclesCanFollowRoundedBends) {
     EXPECT_EQ(Lane(0, 0).wayPoints[0]->speedLimit, 60);
 }
 
+TEST_F(DrawnStreets, ACutBehindACornerLeavesTheOthersAlone) {
+    Draw({{-60, 0, 0}, {0, 0, 0}, {0, 0, 60}, {60, 0, 60}});
+    End(1).trafficNodeType = TrafficNodeType::TrafficPublicStop;
+    RoadSegmentCreator* rest = street.drawnStreet.CutCustomPath({3, 0, 60});
+    ASSERT_TRUE(rest);
+    EXPECT_THAT(street.drawnStreet.CustomPath()->nodes.at(1)->Position(), IsNear(Zero));
+    EXPECT_EQ(End(1).trafficNodeType, TrafficNodeType::Default);
+    EXPECT_EQ(rest->TryToGetNode(1)->trafficNodeType, TrafficNodeType::TrafficPublicStop) << "the far end stays what it was";
+}
+
 TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {
     for (const auto& [distance, removed] : {std::pair(0.0f, 4), {10.0f, 2}}) {
         Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 8}, {0, 0, 12}, {0, 0, 16}, {0, 0, 20}, {10, 0, 30}});
