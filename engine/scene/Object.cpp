@@ -1,11 +1,14 @@
 #include "engine/scene/Object.h"
 
+#include "engine/base/Memory.h"
 #include "engine/base/Peer.h"
+#include "engine/scene/StageInside.h"
 
 #include <fmt/core.h>
+#include <sys/mman.h>
 
-#include <cstdlib>
 #include <new>
+#include <utility>
 
 namespace engine {
 
@@ -13,32 +16,53 @@ detail::ObjectSlot* detail::objectSlots = nullptr;
 
 namespace {
 
-// Slots wait in a queue before they are used again, so that an id noted somewhere does not soon mean another object.
+// Address space is reserved for all slots there can be, and takes memory where it is used. A page is what can be given back.
+constexpr uint32_t MaxSlots = 1u << 27;
+constexpr uint32_t PageSlots = 4096 / sizeof(detail::ObjectSlot);
+
+// Free slots wait in a queue before they are used again, so that an id noted somewhere does not soon mean another object.
 constexpr uint32_t LeastFree = 1024;
 uint32_t slotCount = 0;
-uint32_t slotCapacity = 0;
 uint32_t freeCount = 0;
 uint32_t firstFree = 0;
 uint32_t lastFree = 0;
+std::vector<uint32_t> emptyPages;  // the first slots of those that were given back; none of them is in the queue
+
+// Never given back as a whole: objects in static variables may outlive everything else.
+detail::ObjectSlot* ReserveSlots() {
+    constexpr size_t size = MaxSlots * sizeof(detail::ObjectSlot);
+    void* data = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (data == MAP_FAILED) throw std::bad_alloc();
+    auto* slots = static_cast<detail::ObjectSlot*>(data);
+    PreferHugePages(slots + 1, size - sizeof(*slots));  // not the first one, so that small programs stay small
+    return slots;
+}
+
+void Queue(uint32_t slot) {
+    (freeCount++ ? detail::objectSlots[lastFree].NextFree : firstFree) = slot;
+    lastFree = slot;
+}
+
+uint32_t Dequeue() {
+    --freeCount;
+    return std::exchange(firstFree, detail::objectSlots[firstFree].NextFree);
+}
 
 uint32_t TakeSlot() {
-    using detail::objectSlots;
-    if (freeCount > LeastFree) {
-        --freeCount;
-        const uint32_t slot = firstFree;
-        firstFree = objectSlots[slot].NextFree;
-        ++objectSlots[slot].Version;
-        return slot;
+    if (!detail::objectSlots) detail::objectSlots = ReserveSlots();
+    if (freeCount <= LeastFree && !emptyPages.empty()) {
+        for (uint32_t i = 0; i < PageSlots; ++i) Queue(emptyPages.back() + i);
+        emptyPages.pop_back();
     }
-    if (slotCount == slotCapacity) {
-        // Never given back: objects in static variables may outlive everything else.
-        slotCapacity = slotCapacity ? slotCapacity * 2 : 4096;
-        void* grown = std::realloc(objectSlots, slotCapacity * sizeof(detail::ObjectSlot));
-        if (!grown) throw std::bad_alloc();
-        objectSlots = static_cast<detail::ObjectSlot*>(grown);
-    }
-    objectSlots[slotCount] = {.Version = 1};
+    if (freeCount > LeastFree) return Dequeue();
+    if (slotCount == MaxSlots) throw std::bad_alloc();
     return slotCount++;
+}
+
+// Odd, and a new one for each object.
+uint32_t NextVersion() {
+    static uint32_t last = 1;
+    return last += 2;
 }
 
 }  // namespace
@@ -52,12 +76,27 @@ void detail::ThrowNone(std::string_view type) {
     throw NoneReference(fmt::format("a reference to a {} was followed, but it is empty or its target is destroyed", type));
 }
 
-Object::Object() : slot_(TakeSlot()) { detail::objectSlots[slot_].Peer = Peer::CurrentNumber(); }
+void ReleaseObjectSlots() {
+    std::vector<uint32_t> freeOnPage(slotCount / PageSlots + 1);
+    std::vector<uint32_t> free(freeCount);
+    for (uint32_t& slot : free) {
+        slot = Dequeue();
+        ++freeOnPage[slot / PageSlots];
+    }
+    for (const uint32_t slot : free)
+        if (freeOnPage[slot / PageSlots] < PageSlots) Queue(slot);
+    for (uint32_t page = 0; page < freeOnPage.size(); ++page) {
+        if (freeOnPage[page] < PageSlots) continue;
+        emptyPages.push_back(page * PageSlots);
+        madvise(&detail::objectSlots[emptyPages.back()], PageSlots * sizeof(detail::ObjectSlot), MADV_DONTNEED);
+    }
+}
+
+Object::Object() : slot_(TakeSlot()) { detail::objectSlots[slot_] = {.Version = NextVersion(), .Peer = Peer::CurrentNumber()}; }
 
 Object::~Object() {
     Forget();
-    (freeCount++ ? detail::objectSlots[lastFree].NextFree : firstFree) = slot_;
-    lastFree = slot_;
+    Queue(slot_);
 }
 
 void Object::Forget() {

@@ -95,6 +95,9 @@ struct Stage::Inside {
     SceneObject& Clone(const SceneObject& original);  // a template; its root is linked nowhere
 };
 
+// After many objects have gone: gives back the memory that only free slots lie in.
+void ReleaseObjectSlots();
+
 // The component as what was asked for, or null.
 void* As(Component& component, const ComponentCast& kind);
 
