@@ -74,6 +74,12 @@ struct House {
     city::Door Door;
 };
 
+// What a house is to physics: one box, or one for each of its walls where it is no rectangle.
+struct HouseBox {
+    Footprint Base;
+    float Height = 0;
+};
+
 enum class ThingKind : uint8_t { Linden, Birch, Fir, StreetLamp };
 
 // A tree or a lamp. A lamp reaches over the road along its z.
@@ -99,10 +105,12 @@ struct BlockLayout {
     std::vector<Ring> ParkLawns;
     std::vector<House> Houses;
     std::vector<Thing> Things;
-    std::vector<Solid> Walls;  // a box for each house, or for each of its walls where it is no rectangle
+    std::vector<HouseBox> HouseBoxes;
 };
-// All that stands there: upright boxes, the walls, and behind them capsules, the trunks. In the world.
-std::vector<Solid> SolidsOf(const BlockLayout& block);
+// All that stands there, in the world: upright boxes, then capsules.
+std::vector<Solid> WallsOf(const BlockLayout& block);
+std::vector<Solid> TrunksOf(const BlockLayout& block);
+std::vector<Solid> SolidsOf(const BlockLayout& block);  // both
 Footprint FootprintOf(const Solid& upright);
 
 struct CityLayout;

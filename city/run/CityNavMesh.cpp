@@ -19,11 +19,12 @@ COMPONENT(CityNavMesh) {
 
 namespace {
 
-NavSource SourceOf(const CityLayout& layout) {
+NavSource SourceOf(const RecordRef<CityLayout>& city) {
+    const CityLayout& layout = *city;
     NavSource source{.Shapes = {{PhysicsShape::Plane()}}};
     for (const BlockLayout& block : layout.Blocks) {
-        if (std::vector<Solid> solids = SolidsOf(block); !solids.empty())
-            source.Shapes.push_back({PhysicsShape::Solids(std::move(solids)), {}, NavArea::NotWalkable});
+        const PhysicsShape shape = PhysicsShape::SolidsWhenNeeded([city, &block] { return SolidsOf(block); });
+        if (shape.What() != PhysicsShape::Kind::None) source.Shapes.push_back({shape, {}, NavArea::NotWalkable});
         // Of a house that is no rectangle, only the walls are solid.
         for (const House& house : block.Houses) source.Patches.push_back({house.Outline, NavArea::NotWalkable});
     }
@@ -58,7 +59,7 @@ void CityNavMesh::BeginBuild() {
     World* world = World::FindDefault();
     const auto* city = world ? world->Entities().TrySingle<CityLayoutReference>() : nullptr;
     if (!city) return;
-    if (!HasSource()) SetSource(SourceOf(*city->Layout));
+    if (!HasSource()) SetSource(SourceOf(city->Layout));
     Query<const LocalTransform, On<CullPointTag>> cullPoint(world->Entities());
     cullPoint.Each([&](const LocalTransform& at) { Cover({at.Position - reach, at.Position + reach}); });
 }

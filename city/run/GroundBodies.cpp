@@ -10,20 +10,24 @@ namespace city {
 
 namespace {
 
-PhysicsShapeAuthoring& AddStandingShape(SceneObject& object, ShapeType type) {
-    auto& shape = object.Add<PhysicsShapeAuthoring>();
-    shape.type = type;
-    shape.belongsTo = CollisionCategories::Ground;
-    return shape;
+void AddBakedShape(SceneObject& object, const PhysicsShape& shape) {
+    auto& standing = object.Add<StandingShapeAuthoring>();
+    standing.Shape = shape;
+    standing.BelongsTo = CollisionCategories::Ground;
 }
 
-std::vector<Solid> SeenFrom(const Vec3& origin, std::vector<Solid> solids) {
-    for (Solid& solid : solids) solid.Center -= origin;
-    return solids;
+void AddCollider(SceneObject& standing, const PhysicsShape& shape) {
+    if (shape.What() != PhysicsShape::Kind::None) standing.Add<StandingShapeCollider>().SetShape(shape);
 }
 
-void AddCollider(SceneObject& standing, std::vector<Solid> solids) {
-    if (!solids.empty()) standing.Add<StandingSolidsCollider>().SetSolids(std::move(solids));
+// Seen from the block's object. A large city has more than a million solids, and most of them nothing ever comes near.
+PhysicsShape ShapeOf(const CityBlock& block, std::vector<Solid> (*solidsOf)(const BlockLayout&)) {
+    return PhysicsShape::SolidsWhenNeeded(
+        [layout = block.Layout, index = static_cast<size_t>(block.Index), middle = block.Owner().Position(), solidsOf] {
+            std::vector<Solid> solids = solidsOf(layout->Blocks[index]);
+            for (Solid& solid : solids) solid.Center -= middle;
+            return solids;
+        });
 }
 
 }  // namespace
@@ -36,28 +40,26 @@ CITY_PART(GroundBodies, 0) {
     SceneObject& baked = stage.Create("Ground", &city.SubScene());
     SceneObject& ground = stage.Create("Ground", &city.Root());
     for (SceneObject* plane : {&baked, &ground}) plane->SetPositionAndRotation(Zero, Identity);
-    AddStandingShape(baked, ShapeType::Plane);
+    AddBakedShape(baked, PhysicsShape::Plane());
     ground.SetLayer(Layers::IndexOf("Ground"));
     ground.Add<PlaneCollider>();
 
-    const std::vector<Solid> wall = ShoreWall::SolidsOf(*city.Layout());
-    AddStandingShape(stage.Create("Shore", &baked), ShapeType::Solids).solids = wall;
+    const PhysicsShape wall = PhysicsShape::Solids(ShoreWall::SolidsOf(*city.Layout()));
+    AddBakedShape(stage.Create("Shore", &baked), wall);
     SceneObject& shore = stage.Create("Shore", &ground);
     shore.SetLayer(Layers::IndexOf("Post"));  // it is low, and hides nobody
     AddCollider(shore, wall);
 
     for (CityBlock* block : city.SubScene().GetAllInChildren<CityBlock>()) {
-        const Vec3 middle = block->Owner().Position();
-        std::vector<Solid> solids = SeenFrom(middle, SolidsOf(block->Share()));
-        if (solids.empty()) continue;
-        AddStandingShape(block->Owner(), ShapeType::Solids).solids = solids;
-        const auto posts = std::ranges::stable_partition(solids, [](const Solid& solid) { return solid.Radius == 0; });
+        const PhysicsShape all = ShapeOf(*block, SolidsOf);
+        if (all.What() == PhysicsShape::Kind::None) continue;
+        AddBakedShape(block->Owner(), all);
         SceneObject& standing = stage.Create(block->Name(), &ground);
-        standing.SetPosition(middle);
+        standing.SetPosition(block->Owner().Position());
         SceneObject& trunks = stage.Create("Posts", &standing);
         trunks.SetLayer(Layers::IndexOf("Post"));
-        AddCollider(trunks, {posts.begin(), posts.end()});
-        AddCollider(standing, {solids.begin(), posts.begin()});
+        AddCollider(trunks, ShapeOf(*block, TrunksOf));
+        AddCollider(standing, ShapeOf(*block, WallsOf));
     }
 }
 

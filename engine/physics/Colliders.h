@@ -130,11 +130,11 @@ private:
     std::vector<Solid> solids_;
 };
 
-// Solids that only code sets, for the houses of a whole city: it keeps no list beside the shape. They get the scale that the
-// object has at that time, and files and copies of the object don't have them.
-class StandingSolidsCollider final : public Collider {
+// A shape that only code sets, like the houses of a whole city. It has its final size, whatever the object's scale is. Files
+// and copies of the object don't have it.
+class StandingShapeCollider final : public Collider {
 public:
-    void SetSolids(std::vector<Solid> solids);
+    void SetShape(const PhysicsShape& shape);
 
 private:
     PhysicsShape MakeShape(const Vec3&) const override { return shape_; }

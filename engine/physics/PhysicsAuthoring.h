@@ -31,6 +31,13 @@ public:
     PhysicsShape Shape(const RigidTransform& place = {}, const Vec3& scale = Vec3(1)) const;
 };
 
+// The same as a body that never moves, of a shape that only code sets. Its object has no scale.
+class StandingShapeAuthoring : public Component {
+public:
+    PhysicsShape Shape;
+    uint32_t BelongsTo = ~0u;
+};
+
 enum class BodyMotion : uint8_t { Dynamic, Kinematic, Static };
 
 struct MassDistribution {

@@ -3,6 +3,7 @@
 #include "engine/physics/Solid.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -38,6 +39,8 @@ public:
     // Broken triangles are left out. On a body that forces move, a mesh acts as its convex hull.
     static PhysicsShape Mesh(CollisionMesh mesh);
     static PhysicsShape Solids(std::vector<Solid> solids);
+    // The same, but only their bounds are kept until something comes near. Then any thread may make them once more.
+    static PhysicsShape SolidsWhenNeeded(std::function<std::vector<Solid>()> make);
 
     Kind What() const { return kind_; }
     // The solid itself, or the box around a cylinder, mesh or list. Of a plane, only the place.

@@ -35,9 +35,9 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const 
 }
 
 void AddWallsAndBounds(BlockLayout& block) {
-    for (const House& house : block.Houses) AddWalls(house, block.Walls);
+    for (const House& house : block.Houses) AddBoxes(house, block.HouseBoxes);
     block.Things.shrink_to_fit();  // a city has a million of them
-    block.Walls.shrink_to_fit();
+    block.HouseBoxes.shrink_to_fit();
     if (!block.Land.empty()) block.Bounds = ExtentOf(block.Land.front());
     for (const Solid& solid : SolidsOf(block)) {
         block.Bounds.Include(FootprintOf(solid).Bounds());
@@ -120,11 +120,21 @@ Footprint FootprintOf(const Solid& upright) {
     return {FromAbove(upright.Center), FromAbove(upright.Rotation * Right), FromAbove(upright.Half) + upright.Radius};
 }
 
+std::vector<Solid> WallsOf(const BlockLayout& block) {
+    std::vector<Solid> walls(block.HouseBoxes.size());
+    std::ranges::transform(block.HouseBoxes, walls.begin(), SolidOf);
+    return walls;
+}
+
+std::vector<Solid> TrunksOf(const BlockLayout& block) {
+    std::vector<Solid> trunks(block.Things.size());
+    std::ranges::transform(block.Things, trunks.begin(), TrunkOf);
+    return trunks;
+}
+
 std::vector<Solid> SolidsOf(const BlockLayout& block) {
-    std::vector<Solid> solids;
-    solids.reserve(block.Walls.size() + block.Things.size());
-    std::ranges::copy(block.Walls, std::back_inserter(solids));
-    std::ranges::transform(block.Things, std::back_inserter(solids), SolidOf);
+    std::vector<Solid> solids = WallsOf(block);
+    std::ranges::copy(TrunksOf(block), std::back_inserter(solids));
     return solids;
 }
 

@@ -104,12 +104,6 @@ HouseLook DrawLook(const Ring& outline, float central, RandomGenerator& random) 
     return look;
 }
 
-Solid BoxOn(const Footprint& base, float height) {
-    return {.Center = AtHeight(base.Center, height / 2),
-            .Rotation = LookRotation(AtHeight(base.Across())),
-            .Half = {base.Half.x, height / 2, base.Half.y}};
-}
-
 bool IsRectangle(const Ring& outline, const Footprint& frame) {
     constexpr float Tolerance = 0.05f;
     return outline.size() == 4 && std::ranges::none_of(outline, [&](Vec2 corner) {
@@ -162,15 +156,21 @@ std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central,
     return House{std::move(outline), Plinth + static_cast<float>(look.Floors) * FloorHeight, std::move(look), door};
 }
 
-void AddWalls(const House& house, std::vector<Solid>& walls) {
+void AddBoxes(const House& house, std::vector<HouseBox>& boxes) {
     const Ring& outline = house.Outline;
     if (const Footprint frame = Footprint::Around(outline); IsRectangle(outline, frame)) {
-        walls.push_back(BoxOn(frame, house.Height));
+        boxes.push_back({frame, house.Height});
         return;
     }
-    for (size_t i = 0; i < outline.size(); ++i) {
-        if (const std::optional<Footprint> base = WallBase(outline, i)) walls.push_back(BoxOn(*base, house.Height));
-    }
+    for (size_t i = 0; i < outline.size(); ++i)
+        if (const std::optional<Footprint> base = WallBase(outline, i)) boxes.push_back({*base, house.Height});
+}
+
+Solid SolidOf(const HouseBox& box) {
+    const auto& [base, height] = box;
+    return {.Center = AtHeight(base.Center, height / 2),
+            .Rotation = LookRotation(AtHeight(base.Across())),
+            .Half = {base.Half.x, height / 2, base.Half.y}};
 }
 
 }  // namespace city

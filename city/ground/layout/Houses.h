@@ -9,6 +9,7 @@ namespace city {
 // such wall. `central` is 1 in the middle of the city, where houses are high, and 0 at its border.
 std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central, RandomGenerator& random);
 
-void AddWalls(const House& house, std::vector<Solid>& walls);  // see BlockLayout
+void AddBoxes(const House& house, std::vector<HouseBox>& boxes);
+Solid SolidOf(const HouseBox& box);
 
 }  // namespace city

@@ -45,7 +45,7 @@ void DrawSolids(LayerCanvas& canvas, World& world, const Camera& camera) {
     Query<const CityBlockComponent> loaded(world.Entities());
     loaded.Each([&](const CityBlockComponent& entity) {
         const BlockLayout& block = reference->Layout->Blocks[static_cast<size_t>(entity.Index)];
-        solids += block.Walls.size() + block.Things.size();
+        solids += block.HouseBoxes.size() + block.Things.size();
         doors += block.Houses.size();
         for (const Solid& solid : SolidsOf(block)) {
             if (isNear(solid.Center)) DrawSolid(canvas.Shapes, solid);

@@ -48,7 +48,7 @@ bool HasRoom(const Thing& thing, const FootprintGrid& keptFree) {
 }
 
 // The capsule's lower cap lies below the ground: the post has its full width down to the plane.
-Solid SolidOf(const Thing& thing) {
+Solid TrunkOf(const Thing& thing) {
     const Post post = PostOf(thing.Kind);
     const float radius = post.Radius * thing.Scale, half = (post.Height * thing.Scale - radius) / 2;
     return {.Center = thing.Position + Up * half, .Half = {0, half, 0}, .Radius = radius};

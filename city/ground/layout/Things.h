@@ -9,7 +9,7 @@ namespace city {
 
 Thing TreeAt(Vec2 place, ThingKind kind, RandomGenerator& random);
 bool HasRoom(const Thing& thing, const FootprintGrid& keptFree);
-Solid SolidOf(const Thing& thing);  // its trunk or post
+Solid TrunkOf(const Thing& thing);  // or its post
 
 // Woods on the land around the city.
 std::vector<Thing> PlantCountry(const Region& city, const Region& land);

@@ -30,6 +30,8 @@ COMPONENT(PhysicsShapeAuthoring) {
         .Help("Its entity is told of the triggers that it is in, as a trigger's always is");
 }
 
+COMPONENT(StandingShapeAuthoring) {}
+
 RECORD(MassDistribution) {
     field("Center", &MassDistribution::Center).Unit("m");
     field("Orientation", &MassDistribution::Orientation);
@@ -147,6 +149,12 @@ BAKER(PhysicsShapeAuthoring) {
     if (holder.Get<PhysicsBodyAuthoring>()) return;
     const bool movesAlong = holder.IsTemplate() || holder.GetInParents<PhysicsBodyAuthoring>();
     BakeStanding(baker, movesAlong ? Place::Moving : Place::Fixed);
+}
+
+BAKER(StandingShapeAuthoring) {
+    const Entity self = baker.Self(Place::Fixed);
+    baker.Add(self, PhysicsWorldIndex{});
+    baker.Add(self, BodyCollider{.Shape = authoring.Shape, .Filter = {.BelongsTo = authoring.BelongsTo}});
 }
 
 BAKER(PhysicsBodyAuthoring) {

@@ -55,7 +55,7 @@ COMPONENT(SolidsCollider) {
     field.Base<Collider>();
     field("Solids", &SolidsCollider::solids_).OnChange<&SolidsCollider::Changed>();
 }
-COMPONENT(StandingSolidsCollider) { field.Base<Collider>(); }
+COMPONENT(StandingShapeCollider) { field.Base<Collider>(); }
 
 Collider::Collider() = default;
 Collider::~Collider() = default;
@@ -169,8 +169,8 @@ void SolidsCollider::SetSolids(std::vector<Solid> solids) {
 }
 PhysicsShape SolidsCollider::MakeShape(const Vec3& scale) const { return physics::ScaledSolids(solids_, {Center()}, scale); }
 
-void StandingSolidsCollider::SetSolids(std::vector<Solid> solids) {
-    shape_ = physics::ScaledSolids(std::move(solids), {Center()}, Owner().Scale());
+void StandingShapeCollider::SetShape(const PhysicsShape& shape) {
+    shape_ = shape;
     Changed();
 }
 

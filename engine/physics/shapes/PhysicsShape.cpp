@@ -15,6 +15,12 @@ Solid WithoutNegativeSizes(const Solid& solid) {
     return {solid.Center, solid.Rotation, glm::max(solid.Half, Zero), std::max(solid.Radius, 0.0f)};
 }
 
+std::vector<Solid> Sound(std::vector<Solid> solids) {
+    for (Solid& solid : solids) solid = WithoutNegativeSizes(solid);
+    std::erase_if(solids, [](const Solid& solid) { return !solid.GetBounds().IsFinite(); });
+    return solids;
+}
+
 struct Lump {
     double Volume;
     btVector3 Inertia;  // of a kilogram, about its own axes
@@ -106,9 +112,16 @@ PhysicsShape PhysicsShape::Plane(const RigidTransform& place) { return {Kind::Pl
 PhysicsShape PhysicsShape::Mesh(CollisionMesh mesh) { return {Kind::Mesh, std::make_shared<ShapeParts>(std::move(mesh))}; }
 
 PhysicsShape PhysicsShape::Solids(std::vector<Solid> solids) {
-    for (Solid& solid : solids) solid = WithoutNegativeSizes(solid);
-    std::erase_if(solids, [](const Solid& solid) { return !solid.GetBounds().IsFinite(); });
-    return {Kind::Solids, std::make_shared<ShapeParts>(std::move(solids))};
+    return {Kind::Solids, std::make_shared<ShapeParts>(Sound(std::move(solids)))};
+}
+
+PhysicsShape PhysicsShape::SolidsWhenNeeded(std::function<std::vector<Solid>()> make) {
+    PhysicsShape shape = Solids(make());
+    if (shape.parts_) {
+        const auto makeSound = [make = std::move(make)] { return Sound(make()); };
+        shape.parts_ = std::make_shared<ShapeParts>(makeSound, shape.parts_->Bounds());
+    }
+    return shape;
 }
 
 std::span<const Solid> PhysicsShape::Solids() const {

@@ -41,13 +41,21 @@ ShapeParts::ShapeParts(CollisionMesh mesh) : mesh_(std::move(mesh)) {
 
 ShapeParts::ShapeParts(std::vector<Solid> solids) : solids_(std::move(solids)) { Measure(); }
 
+ShapeParts::ShapeParts(std::function<std::vector<Solid>()> makeSolids, const Volume& bounds)
+    : makeSolids_(std::move(makeSolids)), bounds_(bounds) {}
+
+std::span<const Solid> ShapeParts::Solids() const {
+    if (makeSolids_) std::call_once(solidsMade_, [this] { solids_ = makeSolids_(); });
+    return solids_;
+}
+
 void ShapeParts::Measure() {
     bounds_ = Count() > 0 ? At(0).Bounds() : Volume::FromCR(AllAxes(0), 0);
     for (int i = 1; i < Count(); ++i) Merge(bounds_, At(i).Bounds(), bounds_);
 }
 
 Piece ShapeParts::At(int index) const {
-    if (!solids_.empty()) return PieceOf(solids_[index]);
+    if (const std::span<const Solid> solids = Solids(); !solids.empty()) return PieceOf(solids[index]);
     return {.What = Piece::Kind::Triangle, .Points = std::span(corners_).subspan(3 * index, 3)};
 }
 

@@ -13,10 +13,11 @@ class ShapeParts {
 public:
     explicit ShapeParts(CollisionMesh mesh);
     explicit ShapeParts(std::vector<Solid> solids);
+    ShapeParts(std::function<std::vector<Solid>()> makeSolids, const Volume& bounds);
 
     const CollisionMesh& Mesh() const { return mesh_; }
-    std::span<const Solid> Solids() const { return solids_; }
-    int Count() const { return static_cast<int>(solids_.size() + corners_.size() / 3); }
+    std::span<const Solid> Solids() const;
+    int Count() const { return static_cast<int>(Solids().size() + corners_.size() / 3); }
     const Volume& Bounds() const { return bounds_; }
 
     Piece At(int index) const;
@@ -27,11 +28,12 @@ private:
     void Measure();
 
     CollisionMesh mesh_;
-    std::vector<Vec3> corners_;  // three for each triangle
-    std::vector<Solid> solids_;
+    std::vector<Vec3> corners_;                       // three for each triangle
+    std::function<std::vector<Solid>()> makeSolids_;  // null when they were there from the start
     Volume bounds_;
 
-    mutable std::once_flag treeMade_, hullMade_;
+    mutable std::once_flag solidsMade_, treeMade_, hullMade_;
+    mutable std::vector<Solid> solids_;
     mutable btDbvt tree_;
     mutable std::vector<Vec3> hull_;
     mutable btVector3 hullCenter_{0, 0, 0};

@@ -24,12 +24,24 @@ struct Solids : TestYard {
 };
 
 TEST_F(Solids, StandWhereTheirObjectIsAfterAChange) {
-    auto& standing = Put<StandingSolidsCollider>({10, 0, 0});
-    standing.SetSolids({{.Center = {0, 0, 5}, .Half = {1, 1, 1}}});
+    auto& standing = Put<StandingShapeCollider>({10, 0, 0});
+    standing.SetShape(PhysicsShape::Solids({{.Center = {0, 0, 5}, .Half = {1, 1, 1}}}));
     standing.SetFriction(0.1f);
     const std::optional<Hit> hit = CastRay({0, 0, 5}, Right, 20);
     ASSERT_TRUE(hit);
     EXPECT_NEAR(hit->Distance, 9, 1e-4);
+}
+
+TEST_F(Solids, AreMadeWhenSomethingComesNear) {
+    int made = 0;
+    Put<StandingShapeCollider>({10, 0, 0}).SetShape(PhysicsShape::SolidsWhenNeeded([&made] {
+        ++made;
+        return std::vector<Solid>{{.Center = {0, 0, 5}, .Half = {1, 1, 1}}};
+    }));
+    EXPECT_FALSE(CastRay({0, 0, 50}, Right, 20));
+    EXPECT_EQ(made, 1) << "for its bounds";
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(CastRay({0, 0, 5}, Right, 20));
+    EXPECT_EQ(made, 2);
 }
 
 TEST_F(Solids, AreTouchedWhereTheyShouldBe) {
