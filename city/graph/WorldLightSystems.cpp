@@ -25,8 +25,12 @@ struct WorldLightListenerSystem : System {
     Query<const LightFrameHandlerEntityComponent, const LightFrameHandlerStateComponent, Touch<LightHandlerStateUpdateTag>,
           Off<LightHandlerStateUpdateTag>>
         frames_{Required};
+    // In most frames no light switches, and no frame appears.
+    Query<On<LightHandlerComponent>, Changed<LightHandlerComponent>> switched_;
+    Query<On<LightFrameHandlerStateComponent>, Changed<LightFrameHandlerStateComponent>> touched_;
 
     void OnUpdate() override {
+        if (switched_.IsEmpty() && touched_.IsEmpty()) return;
         frames_.Parallel([&](const LightFrameHandlerEntityComponent& follows, const LightFrameHandlerStateComponent& shown,
                              Touch<LightHandlerStateUpdateTag> update) {
             const auto* handler = Entities().TryGet<LightHandlerComponent>(follows.RelatedEntityHandler);
