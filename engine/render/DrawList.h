@@ -39,6 +39,8 @@ public:
     void Disc(const Vec3& center, float radius, const Color& color);                    // filled, lies flat
     void Text(const Vec3& center, std::string_view text, const Color& color, float height = 0);
 
+    void Append(const DrawList& other);  // each shape in its layer
+
     const std::map<int, std::vector<DrawShape>>& Layers() const { return layers_; }
     std::span<const Vec3> Points(const DrawShape& shape) const { return {&points_[shape.First], shape.Count}; }
     std::string_view Text(const DrawShape& shape) const { return texts_[shape.Letters]; }

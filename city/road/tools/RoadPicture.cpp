@@ -10,6 +10,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/lights/TrafficLightFrameBase.h"
+#include "engine/base/Workers.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -246,7 +247,15 @@ bool IsTrack(const Path& path) { return path.rail && path.TrafficGroup() == Traf
 void DrawRoadSurfaces(std::span<SceneObject* const> roots, DrawList& list) {
     for (const SceneObject* root : roots) {
         for (const auto* crossroad : root->GetAllInChildren<TrafficLightCrossroad>()) DrawSegment(list, *crossroad);
-        for (const TrafficNode* node : root->GetAllInChildren<TrafficNode>()) DrawNode(list, *node, {.Paths = false});
+        const std::vector<TrafficNode*> nodes = root->GetAllInChildren<TrafficNode>();
+        constexpr size_t NodesOfAPart = 500;
+        std::vector<DrawList> parts((nodes.size() + NodesOfAPart - 1) / NodesOfAPart);
+        Workers::Shared().Run(static_cast<int>(parts.size()), [&](int number) {
+            const size_t part = static_cast<size_t>(number), first = part * NodesOfAPart;
+            for (const TrafficNode* node : std::span(nodes).subspan(first, std::min(NodesOfAPart, nodes.size() - first)))
+                DrawNode(parts[part], *node, {.Paths = false});
+        });
+        for (const DrawList& part : parts) list.Append(part);
     }
 }
 

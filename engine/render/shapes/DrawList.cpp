@@ -36,6 +36,19 @@ void DrawList::Text(const Vec3& center, std::string_view text, const Color& colo
     texts_.emplace_back(text);
 }
 
+void DrawList::Append(const DrawList& other) {
+    for (const auto& [layer, shapes] : other.layers_) {
+        std::vector<DrawShape>& all = layers_[layer];
+        for (DrawShape shape : shapes) {
+            shape.First += static_cast<uint32_t>(points_.size());
+            shape.Letters += static_cast<uint32_t>(texts_.size());
+            all.push_back(shape);
+        }
+    }
+    points_.insert(points_.end(), other.points_.begin(), other.points_.end());
+    texts_.insert(texts_.end(), other.texts_.begin(), other.texts_.end());
+}
+
 size_t DrawList::Count() const {
     size_t count = 0;
     for (const auto& [layer, shapes] : layers_) count += shapes.size();
