@@ -90,10 +90,11 @@ public:
 private:
     void AfterStart() override {
         constexpr const char* GiveBackAll = "arena.4096.purge";
-        if (mallctl) mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0);
+        if (mallctl) givingBack_ = std::jthread([] { mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0); });
     }
 
     std::optional<PagesAhead> pagesAhead_;
+    std::jthread givingBack_;
 };
 RUN_PART(Heap, 100, "");
 
