@@ -9,6 +9,11 @@ namespace city {
 
 static constexpr float ShortestStretch = 3;  // metres
 
+static bool IsLoose(const RoadSegmentCreator& street) {
+    return std::ranges::none_of(std::array{0, 1},
+                                [&](int end) { return street.TryToGetNode(end)->GetAnyPath(/*external=*/true); });
+}
+
 void StreetPen::Begin() {
     *this = {};
     isDrawing_ = true;
@@ -27,7 +32,8 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const Traffic
     constexpr float Lead = 15;  // metres that the street runs straight on from there
     const bool isFree = node && !node->GetAnyPath(/*external=*/true);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
-    if (isOwn && !joined_ && !points_.empty() && Distance(node->Owner().Position(), points_.back()) > ShortestStretch) {
+    const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
+    if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
         if (!street_->drawnStreet.CloseCustomPath()) return;
         tools.Connect();
         return End(tools);

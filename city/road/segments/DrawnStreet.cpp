@@ -128,7 +128,10 @@ bool DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
     const Path* line = CustomPath();
     std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
-    if (points.size() < 3) return false;
+    if (points.size() < 3) {
+        Log::Information("A ring needs a third point.");
+        return false;
+    }
     size_t longest = 0;  // the stretch that leads to this point
     float length = 0;
     for (size_t i = 0; i < points.size(); ++i) {
