@@ -147,10 +147,10 @@ void AddVehicles(CityBuilder& city) {
     }
 }
 
-// Those of the grid's lines, on tracks or in streets. A designer's roads bring their own furniture.
+// On tracks or in streets.
 std::vector<TrafficNode*> FindStops(const CityBuilder& city, bool onTracks) {
-    if (!city.HasLaidGrid() || !city.Find<TrafficPublicRoute>()) return {};
-    std::vector<TrafficNode*> stops = city.Roads().Owner().GetAllInChildren<TrafficNode>();
+    if (!city.Find<TrafficPublicRoute>()) return {};
+    std::vector<TrafficNode*> stops = city.SubScene().GetAllInChildren<TrafficNode>();
     std::erase_if(stops, [&](const TrafficNode* node) {
         return node->trafficNodeType != TrafficNodeType::TrafficPublicStop || !node->HasAtleastOneLane() ||
                IsTrack(*node->lanes[0].paths[0]) != onTracks;
@@ -184,15 +184,18 @@ CITY_PART(Transport, 25) {
     city.AddConfig<TrafficPublicSpawnerSettingsAuthoring>();
     city.AddInitializer<TransportInitializer>();
     if (city.Find<TrafficPublicRoute>()) AddVehicles(city);
-    if (plan.People == 0) return;
+    if (plan.People == 0 || !city.HasLaidGrid()) return;  // a designer's tracks bring their own places
     for (TrafficNode* station : FindStops(city, /*onTracks=*/true)) Railway::AddPlacesToWait(city, *station);
 }
 
 // Above the place where people wait. In a city without people it takes a spot of its own.
 CITY_PART(Shelters, 60) {
+    constexpr float Room = 8;  // metres around a shelter
     const std::vector<TrafficNode*> stops = FindStops(city, /*onTracks=*/false);
     if (stops.empty()) return;
     const std::vector<PedestrianNode*> places = city.SubScene().GetAllInChildren<PedestrianNode>();
+    std::vector<MeshRenderer*> shelters = city.Root().GetAllInChildren<MeshRenderer>();  // a designer's own
+    std::erase_if(shelters, [](const MeshRenderer* renderer) { return renderer->mesh != "Shelter"; });
     for (const TrafficNode* stop : stops) {
         const auto waiting = std::ranges::find_if(places, [&](const PedestrianNode* place) {
             return place->pedestrianNodeType == PedestrianNodeType::TrafficPublicStopStation &&
@@ -202,7 +205,8 @@ CITY_PART(Shelters, 60) {
         const std::optional<Spot> spot = waiting != places.end()
                                              ? Spot{(*waiting)->Owner().Position(), (*waiting)->Owner().Rotation()}
                                              : city.TakeSpot({.Size = {5, 1.5f}, .Near = lane, .Within = 12});
-        if (!spot) continue;
+        const auto isThere = [&](const MeshRenderer* own) { return Distance(own->Owner().Position(), spot->Position) < Room; };
+        if (!spot || std::ranges::any_of(shelters, isThere)) continue;
         SceneObject& shelter = city.Stage().Create("Shelter", &city.SubScene());
         shelter.SetPositionAndRotation(spot->Position, spot->Rotation);
         shelter.Add<MeshRenderer>().mesh = "Shelter";

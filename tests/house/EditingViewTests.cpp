@@ -14,6 +14,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Screen.h"
 #include "engine/entities/Query.h"
+#include "engine/render/MeshComponents.h"
 #include "engine/scene/Application.h"
 #include "engine/script/Script.h"
 
@@ -241,6 +242,11 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
 
     CityRun city({.RoadsFile = "Mine/New", .Cars = 0});
     ASSERT_TRUE(city.Start());
+    int shelters = 0;
+    Query<const MeshReference>(city.Entities()).Each([&](const MeshReference& drawn) {
+        shelters += drawn.Mesh == MeshNamed("Shelter");
+    });
+    EXPECT_EQ(shelters, 2);
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
