@@ -346,12 +346,11 @@ void Stage::Inside::FreeDead() {
         TicksStale = false;
     }
     // Components first: their destructors may still look at the object.
-    const bool areMany = Dead.size() > 100'000;
     while (!DeadComponents.empty() || !Dead.empty()) {
         for (Component* component : std::exchange(DeadComponents, {})) delete component;
         for (Object* object : std::exchange(Dead, {})) delete object;
     }
-    if (areMany) ReleaseObjectSlots();
+    ReleaseObjectSlots();
     DeadServices.clear();
 }
 

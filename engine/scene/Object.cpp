@@ -18,6 +18,7 @@ namespace {
 
 // Address space is reserved for all slots there can be, and takes memory where it is used. A page is what can be given back.
 constexpr uint32_t MaxSlots = 1u << 27;
+constexpr size_t MaxSize = MaxSlots * sizeof(detail::ObjectSlot);
 constexpr uint32_t PageSlots = 4096 / sizeof(detail::ObjectSlot);
 
 // Free slots wait in a queue before they are used again, so that an id noted somewhere does not soon mean another object.
@@ -30,11 +31,10 @@ std::vector<uint32_t> emptyPages;  // the first slots of those that were given b
 
 // Never given back as a whole: objects in static variables may outlive everything else.
 detail::ObjectSlot* ReserveSlots() {
-    constexpr size_t size = MaxSlots * sizeof(detail::ObjectSlot);
-    void* data = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* data = mmap(nullptr, MaxSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (data == MAP_FAILED) throw std::bad_alloc();
     auto* slots = static_cast<detail::ObjectSlot*>(data);
-    PreferHugePages(slots + 1, size - sizeof(*slots));  // not the first one, so that small programs stay small
+    PreferHugePages(slots + 1, MaxSize - sizeof(*slots));  // not the first one, so that small programs stay small
     return slots;
 }
 
@@ -77,6 +77,10 @@ void detail::ThrowNone(std::string_view type) {
 }
 
 void ReleaseObjectSlots() {
+    constexpr uint32_t Many = 100'000;
+    static uint32_t kept = 0;  // free ones that share a page with living objects
+    if (freeCount < 2 * kept + Many) return;
+
     std::vector<uint32_t> freeOnPage(slotCount / PageSlots + 1);
     std::vector<uint32_t> free(freeCount);
     for (uint32_t& slot : free) {
@@ -85,11 +89,13 @@ void ReleaseObjectSlots() {
     }
     for (const uint32_t slot : free)
         if (freeOnPage[slot / PageSlots] < PageSlots) Queue(slot);
+    madvise(detail::objectSlots, MaxSize, MADV_NOHUGEPAGE);  // or the system would fill the gaps again
     for (uint32_t page = 0; page < freeOnPage.size(); ++page) {
         if (freeOnPage[page] < PageSlots) continue;
         emptyPages.push_back(page * PageSlots);
         madvise(&detail::objectSlots[emptyPages.back()], PageSlots * sizeof(detail::ObjectSlot), MADV_DONTNEED);
     }
+    kept = freeCount;
 }
 
 Object::Object() : slot_(TakeSlot()) { detail::objectSlots[slot_] = {.Version = NextVersion(), .Peer = Peer::CurrentNumber()}; }

@@ -95,7 +95,7 @@ struct Stage::Inside {
     SceneObject& Clone(const SceneObject& original);  // a template; its root is linked nowhere
 };
 
-// After many objects have gone: gives back the memory that only free slots lie in.
+// Once very many objects have gone, gives back the memory in which only free slots lie.
 void ReleaseObjectSlots();
 
 // The component as what was asked for, or null.

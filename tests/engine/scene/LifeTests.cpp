@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <unordered_set>
 
 namespace engine {
 
@@ -43,6 +44,25 @@ TEST(References, FollowingOneThatIsGoneCostsOnlyThatHook) {
     const LogCapture log;
     stage.Frame();
     EXPECT_TRUE(log.Contains("Dog: Follower.OnFrame failed: a reference to a SceneObject"));
+}
+
+TEST(References, AreNoneAfterVeryManyObjectsHaveGone) {
+    Stage stage;
+    std::vector<Ref<SceneObject>> old;
+    std::unordered_set<int> ids;
+    for (const bool again : {false, true}) {
+        SceneObject& all = stage.Create("All");
+        ids = {all.InstanceId()};
+        for (int i = 0; i < 150'000; ++i) {
+            SceneObject& one = stage.Create("One", &all);
+            ids.insert(one.InstanceId());
+            if (!again) old.push_back(one);
+        }
+        EXPECT_EQ(ids.size(), 150'001);
+        EXPECT_EQ(std::ranges::count(old, nullptr), again ? 150'000 : 0);
+        DestroyNow(&all);
+        stage.Frame();
+    }
 }
 
 TEST_F(Life, ACrashNamesTheComponent) {
