@@ -74,12 +74,13 @@ public:
         } else if (!object->IsActiveInHierarchy()) {
             return {};
         }
-        auto found = entities_.find(object);
-        if (found == entities_.end()) {
-            found = entities_.emplace(object, Made{.Self = Entities().Create()}).first;
+        const auto number = static_cast<size_t>(object->InstanceId());
+        if (number >= made_.size()) made_.resize(number + 1);
+        Made& made = made_[number];
+        if (!made.Self) {
+            made.Self = Entities().Create();
             order_.push_back(object);
         }
-        Made& made = found->second;
         SetPlace(made.Self, *object, place);
         made.Wish = std::max(made.Wish, place);
         return made.Self;
@@ -127,11 +128,16 @@ private:
             Entities().Add(entity, LocalTransform{.Position = position, .Rotation = rotation, .Scale = scale});
     }
 
+    // Without an entity if nobody has asked for one.
+    Made MadeOf(const SceneObject& object) const {
+        const auto number = static_cast<size_t>(object.InstanceId());
+        return number < made_.size() ? made_[number] : Made();
+    }
+
     // The nearest moving entity that the object lies in.
     Entity Carrier(const SceneObject& object) const {
         for (const SceneObject* up = object.Parent(); up; up = up->Parent()) {
-            if (const auto found = entities_.find(up); found != entities_.end() && found->second.Wish == Place::Moving)
-                return found->second.Self;
+            if (const Made made = MadeOf(*up); made.Wish == Place::Moving) return made.Self;
         }
         return {};
     }
@@ -141,7 +147,7 @@ private:
         std::map<int, std::vector<Entity>> groups;  // by the index of the head
         std::unordered_map<int, Entity> headOf;
         for (const SceneObject* object : order_) {
-            const Made& made = entities_.at(object);
+            const Made made = MadeOf(*object);
             if (made.Wish != Place::Moving) continue;
             const Entity carrier = Carrier(*object);
             if (!carrier || !entities.Has<LocalTransform>(made.Self)) continue;
@@ -154,7 +160,7 @@ private:
         }
         // Who moves along also goes along. Templates have their groups already.
         for (const SceneObject* object : order_) {
-            const Entity self = entities_.at(object).Self;
+            const Entity self = MadeOf(*object).Self;
             if (object->IsTemplate() || !entities.Has<Parent>(self)) continue;
             Entity head = self;
             while (const Parent* parent = entities.TryGet<Parent>(head)) head = parent->Value;
@@ -173,7 +179,7 @@ private:
         std::vector<Entity> members{Of(&root, Place::None)};
         const auto collect = [&](const auto& self, const SceneObject& object) -> void {
             for (const SceneObject* child : object.Children()) {
-                if (const auto found = entities_.find(child); found != entities_.end()) members.push_back(found->second.Self);
+                if (const Entity member = MadeOf(*child).Self) members.push_back(member);
                 self(self, *child);
             }
         };
@@ -230,8 +236,8 @@ private:
 
     World world_;
     std::unordered_map<const TypeInfo*, BakeFunction> bakers_;  // as BakerOf finds them
-    std::unordered_map<const SceneObject*, Made> entities_;
-    std::vector<const SceneObject*> order_;  // of entities_
+    std::vector<Made> made_;                                    // by the object's number
+    std::vector<const SceneObject*> order_;                     // in which they were made
     std::vector<const SceneObject*> templates_;
     std::unordered_map<const SceneObject*, size_t> isTemplate_;
     std::unordered_map<const SceneObject*, std::vector<Entity>> extras_;  // of templates
