@@ -19,6 +19,9 @@ public:
     const Extent& Bounds() const { return bounds_; }
 
 private:
+    template <typename Visit>
+    void EachNear(const Extent& extent, const Visit& visit) const;
+
     std::vector<Footprint> all_;
     std::unordered_map<uint64_t, std::vector<uint32_t>> cells_;
     std::vector<uint32_t> large_;  // these would fill too many cells, so every search looks at them

@@ -32,12 +32,13 @@ void FootprintGrid::Add(const Footprint& footprint) {
     else large_.push_back(number);
 }
 
-std::vector<size_t> FootprintGrid::Near(const Extent& extent) const {
-    std::vector<size_t> near;
-    if (!extent.Touches(bounds_)) return near;
+// Some of them several times.
+template <typename Visit>
+void FootprintGrid::EachNear(const Extent& extent, const Visit& visit) const {
+    if (!extent.Touches(bounds_)) return;
     const auto look = [&](const std::vector<uint32_t>& numbers) {
         for (const uint32_t number : numbers) {
-            if (all_[number].Bounds().Touches(extent)) near.push_back(number);
+            if (all_[number].Bounds().Touches(extent)) visit(number);
         }
     };
     look(large_);
@@ -48,6 +49,11 @@ std::vector<size_t> FootprintGrid::Near(const Extent& extent) const {
     } else {
         for (const auto& [cell, numbers] : cells_) look(numbers);
     }
+}
+
+std::vector<size_t> FootprintGrid::Near(const Extent& extent) const {
+    std::vector<size_t> near;
+    EachNear(extent, [&](size_t number) { near.push_back(number); });
     std::ranges::sort(near);
     near.erase(std::ranges::unique(near).begin(), near.end());
     return near;
@@ -60,7 +66,9 @@ std::vector<Footprint> FootprintGrid::Touching(const Extent& extent) const {
 }
 
 bool FootprintGrid::Overlaps(const Footprint& footprint) const {
-    return std::ranges::any_of(Near(footprint.Bounds()), [&](size_t number) { return all_[number].Overlaps(footprint); });
+    bool overlaps = false;
+    EachNear(footprint.Bounds(), [&](size_t number) { overlaps = overlaps || all_[number].Overlaps(footprint); });
+    return overlaps;
 }
 
 }  // namespace city
