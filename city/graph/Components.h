@@ -170,6 +170,7 @@ struct LightFrameData {
     Entity RedEntity;
     Entity YellowEntity;
     Entity GreenEntity;
+    bool IsForPeople = false;
 };
 struct LightFrameHandlerEntityComponent {
     Entity RelatedEntityHandler;  // null: it stays dark

@@ -49,6 +49,13 @@ bool LightCycle::IsEnding(const LightHandlerComponent& handler, Steps cycle, dou
     return index < cycle.size() && handler.NextSwitchTime - now < std::min(cycle[index].Duration / 2, ToGetOver);
 }
 
+LightState LightCycle::StateForPeople(const EntityManager& entities, Entity light) {
+    const auto* handler = entities.TryGet<LightHandlerComponent>(light);
+    if (!handler) return LightState::Uninitialized;
+    const bool hasEnded = handler->State == LightState::Green && handler->IsEnding;
+    return hasEnded && !entities.Has<LightHandlerOverrideStateTag>(light) ? LightState::Red : handler->State;
+}
+
 // Gives handlers that enter the world, or go back to their cycle, their place in it.
 struct LightStartSyncTimeSystem : System {
     Query<LightHandlerComponent, const LightHandlerStateElement, Touch<LightHandlerInitTag>, Touch<LightHandlerStateUpdateTag>,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/graph/Components.h"
+#include "engine/entities/EntityManager.h"
 
 #include <span>
 
@@ -17,5 +18,7 @@ bool Join(LightHandlerComponent& handler, Steps cycle, double now);
 bool Advance(LightHandlerComponent& handler, Steps cycle, double now);
 // Whether people no longer set out to cross. Short states leave them their first half.
 bool IsEnding(const LightHandlerComponent& handler, Steps cycle, double now);
+// What people see: their green ends earlier than that of the cars. Uninitialized: there is no light.
+LightState StateForPeople(const EntityManager& entities, Entity light);
 
 }  // namespace city::LightCycle

@@ -122,7 +122,9 @@ BAKER(TrafficLightObject) {
     const auto entityOf = [&](const auto& object) { return baker.Of(object, Place::Fixed); };
 
     for (const auto& [index, data] : authoring.trafficLightFrameData) {
-        const Entity handler = baker.Of(HandlerOf(authoring, index), Place::None);
+        const TrafficLightHandler* light = HandlerOf(authoring, index);
+        const bool isArrow = light && authoring.trafficLightCrossroad->IsArrowLight(*light);
+        const Entity handler = baker.Of(light, Place::None);
         for (const Ref<TrafficLightFrameBase>& frame : data.TrafficLightFrames) {
             const Entity entity = entityOf(frame);
             if (!entity) continue;
@@ -132,6 +134,7 @@ BAKER(TrafficLightObject) {
                 lamps.RedEntity = entityOf(withLamps->redLight);
                 lamps.YellowEntity = entityOf(withLamps->yellowLight);
                 lamps.GreenEntity = entityOf(withLamps->greenLight);
+                lamps.IsForPeople = !withLamps->yellowLight && !isArrow;
             }
             baker.Add(entity, lamps);
             baker.Add(entity, LightFrameHandlerEntityComponent{.RelatedEntityHandler = handler});

@@ -1,5 +1,5 @@
 #include "city/core/Groups.h"
-#include "city/graph/Components.h"
+#include "city/graph/LightCycle.h"
 #include "engine/entities/System.h"
 #include "engine/render/MeshComponents.h"
 
@@ -20,10 +20,17 @@ Lamps LampsOf(LightState state, bool hasYellow) {
 
 struct LightHandlerSwitchSystem;
 
+// Uninitialized when the frame has lost its handler.
+static LightState StateFor(const EntityManager& entities, const LightFrameData& frame, Entity light) {
+    if (frame.IsForPeople) return LightCycle::StateForPeople(entities, light);
+    const auto* handler = entities.TryGet<LightHandlerComponent>(light);
+    return handler ? handler->State : LightState::Uninitialized;
+}
+
 // Marks the frames that do not show what their handler says.
 struct WorldLightListenerSystem : System {
-    Query<const LightFrameHandlerEntityComponent, const LightFrameHandlerStateComponent, Touch<LightHandlerStateUpdateTag>,
-          Off<LightHandlerStateUpdateTag>>
+    Query<const LightFrameData, const LightFrameHandlerEntityComponent, const LightFrameHandlerStateComponent,
+          Touch<LightHandlerStateUpdateTag>, Off<LightHandlerStateUpdateTag>>
         frames_{Required};
     // In most frames no light switches, and no frame appears.
     Query<On<LightHandlerComponent>, Changed<LightHandlerComponent>> switched_;
@@ -31,10 +38,10 @@ struct WorldLightListenerSystem : System {
 
     void OnUpdate() override {
         if (switched_.IsEmpty() && touched_.IsEmpty()) return;
-        frames_.Parallel([&](const LightFrameHandlerEntityComponent& follows, const LightFrameHandlerStateComponent& shown,
-                             Touch<LightHandlerStateUpdateTag> update) {
-            const auto* handler = Entities().TryGet<LightHandlerComponent>(follows.RelatedEntityHandler);
-            if (handler && handler->State != shown.CurrentLightState) update.Switch(true);
+        frames_.Parallel([&](const LightFrameData& lamps, const LightFrameHandlerEntityComponent& follows,
+                             const LightFrameHandlerStateComponent& shown, Touch<LightHandlerStateUpdateTag> update) {
+            const LightState state = StateFor(Entities(), lamps, follows.RelatedEntityHandler);
+            if (state != LightState::Uninitialized && state != shown.CurrentLightState) update.Switch(true);
         });
     }
 };
@@ -50,10 +57,10 @@ struct WorldLightSwitchSystem : System {
         frames_.Each([&](const LightFrameData& lamps, const LightFrameHandlerEntityComponent& follows,
                          LightFrameHandlerStateComponent& shown, Touch<LightHandlerStateUpdateTag> update) {
             update.Switch(false);
-            const auto* handler = Entities().TryGet<LightHandlerComponent>(follows.RelatedEntityHandler);
-            if (!handler) return;
-            shown.CurrentLightState = handler->State;
-            const Lamps lit = LampsOf(handler->State, static_cast<bool>(lamps.YellowEntity));
+            const LightState state = StateFor(Entities(), lamps, follows.RelatedEntityHandler);
+            if (state == LightState::Uninitialized) return;
+            shown.CurrentLightState = state;
+            const Lamps lit = LampsOf(state, static_cast<bool>(lamps.YellowEntity));
             Switch(lamps.RedEntity, lit.Red);
             Switch(lamps.YellowEntity, lit.Yellow);
             Switch(lamps.GreenEntity, lit.Green);

@@ -1,5 +1,6 @@
 #include "city/pedestrians/walking/NextNode.h"
 
+#include "city/graph/LightCycle.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/utility/BriselMathematicsExtension.h"
 
@@ -62,9 +63,8 @@ Vec3 DestinationNodeUtils::GetDestination(RandomGenerator random, const EntityMa
 }
 
 bool PedestrianCheckTrafficLightUtils::Holds(const EntityManager& entities, Entity light) {
-    const auto* handler = entities.TryGet<const LightHandlerComponent>(light);
-    if (!handler || handler->State == LightState::Uninitialized) return false;
-    return handler->State != LightState::Green || (handler->IsEnding && !entities.Has<LightHandlerOverrideStateTag>(light));
+    const LightState state = LightCycle::StateForPeople(entities, light);
+    return state != LightState::Green && state != LightState::Uninitialized;
 }
 
 void PedestrianCheckTrafficLightUtils::Process(const EntityManager& entities, DestinationComponent& destination,

@@ -1,4 +1,4 @@
-#include "city/graph/Components.h"
+#include "city/graph/LightCycle.h"
 #include "city/run/CityRun.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
@@ -43,9 +43,10 @@ TEST(CityLights, OneStreamHasGreenAndLampsShowIt) {
     for (int second = 0; second < 3600; ++second) {
         city.Run(0.98, 0.49f);
         std::map<int, Entity> green;  // by crossroad
-        std::map<Entity, LightState> shown;
+        std::map<Entity, LightState> shown, shownToPeople;
         handlers.Each([&](Entity handler, const LightHandlerComponent& light) {
             shown[handler] = light.State;
+            shownToPeople[handler] = LightCycle::StateForPeople(entities, handler);
             if (light.State != LightState::Green) return;
             turned.insert(handler);
             ASSERT_TRUE(green.emplace(light.CrossRoadIndex, handler).second) << "second " << second;
@@ -53,7 +54,8 @@ TEST(CityLights, OneStreamHasGreenAndLampsShowIt) {
 
         city.Frame(0.02f);  // lamps follow one frame later
         frames.Each([&](const LightFrameData& lamps, const LightFrameHandlerEntityComponent& follows) {
-            const LightState state = shown.at(follows.RelatedEntityHandler);
+            const LightState state =
+                lamps.IsForPeople ? shownToPeople.at(follows.RelatedEntityHandler) : shown.at(follows.RelatedEntityHandler);
             const bool isGreen = entities.IsOn<MeshReference>(lamps.GreenEntity);
             const bool isRed = entities.IsOn<MeshReference>(lamps.RedEntity);
             const bool isYellow = entities.IsOn<MeshReference>(lamps.YellowEntity);
