@@ -61,7 +61,7 @@ Yielding YieldTo(const PeopleGrid& people, const Walker& walker) {
     return yielding;
 }
 
-// The strip between two nodes in which people walk: beside it there may be a wall, or the road.
+// The strip between two nodes in which people walk: beside it and behind its ends there may be a wall, or the road.
 class Strip {
 public:
     Strip(const EntityManager& entities, const DestinationComponent& leg) {
@@ -81,13 +81,16 @@ public:
     Vec3 Limit(const Vec3& position, const Vec3& step) const {
         if (length_ == 0) return Zero;
         const Vec3 right{ahead_.z, 0, -ahead_.x}, offset = Flat(position) - start_;
-        const float width = Lerp(startWidth_, endWidth_, std::clamp(Dot(offset, ahead_) / length_, 0.0f, 1.0f));
-        const float aside = Dot(offset, right), wanted = Dot(step, right);
-        const float most = std::max(width - aside, 0.0f), least = std::min(-width - aside, 0.0f);
-        return step + right * (std::clamp(wanted, least, most) - wanted);
+        const float along = Dot(offset, ahead_), aside = Dot(offset, right);
+        const float width = Lerp(startWidth_, endWidth_, std::clamp(along / length_, 0.0f, 1.0f));
+        return step + right * Excess(aside, Dot(step, right), -width, width) +
+               ahead_ * Excess(along, Dot(step, ahead_), -startWidth_, length_ + endWidth_);
     }
 
 private:
+    static float Excess(float from, float step, float least, float most) {
+        return std::clamp(step, std::min(least - from, 0.0f), std::max(most - from, 0.0f)) - step;
+    }
     static float WidthAt(const EntityManager& entities, Entity node) {
         const auto* settings = entities.TryGet<const NodeSettingsComponent>(node);
         return settings && settings->HasMovementRandomOffset ? settings->MaxPathWidth : 0;

@@ -47,6 +47,22 @@ TEST(Walking, PeopleWaitAtRedAndCrossAtGreen) {
     EXPECT_GT(street.Position(street.Walker).x, 7.5);
 }
 
+// Its place is taken, so it walks round whoever stands there.
+TEST(Walking, NobodyIsPushedThroughTheWallBehindAPlace) {
+    TestStreet street;
+    const Entity away = street.Node({0, 0, 0}), wall = street.Node({5, 0, 0});
+    street.Join(away, wall);
+    street.Entities.Edit<NodeSettingsComponent>(wall).CustomAchieveDistance = 0.1f;
+    street.Entities.Create(LocalTransform{{4.9f, 0, 0.1f}}, NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
+    const Entity walker = street.Person(away, wall);
+    street.Entities.Edit<DestinationComponent>(walker).SetCustomAchieveDistance(0.1f);
+    street.Entities.Switch<InViewOfCameraTag>(walker, true);
+    float farthest = 0;
+    street.RunUntil(20, [&] { return farthest = std::max(farthest, street.Position(walker).x), false; });
+    EXPECT_GT(farthest, 4);
+    EXPECT_LT(farthest, 5.05f);
+}
+
 TEST(Walking, WhoHasStoodBeforeAWallDoesNotWalkThroughIt) {
     TestStreet street;
     const Entity wall = street.Node({0, 0, 0}), away = street.Node({8, 0, -1});
