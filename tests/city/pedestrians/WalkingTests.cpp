@@ -69,9 +69,10 @@ TEST(Walking, WhoHasStoodBeforeAWallDoesNotWalkThroughIt) {
     street.Join(wall, away);
     const Entity walker = street.Person(wall, away);
     street.Entities.Edit<LocalTransform>(walker).Rotation = LookRotation(Vec3(-0.3f, 0, 1));
+    street.Entities.Switch<InViewOfCameraTag>(walker, true);  // elsewhere people turn at once
     float farthest = 0;
     street.RunUntil(4, [&] { return farthest = std::max(farthest, street.Position(walker).z), false; });
-    EXPECT_LT(farthest, 0.1f);
+    EXPECT_LT(farthest, 0.25f);
     EXPECT_GT(street.Position(walker).x, 3);
 }
 
