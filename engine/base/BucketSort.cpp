@@ -3,43 +3,68 @@
 #include "engine/base/Workers.h"
 
 #include <algorithm>
+#include <array>
 
 namespace engine {
 
-// Each thread sorts the things in its own buckets, so no two of them write to the same cache line: that would take longer than
-// a single thread does.
+// Each thread deals its share of the things out to bands of neighbouring buckets, and then sorts one band. So no two threads
+// write to the same cache line: that would take longer than a single one does.
 void BucketSort::Arrange(std::span<const uint32_t> buckets, uint32_t count) {
     constexpr size_t WorthSharing = 16384;
+    constexpr int MostThreads = 64;
     Workers& workers = Workers::Shared();
-    const int bands = buckets.size() < WorthSharing ? 1 : workers.Count();
-    bands_.resize(bands);
+    const int threads = buckets.size() < WorthSharing ? 1 : std::min(workers.Count(), MostThreads);
+    // A bucket's band is found by a multiplication with this fraction, which has 32 binary places.
+    const uint64_t bandsPerBucket = (static_cast<uint64_t>(threads) << 32) / count;
+    const auto firstOf = [&](int band) {
+        const uint64_t first = ((static_cast<uint64_t>(band) << 32) + bandsPerBucket - 1) / bandsPerBucket;
+        return band == threads ? count : static_cast<uint32_t>(first);
+    };
+    bands_.resize(static_cast<size_t>(threads * threads));  // those of the first thread, of the second ...
     starts_.resize(count + 1);
     order_.resize(buckets.size());
 
-    workers.Run(bands, [&](int at) {
-        Band& band = bands_[at];
-        const auto firstOf = [&](int of) { return static_cast<uint32_t>(uint64_t{count} * of / bands); };
-        band.First = firstOf(at);
-        band.Size = firstOf(at + 1) - band.First;
-        band.Things.resize(std::max(band.Things.size(), buckets.size()));
-        uint32_t found = 0;  // without a branch, which no processor could foresee
-        for (uint32_t i = 0; i < buckets.size(); ++i) {
-            band.Things[found] = i;
-            found += buckets[i] - band.First < band.Size;
+    workers.Run(threads, [&](int thread) {
+        const size_t first = buckets.size() * thread / threads, last = buckets.size() * (thread + 1) / threads;
+        std::array<uint32_t*, MostThreads> next;
+        for (int at = 0; at < threads; ++at) {
+            Band& band = bands_[thread * threads + at];
+            band.First = firstOf(at);
+            band.Size = firstOf(at + 1) - band.First;
+            band.Things.resize(std::max(band.Things.size(), last - first));
+            next[at] = band.Things.data();
         }
-        band.Count = found;
+        for (size_t i = first; i < last; ++i) *next[buckets[i] * bandsPerBucket >> 32]++ = static_cast<uint32_t>(i);
+        for (int at = 0; at < threads; ++at) {
+            Band& band = bands_[thread * threads + at];
+            band.Count = static_cast<uint32_t>(next[at] - band.Things.data());
+        }
     });
-    for (int at = 1; at < bands; ++at) bands_[at].Begin = bands_[at - 1].Begin + bands_[at - 1].Count;
-    workers.Run(bands, [&](int at) {
-        const Band& band = bands_[at];
-        const std::span things(band.Things.data(), band.Count);
-        const std::span starts(starts_.data() + band.First, band.Size);
+    uint32_t begin = 0;
+    for (int at = 0; at < threads; ++at) {
+        for (int thread = 0; thread < threads; ++thread) {
+            Band& band = bands_[thread * threads + at];
+            band.Begin = begin;
+            begin += band.Count;
+        }
+    }
+    workers.Run(threads, [&](int at) {
+        const uint32_t first = bands_[at].First;
+        const std::span starts(starts_.data() + first, bands_[at].Size);
+        const auto thingsOf = [&](int thread) {
+            const Band& band = bands_[thread * threads + at];
+            return std::span(band.Things.data(), band.Count);
+        };
         std::ranges::fill(starts, 0);
-        for (const uint32_t thing : things) ++starts[buckets[thing] - band.First];
+        for (int thread = 0; thread < threads; ++thread)
+            for (const uint32_t thing : thingsOf(thread)) ++starts[buckets[thing] - first];
         // Each start moves to its bucket's end, and back again with each thing that comes in, the last one first.
-        uint32_t end = band.Begin;
+        uint32_t end = bands_[at].Begin;
         for (uint32_t& start : starts) start = end += start;
-        for (size_t i = things.size(); i-- > 0;) order_[--starts[buckets[things[i]] - band.First]] = things[i];
+        for (int thread = threads; thread-- > 0;) {
+            const std::span things = thingsOf(thread);
+            for (size_t i = things.size(); i-- > 0;) order_[--starts[buckets[things[i]] - first]] = things[i];
+        }
     });
     starts_.back() = static_cast<uint32_t>(buckets.size());
 }
