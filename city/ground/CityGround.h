@@ -5,11 +5,16 @@
 
 namespace city {
 
+struct MarkedRing {
+    Color Tint;
+    Ring Outline;
+};
+
 // The surfaces of roads: the first step of a layout, and all that a single piece of road needs to be seen.
 struct CityGround {
     Region Asphalt;
     Region Streets;  // the asphalt with its pavements; their holes can be built on
-    std::vector<Marking> Markings;
+    std::vector<MarkedRing> Markings;
     std::vector<Track> Tracks;
     std::vector<Vec2> CrosswalkBars;  // their middles
     bool IsFlat = true;               // all roads lie at height 0

@@ -27,7 +27,7 @@ struct GroundArea {
 // Paint on the asphalt, and the rails of trams in it. Later ones cover earlier ones.
 struct Marking {
     Color Tint;
-    Ring Outline;
+    uint32_t Corners = 0;  // of its outline
 };
 
 // The middle line of a railway. It lies on whatever ground is there.
@@ -38,6 +38,7 @@ struct GroundTile {
     Extent Bounds;  // around all that it holds; those of neighbours overlap
     std::vector<GroundArea> Areas;
     std::vector<Marking> Markings;
+    std::vector<Vec2> MarkingCorners;  // one outline after another: a large city has half a million
     std::vector<Track> Tracks;
 };
 

@@ -122,9 +122,11 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
     for (const Kerb& kerb : kerbs) {
         if (kerb.Tile == index) AddKerb(kerb, colors, floor, paint);
     }
-    for (const Marking& marking : tile.Markings) {
-        paint.SetColor(marking.Tint);
-        paint.Floor(marking.Outline, PaintHeight);
+    auto corner = tile.MarkingCorners.begin();
+    for (const auto& [tint, corners] : tile.Markings) {
+        paint.SetColor(tint);
+        paint.Floor(Ring(corner, corner + corners), PaintHeight);
+        corner += corners;
     }
     for (const Track& track : tile.Tracks) AddTrack(track, floor, paint);
     return {floor.Take(), paint.Take(/*decal=*/1)};

@@ -157,12 +157,16 @@ std::vector<GroundTile> CityGround::Tiles() const {
             tiles[i].Areas.push_back({AreaKind::Pavement, std::move(piece)});
         tiles[i].Bounds = streets[i].Bounds();
     });
-    for (const Marking& marking : Markings) {
-        GroundTile& tile = tiles[squares.IndexOf(marking.Outline[0])];
-        tile.Markings.push_back(marking);
-        tile.Bounds.Include(ExtentOf(marking.Outline));
+    for (const auto& [tint, outline] : Markings) {
+        GroundTile& tile = tiles[squares.IndexOf(outline[0])];
+        tile.Markings.push_back({tint, static_cast<uint32_t>(outline.size())});
+        std::ranges::copy(outline, std::back_inserter(tile.MarkingCorners));
+        tile.Bounds.Include(ExtentOf(outline));
     }
-    for (GroundTile& tile : tiles) tile.Markings.shrink_to_fit();  // a large city has half a million
+    for (GroundTile& tile : tiles) {
+        tile.Markings.shrink_to_fit();
+        tile.MarkingCorners.shrink_to_fit();
+    }
     std::erase_if(tiles, [](const GroundTile& tile) { return tile.Bounds.IsEmpty(); });
     for (const Track& track : Tracks) tiles.push_back({.Bounds = ExtentOf(track).Grown(TrackWidth), .Tracks = {track}});
     return tiles;

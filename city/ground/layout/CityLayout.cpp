@@ -36,6 +36,7 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const 
 
 void AddWallsAndBounds(BlockLayout& block) {
     for (const House& house : block.Houses) AddBoxes(house, block.HouseBoxes);
+    block.Houses.shrink_to_fit();
     block.Things.shrink_to_fit();  // a city has a million of them
     block.HouseBoxes.shrink_to_fit();
     if (!block.Land.empty()) block.Bounds = ExtentOf(block.Land.front());
