@@ -8,7 +8,7 @@ namespace engine::detail {
 namespace {
 
 constexpr size_t FirstSlab = 256 * 1024;  // small worlds, such as those of tests, stay small
-constexpr size_t LargePage = 2 * 1024 * 1024, LargestSlab = 16 * LargePage;
+constexpr size_t LargePage = 2 * 1024 * 1024, LargestSlab = 4 * LargePage;
 
 }  // namespace
 
