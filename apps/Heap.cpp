@@ -18,6 +18,8 @@ const char* malloc_conf = "thp:always,background_thread:true,dirty_decay_ms:3000
 
 // Of jemalloc; not there in builds with a sanitizer, which bring a heap of their own.
 [[gnu::weak]] int mallctl(const char* name, void* old, size_t* oldSize, void* value, size_t size);
+[[gnu::weak]] void* mallocx(size_t size, int flags);
+[[gnu::weak]] void dallocx(void* block, int flags);
 
 // Its extent_hooks_t.
 struct HeapHooks {
@@ -43,10 +45,26 @@ public:
     }
     ~PagesAhead() { mallctl(Hooks, nullptr, nullptr, &system_, sizeof system_); }
 
+    // The heap believes that what it never used takes no memory, and would not give it back. So it has to use all of that once.
+    static void UseAll() {
+        constexpr int OfFirstArena = 1 << 20 | 1 << 8;  // MALLOCX_ARENA(0) | MALLOCX_TCACHE_NONE
+        constexpr size_t Largest = 32 << 20, Least = 64 << 10;
+        std::vector<void*> blocks;
+        blocks.reserve(100'000);
+        takesNoMore_ = true;
+        for (size_t size = Largest; size >= Least && blocks.size() < blocks.capacity();) {
+            if (void* block = mallocx(size, OfFirstArena)) blocks.push_back(block);
+            else size /= 2;
+        }
+        takesNoMore_ = false;
+        for (void* block : blocks) dallocx(block, OfFirstArena);
+    }
+
 private:
     static constexpr const char* Hooks = "arena.0.extent_hooks";  // of the main thread
 
     static void* TakePart(HeapHooks*, void* at, size_t size, size_t alignment, bool* zero, bool* commit, unsigned arena) {
+        if (takesNoMore_) return nullptr;
         void* data = system_->Alloc(system_, at, size, alignment, zero, commit, arena);
         // Parts grow with the heap. Small programs have small ones, and waste none of them.
         constexpr size_t SmallPart = 16 << 20;
@@ -74,6 +92,7 @@ private:
     }
 
     static inline HeapHooks own_, *system_ = nullptr;
+    static inline thread_local bool takesNoMore_ = false;
     static inline std::mutex mutex_;
     static inline std::condition_variable_any changed_;
     static inline std::byte* next_ = nullptr;
@@ -90,7 +109,11 @@ public:
 private:
     void AfterStart() override {
         constexpr const char* GiveBackAll = "arena.4096.purge";
-        if (mallctl) givingBack_ = std::jthread([] { mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0); });
+        if (!mallctl) return;
+        givingBack_ = std::jthread([] {
+            PagesAhead::UseAll();
+            mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0);
+        });
     }
 
     std::optional<PagesAhead> pagesAhead_;
