@@ -29,8 +29,8 @@ public:
         if (!areFiled) File();
     }
     TrafficLights::Signal operator[](Entity light) const {
-        const int number = NumberOf(light);
-        return number >= 0 && lights_[number].Self == light ? lights_[number].Shown : TrafficLights::Signal();
+        const auto number = static_cast<size_t>(NumberOf(light));  // of one that has gone, it may lie beyond the end
+        return number < lights_.size() && lights_[number].Self == light ? lights_[number].Shown : TrafficLights::Signal();
     }
 
 private:
