@@ -105,13 +105,13 @@ private:
     friend class PathGraph;
     explicit PathData(const PathBlobData& path, size_t connectedByCount);
 
-    // Where each list begins, in bytes from here. The next paths and the route nodes are read most, so they come first.
+    // Where each list begins, in bytes from here. Each car reads the first three in each frame, so they lie in the first lines.
     static constexpr size_t ConnectedStart() { return sizeof(PathData); }
-    size_t NodeStart() const { return ConnectedStart() + ConnectedPathDataCount * sizeof(int); }
-    size_t IntersectedStart() const { return NodeStart() + NodeCount * sizeof(RouteNodeData); }
-    size_t NeighbourStart() const { return IntersectedStart() + IntersectedCount * sizeof(IntersectPathInfo); }
+    size_t NeighbourStart() const { return ConnectedStart() + ConnectedPathDataCount * sizeof(int); }
     size_t ParallelStart() const { return NeighbourStart() + NeighbourCount * sizeof(int); }
-    size_t ConnectedByStart() const { return ParallelStart() + ParallelCount * sizeof(int); }
+    size_t NodeStart() const { return ParallelStart() + ParallelCount * sizeof(int); }
+    size_t IntersectedStart() const { return NodeStart() + NodeCount * sizeof(RouteNodeData); }
+    size_t ConnectedByStart() const { return IntersectedStart() + IntersectedCount * sizeof(IntersectPathInfo); }
     size_t End() const { return ConnectedByStart() + ConnectedPathDataByCount * sizeof(int); }
 
     template <typename T>
@@ -142,6 +142,14 @@ public:
     int Count() const { return count_; }
     bool Exist(int pathIndex) const { return pathIndex >= 0 && pathIndex < count_; }
     const PathData& GetPathData(int pathIndex) const { return *reinterpret_cast<const PathData*>(lines_ + starts_[pathIndex]); }
+
+    // Asks for the memory of a path that is read soon.
+    void Await(int pathIndex) const {
+        if (!Exist(pathIndex)) return;
+        const Line* first = lines_ + starts_[pathIndex];
+        __builtin_prefetch(first);
+        __builtin_prefetch(first + 1);
+    }
 
     // --- the lists of a path ---
 

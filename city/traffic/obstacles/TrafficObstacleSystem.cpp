@@ -164,6 +164,7 @@ struct TrafficObstacleSystem : System {
                                           .Horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value),
                                           .RayObstacleEntity = cast ? cast->ObstacleEntity : Entity(),
                                           .IsHeld = isHeld,
+                                          .IgnoreType = obstacle.IgnoreType,
                                           .Told = &obstacle};
         });
         Mark(parked_, CarHashData::ParkingCar);
@@ -242,22 +243,29 @@ struct TrafficObstacleSystem : System {
     // Cars look in the order of their paths, not of their entities: neighbours then find the same paths and cars in the cache.
     void LookForAll(const Road& road) {
         constexpr size_t partSize = 512;
+        constexpr size_t ahead = 6;  // cars whose memory is on its way
         constexpr auto blind = CarHashData::State(CarHashData::IsIdle | CarHashData::IsLed | CarHashData::ChangingLane);
         const size_t count = onPaths_.Count();
         Workers::Shared().Run(static_cast<int>((count + partSize - 1) / partSize), [&](int part) {
             for (size_t slot = part * partSize; slot < std::min((part + 1) * partSize, count); ++slot) {
                 const CarHashData& car = onPaths_.InSlot(slot);
                 const CarHashDetails& details = onPaths_.DetailsOf(car);
+                if (slot + ahead < count) AwaitLook(road, onPaths_.DetailsOf(onPaths_.InSlot(slot + ahead)));
                 if (car.HasState(blind) || !road.Graph.Exist(details.PathIndex)) continue;
-                const IgnoreType ignores = details.Told->IgnoreType;
                 *details.Told = Look(road, car, details.PathIndex);
-                details.Told->IgnoreType = ignores;
             }
         });
     }
 
+    // Asks for the memory that a car's look needs soon. It would spend a quarter of its time waiting for that.
+    static void AwaitLook(const Road& road, const CarHashDetails& car) {
+        __builtin_prefetch(car.Told, /*forWriting=*/1);
+        road.Graph.Await(car.PathIndex);
+    }
+
     TrafficObstacleComponent Look(const Road& road, const CarHashData& car, int path) const {
-        ApproachData approach{.Horizon = onPaths_.DetailsOf(car).Horizon};
+        const CarHashDetails& details = onPaths_.DetailsOf(car);
+        ApproachData approach{.Horizon = details.Horizon};
         const bool isAtBay = road.Graph.GetPathData(path).BayLane >= 0;
         const ObstacleResult found =
             isAtBay ? TrafficBays::CheckFromBay(road, car, path, approach) : CheckRoad(road, car, path, approach);
@@ -265,6 +273,7 @@ struct TrafficObstacleSystem : System {
                 .ApproachSpeed = approach.Speed,
                 .ObstacleEntity = found.ObstacleEntity,
                 .ObstacleType = found.ObstacleType,
+                .IgnoreType = details.IgnoreType,
                 .Room = approach.Room};
     }
 

@@ -11,6 +11,7 @@
 
 namespace city {
 
+enum class IgnoreType : uint8_t;
 struct TrafficObstacleComponent;
 
 // A car as others on the road see it. One cache line: tens of thousands are read in each frame.
@@ -54,6 +55,7 @@ struct alignas(64) CarHashDetails {
     float Horizon = 0;                         // what it needs to stop, see Braking
     city::Entity RayObstacleEntity;            // what its last cast hit
     bool IsHeld = false;                       // by a person, or by what it has cast at
+    city::IgnoreType IgnoreType{};             // that it keeps
     TrafficObstacleComponent* Told = nullptr;  // the car's own: what it learns when it looks
 };
 
