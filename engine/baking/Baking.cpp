@@ -78,17 +78,17 @@ public:
         if (number >= made_.size()) made_.resize(number + 1);
         Made& made = made_[number];
         if (!made.Self) {
-            made.Self = Entities().Create();
+            made.Self = MakeAt(*object, place);
             order_.push_back(object);
+        } else {
+            SetPlace(made.Self, *object, place);
         }
-        SetPlace(made.Self, *object, place);
         made.Wish = std::max(made.Wish, place);
         return made.Self;
     }
 
     Entity Extra(const SceneObject& object, Place place) {
-        const Entity extra = Entities().Create();
-        SetPlace(extra, object, place);
+        const Entity extra = MakeAt(object, place);
         if (object.IsTemplate()) extras_[&RootOf(object)].push_back(extra);
         return extra;
     }
@@ -117,15 +117,26 @@ private:
         for (SceneObject* child : object.Children()) BakeTree(*child);
     }
 
+    Entity MakeAt(const SceneObject& object, Place place) {
+        if (place == Place::None) return Entities().Create();
+        const LocalToWorld at = PlaceOf(object);
+        return place == Place::Fixed ? Entities().Create(at) : Entities().Create(at, AsLocal(at));
+    }
+
     void SetPlace(Entity entity, const SceneObject& object, Place place) {
-        if (place == Place::None) return;
-        const Vec3 position = object.Position();
-        const Quat rotation = object.Rotation();
-        const float scale = object.LocalScale().x;
-        if (!Entities().Has<LocalToWorld>(entity))
-            Entities().Add(entity, LocalToWorld{.Position = position, .Rotation = rotation, .Scale = scale});
-        if (place == Place::Moving && !Entities().Has<LocalTransform>(entity))
-            Entities().Add(entity, LocalTransform{.Position = position, .Rotation = rotation, .Scale = scale});
+        const bool needsWorld = place != Place::None && !Entities().Has<LocalToWorld>(entity);
+        const bool needsLocal = place == Place::Moving && !Entities().Has<LocalTransform>(entity);
+        if (!needsWorld && !needsLocal) return;
+        const LocalToWorld at = PlaceOf(object);
+        if (needsWorld) Entities().Add(entity, at);
+        if (needsLocal) Entities().Add(entity, AsLocal(at));
+    }
+
+    static LocalToWorld PlaceOf(const SceneObject& object) {
+        return {.Position = object.Position(), .Rotation = object.Rotation(), .Scale = object.LocalScale().x};
+    }
+    static LocalTransform AsLocal(const LocalToWorld& at) {
+        return {.Position = at.Position, .Rotation = at.Rotation, .Scale = at.Scale};
     }
 
     // Without an entity if nobody has asked for one.

@@ -65,19 +65,19 @@ EntityManager::EntityManager() : impl_(std::make_unique<Impl>(*this)) {
 }
 
 EntityManager::~EntityManager() {
-    for (const auto& table : impl_->Tables) {
-        for (Chunk* chunk : table->Chunks) {
-            for (const uint16_t c : table->Complex) {
-                for (int row = 0; row < chunk->Count; ++row)
-                    DestroyCell(*table->Columns[c].Type, chunk->Columns()[c].Data + size_t{table->Columns[c].Stride} * row);
-            }
-            for (int row = 0; row < chunk->Count; ++row) {
-                Slot& slot = slots_[chunk->Entities[row].Index];
-                slot = {.Version = (slot.Version & MaxCount) + 1};
-            }
-            OpenToReaders(*chunk, 0, chunk->Capacity);
-            ::operator delete(chunk, std::align_val_t(64));
+    for (Chunk* chunk : impl_->Chunks) {
+        if (!chunk) continue;
+        const Table& table = *chunk->Owner;
+        for (const uint16_t c : table.Complex) {
+            for (int row = 0; row < chunk->Count; ++row)
+                DestroyCell(*table.Columns[c].Type, chunk->Columns()[c].Data + size_t{table.Columns[c].Stride} * row);
         }
+        for (int row = 0; row < chunk->Count; ++row) {
+            Slot& slot = slots_[chunk->Entities[row].Index];
+            slot = {.Version = (slot.Version & MaxCount) + 1};
+        }
+        OpenToReaders(*chunk, 0, chunk->Capacity);
+        ::operator delete(chunk, std::align_val_t(64));
     }
     for (auto& [type, values] : impl_->SharedValues) {
         for (void* value : values) {

@@ -256,6 +256,7 @@ void EntityManager::Impl::MakeRoomForChunks() {
 
 Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     if (!table.Chunks.empty() && table.Chunks.back()->Count < table.Chunks.back()->Capacity) return *table.Chunks.back();
+    if (table.Resting) return *table.Chunks.emplace_back(std::exchange(table.Resting, nullptr));
 
     const int index = static_cast<int>(table.Chunks.size());
     const size_t columns = table.Columns.size();
@@ -364,15 +365,18 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
     }
     --table.Count;
     CloseToReaders(last, lastRow, 1);
-    if (--last.Count == 0) {
-        OpenToReaders(last, 0, last.Capacity);
-        Memory.Give(reinterpret_cast<std::byte*>(last.Entities), BlockSize(table, last.Index));
-        table.Chunks.pop_back();
-        Chunks[last.Id] = nullptr;
-        for (const auto& column : table.Columns) Columns[column.Type->Id][last.Id] = nullptr;
-        FreeChunks.push_back(last.Id);
-        ::operator delete(&last, std::align_val_t(64));
+    if (--last.Count > 0) return;
+    table.Chunks.pop_back();
+    if (last.Index == 0) {
+        table.Resting = &last;
+        return;
     }
+    OpenToReaders(last, 0, last.Capacity);
+    Memory.Give(reinterpret_cast<std::byte*>(last.Entities), BlockSize(table, last.Index));
+    Chunks[last.Id] = nullptr;
+    for (const auto& column : table.Columns) Columns[column.Type->Id][last.Id] = nullptr;
+    FreeChunks.push_back(last.Id);
+    ::operator delete(&last, std::align_val_t(64));
 }
 
 void EntityManager::Impl::DestroyRow(Chunk& chunk, int row) {

@@ -36,6 +36,7 @@ struct Table {
     std::vector<ColumnType> Columns;  // by component id
     std::vector<uint16_t> ColumnOf;   // by component id
     std::vector<Chunk*> Chunks;       // all full but the last; none is empty
+    Chunk* Resting = nullptr;         // the first one, while the table is empty: entities pass through many a table
     struct OnCount {
         bool IsStale = true;
         int Count = 0;

@@ -54,7 +54,7 @@ uint64_t HashColumn(const Table::ColumnType& column, Chunk& chunk, int at) {
 WorldHash WorldHash::Of(const EntityManager& entities) {
     std::vector<Chunk*> chunks;
     for (Chunk* chunk : entities.impl_->Chunks)
-        if (chunk) chunks.push_back(chunk);
+        if (chunk && chunk->Count > 0) chunks.push_back(chunk);
     std::vector<std::vector<uint64_t>> sums(chunks.size());
     Workers::Shared().Run(static_cast<int>(chunks.size()), [&](int i) {
         const auto& columns = chunks[i]->Owner->Columns;
