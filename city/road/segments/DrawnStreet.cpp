@@ -247,14 +247,26 @@ void DrawnStreet::ClearOffsetPaths() {
 }
 
 // Nobody takes a bend at the speed of a straight road. What is left of a corner counts as a bend of a few metres.
-static void SlowDownInBends(const Path& lane) {
+static std::vector<float> LimitsInBends(const Path& lane) {
     constexpr float Comfort = 3.5f, LongestBend = 10;  // metres a second squared, sideways; metres
     const std::vector<Vec3> points = lane.WaypointPositions();
+    std::vector<float> limits(points.size(), lane.pathSpeedLimit);
     for (size_t i = 1; i + 1 < points.size(); ++i) {
         const Vec3 in = points[i] - points[i - 1], out = points[i + 1] - points[i];
         const float angle = std::atan2(Length(Cross(in, out)), Dot(in, out));
         const float radius = std::min((Length(in) + Length(out)) / 2, LongestBend) / std::max(angle, 0.001f);
-        lane.wayPoints[i]->speedLimit = std::min(lane.pathSpeedLimit, std::sqrt(Comfort * radius) * 3.6f);
+        limits[i] = std::min(lane.pathSpeedLimit, std::sqrt(Comfort * radius) * 3.6f);
+    }
+    return limits;
+}
+
+// `before` are the limits of the bends as they were. Where somebody has set another one, that stays.
+static void SlowDownInBends(const Path& lane, std::span<const float> before) {
+    constexpr float Slack = 0.1f;  // km/h
+    const std::vector<float> limits = LimitsInBends(lane);
+    for (size_t i = 1; i + 1 < limits.size(); ++i) {
+        float& limit = lane.wayPoints[i]->speedLimit;
+        if (limit == lane.pathSpeedLimit || (i < before.size() && std::abs(limit - before[i]) < Slack)) limit = limits[i];
     }
 }
 
@@ -271,7 +283,7 @@ void DrawnStreet::CreateLanes(int position) {
         while (lane->nodes.size() < count) lane->AddNode();
         for (size_t i = 0; i < count; ++i) SetPathNodeOffset(position, laneIndex, *lane, static_cast<int>(i));
         lane->CreatePath(true);
-        SlowDownInBends(*lane);
+        SlowDownInBends(*lane, {});
         node.lanes.push_back({.paths = {lane}});
     }
 }
@@ -311,10 +323,11 @@ void DrawnStreet::FollowControlNodes(int first, int last) {
         TrafficNodeExtension::IteratePaths(*segment_.TryToGetNode(position), /*external=*/false,
                                            [&](Path& lane, int laneIndex) {
                                                if (lane.nodes.size() != line->nodes.size()) return;  // it was shaped by hand
+                                               const std::vector<float> limits = LimitsInBends(lane);
                                                for (int i = first; i <= last; ++i)
                                                    SetPathNodeOffset(position, laneIndex, lane, i);
                                                lane.CreatePath(false);
-                                               SlowDownInBends(lane);
+                                               SlowDownInBends(lane, limits);
                                            });
     });
     const auto& footpaths = segment_.crosswalks.cornerPedestrianNodes;

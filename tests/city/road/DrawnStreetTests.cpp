@@ -78,6 +78,17 @@ TEST_F(DrawnStreets, VehiclesCanFollowRoundedBends) {
     EXPECT_EQ(Lane(0, 0).wayPoints[0]->speedLimit, 60);
 }
 
+TEST_F(DrawnStreets, ASpeedLimitSetByHandOutlastsAMovedNode) {
+    Draw({{0, 0, 0}, {0, 0, 80}, {0, 0, 160}, {60, 0, 160}});
+    PathNode &zone = *Lane(0, 0).wayPoints[1], &bend = *Lane(0, 0).wayPoints[2];
+    zone.speedLimit = 30;
+    const float sharp = bend.speedLimit;
+    street.drawnStreet.CustomPath()->nodes[2]->SetPosition({30, 0, 160});
+    street.drawnStreet.SetOffsetLanes(2);
+    EXPECT_EQ(zone.speedLimit, 30);
+    EXPECT_GT(bend.speedLimit, sharp);
+}
+
 TEST_F(DrawnStreets, ACutBehindACornerLeavesTheOthersAlone) {
     Draw({{-60, 0, 0}, {0, 0, 0}, {0, 0, 60}, {60, 0, 60}});
     End(1).trafficNodeType = TrafficNodeType::TrafficPublicStop;
