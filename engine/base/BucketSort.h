@@ -17,7 +17,7 @@ public:
     const std::vector<uint32_t>& Order() const { return order_; }    // the index of the thing at each place
 
 private:
-    // Some neighbouring buckets, which one thread sorts.
+    // What one thread has found in some neighbouring buckets. Another one then sorts all that lies in these.
     struct Band {
         uint32_t First = 0, Size = 0;   // of its buckets
         uint32_t Begin = 0, Count = 0;  // of its things
