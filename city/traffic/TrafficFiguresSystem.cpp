@@ -40,6 +40,7 @@ struct Progress {
     Vec3 Place{0, 0, 0};
     double Time = 0;
     bool IsCounted = false;
+    bool IsPutOff = false;
 };
 
 // True once for each time that the car does not get on. Whoever finds no gap parks again, but somebody has to get it out in the
@@ -47,7 +48,8 @@ struct Progress {
 bool GetsStuck(Progress& progress, const Vec3& position, bool isParked, bool isPutOff, double now) {
     constexpr float LeastWay = 5;
     const double longest = isPutOff ? 600 : 180;
-    if (isParked || DistanceSquared(position, progress.Place) >= LeastWay * LeastWay) progress = {position, now};
+    const bool isOut = std::exchange(progress.IsPutOff, isPutOff) && !isPutOff;
+    if (isParked || isOut || DistanceSquared(position, progress.Place) >= LeastWay * LeastWay) progress = {position, now};
     return now - progress.Time > longest && !std::exchange(progress.IsCounted, true);
 }
 

@@ -93,7 +93,7 @@ struct TrafficLeavePlaceSystem : System {
 
     void OnUpdate() override {
         constexpr float Patience = 90;  // seconds: two greens
-        constexpr float Near = 1, Standing = 0.1f;
+        constexpr float Near = 2, Standing = 0.1f;
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, TrafficParkedComponent& parked, const LocalTransform& at, const BoundsComponent& bounds,
                        const SpeedComponent& speed, TrafficStateComponent& state, Touch<TrafficIdleTag> idle,

@@ -145,13 +145,19 @@ TEST(Parking, WhoHasItsNoseOutOfItsPlaceRollsBackToParkAgain) {
     const auto way = [&] { return Distance(city.Position(parker), city.Position(place)); };
     city.Run(8);
     for (int frame = 0; frame < 2000 && way() < 0.3f; ++frame) city.Run(0.02f);
-    city.ParkedCar(city.street, 70);
+    const Entity ahead = city.ParkedCar(city.street, 70);
     city.Run(80);
     EXPECT_GT(way(), 0.3f);
     EXPECT_TRUE(city.Entities.Has<HasDriverTag>(parker));
     city.Run(15);
     EXPECT_LT(way(), 0.2f);
     EXPECT_FALSE(city.Entities.Has<HasDriverTag>(parker));
+
+    city.Run(105);
+    city.Entities.Destroy(ahead);
+    city.Run(25);
+    EXPECT_GT(way(), 20);
+    EXPECT_EQ(city.Figures().Stuck, 0);
 }
 
 TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
