@@ -63,6 +63,16 @@ bool KeepsGapFor(const Road& road, const CarHashData& leaving, int lane) {
     return !ahead || ahead->Speed > Standing || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
 }
 
+// The way into a place swings past the place before it. Whoever stands there with its nose out would be hit.
+bool WouldTouch(const Road& road, const CarHashData& car, int wayIn, const CarHashData& leaving) {
+    constexpr float Gap = 0.7f;  // cars cut their bends a little
+    const Vec3 right{leaving.Forward.z, 0, -leaving.Forward.x};
+    return std::ranges::any_of(std::array{0.5f, -0.5f}, [&](float side) {
+        const Vec3 corner = leaving.ForwardPoint() + right * (side * leaving.Width);
+        return Length(Flat(corner - road.Graph.GetClosestPoint(wayIn, corner))) < car.Width / 2 + Gap;
+    });
+}
+
 // Of several that wait for one gap, each goes first for a moment. Else all would set out when it comes, none seeing the others.
 bool GoesBefore(const Road& road, const CarHashData& one, const CarHashData& other) {
     constexpr float Moment = 0.25f;  // seconds
@@ -138,7 +148,7 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
 
     if (const CarHashData* onLane = road.Cars.Find(bay.BayLane, car.Entity)) {
         found = CheckPathForObstacle(road, *onLane, bay.BayLane, approach);
-        if (!found.HasObstacle()) found = LetOut(road, *onLane, bay.BayLane, approach);
+        if (!found.HasObstacle()) found = LetOut(road, *onLane, bay.BayLane, approach, leaves ? -1 : path);
         return found.HasObstacle() || !leaves ? found : CheckNextPaths(road, *onLane, bay.BayLane, approach);
     }
     if (!leaves) return {};
@@ -148,14 +158,15 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
     return other ? ObstacleResult{other->Entity, ObstacleType::JamCase_1} : ObstacleResult();
 }
 
-ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, ApproachData& approach) {
+ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, ApproachData& approach, int wayIn) {
     const PathData& data = road.Graph.GetPathData(lane);
     if (!data.HasOption(PathOptions::HasBays)) return {};
     ObstacleResult found;
     VisitLeaving(road, data, lane, [&](const CarHashData& leaving, int out) {
         if (!leaving.ObstacleEntity || leaving.Entity == car.Entity) return false;
-        if (!IsQueuing(&car) && !IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity))) return false;
-        if (!KeepsGapFor(road, leaving, lane)) return false;
+        const bool isQueue = IsQueuing(&car) || IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity));
+        if (!(isQueue && KeepsGapFor(road, leaving, lane)) && !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving)))
+            return false;
         const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
         if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) return false;
         const float room =

@@ -31,8 +31,8 @@ TrafficObstacleUtils::ObstacleResult CheckFromBay(const TrafficObstacleUtils::Ro
                                                   ApproachData& approach);
 
 // A queue leaves no such gap by itself. So a car in a queue, or one that comes up to it, lets out who waits for a gap, if it
-// can still stop for that.
+// can still stop for that. `wayIn`: the way that it takes into a bay of the lane, -1 when it drives on.
 TrafficObstacleUtils::ObstacleResult LetOut(const TrafficObstacleUtils::Road& road, const CarHashData& car, int lane,
-                                            ApproachData& approach);
+                                            ApproachData& approach, int wayIn = -1);
 
 }  // namespace city::TrafficBays
