@@ -212,7 +212,7 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
         see "A living city"
         click "Scene"
         click "City chase"
-        click "Load"
+        press Return
         see "Loading"
         gone "Loading")"));
     game.Frames(120);
