@@ -1,3 +1,4 @@
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -19,12 +20,13 @@ struct LobbyScreen : Component {
     Ref<ui::Button> leave, quit, ready;
 
     void OnCreate() override {
-        leave->Clicked.Add(this, [] { (*NetworkingConnectionManager::Instance)->LeaveGame(); });
+        leave->Clicked.Add(this, Leave);
         quit->Clicked.Add(this, [this] { menu->TestSignalToDisconnect(); });
         ready->Clicked.Add(this, [this] { menu->TestReadyUp(); });
     }
 
     void OnFrame() override {
+        if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) Leave();
         const NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get();
         waiting->text = manager ? manager->Status() : "";
         std::vector<Ref<LobbyPlayerController>> cards;
@@ -38,6 +40,8 @@ struct LobbyScreen : Component {
     }
 
 private:
+    static void Leave() { (*NetworkingConnectionManager::Instance)->LeaveGame(); }
+
     void Show(const std::vector<Ref<LobbyPlayerController>>& cards) {
         cards_ = cards;
         for (const Ref<SceneObject>& added : std::exchange(entries_, {})) {

@@ -34,6 +34,11 @@ TEST_F(Lobby, HasRoomForEight) {
     });
 }
 
+TEST_F(Lobby, EscapeLeadsBackToTheMenu) {
+    match.Play("Bert", "see \"Waiting for 2 more\"\npress Escape\nsee \"Game with friends\"\n");
+    match.Play("Ann", "see \"Waiting for 3 more\"\n");
+}
+
 TEST_F(Lobby, KnowsHowLongALineIs) {
     const auto places = [] { return Ref(Stage::Current().FindFirst<PlayerConnectionManager>()); };
     ann.Do([&] {
