@@ -154,7 +154,7 @@ void MPMenu::ShowStatus() {
     static constexpr std::array Qualities{"Fastest", "Fast", "Good", "Beautiful", "Fantastic"};
     const MPConnection& connection = Connection();
     const bool isLoading = RoomClient::State() == RoomClientState::Joined, isBusy = isLoading || connection.IsLookingForRoom();
-    const bool isNameless = requireSetName && name->Text() == PlayerName.Otherwise;
+    const bool isNameless = requireSetName && (name->Text().empty() || name->Text() == PlayerName.Otherwise);
     status->text = isLoading    ? fmt::format("Loading ...   {:.0f}%", RoomClient::LevelProgress() * 100)
                    : isBusy     ? "Connecting ..."
                    : isNameless ? "Enter Name..."
@@ -254,8 +254,10 @@ void MPMenu::WarnOfName(int seconds) {
     const ui::Theme& theme = ui::Theme::Current();
     for (int second = 0; second <= seconds; ++second) {
         const bool isRed = second < seconds && second % 2 == 0;
-        CallLaterInRealTime(*this, static_cast<float>(second),
-                            [this, color = isRed ? theme.bad : theme.text] { name->label->color = color; });
+        CallLaterInRealTime(*this, static_cast<float>(second), [this, isRed, &theme] {
+            name->label->color = isRed ? theme.bad : theme.text;
+            status->color = isRed ? theme.bad : theme.note;
+        });
     }
 }
 

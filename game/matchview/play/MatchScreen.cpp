@@ -89,6 +89,8 @@ SCREEN(MatchScreen) {
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
     keys.KeyHint("1 2 3", "Choose a weapon");
+    keys.KeyHint("Tab", "Scores, while held");
+    keys.KeyHint("Enter", "Chat");
     keys.KeyHint("Esc", "Pause");
     self.keys = keys.Panel();
 }
