@@ -20,7 +20,7 @@ const char* Explain(uint8_t code) {
         case Answer::OldVersion:
             return "Outdated version.";
         case Answer::WrongCredentials:
-            return "Wrong credentials.";
+            return "Wrong credentials.\n(If you are new here, choose New account.)";
         case Answer::InUse:
             return "This account is already in use.\n(If your game has just crashed, try again in ten seconds.)";
         case Answer::Taken:
@@ -123,7 +123,7 @@ SCREEN(UIAuth) {
     const std::string build = fmt::format("Tessaly (v{})", ProgramVersion);
     const ui::Box login = screen.Page("Open world");
     login.Header().Text(build, ui::Tone::Note);
-    login.Note("Log in, and choose a world to play in.");
+    login.Note("Log in, and choose a world to play in. The first time, make a new account.");
     self.lEmail = login.FormRow("Mail").Field("you@example.org");
     self.lPassword = login.FormRow("Password").Password("Your password");
     self.lMenu = login.BackButton("Menu");
