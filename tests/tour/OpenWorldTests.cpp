@@ -182,7 +182,6 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
         click "Leave"
         see "it went away while you played"
         click "Close"
-        click "I have an account"
         type "Mail" "Anna@example.org"
         type "Password" "secret1"
         click "Log in"

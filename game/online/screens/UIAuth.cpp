@@ -63,6 +63,7 @@ struct UIAuth : Component {
             if (AuthResponsePacket::IsSuccess(code)) {
                 Preferences::SetText(MailKey, Client().localEmail);
                 lEmail->SetText(Client().localEmail);
+                lastContent = loginContent;  // the account that was just made is there to log in with
             }
             if (const char* sentence = Explain(code)) UIPopup::Say(sentence);
         });

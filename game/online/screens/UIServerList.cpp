@@ -56,6 +56,8 @@ SCREEN(UICreateServer) {
 
 // The worlds that are open. It shows while the player is signed in and in none of them.
 struct UIServerList : Component {
+    static constexpr const char* WhenNoneIsChosen = "Quick join finds a world for you, or opens one.";
+
     Ref<ui::Panel> content;
     Ref<UICategory> category;
     Ref<ui::Button> refresh, createServer, quickJoin, connect, logOut;
@@ -146,7 +148,7 @@ struct UIServerList : Component {
 
     void ShowChosen(const std::string& name) {
         Chosen() = name;
-        serverNameText->text = "<color=#aaa>Server:</color> " + ui::Harmless(name);
+        serverNameText->text = name.empty() ? WhenNoneIsChosen : "<color=#aaa>Server:</color> " + ui::Harmless(name);
     }
     void Choose(const std::string& name) {
         category->SelectOption({});
@@ -195,7 +197,7 @@ SCREEN(UIServerList) {
     const ui::Box page = screen.Page("Choose a world");
     self.refresh = page.Header().IconButton("refresh", "Refresh");
     self.category = page.Column().Wide().Tall().Object().Add<UICategory>();
-    self.serverNameText = page.Text("Quick join finds a world for you, or opens one.");
+    self.serverNameText = page.Text(UIServerList::WhenNoneIsChosen);
     self.serverNameText->hasColorMarks = true;
     self.logOut = page.BackButton("Log out");
     self.createServer = page.FooterButton("New world");

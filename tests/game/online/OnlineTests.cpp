@@ -62,8 +62,8 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     Play(anna,
          "click \"New account\"\ntype \"Password\" \"short\"\nclick \"Sign up\"\nsee \"Password is not valid.\"\n"
          "press Escape\nclick \"I have an account\"\n");
-    Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\nclick \"I have an account\"\n" +
-                   LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
+    Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\n" + LogIn("anna", "secret2") +
+                   "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
                    "see \"The list of servers\"\nclick \"Close\"\nclick \"New world\"\ntype \"Alpha\"\npress Return\n"
                    "see \"Server: Alpha\"\nclick \"Join\"\n" +
                    Arrive);
@@ -99,10 +99,8 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     EXPECT_EQ(guest.Worlds->size(), 1u);
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
-    Play(anna,
-         "press Escape\nclick \"Leave\"\nsee \"it went away while you played\"\nclick \"Close\"\n"
-         "click \"I have an account\"\n" +
-             LogIn("anna") + "click \"Close\"\nclick \"Quick join\"\n" + Arrive);
+    Play(anna, "press Escape\nclick \"Leave\"\nsee \"it went away while you played\"\nclick \"Close\"\n" + LogIn("anna") +
+                   "click \"Close\"\nclick \"Quick join\"\n" + Arrive);
     server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
 }
 
@@ -121,8 +119,7 @@ TEST_F(Online, AKilledGameServerLosesTenSeconds) {
                      "type \"Beta\"\npress Return\nclick \"Join\"\n") +
              Arrive);
     other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
-    Play(anna, std::string(Leave) + "click \"Log out\"\nclick \"I have an account\"\n" + LogIn("anna") +
-                   "see \"The list of servers\"\n");
+    Play(anna, std::string(Leave) + "click \"Log out\"\n" + LogIn("anna") + "see \"The list of servers\"\n");
 }
 
 TEST_F(Online, AsManyWorldsAsThereMayBeFitOnTheScreen) {
@@ -142,7 +139,7 @@ TEST_F(Online, AMasterThatDoesNotAnswerIsAFailedConnection) {
     master.Start();
     Play(anna, SignUp("anna") + "click \"Refresh\"\n");
     master.Stop();
-    Play(anna, "see \"Failed to connect\"\npress Escape\ngone \"Failed to connect\"\nclick \"I have an account\"\n");
+    Play(anna, "see \"Failed to connect\"\npress Escape\ngone \"Failed to connect\"\n");
     anna.Do([] { *MSClient::Master = std::nullopt; });
     Play(anna, LogIn("anna") + "see \"Failed to connect\"\npress Escape\nsee \"Log in\"\n");
 }
