@@ -1,14 +1,16 @@
 #pragma once
 
 #include "city/City.h"
-#include "engine/entities/EntityManager.h"
+#include "engine/entities/AddTogether.h"
 
 namespace city {
 
 // For templates: what is there to be switched on later.
 template <typename... Tags>
 void AddSwitchedOff(EntityManager& entities, Entity entity) {
-    ((entities.Add<Tags>(entity), entities.Switch<Tags>(entity, false)), ...);
+    static const ComponentSet tags = ComponentSet::Of<Tags...>();
+    AddTogether(entities, entity, tags);
+    (entities.Switch<Tags>(entity, false), ...);
 }
 
 }  // namespace city

@@ -7,6 +7,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
+#include "engine/entities/AddTogether.h"
 #include "engine/scene/PathInScene.h"
 
 namespace city {
@@ -39,10 +40,9 @@ public:
         for (int lane = 0; lane < node_.GetLaneCount(true); ++lane) scope.LeftLaneEntities.push_back(MakeLane(lane, true));
 
         const Entity self = baker_.Self(Place::None);
-        baker_.Add(self, scope);
         TrafficNodeCrossroadRef crossroad;
         crossroad.RelatedCrossroadEntity = baker_.Of(node_.trafficLightCrossroad, Place::None);
-        baker_.Add(self, crossroad);
+        AddTogether(baker_.Entities(), self, scope, crossroad);
     }
 
 private:
@@ -87,7 +87,6 @@ private:
 
     Entity MakeNode(const Vec3& position, const Quat& rotation, const TrafficNodeSettingsComponent& settings, int id) {
         const Entity node = TrafficNodes::Create(baker_.Entities(), position, rotation, settings);
-        baker_.Add<TrafficNodeCrossroadRef>(node);
         EntityIDBakingData binding;
         binding.Value = id;
         if (id) baker_.Add(node, binding);

@@ -14,9 +14,10 @@ Entity TrafficNodes::Create(EntityManager& entities, const Vec3& position, const
     // All at once: a city has a hundred thousand of them.
     static const ComponentSet components = [] {
         ComponentSet set = CullComponentsExtension::GetComponentSet();
-        for (const ComponentType* type : {&TypeOf<TrafficNodeComponent>(), &TypeOf<TrafficNodeSettingsComponent>(),
-                                          &TypeOf<TrafficNodeCapacityComponent>(), &TypeOf<TrafficNodeAvailableTag>(),
-                                          &TypeOf<PathConnectionElement>(), &TypeOf<LocalTransform>(), &TypeOf<LocalToWorld>()})
+        for (const ComponentType* type :
+             {&TypeOf<TrafficNodeComponent>(), &TypeOf<TrafficNodeSettingsComponent>(), &TypeOf<TrafficNodeCapacityComponent>(),
+              &TypeOf<TrafficNodeAvailableTag>(), &TypeOf<PathConnectionElement>(), &TypeOf<TrafficNodeCrossroadRef>(),
+              &TypeOf<LocalTransform>(), &TypeOf<LocalToWorld>()})
             set.Add(*type);
         return set;
     }();

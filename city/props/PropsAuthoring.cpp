@@ -9,6 +9,7 @@
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightObject.h"
 #include "engine/baking/Baking.h"
+#include "engine/entities/AddTogether.h"
 #include "engine/entities/System.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
@@ -89,7 +90,7 @@ void AttachParts(EntityManager& entities, Entity prop, const std::vector<Entity>
 BAKER(PropsAuthoring) {
     const SceneObject& object = authoring.Owner();
     const Entity self = baker.Self(Place::Moving);
-    baker.Add(self, CullComponentsExtension::GetComponentSet());
+    AddTogether(baker.Entities(), self, CullComponentsExtension::GetComponentSet());
     baker.Add(self, PropsBakingData{.Placed = {object.Position(), object.Forward(), object.Up()},
                                     .HasCustomPropReset = authoring.hasCustomPropReset,
                                     .Parts = EntitiesOfTree(baker, object)});
@@ -116,11 +117,11 @@ struct PropsBakingSystem : System {
                 continue;
             }
             AttachParts(entities, prop, data.Parts);
-            entities.Add(prop, BodyRestingPlace{data.Placed.InitialPosition});
-            if (!core_->CullPhysics) continue;
-            entities.Add<CullPhysicsTag>(prop);
+            const BodyRestingPlace resting{data.Placed.InitialPosition};
             // The system of props knows them by their PropsComponent. The others come back like any body.
-            if (common_->PropsDamageSupport) entities.Add<CustomCullPhysicsTag>(prop);
+            if (!core_->CullPhysics) entities.Add(prop, resting);
+            else if (!common_->PropsDamageSupport) AddTogether(entities, prop, resting, CullPhysicsTag());
+            else AddTogether(entities, prop, resting, CullPhysicsTag(), CustomCullPhysicsTag());
         }
     }
 

@@ -93,11 +93,6 @@ void OpenToReaders([[maybe_unused]] Chunk& chunk, [[maybe_unused]] int row, [[ma
 #endif
 }
 
-void SetOn(Column& column, int row, bool on) {
-    const uint64_t bit = uint64_t{1} << row % 64;
-    column.On[row / 64] = on ? column.On[row / 64] | bit : column.On[row / 64] & ~bit;
-}
-
 namespace {
 
 void SwitchOn(Column& column, int row, int count) {

@@ -71,7 +71,10 @@ void ConstructCell(const ComponentType& type, void* target);
 void CopyCell(const ComponentType& type, void* target, const void* source);
 void MoveCell(const Table::ColumnType& column, void* target, void* source);
 void DestroyCell(const ComponentType& type, void* cell);
-void SetOn(Column& column, int row, bool on);
+inline void SetOn(Column& column, int row, bool on) {
+    const uint64_t bit = uint64_t{1} << row % 64;
+    column.On[row / 64] = on ? column.On[row / 64] | bit : column.On[row / 64] & ~bit;
+}
 
 // Poisons a row that is gone, so that the address sanitizer reports any further use.
 void CloseToReaders(Chunk& chunk, int row, int count);
@@ -98,6 +101,7 @@ namespace engine {
 
 struct EntityManager::Impl {
     explicit Impl(EntityManager& owner) : Owner(owner) {}
+    static Impl& Of(EntityManager& entities) { return *entities.impl_; }
 
     using Table = detail::Table;
     using Chunk = detail::Chunk;
@@ -154,6 +158,7 @@ struct EntityManager::Impl {
     void CloseRow(Chunk& chunk, int row);
     void DestroyRow(Chunk& chunk, int row);
     void Move(Entity entity, Table& to);
+    void AddAll(Entity entity, const ComponentSet& set);
 
     void Destroy(Entity entity);
     // The head, then all that its group and the groups in it link to. MemberOf then tells a member's place among them.

@@ -2,6 +2,7 @@
 
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
+#include "engine/entities/AddTogether.h"
 #include "engine/entities/System.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/shapes/Scaling.h"
@@ -121,9 +122,9 @@ std::optional<BodyCollider> ColliderOf(const SceneObject& holder, float entitySc
 // Gives the entity of the baker's object what every body has.
 Entity BakeStanding(Baker& baker, Place place) {
     const Entity self = baker.Self(place);
-    baker.Add(self, PhysicsWorldIndex{});
     const auto collider = ColliderOf(baker.Object(), baker.Entities().Get<LocalToWorld>(self).Scale);
-    if (collider) baker.Add(self, *collider);
+    if (collider) AddTogether(baker.Entities(), self, PhysicsWorldIndex{}, *collider);
+    else baker.Add(self, PhysicsWorldIndex{});
     return self;
 }
 
@@ -162,7 +163,6 @@ BAKER(PhysicsBodyAuthoring) {
     const Entity self = BakeStanding(baker, stands && !baker.Object().IsTemplate() ? Place::Fixed : Place::Moving);
     if (stands) return;
     const LocalToWorld place = baker.Entities().Get<LocalToWorld>(self);
-    baker.Add(self, BodyVelocity{});
     if (authoring.smoothing) {
         baker.Add(self, BodySmoothing{});
         baker.Add(self, BodyInterpolationBuffer{{place.Position, place.Rotation}});
@@ -170,10 +170,10 @@ BAKER(PhysicsBodyAuthoring) {
 
     const BodyCollider* collider = baker.Entities().TryGet<BodyCollider>(self);
     const BodyMass mass = MassOf(authoring, collider ? collider->Shape : PhysicsShape(), place.Scale);
-    if (authoring.motion == BodyMotion::Kinematic) return baker.Add(self, BodyMass{mass.Frame, 0, Zero});
-    baker.Add(self, mass);
-    baker.Add(self, BodyDamping{authoring.linearDamping, authoring.angularDamping});
-    baker.Add(self, BodyGravityFactor{authoring.gravityFactor});
+    if (authoring.motion == BodyMotion::Kinematic)
+        return AddTogether(baker.Entities(), self, BodyVelocity{}, BodyMass{mass.Frame, 0, Zero});
+    AddTogether(baker.Entities(), self, BodyVelocity{}, mass, BodyDamping{authoring.linearDamping, authoring.angularDamping},
+                BodyGravityFactor{authoring.gravityFactor});
 }
 
 // Frees moving bodies from their parents, and marks those that never move.
