@@ -10,9 +10,8 @@
 
 extern "C" {
 
-// jemalloc reads this before main. What was freed goes back to the system after half a minute, also while nobody allocates:
-// sooner, a city that is being built would need it again. Few arenas, since each takes some large pages of its own. All sizes
-// come from them, so that what was freed serves for anything.
+// jemalloc reads this before main. What was freed goes back to the system after a while, also when nobody allocates. Few
+// arenas, since each takes some large pages of its own. All sizes come from them, so that what was freed serves for anything.
 extern const char* malloc_conf;
 const char* malloc_conf = "thp:always,background_thread:true,dirty_decay_ms:30000,narenas:2,oversize_threshold:0";
 
@@ -103,15 +102,23 @@ private:
 class Heap : public engine::RunPart {
 public:
     Heap() {
-        if (mallctl) pagesAhead_.emplace();
+        if (!mallctl) return;
+        KeepFreed(-1);  // a city that is being built needs it again
+        pagesAhead_.emplace();
     }
 
 private:
+    static void KeepFreed(ssize_t milliseconds) {  // -1: for ever
+        for (const char* arena : {"arena.0.dirty_decay_ms", "arena.1.dirty_decay_ms"})
+            mallctl(arena, nullptr, nullptr, &milliseconds, sizeof milliseconds);
+    }
+
     void AfterStart() override {
         constexpr const char* GiveBackAll = "arena.4096.purge";
         if (!mallctl) return;
         givingBack_ = std::jthread([] {
             PagesAhead::UseAll();
+            KeepFreed(30'000);
             mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0);
         });
     }
