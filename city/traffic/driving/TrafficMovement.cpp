@@ -14,15 +14,14 @@ Vec3 TurnAboutUp(const Vec3& v, float angle) {
     return {v.x * cos + v.z * sin, v.y, v.z * cos - v.x * sin};
 }
 
-// The angular velocity, in the world, that turns one rotation into the other within the time.
+}  // namespace
+
 Vec3 TurnBetween(const Quat& from, const Quat& to, float seconds) {
     const Quat turn = to * Conjugate(from);
     const Vec3 axis = Vec3(turn.x, turn.y, turn.z) * std::copysign(1.0f, turn.w);
     const float sine = Length(axis);
     return sine > 0 ? axis * (2 * std::atan2(sine, std::abs(turn.w)) / (sine * seconds)) : Zero;
 }
-
-}  // namespace
 
 float DirectionOf(float throttle) { return throttle > FullReverse ? 1.0f : -1.0f; }
 

@@ -6,6 +6,9 @@
 // How a driver's input becomes motion, one step at a time.
 namespace city::TrafficMovement {
 
+// The angular velocity, in the world, that turns one rotation into the other within the time.
+Vec3 TurnBetween(const Quat& from, const Quat& to, float seconds);
+
 // 1, or -1 for a driver who wants to go backwards with all his might. Less only brakes, down to the limit.
 float DirectionOf(float throttle);
 

@@ -1,8 +1,10 @@
 // Carries poses between entities and their hulls at the start of each simulation. The side that has physics leads.
 #include "city/core/Groups.h"
+#include "city/traffic/driving/TrafficMovement.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/physics/RigidBody.h"
 
 namespace city {
 
@@ -10,10 +12,11 @@ namespace {
 
 bool Leads(const PhysicsHybridEntityAdapter& hull) { return hull.CurrentPhysicsState() == PhysicsState::FullEnabled; }
 
+constexpr float TrailSeconds = 0.1f;
+
 // Exponential smoothing: the hull trails by the way of a tenth of a second.
 void Follow(SceneAdapterComponent& shown, const LocalTransform& entity, float seconds) {
-    constexpr float InterpolateSpeed = 10;
-    const float share = shown.Synced && shown.Interpolate ? std::min(seconds * InterpolateSpeed, 1.0f) : 1;
+    const float share = shown.Synced && shown.Interpolate ? std::min(seconds / TrailSeconds, 1.0f) : 1;
     shown.Position = share < 1 ? Lerp(shown.Position, entity.Position, share) : entity.Position;
     shown.Rotation = share < 1 ? Slerp(shown.Rotation, entity.Rotation, share) : entity.Rotation;
     shown.Synced = true;
@@ -57,8 +60,13 @@ struct TrafficHybridSceneSyncSystem : System {
     void OnUpdate() override {
         EntityManager& entities = Entities();
         ForHulls<CarEntityAdapterLink>(entities, cars_.Snapshot(), [&](Entity car, CarEntityAdapter& hull) {
-            if (Leads(hull)) TakeVelocity(car, hull);
+            const bool led = Leads(hull);
+            if (led) TakeVelocity(car, hull);
+            const Quat shown = hull.Owner().Rotation(), heading = entities.Get<LocalTransform>(car).Rotation;
             SyncAndCull(entities, car, hull, Time().Delta);
+            // A body comes on without spin. A bus in the middle of a bend would swing into the next lane.
+            if (!led && Leads(hull))
+                hull.rb->SetAngularVelocity(TrafficMovement::TurnBetween(shown, heading, std::max(TrailSeconds, Time().Delta)));
         });
     }
 

@@ -388,6 +388,32 @@ TEST(HybridCars, TakeBendsOutOfViewAsSlowlyAsInView) {
     }
 }
 
+TEST(HybridCars, GoOnTurningWhenTheyComeIntoViewInABend) {
+    HybridCity city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 1, .VisibleDistance = 80});
+    city.EditPairs([](std::vector<CarPrefabPair>& pairs) {
+        for (CarPrefabPair& pair : pairs) pair.Weight = pair.ID() == "Bus" ? 1 : 0;
+    });
+    ASSERT_TRUE(city.Start());
+    const Entity bus = city.Cars().front();
+    const auto turnIn = [&](int frames, float metresAway) {
+        const Vec3 before = city.Place(bus).Forward();
+        for (int frame = 0; frame < frames; ++frame) {
+            city.SetCullPoint(city.Place(bus).Position + Up * metresAway);
+            city.Frame();
+        }
+        return Length(Cross(before, city.Place(bus).Forward()));
+    };
+    const auto isInBend = [&] {
+        const Vec3 heading = city.Place(bus).Forward();
+        return std::abs(heading.x * heading.z) > 0.3f;
+    };
+    for (int frame = 0; frame < 6000 && !isInBend(); ++frame) turnIn(1, 150);
+    const float outOfView = turnIn(6, 150);
+    turnIn(2, 0);
+    ASSERT_TRUE(city.Drives(bus));
+    EXPECT_GT(turnIn(6, 0), outOfView / 2) << "it swings into the next lane";
+}
+
 TEST(HybridCars, LongOnesTouchNothingInNarrowStreetsEvenWithLongFrames) {
     HybridCity city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = 24, .VisibleDistance = 450});
     city.EditPairs([](std::vector<CarPrefabPair>& pairs) {
