@@ -251,7 +251,10 @@ void EntityManager::Impl::MakeRoomForChunks() {
 
 Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     if (!table.Chunks.empty() && table.Chunks.back()->Count < table.Chunks.back()->Capacity) return *table.Chunks.back();
-    if (table.Resting) return *table.Chunks.emplace_back(std::exchange(table.Resting, nullptr));
+    if (table.Resting) {
+        --RestingChunks;
+        return *table.Chunks.emplace_back(std::exchange(table.Resting, nullptr));
+    }
 
     const int index = static_cast<int>(table.Chunks.size());
     const size_t columns = table.Columns.size();
@@ -362,7 +365,9 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
     CloseToReaders(last, lastRow, 1);
     if (--last.Count > 0) return;
     table.Chunks.pop_back();
-    if (last.Index == 0) {
+    constexpr int MostResting = 256;
+    if (last.Index == 0 && RestingChunks < MostResting) {
+        ++RestingChunks;
         table.Resting = &last;
         return;
     }

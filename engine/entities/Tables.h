@@ -123,6 +123,7 @@ struct EntityManager::Impl {
     size_t ChunkRoom = 0;
     void MakeRoomForChunks();
     std::vector<uint32_t> FreeChunks;
+    int RestingChunks = 0;  // of empty tables
 
     struct Loop {
         const QueryBase* Query;
