@@ -69,11 +69,12 @@ TEST_F(CityScene, RepeatsInEachNewWorldAndLeavesNothingBehind) {
         Unload();
         EXPECT_EQ(Draw(), 0u);
         Run(load);
+        World::DisposeDefault();  // the heap pads its large blocks by up to 2 MB, as it happens
         bytes[load] = mallinfo2().uordblks + mallinfo2().hblkhd;
     }
     Workers::Shared().SetCount(threads);
     EXPECT_EQ(std::ranges::count(hashes, hashes[0]), Loads);
-    EXPECT_LT(bytes[Loads - 1], bytes[Loads / 2 - 1] + 100'000);
+    EXPECT_LT(bytes[Loads - 1], bytes[Loads / 2 - 1] + 50'000);
 }
 
 TEST_F(CityScene, TheNextLoadFollowsThePlan) {
