@@ -4,6 +4,7 @@
 #include "engine/entities/System.h"
 
 #include <cmath>
+#include <limits>
 
 namespace city {
 
@@ -43,10 +44,26 @@ bool LightCycle::Advance(LightHandlerComponent& handler, Steps cycle, double now
     return false;
 }
 
+// How long a cycle shows the state of one of its steps before that step, or after it. A green may have several steps, also
+// across the end of the cycle; a cycle of one state shows it for ever.
+static double SecondsBeside(LightCycle::Steps cycle, size_t index, bool before) {
+    double seconds = 0;
+    for (size_t i = 1; i < cycle.size(); ++i) {
+        const LightHandlerStateElement& step = cycle[(index + (before ? cycle.size() - i : i)) % cycle.size()];
+        if (step.Duration > 0 && step.LightState != cycle[index].LightState) return seconds;
+        seconds += step.Duration;
+    }
+    return std::numeric_limits<double>::infinity();
+}
+
 bool LightCycle::IsEnding(const LightHandlerComponent& handler, Steps cycle, double now) {
-    constexpr float ToGetOver = 12;  // seconds that people need for a wide road
+    constexpr double ToGetOver = 12;  // seconds that people need for a wide road
     const auto index = static_cast<size_t>(handler.StateIndex);
-    return index < cycle.size() && handler.NextSwitchTime - now < std::min(cycle[index].Duration / 2, ToGetOver);
+    const double left = handler.NextSwitchTime - now;
+    if (left >= ToGetOver || index >= cycle.size() || !(cycle[index].Duration > 0)) return false;
+    const double after = SecondsBeside(cycle, index, /*before=*/false);
+    const double whole = SecondsBeside(cycle, index, /*before=*/true) + cycle[index].Duration + after;
+    return left + after < std::min(whole / 2, ToGetOver);
 }
 
 LightState LightCycle::StateForPeople(const EntityManager& entities, Entity light) {

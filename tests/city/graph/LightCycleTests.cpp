@@ -69,6 +69,21 @@ TEST_F(Lights, AfterAStallNoStateIsLeftOut) {
     EXPECT_EQ(shown, (std::vector{Yellow, Red, Green, Yellow, Red, Red}));
 }
 
+TEST_F(Lights, PeopleSetOutUntilTheWholeGreenEnds) {
+    const Entity always = Handler({{.LightState = Green, .Duration = 10}});
+    const Entity untimed = Handler({{.LightState = Green}});
+    // Green from 20 s on, and for the first 10 s of the next cycle.
+    const Entity wrapped = Handler(
+        {{.LightState = Green, .Duration = 10}, {.LightState = Red, .Duration = 10}, {.LightState = Green, .Duration = 20}});
+    for (double time = 0.25; time < 100; time += 0.25) {
+        RunUntil(time);
+        const double phase = std::fmod(time, 40);
+        ASSERT_EQ(LightCycle::StateForPeople(entities, always), Green) << time;
+        ASSERT_EQ(LightCycle::StateForPeople(entities, untimed), Green) << time;
+        ASSERT_EQ(LightCycle::StateForPeople(entities, wrapped), phase >= 20 && phase <= 38 ? Green : Red) << time;
+    }
+}
+
 TEST_F(Lights, CyclesWithGaps) {
     const Entity skipping =
         Handler({{.LightState = Red, .Duration = 5}, {.LightState = Green}, {.LightState = Yellow, .Duration = 5}});
