@@ -89,7 +89,7 @@ void DrawTramRails(DrawList& list, const Points& points) {
 }
 
 void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lane, bool markings, bool line) {
-    if (!TrafficNodeExtension::ExpectSource(node, path)) return;
+    if (!path.sourceTrafficNode) return;  // it was reported; here, several threads draw
     const TrafficNode* target = path.connectedTrafficNode.Get();
     const float width = IsPlace(target) ? target->laneWidth : node.laneWidth;
     const Points points = WayOf(path);
@@ -261,7 +261,11 @@ void DrawRoadSurfaces(std::span<SceneObject* const> roots, DrawList& list) {
 
 void DrawRoads(const Stage& stage, DrawList& list, const RoadPictureSettings& settings) {
     for (const TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) DrawSegment(list, *crossroad);
-    for (const TrafficNode* node : stage.FindAll<TrafficNode>()) DrawNode(list, *node, settings);
+    for (const TrafficNode* node : stage.FindAll<TrafficNode>()) {
+        const auto check = [&](const Path& path) { TrafficNodeExtension::ExpectSource(*node, path); };
+        TrafficNodeExtension::IterateAllPaths(*node, check, /*includeExternal=*/true);
+        DrawNode(list, *node, settings);
+    }
     for (const TrafficLightObject* post : stage.FindAll<TrafficLightObject>()) DrawPost(list, *post, settings);
     if (!settings.Pedestrians) return;
     list.SetLayer(WalkLayer);
