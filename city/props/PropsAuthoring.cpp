@@ -6,6 +6,7 @@
 #include "city/graph/Components.h"
 #include "city/graph/SectionObjectAuthoring.h"
 #include "city/props/Components.h"
+#include "city/road/SnapUtils.h"
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightObject.h"
 #include "engine/baking/Baking.h"
@@ -30,9 +31,7 @@ COMPONENT(MirrorPhysicsObject) { field("sourceNodeHash", &MirrorPhysicsObject::s
 
 void PropsAuthoring::SnapToSurface() {
     constexpr float Above = 3, Length = 5;
-    // The colliders of nodes are there for the road tools, and are no surface.
-    const QueryFilter surfaces{.Layers = ~(Layers::MaskOf("TrafficNode") | Layers::MaskOf("PedestrianNode")),
-                               .Triggers = false};
+    const QueryFilter surfaces{.Layers = SnapUtils::OnlySurfaces(Layers::All), .Triggers = false};
     for (const Hit& hit : CastRayAll(Owner().Position() + Up * Above, -Up, Length, surfaces))
         if (hit.Object != &Owner() && !hit.Object->IsBelow(Owner())) return Owner().SetPosition(hit.Point);
 }

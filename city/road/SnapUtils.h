@@ -7,6 +7,9 @@
 
 namespace city::SnapUtils {
 
+// Of these layers, those that hold surfaces. The colliders of nodes are there for the road tools.
+uint32_t OnlySurfaces(uint32_t layers);
+
 // Drops an object onto what lies below it (or below the sky above it): the nearest surface, or that of one object.
 void SnapToSurface(SceneObject& object, uint32_t snapLayerMask, float surfaceOffset = 0, bool includeRotation = false,
                    const SceneObject* customSnapObject = nullptr);

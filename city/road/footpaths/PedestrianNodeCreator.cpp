@@ -192,7 +192,7 @@ void PedestrianNodeCreator::HandleCursor(const PointerRay& pointer) {
 
 std::optional<Vec3> PedestrianNodeCreator::GetCursorPosition(const PointerRay& pointer) const {
     if (!autoAttachToSurface) return pointer.AtHeight(0);
-    const uint32_t layers = surfaceMask & ~Layers::MaskOf({"PedestrianNode", "TrafficNode"});
+    const uint32_t layers = SnapUtils::OnlySurfaces(surfaceMask);
     if (attachType == AttachType::Mesh) {
         if (const auto hit = SnapUtils::CastAtMeshes(GetStage(), pointer, layers)) return hit->Point;
     } else if (const auto hit = CastRay(pointer.Origin, pointer.Direction, Endless, {.Layers = layers, .Triggers = false})) {

@@ -3,15 +3,19 @@
 #include "engine/physics/Queries.h"
 #include "engine/render/Camera.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
 
+uint32_t SnapUtils::OnlySurfaces(uint32_t layers) { return layers & ~Layers::MaskOf({"TrafficNode", "PedestrianNode"}); }
+
 void SnapUtils::SnapToSurface(SceneObject& object, uint32_t snapLayerMask, float surfaceOffset, bool includeRotation,
                               const SceneObject* customSnapObject) {
     const Vec3 above = object.Position() + Up * 100.0f;
-    for (const Hit& hit : CastRayAll(above, -Up, Endless, {.Layers = snapLayerMask, .Triggers = false})) {
+    for (const Hit& hit : CastRayAll(above, -Up, Endless, {.Layers = OnlySurfaces(snapLayerMask), .Triggers = false})) {
         if (customSnapObject && hit.Object != customSnapObject) continue;
+        if (hit.Object == &object || hit.Object->IsBelow(object)) continue;
         const Vec3 target = hit.Point + Up * surfaceOffset;
         if (includeRotation && target != object.Position()) {
             object.SetRotation(LookRotation(Cross(object.Right(), hit.Normal)));

@@ -142,6 +142,12 @@ TEST_F(PedestrianNodes, ThingsDropOntoTheGround) {
     SnapUtils::SnapToSurface(thing, Layers::All, 0.5f, true, &ground);
     EXPECT_THAT(thing.Position(), IsNear(Vec3{0, 2.5f, 0}));
     EXPECT_THAT(thing.Forward(), IsNear(Forward));
+    // Neither its own collider nor that of a road's node is a surface.
+    stage.Create("Lid", &thing).Add<BoxCollider>();
+    SceneObject& node = stage.Create("Node");
+    node.SetLayer(Layers::IndexOf("TrafficNode"));
+    node.SetPosition({0, 20, 0});
+    node.Add<BoxCollider>();
     SnapUtils::SnapToSurface(thing, Layers::All);
     EXPECT_THAT(thing.Position(), IsNear(Vec3{0, 8.5f, 0}));
     thing.SetPosition({50, 1, 0});
