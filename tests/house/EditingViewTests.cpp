@@ -282,12 +282,14 @@ TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
 TEST_F(Editing, ARowOfPlacesSaysWhyItIsShorterThanWanted) {
     Open("Mine/New");
     Do("click \"Draw a street\"");
-    for (const float x : {-50, 30}) Click({x, 0, 0});
+    for (const Vec2 point : {Vec2(-50, 0), {30, 0}, {30, 70}}) Click({point.x, 0, point.y});
+    const ParkingLineBuilder& parking = Picked<RoadSegmentCreator>().Parking();
     Do("press Return");
     Click({-30, 0, -2});
     Do("click \"Park across here\"");
     Set("Place count", "50");
     Do("click \"Create the line\"\nsee \"too short for 50\"");
+    for (const Ref<TrafficNode>& place : parking.lineDatas.at(0).LineData) EXPECT_LT(place->Owner().Position().x, 32);
 }
 
 TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {

@@ -154,6 +154,8 @@ void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std
     EndPens();
     tools_->Footpaths().ClearTempNode();
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
+    const auto* part = dynamic_cast<const Component*>(picked_.Get());
+    const TypeInfo* type = part ? &part->Type() : nullptr;
     const std::optional<std::string> text = (history_.*step)(TextOf(*edited_));
     if (!text) return Say(otherwise);
     stage.UnloadSceneNow(*edited_);
@@ -162,7 +164,10 @@ void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std
     tools_->WorkOn(*edited_);
     ++revision_;
     SceneObject* found = FindMentioned(*edited_, picked);
-    Pick(found && PathInScene(*found) == picked ? found : nullptr);
+    if (found && PathInScene(*found) != picked) found = nullptr;
+    const auto parts = found ? found->Components() : std::span<Component* const>();
+    const auto same = std::ranges::find(parts, type, [](const Component* one) { return &one->Type(); });
+    Pick(same != parts.end() ? *same : static_cast<Object*>(found));
     Say({});
 }
 

@@ -329,10 +329,14 @@ int ParkingLineBuilder::CountPlacesBesideLane() {
     if (parkingConnectionSourceType != Source::Path || !parkingSourcePath || !exit) return count;
     const std::vector<Vec3> road = parkingSourcePath->WaypointPositions();
     if (road.size() < 2) return count;
+    constexpr float MostDrift = 1;  // metres that the row, which is straight, leaves a lane that bends
     const float last = parkingSourcePath->GetPathLength() - LastMetres + 0.01f;
+    const auto endOf = [&](int place) {
+        return GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1);
+    };
+    const auto aside = [&](int place) { return Distance(endOf(place), PointAlong(road, MetresAlong(road, endOf(place)))); };
     for (int place = 0; place < count; ++place) {
-        if (MetresAlong(road, GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1)) > last)
-            return place;
+        if (MetresAlong(road, endOf(place)) > last || std::abs(aside(place) - aside(0)) > MostDrift) return place;
     }
     return count;
 }

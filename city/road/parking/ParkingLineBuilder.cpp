@@ -73,7 +73,7 @@ void ParkingLineBuilder::CreateParkingLine(bool bakes) {
     if (!settings) return;
     const int count = CountPlacesBesideLane();
     if (count < settings->placeCount) {
-        Log::Warning("{}: the lane is too short for {} parking places. The row gets {}", PathInScene(*this),
+        Log::Warning("{}: the lane's straight part is too short for {} parking places. The row gets {}", PathInScene(*this),
                      settings->placeCount, count);
     }
     if (count <= 0) return;
