@@ -80,6 +80,7 @@ public:
     std::string configName;                   // under which SaveParkingConfig keeps the settings
     std::vector<TempParkingPathOffsetData> enterPathOffsets, exitPathOffsets;  // for each place
     std::vector<ParkingLineData> lineDatas;
+    std::vector<ParkingLineData> editedLine;  // what the draft was before, if it was one
 
     // Settings. Null when a preset is wanted and there is none; the line's geometry then is that of the builder's own.
     ParkingLineSettings* CurrentParkingLineSettings();
@@ -111,6 +112,7 @@ public:
     void RecalcuteParkingPaths();                    // their ends go to the start point
     void RecalcuteParkingPaths(const Vec3& offset);  // all of them moves that is not fixed to the road
     void DiscardDraft();
+    bool PutLineBack();  // in place of the draft that EditParkingLine made of it; false when it made none
 
     // Where a control node of a template lies for one place, and what a hand has added to that.
     Vec3 GetPathPoint(ParkingWay way, int place, int node);
@@ -140,6 +142,8 @@ private:
     void Shape(ParkingWay way, const std::vector<Vec3>& points);
     TempParkingPathData GetParkingPathData(const Path* path) const;
     void RestoreSavedPath(const TempParkingPathData& saved, ParkingWay way);
+    ParkingLineData LineOfDraft();
+    void DraftOf(const ParkingLineData& line);
     void FollowLane(ParkingLineData& line) const;
     struct PlaceShape {
         std::vector<Vec3> Enter, Exit;

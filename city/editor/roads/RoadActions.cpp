@@ -83,9 +83,16 @@ bool CanPark(const Path& lane) {
            lane.SourceLaneIndex() + 1 == lane.sourceTrafficNode->laneCount;
 }
 
+// A line that was being edited is not lost when something else is begun.
+void GiveUpDraft(ParkingLineBuilder& parking) {
+    if (parking.PutLineBack()) RefillCarParks(parking.lineDatas.back());
+    else parking.DiscardDraft();
+}
+
 template <ParkingStyle Style>
 void DraftPlaces(Path& lane) {
     ParkingLineBuilder& parking = CreatorOf(lane)->Parking();
+    GiveUpDraft(parking);
     parking.tempParkingLineSettings.parkingPlaceSpacingOffset = RoomBeside(Style);
     parking.DraftBeside(lane, View().PickedPoint(), Style);
     View().Pick(&parking);
@@ -135,6 +142,7 @@ void CreateLine(ParkingLineBuilder& parking) {
 
 void EditLine(TrafficNode& place) {
     ParkingLineBuilder& parking = CreatorOf(place)->Parking();
+    GiveUpDraft(parking);
     parking.EditParkingLine(parking.FindLine(place));
     View().Pick(&parking);
 }
@@ -153,7 +161,7 @@ void SavePreset(ParkingLineBuilder& parking) {
 }
 
 EDIT_ACTION(ParkingLineBuilder, "Create the line", CreateLine, HasDraft);
-EDIT_ACTION(ParkingLineBuilder, "Discard the draft", &ParkingLineBuilder::DiscardDraft, HasDraft);
+EDIT_ACTION(ParkingLineBuilder, "Discard the draft", GiveUpDraft, HasDraft);
 EDIT_ACTION(ParkingLineBuilder, "Straight templates", DraftFromSource, &ParkingLineBuilder::HasParkingConnectionData);
 EDIT_ACTION(ParkingLineBuilder, "Keep as preset", SavePreset,
             [](ParkingLineBuilder& parking) { return !parking.configName.empty(); });

@@ -191,6 +191,7 @@ void ParkingLineBuilder::DiscardDraft() {
     if (std::exchange(parkingBuilderMode, false)) Creator().DestroyTempPath(-1);
     enterPathOffsets.clear();
     exitPathOffsets.clear();
+    editedLine.clear();
 }
 
 TempParkingPathData ParkingLineBuilder::GetParkingPathData(const Path* path) const {

@@ -66,6 +66,7 @@ COMPONENT(ParkingLineBuilder) {
     field("enterPathOffsets", &T::enterPathOffsets).Hidden();
     field("exitPathOffsets", &T::exitPathOffsets).Hidden();
     field("lineDatas", &T::lineDatas).Hidden();
+    field("editedLine", &T::editedLine).Hidden();
 }
 
 void ParkingLineBuilder::CreateParkingLine(bool bakes) {
@@ -78,16 +79,7 @@ void ParkingLineBuilder::CreateParkingLine(bool bakes) {
     }
     if (count <= 0) return;
     Creator().ConvertToCustom();
-    ParkingLineData line{.ParkingLineSettings = *settings,
-                         .SourceType = parkingConnectionSourceType,
-                         .SourceTrafficNode = sourceTrafficNode,
-                         .TargetTrafficNode = targetTrafficNode,
-                         .ConnectionLaneIndex = connectionLaneIndex,
-                         .SourcePath = parkingSourcePath,
-                         .SavedEnterPath = GetParkingPathData(Template(ParkingWay::Enter)),
-                         .SavedExitPath = GetParkingPathData(Template(ParkingWay::Exit)),
-                         .EnterPathOffsets = enterPathOffsets,
-                         .ExitPathOffsets = exitPathOffsets};
+    ParkingLineData line = LineOfDraft();
     line.ParkingLineSettings.placeCount = count;
     std::vector<PedestrianNode*> pavement;
     for (int i = 0; i < count; ++i) {
@@ -106,6 +98,20 @@ void ParkingLineBuilder::CreateParkingLine(bool bakes) {
     ReattachExitParkingPaths();
     DiscardDraft();
     if (auto* segment = Owner().Get<RoadSegment>(); segment && bakes) segment->BakeData();
+}
+
+// Without its places.
+ParkingLineData ParkingLineBuilder::LineOfDraft() {
+    return {.ParkingLineSettings = Settings(),
+            .SourceType = parkingConnectionSourceType,
+            .SourceTrafficNode = sourceTrafficNode,
+            .TargetTrafficNode = targetTrafficNode,
+            .ConnectionLaneIndex = connectionLaneIndex,
+            .SourcePath = parkingSourcePath,
+            .SavedEnterPath = GetParkingPathData(Template(ParkingWay::Enter)),
+            .SavedExitPath = GetParkingPathData(Template(ParkingWay::Exit)),
+            .EnterPathOffsets = enterPathOffsets,
+            .ExitPathOffsets = exitPathOffsets};
 }
 
 TrafficNode* ParkingLineBuilder::CreatePlace(int index) {
@@ -253,8 +259,14 @@ void ParkingLineBuilder::EditParkingLine(int index) {
     ParkingLineData line = lineDatas[index];
     FollowLane(line);
     const std::vector<PlaceShape> places = ShapesOf(line);
-    DiscardDraft();
     ClearParkingLine(index);
+    DraftOf(line);
+    TakeHandOffsets(places);
+    editedLine = {LineOfDraft()};
+}
+
+void ParkingLineBuilder::DraftOf(const ParkingLineData& line) {
+    DiscardDraft();
     parkingBuilderMode = true;
     parkingConfigType = ParkingConfigType::Temp;
     tempParkingLineSettings = line.ParkingLineSettings;
@@ -268,7 +280,13 @@ void ParkingLineBuilder::EditParkingLine(int index) {
     enterPathOffsets = line.EnterPathOffsets;
     exitPathOffsets = line.ExitPathOffsets;
     PlaceCountChanged();
-    TakeHandOffsets(places);
+}
+
+bool ParkingLineBuilder::PutLineBack() {
+    if (editedLine.empty()) return false;
+    DraftOf(ParkingLineData(editedLine.front()));
+    CreateParkingLine();
+    return !parkingBuilderMode;
 }
 
 void ParkingLineBuilder::ClearParkingLine(int index) {

@@ -113,6 +113,13 @@ TEST_F(ParkingLines, EditingALineAndCreatingItAgainChangesNothing) {
         EXPECT_EQ(Described(), differing);
         EXPECT_NEAR(Dot(Place(1).Owner().Forward(), turned * Forward), 1, 0.001f);
     }
+
+    parking.EditParkingLine(0);
+    settings.placeCount = 1;
+    parking.MoveLineStartPoint(parking.LineStartPointWorld() + Vec3(0, 0, 9));
+    EXPECT_TRUE(parking.PutLineBack());
+    EXPECT_EQ(Described(), differing);
+    EXPECT_FALSE(parking.PutLineBack());
 }
 
 TEST_F(ParkingLines, PlacesBetweenTwoNodesBeginAndEndOnTheirLanes) {
