@@ -215,8 +215,7 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
     EXPECT_EQ(line()->routes.size(), paths);
     Do("press Control Shift Z\nwait 0.05\nclick \"Redo\"");
     EXPECT_EQ(line()->routes.size(), paths + 4);
-    Set("Scene", "Mine/Town");
-    Do("press F5\nsee \"Saved Mine/Town\"");
+    Do("type \"Scene\" \"Mine/Town\"\npress F5\nsee \"Saved Mine/Town\"");
     stage.reset();
 
     CityRun city({.RoadsFile = "Mine/Town", .Cars = 0});

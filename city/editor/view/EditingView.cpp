@@ -66,6 +66,15 @@ bool WasDown(const Input& input, Key modifier) {
     return input.IsHeld(modifier) || input.WasPressed(modifier) || input.WasReleased(modifier);
 }
 
+// Also from within a field, which keeps all other keys.
+bool AsksToSave(const Input& input) {
+    const auto saves = [](const Keystroke& stroke) {
+        return stroke.Pressed == Key::F5 || (stroke.Pressed == Key::S && stroke.Control);
+    };
+    return input.WasPressed(Key::F5) || (WasDown(input, Key::Control) && input.WasPressed(Key::S)) ||
+           (ui::Control::Focused() && std::ranges::any_of(input.Keystrokes(), saves));
+}
+
 // A form of fifty fields needs more room than a menu.
 void TightenTheme() {
     auto& theme = const_cast<ui::Theme&>(ui::Theme::Current());
@@ -263,8 +272,11 @@ void EditingView::AskForOne(std::string question, std::vector<std::string> optio
 
 void EditingView::Update() {
     Input& input = Input::Current();
+    const bool saves = !drag_ && AsksToSave(input);
+    if (ui::Control* field = saves ? ui::Control::Focused() : nullptr) field->Unfocus();
     inspector_->TakeTypedValues();
     for (const auto& work : std::exchange(later_, {})) work();
+    if (saves) Save(toolbar_->TypedPath());
 
     const std::optional<Vec2> mouse = ui::IsPointerOverElement() ? std::nullopt : input.MousePosition();
     camera_->Update(input, GetStage().Time.Now().UnscaledDelta, mouse);
@@ -328,7 +340,6 @@ void EditingView::GoOnDragging(const Input& input) {
 // Keys.
 
 void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
-    if (input.WasPressed(Key::F5) || (WasDown(input, Key::Control) && input.WasPressed(Key::S))) Save(toolbar_->TypedPath());
     if (input.WasPressed(Key::Escape)) LetGo();
     if (input.WasPressed(Key::Return)) EndPens();
     if (WasDown(input, Key::Control) && input.WasPressed(Key::Z)) WasDown(input, Key::Shift) ? Redo() : Undo();
