@@ -273,9 +273,16 @@ private:
             const bool comes = ahead < 0 && Dot(way, car.Velocity) < 0;
             const float least = MinDistance(model.Size.z, car.BoundsSize.z) + (comes ? StoppingDistanceOf(car) : 0);
             if (std::abs(ahead) > least || beside > least) return false;
-            return IsOn(path, car) || IsPullingOut(car) || beside <= (model.Size.x + car.BoundsSize.x) / 2 + Gap ||
-                   (comes && -ahead > fromStart) || entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
+            return IsOn(path, car) || IsPullingOut(car) ||
+                   beside <= (model.Size.x + WidthAcross(at.Direction, car)) / 2 + Gap || (comes && -ahead > fromStart) ||
+                   entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
         });
+    }
+    // One that turns into its place still reaches far out of that.
+    static float WidthAcross(const Vec3& direction, const CarHashEntityComponent& car) {
+        const Vec3 side{direction.z, 0, -direction.x};
+        return std::abs(Dot(car.Rotation * Right, side)) * car.BoundsSize.x +
+               std::abs(Dot(car.Rotation * Forward, side)) * car.BoundsSize.z;
     }
     bool IsOn(int path, const CarHashEntityComponent& car) const {
         const auto* route = entities_.TryGet<const TrafficPathComponent>(car.Entity);

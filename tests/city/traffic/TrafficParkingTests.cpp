@@ -1,5 +1,6 @@
 #include "city/run/CityRun.h"
 #include "city/traffic/TrafficSettings.h"
+#include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Query.h"
 #include "tests/city/traffic/TestCity.h"
@@ -73,6 +74,24 @@ TEST(Parking, WhoFindsItsPlaceTakenDrivesOnAndWhoIsGoneFreesIt) {
     city.Run(10);
     EXPECT_GT(city.Position(second).z, 55);
     EXPECT_EQ(city.HolderOf(place), city.places[1]);
+}
+
+TEST(Parking, NoBusAppearsOverACarThatTurnsIntoItsPlace) {
+    ParkingRing city;
+    const Entity parker = city.Car(city.ways[0], 5);
+    const Vec3 bus{2.5f, 3, 11.5f};
+    int appearances = 0;
+    for (int frame = 0; frame < 600; ++frame) {
+        city.Run(0.02f);
+        const LocalTransform at = city.Entities.Get<LocalTransform>(parker);
+        if (!TrafficSpawnUtils::HasRoom(city.World, bus, city.street, at.Position.z)) continue;
+        ++appearances;
+        const Vec3 size = city.Entities.Get<BoundsComponent>(parker).Size;
+        ASSERT_FALSE(
+            ObstacleLayout(Forward * at.Position.z, Identity, bus * 0.5f).Intersects({at.Position, at.Rotation, size * 0.5f}))
+            << "frame " << frame;
+    }
+    EXPECT_GT(appearances, 0) << "once it is in";
 }
 
 TEST(Parking, AQueueLetsOutWhoWaitsForAGap) {
