@@ -3,6 +3,7 @@
 #include "city/pedestrians/Configs.h"
 #include "city/vehicles/CarHashMap.h"
 #include "city/vehicles/ObstacleLayout.h"
+#include "engine/physics/PhysicsWorld.h"
 
 // The way round a car, without a navigation mesh.
 namespace city::LocalAvoidance {
@@ -18,5 +19,10 @@ ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, f
 // One or two corners of it, at the height of `from`: the nearest one, and its neighbour on the side of `to`. Who would have to
 // walk back for the first one leaves it out, and so does who would walk away from `to` for the second.
 std::vector<Vec3> CornersToPass(const ObstacleLayout& outline, const Vec3& from, const Vec3& to, float achieveDistanceSQ);
+// Its other corners, for who cannot pass by these.
+std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& from, const std::vector<Vec3>& corners);
+
+// Whether a house, a tree or a lamp stands on the way.
+bool IsBarred(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way);
 
 }  // namespace city::LocalAvoidance

@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"
 #include "city/pedestrians/AntistuckUtils.h"
+#include "city/pedestrians/LocalAvoidance.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "engine/entities/Transforms.h"
 
@@ -40,10 +41,16 @@ template <typename... Terms>
 using Touched = Query<DestinationComponent, On<HasCollisionTag, AliveTag>, Absent<CustomMovementTag>,
                       Absent<CustomLocomotionTag>, Terms...>;
 
-// Straight away from the car's middle. Who stands exactly there walks where they face.
-AntistuckDestinationComponent PlanDetour(const LocalTransform& at, const Vec3& car, float length) {
+// Straight away from the car's middle, or along the wall that is there. Who stands exactly there walks where they face.
+AntistuckDestinationComponent PlanDetour(const PhysicsWorld& physics, const LocalTransform& at, const Vec3& car, float length) {
     Vec3 away = NormalizedSafe(Flat(at.Position - car));
     if (away == Zero) away = NormalizedSafe(Flat(at.Forward()));
+    const Vec3 aside{away.z, 0, -away.x};
+    for (const Vec3& way : {away, aside, -aside}) {
+        if (LocalAvoidance::IsBarred(physics, at.Position, {at.Position + way * length})) continue;
+        away = way;
+        break;
+    }
     return {.Destination = at.Position + away * length, .DstDirection = away, .DstRotation = LookRotation(away)};
 }
 
@@ -116,7 +123,7 @@ struct AntistuckTargetSystem : System {
             TryToSetNextState(next, ActionState::Idle, /*force=*/true);
             // A car that has gone on meanwhile left no place to step away from.
             const Vec3 car = contact.FirstCollisionTime != 0 ? contact.CollidablePosition : at.Position + at.Forward();
-            detour = PlanDetour(at, car, config_->TargetPointOffset);
+            detour = PlanDetour(PhysicsWorld::Of(GetWorld()), at, car, config_->TargetPointOffset);
             detour.ActivateTimestamp = static_cast<float>(Time().Elapsed);
             detour.PreviousActionState = state.ActionState;
             detour.PreviousFlags = state.AdditiveStateFlags;

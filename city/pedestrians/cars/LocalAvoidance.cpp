@@ -2,6 +2,7 @@
 
 #include "city/ground/Outline.h"
 #include "city/vehicles/CarFootprint.h"
+#include "engine/physics/CollisionCategories.h"
 
 namespace city::LocalAvoidance {
 
@@ -60,10 +61,16 @@ ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, f
     return {car.Position, car.Rotation, car.BoundsSize * 0.5f, radius + offset};
 }
 
+// In the order in which one would walk round it.
+static std::array<Vec3, 4> CornersOf(const ObstacleLayout& outline, float height) {
+    std::array corners{outline.LeftBottomPoint, outline.LeftTopPoint, outline.RightTopPoint, outline.RightBottomPoint};
+    for (Vec3& corner : corners) corner.y = height;
+    return corners;
+}
+
 std::vector<Vec3> CornersToPass(const ObstacleLayout& outline, const Vec3& from, const Vec3& to, float achieveDistanceSQ) {
     constexpr float SamePointDirection = -0.4f;  // the cosine at which two directions count as opposite
-    std::array corners{outline.LeftBottomPoint, outline.LeftTopPoint, outline.RightTopPoint, outline.RightBottomPoint};
-    for (Vec3& corner : corners) corner.y = from.y;
+    const std::array corners = CornersOf(outline, from.y);
 
     // The corner at which one stands has been passed.
     const auto distanceTo = [&](const Vec3& corner) {
@@ -79,6 +86,28 @@ std::vector<Vec3> CornersToPass(const ObstacleLayout& outline, const Vec3& from,
     if (Dot(along, NormalizedSafe(Flat(to - from))) <= SamePointDirection) return {first};
     if (Dot(along, NormalizedSafe(first - from)) <= SamePointDirection) return {second};
     return {first, second};
+}
+
+std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& from, const std::vector<Vec3>& corners) {
+    std::array all = CornersOf(outline, from.y);
+    std::ranges::rotate(all, std::ranges::find(all, corners.front()));
+    // Now the first corner is all[0], and its neighbours are all[1] and all[3].
+    const bool goesOnTo1 =
+        corners.size() > 1 ? all[1] == corners[1] : DistanceSquared(all[3], from) < DistanceSquared(all[1], from);
+    std::vector<Vec3> others(all.begin() + 1, all.end());
+    if (goesOnTo1) std::ranges::reverse(others);
+    if (corners.size() > 1) others.pop_back();
+    return others;
+}
+
+bool IsBarred(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way) {
+    const Vec3 knee = Up * 0.5f;
+    Vec3 at = from;
+    return std::ranges::any_of(way, [&](const Vec3& next) {
+        const Vec3 start = std::exchange(at, next);
+        return physics.CastRay(start + knee, next + knee, {.Categories = {.CollidesWith = CollisionCategories::Ground}})
+            .has_value();
+    });
 }
 
 }  // namespace city::LocalAvoidance

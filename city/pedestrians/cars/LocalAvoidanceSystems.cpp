@@ -58,14 +58,23 @@ struct LocalAvoidanceObstacleSystem : System {
             const CarHashEntityComponent* car = FindCar(*cars_->Cars, agent.ObstacleEntity, at.Position);
             if (!car || !ObstacleSquare(*car, collider.Radius).FindCrossing(at.Position, destination.Value)) return;
 
+            std::vector<Vec3> corners;
             if (CanPass(person, at.Position, collider.Radius, *car, destination)) {
-                const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, *car, collider.Radius, *settings_);
-                Start(person, agent,
-                      LocalAvoidance::CornersToPass(outline, at.Position, destination.Value, settings_->AchieveDistanceSQ));
-            } else {
-                destination = destination.SwapBack();
+                corners = FindWay(LocalAvoidance::Outline(*cars_->Cars, *car, collider.Radius, *settings_), at.Position,
+                                  destination.Value);
             }
+            if (corners.empty()) destination = destination.SwapBack();
+            else Start(person, agent, corners);
         });
+    }
+
+    // A car on the pavement may stand close to a house. Empty: both ways round it are barred.
+    std::vector<Vec3> FindWay(const ObstacleLayout& outline, const Vec3& from, const Vec3& to) const {
+        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
+        std::vector<Vec3> corners = LocalAvoidance::CornersToPass(outline, from, to, settings_->AchieveDistanceSQ);
+        if (!LocalAvoidance::IsBarred(physics, from, corners)) return corners;
+        corners = LocalAvoidance::CornersOfOtherWay(outline, from, corners);
+        return LocalAvoidance::IsBarred(physics, from, corners) ? std::vector<Vec3>() : corners;
     }
 
     bool CanPass(Entity person, const Vec3& position, float radius, const CarHashEntityComponent& car,

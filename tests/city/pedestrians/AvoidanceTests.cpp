@@ -2,6 +2,8 @@
 #include "city/vehicles/NavMeshObstacleAuthoring.h"
 #include "engine/navigation/Components.h"
 #include "engine/navigation/NavMesh.h"
+#include "engine/physics/CollisionCategories.h"
+#include "engine/physics/Components.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
@@ -67,6 +69,25 @@ TEST(Avoidance, CarsThatStandCloseAreOneObstacle) {
     const Way::Walk walk = way.Send();
     EXPECT_TRUE(walk.Arrived);
     EXPECT_FALSE(walk.Touched);
+}
+
+// A player may leave his car on the pavement, close to a house.
+TEST(Avoidance, PeopleWalkRoundACarOnTheSideWithoutAWall) {
+    for (const float side : {-1.0f, 1.0f}) {
+        for (const float turn : {0.0f, 20.0f, 160.0f}) {
+            SCOPED_TRACE(testing::Message() << "side " << side << ", " << turn << " degrees");
+            Way way;
+            const BodyCollider house{.Shape = PhysicsShape::Box({4, 10, 60}), .Filter = {CollisionCategories::Ground}};
+            way.Entities.Create(LocalTransform{{3.4f * side, 5, 10}}, LocalToWorld{{3.4f * side, 5, 10}}, house,
+                                PhysicsWorldIndex());
+            way.Car({0.1f * side, 0, 10}, AngleAxis(turn, Up));
+            const Entity person = way.Person(way.From, way.To);
+            EXPECT_TRUE(way.RunUntil(30, [&] {
+                EXPECT_LT(way.Position(person).x * side, 1.4f);
+                return Distance(way.Position(person), way.Position(way.To)) < 1 || testing::Test::HasFailure();
+            }));
+        }
+    }
 }
 
 TEST(Avoidance, PeopleTurnBackFromACarOnARamp) {
