@@ -57,8 +57,11 @@ ByteCounts Endpoint::Traffic() const { return transport_ ? transport_->Traffic()
 // Receiving. Any handler may stop the endpoint and start it again, so whoever calls one holds on to the connection.
 
 void Endpoint::Receive() {
+    constexpr double LongestFrame = 1;
     const double passed = Uptime() - std::exchange(lastReceive_, Uptime());
     for (const auto& [id, connection] : connections_) {
+        connection->line_->Age += std::min(passed, LongestFrame);
+        connection->line_->Silence += std::min(passed, LongestFrame);
         if (std::optional<net::Line::Allowance>& allowed = connection->line_->Allowed) {
             allowed->Bytes.Refill(passed);
             allowed->Messages.Refill(passed);
@@ -73,7 +76,7 @@ void Endpoint::Receive() {
     for (const auto& [id, connection] : connections_) {
         if (connection->IsLocal()) continue;
         const double longestSilence = connection->line_->LongestSilence.value_or(longestSilence_);
-        const double silence = Uptime() - connection->line_->LastHeard;
+        const double silence = connection->line_->Silence;
         const auto isStalling = [&] {
             return silence < longestSilence + LongestStall && Uptime() - transport_->LastHeard(id) < longestSilence;
         };
@@ -156,7 +159,7 @@ size_t Endpoint::HandleAll(NetworkConnection& connection, ByteView framed) {
 
 void Endpoint::HandleOne(NetworkConnection& connection, ByteView message) {
     net::Line& line = *connection.line_;
-    line.LastHeard = Uptime();
+    line.Silence = 0;
     if (line.Allowed && !line.Allowed->Messages.Spend(1)) throw BadMessage("it sends more than 500 messages a second");
     NetReader in(message, source_);
     const auto id = in.Read<uint16_t>();

@@ -21,7 +21,8 @@ struct Line {
     std::optional<Allowance> Allowed;  // none for what a server sends
     bool HasOpened = false;
     bool HasPinged = false;
-    double Since = Uptime(), LastHeard = Uptime();
+    // Seconds, without those that this side has slept through in a long frame: nobody else is to blame for them.
+    double Age = 0, Silence = 0;
     std::optional<double> LongestSilence;  // none: the endpoint's
 
     Bytes Inbox;  // of the stream: what has not been handled yet

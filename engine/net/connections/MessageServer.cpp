@@ -74,7 +74,7 @@ void MessageServer::Linked(int link, std::string address) {
 }
 
 void MessageServer::Tend(NetworkConnection& connection) {
-    if (!connection.IsAdmitted() && Uptime() - connection.line_->Since > longestSilence_)
+    if (!connection.IsAdmitted() && connection.line_->Age > longestSilence_)
         Refuse(connection, fmt::format("it was not admitted within {} s", longestSilence_));
 }
 

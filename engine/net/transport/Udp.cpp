@@ -63,7 +63,7 @@ public:
         host_->intercept = [](ENetHost*, ENetEvent*) { return receiving_->Lets() ? 0 : 1; };
         // Hundreds of clients send between two frames. The system grants what its settings allow.
         if (isServer_) enet_socket_set_option(host_->socket, ENET_SOCKOPT_RCVBUF, 4 << 20);
-        else standIn_ = std::jthread([this](const std::stop_token& stop) { StandIn(stop); });
+        standIn_ = std::jthread([this](const std::stop_token& stop) { StandIn(stop); });
     }
     ~UdpTransport() override {
         standIn_ = {};
@@ -118,6 +118,7 @@ public:
     int Port() const override { return host_->address.port; }
     void Expect(int link, double bytesPerSecond) override {
         constexpr double ShareOfHeadersAndRepeats = 10;
+        const std::lock_guard lock(mutex_);
         const auto found = links_.find(link);
         if (found != links_.end())
             SlotOf(*found->second).Raw = Budget(std::max(MostRawBytesPerSecond, ShareOfHeadersAndRepeats * bytesPerSecond));
@@ -148,8 +149,8 @@ private:
         std::optional<double> EndsAt;
     };
 
-    // While the game stalls, a client's link is served from a thread of its own: the server hears that the player is still
-    // there. It must not ask for the uptime, which is the game's.
+    // While the program is busy with one long frame, its links are served from a thread of their own, so that the other side
+    // hears that it is still there. It must not ask for the uptime, which is the game's.
     void StandIn(const std::stop_token& stop) {
         constexpr std::chrono::seconds Interval(1);
         std::unique_lock lock(mutex_);

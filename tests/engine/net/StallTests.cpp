@@ -9,31 +9,43 @@
 namespace engine {
 namespace {
 
-// Over real sockets and in real time, since a thread of its own answers for a game that does nothing.
-TEST(Line, OutlastsAGameThatStandsStill) {
-    MessageServer server;
-    MessageClient client;
-    ASSERT_TRUE(server.Listen({.Key = ServerKey::Random(), .LongestSilence = 2.5}));
-    server.OnOpened.Add([&](NetworkConnection& line) { server.Admit(line); });
-    ASSERT_TRUE(client.Connect({.Port = server.Port(), .TakesAnyKey = true}));
-    const auto play = [&](double seconds, bool isStalling) {
-        constexpr double Frame = 0.02;
-        for (double passed = 0; passed < seconds; passed += Frame) {
-            std::this_thread::sleep_for(std::chrono::duration<double>(Frame));
-            AdvanceUptime(Frame);
-            server.Receive();
-            server.Flush();
-            if (isStalling) continue;
-            client.Receive();
-            client.Flush();
-        }
-    };
-    play(0.5, /*isStalling=*/false);
-    ASSERT_EQ(server.Admitted().size(), 1u);
-    play(3.5, /*isStalling=*/true);
-    EXPECT_EQ(server.Admitted().size(), 1u);
-    play(0.1, /*isStalling=*/false);
-    EXPECT_TRUE(client.IsConnected());
+struct Pair {
+    MessageServer Server;
+    MessageClient Client;
+
+    Pair() {
+        Server.OnOpened.Add([this](NetworkConnection& line) { Server.Admit(line); });
+        EXPECT_TRUE(Server.Listen({.Key = ServerKey::Random(), .LongestSilence = 2.5}));
+        EXPECT_TRUE(Client.Connect({.Port = Server.Port(), .TakesAnyKey = true, .LongestSilence = 2.5}));
+    }
+};
+
+void Play(double seconds, std::initializer_list<Endpoint*> awake) {
+    constexpr double Frame = 0.02;
+    for (double passed = 0; passed < seconds; passed += Frame) {
+        std::this_thread::sleep_for(std::chrono::duration<double>(Frame));
+        AdvanceUptime(Frame);
+        for (Endpoint* side : awake) side->Receive(), side->Flush();
+    }
+}
+
+// Over real sockets and in real time, since threads of their own answer for programs that do nothing.
+TEST(Line, OutlastsAGameOrAServerThatStandsStill) {
+    Pair one, other;
+    const auto all = {static_cast<Endpoint*>(&one.Server), static_cast<Endpoint*>(&one.Client),
+                      static_cast<Endpoint*>(&other.Server), static_cast<Endpoint*>(&other.Client)};
+    Play(0.5, all);
+    Play(3.5, {&one.Server, &other.Client});
+    Play(0.1, all);
+    for (const Pair* pair : {&one, &other}) EXPECT_TRUE(pair->Client.IsConnected() && pair->Server.Admitted().size() == 1);
+}
+
+TEST(Line, BlamesNobodyForItsOwnLongFrame) {
+    Pair pair;
+    Play(0.2, {&pair.Client, &pair.Server});
+    AdvanceUptime(100);
+    Play(0.1, {&pair.Client, &pair.Server});
+    EXPECT_TRUE(pair.Client.IsConnected());
 }
 
 }  // namespace
