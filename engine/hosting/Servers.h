@@ -1,6 +1,8 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -9,6 +11,7 @@
 namespace engine {
 
 class Options;
+class Visitors;
 
 // What every server's command takes: --port, --listen, --data or --in-memory, and --local when a front end has started it.
 struct ServerOptions {
@@ -26,45 +29,53 @@ struct ServerOptions {
 // A front end reads no further, so all else belongs in the log.
 void AnnounceServer(std::string_view command, std::string_view address, std::string_view key = {});
 
-// Ctrl-C and polite end signals, which no longer end the process by themselves. Make it before any thread starts. In a local
-// server, one that comes from elsewhere counts when the front end has ended too, or after 5 s.
+// When a server is to end: after Ctrl-C or a polite end signal, which no longer end the process by themselves. A local server
+// ends once the front end that has started it is gone, and all other games of this machine that use it. A signal from elsewhere
+// gives them 5 s.
 class ServerEnd {
 public:
-    ServerEnd();
+    explicit ServerEnd(int port = 0);  // that others ask for it; 0: nobody does. Make it before any thread starts
+    ~ServerEnd();
     void Wait();     // for a server without frames: until it is to end
     bool HasCome();  // for one with frames, which asks in each of them
 
 private:
-    bool IsFromFrontEnd(int sender) const { return !frontEnd_ || sender == *frontEnd_; }
+    void TakeSignals();
 
     std::optional<int> frontEnd_;  // its process id
+    std::unique_ptr<Visitors> visitors_;
+    bool isFrontEndGone_ = false, hasCome_ = false;
     std::optional<std::chrono::steady_clock::time_point> endsAt_;
 };
 
-// A server in a process of its own. It ends with this object, and with this process however that ends. Main thread only.
+// A server in a process of its own. It ends with this object, and with this process however that ends, unless other games use
+// it. Main thread only.
 class ServerProcess {
 public:
-    // `arguments` begin with the command. Blocks until the server has announced itself; throws a std::runtime_error when
-    // it ends first or takes more than 20 s.
-    ServerProcess(const std::string& program, const std::vector<std::string>& arguments);
+    enum class Start : uint8_t { IsAwaited, GoesOn };
+
+    // `arguments` begin with the command. Blocks until the server has announced itself, unless the start may go on by itself;
+    // throws a std::runtime_error when the server ends first or takes more than 20 s.
+    ServerProcess(const std::string& program, const std::vector<std::string>& arguments, Start start = Start::IsAwaited);
     ~ServerProcess();
     ServerProcess(const ServerProcess&) = delete;
 
-    const std::string& Address() const { return address_; }
-    const std::string& Key() const { return key_; }
+    std::string Address() const;
+    std::string Key() const;
+    bool HasAnnounced();
     bool IsRunning();
     void AskToEnd();  // without waiting for it
     void Kill();      // as a crash would
 
 private:
-    bool ReadAnnouncement();
+    bool Hear(std::chrono::milliseconds patience);
     void End(int signal);
 
     int id_ = -1, output_ = -1;
-    std::string address_, key_;
+    std::string said_;
 };
 
-// The servers that a front end starts for itself. They end with the current peer.
+// The servers that a front end starts for itself. They end with the current peer, or with the last game that uses them.
 namespace LocalServers {
 
 // The program that has the servers' commands. While none is set, as in tests, nothing is started.
@@ -72,11 +83,9 @@ void SetProgram(std::string path);
 
 // Starts the command if the http address lies on this machine and nothing answers there. Its data lies in
 // "servers/<command>" of the peer's data folder. The result is the address to use: port 0 becomes the one that the server
-// took. A server that does not start is an error in the log.
+// took. A server that does not start is an error in the log, and one that another game has started stays for this peer, too.
 std::string Ensure(std::string_view command, const std::string& url);
-// The same without the question, for a server that does not speak HTTP. Null after an error line.
-const ServerProcess* Start(std::string_view command, const std::string& host, int port);
-// For the first peer, which is never destroyed. The ports are free when it returns, also those of servers that hang.
+// For the first peer, which is never destroyed. Unless others use a server, its port is free then, even if it hangs.
 void EndAll();
 
 }  // namespace LocalServers

@@ -2,6 +2,7 @@
 #include "engine/base/Peer.h"
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Url.h"
+#include "engine/hosting/servers/Visits.h"
 
 #include <netdb.h>
 #include <unistd.h>
@@ -14,6 +15,7 @@ namespace engine::LocalServers {
 namespace {
 
 std::string program;
+PerPeer<std::map<int, std::unique_ptr<Visit>>> visits;                   // by port, to those that other games have started
 PerPeer<std::map<std::string, std::unique_ptr<ServerProcess>>> started;  // by command and port, as they were asked for
 
 bool Accepts(const addrinfo& address) {
@@ -44,9 +46,20 @@ std::vector<std::string> ArgumentsOf(std::string_view command, const std::string
     return arguments;
 }
 
+std::unique_ptr<ServerProcess>& Own(std::string_view command, int port) {
+    return (*started)[fmt::format("{} {}", command, port)];
+}
+
+void Use(std::string_view command, int port) {
+    const std::unique_ptr<ServerProcess>& own = Own(command, port);
+    std::unique_ptr<Visit>& visit = (*visits)[port];
+    if ((own && own->IsRunning()) || (visit && visit->IsOpen())) return;
+    visit = std::make_unique<Visit>(port);
+}
+
 // Throws a std::runtime_error when the server does not start.
 const ServerProcess& Running(std::string_view command, const std::string& host, int port) {
-    std::unique_ptr<ServerProcess>& server = (*started)[fmt::format("{} {}", command, port)];
+    std::unique_ptr<ServerProcess>& server = Own(command, port);
     if (server && server->IsRunning()) return *server;
     server = std::make_unique<ServerProcess>(program, ArgumentsOf(command, host, port));
     Log::Information("The local server \"{}\" runs at {}", command, server->Address());
@@ -59,26 +72,24 @@ void SetProgram(std::string path) { program = std::move(path); }
 
 std::string Ensure(std::string_view command, const std::string& url) {
     const std::optional<Url> parts = Url::Parse(url);
-    if (program.empty() || !parts || parts->IsSecure || !parts->IsOnThisMachine() || Answers(*parts)) return url;
+    if (program.empty() || !parts || parts->IsSecure || !parts->IsOnThisMachine()) return url;
+    if (Answers(*parts)) {
+        Use(command, parts->Port);
+        return url;
+    }
     try {
         const ServerProcess& server = Running(command, parts->Host, parts->Port);
         if (parts->Port == 0) return server.Address() + (parts->Path == "/" ? "" : parts->Path);
     } catch (const std::runtime_error& error) {
-        if (!Answers(*parts)) Log::Error("{}", error.what());  // another front end may have been quicker
+        if (!Answers(*parts)) Log::Error("{}", error.what());
+        else Use(command, parts->Port);  // another front end was quicker
     }
     return url;
 }
 
-const ServerProcess* Start(std::string_view command, const std::string& host, int port) {
-    if (program.empty()) return nullptr;
-    try {
-        return &Running(command, host, port);
-    } catch (const std::runtime_error& error) {
-        Log::Error("{}", error.what());
-        return nullptr;
-    }
+void EndAll() {
+    visits->clear();
+    started->clear();
 }
-
-void EndAll() { started->clear(); }
 
 }  // namespace engine::LocalServers

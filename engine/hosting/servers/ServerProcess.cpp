@@ -1,7 +1,9 @@
 // Both ends of a server's life: the command that runs it, and the process that started it.
 #include "engine/base/Commands.h"
+#include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/hosting/Servers.h"
+#include "engine/hosting/servers/Visits.h"
 #include "engine/storage/DataFiles.h"
 
 #include <fcntl.h>
@@ -26,7 +28,12 @@ using Time = std::chrono::steady_clock;
 
 // A machine that shuts down signals all processes at once, and the front end still has to save.
 constexpr std::chrono::seconds Patience = 5s;
-constexpr std::string_view BeforeAddress = " listens on ", BeforeKey = " key ";
+constexpr std::string_view BeforeAddress = " listens on ", BeforeKey = " key ", Stays = "others use it\n";
+
+void Print(std::string_view text) {
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fflush(stdout);
+}
 
 sigset_t PoliteSignals() {
     sigset_t signals;
@@ -56,24 +63,12 @@ std::optional<pid_t> FrontEnd() {
     return signal ? std::optional(::getppid()) : std::nullopt;
 }
 
-std::optional<std::string> ReadLine(int file, Time::time_point until) {
-    std::string line;
-    for (char letter = 0; Time::now() < until;) {
-        pollfd wish{.fd = file, .events = POLLIN};
-        if (::poll(&wish, 1, 100) <= 0) continue;
-        if (::read(file, &letter, 1) != 1) break;
-        if (letter == '\n') return line;
-        line += letter;
-    }
-    return std::nullopt;
-}
-
 // The word that follows a mark, or nothing.
-std::string WordAfter(std::string_view line, std::string_view mark) {
-    const size_t at = line.find(mark);
+std::string WordAfter(std::string_view text, std::string_view mark) {
+    const size_t at = text.find(mark);
     if (at == std::string_view::npos) return {};
-    line.remove_prefix(at + mark.size());
-    return std::string(line.substr(0, line.find(' ')));
+    text.remove_prefix(at + mark.size());
+    return std::string(text.substr(0, text.find_first_of(" \n")));
 }
 
 std::string ReadDataFolder(Options& options, std::string_view command) {
@@ -98,35 +93,46 @@ ServerOptions ServerOptions::Read(Options& options, std::string_view command, in
 }
 
 void AnnounceServer(std::string_view command, std::string_view address, std::string_view key) {
-    fmt::print("{}{}{}{}{}\n", command, BeforeAddress, address, key.empty() ? "" : BeforeKey, key);
-    std::fflush(stdout);
+    Print(fmt::format("{}{}{}{}{}\n", command, BeforeAddress, address, key.empty() ? "" : BeforeKey, key));
 }
 
-ServerEnd::ServerEnd() : frontEnd_(FrontEnd()) {
+ServerEnd::ServerEnd(int port) : frontEnd_(FrontEnd()) {
     const sigset_t signals = PoliteSignals();
     ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    ::signal(SIGPIPE, SIG_IGN);  // it may outlive whoever reads what it prints
+    if (frontEnd_ && port != 0) visitors_ = std::make_unique<Visitors>(port);
 }
 
+ServerEnd::~ServerEnd() = default;
+
 void ServerEnd::Wait() {
-    const sigset_t signals = PoliteSignals();
-    siginfo_t signal;
-    while (::sigwaitinfo(&signals, &signal) < 0) continue;
-    const timespec patience{.tv_sec = Patience.count()};
-    if (!IsFromFrontEnd(signal.si_pid)) ::sigtimedwait(&signals, nullptr, &patience);
+    while (!HasCome()) std::this_thread::sleep_for(20ms);
 }
 
 bool ServerEnd::HasCome() {
+    if (hasCome_) return true;
+    const bool wasFrontEndGone = isFrontEndGone_;
+    TakeSignals();
+    const bool isUsed = visitors_ && visitors_->AreThere();
+    hasCome_ = (isFrontEndGone_ && !isUsed) || (endsAt_ && Time::now() >= *endsAt_);
+    if (hasCome_) visitors_.reset();  // who comes now starts the next one
+    if (hasCome_ || wasFrontEndGone || !isFrontEndGone_) return hasCome_;
+    Log::Information("The game that started this server has ended. It stays until the others have, too");
+    Print(Stays);
+    return hasCome_;
+}
+
+void ServerEnd::TakeSignals() {
     const sigset_t signals = PoliteSignals();
     const timespec now{};
     siginfo_t signal;
-    if (::sigtimedwait(&signals, &signal, &now) > 0) {
-        const bool isSecond = endsAt_.has_value();
-        endsAt_ = isSecond || IsFromFrontEnd(signal.si_pid) ? Time::now() : Time::now() + Patience;
+    while (::sigtimedwait(&signals, &signal, &now) > 0) {
+        if (signal.si_pid == frontEnd_) isFrontEndGone_ = true;
+        else endsAt_ = endsAt_ || !frontEnd_ ? Time::now() : Time::now() + Patience;
     }
-    return endsAt_ && Time::now() >= *endsAt_;
 }
 
-ServerProcess::ServerProcess(const std::string& program, const std::vector<std::string>& arguments) {
+ServerProcess::ServerProcess(const std::string& program, const std::vector<std::string>& arguments, Start start) {
     std::vector<char*> words{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
     words.push_back(nullptr);
@@ -138,12 +144,33 @@ ServerProcess::ServerProcess(const std::string& program, const std::vector<std::
     if (id_ == 0) BecomeServer(words.data(), ends[1], parent);
     ::close(ends[1]);
     output_ = ends[0];
-    if (ReadAnnouncement()) return;
-    End(SIGKILL);
-    throw std::runtime_error(fmt::format("The server \"{}\" has not started", arguments.at(0)));
+    const Time::time_point until = Time::now() + 20s;
+    while (start == Start::IsAwaited && !HasAnnounced()) {
+        if (Hear(100ms) && Time::now() < until) continue;
+        End(SIGKILL);
+        throw std::runtime_error(fmt::format("The server \"{}\" has not started", arguments.at(0)));
+    }
 }
 
 ServerProcess::~ServerProcess() { End(SIGTERM); }
+
+std::string ServerProcess::Address() const { return WordAfter(said_, BeforeAddress); }
+std::string ServerProcess::Key() const { return WordAfter(said_, BeforeKey); }
+
+bool ServerProcess::HasAnnounced() {
+    Hear(0ms);
+    return said_.find('\n', said_.find(BeforeAddress)) != std::string::npos;
+}
+
+// Takes in what the server prints. False once it has closed its output.
+bool ServerProcess::Hear(std::chrono::milliseconds patience) {
+    pollfd wish{.fd = output_, .events = POLLIN};
+    if (::poll(&wish, 1, static_cast<int>(patience.count())) <= 0) return true;
+    char letters[256];
+    const ssize_t count = ::read(output_, letters, sizeof letters);
+    if (count > 0) said_.append(letters, count);
+    return count > 0;
+}
 
 bool ServerProcess::IsRunning() {
     if (id_ > 0 && ::waitpid(id_, nullptr, WNOHANG) != 0) id_ = -1;
@@ -156,19 +183,11 @@ void ServerProcess::AskToEnd() {
 
 void ServerProcess::Kill() { End(SIGKILL); }
 
-bool ServerProcess::ReadAnnouncement() {
-    const Time::time_point until = Time::now() + 20s;
-    while (const std::optional<std::string> line = ReadLine(output_, until)) {
-        address_ = WordAfter(*line, BeforeAddress);
-        key_ = WordAfter(*line, BeforeKey);
-        if (!address_.empty()) return true;
-    }
-    return false;
-}
-
 void ServerProcess::End(int signal) {
     if (IsRunning()) ::kill(id_, signal);
-    for (const Time::time_point until = Time::now() + 3s; IsRunning(); std::this_thread::sleep_for(1ms)) {
+    for (const Time::time_point until = Time::now() + 10s; IsRunning(); std::this_thread::sleep_for(1ms)) {
+        Hear(0ms);
+        if (said_.ends_with(Stays)) break;
         if (Time::now() > until) ::kill(id_, SIGKILL);
     }
     if (output_ >= 0) ::close(std::exchange(output_, -1));

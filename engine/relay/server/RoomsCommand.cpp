@@ -24,7 +24,7 @@ int ServeRooms(std::span<const std::string> arguments) {
     const int absence = options.Number("--absence", 60, 0, 3600);
     options.ExpectNoMore();
 
-    ServerEnd end;
+    ServerEnd end(server.Port);
     const std::optional<std::string> key = Secrets::KeyFile("rooms.key");
     if (!key) throw std::runtime_error("The room service can't keep its key");
     RoomService service(

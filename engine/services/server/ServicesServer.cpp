@@ -62,7 +62,7 @@ static int RunServices(std::span<const std::string> arguments) {
     read("--connections", settings.MostConnections);
     options.ExpectNoMore();
 
-    ServerEnd end;
+    ServerEnd end(server.Port);
     const ServicesServer services(settings);
     AnnounceServer("services", services.Address());
     end.Wait();

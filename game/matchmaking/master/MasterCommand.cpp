@@ -31,7 +31,7 @@ int RunMaster(std::span<const std::string> typed) {
     options.Refuse({"--scene", "--headless"}, "to master");
     const ServerOptions server = ServerOptions::Read(options, "master", MatchMaster::UsualPort, /*usualHost=*/"0.0.0.0");
     const int usualSidePort = server.Port == 0 ? 0 : MatchMaster::UsualSidePort;
-    ServerEnd end;
+    ServerEnd end(server.Port);
     *launch = {.Server = server,
                .SidePort = options.Number("--side-port", usualSidePort, 0, UINT16_MAX),
                .Address = options.Text("--address", server.Host == "0.0.0.0" ? OwnAddress() : server.Host),

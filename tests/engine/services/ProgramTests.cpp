@@ -1,6 +1,7 @@
 // These start the program that was built beside them.
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
+#include "engine/hosting/HttpListener.h"
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Store.h"
 #include "tests/engine/services/TestServices.h"
@@ -20,6 +21,10 @@ using namespace std::chrono_literals;
 std::string Program() { return std::filesystem::read_symlink("/proc/self/exe").replace_filename("city"); }
 
 bool Answers(const std::string& address) { return Fetch({.Url = address}).Status != 0; }
+void ExpectEnd(const std::string& address) {
+    for (int tries = 0; tries < 3000 && Answers(address); ++tries) std::this_thread::sleep_for(10ms);
+    EXPECT_FALSE(Answers(address));
+}
 
 // It spans two pages of the database, and a torn write would show in either.
 std::string RecordNumber(int number) { return fmt::format("[{}, \"{}\"]", number, std::string(8000, 'a' + number % 26)); }
@@ -96,10 +101,30 @@ TEST(ServicesProgram, IsStartedOnlyWhereNothingAnswersAndEndsWithItsPeer) {
         const Peer::Scope asBob(bob);
         EXPECT_EQ(LocalServers::Ensure("services", api), api);
         EXPECT_EQ(log.Lines().size(), 1u);
-        EXPECT_FALSE(LocalServers::Start("no-such-command", "127.0.0.1", 0));
+        LocalServers::Ensure("no-such-command", "http://127.0.0.1:0");
+        EXPECT_EQ(log.Count(LogLevel::Error), 1);
     }
     EXPECT_FALSE(Answers(api));
     LocalServers::SetProgram("");
+}
+
+TEST(ServicesProgram, StaysForOthersWhenWhoStartedItHasGone) {
+    const LogCapture log;
+    LocalServers::SetProgram(Program());
+    const std::string address = HttpListener({}, {}).Address();  // where nothing answers any more
+    {
+        Peer bob("Bob");
+        {
+            Peer ann("Ann");
+            const Peer::Scope asAnn(ann);
+            LocalServers::Ensure("services", address);
+            const Peer::Scope asBob(bob);
+            LocalServers::Ensure("services", address);
+        }
+        EXPECT_TRUE(Answers(address));
+    }
+    LocalServers::SetProgram("");
+    ExpectEnd(address);
 }
 
 TEST(ServerProcess, LearnsTheAddressAndTheKeyThatWereAnnounced) {
@@ -131,8 +156,7 @@ TEST(ServicesProgram, EndsWhenItsFrontEndIsKilled) {
     ::close(ends[0]);
     ::kill(frontEnd, SIGKILL);
     ::waitpid(frontEnd, nullptr, 0);
-    for (int tries = 0; tries < 3000 && Answers(address); ++tries) std::this_thread::sleep_for(10ms);
-    EXPECT_FALSE(Answers(address));
+    ExpectEnd(address);
 }
 
 }  // namespace engine

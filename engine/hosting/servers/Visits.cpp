@@ -1,0 +1,63 @@
+#include "engine/hosting/servers/Visits.h"
+
+#include <fmt/core.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstddef>
+#include <string>
+
+namespace engine {
+
+namespace {
+
+constexpr size_t MostVisitors = 256;
+
+int NewSocket() { return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0); }
+
+// A name that begins with a zero leaves no file behind.
+template <typename Call>
+bool WithName(int port, const Call& call) {
+    sockaddr_un name{.sun_family = AF_UNIX, .sun_path = {}};
+    const std::string text = fmt::format("living-city/{}", port);
+    std::ranges::copy(text, name.sun_path + 1);
+    return call(reinterpret_cast<const sockaddr*>(&name), offsetof(sockaddr_un, sun_path) + 1 + text.size()) == 0;
+}
+
+bool IsHeld(int socket) {
+    char letter;
+    return ::recv(socket, &letter, 1, MSG_PEEK) < 0 && errno == EAGAIN;
+}
+
+}  // namespace
+
+Visit::Visit(int port) : socket_(NewSocket()) {
+    WithName(port, [&](const sockaddr* name, size_t size) { return ::connect(socket_, name, size); });
+}
+Visit::~Visit() { ::close(socket_); }
+bool Visit::IsOpen() const { return IsHeld(socket_); }
+
+Visitors::Visitors(int port) : door_(NewSocket()) {
+    if (WithName(port, [&](const sockaddr* name, size_t size) { return ::bind(door_, name, size); })) ::listen(door_, 64);
+}
+Visitors::~Visitors() {
+    ::close(door_);
+    for (const int socket : sockets_) ::close(socket);
+}
+
+bool Visitors::AreThere() {
+    while (sockets_.size() < MostVisitors) {
+        const int socket = ::accept4(door_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+        if (socket < 0) break;
+        sockets_.push_back(socket);
+    }
+    const auto gone = std::partition(sockets_.begin(), sockets_.end(), IsHeld);
+    std::for_each(gone, sockets_.end(), ::close);
+    sockets_.erase(gone, sockets_.end());
+    return !sockets_.empty();
+}
+
+}  // namespace engine

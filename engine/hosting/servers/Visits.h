@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+// Which games of this machine use a local server. Each holds a socket open that is named after the server's port, so the kernel
+// tells when a game has ended, however it did.
+namespace engine {
+
+class Visit {
+public:
+    explicit Visit(int port);  // nothing when no local server runs there
+    ~Visit();
+    Visit(const Visit&) = delete;
+    bool IsOpen() const;
+
+private:
+    int socket_;
+};
+
+class Visitors {
+public:
+    explicit Visitors(int port);
+    ~Visitors();
+    Visitors(const Visitors&) = delete;
+    bool AreThere();
+
+private:
+    int door_;
+    std::vector<int> sockets_;
+};
+
+}  // namespace engine
