@@ -130,9 +130,15 @@ void WorldMaster::HandlePlayers() {
         client.Send(MasterDatagram::Of(InstancesPacket{worlds_.AllAsJson()}));
     });
     handlers_.Add<GetConnectionInfoPacket>([=, this](NetworkConnection& client, const GetConnectionInfoPacket& request) {
-        const std::string address = worlds_.AddressFor(request.InstanceUniqueName, accountAt(client), Uptime());
-        client.Send(MasterDatagram::Of(ConnectionInfoPacket{address}));
+        accountAt(client);
+        if (options_.IsLocal && gameServers_.empty()) travellers_.push_back({client, request.InstanceUniqueName});
+        else ShowWay(client, request.InstanceUniqueName);
     });
+}
+
+void WorldMaster::ShowWay(NetworkConnection& player, const std::string& world) {
+    const std::string address = worlds_.AddressFor(world, std::any_cast<Player>(&player.Data)->Account, Uptime());
+    player.Send(MasterDatagram::Of(ConnectionInfoPacket{address}));
 }
 
 void WorldMaster::Refuse(NetworkConnection& client, uint8_t code) {
@@ -219,6 +225,9 @@ void WorldMaster::HandleGameServers() {
         serving_.erase(server->Key);
         worlds_.Add(server->Key, packet.Address, Uptime());
         Log::Information("The game server {} serves at {}:{}", server->Key.substr(0, 8), address->Host, address->Port);
+        for (const Traveller& each : std::exchange(travellers_, {})) {
+            if (each.Player && each.Player->IsOpen()) ShowWay(*each.Player, each.World);
+        }
     });
     handlers_.Add<AccountDataRequestPacket>([=, this](NetworkConnection& client, const AccountDataRequestPacket& packet) {
         serverAt(client);

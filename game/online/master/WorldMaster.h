@@ -43,7 +43,13 @@ private:
         std::string Token;
     };
 
+    struct Traveller {  // who wants into a world before this machine's own game server is up
+        Ref<NetworkConnection> Player;
+        std::string World;
+    };
+
     void HandlePlayers();
+    void ShowWay(NetworkConnection& player, const std::string& world);
     void HandleGameServers();
     void Greet(NetworkConnection& client, const std::string& key);
     void Ended(NetworkConnection& client);
@@ -75,6 +81,7 @@ private:
     std::set<std::string> serving_;  // those that have said who plays there
     std::map<std::string, double> lostAt_;
     std::vector<Request> waiting_;
+    std::vector<Traveller> travellers_;
     PacketHandlers handlers_;
     MessageServer messages_;
     Hashers hashers_;  // the last, so that its work ends first

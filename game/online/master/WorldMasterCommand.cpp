@@ -39,23 +39,23 @@ public:
     OwnGameServer(std::string master, std::string key, const std::string& dataFolder)
         : master_(std::move(master)), key_(std::move(key)), dataFolder_(dataFolder) {}
 
-    // Starts it, and again if it has crashed. Blocks until it serves.
+    ~OwnGameServer() { RemoveKeyFile(); }
+
+    // Starts it, and again if it has crashed. It may take seconds, in which the master server answers.
     void Keep() {
-        if ((process_ && process_->IsRunning()) || Time::now() < nextStart_) return;
+        if (process_ && process_->IsRunning()) {
+            if (!keyFile_.empty() && process_->HasAnnounced()) RemoveKeyFile();
+            return;
+        }
+        if (Time::now() < nextStart_) return;
         nextStart_ = Time::now() + std::chrono::seconds(10);
-        // A command line can be read by everybody on this machine, so the key goes by a file.
-        const std::string file = (std::filesystem::temp_directory_path() / ("living-city-" + Secrets::RandomToken(8))).string();
+        if (process_) Log::Warning("The game server has ended, and is started again");
+        RemoveKeyFile();
         try {
-            DataFiles::ReplaceAt(file, key_);
-            std::vector<std::string> arguments{"server", "--local",  "--listen", "127.0.0.1",    "--port",
-                                               "0",      "--master", master_,    "--server-key", file};
-            if (dataFolder_.empty()) arguments.emplace_back("--in-memory");
-            else arguments.insert(arguments.end(), {"--data", dataFolder_ + "/server"});
-            process_ = std::make_unique<ServerProcess>(std::filesystem::read_symlink("/proc/self/exe"), arguments);
+            Start();
         } catch (const std::runtime_error& error) {
             Log::Error("{}", error.what());
         }
-        std::filesystem::remove(file);
     }
     // False once it has ended, or has taken too long. Until then it still sends what its players have.
     bool IsEnding() {
@@ -66,7 +66,22 @@ public:
     }
 
 private:
-    std::string master_, key_, dataFolder_;
+    // A command line can be read by everybody on this machine, so the key goes by a file.
+    void Start() {
+        keyFile_ = std::filesystem::temp_directory_path() / ("living-city-" + Secrets::RandomToken(8));
+        DataFiles::ReplaceAt(keyFile_, key_);
+        std::vector<std::string> arguments{"server", "--local",  "--listen", "127.0.0.1",    "--port",
+                                           "0",      "--master", master_,    "--server-key", keyFile_};
+        if (dataFolder_.empty()) arguments.emplace_back("--in-memory");
+        else arguments.insert(arguments.end(), {"--data", dataFolder_ + "/server"});
+        process_ = std::make_unique<ServerProcess>(std::filesystem::read_symlink("/proc/self/exe"), arguments,
+                                                   ServerProcess::Start::GoesOn);
+    }
+    void RemoveKeyFile() {
+        if (!keyFile_.empty()) std::filesystem::remove(std::exchange(keyFile_, {}));
+    }
+
+    std::string master_, key_, dataFolder_, keyFile_;
     std::unique_ptr<ServerProcess> process_;
     Time::time_point nextStart_{};
     std::optional<Time::time_point> endsBy_;
@@ -79,7 +94,7 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     const std::string name = options.Text("--address", server.Host == "0.0.0.0" ? OwnAddress() : server.Host);
     options.ExpectNoMore();
 
-    ServerEnd end;
+    ServerEnd end(server.Port);
     const ServerKey key = OwnKey();
     const std::string gameServerKey = KeyOfGameServers();
     WorldMaster master({.Host = server.Host,
