@@ -116,6 +116,7 @@ public:
 
     void Present() override;
     void OnKey(const Keystroke& stroke) override;
+    void OnFrame() override;
     void OnDisable() override;
 
 private:
@@ -123,6 +124,7 @@ private:
     void Act() override;
     void OnFocusChanged() override { Close(); }
     void Open();
+    void PlaceList();
     void Close();
     std::vector<std::string> options_;
     int value_ = 0;

@@ -13,7 +13,7 @@ namespace {
 
 // The list opens below the control, unless it does not fit there and there is more room above.
 // Returns whether it shows all options.
-bool PlaceList(Rect& list, const Area& control, size_t options) {
+bool PlaceBeside(Rect& list, const Area& control, size_t options) {
     const Theme& theme = Theme::Current();
     const Area units{control.Low / ScreenScale(), control.High / ScreenScale()};
     const float whole = static_cast<float>(options) * theme.controlHeight + 2 * theme.smallGap;
@@ -61,6 +61,11 @@ void Dropdown::OnKey(const Keystroke& stroke) {
     SetValue(std::max(0, value_ + (stroke.Pressed == Key::Down ? 1 : -1)));
 }
 
+// The window may be resized meanwhile.
+void Dropdown::OnFrame() {
+    if (list_) PlaceList();
+}
+
 void Dropdown::OnDisable() {
     Control::OnDisable();
     Close();
@@ -74,16 +79,14 @@ void Dropdown::Act() {
 // The list has a canvas of its own, so that no mask cuts it. The rest of that canvas takes the click that closes it.
 void Dropdown::Open() {
     Focus();
-    const Theme& theme = Theme::Current();
     SceneObject& canvas = AddCanvas(Owner(), "Options", Canvas::PopupOrder);
     list_ = canvas;
     AddShape(canvas, Invisible);
     canvas.Add<Button>().Clicked.Add(this, [this] { Unfocus(); });
 
-    SceneObject& plate = AddGroup(canvas, "List", {.padding = {theme.smallGap, theme.smallGap}});
-    AddShape(plate, theme.popup);
-    const bool showsAll = PlaceList(*plate.Get<Rect>(), ScreenArea(Owner()), options_.size());
-    if (!showsAll) plate.Get<Layout>()->padding.x = theme.gap;  // room for the bar
+    SceneObject& plate = AddGroup(canvas, "List", {});
+    AddShape(plate, Theme::Current().popup);
+    PlaceList();
     const Box rows(AddScrollView(plate, "Rows", {}));
     for (int i = 0; i < std::ssize(options_); ++i) {
         Button& row = rows.ListRow(options_[i]).Get<Button>();
@@ -94,6 +97,13 @@ void Dropdown::Open() {
         });
     }
     if (const SceneObject* chosen = rows.Object().Child(value_)) ScrollIntoView(*chosen);
+}
+
+void Dropdown::PlaceList() {
+    const Theme& theme = Theme::Current();
+    const SceneObject& plate = *list_->Child(0);
+    const bool showsAll = PlaceBeside(*plate.Get<Rect>(), ScreenArea(Owner()), options_.size());
+    plate.Get<Layout>()->padding = {showsAll ? theme.smallGap : theme.gap, theme.smallGap};  // room for the bar
 }
 
 void Dropdown::Close() {

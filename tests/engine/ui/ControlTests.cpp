@@ -57,6 +57,9 @@ TEST_F(Controls, ADropdownOpensInFrontAndClosesOnAnyClick) {
 
     Click(At("Quality"));
     EXPECT_THAT(LayoutFaults(), IsEmpty());
+    Screen::SetSize({800, 600});
+    Frames();
+    EXPECT_NEAR(ScreenArea(*Ref(FindElement("List"))).Low.x, ScreenArea(dropdown.Owner()).Low.x, 1) << "it moves with the page";
     ScrollIntoView(*Ref(FindElement("Option 25")));
     Click(At("Option 25"));
     EXPECT_EQ(FindElement("Option 24"), nullptr);
