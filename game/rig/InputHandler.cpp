@@ -28,9 +28,10 @@ void InputHandler::OnEnable() {
     Listen();
 }
 
-// Whoever has a window open walks on, and does nothing else. A wheel is such a window, and hears when its button is let go.
+// Whoever has a window open may walk, unless it asks a question, and does nothing else. A wheel is such a window, and hears
+// when its button is let go.
 void InputHandler::Listen() {
-    controls_->Player_Movement.Enable();
+    Attention::LetsWalk() ? controls_->Player_Movement.Enable() : controls_->Player_Movement.Disable();
     controls_->Player_UI_Actions.Enable();
     Attention::IsFree() ? controls_->Player_Actions.Enable() : controls_->Player_Actions.Disable();
     Attention::MouseTurnsView() ? controls_->Player_Camera_Movement.Enable() : controls_->Player_Camera_Movement.Disable();

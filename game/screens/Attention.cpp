@@ -11,7 +11,7 @@ namespace {
 struct Holder {
     uint32_t Ticket;
     Attention::Mouse Mouse;
-    bool HasScreen = false, LetsOthersOpen = false;
+    bool HasScreen = false, LetsOthersOpen = false, HasLegs = false;
 };
 
 struct Holders {
@@ -47,7 +47,7 @@ void ShareCursor() {
 
 template <typename Change>
 void ChangeHolders(const Change& change) {
-    const auto answers = [] { return std::pair(Attention::IsFree(), Attention::MouseTurnsView()); };
+    const auto answers = [] { return std::tuple(Attention::IsFree(), Attention::MouseTurnsView(), Attention::LetsWalk()); };
     holders->SinceBegin();
     const auto before = answers();
     change(holders->All);
@@ -75,6 +75,12 @@ Attention Attention::TakeScreen() {
     return taken;
 }
 
+Attention Attention::TakeAll() {
+    Attention taken(++holders->LastTicket);
+    ChangeHolders([&](std::vector<Holder>& all) { all.push_back({.Ticket = taken.ticket_, .Mouse = {}, .HasLegs = true}); });
+    return taken;
+}
+
 void Attention::LetOthersOpen() {
     const auto own = std::ranges::find(holders->All, ticket_, &Holder::Ticket);
     if (own != holders->All.end()) own->LetsOthersOpen = true;
@@ -98,6 +104,8 @@ bool Attention::MouseTurnsView() {
 }
 
 bool Attention::IsScreenFree() { return std::ranges::none_of(holders->All, &Holder::HasScreen); }
+
+bool Attention::LetsWalk() { return std::ranges::none_of(holders->All, &Holder::HasLegs); }
 
 bool Attention::WasPressedInPlay(DeviceButton button) { return HadSinceBegin(0) && IsMeant(button); }
 

@@ -8,7 +8,7 @@
 namespace game {
 
 // The mouse, and the keys that mean something else in every window. A window takes them while it is open; the last one that
-// did has them. Meanwhile the player walks on, but the mouse turns no camera and fires nothing.
+// did has them. Meanwhile the player may walk, but the mouse turns no camera and fires nothing.
 //
 //     attention_ = Attention::Take();                                 // the shop opens
 //     if (attention_.WasPressed(Key::Escape)) attention_.GiveBack();  // and closes
@@ -27,6 +27,7 @@ public:
 
     [[nodiscard]] static Attention Take(Mouse mouse = Mouse::Points);
     [[nodiscard]] static Attention TakeScreen();  // for a page: what else stands on the screen goes meanwhile
+    [[nodiscard]] static Attention TakeAll();     // for a question: the player stands still until it is answered
     void LetOthersOpen();  // over this window, by a key: as the inventory opens over the build menu, which then closes
     void GiveBack();
     explicit operator bool() const { return ticket_ != 0; }
@@ -37,9 +38,10 @@ public:
     static bool IsFree();          // no window has taken it
     static bool MouseTurnsView();  // it is free, or nobody who has it needs a cursor
     static bool IsScreenFree();
+    static bool LetsWalk();
     static bool WasPressedInPlay(DeviceButton button);
     static bool WasPressedToOpen(DeviceButton button);  // the same, or in a window that lets others open
-    static inline PerPeer<Event<>> OnChanged;           // one of these two answers has
+    static inline PerPeer<Event<>> OnChanged;           // one of these answers has
 
     // While somebody moves about in a world and no window is open, the cursor is locked and the mouse turns the view.
     static void SetPlaying(bool isPlaying);

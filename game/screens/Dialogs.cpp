@@ -11,7 +11,7 @@ void UIBaseDialog::OnCreate() {
 }
 
 void UIBaseDialog::Show() {
-    attention_ = Attention::Take();  // again, since something else may have opened after it
+    attention_ = Attention::TakeAll();  // again, since something else may have opened after it
     panel->Show();
 }
 

@@ -36,7 +36,7 @@ void WorldScreen::OnFrame() {
 }
 
 void WorldScreen::Ask(bool asks) {
-    asking_ = asks ? Attention::Take() : Attention();
+    asking_ = asks ? Attention::TakeAll() : Attention();
     consequence->text =
         NetworkServer::IsActive() ? "It ends for everybody, since this machine serves it." : "It goes on while you decide.";
     leaving->SetShown(asks);

@@ -184,11 +184,15 @@ TEST_F(Playing, ANameStandsAboveItsHead) {
     });
 }
 
-TEST_F(Playing, EscapeFreesTheMouseAndAnEndIsExplained) {
+TEST_F(Playing, EscapeStopsThePlayerAndAnEndIsExplained) {
     const auto play = [&](const char* lines) {
         me.Do([&] { EXPECT_TRUE(Script("world", lines).Run([&] { world.Frame(); })) << lines; });
     };
-    play("see \"P2\"\npress Escape\nsee \"Leave the world?\"\nmouse by 100 0\nclick \"Play on\"\ngone \"Leave the world?\"");
+    const auto place = [&] { return me.Do([] { return PlaceOf(1); }); };
+    const Vec3 before = place();
+    play("see \"P2\"\npress Escape\nsee \"Leave the world?\"\nmouse by 100 0\nhold W Space 1");
+    EXPECT_LT(Distance(place(), before), 0.05f);
+    play("click \"Play on\"\ngone \"Leave the world?\"");
     EXPECT_NEAR(Look({100, 0}).y, 5, 0.01f);
     world.Server.Do([] { Manager().StopServer(); });
     play("see \"the server has stopped\"\nclick \"Quit\"");
