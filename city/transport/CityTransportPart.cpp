@@ -1,4 +1,5 @@
 // The lines and the car park that a plan asks for, and what any city needs that has some.
+#include "city/core/EntityBinding.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadPicture.h"
@@ -10,6 +11,7 @@
 #include "city/transport/StreetFittings.h"
 #include "city/transport/TrafficPublicAuthorings.h"
 #include "city/transport/TrafficRoute.h"
+#include "city/transport/TrainStation.h"
 #include "city/transport/TransportInitializer.h"
 #include "city/transport/layout/Railway.h"
 #include "engine/render/MeshRenderer.h"
@@ -184,6 +186,8 @@ CITY_PART(Transport, 25) {
     city.AddConfig<TrafficPublicSpawnerSettingsAuthoring>();
     city.AddInitializer<TransportInitializer>();
     if (city.Find<TrafficPublicRoute>()) AddVehicles(city);
+    // The stations of the hybrid world refer to the lanes of their stops.
+    if (city.Find<TrainStation>()) city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;
     if (plan.People == 0 || !city.HasLaidGrid()) return;  // a designer's tracks bring their own places
     for (TrafficNode* station : FindStops(city, /*onTracks=*/true)) Railway::AddPlacesToWait(city, *station);
 }

@@ -127,7 +127,7 @@ CITY_PART(Player, 14) {
     AddCullPoint(city, start.Position());
     AddDoor(city, start.Position());
     AddServices(city);
-    city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;  // stations of the hybrid world refer to entities
+    city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;  // who rides in traffic begins at a lane
     city.AddInitializer<CommonEntitySystemsInitializer>();
     city.AddInitializer<PlayerInitializer>();
     city.AddInitializer<UIInitializer>();
