@@ -154,11 +154,10 @@ void MPMenu::ShowStatus() {
     static constexpr std::array Qualities{"Fastest", "Fast", "Good", "Beautiful", "Fantastic"};
     const MPConnection& connection = Connection();
     const bool isLoading = RoomClient::State() == RoomClientState::Joined, isBusy = isLoading || connection.IsLookingForRoom();
-    const bool isNameless = requireSetName && (name->Text().empty() || name->Text() == PlayerName.Otherwise);
-    status->text = isLoading    ? fmt::format("Loading ...   {:.0f}%", RoomClient::LevelProgress() * 100)
-                   : isBusy     ? "Connecting ..."
-                   : isNameless ? "Enter Name..."
-                                : defaultStatusText;
+    status->text = isLoading      ? fmt::format("Loading ...   {:.0f}%", RoomClient::LevelProgress() * 100)
+                   : isBusy       ? "Connecting ..."
+                   : IsNameless() ? "Enter Name..."
+                                  : defaultStatusText;
     trouble->text = connection.Trouble;
     for (const Ref<ui::Button>& button : {connect, roomList, qualityButtons.front(), fullscreenButtons.front()})
         button->interactable = !isBusy;
@@ -250,13 +249,16 @@ void MPMenu::SetPlayerName(const std::string& typed) {
     EventBus::Raise("OnSetPlayerName", typed);
 }
 
+bool MPMenu::IsNameless() const { return requireSetName && (name->Text().empty() || name->Text() == PlayerName.Otherwise); }
+
 void MPMenu::WarnOfName(int seconds) {
     const ui::Theme& theme = ui::Theme::Current();
     for (int second = 0; second <= seconds; ++second) {
         const bool isRed = second < seconds && second % 2 == 0;
         CallLaterInRealTime(*this, static_cast<float>(second), [this, isRed, &theme] {
-            name->label->color = isRed ? theme.bad : theme.text;
-            status->color = isRed ? theme.bad : theme.note;
+            const bool warns = isRed && IsNameless();
+            name->label->color = warns ? theme.bad : theme.text;
+            status->color = warns ? theme.bad : theme.note;
         });
     }
 }

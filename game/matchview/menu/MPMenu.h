@@ -89,6 +89,7 @@ private:
     void SelectGameMode();
     void SetPlayerName(const std::string& typed);
     int ChosenLoadout() const;
+    bool IsNameless() const;
     void WarnOfName(int seconds);
     void ShowStatus();
     void ShowRooms();
