@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <csignal>
+
 namespace tour {
 namespace {
 
@@ -44,6 +46,12 @@ TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
     Do("match menu, room service", {{&anna, again}, {&bert, again}});
     Kill(The("rooms"));
     Do("a killed room service", {{&anna, lost + again}, {&bert, lost + again}});
+
+    const bool hasAnnaStartedIt = anna.Log().find("The local server \"rooms\" runs") != std::string::npos;
+    Program &first = hasAnnaStartedIt ? anna : bert, &other = hasAnnaStartedIt ? bert : anna;
+    first.Signal(SIGTERM);
+    ExpectEnd("whoever started the room service leaves", first, 128 + SIGTERM);
+    Do("whoever started the room service leaves", other, "wait 7\nsee \"Waiting for another player\"");
 }
 
 }  // namespace
