@@ -68,36 +68,50 @@ public:
         const auto *from = entities.TryGet<const LocalToWorld>(leg.PreviuosDestinationNode),
                    *to = entities.TryGet<const LocalToWorld>(leg.DestinationNode);
         if (!from || !to) return;
-        start_ = Flat(from->Position);
-        const Vec3 way = Flat(to->Position) - start_;
+        origin_ = Flat(from->Position);
+        const Vec3 way = Flat(to->Position) - origin_;
         length_ = Length(way);
         ahead_ = NormalizedSafe(way);
-        startWidth_ = WidthAt(entities, leg.PreviuosDestinationNode);
-        endWidth_ = WidthAt(entities, leg.DestinationNode);
+        start_ = ReachOf(entities, leg.PreviuosDestinationNode, from->Rotation);
+        end_ = ReachOf(entities, leg.DestinationNode, to->Rotation);
     }
 
     const Vec3& Ahead() const { return ahead_; }
     // What is left of a step when it may not lead out of the strip, or farther out.
     Vec3 Limit(const Vec3& position, const Vec3& step) const {
         if (length_ == 0) return Zero;
-        const Vec3 right{ahead_.z, 0, -ahead_.x}, offset = Flat(position) - start_;
+        const Vec3 right = Aside(), offset = Flat(position) - origin_;
         const float along = Dot(offset, ahead_), aside = Dot(offset, right);
-        const float width = Lerp(startWidth_, endWidth_, std::clamp(along / length_, 0.0f, 1.0f));
+        const float width = Lerp(start_.Aside, end_.Aside, std::clamp(along / length_, 0.0f, 1.0f));
         return step + right * Excess(aside, Dot(step, right), -width, width) +
-               ahead_ * Excess(along, Dot(step, ahead_), -startWidth_, length_ + endWidth_);
+               ahead_ * Excess(along, Dot(step, ahead_), -start_.Along, length_ + end_.Along);
     }
 
 private:
     static float Excess(float from, float step, float least, float most) {
         return std::clamp(step, std::min(least - from, 0.0f), std::max(most - from, 0.0f)) - step;
     }
-    static float WidthAt(const EntityManager& entities, Entity node) {
+    // From a node's middle to the border of the area in which people choose their aim.
+    struct Reach {
+        float Along = 0, Aside = 0;
+    };
+    Reach ReachOf(const EntityManager& entities, Entity node, const Quat& rotation) const {
         const auto* settings = entities.TryGet<const NodeSettingsComponent>(node);
-        return settings && settings->HasMovementRandomOffset ? settings->MaxPathWidth : 0;
+        if (!settings || !settings->HasMovementRandomOffset) return {};
+        const float width = settings->MaxPathWidth, height = settings->Height;
+        if (settings->NodeShapeType == NodeShapeType::Circle) return {width, width};
+        const auto towards = [&](const Vec3& direction) {
+            return (std::abs(Dot(rotation * Right, direction)) * width +
+                    std::abs(Dot(rotation * Forward, direction)) * height) /
+                   2;
+        };
+        return {towards(ahead_), towards(Aside())};
     }
+    Vec3 Aside() const { return {ahead_.z, 0, -ahead_.x}; }
 
-    Vec3 start_{0, 0, 0}, ahead_{0, 0, 0};
-    float length_ = 0, startWidth_ = 0, endWidth_ = 0;  // to each side
+    Vec3 origin_{0, 0, 0}, ahead_{0, 0, 0};
+    float length_ = 0;
+    Reach start_, end_;
 };
 
 Vec3 Capped(const Vec3& way, float length) { return LengthSquared(way) > length * length ? Normalized(way) * length : way; }

@@ -49,18 +49,26 @@ TEST(Walking, PeopleWaitAtRedAndCrossAtGreen) {
 
 // Its place is taken, so it walks round whoever stands there.
 TEST(Walking, NobodyIsPushedThroughTheWallBehindAPlace) {
-    TestStreet street;
-    const Entity away = street.Node({0, 0, 0}), wall = street.Node({5, 0, 0});
-    street.Join(away, wall);
-    street.Entities.Edit<NodeSettingsComponent>(wall).CustomAchieveDistance = 0.1f;
-    street.Entities.Create(LocalTransform{{4.9f, 0, 0.1f}}, NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
-    const Entity walker = street.Person(away, wall);
-    street.Entities.Edit<DestinationComponent>(walker).SetCustomAchieveDistance(0.1f);
-    street.Entities.Switch<InViewOfCameraTag>(walker, true);
-    float farthest = 0;
-    street.RunUntil(20, [&] { return farthest = std::max(farthest, street.Position(walker).x), false; });
-    EXPECT_GT(farthest, 4);
-    EXPECT_LT(farthest, 5.05f);
+    for (const float alongWall : {0.0f, 1.6f}) {
+        TestStreet street;
+        const Entity away = street.Node({0, 0, 0}), wall = street.Node({5, 0, 0});
+        street.Join(away, wall);
+        street.Entities.Edit<LocalTransform>(wall).Rotation = LookRotation(Right);
+        auto& place = street.Entities.Edit<NodeSettingsComponent>(wall);
+        place.CustomAchieveDistance = 0.1f;
+        place.NodeShapeType = NodeShapeType::Rectangle;
+        place.MaxPathWidth = alongWall;
+        place.HasMovementRandomOffset = true;
+        street.Entities.Create(LocalTransform{{4.9f, 0, 0.1f}}, NpcTypeComponent{NpcType::Player},
+                               CircleColliderComponent{0.3f});
+        const Entity walker = street.Person(away, wall);
+        street.Entities.Edit<DestinationComponent>(walker).SetCustomAchieveDistance(0.1f);
+        street.Entities.Switch<InViewOfCameraTag>(walker, true);
+        float farthest = 0;
+        street.RunUntil(20, [&] { return farthest = std::max(farthest, street.Position(walker).x), false; });
+        EXPECT_GT(farthest, 4);
+        EXPECT_LT(farthest, 5.2f);
+    }
 }
 
 TEST(Walking, WhoHasStoodBeforeAWallDoesNotWalkThroughIt) {
