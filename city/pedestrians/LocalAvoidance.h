@@ -8,9 +8,9 @@
 // The way round a car, without a navigation mesh.
 namespace city::LocalAvoidance {
 
-// The nearest car ahead that somebody of this radius would touch on a straight way. Null: there is none.
+// The nearest car ahead that somebody of this radius would touch on a straight way, except one. Null: there is none.
 const CarHashEntityComponent* FindBlockingCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from,
-                                              const Vec3& to, float radius);
+                                              const Vec3& to, float radius, Entity except = {});
 
 // What somebody of this radius keeps outside of: the car, or one box around it and its close neighbours.
 ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, float radius,
@@ -23,6 +23,6 @@ std::vector<Vec3> CornersToPass(const ObstacleLayout& outline, const Vec3& from,
 std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& from, const std::vector<Vec3>& corners);
 
 // Whether a house, a tree or a lamp stands on the way.
-bool IsBarred(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way);
+bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way);
 
 }  // namespace city::LocalAvoidance

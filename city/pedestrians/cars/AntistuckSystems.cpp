@@ -47,7 +47,7 @@ AntistuckDestinationComponent PlanDetour(const PhysicsWorld& physics, const Loca
     if (away == Zero) away = NormalizedSafe(Flat(at.Forward()));
     const Vec3 aside{away.z, 0, -away.x};
     for (const Vec3& way : {away, aside, -aside}) {
-        if (LocalAvoidance::IsBarred(physics, at.Position, {at.Position + way * length})) continue;
+        if (LocalAvoidance::MeetsWall(physics, at.Position, {at.Position + way * length})) continue;
         away = way;
         break;
     }

@@ -34,14 +34,14 @@ std::optional<Extent> GetOverlappedBounds(const CarGrid& cars, const CarHashEnti
 }  // namespace
 
 const CarHashEntityComponent* FindBlockingCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from,
-                                              const Vec3& to, float radius) {
+                                              const Vec3& to, float radius, Entity except) {
     constexpr float Margin = 0.01f;
     const Vec3 way = Flat(to - from);
     const CarHashEntityComponent* nearest = nullptr;
     float nearestSQ = config.MaxDistanceToObstacleSQ;
     cars.Near(from, std::sqrt(nearestSQ), [&](const CarHashEntityComponent& car) {
         const Vec3 toCar = Flat(car.Position - from);
-        if (LengthSquared(toCar) >= nearestSQ || Dot(way, toCar) < 0 ||
+        if (car.Entity == except || LengthSquared(toCar) >= nearestSQ || Dot(way, toCar) < 0 ||
             std::abs(car.Position.y - from.y) > config.MaxHeightDiff ||
             LengthSquared(car.Velocity) > config.MaxObstacleSpeed * config.MaxObstacleSpeed)
             return false;
@@ -100,7 +100,7 @@ std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& f
     return others;
 }
 
-bool IsBarred(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way) {
+bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way) {
     const Vec3 knee = Up * 0.5f;
     Vec3 at = from;
     return std::ranges::any_of(way, [&](const Vec3& next) {

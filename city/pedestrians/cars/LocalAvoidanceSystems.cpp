@@ -47,6 +47,7 @@ struct LocalAvoidanceObstacleSystem : System {
           Off<PathLocalAvoidanceEnabledTag>, Present<EnabledNavigationTag>, Absent<CustomMovementTag>>
         blocked_{Required};
     Singleton<CarHashMap> cars_;
+    Setting<NavAgentConfigReference> config_;
     Setting<ObstacleAvoidanceSettingsReference> settings_;
 
     // Few ask in one frame.
@@ -59,22 +60,27 @@ struct LocalAvoidanceObstacleSystem : System {
             if (!car || !ObstacleSquare(*car, collider.Radius).FindCrossing(at.Position, destination.Value)) return;
 
             std::vector<Vec3> corners;
-            if (CanPass(person, at.Position, collider.Radius, *car, destination)) {
-                corners = FindWay(LocalAvoidance::Outline(*cars_->Cars, *car, collider.Radius, *settings_), at.Position,
-                                  destination.Value);
-            }
+            if (CanPass(person, at.Position, collider.Radius, *car, destination))
+                corners = FindWay(*car, at.Position, destination.Value, collider.Radius);
             if (corners.empty()) destination = destination.SwapBack();
             else Start(person, agent, corners);
         });
     }
 
-    // A car on the pavement may stand close to a house. Empty: both ways round it are barred.
-    std::vector<Vec3> FindWay(const ObstacleLayout& outline, const Vec3& from, const Vec3& to) const {
-        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
+    // A car on the pavement may stand close to a house, and another one beside it on the road. Empty: both ways are barred.
+    std::vector<Vec3> FindWay(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius) const {
+        const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_);
         std::vector<Vec3> corners = LocalAvoidance::CornersToPass(outline, from, to, settings_->AchieveDistanceSQ);
-        if (!LocalAvoidance::IsBarred(physics, from, corners)) return corners;
+        if (!IsBarred(from, corners, car.Entity, radius)) return corners;
         corners = LocalAvoidance::CornersOfOtherWay(outline, from, corners);
-        return LocalAvoidance::IsBarred(physics, from, corners) ? std::vector<Vec3>() : corners;
+        return IsBarred(from, corners, car.Entity, radius) ? std::vector<Vec3>() : corners;
+    }
+    bool IsBarred(const Vec3& from, const std::vector<Vec3>& corners, Entity car, float radius) const {
+        Vec3 at = from;
+        return LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), from, corners) ||
+               std::ranges::any_of(corners, [&](const Vec3& next) {
+                   return LocalAvoidance::FindBlockingCar(*cars_->Cars, *config_, std::exchange(at, next), next, radius, car);
+               });
     }
 
     bool CanPass(Entity person, const Vec3& position, float radius, const CarHashEntityComponent& car,

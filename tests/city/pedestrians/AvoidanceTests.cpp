@@ -90,6 +90,21 @@ TEST(Avoidance, PeopleWalkRoundACarOnTheSideWithoutAWall) {
     }
 }
 
+// One that stands on the road because of them would wait for ever.
+TEST(Avoidance, NobodyGoesRoundACarIntoTheNextOne) {
+    for (const float side : {-1.0f, 1.0f}) {
+        SCOPED_TRACE(side);
+        Way way;
+        way.Config<ObstacleAvoidanceSettingsReference>(
+            ObstacleAvoidanceSettingsData{.ObstacleAvoidanceMethod = ObstacleAvoidanceMethod::Simple});
+        way.Car({-0.4f * side, 0, 10}, Across);
+        way.Car({3.2f * side, 0, 13}, Identity);
+        const Way::Walk walk = way.Send();
+        EXPECT_TRUE(walk.Arrived);
+        EXPECT_FALSE(walk.Touched);
+    }
+}
+
 TEST(Avoidance, PeopleTurnBackFromACarOnARamp) {
     Way way;
     way.Car({0, 0, 10}, FromEuler({10, 0, 0}));
