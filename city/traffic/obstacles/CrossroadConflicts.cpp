@@ -117,7 +117,8 @@ bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
     const auto entering = [&](int onto, auto&& add) {
         for (const int entry : road.Graph.GetConnectedByPaths(onto)) {
             const Gate* gate = GateOf(entry);
-            const CarHashData* car = gate && gate->IsOpen ? road.Cars.Find(entry, gate->Car) : nullptr;
+            const bool isPromised = gate && (gate->IsOpen || gate->IsJammed);
+            const CarHashData* car = isPromised ? road.Cars.Find(entry, gate->Car) : nullptr;
             if (car && car->NextPathIndex == onto) add(*car);
         }
     };

@@ -113,6 +113,26 @@ TEST(TrafficSpawner, AFullRoadTakesNoMore) {
     EXPECT_GT(city.ShortestGap(), 4);
 }
 
+// It would never find it free.
+TEST(TrafficSpawner, LeavesALongVehicleTheRoomThatItWaitsFor) {
+    TestCity city(8);
+    const int entry = city.Roads.Path({{0, 0, -100}, {0, 0, -12}}), across = city.Roads.Path({{0, 0, -12}, {0, 0, 12}});
+    const int street = city.Roads.Path({{0, 0, 12}, {0, 0, 112}});
+    city.Roads[across].Options = PathOptions::EnterOfCrossroad;
+    city.Roads.Build();
+    city.ParkedCar(street, 16);
+    const Vec3 car{2, 1.4f, 4};
+    const auto hasRoom = [&] { return TrafficSpawnUtils::HasRoom(city.World, car, street, 2); };
+    city.Run(0.1f);
+    EXPECT_TRUE(hasRoom());
+
+    const Entity bus = city.Car(entry, 60, 5);
+    city.Entities.Edit<BoundsComponent>(bus).Size.z = 14;
+    city.Run(15);
+    EXPECT_EQ(city.PathOf(bus), entry);
+    EXPECT_FALSE(hasRoom());
+}
+
 TEST(TrafficSpawner, CountsPlacesInASmallTown) {
     RingRoad city({.PreferableCount = 1000, .MaxCarsPerNode = 0.5f});
     city.World.Frame();
