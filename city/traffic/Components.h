@@ -168,6 +168,9 @@ struct TrafficWayAheadComponent {
     float ToStop = EndlessRoom;        // from the node to where the car has to halt: itself, or the next one
     float ToLaneChange = EndlessRoom;  // from the node to where its route changes lanes; negative before the node
     float NextSpeedLimit = 0;          // 0: none, or the next path is not known
+    Entity PassedNode;                 // where its path begins, while the car is still there
+    Entity PassedLight;                // of the way on from there
+    Vec3 PassedPosition{0, 0, 0};
 };
 
 struct TrafficLightDataComponent {

@@ -8,12 +8,9 @@
 namespace city::TrafficTargetUtils {
 
 // A node counts as the car's until it lies well behind.
-inline void LetGoOfPassedNode(const EntityManager& entities, const TrafficDestinationConfig& config, const LocalTransform& car,
+inline void LetGoOfPassedNode(const TrafficDestinationConfig& config, const Vec3& node, const LocalTransform& car,
                               TrafficDestinationComponent& destination) {
-    if (!destination.CurrentNode || destination.CurrentNode != destination.PreviousNode) return;
-    const LocalToWorld* node = entities.TryGet<const LocalToWorld>(destination.CurrentNode);
-    if (!node) return;
-    const Vec3 toNode = node->Position - car.Position;
+    const Vec3 toNode = node - car.Position;
     if (LengthSquared(toNode) > config.MaxDistanceFromPreviousLightSQ && Dot(toNode, car.Forward()) < 0)
         destination.CurrentNode = {};
 }

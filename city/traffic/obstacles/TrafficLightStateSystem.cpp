@@ -51,11 +51,6 @@ private:
     std::vector<int> numbers_;  // of the lights, by entity index
 };
 
-struct Road {
-    const EntityManager& Entities;
-    const ShownLights& Lights;
-};
-
 struct Car {
     const TrafficDestinationComponent& To;
     const TrafficWayAheadComponent& Way;
@@ -82,15 +77,11 @@ void ReadTargetLight(const ShownLights& lights, const Car& car, TrafficLightData
 }
 
 // A car takes the next path some metres before the line. The light counts until its centre has passed that.
-Line LineAtStart(const Road& road, const Car& car) {
-    const TrafficDestinationComponent& to = car.To;
-    if (!to.CurrentNode || to.CurrentNode != to.PreviousNode) return {};
-    const auto* line = road.Entities.TryGet<LocalToWorld>(to.CurrentNode);
-    const float distance = line ? Dot(line->Position - car.At.Position, car.At.Forward()) : 0;
-    if (distance <= 0) return {};
-    return {.Light = TrafficLights::FindLight(road.Entities, to.CurrentNode, to.DestinationNode),
-            .Distance = distance,
-            .IsAtIt = true};
+Line LineAtStart(const Car& car) {
+    const Entity node = car.To.CurrentNode;
+    if (!car.Way.PassedLight || node != car.Way.PassedNode || node != car.To.PreviousNode) return {};
+    const float distance = Dot(car.Way.PassedPosition - car.At.Position, car.At.Forward());
+    return distance > 0 ? Line{.Light = car.Way.PassedLight, .Distance = distance, .IsAtIt = true} : Line();
 }
 
 // At the end of the car's path, or of the next one.
@@ -114,14 +105,14 @@ float MeanSpeedTo(const Car& car, const Line& line) {
     return line.SpeedLimit > 0 ? std::min(speed, line.SpeedLimit) : speed;
 }
 
-bool StopsAt(const Road& road, const Car& car, const Line& line, bool wasStopping) {
+bool StopsAt(const ShownLights& lights, const Car& car, const Line& line, bool wasStopping) {
     if (!line.Light) return false;
-    return TrafficLights::ShouldStop(road.Lights[line.Light], {.Braking = car.Braking,
-                                                               .Speed = std::max(car.Speed, 0.0f),
-                                                               .MeanSpeed = MeanSpeedTo(car, line),
-                                                               .ToLine = line.Distance,
-                                                               .ToHold = line.Distance - car.HoldDistance,
-                                                               .WasStopping = wasStopping});
+    return TrafficLights::ShouldStop(lights[line.Light], {.Braking = car.Braking,
+                                                          .Speed = std::max(car.Speed, 0.0f),
+                                                          .MeanSpeed = MeanSpeedTo(car, line),
+                                                          .ToLine = line.Distance,
+                                                          .ToHold = line.Distance - car.HoldDistance,
+                                                          .WasStopping = wasStopping});
 }
 
 TrafficLightCarState RangeOf(const TrafficDestinationComponent& to) {
@@ -130,11 +121,11 @@ TrafficLightCarState RangeOf(const TrafficDestinationComponent& to) {
 }
 
 // Whether the light holds the car now.
-bool Obey(const Road& road, const Car& car, TrafficLightDataComponent& light) {
-    ReadTargetLight(road.Lights, car, light);
-    Line line = LineAtStart(road, car);
+bool Obey(const ShownLights& lights, const Car& car, TrafficLightDataComponent& light) {
+    ReadTargetLight(lights, car, light);
+    Line line = LineAtStart(car);
     if (!line.Light) line = LineAhead(car);
-    const bool stops = StopsAt(road, car, line, light.StopsAtLight());
+    const bool stops = StopsAt(lights, car, line, light.StopsAtLight());
     light.CurrentLightEntity = line.IsAtIt ? line.Light : Entity();
     light.Room = stops ? line.Distance - car.HoldDistance : EndlessRoom;
     return stops && line.IsAtIt;
@@ -155,7 +146,6 @@ struct TrafficLightStateSystem : System {
 
     void OnUpdate() override {
         shown_.Read(Entities(), lights_, Time().Elapsed);
-        const Road road{Entities(), shown_};
         const float frame = Time().Delta, holdDistance = navigation_->MinDistanceToNewLight;
         cars_.Parallel([&](const TrafficDestinationComponent& to, const TrafficWayAheadComponent& way, const LocalTransform& at,
                            const SpeedComponent& speed, const TrafficSettingsComponent& settings,
@@ -168,7 +158,7 @@ struct TrafficLightStateSystem : System {
                           settings.Acceleration,
                           speed.Value,
                           own ? own->MinDistanceToNewLight : holdDistance};
-            const bool isHeld = Obey(road, car, light);
+            const bool isHeld = Obey(shown_, car, light);
             state.TrafficLightCarState = RangeOf(to);
             state.TrafficState = isHeld ? TrafficState::IsWaitingForGreenLight : TrafficState::Default;
             if (isHeld) TrafficStateExtension::AddIdleState(state, idle, TrafficIdleState::IsWaitingForGreenLight);

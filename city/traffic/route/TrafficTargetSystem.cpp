@@ -99,7 +99,8 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     TrafficDestinationComponent& destination = car.Destination;
     const Vec3& position = car.At.Position;
 
-    TrafficTargetUtils::LetGoOfPassedNode(road.Entities, config, car.At, destination);
+    if (destination.CurrentNode && destination.CurrentNode == car.Way.PassedNode)
+        TrafficTargetUtils::LetGoOfPassedNode(config, car.Way.PassedPosition, car.At, destination);
     const bool joinsPath = destination.PathConnectionType == PathConnectionType::PathPoint;
     const float toDestination = Distance(position, destination.Destination);
     destination.DistanceToEndOfPath = DistanceToEnd(road.Graph, car);

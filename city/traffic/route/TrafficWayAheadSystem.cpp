@@ -59,6 +59,11 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
                                  .Node = to.DestinationNode,
                                  .NextNode = to.NextDestinationNode,
                                  .GoesOn = entities.Exists(to.NextDestinationNode)};
+    if (to.CurrentNode == to.PreviousNode) way.PassedNode = to.CurrentNode;
+    if (const auto* passed = entities.TryGet<LocalToWorld>(way.PassedNode)) {
+        way.PassedPosition = passed->Position;
+        way.PassedLight = TrafficLights::FindLight(entities, way.PassedNode, way.Node);
+    }
     if (!graph.Exist(path)) return way;
     way.HasSlowerWaypoints = HasSlowerWaypoints(graph.GetRouteNodes(path));
     const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node);
@@ -98,7 +103,8 @@ struct TrafficWayAheadSystem : System {
                            const TrafficDestinationComponent& to) {
             const bool isItsTurn = static_cast<uint32_t>(car.Index) % FramesPerRound == turn;
             if (isItsTurn || way.Path != path.CurrentGlobalPathIndex || way.Node != to.DestinationNode ||
-                way.NextNode != to.NextDestinationNode)
+                way.NextNode != to.NextDestinationNode ||
+                (to.CurrentNode == to.PreviousNode && way.PassedNode != to.CurrentNode))
                 way = LookUp(entities, *graph_, *config_, car, path.CurrentGlobalPathIndex, to);
             if (way.Waypoint == path.LocalPathNodeIndex || !graph_->Exist(way.Path)) return;
             way.Waypoint = path.LocalPathNodeIndex;

@@ -40,7 +40,9 @@ struct TrafficTrainTargetSystem : System {
             if (!graph_->Exist(path.CurrentGlobalPathIndex)) return;
             const std::span<const RouteNodeData> nodes = graph_->GetRouteNodes(path.CurrentGlobalPathIndex);
             const bool isAtEnd = PassWaypoints(nodes, at.Position, path, speed);
-            TrafficTargetUtils::LetGoOfPassedNode(Entities(), *config_, at, to);
+            if (const auto* passed = Entities().TryGet<LocalToWorld>(to.CurrentNode);
+                passed && to.CurrentNode == to.PreviousNode)
+                TrafficTargetUtils::LetGoOfPassedNode(*config_, passed->Position, at, to);
             to.DistanceToEndOfPath =
                 graph_->GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, at.Position);
             to.DistanceToWaypoint = Distance(at.Position, path.DestinationWayPoint);
