@@ -86,7 +86,7 @@ public:
     bool DestroyPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external);
     static void ClearPaths(std::vector<LaneArray>& lanes);  // destroys them
     void ClearExternalPaths();
-    void ClearEmptyLanes();  // those that a one-way node cannot have
+    void ClearEmptyLanes();  // those that a one-way node cannot have, with their paths
     void SetPathParent(SceneObject& newParent);
 
     void Resize();  // collider and crosswalk follow the road's width

@@ -95,6 +95,15 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
     }
 }
 
+// Nobody leaves a junction by the beginning of a one-way street, or enters one by its end. A parking place has its own ways.
+void RemovePathsAgainst(const TrafficNode& node) {
+    if (node.lockPathAutoCreation) return;
+    for (const Ref<Path> path : node.GetStage().FindAll<Path>()) {
+        if (path && path->connectedTrafficNode == &node && !(path->IsExternal() ? node.HasRightLanes() : node.HasLeftLanes()))
+            PathHelper::RemovePath(*path);
+    }
+}
+
 template <typename T>
 T* LoadConfig(const char* name) {
     return Assets::Load<T>(fmt::format("{}{}", CityEditorBookmarks::CITY_EDITOR_CONFIGS_PATH, name));
@@ -371,6 +380,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
         node->Resize();
+        RemovePathsAgainst(*node);
         if (creator) creator->UpdatePaths(*node);
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         PathHelper::PutEndsOnLanes(*path);

@@ -173,8 +173,10 @@ void TrafficNode::ClearExternalPaths() {
 }
 
 void TrafficNode::ClearEmptyLanes() {
-    if (!HasLeftLanes()) externalLanes.clear();
-    if (!HasRightLanes()) lanes.clear();
+    if (!HasLeftLanes()) ClearExternalPaths();
+    if (HasRightLanes()) return;
+    ClearPaths(lanes);
+    lanes.clear();
 }
 
 void TrafficNode::SetPathParent(SceneObject& newParent) {
@@ -242,10 +244,11 @@ static void TakeOver(Path& path, const Path& old) {
     }
 }
 
-// The neighbour is gone, or one of the two was moved or copied to another place.
+// The neighbour is gone or became the end of a one-way street, or one of the two was moved or copied to another place.
 static bool LeadsAstray(const Path& path) {
     if (!path.HasConnection()) return true;
     const TrafficNode* end = path.connectedTrafficNode.Get();
+    if (end && !end->HasRightLanes()) return true;
     return end && Distance(path.EndPosition(), end->Owner().Position()) > end->CalculatedRouteWidth() + 1;
 }
 

@@ -305,8 +305,6 @@ void RoadSegmentCreator::SetTrafficNodeSettings(int index, TrafficNode& node, bo
         TryToInitializeOneWaySettings(index, node);
         node.dividerWidth = IsCustom(true) && !node.isOneWay ? dividerWidth : 0;
     }
-    if (!node.HasLeftLanes()) node.ClearExternalPaths();
-    if (!node.HasRightLanes()) TrafficNode::ClearPaths(node.lanes);
     node.ClearEmptyLanes();
     crosswalks.InitializeTrafficNodeCrosswalk(node);
     node.Resize();

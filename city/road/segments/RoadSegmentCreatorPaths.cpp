@@ -287,7 +287,7 @@ void RoadSegmentCreator::MoveTrafficNode(TrafficNode& node, const Vec3& position
 }
 
 void RoadSegmentCreator::UpdatePaths(TrafficNode& node) {
-    if (!node.HasRightLanes()) TrafficNode::ClearPaths(node.lanes);
+    node.ClearEmptyLanes();
     drawnStreet.RecalculateCustomPaths();
     for (Path* path : GetStage().FindAll<Path>()) {
         if (path->sourceTrafficNode == &node || path->connectedTrafficNode == &node) FitToLanes(*path);

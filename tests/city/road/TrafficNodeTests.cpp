@@ -167,6 +167,11 @@ TEST_F(TrafficNodes, ConnectingAgainFollowsSegmentsThatMoved) {
         EXPECT_THAT(path.EndPosition(), IsNear(GetLanePosition(*path.connectedTrafficNode, 0, false)));
     }
 
+    far.isOneWay = far.isEndOfOneWay = true;
+    roads.ConnectSegments();
+    EXPECT_THAT(near.externalLanes, IsEmpty()) << "into the end of a one-way street";
+    EXPECT_EQ(far.externalLanes.size(), 1u);
+
     DestroyNow(&far.Owner());
     const TrafficNode& next = Far(40);
     roads.ConnectSegments();
