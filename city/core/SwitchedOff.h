@@ -1,7 +1,6 @@
 #pragma once
 
 #include "city/City.h"
-#include "engine/entities/AddTogether.h"
 
 namespace city {
 
@@ -9,7 +8,7 @@ namespace city {
 template <typename... Tags>
 void AddSwitchedOff(EntityManager& entities, Entity entity) {
     static const ComponentSet tags = ComponentSet::Of<Tags...>();
-    AddTogether(entities, entity, tags);
+    entities.Add(entity, tags);
     (entities.Switch<Tags>(entity, false), ...);
 }
 

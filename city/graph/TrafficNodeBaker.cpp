@@ -7,7 +7,6 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
-#include "engine/entities/AddTogether.h"
 #include "engine/scene/PathInScene.h"
 
 namespace city {
@@ -42,7 +41,7 @@ public:
         const Entity self = baker_.Self(Place::None);
         TrafficNodeCrossroadRef crossroad;
         crossroad.RelatedCrossroadEntity = baker_.Of(node_.trafficLightCrossroad, Place::None);
-        AddTogether(baker_.Entities(), self, scope, crossroad);
+        baker_.Add(self, scope, crossroad);
     }
 
 private:

@@ -10,7 +10,6 @@
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightObject.h"
 #include "engine/baking/Baking.h"
-#include "engine/entities/AddTogether.h"
 #include "engine/entities/System.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
@@ -89,7 +88,7 @@ void AttachParts(EntityManager& entities, Entity prop, const std::vector<Entity>
 BAKER(PropsAuthoring) {
     const SceneObject& object = authoring.Owner();
     const Entity self = baker.Self(Place::Moving);
-    AddTogether(baker.Entities(), self, CullComponentsExtension::GetComponentSet());
+    baker.Add(self, CullComponentsExtension::GetComponentSet());
     baker.Add(self, PropsBakingData{.Placed = {object.Position(), object.Forward(), object.Up()},
                                     .HasCustomPropReset = authoring.hasCustomPropReset,
                                     .Parts = EntitiesOfTree(baker, object)});
@@ -119,8 +118,8 @@ struct PropsBakingSystem : System {
             const BodyRestingPlace resting{data.Placed.InitialPosition};
             // The system of props knows them by their PropsComponent. The others come back like any body.
             if (!core_->CullPhysics) entities.Add(prop, resting);
-            else if (!common_->PropsDamageSupport) AddTogether(entities, prop, resting, CullPhysicsTag());
-            else AddTogether(entities, prop, resting, CullPhysicsTag(), CustomCullPhysicsTag());
+            else if (!common_->PropsDamageSupport) entities.Add(prop, resting, CullPhysicsTag());
+            else entities.Add(prop, resting, CullPhysicsTag(), CustomCullPhysicsTag());
         }
     }
 

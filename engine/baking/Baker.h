@@ -46,9 +46,9 @@ public:
     // One more entity of this object.
     Entity Extra(Place place = Place::None);
 
-    template <typename T>
-    void Add(Entity entity, const T& value) {
-        Entities().Add(entity, value);
+    template <typename T, typename... Ts>
+    void Add(Entity entity, const T& value, const Ts&... others) {
+        Entities().Add(entity, value, others...);
     }
     template <typename T>
     void Add(Entity entity) {

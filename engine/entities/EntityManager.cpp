@@ -1,6 +1,5 @@
 #include "engine/entities/EntityManager.h"
 
-#include "engine/entities/AddTogether.h"
 #include "engine/entities/Misuse.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Tables.h"
@@ -297,21 +296,19 @@ void EntityManager::Add(Entity entity, const ComponentType& type, const void* va
     if (value) Set(entity, type, value);
 }
 
-void AddTogether(EntityManager& entities, Entity entity, const ComponentSet& set) {
-    EntityManager::Impl::Of(entities).AddAll(entity, set);
-}
-
-void EntityManager::Impl::AddAll(Entity entity, const ComponentSet& set) {
-    if (!Owner.Exists(entity)) throw Misuse("AddTogether to an entity that does not exist");
-    Table& from = *Owner.Find(entity).In->Owner;
+void EntityManager::Add(Entity entity, const ComponentSet& set) {
+    const Place place = Find(entity);
+    if (!place) throw Misuse("Add to an entity that does not exist");
+    Table& from = *place.In->Owner;
     Table* to = &from;
     for (const ComponentType* type : set.Types()) {
         if (to->Find(*type) >= 0) continue;
-        to = type->Kind == ComponentKind::Shared ? &TableWithShared(*to, *type, type->Default) : &TableWith(*to, *type);
+        to = type->Kind == ComponentKind::Shared ? &impl_->TableWithShared(*to, *type, type->Default)
+                                                 : &impl_->TableWith(*to, *type);
     }
     if (to == &from) return;
-    CheckStructure("AddTogether");
-    Move(entity, *to);
+    impl_->CheckStructure("Add");
+    impl_->Move(entity, *to);
 }
 
 void EntityManager::Set(Entity entity, const ComponentType& type, const void* value) {

@@ -157,8 +157,17 @@ public:
         static_assert(KindOf<T> != ComponentKind::Buffer, "add the buffer, then its elements");
         Add(entity, TypeOf<T>(), &value);
     }
-    void Add(Entity entity, const ComponentSet& set) {
-        for (const ComponentType* type : set.Types()) Add(entity, *type);
+    // Several at once: the entity moves to another table one time, not once for each of them.
+    void Add(Entity entity, const ComponentSet& set);
+    template <typename First, typename... Ts>
+    requires(sizeof...(Ts) > 0 && !std::is_same_v<First, ComponentType>) void Add(Entity entity, const First& first,
+                                                                                  const Ts&... others) {
+        static_assert(KindOf<First> != ComponentKind::Buffer && ((KindOf<Ts> != ComponentKind::Buffer) && ...),
+                      "add the buffer, then its elements");
+        static const ComponentSet set = ComponentSet::Of<First, Ts...>();
+        Add(entity, set);
+        Set(entity, TypeOf<First>(), &first);
+        (Set(entity, TypeOf<Ts>(), &others), ...);
     }
     template <typename T>
     requires(KindOf<T> == ComponentKind::Buffer) Elements<T> AddBuffer(Entity entity) {

@@ -101,7 +101,6 @@ namespace engine {
 
 struct EntityManager::Impl {
     explicit Impl(EntityManager& owner) : Owner(owner) {}
-    static Impl& Of(EntityManager& entities) { return *entities.impl_; }
 
     using Table = detail::Table;
     using Chunk = detail::Chunk;
@@ -159,7 +158,6 @@ struct EntityManager::Impl {
     void CloseRow(Chunk& chunk, int row);
     void DestroyRow(Chunk& chunk, int row);
     void Move(Entity entity, Table& to);
-    void AddAll(Entity entity, const ComponentSet& set);
 
     void Destroy(Entity entity);
     // The head, then all that its group and the groups in it link to. MemberOf then tells a member's place among them.

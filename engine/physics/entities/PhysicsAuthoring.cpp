@@ -2,7 +2,6 @@
 
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
-#include "engine/entities/AddTogether.h"
 #include "engine/entities/System.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/shapes/Scaling.h"
@@ -123,7 +122,7 @@ std::optional<BodyCollider> ColliderOf(const SceneObject& holder, float entitySc
 Entity BakeStanding(Baker& baker, Place place) {
     const Entity self = baker.Self(place);
     const auto collider = ColliderOf(baker.Object(), baker.Entities().Get<LocalToWorld>(self).Scale);
-    if (collider) AddTogether(baker.Entities(), self, PhysicsWorldIndex{}, *collider);
+    if (collider) baker.Add(self, PhysicsWorldIndex{}, *collider);
     else baker.Add(self, PhysicsWorldIndex{});
     return self;
 }
@@ -170,10 +169,9 @@ BAKER(PhysicsBodyAuthoring) {
 
     const BodyCollider* collider = baker.Entities().TryGet<BodyCollider>(self);
     const BodyMass mass = MassOf(authoring, collider ? collider->Shape : PhysicsShape(), place.Scale);
-    if (authoring.motion == BodyMotion::Kinematic)
-        return AddTogether(baker.Entities(), self, BodyVelocity{}, BodyMass{mass.Frame, 0, Zero});
-    AddTogether(baker.Entities(), self, BodyVelocity{}, mass, BodyDamping{authoring.linearDamping, authoring.angularDamping},
-                BodyGravityFactor{authoring.gravityFactor});
+    if (authoring.motion == BodyMotion::Kinematic) return baker.Add(self, BodyVelocity{}, BodyMass{mass.Frame, 0, Zero});
+    baker.Add(self, BodyVelocity{}, mass, BodyDamping{authoring.linearDamping, authoring.angularDamping},
+              BodyGravityFactor{authoring.gravityFactor});
 }
 
 // Frees moving bodies from their parents, and marks those that never move.

@@ -1,6 +1,5 @@
 #include "engine/base/Log.h"
 #include "engine/base/Workers.h"
-#include "engine/entities/AddTogether.h"
 #include "engine/entities/CommandBuffer.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Misuse.h"
@@ -126,14 +125,14 @@ TEST(Entities, SeveralComponentsComeTogether) {
     EntityManager entities;
     const Entity car = entities.Create(Speed{5}, Motor{.Gear = 2});
     entities.Switch<Motor>(car, false);
-    AddTogether(entities, car, Speed{6}, District{.Number = 3}, Path{.Lane = 4}, PlayerTag());
+    entities.Add(car, Speed{6}, District{.Number = 3}, Path{.Lane = 4}, PlayerTag());
     EXPECT_EQ(entities.Get<Speed>(car).Value, 6);
     EXPECT_EQ(entities.Get<District>(car).Number, 3);
     EXPECT_EQ(entities.Get<Path>(car).Lane, 4);
     EXPECT_TRUE(entities.Has<PlayerTag>(car));
     EXPECT_FALSE(entities.IsOn<Motor>(car));
     entities.Destroy(car);
-    EXPECT_THROW(AddTogether(entities, car, Speed(), Path()), Misuse);
+    EXPECT_THROW(entities.Add(car, Speed(), Path()), Misuse);
 }
 
 TEST(Entities, ABufferIsAnOrderedList) {
