@@ -118,6 +118,9 @@ SpawnParams SpawnBatch::Place(Entity pedestrian, Leg leg, uint32_t seed, bool is
     const PedestrianNodeType type = entities_.Get<NodeSettingsComponent>(leg.From).NodeType;
     if (!isGroup && (type == PedestrianNodeType::House || type == PedestrianNodeType::Sit)) {
         params.Place.Position = entities_.Get<LocalToWorld>(leg.From).Position;
+        // The next house may stand further out: nobody turns along the wall before they are on the pavement.
+        constexpr float CornerCut = 0.6f;  // see Walkway
+        if (type == PedestrianNodeType::House) params.Destination.SetCustomAchieveDistance(CornerCut);
         // Who finds a seat has, as it were, just arrived from the neighbour.
         if (type == PedestrianNodeType::Sit && entities_.Has<NodeHasCapacityOptionTag>(leg.From) && HasRoom(leg.From)) {
             ++takenSeats_[leg.From];

@@ -55,6 +55,19 @@ TEST(PeopleSpawner, InViewPeopleOnlyComeOutOfDoors) {
     for (const Entity person : street.People()) EXPECT_LT(Distance(street.Position(person), street.Position(door)), 0.1);
 }
 
+// The next house may stand further out than its door.
+TEST(PeopleSpawner, WhoComesOutOfADoorGoesOntoThePavementBeforeTurning) {
+    Spawning street({});
+    const Entity door = street.Node({0, 0, 0.9f}, Type::House);
+    street.Lead(door, street.West);
+    street.Spawner.Spawn(1, door);
+    street.Run(0.01f);
+    ASSERT_EQ(street.People().size(), 1u);
+    const Entity person = street.People()[0];
+    EXPECT_TRUE(street.RunUntil(5, [&] { return street.Aim(person) == street.East; }));
+    EXPECT_LT(street.Position(person).z, 0.61f);
+}
+
 TEST(PeopleSpawner, WhoAppearsAtACrosswalkWaitsAtItsEnd) {
     Spawning street({.MinPedestrianCount = 10});
     const Entity light = street.Entities.Create(LightHandlerComponent{.State = LightState::Red});
