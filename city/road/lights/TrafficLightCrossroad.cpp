@@ -284,22 +284,26 @@ void TrafficLightCrossroad::TryToGenerateID(bool force) {
     }
 }
 
+static void CheckTogether(const TrafficLightCrossroad& crossroad, const TrafficLightHandler& one,
+                          const TrafficLightHandler& other) {
+    const float cycle = one.GetTotalLightCycleTime(), otherCycle = other.GetTotalLightCycleTime();
+    const float common = TrafficLightTimingUtils::GetCommonGreen(one.lightStates, other.lightStates);
+    if (std::abs(cycle - otherCycle) > 0.01f) {
+        Log::Information("Crossroad '{}': its lights {} and {} drift apart, with cycles of {} s and {} s.",
+                         PathInScene(crossroad), one.relatedLightIndex, other.relatedLightIndex, cycle, otherCycle);
+    } else if (common > 0) {
+        Log::Information("Crossroad '{}': its lights {} and {} are green together for {} s.", PathInScene(crossroad),
+                         one.relatedLightIndex, other.relatedLightIndex, common);
+    }
+}
+
 // Somebody may have given one handler more time and not taken it from the others.
 static void CheckOwnTimings(TrafficLightCrossroad& crossroad) {
     std::vector<const TrafficLightHandler*> handlers;
     for (const auto& [index, handler] : crossroad.trafficLightHandlerData)
         if (!handler->triggers.empty() && !crossroad.IsArrowLight(*handler)) handlers.push_back(handler.Get());
     for (size_t i = 1; i < handlers.size(); ++i) {
-        const TrafficLightHandler &one = *handlers[i - 1], &other = *handlers[i];
-        const float cycle = one.GetTotalLightCycleTime(), otherCycle = other.GetTotalLightCycleTime();
-        const float common = TrafficLightTimingUtils::GetCommonGreen(one.lightStates, other.lightStates);
-        if (std::abs(cycle - otherCycle) > 0.01f) {
-            Log::Information("Crossroad '{}': its lights {} and {} drift apart, with cycles of {} s and {} s.",
-                             PathInScene(crossroad), one.relatedLightIndex, other.relatedLightIndex, cycle, otherCycle);
-        } else if (common > 0) {
-            Log::Information("Crossroad '{}': its lights {} and {} are green together for {} s.", PathInScene(crossroad),
-                             one.relatedLightIndex, other.relatedLightIndex, common);
-        }
+        for (size_t before = 0; before < i; ++before) CheckTogether(crossroad, *handlers[before], *handlers[i]);
     }
 }
 
