@@ -375,7 +375,11 @@ struct TrafficSpawnerSystem : System {
 
         if (!isFirst_) missing = std::min(missing, config.MaxSpawnCountByIteration);
         std::vector<Entity> near = nodes.Snapshot();
-        const std::optional<Range> range = GetRange();
+        std::optional<Range> range = GetRange();
+        if (near.empty() && range) {
+            near = allNodes_.Snapshot();
+            range->MinSQ = FarHalfSQ(*range, near);
+        }
         if (near.empty() || !range) return;
         SpawnPass pass(Entities(), std::move(near), *range, *obstacleConfig_, Time().Delta);
         const int capacity = pass.Capacity(wanted);
@@ -386,6 +390,15 @@ struct TrafficSpawnerSystem : System {
         isFirst_ = false;
         nextSpawnTime_ =
             Time().Elapsed + static_cast<double>(SharedRandom().NextFloat(config.MinSpawnDelay, config.MaxSpawnDelay));
+    }
+
+    // A town that is seen as a whole would die out, once its cars have left it at dead ends. New ones come as far away as half
+    // of it.
+    float FarHalfSQ(const Range& range, std::span<const Entity> nodes) const {
+        float farthest = 0;
+        for (const Entity node : nodes)
+            farthest = std::max(farthest, range.DistanceSquaredTo(Entities().Get<LocalToWorld>(node).Position));
+        return farthest / 4;
     }
 
     // None while nobody knows where the middle of it all is.

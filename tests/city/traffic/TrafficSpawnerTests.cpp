@@ -22,10 +22,10 @@ struct RingRoad : TestCity {
     Query<const LocalTransform, const TrafficPathComponent, On<TrafficTag>> Cars{Entities};
 
     // The cull point lies in the middle.
-    explicit RingRoad(TrafficSpawnerConfigBlob spawning = {}) {
+    explicit RingRoad(TrafficSpawnerConfigBlob spawning = {}, float visible = 100) {
         Roads.Ring(Paths, 100, 50 / KmhPerMps);
         Roads.Build();
-        Config<CullSystemConfigReference>(CullSystemConfig{.MaxDistanceSQ = Square(200), .VisibleDistanceSQ = Square(100)});
+        Config<CullSystemConfigReference>(CullSystemConfig{.MaxDistanceSQ = Square(200), .VisibleDistanceSQ = Square(visible)});
         Config<TrafficSpawnerConfigBlobReference>(spawning);
         Entities.Create(CullPointTag(), LocalTransform());
         CullInitializerSystem::Launch(World);
@@ -66,6 +66,15 @@ TEST(TrafficSpawner, KeepsTheNumberOfCarsOnARingRoad) {
         EXPECT_EQ(city.Cars.Count(), left);
     }
     city.Run(6.1f);
+    EXPECT_EQ(city.Cars.Count(), 10);
+}
+
+TEST(TrafficSpawner, CarsComeBackToATownThatIsSeenAsAWhole) {
+    RingRoad city({}, /*visible=*/190);
+    city.World.Frame();
+    const std::vector<Entity> cars = city.Cars.Snapshot();
+    PoolEntityUtils::DestroyEntity(city.Entities, std::span(cars).first(4));
+    city.Run(7);
     EXPECT_EQ(city.Cars.Count(), 10);
 }
 
