@@ -14,13 +14,18 @@ bool ReachesInto(const PathGraph& graph, int lane, const Car& car) {
     });
 }
 
-// A car that backs out of its bay claims the lane from where it will stop and go forwards.
-Vec3 FindClaim(const PathGraph& graph, int path, int waypoint, const Vec3& position) {
+// Where a car that backs out of its bay will stop and go forwards. None: it does so already.
+std::optional<Vec3> FindTurningPoint(const PathGraph& graph, int path, int waypoint) {
     const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path);
-    Vec3 claim = position;
+    std::optional<Vec3> found;
     for (size_t i = std::max(waypoint, 1); i < nodes.size(); ++i)
-        if (!nodes[i - 1].ForwardNodeDirection) claim = nodes[i].Position;
-    return claim;
+        if (!nodes[i - 1].ForwardNodeDirection) found = nodes[i].Position;
+    return found;
+}
+
+// It claims the lane from there.
+Vec3 FindClaim(const PathGraph& graph, int path, int waypoint, const Vec3& position) {
+    return FindTurningPoint(graph, path, waypoint).value_or(position);
 }
 
 PlaceOnLane Project(const PathGraph& graph, int lane, const Vec3& position) {
@@ -94,13 +99,28 @@ bool VisitLeaving(const Road& road, const PathData& lane, int index, auto&& visi
     return false;
 }
 
-// Who wants out where this car does, and goes before it.
+// Whether two cars on their way out would touch. One that backs out sweeps the lane from beside its bay to its claim.
+bool ShareGround(const CarHashData& one, const PlaceOnLane& place, const CarHashData& other, const PlaceOnLane& otherPlace) {
+    const auto middle = [&](const CarHashData& car, const PlaceOnLane& claim) {
+        return Dot(car.Position + claim.Position, place.Forward) / 2;
+    };
+    const auto reach = [&](const CarHashData& car, const PlaceOnLane& claim) {
+        return (std::abs(Dot(car.Position - claim.Position, place.Forward)) + car.Length) / 2;
+    };
+    return std::abs(middle(one, place) - middle(other, otherPlace)) < reach(one, place) + reach(other, otherPlace);
+}
+
+// Who wants out where this car does, and goes before it or is on its way.
 const CarHashData* FindRival(const Road& road, const CarHashData& car, const PlaceOnLane& place) {
     constexpr float Gap = 2;
     const CarHashData* rival = nullptr;
     VisitLeaving(road, road.Graph.GetPathData(place.Lane), place.Lane, [&](const CarHashData& other, int path) {
-        if (other.Entity != car.Entity && GoesBefore(road, other, car) &&
-            Distance(PlaceWanted(road.Graph, other, path).Position, place.Position) < (car.Length + other.Length) / 2 + Gap)
+        if (other.Entity == car.Entity) return false;
+        const PlaceOnLane wanted = PlaceWanted(road.Graph, other, path);
+        const bool sharesGround = ShareGround(car, place, other, wanted);
+        const bool isNear = Distance(wanted.Position, place.Position) < (car.Length + other.Length) / 2 + Gap;
+        if ((sharesGround && road.Cars.Find(place.Lane, other.Entity)) ||
+            ((sharesGround || isNear) && GoesBefore(road, other, car)))
             rival = &other;
         return rival != nullptr;
     });
@@ -148,7 +168,9 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
 
     if (const CarHashData* onLane = road.Cars.Find(bay.BayLane, car.Entity)) {
         found = CheckPathForObstacle(road, *onLane, bay.BayLane, approach);
-        if (!found.HasObstacle()) found = LetOut(road, *onLane, bay.BayLane, approach, leaves ? -1 : path);
+        // Who stopped halfway across the lane would let nobody out.
+        const bool backsOut = leaves && FindTurningPoint(road.Graph, path, car.LocalPathNodeIndex);
+        if (!found.HasObstacle() && !backsOut) found = LetOut(road, *onLane, bay.BayLane, approach, leaves ? -1 : path);
         return found.HasObstacle() || !leaves ? found : CheckNextPaths(road, *onLane, bay.BayLane, approach);
     }
     if (!leaves) return {};

@@ -199,6 +199,35 @@ TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+// The first one stops halfway for a while, as it does for somebody who walks there.
+TEST(Parking, TwoCarsBackOutOfPlacesAcrossTheRoadOneAfterTheOther) {
+    constexpr float Apart = 8;
+    for (const float later : {1.5f, 2.5f}) {
+        SCOPED_TRACE(testing::Message() << "the second one " << later << " s later");
+        TestCity city(8);
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8);
+        std::vector<int> ways;  // out of each place
+        for (const float z : {50.0f, 50 + Apart}) {
+            city.Roads.Path({{0, 0, 0}, {0, 0, z - 4.5f}, {1.3f, 0, z - 1.3f}, {4.5f, 0, z}, {8, 0, z}}, 4);
+            ways.push_back(city.Roads.Path(
+                {{8, 0, z}, {4.5f, 0, z}, {1.3f, 0, z - 1.3f}, {0, 0, z - 4.5f}, {0, 0, z - 6.5f}, {0, 0, z}}, 4));
+            for (int node = 0; node < 4; ++node) city.Roads[ways.back()].RouteNodes[node].ForwardNodeDirection = false;
+            city.Roads.Join(ways.back(), street);
+        }
+        city.Roads.Build();
+        const Entity first = city.Car(ways[0], 0);
+        city.Run(later);
+        const float speed = std::exchange(city.Entities.Edit<TrafficSettingsComponent>(first).MaxSpeed, 0.05f);
+        const Entity second = city.Car(ways[1], 0);
+        for (const Entity car : {first, second}) city.Entities.Edit<BoundsComponent>(car).Size.z = 5.6f;
+        city.Run(10);
+        city.Entities.Edit<TrafficSettingsComponent>(first).MaxSpeed = speed;
+        city.Run(40);
+        for (const Entity car : {first, second}) EXPECT_EQ(city.PathOf(car), street);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 TEST(Parking, NobodyParksWhenItIsOff) {
     ParkingRing city([](auto& settings) { settings.trafficParkingSupport = false; });
     const Entity car = city.Car(city.ways[0], 25);
