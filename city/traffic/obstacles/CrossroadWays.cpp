@@ -10,9 +10,12 @@ namespace city {
 void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
     constexpr float maxDistance = 6;
     const auto isTurn = [&](int path) { return graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad; };
-    // Where a vehicle comes out of a turn, its front swings over the lane on which others drive into the crossing.
-    const auto beginsAtEndOf = [&](int turn, int straight) {
-        return isTurn(turn) && Distance(graph.GetEndPosition(turn), graph.GetStartPosition(straight)) < maxDistance;
+    // Where a vehicle comes out of a turn, its front swings over the lane on which others drive into the crossing, and over the
+    // one beside its own: it may have had to stop there for people, until others have green.
+    const auto endsBeside = [&](int turn, int straight) {
+        const Vec3 end = graph.GetEndPosition(turn);
+        return isTurn(turn) && (Distance(end, graph.GetStartPosition(straight)) < maxDistance ||
+                                Distance(end, graph.GetEndPosition(straight)) < maxDistance);
     };
     // Other rules keep the cars on these apart.
     constexpr RelationType apart[] = {RelationType::Intersected, RelationType::Connected, RelationType::ConnectedBy};
@@ -36,8 +39,8 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         const Way& way = ways[i];
         for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + maxDistance; ++j) {
             const Way& other = ways[j];
-            const bool couldTouch = (isTurn(way.Path) && isTurn(other.Path)) || beginsAtEndOf(way.Path, other.Path) ||
-                                    beginsAtEndOf(other.Path, way.Path);
+            const bool couldTouch = (isTurn(way.Path) && isTurn(other.Path)) || endsBeside(way.Path, other.Path) ||
+                                    endsBeside(other.Path, way.Path);
             if (!couldTouch || other.Min.z > way.Max.z + maxDistance || way.Min.z > other.Max.z + maxDistance ||
                 graph.GetStartPosition(way.Path) == graph.GetStartPosition(other.Path) ||
                 std::ranges::any_of(

@@ -350,25 +350,27 @@ TEST(TrafficObstacles, ABusKeepsTheGroundThatItNeedsWhileItIsHeldUp) {
     }
 }
 
-// The front of a long vehicle swings over the middle of the street into which it turns.
+// The front of a long vehicle swings over the lane beside the one into which it turns, whichever way that leads.
 TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
-    for (const float length : {11.5f, 4.6f}) {
+    for (const auto& [length, direction] : {std::pair(11.5f, 1.0f), {4.6f, 1.0f}, {11.5f, -1.0f}, {4.6f, -1.0f}}) {
+        SCOPED_TRACE(testing::Message() << length << " m long, direction " << direction);
         TestCity city;
+        const auto at = [d = direction](float x) { return Vec3(62 + d * x, 0, -64); };
         const int turn = city.Roads.Path({{60, 0, -50}, {58.7f, 0, -55}, {55, 0, -58.7f}, {50, 0, -60}});
-        const int straight = city.Roads.Path({{50, 0, -64}, {74, 0, -64}}), west = city.Roads.Path({{0, 0, -64}, {50, 0, -64}});
+        const int straight = city.Roads.Path({at(-12), at(12)}), before = city.Roads.Path({at(-62), at(-12)});
         city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
         for (const int way : {turn, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
         city.Roads.Path({{50, 0, -60}, {0, 0, -60}});
-        city.Roads.Path({{74, 0, -64}, {174, 0, -64}});
+        city.Roads.Path({at(12), at(112)});
         city.Roads.Build();
-        const Entity bus = city.Car(turn, 6), car = city.Car(west, 10, 8);
+        const Entity bus = city.Car(turn, 6), car = city.Car(before, 10, 8);
         city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, length};
         city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 0;
         city.Run(8);
-        EXPECT_EQ(city.PathOf(car) == west, length > 10) << length << " m long";
+        EXPECT_EQ(city.PathOf(car) == before, length > 10);
         city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 15;
         city.Run(8);
-        EXPECT_NE(city.PathOf(car), west);
+        EXPECT_NE(city.PathOf(car), before);
         EXPECT_EQ(city.Figures().Overlaps, 0);
     }
 }
