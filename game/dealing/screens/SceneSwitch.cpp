@@ -14,8 +14,8 @@ SCREEN(SceneSwitch) {
     const ui::Box pause = screen.Dialog("Leave the street?");
     self.panel = pause.Panel();
     pause.Paragraph("What you have here stays behind: cash, goods and people.");
-    self.btn = pause.FooterButton("Leave");
-    self.cancelButton = pause.MainButton("Stay");
+    self.cancelButton = pause.BackButton("Stay");
+    self.btn = pause.MainButton("Leave");
 }
 
 void SceneSwitch::OnCreate() {
