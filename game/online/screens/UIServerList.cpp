@@ -8,6 +8,7 @@
 #include "game/online/LoadingScreen.h"
 #include "game/online/MSClient.h"
 #include "game/screens/Dialogs.h"
+#include "game/screens/PlayerText.h"
 #include "game/screens/UICategory.h"
 #include "game/world/CustomNetAuthenticator.h"
 #include "game/world/CustomNetManager.h"
@@ -65,7 +66,8 @@ struct UIServerList : Component {
 
     void OnCreate() override {
         refresh->Clicked.Add(this, [this] { Refresh(); });
-        createServer->Clicked.Add(this, [this] { UICreateServer::Ask([this](const std::string& name) { Choose(name); }); });
+        createServer->Clicked.Add(this,
+                                  [this] { UICreateServer::Ask([this](const std::string& name) { Choose(AsName(name)); }); });
         quickJoin->Clicked.Add(this, [this] { StartRoutine(QuickJoin()); });
         connect->Clicked.Add(this, [this] { Chosen().empty() ? void(StartRoutine(QuickJoin())) : Connect(); });
         logOut->Clicked.Add(this, [this] { Client().Disconnect(); });
@@ -157,7 +159,10 @@ struct UIServerList : Component {
 
     // Into a world
 
-    void Connect() { Client().SendPacket(GetConnectionInfoPacket{Chosen()}); }
+    void Connect() {
+        if (!IsWorldName(Chosen())) return UIPopup::Say("The name of a world can't contain < or >.");
+        Client().SendPacket(GetConnectionInfoPacket{Chosen()});
+    }
 
     Routine QuickJoin() {
         const std::vector<InstanceInfo>& instances = Client().last_instances;

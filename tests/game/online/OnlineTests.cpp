@@ -64,8 +64,9 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
          "press Escape\nclick \"I have an account\"\n");
     Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\n" + LogIn("anna", "secret2") +
                    "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
-                   "see \"The list of servers\"\nclick \"Close\"\nclick \"New world\"\ntype \"Alpha\"\npress Return\n"
-                   "see \"Server: Alpha\"\nclick \"Join\"\n" +
+                   "see \"The list of servers\"\nclick \"Close\"\nclick \"New world\"\ntype \"<Alpha>\"\npress Return\n"
+                   "click \"Join\"\nsee \"can't contain < or >\"\nclick \"Close\"\n"
+                   "click \"New world\"\ntype \" Alpha \"\npress Return\nsee \"Server: Alpha\"\nclick \"Join\"\n" +
                    Arrive);
     Play(bert, SignUp("bert") + "see \"Alpha\"\nsee \"Players: 1/16\"\nclick \"Quick join\"\n" + Arrive +
                    "press T\ntype \"Good <color=red>evening\"\npress Return\n"
