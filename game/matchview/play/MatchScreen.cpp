@@ -18,11 +18,12 @@ struct MatchScreen : Component {
     Ref<ui::Panel> panel, keys;
 
     void OnFrame() override {
+        const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
         phase->text = PhaseInWords();
+        goal->text = isOver ? WinnerInWords() : ModeInWords::Of(MPMaster::Instance()).Goal;
+        if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
-        const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
-        goal->text = isOver ? WinnerInWords() : ModeInWords::Of(MPMaster::Instance()).Goal;
         goal->Owner().SetActive(!goal->text.empty() && (isOver || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();

@@ -74,19 +74,23 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
 }
 
 std::string WinnerInWords() {
+    const MPLocalPlayer* self = MPLocalPlayer::Instance();
     std::vector<std::pair<int32_t, std::string>> scores;
+    const auto add = [&](int32_t score, bool isOurs, const std::string& name) {
+        scores.emplace_back(score, isOurs ? "You have won" : name + " has won");
+    };
     for (int number = 1; number < MPTeamManager::TeamCount(); ++number)
-        scores.emplace_back(MPTeamManager::Find(number)->Score, MPTeamManager::GetTeamName(number));
+        add(MPTeamManager::Find(number)->Score, self && self->TeamNumber() == number, MPTeamManager::GetTeamName(number));
     if (scores.empty()) {
         for (const MPPlayer* player : MPPlayer::Players()) {
-            if (const RoomValue score = StatOf(*player, "Score"); score.As<int32_t>())
-                scores.emplace_back(*score.As<int32_t>(), MPPlayer::GetName(player->ID));
+            const RoomValue score = StatOf(*player, "Score");
+            if (score.As<int32_t>()) add(*score.As<int32_t>(), player == self, MPPlayer::GetName(player->ID));
         }
     }
     if (scores.empty()) return {};
-    const auto& [most, winner] = *std::ranges::max_element(scores);
+    const auto& [most, words] = *std::ranges::max_element(scores);
     const bool isDraw = std::ranges::count(scores, most, &std::pair<int32_t, std::string>::first) > 1;
-    return isDraw ? "Nobody has won" : winner + " has won";
+    return isDraw ? "Nobody has won" : words;
 }
 
 std::string GetFormattedTime(float seconds) {

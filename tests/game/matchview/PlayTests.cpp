@@ -54,7 +54,7 @@ TEST_F(InPlay, NamesFadeBehindWalls) {
     EXPECT_EQ(alpha(), 1);
 }
 
-TEST_F(InPlay, TheDeadReadWhoItWasAndTheLosersWhoHasWon) {
+TEST_F(InPlay, TheDeadReadWhoItWasAndEverybodyWhoHasWon) {
     const int32_t numberOfBen = ben.Do([] { return MPLocalPlayer::Instance()->ID; });
     ann.Do([&] {
         MPPlayer::Get(numberOfBen)
@@ -66,6 +66,7 @@ TEST_F(InPlay, TheDeadReadWhoItWasAndTheLosersWhoHasWon) {
     const std::string teamOfAnn = ann.Do([] { return MPLocalPlayer::Instance()->Team()->Name; });
     ann.Do([] { MPMaster::Instance()->StopGame(); });
     Play(ben, "see \"Round 1 is over\"\nsee \"" + teamOfAnn + " has won\"");
+    Play(ann, "see \"You have won\"");
 }
 
 TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
