@@ -208,6 +208,11 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
 
     ASSERT_TRUE(game.Play(R"(
         press Escape
+        see "It stands still while you decide"
+        press E
+        click "Play on"
+        see "Get out"
+        press Escape
         click "Leave"
         see "A living city"
         click "Scene"

@@ -113,6 +113,7 @@ void PcGameplayInputManager::OnFrame() {
 
 // A door is meant before a car that happens to stand there, too.
 void PcGameplayInputManager::Raise(Key keyCode) {
+    if (GetStage().Time.Scale == 0) return;  // the city stands still while the player decides whether to leave
     if (keyCode == enterCarCode && !(worldButton_ && worldButton_->Press())) playerStatePresenter->InteractCar();
     if (keyCode >= Key::Digit1 && keyCode <= Key::Digit9)
         playerWeaponPresenter->TryToSelectWeapon(static_cast<int>(keyCode) - static_cast<int>(Key::Digit1));
