@@ -1,5 +1,6 @@
 #include "engine/baking/Baking.h"
 
+#include "engine/baking/SubScene.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
@@ -57,8 +58,12 @@ public:
             MarkTemplate(*templates_[i]);
         }
         LinkMoving();
+        made_ = {};  // nobody asks for the entity of an object any more
+        order_ = {};
         world_.Update<BakingGroup>();
         world_.Update<PostBakingGroup>();
+        // The objects go before the entities are copied. A large city takes the most memory here.
+        if (Entities().Single<BakingPurpose>().Value == BakingFor::Game) DestroyBaked(roots);
         return Keep();
     }
 
@@ -100,6 +105,14 @@ private:
         Entity Self;
         Place Wish = Place::None;
     };
+
+    static void DestroyBaked(std::span<SceneObject* const> roots) {
+        std::vector<Ref<SubScene>> all;  // one may lie in another
+        for (const SceneObject* root : roots)
+            for (SubScene* sub : root->GetAllInChildren<SubScene>()) all.emplace_back(sub);
+        for (const Ref<SubScene>& sub : all)
+            if (sub) sub->DestroyBaked();
+    }
 
     void BakeTree(SceneObject& object) {
         if (!object.IsActive() && object.Parent()) return;
@@ -231,14 +244,12 @@ private:
             const SectionCarrier& carrier = from.Get<SectionCarrier>(carriers[i]);
             BakedScene::Part& part = parts[carrier.Section];
             part.Carrier = carrierCopies[i];
-            part.Stays = carrier.Stays;
             if (!carrier.Extent.IsDefined()) continue;
             part.Box.Include(carrier.Extent.Min);
             part.Box.Include(carrier.Extent.Max);
         }
         for (auto& [section, part] : parts) {
             part.Section = section;
-            part.Stays |= section == 0;
             if (!part.Carrier) part.Carrier = baked->entities_.Create();
             baked->parts_.push_back(std::move(part));
         }

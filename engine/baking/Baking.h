@@ -14,7 +14,7 @@ struct BakingGroup;
 struct PostBakingGroup;
 
 enum class BakingFor : uint8_t {
-    Game,   // a scene that is being loaded to be played
+    Game,   // a scene that is being loaded to be played: what lies below a SubScene goes
     Tools,  // nothing runs
 };
 

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"
+#include "engine/scene/Stage.h"
 
 namespace engine {
 
@@ -23,7 +24,7 @@ void SubScene::DestroyBaked() {
         object.SetParent(&Owner());
         std::erase(baked, &object);
     }
-    for (SceneObject* object : baked) DestroyNow(object);
+    GetStage().DestroyUnborn(baked);
 }
 
 }  // namespace engine

@@ -44,10 +44,6 @@ void FrameLoop::BakeInto(Scene& scene) {
     if (!world) return;
     const auto baked = Bake(scene.Roots(), BakingFor::Game);
     loaded_[&scene] = {world->Number(), LoadBaked(world->Entities(), baked)};
-
-    const std::vector<SceneObject*> roots(scene.Roots().begin(), scene.Roots().end());
-    for (SceneObject* root : roots)
-        for (SubScene* sub : root->GetAllInChildren<SubScene>()) sub->DestroyBaked();
 }
 
 void FrameLoop::Frame(float realSeconds) {

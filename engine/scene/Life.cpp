@@ -101,7 +101,7 @@ void Stage::Inside::Build(Stage& stage, Scene& scene, std::vector<SceneObject*>&
     // The scene may have had objects before these came.
     const std::vector<SceneObject*> awake(scene.roots_.begin(), scene.roots_.end() - std::ssize(roots));
     const auto findSleeping = [&] {
-        roots = scene.roots_;
+        roots.assign(scene.roots_.begin(), scene.roots_.end());
         std::erase_if(roots, [&](const SceneObject* root) { return std::ranges::find(awake, root) != awake.end(); });
     };
     const Silence silence(*this);
@@ -153,8 +153,8 @@ bool Stage::Inside::MakeParts(Component& component) {
     return true;
 }
 
-void Stage::Inside::MakePartsBelow(std::vector<SceneObject*> roots) {
-    for (const SceneObject* root : roots) {
+void Stage::Inside::MakePartsBelow(const PointerList<SceneObject>& roots) {
+    for (const SceneObject* root : std::vector(roots.begin(), roots.end())) {
         for (Component* component : root->GetAllInChildren<Component>(true)) MakeParts(*component);
     }
 }
@@ -171,15 +171,15 @@ void Stage::Inside::Attach(std::span<SceneObject* const> roots, Scene* scene) {
 // Siblings are taken out of their list together, or thousands of them would take their time.
 void Stage::Inside::Unlink(std::span<SceneObject* const> objects) {
     if (objects.size() == 1) return objects[0]->Unlink();
-    std::vector<std::vector<SceneObject*>*> lists;
+    std::vector<PointerList<SceneObject>*> lists;
     for (const SceneObject* object : objects) {
-        std::vector<SceneObject*>& siblings = object->Siblings();
+        PointerList<SceneObject>& siblings = object->Siblings();
         siblings[object->SiblingIndex()] = nullptr;
         if (lists.empty() || lists.back() != &siblings) lists.push_back(&siblings);
     }
     std::ranges::sort(lists);
     lists.erase(std::unique(lists.begin(), lists.end()), lists.end());
-    for (auto* list : lists) std::erase(*list, nullptr);
+    for (auto* list : lists) list->Remove(nullptr);
 }
 
 void Stage::Inside::Remove(std::span<SceneObject* const> objects) {
@@ -254,7 +254,7 @@ void Stage::Inside::End(Component& component) {
 }
 
 void Stage::Inside::Detach(Component& component) {
-    if (!std::erase(component.owner_->components_, &component)) return;
+    if (!component.owner_->components_.Remove(&component)) return;
     Forget(component);
     DeadComponents.push_back(&component);
 }
@@ -326,7 +326,7 @@ void Stage::Inside::DestroyDoomed(Stage& stage) {
             if (Active == scene) Active = nullptr;
             if (Kept == scene) Kept = nullptr;
             // A hook may save an object from a dying parent by putting it at the root.
-            while (!scene->roots_.empty()) Remove(std::vector(scene->roots_));
+            while (!scene->roots_.empty()) Remove(std::vector(scene->roots_.begin(), scene->roots_.end()));
             for (const Ref<SettingsAsset>& asset : scene->builtAssets_) {
                 if (asset && asset->Path().empty()) Remove(*asset);
             }

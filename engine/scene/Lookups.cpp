@@ -104,7 +104,7 @@ bool Walk(std::span<SceneObject* const> objects, const Visit& visit) {
 SceneObject* Stage::Find(std::string_view name) const {
     SceneObject* found = nullptr;
     for (const auto& scene : inside_->Scenes) {
-        if (Walk(scene->roots_, [&](SceneObject& object) { return object.name_ == name && (found = &object); })) break;
+        if (Walk(scene->roots_, [&](SceneObject& object) { return object.Name() == name && (found = &object); })) break;
     }
     return found;
 }

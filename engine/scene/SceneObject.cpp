@@ -10,16 +10,6 @@ namespace engine {
 
 namespace {
 
-const std::string* SharedTag(const std::string& tag) {
-    static std::unordered_set<std::string> tags;
-    return &*tags.insert(tag).first;
-}
-
-const std::string* NoTag() {
-    static const std::string* none = SharedTag("");
-    return none;
-}
-
 constexpr Vec3 One{1, 1, 1};
 
 // Many small turns add up to a rotation that also stretches.
@@ -32,14 +22,24 @@ constexpr Vec3 Over(const Vec3& value, const Vec3& divisor) {
 
 }  // namespace
 
-SceneObject::SceneObject(std::string name) : tag_(NoTag()), name_(std::move(name)) {}
+const std::string* SceneObject::Shared(std::string text) {
+    static auto& texts = *new std::unordered_set<std::string>;  // outlives every static object
+    return &*texts.insert(std::move(text)).first;
+}
+
+SceneObject::SceneObject(const std::string* name) : name_(name) {
+    static const std::string* noTag = Shared("");
+    tag_ = noTag;
+}
 
 SceneObject::~SceneObject() {
     for (SceneObject* child : children_) delete child;
     for (Component* component : components_) delete component;
 }
 
-void SceneObject::SetTag(const std::string& tag) { tag_ = SharedTag(tag); }
+void SceneObject::SetName(std::string name) { name_ = Shared(std::move(name)); }
+
+void SceneObject::SetTag(const std::string& tag) { tag_ = Shared(tag); }
 
 void SceneObject::SetLayer(int layer) {
     layer_ = layer;
@@ -137,7 +137,7 @@ void SceneObject::ReportPlace() {
 
 // The tree
 
-std::vector<SceneObject*>& SceneObject::Siblings() const {
+PointerList<SceneObject>& SceneObject::Siblings() const {
     if (parent_) return parent_->children_;
     return scene_ ? scene_->roots_ : GetStage().inside_->Templates;
 }
@@ -145,16 +145,16 @@ std::vector<SceneObject*>& SceneObject::Siblings() const {
 void SceneObject::LinkTo(SceneObject* parent, Scene* scene) {
     parent_ = parent;
     scene_ = scene;
-    std::vector<SceneObject*>& siblings = Siblings();
+    PointerList<SceneObject>& siblings = Siblings();
     siblingHint_ = static_cast<uint32_t>(siblings.size());
-    siblings.push_back(this);
+    siblings.Add(this);
     if (placeWatched_ && parent) parent->WatchPlace();
 }
 
 void SceneObject::Unlink() {
-    std::vector<SceneObject*>& siblings = Siblings();
+    PointerList<SceneObject>& siblings = Siblings();
     const int index = SiblingIndex();
-    siblings.erase(siblings.begin() + index);
+    siblings.RemoveAt(index);
     if (index < static_cast<int>(siblings.size())) siblings[index]->siblingHint_ = index;  // likely the next to leave
 }
 
@@ -168,11 +168,11 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPlace) {
     if (parent) parent->CheckPeer();
     if (parent == parent_) return;
     if (parent && (parent == this || parent->IsBelow(*this))) {
-        Log::Error("{}: cannot be put below itself", name_);
+        Log::Error("{}: cannot be put below itself", Name());
         return;
     }
     if (dying_ || (parent && parent->IsForgotten())) {
-        Log::Error("{}: cannot be put below {}: one of them is destroyed", name_, parent ? parent->name_ : "the root");
+        Log::Error("{}: cannot be put below {}: one of them is destroyed", Name(), parent ? parent->Name() : "the root");
         return;
     }
     const Vec3 position = Position(), scale = Scale();
@@ -198,7 +198,7 @@ SceneObject* SceneObject::FindChild(std::string_view path) const {
     const auto slash = path.find('/');
     const std::string_view name = path.substr(0, slash);
     for (SceneObject* child : children_) {
-        if (child->name_ != name) continue;
+        if (child->Name() != name) continue;
         if (slash == std::string_view::npos) return child;
         if (SceneObject* found = child->FindChild(path.substr(slash + 1))) return found;
     }
@@ -215,7 +215,7 @@ SceneObject* SceneObject::FindBelow(std::string_view path) const {
 
 int SceneObject::SiblingIndex() const {
     if (IsForgotten() && !parent_) return 0;  // the top of what was destroyed
-    const std::vector<SceneObject*>& siblings = Siblings();
+    const PointerList<SceneObject>& siblings = Siblings();
     // It was there, or moved up a little since, because others left.
     const size_t hint = std::min<size_t>(siblingHint_, siblings.size() - 1);
     size_t index = hint + 1;
@@ -228,7 +228,7 @@ int SceneObject::SiblingIndex() const {
 
 void SceneObject::SetSiblingIndex(int index) {
     if (IsForgotten()) return;
-    std::vector<SceneObject*>& siblings = Siblings();
+    PointerList<SceneObject>& siblings = Siblings();
     const auto from = siblings.begin() + SiblingIndex();
     const auto to = siblings.begin() + std::clamp(index, 0, static_cast<int>(siblings.size()) - 1);
     if (from < to) std::rotate(from, from + 1, to + 1);
@@ -256,7 +256,7 @@ Component& SceneObject::Attach(const TypeInfo& type) {
     component->type_ = &type;
     component->livingIndex_ = static_cast<uint32_t>(type.Living->size());
     type.Living->push_back(component);
-    components_.push_back(component);
+    components_.Add(component);
     return *component;
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/base/Maths.h"
 #include "engine/scene/Component.h"
+#include "engine/scene/PointerList.h"
 #include "engine/scene/TypeInfo.h"
 
 #include <span>
@@ -18,8 +19,8 @@ class Stage;
 // lengths metres, in world space unless the name says local.
 class SceneObject final : public Object {
 public:
-    const std::string& Name() const { return name_; }
-    void SetName(std::string name) { name_ = std::move(name); }
+    const std::string& Name() const { return *name_; }
+    void SetName(std::string name);
     const std::string& Tag() const { return *tag_; }
     void SetTag(const std::string& tag);
     int Layer() const { return layer_; }  // a physics layer, see engine/scene/Layers.h
@@ -110,7 +111,8 @@ private:
     friend class ContentFile;
     enum class Where : uint8_t { Self, Below };
 
-    explicit SceneObject(std::string name);
+    explicit SceneObject(const std::string* name);
+    static const std::string* Shared(std::string text);  // the one that all equal texts share, for good
     ~SceneObject() override;
 
     void* FindComponent(const ComponentCast& kind) const;
@@ -127,7 +129,7 @@ private:
     }
 
     Component& Attach(const TypeInfo& type);  // a new component, silently
-    std::vector<SceneObject*>& Siblings() const;
+    PointerList<SceneObject>& Siblings() const;
     void LinkTo(SceneObject* parent, Scene* scene);  // at the end of their lists
     void Unlink();
     void SetSceneBelow(Scene* scene);
@@ -152,10 +154,10 @@ private:
     mutable uint32_t siblingHint_ = 0;  // where it was last seen among its siblings
     Scene* scene_ = nullptr;            // none for templates
     SceneObject* parent_ = nullptr;
-    const std::string* tag_;  // shared by all that have it
-    std::string name_;
-    std::vector<SceneObject*> children_;
-    std::vector<Component*> components_;
+    const std::string* tag_;  // this and the name are shared texts: a city has millions of objects
+    const std::string* name_;
+    PointerList<SceneObject> children_;
+    PointerList<Component> components_;
     Vec3 localPosition_{0, 0, 0};
     Quat localRotation_{1, 0, 0, 0};
     Vec3 localScale_{1, 1, 1};

@@ -35,7 +35,7 @@ Stage::~Stage() {
         if (round == Inside::MostRounds) inside_->Mode = StageMode::Editing;  // new ones stay silent from now on
         for (const auto& scene : inside_->Scenes) UnloadScene(*scene);
         inside_->DestroyDoomed(*this);
-        inside_->Remove(std::vector(inside_->Templates));
+        inside_->Remove(std::vector(inside_->Templates.begin(), inside_->Templates.end()));
     }
     inside_->FreeDead();
     Assets::Clear();  // settings refer to templates, which are gone
@@ -141,7 +141,7 @@ void Stage::MoveToScene(SceneObject& root, Scene& scene) {
 SceneObject& Stage::Create(std::string name, SceneObject* parent) {
     CheckPeer();
     if (parent) parent->CheckPeer();
-    auto* object = new SceneObject(std::move(name));
+    auto* object = new SceneObject(SceneObject::Shared(std::move(name)));
     object->LinkTo(parent, parent ? parent->scene_ : &ActiveScene());
     object->activeInHierarchy_ = !parent || parent->activeInHierarchy_;
     if (parent && parent->IsForgotten()) DestroyNow(object);
@@ -149,7 +149,7 @@ SceneObject& Stage::Create(std::string name, SceneObject* parent) {
 }
 
 SceneObject& Stage::CreateTemplate(std::string name) {
-    auto* object = new SceneObject(std::move(name));
+    auto* object = new SceneObject(SceneObject::Shared(std::move(name)));
     object->LinkTo(nullptr, nullptr);
     return *object;
 }
@@ -199,7 +199,7 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
         to.localRotation_ = from.localRotation_;
         to.localScale_ = from.localScale_;
         remember(from, to);
-        to.components_.reserve(from.components_.size());
+        to.components_.Reserve(from.components_.size());
         for (const Component* component : from.components_) {
             Component& copy = to.Attach(*component->type_);
             copy.enabled_ = component->enabled_;
@@ -207,7 +207,7 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
             remember(*component, copy);
             components.emplace_back(component, &copy);
         }
-        to.children_.reserve(from.children_.size());
+        to.children_.Reserve(from.children_.size());
         for (const SceneObject* child : from.children_) self(self, *child).LinkTo(&to, nullptr);
         return to;
     };
@@ -262,6 +262,13 @@ SceneObject& Stage::Place(SceneObject& copy, const SceneObject& original, SceneO
     inside_->Copied.pop_back();
     if (parent && parent->IsForgotten()) DestroyNow(object);
     return copy;
+}
+
+void Stage::DestroyUnborn(std::span<SceneObject* const> objects) {
+    std::vector<Object*> others = std::exchange(inside_->Dead, {});
+    inside_->Remove(objects);
+    for (Object* object : std::exchange(inside_->Dead, std::move(others))) delete object;
+    ReleaseObjectSlots();
 }
 
 void Destroy(Object* target) {

@@ -33,7 +33,7 @@ private:
     std::vector<Ref<SettingsAsset>> builtAssets_;
     bool leaving_ = false;                // unloaded at the end of the frame
     std::shared_ptr<Services> services_;  // made on first use
-    std::vector<SceneObject*> roots_;
+    PointerList<SceneObject> roots_;
 };
 
 enum class StageMode : uint8_t {
@@ -96,6 +96,8 @@ public:
     requires std::is_base_of_v<Component, T> T& Copy(const T& component, SceneObject* parent = nullptr) {
         return static_cast<T&>(CopyOf(component, parent));
     }
+    // Destroys objects that have not lived yet, and frees them at once: no hook of theirs ran, so nobody still works with them.
+    void DestroyUnborn(std::span<SceneObject* const> objects);
     // Turns a tree into a template: it leaves its scene and never runs.
     SceneObject& MakeTemplate(SceneObject& root);
     // A template made from nothing. What is created and added below it stays silent too.

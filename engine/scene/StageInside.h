@@ -22,7 +22,7 @@ struct Stage::Inside {
     Scene* Kept = nullptr;
     Scene* Building = nullptr;  // its builders are running
     bool HoldsHooks = false;    // it plays, and behaves as an editing stage only while something is being built
-    std::vector<SceneObject*> Templates;
+    PointerList<SceneObject> Templates;
     FixedSteps Steps;
     std::shared_ptr<Services> Bound;  // made on first use
 
@@ -55,7 +55,7 @@ struct Stage::Inside {
     void Install(Scene& scene, std::span<SceneObject* const> roots);
     void Inject(Component& component);
     bool MakeParts(Component& component);  // runs no hooks; false when there was nothing to make
-    void MakePartsBelow(std::vector<SceneObject*> roots);
+    void MakePartsBelow(const PointerList<SceneObject>& roots);
     void Attach(std::span<SceneObject* const> roots, Scene* scene);  // runs no hooks
     static void Unlink(std::span<SceneObject* const> objects);
     void Remove(std::span<SceneObject* const> objects);
