@@ -7,6 +7,8 @@
 #include <fmt/core.h>
 #include <sys/mman.h>
 
+#include <algorithm>
+#include <functional>
 #include <new>
 #include <utility>
 
@@ -95,6 +97,7 @@ void ReleaseObjectSlots() {
         emptyPages.push_back(page * PageSlots);
         madvise(&detail::objectSlots[emptyPages.back()], PageSlots * sizeof(detail::ObjectSlot), MADV_DONTNEED);
     }
+    std::ranges::sort(emptyPages, std::greater());  // used again from the lowest: lists by object number stay short
     kept = freeCount;
 }
 
