@@ -1,6 +1,7 @@
 // How the program's heap behaves. A city of 100,000 cars makes and forgets gigabytes while it is built, and the system gives
 // memory page by page, when it is first touched. So the heap uses large pages, and a thread touches them first.
 #include "engine/base/RunPart.h"
+#include "engine/scene/Stage.h"
 
 #include <sys/mman.h>
 
@@ -12,8 +13,11 @@ extern "C" {
 
 // jemalloc reads this before main. What was freed goes back to the system after a while, also when nobody allocates. Few
 // arenas, since each takes some large pages of its own. All sizes come from them, so that what was freed serves for anything.
+// Small blocks come by the million, so they lie in few groups of 32 KB: the heap notes 128 bytes about each group.
 extern const char* malloc_conf;
-const char* malloc_conf = "thp:always,background_thread:true,dirty_decay_ms:30000,narenas:2,oversize_threshold:0";
+const char* malloc_conf =
+    "thp:always,background_thread:true,dirty_decay_ms:30000,narenas:2,oversize_threshold:0,"
+    "slab_sizes:17-512:8";
 
 // Of jemalloc; not there in builds with a sanitizer, which bring a heap of their own.
 [[gnu::weak]] int mallctl(const char* name, void* old, size_t* oldSize, void* value, size_t size);
@@ -113,8 +117,18 @@ private:
             mallctl(arena, nullptr, nullptr, &milliseconds, sizeof milliseconds);
     }
 
-    void AfterStart() override {
+    void BeforeLoad(const engine::RunPlan&) override {
+        engine::Stage::Current().OnSceneLoaded.Add([this](engine::Scene&) { framesToStart_ = 60; });
+    }
+    void AfterStart() override { GiveBack(); }
+    // A city that was chosen in the menu has started by then.
+    void AfterFrame() override {
+        if (framesToStart_ > 0 && --framesToStart_ == 0) GiveBack();
+    }
+
+    void GiveBack() {
         constexpr const char* GiveBackAll = "arena.4096.purge";
+        framesToStart_ = 0;
         if (!mallctl) return;
         givingBack_ = std::jthread([] {
             PagesAhead::UseAll();
@@ -125,6 +139,7 @@ private:
 
     std::optional<PagesAhead> pagesAhead_;
     std::jthread givingBack_;
+    int framesToStart_ = 0;  // of the scene that was loaded last
 };
 RUN_PART(Heap, 100, "");
 
