@@ -21,7 +21,7 @@ struct PedestrianNodeConnectionConversionSystem : System {
 
     void OnCreate() override { RequireSingleton<RoadSceneData>(); }
     void OnUpdate() override {
-        if (!config_->StreamingIsEnabled) return;
+        if (config_->KeepsAll()) return;
         keys_.clear();
         for (const Entity node : nodes_.Snapshot()) LinkByKeys(node);
     }

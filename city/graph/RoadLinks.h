@@ -13,9 +13,8 @@ class RoadLinks {
 public:
     RoadLinks(EntityManager& entities, int pathCount);
 
-    void Join(Entity segment);       // it was loaded
-    void Leave(Entity segment);      // it is about to go
-    void Finish() { places_ = {}; }  // all are joined, and none will come or go: who refers to whom is of no use any more
+    void Join(Entity segment);   // it was loaded
+    void Leave(Entity segment);  // it is about to go
 
     const std::shared_ptr<std::vector<RuntimePathData>>& Paths() const { return paths_; }
 

@@ -1,5 +1,4 @@
 #include "city/core/Groups.h"
-#include "city/graph/Configs.h"
 #include "city/graph/PathGraph.h"
 #include "city/graph/RoadLinks.h"
 #include "engine/entities/System.h"
@@ -9,7 +8,6 @@ namespace city {
 // Joins segments that were loaded to their neighbours. The start-up switches it on.
 struct TrafficNodeResolverSystem : System {
     Query<On<SegmentInitTag>> coming_{Required};
-    MaybeSetting<RoadStreamingConfigReference> streaming_;
 
     void OnCreate() override {
         RequireSingleton<PathGraph>();
@@ -21,7 +19,6 @@ struct TrafficNodeResolverSystem : System {
             links.Join(segment);
             Entities().Switch<SegmentInitTag>(segment, false);
         }
-        if (streaming_ && streaming_->KeepsAll()) links.Finish();
     }
 
     RoadLinks& Links() {

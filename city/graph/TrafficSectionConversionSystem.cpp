@@ -70,8 +70,7 @@ private:
         std::vector<Segment>& cell = cells_[key];
         SceneSection section{.Section = static_cast<int>(cells_.size())};
         if (cell.empty()) {
-            entities_.Create(SectionCarrier{.Section = section.Section, .Stays = config_.KeepsAll()},
-                             RoadSectionData{.Position = segment.Position});
+            entities_.Create(SectionCarrier{.Section = section.Section}, RoadSectionData{.Position = segment.Position});
         } else section = SectionOf(cell.front().Self);
         cell.push_back(segment);
         entities_.Add(segment.Self, section);
@@ -174,7 +173,7 @@ struct TrafficSectionConversionSystem : System {
 
     void OnCreate() override { RequireSingleton<RoadSceneData>(); }
     void OnUpdate() override {
-        if (!config_->StreamingIsEnabled) return;
+        if (config_->KeepsAll()) return;  // one section will do, and nothing has to be joined across borders
         RoadSections sections(Entities(), *config_);
         sections.AddCrossroads();
         sections.AddPedestrianNodes();

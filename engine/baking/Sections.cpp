@@ -8,7 +8,7 @@ namespace {
 
 // What a section's entity needs to load its section.
 struct SectionSource {
-    std::shared_ptr<const BakedScene> Baked;  // none once a section that stays is there
+    std::shared_ptr<const BakedScene> Baked;  // none once section 0 is there, which stays
     int Part = 0;
     // Who each baked entity of section 0 is in this world, by its index. The other sections refer to them.
     std::shared_ptr<std::vector<Entity>> Main;
@@ -24,11 +24,12 @@ void Load(EntityManager& world, Entity section) {
     });
     for (const Entity entity : made) world.Set(entity, SceneSection{.Scene = data.Scene, .Section = data.Section});
 
-    if (data.Section == 0 && !baked.empty()) {
-        main.resize(baked.back().Index + 1);
-        for (size_t i = 0; i < made.size(); ++i) main[baked[i].Index] = made[i];
+    if (data.Section == 0) {
+        const bool hasOthers = source.Baked->Parts().size() > 1;
+        if (hasOthers && !baked.empty()) main.resize(baked.back().Index + 1);
+        for (size_t i = 0; hasOthers && i < made.size(); ++i) main[baked[i].Index] = made[i];
+        world.Edit<SectionSource>(section).Baked = nullptr;
     }
-    if (source.Baked->Parts()[source.Part].Stays) world.Edit<SectionSource>(section).Baked = nullptr;
     world.Switch<SectionLoaded>(section, true);
 }
 

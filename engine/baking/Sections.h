@@ -34,7 +34,6 @@ public:
         Entity Carrier;  // what the section's own entity starts from
         std::vector<Entity> Entities;
         Bounds Box;  // around all entities with a place
-        bool Stays = false;
     };
 
     const EntityManager& Entities() const { return entities_; }
@@ -60,8 +59,6 @@ struct SectionLoaded : Switchable {};
 struct SectionCarrier : BuildTime {
     int Section = 0;
     Bounds Extent;  // what the section's box takes in beyond the places of its entities
-    // It never leaves before the whole scene does, whatever is requested. So no copy of it is kept to load it again.
-    bool Stays = false;
 };
 
 // Brings a baked scene into the world and requests all its sections. Gives the scene's number there.
