@@ -51,7 +51,6 @@ std::optional<BodyHit> PhysicsWorld::CastShape(const PhysicsShape& shape, const 
 }
 
 EntityBody& EntityPhysics::Counterpart(Entity entity) {
-    if (static_cast<size_t>(entity.Index) >= byIndex_.size()) byIndex_.resize(entity.Index + 1);
     std::unique_ptr<EntityBody>& body = byIndex_[entity.Index];
     if (body && body->Self == entity) return *body;
     if (body) all_.Remove(*body);  // of an entity that is gone
@@ -106,7 +105,7 @@ void EntityPhysics::RemoveUnwanted() {
         EntityBody& body = all_[i];
         if (std::exchange(body.IsWanted, false)) continue;
         all_.Remove(body);
-        byIndex_[body.Self.Index].reset();
+        byIndex_.erase(body.Self.Index);
     }
 }
 

@@ -53,7 +53,7 @@ private:
     void TakeMotion(EntityBody& body, const BodyRecords& records);
     void ListTriggerEvents(EntityManager& entities, std::vector<Overlap> now);
 
-    std::vector<std::unique_ptr<EntityBody>> byIndex_;
+    std::unordered_map<int32_t, std::unique_ptr<EntityBody>> byIndex_;
     Roster<EntityBody, &EntityBody::Slot> all_;
     uint64_t lastOrder_ = 0;
     bool solved_ = false;            // in this step
