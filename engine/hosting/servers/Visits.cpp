@@ -7,8 +7,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstddef>
 #include <string>
+#include <thread>
 
 namespace engine {
 
@@ -35,20 +37,23 @@ bool IsHeld(int socket) {
 }  // namespace
 
 Visit::Visit(int port) : socket_(NewSocket()) {
-    WithName(port, [&](const sockaddr* name, size_t size) { return ::connect(socket_, name, size); });
+    constexpr int MostTries = 20;  // a server that has just started opens its door some milliseconds later
+    const auto connect = [&](const sockaddr* name, size_t size) { return ::connect(socket_, name, size); };
+    for (int i = 0; i < MostTries && !WithName(port, connect); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 Visit::~Visit() { ::close(socket_); }
 bool Visit::IsOpen() const { return IsHeld(socket_); }
 
-Visitors::Visitors(int port) : door_(NewSocket()) {
-    if (WithName(port, [&](const sockaddr* name, size_t size) { return ::bind(door_, name, size); })) ::listen(door_, 64);
-}
+Visitors::Visitors(int port) : port_(port), door_(NewSocket()) {}
 Visitors::~Visitors() {
     ::close(door_);
     for (const int socket : sockets_) ::close(socket);
 }
 
+// Only a server that runs opens the door. One whose port was taken would keep the other one's visitors out.
 bool Visitors::AreThere() {
+    const auto bind = [&](const sockaddr* name, size_t size) { return ::bind(door_, name, size); };
+    if (!isOpen_ && WithName(port_, bind)) isOpen_ = ::listen(door_, 64) == 0;
     while (sockets_.size() < MostVisitors) {
         const int socket = ::accept4(door_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
         if (socket < 0) break;

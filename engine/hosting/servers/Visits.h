@@ -25,7 +25,8 @@ public:
     bool AreThere();
 
 private:
-    int door_;
+    int port_, door_;
+    bool isOpen_ = false;
     std::vector<int> sockets_;
 };
 
