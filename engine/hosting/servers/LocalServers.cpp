@@ -50,11 +50,11 @@ std::unique_ptr<ServerProcess>& Own(std::string_view command, int port) {
     return (*started)[fmt::format("{} {}", command, port)];
 }
 
-void Use(std::string_view command, int port) {
+void Use(std::string_view command, int port, std::chrono::milliseconds patience = {}) {
     const std::unique_ptr<ServerProcess>& own = Own(command, port);
     std::unique_ptr<Visit>& visit = (*visits)[port];
     if ((own && own->IsRunning()) || (visit && visit->IsOpen())) return;
-    visit = std::make_unique<Visit>(port);
+    visit = std::make_unique<Visit>(port, patience);
 }
 
 // Throws a std::runtime_error when the server does not start.
@@ -82,7 +82,7 @@ std::string Ensure(std::string_view command, const std::string& url) {
         if (parts->Port == 0) return server.Address() + (parts->Path == "/" ? "" : parts->Path);
     } catch (const std::runtime_error& error) {
         if (!Answers(*parts)) Log::Error("{}", error.what());
-        else Use(command, parts->Port);  // another front end was quicker
+        else Use(command, parts->Port, std::chrono::milliseconds(100));  // another front end was quicker, by very little
     }
     return url;
 }

@@ -36,10 +36,11 @@ bool IsHeld(int socket) {
 
 }  // namespace
 
-Visit::Visit(int port) : socket_(NewSocket()) {
-    constexpr int MostTries = 20;  // a server that has just started opens its door some milliseconds later
+Visit::Visit(int port, std::chrono::milliseconds patience) : socket_(NewSocket()) {
+    const auto until = std::chrono::steady_clock::now() + patience;
     const auto connect = [&](const sockaddr* name, size_t size) { return ::connect(socket_, name, size); };
-    for (int i = 0; i < MostTries && !WithName(port, connect); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    while (!WithName(port, connect) && std::chrono::steady_clock::now() < until)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 Visit::~Visit() { ::close(socket_); }
 bool Visit::IsOpen() const { return IsHeld(socket_); }

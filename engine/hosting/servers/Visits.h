@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <vector>
 
 // Which games of this machine use a local server. Each holds a socket open that is named after the server's port, so the kernel
@@ -8,7 +9,7 @@ namespace engine {
 
 class Visit {
 public:
-    explicit Visit(int port);  // nothing when no local server runs there
+    explicit Visit(int port, std::chrono::milliseconds patience = {});  // nothing when no local server runs there
     ~Visit();
     Visit(const Visit&) = delete;
     bool IsOpen() const;
