@@ -26,7 +26,7 @@ struct ServerOptions {
 };
 
 // Prints "<command> listens on <address>", with " key <key>" if it has one. Call it once the server answers.
-// A front end reads no further, so all else belongs in the log.
+// A front end reads no further, so all else belongs in the log. One that has a ServerEnd announces itself there.
 void AnnounceServer(std::string_view command, std::string_view address, std::string_view key = {});
 
 // When a server is to end: after Ctrl-C or a polite end signal, which no longer end the process by themselves. A local server
@@ -36,6 +36,7 @@ class ServerEnd {
 public:
     explicit ServerEnd(int port = 0);  // that others ask for it; 0: nobody does. Make it before any thread starts
     ~ServerEnd();
+    void Announce(std::string_view command, std::string_view address, std::string_view key = {});
     void Wait();     // for a server without frames: until it is to end
     bool HasCome();  // for one with frames, which asks in each of them
 

@@ -105,6 +105,11 @@ ServerEnd::ServerEnd(int port) : frontEnd_(FrontEnd()) {
 
 ServerEnd::~ServerEnd() = default;
 
+void ServerEnd::Announce(std::string_view command, std::string_view address, std::string_view key) {
+    if (visitors_) visitors_->Open();
+    AnnounceServer(command, address, key);
+}
+
 void ServerEnd::Wait() {
     while (!HasCome()) std::this_thread::sleep_for(20ms);
 }

@@ -51,10 +51,13 @@ Visitors::~Visitors() {
     for (const int socket : sockets_) ::close(socket);
 }
 
-// Only a server that runs opens the door. One whose port was taken would keep the other one's visitors out.
-bool Visitors::AreThere() {
+void Visitors::Open() {
     const auto bind = [&](const sockaddr* name, size_t size) { return ::bind(door_, name, size); };
     if (!isOpen_ && WithName(port_, bind)) isOpen_ = ::listen(door_, 64) == 0;
+}
+
+bool Visitors::AreThere() {
+    Open();  // the last server at this port may have closed its own door only now
     while (sockets_.size() < MostVisitors) {
         const int socket = ::accept4(door_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
         if (socket < 0) break;

@@ -23,6 +23,7 @@ public:
     explicit Visitors(int port);
     ~Visitors();
     Visitors(const Visitors&) = delete;
+    void Open();  // lets them in. Only for a server that runs: one whose port was taken would keep the other one's visitors out
     bool AreThere();
 
 private:

@@ -36,7 +36,7 @@ int ServeRooms(std::span<const std::string> arguments) {
                                                             }}});
     const std::string host = server.Host == "0.0.0.0" ? OwnAddress() : server.Host;
     if (!server.IsLocal) Log::Information("Games join with --rooms {}", ServerAddress{host, service.Port(), publicKey}.Text());
-    AnnounceServer("rooms", listener.Address(), publicKey);
+    end.Announce("rooms", listener.Address(), publicKey);
 
     for (Time::time_point last = Time::now(); !end.HasCome();) {
         std::this_thread::sleep_until(last + std::chrono::milliseconds(20));

@@ -64,7 +64,7 @@ static int RunServices(std::span<const std::string> arguments) {
 
     ServerEnd end(server.Port);
     const ServicesServer services(settings);
-    AnnounceServer("services", services.Address());
+    end.Announce("services", services.Address());
     end.Wait();
     return 0;
 }

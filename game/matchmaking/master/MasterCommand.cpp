@@ -78,7 +78,7 @@ private:
                                                    std::vector<HttpRoute>{{"GET", "/", answer}});
         here.Server.Host = launch->Address;
         Log::Information("Players come with ./run --match-master {}", here.Text());
-        AnnounceServer("master", listener_->Address(), here.Server.Key);
+        launch->End->Announce("master", listener_->Address(), here.Server.Key);
     }
 
     Ref<NewMasterServer> master_;

@@ -109,7 +109,7 @@ int RunWorldMaster(std::span<const std::string> arguments) {
                                                              return HttpAnswer{200, here.Text()};
                                                          }}});
     Log::Information("Players come with ./run online --master {}", ServerAddress{name, here.Port, here.Key}.Text());
-    AnnounceServer("worldmaster", listener.Address(), here.Key);
+    end.Announce("worldmaster", listener.Address(), here.Key);
 
     OwnGameServer own(here.Text(), gameServerKey, server.DataFolder);
     for (Time::time_point last = Time::now(); !end.HasCome() || own.IsEnding();) {
