@@ -23,8 +23,9 @@ protected:
 class PlayerCurrencyController : public Component {
 public:
     static inline PerPeer<Ref<PlayerCurrencyController>> Instance;
-    // The preference in which a match leaves its coins. It stays until a record that has them is stored.
-    static constexpr std::string_view MatchRewardKey = "PlayerExpToIncrease";
+    // The preferences in which a match leaves its coins and its experience. They stay until a record that has them is stored.
+    static constexpr std::string_view MatchRewardKey = "PlayerExpToIncrease", MatchExperienceKey = "MatchExperience";
+    static void LeaveMatchReward(int coins, int experience);  // for the next start of the menu
 
     int playerMaxPassport = 3;
     Curve experienceCurve;  // from a level to the experience at which it begins; the last key caps both

@@ -4,6 +4,7 @@
 #include "engine/services/Services.h"
 #include "engine/services/ServicesServer.h"
 #include "engine/ui/OnScreen.h"
+#include "game/profile/PlayerCurrencyController.h"
 #include "tests/city/start/StartedGame.h"
 #include "tests/tour/Tour.h"
 
@@ -68,13 +69,14 @@ TEST_F(Tour, AStreetPaysCoins) {
     ASSERT_TRUE(game.DealUntil("Your deals", /*seconds=*/240)) << "clock, result";
     EXPECT_TRUE(game.Play(R"(
         see "Hired"
-        click "Leaderboard"
-        see "+100 coins"
+        press Return
+        see " coins"
         click "Back to the menu"
         see "The city is waiting"
         see "2/3"
-        see "100")"))
-        << "result, purse";
+        wait 1)"))
+        << "result";
+    EXPECT_GT((*PlayerCurrencyController::Instance)->PlayerCoinCount, 100) << "result, purse";
 }
 
 }  // namespace game

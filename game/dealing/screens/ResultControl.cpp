@@ -22,7 +22,7 @@ constexpr DealRank Ranks[]{{INT32_MIN, 10, 5, "Lookout"},
                            {700, 500, 250, "Kingpin"}};
 
 constexpr int LeaderboardRows = 5;
-constexpr int LeaderboardCoins = 100;
+constexpr int CoinsForAWholeGame = 100;  // whatever the rank
 
 PlayerController* LocalPlayer() {
     const CharacterLocomotion* character = CharacterLocomotion::Local();
@@ -58,8 +58,9 @@ SCREEN(ResultControl2) {
     self.killsValueText = deals.Figure("Kills", "dangerous");
     self.spotsValueText = deals.Figure("Corners", "place");
     self.recruitText = deals.Figure("Hired", "group");
-    const ui::Box reward = columns.Card("Worth");
-    self.moneyRewardText = reward.Figure("Money", "payments", ui::Tone::Good);
+    const ui::Box reward = columns.Card("You earn");
+    reward.Figure("Coins, for a whole game", "paid", ui::Tone::Good).text = std::to_string(CoinsForAWholeGame);
+    self.moneyRewardText = reward.Figure("Coins, for your rank", "paid", ui::Tone::Good);
     self.expRewardText = reward.Figure("Experience", "star", ui::Tone::Good);
     self.next = page.MainButton("Leaderboard");
 }
@@ -83,9 +84,15 @@ void ResultControl2::OnEnable() {
                 : DealResult());
 }
 
+void ResultControl2::OnFrame() {
+    if (attention_.WasPressed(Key::Return) || attention_.WasPressed(Key::Escape)) next->Clicked();
+}
+
+// Shows it, and pays it at once: nobody loses anything who leaves now.
 void ResultControl2::Show(const DealResult& result) {
     const size_t rank = WorkOutRank(result);
     const DealRank& reached = RankOf(rank);
+    PlayerCurrencyController::LeaveMatchReward(CoinsForAWholeGame + reached.MoneyReward, reached.ExpReward);
     rankingImage->icon = rank < resultSprites.size() ? resultSprites[rank] : "";
     rankText->text = reached.Title;
     moneyValueText->text = std::to_string(result.Money);
@@ -144,8 +151,11 @@ void ResultControl::OnCreate() {
 void ResultControl::OnEnable() {
     attention_ = Attention::TakeScreen();
     Fill();
-    Preferences::SetInt(PlayerCurrencyController::MatchRewardKey, LeaderboardCoins);
-    coinText->text = fmt::format("+{} coins", LeaderboardCoins);
+    coinText->text = fmt::format("+{} coins", Preferences::GetInt(PlayerCurrencyController::MatchRewardKey));
+}
+
+void ResultControl::OnFrame() {
+    if (attention_.WasPressed(Key::Return) || attention_.WasPressed(Key::Escape)) leave->Clicked();
 }
 
 void ResultControl::Fill() {

@@ -33,7 +33,8 @@ struct DealRank {
 size_t WorkOutRank(const DealResult& result);  // from 0, the lowest
 const DealRank& RankOf(size_t rank);
 
-// Comes at the end of a game in the street: how the player did, and then the leaderboard.
+// Comes at the end of a game in the street: how the player did, and then the leaderboard. It leaves the reward for the main
+// menu, which pays it when it next starts, even if the game is killed before.
 class ResultControl2 final : public Component {
 public:
     std::vector<std::string> resultSprites;  // an icon for each rank, the lowest first
@@ -47,6 +48,7 @@ public:
     void OnCreate() override;
     void OnEnable() override;
     void OnDisable() override { attention_.GiveBack(); }
+    void OnFrame() override;
 
 private:
     void Show(const DealResult& result);
@@ -60,7 +62,7 @@ public:
     Ref<ui::Label> rank, name, kill, death, gang;
 };
 
-// The leaderboard, with its reward: coins that the main menu pays out when it next starts, even if the game is killed before.
+// The leaderboard, and the coins that wait in the main menu.
 class ResultControl final : public Component {
 public:
     std::vector<std::string> names;  // that can stand on it
@@ -72,6 +74,7 @@ public:
     void OnCreate() override;
     void OnEnable() override;
     void OnDisable() override { attention_.GiveBack(); }
+    void OnFrame() override;
 
 private:
     void Fill();

@@ -67,19 +67,28 @@ void PlayerCurrencyController::DataSaver_OnPlayerDataLoaded() {
     AddMatchReward();
 }
 
+void PlayerCurrencyController::LeaveMatchReward(int coins, int experience) {
+    const auto add = [](std::string_view key, int amount) {
+        Preferences::SetInt(key, Counted(int64_t{Preferences::GetInt(key)} + amount));
+    };
+    add(MatchRewardKey, coins);
+    add(MatchExperienceKey, experience);
+}
+
 // A second record may come before the first was stored. It lacks the reward too, but brings no second advertisement.
 void PlayerCurrencyController::AddMatchReward() {
-    const int reward = Preferences::GetInt(MatchRewardKey);
-    const bool wasAddedBefore = std::exchange(hasUnsavedReward_, reward > 0);
+    const int coins = Preferences::GetInt(MatchRewardKey), experience = Preferences::GetInt(MatchExperienceKey);
+    const bool wasAddedBefore = std::exchange(hasUnsavedReward_, coins > 0 || experience > 0);
     if (!hasUnsavedReward_) return;
-    IncreasePlayerCoinCount(reward);
+    IncreasePlayerCoinCount(coins);
+    IncreaseExperienceCount(experience);
     if (auto* ads = GetStage().FindFirst<IInterstitialAds>(); ads && !wasAddedBefore) ads->ShowInterstitialAd();
 }
 
 std::function<void()> PlayerCurrencyController::RewardReceipt() {
     if (!hasUnsavedReward_) return [] {};
     return [self = Ref(*this)] {
-        Preferences::SetInt(MatchRewardKey, 0);
+        for (const std::string_view key : {MatchRewardKey, MatchExperienceKey}) Preferences::SetInt(key, 0);
         if (self) self->hasUnsavedReward_ = false;
     };
 }

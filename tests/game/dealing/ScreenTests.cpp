@@ -31,7 +31,7 @@ TEST(StreetResult, TheRankGoesByAllDeals) {
     }
 }
 
-TEST(StreetResult, ComesWhenTheTimeIsOverAndLeavesCoinsForTheMenu) {
+TEST(StreetResult, ComesWhenTheTimeIsOverAndIsPaidAtOnce) {
     Stage stage;
     auto& leaderboard = stage.Create("Leaderboard").Add<ResultControl>();
     leaderboard.Owner().SetActive(false);
@@ -43,7 +43,7 @@ TEST(StreetResult, ComesWhenTheTimeIsOverAndLeavesCoinsForTheMenu) {
     clock.time_for_one_game_min = 1;
     clock.result = result;
     auto& wayOut = stage.Create("Way out").Add<SceneSwitch>();
-    Preferences::SetInt("PlayerExpToIncrease", 0);
+    for (const char* key : {"PlayerExpToIncrease", "MatchExperience"}) Preferences::SetInt(key, 0);
 
     for (int frame = 0; frame < 59 * 4; ++frame) stage.Frame(0.25f);
     EXPECT_FALSE(result.Owner().IsActive());
@@ -55,12 +55,14 @@ TEST(StreetResult, ComesWhenTheTimeIsOverAndLeavesCoinsForTheMenu) {
     ASSERT_TRUE(result.Owner().IsActive());
     EXPECT_FALSE(wayOut.panel->IsShown());
     EXPECT_EQ(clock.game_time_txt->text, "00:00");
-    EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 0);
+    EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 105) << "who leaves now has earned it";
+    EXPECT_EQ(Preferences::GetInt("MatchExperience"), 10);
 
-    result.next->Clicked();
+    Input::Current().Press(Key::Return);
     stage.Frame(0.25f);
+    Input::Current().Release(Key::Return);
     EXPECT_TRUE(leaderboard.Owner().IsActive() && !result.Owner().IsActive());
-    EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 100);
+    EXPECT_EQ(leaderboard.coinText->text, "+105 coins");
     EXPECT_EQ(leaderboard.contentContainer->ChildCount(), 2);
 }
 

@@ -20,7 +20,7 @@ COMPONENT(CountedAds) {}
 namespace {
 
 constexpr std::string_view StatsFile = "Saves/player-stats-data.json", EquipmentFile = "Saves/player-equipment-data.json";
-constexpr std::string_view RewardKey = "PlayerExpToIncrease";
+constexpr std::string_view RewardKey = "PlayerExpToIncrease", ExperienceKey = "MatchExperience";
 
 constexpr std::string_view CurrencyText = R"({
   "PlayerPassportCount": 2,
@@ -135,12 +135,15 @@ TEST_F(Saving, TheMatchRewardIsStoredAtOnceAndPaidOnce) {
     menu.Stage.Find("Ads")->SetActive(false);
     const CountedAds& ads = menu.Stage.Create("Ads").Add<CountedAds>();
     DataFiles::Write(CurrencyFile, CurrencyText);
-    Preferences::SetInt(RewardKey, 100);
+    PlayerCurrencyController::LeaveMatchReward(60, 20);
+    PlayerCurrencyController::LeaveMatchReward(40, 10);
     menu.Frames();
     EXPECT_EQ(Preferences::GetInt(RewardKey), 100) << "it waits for a record";
     menu.SignIn();
-    EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile)).PlayerCoinCount, 220);
-    EXPECT_EQ(Preferences::GetInt(RewardKey), 0);
+    const auto stored = Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile));
+    EXPECT_EQ(stored.PlayerCoinCount, 220);
+    EXPECT_EQ(stored.PlayerExperienceCount, 70);
+    EXPECT_EQ(Preferences::GetInt(RewardKey) + Preferences::GetInt(ExperienceKey), 0);
     menu.SignIn();
     EXPECT_EQ(menu.Currency().PlayerCoinCount, 220);
     EXPECT_EQ(ads.Shown, 1);
