@@ -71,7 +71,8 @@ void DrugBuyerSpawn::StopSpawning() {
 
 void DrugBuyerSpawn::DestroyAllSpawnedCustomers() {
     for (const Ref<SceneObject>& customer : spawned_) {
-        if (customer) RoomClient::Destroy(*customer);
+        if (customer && customer->Get<NPCStateMachine>()->currentNPCType == NPCStateMachine::NPCType::Customer)
+            RoomClient::Destroy(*customer);
     }
     StopSpawning();
 }
@@ -81,17 +82,25 @@ Routine DrugBuyerSpawn::SpawnBuyers() {
     for (; IsOurs(); co_await Seconds(Interval)) SpawnOne();
 }
 
+// A player talks to one after the other, and the others wait beside him. He is not to be lost in a crowd.
+bool DrugBuyerSpawn::HasQueue() const {
+    constexpr int MostWaiting = 3;  // or on their way
+    return player && std::ranges::count_if(spawned_, [](const Ref<SceneObject>& each) {
+                         return each->Get<NPCStateMachine>()->currentState == NPCStateMachine::NPCState::ApproachGoal;
+                     }) >= MostWaiting;
+}
+
 void DrugBuyerSpawn::SpawnOne() {
-    constexpr size_t MostBuyers = 15;  // at once; who finds nobody to talk to waits
+    constexpr size_t MostAtOnce = 15;
     SceneObject* seller = Seller();
-    std::erase_if(spawned_, [](const Ref<SceneObject>& customer) { return !customer; });
-    if (!seller || spawnpoints.empty() || spawned_.size() >= MostBuyers) return;
+    std::erase_if(spawned_, [](const Ref<SceneObject>& person) { return !person; });
+    if (!seller || spawnpoints.empty() || spawned_.size() >= MostAtOnce || HasQueue()) return;
     const int number = SharedRandom().NextInt(0, static_cast<int>(spawnpoints.size()));
     const Vec3 home = spawnpoints[static_cast<size_t>(number)]->Position();
     const bool looksForWork = player && spawnCount_ >= spawnCountLimit_;
     SceneObject* person = RoomClient::Instantiate((looksForWork ? dealerForHire : buyer)->Name(), home);
     if (!person) return;
-    if (!looksForWork) spawned_.emplace_back(person);
+    spawned_.emplace_back(person);
     if (player) spawnCount_ = looksForWork ? 0 : spawnCount_ + 1;
     auto& walker = *Ref(person->Get<NPCStateMachine>());
     walker.goal = seller;

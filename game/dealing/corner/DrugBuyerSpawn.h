@@ -10,7 +10,8 @@
 namespace game {
 
 // Sends buyers to the SellPoint on its object, one every 10 s, while somebody works there. To a player, every few buyers comes
-// one who looks for work. It runs on the peer that started it; all peers know for whom the point works.
+// one who looks for work, and nobody while three are waiting. It runs on the peer that started it; all peers know for whom the
+// point works.
 class DrugBuyerSpawn final : public Component {
 public:
     std::vector<Ref<SceneObject>> spawnpoints;
@@ -37,12 +38,13 @@ private:
     bool IsOurs() const;
     Routine SpawnBuyers();
     void SpawnOne();
+    bool HasQueue() const;
     SceneObject* Seller() const;
 
     Ref<SceneObject> currentPlayer_;
     std::pair<double, int32_t> taken_;  // when, by the service's clock, and by which player of the room
     RoutineHandle spawning_;
-    std::vector<Ref<SceneObject>> spawned_;     // buyers since the last stop, as long as they are here
+    std::vector<Ref<SceneObject>> spawned_;     // who came since the last stop, as long as they are here
     int spawnCount_ = 0, spawnCountLimit_ = 1;  // buyers since the last one who looks for work, and before the next
 };
 
