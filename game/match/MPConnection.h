@@ -43,8 +43,9 @@ public:
 
     static MPConnection* Instance();
     const std::vector<RoomInfo>& RoomInfos() const { return roomInfos_; }  // of the lobby, the oldest first
-    bool IsLookingForRoom() const;                                         // from the wish until it has joined one
-    std::string NickName() const;                                          // the player's name, before a room makes it unique
+    bool KnowsRooms() const { return canJoinRooms_; }
+    bool IsLookingForRoom() const;  // from the wish until it has joined one
+    std::string NickName() const;   // the player's name, before a room makes it unique
 
     void Connect();
     void Disconnect();            // for good

@@ -9,6 +9,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "engine/storage/Preferences.h"
+#include "engine/ui/Blocks.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/Panel.h"
 #include "game/character/CharacterInventory.h"
@@ -302,6 +303,7 @@ void MPMenu::OnClickShowRoomList(bool isShown) {
 
 void MPMenu::ShowRooms() {
     for (SceneObject* old : std::vector(rooms->Children().begin(), rooms->Children().end())) DestroyNow(old);
+    if (!Connection().KnowsRooms()) ui::Box(*rooms).Waiting("Looking for matches");
     for (const RoomInfo& room : Connection().RoomInfos()) {
         if (!room.IsVisible) continue;
         AddRoomRow(*rooms, room, [this, name = room.Name] {
