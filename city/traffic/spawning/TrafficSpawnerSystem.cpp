@@ -55,17 +55,16 @@ float PlacesOn(const PathData& path, float spacing) {
 }
 
 // How many cars could queue on the streets within the range, one every `spacing` metres. Counting ends at `enough`.
-float CountPlaces(const PathGraph& graph, Range range, float spacing, float enough) {
-    range.MinSQ = -1;
-    const float radius = std::sqrt(range.MaxSQ);
+float CountPlaces(const PathGraph& graph, const Range& range, float spacing, float enough) {
+    const float radius = std::sqrt(range.MaxSQ), inner = range.MinSQ < 0 ? -radius : std::sqrt(range.MinSQ);
     float count = 0;
     for (int index = 0; index < graph.Count() && count < enough; ++index) {
         const PathData& path = graph.GetPathData(index);
         const float places = PlacesOn(path, spacing);
         if (places == 0) continue;
         const float distance = std::sqrt(range.DistanceSquaredTo(graph.GetStartPosition(path)));
-        if (distance + path.PathLength < radius) count += places;
-        else if (distance - path.PathLength < radius) {
+        if (distance + path.PathLength < radius && distance - path.PathLength > inner) count += places;
+        else if (distance - path.PathLength < radius && distance + path.PathLength > inner) {
             for (float place = 0.5f; place < places; ++place)
                 if (range.Contains(graph.GetPositionOnRoad(index, place * spacing).Position)) count += std::min(places, 1.0f);
         }
@@ -121,9 +120,25 @@ public:
         spacing_ = length / 2 + TrafficObstacleUtils::StandingDistance(config, length);
     }
 
-    // How many cars the streets in range take and still flow; exact only if that is fewer than wanted.
+    // How many cars the streets take and still flow, in sight or not; exact only if that is fewer than wanted.
     int Capacity(float wanted) const {
-        return static_cast<int>(std::ceil(FlowingShare * CountPlaces(graph_, range_, spacing_, wanted / FlowingShare)));
+        Range all = range_;
+        all.MinSQ = -1;
+        return static_cast<int>(std::ceil(FlowingShare * CountPlaces(graph_, all, spacing_, wanted / FlowingShare)));
+    }
+
+    // Whether too few places lie out of sight to bring back the cars that leave a town at dead ends.
+    bool SeesNearlyAll(int capacity) const {
+        const float few = static_cast<float>(capacity) / 10;
+        return CountPlaces(graph_, range_, spacing_, few) < few;
+    }
+    // Such a town would die out. So new cars come as far away as half of it.
+    void UseFarHalf(std::vector<Entity> nodes) {
+        float farthest = 0;
+        for (const Entity node : nodes)
+            farthest = std::max(farthest, range_.DistanceSquaredTo(entities_.Get<LocalToWorld>(node).Position));
+        nodes_ = std::move(nodes);
+        range_.MinSQ = std::min(range_.MinSQ, farthest / 4);
     }
 
     void Add(int count, int mayPark) {
@@ -324,7 +339,7 @@ private:
     const float minDistance_;
     const CarGrid& cars_;
     std::vector<Entity> nodes_;
-    const Range range_;
+    Range range_;
     const float frame_;  // seconds
     float longestStop_ = 0;
     float spacing_ = 0;  // of cars in a queue
@@ -374,15 +389,11 @@ struct TrafficSpawnerSystem : System {
         if (missing <= 0 || (!isFirst_ && Time().Elapsed < nextSpawnTime_)) return;
 
         if (!isFirst_) missing = std::min(missing, config.MaxSpawnCountByIteration);
-        std::vector<Entity> near = nodes.Snapshot();
-        std::optional<Range> range = GetRange();
-        if (near.empty() && range) {
-            near = allNodes_.Snapshot();
-            range->MinSQ = FarHalfSQ(*range, near);
-        }
-        if (near.empty() || !range) return;
-        SpawnPass pass(Entities(), std::move(near), *range, *obstacleConfig_, Time().Delta);
+        const std::optional<Range> range = GetRange();
+        if (allNodes_.IsEmpty() || !range) return;
+        SpawnPass pass(Entities(), nodes.Snapshot(), *range, *obstacleConfig_, Time().Delta);
         const int capacity = pass.Capacity(wanted);
+        if (pass.SeesNearlyAll(capacity)) pass.UseFarHalf(allNodes_.Snapshot());
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
         pass.Add(std::min(missing, capacity - onStreets_.Count()),
@@ -390,15 +401,6 @@ struct TrafficSpawnerSystem : System {
         isFirst_ = false;
         nextSpawnTime_ =
             Time().Elapsed + static_cast<double>(SharedRandom().NextFloat(config.MinSpawnDelay, config.MaxSpawnDelay));
-    }
-
-    // A town that is seen as a whole would die out, once its cars have left it at dead ends. New ones come as far away as half
-    // of it.
-    float FarHalfSQ(const Range& range, std::span<const Entity> nodes) const {
-        float farthest = 0;
-        for (const Entity node : nodes)
-            farthest = std::max(farthest, range.DistanceSquaredTo(Entities().Get<LocalToWorld>(node).Position));
-        return farthest / 4;
     }
 
     // None while nobody knows where the middle of it all is.

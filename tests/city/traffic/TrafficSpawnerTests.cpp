@@ -70,12 +70,15 @@ TEST(TrafficSpawner, KeepsTheNumberOfCarsOnARingRoad) {
 }
 
 TEST(TrafficSpawner, CarsComeBackToATownThatIsSeenAsAWhole) {
-    RingRoad city({}, /*visible=*/190);
-    city.World.Frame();
-    const std::vector<Entity> cars = city.Cars.Snapshot();
-    PoolEntityUtils::DestroyEntity(city.Entities, std::span(cars).first(4));
-    city.Run(7);
-    EXPECT_EQ(city.Cars.Count(), 10);
+    for (const float visible : {130.0f, 190.0f}) {  // at 130 m, only the corners of the ring are out of sight
+        SCOPED_TRACE(visible);
+        RingRoad city({}, visible);
+        city.World.Frame();
+        const std::vector<Entity> cars = city.Cars.Snapshot();
+        PoolEntityUtils::DestroyEntity(city.Entities, std::span(cars).first(4));
+        city.Run(7);
+        EXPECT_EQ(city.Cars.Count(), 10);
+    }
 }
 
 TEST(TrafficSpawner, PutsNoCarInTheWayOfOneThatComesRoundABend) {
