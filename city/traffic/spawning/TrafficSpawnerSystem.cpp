@@ -392,11 +392,12 @@ struct TrafficSpawnerSystem : System {
         const std::optional<Range> range = GetRange();
         if (allNodes_.IsEmpty() || !range) return;
         SpawnPass pass(Entities(), nodes.Snapshot(), *range, *obstacleConfig_, Time().Delta);
-        const int capacity = pass.Capacity(wanted);
+        const int onLines = onStreets_.Count() - cars_.Count();
+        const int capacity = pass.Capacity(wanted + static_cast<float>(onLines)) - onLines;
         if (pass.SeesNearlyAll(capacity)) pass.UseFarHalf(allNodes_.Snapshot());
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
-        pass.Add(std::min(missing, capacity - onStreets_.Count()),
+        pass.Add(std::min(missing, capacity - cars_.Count()),
                  TrafficPlaces::IsParkingOn(Entities()) ? config.MaxParkingCarsCount - parked_.Count() : 0);
         isFirst_ = false;
         nextSpawnTime_ =

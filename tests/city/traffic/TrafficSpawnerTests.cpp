@@ -1,6 +1,7 @@
 #include "TestCity.h"
 #include "city/core/EntityPools.h"
 #include "city/core/culling/CullSystems.h"
+#include "city/graph/RouteComponents.h"
 #include "city/run/CityRun.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
@@ -67,6 +68,13 @@ TEST(TrafficSpawner, KeepsTheNumberOfCarsOnARingRoad) {
     }
     city.Run(6.1f);
     EXPECT_EQ(city.Cars.Count(), 10);
+}
+
+TEST(TrafficSpawner, VehiclesOfLinesTakeNoCarsPlace) {
+    RingRoad city;
+    city.Entities.Add(city.Car(0, 50), TrafficFixedRouteLinkComponent());
+    city.World.Frame();
+    EXPECT_EQ(city.Cars.Count(), 11);
 }
 
 TEST(TrafficSpawner, CarsComeBackToATownThatIsSeenAsAWhole) {
