@@ -1,6 +1,7 @@
 #include "city/editor/roads/RoadTools.h"
 
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/ClosedLoops.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNodeCreator.h"
@@ -406,7 +407,10 @@ void RoadTools::Connect() {
 
 void RoadTools::ConnectAndBake() {
     Connect();
-    for (RoadParent* roads : GetStage().FindAll<RoadParent>()) roads->BakePathData();
+    for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {
+        roads->BakePathData();
+        WarnOfClosedLoops(*roads);
+    }
 }
 
 }  // namespace city

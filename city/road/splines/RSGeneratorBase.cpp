@@ -1,6 +1,7 @@
 #include "city/road/splines/RSGeneratorBase.h"
 
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/ClosedLoops.h"
 #include "city/road/RoadSegment.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
@@ -278,6 +279,7 @@ private:
         }
         roads.AddCrossroads();
         roads.BakePathData();
+        WarnOfClosedLoops(roads);
     }
 
     RSGeneratorBase& generator_;

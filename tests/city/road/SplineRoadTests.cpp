@@ -107,6 +107,15 @@ TEST_F(SplineRoads, MeetWhereTheyTouchOrAreReported) {
     }
 }
 
+TEST_F(SplineRoads, ALoopWithoutAWayOutIsNamed) {
+    const std::string wayIn = "road \"Way in\" 8 2  0 0 0  120 0 0  240 0 0\n";
+    ASSERT_TRUE(Convert(wayIn + "road Loop 8 2  0 0 0  -10 0 60  30 0 110  70 0 90  45 0 38  0 0 0"));
+    EXPECT_TRUE(log.Contains("No way leads out of the street at"));
+    log.Clear();
+    ASSERT_TRUE(Convert(wayIn + "road Loop 8 2  0 0 0  -60 0 10  -90 0 60  -30 0 90  0 0 60  0 0 0"));
+    EXPECT_FALSE(log.Contains("No way leads out"));
+}
+
 TEST_F(SplineRoads, TwoThatMeetAtACornerKeepTheirFootpathsOffTheLanes) {
     ASSERT_TRUE(Convert("road A 8 2  100 0 0  0 0 0\nroad B 8 2  0 0 0  0 0 100"));
     ExpectEveryLaneToLeadOn();
