@@ -16,7 +16,7 @@ namespace {
 
 bool IsDeadly(const CollisionComponent& contact) {
     constexpr float MinForceToDeath = 1.5f, MinForceToDeathPhysics = 30;  // m/s, N s
-    return contact.HasCollision() && Length(contact.Force) > (contact.IsImpulse ? MinForceToDeathPhysics : MinForceToDeath);
+    return Length(contact.Force) > (contact.IsImpulse ? MinForceToDeathPhysics : MinForceToDeath);
 }
 
 DamageHitData HitOf(const CollisionComponent& contact, Entity person, const Vec3& position) {

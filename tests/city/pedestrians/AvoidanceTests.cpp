@@ -267,7 +267,7 @@ TEST(Antistuck, WhoIsTouchedStepsAwayAndWalksOn) {
 }
 
 TEST(Antistuck, LeavesAloneWhomSomethingElseMoves) {
-    Way way;
+    Way way(0, harmless);
     const Entity person = way.Person(way.From, way.To);
     way.Entities.Add<CustomMovementTag>(person);
     way.Car(Zero);
