@@ -91,6 +91,7 @@ struct CrossroadBakingData : BuildTime {
 struct TrafficLightHandlerBakingData : BuildTime {
     Entity CrossroadEntity;  // the crossroad object's own; null: none
     int Id = 0;              // by which scene objects will find it; 0: not at all
+    bool IsArrow = false;
 };
 
 // --- pedestrian nodes ---

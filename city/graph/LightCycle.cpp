@@ -99,7 +99,9 @@ struct LightHandlerSwitchSystem : System {
                                                   Touch<LightHandlerStateUpdateTag> update) {
             if (handler->NextSwitchTime <= now && LightCycle::Advance(handler.Edit(), cycle, now)) update.Switch(true);
             const bool isEnding = LightCycle::IsEnding(*handler, cycle, now);
-            if (handler->IsEnding != isEnding) handler.Edit().IsEnding = isEnding;
+            if (handler->IsEnding == isEnding) return;
+            handler.Edit().IsEnding = isEnding;
+            update.Switch(true);
         });
     }
 };

@@ -5,6 +5,13 @@
 
 #include <span>
 
+namespace city {
+
+// On the handlers of arrow lights, where lights are scene objects: their lamps have no yellow either, as those for people.
+struct ArrowLightTag {};
+
+}  // namespace city
+
 // All light cycles count from time 0 of the world. So handlers with cycles of the same length keep in step, whenever each of
 // them was loaded.
 namespace city::LightCycle {

@@ -54,8 +54,9 @@ BAKER(TrafficLightHandler) {
         Log::Information("TrafficLightHandler '{0}' HandlerIndex {1} - 0 light states.", PathInScene(authoring),
                          authoring.relatedLightIndex);
     }
-    if (crossroad->uniqueId != 0)
-        baker.Entities().Edit<TrafficLightHandlerBakingData>(self).Id = crossroad->uniqueId + listed->first;
+    auto& data = baker.Entities().Edit<TrafficLightHandlerBakingData>(self);
+    if (crossroad->uniqueId != 0) data.Id = crossroad->uniqueId + listed->first;
+    data.IsArrow = crossroad->IsArrowLight(authoring);
     baker.Add(self, LightHandlerComponent{.CycleDuration = LightCycle::Duration(cycle)});
     baker.Add(self, ComponentSet::Of<LightHandlerInitTag, LightHandlerStateUpdateTag>());
     baker.Entities().AddBuffer<LightHandlerStateElement>(self).Assign(cycle);
@@ -80,6 +81,7 @@ struct TrafficLightConversionSystem : System {
             if (place && !place->HasInnerSubNodes && entities.Has<SceneSection>(crossroad))
                 entities.Add(handler, SceneSection(entities.Get<SceneSection>(crossroad)));
             if (lightsAreSceneObjects && data.Id != 0) entities.Add(handler, LightHandlerID{.Value = data.Id});
+            if (lightsAreSceneObjects && data.IsArrow) entities.Add<ArrowLightTag>(handler);
         }
     }
 };
@@ -134,7 +136,7 @@ BAKER(TrafficLightObject) {
                 lamps.RedEntity = entityOf(withLamps->redLight);
                 lamps.YellowEntity = entityOf(withLamps->yellowLight);
                 lamps.GreenEntity = entityOf(withLamps->greenLight);
-                lamps.IsForPeople = !withLamps->yellowLight && !isArrow;
+                lamps.IsForPeople = withLamps->IsForPeople() && !isArrow;
             }
             baker.Add(entity, lamps);
             baker.Add(entity, LightFrameHandlerEntityComponent{.RelatedEntityHandler = handler});

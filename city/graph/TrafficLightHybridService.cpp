@@ -3,7 +3,7 @@
 #include "city/core/CitySettingsInitializer.h"
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/Groups.h"
-#include "city/graph/Components.h"
+#include "city/graph/LightCycle.h"
 #include "city/road/TrafficLightObject.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
@@ -55,7 +55,8 @@ void TrafficLightHybridService::AddListener(ITrafficLightListener& listener, int
     if (id == 0 || !IsActive()) return;
     Listener& added = lightListeners_[id].emplace_back(Listener{&listener});
     if (auto* component = dynamic_cast<Component*>(&listener)) added.AsComponent = Ref<Component>(component);
-    if (const auto known = lightStateData_.find(id); known != lightStateData_.end()) listener.UpdateState(known->second);
+    if (const auto known = lightStateData_.find(id); known != lightStateData_.end())
+        listener.UpdateState(known->second.To(listener));
 }
 
 void TrafficLightHybridService::RemoveListener(ITrafficLightListener& listener, int id) {
@@ -68,7 +69,7 @@ void TrafficLightHybridService::RemoveListener(ITrafficLightListener& listener, 
     if (listeners.empty()) lightListeners_.erase(found);
 }
 
-void TrafficLightHybridService::UpdateState(int id, LightState state) {
+void TrafficLightHybridService::UpdateState(int id, const Shown& state) {
     lightStateData_[id] = state;
     const auto found = lightListeners_.find(id);
     if (found == lightListeners_.end()) return;
@@ -77,13 +78,13 @@ void TrafficLightHybridService::UpdateState(int id, LightState state) {
         const auto now = lightListeners_.find(id);
         if (now == lightListeners_.end()) return;
         if (!listener.IsGone() && std::ranges::count(now->second, listener.Target, &Listener::Target) > 0)
-            listener.Target->UpdateState(state);
+            listener.Target->UpdateState(state.To(*listener.Target));
     }
 }
 
 LightState TrafficLightHybridService::GetLightState(int id) const {
     const auto known = lightStateData_.find(id);
-    return registerLightStates && known != lightStateData_.end() ? known->second : LightState::Uninitialized;
+    return registerLightStates && known != lightStateData_.end() ? known->second.ToCars : LightState::Uninitialized;
 }
 
 bool TrafficLightHybridService::ForceLightState(int id, LightState state) {
@@ -117,8 +118,10 @@ struct TrafficLightHybridEventSystem : System {
         for (const Entity handler : handlers_.Snapshot()) {
             if (!service || !entities.Exists(handler)) continue;  // a listener may do anything
             entities.Switch<LightHandlerStateUpdateTag>(handler, false);
-            service->UpdateState(entities.Get<LightHandlerID>(handler).Value,
-                                 entities.Get<LightHandlerComponent>(handler).State);
+            const LightState toCars = entities.Get<LightHandlerComponent>(handler).State;
+            service->UpdateState(
+                entities.Get<LightHandlerID>(handler).Value,
+                {toCars, entities.Has<ArrowLightTag>(handler) ? toCars : LightCycle::StateForPeople(entities, handler)});
         }
     }
 };

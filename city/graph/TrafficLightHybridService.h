@@ -34,7 +34,11 @@ public:
     // It falls back into step with its crossroad. False when it was not forced.
     bool RemoveForceLightState(int id);
 
-    void UpdateState(int id, LightState state);  // for TrafficLightHybridEventSystem
+    struct Shown {
+        LightState ToCars, ToPeople;
+        LightState To(const ITrafficLightListener& listener) const { return listener.IsForPeople() ? ToPeople : ToCars; }
+    };
+    void UpdateState(int id, const Shown& state);  // for TrafficLightHybridEventSystem
 
     void OnStart() override;
 
@@ -47,7 +51,7 @@ private:
     };
 
     std::unordered_map<int, std::vector<Listener>> lightListeners_;
-    std::unordered_map<int, LightState> lightStateData_;
+    std::unordered_map<int, Shown> lightStateData_;
 };
 
 }  // namespace city

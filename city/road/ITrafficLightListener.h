@@ -7,6 +7,7 @@ namespace city {
 class ITrafficLightListener {
 public:
     virtual void UpdateState(LightState state) = 0;
+    virtual bool IsForPeople() const { return false; }  // their green ends earlier than that of the cars
 
 protected:
     ~ITrafficLightListener() = default;

@@ -16,6 +16,7 @@ public:
     LightState CurrentLightState = LightState::Uninitialized;
 
     void UpdateState(LightState state) override;
+    bool IsForPeople() const override { return !HasYellowLight(); }
     virtual bool HasYellowLight() const = 0;
     virtual void SwitchLight(LightColor color, bool isOn) = 0;
 

@@ -114,6 +114,8 @@ TEST_F(SteeredLights, APostThatIsASceneObjectFollowsItsHandlerAndCanBeForced) {
     SceneObject& post = city.Stage().Copy(*Assets::LoadTemplate("Prefabs/CityEditor/RoadComponents/TrafficLightOneWay"));
     auto& cube = city.Stage().Create("Cube", &post).Add<TrafficLightCubeFrame>();
     const auto& cubeLook = cube.Owner().Add<MeshRenderer>();
+    auto& forPeople = city.Stage().Create("For people", &post).Add<TrafficLightFrame>();
+    forPeople.greenLight = city.Stage().Create("Green", &forPeople.Owner());
     post.Get<TrafficLightObject>()->trafficLightCrossroad = crossroad;
     post.Get<TrafficLightObject>()->AssignInitialChilds();
     auto& service = *city.Stage().FindFirst<TrafficLightHybridService>();
@@ -127,9 +129,15 @@ TEST_F(SteeredLights, APostThatIsASceneObjectFollowsItsHandlerAndCanBeForced) {
         return frame.greenLight->IsActive() == (state == Green) && frame.yellowLight->IsActive() == (state == Yellow) &&
                frame.redLight->IsActive() == (state == Red) && service.GetLightState(id) == state;
     };
-    for (const auto& [seconds, state] : {std::pair(5, Green), {21, Yellow}, {30, Red}, {47, Green}}) {
+    const struct {
+        float Seconds;
+        LightState State;
+        bool PeopleMaySetOut;
+    } steps[] = {{5, Green, true}, {12, Green, false}, {21, Yellow, false}, {30, Red, false}, {47, Green, true}};
+    for (const auto& [seconds, state, peopleMaySetOut] : steps) {
         runTo(seconds);
         EXPECT_TRUE(shows(state)) << seconds;
+        EXPECT_EQ(forPeople.greenLight->IsActive(), peopleMaySetOut) << seconds;
         EXPECT_EQ(cubeLook.values.Find("_BaseColor")->AsColor(), StateToColor(state));
     }
     ASSERT_TRUE(service.ForceLightState(id, Red));
