@@ -14,11 +14,10 @@ Entity TrafficNodes::Create(EntityManager& entities, const Vec3& position, const
     // All at once: a city has a hundred thousand of them.
     static const ComponentSet components = [] {
         ComponentSet set = CullComponentsExtension::GetComponentSet();
-        for (const ComponentType* type :
-             {&TypeOf<TrafficNodeComponent>(), &TypeOf<TrafficNodeSettingsComponent>(), &TypeOf<TrafficNodeCapacityComponent>(),
-              &TypeOf<TrafficNodeAvailableTag>(), &TypeOf<PathConnectionElement>(), &TypeOf<TrafficNodeCrossroadRef>(),
-              &TypeOf<LocalTransform>(), &TypeOf<LocalToWorld>()})
-            set.Add(*type);
+        const ComponentSet own = ComponentSet::Of<TrafficNodeComponent, TrafficNodeSettingsComponent,
+                                                  TrafficNodeCapacityComponent, TrafficNodeAvailableTag, PathConnectionElement,
+                                                  TrafficNodeCrossroadRef, LocalTransform, LocalToWorld>();
+        for (const ComponentType* type : own.Types()) set.Add(*type);
         return set;
     }();
     const Entity node = entities.Create(components);
