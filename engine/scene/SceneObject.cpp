@@ -1,6 +1,7 @@
 #include "engine/scene/SceneObject.h"
 
 #include "engine/base/Log.h"
+#include "engine/scene/ObjectNames.h"
 #include "engine/scene/StageInside.h"
 
 #include <algorithm>
@@ -35,9 +36,10 @@ SceneObject::SceneObject(const std::string* name) : name_(name) {
 SceneObject::~SceneObject() {
     for (SceneObject* child : children_) delete child;
     for (Component* component : components_) delete component;
+    ObjectNames::GiveBack(name_);
 }
 
-void SceneObject::SetName(std::string name) { name_ = Shared(std::move(name)); }
+void SceneObject::SetName(std::string name) { ObjectNames::GiveBack(std::exchange(name_, ObjectNames::Take(std::move(name)))); }
 
 void SceneObject::SetTag(const std::string& tag) { tag_ = Shared(tag); }
 

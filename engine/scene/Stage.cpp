@@ -6,6 +6,7 @@
 #include "engine/base/Peer.h"
 #include "engine/base/Uptime.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/ObjectNames.h"
 #include "engine/scene/StageInside.h"
 
 #include <algorithm>
@@ -141,7 +142,7 @@ void Stage::MoveToScene(SceneObject& root, Scene& scene) {
 SceneObject& Stage::Create(std::string name, SceneObject* parent) {
     CheckPeer();
     if (parent) parent->CheckPeer();
-    auto* object = new SceneObject(SceneObject::Shared(std::move(name)));
+    auto* object = new SceneObject(ObjectNames::Take(std::move(name)));
     object->LinkTo(parent, parent ? parent->scene_ : &ActiveScene());
     object->activeInHierarchy_ = !parent || parent->activeInHierarchy_;
     if (parent && parent->IsForgotten()) DestroyNow(object);
@@ -149,7 +150,7 @@ SceneObject& Stage::Create(std::string name, SceneObject* parent) {
 }
 
 SceneObject& Stage::CreateTemplate(std::string name) {
-    auto* object = new SceneObject(SceneObject::Shared(std::move(name)));
+    auto* object = new SceneObject(ObjectNames::Take(std::move(name)));
     object->LinkTo(nullptr, nullptr);
     return *object;
 }
@@ -191,7 +192,7 @@ SceneObject& Stage::Inside::Clone(const SceneObject& original) {
     std::vector<std::pair<int, Object*>> counterparts;  // by the original's instance id
     const auto remember = [&](const Object& from, Object& to) { counterparts.emplace_back(from.InstanceId(), &to); };
     const auto build = [&](const auto& self, const SceneObject& from) -> SceneObject& {
-        auto& to = *new SceneObject(from.name_);
+        auto& to = *new SceneObject(ObjectNames::Take(from.name_));
         to.tag_ = from.tag_;
         to.layer_ = from.layer_;
         to.active_ = from.active_;
