@@ -105,7 +105,8 @@ private:
 
             Listen(signals);
             if (application.IsQuitting()) break;
-            const Turn turn = script_ ? StepScript(seconds) : Turn::Frame;
+            // A long frame counts no more than for the game, or a line would give up on what had no time to happen.
+            const Turn turn = script_ ? StepScript(std::min(seconds, stage_.Time.LongestFrame)) : Turn::Frame;
             if (turn == Turn::End) break;
             if (turn == Turn::Frame) Frame(seconds);
             if (!application.IsPaused()) viewer_.Show();

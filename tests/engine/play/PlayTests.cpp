@@ -10,7 +10,9 @@
 #include "engine/ui/OnScreen.h"
 #include "tests/engine/scene/TestContent.h"
 
+#include <chrono>
 #include <csignal>
+#include <thread>
 
 namespace engine {
 
@@ -64,6 +66,17 @@ TEST_F(Runs, AServerSavesAtAnEndSignalAndMayHoldItBack) {
 TEST_F(Runs, APausedGameStillComesToItsEnd) {
     EXPECT_EQ(Play({"--headless", "--seconds", "2"}, [](Caretaker& caretaker) { caretaker.GetStage().Time.Scale = 0; }),
               std::pair(0, 120));
+}
+
+TEST_F(Runs, ALongFrameCountsForTheScriptAsForTheGame) {
+    Write("wait.script", "wait 0.5\n");
+    float played = 0;
+    Play({"--headless", "--real-time", "--script", File("wait.script")}, [&](Caretaker& caretaker) {
+        Application::Current().OnQuit.Add(
+            &caretaker, [&] { played = static_cast<float>(caretaker.GetStage().Time.Now().UnscaledElapsed); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    });
+    EXPECT_GT(played, 0.3f);
 }
 
 // Needs a display of its own: xvfb-run build/dev/play_tests --gtest_also_run_disabled_tests
