@@ -97,8 +97,9 @@ function(test_program target folder)
   if(tests)
     program(${target} SOURCES ${tests} ROOMS ${TEST_UNPARSED_ARGUMENTS}
             HEADERS test_headers LIBRARIES test_main GTest::gtest GTest::gmock)
-    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-                         PROPERTIES TIMEOUT 300 PROCESSORS ${TEST_PROCESSORS})
+    # The limits end only what hangs: a slow machine takes minutes for what is done in seconds here, above all with the sanitizers.
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+                         PROPERTIES TIMEOUT 1200 PROCESSORS ${TEST_PROCESSORS})
   endif()
 endfunction()
 
