@@ -59,9 +59,10 @@ struct Pursuit {
     float LeastLook;  // metres from there to where the driver aims
 };
 
-// In a bend the nose should swing out no further than the flank cuts in. Between parked cars only one of the two is in danger.
+// In a bend the nose swings out and the flank cuts in, the less of the one the more of the other. Between parked cars only one
+// of the two is in danger.
 Pursuit PursuitOn(const PathData& path, bool isHull) {
-    if (path.BayLane < 0) return {.Lead = isHull ? 0 : 0.25f, .LeastLook = 2};
+    if (path.BayLane < 0) return {.Lead = isHull ? 0 : 0.15f, .LeastLook = 2};
     if (path.HasOption(PathOptions::LeavesBay)) return {.Lead = 0.7f, .LeastLook = 0.5f};
     return {.Lead = 0, .LeastLook = 1.5f};
 }
