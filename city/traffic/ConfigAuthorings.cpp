@@ -260,7 +260,8 @@ COMPONENT(TrafficParkingConfigAuthoring) {
     using T = TrafficParkingConfig;
     field("parkingIdleType", &T::ParkingIdleType).Help("What a parked car waits for");
     field("idleDuration", &T::IdleDuration).Range(0, 100).Unit("s").Help("Shortest and longest, when it waits for a time");
-    field("preciseAligmentAtNode", &T::AligmentAtNode).Help("Turn a car exactly as its place lies");
+    field("preciseAligmentAtNode", &T::AligmentAtNode)
+        .Help("Turn a car exactly as its place lies; else it may stand a little askew in it");
     field("rotationSpeed", &T::RotationSpeed).Range(0.1, 25).ShowIf("preciseAligmentAtNode");
     field("completeAngle", &T::CompleteAngle).Range(0.1, 25).Unit("degrees").ShowIf("preciseAligmentAtNode");
     field("precisePosition", &T::PrecisePosition).ShowIf("preciseAligmentAtNode").Help("... and move it exactly there");

@@ -19,13 +19,15 @@ float DegreesBetween(const Quat& one, const Quat& other) {
     return 2 * std::acos(std::min(std::abs(Dot(one, other)), 1.0f)) * RadiansToDegrees;
 }
 
-// One step of an exponential approach. True when the car is near enough.
+// One step of an exponential approach. True when the car is near enough: where it need not be exact, it still has to stand
+// inside its place, for there may be cars in those beside.
 bool Align(const TrafficParkingConfig& config, LocalTransform& car, const RigidTransform& place, float seconds) {
+    constexpr float RoughAngle = 4, RoughDistanceSQ = 0.4f * 0.4f;
     car.Rotation = Slerp(car.Rotation, place.Rotation, std::min(config.RotationSpeed * seconds, 1.0f));
-    if (config.PrecisePosition)
-        car.Position = Lerp(car.Position, place.Position, std::min(config.MovementSpeed * seconds, 1.0f));
-    return (!config.PrecisePosition || DistanceSquared(car.Position, place.Position) <= config.AchieveDistanceSQ) &&
-           DegreesBetween(car.Rotation, place.Rotation) < config.CompleteAngle;
+    car.Position = Lerp(car.Position, place.Position, std::min(config.MovementSpeed * seconds, 1.0f));
+    const bool isExact = config.AligmentAtNode && config.PrecisePosition;
+    return DistanceSquared(car.Position, place.Position) <= (isExact ? config.AchieveDistanceSQ : RoughDistanceSQ) &&
+           DegreesBetween(car.Rotation, place.Rotation) < (config.AligmentAtNode ? config.CompleteAngle : RoughAngle);
 }
 
 // Height and tilt of a body are for the ground to say: on its springs it might never meet those of the node.
@@ -36,7 +38,7 @@ RigidTransform AimOfBody(const LocalTransform& car, const LocalToWorld& node) {
 
 }  // namespace
 
-// Eases a car exactly into its parking place or stop, in place of the step that was planned for it.
+// Eases a car into its parking place or stop, in place of the step that was planned for it.
 struct TrafficAlignmentAtNodeSystem : System {
     Query<LocalTransform, TrafficMovementComponent, SpeedComponent, const TrafficSettingsComponent,
           Maybe<const PhysicsWorldIndex>, Maybe<const CarEntityAdapterLink>, Maybe<const TrafficSceneMovementDisabled>,

@@ -108,7 +108,7 @@ struct TrafficLeavePlaceSystem : System {
             parked = {.IsPutOff = true};
             AddIdleState(state, idle, TrafficIdleState::Parking);
             TrafficPlaces::ReportToArea(Entities(), commands, car, place);
-            if (config_ && config_->AligmentAtNode) commands.Add<TrafficAccurateAligmentCustomMovementTag>(car);
+            if (config_) commands.Add<TrafficAccurateAligmentCustomMovementTag>(car);
             else entered.Switch(true);
         });
     }

@@ -84,10 +84,9 @@ struct TrafficTargetAchievedSystem : System {
         if (car.Destination.PathConnectionType != PathConnectionType::TrafficNode || !settings)
             return car.SwitchRequest.Switch(true);
 
-        const bool aligns = parking_ && parking_->AligmentAtNode;
-        const auto takePlace = [&](bool aligned) {
+        const auto takePlace = [&](bool aligns = true) {
             if (!TrafficPlaces::Take(Entities(), commands, car.Self, node)) return false;
-            if (aligned) commands.Add<TrafficAccurateAligmentCustomMovementTag>(car.Self);
+            if (aligns && parking_) commands.Add<TrafficAccurateAligmentCustomMovementTag>(car.Self);
             else car.Entered.Switch(true);
             return true;
         };
@@ -96,10 +95,10 @@ struct TrafficTargetAchievedSystem : System {
             case TrafficNodeType::TrafficArea:
                 break;
             case TrafficNodeType::Parking:
-                if (takePlace(aligns)) TrafficStateExtension::AddIdleState(car.State, car.Idle, TrafficIdleState::Parking);
+                if (takePlace()) TrafficStateExtension::AddIdleState(car.State, car.Idle, TrafficIdleState::Parking);
                 break;
             case TrafficNodeType::TrafficPublicStop:
-                takePlace(aligns && car.Group != TrafficGroupType::Tram);
+                takePlace(/*aligns=*/car.Group != TrafficGroupType::Tram);
                 break;
             case TrafficNodeType::DestroyVehicle:
                 commands.Switch<PooledEventTag>(car.Self, true);

@@ -60,6 +60,19 @@ TEST(Parking, FiveCarsShareThreePlacesAndEachStandsTrueForItsTime) {
     EXPECT_LE(city.Figures().HardestBraking, 8.01f);
 }
 
+// Whether a car is eased exactly into its place is a setting. It never sticks out.
+TEST(Parking, ACarThatNeedNotStandExactlyStandsInsideItsPlace) {
+    for (const TrafficParkingConfig& config : {TrafficParkingConfig{.AligmentAtNode = false}, {.PrecisePosition = false}}) {
+        ParkingRing city;
+        city.Config<TrafficParkingConfigReference>(config);
+        const Entity car = city.Car(city.ways[1], 30), place = city.places[1];
+        city.Run(10);
+        ASSERT_FALSE(city.Entities.Has<HasDriverTag>(car));
+        EXPECT_LE(Distance(city.Position(car), city.Position(place)), 0.4f);
+        EXPECT_GT(city.Entities.Get<LocalTransform>(car).Forward().z, std::cos(4 * DegreesToRadians));
+    }
+}
+
 TEST(Parking, WhoFindsItsPlaceTakenDrivesOnAndWhoIsGoneFreesIt) {
     ParkingRing city;
     const Entity first = city.Car(city.ways[0], 25), second = city.Car(city.ways[0], 5), place = city.places[0];
