@@ -1,7 +1,6 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
-#include "city/traffic/Components.h"
-#include "city/vehicles/VehiclePhysics.h"
+#include "city/traffic/bodies/SprungDriving.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -22,15 +21,31 @@ void LiftOntoPath(LocalTransform& at, const TrafficPathComponent& path, float of
     if (std::abs(pitch) < SteepestPitch) at.Rotation = at.Rotation * AngleAxis(pitch * RadiansToDegrees, Right);
 }
 
+// Without a body, a car's nose follows its way with a delay. On wheels the car follows its nose: a long one that got them back
+// in a bend would leave that for the next lane.
+bool IsLongInBend(const EntityManager& entities, const PathGraph& graph, Entity car, float frameSeconds) {
+    constexpr float LongestCar = 7, Standing = 0.5f, Straight = 4 * DegreesToRadians;
+    const auto* steering = entities.TryGet<const CustomSteeringData>(car);
+    const float length = entities.Get<BoundsComponent>(car).Size.z, speed = entities.Get<SpeedComponent>(car).Value;
+    if (!steering || length <= LongestCar || std::abs(speed) < Standing) return false;
+    const auto angle = SprungDriving::SteeringAngle(graph,
+                                                    {entities.Get<LocalTransform>(car), entities.Get<TrafficPathComponent>(car),
+                                                     entities.Get<TrafficDestinationComponent>(car), *steering, length, speed},
+                                                    frameSeconds);
+    return std::abs(angle.value_or(0)) > Straight;
+}
+
 }  // namespace
 
 // Gives a car that comes into view its body back, on the road and at the speed that it has.
 struct RevertTrafficCulledPhysicsSystem : System {
     BodiesToRevert<On<TrafficTag, CustomCullPhysicsTag>> cars_;
+    MaybeSingleton<PathGraph> graph_;
 
     void OnUpdate() override {
         EntityManager& entities = Entities();
         for (const Entity car : cars_.Snapshot()) {
+            if (graph_ && IsLongInBend(entities, *graph_, car, Time().Delta)) continue;
             LiftOntoPath(entities.Edit<LocalTransform>(car), entities.Get<TrafficPathComponent>(car),
                          entities.Get<TrafficSettingsComponent>(car).OffsetY);
             VehiclePhysics::Restart(entities, car, static_cast<float>(Time().Elapsed));

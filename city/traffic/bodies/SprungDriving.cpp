@@ -1,11 +1,11 @@
 // A sprung car cannot turn on the spot, and its pedals take their time. Its driver therefore looks further ahead than others.
+#include "city/traffic/bodies/SprungDriving.h"
+
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
-#include "city/graph/PathGraph.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/vehicles/HullAdapters.h"
-#include "city/vehicles/VehiclePhysics.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -116,6 +116,15 @@ struct DrivenCars {
 
 }  // namespace
 
+std::optional<float> SprungDriving::SteeringAngle(const PathGraph& graph, const Car& car, float frameSeconds) {
+    const WayAhead way(graph, car.Path, car.To);
+    if (way.Count() == 0) return std::nullopt;
+    const auto [share, leastLook] = PursuitOn(graph.GetPathData(car.Path.CurrentGlobalPathIndex), car.IsHull);
+    float lead = std::max(share * car.Length - car.Steering.RearAxle, 0.0f);
+    if (car.Path.PathDirection == PathForwardType::Backward) lead = -car.Steering.RearAxle;  // there, the rear axle goes first
+    return SteeringAlong(way, car.At, lead, leastLook + LookSeconds(frameSeconds) * std::abs(car.Speed), car.Steering);
+}
+
 // Lowers the speed that TrafficApproachSystem allows: to the car's own greatest, and for bends. It does so out of view, too: a
 // car may come into view in the middle of a bend, and its wheels must be able to follow that.
 struct TrafficBendSpeedSystem : System {
@@ -150,20 +159,20 @@ struct TrafficVehicleCustomInputSystem : System {
     Setting<TrafficSettingsConfigBlobReference> config_;
 
     void OnUpdate() override {
-        cars_.Parallel([&graph = *graph_, isDamped = config_->UseSteeringDamping, lookSeconds = LookSeconds(Time().Delta)](
+        cars_.Parallel([&graph = *graph_, isDamped = config_->UseSteeringDamping, frame = Time().Delta](
                            VehicleInputReader& input, const LocalTransform& at, const TrafficPathComponent& path,
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
                            const TrafficMovementComponent& movement, const CustomSteeringData& car,
                            const BoundsComponent& bounds, const SceneAdapterComponent* hull) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
-            float angle = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
+            const float planned = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
             // Of a hull with a controller of its own the wheelbase is not known: it keeps the angle that was planned.
-            if (const WayAhead way(graph, path, to); way.Count() > 0 && car.WheelBase > 0) {
-                const auto [share, leastLook] = PursuitOn(graph.GetPathData(path.CurrentGlobalPathIndex), hull != nullptr);
-                float lead = std::max(share * bounds.Size.z - car.RearAxle, 0.0f);
-                if (!isForward) lead = -car.RearAxle;  // backwards, the rear axle goes first
-                angle = SteeringAlong(way, at, lead, leastLook + lookSeconds * std::abs(speed.Value), car);
+            std::optional<float> own;
+            if (car.WheelBase > 0) {
+                own = SprungDriving::SteeringAngle(graph, {at, path, to, car, bounds.Size.z, speed.Value, hull != nullptr},
+                                                   frame);
             }
+            const float angle = own.value_or(planned);
             input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
             if (input.Throttle != 0 && (input.Throttle < 0) == isForward)
                 input.Throttle = GentleThrottle(input.Throttle, speed.Value - speed.CurrentLimit);

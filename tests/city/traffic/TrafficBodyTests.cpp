@@ -142,35 +142,40 @@ TEST(TrafficBodies, ASprungCarPlansWithItsOwnBrakes) {
 // Both ends of a bus lie far from its middle, which follows the path.
 TEST(TrafficBodies, ABusThatTurnsRightKeepsItsTailOutOfTheLaneBeside) {
     constexpr int Bus = 7;
-    CityRun city(
-        {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2}, .Cars = 0, .VisibleDistance = 500, .Bodies = CarBodies::Sprung});
-    ASSERT_TRUE(city.Start());
-    EntityManager& entities = city.Entities();
-    const PathGraph& graph = entities.Single<PathGraph>();
-    std::vector<Entity> buses;
-    for (int path = 0; path < graph.Count(); ++path) {
-        if (graph.GetPathData(path).PathLength < 60) continue;
-        buses.push_back(TrafficSpawnUtils::Spawn(
-            entities, Bus, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), path, 50)));
-    }
-    int turns = 0;
-    float tail = 0;
-    for (int frame = 0; frame < 60 * 60; ++frame) {
-        city.Frame();
-        for (const Entity bus : buses) {
-            const int path = entities.Get<TrafficPathComponent>(bus).CurrentGlobalPathIndex;
-            if (graph.GetPathData(path).PathRoadType != PathRoadType::TurnRoad) continue;
-            const auto nodes = graph.GetRouteNodes(path);
-            const Vec3 left = Normalized(Cross(nodes[1].Position - nodes[0].Position, Up));
-            if (Dot(nodes.back().Position - nodes[0].Position, left) > 0) continue;
-            const LocalTransform& at = entities.Get<LocalTransform>(bus);
-            const Vec3 half = entities.Get<BoundsComponent>(bus).Size * 0.5f;
-            tail = std::max(tail, Dot(at.Position - at.Right() * half.x - at.Forward() * half.z - nodes[0].Position, left));
-            ++turns;
+    constexpr float Seen = 500;
+    for (const bool comesAndGoes : {false, true}) {
+        CityRun city({.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2},
+                      .Cars = 0,
+                      .LivingDistance = 5000,
+                      .VisibleDistance = Seen,
+                      .Bodies = CarBodies::Sprung});
+        ASSERT_TRUE(city.Start());
+        EntityManager& entities = city.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        std::vector<Entity> buses;
+        for (int path = 0; path < graph.Count(); ++path) {
+            if (graph.GetPathData(path).PathLength < 60) continue;
+            const auto& lanes = entities.Single<RuntimePathDataRef>();
+            buses.push_back(TrafficSpawnUtils::Spawn(entities, Bus, TrafficSpawnUtils::OnPath(graph, lanes, path, 50)));
         }
+        float tail = 0;
+        for (int frame = 0; frame < 60 * 60; ++frame) {
+            if (comesAndGoes) city.SetCullPoint({frame / 60 % 2 ? Seen * 3 : 0, 0, 0});
+            city.Frame();
+            for (const Entity bus : buses) {
+                const int path = entities.Get<TrafficPathComponent>(bus).CurrentGlobalPathIndex;
+                const auto nodes = graph.GetRouteNodes(path);
+                const Vec3 left = Normalized(Cross(nodes[1].Position - nodes[0].Position, Up));
+                const bool turnsRight = Dot(nodes.back().Position - nodes[0].Position, left) < -1;
+                if (!turnsRight || graph.GetPathData(path).PathRoadType != PathRoadType::TurnRoad) continue;
+                const LocalTransform& at = entities.Get<LocalTransform>(bus);
+                const Vec3 half = entities.Get<BoundsComponent>(bus).Size * 0.5f;
+                tail = std::max(tail, Dot(at.Position - at.Right() * half.x - at.Forward() * half.z - nodes[0].Position, left));
+            }
+        }
+        EXPECT_GT(tail, 1.25f) << "some have turned";
+        EXPECT_LT(tail, 2.5f) << "a bus beside this one begins 2.6 m from the middle of the lane";
     }
-    EXPECT_GT(turns, 0);
-    EXPECT_LT(tail, 2.5f) << "a bus beside this one begins 2.6 m from the middle of the lane";
 }
 
 TEST(TrafficBodies, ASprungWreckSinksOntoItsHull) {
