@@ -5,6 +5,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/vehicles/CarHashMap.h"
+#include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
 
@@ -43,12 +44,15 @@ Queue QueueAhead(const CarsOnPaths& cars, int path, Entity car, const LocalTrans
     return queue;
 }
 
-// Whether a car that keeps to no path, like one that the player has left, stands on the lane of a place: no queue counts it.
-bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3& place, const Quat& heading) {
-    constexpr float Ahead = 18, Behind = 6, HalfLane = 1.5f;
-    return cars.Near(place, Ahead, [&](const CarHashEntityComponent& other) {
-        const Vec3 way = Conjugate(heading) * (other.Position - place);
-        return way.z > -Behind && std::abs(way.x) < HalfLane && LengthSquared(other.Velocity) < 1 &&
+// Whether a car that keeps to no path, like one that the player has left, stands in the way from one point to another: no queue
+// counts it.
+bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3& from, const Vec3& to, float width) {
+    constexpr float LongestCar = 20;
+    const Vec3 middle = (from + to) * 0.5f, ahead = Flat(to - middle);
+    const ObstacleLayout ground(middle, NormalizedSafe(Cross(Up, ahead)) * (width * 0.5f), ahead);
+    return cars.Near(middle, Length(ahead) + LongestCar / 2, [&](const CarHashEntityComponent& other) {
+        return LengthSquared(other.Velocity) < 1 &&
+               ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f}) &&
                entities.Has<TrafficCustomRaycastTargetTag>(other.Entity);
     });
 }
@@ -141,14 +145,19 @@ struct TrafficChangeLaneSystem : System {
                 destination.DistanceToEndOfPath <= view.Config.MaxDistanceToEndOfPath)
                 return;
 
-            const bool isBlocked = cast && cast->Stops() && HasStrayCar(Entities(), *allCars_->Cars, at.Position, at.Rotation);
+            constexpr float Ahead = 18, Behind = 6;
+            const Vec3 forward = at.Forward();
+            const auto hasStrayCar = [&](const Vec3& from, const Vec3& to) {
+                return HasStrayCar(Entities(), *allCars_->Cars, from, to, bounds.Size.x);
+            };
+            const bool isBlocked = cast && cast->Stops() && hasStrayCar(at.Position, at.Position + forward * Ahead);
             const int lane = ChooseLane(view, own, car, at, type.TrafficGroup, isBlocked);
             if (lane < 0 || crossroads.IsFull(road, lane, bounds.Size.z)) return;
             const auto point =
                 GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position, speed.Value, lane);
             ApproachData approach;
-            if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) ||
-                HasStrayCar(Entities(), *allCars_->Cars, point->Position, at.Rotation) ||
+            if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) || hasStrayCar(at.Position, point->Position) ||
+                hasStrayCar(point->Position - forward * Behind, point->Position + forward * Ahead) ||
                 !IsFree(view.Graph, view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
                 CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position, approach).HasObstacle())
                 return;

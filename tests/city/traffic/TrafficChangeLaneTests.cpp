@@ -1,5 +1,5 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
-#include "tests/city/traffic/TestCity.h"
+#include "tests/city/traffic/TestBodies.h"
 
 #include <gtest/gtest.h>
 
@@ -60,6 +60,20 @@ TEST(TrafficChangeLane, AQueuePassesACarThatWasAbandonedAtTheLine) {
     road.Run(30);
     EXPECT_FALSE(road.Entities.Exists(second) || road.Entities.Exists(third));
     EXPECT_EQ(road.Figures().Overlaps, 0);
+}
+
+// The player has left it between the lanes: from close behind it, nobody gets round.
+TEST(TrafficChangeLane, AStrayCarHoldsUpOneLaneOnly) {
+    Road road;
+    road.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
+    const Entity stray = AddMarkedCar(road.Entities, {1.4f, 0, 300});
+    road.Entities.Add(stray, CarTag());
+    road.Entities.Add(stray, BoundsComponent{.Size = {2, 1.4f, 4}});
+    const Entity beside = road.Car(road.Right, 245, 13);
+    const std::array queue{road.Car(road.Left, 250, 13), road.Car(road.Left, 235, 13), road.Car(road.Left, 215, 13)};
+    road.Run(40);
+    EXPECT_GT(road.Position(beside).z, 310);
+    EXPECT_EQ(std::ranges::count_if(queue, [&](Entity car) { return road.Position(car).z > 310; }), 2);
 }
 
 TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
