@@ -191,14 +191,12 @@ struct PathPointAvoidanceElement : BufferElement {
 struct HasCollisionTag : Switchable {};
 struct CollisionComponent {
     Vec3 CollidablePosition{0, 0, 0};  // of the car
-    Vec3 Position{0, 0, 0};            // of the contact; zero while it is only held
-    Vec3 Force{0, 0, 0};               // the car's push
+    Vec3 Force{0, 0, 0};               // the car's push; zero while it only holds
     float LastCollisionTimestamp = 0;
     float FirstCollisionTime = 0;  // 0: there is no contact
     bool IsImpulse = false;        // the push is in N s, from physics; else it is a velocity
 
     float CollideTime() const { return LastCollisionTimestamp - FirstCollisionTime; }
-    bool HasCollision() const { return Position != Zero; }
 };
 
 // Of who has looked for cars and found none near: until then, and as long as it stays around that place, none can touch it.

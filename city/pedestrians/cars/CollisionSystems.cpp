@@ -44,19 +44,14 @@ public:
         const ObstacleSquare inner = InnerFootprint(car, speed);
         if (inner.Contains(at_.Position)) {
             Note(car);
-            contact_.Position = Flat(at_.Position);
             contact_.Force =
                 speed < MinimumCollisionDefaultForce ? car.Rotation * Forward * MinimumCollisionDefaultForce : push;
             return true;
         }
         const Vec3 ahead = at_.Forward();
-        const std::optional<Vec3> felt = ObstacleSquare(car).FindCrossing(at_.Position, at_.Position + ahead * radius_);
-        if (!felt) return false;
+        if (!ObstacleSquare(car).FindCrossing(at_.Position, at_.Position + ahead * radius_)) return false;
         Note(car);
-        if (inner.Contains(at_.Position + ahead * (radius_ + step_))) {
-            contact_.Position = *felt;
-            contact_.Force = push;
-        }
+        if (inner.Contains(at_.Position + ahead * (radius_ + step_))) contact_.Force = push;
         return false;
     }
 
@@ -143,16 +138,15 @@ struct PhysicsCollisionEventSystem : System {
     void OnUpdate() override {
         if (bodies_.IsEmpty()) return;
         for (const BodyContact& contact : PhysicsWorld::Of(GetWorld()).Contacts()) {
-            Note(contact.A, contact.B, contact.Point, contact.Normal * contact.Impulse);
-            Note(contact.B, contact.A, contact.Point, -contact.Normal * contact.Impulse);
+            Note(contact.A, contact.B, contact.Normal * contact.Impulse);
+            Note(contact.B, contact.A, -contact.Normal * contact.Impulse);
         }
     }
 
-    void Note(Entity person, Entity car, const Vec3& point, const Vec3& impulse) {
+    void Note(Entity person, Entity car, const Vec3& impulse) {
         if (!Entities().Has<CarTag>(car) || !Entities().Has<CollisionComponent>(person)) return;
         CollisionComponent& contact = Entities().Edit<CollisionComponent>(person);
         contact.CollidablePosition = Entities().Get<LocalTransform>(car).Position;
-        contact.Position = point;
         contact.Force = impulse;
         contact.IsImpulse = true;
         Stamp(contact, static_cast<float>(Time().Elapsed));

@@ -242,7 +242,7 @@ TEST(Contacts, WhoWalksIntoACarIsHeldAndWhoIsUnderOneIsPushed) {
     way.Entities.Edit<LocalTransform>(car).Position.y = 2;  // on a bridge
     way.Run(0.05f);
     EXPECT_FALSE(way.Entities.IsOn<HasCollisionTag>(person));
-    EXPECT_FALSE(contact().HasCollision());
+    EXPECT_EQ(contact().FirstCollisionTime, 0);
 }
 
 TEST(Antistuck, WhoIsTouchedStepsAwayAndWalksOn) {
