@@ -18,7 +18,6 @@ SCREEN(KeyPrompt) {
     rect.Anchor({0.5f, 0.5f});
     rect.pivot.y = 0;  // it grows upwards, and covers nothing below
     rect.letsPointerThrough = true;
-    middle.Object().Parent()->Get<ui::Canvas>()->order = ui::Canvas::ViewOrder + 1;  // the list of keys doesn't hide it
     self.label = middle.Plate().KeyHint(self.key, self.text);
     self.panel = middle.Panel();
     middle.Object().SetActive(false);

@@ -53,9 +53,9 @@ Label& Box::Log() const {
     const Theme& theme = Theme::Current();
     const Box view(AddScrollView(*object_, "Log", {.along = Align::End}));
     Rect& rect = view.Get<Rect>();
-    // In a corner it has its full width from the start, and does not grow with each line.
+    // In a corner it has its full width from the start, and takes no more of the scene than its lines need.
     const bool isOnPage = object_->GetInParents<Frame>(/*includeInactive=*/true);
-    rect.size = {isOnPage ? theme.fieldWidth : theme.cornerWidth - 2 * theme.gap, theme.logHeight};
+    rect.size = isOnPage ? Vec2(theme.fieldWidth, theme.logHeight) : Vec2(theme.cornerWidth - 2 * theme.gap, 0);
     rect.maxSize.y = theme.logHeight;
     view.Get<ScrollView>().SetPosition(0);
     Label& label = view.Paragraph({});

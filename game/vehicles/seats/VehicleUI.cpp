@@ -16,6 +16,7 @@ public:
     Ref<ui::Panel> panel, carKeys, aeroplaneKeys, passengerKeys;
     Ref<SceneObject> flight;  // what only a pilot needs
     Ref<SceneObject> sirenKey;
+    Ref<SceneObject> whereToDrive;  // for who waits beside an empty driver's seat
     Ref<ui::Image> healthbar, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
 
@@ -31,6 +32,7 @@ public:
         passengerKeys->SetShown(vehicle && !drives && Attention::IsFree());
         sirenKey->SetActive(car && car->isPoliceCar);
         if (!vehicle) return;
+        whereToDrive->SetActive(!vehicle->Driver());
         carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
         const VehicleHealth* health = vehicle->Owner().Get<VehicleHealth>();
@@ -86,6 +88,7 @@ SCREEN(VehicleUI) {
     self.carKeys = car.Panel();
 
     const ui::Box passenger = screen.Keys(ui::Corner::BottomRight);
+    self.whereToDrive = passenger.Note("Nobody drives. The wheel is at the other door.").Owner();
     passenger.KeyHint("E", "Get out");
     self.passengerKeys = passenger.Panel();
 
