@@ -6,6 +6,7 @@
 #include "engine/scene/Tween.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 #include "game/dealing/corner/PlayerController.h"
+#include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/screens/UIController.h"
 
@@ -89,7 +90,8 @@ Routine NPCStateMachine::Approach() {
                                                                   : seller && seller->currentState != NPCState::Dealing;
         if (isInVain) break;
         if (!IsNear(goal->Position())) {
-            Agent().SetDestination(goal->Position());
+            if (MustWait()) Agent().ResetPath();
+            else Agent().SetDestination(goal->Position());
         } else {
             Agent().ResetPath();
             Meet(player);
@@ -97,6 +99,13 @@ Routine NPCStateMachine::Approach() {
         co_await Seconds(StepSeconds);
     }
     ChangeState(NPCState::ReturnHome);
+}
+
+// While somebody else speaks to him, it stops where it hides neither of them.
+bool NPCStateMachine::MustWait() const {
+    constexpr float Aside = 5;  // m
+    const DialogueManager* talk = DialogueManager::Instance->Get();
+    return talk && talk->IsWith(*goal) && Distance(Owner().Position(), goal->Position()) < Aside;
 }
 
 // Again and again until it is heard: only one conversation runs at a time.

@@ -49,6 +49,7 @@ private:
     Routine Report();
     Routine GoHome();
     Routine RunAway();
+    bool MustWait() const;
     void Meet(PlayerController* player);
     void OfferToWork(PlayerController& player);
     void TakePoint();

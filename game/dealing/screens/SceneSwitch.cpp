@@ -13,7 +13,7 @@ COMPONENT(SceneSwitch) { field("scene", &SceneSwitch::scene).Help("To which it l
 SCREEN(SceneSwitch) {
     const ui::Box pause = screen.Dialog("Leave the street?");
     self.panel = pause.Panel();
-    pause.Paragraph("What you have here stays behind: cash, goods and people.");
+    pause.Paragraph("What you have here stays behind: cash, goods and people. Coins come to who stays until the time is over.");
     self.cancelButton = pause.BackButton("Stay");
     self.btn = pause.MainButton("Leave");
 }
