@@ -31,7 +31,7 @@ COMPONENT(TrafficRoadDebugger) {
     field("autoClearOnSpawn", &T::autoClearOnSpawn).Help("The cars of the last time go first");
     field("spawnCarModel", &T::spawnCarModel).Range(0, 10000).Help("Its place in the collection of vehicles");
     field("disableLaneChanging", &T::disableLaneChanging).Help("Its cars stay in their lanes");
-    field("TrafficSpawnTestInfos", &T::TrafficSpawnTestInfos).Label("Cars");
+    field("TrafficSpawnTestInfos", &T::TrafficSpawnTestInfos).Label("Cars").OnChange<&T::OnListChanged>();
 }
 EDIT_ACTION(TrafficRoadDebugger, "Find lost paths", &TrafficRoadDebugger::CheckForNullPaths);
 
@@ -54,6 +54,7 @@ void FindIndexes(TrafficSpawnTestInfo& info) {
     info.TrafficNodeIndex = info.PathLaneIndex = info.PathIndexInLane = -1;
     const TrafficNode* node = info.Path ? info.Path->sourceTrafficNode.Get() : nullptr;
     if (!node || !node->trafficLightCrossroad) return;
+    info.RelatedTrafficLightCrossroad = node->trafficLightCrossroad;
     const auto& nodes = node->trafficLightCrossroad->trafficNodes;
     const auto found = std::ranges::find(nodes, node, &Ref<TrafficNode>::Get);
     if (found != nodes.end()) info.TrafficNodeIndex = static_cast<int>(found - nodes.begin());
@@ -71,7 +72,6 @@ TrafficRoadSpawnDebuggerSystem& Debuggers() {
 TrafficSpawnTestInfo& TrafficRoadDebugger::AddPath(Path& path) {
     TrafficSpawnTestInfo& info = TrafficSpawnTestInfos.emplace_back();
     info.Path = path;
-    if (path.sourceTrafficNode) info.RelatedTrafficLightCrossroad = path.sourceTrafficNode->trafficLightCrossroad;
     FindIndexes(info);
     return info;
 }
@@ -91,11 +91,6 @@ void TrafficRoadDebugger::CheckForNullPaths() {
     }
 }
 
-void TrafficRoadDebugger::ResolvePathIndexes() {
-    for (TrafficSpawnTestInfo& info : TrafficSpawnTestInfos)
-        if (info.Path && info.Path->sourceTrafficNode) FindIndexes(info);
-}
-
 std::optional<TrafficRoadDebugger::SpawnData> TrafficRoadDebugger::GetSpawnData(const Path& path, float normalizedLength) {
     const float distance = path.GetPathLength() * normalizedLength;
     float passed = 0;  // summed up as the length is, or rounding would lose the end of the path
@@ -111,7 +106,9 @@ std::optional<TrafficRoadDebugger::SpawnData> TrafficRoadDebugger::GetSpawnData(
     return std::nullopt;
 }
 
-void TrafficRoadDebugger::OnListChanged() const {
+void TrafficRoadDebugger::OnListChanged() {
+    for (TrafficSpawnTestInfo& info : TrafficSpawnTestInfos)
+        if (info.Path && info.Path->sourceTrafficNode) FindIndexes(info);
     if (!IsLoaded()) return;
     for (DebugRoadLaneElement& lane : DefaultWorldUtils::EntityManager().Buffer<DebugRoadLaneElement>(debuggerEntity_)) {
         if (lane.ListIndex < std::ssize(TrafficSpawnTestInfos))

@@ -44,9 +44,8 @@ public:
     std::vector<TrafficSpawnTestInfo> TrafficSpawnTestInfos;
 
     TrafficSpawnTestInfo& AddPath(Path& path);
-    void CheckForNullPaths();    // finds paths by their indexes
-    void ResolvePathIndexes();   // the other way round
-    void OnListChanged() const;  // in a city that runs, later cars appear at the places that the list names now
+    void CheckForNullPaths();  // finds paths by their indexes
+    void OnListChanged();      // notes the indexes. In a city that runs, later cars appear where the list says now
 
     struct SpawnData {
         Vec3 Position;

@@ -79,6 +79,12 @@ TEST_F(LaneDebugger, SpawnsWhenTheCityHasStartedAndClearsBeforeItDoesSoAgain) {
     city.Run(0.1);
     EXPECT_EQ(debugger.GetSpawnedCars().size(), 2u);
     for (const Entity car : first) EXPECT_FALSE(city.Entities().Exists(car));
+
+    debugger.TrafficSpawnTestInfos[0].NormalizedPathPosition = 0;
+    debugger.OnListChanged();
+    debugger.Spawn();
+    city.Frame();
+    EXPECT_GT(Distance(Flat(PlaceOf(debugger.GetSpawnedCars()[0])), Flat(firstPlace)), 20);
 }
 
 TEST_F(LaneDebugger, WorksFromAmongTheRoadsIfItHasAnObjectOfItsOwn) {
