@@ -50,11 +50,11 @@ std::unique_ptr<ServerProcess>& Own(std::string_view command, int port) {
     return (*started)[fmt::format("{} {}", command, port)];
 }
 
-void Use(std::string_view command, int port, std::chrono::milliseconds patience = {}) {
+void Use(std::string_view command, int port) {
     const std::unique_ptr<ServerProcess>& own = Own(command, port);
     std::unique_ptr<Visit>& visit = (*visits)[port];
     if ((own && own->IsRunning()) || (visit && visit->IsOpen())) return;
-    visit = std::make_unique<Visit>(port, patience);
+    visit = std::make_unique<Visit>(port);
 }
 
 // Throws a std::runtime_error when the server does not start.
@@ -73,6 +73,7 @@ void SetProgram(std::string path) { program = std::move(path); }
 std::string Ensure(std::string_view command, const std::string& url) {
     const std::optional<Url> parts = Url::Parse(url);
     if (program.empty() || !parts || parts->IsSecure || !parts->IsOnThisMachine()) return url;
+    const StartTurn turn(parts->Port);
     if (Answers(*parts)) {
         Use(command, parts->Port);
         return url;
@@ -81,8 +82,7 @@ std::string Ensure(std::string_view command, const std::string& url) {
         const ServerProcess& server = Running(command, parts->Host, parts->Port);
         if (parts->Port == 0) return server.Address() + (parts->Path == "/" ? "" : parts->Path);
     } catch (const std::runtime_error& error) {
-        if (!Answers(*parts)) Log::Error("{}", error.what());
-        else Use(command, parts->Port, std::chrono::milliseconds(100));  // another front end was quicker, by very little
+        Log::Error("{}", error.what());
     }
     return url;
 }

@@ -96,6 +96,15 @@ void AnnounceServer(std::string_view command, std::string_view address, std::str
     Print(fmt::format("{}{}{}{}{}\n", command, BeforeAddress, address, key.empty() ? "" : BeforeKey, key));
 }
 
+// The terminal belongs to somebody who has left the game.
+static void LogToFile() {
+    const std::string &folder = Peer::Current().DataFolder(), file = folder.empty() ? "/dev/null" : folder + "/log.txt";
+    const int log = ::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    if (log < 0) return;
+    ::dup2(log, STDERR_FILENO);
+    ::close(log);
+}
+
 ServerEnd::ServerEnd(int port) : frontEnd_(FrontEnd()) {
     const sigset_t signals = PoliteSignals();
     ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
@@ -122,6 +131,7 @@ bool ServerEnd::HasCome() {
     hasCome_ = (isFrontEndGone_ && !isUsed) || (endsAt_ && Time::now() >= *endsAt_);
     if (hasCome_) visitors_.reset();  // who comes now starts the next one
     if (hasCome_ || wasFrontEndGone || !isFrontEndGone_) return hasCome_;
+    LogToFile();
     Log::Information("The game that started this server has ended. It stays until the others have, too");
     Print(Stays);
     return hasCome_;

@@ -17,14 +17,15 @@ namespace engine {
 namespace {
 
 constexpr size_t MostVisitors = 256;
+constexpr std::string_view Door = "living-city/", Turn = "living-city/start/";  // of a port
 
 int NewSocket() { return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0); }
 
 // A name that begins with a zero leaves no file behind.
 template <typename Call>
-bool WithName(int port, const Call& call) {
+bool WithName(std::string_view prefix, int port, const Call& call) {
     sockaddr_un name{.sun_family = AF_UNIX, .sun_path = {}};
-    const std::string text = fmt::format("living-city/{}", port);
+    const std::string text = fmt::format("{}{}", prefix, port);
     std::ranges::copy(text, name.sun_path + 1);
     return call(reinterpret_cast<const sockaddr*>(&name), offsetof(sockaddr_un, sun_path) + 1 + text.size()) == 0;
 }
@@ -36,14 +37,19 @@ bool IsHeld(int socket) {
 
 }  // namespace
 
-Visit::Visit(int port, std::chrono::milliseconds patience) : socket_(NewSocket()) {
-    const auto until = std::chrono::steady_clock::now() + patience;
-    const auto connect = [&](const sockaddr* name, size_t size) { return ::connect(socket_, name, size); };
-    while (!WithName(port, connect) && std::chrono::steady_clock::now() < until)
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+Visit::Visit(int port) : socket_(NewSocket()) {
+    WithName(Door, port, [&](const sockaddr* name, size_t size) { return ::connect(socket_, name, size); });
 }
 Visit::~Visit() { ::close(socket_); }
 bool Visit::IsOpen() const { return IsHeld(socket_); }
+
+StartTurn::StartTurn(int port) : socket_(NewSocket()) {
+    const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(20);  // a server that hangs is given up then
+    const auto bind = [&](const sockaddr* name, size_t size) { return ::bind(socket_, name, size); };
+    while (port != 0 && !WithName(Turn, port, bind) && std::chrono::steady_clock::now() < until)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+StartTurn::~StartTurn() { ::close(socket_); }
 
 Visitors::Visitors(int port) : port_(port), door_(NewSocket()) {}
 Visitors::~Visitors() {
@@ -53,7 +59,7 @@ Visitors::~Visitors() {
 
 void Visitors::Open() {
     const auto bind = [&](const sockaddr* name, size_t size) { return ::bind(door_, name, size); };
-    if (!isOpen_ && WithName(port_, bind)) isOpen_ = ::listen(door_, 64) == 0;
+    if (!isOpen_ && WithName(Door, port_, bind)) isOpen_ = ::listen(door_, 64) == 0;
 }
 
 bool Visitors::AreThere() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <vector>
 
 // Which games of this machine use a local server. Each holds a socket open that is named after the server's port, so the kernel
@@ -9,10 +8,21 @@ namespace engine {
 
 class Visit {
 public:
-    explicit Visit(int port, std::chrono::milliseconds patience = {});  // nothing when no local server runs there
+    explicit Visit(int port);  // nothing when no local server runs there
     ~Visit();
     Visit(const Visit&) = delete;
     bool IsOpen() const;
+
+private:
+    int socket_;
+};
+
+// While one game starts the server of a port, the others wait for it.
+class StartTurn {
+public:
+    explicit StartTurn(int port);  // 0, of which each game gets one of its own, needs no turn
+    ~StartTurn();
+    StartTurn(const StartTurn&) = delete;
 
 private:
     int socket_;
