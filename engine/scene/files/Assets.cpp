@@ -7,6 +7,7 @@
 #include "engine/scene/files/ContentFile.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <map>
 
@@ -14,8 +15,14 @@ namespace engine {
 
 namespace {
 
+// ./run names the folder, since it can be called from anywhere.
+std::string UsualRoot() {
+    const char* folder = std::getenv("CITY_CONTENT");
+    return folder ? folder : "content";
+}
+
 struct Store {
-    std::string Root = "content";
+    std::string Root = UsualRoot();
     std::vector<Ref<SettingsAsset>> Owned;
     std::map<std::string, Ref<SettingsAsset>, std::less<>> Assets;
     std::map<std::string, Ref<SceneObject>, std::less<>> Templates;
