@@ -68,12 +68,14 @@ void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
     weaponButtons_.push_back({weaponType, slot});
 }
 
-// Marks what is in the hand, whoever put it there: a shot draws the weapon, too.
+// Marks what is in the hand, whoever put it there: a shot draws the weapon, too. Who sits in a car has one on his knees, which
+// is not drawn.
 void PlayerWeaponPresenter::OnFrame() {
     const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
     if (!player || !player->WorldNpcRef) return;
-    const Weapon* weapon = player->WorldNpcRef->WeaponHolder().CurrentWeapon();
-    const WeaponType inHand = weapon && weapon->Owner().IsActive() ? weapon->weaponType : WeaponType::Default;
+    const NpcWeaponHolder& holder = player->WorldNpcRef->WeaponHolder();
+    const Weapon* weapon = holder.IsHided() ? nullptr : holder.CurrentWeapon();
+    const WeaponType inHand = weapon ? weapon->weaponType : WeaponType::Default;
     for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
 }
 
