@@ -100,7 +100,9 @@ void MPChatInput::OnFrame() {
     if (isOpen && (!isActive_ || keyOpensFrom_ == INFINITY)) box_->Close();
     box_->showsNews = isInRoom && isActive_;
     const ui::Theme& theme = ui::Theme::Current();
-    Ref(box_->extras->Parent()->Get<ui::Image>())->color = isInRoom ? theme.panel : theme.popup;  // there it lies on a page
+    // In the menu it lies on the page, and leaves its lower buttons free.
+    Ref(box_->extras->Parent()->Get<ui::Image>())->color = isInRoom ? theme.panel : theme.popup;
+    box_->panel->Owner().Get<ui::Rect>()->Anchor({0, isInRoom ? box_->height : 0.5f});
     if (isOpen) ShowPeople();
     if (std::exchange(wasOpen_, isOpen) != isOpen) EventBus::Raise("OnShowChatWindow", isOpen);
 }

@@ -91,7 +91,10 @@ void MPMenu::OnCreate() {
         auto* inventory = own->GetInChildren<CharacterInventory>(/*includeInactive=*/true);
         if (player->IsLocal() && inventory) inventory->ChooseLoadout(ChosenLoadout());
     });
-    EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& chosen) { name->SetText(AsName(chosen)); });
+    EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& chosen) {
+        name->SetText(AsName(chosen));
+        if (IsNameless()) name->SetText({});  // the default name would look like one that will do
+    });
     name->mostLetters = 32;
     if (MPGameChat* chat = MPGameChat::Instance()) chat->SetEnabled(allowTextChat);
     EventBus::Raise("OnSetPlayerName", PlayerName.Get());
@@ -131,7 +134,7 @@ void MPMenu::AddListeners() {
 void MPMenu::OnStart() {
     quality_ = Preferences::GetInt(QualityLevel.Key, DrawingQuality::Level());  // what suits the machine, until one is chosen
     if (Preferences::Has(QualityLevel.Key)) DrawingQuality::SetLevel(quality_);
-    if (requireSetName && name->Text() == PlayerName.Otherwise) WarnOfName(/*seconds=*/5);
+    if (IsNameless()) WarnOfName(/*seconds=*/5);
 }
 
 void MPMenu::OnFrame() {
@@ -258,8 +261,7 @@ void MPMenu::WarnOfName(int seconds) {
         const bool isRed = second < seconds && second % 2 == 0;
         CallLaterInRealTime(*this, static_cast<float>(second), [this, isRed, &theme] {
             const bool warns = isRed && IsNameless();
-            name->label->color = warns ? theme.bad : theme.text;
-            status->color = warns ? theme.bad : theme.note;
+            name->placeholder->color = status->color = warns ? theme.bad : theme.note;
         });
     }
 }
@@ -269,7 +271,6 @@ void MPMenu::OnClickFindMatch() {
     std::string typed = AsName(name->Text());
     if (typed.empty()) typed = PlayerName.Otherwise;
     if (requireSetName && typed == PlayerName.Otherwise) {
-        name->SetText(typed);
         name->Focus();
         return WarnOfName(/*seconds=*/1);
     }
