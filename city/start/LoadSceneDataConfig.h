@@ -23,6 +23,7 @@ using LoadSceneDataConfigDictionary = SerializableObjectDictionary<std::string, 
 class LoadSceneDataConfig : public SettingsAsset {
 public:
     std::string sceneName;
+    std::string group;  // the heading that it stands under in the list
     std::string title;  // in the list; none: the scene's name in words
     std::string description;
     LoadSceneDataConfigDictionary configDataDictionary;  // from the text of a tab to plain settings or an injection order

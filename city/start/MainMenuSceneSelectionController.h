@@ -5,6 +5,11 @@
 #include "engine/base/Peer.h"
 #include "engine/scene/Event.h"
 
+namespace engine::ui {
+class Button;
+class Panel;
+}  // namespace engine::ui
+
 namespace city {
 
 class MainMenuBottomView;
@@ -26,6 +31,8 @@ public:
     Ref<MainMenuToolbarView> mainMenuToolbarView;
     Ref<MainMenuConfigView> mainMenuConfigView;
     Ref<MainMenuBottomView> mainMenuBottomView;
+    Ref<ui::Panel> question;  // Escape asks before the game ends
+    Ref<ui::Button> stay, leave;
     Event<const LoadSceneDataConfig&> OnSceneLoad;
 
     bool IsMobile() const { return forceMobileConfigs; }

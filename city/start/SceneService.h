@@ -25,6 +25,7 @@ public:
 
     // The exit of any scene, with or without a service of its own.
     static void LeaveToMenu();
+    static bool IsLoading();  // the loading screen hides the scene
 
     void Construct(IEntityWorldService* worlds);
     void LoadScene(int sceneId) override;

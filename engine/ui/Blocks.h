@@ -50,10 +50,10 @@ public:
     Box Grid(int columns = 0) const;  // 0 is as many as fit
     void Spacer() const;              // pushes what follows to the end
     Box Card(std::string heading = {}) const;
-    Box CardButton() const;                 // a Button, for a picture and words
-    Box Plate() const;                      // for things that stand before the scene
-    Box List(std::string whenEmpty) const;  // scrolls; its children are only the rows
-    Box ListRow(std::string text) const;    // a Button; what is added to it stands at its right end
+    Box CardButton() const;                                      // a Button, for a picture and words
+    Box Plate() const;                                           // for things that stand before the scene
+    Box List(std::string whenEmpty) const;                       // scrolls; its children are only the rows
+    Box ListRow(std::string text, std::string note = {}) const;  // a Button; what is added to it stands at its right end
     Box FormRow(std::string caption, Caption length = Caption::Short) const;
     Box Tab(std::string text) const;  // a Button, for a row of tabs that the game fills and chooses from itself
     ui::Tabs& Tabs(const std::vector<std::string>& names) const;  // fill them with Box(*tabs.pages[i])
@@ -125,7 +125,8 @@ public:
     Box Dialog(std::string title);  // hidden until its panel is shown; nothing behind it can be clicked
     Box Window(std::string title);  // hidden as well; the game goes on around it, and it is dragged by its title
     Box Corner(ui::Corner where);
-    Box Keys(ui::Corner where = ui::Corner::BottomLeft, Key toggle = Key::H);  // for a KeyHint each. See KeyList
+    // For a KeyHint each. See KeyList: a scene that needs one of its two keys for something else names the other one.
+    Box Keys(ui::Corner where = ui::Corner::BottomLeft, std::vector<Key> toggles = {Key::H, Key::F1});
     ui::Toast& Toast(std::string icon = "info");
     ui::ToastColumn& ToastColumn(ui::Corner where, std::string icon = "info");
     Box Tooltip();       // hidden; place it with Rect::MoveBeside, and show its panel

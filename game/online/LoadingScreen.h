@@ -4,6 +4,7 @@
 #include "game/screens/Attention.h"
 
 namespace engine::ui {
+class Button;
 class Image;
 class Label;
 }  // namespace engine::ui
@@ -17,7 +18,7 @@ struct LoadingScreenItem {
 };
 
 // Covers the world for 8.16 s, with a picture, a tip and a few words on what goes on. It goes early when the player doesn't get
-// in.
+// in, or leaves.
 class LoadingScreen final : public Component {
 public:
     std::vector<LoadingScreenItem> loadingScreenItems;
@@ -25,10 +26,12 @@ public:
 
     Ref<ui::Image> loadingScreenPicture;
     Ref<ui::Label> loadingText, tipText;
+    Ref<ui::Button> back;
 
     static void Open();  // content/World/LoadingScreen.template
 
     void OnStart() override;
+    void OnFrame() override;
 
 private:
     Routine Play();

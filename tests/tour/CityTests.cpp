@@ -183,7 +183,6 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
     CityGame game(Folder() + "/content");
     game.Open("StartMenu");
     ASSERT_TRUE(game.Play(R"(
-        click "Scene"
         click "City on foot"
         click "City plan"
         type "Cars" "30"
@@ -215,8 +214,7 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
         press Escape
         click "Leave"
         see "A living city"
-        click "Scene"
-        click "City chase"
+        click "Police chase"
         press Return
         see "Loading"
         gone "Loading")"));
@@ -245,7 +243,7 @@ static const std::deque<StartupCommand> looks = [] {
 TEST_F(Tour, ACityIsFullBeforeItIsSeen) {
     CityGame game(Folder() + "/content");
     game.Open("StartMenu");
-    ASSERT_TRUE(game.Play("click \"Scene\"\nclick \"City on foot\"\nclick \"Load\"\nsee \"Loading\""));
+    ASSERT_TRUE(game.Play("click \"City on foot\"\nclick \"Load\"\nsee \"Loading\""));
     for (const char* way : {"from the menu", "through a door"}) {
         whoIsThere.clear();
         std::vector<float> bar;
@@ -265,7 +263,6 @@ TEST_F(Tour, TwentyChangesOfSceneLeaveNothingBehind) {
     CityGame game(Folder() + "/content");
     game.Open("StartMenu");
     ASSERT_TRUE(game.Play(R"(
-        click "Scene"
         click "City by car"
         click "City plan"
         type "Cars" "10"

@@ -43,7 +43,6 @@ TEST_F(Tour, AStreetPaysCoins) {
     HostedServices::Configure({.Url = services.Address()});
     game.Open("StartMenu");
     ASSERT_TRUE(game.Play(R"(
-        click "Scene"
         click "Career"
         click "Load"
         see "3/3"

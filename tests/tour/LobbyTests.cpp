@@ -23,7 +23,6 @@ TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
     const std::vector<std::string> options{"--match-master", master, "--game-port", FreePort()};
     const auto find = [](std::string_view name) {
         return fmt::format(R"(
-            click "Scene"
             click "Game with friends"
             click "Load"
             click "Log in"

@@ -15,7 +15,6 @@ TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
     Program &carl = Play("carl"), &anna = Play("anna"), &bert = Play("bert");
     const auto join = [](std::string_view name) {
         return fmt::format(R"(
-            click "Scene"
             click "Play a match"
             click "Load"
             type "Name" "{}"

@@ -16,7 +16,6 @@ void ServeWorlds(Tour& tour, const std::string& master) {
 
 std::string SignUp(std::string_view name) {
     return fmt::format(R"(
-        click "Scene"
         click "Open world"
         click "Load"
         click "New account"
@@ -97,7 +96,6 @@ TEST_F(Tour, AllIsAsItWasLeft) {
     ServeWorlds(*this, master);
     const std::vector<std::string> servers{"--master", master};
     const std::string logIn = R"(
-        click "Scene"
         click "Open world"
         click "Load"
         type "Mail" "Anna@example.org"
@@ -113,11 +111,9 @@ TEST_F(Tour, AllIsAsItWasLeft) {
     {
         Program& anna = Play("anna", servers);
         Do("settings, profile", anna, R"(
-            click "Scene"
             click "City on foot"
             click "City plan"
             type "Cars" "12"
-            click "Scene"
             click "Career"
             click "Load"
             see "3/3"
@@ -143,10 +139,8 @@ TEST_F(Tour, AllIsAsItWasLeft) {
     }
     Program& anna = Play("anna", servers);
     Do("settings, profile", anna, R"(
-        click "Scene"
         click "City on foot"
         see "City plan is edited"
-        click "Scene"
         click "Career"
         click "Load"
         see "Level 1"

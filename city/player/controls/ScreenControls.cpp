@@ -92,7 +92,8 @@ void ResetManager::OnStart() {
 }
 
 void ResetManager::OnFrame() {
-    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) Ask(!isAsking_);
+    const bool isPressed = Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape();
+    if (isPressed && !SceneService::IsLoading()) Ask(!isAsking_);
 }
 
 void ResetManager::Ask(bool isAsking) {

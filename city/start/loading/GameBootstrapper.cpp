@@ -4,10 +4,12 @@
 #include "city/core/SceneBootstrap.h"
 #include "city/run/CityBuilder.h"
 #include "city/start/MainMenuSceneSelectionController.h"
+#include "city/start/SceneService.h"
 #include "city/start/loading/LoadingScreen.h"
 #include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
 #include "engine/entities/World.h"
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 
@@ -62,6 +64,13 @@ public:
         selectionController->OnSceneLoad.Add(this, [this](const LoadSceneDataConfig& entry) { Begin(entry); });
     }
 
+    // A start-up can't be cut short, so the way back begins at its end.
+    void OnFrame() override {
+        if (!entry_ || isLeft_ || !Input::Current().WasPressed(Key::Escape)) return;
+        isLeft_ = true;
+        if (LoadingScreen* screen = LoadingScreen::Instance()) screen->notice->text = "Back to the menu in a moment.";
+    }
+
 private:
     void Begin(const LoadSceneDataConfig& entry) {
         std::shared_ptr<SceneChange> load = IsSceneChanging() ? nullptr : Scenes::Load(entry.sceneName, LoadMode::Beside);
@@ -87,6 +96,9 @@ private:
         co_await LoadingScreen::FollowStartUp(bootstrap_);
         Scenes::Unload(Scenes::LoadingScreen);
         Destroy(&Owner());
+        if (!isLeft_) co_return;
+        EndSceneChange();
+        SceneService::LeaveToMenu();
     }
 
     // The world is a new one, so that nothing in the scene depends on how long the menu was open.
@@ -125,7 +137,7 @@ private:
 
     Ref<const LoadSceneDataConfig> entry_;
     Ref<SceneBootstrapBase> bootstrap_;
-    bool isMobile_ = false, injected_ = false;
+    bool isMobile_ = false, injected_ = false, isLeft_ = false;
 };
 
 COMPONENT(GameBootstrapper) {

@@ -12,6 +12,7 @@ ASSET(ConfigInjectorData) {
 
 ASSET(LoadSceneDataConfig) {
     field("sceneName", &LoadSceneDataConfig::sceneName).Help("As in Scenes.asset. An entry without one is not listed");
+    field("group", &LoadSceneDataConfig::group).Help("The list's heading for it and its neighbours of the same group");
     field("title", &LoadSceneDataConfig::title).Help("In the list. None: the scene's name in words");
     field("description", &LoadSceneDataConfig::description).Help("One line that says what the scene is");
     field("configDataDictionary", &LoadSceneDataConfig::configDataDictionary).Help("The tabs: settings or injection orders");

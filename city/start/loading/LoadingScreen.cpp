@@ -23,6 +23,7 @@ SCREEN(LoadingScreen) {
     const ui::Box page = screen.Page("Loading");
     self.progressText = page.Header().Number("0%", ui::Tone::Note);
     self.sliderImage = page.Bar();
+    self.notice = page.Note({});
     self.panel = page.Panel();
 }
 
@@ -53,6 +54,8 @@ void LoadingScreen::ShowProgress(float progress) {
     screen->sliderImage->fill = progress;
     screen->progressText->text = fmt::format("{}%", std::nearbyint(static_cast<double>(progress * 100) * 100) / 100);
 }
+
+void EndSceneChange() { *sceneChanger = nullptr; }
 
 bool IsSceneChanging() { return static_cast<bool>(*sceneChanger); }
 

@@ -10,7 +10,7 @@ namespace city {
 class LoadingScreen : public Component {
 public:
     Ref<ui::Image> sliderImage;
-    Ref<ui::Label> progressText;
+    Ref<ui::Label> progressText, notice;
     Ref<ui::Panel> panel;
 
     static LoadingScreen* Instance();  // null while there is none
@@ -28,5 +28,6 @@ public:
 // One change of scene runs at a time. It is that of the first component that asks here, for as long as that lives.
 bool ClaimSceneChange(Component& changer);
 bool IsSceneChanging();
+void EndSceneChange();  // for a changer that makes room for the next one
 
 }  // namespace city

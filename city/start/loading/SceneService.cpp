@@ -20,6 +20,8 @@ void SceneService::LeaveToMenu() {
     (service ? *service : stage.Create("Scene service").Add<SceneService>()).LoadScene(Scenes::StartMenu);
 }
 
+bool SceneService::IsLoading() { return IsSceneChanging(); }
+
 void SceneService::Construct(IEntityWorldService* worlds) {
     if (worlds) entityWorldService = worlds;
 }

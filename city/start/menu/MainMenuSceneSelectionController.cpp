@@ -17,10 +17,17 @@ COMPONENT(MainMenuSceneSelectionController) {
 
 SCREEN(MainMenuSceneSelectionController) {
     const ui::Box page = screen.Page("A living city", {.IsFull = true});
-    self.mainMenuSceneSelectionView = MainMenuSceneSelectionView::AddTo(page);
-    self.mainMenuToolbarView = MainMenuToolbarView::AddTo(page);
-    self.mainMenuConfigView = MainMenuConfigView::AddTo(page);
+    const ui::Box columns = page.Columns().Tall();
+    self.mainMenuSceneSelectionView = MainMenuSceneSelectionView::AddTo(columns);
+    const ui::Box settings = columns.Column().Wide(1.2f).Tall();
+    self.mainMenuToolbarView = MainMenuToolbarView::AddTo(settings);
+    self.mainMenuConfigView = MainMenuConfigView::AddTo(settings);
     self.mainMenuBottomView = MainMenuBottomView::AddTo(page);
+
+    const ui::Box dialog = screen.Dialog("Leave the game?");
+    self.stay = dialog.BackButton("Stay");
+    self.leave = dialog.MainButton("Leave");
+    self.question = dialog.Panel();
 }
 
 void MainMenuSceneSelectionController::OnCreate() {
@@ -37,12 +44,14 @@ void MainMenuSceneSelectionController::OnCreate() {
         SaveAndShow();
     });
     mainMenuBottomView->OnQuitClicked.Add(this, [] { Application::Current().Quit(); });
+    stay->Clicked.Add(this, [this] { question->Hide(); });
+    leave->Clicked.Add(this, [] { Application::Current().Quit(); });
     mainMenuBottomView->OnResetClicked.Add(this, [this] { Reset(); });
     mainMenuBottomView->OnLoadSceneButtonClicked.Add(this, [this] { OnSceneLoad(*SelectedEntry()); });
 }
 
 void MainMenuSceneSelectionController::OnFrame() {
-    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) Application::Current().Quit();
+    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) question->SetShown(!question->IsShown());
 }
 
 // Every entry gets its edits, since a door in one scene may lead to another.

@@ -3,6 +3,7 @@
 #include "engine/base/InWords.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/ui/OnScreen.h"
 
 namespace city {
 
@@ -11,31 +12,37 @@ COMPONENT(MainMenuToolbarView) {}
 COMPONENT(MainMenuBottomView) {}
 
 MainMenuSceneSelectionView& MainMenuSceneSelectionView::AddTo(const ui::Box& parent) {
-    const ui::Box column = parent.Column();
-    auto& view = column.Object().Add<MainMenuSceneSelectionView>();
-    view.dropdown_ = column.FormRow("Scene").Dropdown({});
-    view.description_ = column.Note({});
+    const ui::Box list = parent.List("There is no scene.");
+    auto& view = list.Object().Add<MainMenuSceneSelectionView>();
+    view.list_ = list;
     return view;
 }
 
 int MainMenuSceneSelectionView::Initialize(std::span<const Ref<LoadSceneDataConfig>> entries, int index) {
-    std::vector<std::string> names;
-    int chosen = 0;
+    const ui::Box list(*list_);
+    std::string group;
     for (int i = 0; i < std::ssize(entries); ++i) {
         if (!entries[i] || entries[i]->sceneName.empty()) continue;
-        if (i == index) chosen = static_cast<int>(names.size());
-        names.push_back(entries[i]->title.empty() ? InWords(entries[i]->sceneName) : entries[i]->title);
-        options_.push_back({i, entries[i]->description});
+        const LoadSceneDataConfig& entry = *entries[i];
+        if (entry.group != group) list.Heading(group = entry.group);
+        const ui::Box row = list.ListRow(entry.title.empty() ? InWords(entry.sceneName) : entry.title, entry.description);
+        ui::Button& button = row.Get<ui::Button>();
+        button.Clicked.Add(this, [this, i, &button] {
+            button.Unfocus();  // so that Return loads the scene
+            if (!button.isChosen) Select(i);
+        });
+        rows_.emplace(i, button);
     }
-    if (options_.empty()) return 0;
-    dropdown_->SetOptions(std::move(names));
-    dropdown_->SetValue(chosen);
-    description_->text = options_[chosen].Description;
-    dropdown_->Changed.Add(this, [this](int option) {
-        description_->text = options_.at(option).Description;
-        OnSelectedSceneChanged(options_[option].Index);
-    });
-    return options_[chosen].Index;
+    if (rows_.empty()) return 0;
+    if (!rows_.contains(index)) index = rows_.begin()->first;
+    rows_.at(index)->isChosen = true;
+    ui::ScrollIntoView(rows_.at(index)->Owner());
+    return index;
+}
+
+void MainMenuSceneSelectionView::Select(int index) {
+    for (const auto& [place, row] : rows_) row->isChosen = place == index;
+    OnSelectedSceneChanged(index);
 }
 
 MainMenuToolbarView& MainMenuToolbarView::AddTo(const ui::Box& parent) {

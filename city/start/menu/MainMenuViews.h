@@ -4,10 +4,12 @@
 #include "city/start/PlayerMenuSettings.h"
 #include "engine/ui/Blocks.h"
 
+#include <map>
+
 // The small views of the start menu. They show what the controller gives them, and raise events only for what the player does.
 namespace city {
 
-// The list of scenes, and the line that says what the chosen one is.
+// The list of scenes, in groups. Each says in a line what it is.
 class MainMenuSceneSelectionView : public Component {
 public:
     Event<int> OnSelectedSceneChanged;  // a place in the full list
@@ -17,14 +19,10 @@ public:
     int Initialize(std::span<const Ref<LoadSceneDataConfig>> entries, int index);
 
 private:
-    struct Option {
-        int Index;
-        std::string Description;
-    };
+    void Select(int index);
 
-    Ref<ui::Dropdown> dropdown_;
-    Ref<ui::Label> description_;
-    std::vector<Option> options_;
+    Ref<SceneObject> list_;
+    std::map<int, Ref<ui::Button>> rows_;  // by place in the full list
 };
 
 // A tab for each settings asset of an entry. Those with saved edits carry a mark.

@@ -89,9 +89,15 @@ Box Box::List(std::string whenEmpty) const {
     return rows;
 }
 
-Box Box::ListRow(std::string text) const {
+Box Box::ListRow(std::string text, std::string note) const {
     ui::Button& button = AddChoice(*object_, "List row", std::move(text), Typeface::Regular);
-    Box(button.label->Owner()).Wide();
+    if (note.empty()) {
+        Box(button.label->Owner()).Wide();
+    } else {
+        const Box words = Box(AddGroup(button.Owner(), "Words", {})).Wide();
+        button.label->Owner().SetParent(&words.Object(), /*keepWorldPlace=*/false);
+        words.Note(std::move(note));
+    }
     button.mark = AddMark(button.Owner(), MarkSide::Left, Theme::Current().corner);
     button.Owner().Get<Layout>()->gap = Theme::Current().gap;
     return Box(button.Owner());

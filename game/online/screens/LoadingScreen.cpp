@@ -6,6 +6,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/world/CustomNetManager.h"
+#include "game/world/WorldScreen.h"
 
 namespace game {
 
@@ -21,6 +22,7 @@ COMPONENT(LoadingScreen) {
     field("loadingScreenPicture", &LoadingScreen::loadingScreenPicture).Hidden();
     field("loadingText", &LoadingScreen::loadingText).Hidden();
     field("tipText", &LoadingScreen::tipText).Hidden();
+    field("back", &LoadingScreen::back).Hidden();
 }
 
 SCREEN(LoadingScreen) {
@@ -28,6 +30,7 @@ SCREEN(LoadingScreen) {
     self.loadingScreenPicture = page.Picture();
     self.tipText = page.Paragraph({});
     self.loadingText = page.Waiting("Entering the world");
+    self.back = page.BackButton();
 }
 
 void LoadingScreen::Open() {
@@ -37,6 +40,7 @@ void LoadingScreen::Open() {
 void LoadingScreen::OnStart() {
     attention_ = Attention::Take();
     CustomNetManager::OnClientStopped->Add(this, [this] { Destroy(&Owner()); });
+    back->Clicked.Add(this, [] { WorldScreen::OnLeave->Raise(); });
     if (!loadingScreenItems.empty()) {
         // Every run begins with the same SharedRandom, and would show the same tip.
         const auto now = std::chrono::floor<std::chrono::seconds>(GetStage().Time.DateNow().Since1970);
@@ -46,6 +50,10 @@ void LoadingScreen::OnStart() {
         tipText->text = loadingScreenItems[drawn].tip;
     }
     StartRoutine(Play());
+}
+
+void LoadingScreen::OnFrame() {
+    if (attention_.WasPressed(Key::Escape)) WorldScreen::OnLeave->Raise();
 }
 
 Routine LoadingScreen::Play() {

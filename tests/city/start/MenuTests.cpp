@@ -104,11 +104,23 @@ TEST_F(StartMenu, RowsFollowTheirDescriptions) {
 }
 
 TEST_F(StartMenu, LoadsTheChosenEntryBehindAnUnnamedOne) {
-    ASSERT_TRUE(Game->Play("click \"Night\"\nclick \"Scene\"\nclick \"Yard\""));
+    ASSERT_TRUE(Game->Play("click \"Night\"\nsee \"A place to practise\"\nclick \"Yard\""));
     Restart();
-    EXPECT_TRUE(Game->Play("see \"A place to practise\"\nsee \"Cars\"\nclick \"Load\"\nsee \"Loading\"\ngone \"Loading\""));
+    EXPECT_TRUE(Game->Play("see \"Cars\"\nclick \"Load\"\nsee \"Loading\"\ngone \"Loading\""));
     ASSERT_EQ(Game->Stage.Find("Menu"), nullptr);
     EXPECT_EQ(Game->Stage.ActiveScene().Name(), "Yard");
+}
+
+TEST_F(StartMenu, EscapeAsksBeforeTheGameEndsAndLeadsBackFromALoad) {
+    EXPECT_TRUE(Game->Play("press Escape\nsee \"Leave the game?\"\npress Escape\ngone \"Leave the game?\""));
+    EXPECT_TRUE(Game->Play(R"(
+        click "Load"
+        see "Loading"
+        press Escape
+        see "Back to the menu"
+        see "Reset"
+        gone "Loading")"));
+    EXPECT_NE(Game->Stage.Find("Menu"), nullptr);
 }
 
 TEST_F(StartMenu, OpensWhateverWasStored) {
