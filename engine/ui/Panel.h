@@ -28,11 +28,11 @@ private:
     bool isLeaving_ = false;
 };
 
-// The keys that a scene knows. One of them hides the list and brings it back, and after a minute it goes by itself.
+// The keys that a scene knows. Each of `toggles` hides the list and brings it back, and after a minute it goes by itself.
 class KeyList final : public Component {
 public:
     Ref<SceneObject> keys;
-    Key toggle = Key::H;
+    std::vector<Key> toggles;
 
     void OnFrame() override;
 

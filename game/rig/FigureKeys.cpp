@@ -5,11 +5,9 @@
 namespace game {
 
 void AddFigureKeys(const engine::ui::Box& keys) {
-    keys.KeyHint("W A S D", "Walk");
-    keys.KeyHint("Shift", "Run");
+    keys.KeyHint("W A S D", "Walk; Shift runs");
     keys.KeyHint("Space", "Jump");
-    keys.KeyHint("Right mouse", "Aim");
-    keys.KeyHint("Left mouse", "Shoot");
+    keys.KeyHint("Mouse", "Right aims, left shoots");
 }
 
 }  // namespace game

@@ -70,10 +70,16 @@ SceneObject* PlayerInteractionModule::FindInView() const {
     return best;
 }
 
+bool PlayerInteractionModule::WantsToUse() const {
+    const Situation* now = Owner().Get<Situation>();
+    const bool isTaken = (now && now->atVehicleDoor) || !TradingPlace::Near<ItemShopInteraction>(Owner()).empty();
+    return Attention::WasPressedInPlay(Key::F) || (!isTaken && Attention::WasPressedInPlay(Key::E));
+}
+
 void PlayerInteractionModule::OnFrame() {
     if (!isLocalPlayer()) return;
     currentInteractable = HasHandsFree() && Attention::IsFree() ? FindInView() : nullptr;
-    if (!currentInteractable || !Attention::WasPressedInPlay(Key::F)) return;
+    if (!currentInteractable || !WantsToUse()) return;
     const ItemDrop* stack = currentInteractable->Get<ItemDrop>();
     if (stack && !Things().PossibleToAdd(stack->item, stack->amount)) return UIMessage::ShowMessage(HandsFull);
     const Vec3 chest = Aim::ChestOf(Owner());

@@ -14,6 +14,7 @@ public:
     // Of the local player: what F would use, with an Interactable on it. None: nothing is in reach.
     Ref<SceneObject> currentInteractable;
 
+    bool WantsToUse() const;                // F, or E where that opens no door and no stand
     void AddItem(const ItemSO& kind);       // buys a full stack from the stand that he is at
     void RemoveItem(int32_t slotIndex);     // sells to it all that lies in the slot
     bool RemoveMoney(int32_t amount);       // puts it into the slot machine that he is at. False when he has too little

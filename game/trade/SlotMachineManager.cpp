@@ -90,11 +90,11 @@ void SlotMachineManager::OnFrame() {
     const bool isUsed = *inUse == this;
     const bool canOpen = !isUsed && IsPlayerHere() && IsMeant((*NetPlayer::LocalNetPlayer)->Owner());
     ShowPrompt(canOpen);
-    if (canOpen && Attention::WasPressedInPlay(Key::F)) return Open();
+    if (canOpen && Ref((*NetPlayer::LocalNetPlayer)->Owner().Get<PlayerInteractionModule>())->WantsToUse()) return Open();
     if (!isUsed) return;
     if (!IsPlayerHere()) return Close();
     if (isSpinning_) return;
-    if (attention_.WasPressed(Key::F) || attention_.WasPressed(Key::Escape)) Close();
+    if (attention_.WasPressed(Key::F) || attention_.WasPressed(Key::E) || attention_.WasPressed(Key::Escape)) Close();
     else if (attention_.WasPressed(Key::Return)) Pull();
     else if (attention_.WasPressed(Key::Space)) Raise();
     else if (attention_.WasPressed(Key::Tab)) RaiseToMost();

@@ -95,7 +95,7 @@ SCREEN(CustomVehicleTestView) {
     self.switchVehicleButton = buttons.Button("Next car", "directions_car");
     self.switchPointButton = buttons.Button("Next place", "flag");
     self.exitButton = buttons.Button("Menu", "menu");
-    const ui::Box keys = screen.Keys();
+    const ui::Box keys = screen.Keys(ui::Corner::BottomLeft, /*toggles=*/{Key::H});
     keys.KeyHint("W A S D", "Drive");
     keys.KeyHint("F1", "Next car");
     keys.KeyHint("Tab", "Next place");

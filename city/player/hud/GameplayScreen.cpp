@@ -37,9 +37,9 @@ SCREEN(UIManagerCity) {
     hints.KeyHint("Mouse", "Hold to shoot");
     hints.KeyHint("Right mouse", "Look around");
     hints.KeyHint("1 2 3", "Weapons");
-    SceneObject& enterHint = hidden(hints.KeyHint("E", "Get into the car"));
-    SceneObject& exitHint = hidden(hints.KeyHint("E", "Get out"));
-    SceneObject& useHint = hidden(hints.KeyHint("E", "Go in, or take it"));
+    SceneObject& enterHint = hidden(hints.KeyHint("E F", "Get into the car"));
+    SceneObject& exitHint = hidden(hints.KeyHint("E F", "Get out"));
+    SceneObject& useHint = hidden(hints.KeyHint("E F", "Go in, or take it"));
     hints.KeyHint("Esc", "Menu");
     self.keys = hints.Panel();
     self.canvas = hints.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
@@ -84,8 +84,11 @@ void UIManagerCity::Construct(IInputSettings& inputSettings) {
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }
 
+static constexpr Key AlsoEnters = Key::F;  // as in other games, and on the street of dealers
+
 std::vector<Key> PcGameplayInputManager::Keys() const {
     std::vector<Key> keys{enterCarCode};
+    if (enterCarCode != AlsoEnters) keys.push_back(AlsoEnters);
     for (int key = static_cast<int>(Key::Digit1); key <= static_cast<int>(Key::Digit9); ++key)
         keys.push_back(static_cast<Key>(key));
     return keys;
@@ -114,7 +117,8 @@ void PcGameplayInputManager::OnFrame() {
 // A door is meant before a car that happens to stand there, too.
 void PcGameplayInputManager::Raise(Key keyCode) {
     if (GetStage().Time.Scale == 0) return;  // the city stands still while the player decides whether to leave
-    if (keyCode == enterCarCode && !(worldButton_ && worldButton_->Press())) playerStatePresenter->InteractCar();
+    const bool enters = keyCode == enterCarCode || keyCode == AlsoEnters;
+    if (enters && !(worldButton_ && worldButton_->Press())) playerStatePresenter->InteractCar();
     if (keyCode >= Key::Digit1 && keyCode <= Key::Digit9)
         playerWeaponPresenter->TryToSelectWeapon(static_cast<int>(keyCode) - static_cast<int>(Key::Digit1));
 }

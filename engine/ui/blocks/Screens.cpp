@@ -222,12 +222,14 @@ Box ScreenBuilder::Corner(ui::Corner where) {
     return corner;
 }
 
-Box ScreenBuilder::Keys(ui::Corner where, Key toggle) {
+Box ScreenBuilder::Keys(ui::Corner where, std::vector<Key> toggles) {
     const Box corner = Corner(where), plate = corner.Plate(), keys = plate.Column();
-    plate.KeyHint(std::string(NameOf(toggle)), "Hide");
+    std::string names;
+    for (const Key key : toggles) names += (names.empty() ? "" : " ") + std::string(NameOf(key));
+    plate.KeyHint(std::move(names), "Hide");
     KeyList& list = corner.Object().Add<KeyList>();
     list.keys = plate;
-    list.toggle = toggle;
+    list.toggles = std::move(toggles);
     return keys;
 }
 

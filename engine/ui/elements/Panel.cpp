@@ -56,7 +56,8 @@ void Toast::Say(std::string text, Tone tone, std::optional<float> seconds) {
 
 void KeyList::OnFrame() {
     constexpr float LongEnough = 60;  // seconds to learn them by heart
-    const bool isPressed = Input::Current().WasPressed(toggle), isShown = keys->IsActive();
+    const bool isPressed = std::ranges::any_of(toggles, [](Key key) { return Input::Current().WasPressed(key); });
+    const bool isShown = keys->IsActive();
     secondsShown_ = isShown ? secondsShown_ + GetStage().Time.Now().UnscaledDelta : 0;
     if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
 }

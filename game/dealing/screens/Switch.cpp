@@ -49,7 +49,7 @@ SCREEN(Switch) {
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
     keys.KeyHint("1 2", "Draw a weapon, or put it away");
-    keys.KeyHint("F", "Use a corner, talk");
+    keys.KeyHint("E F", "Use a corner, talk");
     keys.KeyHint("Esc", "Leave");
 }
 

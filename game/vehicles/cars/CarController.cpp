@@ -66,7 +66,7 @@ void CarController::ReadInput() {
     if (!input) return;
     horizontalInput = std::clamp(input->moveInput.x, -1.0f, 1.0f);
     verticalInput = std::clamp(input->moveInput.y, -1.0f, 1.0f);
-    isBreaking = input->aimInput;
+    isBreaking = input->aimInput || (!isPoliceCar && input->jumpInput);
 }
 
 void CarController::OnStep() {

@@ -192,7 +192,8 @@ void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
         door_ = IsInVehicle() || IsDead() || !Attention::IsFree() ? nullptr : FindDoor();
         if (Situation* now = Owner().Get<Situation>()) now->atVehicleDoor = static_cast<bool>(door_);
-        if (!IsDead() && Attention::WasPressedInPlay(Key::E)) Ask();
+        const bool getsOut = IsInVehicle() && Attention::WasPressedInPlay(Key::F);  // outside, F takes what lies there
+        if (!IsDead() && (getsOut || Attention::WasPressedInPlay(Key::E))) Ask();
     }
     if (!IsInVehicle()) return;
     if (!place_.Vehicle || !place_.Vehicle->Knows(*this)) return Take({});

@@ -14,9 +14,10 @@ namespace game {
 class VehicleUI final : public Component {
 public:
     Ref<ui::Panel> panel, carKeys, aeroplaneKeys, passengerKeys;
-    Ref<SceneObject> flight;  // what only a pilot needs
-    Ref<SceneObject> sirenKey;
+    Ref<SceneObject> flight;        // what only a pilot needs
+    Ref<SceneObject> otherBrake;    // where Space is the siren's
     Ref<SceneObject> whereToDrive;  // for who waits beside an empty driver's seat
+    Ref<ui::Label> spaceKey;
     Ref<ui::Image> healthbar, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
 
@@ -30,7 +31,9 @@ public:
         carKeys->SetShown(drives && !aeroplane && Attention::IsFree());
         aeroplaneKeys->SetShown(drives && aeroplane && Attention::IsFree());
         passengerKeys->SetShown(vehicle && !drives && Attention::IsFree());
-        sirenKey->SetActive(car && car->isPoliceCar);
+        const bool hasSiren = car && car->isPoliceCar;
+        otherBrake->SetActive(hasSiren);
+        spaceKey->text = hasSiren ? "Siren" : "Brake hard";
         if (!vehicle) return;
         whereToDrive->SetActive(!vehicle->Driver());
         carNameText->text = vehicle->VehicleName;
@@ -78,18 +81,18 @@ SCREEN(VehicleUI) {
     self.healthText = column.Note({});
     self.healthbar = meter(column, "directions_car", ui::Tone::Good);
 
-    const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggle=*/Key::F1);  // H is the horn
+    const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggles=*/{Key::F1});  // H is the horn
     car.KeyHint("W A S D", "Drive");
-    car.KeyHint("Right mouse", "Brake hard");
+    self.spaceKey = car.KeyHint("Space", {});
+    self.otherBrake = car.KeyHint("Right mouse", "Brake hard").Owner().Parent();
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
-    self.sirenKey = car.KeyHint("Space", "Siren").Owner().Parent();
-    car.KeyHint("E", "Get out");
+    car.KeyHint("E F", "Get out");
     self.carKeys = car.Panel();
 
     const ui::Box passenger = screen.Keys(ui::Corner::BottomRight);
     self.whereToDrive = passenger.Note("Nobody drives. The wheel is at the other door.").Owner();
-    passenger.KeyHint("E", "Get out");
+    passenger.KeyHint("E F", "Get out");
     self.passengerKeys = passenger.Panel();
 
     const ui::Box aeroplane = screen.Keys(ui::Corner::BottomRight);
@@ -101,7 +104,7 @@ SCREEN(VehicleUI) {
     aeroplane.KeyHint("N", "Gun or rockets");
     aeroplane.KeyHint("Shift", "Through the gun's sight");
     aeroplane.KeyHint("Space", "Flares");
-    aeroplane.KeyHint("E", "Get out, on the ground");
+    aeroplane.KeyHint("E F", "Get out, on the ground");
     self.aeroplaneKeys = aeroplane.Panel();
     for (const Ref<ui::Panel>& each : {self.panel, self.carKeys, self.aeroplaneKeys, self.passengerKeys})
         each->Owner().SetActive(false);

@@ -51,12 +51,10 @@ SCREEN(WorldScreen) {
 
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
     AddFigureKeys(keys);
-    keys.KeyHint("E", "Get into a car or an aeroplane");
+    keys.KeyHint("E F", "Get in, use, take");
     keys.KeyHint("Tab", "What you carry");
-    keys.KeyHint("U", "Weapons, while held");
-    keys.KeyHint("M", "Emotes, while held");
-    keys.KeyHint("X", "Build");
-    keys.KeyHint("T", "Chat");
+    keys.KeyHint("U M", "Hold: weapons, emotes");
+    keys.KeyHint("X T", "Build, chat");
     keys.KeyHint("Esc", "Leave");
     self.keys = keys.Panel();
 
