@@ -25,7 +25,7 @@ ASSET(TrafficCarSettingsConfig) {
     field("maxSteerAngle", &T::MaxSteerAngle).In(Measure::Degrees).Range(0, 90).Help("Of the wheels");
     field("maxSteerDirectionAngle", &T::MaxSteerDirectionAngle)
         .In(Measure::Degrees)
-        .Range(0, 40)
+        .Range(10, 40)
         .Help("Between a car's front and its target, from where on it steers with all its might");
     field("steeringDamping", &T::SteeringDamping).Range(0, 5).Help("How fast the wheels turn; from 1 on they follow at once");
     field("useSteeringDamping", &T::UseSteeringDamping).Help("For sprung cars too, whose wheels take their time anyway");
