@@ -213,17 +213,22 @@ void SayWhatDoesNotFit(const EntityManager& entities) {
     const auto say = [](std::string_view what, std::string_view but) {
         Log::Information("TrafficEntityBakingUtils. Selected detect {} type is raycast, but {}", what, but);
     };
+    // Out of view there would be no bodies to hit.
+    const auto sayIfCulled = [&](std::string_view what) {
+        if (!common.CullPhysics) return;
+        say(what,
+            fmt::format("culling physics is enabled. Make sure culling is disabled or select another detect {} type in the "
+                        "traffic settings.",
+                        what));
+    };
     const bool castsForCars = common.DetectObstacleMode == DetectObstacleMode::RaycastOnly;
-    if (castsForCars && common.CullPhysics) {
-        say("obstacle",
-            "culling physics is enabled. Make sure culling is disabled or select another detect obstacle type in the traffic "
-            "settings.");
-    }
+    if (castsForCars) sayIfCulled("obstacle");
     if (!world.PellowSimulation()) return;  // hulls have physics of their own
     if (castsForCars && !world.PellowPhysics()) say("obstacle", NoPhysics);
     if (castsForCars && common.EntityType == EntityType::PureEntityNoPhysics)
         say("obstacle", "unsupported PureEntityNoPhysics type is selected for traffic.");
     if (common.DetectNpcMode != DetectNpcMode::Raycast) return;
+    sayIfCulled("npc");
     if (!world.PellowPhysics()) say("npc", NoPhysics);
     const auto* people = entities.TrySingle<PedestrianSettingsReference>();
     if (people && people->Config->EntityType == PedestrianEntityType::NoPhysics)
