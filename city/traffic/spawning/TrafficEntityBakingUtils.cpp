@@ -222,12 +222,18 @@ void SayWhatDoesNotFit(const EntityManager& entities) {
                         what));
     };
     const bool castsForCars = common.DetectObstacleMode == DetectObstacleMode::RaycastOnly;
+    const bool castsForPeople = common.DetectNpcMode == DetectNpcMode::Raycast;
     if (castsForCars) sayIfCulled("obstacle");
-    if (!world.PellowSimulation()) return;  // hulls have physics of their own
+    if (!world.PellowSimulation()) {  // hulls have physics of their own
+        const auto* casts = entities.TrySingle<RaycastConfigReference>();
+        if (castsForPeople && casts && casts->Config->RaycastNpcLayer == 0)
+            say("npc", "raycastNpcLayer is empty. Give it the layer of the people's colliders, or select another type.");
+        return;
+    }
     if (castsForCars && !world.PellowPhysics()) say("obstacle", NoPhysics);
     if (castsForCars && common.EntityType == EntityType::PureEntityNoPhysics)
         say("obstacle", "unsupported PureEntityNoPhysics type is selected for traffic.");
-    if (common.DetectNpcMode != DetectNpcMode::Raycast) return;
+    if (!castsForPeople) return;
     sayIfCulled("npc");
     if (!world.PellowPhysics()) say("npc", NoPhysics);
     const auto* people = entities.TrySingle<PedestrianSettingsReference>();
