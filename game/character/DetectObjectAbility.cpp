@@ -23,13 +23,18 @@ COMPONENT(DetectObjectAbility) {
     field("message", &T::message).Help("What the key does, as the screen says it");
 }
 
-bool DetectObjectAbility::IsKeyHeld() const { return Attention::IsFree() && Input::Current().IsHeld(key); }
+static constexpr Key AlsoUses = Key::E;  // as in the other scenes
+
+bool DetectObjectAbility::IsKeyHeld() const {
+    return Attention::IsFree() && (Input::Current().IsHeld(key) || Input::Current().IsHeld(AlsoUses));
+}
 
 void DetectObjectAbility::OnFrame() {
     CharacterLocomotion& character = Character();
     if (IsActive()) return;
     detected_ = character.IsLocal() && character.CanAct() ? Detect() : nullptr;
-    if (detected_ && Attention::WasPressedInPlay(key)) character.StartAbility(*this);
+    const bool isPressed = Attention::WasPressedInPlay(key) || Attention::WasPressedInPlay(AlsoUses);
+    if (detected_ && isPressed) character.StartAbility(*this);
 }
 
 SceneObject* DetectObjectAbility::Detect() const {

@@ -104,7 +104,8 @@ void AddLists(const Box& page) {
     const Box columns = page.Columns().Tall();
     const Box servers = columns.List("No servers");
     for (int i = 1; i <= 30; ++i) {
-        const Box row = servers.ListRow(i == 2 ? std::string(60, 'W') : fmt::format("Harbour {}", i));
+        const Box row = servers.ListRow(i == 2 ? std::string(60, 'W') : fmt::format("Harbour {}", i),
+                                        i % 3 == 1 ? "A line below says what it is" : "");
         row.Number(fmt::format("{}/16", i * 7 % 17));
         row.Icon("wifi", i % 4 ? Tone::Good : Tone::Bad);
         row.Get<ui::Button>().isChosen = i == 3;
