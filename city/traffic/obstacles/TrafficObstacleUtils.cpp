@@ -48,20 +48,36 @@ ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, 
     return {};
 }
 
-// How far before the start of a path a car has to look at it. The rear of a long vehicle on it may hang back over the start.
+// The rear of a long vehicle on a path may hang back over the start by so much.
+constexpr float Overhang = 9;
+
+// How far before the start of a path a car has to look at it.
 static float ReachOf(const Road& road, const CarHashData& car, const ApproachData& approach) {
-    constexpr float Overhang = 9;
     return std::max(road.Config.MinDistanceToCheckNextPath,
                     approach.Horizon + StandingDistance(road.Config, car.Length) + Overhang);
 }
 
+static bool HasRearInWayOf(const Road& road, const CarHashData& other, const CarHashData& car) {
+    constexpr float SideSpace = 0.5f;
+    const Vec3 rear = other.BackwardPoint();
+    return Distance(rear, road.Graph.GetClosestPoint(car.NextPathIndex, rear)) < (car.Width + other.Width) / 2 + SideSpace;
+}
+
 // A car that has taken another way of the lane, and whose rear is still in this one's. On a wide crossing the ways part slowly.
 static bool HasJustTurnedOff(const Road& road, const CarHashData& other, int path, const CarHashData& car) {
-    constexpr float SideSpace = 0.5f;
-    if (IsAtFork(road, other, path)) return true;
-    const Vec3 rear = other.BackwardPoint();
-    return road.Graph.GetPathData(path).BayLane < 0 &&
-           Distance(rear, road.Graph.GetClosestPoint(car.NextPathIndex, rear)) < (car.Width + other.Width) / 2 + SideSpace;
+    return IsAtFork(road, other, path) || (road.Graph.GetPathData(path).BayLane < 0 && HasRearInWayOf(road, other, car));
+}
+
+// Where a street widens, its lanes part within a few metres. A car that stands in one of them may still bar the way into the
+// next, at the end of another `way`.
+static ObstacleResult CheckLanesBehind(const Road& road, const CarHashData& car, int way, ApproachData& approach) {
+    if (road.Graph.GetPathData(way).PathLength > Overhang) return {};
+    for (const int lane : road.Graph.GetConnectedPaths(way)) {
+        const auto cars = road.Cars.On(lane);
+        if (!cars.empty() && HasRearInWayOf(road, cars.back(), car) && IsInTheWay(road, car, cars.back(), approach))
+            return {cars.back().Entity, ObstacleType::NeighborPath};
+    }
+    return {};
 }
 
 // `distance`: from the car to the end of `path`, which lies `depth` paths ahead of its own.
@@ -73,6 +89,8 @@ static ObstacleResult CheckPathsAfter(const Road& road, const CarHashData& car, 
         const auto cars = road.Cars.On(next);
         const bool mayTakeIt = depth > 0 || car.NextPathIndex < 0 || next == car.NextPathIndex ||
                                next == road.Graph.GetPathData(car.NextPathIndex).BayLane;
+        if (!mayTakeIt && cars.empty())
+            if (const auto found = CheckLanesBehind(road, car, next, approach); found.HasObstacle()) return found;
         if (!mayTakeIt && (cars.empty() || !HasJustTurnedOff(road, cars.back(), next, car))) continue;
         const PathData& data = road.Graph.GetPathData(next);
         if (depth > 0 && data.PathConnectionType == PathConnectionType::PathPoint) continue;

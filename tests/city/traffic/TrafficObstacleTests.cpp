@@ -350,6 +350,28 @@ TEST(TrafficObstacles, ABusKeepsTheGroundThatItNeedsWhileItIsHeldUp) {
     }
 }
 
+TEST(TrafficObstacles, NobodyPassesACarWhoseRearIsStillWhereTheStreetWidens) {
+    for (const int standsOn : {0, 1}) {
+        TestCity city;
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}});
+        std::vector<int> lanes;
+        for (const float x : {0.0f, 4.0f}) {
+            city.Roads.Path({{0, 0, 100}, {x, 0, 106}});
+            lanes.push_back(city.Roads.Path({{x, 0, 106}, {x, 0, 200}}));
+        }
+        city.Roads.Build();
+        const Entity standing = city.Car(lanes[standsOn], 0.5f);
+        city.Entities.Edit<TrafficSettingsComponent>(standing).MaxSpeed = 0;
+        const Entity car = city.Car(street, 20, 10);
+        city.Run(15);
+        EXPECT_EQ(city.PathOf(car), street);
+        city.Entities.Edit<TrafficSettingsComponent>(standing).MaxSpeed = 15;
+        city.Run(15);
+        EXPECT_NE(city.PathOf(car), street);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 // The front of a long vehicle swings over the lane beside the one into which it turns, whichever way that leads.
 TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
     for (const auto& [length, direction] : {std::pair(11.5f, 1.0f), {4.6f, 1.0f}, {11.5f, -1.0f}, {4.6f, -1.0f}}) {
