@@ -68,16 +68,19 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         room += road.Graph.GetPathData(path).PathLength;
         return true;
     };
-    // A street with bays or a stop is laid in pieces, and the first may be short. It ends at a barrier.
-    if (fill(exit)) {
+    // A street with bays or a stop is laid in pieces, and so is a drawn one. The first and the last may be short, and whoever
+    // stands on the last one reaches back over its start. It ends at a barrier.
+    constexpr int MostPieces = 4;
+    for (int piece = exit, count = 1; fill(piece) && count < MostPieces; ++count) {
         constexpr float CarAtBarrier = 8;  // it counts as being on the path behind already
-        const std::span<const int> pieces = road.Graph.GetConnectedPaths(data);
-        if (!pieces.empty() && road.Graph.GetPathData(pieces.front()).HasOption(PathOptions::BehindBarrier))
+        const std::span<const int> pieces = road.Graph.GetConnectedPaths(piece);
+        if (!pieces.empty() && road.Graph.GetPathData(pieces.front()).HasOption(PathOptions::BehindBarrier)) {
             room -= CarAtBarrier;
-        else {
-            for (const int next : pieces)
-                if (GoesOnWith(road.Graph.GetPathData(next))) fill(next);
+            break;
         }
+        const auto next = std::ranges::find_if(pieces, [&](int path) { return GoesOnWith(road.Graph.GetPathData(path)); });
+        if (next == pieces.end()) break;
+        piece = *next;
     }
 
     for (const int onto : road.Graph.GetConnectedByPaths(data)) {

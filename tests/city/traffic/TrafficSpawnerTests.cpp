@@ -153,6 +153,21 @@ TEST(TrafficSpawner, LeavesALongVehicleTheRoomThatItWaitsFor) {
     EXPECT_FALSE(hasRoom());
 }
 
+// A drawn street ends with a short piece. Who waits on that reaches back over its start.
+TEST(TrafficSpawner, SeesWhoStandsOnTheLastPieceOfAStreet) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 5}});
+    city.Roads.Path({{0, 0, 5}, {0, 0, 12}});
+    const int last = city.Roads.Path({{0, 0, 12}, {0, 0, 17}});
+    city.Roads.Build();
+    city.Run(0.1f);
+    const auto hasRoom = [&] { return TrafficSpawnUtils::HasRoom(city.World, {2, 1.4f, 4}, street, 0); };
+    EXPECT_TRUE(hasRoom());
+    city.ParkedCar(last, 0.5f);
+    city.Run(0.1f);
+    EXPECT_FALSE(hasRoom());
+}
+
 TEST(TrafficSpawner, CountsPlacesInASmallTown) {
     RingRoad city({.PreferableCount = 1000, .MaxCarsPerNode = 0.5f});
     city.World.Frame();
