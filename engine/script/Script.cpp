@@ -18,8 +18,6 @@ struct Script::Line {
 
 namespace {
 
-constexpr double Patience = 10;  // seconds
-
 std::string_view Trimmed(std::string_view text) {
     const size_t first = text.find_first_not_of(" \t\r");
     return first == std::string_view::npos ? "" : text.substr(first, text.find_last_not_of(" \t\r") + 1 - first);

@@ -39,6 +39,7 @@ public:
     bool HasFailed() const { return hasFailed_; }
     void Interrupt(std::string_view why);  // the run ends: that is a failure, unless the last line has done its work
 
+    double Patience = 10;  // seconds that a line waits for its element
     // Draws the screen into a PNG file. Without it `picture` only checks the layout.
     std::function<bool(const std::string& file)> SavePicture;
     std::string FailurePicture = "script-failed.png";

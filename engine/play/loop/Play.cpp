@@ -70,6 +70,7 @@ private:
     bool OpenScript() {
         file_.emplace(options_.Script);
         script_.emplace(file_->Name(), file_->Read(0ms));
+        if (options_.Plan.IsRealTime) script_->Patience = 30;  // for other programs, which may be slow
         script_->SavePicture = [this](const std::string& file) { return viewer_.SavePicture(file); };
         return !script_->HasFailed();
     }
