@@ -1,26 +1,13 @@
 #include "tests/tour/Tour.h"
 
-#include <arpa/inet.h>
 #include <fmt/format.h>
-#include <unistd.h>
 
 namespace tour {
 namespace {
 
-// All who meet need the same one.
-std::string FreePort() {
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
-    ::bind(socket, reinterpret_cast<sockaddr*>(&address), size);
-    ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
-    ::close(socket);
-    return std::to_string(ntohs(address.sin_port));
-}
-
 TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
     const std::string master = Serve("master", {"master"}, "--match-master ");
-    const std::vector<std::string> options{"--match-master", master, "--game-port", FreePort()};
+    const std::vector<std::string> options{"--match-master", master, "--game-port", std::to_string(engine::FreePort())};
     const auto find = [](std::string_view name) {
         return fmt::format(R"(
             click "Game with friends"

@@ -7,7 +7,7 @@
 namespace tour {
 namespace {
 
-std::string ServeAccounts(Tour& tour, const std::string& port = "0") {
+std::string ServeAccounts(Tour& tour, const std::string& port = std::to_string(engine::FreePort())) {
     return tour.Serve("master", {"worldmaster"}, "--master ", port);
 }
 void ServeWorlds(Tour& tour, const std::string& master) {

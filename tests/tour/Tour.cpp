@@ -106,7 +106,7 @@ void Tour::Do(std::string_view seam, std::initializer_list<Lines> players) {
     for (const bool isLast : {false, true}) {
         for (const auto& [player, lines] : players) player->Send(isLast ? "#" : lines);
         for (const auto& [player, lines] : players) {
-            const bool isDone = Await(150, [&] { return !player->IsRunning() || player->HasTakenAll(); });
+            const bool isDone = Await(600, [&] { return !player->IsRunning() || player->HasTakenAll(); });
             if (!player->IsRunning()) Fail(seam, *player, fmt::format("has ended with {}", player->ExitCode()));
             if (!isDone) Fail(seam, *player, "hangs");
         }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/play/loop/EndSignals.h"
+#include "tests/engine/hosting/FreePort.h"
 
 #include <gtest/gtest.h>
 
@@ -52,7 +53,7 @@ struct Tour : testing::Test {
     // A server's command. The result follows `mark` in what it says once it is ready. One that was killed is started again with
     // the same name, and with its port if others know that.
     std::string Serve(const std::string& name, std::vector<std::string> arguments, std::string_view mark,
-                      const std::string& port = "0");
+                      const std::string& port = std::to_string(engine::FreePort()));
     // Somebody at a screen, far from the servers. The folder stays when the same player comes again.
     Program& Play(const std::string& name, std::vector<std::string> arguments = {});
 

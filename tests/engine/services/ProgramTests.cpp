@@ -1,9 +1,9 @@
 // These start the program that was built beside them.
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
-#include "engine/hosting/HttpListener.h"
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Store.h"
+#include "tests/engine/hosting/FreePort.h"
 #include "tests/engine/services/TestServices.h"
 
 #include <gtest/gtest.h>
@@ -111,7 +111,7 @@ TEST(ServicesProgram, IsStartedOnlyWhereNothingAnswersAndEndsWithItsPeer) {
 TEST(ServicesProgram, StaysForOthersWhenWhoStartedItHasGone) {
     const LogCapture log;
     LocalServers::SetProgram(Program());
-    const std::string address = HttpListener({}, {}).Address();  // where nothing answers any more
+    const std::string address = fmt::format("http://127.0.0.1:{}", FreePort());
     {
         Peer bob("Bob");
         {
