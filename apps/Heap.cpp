@@ -82,7 +82,7 @@ private:
 
     // Allocates nothing: the heap may be waiting for the lock.
     static void Touch(const std::stop_token& stop) {
-        constexpr size_t Step = 2 << 20;
+        constexpr size_t Step = 2 << 20, SmallPage = 4096;
         std::unique_lock lock(mutex_);
         while (changed_.wait(lock, stop, [] { return rest_ > Step; })) {
             std::byte* data = next_ += Step;  // what lies before is in use by now
@@ -90,6 +90,8 @@ private:
             const size_t size = std::min(rest_, Step);
             lock.unlock();
             madvise(data, size, MADV_POPULATE_WRITE);
+            // Some virtual machines map a page only when the program itself comes to it.
+            for (size_t at = 0; at < size; at += SmallPage) static_cast<void>(*static_cast<volatile std::byte*>(data + at));
             lock.lock();
         }
     }
