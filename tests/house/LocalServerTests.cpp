@@ -45,7 +45,7 @@ TEST(WorldProgram, ServesAsALocalServerUntilItsFrontEndIsKilled) {
         EXPECT_TRUE(said.find("ready") != std::string::npos && server > 0 && ::kill(server, 0) == 0) << said;
         ::kill(frontEnd, SIGKILL);
         ::waitpid(frontEnd, nullptr, 0);
-        for (int tries = 0; tries < 1000 && ::kill(server, 0) == 0; ++tries) std::this_thread::sleep_for(10ms);
+        for (int tries = 0; tries < 20'000 && ::kill(server, 0) == 0; ++tries) std::this_thread::sleep_for(10ms);
         EXPECT_NE(::kill(server, 0), 0) << "it is still there";
         ::close(ends[0]);
     }

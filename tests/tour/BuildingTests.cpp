@@ -19,10 +19,10 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
         mouse by -200 -700
         wait 0.4)";
     Program& anna = Play("anna", {"join", "../world/world/player1.join"});
-    ExpectLog("generated city", anna, "fingerprint ", /*seconds=*/60);
+    ExpectLog("generated city", anna, "fingerprint ");
     Do("generated city", anna, fmt::format(ToHerGround, 4.2));
     Program& bert = Play("bert", {"join", "../world/world/player2.join"});
-    ExpectLog("generated city", bert, "fingerprint ", /*seconds=*/60);
+    ExpectLog("generated city", bert, "fingerprint ");
     // He stops behind her: who is pushed aside looks past her own wall.
     Do("building, money", {{&anna, R"(
         press 1

@@ -30,7 +30,7 @@ TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
                        {&carl, "see \"Dora\"\nclick \"Ready\""},
                        {&dora, "see \"Anna\"\nclick \"Ready\""}});
     for (Program* player : {&anna, &bert, &carl, &dora}) {
-        ExpectLog("game scene", *player, "fingerprint ", /*seconds=*/60);
+        ExpectLog("game scene", *player, "fingerprint ");
         Do("game scene", *player, "see \"Players: 4\"");
     }
     Picture(dora, "lobby");

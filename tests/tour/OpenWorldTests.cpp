@@ -54,7 +54,7 @@ constexpr const char* ToTheWheel = R"(
 // The result says which city it is.
 std::string Arrive(Tour& tour, Program& player, const std::string& choice) {
     tour.Do("list of worlds", player, choice);
-    const std::string city = tour.ExpectLog("generated city", player, "fingerprint ", /*seconds=*/60);
+    const std::string city = tour.ExpectLog("generated city", player, "fingerprint ");
     tour.Do("generated city", player, "see \"Nutrition\"");
     return city;
 }

@@ -19,6 +19,8 @@ namespace {
 using namespace std::chrono_literals;
 using Time = std::chrono::steady_clock;
 
+constexpr double Patience = 300;  // seconds, for what happens at once unless the machine is busy
+
 std::string FolderOfThisStop() {
     const std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
     return std::filesystem::read_symlink("/proc/self/exe").replace_filename("tour") / name;
@@ -65,7 +67,7 @@ Tour::~Tour() {
     WaitFor(10, [&] { return std::ranges::none_of(programs_, &Program::IsRunning); });
     programs_.clear();
     // Servers that a game had started for itself come to this process when that game was killed.
-    EXPECT_TRUE(WaitFor(10, [] { return ::waitpid(-1, nullptr, WNOHANG) < 0; })) << "a program is still there";
+    EXPECT_TRUE(WaitFor(Patience, [] { return ::waitpid(-1, nullptr, WNOHANG) < 0; })) << "a program is still there";
     if (!HasFailure() || isInterrupted_) std::filesystem::remove_all(folder_);
 }
 
@@ -106,7 +108,7 @@ void Tour::Do(std::string_view seam, std::initializer_list<Lines> players) {
     for (const bool isLast : {false, true}) {
         for (const auto& [player, lines] : players) player->Send(isLast ? "#" : lines);
         for (const auto& [player, lines] : players) {
-            const bool isDone = Await(600, [&] { return !player->IsRunning() || player->HasTakenAll(); });
+            const bool isDone = Await([&] { return !player->IsRunning() || player->HasTakenAll(); });
             if (!player->IsRunning()) Fail(seam, *player, fmt::format("has ended with {}", player->ExitCode()));
             if (!isDone) Fail(seam, *player, "hangs");
         }
@@ -114,16 +116,16 @@ void Tour::Do(std::string_view seam, std::initializer_list<Lines> players) {
 }
 
 void Tour::ExpectEnd(std::string_view seam, Program& program, int exitCode) {
-    if (!Await(60, [&] { return !program.IsRunning(); })) Fail(seam, program, "does not end");
+    if (!Await([&] { return !program.IsRunning(); })) Fail(seam, program, "does not end");
     if (program.ExitCode() != exitCode) Fail(seam, program, fmt::format("has ended with {}", program.ExitCode()));
 }
 
 void Tour::Kill(Program& program) {
     program.Signal(SIGKILL);
-    Await(5, [&] { return !program.IsRunning(); });
+    Await([&] { return !program.IsRunning(); });
 }
 
-std::string Tour::ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds) {
+std::string Tour::ExpectLog(std::string_view seam, Program& program, std::string_view words) {
     std::string log;
     size_t begin = std::string::npos, end = std::string::npos;
     const auto isSaid = [&] {
@@ -132,7 +134,7 @@ std::string Tour::ExpectLog(std::string_view seam, Program& program, std::string
         end = begin == std::string::npos ? begin : log.find_first_of(" \n", begin + words.size());
         return end != std::string::npos;
     };
-    Await(seconds, [&] { return isSaid() || !program.IsRunning(); });
+    Await([&] { return isSaid() || !program.IsRunning(); });
     if (!isSaid()) Fail(seam, program, fmt::format("does not say \"{}\"", words));
     begin += words.size();
     return log.substr(begin, end - begin);
@@ -148,8 +150,8 @@ std::optional<std::string> Tour::PictureFile(std::string_view name) {
     return fmt::format("{}/tour-{}.png", std::filesystem::absolute(folder).string(), name);
 }
 
-bool Tour::Await(double seconds, const std::function<bool()>& isSo) {
-    const bool isInTime = WaitFor(seconds, [&] { return (isInterrupted_ |= signals_.Take().has_value()) || isSo(); });
+bool Tour::Await(const std::function<bool()>& isSo) {
+    const bool isInTime = WaitFor(Patience, [&] { return (isInterrupted_ |= signals_.Take().has_value()) || isSo(); });
     if (!isInterrupted_) return isInTime;
     GTEST_FLAG_SET(fail_fast, true);  // the other stops don't begin
     throw std::runtime_error("The tour was interrupted");

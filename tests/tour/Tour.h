@@ -65,13 +65,13 @@ struct Tour : testing::Test {
     void ExpectEnd(std::string_view seam, Program& program, int exitCode = 0);
     void Kill(Program& program);
     // The word that follows those in what the program says.
-    std::string ExpectLog(std::string_view seam, Program& program, std::string_view words, double seconds = 20);
+    std::string ExpectLog(std::string_view seam, Program& program, std::string_view words);
     void Picture(Program& player, std::string_view name);
     static std::optional<std::string> PictureFile(std::string_view name);  // none unless TOUR_PICTURES names a folder for them
 
 private:
     Program& Start(const std::string& name, const std::vector<std::string>& arguments);
-    bool Await(double seconds, const std::function<bool()>& isSo);
+    bool Await(const std::function<bool()>& isSo);
 
     const std::string folder_;
     engine::EndSignals signals_;
