@@ -358,24 +358,6 @@ std::vector<const ComponentType*> EntityManager::TypesOf(Entity entity) const {
     return types;
 }
 
-void EntityManager::RemoveBuildTimeComponents() {
-    impl_->CheckStructure("RemoveBuildTimeComponents");
-    std::vector<Entity> entities;
-    for (size_t t = 0; t < impl_->Tables.size(); ++t) {  // tables may come meanwhile
-        Table& table = *impl_->Tables[t];
-        const auto isBuildTime = [](const Table::ColumnType& column) { return column.Type->BuildTime; };
-        if (table.Count == 0 || std::ranges::none_of(table.Columns, isBuildTime)) continue;
-        Impl::Key key;
-        for (const auto& column : table.Columns)
-            if (!isBuildTime(column)) key.emplace_back(column.Type, column.SharedValue);
-        entities.clear();
-        for (const Chunk* chunk : table.Chunks)
-            entities.insert(entities.end(), chunk->Entities, chunk->Entities + chunk->Count);
-        Table& to = impl_->TableFor(std::move(key));
-        for (const Entity entity : entities) impl_->Move(entity, to);
-    }
-}
-
 // --- singletons ---
 
 namespace {

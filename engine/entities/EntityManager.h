@@ -218,9 +218,6 @@ public:
     bool HasSingle(const ComponentType& type) const;  // at least one, switched on
     std::vector<const ComponentType*> TypesOf(Entity entity) const;
 
-    // Once content is baked.
-    void RemoveBuildTimeComponents();
-
     // Writes are stamped with the version; see QueryScope.
     uint64_t Version() const { return version_; }
     void NextVersion() { ++version_; }

@@ -184,9 +184,10 @@ TEST(Entities, BuildTimeComponentsHoldAnythingAndVanish) {
     entities.Add<Speed>(baked[50]);
     EXPECT_EQ(entities.Get<BakedName>(baked[50]).Value, BakedName().Value + "50");
     EXPECT_EQ(entities.Get<BakedName>(entities.Copy(baked[99])).Value, BakedName().Value + "99");
-    entities.RemoveBuildTimeComponents();
-    EXPECT_TRUE((Query<const BakedName>{entities}.IsEmpty()));
-    EXPECT_EQ(entities.Get<Path>(baked[99]).Lane, 99);
+    EntityManager world;
+    const Entity live = world.CopyFrom(entities, {&baked[99], 1}).front();
+    EXPECT_FALSE(world.Has<BakedName>(live));
+    EXPECT_EQ(world.Get<Path>(live).Lane, 99);
 }
 
 // --- destruction and copies ---
