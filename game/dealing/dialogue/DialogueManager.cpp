@@ -11,6 +11,7 @@
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
+#include "game/screens/Attention.h"
 
 #include <algorithm>
 
@@ -71,7 +72,7 @@ void DialogueManager::OnCreate() {
 }
 
 void DialogueManager::Start(const std::string& title, SceneObject& player, SceneObject& other) {
-    if (IsRunning() || !Enabled()) return;
+    if (IsRunning() || !Enabled() || !Attention::LetsWalk()) return;
     static const std::vector<Conversation> none;
     const std::vector<Conversation>& all = conversations ? conversations->conversations : none;
     const auto found = std::ranges::find(all, title, &Conversation::Title);

@@ -21,7 +21,9 @@ public:
     std::string conversation;  // its title
     Ref<SceneObject> actor;    // the player
 
-    void Use();  // does nothing while somebody talks already, also from inside the notices of a start and an end
+    // Does nothing while somebody talks already, also from inside the notices of a start and an end, nor while the player has a
+    // question to answer, such as whether to leave.
+    void Use();
 
     void OnCreate() override;
     void OnDisable() override { StopTalking(); }

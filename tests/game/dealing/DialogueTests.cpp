@@ -7,6 +7,7 @@
 #include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/dialogue/DialogueScreen.h"
 #include "game/dealing/screens/ResultControl.h"
+#include "game/dealing/screens/SceneSwitch.h"
 
 #include <gmock/gmock.h>
 
@@ -167,6 +168,19 @@ TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
         "see \"New face\"\nclick \"1. Thirty bags. I'm good for it.\"\nsee \"That's what the last one said\"\npress 1\ngone \"The supplier\"");
     EXPECT_TRUE(script.Run([&] { stage.Frame(); }));
     EXPECT_TRUE(Dialogue::GetBool("getDrugs") && Attention::IsFree());
+}
+
+TEST_F(StreetTalk, WaitsForTheAnswerToAQuestion) {
+    manager.Owner().Add<DialogueScreen>();
+    SceneSwitch& question = stage.Create("Way out").Add<SceneSwitch>();
+    const auto play = [&](const char* lines) { EXPECT_TRUE(Script("leave", lines).Run([&] { stage.Frame(); })) << lines; };
+    play("press Escape\nsee \"Leave the street?\"");
+    Talk("BuyerConvo");
+    EXPECT_FALSE(manager.IsRunning());
+    play("press Escape\ngone \"Leave the street?\"");
+    EXPECT_FALSE(question.IsShown());
+    Talk("BuyerConvo");
+    EXPECT_TRUE(manager.IsRunning());
 }
 
 }  // namespace
