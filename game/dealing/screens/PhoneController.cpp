@@ -18,6 +18,9 @@ constexpr Key CallKey = Key::C;
 // One employee: who he is, and what he wrote last.
 struct PhoneRow : Component {
     Ref<ui::Label> name, message;
+    Ref<ui::Toast> toast;  // that said it; another's words may stand there by now
+
+    bool IsStillSaid() const { return toast && toast->IsShown() && toast->label->text == message->text; }
 };
 COMPONENT(PhoneRow) {
     field("name", &PhoneRow::name);
@@ -86,9 +89,14 @@ void PhoneController::CallEmployees() {
 
 void PhoneController::RecieveMessage(const std::string& message, SceneObject& employee) {
     messages.push_back(message);
-    if (!panel->IsShown()) toasts->Say(message);
     const auto contact = std::ranges::find(contacts_, Ref(employee), &Contact::Employee);
-    if (contact != contacts_.end()) contact->Row->Get<PhoneRow>()->message->text = message;
+    PhoneRow* row = contact == contacts_.end() ? nullptr : contact->Row->Get<PhoneRow>();
+    if (!panel->IsShown()) {
+        // However often an employee writes, one toast stands.
+        if (row && row->IsStillSaid()) row->toast->Say(message);
+        else if (ui::Toast& toast = toasts->Say(message); row) row->toast = toast;
+    }
+    if (row) row->message->text = message;
 }
 
 void PhoneController::AddToContacts(SceneObject& employee) {

@@ -77,9 +77,11 @@ TEST(Phone, HasARowForEachEmployeeUntilHeGoes) {
     }
     stage.Frame(0.1f);
     EXPECT_EQ(phone.MessagePanel->ChildCount(), 2);
-    phone.RecieveMessage("low on stock", *mo);
+    phone.RecieveMessage("almost out", *mo);
     phone.RecieveMessage("who is this", stranger);
-    EXPECT_EQ(phone.messages.size(), 2u);
+    phone.RecieveMessage("low on stock", *mo);
+    EXPECT_EQ(phone.messages.size(), 3u);
+    EXPECT_EQ(phone.toasts->Owner().ChildCount(), 2) << "his second toast takes the place of his first";
     const auto texts = [&](int row) {
         std::string all;
         for (const ui::Label* label : phone.MessagePanel->Child(row)->GetAllInChildren<ui::Label>(/*includeInactive=*/true))
