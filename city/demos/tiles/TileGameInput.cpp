@@ -15,7 +15,7 @@ SCREEN(TileGameInput) {
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
     keys.KeyHint("Click", "Place, remove");
     keys.KeyHint("Caps Lock", "Turn");
-    keys.KeyHint("Esc", "Let go");
+    keys.KeyHint("Esc", "Let go, leave");
 }
 
 SCREEN(TileGameMobileInput) {

@@ -86,7 +86,9 @@ void TileGameManager::OnStart() {
 
 void TileGameManager::OnFrame() {
     HandleCursor();
-    if (tileGameInput->EscapeClicked()) Unselect();
+    if (!tileGameInput->EscapeClicked()) return;
+    if (placingType_ == PlacingType::None) tileGameUI->GoBack();
+    else Unselect();
 }
 
 void TileGameManager::HandleCursor() {

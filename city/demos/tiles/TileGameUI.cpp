@@ -74,6 +74,12 @@ void TileGameUI::Unselect() {
     removeButton->isChosen = false;
 }
 
+void TileGameUI::GoBack() {
+    const Tutorial* tutorial = Owner().Get<Tutorial>();
+    if (tutorial && tutorial->tutorialCanvas->IsShown()) tutorial->closeButton->Clicked();
+    else if (!tileGridView->DisablePopup()) SceneService::LeaveToMenu();
+}
+
 void TileGameUI::OnTileSelectedInternal(int id) {
     Unselect();
     tileGridView->Mark(id);

@@ -37,6 +37,7 @@ public:
     void Populate(const TilePrefabDataContainer& page) { tileGridView->Populate(page); }
     void SetVariant(PrefabType type, int variant) { tileGridView->SetVariant(type, variant); }
     virtual void Unselect();
+    void GoBack();  // closes what is open, or else leads to the menu
 
     void OnCreate() override;
 

@@ -96,12 +96,15 @@ void TileGridView::Open(const Row& row) {
     OnVariantPopupOpened();
 }
 
-void TileGridView::DisablePopup() {
+bool TileGridView::DisablePopup() {
+    bool wasOpen = false;
     for (const Row& row : rows_) {
         if (!row.Popup) continue;
+        wasOpen |= row.Popup->IsActive();
         row.OpenPopup->Owner().SetActive(true);
         row.Popup->SetActive(false);
     }
+    return wasOpen;
 }
 
 }  // namespace city::tiles

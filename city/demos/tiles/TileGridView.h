@@ -31,6 +31,7 @@ public:
     void Populate(const TilePrefabDataContainer& page);
     void SetVariant(PrefabType type, int variant);  // of the page that it shows
     void Mark(int id);                              // as chosen; 0 is none
+    bool DisablePopup();                            // whether one was open
 
 private:
     struct Row {
@@ -47,7 +48,6 @@ private:
     void AddVariant(Row& row, int variant);
     void Show(Row& row, const RuntimeRoadTile& prefab);
     void Open(const Row& row);
-    void DisablePopup();
 
     std::vector<Row> rows_;
     int marked_ = 0;

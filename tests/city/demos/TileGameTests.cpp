@@ -3,6 +3,7 @@
 #include "city/demos/tiles/RuntimeSegment.h"
 #include "city/demos/tiles/TileGameManager.h"
 #include "city/road/Path.h"
+#include "city/start/SceneService.h"
 #include "engine/base/Peer.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/World.h"
@@ -79,6 +80,16 @@ TEST_F(TileGame, IsPlayedWithMouseAndKeys) {
     EXPECT_EQ(TileAt({2, 0})->CurrentFlags(), end);
     ASSERT_TRUE(Play("click \"Remove\"\nclick " + Over({2, 0})));
     EXPECT_FALSE(TileAt({2, 0}));
+}
+
+TEST_F(TileGame, GoesBackByEscape) {
+    Load();
+    ASSERT_TRUE(Play("see \"Start building\"\npress Escape\ngone \"Start building\"\nclick \"Straight variants\""));
+    ASSERT_TRUE(Play("see \"Street crosswalk\"\npress Escape\ngone \"Street crosswalk\"\nclick \"Straight\""));
+    ASSERT_TRUE(Placer->TileSelected() && Play("press Escape"));
+    EXPECT_FALSE(Placer->TileSelected() || Stage.FindFirst<SceneService>());
+    ASSERT_TRUE(Play("press Escape"));
+    EXPECT_TRUE(Stage.FindFirst<SceneService>()) << "on the way to the menu";
 }
 
 TEST_F(TileGame, IsPlayedWithFingers) {
