@@ -71,9 +71,10 @@ SceneObject* PlayerInteractionModule::FindInView() const {
 }
 
 bool PlayerInteractionModule::WantsToUse() const {
+    if (Attention::WasPressedInPlay(Key::F)) return true;
+    if (!Attention::WasPressedInPlay(Key::E)) return false;
     const Situation* now = Owner().Get<Situation>();
-    const bool isTaken = (now && now->atVehicleDoor) || !TradingPlace::Near<ItemShopInteraction>(Owner()).empty();
-    return Attention::WasPressedInPlay(Key::F) || (!isTaken && Attention::WasPressedInPlay(Key::E));
+    return !(now && now->atVehicleDoor) && TradingPlace::Near<ItemShopInteraction>(Owner()).empty();
 }
 
 void PlayerInteractionModule::OnFrame() {
