@@ -91,6 +91,11 @@ void TrafficRoadDebugger::CheckForNullPaths() {
     }
 }
 
+void TrafficRoadDebugger::ResolvePathIndexes() {
+    for (TrafficSpawnTestInfo& info : TrafficSpawnTestInfos)
+        if (info.Path && info.Path->sourceTrafficNode) FindIndexes(info);
+}
+
 std::optional<TrafficRoadDebugger::SpawnData> TrafficRoadDebugger::GetSpawnData(const Path& path, float normalizedLength) {
     const float distance = path.GetPathLength() * normalizedLength;
     float passed = 0;  // summed up as the length is, or rounding would lose the end of the path
@@ -107,8 +112,7 @@ std::optional<TrafficRoadDebugger::SpawnData> TrafficRoadDebugger::GetSpawnData(
 }
 
 void TrafficRoadDebugger::OnListChanged() {
-    for (TrafficSpawnTestInfo& info : TrafficSpawnTestInfos)
-        if (info.Path && info.Path->sourceTrafficNode) FindIndexes(info);
+    ResolvePathIndexes();
     if (!IsLoaded()) return;
     for (DebugRoadLaneElement& lane : DefaultWorldUtils::EntityManager().Buffer<DebugRoadLaneElement>(debuggerEntity_)) {
         if (lane.ListIndex < std::ssize(TrafficSpawnTestInfos))

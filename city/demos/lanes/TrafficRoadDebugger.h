@@ -44,8 +44,9 @@ public:
     std::vector<TrafficSpawnTestInfo> TrafficSpawnTestInfos;
 
     TrafficSpawnTestInfo& AddPath(Path& path);
-    void CheckForNullPaths();  // finds paths by their indexes
-    void OnListChanged();      // notes the indexes. In a city that runs, later cars appear where the list says now
+    void CheckForNullPaths();   // finds paths by their indexes
+    void ResolvePathIndexes();  // the other way round
+    void OnListChanged();       // does so. In a city that runs, later cars appear where the list says now
 
     struct SpawnData {
         Vec3 Position;
