@@ -11,6 +11,8 @@ namespace city {
 
 class VFXFactory;
 
+constexpr float ExplosionFrightens = 20;  // metres
+
 struct CarHitReactionConfig {
     std::string HitReactionMaterial;  // reads "_Deviation" and "_LerpValue"; none: cars keep their shape
     int PoolSize = 3;                 // cars of one model that shudder at a time

@@ -5,6 +5,7 @@
 #include "city/core/HybridEntity.h"
 #include "city/core/VFXFactory.h"
 #include "city/npc/CarSlots.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/sound/SoundManager.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/World.h"
@@ -48,6 +49,10 @@ void CarVfxBehaviour::HandleHitReaction(const Vec3& hitPosition, const Vec3& hit
 
 void CarVfxBehaviour::ActivateDeathVFX() {
     PlayAt(*this, explodeSound);
+    if (World* world = World::FindDefault(); world && healthBaseWithDelay_) {
+        AreaTriggerUtils::CreateScaryTrigger(*world, Owner().Position(),
+                                             {.Distance = ExplosionFrightens, .Duration = healthBaseWithDelay_->hideTime});
+    }
     if (rb_) {
         const Vec3 forward = Owner().Forward(), place = Owner().Position();
         rb_->AddForceAt(Up * (rb_->Mass() * initialYForce), place + forward * applyForceOffset, ForceMode::Impulse);

@@ -6,9 +6,9 @@
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
+#include "city/traffic/Crash.h"
 #include "city/vehicles/ArcadeVehicleController.h"
 #include "city/vehicles/CarModel.h"
-#include "city/vehicles/CrashSound.h"
 #include "city/vehicles/KeyDriving.h"
 #include "city/vehicles/VehicleAuthoring.h"
 #include "engine/scene/Stage.h"
@@ -61,7 +61,7 @@ SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarModel& mode
     hull.Add<PlayerHybridInputControl>();
     if (auto* driving = hull.Get<ArcadeVehicleController>()) KeyDriving::Tune(*driving);
     hull.Add<PlayerHullHealth>().factionType = FactionType::Player;
-    hull.Add<HullCrashSounds>();
+    hull.Add<HullCrashes>();
     return Furnish(hull, model);
 }
 

@@ -1,7 +1,6 @@
 #include "city/core/Groups.h"
+#include "city/traffic/Crash.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
-#include "city/vehicles/Configs.h"
-#include "city/vehicles/CrashSound.h"
 #include "engine/entities/System.h"
 #include "engine/physics/Components.h"
 #include "engine/physics/PhysicsWorld.h"
@@ -50,8 +49,6 @@ void Note(CarCollisionComponent& collision, Entity other, Sides sides, float now
 struct TrafficCollisionEventSystem : System {
     Query<On<CarCollisionComponent>> cars_{Required};
     Setting<TrafficCollisionConfigReference> config_;
-    Singleton<SoundEventQueue> sounds_;
-    MaybeSetting<CarSoundCommonConfigReference> soundIds_;
     HardContacts hard_;
 
     float Now() const { return static_cast<float>(Time().Elapsed); }
@@ -62,7 +59,8 @@ struct TrafficCollisionEventSystem : System {
         for (const BodyContact& contact : PhysicsWorld::Of(GetWorld()).Contacts()) {
             const int cars = entities.Has<CarCollisionComponent>(contact.A) + entities.Has<CarCollisionComponent>(contact.B);
             if (cars == 0 || (cars == 1 && IsCarried(contact))) continue;
-            Sound(contact);
+            if (IsCrash(contact.Impulse) && hard_.IsNew(contact.A, contact.B, Now()))
+                Crash(GetWorld(), contact.Point, contact.Impulse);
             if (cars == 1) continue;
             const Sides sides =
                 CalculateDirection(*config_, entities.Get<LocalTransform>(contact.A), entities.Get<LocalTransform>(contact.B));
@@ -70,12 +68,6 @@ struct TrafficCollisionEventSystem : System {
             Collide(contact.A, contact.B, sides);
             Collide(contact.B, contact.A, {sides.Target, sides.Source});
         }
-    }
-
-    void Sound(const BodyContact& contact) {
-        const std::optional<float> volume = CrashVolume(contact.Impulse);
-        if (volume && hard_.IsNew(contact.A, contact.B, Now()) && soundIds_)
-            sounds_->PlayOneShot(soundIds_->CollisionSoundId, contact.Point, *volume);
     }
 
     void Push(Entity car, float impulse) const {

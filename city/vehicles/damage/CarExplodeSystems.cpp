@@ -4,6 +4,7 @@
 #include "city/core/Trackers.h"
 #include "city/core/VFXFactory.h"
 #include "city/npc/Components.h"
+#include "city/pedestrians/Components.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/Configs.h"
 #include "engine/entities/System.h"
@@ -112,6 +113,9 @@ struct CarVfxExplodeSystem : System {
             const Vec3 position = entities.Get<LocalTransform>(car).Position;
             if (soundIds_) sounds_->PlayOneShot(soundIds_->CarExplodeSoundId, position);
             if (VFXFactory* effects = VFXFactory::InstanceIfExist()) Show(*effects, car, position);
+            // It frightens for as long as it burns.
+            entities.Add(
+                car, TriggerComponent{position, ExplosionFrightens * ExplosionFrightens, TriggerAreaType::FearPointTrigger});
         }
     }
 

@@ -81,6 +81,7 @@ TEST(Damage, ADeadCarFliesUpBurnsAndIsClearedAwayWhileTrafficWaits) {
     city.Run(9.4, 0.02f);
     EXPECT_GT(Distance(city.Position(car), city.Position(behind)), 6);
     ASSERT_TRUE(entities.Exists(car));
+    EXPECT_FALSE(Query<On<TriggerComponent>>(entities).IsEmpty()) << "it frightens nobody";
     EXPECT_LT(entities.Get<SpeedComponent>(behind).Value, 0.1f);
     city.Run(0.2, 0.02f);
     EXPECT_FALSE(entities.Exists(car));

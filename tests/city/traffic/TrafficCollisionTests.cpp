@@ -1,5 +1,6 @@
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/vehicles/Configs.h"
+#include "engine/entities/Query.h"
 #include "tests/city/traffic/TestBodies.h"
 
 #include <gtest/gtest.h>
@@ -54,6 +55,7 @@ TEST(Collisions, WhoRunsIntoTheCarAheadStandsThreeSecondsAndThatDrivesOn) {
         const Entity ahead = GiveBody(city.Entities, city.Car(street, 40)), car = GiveBody(city.Entities, city.Car(street, 10));
         city.Entities.Edit<TrafficSettingsComponent>(ahead).MaxSpeed = 4;
         EXPECT_LT(city.RunUntil([&] { return city.Stands(car); }), 10);
+        EXPECT_EQ(Query<On<TriggerComponent>>(city.Entities).Count(), 1) << "it frightens nobody";
         EXPECT_NEAR(city.RunUntil([&] { return !city.Stands(car); }), 3, 0.05);
         EXPECT_EQ(city.Speed(car), 0);
         EXPECT_NEAR(city.Speed(ahead), 4, 0.01);
