@@ -20,6 +20,7 @@ struct PropsComponent {
     Vec3 InitialPosition{0, 0, 0};
     Vec3 InitialForward{0, 0, 1};
     Vec3 InitialUp{0, 1, 0};
+    uint32_t CollidesWith = ~0u;  // its CollisionCategories while it stands
 };
 
 struct PropsProcessDamageTag : Switchable {};  // its kind has yet to react

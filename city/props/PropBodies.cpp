@@ -1,6 +1,7 @@
 #include "city/props/PropBodies.h"
 
 #include "city/graph/Components.h"
+#include "city/props/BrokenPosts.h"
 #include "city/props/Components.h"
 #include "city/props/PropsAuthoring.h"
 #include "engine/entities/Query.h"
@@ -70,6 +71,7 @@ void PropBodies::OnFrame() {
                 continue;
             }
             entities.Switch<PropsProcessDamageTag>(body.Prop, true);
+            BrokenPosts::BreakOff(*body.Of);
         } else if (!entities.Exists(body.Prop) ||
                    !(entities.IsOn<PropsDamagedTag>(body.Prop) || entities.IsOn<PropsProcessDamageTag>(body.Prop))) {
             StandUp(body, entities);
@@ -86,6 +88,7 @@ void PropBodies::StandUp(Body& body, EntityManager& entities) const {
     body.Of->SetRotation(body.Place.Rotation);
     body.Of->SetVelocity(Zero);
     body.Of->SetAngularVelocity(Zero);
+    BrokenPosts::Mend(*body.Of);
     body.Of->Sleep();
     const Entity prop = std::exchange(body.Prop, {});
     if (!entities.Exists(prop)) return;

@@ -125,7 +125,9 @@ struct PropsBakingSystem : System {
 
     void MakeDamageable(Entity prop, const PropsBakingData& data) {
         EntityManager& entities = Entities();
-        entities.Add(prop, data.Placed);
+        PropsComponent placed = data.Placed;
+        if (const auto* collider = entities.TryGet<BodyCollider>(prop)) placed.CollidesWith = collider->Filter.CollidesWith;
+        entities.Add(prop, placed);
         AddSwitchedOff<PropsDamagedTag, PropsProcessDamageTag, PropsResetTag>(entities, prop);
         // A plain prop would wait for its custom reset for ever.
         if (data.HasCustomPropReset && (entities.Has<HydrantTag>(prop) || entities.Has<LightPropTag>(prop)))

@@ -3,6 +3,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/graph/Components.h"
+#include "city/props/BrokenPosts.h"
 #include "city/props/Components.h"
 #include "city/props/PropsAuthoring.h"
 #include "engine/entities/System.h"
@@ -39,6 +40,7 @@ struct PropsResetSystem : System {
             at.Position = placed.InitialPosition;
             at.Rotation = LookRotation(placed.InitialForward, placed.InitialUp);
             if (velocity) *velocity = {};  // a body that is not parked would tumble on
+            if (auto* collider = Entities().TryEdit<BodyCollider>(prop)) collider->Filter.CollidesWith = placed.CollidesWith;
             reset.Switch(false);
             if (Entities().Has<PropsCustomResetTag>(prop)) Entities().Switch<PropsCustomResetTag>(prop, true);
             else damaged.Switch(false);
@@ -54,9 +56,12 @@ struct PropsDamageSystem : System {
         props_{Required};
 
     void OnUpdate() override {
-        props_.Each([](const PropsComponent& placed, const LocalTransform& at, Touch<PropsProcessDamageTag> process) {
-            if (IsDisplaced(placed, at)) process.Switch(true);
-        });
+        props_.Each(
+            [&](Entity prop, const PropsComponent& placed, const LocalTransform& at, Touch<PropsProcessDamageTag> process) {
+                if (!IsDisplaced(placed, at)) return;
+                process.Switch(true);
+                BrokenPosts::BreakOff(Entities(), prop);
+            });
     }
 };
 SYSTEM(PropsDamageSystem).In<LateEventGroup>().After<PropsResetSystem>();

@@ -115,6 +115,24 @@ TEST_F(StreetProps, APostFallsWithItsLampsAndStandsWhenOneComesBack) {
     EXPECT_TRUE(LitLamp(post));
 }
 
+TEST_F(StreetProps, APostStaysBehindTheCarThatRamsIt) {
+    ASSERT_TRUE(city.Start());
+    city.Run(0.2);
+    const Entity post = Posts().front();
+    const Vec3 foot = Place(post).Position;
+    const BodyCollider hull{PhysicsShape::Box({1.8f, 1.2f, 4.5f}, {{0, 0.8f, 0}}), {CollisionCategories::Cars}, 0.3f};
+    const Entity car = entities.Create(LocalTransform{foot - Forward * 4.0f}, PhysicsWorldIndex{}, hull,
+                                       BodyVelocity{Forward * 10.0f});  // without a mass it goes on, whatever is in the way
+    city.Run(3);
+    EXPECT_GT(Distance(Place(car).Position, foot), 20);
+    EXPECT_GT(Distance(Place(car).Position, Place(post).Position), 8);
+    EXPECT_LT(std::abs(Place(post).Up().y), 0.2f) << "it has not fallen";
+    entities.Destroy(car);
+    Visit(Away);
+    Visit(Zero);
+    EXPECT_TRUE(IsSolid(post));
+}
+
 TEST_F(StreetProps, AreDamagedBeyond32CentimetresOr5Degrees) {
     struct Case {
         float Metres, Degrees;
