@@ -11,11 +11,34 @@
 #include "engine/relay/server/RoomService.h"
 
 #include <chrono>
+#include <memory>
 #include <thread>
 
 namespace engine::relay {
 
 namespace {
+
+// Players come by UDP. Games on this machine ask by TCP, at the same port, whether the service runs already.
+struct RoomServer {
+    RoomService Service;
+    HttpListener Listener;
+
+    RoomServer(const RoomServiceOptions& options, const std::string& publicKey)
+        : Service(options), Listener({.Port = Service.Port()}, {{"GET", "/", [publicKey](const HttpQuestion&) {
+                                                                     return HttpAnswer{200, publicKey};
+                                                                 }}}) {}
+};
+
+// The TCP port of a free UDP port may be taken. Then another one is tried, unless a certain one was asked for.
+std::unique_ptr<RoomServer> OpenServer(const RoomServiceOptions& options, const std::string& publicKey) {
+    for (int triesLeft = options.Port == 0 ? 20 : 1;;) {
+        try {
+            return std::make_unique<RoomServer>(options, publicKey);
+        } catch (const std::runtime_error&) {
+            if (--triesLeft == 0) throw;
+        }
+    }
+}
 
 int ServeRooms(std::span<const std::string> arguments) {
     using Time = std::chrono::steady_clock;
@@ -27,16 +50,13 @@ int ServeRooms(std::span<const std::string> arguments) {
     ServerEnd end(server.Port);
     const std::optional<std::string> key = Secrets::KeyFile("rooms.key");
     if (!key) throw std::runtime_error("The room service can't keep its key");
-    RoomService service(
-        {.Host = server.Host, .Port = server.Port, .Key = {*key}, .LongestAbsence = static_cast<double>(absence)});
     const std::string publicKey = ServerKey{*key}.Public();
-    // Games on this machine ask here whether the service runs already.
-    const HttpListener listener({.Port = service.Port()}, {{"GET", "/", [&](const HttpQuestion&) {
-                                                                return HttpAnswer{200, publicKey};
-                                                            }}});
+    const std::unique_ptr<RoomServer> open = OpenServer(
+        {.Host = server.Host, .Port = server.Port, .Key = {*key}, .LongestAbsence = static_cast<double>(absence)}, publicKey);
+    RoomService& service = open->Service;
     const std::string host = server.Host == "0.0.0.0" ? OwnAddress() : server.Host;
     if (!server.IsLocal) Log::Information("Games join with --rooms {}", ServerAddress{host, service.Port(), publicKey}.Text());
-    end.Announce("rooms", listener.Address(), publicKey);
+    end.Announce("rooms", open->Listener.Address(), publicKey);
 
     for (Time::time_point last = Time::now(); !end.HasCome();) {
         std::this_thread::sleep_until(last + std::chrono::milliseconds(20));
