@@ -14,7 +14,7 @@ COMPONENT(DrugBuyerSpawn) {
     field("spawnpoints", &T::spawnpoints).Help("Where buyers come from, and go back to");
     field("buyer", &T::buyer).Help("A template that the settings of the room service list");
     field("dealerForHire", &T::dealerForHire).Help("Another one");
-    field("mostBuyersInARow", &T::mostBuyersInARow).Range(1, 1000).Help("To a player, before somebody looks for work");
+    field("mostBuyersInARow", &T::mostBuyersInARow).Range(1, 1000).Help("To a player, before the first one looks for work");
 }
 ROOM_CALLS(DrugBuyerSpawn) { calls.Add<&DrugBuyerSpawn::SetPointCurrentPlayer>(); }
 
@@ -101,10 +101,17 @@ void DrugBuyerSpawn::SpawnOne() {
     SceneObject* person = RoomClient::Instantiate((looksForWork ? dealerForHire : buyer)->Name(), home);
     if (!person) return;
     spawned_.emplace_back(person);
-    if (player) spawnCount_ = looksForWork ? 0 : spawnCount_ + 1;
+    if (player) CountVisitor(looksForWork);
     auto& walker = *Ref(person->Get<NPCStateMachine>());
     walker.goal = seller;
     walker.secondaryGoal = home;
+}
+
+// A player who still works here has turned the last one down, and isn't asked again for a while.
+void DrugBuyerSpawn::CountVisitor(bool lookedForWork) {
+    constexpr int PatienceAfterRefusal = 4;  // times as many buyers come before the next one
+    spawnCount_ = lookedForWork ? 0 : spawnCount_ + 1;
+    if (lookedForWork) spawnCountLimit_ *= PatienceAfterRefusal;
 }
 
 SceneObject* DrugBuyerSpawn::Seller() const {

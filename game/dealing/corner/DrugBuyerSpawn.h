@@ -9,15 +9,15 @@
 
 namespace game {
 
-// Sends buyers to the SellPoint on its object, one every 10 s, while somebody works there. To a player, every few buyers comes
-// one who looks for work, and nobody while three are waiting. It runs on the peer that started it; all peers know for whom the
-// point works.
+// Sends buyers to the SellPoint on its object, one every 10 s, while somebody works there. To a player, after a few buyers
+// comes one who looks for work, others more and more rarely, and nobody while three are waiting. It runs on the peer that
+// started it; all peers know for whom the point works.
 class DrugBuyerSpawn final : public Component {
 public:
     std::vector<Ref<SceneObject>> spawnpoints;
     Ref<const SceneObject> buyer, dealerForHire;  // templates that the room may create
 
-    int mostBuyersInARow = 3;  // to a player, before somebody looks for work
+    int mostBuyersInARow = 3;  // to a player, before the first one looks for work
 
     bool player = true;  // a player works the point, and not an employee
 
@@ -38,6 +38,7 @@ private:
     bool IsOurs() const;
     Routine SpawnBuyers();
     void SpawnOne();
+    void CountVisitor(bool lookedForWork);
     bool HasQueue() const;
     SceneObject* Seller() const;
 
