@@ -6,6 +6,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/menu/rewards/RewardManager.h"
+#include "game/profile/PlayerCurrencyController.h"
 
 #include <fmt/core.h>
 
@@ -22,6 +23,7 @@ COMPONENT(ChestOverlay) {
     field("knockSound", &ChestOverlay::knockSound);
     field("openingSound", &ChestOverlay::openingSound);
     field("backdrop", &ChestOverlay::backdrop).Help("Is off while this overlay is open");
+    field("price", &ChestOverlay::price).Range(0, 1'000'000).Unit("coins").Help("Is paid when it opens");
     field("maxClickCount", &ChestOverlay::maxClickCount).Range(0, 99).Help("Knocks before the one that opens it");
     field("showRewardDelay", &ChestOverlay::showRewardDelay).Range(0, 60).Unit("s");
     field("spawnPosZOffset", &ChestOverlay::spawnPosZOffset).Unit("m");
@@ -95,6 +97,18 @@ void ChestOverlay::OnCreate() {
 void ChestOverlay::OnEnable() {
     backdrop->SetActive(false);
     if (!IsReady()) GetReady();
+    if (clickCounter == maxClickCount) Greet();
+}
+
+PlayerCurrencyController& ChestOverlay::Purse() const { return *rewardManager->playerCurrencyController; }
+
+void ChestOverlay::Greet() {
+    const int coins = Purse().PlayerCoinCount;
+    for (const Ref<ui::Button>& button : {chestButton, knock}) button->interactable = coins >= price;
+    const std::string what = "It holds experience for what you carry",
+                      cost = fmt::format("{}, and costs {} coins. ", what, price);
+    if (coins < price) hint->text = cost + "The street and your jobs bring more.";
+    else hint->text = (price > 0 ? cost : what + ". ") + "Knock until it opens.";
 }
 
 // Whoever leaves while it opens has its reward all the same.
@@ -117,7 +131,6 @@ void ChestOverlay::GetReady() {
     chestButton->Owner().SetActive(true);
     knock->Owner().SetActive(true);
     done->Owner().SetActive(false);
-    hint->text = "It holds coins, or experience for what you carry. Knock until it opens.";
 }
 
 void ChestOverlay::ResetTemplateTransform() {
@@ -145,6 +158,7 @@ void ChestOverlay::DoClickingAnimation() {
 void ChestOverlay::DoOpenAnimation() {
     constexpr float Seconds = 3;
     const Vec3 Swelling(80, 40, 80);
+    Purse().DecreasePlayerCoinCount(price);
     state_ = State::Opening;
     chestButton->Owner().SetActive(false);
     knock->Owner().SetActive(false);

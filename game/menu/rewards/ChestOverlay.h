@@ -8,6 +8,7 @@
 
 namespace game {
 
+class PlayerCurrencyController;
 class RewardManager;
 
 // A chest that stands before the camera. It jumps a few times when it is knocked on, then it opens and shows a reward.
@@ -21,6 +22,7 @@ public:
     Ref<AudioSource> sound;
     Ref<AudioClip> knockSound, openingSound;
 
+    int price = 0;              // coins, which are paid when it opens
     int maxClickCount = 3;      // knocks before the one that opens it
     float showRewardDelay = 1;  // seconds after the lid has begun to rise
     float spawnPosZOffset = 5;  // metres from the camera to what flies off
@@ -61,6 +63,8 @@ private:
     static Stand StandOf(const SceneObject& object);
     static void Put(SceneObject& object, const Stand& stand);
     void GetReady();
+    void Greet();
+    PlayerCurrencyController& Purse() const;
     void RaiseLid();
 
     State state_ = State::Open;  // it gets ready when it is first seen

@@ -3,7 +3,11 @@
 #include "engine/base/Random.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
+#include "game/accounts/JsonRecord.h"
+#include "game/profile/PlayerCurrencyController.h"
+#include "game/profile/PlayerInfoController.h"
 
 #include <fmt/core.h>
 
@@ -11,8 +15,9 @@ namespace game {
 
 RECORD(JobsTest) {
     field("objective", &JobsTest::objective);
+    field("counts", &JobsTest::counts);
     field("objectiveQuantity", &JobsTest::objectiveQuantity).Range(1, 9999);
-    field("reward", &JobsTest::reward).Range(0, 9999);
+    field("reward", &JobsTest::reward).Range(0, 9999).Unit("coins");
 }
 
 COMPONENT(JobTypeButtonComponent) {}
@@ -25,7 +30,48 @@ COMPONENT(JobsOverlay) {
     field("weeklyGoals", &JobsOverlay::weeklyGoals).Range(1, 99).Help("Claimed jobs that complete each day, from Sunday on");
 }
 
+// What outlasts a game in the street.
+struct KeptJob {
+    std::string objective;
+    std::optional<int> countsFrom;
+};
+static void ListMembers(KeptJob& job, auto&& member) {
+    member("objective", job.objective);
+    member("countsFrom", job.countsFrom);
+}
+struct KeptJobs {
+    std::vector<KeptJob> jobs;
+    int week = 0, claimed = 0;  // for the days of that week
+};
+static void ListMembers(KeptJobs& jobs, auto&& member) {
+    member("jobs", jobs.jobs);
+    member("week", jobs.week);
+    member("claimed", jobs.claimed);
+}
+
 namespace {
+
+constexpr std::string_view KeptJobsKey = "Jobs";
+
+// 1 January 1970 was a Thursday.
+int64_t DaysSinceASunday(const Date& date) {
+    return std::chrono::floor<std::chrono::days>(date.Since1970 + date.Offset).count() + 4;
+}
+int WeekOf(const Date& date) { return static_cast<int>(DaysSinceASunday(date) / 7); }
+
+int CountOf(Deed deed, const PlayerStats& statistics) {
+    switch (deed) {
+        case Deed::DrugsSold:
+            return statistics.TotalDrugsSold;
+        case Deed::Kills:
+            return statistics.Kills;
+        case Deed::Headshots:
+            return statistics.Headshots;
+        case Deed::Experience:
+            return statistics.Exp;
+    }
+    return 0;
+}
 
 constexpr const char* NamesOfDays[] = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
 
@@ -49,12 +95,12 @@ JobTypeButtonComponent& AddJob(const ui::Box& column) {
     const ui::Box card = column.Card().Tall();
     const ui::Box head = card.Row();
     ui::Box(ui::Box(head.Heading({}).Owner()).Named("objectiveText")).Wide();
-    head.Icon("star", ui::Tone::Accent);
+    head.Icon("monetization_on", ui::Tone::Accent);
     ui::Box(head.Number({}).Owner()).Named("rewardText");
     card.Spacer();
     const ui::Box foot = card.Row();
     AddProgress(foot.Column().Wide());
-    ui::Box(foot.Button("Work on it").Owner()).Named("work");
+    ui::Box(foot.Button("Claim").Owner()).Named("work");
     return card.Object().Add<JobTypeButtonComponent>();
 }
 
@@ -75,7 +121,7 @@ WeeklyJobTypeButtonComponent& AddDay(const ui::Box& column, int number, int goal
 
 SCREEN(JobsOverlay) {
     const ui::Box page = screen.Page("Jobs", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    page.Note("Claim a job when its bar is full. Each one also counts for a day of the week.");
+    page.Note("You do them in the street. Claim your coins when a bar is full. Each job also counts for a day of the week.");
     const ui::Box columns = page.Columns().Tall();
     const ui::Box today = columns.Column().Wide();
     for (int i = 0; i < self.dailyJobs; ++i) self.jobTypeButtonComponentsList.emplace_back(AddJob(today));
@@ -84,11 +130,7 @@ SCREEN(JobsOverlay) {
         self.weeklyJobTypeButtonComponentsList.emplace_back(AddDay(week, static_cast<int>(i), self.weeklyGoals[i]));
 }
 
-// 1 January 1970 was a Thursday.
-Weekday WeekdayOf(const Date& date) {
-    const auto days = std::chrono::floor<std::chrono::days>(date.Since1970 + date.Offset).count();
-    return static_cast<Weekday>(((days + 4) % 7 + 7) % 7);
-}
+Weekday WeekdayOf(const Date& date) { return static_cast<Weekday>((DaysSinceASunday(date) % 7 + 7) % 7); }
 
 void JobsOverlay::OnStart() {
     for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) {
@@ -100,6 +142,42 @@ void JobsOverlay::OnStart() {
         ShowDay(*day);
     }
     currentWeeklyDayButton = ReturnCurrentWeeklyDay();
+    Restore();
+}
+
+void JobsOverlay::Keep() const {
+    KeptJobs kept{.week = WeekOf(GetStage().Time.DateNow())};
+    for (const auto& row : jobTypeButtonComponentsList) kept.jobs.push_back({row->job.objective, row->countsFrom});
+    for (const auto& day : weeklyJobTypeButtonComponentsList) kept.claimed += day->dailyJobsCount;
+    Preferences::SetText(KeptJobsKey, WriteRecord(kept));
+}
+
+void JobsOverlay::Restore() {
+    std::string why;
+    const auto kept = ReadRecord<KeptJobs>(Preferences::GetText(KeptJobsKey), why).value_or(KeptJobs());
+    for (size_t i = 0; i < std::min(kept.jobs.size(), jobTypeButtonComponentsList.size()); ++i) {
+        const auto job = std::ranges::find(jobsTestsList, kept.jobs[i].objective, &JobsTest::objective);
+        if (job == jobsTestsList.end()) continue;
+        JobTypeButtonComponent& row = *jobTypeButtonComponentsList[i];
+        row.job = *job;
+        row.countsFrom = kept.jobs[i].countsFrom;
+        SetJobInfo(row);
+    }
+    if (kept.week != WeekOf(GetStage().Time.DateNow())) return;
+    for (int i = 0; i < kept.claimed && currentWeeklyDayButton; ++i) IncreaseWeeklyJobCount(*currentWeeklyDayButton);
+}
+
+void JobsOverlay::OnFrame() {
+    for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) CountDeeds(*row);
+}
+
+void JobsOverlay::CountDeeds(JobTypeButtonComponent& row) {
+    const PlayerInfoController* player = PlayerInfoController::Instance->Get();
+    if (!player || !player->HasRecord()) return;
+    const int now = CountOf(row.job.counts, *player);
+    if (!row.countsFrom) row.countsFrom = now;
+    const int done = std::clamp(now - *row.countsFrom, 0, row.job.objectiveQuantity);
+    while (row.objectiveCount < done) IncreaseObjectiveCount(row);
 }
 
 bool JobsOverlay::CheckIfWeeklyJobIsAvaliable(const WeeklyJobTypeButtonComponent& day) const {
@@ -117,8 +195,7 @@ void JobsOverlay::SetJobInfo(const JobTypeButtonComponent& row) {
     Say(row, "rewardText", std::to_string(row.job.reward));
     ShowProgress(row, row.objectiveCount, row.job.objectiveQuantity);
     ui::Button& work = *row.Owner().FindBelow("work")->Get<ui::Button>();
-    work.isMain = row.objectiveCount >= row.job.objectiveQuantity;
-    work.label->text = work.isMain ? "Claim" : "Work on it";
+    work.isMain = work.interactable = row.objectiveCount >= row.job.objectiveQuantity;
 }
 
 void JobsOverlay::ShowDay(const WeeklyJobTypeButtonComponent& day) {
@@ -137,14 +214,24 @@ void JobsOverlay::IncreaseObjectiveCount(JobTypeButtonComponent& row) {
 
 void JobsOverlay::ClaimJobReward(JobTypeButtonComponent& row) {
     if (row.objectiveCount < row.job.objectiveQuantity) return;
+    if (PlayerCurrencyController* purse = PlayerCurrencyController::Instance->Get())
+        purse->IncreasePlayerCoinCount(row.job.reward);
     if (currentWeeklyDayButton) IncreaseWeeklyJobCount(*currentWeeklyDayButton);
     AssignNewJob(row);
 }
 
 void JobsOverlay::AssignNewJob(JobTypeButtonComponent& row) {
-    if (jobsTestsList.empty()) return;
+    const auto isTaken = [&](const JobsTest& job) {
+        return std::ranges::any_of(jobTypeButtonComponentsList,
+                                   [&](const auto& each) { return each->job.objective == job.objective; });
+    };
+    std::vector<JobsTest> free = jobsTestsList;
+    std::erase_if(free, isTaken);
+    if (free.empty()) free = jobsTestsList;
+    if (free.empty()) return;
     row.objectiveCount = 0;
-    row.job = jobsTestsList[static_cast<size_t>(SharedRandom().NextInt(0, static_cast<int>(jobsTestsList.size())))];
+    row.countsFrom.reset();
+    row.job = free[static_cast<size_t>(SharedRandom().NextInt(0, static_cast<int>(free.size())))];
     SetJobInfo(row);
 }
 

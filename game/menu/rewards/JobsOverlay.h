@@ -6,15 +6,20 @@
 
 namespace game {
 
+// What a job counts, of the player's statistics.
+enum class Deed { DrugsSold, Kills, Headshots, Experience };
+
 struct JobsTest {
     std::string objective;
-    int objectiveQuantity = 0, reward = 0;
+    Deed counts = Deed::DrugsSold;
+    int objectiveQuantity = 0, reward = 0;  // coins
 };
 
 // A daily job. Its labels and its bar lie below it under the names of the fields that they show.
 struct JobTypeButtonComponent : Component {
     JobsTest job;
     int objectiveCount = 0;
+    std::optional<int> countsFrom;  // what the statistics said when the job began. None until they are known
 };
 
 enum class Weekday : uint8_t { Sunday, Monday, Tuesday, Wednesday, Thursday, Friday, Saturday };
@@ -27,7 +32,8 @@ struct WeeklyJobTypeButtonComponent : Component {
     bool isAvaliable = false, isCompleted = false;
 };
 
-// Daily jobs, drawn from a catalogue, and the days of the week that they count for. All of it begins anew with the scene.
+// Daily jobs, drawn from a catalogue, and the days of the week that they count for. The player does them in the street, and is
+// paid here. They are kept in the preferences while he is there.
 class JobsOverlay : public MenuOverlay {
 public:
     std::vector<JobsTest> jobsTestsList;
@@ -45,8 +51,13 @@ public:
     WeeklyJobTypeButtonComponent* ReturnCurrentWeeklyDay() const;  // null when none is open
 
     void OnStart() override;
+    void OnFrame() override;
+    void OnDestroy() override { Keep(); }
 
 private:
+    void Keep() const;
+    void Restore();
+    void CountDeeds(JobTypeButtonComponent& row);
     static void SetJobInfo(const JobTypeButtonComponent& row);
     static void ShowDay(const WeeklyJobTypeButtonComponent& day);
 };

@@ -109,7 +109,7 @@ SCREEN(StartMenuOverlay) {
     ui::Box(self.toStages->Owner()).Wide(1.5f);
     self.toLoadout = add({}, "Loadout", "Who you are, and what you carry");
     self.character = self.toLoadout->Owner().FindChild("Picture")->Get<ui::Image>();
-    self.toChest = add(self.chestPicture, "Chest", "It holds coins or experience");
+    self.toChest = add(self.chestPicture, "Chest", "Spend your coins on what it holds");
     self.leave = page.BackButton("Leave");
     self.site = page.FooterButton("Website");
     self.news = page.FooterButton("News");

@@ -47,7 +47,8 @@ TEST_F(Progress, ANewPlayerFindsSlotsCoinsAndClaimsAgain) {
             press Return
             see "Done")"));
         coins = game.Currency().PlayerCoinCount;
-        EXPECT_GE(coins, 50);
+        EXPECT_EQ(coins, 0) << "the season has given fifty, and the chest has taken them";
+        EXPECT_TRUE(game.Play("click \"Done\"\nclick \"Chest\"\nsee \"bring more\""));
         game.Leave();
     }
     Menu game(Folder, &server);
@@ -102,22 +103,49 @@ TEST_F(Progress, AChestThatIsLeftWhileItOpensPaysAndIsReadyAgain) {
     game.Frames(5);
     auto& chest = game.The<ChestOverlay>();
     auto& rewards = game.The<RewardManager>();
-    std::erase_if(rewards.chestRewardListSO->rewardsList,
-                  [](const auto& reward) { return reward->rewardType != ChestRewardType::Coin; });
+    rewards.chestRewardListSO->rewardsList = {Assets::Load<ChestRewardSO>("Menu/Front/Rewards/Coins")};
+    game.Currency().SetPlayerCoinCount(2 * chest.price);
     auto& menu = game.The<MainMenuManager>();
     menu.ToggleChestOverlay();
     for (int knock = 0; knock < 4; ++knock) chest.DoClickingAnimation();
     EXPECT_FALSE(chest.IsReady());
     game.Frames(200);
-    EXPECT_EQ(game.Currency().PlayerCoinCount, 0);
+    EXPECT_EQ(game.Currency().PlayerCoinCount, chest.price);
     menu.ToggleJobsOverlay();
     const int coins = game.Currency().PlayerCoinCount;
-    EXPECT_GT(coins, 0);
+    EXPECT_GT(coins, chest.price);
     menu.ToggleChestOverlay();
     EXPECT_TRUE(chest.IsReady());
     game.Frames(300);
     EXPECT_EQ(game.Currency().PlayerCoinCount, coins);
     EXPECT_TRUE(game.Play("see \"Knock until\"\ngone \"Done\""));
+}
+
+TEST_F(Progress, JobsAreDoneInTheStreetAndPaidOnce) {
+    Menu game;
+    const auto open = [&] {
+        auto& jobs = game.The<JobsOverlay>();
+        std::erase_if(jobs.jobsTestsList, [](const JobsTest& job) { return job.counts != Deed::DrugsSold; });
+        game.Frames();
+        game.SignIn();
+        game.The<MainMenuManager>().ToggleJobsOverlay();
+        game.Frames(5);
+    };
+    PlayerInfoController::LeaveDeeds({.TotalDrugsSold = 7});
+    open();
+    EXPECT_EQ(game.The<JobsOverlay>().jobTypeButtonComponentsList[0]->objectiveCount, 0) << "it was sold before";
+    game.Leave();
+    PlayerInfoController::LeaveDeeds({.TotalDrugsSold = 40});
+    game.Open();
+    open();
+    for (const auto& row : game.The<JobsOverlay>().jobTypeButtonComponentsList) game.The<JobsOverlay>().ClaimJobReward(*row);
+    EXPECT_EQ(game.Currency().PlayerCoinCount, 40 + 90 + 130);
+    game.Leave();
+    game.Open();
+    open();
+    const auto& jobs = game.The<JobsOverlay>();
+    EXPECT_EQ(jobs.weeklyJobTypeButtonComponentsList[0]->dailyJobsCount, 2);
+    for (const auto& row : jobs.jobTypeButtonComponentsList) EXPECT_EQ(row->objectiveCount, 0);
 }
 
 TEST_F(Progress, JobsCountForTheDaysThatHaveCome) {
