@@ -191,6 +191,7 @@ void CharacterShooting::Shoot(CharacterWeapon& weapon) {
 void CharacterShooting::Strike(const CharacterWeapon& weapon, const Hit& hit) {
     DamageTarget* target = DamageTarget::Of(*hit.Collider);
     if (!target || !target->IsAlive()) return;
+    ++hits_;
     aim_->ShowHit();
     const SceneObject& object = target->HitObject();
     if (RoomView::IdOf(&object) == 0) return Harm(weapon, *target, hit.Collider, hit.Point);  // each peer has its own

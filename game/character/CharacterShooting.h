@@ -38,6 +38,8 @@ public:
     int Rounds() const;             // in the magazine of the weapon in hand
     int SpareRounds() const;        // besides
     bool IsReloading() const;
+    int Shots() const { return shots_; }  // that this peer's player has fired since he came
+    int Hits() const { return hits_; }    // of those, the ones that struck somebody or something that can be harmed
 
     // Calls of the character's owner. `shot` counts its shots.
     void Fire(int32_t weapon, int32_t shot, const Vec3& target, const RoomMessage& message);
@@ -95,7 +97,7 @@ private:
     std::vector<Flight> flights_;
     bool hasFired_ = false;  // since it got its loadout
 
-    int32_t shots_ = 0;
+    int32_t shots_ = 0, hits_ = 0;
     bool wasTriggerHeld_ = false;
     double pulledAt_ = -1000, readyAt_ = 0, aimsUntil_ = 0;
     bool isAiming_ = false;  // a copy, as its owner says

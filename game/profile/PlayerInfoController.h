@@ -13,6 +13,10 @@ public:
     static inline PerPeer<Ref<PlayerInfoController>> Instance;
 
     int MaxRank = 9999;
+    // What somebody did in a game, for the next start of the menu. It waits in the preferences until a record that has it is
+    // stored. An accuracy of 0 leaves the former one.
+    static void LeaveDeeds(const PlayerStats& deeds);
+
     // The experience of the rivals. The player joins them under the name of this object.
     Dictionary<std::string, float> playerExpDict{{"Milo", 30}, {"Dasha", 40}, {"Ruben", 50}, {"Imani", 60}};
     // Each may be missing.
@@ -40,6 +44,9 @@ public:
     void SetPlayerExpRank();               // a tie takes the better place
     void DataSaver_OnPlayerStatsLoaded();  // takes the rank as it was stored
     bool HasRecord() const { return hasRecord_; }
+    bool HasUnsavedDeeds() const { return hasUnsavedDeeds_; }
+    // Whoever saves the statistics as they are now calls the result once they are stored.
+    std::function<void()> DeedsReceipt();
 
     void OnCreate() override;
     void OnStart() override;
@@ -52,9 +59,10 @@ private:
     }
     void Increase(int& counter, int value);
     void Increase(float& ratio, int value);
+    void AddDeeds();
     void ShowAll();
 
-    bool hasRecord_ = false;
+    bool hasRecord_ = false, hasUnsavedDeeds_ = false;
 };
 
 }  // namespace game

@@ -25,7 +25,8 @@ constexpr std::string_view playerEquipmentDataPath = "/Saves/player-equipment-da
 // have only their start values.
 class UIDataSaver : public Component {
 public:
-    // The records as they were last loaded, each with the event that follows. They outlive the scene.
+    // The records as they were last loaded, each with the event that follows. They outlive the scene. That of the equipment is
+    // also brought up to date when it is saved.
     static inline PerPeer<std::optional<PlayerCurrencyInfoData>> currentPlayerCurrencyInfoData;
     static inline PerPeer<std::optional<PlayerStatsInfoData>> currentPlayerStatsInfoData;
     static inline PerPeer<std::optional<PlayerEquipmentInfoData>> currentPlayerEquipmentInfoData;

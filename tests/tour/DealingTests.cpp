@@ -5,6 +5,7 @@
 #include "engine/services/ServicesServer.h"
 #include "engine/ui/OnScreen.h"
 #include "game/profile/PlayerCurrencyController.h"
+#include "game/profile/PlayerInfoController.h"
 #include "tests/city/start/StartedGame.h"
 #include "tests/tour/Tour.h"
 
@@ -68,13 +69,12 @@ TEST_F(Tour, AStreetPaysCoins) {
     ASSERT_TRUE(game.DealUntil("Your deals", /*seconds=*/240)) << "clock, result";
     EXPECT_TRUE(game.Play(R"(
         see "Hired"
-        press Return
-        see " coins"
         click "Back to the menu"
         see "The city is waiting"
         see "2/3"
         wait 1)"))
         << "result";
+    EXPECT_GE((*PlayerInfoController::Instance)->TotalDrugsSold, 5) << "statistics";
     EXPECT_GT((*PlayerCurrencyController::Instance)->PlayerCoinCount, 100) << "result, purse";
 }
 

@@ -10,6 +10,7 @@
 #include "game/character/CharacterInventory.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/CharacterModels.h"
+#include "game/character/CharacterShooting.h"
 #include "game/character/EventBus.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 #include "game/dealing/corner/SellPoint.h"
@@ -19,6 +20,8 @@
 #include "game/dealing/screens/PhoneController.h"
 #include "game/dealing/screens/UIController.h"
 #include "game/match/MPPlayer.h"
+#include "game/profile/PlayerInfoController.h"
+#include "game/profile/UIDataSaver.h"
 #include "game/rig/MotionAnimator.h"
 #include "game/rig/ThirdPersonController.h"
 
@@ -27,6 +30,7 @@ namespace game {
 COMPONENT(PlayerController) {
     using T = PlayerController;
     field("WeedImage", &T::WeedImage).Help("An icon of the interface");
+    field("characters", &T::characters).Help("Of the main menu's loadout, in the order of the looks beside it");
     field("playersDealer", &T::playersDealer).Help("His supplier: a template that the settings of the room service list");
     field("playerUI", &T::playerUI).Help("What only he sees, with the phone. Inactive");
     field("othersMarks", &T::othersMarks).Help("What only the others see of him. Inactive");
@@ -39,7 +43,18 @@ void PlayerController::OnCreate() {
     if (!owner) return;
     MPPlayer& player = IsMine() ? static_cast<MPPlayer&>(Owner().Add<MPLocalPlayer>()) : Owner().Add<MPRemotePlayer>();
     player.ID = owner->ActorNumber();
-    if (CharacterModels* looks = Owner().Get<CharacterModels>()) looks->SetActiveIndex((player.ID - 1) % looks->Count());
+    if (CharacterModels* looks = Owner().Get<CharacterModels>())
+        looks->SetActiveIndex(view->CreationValue<int32_t>(0).value_or(player.ID - 1) % looks->Count());
+}
+
+int32_t PlayerController::ChosenLook() const {
+    const std::optional<PlayerEquipmentInfoData>& loadout = *UIDataSaver::currentPlayerEquipmentInfoData;
+    for (const std::string& name :
+         loadout ? loadout->playerEquipmentList.value_or(std::vector<std::string>()) : std::vector<std::string>()) {
+        const auto found = std::ranges::find(characters, name);
+        if (found != characters.end()) return static_cast<int32_t>(found - characters.begin());
+    }
+    return RoomClient::LocalPlayer()->ActorNumber() - 1;
 }
 
 void PlayerController::OnStart() {
@@ -56,6 +71,20 @@ void PlayerController::OnStart() {
     TakeUpgrades();
     MeetSupplier();
     CheckSellPoints();
+}
+
+// What he did counts for good, also if he leaves before the time is over. All that he is paid is for goods, which he or his
+// employees have sold.
+void PlayerController::OnDestroy() {
+    const auto* weapons = Owner().Get<CharacterShooting>();
+    const int shots = weapons ? weapons->Shots() : 0;
+    if (!Enabled() || (earned_ == 0 && playerKills == 0 && playerDeaths == 0 && shots == 0)) return;
+    PlayerInfoController::LeaveDeeds({.Kills = playerKills,
+                                      .Deaths = playerDeaths,
+                                      .Accuracy = shots > 0 ? std::round(100.0f * weapons->Hits() / shots) : 0,
+                                      .Headshots = playerHeadshots,
+                                      .TotalMoneyEarned = earned_,
+                                      .TotalDrugsSold = earned_ / SalePrice});
 }
 
 bool PlayerController::IsMine() const { return Ref(Owner().Get<RoomView>())->IsMine(); }
@@ -188,10 +217,10 @@ void PlayerController::Lean(bool leans) {
     ShareInput();
 }
 
-void PlayerController::WriteState(NetWriter& out) { out.Write(sellMode); }
+void PlayerController::WriteState(NetWriter& out) { out.Write(sellMode, Points(), playerKills, playerDeaths, playerRecruited); }
 
 void PlayerController::ReadState(NetReader& in, const RoomMessage&) {
-    in.ReadInto(sellMode);
+    in.ReadInto(sellMode, points_, playerKills, playerDeaths, playerRecruited);
     Ref(Owner().Get<Animator>())->SetBool("WallLeanBool", sellMode);
 }
 
@@ -208,6 +237,7 @@ void PlayerController::CheckSellPoints() {
 
 void PlayerController::RecieveCash(int32_t payment) {
     playerCash += payment;
+    earned_ += std::max(payment, 0);
     playerUIController_->UpdateCashString(playerCash);
 }
 

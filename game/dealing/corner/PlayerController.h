@@ -23,11 +23,18 @@ struct DrugStock {
     std::string Icon;   // of the interface
 };
 
+// What a player's deals in the street were worth.
+struct DealResult {
+    int32_t Money = 0, Kills = 0, SpotsTaken = 0, Recruited = 0;
+
+    int32_t Total() const { return (Kills + SpotsTaken + Recruited) * 100 + Money; }
+};
+
 // A player of the street: what he has, the corner that he works, and his talks with suppliers and employees. It runs where the
-// player is owned; on other peers it only shows whether he leans at a wall.
+// player is owned; on other peers it shows whether he leans at a wall, and knows how he stands on the leaderboard.
 class PlayerController final : public Component, public RoomStream, public ConversationListener {
 public:
-    int32_t playerCash = 0, playerKills = 0;
+    int32_t playerCash = 0, playerKills = 0, playerHeadshots = 0, playerDeaths = 0;
     int32_t playerSpots = 0;      // how often he took a corner
     int32_t playerRecruited = 0;  // the most employees that he had at once
     int32_t recruitedCurrent = 0;
@@ -35,6 +42,7 @@ public:
     Ref<SceneObject> currentSellPoint;  // where he sells, or in whose trigger he stands
     std::map<std::string, DrugStock> drugs;
     std::string WeedImage = "eco";         // an icon of the interface
+    std::vector<std::string> characters;   // of the main menu's loadout, in the order of his looks
     Ref<const SceneObject> playersDealer;  // the template of his supplier, which the room may create
     // Inactive, until he is found to be this peer's or somebody else's: what only he sees, and what others see over his head.
     Ref<SceneObject> playerUI, othersMarks;
@@ -62,10 +70,15 @@ public:
     void OnConversationStart(SceneObject& other) override;
     void OnConversationEnd(SceneObject& other) override;
 
+    int32_t Points() const { return IsMine() ? Deals().Total() : points_; }
+    DealResult Deals() const { return {playerCash, playerKills, playerSpots, playerRecruited}; }  // where he is owned
     int32_t ReturnCashValue() const { return playerCash; }
     int32_t ReturnKillsValue() const { return playerKills; }
     int32_t ReturnPlayerSpotsValue() const { return playerSpots; }
     int32_t ReturnRecruitedValue() const { return playerRecruited; }
+
+    // The number of the look that the local player has chosen in the main menu. Who has chosen none has one by his number.
+    int32_t ChosenLook() const;
 
     void WriteState(NetWriter& out) override;
     void ReadState(NetReader& in, const RoomMessage& message) override;
@@ -75,6 +88,7 @@ public:
     void OnFrame() override;
     void OnTriggerEnter(Collider& other) override;
     void OnTriggerExit(Collider& other) override;
+    void OnDestroy() override;
 
 private:
     bool IsMine() const;
@@ -98,7 +112,8 @@ private:
     Ref<SceneObject> myDealer_;                   // his supplier
     double supplierComesAt_ = 0;                  // s
     Vec3 placeBefore_{0, 0, 0};                   // he leaned at the wall
-    int32_t stockBeforeTalk_ = 0;
+    int32_t stockBeforeTalk_ = 0, earned_ = 0;
+    int32_t points_ = 0;           // of a copy
     bool hasDrugsToSell_ = false;  // he had some once
     double changedAt_ = -1000;     // s; when he took or left a corner
 };

@@ -10,16 +10,23 @@ namespace game {
 COMPONENT(DeadScript) {}
 
 void DeadScript::OnCreate() {
-    if (MPHealth* health = Owner().Get<MPHealth>())
-        health->OnDeathEvent.Add(this, [this](const Vec3&, const Vec3&, SceneObject* attacker) { OnDeath(attacker); });
+    if (MPHealth* health = Owner().Get<MPHealth>()) {
+        health->OnDeathEvent.Add(this, [this](const Vec3& place, const Vec3&, SceneObject* attacker) {
+            constexpr float Chin = 1.45f;  // m above the ground
+            OnDeath(attacker, place.y > Owner().Position().y + Chin);
+        });
+    }
 }
 
 // On every peer; the count that is shown is the attacker's own.
-void DeadScript::OnDeath(SceneObject* attacker) {
+void DeadScript::OnDeath(SceneObject* attacker, bool isHeadshot) {
+    if (PlayerController* victim = Owner().Get<PlayerController>()) ++victim->playerDeaths;
     if (!attacker) return Log::Information("Died with no attacker");
     Log::Information("Kill credited to {}", attacker->Name());
     PlayerController* player = attacker->Get<PlayerController>();
-    if (player && attacker != &Owner()) ++player->playerKills;
+    if (!player || attacker == &Owner()) return;
+    ++player->playerKills;
+    player->playerHeadshots += isHeadshot;
 }
 
 }  // namespace game

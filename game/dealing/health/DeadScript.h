@@ -5,10 +5,10 @@
 
 namespace game {
 
-// Credits the death of its object to the player of the street who caused it. Beside an MPHealth.
+// Counts the death of its object, if that is a player of the street, and credits the one who caused it. Beside an MPHealth.
 class DeadScript final : public Component {
 public:
-    void OnDeath(SceneObject* attacker);
+    void OnDeath(SceneObject* attacker, bool isHeadshot = false);
 
     void OnCreate() override;
 };

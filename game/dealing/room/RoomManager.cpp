@@ -4,6 +4,8 @@
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
+#include "engine/services/Services.h"
+#include "game/dealing/corner/PlayerController.h"
 #include "game/match/SettingsManager.h"
 #include "game/screens/WarningTextManager.h"
 
@@ -25,8 +27,15 @@ void RoomManager::OnDisable() {
     RoomClient::Disconnect();
 }
 
+// As he has named himself for matches, or else as the main menu calls him.
+static std::string NameOfPlayer() {
+    const std::string name = SettingsManager::PlayerName.Get();
+    const std::optional<GamesPlayer>& player = GamesSignIn::Player();
+    return player && name == SettingsManager::PlayerName.Otherwise ? player->DisplayName : name;
+}
+
 void RoomManager::OnStart() {
-    RoomClient::SetNickName(SettingsManager::PlayerName.Get());
+    RoomClient::SetNickName(NameOfPlayer());
     RoomClient::Connect(*service);
 }
 
@@ -53,7 +62,8 @@ void RoomManager::OnJoinedRoom() {
     constexpr float Apart = 4.2f;  // m; more than the camera keeps behind a player
     const int place = (RoomClient::LocalPlayer()->ActorNumber() - 1) % 4;
     const Vec3 before = spawnPoint->Rotation() * Forward * (Apart * static_cast<float>(place));
-    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation());
+    const RoomArray look{Ref(player->Get<PlayerController>())->ChosenLook()};
+    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation(), look);
 }
 
 void RoomManager::OnLeftRoom() {

@@ -1,15 +1,15 @@
 #include "game/dealing/screens/ResultControl.h"
 
-#include "engine/base/Random.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/CharacterLocomotion.h"
-#include "game/dealing/corner/PlayerController.h"
 #include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/screens/SceneSwitch.h"
+#include "game/match/MPPlayer.h"
 #include "game/profile/PlayerCurrencyController.h"
+#include "game/profile/PlayerInfoController.h"
 
 namespace game {
 
@@ -21,12 +21,21 @@ constexpr DealRank Ranks[]{{INT32_MIN, 10, 5, "Lookout"},
                            {600, 200, 100, "Boss of the block"},
                            {700, 500, 250, "Kingpin"}};
 
-constexpr int LeaderboardRows = 5;
 constexpr int CoinsForAWholeGame = 100;  // whatever the rank
 
 PlayerController* LocalPlayer() {
     const CharacterLocomotion* character = CharacterLocomotion::Local();
     return character ? character->Owner().Get<PlayerController>() : nullptr;
+}
+
+void Leave() {
+    if (SceneSwitch* wayOut = Stage::Current().FindFirst<SceneSwitch>()) wayOut->Click();
+}
+
+std::string PointsInWords(int32_t points, size_t rank) {
+    if (rank + 1 == std::size(Ranks)) return fmt::format("{} points", points);
+    const DealRank& next = Ranks[rank + 1];
+    return fmt::format("{} points, {} short of {}", points, next.AtLeast - points, next.Title);
 }
 
 }  // namespace
@@ -53,6 +62,7 @@ SCREEN(ResultControl2) {
     ui::Rect& icon = *self.rankingImage->Owner().Get<ui::Rect>();
     icon.size = Vec2(ui::Theme::Current().mapSize / 2);
     self.rankText = rank.Heading({});
+    self.pointsText = rank.Note({});
     const ui::Box deals = columns.Card("Your deals");
     self.moneyValueText = deals.Figure("Money", "payments");
     self.killsValueText = deals.Figure("Kills", "dangerous");
@@ -62,12 +72,14 @@ SCREEN(ResultControl2) {
     reward.Figure("Coins, for a whole game", "paid", ui::Tone::Good).text = std::to_string(CoinsForAWholeGame);
     self.moneyRewardText = reward.Figure("Coins, for your rank", "paid", ui::Tone::Good);
     self.expRewardText = reward.Figure("Experience", "star", ui::Tone::Good);
+    page.Note("Each dollar is a point. A kill, a corner that you took and somebody whom you hired are 100 points each.");
     self.next = page.MainButton("Leaderboard");
 }
 
 void ResultControl2::OnCreate() {
     next->Clicked.Add(this, [this] {
-        if (leaderboard) leaderboard->Owner().SetActive(true);
+        if (!leaderboard || !HasCompany()) return Leave();
+        leaderboard->Owner().SetActive(true);
         Owner().SetActive(false);
     });
 }
@@ -77,12 +89,11 @@ void ResultControl2::OnEnable() {
     if (DialogueManager* talk = DialogueManager::Instance->Get()) talk->SetEnabled(false);  // nobody talks from now on
     PlayerController* player = LocalPlayer();
     if (player) player->DisableInput();
-    Show(player ? DealResult{.Money = player->ReturnCashValue(),
-                             .Kills = player->ReturnKillsValue(),
-                             .SpotsTaken = player->ReturnPlayerSpotsValue(),
-                             .Recruited = player->ReturnRecruitedValue()}
-                : DealResult());
+    Show(player ? player->Deals() : DealResult());
+    next->label->text = HasCompany() ? "Leaderboard" : "Back to the menu";
 }
+
+bool ResultControl2::HasCompany() const { return GetStage().FindAll<PlayerController>().size() > 1; }
 
 void ResultControl2::OnFrame() {
     if (attention_.WasPressed(Key::Return) || attention_.WasPressed(Key::Escape)) next->Clicked();
@@ -93,8 +104,10 @@ void ResultControl2::Show(const DealResult& result) {
     const size_t rank = WorkOutRank(result);
     const DealRank& reached = RankOf(rank);
     PlayerCurrencyController::LeaveMatchReward(CoinsForAWholeGame + reached.MoneyReward, reached.ExpReward);
+    PlayerInfoController::LeaveDeeds({.Exp = reached.ExpReward});
     rankingImage->icon = rank < resultSprites.size() ? resultSprites[rank] : "";
     rankText->text = reached.Title;
+    pointsText->text = PointsInWords(result.Total(), rank);
     moneyValueText->text = std::to_string(result.Money);
     killsValueText->text = std::to_string(result.Kills);
     spotsValueText->text = std::to_string(result.SpotsTaken);
@@ -113,7 +126,7 @@ COMPONENT(ResultInfo) {
     field("death", &T::death);
     field("gang", &T::gang);
 }
-COMPONENT(ResultControl) { field("names", &ResultControl::names).Help("Who can stand on it"); }
+COMPONENT(ResultControl) {}
 
 static ResultInfo& AddRow(const ui::Box& parent, const std::string& rank, const std::string& name, const std::string& kills,
                           const std::string& deaths, const std::string& gang) {
@@ -142,11 +155,7 @@ SCREEN(ResultControl) {
     self.leave = page.MainButton("Back to the menu");
 }
 
-void ResultControl::OnCreate() {
-    leave->Clicked.Add(this, [this] {
-        if (SceneSwitch* wayOut = GetStage().FindFirst<SceneSwitch>()) wayOut->Click();
-    });
-}
+void ResultControl::OnCreate() { leave->Clicked.Add(this, Leave); }
 
 void ResultControl::OnEnable() {
     attention_ = Attention::TakeScreen();
@@ -159,21 +168,17 @@ void ResultControl::OnFrame() {
 }
 
 void ResultControl::Fill() {
-    RandomGenerator& random = SharedRandom();
     while (contentContainer->ChildCount() > 0) DestroyNow(contentContainer->Child(0));
-    std::vector<std::string> left = names;
-    std::vector<int> kills(LeaderboardRows);
-    for (int& each : kills) each = random.NextInt(0, 20);
-    std::ranges::sort(kills, std::greater());
-    for (int place = 0; place < LeaderboardRows && !left.empty(); ++place) {
-        const auto name = left.begin() + random.NextInt(0, static_cast<int>(left.size()));
+    std::vector<PlayerController*> players = GetStage().FindAll<PlayerController>();
+    std::ranges::stable_sort(players, std::greater(), &PlayerController::Points);
+    for (const PlayerController* player : players) {
         const ResultInfo& info = *GetStage().Copy(*resultInfo, contentContainer.Get()).Get<ResultInfo>();
-        info.rank->text = std::to_string(place + 1);
-        info.name->text = *name;
-        info.kill->text = std::to_string(kills[place]);
-        info.death->text = std::to_string(random.NextInt(0, 20));
-        info.gang->text = std::to_string(random.NextInt(10, 50));
-        left.erase(name);
+        info.rank->text = std::to_string(contentContainer->ChildCount());
+        info.name->text = MPPlayer::GetName(Ref(player->Owner().Get<MPPlayer>())->ID);
+        if (player == LocalPlayer()) info.name->color = ui::Theme::Current().accent;
+        info.kill->text = std::to_string(player->playerKills);
+        info.death->text = std::to_string(player->playerDeaths);
+        info.gang->text = std::to_string(player->playerRecruited);
     }
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/SceneObject.h"
-#include "game/Game.h"
+#include "game/dealing/corner/PlayerController.h"
 #include "game/screens/Attention.h"
 
 #include <string>
@@ -18,13 +18,6 @@ namespace game {
 
 class ResultControl;
 
-// What a player's deals in the street were worth.
-struct DealResult {
-    int32_t Money = 0, Kills = 0, SpotsTaken = 0, Recruited = 0;
-
-    int32_t Total() const { return (Kills + SpotsTaken + Recruited) * 100 + Money; }
-};
-
 struct DealRank {
     int32_t AtLeast;  // of the total; the lowest rank takes everybody
     int32_t ExpReward, MoneyReward;
@@ -33,8 +26,8 @@ struct DealRank {
 size_t WorkOutRank(const DealResult& result);  // from 0, the lowest
 const DealRank& RankOf(size_t rank);
 
-// Comes at the end of a game in the street: how the player did, and then the leaderboard. It leaves the reward for the main
-// menu, which pays it when it next starts, even if the game is killed before.
+// Comes at the end of a game in the street: how the player did, and then the leaderboard if he had company. It leaves the
+// reward for the main menu, which pays it when it next starts, even if the game is killed before.
 class ResultControl2 final : public Component {
 public:
     std::vector<std::string> resultSprites;  // an icon for each rank, the lowest first
@@ -42,7 +35,8 @@ public:
 
     Ref<ui::Panel> panel;
     Ref<ui::Image> rankingImage;
-    Ref<ui::Label> rankText, moneyValueText, killsValueText, spotsValueText, recruitText, moneyRewardText, expRewardText;
+    Ref<ui::Label> rankText, pointsText, moneyValueText, killsValueText, spotsValueText, recruitText, moneyRewardText,
+        expRewardText;
     Ref<ui::Button> next;
 
     void OnCreate() override;
@@ -52,6 +46,7 @@ public:
 
 private:
     void Show(const DealResult& result);
+    bool HasCompany() const;
 
     Attention attention_;
 };
@@ -62,11 +57,9 @@ public:
     Ref<ui::Label> rank, name, kill, death, gang;
 };
 
-// The leaderboard, and the coins that wait in the main menu.
+// The leaderboard of those who are in the street, and the coins that wait in the main menu.
 class ResultControl final : public Component {
 public:
-    std::vector<std::string> names;  // that can stand on it
-
     Ref<SceneObject> contentContainer, resultInfo;  // the rows, and one to copy
     Ref<ui::Label> coinText;
     Ref<ui::Button> leave;

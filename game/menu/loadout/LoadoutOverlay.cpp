@@ -22,7 +22,7 @@ std::string_view NameOfSlot(EquipmentType type) {
 
 SCREEN(LoadoutOverlay) {
     const ui::Box page = screen.Page("Loadout", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    page.Note("Choose a slot to fill it. Rewards make weapons and items grow. The street still hands out its own.");
+    page.Note("Choose a slot to fill it. Your character walks the street, which hands out weapons of its own.");
     const ui::Box slots = page.Columns().Tall();
     for (const EquipmentType type : {EquipmentType::Character, EquipmentType::PrimaryWeapon, EquipmentType::SecondaryWeapon,
                                      EquipmentType::Item1, EquipmentType::Item2}) {

@@ -93,9 +93,10 @@ void UIDataSaver::LoadPlayerCurrencyData() {
 }
 
 void UIDataSaver::LoadPlayerStatsData() {
-    Load<PlayerStatsInfoData>(stats_, {{.Rank = 1}, GetStage().Time.DateNow()}, [](PlayerStatsInfoData record) {
+    Load<PlayerStatsInfoData>(stats_, {{.Rank = 1}, GetStage().Time.DateNow()}, [this](PlayerStatsInfoData record) {
         *currentPlayerStatsInfoData = record;
         OnPlayerStatsLoaded->Raise();
+        if (playerStatsController->HasUnsavedDeeds()) SavePlayerStatsData();
     });
 }
 
@@ -168,14 +169,16 @@ void UIDataSaver::SavePlayerCurrencyData() {
 
 void UIDataSaver::SavePlayerStatsData() {
     if (!MaySave(stats_) || !playerStatsController->HasRecord()) return;
-    Save(stats_, PlayerStatsInfoData{*playerStatsController, GetStage().Time.DateNow()});
+    Save(stats_, PlayerStatsInfoData{*playerStatsController, GetStage().Time.DateNow()}, playerStatsController->DeedsReceipt());
 }
 
 void UIDataSaver::SavePlayerEquipmentData() {
     if (!MaySave(equipment_)) return;
     const ILoadout& loadout = *loadoutOverlay;
-    Save(equipment_, PlayerEquipmentInfoData{loadout.EquipmentsToSave(), loadout.PrimaryWeaponSaveInfo(),
-                                             loadout.SecondaryWeaponSaveInfo(), loadout.ItemSaveInfo()});
+    const PlayerEquipmentInfoData record{loadout.EquipmentsToSave(), loadout.PrimaryWeaponSaveInfo(),
+                                         loadout.SecondaryWeaponSaveInfo(), loadout.ItemSaveInfo()};
+    *currentPlayerEquipmentInfoData = record;  // the street asks who walks there
+    Save(equipment_, record);
 }
 
 void UIDataSaver::SaveAll() {

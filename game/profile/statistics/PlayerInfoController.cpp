@@ -1,6 +1,8 @@
 #include "game/profile/PlayerInfoController.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/storage/Preferences.h"
+#include "game/accounts/JsonRecord.h"
 #include "game/accounts/Labels.h"
 #include "game/profile/Holders.h"
 #include "game/profile/UIDataSaver.h"
@@ -24,6 +26,24 @@ COMPONENT(PlayerInfoController) {
     field("RankText", &PlayerInfoController::RankText);
 }
 
+namespace {
+
+constexpr std::string_view DeedsKey = "MatchStatistics";
+
+PlayerStatsInfoData WaitingDeeds() {
+    std::string why;
+    return ReadRecord<PlayerStatsInfoData>(Preferences::GetText(DeedsKey), why).value_or(PlayerStatsInfoData());
+}
+
+void Add(PlayerStats& to, const PlayerStats& deeds) {
+    for (int PlayerStats::*counter : {&PlayerStats::Kills, &PlayerStats::Deaths, &PlayerStats::Headshots,
+                                      &PlayerStats::TotalMoneyEarned, &PlayerStats::TotalDrugsSold, &PlayerStats::Exp})
+        to.*counter = Counted(int64_t{to.*counter} + deeds.*counter);
+    if (deeds.Accuracy > 0) to.Accuracy = deeds.Accuracy;
+}
+
+}  // namespace
+
 void PlayerInfoController::OnCreate() {
     if (BecomeInstance(*this)) UIDataSaver::OnPlayerStatsLoaded->Add(this, [this] { DataSaver_OnPlayerStatsLoaded(); });
 }
@@ -38,6 +58,29 @@ void PlayerInfoController::DataSaver_OnPlayerStatsLoaded() {
     static_cast<PlayerStats&>(*this) = *record;
     hasRecord_ = true;
     ShowAll();
+    AddDeeds();
+}
+
+void PlayerInfoController::LeaveDeeds(const PlayerStats& deeds) {
+    PlayerStatsInfoData all = WaitingDeeds();
+    Add(all, deeds);
+    Preferences::SetText(DeedsKey, WriteRecord(all));
+}
+
+void PlayerInfoController::AddDeeds() {
+    hasUnsavedDeeds_ = Preferences::Has(DeedsKey);
+    if (!hasUnsavedDeeds_) return;
+    Add(*this, WaitingDeeds());
+    KD_ratio = std::round(100 * static_cast<float>(Kills) / static_cast<float>(std::max(Deaths, 1))) / 100;
+    SetPlayerExpRank();
+}
+
+std::function<void()> PlayerInfoController::DeedsReceipt() {
+    if (!hasUnsavedDeeds_) return [] {};
+    return [self = Ref(*this)] {
+        Preferences::Remove(DeedsKey);
+        if (self) self->hasUnsavedDeeds_ = false;
+    };
 }
 
 void PlayerInfoController::Increase(int& counter, int value) {

@@ -30,7 +30,7 @@ SCREEN(StatisticsPage) {
     holder.RankText = add(career, "leaderboard", "Rank", ui::Tone::Accent);
     holder.totalMoneyEarnedText = add(career, "payments", "Money earned", ui::Tone::Accent);
     holder.totalDrugsSoldText = add(career, "local_pharmacy", "Drugs sold", ui::Tone::Accent);
-    holder.accuracyText = add(career, "track_changes", "Accuracy", ui::Tone::Accent);
+    holder.accuracyText = add(career, "track_changes", "Accuracy last time, in %", ui::Tone::Accent);
 }
 
 }  // namespace game

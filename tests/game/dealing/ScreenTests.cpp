@@ -35,7 +35,6 @@ TEST(StreetResult, ComesWhenTheTimeIsOverAndIsPaidAtOnce) {
     Stage stage;
     auto& leaderboard = stage.Create("Leaderboard").Add<ResultControl>();
     leaderboard.Owner().SetActive(false);
-    leaderboard.names = {"Ann", "Ben"};
     auto& result = stage.Create("Result").Add<ResultControl2>();
     result.Owner().SetActive(false);
     result.leaderboard = leaderboard;
@@ -57,13 +56,7 @@ TEST(StreetResult, ComesWhenTheTimeIsOverAndIsPaidAtOnce) {
     EXPECT_EQ(clock.game_time_txt->text, "00:00");
     EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 105) << "who leaves now has earned it";
     EXPECT_EQ(Preferences::GetInt("MatchExperience"), 10);
-
-    Input::Current().Press(Key::Return);
-    stage.Frame(0.25f);
-    Input::Current().Release(Key::Return);
-    EXPECT_TRUE(leaderboard.Owner().IsActive() && !result.Owner().IsActive());
-    EXPECT_EQ(leaderboard.coinText->text, "+105 coins");
-    EXPECT_EQ(leaderboard.contentContainer->ChildCount(), 2);
+    EXPECT_EQ(result.next->label->text, "Back to the menu") << "nobody else was there";
 }
 
 TEST(Phone, HasARowForEachEmployeeUntilHeGoes) {

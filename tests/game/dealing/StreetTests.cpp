@@ -1,10 +1,18 @@
 #include "engine/navigation/NavMeshAgent.h"
+#include "engine/people/Person.h"
+#include "engine/ui/Elements.h"
 #include "engine/ui/OnScreen.h"
+#include "game/character/CharacterModels.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
+#include "game/dealing/people/NewPedestrianModelSelector.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
+#include "game/dealing/screens/ResultControl.h"
+#include "game/profile/UIDataSaver.h"
 #include "tests/game/dealing/StreetLife.h"
 
 #include <gtest/gtest.h>
+
+#include <set>
 
 namespace game {
 namespace {
@@ -130,6 +138,64 @@ TEST(Street, LetsAPlayerTalkToOneEmployeeAfterTheOther) {
         ann.Do([] { EXPECT_TRUE(Say("")); });
     }
     EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), 100);
+}
+
+TEST(Street, AsksWhoHasTurnedDownAWorkerMoreRarely) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    TakeACorner(street, ann);
+    std::set<int32_t> buyers, workers;
+    for (int second = 0; second < 200; ++second) {
+        street.Run(1);
+        ann.Do([&] {
+            DialogueManager& talk = **DialogueManager::Instance;
+            if (!talk.Answers().empty()) talk.Choose(talk.Answers().size() - 1);
+            for (const NPCStateMachine* each : Stage::Current().FindAll<NPCStateMachine>()) {
+                const int32_t id = RoomView::IdOf(&each->Owner());
+                if (each->currentNPCType == NPCStateMachine::NPCType::Customer) buyers.insert(id);
+                if (each->currentNPCType == NPCStateMachine::NPCType::Employee) workers.insert(id);
+            }
+        });
+    }
+    EXPECT_GE(buyers.size(), 10u);
+    EXPECT_GE(workers.size(), 1u);
+    EXPECT_LE(workers.size(), 3u);
+}
+
+TEST(Street, HasNobodyWhoLooksLikeAPlayer) {
+    const Stage stage;
+    const auto read = [](const char* name) { return Assets::LoadTemplate(fmt::format("Dealing/{}", name)); };
+    const SceneObject& player = *read("Player");
+    std::vector<Ref<PersonRecipe>> looks = player.Get<CharacterModels>()->outfits;
+    looks.push_back(player.Get<Person>()->recipe);
+    EXPECT_EQ(looks.size(), player.Get<PlayerController>()->characters.size());
+    for (const char* name : {"People/Buyer", "People/Employee", "People/Supplier", "People/Pedestrian"}) {
+        for (const Ref<PersonRecipe>& look : read(name)->Get<NewPedestrianModelSelector>()->models)
+            EXPECT_EQ(std::ranges::count(looks, look), 0) << name;
+    }
+}
+
+TEST(Street, ShowsAPlayerAsTheCharacterThatHeHasChosenAndHowAllHaveDone) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ann.Do([] { *UIDataSaver::currentPlayerEquipmentInfoData = {.playerEquipmentList = {{"Yara", "Shotgun"}}}; });
+    TestPeer& ben = street.Join("Ben");
+    ASSERT_TRUE(street.RunUntil(5, [&] { return ben.Do(CountPlayers) == 2; }));
+    ann.Do([] {
+        Dealer().playerRecruited = 2;
+        Dealer().playerKills = 1;
+    });
+    ben.Do([] { Dealer().RecieveCash(290); });
+    street.Run(1);
+    ben.Do([] {
+        for (const PlayerController* each : Stage::Current().FindAll<PlayerController>())
+            EXPECT_EQ(each->Owner().Get<CharacterModels>()->ActiveIndex(), each == &Dealer() ? 1 : 4);
+        auto& board = *Ref(Stage::Current().FindFirst<ResultControl>(/*includeInactive=*/true));
+        board.Owner().SetActive(true);
+        std::string rows;
+        for (const ui::Label* label : board.contentContainer->GetAllInChildren<ui::Label>()) rows += label->text + " ";
+        EXPECT_EQ(rows, "1 Player 1 1 0 2 2 Player 2 0 0 0 ");
+    });
 }
 
 TEST(Street, SendsNoCrowdToAPlayerWhoIsAway) {

@@ -149,6 +149,19 @@ TEST_F(Saving, TheMatchRewardIsStoredAtOnceAndPaidOnce) {
     EXPECT_EQ(ads.Shown, 1);
 }
 
+TEST_F(Saving, WhatWasDoneInTheStreetIsStoredAtOnceAndCountedOnce) {
+    Menu menu;
+    DataFiles::Write(StatsFile, StatsText);
+    PlayerInfoController::LeaveDeeds({.Kills = 2, .Accuracy = 40, .TotalMoneyEarned = 50, .TotalDrugsSold = 5});
+    PlayerInfoController::LeaveDeeds({.Deaths = 2, .Exp = 10});
+    for (int visit = 0; visit < 2; ++visit) {
+        menu.SignIn();
+        const auto stored = Parsed<PlayerStatsInfoData>(DataFiles::Read(StatsFile));
+        EXPECT_TRUE(stored.Kills == 13 && stored.Deaths == 12 && stored.TotalMoneyEarned == 950 && stored.TotalDrugsSold == 9);
+        EXPECT_TRUE(stored.KD_ratio == 1.08f && stored.Accuracy == 40 && stored.Exp == 55 && stored.Rank == 2);
+    }
+}
+
 // Each save has one coin and one kill more, and the child reports it once it is through.
 [[noreturn]] void SaveUntilKilled(const std::string& folder, int report) {
     Menu menu(folder);
