@@ -10,7 +10,8 @@ namespace engine::ui {
 // The pivot says which point of the text lies there: 0 is its lower left, 1 its upper right.
 void ShowLabel(Vec2 screenPoint, const LabelLook& look, Vec2 pivot = {0.5f, 0.5f});
 void ShowImage(const Area& area, const ImageLook& look);
-Vec2 MeasureLabel(const LabelLook& look);  // pixels
+const std::vector<std::string>& OneFrameTexts();  // of those labels
+Vec2 MeasureLabel(const LabelLook& look);         // pixels
 
 // What the debug layers have to say, in the upper left corner.
 QuadList PaintNotes(std::span<const std::string> lines);

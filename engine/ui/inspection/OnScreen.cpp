@@ -2,6 +2,7 @@
 
 #include "engine/input/Input.h"
 #include "engine/ui/Controls.h"
+#include "engine/ui/OneFrame.h"
 #include "engine/ui/Panel.h"
 #include "engine/ui/blocks/Parts.h"
 #include "engine/ui/inspection/Names.h"
@@ -39,11 +40,16 @@ bool HidesAllBehindIt(const Canvas* canvas) {
                                [](const Node& node) { return node.Opacity >= 1 && node.Object->Get<ShowsBackdrop>(); });
 }
 
-std::vector<Canvas*> CanvasesInSight() {
+struct InSight {
+    std::vector<Canvas*> Canvases;
+    std::vector<std::string> OneFrameTexts;
+};
+InSight WhatIsInSight() {
     std::vector<Canvas*> canvases = LaidOutCanvases();
     const auto page = std::ranges::find_if(std::views::reverse(canvases), HidesAllBehindIt);
-    if (page != canvases.rend()) canvases.erase(canvases.begin(), std::prev(page.base()));
-    return canvases;
+    if (page == canvases.rend()) return {canvases, OneFrameTexts()};
+    canvases.erase(canvases.begin(), std::prev(page.base()));
+    return {canvases};
 }
 
 }  // namespace
@@ -114,8 +120,9 @@ std::string WhyNotClickable(const SceneObject& element) {
 }
 
 std::vector<std::string> TextsOnScreen() {
-    std::vector<std::string> texts;
-    for (const Canvas* canvas : CanvasesInSight()) {
+    const InSight seen = WhatIsInSight();
+    std::vector<std::string> texts = seen.OneFrameTexts;
+    for (const Canvas* canvas : seen.Canvases) {
         for (const Node& node : canvas->GetSheet().Nodes()) {
             if (node.Words && !node.Words->text.empty()) texts.push_back(node.Words->PlainText());
         }
@@ -128,8 +135,11 @@ bool IsOnScreen(std::string_view textOrName) {
         return node.Object->Name() == textOrName ||
                (node.Words && node.Words->PlainText().find(textOrName) != std::string::npos);
     };
-    return std::ranges::any_of(CanvasesInSight(),
-                               [&](const Canvas* canvas) { return std::ranges::any_of(canvas->GetSheet().Nodes(), isMeant); });
+    const InSight seen = WhatIsInSight();
+    return std::ranges::any_of(
+               seen.Canvases, [&](const Canvas* canvas) { return std::ranges::any_of(canvas->GetSheet().Nodes(), isMeant); }) ||
+           std::ranges::any_of(seen.OneFrameTexts,
+                               [&](const std::string& text) { return text.find(textOrName) != std::string::npos; });
 }
 
 bool IsFading() {

@@ -13,13 +13,17 @@ namespace {
 
 struct Easel {
     std::vector<std::function<void(QuadList&)>> OneFrame;  // painted only when somebody looks
+    std::vector<std::string> OneFrameTexts;
     QuadList OneFrameQuads;
     std::vector<uint64_t> Versions;  // of the lists that All was joined from
     QuadList All;
 };
 PerPeer<Easel> easel;
 
-void ForgetLastFrame() { easel->OneFrame.clear(); }
+void ForgetLastFrame() {
+    easel->OneFrame.clear();
+    easel->OneFrameTexts.clear();
+}
 AT_FRAME_POINT(Begin, -100, ForgetLastFrame);
 
 struct SetText {
@@ -53,7 +57,10 @@ std::vector<const QuadList*> PaintAll(std::span<Canvas* const> canvases) {
 
 void ShowLabel(Vec2 screenPoint, const LabelLook& look, Vec2 pivot) {
     easel->OneFrame.emplace_back([=](QuadList& quads) { PaintLabel(quads, UnitsFrom(screenPoint), look, pivot); });
+    easel->OneFrameTexts.push_back(look.text);
 }
+
+const std::vector<std::string>& OneFrameTexts() { return easel->OneFrameTexts; }
 
 void ShowImage(const Area& area, const ImageLook& look) {
     easel->OneFrame.emplace_back([=](QuadList& quads) {
