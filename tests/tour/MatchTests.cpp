@@ -31,7 +31,7 @@ TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
     Kill(carl);
     const std::string toTheResult = R"(
         wait 5
-        see "Round 1 is over"
+        see "Round 1 of 2 is over"
         see "Round 2"
         wait 6
         see "The match is over"

@@ -43,6 +43,14 @@ struct MatchScreen : Component {
         return master && master->roundCount != -1 && MPMaster::CurrentRound() >= master->roundCount;
     }
 
+    // Each round has a result of its own.
+    static std::string RoundInWords(const char* round) {
+        const MPMaster* master = MPMaster::Instance();
+        const bool isEndless = !master || master->roundCount == -1;
+        return fmt::format("{} {}{}", round, MPMaster::CurrentRound(),
+                           isEndless ? "" : fmt::format(" of {}", master->roundCount));
+    }
+
     static std::string PhaseInWords() {
         const float seconds = std::max(0.0f, std::ceil(MPClock::TimeLeft()));
         switch (MPMaster::Phase()) {
@@ -55,10 +63,10 @@ struct MatchScreen : Component {
             case GamePhase::RoundStarting:
                 return fmt::format("The match begins in {}", seconds);
             case GamePhase::Playing:
-                return fmt::format("Round {}{}", MPMaster::CurrentRound(),
-                                   MPClock::Duration() > 0 ? "   " + GetFormattedTime(seconds) : "");
+                return RoundInWords("Round") + (MPClock::Duration() > 0 ? "   " + GetFormattedTime(seconds) : "");
             case GamePhase::BetweenGames:
-                return IsLastRound() ? "The match is over" : fmt::format("Round {} is over", MPMaster::CurrentRound());
+                return IsLastRound() ? "The match is over. This was " + RoundInWords("round")
+                                     : RoundInWords("Round") + " is over";
             case GamePhase::NotStarted:
                 break;
         }

@@ -65,7 +65,7 @@ TEST_F(InPlay, TheDeadReadWhoItWasAndEverybodyWhoHasWon) {
     EXPECT_TRUE(ben.Do([] { return MPLocalPlayer::Instance()->PlayerHealth()->IsAlive(); }));
     const std::string teamOfAnn = ann.Do([] { return MPLocalPlayer::Instance()->Team()->Name; });
     ann.Do([] { MPMaster::Instance()->StopGame(); });
-    Play(ben, "see \"Round 1 is over\"\nsee \"" + teamOfAnn + " has won\"");
+    Play(ben, "see \"Round 1 of 2 is over\"\nsee \"" + teamOfAnn + " has won\"");
     Play(ann, "see \"You have won\"");
 }
 
