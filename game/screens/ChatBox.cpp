@@ -11,6 +11,8 @@
 
 namespace game {
 
+static constexpr const char* Invitation = "Say something";
+
 COMPONENT(ChatBox) {
     field("height", &ChatBox::height).Range(0, 1).Help("Where it stands at the left edge: 0 is below, 0.5 in the middle");
 }
@@ -21,7 +23,7 @@ SCREEN(ChatBox) {
     self.extras = plate.Column();
     self.extras->SetActive(false);
     self.history = plate.Log();
-    self.field = plate.Field("Say something");
+    self.field = plate.Field(Invitation);
     self.panel = corner.Panel();
     self.panel->Owner().SetActive(false);
 }
@@ -33,8 +35,10 @@ void ChatBox::OnCreate() {
     field->Submitted.Add(this, [this](const std::string& text) {
         const std::string line = AsChatLine(text);
         field->SetText({});
-        if (staysOpen && !line.empty()) field->Focus();
-        else Close();
+        if (staysOpen && !line.empty()) {
+            field->placeholder->text = "Say more, or Enter to go on";
+            field->Focus();
+        } else Close();
         if (!line.empty()) OnLine(line);
     });
 }
@@ -66,6 +70,7 @@ void ChatBox::Open() {
     if (IsOpen()) return;
     attention_ = Attention::Take();
     panel->Show();
+    field->placeholder->text = Invitation;
     field->Owner().SetActive(true);
     extras->SetActive(extras->ChildCount() > 0);
     field->Focus();
