@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "game/menu/MainMenuManager.h"
 #include "game/menu/ads/AdScreen.h"
 #include "game/menu/rewards/ChestOverlay.h"
@@ -72,6 +73,7 @@ void AdsManager::ShowInterstitialAd() {
     Log::Information("Showing interstitial ad.");
     screen->Show(*CurrentInterstitialAd, "A chest waits for you", [this] {
         LoadInterstitialAd();
+        if (auto* chest = GetStage().FindFirst<ChestOverlay>(/*includeInactive=*/true)) chest->GiveOne();
         MainMenuManager& menu = **MainMenuManager::Instance;
         if (!dynamic_cast<const ChestOverlay*>(menu.OpenOverlay())) menu.ToggleChestOverlay();
     });

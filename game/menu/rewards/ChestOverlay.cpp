@@ -102,13 +102,17 @@ void ChestOverlay::OnEnable() {
 
 PlayerCurrencyController& ChestOverlay::Purse() const { return *rewardManager->playerCurrencyController; }
 
+void ChestOverlay::GiveOne() {
+    isPresent_ = true;
+    if (state_ == State::Ready && clickCounter == maxClickCount) Greet();
+}
+
 void ChestOverlay::Greet() {
     const int coins = Purse().PlayerCoinCount;
-    for (const Ref<ui::Button>& button : {chestButton, knock}) button->interactable = coins >= price;
-    const std::string what = "It holds experience for what you carry",
-                      cost = fmt::format("{}, and costs {} coins. ", what, price);
-    if (coins < price) hint->text = cost + "The street and your jobs bring more.";
-    else hint->text = (price > 0 ? cost : what + ". ") + "Knock until it opens.";
+    for (const Ref<ui::Button>& button : {chestButton, knock}) button->interactable = coins >= Cost();
+    hint->text = "It holds experience for what you carry";
+    if (Cost() > 0) hint->text += fmt::format(", and costs {} coins", price);
+    hint->text += coins >= Cost() ? ". Knock until it opens." : ". The street and your jobs bring more.";
 }
 
 // Whoever leaves while it opens has its reward all the same.
@@ -158,7 +162,8 @@ void ChestOverlay::DoClickingAnimation() {
 void ChestOverlay::DoOpenAnimation() {
     constexpr float Seconds = 3;
     const Vec3 Swelling(80, 40, 80);
-    Purse().DecreasePlayerCoinCount(price);
+    Purse().DecreasePlayerCoinCount(Cost());
+    isPresent_ = false;
     state_ = State::Opening;
     chestButton->Owner().SetActive(false);
     knock->Owner().SetActive(false);

@@ -48,6 +48,7 @@ public:
     void DoOpenAnimation();
     void ShowReward();
     void ResetTemplateTransform();
+    void GiveOne();  // the next one costs nothing
     bool IsReady() const { return state_ == State::Ready; }
 
     void OnCreate() override;
@@ -64,9 +65,11 @@ private:
     static void Put(SceneObject& object, const Stand& stand);
     void GetReady();
     void Greet();
+    int Cost() const { return isPresent_ ? 0 : price; }
     PlayerCurrencyController& Purse() const;
     void RaiseLid();
 
+    bool isPresent_ = false;
     State state_ = State::Open;  // it gets ready when it is first seen
     Stand chestInitial_, lidInitial_;
     Tween opening_;  // until the reward shows

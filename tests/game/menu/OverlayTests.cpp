@@ -132,7 +132,7 @@ TEST_F(Overlays, ALateAdDoesNotCutShortTheOneThatIsWatched) {
     Game.The<AdsManager>().ShowInterstitialAd();
     EXPECT_TRUE(Game.Play("click \"Watch an ad for coins and a passport\"\nwait 2\nsee \"Your reward in\""));
     EXPECT_EQ(Game.Currency().PlayerCoinCount, 0);
-    EXPECT_TRUE(Game.Play("click \"Close\"\nsee \"A chest waits for you\"\nclick \"Close\"\nsee \"Knock\""));
+    EXPECT_TRUE(Game.Play("click \"Close\"\nsee \"A chest waits for you\"\nclick \"Close\"\nsee \"Knock until\""));
     EXPECT_EQ(Game.Currency().PlayerCoinCount, 25);
 }
 
