@@ -181,7 +181,7 @@ int QueryBase::SetTests(const Match& match, Chunk& chunk, Slice::Test* tests) {
 }
 
 int QueryBase::CountRows(const Match& match, Chunk& chunk, int begin, int end) {
-    if (match.Tests.empty()) return end - begin;
+    if (AllPass(match)) return end - begin;
     Slice::Test tests[MaxTerms];
     Slice slice;
     slice.Begin = begin;
@@ -374,22 +374,25 @@ void QueryBase::Run(Body body, void* context) {
 
 void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
     Loop loop(*this, false);
+    Update();
     int rows = 0;
-    int64_t bytes = 0;
-    ForChunks(true, [&](const Match& match, Chunk& chunk) {
-        rows += chunk.Count;
-        for (const int column : match.Arguments)
-            if (column >= 0) bytes += int64_t{chunk.Count} * chunk.Owner->Columns[column].Stride;
-        return false;
-    });
-    if (scope_) scope_->Bytes += bytes;
+    for (const Match& match : matches_) rows += match.In->Count;
     // Pieces begin at multiples of 64 rows, so no two threads share a word of switches. They are short, since all threads wait
     // for whoever does the last one.
     Workers& workers = Workers::Shared();
     const int grain = std::clamp((rows / (workers.Count() * 8) + 63) / 64 * 64, 64, 512);
     int pieces = 0, parts = 0, index = 0, inPart = grain;
+    // All other threads wait for this plan, so it reads little of each chunk, and what holds for a table only once.
+    const Match* planned = nullptr;
+    bool hasTests = false;
+    int64_t rowBytes = 0;
     ForChunks(true, [&](const Match& match, Chunk& chunk) {
-        const bool hasTests = !AllPass(match);
+        if (std::exchange(planned, &match) != &match) {
+            hasTests = !AllPass(match);
+            rowBytes = 0;
+            for (const int column : match.Arguments) rowBytes += column < 0 ? 0 : match.In->Columns[column].Stride;
+        }
+        if (scope_) scope_->Bytes += chunk.Count * rowBytes;
         for (int begin = 0; begin < chunk.Count; begin += grain) {
             const int end = std::min(begin + grain, chunk.Count);
             if (inPart >= grain) {
@@ -400,7 +403,6 @@ void QueryBase::RunParallel(Body body, void* context, bool wantsIndex) {
             Plan(pieces_, pieces++, {&match, &chunk, begin, end, index, hasTests});
             if (wantsIndex) index += CountRows(match, chunk, begin, end);
         }
-        if (!hasTests) MarkWritten(match, chunk);
         return false;
     });
     if (parts == 0) return;
@@ -426,7 +428,7 @@ void QueryBase::VisitPiece(const Piece& piece, Body body, void* context) const {
     slice.Index = piece.Index;
     if (!SkipToFirst(slice)) return;
     Fill(slice, *piece.In, *piece.At);
-    if (piece.HasTests) MarkWritten(*piece.In, *piece.At);
+    MarkWritten(*piece.In, *piece.At);
     body(slice, context);
 }
 
