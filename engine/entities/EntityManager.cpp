@@ -77,7 +77,8 @@ EntityManager::~EntityManager() {
             slot = {.Version = (slot.Version & MaxCount) + 1};
         }
         OpenToReaders(*chunk, 0, chunk->Capacity);
-        ::operator delete(chunk, std::align_val_t(64));
+        ::operator delete(chunk->Entities, CacheLine);
+        ::operator delete(chunk, CacheLine);
     }
     for (auto& [type, values] : impl_->SharedValues) {
         for (void* value : values) {

@@ -109,8 +109,9 @@ size_t BlockSize(const Table& table, int chunk) {
     constexpr size_t first = 16 * 1024, last = 1024 * 1024;
     const size_t atLeast = std::bit_ceil(64 * table.RowBits / 8 + 64 * (table.Columns.size() + 1));
     const size_t size = std::max(atLeast, std::min(first << std::clamp(chunk - 1, 0, 10), last));
-    // Not a power of two: the same column of all chunks would share a part of the caches and leave the rest unused.
-    return size + size / 16;
+    // Not a power of two: the same column of all chunks would share a part of the caches and leave the rest unused. This much
+    // more, since the heap would keep it free otherwise.
+    return size + size / 4;
 }
 
 }  // namespace
@@ -259,9 +260,9 @@ Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     const int index = static_cast<int>(table.Chunks.size());
     const size_t columns = table.Columns.size();
     const size_t size = BlockSize(table, index);
-    std::byte* data = Memory.Take(size);
+    auto* data = static_cast<std::byte*>(::operator new(size, CacheLine));
     const size_t headerSize = (sizeof(Chunk) + sizeof(Column) * columns + 63) / 64 * 64;
-    auto* chunk = static_cast<Chunk*>(::operator new(headerSize + sizeof(uint64_t) * columns, std::align_val_t(64)));
+    auto* chunk = static_cast<Chunk*>(::operator new(headerSize + sizeof(uint64_t) * columns, CacheLine));
     auto* changed = reinterpret_cast<uint64_t*>(reinterpret_cast<std::byte*>(chunk) + headerSize);
     *chunk = {
         .Owner = &table,
@@ -372,11 +373,11 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
         return;
     }
     OpenToReaders(last, 0, last.Capacity);
-    Memory.Give(reinterpret_cast<std::byte*>(last.Entities), BlockSize(table, last.Index));
+    ::operator delete(last.Entities, CacheLine);
     Chunks[last.Id] = nullptr;
     for (const auto& column : table.Columns) Columns[column.Type->Id][last.Id] = nullptr;
     FreeChunks.push_back(last.Id);
-    ::operator delete(&last, std::align_val_t(64));
+    ::operator delete(&last, CacheLine);
 }
 
 void EntityManager::Impl::DestroyRow(Chunk& chunk, int row) {

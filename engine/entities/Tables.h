@@ -7,23 +7,10 @@
 namespace engine::detail {
 
 constexpr uint16_t NoColumn = 0xFFFF;
+constexpr std::align_val_t CacheLine{64};  // of chunks and their rows
 
 // Marks what was destroyed but still has clean-up components.
 struct DestroyedTag {};
-
-// A pool allocator for chunks. Huge pages make random access and first use several times cheaper.
-class ChunkMemory {
-public:
-    ~ChunkMemory();
-    std::byte* Take(size_t size);  // a multiple of 64, and one of few sizes
-    void Give(std::byte* block, size_t size);
-
-private:
-    std::vector<std::byte*> slabs_;
-    std::byte* rest_ = nullptr;
-    size_t restSize_ = 0, total_ = 0;
-    std::unordered_map<size_t, std::vector<std::byte*>> free_;  // by size
-};
 
 struct Table {
     struct ColumnType {
@@ -107,7 +94,6 @@ struct EntityManager::Impl {
     using Key = std::vector<std::pair<const ComponentType*, const void*>>;  // type and shared value, by id
 
     EntityManager& Owner;
-    detail::ChunkMemory Memory;
     std::vector<std::unique_ptr<Table>> Tables;
     std::unordered_multimap<size_t, Table*> ByKey;
     std::unordered_map<const ComponentType*, std::vector<void*>> SharedValues;
