@@ -1,5 +1,6 @@
 // How the program's heap behaves. A city of 100,000 cars makes and forgets gigabytes while it is built, and the system gives
-// memory page by page, when it is first touched. So the heap uses large pages, and a thread touches them first.
+// memory page by page, when it is first touched. So threads touch it first. Large pages would spare that, but some virtual
+// machines then stop the whole program twice a second to map them anew. Small programs don't notice, and use them.
 #include "engine/base/RunPart.h"
 #include "engine/scene/Stage.h"
 
@@ -33,76 +34,83 @@ struct HeapHooks {
 
 namespace {
 
-// Touches the pages of the part that the heap took from the system last. The heap fills it from its beginning.
+// A program that grows gets its memory in parts, which the heap fills from their beginning. Threads touch their pages first.
 class PagesAhead {
 public:
     PagesAhead() {
         size_t size = sizeof system_;
-        mallctl(Hooks, &system_, &size, nullptr, 0);
+        mallctl("arena.0.extent_hooks", &system_, &size, nullptr, 0);
         own_ = *system_;
         own_.Alloc = TakePart;
-        HeapHooks* own = &own_;
-        mallctl(Hooks, nullptr, nullptr, &own, sizeof own);
+        SetHooks(&own_);
         size_t largest = 32 << 20;  // half of the last part is never used
-        mallctl("arena.0.retain_grow_limit", nullptr, nullptr, &largest, sizeof largest);
+        for (const char* limit : {"arena.0.retain_grow_limit", "arena.1.retain_grow_limit"})
+            mallctl(limit, nullptr, nullptr, &largest, sizeof largest);
     }
-    ~PagesAhead() { mallctl(Hooks, nullptr, nullptr, &system_, sizeof system_); }
+    ~PagesAhead() { SetHooks(system_); }
 
     // The heap believes that what it never used takes no memory, and would not give it back. So it has to use all of that once.
     static void UseAll() {
-        constexpr int OfFirstArena = 1 << 20 | 1 << 8;  // MALLOCX_ARENA(0) | MALLOCX_TCACHE_NONE
         constexpr size_t Largest = 32 << 20, Least = 64 << 10;
-        std::vector<void*> blocks;
+        std::vector<std::pair<void*, int>> blocks;
         blocks.reserve(100'000);
         takesNoMore_ = true;
-        for (size_t size = Largest; size >= Least && blocks.size() < blocks.capacity();) {
-            if (void* block = mallocx(size, OfFirstArena)) blocks.push_back(block);
-            else size /= 2;
+        for (const int arena : {0, 1}) {
+            const int flags = (arena + 1) << 20 | 1 << 8;  // MALLOCX_ARENA(arena) | MALLOCX_TCACHE_NONE
+            for (size_t size = Largest; size >= Least && blocks.size() < blocks.capacity();) {
+                if (void* block = mallocx(size, flags)) blocks.emplace_back(block, flags);
+                else size /= 2;
+            }
         }
         takesNoMore_ = false;
-        for (void* block : blocks) dallocx(block, OfFirstArena);
+        for (const auto& [block, flags] : blocks) dallocx(block, flags);
     }
 
 private:
-    static constexpr const char* Hooks = "arena.0.extent_hooks";  // of the main thread
+    static void SetHooks(HeapHooks* hooks) {
+        for (const char* arena : {"arena.0.extent_hooks", "arena.1.extent_hooks"})
+            mallctl(arena, nullptr, nullptr, &hooks, sizeof hooks);
+    }
 
     static void* TakePart(HeapHooks*, void* at, size_t size, size_t alignment, bool* zero, bool* commit, unsigned arena) {
         if (takesNoMore_) return nullptr;
         void* data = system_->Alloc(system_, at, size, alignment, zero, commit, arena);
-        // Parts grow with the heap. Small programs have small ones, and waste none of them.
-        constexpr size_t SmallPart = 16 << 20;
+        // Parts grow with the heap. Small programs have small ones: they keep large pages, and waste none of them.
+        constexpr size_t SmallPart = 24 << 20;
         if (data && size >= SmallPart) {
+            madvise(data, size, MADV_NOHUGEPAGE);
             const std::lock_guard lock(mutex_);
-            next_ = static_cast<std::byte*>(data);
-            rest_ = size;
-            changed_.notify_one();
+            next_ = static_cast<std::byte*>(data) + Step;  // what lies before is needed now
+            rest_ = size - Step;
+            changed_.notify_all();
         }
         return data;
     }
 
     // Allocates nothing: the heap may be waiting for the lock.
     static void Touch(const std::stop_token& stop) {
-        constexpr size_t Step = 2 << 20, SmallPage = 4096;
+        constexpr size_t Page = 4096;
         std::unique_lock lock(mutex_);
-        while (changed_.wait(lock, stop, [] { return rest_ > Step; })) {
-            std::byte* data = next_ += Step;  // what lies before is in use by now
-            rest_ -= Step;
+        while (changed_.wait(lock, stop, [] { return rest_ > 0; })) {
             const size_t size = std::min(rest_, Step);
+            std::byte* data = std::exchange(next_, next_ + size);
+            rest_ -= size;
             lock.unlock();
             madvise(data, size, MADV_POPULATE_WRITE);
             // Some virtual machines map a page only when the program itself comes to it.
-            for (size_t at = 0; at < size; at += SmallPage) static_cast<void>(*static_cast<volatile std::byte*>(data + at));
+            for (size_t at = 0; at < size; at += Page) static_cast<void>(*static_cast<volatile std::byte*>(data + at));
             lock.lock();
         }
     }
 
+    static constexpr size_t Step = 256 << 10;
     static inline HeapHooks own_, *system_ = nullptr;
     static inline thread_local bool takesNoMore_ = false;
     static inline std::mutex mutex_;
     static inline std::condition_variable_any changed_;
     static inline std::byte* next_ = nullptr;
     static inline size_t rest_ = 0;
-    std::jthread thread_{Touch};
+    std::jthread threads_[4] = {std::jthread(Touch), std::jthread(Touch), std::jthread(Touch), std::jthread(Touch)};
 };
 
 class Heap : public engine::RunPart {
