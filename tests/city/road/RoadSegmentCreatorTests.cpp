@@ -187,7 +187,7 @@ TEST_F(RoadSegmentCreatorTests, ASegmentIsSavedUnderItsNameAndNowhereElse) {
     RoadSegmentCreator& segment = Segment();
     segment.Create(RoadSegmentType::StraightRoad);
     segment.Owner().SetName("../../Main: street");
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "segments";
+    const std::filesystem::path folder = ::mkdtemp((testing::TempDir() + "segments-XXXXXX").data());
     Assets::SetRoot(folder);
     EXPECT_TRUE(segment.SaveToPrefab());
     Assets::SetRoot("content");

@@ -151,7 +151,7 @@ TEST_F(RoadSegments, ASavedRoadIsTheSameRoadWhenLoaded) {
     roads.BakePathData();
     log.Clear();
 
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "roads";
+    const std::filesystem::path folder = ::mkdtemp((testing::TempDir() + "roads-XXXXXX").data());
     Assets::SetRoot(folder);
     const auto save = [&](const Scene& scene) {
         EXPECT_TRUE(stage.SaveScene(scene, "Roads"));
