@@ -9,6 +9,7 @@
 namespace city {
 
 class RoadSegmentCreator;
+struct StreetBend;
 
 // A street that follows a line between two nodes. Its custom path is that line, the middle of the road, and each lane has a
 // control node for each of that path's. Segments of other kinds have no custom path, and nothing happens to them here.
@@ -30,7 +31,8 @@ public:
     void SetCustomPath(std::span<const Vec3> points);
     void GenerateCustomTempPath();            // a straight line, for two new nodes
     void ContinuePath(const Vec3& position);  // from the nearer end
-    void RoundCustomPath();                   // until vehicles can follow every bend
+    void RoundCustomPath();                   // corners become bends that vehicles can follow
+    void WarnOfSharpBends() const;            // that stay so, or were not rounded
     // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
     // line in the log, too near an end.
     RoadSegmentCreator* CutCustomPath(const Vec3& point);
@@ -54,10 +56,12 @@ private:
     template <typename Action>
     void IterateOffsetLanes(Action&& action);
     void CreateLanes(int position);
-    void SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex) const;
+    std::vector<StreetBend> Bends() const;  // one for each control node
+    Vec3 PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const;
+    void SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex, const StreetBend& bend) const;
     void FollowControlNodes(int first, int last);
-    PedestrianNode* CreateOffsetNode(int index, int side);
-    void SetPedestrianNodeOffset(PedestrianNode& node, int index, int side) const;
+    std::vector<Vec3> FootpathPlaces(int side) const;
+    PedestrianNode* CreateOffsetNode(const Vec3& place, PedestrianNode& previous);
 
     RoadSegmentCreator& segment_;
 };

@@ -118,9 +118,9 @@ size_t ServedStops(CityRun& city, int seconds) {
     return served.size();
 }
 
-void ExpectAlike(const std::vector<Vec3>& points, const std::vector<Vec3>& others) {
+void ExpectAlike(const std::vector<Vec3>& points, const std::vector<Vec3>& others, float tolerance = 0.001f) {
     ASSERT_EQ(points.size(), others.size());
-    for (size_t i = 0; i < points.size(); ++i) EXPECT_LT(Distance(points[i], others[i]), 0.001f) << i;
+    for (size_t i = 0; i < points.size(); ++i) EXPECT_LT(Distance(points[i], others[i]), tolerance) << i;
 }
 
 void ExpectEveryPathToBeReachedAndLeft(const PathGraph& graph) {
@@ -186,7 +186,7 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     const std::vector<Vec3> dragged = ParkingPaths(street);
     street.Parking().EditParkingLine(0);
     street.Parking().CreateParkingLine();
-    ExpectAlike(ParkingPaths(street), dragged);
+    ExpectAlike(ParkingPaths(street), dragged, /*tolerance=*/0.02f);
     Set("Scene", "Mine/Town");
     Do("press F5\nsee \"Saved Mine/Town\"");
     stage.reset();

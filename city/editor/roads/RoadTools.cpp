@@ -410,6 +410,8 @@ void RoadTools::ConnectAndBake() {
     for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {
         roads->BakePathData();
         WarnOfClosedLoops(*roads);
+        for (const auto* creator : roads->Owner().GetAllInChildren<RoadSegmentCreator>())
+            creator->drawnStreet.WarnOfSharpBends();
     }
 }
 

@@ -70,6 +70,10 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
 
 void StreetPen::End(RoadTools& tools) {
     isDrawing_ = false;
+    if (street_) {
+        street_->drawnStreet.RoundCustomPath();
+        street_->drawnStreet.WarnOfSharpBends();
+    }
     if (joined_) tools.Connect();
 }
 

@@ -5,7 +5,9 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/segments/StreetBend.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -56,29 +58,27 @@ void DrawnStreet::ContinuePath(const Vec3& position) {
     RecalculateCustomPath(/*recreatePath=*/true, /*attachExternalPaths=*/true);
 }
 
-// One step of Chaikin's corner cutting, the same distance on both legs of a corner. The ends keep their directions.
-static std::vector<Vec3> CutCorners(const std::vector<Vec3>& points) {
-    constexpr float LeastBend = 0.978f;  // the cosine of about 12 degrees: long vehicles follow those
-    std::vector<Vec3> rounded{points.front()};
-    for (size_t i = 1; i + 1 < points.size(); ++i) {
-        const Vec3 in = points[i] - points[i - 1], out = points[i + 1] - points[i];
-        // Two corners share a leg, unless it is the first or the last one.
-        const float cut = std::min(Length(in) * (i == 1 ? 0.6f : 0.3f), Length(out) * (i + 2 == points.size() ? 0.6f : 0.3f));
-        if (Dot(Normalized(in), Normalized(out)) > LeastBend) rounded.push_back(points[i]);
-        else rounded.insert(rounded.end(), {points[i] - Normalized(in) * cut, points[i] + Normalized(out) * cut});
-    }
-    rounded.push_back(points.back());
-    return rounded;
-}
-
 void DrawnStreet::RoundCustomPath() {
-    constexpr int MostSteps = 5;  // each halves the angles
     Path* line = CustomPath();
     if (!line) return;
-    std::vector<Vec3> points = PathHelper::ControlPoints(*line);
-    for (int step = 0; step < MostSteps; ++step) points = CutCorners(points);
-    line->SetShape(points);
+    line->SetShape(StreetBend::Rounded(PathHelper::ControlPoints(*line)));
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+}
+
+// The inner lane and the pavement beside it need room, too.
+void DrawnStreet::WarnOfSharpBends() const {
+    constexpr float Pavement = 2;
+    const Path* line = CustomPath();
+    if (!line) return;
+    const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+    const float least = segment_.TryToGetNode(0)->CalculatedRouteWidth() + Pavement;
+    for (size_t i = 1; i + 1 < points.size(); ++i) {
+        if (StreetBend::RadiusAt(points, i) >= least) continue;
+        return Log::Warning(
+            "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Move the points around that "
+            "corner farther apart, and round the bends.",
+            PathInScene(segment_), points[i].x, points[i].z);
+    }
 }
 
 // The line to its new end, which it reaches along this direction.
@@ -123,7 +123,7 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     return other;
 }
 
-// The second street is the middle of the longest stretch, so that all bends belong to this one.
+// The second street is the middle of one stretch, so that all bends belong to this one.
 bool DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
     const Path* line = CustomPath();
@@ -132,20 +132,27 @@ bool DrawnStreet::CloseCustomPath() {
         Log::Information("A ring needs a third point.");
         return false;
     }
-    size_t longest = 0;  // the stretch that leads to this point
-    float length = 0;
-    for (size_t i = 0; i < points.size(); ++i) {
-        const float stretch = Distance(points[i], points[i ? i - 1 : points.size() - 1]);
-        if (stretch <= length) continue;
-        longest = i;
+    const size_t count = points.size();
+    const auto legAt = [&](size_t i) {
+        return StreetBend::LegOfArc(points[(i + count - 1) % count], points[i % count], points[(i + 1) % count]);
+    };
+    size_t widest = 0;  // the stretch that leads to this point, and leaves the corners at its ends the most room
+    float length = 0, most = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const float stretch = Distance(points[i], points[(i + count - 1) % count]);
+        const float radius =
+            (stretch - LongestPiece - 4 * HalfGap - 2 * Lead) / std::max({legAt(i), legAt(i + count - 1), 0.1f});
+        if (length > 0 && radius <= most) continue;
+        widest = i;
         length = stretch;
+        most = radius;
     }
     const float piece = std::min(length - 4 * HalfGap - 2 * Lead, LongestPiece);
     if (piece < ShortestPiece) {
         Log::Information("That is too small for a ring.");
         return false;
     }
-    std::ranges::rotate(points, points.begin() + static_cast<std::ptrdiff_t>(longest));
+    std::ranges::rotate(points, points.begin() + static_cast<std::ptrdiff_t>(widest));
     const Vec3 middle = (points.back() + points.front()) * 0.5f, along = Normalized(points.front() - points.back());
     const Vec3 half = along * (piece / 2), gap = along * (2 * HalfGap);
     points.insert(points.begin(), middle + half + gap);
@@ -246,16 +253,13 @@ void DrawnStreet::ClearOffsetPaths() {
     }
 }
 
-// Nobody takes a bend at the speed of a straight road. What is left of a corner counts as a bend of a few metres.
+// Nobody takes a bend at the speed of a straight road.
 static std::vector<float> LimitsInBends(const Path& lane) {
-    constexpr float Comfort = 3.5f, LongestBend = 10;  // metres a second squared, sideways; metres
+    constexpr float Comfort = 3.5f;  // metres a second squared, sideways
     const std::vector<Vec3> points = lane.WaypointPositions();
     std::vector<float> limits(points.size(), lane.pathSpeedLimit);
     for (size_t i = 1; i + 1 < points.size(); ++i) {
-        const Vec3 in = points[i] - points[i - 1], out = points[i + 1] - points[i];
-        const float angle = std::atan2(Length(Cross(in, out)), Dot(in, out));
-        const float radius = std::min((Length(in) + Length(out)) / 2, LongestBend) / std::max(angle, 0.001f);
-        limits[i] = std::min(lane.pathSpeedLimit, std::sqrt(Comfort * radius) * 3.6f);
+        limits[i] = std::min(lane.pathSpeedLimit, std::sqrt(Comfort * StreetBend::RadiusAt(points, i)) * 3.6f);
     }
     return limits;
 }
@@ -271,7 +275,7 @@ static void SlowDownInBends(const Path& lane, std::span<const float> before) {
 }
 
 void DrawnStreet::CreateLanes(int position) {
-    const size_t count = CustomPath()->nodes.size();
+    const std::vector<StreetBend> bends = Bends();
     TrafficNode& node = *segment_.TryToGetNode(position);
     for (int laneIndex = 0; laneIndex < segment_.laneCount; ++laneIndex) {
         Path* lane =
@@ -280,22 +284,41 @@ void DrawnStreet::CreateLanes(int position) {
         lane->Owner().SetName(fmt::format("Path_{0}", laneIndex));
         lane->pathSpeedLimit = segment_.straightRoadPathSpeedLimit;
         lane->connectedLaneIndex = laneIndex;
-        while (lane->nodes.size() < count) lane->AddNode();
-        for (size_t i = 0; i < count; ++i) SetPathNodeOffset(position, laneIndex, *lane, static_cast<int>(i));
+        while (lane->nodes.size() < bends.size()) lane->AddNode();
+        for (size_t i = 0; i < bends.size(); ++i) SetPathNodeOffset(position, laneIndex, *lane, static_cast<int>(i), bends[i]);
         lane->CreatePath(true);
         SlowDownInBends(*lane, {});
         node.lanes.push_back({.paths = {lane}});
     }
 }
 
+// None at the ends, which meet the lanes of their neighbours.
+std::vector<StreetBend> DrawnStreet::Bends() const {
+    const std::vector<Vec3> line = PathHelper::ControlPoints(*CustomPath());
+    std::vector<StreetBend> bends(line.size());
+    for (size_t i = 1; i + 1 < line.size(); ++i) bends[i] = StreetBend::At(line, i, segment_.customLaneWidth);
+    return bends;
+}
+
+// Beside a control node, where something lies that is so far to the left of the line on a straight street. In a bend the lanes
+// move apart.
+Vec3 DrawnStreet::PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const {
+    const SceneObject& control = *CustomPath()->nodes[localIndex];
+    const float gaps = static_cast<float>(segment_.laneCount * (oneWay ? 1 : 2) - 1);
+    const float outermost = (gaps * segment_.customLaneWidth + (oneWay ? 0 : segment_.dividerWidth)) / 2;
+    if (outermost > 0) toLeft += gaps / 2 * bend.Room * std::clamp(toLeft / outermost, -1.0f, 1.0f);
+    return control.Position() - control.Right() * (toLeft * (toLeft > 0 ? bend.LeftMiter : bend.RightMiter));
+}
+
 // The lanes of the second node run against the line.
-void DrawnStreet::SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex) const {
+void DrawnStreet::SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex, const StreetBend& bend) const {
     const SceneObject& control = *CustomPath()->nodes[localIndex];
     const bool isOpposite = position != 0;
     const Vec3 left = Normalized(Cross(control.Forward(), Up));
     const Ref<SceneObject>& node = lane.nodes[isOpposite ? lane.nodes.size() - 1 - localIndex : localIndex];
     if (!node) return;
-    node->SetPositionAndRotation(control.Position() + GetLaneOffset(laneIndex, isOpposite ? 1 : -1, left),
+    const float toLeft = Dot(GetLaneOffset(laneIndex, isOpposite ? 1 : -1, left), left);
+    node->SetPositionAndRotation(PlaceBeside(localIndex, toLeft, bend),
                                  isOpposite ? AngleAxis(180, Up) * control.Rotation() : control.Rotation());
 }
 
@@ -307,7 +330,7 @@ Vec3 DrawnStreet::GetLaneOffset(int laneIndex, int side, const Vec3& cross) cons
                                                segment_.dividerWidth);
 }
 
-// Its neighbours have turned, too.
+// Its neighbours have turned, too. Footpaths farther away stay where somebody may have put them.
 void DrawnStreet::SetOffsetLanes(int localIndex) { FollowControlNodes(localIndex - 1, localIndex + 1); }
 
 void DrawnStreet::RecalculateCustomPaths() { FollowControlNodes(0, std::numeric_limits<int>::max()); }
@@ -316,30 +339,44 @@ void DrawnStreet::FollowControlNodes(int first, int last) {
     const Path* line = CustomPath();
     if (!line) return;
     AlignCustomPath(/*recreatePath=*/false);
-    first = std::max(first, 0);
-    last = std::min(last, static_cast<int>(line->nodes.size()) - 1);
+    const std::vector<StreetBend> bends = Bends();
 
     IterateOffsetLanes([&](int position) {
         TrafficNodeExtension::IteratePaths(*segment_.TryToGetNode(position), /*external=*/false,
                                            [&](Path& lane, int laneIndex) {
                                                if (lane.nodes.size() != line->nodes.size()) return;  // it was shaped by hand
                                                const std::vector<float> limits = LimitsInBends(lane);
-                                               for (int i = first; i <= last; ++i)
-                                                   SetPathNodeOffset(position, laneIndex, lane, i);
+                                               for (size_t i = 0; i < bends.size(); ++i)
+                                                   SetPathNodeOffset(position, laneIndex, lane, static_cast<int>(i), bends[i]);
                                                lane.CreatePath(false);
                                                SlowDownInBends(lane, limits);
                                            });
     });
     const auto& footpaths = segment_.crosswalks.cornerPedestrianNodes;
     const std::vector<int>& controls = segment_.crosswalks.cornerPedestrianNodesBinding;  // of one side
-    for (size_t i = 0; i < std::min(footpaths.size(), 2 * controls.size()); ++i) {
-        const int index = controls[i % controls.size()];
-        if (footpaths[i] && index >= first && index <= last)
-            SetPedestrianNodeOffset(*footpaths[i], index, i < controls.size() ? 1 : -1);
+    for (const bool isRight : {false, true}) {
+        const std::vector<Vec3> places = FootpathPlaces(isRight ? -1 : 1);
+        for (size_t i = 0; i < controls.size(); ++i) {
+            const size_t node = isRight ? i + controls.size() : i;
+            if (node < footpaths.size() && footpaths[node] && controls[i] >= first && controls[i] <= last)
+                footpaths[node]->Owner().SetPosition(places[controls[i]]);
+        }
     }
 }
 
 // The footpaths.
+
+// One for each control node, as far from the middle as the ends of the first crosswalk. Side 1 is the left of the line.
+std::vector<Vec3> DrawnStreet::FootpathPlaces(int side) const {
+    const TrafficNode& first = *segment_.TryToGetNode(0);
+    const float toLeft = static_cast<float>(side) * lineNodeOffset -
+                         (first.trafficNodeCrosswalk ? first.trafficNodeCrosswalk->GetOffset(first, -side).x : 0);
+    const std::vector<StreetBend> bends = Bends();
+    std::vector<Vec3> places;
+    for (int i = 0; i < std::ssize(bends); ++i) places.push_back(PlaceBeside(i, toLeft, bends[i]));
+    StreetBend::TakeOutLoops(places);
+    return places;
+}
 
 void DrawnStreet::CreateOffsetPedestrianNodes() {
     const Path* line = CustomPath();
@@ -347,31 +384,27 @@ void DrawnStreet::CreateOffsetPedestrianNodes() {
     for (const int side : {1, -1}) {
         PedestrianNode* previous = SegmentCrosswalks::CrosswalkEnd(segment_.TryToGetNode(0), side == 1 ? 2 : 1);
         if (!previous) return;
+        const std::vector<Vec3> places = FootpathPlaces(side);
         const auto walkOn = [&](const PathNode&, int index) {
-            PedestrianNode* node = CreateOffsetNode(index, side);
-            if (node) std::exchange(previous, node)->AddConnection(node);
+            PedestrianNode* node = CreateOffsetNode(places[index], *previous);
+            segment_.crosswalks.cornerPedestrianNodes.push_back(node);
+            if (side == 1) segment_.crosswalks.cornerPedestrianNodesBinding.push_back(index);
+            if (node) previous = node;
         };
         line->IterateWaypoints(walkOn, nodeSpacing, /*reset=*/true);
         previous->AddConnection(SegmentCrosswalks::CrosswalkEnd(segment_.TryToGetNode(1), side == 1 ? 1 : 2));
     }
 }
 
-PedestrianNode* DrawnStreet::CreateOffsetNode(int index, int side) {
+// Null where the one before lies: inside a sharp bend, several control nodes share a place.
+PedestrianNode* DrawnStreet::CreateOffsetNode(const Vec3& place, PedestrianNode& previous) {
+    constexpr float Shortest = 0.5f;
+    if (Distance(place, previous.Owner().Position()) < Shortest) return nullptr;
     PedestrianNode* node = segment_.crosswalks.CreatePedestrianNode();
     if (!node) return nullptr;
-    SetPedestrianNodeOffset(*node, index, side);
-    segment_.crosswalks.cornerPedestrianNodes.push_back(node);
-    if (side == 1) segment_.crosswalks.cornerPedestrianNodesBinding.push_back(index);
+    node->Owner().SetPositionAndRotation(place, Identity);
+    previous.AddConnection(node);
     return node;
-}
-
-// Side 1 is the left of the line. The node lies as far from the middle as the ends of the first crosswalk.
-void DrawnStreet::SetPedestrianNodeOffset(PedestrianNode& node, int index, int side) const {
-    const TrafficNode& first = *segment_.TryToGetNode(0);
-    if (!first.trafficNodeCrosswalk) return;
-    const SceneObject& control = *CustomPath()->nodes[index];
-    const float x = first.trafficNodeCrosswalk->GetOffset(first, -side).x - lineNodeOffset * static_cast<float>(side);
-    node.Owner().SetPositionAndRotation(control.Position() + control.Right() * x, Identity);
 }
 
 }  // namespace city

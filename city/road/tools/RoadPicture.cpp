@@ -74,6 +74,12 @@ Color ColorOf(const Path& path) {
     return Dot(RightOf(in), path.EndPosition() - path.StartPosition()) > 0 ? RightColor : LeftColor;
 }
 
+bool IsBent(const Points& points) {
+    for (size_t i = 2; i < points.size(); ++i)
+        if (Dot(Normalized(points[i] - points[i - 1]), Normalized(points[i - 1] - points[i - 2])) < 0.999f) return true;
+    return false;
+}
+
 bool IsPlace(const TrafficNode* node) { return node && node->isOneWay && node->trafficNodeType == TrafficNodeType::Parking; }
 
 bool CarriesTrams(const Path& path) { return path.rail && HasAny(path.TrafficGroup(), TrafficGroupType::Tram); }
@@ -103,7 +109,13 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
     list.Line(points, PavementColor, width + 2 * PavementWidth);
     list.SetLayer(AsphaltLayer);
     list.Line(points, AsphaltColor, width * 1.1f);  // lanes drift apart a little in bends
-    if (markings && !IsPlace(&node) && !IsPlace(target)) {
+    markings &= !IsPlace(&node) && !IsPlace(target);
+    // Those of a drawn street do so by metres.
+    constexpr float WidestGap = 3;
+    const bool hasInnerLane = lane > 0 || !node.isOneWay;
+    if (markings && hasInnerLane && path.pathCurveType == PathCurveType::StraightLine && !path.IsExternal() && IsBent(points))
+        list.Line(Shifted(points, -width / 2), AsphaltColor, WidestGap);
+    if (markings) {
         list.SetLayer(MarkingLayer);
         const float side = node.laneWidth * 0.5f;
         // Where a street fans out, its wide end says which lane this is.

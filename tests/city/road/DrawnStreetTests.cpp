@@ -78,6 +78,34 @@ TEST_F(DrawnStreets, VehiclesCanFollowRoundedBends) {
     EXPECT_EQ(Lane(0, 0).wayPoints[0]->speedLimit, 60);
 }
 
+float DistanceTo(const std::vector<Vec3>& line, const Vec3& point) {
+    const int stretch = PathHelper::NearestStretch(line, point);
+    return Distance(PathHelper::NearestPoint(line[stretch], line[stretch + 1], point), point);
+}
+
+TEST_F(DrawnStreets, LanesMoveApartWhereTheTailOfABusSwingsOut) {
+    Draw({{0, 0, 0}, {0, 0, 60}, {20, 0, 60}, {20, 0, 0}});
+    street.drawnStreet.RoundCustomPath();
+    const std::vector<Vec3> inner = Lane(0, 0).WaypointPositions(), outer = Lane(1, 0).WaypointPositions();
+    EXPECT_GT(DistanceTo(outer, inner[inner.size() / 2]), 5);
+    EXPECT_LT(DistanceTo(outer, inner.front()), 4.01f);
+    ExpectAllPathsOnTheirLanes();
+}
+
+TEST_F(DrawnStreets, NoFootpathCrossesTheRoadInsideASharpCorner) {
+    street.drawnStreet.addAlongLine = true;
+    street.drawnStreet.nodeSpacing = 3;
+    for (const bool isRounded : {false, true}) {
+        Draw({{0, 0, 0}, {100, 0, 0}, {0, 0, 35}});
+        if (isRounded) street.drawnStreet.RoundCustomPath();
+        street.drawnStreet.WarnOfSharpBends();
+        EXPECT_THAT(log.Lines().back().Text, testing::HasSubstr("too sharply"));
+        const std::vector<Vec3> line = street.drawnStreet.CustomPath()->WaypointPositions();
+        for (const Ref<PedestrianNode>& node : street.crosswalks.cornerPedestrianNodes)
+            EXPECT_TRUE(!node || DistanceTo(line, node->Owner().Position()) > 5) << isRounded;
+    }
+}
+
 TEST_F(DrawnStreets, ASpeedLimitSetByHandOutlastsAMovedNode) {
     Draw({{0, 0, 0}, {0, 0, 80}, {0, 0, 160}, {60, 0, 160}});
     PathNode &zone = *Lane(0, 0).wayPoints[1], &bend = *Lane(0, 0).wayPoints[2];

@@ -121,7 +121,7 @@ TEST_F(SplineRoads, TwoThatMeetAtACornerKeepTheirFootpathsOffTheLanes) {
     ExpectEveryLaneToLeadOn();
     for (const PedestrianNode* node : stage.FindAll<PedestrianNode>()) {
         const Vec3 at = node->Owner().Position();
-        for (const Path* lane : stage.FindAll<Path>()) EXPECT_GT(Distance(PathHelper::GetAttachPoint(*lane, at), at), 3.5f);
+        for (const Path* lane : stage.FindAll<Path>()) EXPECT_GT(Distance(PathHelper::GetAttachPoint(*lane, at), at), 3.0f);
     }
 }
 

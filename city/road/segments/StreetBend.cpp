@@ -1,0 +1,112 @@
+#include "city/road/segments/StreetBend.h"
+
+#include "city/utility/VectorExtensions.h"
+
+namespace city {
+
+static float AngleBetween(const Vec3& in, const Vec3& out) { return std::atan2(Length(Cross(in, out)), Dot(in, out)); }
+
+float StreetBend::LegOfArc(const Vec3& before, const Vec3& corner, const Vec3& behind) {
+    return std::tan(AngleBetween(corner - before, behind - corner) / 2);
+}
+
+std::vector<Vec3> StreetBend::Rounded(std::span<const Vec3> line) {
+    constexpr float LeastBend = 12 * DegreesToRadians;  // long vehicles follow less
+    constexpr float Lead = 4;                           // metres
+    const size_t count = line.size();
+    std::vector<float> legs(count, 0.0f);
+    for (size_t i = 1; i + 1 < count; ++i) {
+        const float leg = LegOfArc(line[i - 1], line[i], line[i + 1]);
+        if (leg > std::tan(LeastBend / 2)) legs[i] = leg;
+    }
+    // Two corners on one leg get the same radius.
+    std::vector<float> radii(count, WidestRadius);
+    for (size_t i = 1; i < count; ++i) {
+        const float room = Distance(line[i], line[i - 1]) - (i == 1 || i + 1 == count ? Lead : 0);
+        const float radius = std::max(room, 0.0f) / std::max(legs[i] + legs[i - 1], 0.001f);
+        radii[i - 1] = std::min(radii[i - 1], radius);
+        radii[i] = std::min(radii[i], radius);
+    }
+
+    std::vector<Vec3> rounded;
+    const auto add = [&](const Vec3& point) {
+        constexpr float Shortest = 1;  // where one arc ends, the next may begin
+        if (rounded.empty() || Distance(point, rounded.back()) > Shortest) rounded.push_back(point);
+    };
+    for (size_t i = 0; i < count; ++i) {
+        const float angle = 2 * std::atan(legs[i]);
+        const int steps = static_cast<int>(std::ceil(angle / (0.9f * LeastBend)));
+        if (steps == 0 || radii[i] < 1) {
+            add(line[i]);
+            continue;
+        }
+        const Vec3 in = Normalized(line[i] - line[i - 1]), out = Normalized(line[i + 1] - line[i]);
+        const Vec3 start = line[i] - in * (radii[i] * legs[i]), inwards = Normalized(out - in * Dot(in, out));
+        for (int step = 0; step <= steps; ++step) {
+            const float turned = angle * static_cast<float>(step) / static_cast<float>(steps);
+            add(start + (in * std::sin(turned) + inwards * (1 - std::cos(turned))) * radii[i]);
+        }
+    }
+    if (rounded.size() < 2) return {line.begin(), line.end()};
+    rounded.back() = line.back();
+    return rounded;
+}
+
+// What is left of a corner counts as a bend of a few metres.
+float StreetBend::RadiusAt(std::span<const Vec3> line, size_t index) {
+    constexpr float LongestBend = 10, Straight = 0.001f;  // metres, radians
+    const Vec3 in = line[index] - line[index - 1], out = line[index + 1] - line[index];
+    return std::min((Length(in) + Length(out)) / 2, LongestBend) / std::max(AngleBetween(in, out), Straight);
+}
+
+// The middle of a bus is on its lane, and its corners are farther out. The car beside it is off its own line, too.
+static float RoomForTail(float radius, float laneWidth) {
+    constexpr float HalfLength = 5.75f, HalfWidth = 1.25f, BothSwing = 1.25f;
+    constexpr float Tightest = 4, Enough = 4;  // metres: the radius of a lane, and its width
+    const float lane = std::max(radius - laneWidth / 2, Tightest);
+    const float reach = std::sqrt((lane + HalfWidth) * (lane + HalfWidth) + HalfLength * HalfLength) - lane;
+    const float room = BothSwing * (reach - HalfWidth) - std::max(laneWidth - Enough, 0.0f);
+    return room > 0.01f ? room : 0;
+}
+
+StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWidth) {
+    constexpr float Longest = 2;  // outside, where a needle would reach across other streets
+    const Vec3 in = Normalized(Flat(line[index] - line[index - 1])), out = Normalized(Flat(line[index + 1] - line[index]));
+    const float miter = 1 / std::max(std::cos(AngleBetween(in, out) / 2), 0.01f);
+    const bool isLeftTurn = Cross(in, out).y < 0;
+    StreetBend bend{.LeftMiter = isLeftTurn ? miter : std::min(miter, Longest),
+                    .RightMiter = isLeftTurn ? std::min(miter, Longest) : miter};
+
+    // Half a bus before a bend and behind it, its ends still swing out. Then the lanes close up again, as they must before the
+    // next street.
+    constexpr float Swings = 6, Settles = 12, Closed = 4;  // metres
+    float toEnd = Settles;
+    for (const int step : {-1, 1}) {
+        float way = 0;
+        size_t i = index;
+        for (; i > 0 && i + 1 < line.size() && way < Settles; i += step) {
+            const float share = std::min((Settles - way) / (Settles - Swings), 1.0f);
+            bend.Room = std::max(bend.Room, RoomForTail(RadiusAt(line, i), laneWidth) * share);
+            way += Distance(line[i], line[i + step]);
+        }
+        toEnd = std::min(toEnd, way);
+    }
+    bend.Room *= std::max(toEnd - Closed, 0.0f) / (Settles - Closed);
+    return bend;
+}
+
+void StreetBend::TakeOutLoops(std::vector<Vec3>& line) {
+    constexpr float LongestLoop = 60;  // metres; beyond, the street itself leads back to where it was
+    for (size_t i = 0; i + 3 < line.size(); ++i) {
+        float loop = 0;
+        for (size_t end = i + 2; end + 1 < line.size() && loop < LongestLoop;
+             loop += Distance(line[end], line[end - 1]), ++end) {
+            const auto crossing =
+                VectorExtensions::FindSegmentCrossing(line[i], line[i + 1], line[end], line[end + 1], /*flat=*/false);
+            if (crossing)
+                std::fill(line.begin() + static_cast<long>(i) + 1, line.begin() + static_cast<long>(end) + 1, *crossing);
+        }
+    }
+}
+
+}  // namespace city

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/base/Maths.h"
+
+#include <span>
+#include <vector>
+
+namespace city {
+
+// How the line of a street bends at one of its points.
+struct StreetBend {
+    // Metres between two lanes, beyond their width, in which the tail of a bus swings out.
+    float Room = 0;
+    // What runs beside the line at some distance lies so many times as far from a corner of it.
+    float LeftMiter = 1, RightMiter = 1;
+
+    static StreetBend At(std::span<const Vec3> line, size_t index, float laneWidth);  // an inner point
+    static float RadiusAt(std::span<const Vec3> line, size_t index);                  // in metres
+
+    static constexpr float WidestRadius = 25;  // of a corner that was rounded
+    // How much an arc that rounds a corner takes from either leg of it, for each metre of its radius.
+    static float LegOfArc(const Vec3& before, const Vec3& corner, const Vec3& behind);
+    // The same line with an arc in place of each sharp corner, as wide as its legs have room for. The ends keep their
+    // directions.
+    static std::vector<Vec3> Rounded(std::span<const Vec3> line);
+    // A line that runs beside another one crosses itself inside each of its sharp bends. All points between go to the crossing.
+    static void TakeOutLoops(std::vector<Vec3>& line);
+};
+
+}  // namespace city
