@@ -65,7 +65,9 @@ void UIController::OnCreate() {
 
 void UIController::OnFrame() {
     const PlayerController* player = Owner().Get<PlayerController>();
-    panel->SetShown(player && player->playerUI && player->playerUI->IsActive());
+    const bool isShown = player && player->playerUI && player->playerUI->IsActive();
+    panel->SetShown(isShown);
+    for (SceneObject* toast : payments->Owner().Children()) toast->SetActive(toast->IsActive() && !isShown);  // the cash shows
     const MPHealth* body = Owner().Get<MPHealth>();
     if (const Attribute* health = body ? body->HealthAttribute() : nullptr)
         PlayerHealthBar->fill = health->Value() / health->Max;
