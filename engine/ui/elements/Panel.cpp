@@ -10,7 +10,10 @@ namespace engine::ui {
 
 COMPONENT(Panel) { field("isModal", &Panel::isModal); }
 
-COMPONENT(KeyList) { field("keys", &KeyList::keys).Hidden(); }
+COMPONENT(KeyList) {  // copies of a template need both
+    field("keys", &KeyList::keys).Hidden();
+    field("toggles", &KeyList::toggles).Hidden();
+}
 COMPONENT(Toast) {
     field.Base<Panel>();
     field("label", &Toast::label);

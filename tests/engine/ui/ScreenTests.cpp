@@ -43,6 +43,10 @@ struct Banner final : Component {
 COMPONENT(Banner) { field("label", &Banner::label); }
 SCREEN(Banner) { self.label = screen.Here().Plate().Text(""); }
 
+struct Guide final : Component {};
+COMPONENT(Guide) {}
+SCREEN(Guide) { screen.Keys().KeyHint("W", "Walk"); }
+
 struct Screens : Player {
     Screens() { told.clear(); }
 };
@@ -64,6 +68,13 @@ TEST_F(Screens, PartsWithScreensOfTheirOwnLineUpInAnother) {
     Frames();
     EXPECT_FLOAT_EQ(At("Ann has won").y - At("Omar has left").y, 64);
     EXPECT_THAT(LayoutFaults(), testing::IsEmpty());
+}
+
+TEST_F(Screens, HideTheListOfKeysAlsoInCopies) {
+    stage.Copy(stage.CreateTemplate("Guide").Add<Guide>());
+    EXPECT_TRUE(IsOnScreen("Walk"));
+    Press({Key::H});
+    EXPECT_FALSE(IsOnScreen("Walk"));
 }
 
 struct ScreensInFiles : TestContent {
