@@ -8,6 +8,7 @@
 #include "game/accounts/JsonRecord.h"
 #include "game/profile/PlayerCurrencyController.h"
 #include "game/profile/PlayerInfoController.h"
+#include "game/profile/UIDataSaver.h"
 
 #include <fmt/core.h>
 
@@ -132,7 +133,16 @@ SCREEN(JobsOverlay) {
 
 Weekday WeekdayOf(const Date& date) { return static_cast<Weekday>((DaysSinceASunday(date) % 7 + 7) % 7); }
 
-void JobsOverlay::OnStart() {
+// The holder of the statistics was made before, and so has the record by then. A player has his jobs also if he never looks.
+void JobsOverlay::OnCreate() {
+    UIDataSaver::OnPlayerStatsLoaded->Add(this, [this] {
+        Begin();
+        CountDeeds();
+    });
+}
+
+void JobsOverlay::Begin() {
+    if (std::exchange(hasBegun_, true)) return;
     for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) {
         row->Owner().FindBelow("work")->Get<ui::Button>()->Clicked.Add(this, [this, row] { IncreaseObjectiveCount(*row); });
         if (row->job.objective.empty()) AssignNewJob(*row);
@@ -167,17 +177,15 @@ void JobsOverlay::Restore() {
     for (int i = 0; i < kept.claimed && currentWeeklyDayButton; ++i) IncreaseWeeklyJobCount(*currentWeeklyDayButton);
 }
 
-void JobsOverlay::OnFrame() {
-    for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) CountDeeds(*row);
-}
-
-void JobsOverlay::CountDeeds(JobTypeButtonComponent& row) {
+void JobsOverlay::CountDeeds() {
     const PlayerInfoController* player = PlayerInfoController::Instance->Get();
     if (!player || !player->HasRecord()) return;
-    const int now = CountOf(row.job.counts, *player);
-    if (!row.countsFrom) row.countsFrom = now;
-    const int done = std::clamp(now - *row.countsFrom, 0, row.job.objectiveQuantity);
-    while (row.objectiveCount < done) IncreaseObjectiveCount(row);
+    for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) {
+        const int now = CountOf(row->job.counts, *player);
+        if (!row->countsFrom) row->countsFrom = now;
+        const int done = std::clamp(now - *row->countsFrom, 0, row->job.objectiveQuantity);
+        while (row->objectiveCount < done) IncreaseObjectiveCount(*row);
+    }
 }
 
 bool JobsOverlay::CheckIfWeeklyJobIsAvaliable(const WeeklyJobTypeButtonComponent& day) const {
@@ -218,6 +226,7 @@ void JobsOverlay::ClaimJobReward(JobTypeButtonComponent& row) {
         purse->IncreasePlayerCoinCount(row.job.reward);
     if (currentWeeklyDayButton) IncreaseWeeklyJobCount(*currentWeeklyDayButton);
     AssignNewJob(row);
+    CountDeeds();
 }
 
 void JobsOverlay::AssignNewJob(JobTypeButtonComponent& row) {

@@ -50,16 +50,19 @@ public:
     bool CheckIfWeeklyJobIsAvaliable(const WeeklyJobTypeButtonComponent& day) const;
     WeeklyJobTypeButtonComponent* ReturnCurrentWeeklyDay() const;  // null when none is open
 
-    void OnStart() override;
-    void OnFrame() override;
+    void OnCreate() override;
+    void OnStart() override { Begin(); }
     void OnDestroy() override { Keep(); }
 
 private:
+    void Begin();
     void Keep() const;
     void Restore();
-    void CountDeeds(JobTypeButtonComponent& row);
+    void CountDeeds();
     static void SetJobInfo(const JobTypeButtonComponent& row);
     static void ShowDay(const WeeklyJobTypeButtonComponent& day);
+
+    bool hasBegun_ = false;
 };
 
 }  // namespace game

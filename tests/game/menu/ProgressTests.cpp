@@ -128,8 +128,6 @@ TEST_F(Progress, JobsAreDoneInTheStreetAndPaidOnce) {
         std::erase_if(jobs.jobsTestsList, [](const JobsTest& job) { return job.counts != Deed::DrugsSold; });
         game.Frames();
         game.SignIn();
-        game.The<MainMenuManager>().ToggleJobsOverlay();
-        game.Frames(5);
     };
     PlayerInfoController::LeaveDeeds({.TotalDrugsSold = 7});
     open();
