@@ -192,7 +192,7 @@ void PlayerController::EnterSellPoint() {
     placeBefore_ = Owner().Position();
     const SceneObject& place = Ref(currentSellPoint->Get<SellPoint>())->SellPlayerPosition();
     Owner().SetPositionAndRotation(place.Position(), place.Rotation());
-    Ref(Owner().Get<ThirdPersonController>())->LookAlong(place.EulerAngles().y + 105);  // along the wall, and the street
+    Ref(Owner().Get<ThirdPersonController>())->LookAlong(place.EulerAngles().y - 95);  // along the wall, and the street
     if (ItemSetManager* hands = Owner().Get<ItemSetManager>()) hands->UnequipAll();
     Lean(true);
 }
