@@ -14,11 +14,18 @@ struct TrafficInputSystem;
 
 namespace {
 
-// The waypoints that a car has not reached yet, on into its next path.
+// The waypoints that a car has not reached yet, on into its next path. Of one that changes lanes, those of the other lane.
 class WayAhead {
 public:
-    WayAhead(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to) {
+    WayAhead(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
+             const TrafficChangeLaneComponent* lane = nullptr) {
         if (!graph.Exist(path.CurrentGlobalPathIndex)) return;
+        if (lane && path.DestinationWayPoint == lane->Destination && graph.Exist(lane->TargetPathGlobalIndex)) {
+            entry_.Position = lane->Destination;
+            own_ = std::span(&entry_, 1);
+            next_ = graph.GetRouteNodes(lane->TargetPathGlobalIndex).subspan(lane->TargetLocalNodeIndex);
+            return;
+        }
         const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path.CurrentGlobalPathIndex);
         const auto next = static_cast<size_t>(path.LocalPathNodeIndex);
         if (next >= nodes.size() || nodes[next].Position != path.DestinationWayPoint) return;
@@ -28,6 +35,8 @@ public:
             next_ = graph.GetRouteNodes(to.NextGlobalPathIndex).subspan(1);
     }
 
+    WayAhead(const WayAhead&) = delete;
+
     size_t Count() const { return own_.size() + next_.size(); }  // 0: the car heads for a point beside its path
     const Vec3& operator[](size_t i) const { return (i < own_.size() ? own_[i] : next_[i - own_.size()]).Position; }
     const Vec3& PassedOr(const Vec3& other) const { return passed_ ? passed_->Position : other; }
@@ -35,6 +44,7 @@ public:
 private:
     std::span<const RouteNodeData> own_, next_;
     const RouteNodeData* passed_ = nullptr;
+    RouteNodeData entry_;  // into the other lane
 };
 
 // The point of the way that lies so far ahead of the car. The way goes straight on beyond its end, and beyond a point where the
@@ -117,7 +127,7 @@ struct DrivenCars {
 }  // namespace
 
 std::optional<float> SprungDriving::SteeringAngle(const PathGraph& graph, const Car& car, float frameSeconds) {
-    const WayAhead way(graph, car.Path, car.To);
+    const WayAhead way(graph, car.Path, car.To, car.Lane);
     if (way.Count() == 0) return std::nullopt;
     const auto [share, leastLook] = PursuitOn(graph.GetPathData(car.Path.CurrentGlobalPathIndex), car.IsHull);
     float lead = std::max(share * car.Length - car.Steering.RearAxle, 0.0f);
@@ -153,7 +163,8 @@ SYSTEM(TrafficBendSpeedSystem).In<TrafficInputGroup>();
 struct TrafficVehicleCustomInputSystem : System {
     DrivenCars<VehicleInputReader, const LocalTransform, const TrafficPathComponent, const TrafficDestinationComponent,
                const SpeedComponent, const TrafficMovementComponent, const CustomSteeringData, const BoundsComponent,
-               Maybe<const SceneAdapterComponent>, On<CarEngineStartedTag>>
+               Maybe<const SceneAdapterComponent>, Maybe<const TrafficChangeLaneComponent>,
+               Maybe<const TrafficChangingLaneEventTag>, On<CarEngineStartedTag>>
         cars_;
     Singleton<PathGraph> graph_;
     Setting<TrafficSettingsConfigBlobReference> config_;
@@ -163,14 +174,15 @@ struct TrafficVehicleCustomInputSystem : System {
                            VehicleInputReader& input, const LocalTransform& at, const TrafficPathComponent& path,
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
                            const TrafficMovementComponent& movement, const CustomSteeringData& car,
-                           const BoundsComponent& bounds, const SceneAdapterComponent* hull) {
+                           const BoundsComponent& bounds, const SceneAdapterComponent* hull,
+                           const TrafficChangeLaneComponent* lane, const TrafficChangingLaneEventTag* changing) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             const float planned = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
             // Of a hull with a controller of its own the wheelbase is not known: it keeps the angle that was planned.
             std::optional<float> own;
             if (car.WheelBase > 0) {
-                own = SprungDriving::SteeringAngle(graph, {at, path, to, car, bounds.Size.z, speed.Value, hull != nullptr},
-                                                   frame);
+                own = SprungDriving::SteeringAngle(
+                    graph, {at, path, to, car, bounds.Size.z, speed.Value, hull != nullptr, changing ? lane : nullptr}, frame);
             }
             const float angle = own.value_or(planned);
             input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;

@@ -17,6 +17,7 @@ struct Car {
     float Length;
     float Speed;
     bool IsHull = false;
+    const TrafficChangeLaneComponent* Lane = nullptr;  // null unless it changes lanes
 };
 
 // The angle to which its driver turns the wheels to follow its path. None while it heads for a point beside that.
