@@ -39,7 +39,7 @@ bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoida
 static constexpr float HalfDepth = 0.01f;
 
 Sweep SweepOf(const RaycastConfig& config, const Caster& car) {
-    constexpr float Margin = 1;
+    constexpr float Margin = 1 + RoomToTurnOut;
     const float share = car.MaxSpeed > 0 ? car.Speed / car.MaxSpeed : 0;
     float length = std::max(Lerp(config.MinRayLength, config.MaxRayLength, share), 0.0f);
     // A car that brakes for something does not lose sight of it for being slower.

@@ -17,6 +17,9 @@ uint32_t LayersOf(const RaycastConfig& config, const TrafficCommonSettingsConfig
 // stand after a collision and will not back off.
 bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoidance);
 
+// Behind a car that somebody has left there, drivers keep so much more room: from there they get round it.
+constexpr float RoomToTurnOut = 3;
+
 // A car whose cast is due.
 struct Caster {
     TrafficRaycastObstacleComponent& Found;

@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/graph/PathGraph.h"
 #include "city/traffic/casts/TrafficCasts.h"
 #include "engine/entities/System.h"
 #include "engine/physics/PhysicsWorld.h"
@@ -13,6 +14,7 @@ using namespace TrafficCasts;
 // Casts among the bodies of entities. Only the nearest hit is looked at: what lies behind another car is that one's business.
 struct TrafficRaycastObstacleSystem : System {
     DueCars cars_;
+    Singleton<PathGraph> graph_;
     Setting<RaycastConfigReference> config_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
     Setting<TrafficGeneralSettingsReference> features_;
@@ -24,8 +26,9 @@ struct TrafficRaycastObstacleSystem : System {
             const auto [halfSize, from, direction, length] = SweepOf(*config_, car);
             const auto hit = physics.CastShape(PhysicsShape::Box(halfSize * 2.0f), car.At.Rotation, from,
                                                from + direction * length, {{categories, categories}});
-            if (hit && Counts(at.Self, hit->Body)) Note(*config_, car.Found, hit->Fraction * length, hit->Body);
-            else Note(*config_, car.Found, std::nullopt);
+            if (!hit || !Counts(at.Self, hit->Body)) return Note(*config_, car.Found, std::nullopt);
+            Note(*config_, car.Found, hit->Fraction * length - (MayTurnOut(at.Self, car.Path, hit->Body) ? RoomToTurnOut : 0),
+                 hit->Body);
         });
     }
 
@@ -35,6 +38,13 @@ struct TrafficRaycastObstacleSystem : System {
         if (!hit || hit == car) return false;
         if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
         return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport);
+    }
+    // Whether the car would pass the other one, which somebody has left there, on a lane beside its own.
+    bool MayTurnOut(Entity car, const TrafficPathComponent& path, Entity hit) const {
+        const EntityManager& entities = Entities();
+        return entities.Has<TrafficCustomRaycastTargetTag>(hit) && !entities.Has<HasDriverTag>(hit) &&
+               !entities.IsOn<TrafficChangingLaneEventTag>(car) && graph_->Exist(path.CurrentGlobalPathIndex) &&
+               !graph_->GetParallelPaths(path.CurrentGlobalPathIndex).empty();
     }
 };
 SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();

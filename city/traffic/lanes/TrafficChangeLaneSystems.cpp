@@ -106,9 +106,9 @@ bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroup
 struct TrafficChangeLaneSystem : System {
     Query<TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficPathComponent, TrafficDestinationComponent,
           const TrafficTypeComponent, const SpeedComponent, const BoundsComponent, const LocalTransform,
-          Maybe<const TrafficRaycastObstacleComponent>, Touch<TrafficChangingLaneEventTag>, On<TrafficDefaultTag, HasDriverTag>,
-          Off<TrafficChangingLaneEventTag>, Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>,
-          Absent<TrafficCustomDestinationComponent>>
+          Maybe<const TrafficRaycastObstacleComponent>, Touch<TrafficChangingLaneEventTag>, Touch<TrafficWantsGapTag>,
+          On<TrafficDefaultTag, HasDriverTag>, Off<TrafficChangingLaneEventTag>,
+          Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>, Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
     Singleton<TrafficObstacles> obstacles_;
     Singleton<CarHashMap> allCars_;
@@ -124,43 +124,67 @@ struct TrafficChangeLaneSystem : System {
     void OnUpdate() override {
         isTurnToRight_ = !isTurnToRight_;
         const RuntimePathDataRef& nodes = *pathNodes_;
-        const View view{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
+        const View usual{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
+        // Who cannot go on in his lane takes a smaller gap, in which everybody can still stop, and also one behind a crossing.
+        TrafficChangeLaneConfig hurried = *laneChange_;
+        hurried.MinTargetLaneCarDistance = std::min(hurried.MinTargetLaneCarDistance, 5.0f);
+        hurried.MaxTargetLaneCarDistance = std::min(hurried.MaxTargetLaneCarDistance, 8.0f);
+        const View blocked{usual.Cars, usual.Graph, hurried, usual.DefaultLaneSpeed};
         const TrafficCrossroads& crossroads = *obstacles_->Crossroads;
-        const Road road{.Cars = view.Cars, .Graph = view.Graph, .Config = *obstacleConfig_};
+        const Road road{.Cars = usual.Cars, .Graph = usual.Graph, .Config = *obstacleConfig_};
         const float now = static_cast<float>(Time().Elapsed);
 
         cars_.Parallel([&](Entity car, TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                            TrafficPathComponent& path, TrafficDestinationComponent& destination,
                            const TrafficTypeComponent& type, const SpeedComponent& speed, const BoundsComponent& bounds,
                            const LocalTransform& at, const TrafficRaycastObstacleComponent* cast,
-                           Touch<TrafficChangingLaneEventTag> changing) {
+                           Touch<TrafficChangingLaneEventTag> changing, Touch<TrafficWantsGapTag> wantsGap) {
             if (changeLane.CheckTimeStamp > now || bounds.Size.z > laneChange_->MaxLength) return;
             const float interval = GetRandomGen(now, car.Index, at.Position)
-                                       .NextFloat(view.Config.MinCheckFrequency, view.Config.MaxCheckFrequency);
+                                       .NextFloat(usual.Config.MinCheckFrequency, usual.Config.MaxCheckFrequency);
             const bool isFirst = changeLane.CheckTimeStamp == 0;
             changeLane.CheckTimeStamp = (isFirst ? now : changeLane.CheckTimeStamp) + interval;
+            wantsGap.Switch(false);
             const int own = path.CurrentGlobalPathIndex;
-            if (isFirst || !view.Graph.Exist(own) || path.LocalPathNodeIndex == 0 ||
-                view.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad) ||
-                destination.DistanceToEndOfPath <= view.Config.MaxDistanceToEndOfPath)
+            if (isFirst || !usual.Graph.Exist(own) || path.LocalPathNodeIndex == 0 ||
+                usual.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad) ||
+                destination.DistanceToEndOfPath <= usual.Config.MaxDistanceToEndOfPath)
                 return;
 
-            constexpr float Ahead = 18, Behind = 6;
+            constexpr float Ahead = 18, Behind = 6, SideSpace = 0.2f, StopsBefore = 5;
             const Vec3 forward = at.Forward();
             const auto hasStrayCar = [&](const Vec3& from, const Vec3& to) {
-                return HasStrayCar(Entities(), *allCars_->Cars, from, to, bounds.Size.x);
+                return HasStrayCar(Entities(), *allCars_->Cars, from, to, bounds.Size.x + 2 * SideSpace);
             };
-            const bool isBlocked = cast && cast->Stops() && hasStrayCar(at.Position, at.Position + forward * Ahead);
+            const bool isBlocked = cast && cast->HasObstacle &&
+                                   hasStrayCar(at.Position, at.Position + forward * (Ahead + std::max(cast->Room, 0.0f)));
+            // It turns out on its way there, once it is slow enough: from close behind there may be no way round.
+            constexpr float Slow = 5;
+            if (isBlocked && speed.Value > Slow) {
+                changeLane.CheckTimeStamp = now;
+                return;
+            }
+            const View& view = isBlocked ? blocked : usual;
             const int lane = ChooseLane(view, own, car, at, type.TrafficGroup, isBlocked);
             if (lane < 0 || crossroads.IsFull(road, lane, bounds.Size.z)) return;
             const auto point =
                 GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position, speed.Value, lane);
             ApproachData approach;
-            if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup) || hasStrayCar(at.Position, point->Position) ||
+            if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup)) return;
+            // Until it turns into the lane, it stops for what stands straight ahead, also beyond that.
+            const Vec3 beyond = NormalizedSafe(point->Position - at.Position) * (bounds.Size.z / 2 + StopsBefore);
+            if (hasStrayCar(at.Position, point->Position + beyond) ||
                 hasStrayCar(point->Position - forward * Behind, point->Position + forward * Ahead) ||
-                !IsFree(view.Graph, view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position) ||
                 CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position, approach).HasObstacle())
                 return;
+            const bool isFree = IsFree(view.Graph, view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position);
+            if (!isFree) {
+                if (isBlocked) {
+                    changeLane.TargetPathGlobalIndex = lane;
+                    wantsGap.Switch(true);
+                }
+                return;
+            }
             if ((SideOf(at, point->Position) > 0) != isTurnToRight_) {
                 changeLane.CheckTimeStamp = now;
                 return;
@@ -263,24 +287,34 @@ struct TrafficWaitForChangeLaneEventSystem : System {
 };
 SYSTEM(TrafficWaitForChangeLaneEventSystem).In<MainThreadEventGroup>().After<RevertTrafficCulledPhysicsSystem>();
 
-// A vehicle on a route has no other way, the player wants no other, and a queue leaves no gap by itself. So the first car
-// behind it on the other lane that can still stop lets it in.
+// A vehicle on a route has no other way, the player wants no other, whoever stands behind a car that was left there has none,
+// and a queue leaves no gap by itself. So the first car behind it on the other lane that can still stop lets it in.
 struct TrafficLetInSystem : System {
     Query<const TrafficChangeLaneRequestedPositionComponent, const LocalTransform, const BoundsComponent,
           On<TrafficWaitForChangeLaneTag, AliveTag>, Any<TrafficFixedRouteTag, TrafficPlayerControlTag>>
-        waiting_{Required};
+        waiting_;
+    Query<const TrafficChangeLaneComponent, const LocalTransform, const BoundsComponent,
+          On<TrafficWantsGapTag, AliveTag, HasDriverTag>>
+        blocked_;
     Singleton<PathGraph> graph_;
     Singleton<TrafficObstacles> obstacles_;
     Setting<TrafficObstacleConfigReference> config_;
 
     void OnUpdate() override {
         waiting_.Each([&](Entity vehicle, const TrafficChangeLaneRequestedPositionComponent& request, const LocalTransform& at,
-                          const BoundsComponent& bounds) {
-            const Vec3 rear = at.Position - at.Forward() * (bounds.Size.z / 2);
-            if (HoldBack(request.TargetPathKey, vehicle, rear)) return;
-            for (const int before : graph_->GetConnectedByPaths(request.TargetPathKey))
-                if (!graph_->GetPathData(before).HasOption(PathOptions::EnterOfCrossroad)) HoldBack(before, vehicle, rear);
-        });
+                          const BoundsComponent& bounds) { LetIn(vehicle, request.TargetPathKey, at, bounds); });
+        blocked_.Each(
+            [&](Entity car, const TrafficChangeLaneComponent& change, const LocalTransform& at, const BoundsComponent& bounds) {
+                if (Time().Elapsed <= change.CheckTimeStamp + Time().Delta)
+                    LetIn(car, change.TargetPathGlobalIndex, at, bounds);
+            });
+    }
+
+    void LetIn(Entity vehicle, int lane, const LocalTransform& at, const BoundsComponent& bounds) const {
+        const Vec3 rear = at.Position - at.Forward() * (bounds.Size.z / 2);
+        if (HoldBack(lane, vehicle, rear)) return;
+        for (const int before : graph_->GetConnectedByPaths(lane))
+            if (!graph_->GetPathData(before).HasOption(PathOptions::EnterOfCrossroad)) HoldBack(before, vehicle, rear);
     }
 
     // False when nobody on the path can stop behind the point.

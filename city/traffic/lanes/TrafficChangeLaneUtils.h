@@ -9,6 +9,13 @@
 
 #include <optional>
 
+namespace city {
+
+// Something stands in its lane, and there is no gap in the other one. It counts until the next look.
+struct TrafficWantsGapTag : Switchable {};
+
+}  // namespace city
+
 // How a car comes from one lane into another.
 namespace city::TrafficChangeLaneUtils {
 

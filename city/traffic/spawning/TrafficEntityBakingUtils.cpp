@@ -7,6 +7,7 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/casts/TrafficCasts.h"
 #include "city/traffic/hulls/HybridCarBaking.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/vehicles/NavMeshObstacleAuthoring.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
@@ -172,8 +173,11 @@ void Bake(EntityManager& entities, Entity car) {
     FitWheels(entities, car);
 
     // Wagons go where they are pulled. Cars that may not change lanes freely still do so on order.
-    Choose<TrafficChangeLaneComponent, TrafficChangingLaneEventTag>(entities, car, !isWagon);
-    if (!isWagon) entities.Switch<TrafficChangingLaneEventTag>(car, false);
+    Choose<TrafficChangeLaneComponent, TrafficChangingLaneEventTag, TrafficWantsGapTag>(entities, car, !isWagon);
+    if (!isWagon) {
+        entities.Switch<TrafficChangingLaneEventTag>(car, false);
+        entities.Switch<TrafficWantsGapTag>(car, false);
+    }
     Choose<TrafficStuckInfoComponent>(entities, car, features.AntiStuckSupport && !isWagon);
     Choose<TrafficAvoidanceComponent>(entities, car, features.AvoidanceSupport && !isWagon);
     FitSenses(entities, car, /*drives=*/!isWagon);

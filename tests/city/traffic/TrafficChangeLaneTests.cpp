@@ -62,18 +62,24 @@ TEST(TrafficChangeLane, AQueuePassesACarThatWasAbandonedAtTheLine) {
     EXPECT_EQ(road.Figures().Overlaps, 0);
 }
 
-// The player has left it between the lanes: from close behind it, nobody gets round.
-TEST(TrafficChangeLane, AStrayCarHoldsUpOneLaneOnly) {
-    Road road;
-    road.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
-    const Entity stray = AddMarkedCar(road.Entities, {1.4f, 0, 300});
-    road.Entities.Add(stray, CarTag());
-    road.Entities.Add(stray, BoundsComponent{.Size = {2, 1.4f, 4}});
-    const Entity beside = road.Car(road.Right, 245, 13);
-    const std::array queue{road.Car(road.Left, 250, 13), road.Car(road.Left, 235, 13), road.Car(road.Left, 215, 13)};
-    road.Run(40);
-    EXPECT_GT(road.Position(beside).z, 310);
-    EXPECT_EQ(std::ranges::count_if(queue, [&](Entity car) { return road.Position(car).z > 310; }), 2);
+// The player has left it in one lane, between the two, or with two wheels on the pavement.
+TEST(TrafficChangeLane, AStrayCarHoldsUpNobodyForLong) {
+    for (const float x : {0.0f, 1.4f, 2.6f, 6.0f}) {
+        SCOPED_TRACE(x);
+        Road road;
+        road.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
+        const Entity stray = AddMarkedCar(road.Entities, {x, 0, 300});
+        road.Entities.Add(stray, CarTag());
+        road.Entities.Add(stray, BoundsComponent{.Size = {2, 1.4f, 4}});
+        std::vector<Entity> cars;
+        for (const int lane : {road.Left, road.Right}) {
+            for (const float distance : {130.0f, 150.0f, 170.0f, 190.0f, 215.0f, 235.0f, 250.0f})
+                cars.push_back(road.Car(lane, distance, 13));
+        }
+        road.Run(70);
+        EXPECT_TRUE(std::ranges::all_of(cars, [&](Entity car) { return road.Position(car).z > 310; }));
+        EXPECT_EQ(road.Figures().Overlaps, 0);
+    }
 }
 
 TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
