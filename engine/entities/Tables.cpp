@@ -252,10 +252,7 @@ void EntityManager::Impl::MakeRoomForChunks() {
 
 Chunk& EntityManager::Impl::ChunkWithRoom(Table& table) {
     if (!table.Chunks.empty() && table.Chunks.back()->Count < table.Chunks.back()->Capacity) return *table.Chunks.back();
-    if (table.Resting) {
-        --RestingChunks;
-        return *table.Chunks.emplace_back(std::exchange(table.Resting, nullptr));
-    }
+    if (Chunk* resting = TakeResting(table)) return *table.Chunks.emplace_back(resting);
 
     const int index = static_cast<int>(table.Chunks.size());
     const size_t columns = table.Columns.size();
@@ -366,18 +363,29 @@ void EntityManager::Impl::CloseRow(Chunk& chunk, int row) {
     CloseToReaders(last, lastRow, 1);
     if (--last.Count > 0) return;
     table.Chunks.pop_back();
-    constexpr int MostResting = 256;
-    if (last.Index == 0 && RestingChunks < MostResting) {
-        ++RestingChunks;
+    if (Chunk* next = TakeResting(table)) Free(*next);
+    constexpr size_t MostResting = 32 << 20;  // of all tables
+    const size_t size = BlockSize(table, last.Index);
+    if (RestingBytes + size <= MostResting) {
+        RestingBytes += size;
         table.Resting = &last;
-        return;
+    } else {
+        Free(last);
     }
-    OpenToReaders(last, 0, last.Capacity);
-    ::operator delete(last.Entities, CacheLine);
-    Chunks[last.Id] = nullptr;
-    for (const auto& column : table.Columns) Columns[column.Type->Id][last.Id] = nullptr;
-    FreeChunks.push_back(last.Id);
-    ::operator delete(&last, CacheLine);
+}
+
+Chunk* EntityManager::Impl::TakeResting(Table& table) {
+    if (table.Resting) RestingBytes -= BlockSize(table, table.Resting->Index);
+    return std::exchange(table.Resting, nullptr);
+}
+
+void EntityManager::Impl::Free(Chunk& chunk) {
+    OpenToReaders(chunk, 0, chunk.Capacity);
+    ::operator delete(chunk.Entities, CacheLine);
+    Chunks[chunk.Id] = nullptr;
+    for (const auto& column : chunk.Owner->Columns) Columns[column.Type->Id][chunk.Id] = nullptr;
+    FreeChunks.push_back(chunk.Id);
+    ::operator delete(&chunk, CacheLine);
 }
 
 void EntityManager::Impl::DestroyRow(Chunk& chunk, int row) {

@@ -23,7 +23,7 @@ struct Table {
     std::vector<ColumnType> Columns;  // by component id
     std::vector<uint16_t> ColumnOf;   // by component id
     std::vector<Chunk*> Chunks;       // all full but the last; none is empty
-    Chunk* Resting = nullptr;         // the first one, while the table is empty: entities pass through many a table
+    Chunk* Resting = nullptr;         // one that ran empty and comes next: entities pass through many a table
     struct OnCount {
         bool IsStale = true;
         int Count = 0;
@@ -108,7 +108,9 @@ struct EntityManager::Impl {
     size_t ChunkRoom = 0;
     void MakeRoomForChunks();
     std::vector<uint32_t> FreeChunks;
-    int RestingChunks = 0;  // of empty tables
+    size_t RestingBytes = 0;
+    Chunk* TakeResting(Table& table);
+    void Free(Chunk& chunk);
 
     struct Loop {
         const QueryBase* Query;

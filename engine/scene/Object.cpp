@@ -92,10 +92,16 @@ void ReleaseObjectSlots() {
     for (const uint32_t slot : free)
         if (freeOnPage[slot / PageSlots] < PageSlots) Queue(slot);
     madvise(detail::objectSlots, MaxSize, MADV_NOHUGEPAGE);  // or the system would fill the gaps again
-    for (uint32_t page = 0; page < freeOnPage.size(); ++page) {
-        if (freeOnPage[page] < PageSlots) continue;
+    for (uint32_t page = 0, first = 0; page < freeOnPage.size(); ++page) {
+        if (freeOnPage[page] < PageSlots) {
+            first = page + 1;
+            continue;
+        }
         emptyPages.push_back(page * PageSlots);
-        madvise(&detail::objectSlots[emptyPages.back()], PageSlots * sizeof(detail::ObjectSlot), MADV_DONTNEED);
+        // A whole run at once, since each call stops all threads for a moment.
+        if (page + 1 < freeOnPage.size() && freeOnPage[page + 1] == PageSlots) continue;
+        madvise(&detail::objectSlots[first * PageSlots], (page + 1 - first) * PageSlots * sizeof(detail::ObjectSlot),
+                MADV_DONTNEED);
     }
     std::ranges::sort(emptyPages, std::greater());  // used again from the lowest: lists by object number stay short
     kept = freeCount;
