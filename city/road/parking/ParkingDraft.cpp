@@ -258,13 +258,23 @@ Manoeuvre AcrossManoeuvre(float aside) {
     return way;
 }
 
-constexpr float LastMetres = 2;  // of the lane, in which nobody comes back onto it
+// Of the lane, in which nobody comes back onto it. Behind places across the road, people come round the row there.
+constexpr float LastMetres(bool across) { return across ? 6 : 2; }
 
 float MetresAlong(std::span<const Vec3> line, const Vec3& point) {
     const int stretch = PathHelper::NearestStretch(line, point);
     float metres = Distance(line[stretch], PathHelper::NearestPoint(line[stretch], line[stretch + 1], point));
     for (int i = 0; i < stretch; ++i) metres += Distance(line[i], line[i + 1]);
     return metres;
+}
+
+// Where the straight part of a line begins that a point lies beside.
+float StartOfStraight(std::span<const Vec3> line, const Vec3& point) {
+    constexpr float Straight = 0.9998f;  // the cosine of a degree
+    const auto along = [&](int stretch) { return Normalized(line[stretch + 1] - line[stretch]); };
+    int first = PathHelper::NearestStretch(line, point);
+    while (first > 0 && Dot(along(first), along(first - 1)) > Straight) --first;
+    return MetresAlong(line, line[first]);
 }
 
 Vec3 PointAlong(std::span<const Vec3> line, float metres) {
@@ -297,8 +307,10 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     const float aside = lane.sourceTrafficNode->laneWidth / 2 + (across ? Aisle : 0.15f) + halfDepth;
     const Manoeuvre way = across ? AcrossManoeuvre(aside) : ParallelManoeuvre(aside);
     const float behind = std::min(way.In.front().y, std::ranges::min(way.Out, {}, [](Vec2 point) { return point.y; }).y);
-    const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres;
-    const Vec3 foot = PointAlong(road, std::max(first, std::min(last, MetresAlong(road, point))));
+    const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres(across);
+    // Who parks leaves a straight lane, or he would cut the bend before it.
+    const float wanted = std::max(MetresAlong(road, point), StartOfStraight(road, point) - behind);
+    const Vec3 foot = PointAlong(road, std::max(first, std::min(last, wanted)));
     const int next = PathHelper::NearestStretch(road, foot) + 1;
     const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));
     const Quat toLocal = Conjugate(Owner().Rotation());
@@ -331,7 +343,8 @@ int ParkingLineBuilder::CountPlacesBesideLane() {
     const std::vector<Vec3> road = parkingSourcePath->WaypointPositions();
     if (road.size() < 2) return count;
     constexpr float MostDrift = 1;  // metres that the row, which is straight, leaves a lane that bends
-    const float last = parkingSourcePath->GetPathLength() - LastMetres + 0.01f;
+    const bool across = std::abs(Dot(Settings().lineDirection, Settings().nodeDirection)) < 0.5f;
+    const float last = parkingSourcePath->GetPathLength() - LastMetres(across) + 0.01f;
     const auto endOf = [&](int place) {
         return GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1);
     };
