@@ -33,6 +33,7 @@ public:
     void ContinuePath(const Vec3& position);  // from the nearer end
     void RoundCustomPath();                   // corners become bends that vehicles can follow
     void WarnOfSharpBends() const;            // that stay so, or were not rounded
+    void OpenDeadEnds();                      // cars vanish at an end that leads nowhere, and at no other
     // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
     // line in the log, too near an end.
     RoadSegmentCreator* CutCustomPath(const Vec3& point);

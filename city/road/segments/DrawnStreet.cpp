@@ -81,6 +81,17 @@ void DrawnStreet::WarnOfSharpBends() const {
     }
 }
 
+void DrawnStreet::OpenDeadEnds() {
+    using enum TrafficNodeType;
+    if (!CustomPath()) return;
+    for (const int end : {0, 1}) {
+        TrafficNode& node = *segment_.TryToGetNode(end);
+        const bool leadsNowhere = node.HasLeftLanes() && !node.GetAnyPath(/*external=*/true);
+        if (node.trafficNodeType == (leadsNowhere ? Default : DestroyVehicle))
+            node.trafficNodeType = leadsNowhere ? DestroyVehicle : Default;
+    }
+}
+
 // The line to its new end, which it reaches along this direction.
 static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const Vec3& along) {
     constexpr float Lead = 2;  // metres; the last bend lies as far before it at least

@@ -3,6 +3,7 @@
 #include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -47,6 +48,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
         .ExternalSubNodes = externalSubNodes,
     };
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
+    for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->drawnStreet.OpenDeadEnds();
 }
 
 void RoadParent::ForceConnectSegments() {

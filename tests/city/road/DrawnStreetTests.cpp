@@ -127,6 +127,17 @@ TEST_F(DrawnStreets, ACutBehindACornerLeavesTheOthersAlone) {
     EXPECT_EQ(rest->TryToGetNode(1)->trafficNodeType, TrafficNodeType::TrafficPublicStop) << "the far end stays what it was";
 }
 
+TEST_F(DrawnStreets, CarsVanishOnlyAtAnEndThatLeadsNowhere) {
+    auto& placer = stage.Create("Placer").Add<RoadSegmentPlacer>();
+    placer.roadSnapPosition = false;
+    placer.AddRoadSegment("Crossroad1", {0, 0, -60});
+    Draw({{0, 0, -20}, {0, 0, 60}});
+    End(0).trafficNodeType = TrafficNodeType::DestroyVehicle;  // it was a dead end before
+    placer.Connect();
+    EXPECT_EQ(End(0).trafficNodeType, TrafficNodeType::Default);
+    EXPECT_EQ(End(1).trafficNodeType, TrafficNodeType::DestroyVehicle);
+}
+
 TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {
     for (const auto& [distance, removed] : {std::pair(0.0f, 4), {10.0f, 2}}) {
         Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 8}, {0, 0, 12}, {0, 0, 16}, {0, 0, 20}, {10, 0, 30}});
