@@ -5,6 +5,7 @@
 #include "engine/base/Random.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -23,6 +24,7 @@ COMPONENT(VirtualCamera) {
     field("turnsWithTarget", &T::turnsWithTarget).Help("The offset does, and the view while there is nothing to look at");
     field("damping", &T::damping).Range(0, 60).Unit("s").Help("In which it catches up with what it follows");
     field("obstacleLayers", Named<Layers::Names>(&T::obstacleLayers)).Help("What may not hide its target");
+    field("parkedLayers", Named<Layers::Names>(&T::parkedLayers)).Help("Bodies that may not hide it while they stand still");
 }
 
 COMPONENT(OrbitCamera) {
@@ -110,32 +112,51 @@ CameraPose VirtualCamera::Advance(float seconds) {
 
 constexpr float BackingOut = 0.8f;  // seconds
 
-// An obstacle pulls it in at once, and lets it out slowly. A wall at its side only takes it straight behind its target.
+// An obstacle pulls it in at once, and lets it out slowly.
 Vec3 VirtualCamera::PlaceFor(const Following& now) {
     const Vec3 wanted = now.Anchor + OffsetFrom(now.Target);
     if (obstacleLayers == 0) return wanted;
-    const auto pulled = [&](float reach, float free) {
-        return now.IsNew ? free : std::min(free, Lerp(reach, free, DampedShare(BackingOut, now.Seconds)));
-    };
     const Vec3 seen = lookAt ? lookAt->Position() : now.Target.Position();
     const Vec3 aside = turnsWithTarget ? now.Target.Rotation() * (Right * offset.x) : Zero;
-    constexpr float Gap = 0.1f;  // of the way to the side, or it would touch the wall from there on
-    if (aside != Zero)
-        shoulder_ = pulled(shoulder_, std::max(0.0f, FreeShare(seen, seen + aside * (1 + Gap)) * (1 + Gap) - Gap));
-    const Vec3 place = wanted - aside * (1 - shoulder_);
-    reach_ = pulled(reach_, FreeShare(seen, place));
+    Vec3 place = wanted;
+    if (aside != Zero) {
+        constexpr float OverHead = 0.35f;  // metres
+        ChooseShoulder(now, seen, aside);
+        place += now.Target.Up() * (OverHead * (1 - std::abs(shoulder_))) - aside * (1 - shoulder_);
+    }
+    const float free = FreeShare(seen, place);
+    reach_ = now.IsNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, now.Seconds)));
     return Lerp(seen, place, reach_);
+}
+
+// Beside a wall it looks over the other shoulder, and between two over the head: what its target faces stays in view.
+void VirtualCamera::ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside) {
+    constexpr float Gap = 0.1f;  // of the way to the side, or it would touch the wall from there on
+    const auto roomAt = [&](float side) {
+        return std::max(0.0f, FreeShare(seen, seen + aside * (side * (1 + Gap))) * (1 + Gap) - Gap);
+    };
+    constexpr float Enough = 0.6f, Patience = 0.5f;  // seconds: it is soon past a trunk
+    const float own = roomAt(1), other = own < 1 || shoulder_ < 0 ? roomAt(-1) : 1;
+    const bool isOver = shoulder_ < 0;
+    const bool wouldChange = isOver ? own >= 1 || other < std::min(own, Enough) : own < std::min(other, Enough);
+    wantsToChange_ = wouldChange ? wantsToChange_ + now.Seconds : 0;
+    const bool changes = wouldChange && (now.IsNew || wantsToChange_ > Patience);
+    const float wanted = changes != isOver ? -other : own;
+    shoulder_ = now.IsNew ? wanted : std::clamp(Lerp(shoulder_, wanted, DampedShare(BackingOut, now.Seconds)), -other, own);
 }
 
 Vec3 VirtualCamera::OffsetFrom(const SceneObject& target) { return turnsWithTarget ? target.Rotation() * offset : offset; }
 
 float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
-    constexpr float Radius = 0.2f;  // around the near plane
+    constexpr float Radius = 0.2f, Slow = 0.5f;  // around the near plane; m/s
     const float length = Distance(from, to);
-    const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
+    const QueryFilter obstacles{.Layers = obstacleLayers | parkedLayers, .Triggers = false, .WorldOf = follow.Get()};
     for (const Hit& hit : CastSphereAll(from, Radius, to - from, length, obstacles)) {
-        const bool isTarget = hit.Distance == 0;                                       // it touches that from the start
-        if (!isTarget && !hit.Collider->AttachedBody()) return hit.Distance / length;  // what can move is soon gone
+        const bool isTarget = hit.Distance == 0;  // it touches that from the start
+        const RigidBody* body = hit.Collider->AttachedBody();
+        const uint32_t layer = 1u << hit.Collider->Owner().Layer();
+        const bool stands = body ? (layer & parkedLayers) && Length(body->Velocity()) < Slow : (layer & obstacleLayers) != 0;
+        if (!isTarget && stands) return hit.Distance / length;
     }
     return 1;
 }

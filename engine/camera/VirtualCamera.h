@@ -24,7 +24,8 @@ public:
     Vec3 offset{0, 0, 0};          // from what it follows
     bool turnsWithTarget = false;  // the offset does, and so does the view while there is nothing to look at
     float damping = 0;             // seconds in which it catches up with what it follows
-    uint32_t obstacleLayers = 0;   // it comes closer while something on these hides its target
+    uint32_t obstacleLayers = 0;   // it comes closer while something on these hides its target,
+    uint32_t parkedLayers = 0;     // or a body on these that stands still: others are soon gone
 
     // In the next frame it stands at its target, and nothing is blended: for a target that was put elsewhere.
     virtual void Cut();
@@ -42,18 +43,20 @@ protected:
     virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
     virtual Vec3 PlaceFor(const Following& now);
     virtual Vec3 PointToLookAt(const SceneObject& seen) const { return seen.Position(); }
-    float FreeShare(const Vec3& from, const Vec3& to) const;  // of the way, until something on the obstacleLayers
+    float FreeShare(const Vec3& from, const Vec3& to) const;  // of the way, until an obstacle
 
 private:
     friend class CameraDirector;
     CameraPose Advance(float seconds);
+    void ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside);
 
     uint64_t switchedOn_ = 0;  // counts up over all cameras
     bool wantsCut_ = false;
     Ref<SceneObject> followed_;  // the next two hold for this one
     Vec3 anchor_{0, 0, 0};       // where it takes that to be
     float reach_ = 1;            // the share of its way out that obstacles leave it
-    float shoulder_ = 1;         // and the share of its way to the side
+    float shoulder_ = 1;         // and the share of its way to the side; below 0 it is at the other side
+    float wantsToChange_ = 0;    // seconds
 };
 
 // Circles what it follows, on a curve through three rings.

@@ -1,5 +1,6 @@
 #include "engine/camera/VirtualCamera.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 
@@ -80,6 +81,17 @@ TEST_F(Cameras, StayBeforeAWall) {
     Run(2);
     EXPECT_LT(Off({-5, 0, 0}), 0.01f);
     EXPECT_NEAR(eye.Forward().x, 1, 1e-4f);
+
+    SceneObject& car = stage.Create("Car");
+    car.SetPosition({-3, 0, 0});
+    car.Add<BoxCollider>();
+    auto& body = car.Add<RigidBody>();
+    body.SetKinematic(true);
+    Run(1);
+    EXPECT_LT(Off({-5, 0, 0}), 0.01f);
+    camera.parkedLayers = 1;
+    Run(0.1f);
+    EXPECT_LT(Off({-2.3f, 0, 0}), 0.02f);
 }
 
 TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
@@ -90,7 +102,12 @@ TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
     wall.SetPosition({0.9f, 0, 0});
     wall.Add<BoxCollider>().SetSize({1, 5, 20});
     stage.Frame();
-    EXPECT_LT(Off({0.1f, 0, -4}), 0.12f);
+    EXPECT_LT(Off({-0.7f, 0, -4}), 0.02f) << "it looks over the other shoulder";
+    SceneObject& second = stage.Create("Second wall");
+    second.SetPosition({-0.9f, 0, 0});
+    second.Add<BoxCollider>().SetSize({1, 5, 20});
+    Run(2);
+    EXPECT_LT(Off({0, 0.3f, -4}), 0.2f) << "it looks over the head";
     wall.SetPosition({2.9f, 0, 0});
     Run(10);
     EXPECT_LT(Off({0.7f, 0, -4}), 0.02f);
