@@ -73,13 +73,13 @@ SCREEN(MiniMap) {
 struct MapMark {
     Ref<ui::Image> Picture;
 
-    void Show(const NetworkComponent& of) const {
+    void Show(const SceneObject& of) const {
         const NetPlayer* middle = NetPlayer::LocalNetPlayer->Get();
-        const bool isHere = middle && middle->Place() == of.Place() && of.Owner().IsActive();
+        const bool isHere = middle && middle->Place() == NetworkPlace::Of(of) && of.IsActive();
         Picture->Owner().SetActive(isHere);
         if (!isHere) return;
         const float rim = (ui::Theme::Current().mapSize - ui::Theme::Current().iconSize) / 2;
-        const Vec2 place = MiniMap::OnMap(of.Owner().Position() - middle->Owner().Position());
+        const Vec2 place = MiniMap::OnMap(of.Position() - middle->Owner().Position());
         Picture->Owner().Get<ui::Rect>()->position = place / std::max(1.0f, glm::length(place) / rim);
     }
     void Remove() const {
@@ -102,7 +102,7 @@ struct PlayerMiniMapCircle : Component {
     }
     void OnLateFrame() override {
         const NetPlayer& player = *Owner().Get<NetPlayer>();
-        Mark.Show(player);
+        Mark.Show(Owner());
         if (player.isLocalPlayer()) Mark.Picture->Owner().SetLocalRotation(AngleAxis(-Owner().EulerAngles().y, Forward));
     }
     void OnDestroy() override { Mark.Remove(); }
@@ -110,22 +110,21 @@ struct PlayerMiniMapCircle : Component {
 COMPONENT(PlayerMiniMapCircle) {}
 
 // A thing that players look for.
-struct MiniMapMark : NetworkComponent {
+struct MiniMapMark : Component {
     std::string icon = "place";
     MapMark Mark;
 
     void OnStart() override {
         const MiniMap* map = GetStage().FindFirst<MiniMap>();
-        if (!map || !isClient()) return SetEnabled(false);
+        if (!map) return SetEnabled(false);
         Mark.Picture = ui::Box(*map->ground).Icon(icon);
     }
-    void OnLateFrame() override { Mark.Show(*this); }
+    void OnLateFrame() override { Mark.Show(Owner()); }
     void OnDisable() override {
         if (Mark.Picture) Mark.Picture->Owner().SetActive(false);
     }
     void OnDestroy() override { Mark.Remove(); }
 };
 COMPONENT(MiniMapMark) { field("icon", &MiniMapMark::icon); }
-NETWORKED(MiniMapMark, "MiniMapMark") {}
 
 }  // namespace game
