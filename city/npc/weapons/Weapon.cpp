@@ -1,7 +1,9 @@
 #include "city/npc/Weapon.h"
 
 #include "city/core/RandomHelper.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/sound/ISoundService.h"
+#include "engine/entities/World.h"
 #include "engine/render/Effects.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -47,6 +49,9 @@ bool Weapon::TryToShoot(const Vec3& direction) {
     if (bulletFactory_) bulletFactory_->SpawnBullet(direction, firePoint->Position(), bulletType, FactionType);
     if (flash_) flash_->Play();
     Play(shotSound.Get());
+    // A player's shots are a danger that goes along with him.
+    World* world = FactionType == FactionType::Player ? nullptr : World::FindDefault();
+    if (world) AreaTriggerUtils::CreateScaryTrigger(*world, firePoint->Position());
     return CanShoot();
 }
 
