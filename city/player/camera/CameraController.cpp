@@ -1,8 +1,11 @@
 #include "city/player/CameraController.h"
 
+#include "city/core/Components.h"
+#include "city/core/HybridEntity.h"
 #include "city/player/InputServices.h"
 #include "engine/base/Log.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -109,10 +112,19 @@ static void Aim(VirtualCamera& camera, SceneObject* target) {
     camera.lookAt = camera.turnsWithTarget && camera.offset == Zero ? nullptr : target;
 }
 
+// Whatever stands high before the player thins out, and so would the roof of his own lorry.
+static bool IsLorry(SceneObject& actor) {
+    constexpr float Headroom = 2.2f;  // metres
+    auto* car = actor.Get<IHybridEntityRef>();
+    const World* world = car ? World::FindDefault() : nullptr;
+    const auto* bounds = world ? world->Entities().TryGet<BoundsComponent>(car->RelatedEntity()) : nullptr;
+    return bounds && bounds->Center.y + bounds->Size.y / 2 > Headroom;
+}
+
 bool CameraController::SetTarget(SceneObject* newActor) {
     if (!newActor) return false;
     if (activeCamera_) Aim(*activeCamera_, newActor);
-    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = newActor;
+    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = IsLorry(*newActor) ? nullptr : newActor;
     return true;
 }
 
