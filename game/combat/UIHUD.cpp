@@ -4,6 +4,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/combat/Health.h"
 #include "game/screens/Attention.h"
+#include "game/screens/Money.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -34,7 +35,7 @@ void UIHUD::OnFrame() {
     if (!health) return;
     const int32_t now = health->isDeath ? 0 : *health->currentHealth;
     healthSlider->fill = static_cast<float>(now) / Health::maxHealth;
-    if (const NetPlayer* player = health->Owner().Get<NetPlayer>()) fundsText->text = fmt::format("${}", player->funds);
+    if (const NetPlayer* player = health->Owner().Get<NetPlayer>()) fundsText->text = MoneyText(player->funds);
     healthText->text = fmt::format("Health: {}/{}", now, Health::maxHealth);
 }
 

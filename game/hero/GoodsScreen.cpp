@@ -5,6 +5,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/screens/Attention.h"
+#include "game/screens/Money.h"
 
 namespace game {
 
@@ -46,7 +47,7 @@ SCREEN(GoodsScreen) {
 
 void GoodsScreen::OnFrame() { panel->SetShown(Attention::IsScreenFree()); }
 
-void GoodsScreen::ShowCash(int32_t cash) { UI_Money->text = fmt::format("{}$", cash); }
+void GoodsScreen::ShowCash(int32_t cash) { UI_Money->text = MoneyText(cash); }
 
 void GoodsScreen::ShowDrug(DrugType drug, int32_t count) {
     Drug* const listed = RowOf(drug);

@@ -13,6 +13,7 @@
 #include "game/property/PlaceableObject.h"
 #include "game/property/PlacementModule.h"
 #include "game/property/PropertyArea.h"
+#include "game/screens/Money.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
 
@@ -161,7 +162,7 @@ std::string BSystem::WhyNot() const {
     const PlaceableSO& kind = *currentPlaceableSO;
     if (!player_->propertyArea || !player_->propertyArea->Contains(position)) return WhereToBuild();
     if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_) return "Aim at the edge of a floor";
-    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return fmt::format("It costs ${}", kind.price);
+    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (kind.CheckBox(position, rotation, obstacles, player_->Owner())) return "Something is in the way";
     return {};
 }
@@ -178,10 +179,11 @@ void BSystem::ShowKeys() const {
     if (!currentPlaceableSO) return;
     const PlaceableSO& kind = *currentPlaceableSO;
     const int32_t funds = player_->Owner().Get<NetPlayer>()->funds;
-    chosen->text = editTarget_ ? kind.uniqueName : fmt::format("{}, ${} of ${}", kind.uniqueName, kind.price, funds);
+    chosen->text =
+        editTarget_ ? kind.uniqueName : fmt::format("{}, {} of {}", kind.uniqueName, MoneyText(kind.price), MoneyText(funds));
     placeKey->text = editTarget_ ? "Put it down" : "Build it";
     menuKey->Owner().Parent()->SetActive(!editTarget_);
-    escapeKey->text = editTarget_ ? fmt::format("Sell it for ${}", kind.sellPrice) : "Done";
+    escapeKey->text = editTarget_ ? "Sell it for " + MoneyText(kind.sellPrice) : "Done";
 }
 
 void BSystem::OnFrame() {

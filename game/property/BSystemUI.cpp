@@ -4,6 +4,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/property/BSystem.h"
 #include "game/property/PlacementModule.h"
+#include "game/screens/Money.h"
 #include "game/screens/UICategory.h"
 #include "game/world/NetPlayer.h"
 
@@ -73,7 +74,7 @@ void BSystemUI::OnFrame() {
     if (attention_.IsCovered() || attention_.WasPressed(Key::X) || attention_.WasPressed(Key::Escape)) return SetActive(false);
     const BSystem& hands = *Ref(Owner().Get<BSystem>());
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
-    if (player) accountInfoText->text = fmt::format("Funds: {}$", player->funds);
+    if (player) accountInfoText->text = "Funds: " + MoneyText(player->funds);
     clearPlaceableButton->interactable = static_cast<bool>(hands.currentPlaceableSO);
     ground->text = hands.WhereToBuild() + ".";
 }

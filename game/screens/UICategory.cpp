@@ -2,6 +2,7 @@
 
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
+#include "game/screens/Money.h"
 
 namespace game {
 
@@ -37,7 +38,7 @@ void UICategory::AddOption(const std::string& name, std::string text, Typeface f
 void UICategory::AddItem(const std::string& name, const Ref<const SceneObject>& picture, int32_t price) {
     if (options_.contains(name)) return;
     const ui::Box row(AddRow(name, name, /*isItem=*/true));
-    row.Number(fmt::format("{}$", price));
+    row.Number(MoneyText(price));
     row.Slot().picture->model = picture;
 }
 

@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "game/screens/Money.h"
 #include "game/trade/PlayerInteractionModule.h"
 #include "game/trade/UIPlayerInventory.h"
 #include "game/world/NetPlayer.h"
@@ -38,7 +39,7 @@ void ShopItem::SetUpItem(ItemSO& kind) {
     itemNameText->text = kind.stackSize > 1 ? fmt::format("{} x{}", kind.uniqueName, kind.stackSize) : kind.uniqueName;
     itemRarityText->text = ConfigurationSO::NameOf(kind.rarity);
     itemRarityText->color = ConfigurationSO::Instance().ColorOf(kind.rarity).value_or(itemRarityText->color);
-    itemPriceText->text = fmt::format("{}$", kind.price);
+    itemPriceText->text = MoneyText(kind.price);
     itemImage->model = kind.modelPrefab;
 }
 
@@ -119,7 +120,7 @@ void ItemShop::OnFrame() {
     const UIPlayerInventory* things = UIPlayerInventory::Instance->Get();
     if (!player || player->IsDead() || attention_.WasPressed(Key::E) || attention_.WasPressed(Key::Escape)) return Close();
     page->SetShown(!things || !things->IsOpen());
-    funds->text = fmt::format("${}", player->funds);
+    funds->text = MoneyText(player->funds);
     for (const Ref<ShopItem>& row : rows_) {
         const ui::Tone tone = row->itemSO->price > player->funds ? ui::Tone::Bad : ui::Tone::Accent;
         row->itemPriceText->color = ui::Theme::Current().Of(tone);

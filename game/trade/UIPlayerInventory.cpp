@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "game/screens/Money.h"
 #include "game/trade/UISlot.h"
 #include "game/world/NetPlayer.h"
 
@@ -90,7 +91,7 @@ void UIPlayerInventory::OnFrame() {
     if (!IsOpen() && canOpen && Attention::WasPressedToOpen(Key::Tab)) Open();
     else if (!canOpen || IsAskedToClose()) Close();
     if (!IsOpen()) return;
-    funds->text = fmt::format("${}", player->funds);
+    funds->text = MoneyText(player->funds);
     Refresh(*things_);
 }
 
@@ -133,7 +134,7 @@ void UIPlayerInventory::Describe(const ItemSlot& slot) {
     tooltipRarity->color = rarity.value_or(tooltipRarity->color);
     if (!sell_) tooltipText->text = slot.TooltipText();
     else if (*pointedAt_ < Inventory::SpecialSlots) tooltipText->text = "Not for sale while in use";
-    else tooltipText->text = fmt::format("Sells for ${}", kind->PriceFor(slot.amount));
+    else tooltipText->text = "Sells for " + MoneyText(kind->PriceFor(slot.amount));
     tooltip->Owner().Get<ui::Rect>()->MoveBeside(slots_[static_cast<size_t>(*pointedAt_)]->Owner());
 }
 

@@ -104,7 +104,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         click "Close"
         see "Server Count: ")";
     const std::string lookAround = R"(
-        see "$440"
+        see "440$"
         press Tab
         mouse "Slot 4"
         see "Birthday cake")";
@@ -125,7 +125,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         Do("accounts", anna, SignUp("Anna"));
         Arrive(*this, anna, MakeAWorld);
         Do("stand", anna, ToTheStand);
-        Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"\npress E\ngone \"Food\"");
+        Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\npress E\ngone \"Food\"");
         Do("cars", anna, ToTheWheel);
         anna.Signal(SIGTERM);
         ExpectEnd("a window that is closed at the wheel", anna, 128 + SIGTERM);
@@ -159,13 +159,13 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
     Do("accounts", anna, SignUp("Anna"));
     Arrive(*this, anna, MakeAWorld);
     Do("stand", anna, ToTheStand);
-    Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"$440\"\nwait 10");  // so often the server saves
+    Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\nwait 10");  // so often the server saves
 
     Kill(The("world"));
     Do("a killed game server", anna, "wait 8\nsee \"The connection has ended\"\nclick \"Close\"");
     ServeWorlds(*this, master);
     Arrive(*this, anna, MakeAWorld);
-    Do("a killed game server", anna, "see \"$440\"");
+    Do("a killed game server", anna, "see \"440$\"");
 
     Kill(The("master"));
     Do("a killed master server", anna, "wait 12\npress T\ntype \"Is anybody there?\"\npress Return\nsee \"Anna: Is any\"");
@@ -182,7 +182,7 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
         click "Close"
         see "Server Count: ")");
     Arrive(*this, anna, MakeAWorld);
-    Do("a killed master server", anna, "see \"$440\"");
+    Do("a killed master server", anna, "see \"440$\"");
 }
 
 }  // namespace
