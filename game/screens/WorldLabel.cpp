@@ -7,6 +7,7 @@ namespace game {
 
 COMPONENT(WorldLabel) {
     field("text", &WorldLabel::text).Help("What it says at first; <color=red> and </color> count");
+    field("givesWay", &WorldLabel::givesWay).Help("It is left out where the words of somebody nearer would lie over it");
     field("label", &WorldLabel::label).Hidden();
 }
 
@@ -19,6 +20,7 @@ SCREEN(WorldLabel) {
     self.label = plate.Paragraph(self.text);
     self.label->align = ui::Align::Center;
     self.label->hasColorMarks = true;
+    plate.Object().Parent()->Get<ui::Canvas>()->givesWay = self.givesWay;
 }
 
 }  // namespace game

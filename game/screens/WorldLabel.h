@@ -13,7 +13,8 @@ namespace game {
 // player's goes through ui::Harmless.
 class WorldLabel final : public Component {
 public:
-    std::string text;  // at first
+    std::string text;       // at first
+    bool givesWay = false;  // to the words of somebody nearer, which would lie over its own
     Ref<ui::Label> label;
 };
 

@@ -12,6 +12,7 @@ COMPONENT(Canvas) {
     field("isInWorld", &Canvas::isInWorld);
     field("fullSizeDistance", &Canvas::fullSizeDistance).Range(0.01, 10000).Unit("m");
     field("worldScaleRange", &Canvas::worldScaleRange).Range(0, 100);
+    field("givesWay", &Canvas::givesWay);
 }
 
 COMPONENT(Rect) {

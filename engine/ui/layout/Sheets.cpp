@@ -36,6 +36,27 @@ bool Update(Canvas& canvas) {
     return view.has_value();
 }
 
+Area WordsOf(const Canvas& canvas) {
+    Area words;
+    for (const Node& node : canvas.GetSheet().Nodes()) {
+        const Area seen = node.Words && node.Opacity > 0 ? node.Visible() : Area();
+        if (seen.IsEmpty()) continue;
+        words = words.IsEmpty() ? seen : Area{glm::min(words.Low, seen.Low), glm::max(words.High, seen.High)};
+    }
+    return words;
+}
+
+void LeaveOutCovered(std::vector<Canvas*>& fromTheBack) {
+    std::vector<Area> taken;
+    for (size_t i = fromTheBack.size(); i-- > 0;) {
+        if (!fromTheBack[i]->givesWay) continue;
+        const Area words = WordsOf(*fromTheBack[i]);
+        if (std::ranges::all_of(taken, [&](const Area& nearer) { return nearer.Within(words).IsEmpty(); }))
+            taken.push_back(words);
+        else fromTheBack.erase(fromTheBack.begin() + static_cast<ptrdiff_t>(i));
+    }
+}
+
 }  // namespace
 
 Area WholeScreen() { return {{0, 0}, Vec2(Screen::Size())}; }
@@ -68,6 +89,7 @@ std::vector<Canvas*> LaidOutCanvases() {
     for (Component* component : *TypeInfo::Of<Canvas>().Living) shown.push_back(static_cast<Canvas*>(component));
     std::erase_if(shown, [](Canvas* canvas) { return !Update(*canvas); });
     std::ranges::sort(shown, LiesBehind);
+    LeaveOutCovered(shown);
     return shown;
 }
 

@@ -118,6 +118,22 @@ TEST_F(Layouts, ACanvasInTheWorldFollowsTheCameraAndLiesBehindTheScreens) {
     EXPECT_EQ(WhyNotClickable(enter.Owner()), "is not on the screen");
 }
 
+TEST_F(Layouts, WordsInTheWorldGiveWayToThoseOfSomebodyNearer) {
+    stage.Create("Camera").Add<SceneCamera>().Owner().SetTag("MainCamera");
+    const auto say = [&](const char* words, const Vec3& place) {
+        SceneObject& speaker = stage.Create("Speaker");
+        speaker.SetPosition(place);
+        const Box bubble = ScreenBuilder(speaker).InWorld();
+        bubble.Text(words);
+        bubble.Object().GetInParents<Canvas>()->givesWay = true;
+    };
+    say("behind", {0.5f, 0, 30});
+    say("in front", {0, 0, 20});
+    say("aside", {10, 0, 30});
+    Frames(60);  // they fade in
+    EXPECT_THAT(TextsOnScreen(), ElementsAre("aside", "in front"));
+}
+
 TEST_F(Layouts, FaultsAreNamed) {
     Label& label = Add(canvas, {40, 30}).Owner().Add<Label>();
     label.text = "Far too long";
