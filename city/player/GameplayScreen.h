@@ -3,6 +3,7 @@
 #include "city/npc/Weapon.h"
 #include "city/player/Components.h"
 #include "city/player/InputServices.h"
+#include "engine/ui/HurtFlash.h"
 
 namespace engine {
 class EntityManager;
@@ -137,6 +138,7 @@ private:
     Ref<PlayerActorTracker> playerActorTracker_;
     Ref<PlayerSession> playerSession_;
     Ref<ISceneService> sceneService_;
+    ui::HurtFlash hurt_;
     bool hasEnded_ = false;
 };
 

@@ -1,6 +1,7 @@
 #include "game/combat/UIHUD.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/combat/Health.h"
 #include "game/screens/Attention.h"
@@ -34,6 +35,7 @@ void UIHUD::OnFrame() {
     panel->SetShown(health && Attention::IsScreenFree());
     if (!health) return;
     const int32_t now = health->isDeath ? 0 : *health->currentHealth;
+    hurt_.Watch(now, GetStage().Time.Now().Delta);
     healthSlider->fill = static_cast<float>(now) / Health::maxHealth;
     if (const NetPlayer* player = health->Owner().Get<NetPlayer>()) fundsText->text = MoneyText(player->funds);
     healthText->text = fmt::format("Health: {}/{}", now, Health::maxHealth);

@@ -2,6 +2,7 @@
 
 #include "engine/base/Peer.h"
 #include "engine/scene/SceneObject.h"
+#include "engine/ui/HurtFlash.h"
 #include "game/Game.h"
 
 #include <optional>
@@ -28,6 +29,9 @@ public:
 
     void OnCreate() override { *Instance = this; }
     void OnFrame() override;
+
+private:
+    ui::HurtFlash hurt_;
 };
 
 }  // namespace game

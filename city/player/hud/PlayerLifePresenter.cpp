@@ -43,6 +43,7 @@ void PlayerLifePresenter::OnFrame() {
     if (!player || !player->WorldNpcRef || hasEnded_) return;
     const int left = player->WorldNpcRef->CurrentHealth();
     health->text = std::to_string(left);
+    hurt_.Watch(left, GetStage().Time.Now().Delta);
     hasEnded_ = left <= 0;
     if (hasEnded_) StartRoutine(End());
 }
