@@ -39,6 +39,8 @@ private:
 // scripts rest.
 class HybridCarHealth : public CarHealthBase {
 public:
+    HybridCarHealth() { hideTime = 10; }  // as long as the wrecks of entities burn
+
     int CurrentHealth() const override;
     void OnCreate() override;
 

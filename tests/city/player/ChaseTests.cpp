@@ -139,7 +139,7 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>())
         dead += officer->id == NpcId::PoliceMan && !officer->IsAlive();
     EXPECT_EQ(dead, 3);
-    chase.City.Run(2.9);
+    chase.City.Run(9.9);
     EXPECT_FALSE(chase.IsHeard(*wreck) || wails(*wreck));
     EXPECT_EQ(chase.Cars().size(), 3);
     chase.City.Run(0.2);
@@ -162,7 +162,7 @@ TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
     ASSERT_TRUE(health);
     const Entity car = health->Owner().Get<CarEntityAdapter>()->RelatedEntity();
     health->TakeDamage(100);
-    chase.City.Run(2.9);
+    chase.City.Run(9.9);
     EXPECT_TRUE(health->Owner().IsActiveInHierarchy());
     EXPECT_TRUE(chase.City.Entities().Exists(car));
     chase.City.Run(0.2);

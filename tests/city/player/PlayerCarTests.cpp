@@ -116,7 +116,7 @@ TEST(PlayerCars, OfTheHybridWorldCanBeShotButBurnOnlyOnceTheyAreLeft) {
     thief.City.Run(0.1);
     thief.GetOut();
     EXPECT_EQ(shoot(car, 1), 0);
-    thief.City.Run(2.9);
+    thief.City.Run(9.9);
     EXPECT_TRUE(entities.Exists(car)) << "it burns";
     thief.City.Run(0.3);
     EXPECT_FALSE(entities.Exists(car));
