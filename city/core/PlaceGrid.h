@@ -15,9 +15,14 @@ namespace city {
 class PlaceCells {
 public:
     // Makes as many cells as so many things need. They cover a square, and beyond it their numbers begin anew.
-    void Fit(size_t things);
-    uint32_t CellAt(const Vec3& position) const { return NumberOf(IndexOf(position.x), IndexOf(position.z)); }
-    void Arrange(std::span<const uint32_t> cells) { sort_.Arrange(cells, static_cast<uint32_t>(side_ * side_)); }
+    template <typename F>
+    void Arrange(size_t things, const F& positionOf) {
+        Fit(things);
+        sort_.Arrange(things, static_cast<uint32_t>(side_ * side_), [&](size_t i) {
+            const Vec3& position = positionOf(i);
+            return NumberOf(IndexOf(position.x), IndexOf(position.z));
+        });
+    }
     const std::vector<uint32_t>& Order() const { return sort_.Order(); }  // the index of the thing at each place
 
     // Calls visit(first, last) for the places of all cells that a rectangle touches, row by row, until it returns true. Other
@@ -43,6 +48,7 @@ public:
     }
 
 private:
+    void Fit(size_t things);
     uint32_t NumberOf(int x, int z) const { return (z & (side_ - 1)) * side_ + (x & (side_ - 1)); }
 
     int side_ = 1;  // in cells, a power of two
@@ -56,15 +62,15 @@ template <typename T>
 class PlaceGrid {
 public:
     void File(std::span<const T> things) {
-        cells_.Fit(things.size());
-        cellOf_.resize(things.size());
-        ForAll([&](size_t i) { cellOf_[i] = cells_.CellAt(things[i].Position); });
-        cells_.Arrange(cellOf_);
+        cells_.Arrange(things.size(), [&](size_t i) -> const Vec3& { return things[i].Position; });
         things_.resize(things.size());
         spots_.resize(things.size());
-        ForAll([&](size_t place) {
-            things_[place] = things[cells_.Order()[place]];
-            spots_[place] = {things_[place].Position.x, things_[place].Position.z};
+        constexpr size_t PartSize = 1024;
+        Workers::Shared().Run(static_cast<int>((things.size() + PartSize - 1) / PartSize), [&](int part) {
+            for (size_t place = part * PartSize; place < std::min((part + 1) * PartSize, things.size()); ++place) {
+                things_[place] = things[cells_.Order()[place]];
+                spots_[place] = {things_[place].Position.x, things_[place].Position.z};
+            }
         });
     }
 
@@ -92,14 +98,6 @@ public:
     bool IsEmpty() const { return things_.empty(); }
 
 private:
-    template <typename F>
-    void ForAll(F&& work) const {
-        constexpr size_t PartSize = 1024;
-        const size_t count = cellOf_.size();
-        Workers::Shared().Run(static_cast<int>((count + PartSize - 1) / PartSize), [&](int part) {
-            for (size_t i = part * PartSize; i < std::min((part + 1) * PartSize, count); ++i) work(i);
-        });
-    }
     template <typename Test, typename F>
     bool Find(const Vec3& low, const Vec3& high, const Test& test, F&& visit) const {
         return !IsEmpty() && cells_.Visit(low, high, [&](uint32_t first, uint32_t last) {
@@ -110,9 +108,8 @@ private:
     }
 
     PlaceCells cells_;
-    std::vector<uint32_t> cellOf_;  // by index
-    std::vector<T> things_;         // cell by cell
-    std::vector<Vec2> spots_;       // where they are on the ground: few bytes, which are enough to reject most of them
+    std::vector<T> things_;    // cell by cell
+    std::vector<Vec2> spots_;  // where they are on the ground: few bytes, which are enough to reject most of them
 };
 
 }  // namespace city

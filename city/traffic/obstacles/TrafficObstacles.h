@@ -105,7 +105,6 @@ private:
         uint32_t Index;
         friend auto operator<=>(const Sorted&, const Sorted&) = default;
     };
-    std::vector<uint32_t> paths_;  // of each car in the list; the last one is for those without a path
     engine::BucketSort sort_;
     std::vector<Sorted> sorted_;
     std::vector<uint32_t> slots_;  // of each car in the list

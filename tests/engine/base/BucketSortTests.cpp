@@ -22,10 +22,10 @@ TEST(BucketSort, KeepsTheOrderWithinABucketWithAnyThreads) {
             std::vector<uint32_t> buckets(count), order(count);
             for (uint32_t& bucket : buckets) bucket = static_cast<uint32_t>(random.NextInt(0, Buckets));
             std::iota(order.begin(), order.end(), 0);
-            const auto bucketOf = [&](uint32_t thing) { return buckets[thing]; };
+            const auto bucketOf = [&](size_t thing) { return buckets[thing]; };
             std::ranges::stable_sort(order, {}, bucketOf);
 
-            sort.Arrange(buckets, Buckets);
+            sort.Arrange(count, Buckets, bucketOf);
             ASSERT_EQ(sort.Order(), order);
             ASSERT_EQ(sort.Starts().size(), Buckets + 1);
             for (uint32_t bucket = 0; bucket <= Buckets; ++bucket)
