@@ -4,6 +4,8 @@
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
+#include <new>
+
 namespace city {
 
 namespace {
@@ -70,16 +72,16 @@ struct NpcHashMapSystem : System {
                 course = CourseTo(Flat(aim - place.Position), speed, course);
                 if (roundsCar) leeway = LeewayBefore(aim, destination->Value, speed, course.Seconds);
             }
-            // Written at once, since a cache line that is read while it is being written has to wait.
-            found_[at.Index] = {.Entity = at.Self,
-                                .Position = place.Position,
-                                .FactionType = faction ? faction->Value : FactionType::All,
-                                .ColliderRadius = collider ? collider->Radius : 0,
-                                .IsObstacle = IsObstacle(npc.Type, state),
-                                .IsCharacter = IsCharacter(npc.Type),
-                                .Velocity = course.Velocity,
-                                .SecondsToAim = course.Seconds,
-                                .Leeway = leeway};
+            // Built in place: a copy would be read in other pieces than it was written in, and has to wait for that.
+            new (&found_[at.Index]) NpcHashEntityComponent{.Entity = at.Self,
+                                                           .Position = place.Position,
+                                                           .FactionType = faction ? faction->Value : FactionType::All,
+                                                           .ColliderRadius = collider ? collider->Radius : 0,
+                                                           .IsObstacle = IsObstacle(npc.Type, state),
+                                                           .IsCharacter = IsCharacter(npc.Type),
+                                                           .Velocity = course.Velocity,
+                                                           .SecondsToAim = course.Seconds,
+                                                           .Leeway = leeway};
         });
         filed_.File(found_);
     }

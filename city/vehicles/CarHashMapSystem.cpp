@@ -3,6 +3,8 @@
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
+#include <new>
+
 namespace city {
 
 // Files every car, driven, parked or wrecked.
@@ -20,12 +22,15 @@ struct CarHashMapSystem : System {
         cars_.Parallel([&](Step at, const BoundsComponent& bounds, const LocalToWorld& place, const CarModelComponent* model,
                            const VelocityComponent* velocity, const HealthComponent* health,
                            const FactionTypeComponent* faction) {
-            CarHashEntityComponent& car = found_[at.Index];
-            car = {.Entity = at.Self, .Position = place.Position, .Rotation = place.Rotation, .BoundsSize = bounds.Size};
-            if (model) car.CarModel = model->Value;
-            if (velocity) car.Velocity = velocity->Value;
-            if (health) car.Health = health->Value;
-            if (faction) car.FactionType = faction->Value;
+            // Built in place: a copy would be read in other pieces than it was written in, and has to wait for that.
+            new (&found_[at.Index]) CarHashEntityComponent{.Entity = at.Self,
+                                                           .CarModel = model ? model->Value : -1,
+                                                           .Position = place.Position,
+                                                           .Rotation = place.Rotation,
+                                                           .BoundsSize = bounds.Size,
+                                                           .Velocity = velocity ? velocity->Value : Zero,
+                                                           .Health = health ? health->Value : -1,
+                                                           .FactionType = faction ? faction->Value : FactionType::All};
         });
         grid_.File(found_);
     }

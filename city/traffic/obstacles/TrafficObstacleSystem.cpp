@@ -9,14 +9,18 @@
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
+#include <new>
+
 namespace city {
 
 using namespace TrafficObstacleUtils;
 
-static uint8_t StatesOf(const TrafficStateComponent& state, bool hasObstacle, const TrafficLightDataComponent& light,
-                        float distanceToEnd) {
+static uint8_t StatesOf(const TrafficStateComponent& state, bool hasDriver, bool isAtPlace, bool hasObstacle,
+                        const TrafficLightDataComponent& light, float distanceToEnd) {
     uint8_t states = 0;
     if (state.IsIdle()) states |= CarHashData::IsIdle;
+    if (state.IsIdle() && isAtPlace) states |= CarHashData::ParkingCar;
+    if (!hasDriver) states |= CarHashData::IsAbandoned | CarHashData::IsIdle;
     if (hasObstacle) states |= CarHashData::HasObstacle;
     if (state.TrafficLightCarState == TrafficLightCarState::InRangeAndInitialized) states |= CarHashData::InRangeOfSemaphore;
     // A red light beyond the end of its path does not keep the car from the gate there.
@@ -38,13 +42,11 @@ static Vec3 HeadingOfWreck(const CarHashData& wreck, std::span<const RouteNodeDa
 struct TrafficObstacleSystem : System {
     Query<TrafficObstacleComponent, const TrafficPathComponent, const TrafficDestinationComponent, const LocalTransform,
           const BoundsComponent, const SpeedComponent, const TrafficStateComponent, const TrafficLightDataComponent,
-          const TrafficSettingsComponent, Maybe<const TrafficNpcObstacleComponent>,
-          Maybe<const TrafficRaycastObstacleComponent>, On<TrafficTag>>
+          const TrafficSettingsComponent, Maybe<const HasDriverTag>, Maybe<const TrafficNodeLinkedComponent>,
+          Maybe<const TrafficNpcObstacleComponent>, Maybe<const TrafficRaycastObstacleComponent>, On<TrafficTag>>
         cars_{Required};
     template <typename... Terms>
     using Marked = Query<const TrafficPathComponent, On<TrafficTag>, Terms...>;
-    Marked<On<TrafficNodeLinkedComponent, TrafficIdleTag>> parked_;
-    Marked<Absent<HasDriverTag>> driverless_;
     Marked<On<CarIgnitionStartedTag>, Absent<CarEngineStartedTag>> starting_;
     Marked<NotOn<AliveTag>> wrecks_;
     Marked<On<TrafficWagonComponent>> wagons_;
@@ -142,9 +144,11 @@ struct TrafficObstacleSystem : System {
                            const TrafficDestinationComponent& to, const LocalTransform& place, const BoundsComponent& bounds,
                            const SpeedComponent& speed, const TrafficStateComponent& state,
                            const TrafficLightDataComponent& light, const TrafficSettingsComponent& settings,
+                           const HasDriverTag* driver, const TrafficNodeLinkedComponent* parking,
                            const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
             const bool isHeld = IsHeldBy(people, cast);
-            onPaths_.Car(at.Index) = {
+            // Built in place: a copy would be read in other pieces than it was written in, and has to wait for that.
+            new (&onPaths_.Car(at.Index)) CarHashData{
                 .Position = place.Position,
                 .Speed = speed.Value,
                 .Forward = place.Forward(),
@@ -156,20 +160,19 @@ struct TrafficObstacleSystem : System {
                 .NextPathIndex = to.NextGlobalPathIndex,
                 .LocalPathNodeIndex = static_cast<int16_t>(path.LocalPathNodeIndex),
                 .Priority = static_cast<int8_t>(path.Priority),
-                .States = StatesOf(state, obstacle.ObstacleEntity || isHeld, light, to.DistanceToEndOfPath)};
-            onPaths_.Details(at.Index) = {.Destination = to.Destination,
-                                          .PathIndex = path.CurrentGlobalPathIndex,
-                                          .CurrentNodeIndex = to.CurrentNode.Index,
-                                          .DestinationNodeIndex = to.DestinationNode.Index,
-                                          .Horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value),
-                                          .RayObstacleEntity = cast ? cast->ObstacleEntity : Entity(),
-                                          .IsHeld = isHeld,
-                                          .IgnoreType = obstacle.IgnoreType,
-                                          .Told = &obstacle};
+                .States = StatesOf(state, driver, parking, obstacle.ObstacleEntity || isHeld, light, to.DistanceToEndOfPath)};
+            new (&onPaths_.Details(at.Index))
+                CarHashDetails{.Destination = to.Destination,
+                               .PathIndex = path.CurrentGlobalPathIndex,
+                               .CurrentNodeIndex = to.CurrentNode.Index,
+                               .DestinationNodeIndex = to.DestinationNode.Index,
+                               .Horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value),
+                               .RayObstacleEntity = cast ? cast->ObstacleEntity : Entity(),
+                               .IsHeld = isHeld,
+                               .IgnoreType = obstacle.IgnoreType,
+                               .Told = &obstacle};
         });
-        Mark(parked_, CarHashData::ParkingCar);
         Mark(starting_, CarHashData::IsIdle);
-        Mark(driverless_, CarHashData::IsAbandoned | CarHashData::IsIdle);
         wrecks_.Each(
             [&](Entity car, const TrafficPathComponent& path) { FileAsWreck(graph, car, path.CurrentGlobalPathIndex); });
         Mark(wagons_, CarHashData::IsLed);
