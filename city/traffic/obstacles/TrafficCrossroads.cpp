@@ -74,7 +74,7 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     const auto cars = road.Cars.On(gate.Path);
     const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
     if (first == cars.end() || first->HasState(CarHashData::IsAbandoned)) {
-        gate = {.Path = gate.Path};
+        if (gate.Car) gate = {.Path = gate.Path};  // most gates have no car, and stay as they are
         return;
     }
     if (gate.Car != first->Entity) gate = {.Path = gate.Path, .Car = first->Entity};

@@ -83,7 +83,7 @@ public:
         constexpr float Longest = 150;  // of the ground that it searches, whatever the speed is
         TrafficNpcObstacleComponent found;
         people.Around(low_ - Approach, glm::min(low_ + Longest, high_ + Approach), [&](const NpcHashEntityComponent& person) {
-            if (person.IsObstacle) found.Room = std::min(found.Room, RoomBefore(person));
+            if (person.IsObstacle && ComesNear(person)) found.Room = std::min(found.Room, RoomBefore(person));
         });
         found.HasObstacle = found.Room < 0;
         return found;
@@ -104,6 +104,15 @@ private:
         const Vec3 near = strip.Origin + strip.Ahead * strip.Begin, far = strip.Origin + strip.Ahead * strip.End;
         low_ = glm::min(low_, glm::min(near, far) - strip.HalfWidth);
         high_ = glm::max(high_, glm::max(near, far) + strip.HalfWidth);
+    }
+
+    // Most people walk along the street. The box around all strips rules them out sooner than each strip would.
+    bool ComesNear(const NpcHashEntityComponent& person) const {
+        constexpr float Rounding = 0.1f;
+        const Vec3 way = person.Velocity * std::min(Foresight, person.SecondsToAim);
+        const Vec3 low = person.Position + glm::min(way, Zero), high = person.Position + glm::max(way, Zero);
+        const float leeway = person.Leeway + Rounding;
+        return low.x < high_.x + leeway && high.x > low_.x - leeway && low.z < high_.z + leeway && high.z > low_.z - leeway;
     }
 
     float RoomBefore(const NpcHashEntityComponent& person) const {
