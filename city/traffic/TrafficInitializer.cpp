@@ -164,7 +164,7 @@ constexpr Row trafficSystems[] = {
 
     Row::When<TrafficCollisionEventSystem>([](auto& on) { return on.HasCollisions(); }),
     Row::When<TrafficCollisionStateSystem>([](auto& on) { return on.HasCollisions(); }),
-    Row::When<TrafficSceneCollisionSystem>([](auto& on) { return !on.Settings.PellowSimulation(); }),
+    Row::When<TrafficSceneCollisionSystem>([](auto& on) { return !on.Settings.PellowSimulation() || on.HasCollisions(); }),
     Row::When<CarHealthSystem>([](auto& on) { return on.Settings.healthSystemSupport; }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),

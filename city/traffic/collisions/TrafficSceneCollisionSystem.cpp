@@ -1,3 +1,4 @@
+#include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "engine/entities/System.h"
@@ -34,10 +35,11 @@ bool IsStuck(TrafficSceneStuckInfoComponent& info, const TrafficCollisionConfig&
 
 }  // namespace
 
-// Hulls that drive report no collisions. One that does not get on with its throttle open is stuck, and backs off.
+// Hulls that drive report no collisions, and no car does when it is pressed against a house or a lamp. One on wheels that does
+// not get on with its throttle open is stuck, and backs off.
 struct TrafficSceneCollisionSystem : System {
     Query<TrafficSceneStuckInfoComponent, const VehicleInputReader, const TrafficDestinationComponent,
-          const TrafficPathComponent, Maybe<const TrafficAreaAlignedTag>,
+          const TrafficPathComponent, Maybe<const TrafficAreaAlignedTag>, Maybe<const PhysicsWorldIndex>,
           On<TrafficTag, HasDriverTag, TrafficAvoidanceComponent>, Absent<TrafficPlayerControlTag>,
           Absent<TrafficCustomDestinationComponent>, NotOn<TrafficCustomMovementTag>>
         cars_{Required};
@@ -49,7 +51,8 @@ struct TrafficSceneCollisionSystem : System {
         CommandBuffer commands(Entities(), Name());
         cars_.Each([&](Entity car, TrafficSceneStuckInfoComponent& info, const VehicleInputReader& input,
                        const TrafficDestinationComponent& to, const TrafficPathComponent& path,
-                       const TrafficAreaAlignedTag* area) {
+                       const TrafficAreaAlignedTag* area, const PhysicsWorldIndex* body) {
+            if (body && !IsLiveBody(body)) return void(info = {});  // its pedals rest too
             if (!IsStuck(info, *config_, {input.Throttle != 0, to.DistanceToEndOfPath, area != nullptr}, now)) return;
             TrafficCollisionUtils::BackOff(
                 Entities(), commands, *config_, car,

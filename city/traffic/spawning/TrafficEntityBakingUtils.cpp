@@ -108,7 +108,9 @@ void FitSenses(EntityManager& entities, Entity car, bool drives) {
     Choose<TrafficRaycastObstacleComponent, TrafficRaycastTag>(entities, car, casts);
     if (casts) entities.Switch<TrafficRaycastTag>(car, false);
     Choose<TrafficNpcObstacleComponent>(entities, car, drives && LooksForPeople(entities));
-    Choose<TrafficSceneStuckInfoComponent>(entities, car, drives && common.EntityType == EntityType::HybridEntityScenePhysics);
+    const bool hasWheels =
+        common.EntityType == EntityType::HybridEntityScenePhysics || entities.Has<TrafficCustomPhysicsTag>(car);
+    Choose<TrafficSceneStuckInfoComponent>(entities, car, drives && hasWheels);
 }
 
 void FitNavObstacle(EntityManager& entities, Entity car, bool isWanted) {

@@ -196,6 +196,20 @@ TEST(TrafficBodies, ASprungCarThatChangesLanesStaysInTheOtherOne) {
     EXPECT_LT(nose, 4 + 0.8f);
 }
 
+// Somebody has thrown it out of its lane.
+TEST(TrafficBodies, ASprungCarThatStandsBeforeAWallGetsBackIntoItsLane) {
+    BodyCity city;
+    const int street = city.Street(0);
+    city.Roads.Build();
+    city.Entities.Create(LocalTransform{{7, 1, 50}}, PhysicsWorldIndex(), BodyCollider{.Shape = PhysicsShape::Box({1, 2, 60})});
+    const Entity car = city.CarOf(Sprung, street, 50);
+    LocalTransform& at = city.Entities.Edit<LocalTransform>(car);
+    at = {{4.3f, at.Position.y, 50}, AngleAxis(80, Up)};
+    city.Run(30);
+    EXPECT_GT(city.Position(car).z, 100);
+    EXPECT_NEAR(city.Position(car).x, 0, 0.5f);
+}
+
 TEST(TrafficBodies, ASprungWreckSinksOntoItsHull) {
     BodyCity city;
     const int street = city.Street(0);
