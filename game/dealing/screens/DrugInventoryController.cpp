@@ -38,8 +38,13 @@ void DrugInventoryController::UpdateDrugValues() {
         if (!count) count = ui::Box(*InventoryContent).Figure(name, stock.Icon);
         count->text = std::to_string(stock.Count);
     }
-    HealthStatNum->text = std::to_string(Preferences::GetInt("health"));
-    ArmorStatNum->text = std::to_string(Preferences::GetInt("armor"));
+    const auto showLevel = [](ui::Label& label, const char* key) {
+        const int level = Preferences::GetInt(key);
+        label.text = std::to_string(level);
+        label.Owner().Parent()->SetActive(level > 0);  // who has none can't get any yet
+    };
+    showLevel(*HealthStatNum, "health");
+    showLevel(*ArmorStatNum, "armor");
 }
 
 }  // namespace game

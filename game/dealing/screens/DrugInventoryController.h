@@ -16,7 +16,7 @@ namespace game {
 class PlayerController;
 
 // The panel with what a player of the street has to sell: a row for each drug, which always shows the present count. Below them
-// stand the levels of his health and armour (`Stats`).
+// stand the levels of his health and armour (`Stats`), if he has any.
 class DrugInventoryController final : public Component {
 public:
     Ref<ui::Panel> panel;
