@@ -58,6 +58,7 @@ void PlayerInfoController::DataSaver_OnPlayerStatsLoaded() {
     static_cast<PlayerStats&>(*this) = *record;
     hasRecord_ = true;
     ShowAll();
+    if (Exp == 0) SetPlayerExpRank();  // a new player's record names the first place, and his first game would cost it
     AddDeeds();
 }
 

@@ -81,12 +81,12 @@ TEST_F(Holders, CountersStayInTheirRange) {
     EXPECT_EQ(stats.killsText->text + stats.KDRatioText->text, "00");
 }
 
-TEST_F(Holders, TheRankIsThePlaceAmongTheRivalsUnlessItWasLoaded) {
+TEST_F(Holders, TheRankIsThePlaceAmongTheRivalsFromTheStart) {
     Menu menu;
     PlayerInfoController& stats = menu.The<PlayerInfoController>();
     menu.SignIn();
     menu.Frames();
-    EXPECT_EQ(stats.RankText->text, "1");
+    EXPECT_EQ(stats.RankText->text, "5");
     stats.MaxRank = 5;
     for (const auto& [experience, shown] : {std::pair(60, "1"), {45, "3"}, {0, "5+"}}) {
         stats.SetPlayerExp(experience);
