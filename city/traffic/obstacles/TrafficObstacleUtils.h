@@ -23,6 +23,7 @@ struct ObstacleResult {
     Entity ObstacleEntity;
     city::ObstacleType ObstacleType = ObstacleType::Undefined;
     bool IsAbandoned = false;  // it will not move by itself; only gates tell
+    uint16_t Padding = 0;      // written with the rest, or the processor has to wait whenever this is copied
 
     bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
 };
