@@ -57,6 +57,7 @@ private:
     template <typename Action>
     void IterateOffsetLanes(Action&& action);
     void CreateLanes(int position);
+    float LeastRadius() const;              // of a bend, in metres
     std::vector<StreetBend> Bends() const;  // one for each control node
     Vec3 PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const;
     void SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex, const StreetBend& bend) const;

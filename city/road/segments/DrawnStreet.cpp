@@ -61,19 +61,23 @@ void DrawnStreet::ContinuePath(const Vec3& position) {
 void DrawnStreet::RoundCustomPath() {
     Path* line = CustomPath();
     if (!line) return;
-    line->SetShape(StreetBend::Rounded(PathHelper::ControlPoints(*line)));
+    constexpr float Comfort = 6;  // metres, where there is room
+    line->SetShape(StreetBend::Rounded(PathHelper::ControlPoints(*line), LeastRadius() + Comfort));
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
 }
 
 // The inner lane and the pavement beside it need room, too.
-void DrawnStreet::WarnOfSharpBends() const {
+float DrawnStreet::LeastRadius() const {
     constexpr float Pavement = 2;
+    return segment_.TryToGetNode(0)->CalculatedRouteWidth() + Pavement;
+}
+
+void DrawnStreet::WarnOfSharpBends() const {
     const Path* line = CustomPath();
     if (!line) return;
     const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
-    const float least = segment_.TryToGetNode(0)->CalculatedRouteWidth() + Pavement;
     for (size_t i = 1; i + 1 < points.size(); ++i) {
-        if (StreetBend::RadiusAt(points, i) >= least) continue;
+        if (StreetBend::RadiusAt(points, i) >= LeastRadius()) continue;
         return Log::Warning(
             "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Move the points around that "
             "corner farther apart, and round the bends.",

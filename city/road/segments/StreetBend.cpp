@@ -10,7 +10,7 @@ float StreetBend::LegOfArc(const Vec3& before, const Vec3& corner, const Vec3& b
     return std::tan(AngleBetween(corner - before, behind - corner) / 2);
 }
 
-std::vector<Vec3> StreetBend::Rounded(std::span<const Vec3> line) {
+std::vector<Vec3> StreetBend::Rounded(std::span<const Vec3> line, float least) {
     constexpr float LeastBend = 12 * DegreesToRadians;  // long vehicles follow less
     constexpr float Lead = 4;                           // metres
     const size_t count = line.size();
@@ -19,8 +19,13 @@ std::vector<Vec3> StreetBend::Rounded(std::span<const Vec3> line) {
         const float leg = LegOfArc(line[i - 1], line[i], line[i + 1]);
         if (leg > std::tan(LeastBend / 2)) legs[i] = leg;
     }
+    constexpr float Widest = 25, Farthest = 15;  // metres; how far the arc may stay away from its corner
+    std::vector<float> radii(count);
+    std::ranges::transform(legs, radii.begin(), [&](float leg) {
+        const float away = std::sqrt(1 + leg * leg) - 1;  // for each metre of the radius
+        return std::max(least, std::min(Widest, Farthest / std::max(away, 0.001f)));
+    });
     // Two corners on one leg get the same radius.
-    std::vector<float> radii(count, WidestRadius);
     for (size_t i = 1; i < count; ++i) {
         const float room = Distance(line[i], line[i - 1]) - (i == 1 || i + 1 == count ? Lead : 0);
         const float radius = std::max(room, 0.0f) / std::max(legs[i] + legs[i - 1], 0.001f);

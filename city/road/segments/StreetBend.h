@@ -18,12 +18,11 @@ struct StreetBend {
     static StreetBend At(std::span<const Vec3> line, size_t index, float laneWidth);  // an inner point
     static float RadiusAt(std::span<const Vec3> line, size_t index);                  // in metres
 
-    static constexpr float WidestRadius = 25;  // of a corner that was rounded
     // How much an arc that rounds a corner takes from either leg of it, for each metre of its radius.
     static float LegOfArc(const Vec3& before, const Vec3& corner, const Vec3& behind);
-    // The same line with an arc in place of each sharp corner, as wide as its legs have room for. The ends keep their
-    // directions.
-    static std::vector<Vec3> Rounded(std::span<const Vec3> line);
+    // The same line with an arc in place of each sharp corner. Where there is room, the arc has `least` metres as its radius,
+    // or more if it still comes near the corner. The ends keep their directions.
+    static std::vector<Vec3> Rounded(std::span<const Vec3> line, float least);
     // A line that runs beside another one crosses itself inside each of its sharp bends. All points between go to the crossing.
     static void TakeOutLoops(std::vector<Vec3>& line);
 };
