@@ -197,7 +197,11 @@ void Stage::Inside::Remove(std::span<SceneObject* const> objects) {
         // Its object was saved: a hook took it out of the tree.
         if (!component->owner_->IsLeaving()) Detach(*component);
     }
+    Forget(leaving);
+}
 
+// Takes them out of the scene, after their last hooks.
+void Stage::Inside::Forget(std::span<SceneObject* const> leaving) {
     Unlink(leaving);
     const auto forget = [&](const auto& self, SceneObject& object) -> void {
         object.dying_ = true;

@@ -266,8 +266,9 @@ SceneObject& Stage::Place(SceneObject& copy, const SceneObject& original, SceneO
 }
 
 void Stage::DestroyUnborn(std::span<SceneObject* const> objects) {
+    if (objects.empty()) return;
     std::vector<Object*> others = std::exchange(inside_->Dead, {});
-    inside_->Remove(objects);
+    inside_->Forget(objects);
     for (Object* object : std::exchange(inside_->Dead, std::move(others))) delete object;
     ReleaseObjectSlots();
 }

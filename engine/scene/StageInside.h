@@ -59,6 +59,7 @@ struct Stage::Inside {
     void Attach(std::span<SceneObject* const> roots, Scene* scene);  // runs no hooks
     static void Unlink(std::span<SceneObject* const> objects);
     void Remove(std::span<SceneObject* const> objects);
+    void Forget(std::span<SceneObject* const> leaving);
     void Remove(Component& component);
     void Remove(Object& asset);
     bool RunLastHooks(std::span<SceneObject* const> leaving, std::vector<Component*>& ended);

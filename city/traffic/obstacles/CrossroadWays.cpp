@@ -1,4 +1,5 @@
 #include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "engine/base/Workers.h"
 
 #include <numeric>
 
@@ -34,8 +35,9 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         }
     }
     std::ranges::sort(ways, {}, [](const Way& way) { return std::pair(way.Min.x, way.Path); });
-    beside_.clear();
-    for (size_t i = 0; i < ways.size(); ++i) {
+    std::vector<std::vector<Beside>> found(ways.size());
+    Workers::Shared().Run(static_cast<int>(ways.size()), [&](int number) {
+        const auto i = static_cast<size_t>(number);
         const Way& way = ways[i];
         for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + maxDistance; ++j) {
             const Way& other = ways[j];
@@ -50,10 +52,12 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
             for (const RouteNodeData& node : graph.GetRouteNodes(way.Path))
                 distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(other.Path, node.Position)));
             if (distance == maxDistance) continue;
-            beside_.push_back({way.Path, other.Path, distance});
-            beside_.push_back({other.Path, way.Path, distance});
+            found[i].push_back({way.Path, other.Path, distance});
+            found[i].push_back({other.Path, way.Path, distance});
         }
-    }
+    });
+    beside_.clear();
+    for (const std::vector<Beside>& some : found) beside_.insert(beside_.end(), some.begin(), some.end());
     std::ranges::sort(beside_, {}, [](const Beside& way) { return std::pair(way.Path, way.Other); });
 }
 
