@@ -28,6 +28,19 @@ static uint8_t StatesOf(const TrafficStateComponent& state, bool hasDriver, bool
     return states;
 }
 
+// While one car is dealt with, the memory of the car so many places after it is on its way.
+constexpr size_t Ahead = 8;
+
+// Asks for memory that is written soon, and takes it from the caches of all other cores. The compiler's own call leaves it
+// with them, and then the write has to wait.
+static void AwaitWriting(const void* memory) {
+#if defined(__x86_64__)
+    asm volatile("prefetchw (%0)" : : "r"(memory));
+#else
+    __builtin_prefetch(memory, /*forWriting=*/1);
+#endif
+}
+
 // The way it lies, with the end that is further along its path as its front. One that stands on end may fall along the path.
 static Vec3 HeadingOfWreck(const CarHashData& wreck, std::span<const RouteNodeData> nodes) {
     constexpr float Steep = 0.7f;
@@ -147,6 +160,10 @@ struct TrafficObstacleSystem : System {
                            const HasDriverTag* driver, const TrafficNodeLinkedComponent* parking,
                            const TrafficNpcObstacleComponent* people, const TrafficRaycastObstacleComponent* cast) {
             const bool isHeld = IsHeldBy(people, cast);
+            if (const size_t next = at.Index + Ahead; next < own) {
+                AwaitWriting(&onPaths_.Car(next));
+                AwaitWriting(&onPaths_.Details(next));
+            }
             // Built in place: a copy would be read in other pieces than it was written in, and has to wait for that.
             new (&onPaths_.Car(at.Index)) CarHashData{
                 .Position = place.Position,
@@ -246,14 +263,13 @@ struct TrafficObstacleSystem : System {
     // Cars look in the order of their paths, not of their entities: neighbours then find the same paths and cars in the cache.
     void LookForAll(const Road& road) {
         constexpr size_t partSize = 512;
-        constexpr size_t ahead = 6;  // cars whose memory is on its way
         constexpr auto blind = CarHashData::State(CarHashData::IsIdle | CarHashData::IsLed | CarHashData::ChangingLane);
         const size_t count = onPaths_.Count();
         Workers::Shared().Run(static_cast<int>((count + partSize - 1) / partSize), [&](int part) {
             for (size_t slot = part * partSize; slot < std::min((part + 1) * partSize, count); ++slot) {
                 const CarHashData& car = onPaths_.InSlot(slot);
                 const CarHashDetails& details = onPaths_.DetailsOf(car);
-                if (slot + ahead < count) AwaitLook(road, onPaths_.DetailsOf(onPaths_.InSlot(slot + ahead)));
+                if (slot + Ahead < count) AwaitLook(road, onPaths_.DetailsOf(onPaths_.InSlot(slot + Ahead)));
                 if (car.HasState(blind) || !road.Graph.Exist(details.PathIndex)) continue;
                 *details.Told = Look(road, car, details.PathIndex);
             }
@@ -262,7 +278,7 @@ struct TrafficObstacleSystem : System {
 
     // Asks for the memory that a car's look needs soon. It would spend a quarter of its time waiting for that.
     static void AwaitLook(const Road& road, const CarHashDetails& car) {
-        __builtin_prefetch(car.Told, /*forWriting=*/1);
+        AwaitWriting(car.Told);
         road.Graph.Await(car.PathIndex);
     }
 
