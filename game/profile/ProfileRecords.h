@@ -31,6 +31,8 @@ struct PlayerStats {
     int Headshots = 0, TotalMoneyEarned = 0, TotalDrugsSold = 0;
     int Exp = 0;  // decides the rank
     int Rank = 0;
+
+    bool operator==(const PlayerStats&) const = default;
 };
 
 struct PlayerStatsInfoData : PlayerStats {

@@ -20,9 +20,9 @@ constexpr std::string_view playerStatsDataPath = "/Saves/player-stats-data.json"
 constexpr std::string_view playerEquipmentDataPath = "/Saves/player-equipment-data.json";
 }  // namespace PathEnum
 
-// Loads the profile after each hosted sign-in, and saves what has changed at a quit, at a pause and when the menu is left. A
-// record is saved only after this component has loaded it, or found none, for the user who is signed in: until then the holders
-// have only their start values.
+// Loads the profile after each hosted sign-in, and saves what has changed within a second, and at the latest when the menu is
+// left. A record is saved only after this component has loaded it, or found none, for the user who is signed in: until then the
+// holders have only their start values.
 class UIDataSaver : public Component {
 public:
     // The records as they were last loaded, each with the event that follows. They outlive the scene. That of the equipment is
@@ -31,6 +31,7 @@ public:
     static inline PerPeer<std::optional<PlayerStatsInfoData>> currentPlayerStatsInfoData;
     static inline PerPeer<std::optional<PlayerEquipmentInfoData>> currentPlayerEquipmentInfoData;
     static inline PerPeer<Event<>> OnPlayerCurrencyLoaded, OnPlayerStatsLoaded, OnPlayerEquipmentLoaded;
+    static inline PerPeer<Event<>> OnSaved;  // after each look for changes: whoever keeps things elsewhere saves them now
 
     bool useCloudSave = false;
     Ref<PlayerCurrencyController> playerCurrencyController;
@@ -47,6 +48,7 @@ public:
     void SavePlayerEquipmentData();
 
     void OnCreate() override;
+    void OnStart() override { StartRoutine(SaveChanges()); }
     void OnDestroy() override { SaveAll(); }
 
 private:
@@ -56,6 +58,7 @@ private:
         std::string_view Loaded, NotLoaded, Saved, NotSaved;
         std::string LoadedFor;  // a user's id
         std::string Kept;       // the gist of the record as it was last loaded or stored
+        std::string Tried;      // the gist that was last handed to the store, which may have failed
         RoutineHandle Reading;
     };
     template <typename Record>
@@ -73,6 +76,8 @@ private:
     std::string GistOf(PlayerCurrencyInfoData record) const;
     std::string GistOf(PlayerStatsInfoData record) const;
     std::string GistOf(const PlayerEquipmentInfoData& record) const;
+    Routine SaveChanges();
+    void SaveRecords();
     void SaveAll();
 
     Shelf currency_{.Path = PathEnum::playerCurrencyDataPath,

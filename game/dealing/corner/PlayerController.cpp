@@ -71,20 +71,39 @@ void PlayerController::OnStart() {
     TakeUpgrades();
     MeetSupplier();
     CheckSellPoints();
+    StartRoutine(KeepDeeds());
 }
 
-// What he did counts for good, also if he leaves before the time is over. All that he is paid is for goods, which he or his
-// employees have sold.
+// What he did counts for good, also if he leaves before the time is over or his game is killed.
+Routine PlayerController::KeepDeeds() {
+    while (true) {
+        co_await Seconds(3);
+        LeaveDeeds();
+    }
+}
+
 void PlayerController::OnDestroy() {
+    if (Enabled()) LeaveDeeds();
+}
+
+// Those since the last time. All that he is paid is for goods, which he or his employees have sold.
+void PlayerController::LeaveDeeds() {
     const auto* weapons = Owner().Get<CharacterShooting>();
     const int shots = weapons ? weapons->Shots() : 0;
-    if (!Enabled() || (earned_ == 0 && playerKills == 0 && playerDeaths == 0 && shots == 0)) return;
-    PlayerInfoController::LeaveDeeds({.Kills = playerKills,
-                                      .Deaths = playerDeaths,
-                                      .Accuracy = shots > 0 ? std::round(100.0f * weapons->Hits() / shots) : 0,
-                                      .Headshots = playerHeadshots,
-                                      .TotalMoneyEarned = earned_,
-                                      .TotalDrugsSold = earned_ / SalePrice});
+    const PlayerStats all{.Kills = playerKills,
+                          .Deaths = playerDeaths,
+                          .Accuracy = shots > 0 ? std::round(100.0f * weapons->Hits() / shots) : 0,
+                          .Headshots = playerHeadshots,
+                          .TotalMoneyEarned = earned_,
+                          .TotalDrugsSold = earned_ / SalePrice};
+    const PlayerStats left = std::exchange(left_, all);
+    if (all == left) return;
+    PlayerInfoController::LeaveDeeds({.Kills = all.Kills - left.Kills,
+                                      .Deaths = all.Deaths - left.Deaths,
+                                      .Accuracy = all.Accuracy,
+                                      .Headshots = all.Headshots - left.Headshots,
+                                      .TotalMoneyEarned = all.TotalMoneyEarned - left.TotalMoneyEarned,
+                                      .TotalDrugsSold = all.TotalDrugsSold - left.TotalDrugsSold});
 }
 
 bool PlayerController::IsMine() const { return Ref(Owner().Get<RoomView>())->IsMine(); }
@@ -197,7 +216,7 @@ void PlayerController::EnterSellPoint() {
     Lean(true);
 }
 
-// He is where he stood before, and looks the same way. At the wall there may be his employee now.
+// He is where he stood before, and looks the same way. At the wall there may be his employee now, who needs room.
 void PlayerController::ExitSellMode(bool isLeftToEmployee) {
     if (!std::exchange(sellMode, false)) return;
     changedAt_ = GetStage().Time.Now().Elapsed;
@@ -205,7 +224,10 @@ void PlayerController::ExitSellMode(bool isLeftToEmployee) {
     buyers.DestroyAllSpawnedCustomers();
     if (!isLeftToEmployee) buyers.SetPlayer(0);
     Lean(false);
-    if (characterLocomotion_->IsAlive()) Owner().SetPosition(placeBefore_);
+    constexpr float Room = 1.2f;  // m
+    const Vec3 wall = Owner().Position();
+    const bool isInTheWay = isLeftToEmployee && Distance(placeBefore_, wall) < Room;
+    if (characterLocomotion_->IsAlive()) Owner().SetPosition(isInTheWay ? wall + Owner().Forward() * Room : placeBefore_);
     CheckDrugsStock();
 }
 

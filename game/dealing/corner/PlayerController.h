@@ -3,6 +3,7 @@
 #include "engine/relay/RoomView.h"
 #include "engine/scene/SceneObject.h"
 #include "game/dealing/dialogue/DialogueTrigger.h"
+#include "game/profile/ProfileRecords.h"
 
 #include <map>
 #include <string>
@@ -104,6 +105,8 @@ private:
     void Hire(SceneObject& employee);
     void Lean(bool leans);
     void ShareInput();
+    Routine KeepDeeds();
+    void LeaveDeeds();
 
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;
@@ -113,6 +116,7 @@ private:
     double supplierComesAt_ = 0;                  // s
     Vec3 placeBefore_{0, 0, 0};                   // he leaned at the wall
     int32_t stockBeforeTalk_ = 0, earned_ = 0;
+    PlayerStats left_;             // to his career, so far
     int32_t points_ = 0;           // of a copy
     bool hasDrugsToSell_ = false;  // he had some once
     double changedAt_ = -1000;     // s; when he took or left a corner

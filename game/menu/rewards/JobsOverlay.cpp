@@ -153,13 +153,15 @@ void JobsOverlay::Begin() {
     }
     currentWeeklyDayButton = ReturnCurrentWeeklyDay();
     Restore();
+    UIDataSaver::OnSaved->Add(this, [this] { Keep(); });
 }
 
-void JobsOverlay::Keep() const {
+void JobsOverlay::Keep() {
+    if (!hasBegun_) return;  // those of last time stay
     KeptJobs kept{.week = WeekOf(GetStage().Time.DateNow())};
     for (const auto& row : jobTypeButtonComponentsList) kept.jobs.push_back({row->job.objective, row->countsFrom});
     for (const auto& day : weeklyJobTypeButtonComponentsList) kept.claimed += day->dailyJobsCount;
-    Preferences::SetText(KeptJobsKey, WriteRecord(kept));
+    if (const std::string text = WriteRecord(kept); text != std::exchange(kept_, text)) Preferences::SetText(KeptJobsKey, text);
 }
 
 void JobsOverlay::Restore() {

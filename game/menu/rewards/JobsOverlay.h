@@ -33,7 +33,7 @@ struct WeeklyJobTypeButtonComponent : Component {
 };
 
 // Daily jobs, drawn from a catalogue, and the days of the week that they count for. The player does them in the street, and is
-// paid here. They are kept in the preferences while he is there.
+// paid here. They are kept in the preferences, right after the coins that they have paid.
 class JobsOverlay : public MenuOverlay {
 public:
     std::vector<JobsTest> jobsTestsList;
@@ -56,13 +56,14 @@ public:
 
 private:
     void Begin();
-    void Keep() const;
+    void Keep();
     void Restore();
     void CountDeeds();
     static void SetJobInfo(const JobTypeButtonComponent& row);
     static void ShowDay(const WeeklyJobTypeButtonComponent& day);
 
     bool hasBegun_ = false;
+    std::string kept_;
 };
 
 }  // namespace game

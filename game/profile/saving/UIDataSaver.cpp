@@ -135,7 +135,7 @@ std::string UIDataSaver::GistOf(const PlayerEquipmentInfoData& record) const { r
 template <typename Record>
 void UIDataSaver::Save(Shelf& shelf, const Record& record, std::function<void()> onStored) {
     const std::string gist = GistOf(record);
-    if (gist == shelf.Kept) return;
+    if (gist == shelf.Kept || gist == std::exchange(shelf.Tried, gist)) return;
     if (useCloudSave) {
         if (SavedFiles::IsGuest()) return;
         const std::string text = WriteRecord(record, Json::Layout::Indented);
@@ -181,10 +181,25 @@ void UIDataSaver::SavePlayerEquipmentData() {
     Save(equipment_, record);
 }
 
+// A game that is killed saves nothing more.
+Routine UIDataSaver::SaveChanges() {
+    while (true) {
+        co_await Seconds(1);
+        SaveRecords();
+    }
+}
+
+// The last chance: what could not be stored is tried again.
 void UIDataSaver::SaveAll() {
+    for (Shelf* shelf : {&currency_, &stats_, &equipment_}) shelf->Tried.clear();
+    SaveRecords();
+}
+
+void UIDataSaver::SaveRecords() {
     SavePlayerCurrencyData();
     SavePlayerStatsData();
     SavePlayerEquipmentData();
+    OnSaved->Raise();
 }
 
 }  // namespace game

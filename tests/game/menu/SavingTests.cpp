@@ -2,6 +2,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/storage/DataFiles.h"
 #include "engine/storage/Preferences.h"
+#include "game/menu/MainMenuManager.h"
 #include "tests/game/menu/Menu.h"
 
 #include <sys/wait.h>
@@ -85,6 +86,19 @@ TEST_F(Saving, WritesToTheByteWhatHasChangedAndNothingElse) {
         for (const std::string_view file : {StatsFile, EquipmentFile}) EXPECT_EQ(DataFiles::Read(file), "of another game");
     }
     EXPECT_EQ(Log.Count(LogLevel::Error), 0);
+}
+
+// The game may be killed at any moment.
+TEST_F(Saving, KeepsWithinASecondWhatThePlayerChanges) {
+    Menu menu;
+    menu.SignIn();
+    menu.Frames();
+    menu.Currency().IncreasePlayerCoinCount(7);
+    menu.The<MainMenuManager>().ToggleLoadoutOverlay();
+    EXPECT_TRUE(menu.Play("click \"Main weapon\"\nclick \"Equip\"\nwait 1.1"));
+    EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(DataFiles::Read(CurrencyFile)).PlayerCoinCount, 7);
+    EXPECT_EQ(Parsed<PlayerEquipmentInfoData>(DataFiles::Read(EquipmentFile)).playerEquipmentList->size(), 1u);
+    EXPECT_TRUE(Preferences::Has("Jobs"));
 }
 
 // A double click on the icon opens two.
