@@ -58,7 +58,7 @@ void MSClient::Connect() {
     if (localAuthRequestType == AuthRequestType::AccountCreation && !AccountRules::IsValidPassword(localPassword))
         return OnAuthResponse->Raise(AuthResponsePacket::BadPassword, {});
     line_.Stop();
-    askedAt_ = Uptime();
+    firstAskedAt_ = askedAt_ = Uptime();
     SetState(NetworkState::Pending);
     StartRoutine(Reach());
 }
@@ -78,22 +78,33 @@ Routine MSClient::Reach() {
         Fail("its address is wrong");
 }
 
+// The servers notice after ten seconds that a player's last game was killed.
+Routine MSClient::AskAgain() {
+    OnAccountInUse->Raise();
+    co_await Seconds(1);
+    if (State() == NetworkState::Pending) co_await Reach();
+}
+
 void MSClient::Introduce(NetworkConnection& master) {
     Log::Information("[MS] Connected");
     const MasterServerSettings& settings = MasterServerSettings::Current();
     master.Send(ConnectMessage{settings.connectionKey});
-    SendPacket(AuthRequestPacket{
-        .ClientVersion = *AccountRules::VersionNumber(ProgramVersion),
-        .Type = localAuthRequestType,
-        .Username = localUsername,
-        .Email = localEmail,
-        .EncryptedPassword = AccountRules::PBKDF2Hash(std::exchange(localPassword, {}), settings.passwordSalt)});
+    SendPacket(AuthRequestPacket{.ClientVersion = *AccountRules::VersionNumber(ProgramVersion),
+                                 .Type = localAuthRequestType,
+                                 .Username = localUsername,
+                                 .Email = localEmail,
+                                 .EncryptedPassword = AccountRules::PBKDF2Hash(localPassword, settings.passwordSalt)});
 }
 
 void MSClient::TakeAnswer(const AuthResponsePacket& answer) {
     Log::Information("OnAuthResponsePacket: {}", answer.Code);
-    isAnswered_ = true;
-    OnAuthResponse->Raise(answer.Code, answer.Token);
+    constexpr double Patience = 14;
+    asksAgain_ = answer.Code == AuthResponsePacket::InUse && Uptime() < firstAskedAt_ + Patience;
+    if (!asksAgain_) {
+        isAnswered_ = true;
+        localPassword.clear();
+        OnAuthResponse->Raise(answer.Code, answer.Token);
+    }
     if (!AuthResponsePacket::IsSuccess(answer.Code)) return Fail("the sign-in was refused");
     *CustomNetAuthenticator::local_token = answer.Token;
     isAuthenticated_ = true;
@@ -110,6 +121,7 @@ void MSClient::Fail(const std::string& why) { line_.Connection() ? line_.Connect
 // Whoever is in a world, or on the way into one, plays on, and signs in anew afterwards.
 void MSClient::Ended(const std::string& why) {
     Log::Information("[MS] Disconnected: {}", why);
+    if (std::exchange(asksAgain_, false)) return void(StartRoutine(AskAgain()));
     const bool hasFailed = State() == NetworkState::Pending ? !isAnswered_ : State() == NetworkState::Lobby && isAuthenticated_;
     isAuthenticated_ = false;
     localPassword.clear();

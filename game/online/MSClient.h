@@ -20,12 +20,13 @@ public:
     static inline PerPeer<Event<>> OnStateChanged;                             // whenever it is set, also to what it was
     static inline PerPeer<Event<uint8_t, const std::string&>> OnAuthResponse;  // a code of AuthResponsePacket, and the token
     static inline PerPeer<Event<const std::string&>> OnConnectionFailed;       // or lost: why, in words
+    static inline PerPeer<Event<>> OnAccountInUse;                             // it is asked for again, for a while
     static inline PerPeer<Event<>> OnInstancesAction, OnConnectionInfoAction;
 
     // Of the next sign-in
     AuthRequestType localAuthRequestType = AuthRequestType::Authorization;
     std::string localUsername, localEmail;
-    std::string localPassword;  // until it is sent
+    std::string localPassword;  // until it is answered
 
     std::vector<InstanceInfo> last_instances;
     ConnectionInfoPacket lastConnectionInfoPacket;
@@ -44,6 +45,7 @@ public:
 
 private:
     Routine Reach();
+    Routine AskAgain();
     void Introduce(NetworkConnection& master);
     void TakeAnswer(const AuthResponsePacket& answer);
     void Fail(const std::string& why);
@@ -52,8 +54,8 @@ private:
     static inline PerPeer<NetworkState> state_;
     PacketHandlers handlers_;
     MessageClient line_;
-    bool isAuthenticated_ = false, isAnswered_ = false;
-    double askedAt_ = 0;
+    bool isAuthenticated_ = false, isAnswered_ = false, asksAgain_ = false;
+    double askedAt_ = 0, firstAskedAt_ = 0;
 };
 
 }  // namespace game

@@ -22,7 +22,7 @@ const char* Explain(uint8_t code) {
         case Answer::WrongCredentials:
             return "Wrong credentials.\n(If you are new here, choose New account.)";
         case Answer::InUse:
-            return "This account is already in use.\n(If your game has just crashed, try again in ten seconds.)";
+            return "This account is already in use.";
         case Answer::Taken:
             return "Account email or name is already in use.";
         case Answer::BadEmail:
@@ -40,9 +40,12 @@ const char* Explain(uint8_t code) {
 
 // Signing up and logging in. It shows while nobody is signed in, and leads back to the start menu.
 struct UIAuth : Component {
+    static constexpr const char* SigningIn = "Signing in";
+
     Ref<ui::Panel> registrationContent, loginContent, loadingContent, lastContent;
     Ref<ui::TextField> rUsername, rEmail, rPassword, lEmail, lPassword;
     Ref<ui::Button> rContinue, toLogin, lContinue, toRegistration, rMenu, lMenu;
+    Ref<ui::Label> loadingText;
 
     void OnCreate() override {
         for (const Ref<ui::Button>& menu : {rMenu, lMenu}) menu->Clicked.Add(this, LeaveToMenu);
@@ -66,6 +69,9 @@ struct UIAuth : Component {
                 lastContent = loginContent;  // the account that was just made is there to log in with
             }
             if (const char* sentence = Explain(code)) UIPopup::Say(sentence);
+        });
+        MSClient::OnAccountInUse->Add(this, [this] {
+            loadingText->text = "Your account is still in a game. If that was closed, it is free in a moment";
         });
         MSClient::OnConnectionFailed->Add(this, [](const std::string& why) {
             UIPopup::Say(fmt::format("Failed to connect to the master server.\n({})", why));
@@ -95,6 +101,7 @@ struct UIAuth : Component {
         std::string& sent = Client().localEmail = email.Text();
         std::ranges::transform(sent, sent.begin(), [](unsigned char letter) { return std::tolower(letter); });
         Client().localPassword = password.Text();
+        loadingText->text = SigningIn;
         Client().Connect();
     }
 
@@ -146,7 +153,7 @@ SCREEN(UIAuth) {
     self.registrationContent = registration.Panel();
 
     const ui::Box loading = screen.Page("Open world");
-    loading.Waiting("Signing in");
+    self.loadingText = loading.Waiting(UIAuth::SigningIn);
     self.loadingContent = loading.Panel();
     for (const Ref<ui::Panel>& panel : {self.loginContent, self.registrationContent, self.loadingContent})
         panel->Owner().SetActive(false);

@@ -105,6 +105,14 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
 }
 
+TEST_F(Online, WhoseGameWasKilledComesBackAtOnce) {
+    Serve("Server");
+    TestPeer& anna = Sit("Anna");
+    Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
+    master.TestNetwork::Kill(anna);
+    Play(Sit("Anna again"), LogIn("anna") + "see \"free in a moment\"\nwait 6\nsee \"The list of servers\"\n");
+}
+
 TEST_F(Online, AKilledGameServerLosesTenSeconds) {
     TestPeer& server = Serve("Server");
     TestPeer& anna = Sit("Anna");
