@@ -66,8 +66,12 @@ struct UIServerList : Component {
 
     void OnCreate() override {
         refresh->Clicked.Add(this, [this] { Refresh(); });
-        createServer->Clicked.Add(this,
-                                  [this] { UICreateServer::Ask([this](const std::string& name) { Choose(AsName(name)); }); });
+        createServer->Clicked.Add(this, [this] {
+            UICreateServer::Ask([this](const std::string& name) {
+                Choose(newWorld_ = AsName(name));
+                ShowInstances();
+            });
+        });
         quickJoin->Clicked.Add(this, [this] { StartRoutine(QuickJoin()); });
         connect->Clicked.Add(this, [this] { Chosen().empty() ? void(StartRoutine(QuickJoin())) : Connect(); });
         logOut->Clicked.Add(this, [this] { Client().Disconnect(); });
@@ -134,6 +138,7 @@ struct UIServerList : Component {
                            UICategory::EmptySpace(CountColumn - static_cast<int>(count.size())), instance.ping);
     }
 
+    // A new world stands there too, until it is open.
     void ShowInstances() {
         const std::vector<InstanceInfo>& instances = Client().last_instances;
         category->headerText->text =
@@ -141,10 +146,15 @@ struct UIServerList : Component {
                         UICategory::EmptySpace(32), instances.size());
         std::vector<std::string> rows;
         std::ranges::transform(instances, std::back_inserter(rows), RowOf);
+        const bool isOpen = std::ranges::count(instances, newWorld_, &InstanceInfo::uniqueName) > 0;
+        if (isOpen || !IsWorldName(newWorld_)) newWorld_.clear();
+        else rows.push_back(newWorld_ + ": opens when you join it");
         if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
         category->ClearOptions();
-        for (size_t i = 0; i < rows.size(); ++i) category->AddOption(instances[i].uniqueName, rows[i]);
-        if (std::ranges::count(instances, Chosen(), &InstanceInfo::uniqueName) > 0) category->SelectOption(Chosen());
+        for (size_t i = 0; i < rows.size(); ++i)
+            category->AddOption(i < instances.size() ? instances[i].uniqueName : newWorld_, rows[i]);
+        if (Chosen() == newWorld_ || std::ranges::count(instances, Chosen(), &InstanceInfo::uniqueName) > 0)
+            category->SelectOption(Chosen());
     }
 
     static std::string& Chosen() { return *CustomNetAuthenticator::local_instanceName; }
@@ -195,6 +205,7 @@ private:
     Attention attention_;
     float sinceRequest_ = 0;         // s
     std::vector<std::string> rows_;  // that the list shows
+    std::string newWorld_;           // that was named here, and is not open yet
     bool isInside_ = false;          // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
