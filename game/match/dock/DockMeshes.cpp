@@ -40,6 +40,31 @@ Mesh DockQuay() {
 }
 MESH("DockQuay", DockQuay);
 
+// Out of the water beside a wall, from either side. The wall is at z 0, and the landing in the middle.
+Mesh DockSteps() {
+    constexpr float Landing = 1, End = 7.5f, Width = 1.6f, Tread = 0.5f, Depth = -3;
+    const auto heightAt = [](float x) { return Floor * std::max(std::abs(x) - Landing, 0.0f) / (End - Landing); };
+    MeshBuilder build;
+    build.SetColor(Concrete);
+    const float stops[] = {-End, -Landing, Landing, End};
+    for (size_t i = 0; i + 1 < std::size(stops); ++i) {
+        const float from = stops[i], to = stops[i + 1], begin = heightAt(from), end = heightAt(to);
+        build.Quad({from, begin, 0}, {from, begin, Width}, {to, end, Width}, {to, end, 0});
+        build.Quad({from, Depth, Width}, {to, Depth, Width}, {to, end, Width}, {from, begin, Width});
+    }
+    for (const float side : {-1.0f, 1.0f}) {
+        build.SetColor(SafetyYellow);
+        for (float x = Landing; x < End; x += Tread)
+            build.Box({side * x, heightAt(x) + 0.005f, Width / 2}, {0.08f, 0.03f, Width - 0.1f});
+        const Vec3 post(side * Landing, 0, Width - 0.06f);
+        build.Cylinder(post, post + Up * 2.2f, 0.05f, 6);  // seen from far out
+        build.SetColor(Rgb(0xD8432E));
+        build.Cylinder(post + Up * 1.7f, post + Up * 2.2f, 0.07f, 6);
+    }
+    return build.Take();
+}
+MESH("DockSteps", DockSteps);
+
 Mesh DockMarkings() {
     constexpr float Height = 0.004f, Half = 0.08f;
     MeshBuilder build;
