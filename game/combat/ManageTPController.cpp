@@ -8,6 +8,7 @@
 #include "game/rig/Aim.h"
 #include "game/rig/InputHandler.h"
 #include "game/rig/ThirdPersonController.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/world/Situation.h"
 
 namespace game {
@@ -44,6 +45,10 @@ void ManageTPController::OnFrame() {
 
     aim->SetAiming(WantsToAim() && aim->Weapon());
     Situation* now = Owner().Get<Situation>();
+    const InputHandler* input = Owner().Get<InputHandler>();
+    const bool raisesWeapon = input && !std::exchange(heldAim_, input->aimInput) && input->aimInput && aim->Weapon();
+    if (raisesWeapon && now && now->inPropertyArea && !now->inCar)
+        WarningTextManager::Instance().ShowWarning("Weapons stay down on building ground");
     if (now && std::exchange(now->isAiming, aim->IsAiming()) && !aim->IsAiming()) Send<&ManageTPController::CmdSetAimValue>(0);
     const Animator* animator = Owner().Get<Animator>();
     if (carTheftCamera) carTheftCamera->SetEnabled(animator && animator->CurrentState().IsName("KickOut"));

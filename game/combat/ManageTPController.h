@@ -21,6 +21,8 @@ public:
 private:
     const SceneObject& Player() const override { return Owner(); }
     bool WantsToAim() const;
+
+    bool heldAim_ = false;
 };
 
 }  // namespace game
