@@ -162,7 +162,7 @@ void Health::OnFrame() {
         const bool isFalling = waitingForFallDamage && NetworkTime() > leftAircraft_ + PassingTheTail;
         if (isFalling && controller && controller->TouchesGround()) {
             waitingForFallDamage = false;
-            TakeDamage(maxHealth, AttackType::Plane, "World");
+            TakeDamage(maxHealth, AttackType::Plane, Nobody);
         }
     }
     if (isFallingFromAircraft && hasAuthority() && controller && controller->TouchesGround()) ReleaseParachute();

@@ -4,6 +4,11 @@
 
 namespace game {
 
+static std::string NameOf(const std::string& killer, AttackType kind) {
+    if (killer != Target::Nobody) return killer;
+    return kind == AttackType::Car ? "Traffic" : kind == AttackType::Plane ? "A fall" : "An accident";
+}
+
 // The news of who has killed whom, and with what.
 class KillMessage final : public Component {
 public:
@@ -18,10 +23,10 @@ public:
         constexpr const char* Names[] = {"Minigun", "Rockets", "Exploded", "Gun", "Car", "Plane"};
         constexpr float LongEnough = 10;  // s
         const auto number = static_cast<size_t>(kind);
-        news->Say(
-            fmt::format("<color=red>{}</color> has killed <color=grey>{}</color><color=cyan>[{}]</color>", ui::Harmless(killer),
-                        ui::Harmless(killed), number < std::size(Names) ? Names[number] : std::to_string(number)),
-            ui::Tone::Text, LongEnough);
+        news->Say(fmt::format("<color=red>{}</color> has killed <color=grey>{}</color><color=cyan>[{}]</color>",
+                              ui::Harmless(NameOf(killer, kind)), ui::Harmless(killed),
+                              number < std::size(Names) ? Names[number] : std::to_string(number)),
+                  ui::Tone::Text, LongEnough);
     }
 };
 COMPONENT(KillMessage) {}

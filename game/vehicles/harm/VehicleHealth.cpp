@@ -94,7 +94,7 @@ void VehicleHealth::OnFrame() {
     if (!isServer() || IsWreck()) return;
     if (isRegenerating_) Regenerate(GetStage().Time.Now().Delta);
     if (secondsAlone > 0) ComeBack(GetStage().Time.Now().Delta);
-    if (!survivesRollingOver && Owner().Up().y < 0) TakeDamage(maxHealth, AttackType::Exploded, "World");
+    if (!survivesRollingOver && Owner().Up().y < 0) TakeDamage(maxHealth, AttackType::Exploded, Nobody);
 }
 
 // What everybody sees

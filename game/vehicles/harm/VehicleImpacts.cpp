@@ -145,7 +145,7 @@ void VehicleImpacts::RunOver(Health& victim) {
     const PlayerInteraction* driver = seats ? seats->Driver() : nullptr;
     NetPlayer* player = driver ? driver->Owner().Get<NetPlayer>() : nullptr;
     if (!victim.CanBeHarmed()) return;
-    victim.TakeDamage(Health::maxHealth, AttackType, player && !player->IsBot() ? *player->username : "World");
+    victim.TakeDamage(Health::maxHealth, AttackType, player && !player->IsBot() ? *player->username : Target::Nobody);
     if (player && !victim.CanBeHarmed()) player->SetExperience(reward);
 }
 
