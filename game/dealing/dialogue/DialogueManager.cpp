@@ -58,6 +58,16 @@ float FreeShare(const Vec3& from, const Vec3& way, uint32_t layers) {
     return free;
 }
 
+// Posts and strangers that hide this person from a place.
+int CountInFrontOf(const SceneObject& person, const Vec3& chest, const Vec3& eye) {
+    constexpr float Radius = 0.3f, Arm = 0.6f;
+    const Vec3 way = chest - eye;
+    const auto hits = CastSphereAll(eye, Radius, way, Length(way) - Arm,
+                                    {.Layers = Layers::MaskOf({"Post", "Character"}), .Triggers = false});
+    return static_cast<int>(
+        std::ranges::count_if(hits, [&](const Hit& hit) { return hit.Object != &person && !hit.Object->IsBelow(person); }));
+}
+
 bool CanTalk(const SceneObject& person) {
     const MPHealth* health = person.Get<MPHealth>();
     return person.IsActiveInHierarchy() && (!health || health->IsAlive());
@@ -117,7 +127,7 @@ void DialogueManager::Tell(Notice notice, std::string_view name) {
 }
 
 // From one side, since behind either of them there may be a wall: where there is room, and if it can be where the camera is
-// already.
+// already. Nothing should stand before them.
 void DialogueManager::LookAtBoth() {
     constexpr float ChestHeight = 1.2f, Distance = 3, AboveIt = 0.45f;
     constexpr int InFrontOfPlayersCameras = 10;
@@ -134,9 +144,13 @@ void DialogueManager::LookAtBoth() {
     const Vec3 along = NormalizedSafe((other_->Position() - player_->Position()) * Vec3(1, 0, 1));
     const Vec3 toCamera = NormalizedSafe(camera->Owner().Position() - middle);
     float best = -INFINITY;
-    for (const float degrees : {90, -90, 60, -60, 120, -120}) {
+    for (const float degrees : {90, -90, 75, -75, 60, -60, 105, -105, 120, -120}) {
         const Vec3 offset = AngleAxis(degrees, Up) * along * Distance + Up * AboveIt;
-        const float worth = FreeShare(middle, offset, view_->obstacleLayers) + 0.1f * Dot(offset, toCamera) / Distance;
+        int inTheWay = 0;
+        for (const SceneObject* person : {player_, other_})
+            inTheWay += CountInFrontOf(*person, person->Position() + Up * ChestHeight, middle + offset);
+        const float worth = FreeShare(middle, offset, view_->obstacleLayers) + 0.1f * Dot(offset, toCamera) / Distance -
+                            0.3f * static_cast<float>(inTheWay);
         if (worth > best) view_->offset = offset, best = worth;
     }
     view_->follow->SetPosition(middle);

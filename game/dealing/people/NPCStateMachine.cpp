@@ -73,6 +73,10 @@ void NPCStateMachine::ChangeState(NPCState state) {
     }
 }
 
+// Who leans at a wall looks along it. Beside him one would stand before his camera.
+static constexpr float AtArmsLength = 1.4f;  // m
+static Vec3 InFrontOf(const SceneObject& seller) { return seller.Position() + seller.Forward() * AtArmsLength; }
+
 bool NPCStateMachine::IsNear(const Vec3& place) const {
     constexpr float Near = 2;  // m
     return Distance(Owner().Position(), place) < Near;
@@ -89,9 +93,11 @@ Routine NPCStateMachine::Approach() {
         const bool isInVain = currentNPCType == NPCType::Employee ? !player || !player->sellMode
                                                                   : seller && seller->currentState != NPCState::Dealing;
         if (isInVain) break;
-        if (!IsNear(goal->Position())) {
+        const bool isAtWall = player && player->sellMode;
+        const Vec3 place = isAtWall ? InFrontOf(*goal) : goal->Position();
+        if (isAtWall ? Distance(Owner().Position(), place) >= AtArmsLength : !IsNear(place)) {
             if (MustWait()) Agent().ResetPath();
-            else Agent().SetDestination(goal->Position());
+            else Agent().SetDestination(place);
         } else {
             Agent().ResetPath();
             Meet(player);
