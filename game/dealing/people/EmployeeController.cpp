@@ -86,7 +86,9 @@ void EmployeeController::NotifyEmployer(const std::string& drugThatRanLow) {
         if (Employer()) Employer()->EmployeeHasRunAway();
     } else {
         employeeUIAnimationController->SetAnimatorOutOfStockBool(true);
-        Write(fmt::format("low on stock, losing money here boss. I got {} burning a hole in my pocket", dealerCash));
+        constexpr std::string_view LowOnStock = "low on stock, losing money here boss";
+        Write(dealerCash > 0 ? fmt::format("{}. I got {} burning a hole in my pocket", LowOnStock, dealerCash)
+                             : std::string(LowOnStock));
     }
 }
 
