@@ -20,7 +20,8 @@ void MatchMenuManager::OnCreate() {
 
 void MatchMenuManager::AddTo(SceneObject& page) {
     const ui::Box box(page);
-    if (Manager().masterServerAddress.empty()) box.Note("You meet players on this machine, or others with --match-master.");
+    if (Manager().masterServerAddress.empty())
+        box.Note("You meet players of this machine. The README says how several machines play together.");
     waiting_ = box.Waiting();
     trouble_ = box.Error();
     find_ = box.MainButton("Find a game");
