@@ -46,10 +46,10 @@ struct MenuBar : Component {
 private:
     std::string_view OpenTab() const { return manager->OpenOverlay() ? std::string_view(manager->OpenOverlay()->tab) : ""; }
 
+    // Showing what is open would close it.
     void Open(const ui::Button& tab) {
-        for (const Ref<MenuOverlay>& overlay : manager->overlays) {
-            if (overlay->tab == tab.label->text) return manager->ShowOverlay(overlay->Type());
-        }
+        const auto first = std::ranges::find(manager->overlays, tab.label->text, [](const auto& each) { return each->tab; });
+        if (first != manager->overlays.end() && *first != manager->OpenOverlay()) manager->ShowOverlay((*first)->Type());
     }
 
     void Step(int by) {

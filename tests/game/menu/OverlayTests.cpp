@@ -20,13 +20,14 @@ struct Overlays : FrontEnd {
     Menu Game{{}, &Server};
 };
 
-TEST_F(Overlays, OneIsOpenAtATimeAndItsOwnTabClosesIt) {
+TEST_F(Overlays, OneIsOpenAtATimeAndStaysWhenItsTabIsClicked) {
     int opened = 0, closed = 0;
     MainMenuManager::OnOverlayOpened->Add([&] { ++opened; });
     MainMenuManager::OnOverlayClosed->Add([&] { ++closed; });
     EXPECT_TRUE(
         Game.Play("click \"Jobs\"\nsee \"This week\"\ngone \"The city is waiting\"\nclick \"Season\"\ngone \"This week\""));
-    EXPECT_TRUE(Game.Play("click \"Season\"\ngone \"exp\""));
+    EXPECT_TRUE(Game.Play("click \"Season\"\nwait 0.5\nsee \"exp\""));
+    Game.The<MainMenuManager>().ToggleSeasonPassOverlay();
     EXPECT_EQ(std::pair(opened, closed), std::pair(2, 1));
     EXPECT_FALSE(Game.The<MainMenuManager>().AnyOverlayActive());
 }
