@@ -19,7 +19,8 @@ SCREEN(MainMenuSceneSelectionController) {
     const ui::Box page = screen.Page("A living city", {.IsFull = true});
     const ui::Box columns = page.Columns().Tall();
     self.mainMenuSceneSelectionView = MainMenuSceneSelectionView::AddTo(columns);
-    const ui::Box settings = columns.Column().Wide(1.2f).Tall();
+    const ui::Box settings =
+        columns.Column().Wide(1.5f).Tall();  // as much as the widest tab needs, so that none moves the list
     self.mainMenuToolbarView = MainMenuToolbarView::AddTo(settings);
     self.mainMenuConfigView = MainMenuConfigView::AddTo(settings);
     self.mainMenuBottomView = MainMenuBottomView::AddTo(page);
