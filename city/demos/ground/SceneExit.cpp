@@ -8,6 +8,7 @@ namespace city {
 // Escape leads back to the start menu, and so does a button for a scene without a panel.
 struct SceneExit : Component {
     bool hasButton = true;
+    bool namesKey = true;
     Ref<ui::Button> exitButton;
 
     void OnCreate() override {
@@ -17,10 +18,14 @@ struct SceneExit : Component {
         if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) SceneService::LeaveToMenu();
     }
 };
-COMPONENT(SceneExit) { field("hasButton", &SceneExit::hasButton); }
+COMPONENT(SceneExit) {
+    field("hasButton", &SceneExit::hasButton);
+    field("namesKey", &SceneExit::namesKey).Help("Unless the scene has a list of keys");
+}
 
 SCREEN(SceneExit) {
     if (self.hasButton) self.exitButton = screen.Corner(ui::Corner::TopRight).Button("Menu", "menu");
+    if (self.namesKey) screen.Keys().KeyHint("Esc", "Menu");
 }
 
 }  // namespace city

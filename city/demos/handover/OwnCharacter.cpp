@@ -103,17 +103,22 @@ COMPONENT(KeyDrivenCarService) { field.Base<PlayerCustomInteractCarServiceBase>(
 struct OwnCharacterKeys : Component {
     Ref<PlayerInteractorExampleBase> character;
     Ref<PlayerInteractorNpcExample> talker;
-    Ref<ui::Label> move;
-    Ref<SceneObject> enter, talk, leave, brake;
+    Ref<ui::Label> move, use;
+    Ref<SceneObject> brake, talk;
+    Ref<ui::Panel> prompt;
+    Ref<ui::Label> promptText;  // what E does here
 
     void OnFrame() override {
         if (!character) return;
         const bool drives = !character->Owner().IsActiveInHierarchy();
         move->text = drives ? "Drive" : "Run";
-        enter->SetActive(!drives && character->car && CanEnter(*character->car));
-        talk->SetActive(!drives && talker && talker->pedestrianInteractable && !talker->pedestrianInteractable->Activated());
-        leave->SetActive(drives);
+        use->text = drives ? "Get out" : "Take the car in front";
         brake->SetActive(drives);
+        talk->SetActive(!drives && talker);
+        const bool meets = talker && talker->pedestrianInteractable && !talker->pedestrianInteractable->Activated();
+        const bool reachesCar = character->car && CanEnter(*character->car);
+        promptText->text = reachesCar ? "Get into the car" : "Stop this person";
+        prompt->SetShown(!drives && (reachesCar || meets));
     }
 
 private:
@@ -129,17 +134,15 @@ COMPONENT(OwnCharacterKeys) {
 
 SCREEN(OwnCharacterKeys) {
     const ui::Box keys = screen.Keys();
-    const auto row = [&](const char* key, const char* text) {
-        SceneObject& hint = *keys.KeyHint(key, text).Owner().Parent();
-        hint.SetActive(false);
-        return Ref(hint);
-    };
     self.move = keys.KeyHint("W A S D", "Run");
-    self.brake = row("Space", "Brake");
-    self.enter = row("E", "Get into the car");
-    self.leave = row("E", "Get out");
-    self.talk = row("E", "Stop this person");
+    self.brake = *keys.KeyHint("Space", "Brake").Owner().Parent();
+    self.use = keys.KeyHint("E", {});
+    self.talk = *keys.KeyHint("E", "Stop the person in front").Owner().Parent();
     keys.KeyHint("Esc", "Menu");
+    const ui::Box prompt = screen.Corner(ui::Corner::Bottom).Plate();
+    self.promptText = prompt.KeyHint("E", {});
+    self.prompt = prompt.Panel();
+    prompt.Object().SetActive(false);
 }
 
 namespace {

@@ -100,6 +100,7 @@ SCREEN(CustomVehicleTestView) {
     keys.KeyHint("F1", "Next car");
     keys.KeyHint("Tab", "Next place");
     keys.KeyHint("Backspace", "Back to the start");
+    keys.KeyHint("Esc", "Menu");
     self.keys = keys.Panel();
 }
 
