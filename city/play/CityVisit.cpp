@@ -5,6 +5,7 @@
 #include "city/pedestrians/Components.h"
 #include "city/pedestrians/PedestrianFigures.h"
 #include "city/play/CityOptions.h"
+#include "city/play/FullStreetsNote.h"
 #include "city/play/SightseerKeys.h"
 #include "city/player/ScreenControls.h"
 #include "city/run/CityBuilder.h"
@@ -27,7 +28,7 @@ namespace {
 // None outside a run: tests and benchmarks move camera and cull point themselves.
 struct Visitor {
     StartView View;
-    bool HasWindow;
+    bool IsPlayed;  // by somebody, or by a script
 };
 PerPeer<std::optional<Visitor>> visitor;
 
@@ -52,7 +53,7 @@ public:
 
     void BeforeLoad(const RunPlan& plan) override {
         scene_ = plan.Scene;
-        *visitor = {options_.View.value_or(StartView()), plan.HasWindow};
+        *visitor = {options_.View.value_or(StartView()), plan.HasWindow || plan.IsScripted};
         listener_ = Stage::Current().OnSceneBuilding.Add([this](Scene& scene) {
             city_ = CityBuilder::Of(scene);
             if (city_ && city_->plan) options_.WriteInto(*city_->plan);
@@ -126,12 +127,13 @@ RUN_PART(CityVisit, 10, CityOptions::Help);
 // After all other parts, any of which may bring a camera or a cull point.
 CITY_PART(Visitor, 1000) {
     if (!*visitor) return;
+    if ((*visitor)->IsPlayed) city.Stage().Create("Notes", &city.Root()).Add<FullStreetsNote>();
     SceneObject& camera = city.Camera().Owner();
     if (city.HasAddedCamera()) {
         camera.Add<Sightseer>().LookFrom((*visitor)->View, city.Sights());
         SceneObject& screen = city.Stage().Create("Screen", &city.Root());
         screen.Add<ResetManager>();
-        if ((*visitor)->HasWindow) screen.Add<SightseerKeys>();
+        if ((*visitor)->IsPlayed) screen.Add<SightseerKeys>();
         city.Culling().ignoreY = true;  // the city lives below the camera, however high that flies
     }
     if (city.HasCullPoint()) return;

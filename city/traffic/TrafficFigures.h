@@ -5,6 +5,11 @@
 
 namespace city {
 
+// There once more cars are asked for than the streets take.
+struct FullStreets {
+    int Cars = 0, WantedCars = 0;
+};
+
 // What a run has to tell about its traffic: a singleton of every world, counted from the creation of TrafficFiguresSystem on.
 // The counts should stay 0.
 struct TrafficFigures : Unhashed {

@@ -4,6 +4,7 @@
 #include "city/graph/RouteComponents.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
@@ -395,8 +396,10 @@ struct TrafficSpawnerSystem : System {
         const int onLines = onStreets_.Count() - cars_.Count();
         const int capacity = pass.Capacity(wanted + static_cast<float>(onLines)) - onLines;
         if (pass.SeesNearlyAll(capacity)) pass.UseFarHalf(allNodes_.Snapshot());
-        if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true))
+        if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true)) {
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
+            Entities().Add(Self(), FullStreets{capacity, static_cast<int>(wanted)});
+        }
         pass.Add(std::min(missing, capacity - cars_.Count()),
                  TrafficPlaces::IsParkingOn(Entities()) ? config.MaxParkingCarsCount - parked_.Count() : 0);
         isFirst_ = false;

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/scene/Component.h"
+#include "engine/ui/Panel.h"
+
+namespace city {
+
+// Says once that the city holds fewer cars than were asked for.
+class FullStreetsNote final : public Component {
+public:
+    Ref<ui::Toast> toast;
+
+    void OnFrame() override;
+};
+
+}  // namespace city
