@@ -18,9 +18,11 @@ public:
     void Load();
     void Save();  // what has changed since it was loaded or saved
     void OnEnable() override { Load(); }
+    void OnStart() override { StartRoutine(SaveChanges()); }
     void OnDisable() override { Save(); }
 
 private:
+    Routine SaveChanges();
     std::string FileName(size_t index) const;
 
     std::vector<std::string> kept_;  // each asset as it was last loaded or saved

@@ -70,6 +70,14 @@ void DataSaver::Load() {
     }
 }
 
+// The game may be killed.
+Routine DataSaver::SaveChanges() {
+    while (true) {
+        co_await Seconds(5);
+        if (Enabled()) Save();
+    }
+}
+
 void DataSaver::Save() {
     kept_.resize(objectsToPersist.size());
     for (size_t i = 0; i < objectsToPersist.size(); ++i) {
