@@ -142,7 +142,7 @@ SCREEN(OwnCharacterKeys) {
     const ui::Box prompt = screen.Corner(ui::Corner::Bottom).Plate();
     self.promptText = prompt.KeyHint("E", {});
     self.prompt = prompt.Panel();
-    prompt.Object().SetActive(false);
+    self.prompt->Owner().SetActive(false);
 }
 
 namespace {
