@@ -3,6 +3,7 @@
 #include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/Skinning.h"
+#include "engine/ui/OnScreen.h"
 #include "game/combat/DeathScreen.h"
 #include "game/combat/ManageTPController.h"
 #include "game/world/Situation.h"
@@ -169,6 +170,20 @@ TEST(Cameras, AreThereAtOnceInASecondLife) {
         const SceneObject &camera = SceneCamera::Main(Stage::Current())->Owner(), &player = Me().Owner();
         EXPECT_LT(Distance(camera.Position(), player.Position()), 5);
         EXPECT_GT(Dot(camera.Forward(), player.Forward()), 0.99f);
+    });
+}
+
+TEST(BuildingGround, KeepsWeaponsDownAndSaysSo) {
+    TestWorld world;
+    TestPeer& a = world.Join(1);
+    a.Do([] {
+        PlayerNumber(1).Owner().Get<Situation>()->inPropertyArea = true;
+        Devices().Press(MouseButton::Right);
+    });
+    world.Run(0.5f);
+    a.Do([] {
+        EXPECT_FALSE(PlayerNumber(1).Owner().Get<Aim>()->IsAiming());
+        EXPECT_TRUE(ui::IsOnScreen("Weapons stay down"));
     });
 }
 
