@@ -7,6 +7,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/menu/rewards/RewardManager.h"
 #include "game/profile/PlayerCurrencyController.h"
+#include "game/profile/UIDataSaver.h"
 
 #include <fmt/core.h>
 
@@ -92,22 +93,25 @@ void ChestOverlay::OnCreate() {
         });
     }
     done->Clicked.Add(this, [this] { mainMenuManager->ToggleStartMenuOverlay(); });
+    UIDataSaver::OnPlayerCurrencyLoaded->Add(this, [this] { Greet(); });  // whoever opened it before had no coins yet
 }
 
 void ChestOverlay::OnEnable() {
     backdrop->SetActive(false);
     if (!IsReady()) GetReady();
-    if (clickCounter == maxClickCount) Greet();
+    Greet();
 }
 
 PlayerCurrencyController& ChestOverlay::Purse() const { return *rewardManager->playerCurrencyController; }
 
 void ChestOverlay::GiveOne() {
     isPresent_ = true;
-    if (state_ == State::Ready && clickCounter == maxClickCount) Greet();
+    Greet();
 }
 
+// Until the first knock.
 void ChestOverlay::Greet() {
+    if (!IsReady() || clickCounter != maxClickCount) return;
     const int coins = Purse().PlayerCoinCount;
     for (const Ref<ui::Button>& button : {chestButton, knock}) button->interactable = coins >= Cost();
     hint->text = "It holds experience for what you carry";

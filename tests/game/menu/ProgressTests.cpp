@@ -121,6 +121,16 @@ TEST_F(Progress, AChestThatIsLeftWhileItOpensPaysAndIsReadyAgain) {
     EXPECT_TRUE(game.Play("see \"Knock until\"\ngone \"Done\""));
 }
 
+TEST_F(Progress, AChestThatIsOpenBeforeTheProfileComesKnowsTheCoinsThen) {
+    Menu game;
+    DataFiles::Write(CurrencyFile, WriteRecord(PlayerCurrencyInfoData{.PlayerCoinCount = 70}));
+    game.Frames(5);
+    game.The<MainMenuManager>().ToggleChestOverlay();
+    EXPECT_TRUE(game.Play("see \"bring more\""));
+    game.SignIn();
+    EXPECT_TRUE(game.Play("see \"costs 50 coins. Knock\"\nclick \"Knock\"\nsee \"It rattles\""));
+}
+
 TEST_F(Progress, JobsAreDoneInTheStreetAndPaidOnce) {
     Menu game;
     const auto open = [&] {
