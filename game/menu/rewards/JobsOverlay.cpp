@@ -184,7 +184,7 @@ void JobsOverlay::CountDeeds() {
     if (!player || !player->HasRecord()) return;
     for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) {
         const int now = CountOf(row->job.counts, *player);
-        if (!row->countsFrom) row->countsFrom = now;
+        row->countsFrom = std::min(row->countsFrom.value_or(now), now);  // another player's statistics may be lower
         const int done = std::clamp(now - *row->countsFrom, 0, row->job.objectiveQuantity);
         while (row->objectiveCount < done) IncreaseObjectiveCount(*row);
     }

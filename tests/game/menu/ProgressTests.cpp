@@ -154,6 +154,18 @@ TEST_F(Progress, JobsAreDoneInTheStreetAndPaidOnce) {
     const auto& jobs = game.The<JobsOverlay>();
     EXPECT_EQ(jobs.weeklyJobTypeButtonComponentsList[0]->dailyJobsCount, 2);
     for (const auto& row : jobs.jobTypeButtonComponentsList) EXPECT_EQ(row->objectiveCount, 0);
+
+    // Whoever plays next on this machine has sold nothing yet.
+    game.Leave();
+    DataFiles::Remove("Saves/player-stats-data.json");
+    PlayerInfoController::LeaveDeeds({.TotalDrugsSold = 1});
+    game.Open();
+    open();
+    game.Leave();
+    PlayerInfoController::LeaveDeeds({.TotalDrugsSold = 5});
+    game.Open();
+    open();
+    for (const auto& row : game.The<JobsOverlay>().jobTypeButtonComponentsList) EXPECT_EQ(row->objectiveCount, 5);
 }
 
 TEST_F(Progress, JobsCountForTheDaysThatHaveCome) {
