@@ -14,6 +14,7 @@
 #include "city/transport/TrainStation.h"
 #include "city/transport/TransportInitializer.h"
 #include "city/transport/layout/Railway.h"
+#include "engine/base/Log.h"
 #include "engine/render/MeshRenderer.h"
 
 namespace city {
@@ -83,8 +84,12 @@ TrafficPublicRoute& AddLine(CityBuilder& city, const char* name, const char* mod
     auto& line = city.Stage().Create(name, &city.SubScene()).Add<TrafficPublicRoute>();
     line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
     line.vehicleModel = line.vehicleDataCollection ? line.vehicleDataCollection->GetCarModelIndexByID(model) : -1;
-    line.maxVehicleCount = vehicles;
     LayLine(line, streets);
+    // They can't take another way when a street is full. If one stood before each street of the line, none would ever move.
+    constexpr float MetresForEach = 200;
+    line.maxVehicleCount = std::min(vehicles, static_cast<int>(line.Length() / MetresForEach));
+    if (line.maxVehicleCount < vehicles)
+        Log::Warning("{}. Only {} of the {} vehicles fit: more would block its streets", name, line.maxVehicleCount, vehicles);
     line.SpreadVehicles();
     return line;
 }

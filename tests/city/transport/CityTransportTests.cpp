@@ -85,6 +85,18 @@ TEST(CityTransport, FindsItsWayInGridsOfAnyKind) {
     }
 }
 
+// More would stand before each other's streets.
+TEST(CityTransport, EachVehicleHasAPieceOfItsLine) {
+    WatchedCity city({.Roads = SmallGrid, .Cars = 0, .Transport = {.Buses = 6, .Trams = 50}});
+    std::map<std::string, int> counts;
+    for (const TrafficPublicRoute* line : city.SubScene().GetAllInChildren<TrafficPublicRoute>()) {
+        counts[line->Owner().Name()] = line->maxVehicleCount;
+        EXPECT_GE(line->Length(), 200.0f * static_cast<float>(line->maxVehicleCount));
+    }
+    EXPECT_EQ(counts["Bus line 1"], 3);
+    EXPECT_GT(counts["Tram line"], 2);
+}
+
 TEST(CityTransport, AllWhoGetOutWalkOffAndThoseWhoWaitBoard) {
     WatchedCity city({.Roads = SmallGrid, .Cars = 0, .People = 300, .Transport = {.Buses = 4, .Trams = 2}});
     city.Begin();
