@@ -73,6 +73,19 @@ float CountPlaces(const PathGraph& graph, const Range& range, float spacing, flo
     return count;
 }
 
+// How many cars the streets do without for a line. Its vehicles can't take another way when a street is full, so they need
+// streets that flow. They keep to one lane, while cars spread over all: for each vehicle, every lane has two cars less.
+float PlacesForLine(const PathGraph& graph, const Range& range, std::span<const FixedRouteNodeElement> line, int vehicles) {
+    constexpr size_t CarsInLane = 2;
+    size_t streets = 0, lanes = 0;
+    for (const FixedRouteNodeElement& element : line) {
+        if (!graph.Exist(element.PathKey) || PlacesOn(graph.GetPathData(element.PathKey), 1) == 0) continue;
+        ++streets;
+        if (range.Contains(element.Position)) lanes += 1 + graph.GetParallelPaths(element.PathKey).size();
+    }
+    return streets == 0 ? 0 : static_cast<float>(CarsInLane * lanes * vehicles) / static_cast<float>(streets);
+}
+
 struct Model {
     Entity Prefab;
     float WeightUpTo;  // its own and that of those before
@@ -121,11 +134,18 @@ public:
         spacing_ = length / 2 + TrafficObstacleUtils::StandingDistance(config, length);
     }
 
-    // How many cars the streets take and still flow, in sight or not; exact only if that is fewer than wanted.
-    int Capacity(float wanted) const {
+    // How many cars the streets take beside the vehicles of lines and still flow, in sight or not; exact only if that is fewer
+    // than wanted.
+    int Capacity(float wanted, std::span<const Entity> lines) const {
         Range all = range_;
         all.MinSQ = -1;
-        return static_cast<int>(std::ceil(FlowingShare * CountPlaces(graph_, all, spacing_, wanted / FlowingShare)));
+        float forLines = 0;
+        for (const Entity line : lines) {
+            forLines += PlacesForLine(graph_, all, entities_.Get<FixedRouteNodeElement>(line),
+                                      entities_.Get<TrafficPublicRouteSettings>(line).MaxVehicleCount);
+        }
+        const float places = CountPlaces(graph_, all, spacing_, (wanted + forLines) / FlowingShare);
+        return static_cast<int>(std::ceil(FlowingShare * places - forLines));
     }
 
     // Whether too few places lie out of sight to bring back the cars that leave a town at dead ends.
@@ -360,7 +380,7 @@ struct TrafficSpawnerSystem : System {
     using Nodes = Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>>;
     Nodes allNodes_, nodes_;
     Query<On<TrafficTag>, Absent<TrafficFixedRouteLinkComponent>, Absent<TrainTag>> cars_;  // lines count their own
-    Query<On<TrafficTag>, Absent<TrainTag>> onStreets_;
+    Query<On<TrafficPublicRouteSettings>> lines_;
     Query<On<TrafficTag, TrafficNodeLinkedComponent>> parked_;
     Query<On<CullPointTag>, const LocalTransform> cullPoint_;
     Singleton<PathGraph> graph_;
@@ -393,8 +413,7 @@ struct TrafficSpawnerSystem : System {
         const std::optional<Range> range = GetRange();
         if (allNodes_.IsEmpty() || !range) return;
         SpawnPass pass(Entities(), nodes.Snapshot(), *range, *obstacleConfig_, Time().Delta);
-        const int onLines = onStreets_.Count() - cars_.Count();
-        const int capacity = pass.Capacity(wanted + static_cast<float>(onLines)) - onLines;
+        const int capacity = pass.Capacity(wanted, lines_.Snapshot());
         if (pass.SeesNearlyAll(capacity)) pass.UseFarHalf(allNodes_.Snapshot());
         if (capacity > 0 && static_cast<float>(capacity) < wanted && !std::exchange(hasSaidFull_, true)) {
             Log::Warning("TrafficSpawnerSystem. Only {} of the {} cars fit: fuller streets would lock", capacity, wanted);
