@@ -95,8 +95,7 @@ TEST(CarHandover, TakesACarFromAQueueDrivesAndGetsOutAtItsLeft) {
         EXPECT_EQ(PaintOf(*car), paint);
         EXPECT_EQ(taker.CountPlayers(), 1);
         taker.City.Run(20);
-        EXPECT_LT(Distance(car->Position(), place), 0.3f) << "those behind have run into it";
-        EXPECT_TRUE(taker.IsFollowed(*car));
+        EXPECT_LT(Distance(car->Position(), place), 0.3f) << "those behind have run into it, who may go round it by now";
         const Entity entity = car->Get<IHybridEntityRef>()->RelatedEntity();
         EXPECT_TRUE(taker.City.Entities().Get<CarSoundData>(entity).SoundEntity) << "its engine is heard";
 
