@@ -73,10 +73,6 @@ public:
 
     int32_t Points() const { return IsMine() ? Deals().Total() : points_; }
     DealResult Deals() const { return {playerCash, playerKills, playerSpots, playerRecruited}; }  // where he is owned
-    int32_t ReturnCashValue() const { return playerCash; }
-    int32_t ReturnKillsValue() const { return playerKills; }
-    int32_t ReturnPlayerSpotsValue() const { return playerSpots; }
-    int32_t ReturnRecruitedValue() const { return playerRecruited; }
 
     // The number of the look that the local player has chosen in the main menu. Who has chosen none has one by his number.
     int32_t ChosenLook() const;
