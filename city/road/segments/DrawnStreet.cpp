@@ -345,24 +345,37 @@ Vec3 DrawnStreet::GetLaneOffset(int laneIndex, int side, const Vec3& cross) cons
                                                segment_.dividerWidth);
 }
 
-// Its neighbours have turned, too. Footpaths farther away stay where somebody may have put them.
+// Its neighbours have turned, too. What lies farther away stays where somebody may have put it.
 void DrawnStreet::SetOffsetLanes(int localIndex) { FollowControlNodes(localIndex - 1, localIndex + 1); }
 
 void DrawnStreet::RecalculateCustomPaths() { FollowControlNodes(0, std::numeric_limits<int>::max()); }
+
+// The last point in this direction at which lanes still lie farther apart because of a bend at `from`.
+static int EndOfReach(std::span<const Vec3> line, int from, int step) {
+    float way = 0;
+    for (int next = from + step; next >= 0 && next < std::ssize(line); next += step) {
+        way += Distance(line[next - step], line[next]);
+        if (way >= StreetBend::Reach) return next - step;
+    }
+    return step < 0 ? 0 : static_cast<int>(line.size()) - 1;
+}
 
 void DrawnStreet::FollowControlNodes(int first, int last) {
     const Path* line = CustomPath();
     if (!line) return;
     AlignCustomPath(/*recreatePath=*/false);
     const std::vector<StreetBend> bends = Bends();
+    const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+    const int firstOfLanes = EndOfReach(points, std::max(first, 0), -1);
+    const int lastOfLanes = EndOfReach(points, std::min(last, static_cast<int>(points.size()) - 1), 1);
 
     IterateOffsetLanes([&](int position) {
         TrafficNodeExtension::IteratePaths(*segment_.TryToGetNode(position), /*external=*/false,
                                            [&](Path& lane, int laneIndex) {
                                                if (lane.nodes.size() != line->nodes.size()) return;  // it was shaped by hand
                                                const std::vector<float> limits = LimitsInBends(lane);
-                                               for (size_t i = 0; i < bends.size(); ++i)
-                                                   SetPathNodeOffset(position, laneIndex, lane, static_cast<int>(i), bends[i]);
+                                               for (int i = firstOfLanes; i <= lastOfLanes; ++i)
+                                                   SetPathNodeOffset(position, laneIndex, lane, i, bends[i]);
                                                lane.CreatePath(false);
                                                SlowDownInBends(lane, limits);
                                            });

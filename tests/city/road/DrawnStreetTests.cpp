@@ -117,6 +117,14 @@ TEST_F(DrawnStreets, ASpeedLimitSetByHandOutlastsAMovedNode) {
     EXPECT_GT(bend.speedLimit, sharp);
 }
 
+TEST_F(DrawnStreets, ALaneShapedByHandStaysSoWhenANodeFarAwayMoves) {
+    Draw({{0, 0, 0}, {0, 0, 40}, {0, 0, 80}, {0, 0, 120}, {0, 0, 160}, {60, 0, 160}});
+    Lane(0, 0).nodes[1]->SetPosition({3, 0, 40});
+    street.drawnStreet.CustomPath()->nodes[4]->SetPosition({10, 0, 150});
+    street.drawnStreet.SetOffsetLanes(4);
+    EXPECT_THAT(Lane(0, 0).nodes[1]->Position(), IsNear(Vec3(3, 0, 40)));
+}
+
 TEST_F(DrawnStreets, ACutBehindACornerLeavesTheOthersAlone) {
     Draw({{-60, 0, 0}, {0, 0, 0}, {0, 0, 60}, {60, 0, 60}});
     End(1).trafficNodeType = TrafficNodeType::TrafficPublicStop;
