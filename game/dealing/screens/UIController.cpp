@@ -67,7 +67,9 @@ void UIController::OnFrame() {
     const PlayerController* player = Owner().Get<PlayerController>();
     const bool isShown = player && player->playerUI && player->playerUI->IsActive();
     panel->SetShown(isShown);
-    for (SceneObject* toast : payments->Owner().Children()) toast->SetActive(toast->IsActive() && !isShown);  // the cash shows
+    if (isShown) {  // and with it the cash
+        for (SceneObject* payment : payments->Owner().Children()) payment->SetActive(false);
+    }
     const MPHealth* body = Owner().Get<MPHealth>();
     if (const Attribute* health = body ? body->HealthAttribute() : nullptr)
         PlayerHealthBar->fill = health->Value() / health->Max;
