@@ -18,6 +18,7 @@ struct TrafficRaycastObstacleSystem : System {
     Setting<RaycastConfigReference> config_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
     Setting<TrafficGeneralSettingsReference> features_;
+    MaybeSetting<TrafficChangeLaneConfigReference> laneChange_;
 
     void OnUpdate() override {
         const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
@@ -27,7 +28,7 @@ struct TrafficRaycastObstacleSystem : System {
             const auto hit = physics.CastShape(PhysicsShape::Box(halfSize * 2.0f), car.At.Rotation, from,
                                                from + direction * length, {{categories, categories}});
             if (!hit || !Counts(at.Self, hit->Body)) return Note(*config_, car.Found, std::nullopt);
-            Note(*config_, car.Found, hit->Fraction * length - (MayTurnOut(at.Self, car.Path, hit->Body) ? RoomToTurnOut : 0),
+            Note(*config_, car.Found, hit->Fraction * length - (MayTurnOut(at.Self, car, hit->Body) ? RoomToTurnOut : 0),
                  hit->Body);
         });
     }
@@ -39,12 +40,13 @@ struct TrafficRaycastObstacleSystem : System {
         if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
         return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport);
     }
-    // Whether the car would pass the other one, which somebody has left there, on a lane beside its own.
-    bool MayTurnOut(Entity car, const TrafficPathComponent& path, Entity hit) const {
+    // Whether the car would pass the other one, which somebody has left there, on a lane beside its own. Long ones never do.
+    bool MayTurnOut(Entity self, const Caster& car, Entity hit) const {
         const EntityManager& entities = Entities();
-        return entities.Has<TrafficCustomRaycastTargetTag>(hit) && !entities.Has<HasDriverTag>(hit) &&
-               !entities.IsOn<TrafficChangingLaneEventTag>(car) && graph_->Exist(path.CurrentGlobalPathIndex) &&
-               !graph_->GetParallelPaths(path.CurrentGlobalPathIndex).empty();
+        const int path = car.Path.CurrentGlobalPathIndex;
+        return laneChange_ && car.Size.z <= laneChange_->MaxLength && entities.Has<TrafficCustomRaycastTargetTag>(hit) &&
+               !entities.Has<HasDriverTag>(hit) && !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph_->Exist(path) &&
+               !graph_->GetParallelPaths(path).empty();
     }
 };
 SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();

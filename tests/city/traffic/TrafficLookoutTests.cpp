@@ -128,6 +128,21 @@ TEST(Lookout, ACarSweepsAllTheGroundThatItNeeds) {
     }
 }
 
+TEST(Lookout, WhoIsTooLongToChangeLanesKeepsNoRoomToTurnOut) {
+    for (const auto& [length, gap] : {std::pair(4.0f, 7.3f), {11.0f, 5.0f}}) {
+        TestCity city(8);
+        city.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
+        const int left = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}), right = city.Roads.Path({{4, 0, 0}, {4, 0, 500}});
+        city.Roads.Parallel(left, right);
+        city.Roads.Build();
+        for (const float x : {0.0f, 4.0f}) AddMarkedCar(city.Entities, {x, 0, 80});
+        const Entity car = city.Car(left, 10, 14);
+        city.Entities.Edit<BoundsComponent>(car).Size.z = length;
+        city.Run(14);
+        EXPECT_NEAR(78 - city.Position(car).z - length / 2, gap, 0.2f) << length;
+    }
+}
+
 TEST(Lookout, CarsThatAlwaysCastStopForAnyBodyButTheGround) {
     for (const auto mode : {DetectObstacleMode::RaycastOnly, DetectObstacleMode::CalculateOnly}) {
         TestCity city;
