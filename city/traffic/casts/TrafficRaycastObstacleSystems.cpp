@@ -40,13 +40,14 @@ struct TrafficRaycastObstacleSystem : System {
         if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
         return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport);
     }
-    // Whether the car would pass the other one, which somebody has left there, on a lane beside its own. Long ones never do.
+    // Whether the car would pass the other one, which somebody has left there, on a lane beside its own. Long ones never do,
+    // and nobody does in a crossing, where that room would be missing for those who cross.
     bool MayTurnOut(Entity self, const Caster& car, Entity hit) const {
         const EntityManager& entities = Entities();
         const int path = car.Path.CurrentGlobalPathIndex;
         return laneChange_ && car.Size.z <= laneChange_->MaxLength && entities.Has<TrafficCustomRaycastTargetTag>(hit) &&
                !entities.Has<HasDriverTag>(hit) && !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph_->Exist(path) &&
-               !graph_->GetParallelPaths(path).empty();
+               !graph_->GetParallelPaths(path).empty() && !graph_->GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
     }
 };
 SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();

@@ -128,12 +128,18 @@ TEST(Lookout, ACarSweepsAllTheGroundThatItNeeds) {
     }
 }
 
-TEST(Lookout, WhoIsTooLongToChangeLanesKeepsNoRoomToTurnOut) {
-    for (const auto& [length, gap] : {std::pair(4.0f, 7.3f), {11.0f, 5.0f}}) {
+TEST(Lookout, OnlyWhoMayChangeLanesKeepsRoomToTurnOut) {
+    const struct {
+        float Length;
+        PathOptions Options;
+        float Gap;
+    } cases[] = {{4, {}, 7.3f}, {11, {}, 5.0f}, {4, PathOptions::EnterOfCrossroad, 4.3f}};
+    for (const auto& [length, options, gap] : cases) {
         TestCity city(8);
         city.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
         const int left = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}), right = city.Roads.Path({{4, 0, 0}, {4, 0, 500}});
         city.Roads.Parallel(left, right);
+        city.Roads[left].Options = options;
         city.Roads.Build();
         for (const float x : {0.0f, 4.0f}) AddMarkedCar(city.Entities, {x, 0, 80});
         const Entity car = city.Car(left, 10, 14);
