@@ -42,12 +42,13 @@ void ForHulls(EntityManager& entities, const std::vector<Entity>& linked, const 
         if (const Link* link = entities.TryGet<Link>(entity); link && link->Adapter) visit(entity, *link->Adapter);
 }
 
-void SyncAndCull(EntityManager& entities, Entity entity, PhysicsHybridEntityAdapter& hull, float seconds) {
+void SyncAndCull(EntityManager& entities, Entity entity, PhysicsHybridEntityAdapter& hull, float seconds,
+                 bool keepsState = false) {
     const auto sync = [&] {
         SyncPose(hull, entities.Edit<LocalTransform>(entity), entities.Edit<SceneAdapterComponent>(entity), seconds);
     };
     sync();
-    if (hull.CheckCullState() && entities.Has<SceneAdapterComponent>(entity) && Leads(hull)) sync();
+    if (!keepsState && hull.CheckCullState() && entities.Has<SceneAdapterComponent>(entity) && Leads(hull)) sync();
 }
 
 }  // namespace
@@ -63,7 +64,9 @@ struct TrafficHybridSceneSyncSystem : System {
             const bool led = Leads(hull);
             if (led) TakeVelocity(car, hull);
             const Quat shown = hull.Owner().Rotation(), heading = entities.Get<LocalTransform>(car).Rotation;
-            SyncAndCull(entities, car, hull, Time().Delta);
+            // Wheels come on straight. A car that was backing out of a parking place would swing into the next lane.
+            const bool backsOut = !led && entities.Get<SpeedComponent>(car).Value < 0;
+            SyncAndCull(entities, car, hull, Time().Delta, /*keepsState=*/backsOut);
             // A body comes on without spin. A bus in the middle of a bend would swing into the next lane.
             if (!led && Leads(hull))
                 hull.rb->SetAngularVelocity(TrafficMovement::TurnBetween(shown, heading, std::max(TrailSeconds, Time().Delta)));
