@@ -76,7 +76,7 @@ private:
         if (takesNoMore_) return nullptr;
         void* data = system_->Alloc(system_, at, size, alignment, zero, commit, arena);
         // Parts grow with the heap. Small programs have small ones: they keep large pages, and waste none of them.
-        constexpr size_t SmallPart = 24 << 20;
+        constexpr size_t SmallPart = 8 << 20;
         if (data && size >= SmallPart) {
             madvise(data, size, MADV_NOHUGEPAGE);
             const std::lock_guard lock(mutex_);
@@ -130,21 +130,22 @@ private:
     void BeforeLoad(const engine::RunPlan&) override {
         engine::Stage::Current().OnSceneLoaded.Add([this](engine::Scene&) { framesToStart_ = 60; });
     }
-    void AfterStart() override { GiveBack(); }
-    // A city that was chosen in the menu has started by then.
+    // Nobody sees a frame yet. While memory goes back, frames take twice as long.
+    void AfterStart() override {
+        framesToStart_ = 0;
+        GiveBack();
+    }
+    // A city that was chosen in the menu has started by then, and somebody looks at it.
     void AfterFrame() override {
-        if (framesToStart_ > 0 && --framesToStart_ == 0) GiveBack();
+        if (framesToStart_ > 0 && --framesToStart_ == 0) givingBack_ = std::jthread(GiveBack);
     }
 
-    void GiveBack() {
+    static void GiveBack() {
         constexpr const char* GiveBackAll = "arena.4096.purge";
-        framesToStart_ = 0;
         if (!mallctl) return;
-        givingBack_ = std::jthread([] {
-            PagesAhead::UseAll();
-            KeepFreed(30'000);
-            mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0);
-        });
+        PagesAhead::UseAll();
+        KeepFreed(30'000);
+        mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0);
     }
 
     std::optional<PagesAhead> pagesAhead_;
