@@ -82,7 +82,7 @@ void DialogueManager::OnCreate() {
 }
 
 void DialogueManager::Start(const std::string& title, SceneObject& player, SceneObject& other) {
-    if (IsRunning() || !Enabled() || !Attention::LetsWalk()) return;
+    if (IsRunning() || !Enabled() || !Attention::LetsWalk() || GetStage().Time.Now().Elapsed < quietUntil_) return;
     static const std::vector<Conversation> none;
     const std::vector<Conversation>& all = conversations ? conversations->conversations : none;
     const auto found = std::ranges::find(all, title, &Conversation::Title);
@@ -111,6 +111,13 @@ void DialogueManager::Stop() {
     conversation_ = {};
     answers_.clear();
     OnEnd();
+}
+
+// Buyers stand in a row. Who wants to leave the street presses Escape again before the next one speaks.
+void DialogueManager::TurnAway() {
+    constexpr double Moment = 2;  // s
+    Stop();
+    quietUntil_ = GetStage().Time.Now().Elapsed + Moment;
 }
 
 // Others may come and go meanwhile.

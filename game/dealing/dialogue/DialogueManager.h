@@ -27,6 +27,7 @@ public:
 
     void Start(const std::string& title, SceneObject& player, SceneObject& other);
     void Stop();
+    void TurnAway();  // the player has had enough: it stops, and nobody speaks to him for a moment
     bool IsRunning() const { return phase_ != Phase::Silent; }
     bool IsWith(const SceneObject& person) const { return IsRunning() && (player_ == &person || other_ == &person); }
 
@@ -51,6 +52,7 @@ private:
 
     Phase phase_ = Phase::Silent;
     bool mustStop_ = false;  // one of the two went while the start was told
+    double quietUntil_ = 0;  // s
     Conversation conversation_;
     // Whoever goes ends the conversation before (DialogueTrigger::OnDisable).
     SceneObject *player_ = nullptr, *other_ = nullptr;

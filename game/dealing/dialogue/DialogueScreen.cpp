@@ -46,7 +46,7 @@ void DialogueScreen::OnFrame() {
     for (size_t i = 0; i < answers.size(); ++i) {
         if (attention_.WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) return manager_->Choose(i);
     }
-    if (attention_.WasPressed(Key::Escape)) manager_->Stop();
+    if (attention_.WasPressed(Key::Escape)) manager_->TurnAway();
 }
 
 }  // namespace game

@@ -181,6 +181,9 @@ TEST_F(StreetTalk, WaitsForTheAnswerToAQuestion) {
     EXPECT_FALSE(question.IsShown());
     Talk("BuyerConvo");
     EXPECT_TRUE(manager.IsRunning());
+    play("press Escape");
+    Talk("BuyerConvo");
+    play("press Escape\nsee \"Leave the street?\"");
 }
 
 }  // namespace
