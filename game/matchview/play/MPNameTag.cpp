@@ -59,10 +59,12 @@ Color MPNameTag::ColorOf(int teamNumber) const {
     return hasTeamColor ? TeamLook::OfTeam(teamNumber) : defaultColor;
 }
 
+// The name tells nothing of somebody whose head is hidden, also where it would stand out above a wall or a dune.
 bool MPNameTag::IsSeen(const Vec3& cameraPosition) const {
+    constexpr float Eyes = 1.6f;  // m
     if (maxViewDistance > 0 && Distance(cameraPosition, Owner().Position()) > maxViewDistance) return false;
-    return visibleThroughObstacles ||
-           MP3DUtility::InLineOfSight(cameraPosition, *character_, Place() - character_->Position(), Layers::MaskOf("Default"));
+    const uint32_t cover = Layers::MaskOf({"Default", "Ground"});
+    return visibleThroughObstacles || MP3DUtility::InLineOfSight(cameraPosition, *character_, Up * Eyes, cover);
 }
 
 // Rounding would stop it short of both ends at high frame rates, so it goes by itself to where one sees no difference.
@@ -79,6 +81,7 @@ void MPNameTag::OnLateFrame() {
     const Vec2 size(Screen::Size());
     const bool isOnScreen = pixel && pixel->x >= 0 && pixel->y >= 0 && pixel->x <= size.x && pixel->y <= size.y;
     if (isOnScreen) Fade(visible && MPLocalPlayer::Instance() && IsSeen(camera->Owner().Position()) ? 1.0f : 0.0f);
+    else alpha_ = 0;  // he may be behind something by the time the player looks there again
     const bool isShown = isOnScreen && alpha_ > 0;
     if (text) text->Owner().SetActive(isShown && !useImmediateDrawing);
     if (!isShown) return;

@@ -1,5 +1,6 @@
 #include "engine/physics/Colliders.h"
 #include "engine/relay/RoomCalls.h"
+#include "engine/scene/Layers.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/Theme.h"
 #include "game/character/CharacterLocomotion.h"
@@ -40,8 +41,9 @@ TEST_F(InPlay, NamesFadeBehindWalls) {
     EXPECT_EQ(alpha(), 1);
     SceneObject* wall = ann.Do([] {
         SceneObject& object = Stage::Current().Create("Wall");
-        object.SetPosition({0, 2, 2});
-        object.Add<BoxCollider>().SetSize({20, 8, 1});
+        object.SetLayer(Layers::IndexOf("Ground"));
+        object.SetPosition({0, 0, 2});
+        object.Add<BoxCollider>().SetSize({20, 3.6f, 1});  // the name would stand out above it
         return &object;
     });
     const auto runFast = [&] {  // a picture a millisecond: no step is too small to count
