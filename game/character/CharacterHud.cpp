@@ -1,6 +1,8 @@
 // What a player reads of the own character: health, rounds, and what a key would do right now.
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/HurtFlash.h"
 #include "game/character/CharacterMonitor.h"
 #include "game/character/CharacterShooting.h"
 #include "game/character/DetectObjectAbility.h"
@@ -22,8 +24,10 @@ public:
         if (!character) return;
         const MPHealth* body = character->Get<MPHealth>();
         if (const Attribute* points = body ? body->HealthAttribute() : nullptr) {
+            const float left = std::ceil(points->Value());
+            hurt_.Watch(static_cast<int>(left), GetStage().Time.Now().Delta);
             health->fill = points->Value() / points->Max;
-            healthText->text = fmt::format("Health: {:.0f}", std::ceil(points->Value()));
+            healthText->text = fmt::format("Health: {:.0f}", left);
         }
         if (const CharacterShooting* shooting = character->Get<CharacterShooting>()) ShowWeapon(*shooting);
     }
@@ -41,6 +45,8 @@ private:
         weapon->text = !held ? "" : shooting.IsReloading() ? "Reloading" : held->displayName;
         if (held) rounds->text = fmt::format("{} / {}", shooting.Rounds(), shooting.SpareRounds());
     }
+
+    ui::HurtFlash hurt_;
 };
 COMPONENT(CharacterHud) { field.Base<CharacterMonitor>(); }
 

@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
@@ -71,8 +72,10 @@ void UIController::OnFrame() {
         for (SceneObject* payment : payments->Owner().Children()) payment->SetActive(false);
     }
     const MPHealth* body = Owner().Get<MPHealth>();
-    if (const Attribute* health = body ? body->HealthAttribute() : nullptr)
+    if (const Attribute* health = body ? body->HealthAttribute() : nullptr) {
         PlayerHealthBar->fill = health->Value() / health->Max;
+        if (isShown) hurt_.Watch(static_cast<int>(std::ceil(health->Value())), GetStage().Time.Now().Delta);
+    }
 }
 
 void UIController::UpdateCashString(int32_t cash) {

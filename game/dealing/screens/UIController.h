@@ -4,6 +4,7 @@
 #include "engine/base/Peer.h"
 #include "engine/scene/Event.h"
 #include "engine/scene/SceneObject.h"
+#include "engine/ui/HurtFlash.h"
 #include "game/Game.h"
 
 namespace engine::ui {
@@ -44,6 +45,7 @@ public:
 private:
     bool wasUseClicked_ = false;
     int32_t cash_ = 0;  // that shows
+    ui::HurtFlash hurt_;
 };
 
 }  // namespace game
