@@ -17,6 +17,7 @@ COMPONENT(AdsManager) {
     field("_adNativeUnitId", &AdsManager::_adNativeUnitId);
     field("interstitialKeyword", &AdsManager::interstitialKeyword);
     field("screen", &AdsManager::screen);
+    field("home", &AdsManager::home).Help("The page whose buttons leave room for the banner");
 }
 
 namespace {
@@ -27,8 +28,16 @@ constexpr const char* NoAnswer = "The services have nothing to show right now";
 
 void AdsManager::OnCreate() {
     if (!BecomeInstance(*this)) return;
-    screen->OnBannerClosed.Add(this, [this] { LoadRewardedAd(); });
-    MainMenuManager::OnOverlayOpened->Add(this, [this] { HideNativeAd(); });  // it would lie on the next one's buttons
+    screen->OnBannerClosed.Add(this, [this] {
+        offer_.reset();
+        LoadRewardedAd();
+    });
+    screen->toChest->Clicked.Add(this, [] { Ref(*MainMenuManager::Instance)->ToggleChestOverlay(); });
+    MainMenuManager::OnOverlayOpened->Add(this, [this] {
+        HideNativeAd();
+        screen->banner->Hide();  // it would lie on the next one's buttons
+        ShowOffer();
+    });
     LoadInterstitialAd();
     LoadRewardedAd();
 }
@@ -59,24 +68,26 @@ void AdsManager::LoadInterstitialAd() {
 
 void AdsManager::FinishInterstitialLoad() {
     isInterstitialLoading_ = false;
-    ShowWhatWaited();
-}
-
-void AdsManager::ShowWhatWaited() {
     if (std::exchange(isInterstitialAwaited_, false)) ShowInterstitialAd();
 }
 
+// It comes unasked, while the player has other plans. So it keeps him from nothing, and the chest is his at once.
 void AdsManager::ShowInterstitialAd() {
-    isInterstitialAwaited_ = isInterstitialLoading_ || screen->IsTaken();
+    isInterstitialAwaited_ = isInterstitialLoading_;
     if (isInterstitialAwaited_) return;
     if (!CurrentInterstitialAd) return Log::Warning("Interstitial ad is not ready yet.");
     Log::Information("Showing interstitial ad.");
-    screen->Show(*CurrentInterstitialAd, "A chest waits for you", [this] {
-        LoadInterstitialAd();
-        if (auto* chest = GetStage().FindFirst<ChestOverlay>(/*includeInactive=*/true)) chest->GiveOne();
-        MainMenuManager& menu = **MainMenuManager::Instance;
-        if (!dynamic_cast<const ChestOverlay*>(menu.OpenOverlay())) menu.ToggleChestOverlay();
-    });
+    if (auto* chest = GetStage().FindFirst<ChestOverlay>(/*includeInactive=*/true)) chest->GiveOne();
+    offer_ = CurrentInterstitialAd;
+    ShowOffer();
+    LoadInterstitialAd();
+}
+
+void AdsManager::ShowOffer() {
+    if (dynamic_cast<const ChestOverlay*>(Ref(*MainMenuManager::Instance)->OpenOverlay())) offer_.reset();
+    if (!offer_ || !home->Owner().IsActiveInHierarchy()) return;
+    screen->Render(*offer_, /*bringsChest=*/true);
+    screen->banner->Show();
 }
 
 // Rewarded ads
@@ -95,7 +106,6 @@ void AdsManager::ShowRewardedAd() {
         Log::Information("Rewarded ad rewarded the user. Type: {}, amount: {}.", watched.RewardType, watched.RewardAmount);
         GiveReward(watched);
         LoadRewardedAd();
-        ShowWhatWaited();
     });
 }
 
@@ -115,7 +125,7 @@ void AdsManager::LoadNativeAd() {
 void AdsManager::RenderNativeAd() {
     if (!CurrentNativeOverlayAd) return;
     Log::Information("Rendering Native Overlay ad.");
-    screen->Render(*CurrentNativeOverlayAd);
+    screen->Render(*CurrentNativeOverlayAd, /*bringsChest=*/false);
 }
 
 void AdsManager::ShowNativeAd() {
@@ -132,7 +142,9 @@ void AdsManager::HideNativeAd() {
 }
 
 void AdsManager::ToggleNativeAd() {
-    if (isNativeAwaited_ || screen->banner->IsShown()) return HideNativeAd();
+    const bool showsNews = screen->banner->IsShown() && !offer_;
+    offer_.reset();  // the news take its place
+    if (isNativeAwaited_ || showsNews) return HideNativeAd();
     isNativeAwaited_ = true;
     if (CurrentNativeOverlayAd) return ShowAwaitedNativeAd();
     Load(&AdsManager::CurrentNativeOverlayAd, "Native Overlay", _adNativeUnitId, "menu", &AdsManager::ShowAwaitedNativeAd);
