@@ -239,10 +239,16 @@ bool IsThinned(float share) {
 
 // What stands high between the eye and the player. A wall is cut open, by as much as the camera asks for, and only its foot is
 // left; from inside it shows nothing but that anyway. Roofs of stops and awnings let him be seen. All of a crown thins out alike:
-// half a tree would look broken.
+// half a tree would look broken. So do people who stand between, but not those who stand beside him.
 bool IsInTheWay() {
     const float sill = 0.8, headroom = 2.3, thinness = 0.85;
     vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
+#ifdef SKINNED
+    float along = dot(foot.xz - eye.xz, way.xz) / dot(way.xz, way.xz), ahead = (1.0 - along) * length(way.xz);
+    vec3 passed = eye + way * along - foot;
+    float hides = 1.0 - smoothstep(0.4 + 0.4 * along, 0.7 + 0.7 * along, length(passed.xz));
+    return !gl_FrontFacing || (passed.y < headroom && IsThinned(thinness * hides * smoothstep(0.8, 1.3, ahead)));
+#endif
     if (material == Leaves) {
         vec3 crown = foot + vec3(0.0, 4.7, 0.0);
         float share = clamp(dot(crown - eye, way) / dot(way, way), 0.0, 1.0);

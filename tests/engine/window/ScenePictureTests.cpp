@@ -1,6 +1,7 @@
 #include "engine/base/Log.h"
 #include "engine/render/Effects.h"
 #include "engine/render/Portrait.h"
+#include "engine/render/Skinning.h"
 #include "engine/window/Renderer.h"
 #include "engine/window/Window.h"
 #include "tests/engine/render/Looking.h"
@@ -18,6 +19,16 @@ MATERIAL("Shifted", {.Shader = "Shifted"});
 SHADER_PIECE(Broken, {.Text = "no shader text"});
 MATERIAL("Broken", {.Tint = Rgb(0xFF0000), .Shader = "Broken"});
 
+Mesh Stranger() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000));
+    build.Box({0, 0.9f, 0}, {0.5f, 1.8f, 0.3f});
+    Mesh mesh = build.Take();
+    mesh.Bones = {{"Hips"}};
+    return mesh;
+}
+MESH("Stranger", Stranger);
+
 constexpr Int2 Size{96, 96};
 
 char Hue(const Color& color) { return color.R > color.G && color.R > color.B ? 'r' : color.G > color.B ? 'g' : 'b'; }
@@ -31,6 +42,15 @@ protected:
         renderer.Draw(stage, Size);
         const Vec3 seen = camera.ToViewport(point);
         return renderer.Read().At(static_cast<int>(seen.x * Size.x), static_cast<int>((1 - seen.y) * Size.y));
+    }
+    int CountRed() {
+        renderer.Draw(stage, Size);
+        const Picture picture = renderer.Read();
+        int count = 0;
+        for (int y = 0; y < Size.y; ++y) {
+            for (int x = 0; x < Size.x; ++x) count += Hue(picture.At(x, y)) == 'r';
+        }
+        return count;
     }
     void PutFloor() {
         Put("Box", {0, -0.5f, 0}).Owner().SetLocalScale({40, 1, 40});
@@ -86,6 +106,22 @@ TEST_F(ScenePictures, ACameraOpensWhatHidesItsPlayerAndNothingElse) {
     camera.opensFor = stage.Create("Player");
     EXPECT_EQ(Hue(ColorAt(Zero)), 'g');
     EXPECT_EQ(Hue(ColorAt({0, 4, 2})), 'r') << "the house behind the player";
+}
+
+TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
+    camera.Owner().SetPosition({0, 1.5f, -4});
+    const SceneObject& player = stage.Create("Player");
+    SceneObject& stranger = stage.Create("Stranger");
+    stranger.Add<SkinnedRenderer>().mesh = "Stranger";
+    stage.Create("Hips", &stranger);
+    for (const auto& [place, isInTheWay] : {std::pair(Vec3(0, 0, -2), true), {Vec3(0.8f, 0, 0), false}}) {
+        stranger.SetPosition(place);
+        camera.opensFor = nullptr;
+        const int before = CountRed();
+        camera.opensFor = player;
+        if (isInTheWay) EXPECT_LT(CountRed(), before / 3);
+        else EXPECT_EQ(CountRed(), before);
+    }
 }
 
 TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
