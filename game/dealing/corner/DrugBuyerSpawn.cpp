@@ -4,8 +4,12 @@
 #include "engine/base/Random.h"
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "game/dealing/corner/SellPoint.h"
+#include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/people/NPCStateMachine.h"
+
+#include <set>
 
 namespace game {
 
@@ -90,6 +94,16 @@ bool DrugBuyerSpawn::HasQueue() const {
                      }) >= MostWaiting;
 }
 
+// The first number that nobody in the street has who works or looks for work, so that a boss tells his people apart.
+static int32_t FreeLook() {
+    std::set<int32_t> taken;
+    for (const EmployeeController* each : Stage::Current().FindAll<EmployeeController>())
+        taken.insert(Ref(each->Owner().Get<RoomView>())->CreationValue<int32_t>(0).value_or(0));
+    int32_t look = 0;
+    while (taken.contains(look)) ++look;
+    return look;
+}
+
 void DrugBuyerSpawn::SpawnOne() {
     constexpr size_t MostAtOnce = 15;
     SceneObject* seller = Seller();
@@ -98,7 +112,8 @@ void DrugBuyerSpawn::SpawnOne() {
     const int number = SharedRandom().NextInt(0, static_cast<int>(spawnpoints.size()));
     const Vec3 home = spawnpoints[static_cast<size_t>(number)]->Position();
     const bool looksForWork = player && spawnCount_ >= spawnCountLimit_;
-    SceneObject* person = RoomClient::Instantiate((looksForWork ? dealerForHire : buyer)->Name(), home);
+    SceneObject* person = looksForWork ? RoomClient::Instantiate(dealerForHire->Name(), home, Identity, {FreeLook()})
+                                       : RoomClient::Instantiate(buyer->Name(), home);
     if (!person) return;
     spawned_.emplace_back(person);
     if (player) CountVisitor(looksForWork);
