@@ -3,6 +3,7 @@
 #include "engine/animation/Animator.h"
 #include "engine/navigation/Navigation.h"
 #include "engine/physics/Colliders.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/Preferences.h"
@@ -66,6 +67,7 @@ void PlayerController::OnStart() {
     playerUIController_ = Owner().Get<UIController>();
     characterLocomotion_ = Owner().Get<CharacterLocomotion>();
     playerUI->SetActive(true);
+    if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->opensFor = Owner();  // people pass close by
     EventBus::ListenOn(Owner(), *this, "OnDeath",
                        [this](Vec3, Vec3, SceneObject*) { ExitSellMode(/*isLeftToEmployee=*/false); });
     TakeUpgrades();

@@ -107,7 +107,10 @@ void DialogueManager::Stop() {
     phase_ = Phase::Ending;
     Tell(&ConversationListener::OnConversationEnd, "OnConversationEnd");
     phase_ = Phase::Silent;
-    if (view_) view_->SetEnabled(false);
+    if (view_) {
+        view_->SetEnabled(false);
+        camera->opensFor = player_;
+    }
     conversation_ = {};
     answers_.clear();
     OnEnd();
@@ -161,6 +164,7 @@ void DialogueManager::LookAtBoth() {
         if (worth > best) view_->offset = offset, best = worth;
     }
     view_->follow->SetPosition(middle);
+    camera->opensFor = view_->follow;
     view_->SetEnabled(true);
 }
 
