@@ -183,6 +183,7 @@ void PlayerController::OnFrame() {
 
 std::string_view PlayerController::WhatToDo() const {
     const bool hasGoods = drugs.at(Weed).Count > 0;
+    if (hasGoods && Phone().HasToRestock()) return "Your dealer needs goods. Walk up, or call with C";
     if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
     if (hasGoods) return "Sell at a corner with a green light";
     return HasSupplier() ? "Your supplier has goods for you" : "Your supplier looks in soon";
@@ -270,11 +271,6 @@ void PlayerController::RemoveDrugs(const std::string& drugName, int32_t volume) 
     CheckDrugsStock();
 }
 
-void PlayerController::SellOne(const std::string& drugName) {
-    RecieveCash(SalePrice);
-    RemoveDrugs(drugName, 1);
-}
-
 void PlayerController::ReceiveDrugs(int32_t amountReceived) {
     drugs[Weed].Count = amountReceived;
     CheckDrugsStock();
@@ -308,6 +304,7 @@ void PlayerController::OnConversationStart(SceneObject& /*other*/) {
     DisableInput();
     stockBeforeTalk_ = drugs[Weed].Count;
     Dialogue::Set("Weed", stockBeforeTalk_);
+    Dialogue::Set("SellsOne", false);
 }
 
 void PlayerController::OnConversationEnd(SceneObject& other) {
@@ -318,6 +315,10 @@ void PlayerController::OnConversationEnd(SceneObject& other) {
     if (supplier && Dialogue::GetBool("getDrugs")) {
         ReceiveDrugs(drugs[Weed].Count + Dialogue::GetInteger("Weed") - stockBeforeTalk_);
         RecieveCash(-supplier->cost);
+    }
+    if (Dialogue::GetBool("SellsOne")) {
+        RecieveCash(SalePrice);
+        RemoveDrugs(Weed, 1);
     }
     if (other.Get<EmployeeController>() && Dialogue::GetBool("EmployeeThisStaff")) Hire(other);
 }
@@ -332,19 +333,19 @@ void PlayerController::Hire(SceneObject& employee) {
 
 // Employees
 
+PhoneController& PlayerController::Phone() const { return *Ref(playerUI->Get<PhoneController>()); }
+
 void PlayerController::EmployeeHasRunAway() {
     --recruitedCurrent;
     CheckSellPoints();
 }
 
 void PlayerController::RecieveNotification(const std::string& message, SceneObject& employee) {
-    Ref(playerUI->Get<PhoneController>())->RecieveMessage(message, employee);
+    Phone().RecieveMessage(message, employee);
 }
 
-void PlayerController::AddToContacts(SceneObject& employee) { Ref(playerUI->Get<PhoneController>())->AddToContacts(employee); }
+void PlayerController::AddToContacts(SceneObject& employee) { Phone().AddToContacts(employee); }
 
-void PlayerController::RemoveFromContacts(SceneObject& employee) {
-    Ref(playerUI->Get<PhoneController>())->RemoveFromContacts(employee);
-}
+void PlayerController::RemoveFromContacts(SceneObject& employee) { Phone().RemoveFromContacts(employee); }
 
 }  // namespace game

@@ -17,6 +17,7 @@ namespace game {
 
 class CharacterLocomotion;
 class DrugBuyerSpawn;
+class PhoneController;
 class UIController;
 
 struct DrugStock {
@@ -53,7 +54,6 @@ public:
 
     void RecieveCash(int32_t payment);
     void RemoveDrugs(const std::string& drugName, int32_t volume);
-    void SellOne(const std::string& drugName);
     void ReceiveDrugs(int32_t amountReceived);  // he has that many then
     void GiveDrugsToEmployee(SceneObject& actor);
 
@@ -89,6 +89,7 @@ public:
 
 private:
     bool IsMine() const;
+    PhoneController& Phone() const;
     void TakeUpgrades();
     void MeetSupplier();
     void WaitForSupplier();

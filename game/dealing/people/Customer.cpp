@@ -40,10 +40,7 @@ Routine Customer::GoToDealer() {
 }
 
 void Customer::OnConversationEnd(SceneObject& dealer) {
-    auto* player = dealer.Get<PlayerController>();
-    if (!player || !ThinksHere() || !std::exchange(approachDealer_, false)) return;
-    player->SellOne(PlayerController::Weed);
-    Do(GoBack());
+    if (dealer.Get<PlayerController>() && ThinksHere() && approachDealer_) Do(GoBack());
 }
 
 Routine Customer::GoBack() {

@@ -44,8 +44,10 @@ void EmployeeController::OnConversationEnd(SceneObject& player) {
     auto* boss = player.Get<PlayerController>();
     const std::string& title = Ref(Owner().Get<DialogueTrigger>())->conversation;
     if (title == "OfferToDeal" && Dialogue::GetBool("EmployeeThisStaff") && Employer()) Employer()->AddToContacts(Owner());
-    if (title == "AskForMore" && boss) TakeMoreStock(*boss);
-    if (title == "AskForMore" || title == "SummonedConvo") PayThePlayer();
+    if (title == "AskForMore" || title == "SummonedConvo") {
+        if (boss) TakeMoreStock(*boss);
+        PayThePlayer();
+    }
     TalkTrigger->SetActive(false);
 }
 
@@ -65,13 +67,17 @@ void EmployeeController::RecieveDrugs(const std::string& drug, int32_t amount) {
     employeeUIAnimationController->SetAnimatorOutOfStockBool(false);
 }
 
-void EmployeeController::RemoveStock(const std::string& drug) {
+bool EmployeeController::IsLowOn(const std::string& drug) const {
     constexpr int32_t LowStock = 3;
+    return drugs.at(drug) <= LowStock;
+}
+
+void EmployeeController::RemoveStock(const std::string& drug) {
     if (drugs[drug] > 0) {
         CustomerPaysEmployee(PlayerController::SalePrice);
         --drugs[drug];
     }
-    if (drugs[drug] > LowStock) return;
+    if (!IsLowOn(drug)) return;
     NotifyEmployer(drug);
     TalkTrigger->SetActive(true);
 }

@@ -23,6 +23,7 @@ public:
 
     void TalkToPlayer(SceneObject& player);
     void RecieveDrugs(const std::string& drug, int32_t amount);
+    bool IsLowOn(const std::string& drug) const;
     void RemoveStock(const std::string& drug);  // a buyer has come
     void CustomerPaysEmployee(int32_t cash) { dealerCash += cash; }
     void PayThePlayer();

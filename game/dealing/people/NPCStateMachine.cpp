@@ -119,12 +119,9 @@ void NPCStateMachine::Meet(PlayerController* player) {
     if (player && startConvo && currentNPCType == NPCType::Employee) OfferToWork(*player);
     else if (player && startConvo) talk_->Use();
     if (currentNPCType == NPCType::Supplier) return ChangeState(NPCState::Idle);
-    if (currentNPCType != NPCType::Customer) return;
-    if (!player) {
-        if (auto* employee = goal->Get<EmployeeController>()) employee->RemoveStock(PlayerController::Weed);
-        return ChangeState(NPCState::ReturnHome);
-    }
-    if (!std::exchange(hasBought_, true)) player->SellOne(PlayerController::Weed);
+    if (currentNPCType != NPCType::Customer || player) return;
+    if (auto* employee = goal->Get<EmployeeController>()) employee->RemoveStock(PlayerController::Weed);
+    ChangeState(NPCState::ReturnHome);
 }
 
 void NPCStateMachine::OfferToWork(PlayerController& player) {

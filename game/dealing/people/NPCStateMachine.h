@@ -59,7 +59,6 @@ private:
     EmployeeController& Employee() const;
 
     Ref<DialogueTrigger> talk_;
-    bool hasBought_ = false;
 };
 
 }  // namespace game

@@ -116,4 +116,10 @@ void PhoneController::RemoveFromContacts(SceneObject& employee) {
     contacts_.erase(contact);
 }
 
+bool PhoneController::HasToRestock() const {
+    return std::ranges::any_of(contacts_, [](const Contact& contact) {
+        return contact.Employee && contact.Employee->Get<EmployeeController>()->IsLowOn(PlayerController::Weed);
+    });
+}
+
 }  // namespace game

@@ -29,6 +29,7 @@ public:
     void RecieveMessage(const std::string& message, SceneObject& employee);
     void AddToContacts(SceneObject& employee);
     void RemoveFromContacts(SceneObject& employee);
+    bool HasToRestock() const;  // somebody who works for him
 
     void OnCreate() override;
     void OnFrame() override;

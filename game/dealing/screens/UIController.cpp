@@ -38,7 +38,6 @@ COMPONENT(UIController) {
     field("stock", &T::stock).Hidden();
     field("advice", &T::advice).Hidden();
     field("useButton", &T::useButton).Hidden();
-    field("payments", &T::payments).Hidden();
     field("paidSound", &T::paidSound).Help("When he gets money");
 }
 
@@ -54,7 +53,6 @@ SCREEN(UIController) {
     self.PlayerHealthBar->Owner().Parent()->Get<ui::Rect>()->size.x = ui::Theme::Current().numberWidth;
     self.PlayerCashString = row.Counter("payments", "$0", ui::Tone::Good);
     self.stock = row.Counter("eco", "0", ui::Tone::Good);
-    self.payments = screen.ToastColumn(ui::Corner::BottomLeft, "payments");
     corner.Object().SetActive(false);
 }
 
@@ -66,11 +64,7 @@ void UIController::OnCreate() {
 
 void UIController::OnFrame() {
     const PlayerController* player = Owner().Get<PlayerController>();
-    const bool isShown = player && player->playerUI && player->playerUI->IsActive();
-    panel->SetShown(isShown);
-    if (isShown) {  // and with it the cash
-        for (SceneObject* payment : payments->Owner().Children()) payment->SetActive(false);
-    }
+    panel->SetShown(player && player->playerUI && player->playerUI->IsActive());
     const MPHealth* body = Owner().Get<MPHealth>();
     if (const Attribute* health = body ? body->HealthAttribute() : nullptr) {
         PlayerHealthBar->fill = health->Value() / health->Max;
@@ -81,10 +75,7 @@ void UIController::OnFrame() {
 void UIController::UpdateCashString(int32_t cash) {
     const int32_t change = cash - std::exchange(cash_, cash);
     PlayerCashString->text = InDollars(cash);
-    if (change <= 0) return;
-    PlayAt(paidSound, Owner().Position());
-    const PlayerController* player = Owner().Get<PlayerController>();
-    if (player && player->playerUI && !player->playerUI->IsActive()) payments->Say("+" + InDollars(change), ui::Tone::Good);
+    if (change > 0) PlayAt(paidSound, Owner().Position());
 }
 
 void UIController::ShowStock(int32_t count) { stock->text = std::to_string(count); }

@@ -12,14 +12,12 @@ class Button;
 class Image;
 class Label;
 class Panel;
-class ToastColumn;
 }  // namespace engine::ui
 
 namespace game {
 
 // What a player of the street sees of himself: cash, goods, health, what he can use right now, and what to do next. It lies on
-// his object, and shows together with the `playerUI` of the PlayerController beside it. What he is paid shows also while he
-// talks.
+// his object, and shows together with the `playerUI` of the PlayerController beside it.
 class UIController final : public Component {
 public:
     static inline PerPeer<Event<SceneObject& /*player*/>> callToMe;  // his employees come
@@ -28,7 +26,6 @@ public:
     Ref<ui::Label> PlayerCashString, stock, advice;
     Ref<ui::Image> PlayerHealthBar;
     Ref<ui::Button> useButton;
-    Ref<ui::ToastColumn> payments;
     Ref<AudioEvent> paidSound;
 
     void UpdateCashString(int32_t cash);

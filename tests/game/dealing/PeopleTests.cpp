@@ -234,7 +234,13 @@ TEST_F(Employees, ComeWhenTheyAreCalledAndGoBack) {
         SceneObject& employee = Find(NPCStateMachine::NPCType::Employee)->Owner();
         EXPECT_LT(Distance(employee.Position(), Dealer().Owner().Position()), 2.5f);
         EXPECT_EQ(Ref(Dealer().playerUI->Get<PhoneController>())->messages.back(), "Coming over, boss");
-        employee.Get<EmployeeController>()->TalkToPlayer(Dealer().Owner());
+        auto& purse = *Ref(employee.Get<EmployeeController>());
+        purse.drugs["Weed"] = 2;
+        Dealer().ReceiveDrugs(12);
+        purse.TalkToPlayer(Dealer().Owner());
+        EXPECT_TRUE(Say("along") && Say("ten"));
+        EXPECT_EQ(purse.drugs["Weed"], 12);
+        EXPECT_EQ(Dealer().drugs["Weed"].Count, 2);
     });
     EXPECT_TRUE(PlayUntil(10, [&] { return ann.Do(IsAtWork); }));
     EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), cash);

@@ -21,6 +21,8 @@ size_t CountPlayers() { return Stage::Current().FindAll<PlayerController>().size
 int32_t Stock() { return Dealer().drugs[PlayerController::Weed].Count; }
 SellPoint& Corner() { return *SellPoint::All().front(); }
 
+bool IsAsked() { return DialogueManager::Instance->Get()->IsRunning(); }
+
 // Buys from the supplier who walks up, and leans at the first corner.
 void TakeACorner(TestDealers& street, TestPeer& peer) {
     ASSERT_TRUE(street.RunUntil(20, [&] { return peer.Do([] { return Say("Thirty bags"); }); }));
@@ -55,9 +57,10 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     TakeACorner(street, ann);
     ann.Do([] { EXPECT_TRUE(Dealer().playerCash == -20 && Stock() == 30); });
 
-    ASSERT_TRUE(street.RunUntil(40, [&] { return ann.Do([] { return Dealer().playerCash == -10; }); }));
+    ASSERT_TRUE(street.RunUntil(40, [&] { return ann.Do(IsAsked); }));
     ann.Do([] {
-        EXPECT_EQ(Stock(), 29);
+        EXPECT_TRUE(Say(""));
+        EXPECT_TRUE(Dealer().playerCash == -10 && Stock() == 29);
         EXPECT_FALSE(CharacterLocomotion::Local()->CanAct());  // he leans with folded arms
     });
     ASSERT_TRUE(street.RunUntil(60, [&] { return ann.Do([] { return Say("hired") || (Say(""), false); }); }));
@@ -75,6 +78,17 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     street.Run(50);
     EXPECT_EQ(ann.Do(takings), 60);
     EXPECT_TRUE(street.RunUntil(15, [&] { return ann.Do([] { return ui::IsOnScreen("low on stock"); }); }));
+}
+
+TEST(Street, SellsNothingToABuyerWhomThePlayerTurnsAway) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    TakeACorner(street, ann);
+    ASSERT_TRUE(street.RunUntil(40, [&] { return ann.Do(IsAsked); }));
+    ann.Do([] {
+        DialogueManager::Instance->Get()->TurnAway();
+        EXPECT_TRUE(Dealer().playerCash == -20 && Stock() == 30);
+    });
 }
 
 TEST(Street, GivesACornerToOneOfTwoWhoTakeItInTheSameFrame) {
