@@ -155,5 +155,9 @@ bool SetText(std::string_view key, std::string_view value) { return Change(key, 
 bool SetInt(std::string_view key, int value) { return Change(key, value); }
 bool SetFloat(std::string_view key, float value) { return Change(key, value); }
 bool Remove(std::string_view key) { return Change(key, std::nullopt); }
+bool Rename(std::string_view key, std::string_view newKey) {
+    const auto found = TheStore().Known.find(key);
+    return found == TheStore().Known.end() || (Change(newKey, Value(found->second)) && Remove(key));
+}
 
 }  // namespace engine::Preferences

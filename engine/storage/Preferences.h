@@ -17,5 +17,6 @@ bool SetText(std::string_view key, std::string_view value);
 bool SetInt(std::string_view key, int value);
 bool SetFloat(std::string_view key, float value);
 bool Remove(std::string_view key);
+bool Rename(std::string_view key, std::string_view newKey);  // true also when there is no such key
 
 }  // namespace engine::Preferences

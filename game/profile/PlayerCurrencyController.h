@@ -23,9 +23,14 @@ protected:
 class PlayerCurrencyController : public Component {
 public:
     static inline PerPeer<Ref<PlayerCurrencyController>> Instance;
-    // The preferences in which a match leaves its coins and its experience. They stay until a record that has them is stored.
+    // The preferences of the profile in which a match leaves what the next start of the menu adds. They stay until a record
+    // that has it is stored.
     static constexpr std::string_view MatchRewardKey = "PlayerExpToIncrease", MatchExperienceKey = "MatchExperience";
-    static void LeaveMatchReward(int coins, int experience);  // for the next start of the menu
+    static void LeaveMatchReward(int coins, int experience);  // it ends a skirmish, too
+    static int WaitingCoins();
+
+    void BeginSkirmish();  // takes a passport, which is back in the next menu if the game was killed or lost its connection
+    static void EndSkirmish();  // with a result, or because the player wants to leave
 
     int playerMaxPassport = 3;
     Curve experienceCurve;  // from a level to the experience at which it begins; the last key caps both
@@ -64,6 +69,7 @@ public:
     void OnFrame() override;
 
 private:
+    static int Waiting(std::string_view key);
     int ExperienceCap() const;
     void AddMatchReward();
 

@@ -33,6 +33,10 @@ public:
     static inline PerPeer<Event<>> OnPlayerCurrencyLoaded, OnPlayerStatsLoaded, OnPlayerEquipmentLoaded;
     static inline PerPeer<Event<>> OnSaved;  // after each look for changes: whoever keeps things elsewhere saves them now
 
+    // A preference that belongs to the profile whose records these are. Profiles in the database share the machine's
+    // preferences; what was left there while nobody was signed in goes to the next who is.
+    static std::string KeyInProfile(std::string_view key);
+
     bool useCloudSave = false;
     Ref<PlayerCurrencyController> playerCurrencyController;
     Ref<PassportTimer> passportTimer;

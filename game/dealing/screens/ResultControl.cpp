@@ -2,7 +2,6 @@
 
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
-#include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/dealing/dialogue/DialogueManager.h"
@@ -160,7 +159,7 @@ void ResultControl::OnCreate() { leave->Clicked.Add(this, Leave); }
 void ResultControl::OnEnable() {
     attention_ = Attention::TakeScreen();
     Fill();
-    coinText->text = fmt::format("+{} coins", Preferences::GetInt(PlayerCurrencyController::MatchRewardKey));
+    coinText->text = fmt::format("+{} coins", PlayerCurrencyController::WaitingCoins());
 }
 
 void ResultControl::OnFrame() {

@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Blocks.h"
+#include "game/profile/PlayerCurrencyController.h"
 
 namespace game {
 
@@ -20,7 +21,10 @@ SCREEN(SceneSwitch) {
 
 void SceneSwitch::OnCreate() {
     UIPause::OnCreate();
-    btn->Clicked.Add(this, [this] { Click(); });
+    btn->Clicked.Add(this, [this] {
+        PlayerCurrencyController::EndSkirmish();
+        Click();
+    });
 }
 
 void SceneSwitch::OnFrame() {

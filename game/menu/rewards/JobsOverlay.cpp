@@ -52,8 +52,6 @@ static void ListMembers(KeptJobs& jobs, auto&& member) {
 
 namespace {
 
-constexpr std::string_view KeptJobsKey = "Jobs";
-
 // 1 January 1970 was a Thursday.
 int64_t DaysSinceASunday(const Date& date) {
     return std::chrono::floor<std::chrono::days>(date.Since1970 + date.Offset).count() + 4;
@@ -135,38 +133,43 @@ Weekday WeekdayOf(const Date& date) { return static_cast<Weekday>((DaysSinceASun
 
 // The holder of the statistics was made before, and so has the record by then. A player has his jobs also if he never looks.
 void JobsOverlay::OnCreate() {
+    for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList)
+        row->Owner().FindBelow("work")->Get<ui::Button>()->Clicked.Add(this, [this, row] { IncreaseObjectiveCount(*row); });
     UIDataSaver::OnPlayerStatsLoaded->Add(this, [this] {
         Begin();
         CountDeeds();
     });
+    UIDataSaver::OnSaved->Add(this, [this] { Keep(); });
 }
 
+// Once for each profile that is loaded while the menu is open.
 void JobsOverlay::Begin() {
-    if (std::exchange(hasBegun_, true)) return;
-    for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) {
-        row->Owner().FindBelow("work")->Get<ui::Button>()->Clicked.Add(this, [this, row] { IncreaseObjectiveCount(*row); });
-        if (row->job.objective.empty()) AssignNewJob(*row);
-    }
+    std::string key = UIDataSaver::KeyInProfile("Jobs");
+    if (key == key_) return;
+    Keep();
+    key_ = std::move(key);
+    for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) AssignNewJob(*row);
     for (const Ref<WeeklyJobTypeButtonComponent>& day : weeklyJobTypeButtonComponentsList) {
         day->isAvaliable = CheckIfWeeklyJobIsAvaliable(*day);
+        day->isCompleted = false;
+        day->dailyJobsCount = 0;
         ShowDay(*day);
     }
     currentWeeklyDayButton = ReturnCurrentWeeklyDay();
     Restore();
-    UIDataSaver::OnSaved->Add(this, [this] { Keep(); });
 }
 
 void JobsOverlay::Keep() {
-    if (!hasBegun_) return;  // those of last time stay
+    if (key_.empty()) return;  // those of last time stay
     KeptJobs kept{.week = WeekOf(GetStage().Time.DateNow())};
     for (const auto& row : jobTypeButtonComponentsList) kept.jobs.push_back({row->job.objective, row->countsFrom});
     for (const auto& day : weeklyJobTypeButtonComponentsList) kept.claimed += day->dailyJobsCount;
-    if (const std::string text = WriteRecord(kept); text != std::exchange(kept_, text)) Preferences::SetText(KeptJobsKey, text);
+    if (const std::string text = WriteRecord(kept); text != std::exchange(kept_, text)) Preferences::SetText(key_, text);
 }
 
 void JobsOverlay::Restore() {
     std::string why;
-    const auto kept = ReadRecord<KeptJobs>(Preferences::GetText(KeptJobsKey), why).value_or(KeptJobs());
+    const auto kept = ReadRecord<KeptJobs>(Preferences::GetText(key_), why).value_or(KeptJobs());
     for (size_t i = 0; i < std::min(kept.jobs.size(), jobTypeButtonComponentsList.size()); ++i) {
         const auto job = std::ranges::find(jobsTestsList, kept.jobs[i].objective, &JobsTest::objective);
         if (job == jobsTestsList.end()) continue;
@@ -184,7 +187,7 @@ void JobsOverlay::CountDeeds() {
     if (!player || !player->HasRecord()) return;
     for (const Ref<JobTypeButtonComponent>& row : jobTypeButtonComponentsList) {
         const int now = CountOf(row->job.counts, *player);
-        row->countsFrom = std::min(row->countsFrom.value_or(now), now);  // another player's statistics may be lower
+        row->countsFrom = std::min(row->countsFrom.value_or(now), now);  // whoever kept them may have had other statistics
         const int done = std::clamp(now - *row->countsFrom, 0, row->job.objectiveQuantity);
         while (row->objectiveCount < done) IncreaseObjectiveCount(*row);
     }

@@ -62,7 +62,7 @@ private:
     static void SetJobInfo(const JobTypeButtonComponent& row);
     static void ShowDay(const WeeklyJobTypeButtonComponent& day);
 
-    bool hasBegun_ = false;
+    std::string key_;  // of the preference that keeps them. Empty until the first are there
     std::string kept_;
 };
 

@@ -32,7 +32,7 @@ struct WorldProgressOverlay : MenuOverlay {
         PlayerCurrencyController& currency = **PlayerCurrencyController::Instance;
         if (currency.PlayerPassportCount < 1)
             return WarningTextManager::Instance().ShowWarning("You don't have enough passports", 2);
-        if (Enter("America new")) currency.DecreasePassportCount(1);
+        if (Enter("America new")) currency.BeginSkirmish();
     }
     static void LoadWarzoneStage() { Log::Information("Calling Warzone Stage"); }
 

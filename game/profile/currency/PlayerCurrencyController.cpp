@@ -26,6 +26,7 @@ namespace {
 
 constexpr int StartPassports = 3;
 constexpr int DebugExperience = 55;
+constexpr std::string_view PassportKey = "PassportOfSkirmish";
 
 // The fraction is cut off. A curve may hold more than an int does.
 int Truncated(float experience) { return experience > 0 ? Counted(static_cast<int64_t>(std::min(experience, 1e10f))) : 0; }
@@ -64,20 +65,35 @@ void PlayerCurrencyController::DataSaver_OnPlayerDataLoaded() {
     SetExperienceCount(record->PlayerExperienceCount);  // last, so that its listeners see all of the record
     Log::Information("saved currency stats");
     hasRecord_ = true;
+    if (Waiting(PassportKey) > 0) {
+        IncreasePassportCount(1);
+        EndSkirmish();
+    }
     AddMatchReward();
 }
 
 void PlayerCurrencyController::LeaveMatchReward(int coins, int experience) {
     const auto add = [](std::string_view key, int amount) {
-        Preferences::SetInt(key, Counted(int64_t{Preferences::GetInt(key)} + amount));
+        Preferences::SetInt(UIDataSaver::KeyInProfile(key), Counted(int64_t{Waiting(key)} + amount));
     };
     add(MatchRewardKey, coins);
     add(MatchExperienceKey, experience);
+    EndSkirmish();
 }
+
+int PlayerCurrencyController::Waiting(std::string_view key) { return Preferences::GetInt(UIDataSaver::KeyInProfile(key)); }
+int PlayerCurrencyController::WaitingCoins() { return Waiting(MatchRewardKey); }
+
+void PlayerCurrencyController::BeginSkirmish() {
+    DecreasePassportCount(1);
+    Preferences::SetInt(UIDataSaver::KeyInProfile(PassportKey), 1);
+}
+
+void PlayerCurrencyController::EndSkirmish() { Preferences::Remove(UIDataSaver::KeyInProfile(PassportKey)); }
 
 // A second record may come before the first was stored. It lacks the reward too, but brings no second advertisement.
 void PlayerCurrencyController::AddMatchReward() {
-    const int coins = Preferences::GetInt(MatchRewardKey), experience = Preferences::GetInt(MatchExperienceKey);
+    const int coins = WaitingCoins(), experience = Waiting(MatchExperienceKey);
     const bool wasAddedBefore = std::exchange(hasUnsavedReward_, coins > 0 || experience > 0);
     if (!hasUnsavedReward_) return;
     IncreasePlayerCoinCount(coins);
@@ -87,8 +103,10 @@ void PlayerCurrencyController::AddMatchReward() {
 
 std::function<void()> PlayerCurrencyController::RewardReceipt() {
     if (!hasUnsavedReward_) return [] {};
-    return [self = Ref(*this)] {
-        for (const std::string_view key : {MatchRewardKey, MatchExperienceKey}) Preferences::SetInt(key, 0);
+    std::vector<std::string> keys;
+    for (const std::string_view key : {MatchRewardKey, MatchExperienceKey}) keys.push_back(UIDataSaver::KeyInProfile(key));
+    return [self = Ref(*this), keys] {
+        for (const std::string& key : keys) Preferences::Remove(key);
         if (self) self->hasUnsavedReward_ = false;
     };
 }

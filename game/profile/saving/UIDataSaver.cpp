@@ -4,6 +4,7 @@
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
 #include "engine/storage/SavedFiles.h"
 #include "game/accounts/LoginManager.h"
 #include "game/profile/ILoadout.h"
@@ -25,9 +26,18 @@ COMPONENT(UIDataSaver) {
 
 namespace {
 
+PerPeer<std::string> userOfProfile;  // empty for the one that lies in files
+
 std::string LocationOf(std::string_view user, std::string_view child) { return fmt::format("users/{}/{}", user, child); }
 
 }  // namespace
+
+std::string UIDataSaver::KeyInProfile(std::string_view key) {
+    if (userOfProfile->empty()) return std::string(key);
+    std::string own = fmt::format("{} of {}", key, *userOfProfile);
+    if (!Preferences::Has(own)) Preferences::Rename(key, own);
+    return own;
+}
 
 void UIDataSaver::OnCreate() {
     loginManager->OnSkyvaultAuthSuccess.Add(this, [this] {
@@ -58,6 +68,7 @@ void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
     const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
     shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
     shelf.Kept = record ? GistOf(*record) : "";
+    userOfProfile->clear();
     publish(record.value_or(std::move(fresh)));
 }
 
@@ -78,6 +89,7 @@ Routine UIDataSaver::LoadDataEnum(Shelf& shelf, Record fresh, Publish<Record> pu
     if (!record) co_return Log::Error("The record {} cannot be loaded, and stays as it is stored: {}", shelf.Child, why);
     shelf.LoadedFor = user;
     shelf.Kept = GistOf(*record);
+    *userOfProfile = user;
     publish(std::move(*record));
 }
 

@@ -28,11 +28,11 @@ COMPONENT(PlayerInfoController) {
 
 namespace {
 
-constexpr std::string_view DeedsKey = "MatchStatistics";
+std::string DeedsKey() { return UIDataSaver::KeyInProfile("MatchStatistics"); }
 
 PlayerStatsInfoData WaitingDeeds() {
     std::string why;
-    return ReadRecord<PlayerStatsInfoData>(Preferences::GetText(DeedsKey), why).value_or(PlayerStatsInfoData());
+    return ReadRecord<PlayerStatsInfoData>(Preferences::GetText(DeedsKey()), why).value_or(PlayerStatsInfoData());
 }
 
 void Add(PlayerStats& to, const PlayerStats& deeds) {
@@ -65,11 +65,11 @@ void PlayerInfoController::DataSaver_OnPlayerStatsLoaded() {
 void PlayerInfoController::LeaveDeeds(const PlayerStats& deeds) {
     PlayerStatsInfoData all = WaitingDeeds();
     Add(all, deeds);
-    Preferences::SetText(DeedsKey, WriteRecord(all));
+    Preferences::SetText(DeedsKey(), WriteRecord(all));
 }
 
 void PlayerInfoController::AddDeeds() {
-    hasUnsavedDeeds_ = Preferences::Has(DeedsKey);
+    hasUnsavedDeeds_ = Preferences::Has(DeedsKey());
     if (!hasUnsavedDeeds_) return;
     Add(*this, WaitingDeeds());
     KD_ratio = std::round(100 * static_cast<float>(Kills) / static_cast<float>(std::max(Deaths, 1))) / 100;
@@ -78,8 +78,8 @@ void PlayerInfoController::AddDeeds() {
 
 std::function<void()> PlayerInfoController::DeedsReceipt() {
     if (!hasUnsavedDeeds_) return [] {};
-    return [self = Ref(*this)] {
-        Preferences::Remove(DeedsKey);
+    return [self = Ref(*this), key = DeedsKey()] {
+        Preferences::Remove(key);
         if (self) self->hasUnsavedDeeds_ = false;
     };
 }

@@ -3,6 +3,7 @@
 #include "engine/storage/DataFiles.h"
 #include "engine/storage/Preferences.h"
 #include "game/menu/MainMenuManager.h"
+#include "game/menu/rewards/JobsOverlay.h"
 #include "tests/game/menu/Menu.h"
 
 #include <sys/wait.h>
@@ -163,6 +164,20 @@ TEST_F(Saving, TheMatchRewardIsStoredAtOnceAndPaidOnce) {
     EXPECT_EQ(ads.Shown, 1);
 }
 
+TEST_F(Saving, ASkirmishThatWasBrokenOffGivesItsPassportBack) {
+    Menu menu;
+    menu.SignIn();
+    for (const auto& [hasEnded, passports] : {std::pair(false, 3), {true, 2}}) {
+        menu.Currency().BeginSkirmish();
+        EXPECT_EQ(menu.Currency().PlayerPassportCount, 2);
+        menu.Leave();
+        if (hasEnded) PlayerCurrencyController::LeaveMatchReward(5, 0);
+        menu.Open();
+        menu.SignIn();
+        EXPECT_EQ(menu.Currency().PlayerPassportCount, passports);
+    }
+}
+
 TEST_F(Saving, WhatWasDoneInTheStreetIsStoredAtOnceAndCountedOnce) {
     Menu menu;
     DataFiles::Write(StatsFile, StatsText);
@@ -264,7 +279,28 @@ TEST_F(Cloud, ARecordThatDidNotArriveIsNeverReplaced) {
     Visit();
     Game.Leave();
     EXPECT_EQ(Stored(), "[1]");
-    EXPECT_EQ(Preferences::GetInt(RewardKey), 100);
+    EXPECT_EQ(PlayerCurrencyController::WaitingCoins(), 100);
+}
+
+TEST_F(Cloud, WhatWaitsForOnePlayerIsNotGivenToAnother) {
+    Visit();
+    PlayerCurrencyController::LeaveMatchReward(60, 0);
+    PlayerInfoController::LeaveDeeds({.Kills = 3});
+    const auto jobs = [&] {
+        std::string all;
+        for (const auto& row : Game.The<JobsOverlay>().jobTypeButtonComponentsList) all += row->job.objective + "\n";
+        return all;
+    };
+    const std::string own = jobs();
+    Game.The<LoginManager>().SkyvaultLoginAnonymously();
+    Game.Frames(10);
+    EXPECT_EQ(Game.Currency().PlayerCoinCount, 0);
+    EXPECT_EQ(Game.The<PlayerInfoController>().Kills, 0);
+    Game.The<LoginManager>().VaskelSignIn();
+    Game.Frames(10);
+    EXPECT_EQ(Game.Currency().PlayerCoinCount, 180);
+    EXPECT_EQ(Game.The<PlayerInfoController>().Kills, 3);
+    EXPECT_EQ(jobs(), own);
 }
 
 TEST_F(Cloud, TheMatchRewardWaitsUntilAWriteHasGoneThrough) {
@@ -273,12 +309,12 @@ TEST_F(Cloud, TheMatchRewardWaitsUntilAWriteHasGoneThrough) {
     Visit();
     Game.Leave();
     Visit();
-    EXPECT_EQ(Preferences::GetInt(RewardKey), 100);
+    EXPECT_EQ(PlayerCurrencyController::WaitingCoins(), 100);
 
     HostedServices::SetFault(ServiceCall::Write, std::nullopt);
     Game.Stage.UnloadAllScenesNow();
     EXPECT_TRUE(ProfileDatabase::WaitForWrites(30));
-    EXPECT_EQ(Preferences::GetInt(RewardKey), 0);
+    EXPECT_EQ(PlayerCurrencyController::WaitingCoins(), 0);
     EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(Stored()).PlayerCoinCount, 220);
 }
 
