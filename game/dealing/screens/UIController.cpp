@@ -64,7 +64,8 @@ void UIController::OnCreate() {
 
 void UIController::OnFrame() {
     const PlayerController* player = Owner().Get<PlayerController>();
-    panel->SetShown(player && player->playerUI && player->playerUI->IsActive());
+    const bool isShown = player && player->playerUI && player->playerUI->IsActive();
+    panel->SetShown(isShown);
     const MPHealth* body = Owner().Get<MPHealth>();
     if (const Attribute* health = body ? body->HealthAttribute() : nullptr) {
         PlayerHealthBar->fill = health->Value() / health->Max;
