@@ -39,6 +39,12 @@ void CharacterModels::OnCreate() {
     Show();
 }
 
+std::optional<int> CharacterModels::IndexOf(const PersonRecipe* look) const {
+    if (const Person* person = Owner().Get<Person>(); person && person->recipe == look) return 0;
+    const auto found = std::ranges::find(outfits, look, &Ref<PersonRecipe>::Get);
+    return found == outfits.end() ? std::nullopt : std::optional(1 + static_cast<int>(found - outfits.begin()));
+}
+
 void CharacterModels::SetActiveIndex(int index) {
     activeIndex_ = std::clamp(index, 0, Count() - 1);
     Show();

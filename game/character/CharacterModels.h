@@ -11,6 +11,7 @@ public:
     std::vector<Ref<PersonRecipe>> outfits;
 
     int Count() const { return 1 + static_cast<int>(outfits.size()); }
+    std::optional<int> IndexOf(const PersonRecipe* look) const;  // also of a template; none: it isn't among them
     int ActiveIndex() const { return activeIndex_; }
     void SetActiveIndex(int index);        // the nearest that there is
     void SetTopColor(const Color& color);  // of every look

@@ -42,7 +42,8 @@ struct SwitchSetting {
 namespace SettingsManager {
 
 inline constexpr TextSetting PlayerName{"PlayerName", "Player"};
-inline constexpr NumberSetting SelectedCharacterStartDataIndex{"SelectedCharacterStartDataIndex"};
+inline constexpr TextSetting SelectedCharacter{"SelectedCharacter"};
+inline constexpr NumberSetting SelectedCharacterStartDataIndex{"SelectedCharacterStartDataIndex"};  // where it was in the list
 inline constexpr NumberSetting SelectedSceneIndex{"SelectedSceneIndex"};
 inline constexpr NumberSetting SelectedGameModeIndex{"SelectedGameModeIndex"};
 inline constexpr NumberSetting SelectedKit{"SelectedKit"};

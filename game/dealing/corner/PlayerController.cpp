@@ -31,7 +31,7 @@ namespace game {
 COMPONENT(PlayerController) {
     using T = PlayerController;
     field("WeedImage", &T::WeedImage).Help("An icon of the interface");
-    field("characters", &T::characters).Help("Of the main menu's loadout, in the order of the looks beside it");
+    field("characters", &T::characters).Help("Templates of the main menu's loadout. Their looks are among those beside it");
     field("playersDealer", &T::playersDealer).Help("His supplier: a template that the settings of the room service list");
     field("playerUI", &T::playerUI).Help("What only he sees, with the phone. Inactive");
     field("othersMarks", &T::othersMarks).Help("What only the others see of him. Inactive");
@@ -52,8 +52,10 @@ int32_t PlayerController::ChosenLook() const {
     const std::optional<PlayerEquipmentInfoData>& loadout = *UIDataSaver::currentPlayerEquipmentInfoData;
     for (const std::string& name :
          loadout ? loadout->playerEquipmentList.value_or(std::vector<std::string>()) : std::vector<std::string>()) {
-        const auto found = std::ranges::find(characters, name);
-        if (found != characters.end()) return static_cast<int32_t>(found - characters.begin());
+        const auto chosen = std::ranges::find(characters, name, [](const auto& character) { return character->Name(); });
+        const Person* person = chosen == characters.end() ? nullptr : (*chosen)->Get<Person>();
+        const CharacterModels* looks = Owner().Get<CharacterModels>();
+        if (const auto look = person && looks ? looks->IndexOf(person->recipe.Get()) : std::nullopt) return *look;
     }
     return RoomClient::LocalPlayer()->ActorNumber() - 1;
 }

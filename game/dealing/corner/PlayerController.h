@@ -43,9 +43,9 @@ public:
     bool sellMode = false;              // he leans at a corner
     Ref<SceneObject> currentSellPoint;  // where he sells, or in whose trigger he stands
     std::map<std::string, DrugStock> drugs;
-    std::string WeedImage = "eco";         // an icon of the interface
-    std::vector<std::string> characters;   // of the main menu's loadout, in the order of his looks
-    Ref<const SceneObject> playersDealer;  // the template of his supplier, which the room may create
+    std::string WeedImage = "eco";                   // an icon of the interface
+    std::vector<Ref<const SceneObject>> characters;  // templates of the main menu's loadout, by name, each with its Person
+    Ref<const SceneObject> playersDealer;            // the template of his supplier, which the room may create
     // Inactive, until he is found to be this peer's or somebody else's: what only he sees, and what others see over his head.
     Ref<SceneObject> playerUI, othersMarks;
 

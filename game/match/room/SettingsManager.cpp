@@ -19,7 +19,7 @@ void SwitchSetting::Set(bool value) const { Preferences::SetInt(Key, value ? 1 :
 void SettingsManager::SetDefaults() {
     const auto reset = [](const auto&... settings) { (settings.Set(settings.Otherwise), ...); };
     reset(LookSensitivity, PlayerName, Difficulty, MasterVolume, FxVolume, MusicVolume, Brightness, SelectedKit,
-          SelectedCharacterStartDataIndex);
+          SelectedCharacter, SelectedCharacterStartDataIndex);
     IsMicMute.Set(false);
     InvertLook.Set(false);
 }

@@ -13,6 +13,7 @@
 #include "engine/ui/Controls.h"
 #include "engine/ui/Panel.h"
 #include "game/character/CharacterInventory.h"
+#include "game/character/CharacterModels.h"
 #include "game/character/CharacterWeapon.h"
 #include "game/character/EventBus.h"
 #include "game/match/GameModes.h"
@@ -52,11 +53,21 @@ size_t CountActive(const std::vector<Choice>& choices) {
     return std::ranges::count(choices, true, &Choice::Active);
 }
 
+// Of the template of all characters.
+template <typename Part>
+const Part* PartOfCharacter() {
+    const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
+    return spawner && spawner->defaultCharacter ? spawner->defaultCharacter->Get<Part>() : nullptr;
+}
+
+int32_t ModelOf(const CharacterStartData& character) {
+    const auto* looks = PartOfCharacter<CharacterModels>();
+    return looks ? looks->IndexOf(character.Thumbnail.Get()).value_or(0) : 0;
+}
+
 // The weapons of a loadout, as the menu names them.
 std::string WeaponsOf(int loadout) {
-    const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
-    const CharacterInventory* inventory =
-        spawner && spawner->defaultCharacter ? spawner->defaultCharacter->Get<CharacterInventory>() : nullptr;
+    const auto* inventory = PartOfCharacter<CharacterInventory>();
     if (!inventory) return {};
     const bool isDefault = loadout < 0 || loadout >= std::ssize(inventory->loadouts);
     std::string names;
@@ -98,7 +109,7 @@ void MPMenu::OnCreate() {
     name->mostLetters = 32;
     if (MPGameChat* chat = MPGameChat::Instance()) chat->SetEnabled(allowTextChat);
     EventBus::Raise("OnSetPlayerName", PlayerName.Get());
-    characterIndex_ = ClampStored(SelectedCharacterStartDataIndex, characterStartData.size());
+    characterIndex_ = StoredCharacter();
     SelectCharacter();
 }
 
@@ -190,11 +201,19 @@ void MPMenu::InitGameModes() {
     SelectGameMode();
 }
 
+// Older preferences have only its place in the list.
+int MPMenu::StoredCharacter() const {
+    const auto named = std::ranges::find(characterStartData, SelectedCharacter.Get(), &CharacterStartData::DisplayName);
+    return named == characterStartData.end() ? ClampStored(SelectedCharacterStartDataIndex, characterStartData.size())
+                                             : static_cast<int>(named - characterStartData.begin());
+}
+
 void MPMenu::OnClickChangeCharacter(bool forward) {
     characterIndex_ =
         Step(characterStartData, characterIndex_, forward,
              "No Active Character Data, please ensure there is at least one Character Start Data with an Active status.");
     SelectedCharacterStartDataIndex.Set(characterIndex_);
+    SelectedCharacter.Set(characterStartData.empty() ? "" : characterStartData[characterIndex_].DisplayName);
     SelectCharacter();
 }
 
@@ -218,7 +237,7 @@ void MPMenu::SelectCharacter() {
     character.Name->text = chosen.DisplayName;
     character.Picture->model = chosen.Thumbnail ? &chosen.Thumbnail->Template() : nullptr;
     character.Note->text = WeaponsOf(ChosenLoadout());
-    EventBus::Raise("OnSelectCharacter", chosen.ModelIndex);
+    EventBus::Raise("OnSelectCharacter", ModelOf(chosen));
 }
 
 void MPMenu::SelectMap() {

@@ -25,8 +25,7 @@ struct SceneData {
 // A character on offer.
 struct CharacterStartData {
     std::string DisplayName;
-    Ref<PersonRecipe> Thumbnail;
-    int32_t ModelIndex = 0;  // of CharacterModels
+    Ref<PersonRecipe> Thumbnail;  // one of the looks of its CharacterModels
     bool UseStartingLoadout = false;
     int StartingLoadout = 0;  // of its CharacterInventory, instead of the usual things
     bool Active = true;
@@ -84,6 +83,7 @@ private:
     void Back();  // from the list of matches, or to the start menu
     void LeaveToStartMenu();
     void InitGameModes();
+    int StoredCharacter() const;
     void SelectCharacter();
     void SelectMap();
     void SelectGameMode();

@@ -14,7 +14,6 @@ RECORD(SceneData) {
 RECORD(CharacterStartData) {
     field("DisplayName", &CharacterStartData::DisplayName);
     field("Thumbnail", &CharacterStartData::Thumbnail);
-    field("ModelIndex", &CharacterStartData::ModelIndex).Range(0, 100).Help("Of its CharacterModels");
     field("UseStartingLoadout", &CharacterStartData::UseStartingLoadout);
     field("StartingLoadout", &CharacterStartData::StartingLoadout)
         .Range(0, 100)

@@ -33,6 +33,12 @@ TEST(MatchMenu, RemembersWhatWasChosen) {
         EXPECT_EQ(RoomClient::LocalPlayer()->NickName(), "##A");
         EXPECT_EQ(MPLocalPlayer::Instance()->ModelIndex(), 2);
     });
+    TestPeer& again = screens.AddPlayer("Ann again");
+    again.Do([] {
+        SettingsManager::SelectedCharacter.Set("Foreman");  // the list was in another order
+        Stage::Current().LoadScene("Scenes/MatchMenu");
+    });
+    screens.Play(again, "see \"Foreman\"");
 }
 
 TEST(MatchMenu, ListsOpenMatches) {
