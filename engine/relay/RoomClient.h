@@ -15,6 +15,7 @@ namespace engine {
 class RoomView;
 class SceneObject;
 struct RoomServiceSettings;
+struct ServerAddress;
 
 // Somebody in a room. It lives as long as the room remembers the player.
 class RoomPlayer final : public Object {
@@ -84,6 +85,7 @@ namespace RoomClient {
 
 // False after an error line. OnConnected, or OnDisconnected, follows. A service that is to run on this machine is started.
 bool Connect(const RoomServiceSettings& settings);
+void UseService(ServerAddress service);  // from now on, whatever the settings say
 // For a match without a service: a room of one player, number 1, who is its master client. No hook runs. Only the templates of
 // the settings matter.
 void StartOffline(const RoomServiceSettings* settings = nullptr);

@@ -28,6 +28,7 @@ void RoomCallbacks::StopListening() {
 namespace RoomClient {
 
 bool Connect(const RoomServiceSettings& settings) { return Session().Connect(settings); }
+void UseService(ServerAddress service) { *RoomSession::ChosenService = std::move(service); }
 void StartOffline(const RoomServiceSettings* settings) { Session().StartOffline(settings); }
 void Disconnect() { Session().Disconnect(); }
 RoomClientState State() { return Session().State; }

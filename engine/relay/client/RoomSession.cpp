@@ -152,14 +152,14 @@ void RoomSession::EndFrame() {
 
 bool RoomSession::Connect(const RoomServiceSettings& settings) {
     Disconnect();
-    const std::string address = fmt::format("http://{}:{}", settings.address, settings.port);
-    const Url service = Url::Parse(LocalServers::Ensure("rooms", address)).value_or(Url());
-    if (settings.key.empty() && !service.IsOnThisMachine()) {
-        Log::Error("The room service at {} is on another machine, so its settings must name its key", settings.address);
+    const auto [host, port, key] = ChosenService->value_or(ServerAddress{settings.address, settings.port, settings.key});
+    const Url service = Url::Parse(LocalServers::Ensure("rooms", fmt::format("http://{}:{}", host, port))).value_or(Url());
+    if (key.empty() && !service.IsOnThisMachine()) {
+        Log::Error("The room service at {} is on another machine, so its settings must name its key", host);
         return false;
     }
-    service_ = {.Address = settings.address, .Port = service.Port, .Key = settings.key, .TakesAnyKey = settings.key.empty()};
-    tokenFile_ = fmt::format("rooms/{}-{}.token", settings.address, settings.port);
+    service_ = {.Address = host, .Port = service.Port, .Key = key, .TakesAnyKey = key.empty()};
+    tokenFile_ = fmt::format("rooms/{}-{}.token", host, port);
     hello_.Application = settings.applicationId;
     hello_.Version = settings.version;
     templates_ = settings.templates;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/net/Endpoints.h"
+#include "engine/net/ServerAddress.h"
 #include "engine/relay/RoomView.h"
 #include "engine/relay/protocol/Messages.h"
 #include "engine/scene/Hooks.h"
@@ -19,6 +20,8 @@ struct RoomSession {
     RoomSession();
     ~RoomSession();
     RoomSession(const RoomSession&) = delete;
+    static inline PerPeer<std::optional<ServerAddress>> ChosenService;  // none: that of the settings
+
     static RoomSession* FindCurrent();
     static RoomSession& Current();  // made on first use
 

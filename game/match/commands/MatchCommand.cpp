@@ -2,9 +2,7 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/RunPart.h"
-#include "engine/net/ServerAddress.h"
 #include "engine/play/Play.h"
-#include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
@@ -43,10 +41,6 @@ public:
         mode_ = options.Text("--mode", "Duel");
         name_ = options.Text("--name", "");
         model_ = options.Number("--look", 0, 0, 99);
-        if (options.Has("--rooms")) {
-            rooms_ = ServerAddress::Parse(options.Text("--rooms", ""));
-            if (!rooms_) throw UsageError("--rooms takes what ./run rooms says when it starts: HOST:PORT/KEY");
-        }
         if (!map_.empty() && !Scenes::IndexOf(map_)) throw UsageError(fmt::format("--map: there is no map \"{}\"", map_));
         if (!name_.empty() && !IsName(name_)) throw UsageError("--name takes 1 to 32 printable characters");
     }
@@ -56,11 +50,6 @@ public:
         if (isAlone_) return PlayAlone();
         connection_ = MPConnection::Instance();
         if (!GameModes::Instance()->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
-        if (rooms_) {
-            connection_->service->address = rooms_->Host;
-            connection_->service->port = rooms_->Port;
-            connection_->service->key = rooms_->Key;
-        }
         if (!name_.empty()) {
             SettingsManager::PlayerName.Set(name_);
             EventBus::Raise("OnSetPlayerName", name_);
@@ -100,7 +89,6 @@ private:
     bool isAlone_ = false;
     std::string map_, mode_, name_;
     int model_ = 0;
-    std::optional<ServerAddress> rooms_;  // none: that of the settings, which runs on this machine
     bool endsWithMatch_ = false;
     Ref<MPConnection> connection_;
     std::string trouble_;  // that was told

@@ -1,0 +1,26 @@
+#include "engine/base/Commands.h"
+#include "engine/base/RunPart.h"
+#include "engine/net/ServerAddress.h"
+#include "engine/relay/RoomClient.h"
+
+namespace engine {
+
+namespace {
+
+class RoomsPart : public RunPart {
+public:
+    void ReadOptions(Options& options, RunPlan&) override {
+        if (!options.Has("--rooms")) return;
+        const std::optional<ServerAddress> service = ServerAddress::Parse(options.Text("--rooms", ""));
+        if (!service) throw UsageError("--rooms takes what ./run rooms says when it starts: HOST:PORT/KEY");
+        RoomClient::UseService(*service);
+    }
+};
+
+}  // namespace
+
+// After the match, which refuses it to a player who is alone.
+RUN_PART(RoomsPart, 75,
+         "  --rooms ADDRESS     the room service for matches and the dealing street; without it this machine runs one\n");
+
+}  // namespace engine
