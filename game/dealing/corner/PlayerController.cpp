@@ -173,12 +173,16 @@ void PlayerController::OnFrame() {
     if (sellMode && Ref(currentSellPoint->Get<DrugBuyerSpawn>())->CurrentPlayer() != &Owner())
         ExitSellMode(/*isLeftToEmployee=*/false);  // somebody else was a moment quicker
     WaitForSupplier();
+    playerUIController_->ShowStock(drugs[Weed].Count);
+    if (!characterLocomotion_->IsAlive()) {
+        playerUIController_->ToggleUseButton(false);
+        return playerUIController_->Advise("");
+    }
     const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
     SceneObject* listener = WhoListens();
     if (hasCorner && heard_ == listener) listener = nullptr;  // who stays at a corner doesn't keep him from it, nor at it
     const char* use = listener ? "Talk" : sellMode ? "Leave the corner" : "Sell here";
     playerUIController_->ToggleUseButton(listener || hasCorner, use);
-    playerUIController_->ShowStock(drugs[Weed].Count);
     playerUIController_->Advise(hasCorner && !sellMode ? "" : WhatToDo());
     if (playerUIController_->UseWasPressed() && (listener || hasCorner)) Use(listener);
 }

@@ -72,6 +72,10 @@ bool EmployeeController::IsLowOn(const std::string& drug) const {
     return drugs.at(drug) <= LowStock;
 }
 
+bool EmployeeController::NeedsGoods() const {
+    return Ref(Owner().Get<NPCStateMachine>())->IsAtWork() && IsLowOn(PlayerController::Weed);
+}
+
 void EmployeeController::RemoveStock(const std::string& drug) {
     if (drugs[drug] > 0) {
         CustomerPaysEmployee(PlayerController::SalePrice);

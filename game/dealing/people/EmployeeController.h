@@ -23,8 +23,8 @@ public:
 
     void TalkToPlayer(SceneObject& player);
     void RecieveDrugs(const std::string& drug, int32_t amount);
-    bool IsLowOn(const std::string& drug) const;
     void RemoveStock(const std::string& drug);  // a buyer has come
+    bool NeedsGoods() const;                    // and works
     void CustomerPaysEmployee(int32_t cash) { dealerCash += cash; }
     void PayThePlayer();
     void NotifyEmployer(const std::string& drugThatRanLow);  // empty: he was shot
@@ -34,6 +34,7 @@ public:
     void OnCreate() override;
 
 private:
+    bool IsLowOn(const std::string& drug) const;
     void TakeMoreStock(PlayerController& player);
     PlayerController* Employer() const;
 };

@@ -33,6 +33,7 @@ public:
     void ChangeState(NPCState state);  // does nothing on copies, and to the dead
     NPCState ReturnCurrentState() const { return currentState; }
     void RunToPlayer(SceneObject& player);  // if it works for this one
+    bool IsAtWork() const { return currentState == NPCState::Dealing || currentState == NPCState::ReportToPlayer; }
 
     std::string_view Doing() const override;
     void OnConversationEnd(SceneObject& other) override;
@@ -54,7 +55,6 @@ private:
     void OfferToWork(PlayerController& player);
     void TakePoint();
     void LeavePoint();
-    bool IsAtWork() const { return currentState == NPCState::Dealing || currentState == NPCState::ReportToPlayer; }
     bool IsNear(const Vec3& place) const;
     EmployeeController& Employee() const;
 

@@ -118,7 +118,7 @@ void PhoneController::RemoveFromContacts(SceneObject& employee) {
 
 bool PhoneController::HasToRestock() const {
     return std::ranges::any_of(contacts_, [](const Contact& contact) {
-        return contact.Employee && contact.Employee->Get<EmployeeController>()->IsLowOn(PlayerController::Weed);
+        return contact.Employee && contact.Employee->Get<EmployeeController>()->NeedsGoods();
     });
 }
 

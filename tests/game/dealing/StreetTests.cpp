@@ -232,6 +232,10 @@ TEST(Street, BringsTheDeadBackFarFromWhereTheyWereShot) {
         Ref(self.Get<MPHealth>())->Damage({.Amount = 1000, .Position = self.Position(), .Source = {.Owner = self}});
     });
     EXPECT_TRUE(street.RunUntil(1, [&] { return ann.Do([] { return ui::IsOnScreen("You are back in"); }); }));
+    street.Run(2.5f);
+    ann.Do(PressUse);
+    street.Run(0.1f);
+    EXPECT_FALSE(ann.Do([] { return Dealer().sellMode; }));
     ASSERT_TRUE(street.RunUntil(6, [&] { return ann.Do([] { return CharacterLocomotion::Local()->IsAlive(); }); }));
     street.Run(0.2f);
     ann.Do([&] {
