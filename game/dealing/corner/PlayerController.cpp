@@ -163,10 +163,11 @@ void PlayerController::OnTriggerExit(Collider& other) {
     if (std::erase(talkTriggers_, Ref(other.Owner())) > 0 && heard_ == other.Owner().Parent()) heard_ = nullptr;
 }
 
-// Nobody tells that he left a trigger which was switched off. When it is on again, he enters it anew.
+// Who has waited for longest. Nobody tells that he left a trigger which was switched off, as each is after a talk. When it is
+// on again, he enters it anew.
 SceneObject* PlayerController::WhoListens() {
     std::erase_if(talkTriggers_, [](const Ref<SceneObject>& trigger) { return !trigger || !trigger->IsActive(); });
-    return talkTriggers_.empty() ? nullptr : talkTriggers_.back()->Parent();
+    return talkTriggers_.empty() ? nullptr : talkTriggers_.front()->Parent();
 }
 
 void PlayerController::OnFrame() {
@@ -181,7 +182,11 @@ void PlayerController::OnFrame() {
     const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
     SceneObject* listener = WhoListens();
     if (hasCorner && heard_ == listener) listener = nullptr;  // who stays at a corner doesn't keep him from it, nor at it
-    const char* use = listener ? "Talk" : sellMode ? "Leave the corner" : "Sell here";
+    const bool isSupplier = listener && listener->Get<SupplierGlobalController>();
+    const char* use = isSupplier ? "Talk to the supplier"
+                      : listener ? "Talk to your dealer"
+                      : sellMode ? "Leave the corner"
+                                 : "Sell here";
     playerUIController_->ToggleUseButton(listener || hasCorner, use);
     playerUIController_->Advise(hasCorner && !sellMode ? "" : WhatToDo());
     if (playerUIController_->UseWasPressed() && (listener || hasCorner)) Use(listener);
@@ -189,7 +194,7 @@ void PlayerController::OnFrame() {
 
 std::string_view PlayerController::WhatToDo() const {
     const bool hasGoods = drugs.at(Weed).Count > 0;
-    if (hasGoods && Phone().HasToRestock()) return "Your dealer needs goods. Walk up, or call with C";
+    if (hasGoods && Phone().HasToRestock()) return "Your dealer needs goods. Walk up, or call all of them with C";
     if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
     if (hasGoods) return "Sell at a corner with a green light";
     return HasSupplier() ? "Your supplier has goods for you" : "Your supplier looks in soon";

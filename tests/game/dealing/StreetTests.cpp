@@ -132,7 +132,7 @@ TEST(Street, LetsAPlayerTalkToASupplierAtHisCornerAndThenLeaveIt) {
     EXPECT_FALSE(ann.Do([] { return Dealer().sellMode; }));
 }
 
-TEST(Street, LetsAPlayerTalkToOneEmployeeAfterTheOther) {
+TEST(Street, LetsAPlayerTalkToOneAfterTheOther) {
     TestDealers street;
     TestPeer& ann = street.Join("Ann");
     street.Run(2);
@@ -144,12 +144,16 @@ TEST(Street, LetsAPlayerTalkToOneEmployeeAfterTheOther) {
             purse.dealerCash = 50;
             purse.TalkTrigger->SetActive(true);
         }
+        RoomClient::Instantiate("Supplier", Dealer().Owner().Position() + Forward);  // always has time
     });
-    for (int talk = 0; talk < 2; ++talk) {
+    for (int talk = 0; talk < 3; ++talk) {
         street.Run(0.3f);
         ann.Do(PressUse);
         street.Run(0.1f);
-        ann.Do([] { EXPECT_TRUE(Say("")); });
+        ann.Do([] {
+            EXPECT_TRUE(IsAsked());
+            DialogueManager::Instance->Get()->Stop();
+        });
     }
     EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), 100);
 }
