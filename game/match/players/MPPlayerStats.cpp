@@ -154,7 +154,7 @@ void MPDMPlayerStats::SetScore(int32_t score) {
 void MPDMPlayerStats::FullReset() {
     MPPlayerStats::FullReset();
     Frags = Deaths = BonusScore = 0;
-    SetScore(0);
+    score_ = 0;  // a new round takes no points from anybody
 }
 
 }  // namespace game

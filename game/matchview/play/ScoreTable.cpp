@@ -77,7 +77,7 @@ std::string WinnerInWords() {
     const MPLocalPlayer* self = MPLocalPlayer::Instance();
     std::vector<std::pair<int32_t, std::string>> scores;
     const auto add = [&](int32_t score, bool isOurs, const std::string& name) {
-        scores.emplace_back(score, isOurs ? "You have won" : name + " has won");
+        scores.emplace_back(score, isOurs ? "You have won the round" : name + " has won the round");
     };
     for (int number = 1; number < MPTeamManager::TeamCount(); ++number)
         add(MPTeamManager::Find(number)->Score, self && self->TeamNumber() == number, MPTeamManager::GetTeamName(number));
@@ -90,7 +90,7 @@ std::string WinnerInWords() {
     if (scores.empty()) return {};
     const auto& [most, words] = *std::ranges::max_element(scores);
     const bool isDraw = std::ranges::count(scores, most, &std::pair<int32_t, std::string>::first) > 1;
-    return isDraw ? "Nobody has won" : words;
+    return isDraw ? "Nobody has won the round" : words;
 }
 
 std::string GetFormattedTime(float seconds) {
