@@ -15,7 +15,7 @@ COMPONENT(SpawnPoint) {
     field("quietRadius", &SpawnPoint::quietRadius)
         .Range(0, 100)
         .Unit("m")
-        .Help("With an enemy in it, the point is taken only where no other is better");
+        .Help("With an enemy in it, the point is taken only where no other has them further away");
 }
 
 std::vector<SpawnPoint*> SpawnPoint::FindAll(int grouping) {
@@ -37,15 +37,19 @@ std::vector<SpawnPlacement> SpawnPoint::Shuffled(int grouping, int seed) {
 
 std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping) {
     std::vector<SpawnPoint*> points = FindAll(grouping);
-    std::optional<SpawnPlacement> dangerous;
-    while (!points.empty()) {
+    std::optional<SpawnPlacement> best;
+    float farthest = -1;
+    while (!points.empty() && farthest < INFINITY) {
         const auto drawn = points.begin() + SharedRandom().NextInt(0, static_cast<int>(points.size()));
         const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning);
-        if (place && (*drawn)->IsQuiet(spawning, /*hasFriends=*/grouping != -1)) return place;
-        if (!dangerous) dangerous = place;
+        const float distance = place ? (*drawn)->DistanceToEnemy(spawning, /*hasFriends=*/grouping != -1) : -1;
+        if (distance > farthest) {
+            farthest = distance;
+            best = place;
+        }
         points.erase(drawn);
     }
-    return dangerous;
+    return best;
 }
 
 static bool IsSomebodyElse(const Collider* met, const SceneObject* spawning) {
@@ -53,12 +57,17 @@ static bool IsSomebodyElse(const Collider* met, const SceneObject* spawning) {
 }
 
 // Who may come back anywhere belongs to no team, and everybody else is an enemy.
-bool SpawnPoint::IsQuiet(const SceneObject* spawning, bool hasFriends) const {
-    if (quietRadius <= 0) return true;
+float SpawnPoint::DistanceToEnemy(const SceneObject* spawning, bool hasFriends) const {
+    float nearest = INFINITY;
+    if (quietRadius <= 0) return nearest;
     const uint32_t enemies = hasFriends ? Layers::MaskOf({"Enemy"}) : Layers::MaskOf({"Character", "Enemy"});
     const auto met =
         OverlapSphere(Owner().Position() + Up, quietRadius, {.Layers = enemies, .Triggers = false, .WorldOf = &Owner()});
-    return std::ranges::none_of(met, [&](const Collider* other) { return IsSomebodyElse(other, spawning); });
+    for (const Collider* other : met) {
+        if (IsSomebodyElse(other, spawning))
+            nearest = std::min(nearest, Distance(Owner().Position(), other->Owner().Position()));
+    }
+    return nearest;
 }
 
 std::optional<SpawnPlacement> SpawnPoint::Placement(const SceneObject* spawning) const {

@@ -24,7 +24,7 @@ public:
     int grouping = -1;
     float radius = 0;         // around it, in which they may stand
     float freeRadius = 0.4f;  // in which nobody else may stand
-    float quietRadius = 0;    // with an enemy in it, the point is taken only where no other is better
+    float quietRadius = 0;    // with an enemy in it, the point is taken only where no other has them further away
 
     // A free place at a random spawn point of the grouping; -1 takes any. None when all are taken. What spawns is not in its
     // own way.
@@ -35,7 +35,7 @@ public:
 private:
     static std::vector<SpawnPoint*> FindAll(int grouping);
     std::optional<SpawnPlacement> Placement(const SceneObject* spawning) const;
-    bool IsQuiet(const SceneObject* spawning, bool hasFriends) const;
+    float DistanceToEnemy(const SceneObject* spawning, bool hasFriends) const;  // infinite when none is in the quiet radius
 };
 
 }  // namespace game

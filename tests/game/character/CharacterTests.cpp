@@ -179,7 +179,7 @@ TEST(Character, ComesBackNearEnemiesOnlyWhereItMust) {
     EXPECT_EQ(places("Enemy"), std::set<float>{30});
     EXPECT_EQ(places("Character", -1), std::set<float>{30});  // without teams there are no friends
     for (SpawnPoint* point : ann.TheStage.FindAll<SpawnPoint>()) point->quietRadius = 50;
-    EXPECT_EQ(places("Enemy"), (std::set<float>{0, 30}));
+    EXPECT_EQ(places("Enemy"), std::set<float>{30}) << "the other one is nearer to him";
 }
 
 }  // namespace game
