@@ -55,8 +55,11 @@ void AddSettings(CityBuilder& city, int count) {
         sounds.enterTramSound = Assets::Load<SoundData>("City/Sounds/BusStepOn");
         sounds.exitTramSound = Assets::Load<SoundData>("City/Sounds/BusStepOff");
     });
-    city.AddConfig<PedestrianScaryTriggerConfigAuthoring>(
-        [](auto& fear) { fear.screamSoundData = Assets::Load<SoundData>("City/Sounds/Scream"); });
+    city.AddConfig<PedestrianScaryTriggerConfigAuthoring>([](auto& fear) {
+        fear.DeathTriggerSqDistance = 20 * 20;  // so that people ahead of a car on the pavement run, too
+        fear.DeathTriggerDuration = 3;
+        fear.screamSoundData = Assets::Load<SoundData>("City/Sounds/Scream");
+    });
     city.AddConfig<PedestrianTriggerConfigAuthoring>([](auto& fear) {
         fear.TriggerDataConfigs.resize(2);
         fear.TriggerDataConfigs[static_cast<size_t>(TriggerAreaType::FearPointTrigger)].ImpactTriggerDuration = 5;

@@ -11,7 +11,7 @@ namespace city {
 
 class VFXFactory;
 
-constexpr float ExplosionFrightens = 20;  // metres
+constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a crossing
 
 struct CarHitReactionConfig {
     std::string HitReactionMaterial;  // reads "_Deviation" and "_LerpValue"; none: cars keep their shape
