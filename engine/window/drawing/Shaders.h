@@ -246,7 +246,7 @@ bool IsInTheWay() {
 #ifdef SKINNED
     float along = dot(foot.xz - eye.xz, way.xz) / dot(way.xz, way.xz), ahead = (1.0 - along) * length(way.xz);
     vec3 passed = eye + way * along - foot;
-    float hides = 1.0 - smoothstep(0.4 + 0.4 * along, 0.7 + 0.7 * along, length(passed.xz));
+    float hides = 1.0 - smoothstep(0.3 + 0.3 * along, 0.45 + 0.45 * along, length(passed.xz));
     return !gl_FrontFacing || (passed.y < headroom && IsThinned(thinness * hides * smoothstep(0.8, 1.3, ahead)));
 #endif
     if (material == Leaves) {
