@@ -196,7 +196,7 @@ std::string_view PlayerController::WhatToDo() const {
     const bool hasGoods = drugs.at(Weed).Count > 0;
     if (hasGoods && Phone().HasToRestock()) return "Your dealer needs goods. Walk up, or call all of them with C";
     if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
-    if (hasGoods) return "Sell at a corner with a green light";
+    if (hasGoods) return "Sell at a corner that is green on the map";
     return HasSupplier() ? "Your supplier has goods for you" : "Your supplier looks in soon";
 }
 

@@ -27,6 +27,7 @@ COMPONENT(MiniMapSceneObject) {
     field("enemyIcon", &T::enemyIcon);
     field("customIcon", &T::customIcon).Help("Instead of both, in a colour that says whose it is");
     field("teamColorCustomIcon", &T::teamColorCustomIcon).Help("The team's own colour, not that of a friend or an enemy");
+    field("customColor", &T::customColor).Help("Of a custom icon, whosever it is");
     field("iconSize", &T::iconSize).Range(1, 1000);
     field("rotateWithObject", &T::rotateWithObject);
     field("up", &T::up).Range(-1, 1).Help("The owner's axis about which it turns. 0 0 1, and not with the object: it spins");
@@ -84,6 +85,7 @@ Color MiniMapSceneObject::ColorNow() const {
     const ui::Theme& theme = ui::Theme::Current();
     const MPLocalPlayer* local = MPLocalPlayer::Instance();
     const bool isFriend = local && local->TeamNumber() == teamNumber_;
+    if (!customIcon.empty() && customColor) return *customColor;
     if (!customIcon.empty()) {
         const bool isOpponent = player_ && player_ != local;  // where there are no teams
         if (teamNumber_ < 1) return isOpponent ? theme.bad : theme.text;

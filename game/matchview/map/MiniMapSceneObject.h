@@ -28,6 +28,7 @@ public:
     OverrideType overrideType = OverrideType::None;
     std::string friendlyIcon = "circle", enemyIcon = "circle", customIcon;
     bool teamColorCustomIcon = false;  // else it says friend or enemy
+    std::optional<Color> customColor;  // whosever it is
     Vec2 iconSize{20, 20};
     bool rotateWithObject = false;
     Int3 up{0, 1, 0};
