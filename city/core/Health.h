@@ -18,6 +18,7 @@ struct HealthComponent {
     Vec3 HitDirection{0, 0, 0};
     Vec3 HitPosition{0, 0, 0};
     float ForceMultiplier = 0;
+    int Overkill = 0;  // damage beyond its health: what a car no longer stops reaches who drives
 
     HealthComponent() = default;
     explicit HealthComponent(int value) : MaxValue(value), Value(std::max(value, 0)) {}
@@ -25,6 +26,7 @@ struct HealthComponent {
     void Hit(int count, const Vec3& hitDirection, const Vec3& hitPosition) {
         HitDirection = hitDirection;
         HitPosition = hitPosition;
+        Overkill += std::max(count - Value, 0);
         Value = std::max(Value - count, 0);
     }
 };

@@ -50,15 +50,14 @@ protected:
     void Death() override;
     void DeathVfxFinished() override;
     Entity RelatedEntity() const;
-
-private:
     HealthComponent* EntityHealth() const;  // null without an entity, and in a city without health
 
+private:
     Ref<IHybridEntityRef> entity_;
     Ref<HybridComponentRootBehaviour> hybridComponentRootBehaviour_;
 };
 
-// Of the hull of a player's car, which burns only once everybody has left it.
+// Of the hull of a player's car, which burns only once everybody has left it. Until then who drives takes what is too much.
 class PlayerHullHealth : public HybridCarHealth {
 public:
     using HybridCarHealth::TakeDamage;

@@ -22,6 +22,7 @@ public:
     Vec3 GetTarget() override;
     Vec3 TargetForward() const override { return lastTargetRotation_ * Forward; }
     Vec3 TargetVelocity() const override;
+    bool IsTargetInCar() const override;
 
 private:
     void Measure(const Vec3& position, double now);

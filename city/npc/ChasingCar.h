@@ -18,13 +18,14 @@ struct IVehicleInput;
 struct IAIShotTargetProvider : ShootTargetProviderBase {
     virtual Vec3 TargetForward() const = 0;
     virtual Vec3 TargetVelocity() const = 0;
+    virtual bool IsTargetInCar() const = 0;
 
 protected:
     ~IAIShotTargetProvider() = default;
 };
 
-// Officers shoot from their car while it is on the screen and near. Their fire sweeps over the target, and mostly misses
-// somebody on foot.
+// Officers shoot from their car while it is near and, at somebody on foot, on the screen. Their fire sweeps over the target,
+// and mostly misses who walks.
 class AiNpcCarBehaviour : public NpcCarBehaviour {
 public:
     float shootDistance = 10;
@@ -36,7 +37,7 @@ public:
 
 private:
     Vec3 ShotFrom(const CarSlot& seat, const Vec3& aim) const override;
-    bool IsNearAndSeen() const;
+    bool CanShootAtTarget() const;
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;
     Ref<SceneCamera> mainCamera_;

@@ -10,11 +10,13 @@ namespace city {
 struct IPlayerInteractCarService {
     // Seats the character as the driver. False: nothing has changed.
     virtual bool EnterCar(SceneObject& car, SceneObject& enteredNpc) = 0;
-    virtual void ExitCar(SceneObject& car) = 0;  // everybody
+    virtual void ExitCar(SceneObject& car) = 0;  // everybody. A driver who was shot falls out of it
 
 protected:
     ~IPlayerInteractCarService() = default;
 };
+
+IHealth* HealthOfDriver(const SceneObject* car);  // null: nobody drives
 
 class PlayerInteractCarService : public Component, public IPlayerInteractCarService {
 public:

@@ -119,8 +119,11 @@ void PlayerHullHealth::OnCreate() {
 }
 
 void PlayerHullHealth::TakeDamage(int damage) {
-    const bool isTaken = seats_ && seats_->TakenSeatsCount > 0;
-    HybridCarHealth::TakeDamage(isTaken ? std::min(damage, CurrentHealth() - 1) : damage);
+    HealthComponent* health = EntityHealth();
+    if (!health || !seats_ || seats_->TakenSeatsCount == 0) return HybridCarHealth::TakeDamage(damage);
+    const int taken = std::min(damage, health->Value - 1);
+    health->Overkill += damage - taken;
+    HybridCarHealth::TakeDamage(taken);
 }
 
 // The hull goes with its entity.

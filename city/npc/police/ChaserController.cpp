@@ -86,6 +86,11 @@ Vec3 ChaserCarEntityTargetProvider::TargetVelocity() const {
     return velocity ? velocity->Value : measuredVelocity_;
 }
 
+bool ChaserCarEntityTargetProvider::IsTargetInCar() const {
+    const World* world = World::FindDefault();
+    return world && world->Entities().Has<CarTag>(FindPlayer());
+}
+
 // --- the chase ---
 
 void ChaserController::Construct(PoliceSceneNpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,

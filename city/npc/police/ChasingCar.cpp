@@ -53,9 +53,12 @@ void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, S
     mainCamera_ = mainCamera;
 }
 
-bool AiNpcCarBehaviour::IsNearAndSeen() const {
-    return mainCamera_ && CameraExtension::InViewOfCamera(mainCamera_->View(), Owner().Position()) && shootTargetProvider_ &&
-           shootTargetProvider_->HasTarget() && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
+// Who walks is shot only by those whom he can see. Who drives sees only what lies ahead, and hears them behind himself.
+bool AiNpcCarBehaviour::CanShootAtTarget() const {
+    if (!mainCamera_ || !shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return false;
+    const bool isFair =
+        shootTargetProvider_->IsTargetInCar() || CameraExtension::InViewOfCamera(mainCamera_->View(), Owner().Position());
+    return isFair && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
 }
 
 Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
@@ -67,7 +70,7 @@ Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
 void AiNpcCarBehaviour::OnFrame() {
     if (!CarSlots || CarSlots->TakenSeatsCount == 0) return;
     NpcCarBehaviour::OnFrame();
-    if (IsCombatState) ShootAt(IsNearAndSeen() ? shootTargetProvider_ : nullptr);
+    if (IsCombatState) ShootAt(CanShootAtTarget() ? shootTargetProvider_ : nullptr);
 }
 
 // --- the car ---

@@ -42,6 +42,11 @@ void SwitchInput(const SceneObject& car, bool on) {
 
 // --- the driver ---
 
+IHealth* HealthOfDriver(const SceneObject* car) {
+    const auto* seats = car ? car->Get<CarSlots>() : nullptr;
+    return seats && seats->HasDriver() ? seats->driverSlot->NpcInCar()->Transform().Get<IHealth>() : nullptr;
+}
+
 bool PlayerInteractCarService::EnterCar(SceneObject& car, SceneObject& enteredNpc) {
     auto* seats = car.Get<ICarSlots>();
     if (!seats) return false;
@@ -58,7 +63,14 @@ bool PlayerInteractCarService::EnterCar(SceneObject& car, SceneObject& enteredNp
 }
 
 void PlayerInteractCarService::ExitCar(SceneObject& car) {
-    if (auto* seats = car.Get<ICarSlots>()) seats->ExitCarAll(/*includeDriver=*/true);
+    constexpr int Deadly = 9999;
+    const IHealth* driver = HealthOfDriver(&car);
+    const bool isShot = driver && !driver->IsAlive();
+    const auto fall = [&](const SceneObject& npc, bool isDriver) {
+        IHealth* health = isDriver && isShot ? npc.Get<IHealth>() : nullptr;
+        if (health) health->TakeDamage(Deadly, npc.Position(), npc.Forward());
+    };
+    if (auto* seats = car.Get<ICarSlots>()) seats->ExitCarAll(/*includeDriver=*/true, fall);
     SwitchInput(car, false);
 }
 

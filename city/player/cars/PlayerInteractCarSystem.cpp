@@ -30,10 +30,11 @@ void PlayerInteractCarSystem::Initialize(IPlayerInteractCarService& playerIntera
 }
 
 void PlayerInteractCarSystem::OnUpdate() {
+    CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+    if (IsDriverShot()) return Leave(commands);
     const EnterCarState wish = request_->EnterCarState;
     if (wish == EnterCarState::Default || (wish == EnterCarState::Leave && IsTooFastToLeave())) return;
     Entities().EditSingle<PlayerEnterCarStateComponent>() = {};
-    CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
     if (wish == EnterCarState::Enter) Enter(commands);
     else Leave(commands);
 }
@@ -93,6 +94,19 @@ bool PlayerInteractCarSystem::IsTooFastToLeave() const {
     constexpr float Walking = 2;  // m/s
     const auto* speed = players_.Count() == 1 ? Entities().TryGet<SpeedComponent>(players_.Single()) : nullptr;
     return speed && Entities().Has<CarTag>(players_.Single()) && std::abs(speed->Value) > Walking;
+}
+
+// Every second shot stays in a door or a seat.
+bool PlayerInteractCarSystem::IsDriverShot() {
+    constexpr int ShotsForOneThatHurts = 2;
+    const Entity car = players_.Count() == 1 ? players_.Single() : Entity();
+    auto* health = Entities().Has<CarTag>(car) ? Entities().TryEdit<HealthComponent>(car) : nullptr;
+    const int damage = health ? health->Overkill / ShotsForOneThatHurts : 0;
+    IHealth* driver = damage > 0 ? HealthOfDriver(ObjectOf(Entities(), car)) : nullptr;
+    if (!driver) return false;
+    health->Overkill -= damage * ShotsForOneThatHurts;
+    driver->TakeDamage(damage);
+    return !driver->IsAlive();
 }
 
 void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {

@@ -22,6 +22,7 @@ private:
     Entity TakeOver(CommandBuffer& commands, Entity car, SceneObject& character);  // null: nothing has changed
     void StartEngine(CommandBuffer& commands, Entity car, Entity oldCar);
     bool IsTooFastToLeave() const;
+    bool IsDriverShot();  // by what the car did not stop
     void Leave(CommandBuffer& commands);
     void SendBandTo(Entity car);
     void RecallBand();

@@ -112,7 +112,7 @@ TEST(PlayerCars, OfTheHybridWorldCanBeShotButBurnOnlyOnceTheyAreLeft) {
     const Entity car = thief.Car();
     ASSERT_TRUE(car);
     EXPECT_EQ(shoot(car, 1), left - 1);
-    EXPECT_EQ(shoot(car, 1000), 1);
+    EXPECT_EQ(shoot(car, left - 2), 1);
     thief.City.Run(0.1);
     thief.GetOut();
     EXPECT_EQ(shoot(car, 1), 0);
@@ -193,7 +193,7 @@ TEST(PlayerCars, KeepTheirPlaceSpeedAndColour) {
 TEST(PlayerCars, AreOfferedWithinTheirReach) {
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0; });
     const Entity car = thief.ParkCar("Van");  // 2 m wide
-    for (const auto& [distance, isNear] : {std::pair(3.3f, true), {3.5f, false}}) {
+    for (const auto& [distance, isNear] : {std::pair(3.9f, true), {4.1f, false}}) {
         thief.PutBeside(car, distance);
         thief.City.Frame();
         thief.City.Frame();
@@ -429,7 +429,8 @@ TEST(PlayerCars, ExplodeOnlyWhenThePlayerHasLeft) {
     });
     EntityManager& entities = thief.Entities();
     const Entity car = thief.Car();
-    entities.Single<DamageEvents>().CreateConsumerWriter().Write({.DamagedEntity = car, .Damage = 100000});
+    entities.Single<DamageEvents>().CreateConsumerWriter().Write(
+        {.DamagedEntity = car, .Damage = entities.Get<HealthComponent>(car).Value});
     thief.City.Run(1);
     EXPECT_EQ(thief.Car(), car);
     EXPECT_FALSE(entities.Get<HealthComponent>(car).IsAlive());
@@ -440,6 +441,32 @@ TEST(PlayerCars, ExplodeOnlyWhenThePlayerHasLeft) {
     thief.City.Run(12);
     EXPECT_FALSE(entities.Exists(car));
     EXPECT_TRUE(thief.Actor()->Get<NpcBehaviourBase>()->IsAlive());
+}
+
+TEST(PlayerCars, ThatAreShotToPiecesNoLongerShieldWhoDrives) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 0;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        });
+        const Entity car = thief.Car();
+        const auto shoot = [&](int damage) {
+            if (auto* hull = thief.Actor()->Get<IHealth>()) hull->TakeDamage(damage);
+            else thief.Entities().Single<DamageEvents>().CreateConsumerWriter().Write({.DamagedEntity = car, .Damage = damage});
+            thief.City.Run(0.1);
+            const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
+            return session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth();
+        };
+        const int whole = shoot(1);
+        EXPECT_EQ(shoot(1), whole);
+        shoot(thief.Entities().Get<HealthComponent>(car).Value - 1);
+        EXPECT_EQ(shoot(51), whole - 25);
+        EXPECT_EQ(thief.Car(), car);
+        EXPECT_EQ(shoot(2 * whole), 0);
+        EXPECT_FALSE(thief.Car());
+    }
 }
 
 TEST(PlayerCars, CanBeTakenAgain) {
