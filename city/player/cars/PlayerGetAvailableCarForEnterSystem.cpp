@@ -14,7 +14,7 @@ static float DistanceFrom(const CarHashEntityComponent& car, const Vec3& positio
 }
 
 Entity FindNearestCar(const CarGrid& cars, const Vec3& position, std::span<const int> models) {
-    constexpr float SizeMultiplier = 1.2f;  // of a car's width: how near one must be, also to its bonnet
+    constexpr float SizeMultiplier = 1.5f;  // of a car's width: how near one must be, also to its bonnet
     constexpr float Reach = 8;              // no car is so long that it could be taken from farther away
     Entity nearest;
     float best = std::numeric_limits<float>::max();
