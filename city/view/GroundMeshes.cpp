@@ -8,7 +8,8 @@ namespace city {
 
 namespace {
 
-constexpr float PaintHeight = 0.004f, WaterHeight = -0.8f;
+constexpr float PaintHeight = 0.004f;
+constexpr float WaterHeight = 0.12f;  // physics has the ground at 0 there, too: whoever is thrown over the wall floats
 
 // The ground is one plane, and the kerb is only drawn: before it the asphalt slopes down into a gutter.
 constexpr float GutterWidth = 0.2f, GutterDepth = 0.08f, KerbstoneWidth = 0.25f;
