@@ -118,7 +118,9 @@ void ItemShop::OnFrame() {
     if (!IsOpen()) return;
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     const UIPlayerInventory* things = UIPlayerInventory::Instance->Get();
-    if (!player || player->IsDead() || attention_.WasPressed(Key::E) || attention_.WasPressed(Key::Escape)) return Close();
+    const bool isAskedToClose =
+        attention_.WasPressed(Key::E) || attention_.WasPressed(Key::F) || attention_.WasPressed(Key::Escape);
+    if (!player || player->IsDead() || isAskedToClose) return Close();
     page->SetShown(!things || !things->IsOpen());
     funds->text = MoneyText(player->funds);
     for (const Ref<ShopItem>& row : rows_) {

@@ -5,7 +5,7 @@
 
 namespace game {
 
-// A stand that buys and sells. Whoever is at it opens the window with E.
+// A stand that buys and sells. Whoever is at it opens its window.
 class ItemShopInteraction final : public TradingPlace {
 public:
     std::vector<Ref<ItemSO>> items;  // that it sells; it buys everything

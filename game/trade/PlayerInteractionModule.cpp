@@ -70,17 +70,18 @@ SceneObject* PlayerInteractionModule::FindInView() const {
     return best;
 }
 
-bool PlayerInteractionModule::WantsToUse() const {
+bool PlayerInteractionModule::WantsToTake() const {
     if (Attention::WasPressedInPlay(Key::F)) return true;
     if (!Attention::WasPressedInPlay(Key::E)) return false;
     const Situation* now = Owner().Get<Situation>();
-    return !(now && now->atVehicleDoor) && TradingPlace::Near<ItemShopInteraction>(Owner()).empty();
+    return !(now && now->atVehicleDoor) && !*TradingPlace::Offered;
 }
 
 void PlayerInteractionModule::OnFrame() {
     if (!isLocalPlayer()) return;
     currentInteractable = HasHandsFree() && Attention::IsFree() ? FindInView() : nullptr;
-    if (!currentInteractable || !WantsToUse()) return;
+    if (Situation* now = Owner().Get<Situation>()) now->atThing = static_cast<bool>(currentInteractable);
+    if (!currentInteractable || !WantsToTake()) return;
     const ItemDrop* stack = currentInteractable->Get<ItemDrop>();
     if (stack && !Things().PossibleToAdd(stack->item, stack->amount)) return UIMessage::ShowMessage(HandsFull);
     const Vec3 chest = Aim::ChestOf(Owner());

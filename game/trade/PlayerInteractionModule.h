@@ -14,7 +14,6 @@ public:
     // Of the local player: what F would use, with an Interactable on it. None: nothing is in reach.
     Ref<SceneObject> currentInteractable;
 
-    bool WantsToUse() const;                // F, or E where that opens no door and no stand
     void AddItem(const ItemSO& kind);       // buys a full stack from the stand that he is at
     void RemoveItem(int32_t slotIndex);     // sells to it all that lies in the slot
     bool RemoveMoney(int32_t amount);       // puts it into the slot machine that he is at. False when he has too little
@@ -36,6 +35,7 @@ private:
     PlayerInventoryModule& Things() const;
     NetPlayer& Player() const;
     bool HasHandsFree() const;
+    bool WantsToTake() const;  // F, or E where that opens no door and nothing to trade with
     SceneObject* Raycast(const Vec3& position, const Vec3& forward) const;
     SceneObject* FindInView() const;
 };

@@ -81,16 +81,9 @@ void SlotMachineManager::OnStart() {
     }
 }
 
-// The same key takes what lies before it.
-bool SlotMachineManager::IsMeant(const SceneObject& player) const {
-    return NextTo(player) == this && !Ref(player.Get<PlayerInteractionModule>())->currentInteractable;
-}
-
 void SlotMachineManager::OnFrame() {
     const bool isUsed = *inUse == this;
-    const bool canOpen = !isUsed && IsPlayerHere() && IsMeant((*NetPlayer::LocalNetPlayer)->Owner());
-    ShowPrompt(canOpen);
-    if (canOpen && Ref((*NetPlayer::LocalNetPlayer)->Owner().Get<PlayerInteractionModule>())->WantsToUse()) return Open();
+    if (Offer(!isUsed && IsPlayerHere() && NextTo((*NetPlayer::LocalNetPlayer)->Owner()) == this)) return Open();
     if (!isUsed) return;
     if (!IsPlayerHere()) return Close();
     if (isSpinning_) return;

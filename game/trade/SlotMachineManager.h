@@ -66,7 +66,6 @@ public:
 
 private:
     void OnPlayerLeft() override { Close(); }
-    bool IsMeant(const SceneObject& player) const;
     void Open();
     void SetUsed(bool isUsed);
     void Bet(int32_t multiplier);

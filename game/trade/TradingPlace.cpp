@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "game/screens/KeyPrompt.h"
 #include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
 
 namespace game {
 
@@ -34,8 +35,14 @@ bool TradingPlace::IsPlayerHere() {
     return !visitors_.IsEmpty() && player && !player->IsDead();
 }
 
-void TradingPlace::ShowPrompt(bool isShown) const {
-    if (interactUI) interactUI->panel->SetShown(isShown);
+bool TradingPlace::Offer(bool canBeUsed) const {
+    const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+    const Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
+    const bool isOffered = canBeUsed && now && !now->atVehicleDoor;
+    if (interactUI) interactUI->panel->SetShown(isOffered);
+    if (isOffered) *Offered = this;
+    else if (*Offered == this) *Offered = nullptr;
+    return isOffered && now->WantsToOpen();
 }
 
 }  // namespace game

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/Peer.h"
 #include "engine/scene/Stage.h"
 #include "game/world/Visitors.h"
 
@@ -10,6 +11,8 @@ class KeyPrompt;
 // Something in the world that the local player steps up to, into its trigger, and then uses with a key.
 class TradingPlace : public Component {
 public:
+    static inline PerPeer<Ref<const TradingPlace>> Offered;  // to the local player, whom E would let use it
+
     Ref<KeyPrompt> interactUI;
 
     // Those that the player can be using, the nearest first. On the server he may be a little beside their triggers.
@@ -30,7 +33,8 @@ public:
 
 protected:
     bool IsPlayerHere();  // and alive. Ask in each frame
-    void ShowPrompt(bool isShown) const;
+    // Says so to the player while he could use it. True when he does, with E or F. Ask in each frame.
+    bool Offer(bool canBeUsed) const;
     virtual void OnPlayerLeft() = 0;
 
 private:

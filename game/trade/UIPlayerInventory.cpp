@@ -81,7 +81,7 @@ void UIPlayerInventory::Close() {
 // The key that opened the stand also leads back to its goods.
 bool UIPlayerInventory::IsAskedToClose() const {
     return attention_.IsCovered() || attention_.WasPressed(Key::Tab) || attention_.WasPressed(Key::Escape) ||
-           (sell_ && attention_.WasPressed(Key::E));
+           (sell_ && (attention_.WasPressed(Key::E) || attention_.WasPressed(Key::F)));
 }
 
 void UIPlayerInventory::OnFrame() {

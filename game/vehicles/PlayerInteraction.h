@@ -8,7 +8,7 @@ namespace game {
 
 class VehicleEnter;
 
-// A character's side of getting into vehicles and out of them. The local player asks for the door beside him with E.
+// A character's side of getting into vehicles and out of them. The local player asks for the door beside him.
 class PlayerInteraction final : public NetworkComponent {
 public:
     static constexpr float Reach = 4;  // metres from a door

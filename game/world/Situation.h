@@ -10,12 +10,15 @@ class Situation final : public Component {
 public:
     bool inCar = false;          // or in any other vehicle
     bool atVehicleDoor = false;  // E opens it, and nothing else
+    bool atThing = false;        // F takes it, and nothing else
     bool inShop = false;
     bool inPropertyArea = false;
     bool usesParachute = false;
     bool isAiming = false;
     bool isPlayingAnimation = false;  // an emote
 
+    // The local player opens what he stands at: with E, or with F where that takes nothing.
+    bool WantsToOpen() const;
     bool LeavesRoomToAim() const { return !inCar && !inPropertyArea && !inShop && !isPlayingAnimation; }
 };
 

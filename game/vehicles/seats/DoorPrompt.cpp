@@ -25,7 +25,7 @@ public:
 private:
     static std::string TextFor(const VehicleSync& vehicle, int32_t seatID) {
         if (!vehicle.seats[seatID].DriverSeat) return "Passenger seat";
-        if (!vehicle.Driver()) return vehicle.VehicleName;
+        if (!vehicle.Driver()) return fmt::format("Get in ({})", vehicle.VehicleName);
         return fmt::format("Pull out {}", vehicle.DriverUsername->empty() ? "the driver" : *vehicle.DriverUsername);
     }
 };

@@ -191,9 +191,9 @@ const SceneObject* PlayerInteraction::Point() const {
 void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
         door_ = IsInVehicle() || IsDead() || !Attention::IsFree() ? nullptr : FindDoor();
-        if (Situation* now = Owner().Get<Situation>()) now->atVehicleDoor = static_cast<bool>(door_);
-        const bool getsOut = IsInVehicle() && Attention::WasPressedInPlay(Key::F);  // outside, F takes what lies there
-        if (!IsDead() && (getsOut || Attention::WasPressedInPlay(Key::E))) Ask();
+        Situation* now = Owner().Get<Situation>();
+        if (now) now->atVehicleDoor = static_cast<bool>(door_);
+        if (now && now->WantsToOpen() && !IsDead()) Ask();
     }
     if (!IsInVehicle()) return;
     if (!place_.Vehicle || !place_.Vehicle->Knows(*this)) return Take({});
